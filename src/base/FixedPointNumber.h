@@ -1,0 +1,116 @@
+#pragma once
+
+#include <bit>
+#include <climits>
+#include <compare>
+#include <cstdint>
+#include <limits>
+#include <type_traits>
+
+namespace QEL {
+
+/// A floating-point number as an integer, the same on every processor: not-a-number gives 0,
+/// what is out of range the nearest limit, fractions are cut off.
+template <class To, class From>
+constexpr To saturate(From x) {
+    static_assert(std::is_integral_v<To> && std::is_floating_point_v<From>);
+    if (x != x) return 0;
+    // The highest value may round up to a power of two, which is already out of range.
+    if (x >= static_cast<From>(std::numeric_limits<To>::max())) {
+        return std::numeric_limits<To>::max();
+    }
+    if (x <= static_cast<From>(std::numeric_limits<To>::min())) {
+        return std::numeric_limits<To>::min();
+    }
+    return static_cast<To>(x);
+}
+
+/// The position of the highest set bit; 0 for 0.
+constexpr int floorLog2(unsigned int x) { return x ? std::bit_width(x) - 1 : 0; }
+
+/// A real number as an integer of type I with as many fraction bits as F has bits.
+template <class I, class F>
+class FixedPointNumber {
+public:
+    static constexpr int kFractionBits = sizeof(F) * CHAR_BIT;
+
+    FixedPointNumber() = default;
+    /// Fractions are cut off toward zero, and what is out of range becomes the nearest limit.
+    explicit constexpr FixedPointNumber(float x)
+        : raw_(saturate<I>(x * static_cast<float>(1 << kFractionBits))) {}
+    explicit constexpr FixedPointNumber(double x)
+        : raw_(saturate<I>(x * static_cast<double>(1 << kFractionBits))) {}
+    explicit constexpr FixedPointNumber(int n)
+        : raw_(static_cast<I>(static_cast<std::uint32_t>(n) << kFractionBits)) {}
+
+    static constexpr FixedPointNumber fromRaw(I raw) {
+        FixedPointNumber x{};
+        x.raw_ = raw;
+        return x;
+    }
+
+    constexpr I raw() const { return raw_; }
+    constexpr float toFloat() const {
+        return static_cast<float>(raw_) * (1.0f / static_cast<float>(1 << kFractionBits));
+    }
+    /// Rounds toward minus infinity.
+    constexpr int toInt() const { return raw_ >> kFractionBits; }
+
+    // Sums wrap at 32 bits.
+    friend constexpr FixedPointNumber operator+(FixedPointNumber a, FixedPointNumber b) {
+        return fromRaw(static_cast<I>(static_cast<std::uint32_t>(a.raw_) +
+                                      static_cast<std::uint32_t>(b.raw_)));
+    }
+    friend constexpr FixedPointNumber operator-(FixedPointNumber a, FixedPointNumber b) {
+        return fromRaw(static_cast<I>(static_cast<std::uint32_t>(a.raw_) -
+                                      static_cast<std::uint32_t>(b.raw_)));
+    }
+    constexpr FixedPointNumber operator-() const {
+        return fromRaw(static_cast<I>(0u - static_cast<std::uint32_t>(raw_)));
+    }
+    friend constexpr FixedPointNumber operator*(FixedPointNumber a, FixedPointNumber b) {
+        return fromRaw(static_cast<I>(std::int64_t{a.raw_} * b.raw_ >> kFractionBits));
+    }
+    friend constexpr FixedPointNumber operator/(FixedPointNumber a, FixedPointNumber b) {
+        return fromRaw(static_cast<I>(std::int64_t{a.raw_} * (1 << kFractionBits) / b.raw_));
+    }
+    constexpr FixedPointNumber& operator+=(FixedPointNumber b) { return *this = *this + b; }
+    constexpr FixedPointNumber& operator-=(FixedPointNumber b) { return *this = *this - b; }
+    constexpr FixedPointNumber& operator*=(FixedPointNumber b) { return *this = *this * b; }
+
+    friend constexpr bool operator==(FixedPointNumber a, FixedPointNumber b) = default;
+    friend constexpr auto operator<=>(FixedPointNumber a, FixedPointNumber b) = default;
+
+    // By value, so that loops over arrays vectorise.
+    friend constexpr FixedPointNumber min(FixedPointNumber a, FixedPointNumber b) {
+        return fromRaw(a.raw_ < b.raw_ ? a.raw_ : b.raw_);
+    }
+    friend constexpr FixedPointNumber max(FixedPointNumber a, FixedPointNumber b) {
+        return fromRaw(a.raw_ > b.raw_ ? a.raw_ : b.raw_);
+    }
+
+private:
+    I raw_;
+};
+
+/// Scores and costs: lower is better.
+using ModelScore = FixedPointNumber<int, char>;
+/// 16.16 numbers of the neural networks and the sampled functions.
+using Fixed16 = FixedPointNumber<int, short>;
+
+/// Marks an unreachable token, a state that is not final and a missing path.
+inline constexpr ModelScore WORSTSCORE = ModelScore::fromRaw(0x40000000);
+
+/// The weighted cost. What is forbidden stays so at any weight, and no product leaves the range
+/// of `WORSTSCORE`.
+constexpr ModelScore weigh(ModelScore weight, ModelScore cost) {
+    if (cost >= WORSTSCORE) return WORSTSCORE;
+    const std::int64_t product =
+        std::int64_t{weight.raw()} * cost.raw() >> ModelScore::kFractionBits;
+    const std::int64_t limit = WORSTSCORE.raw();
+    return ModelScore::fromRaw(static_cast<int>(product > limit    ? limit
+                                                : product < -limit ? -limit
+                                                                   : product));
+}
+
+}  // namespace QEL

@@ -1,0 +1,94 @@
+#include "base/HeapManager.h"
+
+#include <cstdlib>
+#include <mutex>
+#include <new>
+
+#include "base/Exception.h"
+
+namespace QEL {
+
+void* HeapManager::malloc(std::size_t size, std::size_t) { return malloc(size); }
+
+void HeapManager::shrinkingRealloc(void*, std::size_t) {}
+
+void HeapManager::throwOutOfMemoryError() { throwException(OutOfMemoryError(nullptr)); }
+
+void* HeapManagerCrt::malloc(std::size_t size) { return std::malloc(size); }
+
+void HeapManagerCrt::free(void* block) { std::free(block); }
+
+HeapManager& getUpoHeapManager() {
+    // Statics of other files give memory back after this file's would be gone.
+    alignas(HeapManagerCrt) static unsigned char storage[sizeof(HeapManagerCrt)];
+    static HeapManager& heap = *new (storage) HeapManagerCrt;
+    return heap;
+}
+
+struct OutOfMemoryErrorHandler::List {
+    std::recursive_mutex mutex;
+    OutOfMemoryErrorHandler first;
+    OutOfMemoryErrorHandler last;
+
+    List() {
+        first.next = &last;
+        last.prev = &first;
+    }
+};
+
+OutOfMemoryErrorHandler::List& OutOfMemoryErrorHandler::list() {
+    static List& list = *new List;
+    return list;
+}
+
+void OutOfMemoryErrorHandler::freeSomeMemory() {}
+
+OutOfMemoryErrorHandler::~OutOfMemoryErrorHandler() {
+    if (prev) unregisterOutOfMemoryErrorHandler(this);
+}
+
+void OutOfMemoryErrorHandler::registerOutOfMemoryErrorHandler(OutOfMemoryErrorHandler* handler) {
+    List& all = list();
+    const std::lock_guard lock(all.mutex);
+    if (handler->prev) return;
+    handler->prev = all.last.prev;
+    handler->next = &all.last;
+    handler->prev->next = handler;
+    all.last.prev = handler;
+}
+
+void OutOfMemoryErrorHandler::unregisterOutOfMemoryErrorHandler(OutOfMemoryErrorHandler* handler) {
+    const std::lock_guard lock(list().mutex);
+    if (!handler->prev) return;
+    handler->prev->next = handler->next;
+    handler->next->prev = handler->prev;
+    handler->prev = nullptr;
+}
+
+void OutOfMemoryErrorHandler::invokeHandlers() {
+    // A handler that needs memory itself would otherwise call all handlers again, without end.
+    thread_local bool running = false;
+    if (running) return;
+    List& all = list();
+    const std::lock_guard lock(all.mutex);
+    running = true;
+    for (OutOfMemoryErrorHandler* h = all.last.prev; h; h = h->prev) {
+        try {
+            h->freeSomeMemory();
+        } catch (...) {
+            // One handler's failure must not keep the others from freeing memory.
+        }
+    }
+    running = false;
+}
+
+void* upo_throwing_malloc(std::size_t size) {
+    if (size == 0) return nullptr;
+    HeapManager& heap = getUpoHeapManager();
+    if (void* p = heap.malloc(size)) return p;
+    OutOfMemoryErrorHandler::invokeHandlers();
+    if (void* p = heap.malloc(size)) return p;
+    throwException(OutOfMemoryError("out of memory"));
+}
+
+}  // namespace QEL

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstddef>
+
+namespace QEL {
+
+/// Where memory comes from. Allocations that fail answer null.
+class HeapManager {
+public:
+    virtual void* malloc(std::size_t size) = 0;
+    virtual void* malloc(std::size_t size, std::size_t alignment);
+    /// Lets the heap take back the tail of a block.
+    virtual void shrinkingRealloc(void* block, std::size_t newSize);
+    virtual void free(void* block) = 0;
+    virtual ~HeapManager() noexcept(false) = default;
+
+    [[noreturn]] void throwOutOfMemoryError();
+};
+
+/// The system's own heap.
+class HeapManagerCrt : public HeapManager {
+public:
+    using HeapManager::malloc;
+    void* malloc(std::size_t size) override;
+    void free(void* block) override;
+};
+
+/// Frees memory when there is none left. Must not register or unregister handlers meanwhile.
+class OutOfMemoryErrorHandler {
+public:
+    OutOfMemoryErrorHandler() = default;
+    OutOfMemoryErrorHandler(const OutOfMemoryErrorHandler&) = delete;
+    OutOfMemoryErrorHandler& operator=(const OutOfMemoryErrorHandler&) = delete;
+
+    virtual void freeSomeMemory();
+    virtual ~OutOfMemoryErrorHandler();
+
+    static void registerOutOfMemoryErrorHandler(OutOfMemoryErrorHandler* handler);
+    static void unregisterOutOfMemoryErrorHandler(OutOfMemoryErrorHandler* handler);
+    /// Calls all handlers, the newest first. A call from within a handler does nothing.
+    static void invokeHandlers();
+
+private:
+    struct List;
+    static List& list();
+
+    OutOfMemoryErrorHandler* prev = nullptr;
+    OutOfMemoryErrorHandler* next = nullptr;
+};
+
+/// The heap of the process, which lives as long as the process.
+HeapManager& getUpoHeapManager();
+
+/// Memory of the process heap; null for size 0. Asks the handlers to free some when there is none,
+/// tries once more, then throws `OutOfMemoryError`.
+void* upo_throwing_malloc(std::size_t size);
+
+}  // namespace QEL

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <atomic>
+
+#include "base/Object.h"
+
+namespace QEL {
+
+class ObjectOutputStream;
+
+/// Base of all objects that are shared through `Ref`. The last reference deletes the object.
+class RefObject : public Object {
+    QEL_OBJECT("com/velmorantigrix/tessaron/base/RefObject", Object)
+
+public:
+    RefObject() = default;
+    /// A copy has no owner yet.
+    RefObject(const RefObject& other) : Object(other) {}
+    RefObject& operator=(const RefObject&) { return *this; }
+
+    void incrRefCount() const { refCount.fetch_add(1); }
+    void decrRefCount() const {
+        if (refCount.fetch_sub(1) == 1) delete this;
+    }
+
+private:
+    mutable std::atomic<int> refCount{0};
+};
+
+/// An object that containers hold by reference and store.
+class SerializableRefObject : public RefObject {
+public:
+    virtual void write(ObjectOutputStream* out) const = 0;
+};
+
+}  // namespace QEL
