@@ -1,0 +1,109 @@
+#pragma once
+
+#include "base/Array.h"
+#include "base/FixedPointNumber.h"
+#include "base/Ref.h"
+#include "base/String.h"
+#include "word/Vocab.h"
+
+namespace QEL {
+
+/// No state.
+inline constexpr unsigned long long FSMSTATENULL = ~0ULL;
+
+/// One cost for each word of a vocabulary.
+class ScoreLine : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/fsm/ScoreLine", RefObject)
+
+public:
+    Array<ModelScore> costs;
+};
+
+/// A walk over the arcs that leave a state, sorted by input label. Callers read the fields of the
+/// present arc directly. Serves one thread at a time.
+class FsmArcIterator : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/fsm/FsmArcIterator", RefObject)
+
+public:
+    FsmArcIterator() = default;
+    FsmArcIterator(const FsmArcIterator&) = default;
+
+    String toString() const override { return toString(nullptr, nullptr); }
+    /// An independent iterator at the same place.
+    virtual Ref<FsmArcIterator> copy() const = 0;
+    /// The number of arcs, wherever the iterator stands.
+    virtual int size() const = 0;
+    /// Prepares what later queries need.
+    virtual void compile();
+    virtual bool begin() = 0;
+    /// Goes to the first arc with the label.
+    virtual bool seekLabel(unsigned int label) = 0;
+    /// Goes to the next arc; with `sameLabel` only when it has the present arc's input label.
+    virtual bool nextArc(bool sameLabel) = 0;
+    /// The lowest cost for each label, `WORSTSCORE` without an arc. Leaves the position undefined.
+    virtual void minCost(const ArrayRange<unsigned int>& labels, Array<ModelScore>& costs);
+    /// The lowest cost for each word: either the iterator's own line, or null with `line` filled.
+    virtual Ref<ScoreLine> getAllScores(ScoreLine* line);
+
+    String toString(const Vocab* input, const Vocab* output) const;
+
+    bool valid = false;  ///< Whether the iterator stands on an arc.
+    unsigned int inpLabel = VOCABINDEXNULL;
+    unsigned int outLabel = VOCABINDEXNULL;
+    ModelScore cost = WORSTSCORE;
+    unsigned long long next = FSMSTATENULL;
+};
+
+/// An arc without output label.
+struct FsmCfgArc {
+    unsigned int inpLabel;
+    ModelScore cost;
+    unsigned long long next;
+};
+
+/// Walks an array of arcs of its own. Whoever fills the array sorts it by input label.
+template <class Arc>
+class FsmArrayArcIteratorTemplate : public FsmArcIterator {
+public:
+    Ref<FsmArcIterator> copy() const override;
+    int size() const override { return static_cast<int>(arcs.size()); }
+    bool begin() override;
+    bool seekLabel(unsigned int label) override;
+    bool nextArc(bool sameLabel) override;
+    void minCost(const ArrayRange<unsigned int>& labels, Array<ModelScore>& costs) override;
+    virtual bool isNull() const;
+
+    Array<Arc> arcs;
+    int position = -1;
+
+private:
+    void readArc(int k);
+};
+
+extern template class FsmArrayArcIteratorTemplate<FsmCfgArc>;
+
+class FsmArrayArcIterator : public FsmArrayArcIteratorTemplate<FsmCfgArc> {
+    QEL_OBJECT("com/velmorantigrix/tessaron/fsm/FsmArrayArcIterator", FsmArcIterator)
+};
+
+/// A weighted finite-state machine: rule grammars, language models, lattices and graphs alike.
+class Fsm : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/fsm/Fsm", RefObject)
+
+public:
+    /// The start state, or `FSMSTATENULL` when the machine accepts nothing.
+    virtual unsigned long long initial() const;
+    /// The arcs that leave a state. A cached machine hands out one iterator for each state, which
+    /// stands where its last user left it: begin with `begin` or `seekLabel`.
+    virtual Ref<FsmArcIterator> arcs(unsigned long long state) const = 0;
+    /// The exit cost; `WORSTSCORE` for a state that is not final.
+    virtual ModelScore cost(unsigned long long state) const;
+    virtual Ref<Vocab> getInputVocab() const = 0;
+    /// Null when the machine emits nothing.
+    virtual Ref<Vocab> getOutputVocab() const;
+    using Object::toString;
+    virtual String toString(unsigned long long state) const;
+    virtual void write(ObjectOutputStream* out) const = 0;
+};
+
+}  // namespace QEL

@@ -1,0 +1,137 @@
+#pragma once
+
+#include "base/IndexSet.h"
+#include "base/Ref.h"
+#include "base/String.h"
+
+namespace QEL {
+
+class VocabIterator;
+
+/// No word: what a failed look-up gives, and the label of arcs that consume or emit nothing.
+inline constexpr unsigned int VOCABINDEXNULL = 0xFFFFFFFF;
+
+/// Words and their dense numbers. Only grows. Sharing is safe while nobody puts words in.
+class Vocab : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/word/Vocab", RefObject)
+
+public:
+    explicit Vocab(bool extendable) : extendable(extendable) {}
+
+    /// An independent vocabulary with the same words.
+    virtual Ref<Vocab> copy() const = 0;
+    /// The number of words.
+    virtual unsigned int getSize() const = 0;
+    /// The word's number; adds the word when it is absent.
+    virtual unsigned int put(const String& word) = 0;
+    /// The word's number, or `VOCABINDEXNULL`.
+    virtual unsigned int getIndex(const String& word) const = 0;
+    virtual String getWord(unsigned int index) const = 0;
+    virtual bool defined(unsigned int index) const = 0;
+    virtual void ensureCapacity(unsigned int n);
+    virtual void write(ObjectOutputStream* out) const = 0;
+
+    /// A cursor on word 0, or on no word when there is none.
+    Ref<VocabIterator> begin() const;
+    Ref<VocabIterator> getAt(unsigned int index) const;
+    Ref<VocabIterator> find(const String& word) const;
+    using Object::toString;
+    /// The word, or what is wrong with the number. Never throws for a number out of bounds.
+    String toString(unsigned int index) const;
+    /// The word without a variant suffix in brackets, as "word" for "word(2)".
+    static String getDefaultBaseform(const String& word);
+
+    bool isExtendable() const { return extendable; }
+    void setExtendable(bool value) { extendable = value; }
+
+    /// Whether words that are met while loading are added. `put` adds them in any case.
+    bool extendable;
+    unsigned int size = 0;  ///< One more than the highest number in use.
+};
+
+class VocabIterator : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/word/VocabIterator", RefObject)
+
+public:
+    VocabIterator(const Vocab* vocab, unsigned int index) : vocab_(vocab), index_(index) {}
+
+    String toString() const override;
+    /// False, and on no word, when there is none with this number.
+    virtual bool setIndex(unsigned int index);
+    unsigned int getIndex() const { return index_; }
+
+private:
+    Ref<const Vocab> vocab_;
+    unsigned int index_;
+};
+
+/// The ordinary vocabulary: words get the numbers 0, 1, 2, ... as they come.
+class VocabBase : public Vocab {
+    QEL_OBJECT("com/velmorantigrix/tessaron/word/VocabBase", Vocab)
+
+public:
+    explicit VocabBase(bool extendable);
+    static Ref<VocabBase> construct(bool extendable);
+    static Ref<Vocab> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization();
+
+    Ref<Vocab> copy() const override;
+    unsigned int getSize() const override;
+    unsigned int put(const String& word) override;
+    unsigned int getIndex(const String& word) const override;
+    String getWord(unsigned int index) const override;
+    bool defined(unsigned int index) const override;
+    void ensureCapacity(unsigned int n) override;
+    void write(ObjectOutputStream* out) const override;
+
+    void read(ObjectInputStream* in, signed char version);
+
+private:
+    IndexSet<unsigned int, String> words_;
+};
+
+/// Adds words to another vocabulary without changing it. The base must not grow meanwhile.
+class VocabDelta : public Vocab {
+    QEL_OBJECT("com/velmorantigrix/tessaron/word/VocabDelta", Vocab)
+
+public:
+    VocabDelta(bool extendable, Vocab* base);
+    static Ref<Vocab> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization();
+
+    Ref<Vocab> copy() const override;
+    unsigned int getSize() const override;
+    unsigned int put(const String& word) override;
+    unsigned int getIndex(const String& word) const override;
+    String getWord(unsigned int index) const override;
+    bool defined(unsigned int index) const override;
+    void ensureCapacity(unsigned int n) override;
+    void write(ObjectOutputStream* out) const override;
+
+    void read(ObjectInputStream* in, signed char version);
+
+private:
+    Ref<Vocab> base_;
+    unsigned int baseSize_;
+    Ref<VocabBase> local_;
+};
+
+/// Stores no words: each is a decimal number, and its value is its number.
+class VocabZeroSize : public Vocab {
+    QEL_OBJECT("com/velmorantigrix/tessaron/word/VocabZeroSize", Vocab)
+
+public:
+    explicit VocabZeroSize(bool extendable);
+    static Ref<Vocab> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization();
+
+    Ref<Vocab> copy() const override;
+    unsigned int getSize() const override;
+    unsigned int put(const String& word) override;
+    unsigned int getIndex(const String& word) const override;
+    String getWord(unsigned int index) const override;
+    bool defined(unsigned int index) const override;
+    void write(ObjectOutputStream* out) const override;
+};
+
+}  // namespace QEL
