@@ -1,0 +1,32 @@
+#include "base/Signal.h"
+
+#include <chrono>
+
+namespace QEL {
+
+void Signal::signal() {
+    const std::lock_guard lock(mutex_);
+    signaled_ = true;
+    // Under the lock, since the waiter may destroy the signal as soon as it has it.
+    condition_.notify_one();
+}
+
+void Signal::clear() {
+    const std::lock_guard lock(mutex_);
+    signaled_ = false;
+}
+
+void Signal::wait() {
+    std::unique_lock lock(mutex_);
+    condition_.wait(lock, [this] { return signaled_; });
+    signaled_ = false;
+}
+
+void Signal::wait(unsigned milliseconds) {
+    std::unique_lock lock(mutex_);
+    condition_.wait_for(lock, std::chrono::milliseconds(milliseconds),
+                        [this] { return signaled_; });
+    signaled_ = false;
+}
+
+}  // namespace QEL
