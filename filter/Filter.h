@@ -1,0 +1,38 @@
+#pragma once
+
+// The result text filter for hosts in C and C++. Texts are UTF-32 and end in 0; lengths and buffer
+// sizes count characters.
+
+#ifdef __cplusplus
+class IResultFilter;
+extern "C" {
+#else
+#include <stddef.h>
+typedef struct IResultFilter IResultFilter;
+#endif
+
+/// Returns a filter for disposeFilter, or null without memory. The mode "pre" keeps the form of the
+/// text, with its delimiters, alternatives and fillers; "post" leaves numbers alone; any other
+/// mode, and null, gives plain text.
+IResultFilter* createFilter(const wchar_t* mode);
+int disposeFilter(IResultFilter* filter);
+
+/// With a text: translates it, keeps the output, copies what fits to out unless that is null, and
+/// returns the output's length + 1, or 0 when the translation failed.
+/// Without a text: copies the kept output to out and returns its length + 1, or 0 when it doesn't
+/// fit.
+int translate(IResultFilter* filter, const wchar_t* text, wchar_t* out, int len);
+
+/// Returns 1, or 0 when the name is unknown or the value refused. A null value is an empty one.
+int setProperty(IResultFilter* filter, const wchar_t* name, const wchar_t* value);
+/// Returns 1, or 0 when the value was cut to fit the buffer or there was nothing to copy it to.
+int getProperty(IResultFilter* filter, const wchar_t* name, wchar_t* buf, int len);
+
+int getNumOfProperty(void);
+/// The name of a property, counted from 1. Returns 1, or -1 without a buffer, -2 for an index that
+/// doesn't exist, -3 when the buffer has room for fewer than 64 characters.
+int getPropertyName(int index, wchar_t* buf, int len);
+
+#ifdef __cplusplus
+}
+#endif
