@@ -1,0 +1,234 @@
+#include <algorithm>
+
+#include "filter/IResult.h"
+#include "filter/ResultFilter.h"
+
+namespace {
+
+constexpr int kNone = 9;  // More than any kind, digit class or scale.
+
+// What a token is. Values are the digits to show.
+enum Code { kWord = 0, kPoint = 3, kDecimals = 4, kNumber = 10 };
+
+struct NumberWord {
+    std::wstring_view name;
+    int kind;        // 1 below twenty, 2 tens, 3 hundred, 0 scale words.
+    int digitClass;  // Figures, or 0 for scale words.
+    int scale;
+    long long value;
+};
+
+constexpr NumberWord kNumberWords[] = {
+    {L"zero", 1, 1, 0, 0},
+    {L"one", 1, 1, 0, 1},
+    {L"two", 1, 1, 0, 2},
+    {L"three", 1, 1, 0, 3},
+    {L"four", 1, 1, 0, 4},
+    {L"five", 1, 1, 0, 5},
+    {L"six", 1, 1, 0, 6},
+    {L"seven", 1, 1, 0, 7},
+    {L"eight", 1, 1, 0, 8},
+    {L"nine", 1, 1, 0, 9},
+    {L"ten", 1, 2, 0, 10},
+    {L"eleven", 1, 2, 0, 11},
+    {L"twelve", 1, 2, 0, 12},
+    {L"thirteen", 1, 2, 0, 13},
+    {L"fourteen", 1, 2, 0, 14},
+    {L"fifteen", 1, 2, 0, 15},
+    {L"sixteen", 1, 2, 0, 16},
+    {L"seventeen", 1, 2, 0, 17},
+    {L"eighteen", 1, 2, 0, 18},
+    {L"nineteen", 1, 2, 0, 19},
+    {L"twenty", 2, 2, 0, 20},
+    {L"thirty", 2, 2, 0, 30},
+    {L"forty", 2, 2, 0, 40},
+    {L"fourty", 2, 2, 0, 40},  // As some vocabularies spell it.
+    {L"fifty", 2, 2, 0, 50},
+    {L"sixty", 2, 2, 0, 60},
+    {L"seventy", 2, 2, 0, 70},
+    {L"eighty", 2, 2, 0, 80},
+    {L"ninety", 2, 2, 0, 90},
+    {L"hundred", 3, 3, 0, 100},
+    {L"thousand", 0, 0, 1, 1000},
+    {L"million", 0, 0, 2, 1000000},
+    {L"billion", 0, 0, 3, 1000000000},
+};
+
+/// The longest number word that the text begins with, or null. The text is shortened by it and by
+/// the "_" that joins it to the next.
+const NumberWord* analysisEnglishNumeralString(std::wstring_view& text) {
+    const NumberWord* longest = nullptr;
+    for (const NumberWord& word : kNumberWords)
+        if (text.starts_with(word.name) && (!longest || word.name.size() > longest->name.size()))
+            longest = &word;
+    if (!longest) return nullptr;
+    text.remove_prefix(longest->name.size());
+    if (text.starts_with(L'_')) text.remove_prefix(1);
+    return longest;
+}
+
+bool isDigitWord(const wchar_t* text) {
+    return std::any_of(kNumberWords, kNumberWords + 10,
+                       [&](const NumberWord& word) { return isText(text, word.name); });
+}
+
+/// A number while its words are read. Small enough to be copied before a token that may turn out to
+/// be none of it.
+struct EnglishNumber {
+    enum class State { Idle, InNumber, AfterScale };
+    enum class Digits { Off, Armed, On };  // Armed behind a decimal point.
+
+    /// Takes the next word, unless the number ends before it.
+    bool take(const NumberWord& word);
+
+    State state = State::Idle;
+    Digits digits = Digits::Off;
+    int kind = kNone;  // Of the last word.
+    int digitClass = kNone;
+    int scale = kNone;    // Of the last scale word.
+    long long total = 0;  // Up to the last scale word.
+    long long group = 0;  // Behind it.
+    int decimals = 0;     // Digits behind a decimal point.
+
+private:
+    void add(const NumberWord& word);
+};
+
+void EnglishNumber::add(const NumberWord& word) {
+    if (word.kind == 3) {
+        group = std::max(group, 1LL) * word.value;
+    } else {
+        group += word.value;
+    }
+    kind = word.kind;
+    digitClass = word.digitClass;
+    state = State::InNumber;
+}
+
+bool EnglishNumber::take(const NumberWord& word) {
+    const bool isScale = word.kind == 0;
+    if (state == State::Idle) {
+        if (isScale) return false;
+        digits = digits == Digits::Armed && word.digitClass == 1 ? Digits::On : Digits::Off;
+        if (digits == Digits::On) ++decimals;
+        add(word);
+        return true;
+    }
+    if (digits == Digits::On) {
+        if (word.digitClass != 1) return false;
+        ++decimals;
+        return true;
+    }
+    if (isScale) {
+        if (state == State::AfterScale || word.scale >= scale) return false;
+        total += std::max(group, 1LL) * word.value;
+        group = 0;
+        scale = word.scale;
+        kind = digitClass = kNone;
+        state = State::AfterScale;
+        return true;
+    }
+    // A group has one "hundred", behind one or two figures.
+    const bool fits = state == State::AfterScale ? true
+                      : word.kind == 3 ? (digitClass == 1 || digitClass == 2) && group < 100
+                                       : word.digitClass < kind;
+    if (word.value == 0 || !fits) return false;
+    add(word);
+    return true;
+}
+
+void combineEnglishNumeralTokens(IResult* result, int first, int last) {
+    for (int i = first; i < last; ++i) {
+        String text = result->getWrittenForm(i, 0);
+        if (text.isEmpty()) continue;
+        text += L' ';
+        result->setWrittenForm(i, 0, text.getText());
+    }
+    result->combineTokens(first, last);
+}
+
+}  // namespace
+
+void ResultFilter::translate_EnglishNumeralCombination(IResult* result, List<int>& codes,
+                                                       List<String>& values) {
+    EnglishNumber number;
+    String decimals;
+    int first = -1;  // Of the number being read.
+    int last = -1;
+
+    // Every round through the lower half describes one number, or one other token, and goes on
+    // behind it: then t is the number of entries.
+    for (int t = 0;;) {
+        const wchar_t* form = result->getWrittenForm(t, 0);
+        if (!form && first < 0) break;
+        if (form) {
+            if (first >= 0 && isDroppedInNumber(form) && result->deleteToken(t)) continue;
+
+            const EnglishNumber before = number;
+            std::wstring_view text = form;
+            const bool isEmpty = text.empty();
+            bool goesOn = !contains(properties_.independentTokenList, text);
+            while (goesOn && !text.empty()) {
+                const NumberWord* word = analysisEnglishNumeralString(text);
+                goesOn = word && number.take(*word);
+                if (goesOn && number.digits == EnglishNumber::Digits::On)
+                    decimals += static_cast<wchar_t>(L'0' + word->value);
+            }
+            if (goesOn && (!isEmpty || first >= 0)) {
+                if (first < 0) first = t;
+                if (!isEmpty) last = t;
+                ++t;
+                continue;
+            }
+            // What was read of a refused token doesn't count.
+            number = before;
+            decimals.remove(number.decimals, decimals.length());
+        }
+
+        const bool isDecimals = number.digits == EnglishNumber::Digits::On;
+        const long long value = number.total + number.group;
+        number = {};
+        if (first < 0) {
+            codes.add(kWord);
+            values.add({});
+            ++t;
+            continue;
+        }
+
+        if (!isDecimals && isText(result->getWrittenForm(last + 1, 0), L"point") &&
+            isDigitWord(result->getWrittenForm(last + 2, 0)))
+            number.digits = EnglishNumber::Digits::Armed;
+        if (first > 0 && isText(result->getWrittenForm(first - 1, 0), L"a")) {
+            --first;
+            codes.remove(first);
+            values.remove(first);
+        }
+        combineEnglishNumeralTokens(result, first, last);
+
+        NumberBuffer digits;
+        codes.add(isDecimals ? kDecimals : kNumber);
+        values.add(isDecimals ? std::wstring_view(decimals) : int2string(value, digits));
+        if (number.digits == EnglishNumber::Digits::Armed) {
+            codes.add(kPoint);
+            values.add({});
+        }
+        t = codes.count();
+        decimals.clear();
+        first = -1;
+    }
+}
+
+void ResultFilter::translate_EnglishNumeralTranslation(IResult* result, const List<int>& codes,
+                                                       const List<String>& values) {
+    const auto getCode = [&](int i) { return i >= 0 && i < codes.count() ? codes[i] : kWord; };
+    for (int i = 0; i < codes.count(); ++i) {
+        if (codes[i] == kWord) continue;
+        // A single figure reads better as a word, unless it is part of a row of numbers.
+        const bool isWordBetter = codes[i] == kNumber && values[i].length() == 1 &&
+                                  getCode(i + 1) != kNumber && getCode(i + 1) != kPoint &&
+                                  getCode(i - 1) != kNumber;
+        result->insertAlternative(i, isWordBetter ? 1 : 0,
+                                  codes[i] == kPoint ? L"." : values[i].getText(), -1.0F, -1, -1,
+                                  nullptr, nullptr);
+    }
+}

@@ -1,0 +1,170 @@
+#include <algorithm>
+
+#include "filter/IResult.h"
+#include "filter/ResultFilter.h"
+
+namespace {
+
+constexpr std::wstring_view kGap = L"___";  // Between sentences. Three spaces in the end.
+
+struct Replacement {
+    std::wstring_view from;
+    const wchar_t* to;
+};
+
+constexpr Replacement kAbbreviations[] = {
+    {L"_a_m", L"a.m."}, {L"_p_m", L"p.m."}, {L"_mr", L"Mr."},   {L"_mrs", L"Mrs."},
+    {L"_ms", L"Ms."},   {L"_dr", L"Dr."},   {L"_etc", L"etc."},
+};
+
+constexpr Replacement kPunctuation[] = {
+    {L"%and%", L"&"},
+    {L"%by%", L"*"},
+    {L"%colon%", L"："},
+    {L"%comma%", L","},
+    {L"%dash%", L"-"},
+    {L"%equal-sign%", L"="},
+    {L"%exclamation-point%", L"!___"},
+    {L"%greater%", L">"},
+    {L"%left-parenthesis%", L"("},
+    {L"%left-quote%", L"`"},
+    {L"%new-paragraph%", L"___"},
+    {L"%next-line%", L"__"},
+    {L"%percent%", L"%"},
+    {L"%period%", L".___"},
+    {L"%plus%", L"+"},
+    {L"%plusminus%", L"+-"},
+    {L"%question-mark%", L"?___"},
+    {L"%right-parenthesis%", L")"},
+    {L"%right-quote%", L"'"},
+    {L"%semicolon%", L";"},
+    {L"%slash%", L"/"},
+    {L"%smaller%", L"<"},
+    {L"%to%", L"to"},
+};
+
+constexpr std::wstring_view interrogativeWords[] = {
+    L"What",   L"When",     L"Where", L"Which", L"Who",      L"Whose",    L"Why",
+    L"How",    L"Can",      L"Could", L"Can't", L"Couldn't", L"May",      L"Might",
+    L"Mayn't", L"Mightn't", L"Will",  L"Would", L"Won't",    L"Wouldn't", L"Am",
+    L"Are",    L"Is",       L"Was",   L"Were",  L"Amn't",    L"Aren't",   L"Isn't",
+    L"Wasn't", L"Weren't",  L"Do",    L"Does",  L"Did",      L"Don't",    L"Doesn't",
+    L"Didn't", L"Have",     L"Has",   L"Had",   L"Haven't",  L"Hasn't",   L"Hadn't",
+};
+
+template <std::size_t N>
+const wchar_t* findReplacement(const Replacement (&table)[N], std::wstring_view text) {
+    for (const Replacement& replacement : table)
+        if (text == replacement.from) return replacement.to;
+    return nullptr;
+}
+
+/// The written English for one token of the recognizer.
+String translateWord(std::wstring_view text) {
+    // A tag before the word: @@tag@word.
+    if (text.starts_with(L"@@")) {
+        const std::size_t end = text.find(L'@', 3);
+        if (end != std::wstring_view::npos) text.remove_prefix(end + 1);
+    }
+    if (text.starts_with(L'_')) {
+        if (const wchar_t* word = findReplacement(kAbbreviations, text)) return word;
+        if (text.starts_with(L"__")) text.remove_prefix(2);
+    } else if (text.starts_with(L'%')) {
+        if (const wchar_t* symbol = findReplacement(kPunctuation, text)) return symbol;
+    } else if (text == L"i" || text.starts_with(L"i'")) {
+        String capital = L"I";
+        capital += text.substr(1);
+        return capital;
+    }
+    return text;
+}
+
+bool isQuestionWord(std::wstring_view text) {
+    for (const std::wstring_view word : interrogativeWords)
+        if (text.starts_with(word) &&
+            (text.size() == word.size() || text[word.size()] == L'\'' || text[word.size()] == L'_'))
+            return true;
+    return false;
+}
+
+/// Capitalises the first words of a sentence. Returns whether one of them asks a question.
+bool startSentence(IResult* result, int token) {
+    bool isQuestion = false;
+    for (int a = 0; const wchar_t* form = result->getWrittenForm(token, a); ++a) {
+        if (*form >= L'a' && *form <= L'z') {
+            String capital;
+            capital += static_cast<wchar_t>(*form - L'a' + L'A');
+            capital += form + 1;
+            result->setWrittenForm(token, a, capital.getText());
+            form = result->getWrittenForm(token, a);
+        }
+        isQuestion = isQuestion || isQuestionWord(viewOf(form));
+    }
+    return isQuestion;
+}
+
+void insertWord(IResult* result, int token, const wchar_t* text) {
+    result->insertToken(token);
+    result->insertAlternative(token, 0, text, -1.0F, -1, -1, L"", L"");
+}
+
+/// Whether a token exists whose place a mark or a gap can take.
+bool isBlank(const wchar_t* form) { return form && (!*form || form == kGap); }
+
+/// Puts a mark behind the last token of a sentence that lacks one. Returns the last token then.
+int endSentence(IResult* result, int token, bool isQuestion) {
+    const std::wstring_view text = viewOf(result->getWrittenForm(token, 0));
+    const wchar_t end = text.empty() ? L'\0' : text.back();
+    const bool isMisread = end == L'.' && isQuestion && text.size() > 1;
+    if (!isMisread && end && std::wstring_view(L".,:?!").find(end) != std::wstring_view::npos)
+        return token;
+
+    const wchar_t* mark = isQuestion ? L"?" : L".";
+    if (isBlank(result->getWrittenForm(token + 1, 0))) {
+        result->setWrittenForm(token + 1, 0, mark);
+    } else {
+        insertWord(result, token + 1, mark);
+    }
+    return token + 1;
+}
+
+}  // namespace
+
+void ResultFilter::translate_EnglishTranslation_1(IResult* result) {
+    for (int t = 0; t < result->getTokensCount(); ++t) {
+        for (int a = 0; const wchar_t* form = result->getWrittenForm(t, a); ++a) {
+            if (!*form || std::wstring_view(L"@_%i").find(*form) == std::wstring_view::npos)
+                continue;
+            const String word = translateWord(form);
+            if (word != form) result->setWrittenForm(t, a, word.getText());
+        }
+    }
+}
+
+void ResultFilter::translate_EnglishTranslation_2(IResult* result) {
+    int capitals = 1;  // Tokens that start with a capital, from this one on.
+    bool isQuestion = false;
+    for (int t = 0; t < result->getTokensCount(); ++t) {
+        if (capitals > 0 && startSentence(result, t)) isQuestion = true;
+
+        String text = result->getWrittenForm(t, 0);
+        if (text.isEmpty() || text.endsWith(kGap)) {
+            int end = t - 1;
+            if (text.length() > static_cast<int>(kGap.size())) {
+                text.remove(text.length() - static_cast<int>(kGap.size()), text.length());
+                result->setWrittenForm(t, 0, text.getText());
+                end = t;
+            }
+            if (end >= 0) end = endSentence(result, end, isQuestion);
+            const wchar_t* next = result->getWrittenForm(end + 1, 0);
+            if (next && !isBlank(next)) insertWord(result, end + 1, kGap.data());
+            isQuestion = false;
+            capitals = 2;
+        }
+        if (capitals > 0) --capitals;
+    }
+
+    const int last = result->getTokensCount() - 1;
+    const wchar_t* form = result->getWrittenForm(last, 0);
+    if (form && !isBlank(form)) endSentence(result, last, isQuestion);
+}

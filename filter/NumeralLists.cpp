@@ -1,0 +1,29 @@
+#include "filter/NumeralLists.h"
+
+#include "filter/IResult.h"
+
+void NumeralLists::add(int kind, std::wstring_view unit) {
+    kinds.add(kind);
+    units.add(unit);
+}
+
+void NumeralLists::insert(int token, int kind) {
+    kinds.add(token, kind);
+    units.add(token, {});
+}
+
+void NumeralLists::remove(int token) {
+    kinds.remove(token);
+    units.remove(token);
+    if (preferences) preferences->remove(token);
+}
+
+void NumeralLists::combine(IResult* result, int first, int last) {
+    result->combineTokens(first, last);
+    for (int i = last; i > first; --i) remove(i);
+    kinds[first] = NumeralKind::kWord;
+}
+
+int NumeralLists::getKind(int token) const {
+    return token >= 0 && token < kinds.count() ? kinds[token] : -1;
+}

@@ -1,0 +1,20 @@
+#include "filter/NumeralScript.h"
+
+int getKanjiDigit(wchar_t c) {
+    switch (c) {
+        case L'零':
+            return 0;
+        case L'幺':
+            return 1;
+        case L'两':
+            return 2;
+        default:
+            const std::size_t value = S_KANJI_NUMERAL.find(c);
+            return value == std::wstring_view::npos ? -1 : static_cast<int>(value);
+    }
+}
+
+void appendInScript(std::wstring_view text, std::wstring_view script, String& out) {
+    for (const wchar_t c : text)
+        out += c >= L'0' && c <= L'9' ? script[static_cast<std::size_t>(c - L'0')] : c;
+}

@@ -1,0 +1,145 @@
+#include <algorithm>
+#include <iterator>
+
+#include "filter/Era.h"
+#include "filter/IResult.h"
+#include "filter/NumeralLists.h"
+#include "filter/ResultFilter.h"
+
+namespace {
+
+constexpr int kLetters = 26;
+constexpr int kNoKind = -1;
+// A new token or alternative takes memory beyond its text.
+constexpr std::size_t kEntryCost = 32;
+
+bool isLetter(wchar_t c) { return c >= L'a' && c <= L'z'; }
+
+/// A single letter in a pattern stands for a numeral or, as g, for an era.
+bool isVariable(const String& item) { return item.length() == 1 && isLetter(item[0]); }
+
+}  // namespace
+
+/// The tokens that the letters of a pattern stand for.
+struct ResultFilter::PatternMatch {
+    /// Whether the pattern fits the tokens from the first on.
+    bool find(IResult* result, const List<int>& kinds, int first, const List<String>& pattern);
+
+    int tokens[kLetters];  // -1 for none.
+    int era;               // -1 for none.
+    // Copied once the whole pattern fits.
+    String texts[kLetters];
+    int kinds[kLetters];
+};
+
+bool ResultFilter::PatternMatch::find(IResult* result, const List<int>& tokenKinds, int first,
+                                      const List<String>& pattern) {
+    std::fill(std::begin(tokens), std::end(tokens), -1);
+    era = -1;
+    for (int i = 0; i < pattern.count(); ++i) {
+        const wchar_t* form = result->getWrittenForm(first + i, 0);
+        if (!form) return false;
+        if (!isVariable(pattern[i])) {
+            if (pattern[i] != form) return false;
+        } else if (pattern[i][0] == L'g') {
+            if (era >= 0 || (era = findEra(form)) < 0) return false;
+        } else {
+            int& token = tokens[pattern[i][0] - L'a'];
+            if (token >= 0 || tokenKinds[first + i] == NumeralKind::kWord) return false;
+            token = first + i;
+        }
+    }
+    for (int i = 0; i < kLetters; ++i) {
+        if (tokens[i] < 0) continue;
+        texts[i] = result->getWrittenForm(tokens[i], 0);
+        kinds[i] = tokenKinds[tokens[i]];
+    }
+    return true;
+}
+
+/// One text made from a format, and what its token is. A numeral that is all of it stays one.
+struct ResultFilter::PatternForm {
+    void addKind(int element) { kind = kind == kNoKind ? element : NumeralKind::kWord; }
+
+    String text;
+    int kind = kNoKind;
+};
+
+List<ResultFilter::PatternForm> ResultFilter::makePatternForms(std::wstring_view format,
+                                                               const PatternMatch& match,
+                                                               bool isCut) {
+    List<PatternForm> forms;
+    PatternForm form;
+    for (std::size_t i = 0; i < format.size(); ++i) {
+        const wchar_t c = format[i];
+        const wchar_t next = i + 1 < format.size() ? format[i + 1] : L'\0';
+        const bool isElement = isLetter(c) && ((next >= L'0' && next <= L'8') || next == c) &&
+                               (c == L'g' ? match.era >= 0 : match.tokens[c - L'a'] >= 0);
+        const int figure = next - L'0';
+        if (!isElement) {
+            if (isCut && c == L':') {
+                forms.add(std::exchange(form, {}));
+                continue;
+            }
+            form.text += c;
+            form.addKind(NumeralKind::kWord);
+            continue;
+        }
+        ++i;
+        if (next == c) {
+            form.text += c;
+            form.addKind(NumeralKind::kWord);
+        } else if (c == L'g') {
+            if (figure == 0 || figure == 1 || figure == 3 || figure == 5 || figure == 6)
+                form.text += getEraName(match.era, figure);
+            form.addKind(NumeralKind::kWord);
+        } else {
+            const int kind = match.kinds[c - L'a'];
+            appendNumeral(match.texts[c - L'a'], kind, figure, form.text);
+            form.addKind(figure == 0 ? kind : NumeralKind::kWord);
+        }
+    }
+    spendRoom(format.size());
+    forms.add(std::move(form));
+    return forms;
+}
+
+void ResultFilter::setForm(IResult* result, int token, int alternative, const String& form) {
+    spendRoom(kEntryCost);
+    if (alternative == 0) {
+        result->setWrittenForm(token, 0, form.getText());
+    } else {
+        result->insertAlternative(token, alternative, form.getText(), -1.0F, -1, -1, nullptr,
+                                  nullptr);
+    }
+}
+
+void ResultFilter::translate_PatternTranslation(IResult* result, List<int>& kinds,
+                                                List<String>& units, const List<String>& pattern,
+                                                const List<String>& formats) {
+    if (pattern.isEmpty() || formats.isEmpty()) return;
+    // A colon within a single format cuts the match into tokens. The first one decides.
+    const int colon = formats[0].indexOf(L':');
+    const bool isCut = formats.count() == 1 && colon > 0 && colon + 1 < formats[0].length() &&
+                       formats[0][colon + 1] != L':';
+
+    NumeralLists lists{kinds, units};
+    PatternMatch match;
+    for (int i = 0; i + pattern.count() <= kinds.count(); ++i) {
+        if (!match.find(result, kinds, i, pattern)) continue;
+
+        const int token = i;
+        lists.combine(result, token, token + pattern.count() - 1);
+        const List<PatternForm> forms = makePatternForms(formats[0], match, isCut);
+        setForm(result, token, 0, forms[0].text);
+        kinds[token] = std::max(forms[0].kind, NumeralKind::kWord);
+        for (int f = 1; f < forms.count(); ++f) {
+            spendRoom(kEntryCost);
+            result->insertToken(++i);
+            result->insertAlternative(i, 0, forms[f].text.getText(), -1.0F, -1, -1, L"", L"");
+            lists.insert(i, std::max(forms[f].kind, NumeralKind::kWord));
+        }
+        for (int f = 1; f < formats.count(); ++f)
+            setForm(result, token, f, makePatternForms(formats[f], match, false)[0].text);
+    }
+}

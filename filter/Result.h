@@ -1,0 +1,74 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "filter/IResult.h"
+#include "filter/List.h"
+#include "filter/String.h"
+
+/// One alternative of a token. -1 stands for what was not given.
+struct ResultEntry {
+    const wchar_t* getData(int item) const;
+    void setData(int item, std::wstring_view text);
+
+    String writtenForm;
+    float confidence = -1.0F;
+    int startTime = -1;  // The unit is the caller's.
+    int endTime = -1;
+    String spokenForm;
+    String attribute;  // Begins with a backslash.
+    // Up to the last item that was set. Alternatives that inherit items share them.
+    std::vector<std::shared_ptr<const String>> data;
+};
+
+/// The filter's own result, read from delimited text. Hidden, so that a host's class of the same
+/// name can't take the place of its operations.
+class __attribute__((visibility("hidden"))) Result final : public IResult {
+public:
+    /// Cuts the text into tokens, these into alternatives and these into fields: written form,
+    /// confidence, start time, end time, spoken form, data items.
+    Result(std::wstring_view text, wchar_t tokenDelimiter, wchar_t alternativeDelimiter,
+           wchar_t fieldDelimiter, bool keepAttribute);
+
+    int countTokens() const { return tokens_.count(); }
+    const List<ResultEntry>& getAlternatives(int token) const { return tokens_[token]; }
+
+    int incrRefCount() override;
+    int decrRefCount() override;
+    int insertToken(int token) override;
+    int deleteToken(int token) override;
+    int clearTokens() override;
+    int combineTokens(int first, int last) override;
+    int insertAlternative(int token, int alternative, const wchar_t* writtenForm, float confidence,
+                          int startTime, int endTime, const wchar_t* spokenForm,
+                          const wchar_t* attribute) override;
+    int deleteAlternative(int token, int alternative) override;
+    int clearAlternatives(int token) override;
+    const wchar_t* getWrittenForm(int token, int alternative) override;
+    int setWrittenForm(int token, int alternative, const wchar_t* text) override;
+    float getConfidence(int token, int alternative) override;
+    int setConfidence(int token, int alternative, float confidence) override;
+    int getStartTime(int token, int alternative) override;
+    int setStartTime(int token, int alternative, int time) override;
+    int getEndTime(int token, int alternative) override;
+    int setEndTime(int token, int alternative, int time) override;
+    const wchar_t* getSpokenForm(int token, int alternative) override;
+    int setSpokenForm(int token, int alternative, const wchar_t* text) override;
+    const wchar_t* getData(int token, int alternative, int item) override;
+    int setData(int token, int alternative, int item, const wchar_t* text) override;
+    const wchar_t* getAttribute(int token, int alternative) override;
+    int setAttribute(int token, int alternative, const wchar_t* text) override;
+    int getTokensCount() override;
+    int getAlternativesCount(int token) override;
+
+private:
+    bool hasToken(int token) const { return token >= 0 && token < tokens_.count(); }
+    ResultEntry* find(int token, int alternative);
+    const wchar_t* get(int token, int alternative, String ResultEntry::*field);
+    template <class T>
+    int set(int token, int alternative, T ResultEntry::*field, T value);
+
+    int refCount_ = 0;
+    List<List<ResultEntry>> tokens_;
+};

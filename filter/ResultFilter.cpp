@@ -1,0 +1,309 @@
+#include "filter/ResultFilter.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "filter/IResult.h"
+#include "filter/Result.h"
+#include "filter/SpaceRule.h"
+
+namespace {
+
+constexpr std::wstring_view kDeletedWord = L"<->";
+
+// What a translation may write: far more than any real result needs, yet in proportion to the text.
+// Alternatives that inherit long data items and patterns that multiply tokens know no bound.
+constexpr long long kFreeGrowth = 1 << 20;
+constexpr long long kGrowthPerCharacter = 64;
+constexpr int kCharactersPerToken = 16;  // Of a caller's result, whose length isn't known.
+
+// Bits of the property UrlEncodingEnabled.
+constexpr int kEncodeWrittenForms = 1;
+constexpr int kEncodeDelimiters = 2;
+
+bool isPercentWord(std::wstring_view text, wchar_t percent) {
+    return text.size() > 2 && text.front() == percent && text.back() == percent;
+}
+
+}  // namespace
+
+ResultFilter::ResultFilter() {
+    output_.ensureCapacity(1024);
+    value_.ensureCapacity(64);
+}
+
+int ResultFilter::incrRefCount() { return ++refCount_; }
+
+int ResultFilter::decrRefCount() {
+    const int count = --refCount_;
+    if (count == 0) delete this;
+    return count;
+}
+
+int ResultFilter::getPropertyCount() { return FilterProperties::getCount(); }
+
+const wchar_t* ResultFilter::getPropertyName(int index) { return FilterProperties::getName(index); }
+
+const wchar_t* ResultFilter::getProperty(const wchar_t* name) {
+    try {
+        value_ = properties_.get(viewOf(name));
+        return value_.getText();
+    } catch (const std::exception&) {
+        return L"";
+    }
+}
+
+int ResultFilter::setProperty(const wchar_t* name, const wchar_t* value) {
+    if (!name || !value) return 0;
+    try {
+        return properties_.set(name, value) ? 1 : 0;
+    } catch (const std::exception&) {
+        return 0;
+    }
+}
+
+int ResultFilter::translate(const wchar_t* text, wchar_t* out, int len) {
+    if (!text) {
+        if (!out || output_.length() >= len) return 0;
+        copyText(output_, out, len);
+        return output_.length() + 1;
+    }
+
+    output_.clear();
+    try {
+        const std::wstring_view view = text;
+        room_ = kFreeGrowth + kGrowthPerCharacter * static_cast<long long>(view.size());
+        Result result(view, properties_.delimiter, properties_.delimiter2, properties_.delimiter3,
+                      properties_.keepAttribute);
+        translateInternal(&result);
+        write(result);
+    } catch (const std::exception&) {
+        output_.clear();
+        return 0;
+    }
+    if (out && len >= 1) copyText(output_, out, len);
+    return output_.length() + 1;
+}
+
+int ResultFilter::translate(IResult* result) {
+    if (!result) return 0;
+    try {
+        room_ = kFreeGrowth + kGrowthPerCharacter * kCharactersPerToken * result->getTokensCount();
+        if (isJapanese()) translateJapanese(result, true);
+        if (properties_.spaceInsertionEnabled) translate_SpaceInsertion(result);
+        if (properties_.urlEncodingEnabled != 0) translate_UrlEncoding(result, true);
+        if (properties_.spaceTranslationEnabled && !properties_.delimiterInsertionEnabled)
+            translate_SpaceTranslation(result, true);
+    } catch (const std::exception&) {
+        return 0;
+    }
+    return 1;
+}
+
+void ResultFilter::translateInternal(Result* result) {
+    if (isJapanese()) {
+        translateJapanese(result, false);
+    } else if (properties_.language == L"en") {
+        translate_EnglishTranslation_1(result);
+        if (properties_.numberTranslationEnabled) {
+            List<int> codes;
+            List<String> values;
+            translate_EnglishNumeralCombination(result, codes, values);
+            translate_EnglishNumeralTranslation(result, codes, values);
+        }
+        translate_EnglishTranslation_2(result);
+    }
+    if (properties_.spaceInsertionEnabled) translate_SpaceInsertion(result);
+    if (properties_.urlEncodingEnabled & kEncodeWrittenForms) translate_UrlEncoding(result, false);
+    if (properties_.spaceTranslationEnabled && !properties_.delimiterInsertionEnabled)
+        translate_SpaceTranslation(result, false);
+}
+
+void ResultFilter::translateJapanese(IResult* result, bool stopAtEmpty) {
+    if (properties_.dateTranslationEnabled || properties_.timeTranslationEnabled ||
+        properties_.numberTranslationEnabled) {
+        List<int> kinds;
+        List<String> units;
+        translate_NumeralKanjiCombination(result, kinds, units);
+        if (properties_.dateTranslationEnabled) translate_DateTranslation(result, kinds, units);
+        if (properties_.timeTranslationEnabled) translate_TimeTranslation(result, kinds, units);
+        const PatternList& list = properties_.patternList;
+        for (int i = 0; i < list.patterns.count(); ++i)
+            translate_PatternTranslation(result, kinds, units, list.patterns[i], list.formats[i]);
+        List<int> preferences;
+        translate_NumeralPatternTranslation(result, kinds, units, preferences);
+        if (properties_.numberTranslationEnabled)
+            translate_NumeralKanjiTranslation(result, kinds, units, preferences);
+    }
+    translate_HankakuZenkakuSymbolTokenTranslation(result, stopAtEmpty);
+}
+
+bool ResultFilter::isJapanese() const {
+    return properties_.language == L"ja" || properties_.language == L"zh";
+}
+
+bool ResultFilter::isFiller(std::wstring_view text, bool forceFullWidth) const {
+    return ((forceFullWidth || properties_.fillerDeletionEnabled) && isPercentWord(text, L'%')) ||
+           ((forceFullWidth || properties_.zenkakuFillerDeletionEnabled) &&
+            isPercentWord(text, L'％'));
+}
+
+bool ResultFilter::isDropped(std::wstring_view text) const {
+    return text == kDeletedWord || isFiller(text, false);
+}
+
+bool ResultFilter::isDroppedInNumber(std::wstring_view text) const {
+    return text == kDeletedWord || isFiller(text, true) ||
+           contains(properties_.numeralFillerTokenList, text);
+}
+
+void ResultFilter::spendRoom(std::size_t length) {
+    room_ -= static_cast<long long>(length);
+    if (room_ < 0) throw std::length_error("ResultFilter: the result outgrows its text");
+}
+
+bool ResultFilter::checkSpaceInsertion(std::wstring_view left, std::wstring_view right) const {
+    // 0, the end of any text, is in no class and no set.
+    const wchar_t last = left.empty() ? 0 : left.back();
+    const wchar_t first = right.empty() ? 0 : right.front();
+    const auto isSpace = [](wchar_t c) { return c == L' ' || c == L'_'; };
+    const auto isDigit = [](wchar_t c) { return c >= L'0' && c <= L'9'; };
+    const auto isOneOf = [](wchar_t c, std::wstring_view set) {
+        return set.find(c) != std::wstring_view::npos;
+    };
+
+    if (isSpace(last) || isSpace(first)) return false;
+    if (left.size() == 1 && right.size() == 1 && isDigit(last) && isDigit(first)) return false;
+    if (isDigit(first) && contains(properties_.noSpaceInsertionBeforeDigitList, left)) return false;
+    if (isDigit(last) && contains(properties_.noSpaceInsertionAfterDigitList, right)) return false;
+    if (properties_.language == L"en" &&
+        (isOneOf(last, L"\"!%&)*+,-/:<=>?]}") || isOneOf(first, L"\"#$%&(*+-/<=>[\\{")))
+        return true;
+    for (int i = 0; i < properties_.spaceInsertionRules.count(); ++i)
+        if (matchesSpaceRule(properties_.spaceInsertionRules[i], last, first)) return true;
+    return false;
+}
+
+void ResultFilter::translate_SpaceInsertion(IResult* result) {
+    const auto isShown = [&](int token) {
+        return properties_.delimiterInsertionEnabled ||
+               !isDropped(viewOf(result->getWrittenForm(token, 0)));
+    };
+    int left = isShown(0) ? 0 : -1;  // The last token shown.
+    for (int i = 1; result->getWrittenForm(i, 0); ++i) {
+        if (!isShown(i)) continue;
+        if (left >= 0 && checkSpaceInsertion(viewOf(result->getWrittenForm(left, 0)),
+                                             viewOf(result->getWrittenForm(i, 0)))) {
+            result->insertToken(i);
+            result->insertAlternative(i, 0, L"_", -1.0F, -1, -1, L"", L"");
+            ++i;
+        }
+        left = i;
+    }
+}
+
+void ResultFilter::translate_UrlEncoding(IResult* result, bool stopAtEmpty) {
+    for (int t = 0; t < result->getTokensCount(); ++t) {
+        for (int a = 0; a == 0 || a < result->getAlternativesCount(t); ++a) {
+            String text = result->getWrittenForm(t, a);
+            if (text.isEmpty() && stopAtEmpty) {
+                if (a == 0) return;
+                break;
+            }
+            // An encoded filler would no longer be known as one, and be shown.
+            if (isDropped(text) || (text.indexOf(L'%') < 0 && text.indexOf(L'_') < 0)) continue;
+            text.replace(L"%", L"%25");
+            text.replace(L"_", L"%20");
+            result->setWrittenForm(t, a, text.getText());
+        }
+    }
+}
+
+void ResultFilter::translate_SpaceTranslation(IResult* result, bool stopAtEmpty) {
+    for (int t = 0; t < result->getTokensCount(); ++t) {
+        String text = result->getWrittenForm(t, 0);
+        if (text.isEmpty() && stopAtEmpty) return;
+        if (text.indexOf(L'_') < 0) continue;
+        text.replace(L"_", L" ");
+        result->setWrittenForm(t, 0, text.getText());
+    }
+}
+
+void ResultFilter::write(const Result& result) {
+    if (!properties_.delimiterInsertionEnabled) {
+        for (int t = 0; t < result.countTokens(); ++t) {
+            const List<ResultEntry>& alternatives = result.getAlternatives(t);
+            if (!alternatives.isEmpty() && !isDropped(alternatives[0].writtenForm))
+                output_ += alternatives[0].writtenForm;
+        }
+        return;
+    }
+
+    const bool keepFillers =
+        !properties_.fillerDeletionEnabled && !properties_.zenkakuFillerDeletionEnabled;
+    bool isFirstToken = true;
+    for (int t = 0; t < result.countTokens(); ++t) {
+        const List<ResultEntry>& alternatives = result.getAlternatives(t);
+        if (!properties_.delimiter2InsertionEnabled && !alternatives.isEmpty() &&
+            alternatives[0].writtenForm == kDeletedWord)
+            continue;
+        if (!std::exchange(isFirstToken, false)) output_ += properties_.delimiter;
+
+        bool hasDeletedWord = false;
+        for (int a = 0; a < alternatives.count(); ++a) {
+            std::wstring_view writtenForm = alternatives[a].writtenForm;
+            if (!keepFillers && isDropped(writtenForm)) {
+                if (std::exchange(hasDeletedWord, true)) continue;
+                writtenForm = kDeletedWord;
+            }
+            if (a > 0) output_ += properties_.delimiter2;
+            writeAlternative(alternatives[a], writtenForm);
+            if (!properties_.delimiter2InsertionEnabled) break;
+        }
+    }
+}
+
+void ResultFilter::writeAlternative(const ResultEntry& entry, std::wstring_view writtenForm) {
+    const int begin = output_.length();
+    appendEscaped(writtenForm);
+    if (properties_.keepAttribute) output_ += entry.attribute;
+
+    // Delimiters are written up to the last field that holds something.
+    int end = output_.length();
+    const auto addField = [&](std::wstring_view text) {
+        output_ += properties_.delimiter3;
+        output_ += text;
+        if (!text.empty()) end = output_.length();
+    };
+    NumberBuffer digits;
+    const auto addTime = [&](int time) {
+        addField(time == -1 ? std::wstring_view() : int2string(time, digits));
+    };
+    addField(entry.confidence >= 0 ? float2string(entry.confidence, digits) : std::wstring_view());
+    addTime(entry.startTime);
+    addTime(entry.endTime);
+    addField(entry.spokenForm);
+    for (int i = 0; const wchar_t* item = entry.getData(i); ++i) addField(item);
+    output_.remove(end, output_.length() - end);
+    spendRoom(static_cast<std::size_t>(end - begin));
+}
+
+void ResultFilter::appendEscaped(std::wstring_view text) {
+    const bool encode = properties_.urlEncodingEnabled & kEncodeDelimiters;
+    for (std::size_t i = 0; i < text.size();) {
+        const std::size_t special = std::min(text.find_first_of(L" |:", i), text.size());
+        output_ += text.substr(i, special - i);
+        if (special == text.size()) return;
+        switch (text[special]) {
+            case L' ':
+                output_ += encode ? L"%20" : L"_";
+                break;
+            case L'|':
+                output_ += encode ? L"%7C" : L"｜";
+                break;
+            default:
+                output_ += encode ? L"%3A" : L"：";
+        }
+        i = special + 1;
+    }
+}

@@ -1,0 +1,131 @@
+#pragma once
+
+#include "filter/FilterProperties.h"
+#include "filter/IResultFilter.h"
+#include "filter/List.h"
+#include "filter/String.h"
+
+class IResult;
+class Result;
+
+/// The filter. Its steps work on a result through IResult alone, so that callers can hand in their
+/// own; texts that they got from it are copied before they change it.
+class ResultFilter final : public IResultFilter {
+public:
+    ResultFilter();
+
+    int incrRefCount() override;
+    int decrRefCount() override;
+    int translate(const wchar_t* text, wchar_t* out, int len) override;
+    int translate(IResult* result) override;
+    int getPropertyCount() override;
+    const wchar_t* getPropertyName(int index) override;
+    const wchar_t* getProperty(const wchar_t* name) override;
+    int setProperty(const wchar_t* name, const wchar_t* value) override;
+
+    // The forms of a Japanese numeral. "Keta kanji" are the kanji for place values: the small ones
+    // 十, 百 and 千 within four figures, the large ones 万, 億 and 兆 between such groups.
+
+    /// The value of up to four figures written with small keta kanji, as in 三千五百. Figures that
+    /// no keta kanji follows count bareMultiplier, in Chinese one place below the last keta kanji.
+    int getFourFigureNumberFromKanjiNumeralWithFullKetaKanji(const wchar_t* s, int begin, int end,
+                                                             int bareMultiplier) const;
+    /// 三千五百 to 3500.
+    void makeHankakuArabicNumeral(const String& kanji, String& out) const;
+    /// 3500 to ３５００ and 三五〇〇, appended.
+    void makeZenkakuArabicNumeral(const String& digits, String& out) const;
+    void makeKanjiNumeral(const String& digits, String& out) const;
+    /// 三五〇〇 to 3500 and ３５００. Other characters stay.
+    void makeHankakuArabicNumeralAndZenkakuArabicNumeral(const String& kanjiDigits, String& hankaku,
+                                                         String& zenkaku) const;
+    /// 3500 to 3,500. Fewer than four figures leave the output as it is.
+    void makeHankakuArabicNumeralWithComma(const String& digits, String& out) const;
+    void makeZenkakuArabicNumeralWithComma(const String& digits, String& out) const;
+    void makeKanjiNumeralWithComma(const String& digits, String& out) const;
+    /// 12345678 to 1234万5678 and 1,234万5,678. No more than MaxDigitLength figures leave the
+    /// outputs as they are.
+    void makeHankakuArabicNumeralWithKetaKanji(const String& digits, String& keta,
+                                               String& ketaComma) const;
+    /// From the outputs of the above.
+    void makeZenkakuArabicNumeralWithKetaKanji(const String& keta, String& out) const;
+    void makeKanjiNumeralWithKetaKanji(const String& keta, String& out) const;
+    void makeZenkakuArabicNumeralWithCommaAndKetaKanji(const String& ketaComma, String& out) const;
+    void makeKanjiNumeralWithCommaAndKetaKanji(const String& ketaComma, String& out) const;
+
+private:
+    /// Between groups of figures: the one that is set, or the default.
+    std::wstring_view getSeparator(std::wstring_view defaultSeparator) const;
+
+    /// Whether a written form is a filler, a word between percent signs. With the flag the
+    /// properties that let fillers pass don't count.
+    bool isFiller(std::wstring_view text, bool forceFullWidth) const;
+    /// Whether a word is dropped when it stands inside a number.
+    bool isDroppedInNumber(std::wstring_view text) const;
+    /// Whether the output leaves out a written form.
+    bool isDropped(std::wstring_view text) const;
+    /// Counts characters that the translation writes and refuses to go on when there are too many.
+    void spendRoom(std::size_t length);
+    bool isJapanese() const;  ///< Or Chinese.
+    bool checkSpaceInsertion(std::wstring_view left, std::wstring_view right) const;
+
+    void translateInternal(Result* result);
+    void translateJapanese(IResult* result, bool stopAtEmpty);
+    void translate_SpaceInsertion(IResult* result);
+    /// The steps for callers' results end at the first empty written form.
+    void translate_UrlEncoding(IResult* result, bool stopAtEmpty);
+    void translate_SpaceTranslation(IResult* result, bool stopAtEmpty);
+    void translate_HankakuZenkakuSymbolTokenTranslation(IResult* result, bool stopAtEmpty);
+
+    /// Whether the text after a numeral of so many units may be split off it.
+    bool checkUnitString(std::wstring_view rest, int unitCount) const;
+    void translate_NumeralKanjiCombination(IResult* result, List<int>& kinds, List<String>& units);
+    /// Appends a numeral the way that a figure of a format asks for: 1 half-width, 3 full-width, 4
+    /// kanji digits, 2 full-width if it has one figure, 6 to 8 as 1, 3 and 4 with a zero in front
+    /// of a single figure, any other as recognised.
+    void appendNumeral(std::wstring_view recognized, int kind, int figure, String& out);
+    /// Writes a date or time. The letters stand for the values in their order, and g for the era
+    /// (-1 for none), unless that is null.
+    String makeDateTimeForm(std::wstring_view format, std::wstring_view letters,
+                            const String* values, const int* era);
+    void translate_DateTranslation(IResult* result, List<int>& kinds, List<String>& units);
+    void translate_TimeTranslation(IResult* result, List<int>& kinds, List<String>& units);
+    /// Makes a text the written form or a further alternative of a token.
+    void setForm(IResult* result, int token, int alternative, const String& form);
+    struct PatternMatch;
+    struct PatternForm;
+    /// Writes a match. With isCut, colons cut the text into several.
+    List<PatternForm> makePatternForms(std::wstring_view format, const PatternMatch& match,
+                                       bool isCut);
+    void translate_PatternTranslation(IResult* result, List<int>& kinds, List<String>& units,
+                                      const List<String>& pattern, const List<String>& formats);
+    void translate_NumeralPatternTranslation(IResult* result, List<int>& kinds, List<String>& units,
+                                             List<int>& preferences);
+    void translate_NumeralKanjiTranslation(IResult* result, List<int>& kinds, List<String>& units,
+                                           List<int>& preferences);
+
+    struct Numeral;
+    void translateNumeral(IResult* result, int token, const Numeral& numeral);
+    /// The figures after a decimal point.
+    void translateDecimals(IResult* result, int token, const Numeral& numeral);
+    void translatePoint(IResult* result, int token, bool prefersZenkaku);
+    /// The other form of a symbol that the list of pairs has in half-width or full-width form, or
+    /// 0.
+    wchar_t findCounterpart(wchar_t symbol, bool isHankaku) const;
+
+    void translate_EnglishTranslation_1(IResult* result);
+    void translate_EnglishNumeralCombination(IResult* result, List<int>& codes,
+                                             List<String>& values);
+    void translate_EnglishNumeralTranslation(IResult* result, const List<int>& codes,
+                                             const List<String>& values);
+    void translate_EnglishTranslation_2(IResult* result);
+
+    void write(const Result& result);
+    void writeAlternative(const struct ResultEntry& entry, std::wstring_view writtenForm);
+    void appendEscaped(std::wstring_view text);
+
+    int refCount_ = 0;
+    String output_;  // Of the last translation.
+    String value_;   // Last returned by getProperty.
+    FilterProperties properties_;
+    long long room_ = 0;  // Characters that the translation may still write.
+};

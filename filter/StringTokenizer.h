@@ -1,0 +1,29 @@
+#pragma once
+
+#include <algorithm>
+#include <string_view>
+
+/// Cuts a text at every separator. Neighbouring separators have an empty piece between them, and an
+/// empty text is one piece. The text must outlive the tokenizer.
+class StringTokenizer {
+public:
+    StringTokenizer(std::wstring_view text, wchar_t separator)
+        : rest_(text), separator_(separator) {}
+
+    int countTokens() const {
+        return done_ ? 0 : 1 + static_cast<int>(std::ranges::count(rest_, separator_));
+    }
+    bool hasMoreTokens() const { return !done_; }
+    std::wstring_view nextToken() {
+        const std::size_t length = rest_.find(separator_);
+        const std::wstring_view token = rest_.substr(0, length);
+        done_ = length == std::wstring_view::npos;
+        rest_.remove_prefix(done_ ? rest_.size() : length + 1);
+        return token;
+    }
+
+private:
+    std::wstring_view rest_;
+    wchar_t separator_;
+    bool done_ = false;
+};

@@ -1,0 +1,81 @@
+#include "filter/Translation.h"
+
+TEST(English, writesNumbers) {
+    expectTranslations({
+        {L"pre;Language=en", L"six", L"Six 6|."},
+        {L"pre;Language=en", L"i|have|twelve", L"I|have|12 twelve|."},
+        {L"pre;Language=en", L"twenty|one|dogs", L"21 Twenty%20one|dogs|."},
+        {L"pre;Language=en", L"twenty_one|dogs", L"21 Twenty_one|dogs|."},
+        {L"pre;Language=en", L"one|two|three", L"1 One|2 two|3 three|."},
+        {L"pre;Language=en", L"a|hundred|dogs", L"100 A%20hundred|dogs|."},
+        {L"pre;Language=en", L"a|thousand", L"A|thousand|."},
+        {L"pre;Language=en", L"sixteen", L"16 Sixteen|."},
+        {L"pre;Language=en", L"ninety", L"90 Ninety|."},
+        {L"pre;Language=en", L"forty|two|fourty|two", L"42 Forty%20two|42 fourty%20two|."},
+        // Sums.
+        {L"pre;Language=en", L"two|hundred|thousand", L"200000 Two%20hundred%20thousand|."},
+        {L"pre;Language=en", L"two|hundred|fifty|thousand",
+         L"250000 Two%20hundred%20fifty%20thousand|."},
+        {L"pre;Language=en", L"one|thousand|two|hundred|thirty|four",
+         L"1234 One%20thousand%20two%20hundred%20thirty%20four|."},
+        {L"pre;Language=en", L"two|million|three|hundred",
+         L"2000300 Two%20million%20three%20hundred|."},
+        {L"pre;Language=en", L"three|billion", L"3000000000 Three%20billion|."},
+        {L"pre;Language=en", L"nineteen|hundred|eighty|four",
+         L"1984 Nineteen%20hundred%20eighty%20four|."},
+        {L"pre;Language=en", L"thousand|million", L"Thousand|million|."},
+        {L"pre;Language=en", L"two|thousand|million", L"2000 Two%20thousand|million|."},
+        // A word that only begins with a number word is none, and changes none.
+        {L"pre;Language=en", L"june|twenty|fourth", L"June|20 twenty|fourth|."},
+        {L"pre;Language=en", L"twenty|ones", L"20 Twenty|ones|."},
+        {L"pre;Language=en", L"sevens|six", L"Sevens|six 6|."},
+        // Decimals keep every digit.
+        {L"pre;Language=en", L"three|point|five", L"3 Three|. point|5 five|."},
+        {L"pre;Language=en", L"three|point|zero|five", L"3 Three|. point|05 zero%20five|."},
+        {L"pre;Language=en", L"zero|point|one|two|three|four|five|six|seven|eight|nine|one|ten",
+         L"0 Zero|. point|1234567891 "
+         L"one%20two%20three%20four%20five%20six%20seven%20eight%20nine%20one|10 ten|."},
+        {L"pre;Language=en", L"three|point|x", L"Three 3|point|x|."},
+        {L"pre;Language=en", L"point|five", L"Point|five 5|."},
+        // What stands between and behind numbers.
+        {L"pre;Language=en", L"one|%uh%|two", L"1 One|2 two|."},
+        {L"pre;Language=en", L"two|%uh%|hundred", L"200 Two%20hundred|."},
+        {L"pre;Language=en", L"six||dogs|twenty", L"Six 6|.|___|Dogs|20 twenty|."},
+        {L"pre;Language=en;IndependentTokenList=hundred", L"two|hundred", L"Two 2|hundred|."},
+        {L"pre;Language=en;NumberTranslationEnabled=0", L"six", L"Six|."},
+        {L";Language=en", L"one|two|three", L"123."},
+    });
+}
+
+TEST(English, writesSentences) {
+    expectTranslations({
+        {L"pre;Language=en", L"what|time|is|it", L"What|time|is|it|?"},
+        {L"pre;Language=en", L"what|is|it.", L"What|is|it.|?"},
+        {L"pre;Language=en", L"it.", L"It."},
+        {L"pre;Language=en", L"hello|%period%|how|are|you", L"Hello|.|___|How|are|you|?"},
+        {L";Language=en", L"hello|%period%|how|are|you", L"Hello.   How are you?"},
+        {L"pre;Language=en", L"hello|%next-line%|world", L"Hello|__|world|."},
+        {L"pre;Language=en", L"hello|%new-paragraph%|world", L"Hello|.|___|World|."},
+        {L"pre;Language=en", L"when|%colon%|now", L"When|：|now|?"},
+        {L"pre;Language=en", L"%period%", L"."},
+        {L"pre;Language=en", L"whatever|who's|there who", L"Whatever|who's|there who|."},
+        {L"pre;Language=en", L"who's|there", L"Who's|there|?"},
+        {L"pre;Language=en", L"a||b", L"A|.|___|B|."},
+        {L"pre;Language=en", L"", L""},
+    });
+}
+
+TEST(English, writesWords) {
+    expectTranslations({
+        {L"pre;Language=en", L"_mr|smith", L"Mr.|smith|."},
+        {L"pre;Language=en", L"@@a@b", L"B|."},
+        {L"pre;Language=en", L"@@ab", L"@@ab|."},
+        {L"pre;Language=en", L"@@|@@@b|@@a@", L"@@|@@@b|."},
+        {L"pre;Language=en", L"so|i'd|i|in|__x|_x", L"So|I'd|I|in|x|_x|."},
+        {L"pre;Language=en", L"i'd", L"I'd|."},
+        {L"pre;Language=en", L"x %to%|%by% %by%x", L"X To|* %by%x|."},
+        // In plain text a filler leaves one space.
+        {L";Language=en", L"hello|%uh%|world", L"Hello world."},
+        {L";Language=en", L"well|%comma%|yes", L"Well, yes."},
+    });
+}
