@@ -1,7 +1,8 @@
+#include "filter/NumeralForms.h"
+
 #include <algorithm>
 
 #include "filter/NumeralScript.h"
-#include "filter/ResultFilter.h"
 
 namespace {
 
@@ -21,7 +22,7 @@ void insertCommas(const String& digits, std::wstring_view separator, String& out
 
 }  // namespace
 
-int ResultFilter::getFourFigureNumberFromKanjiNumeralWithFullKetaKanji(const wchar_t* s, int begin,
+int NumeralForms::getFourFigureNumberFromKanjiNumeralWithFullKetaKanji(const wchar_t* s, int begin,
                                                                        int end,
                                                                        int bareMultiplier) const {
     const bool isChinese = properties_.language == L"zh";
@@ -49,7 +50,7 @@ int ResultFilter::getFourFigureNumberFromKanjiNumeralWithFullKetaKanji(const wch
     return static_cast<int>(std::min(total, 999999LL));
 }
 
-void ResultFilter::makeHankakuArabicNumeral(const String& kanji, String& out) const {
+void NumeralForms::makeHankakuArabicNumeral(const String& kanji, String& out) const {
     int next = 0;
     int multiplier = 1;
     const auto addGroup = [&](int value) {
@@ -75,15 +76,15 @@ void ResultFilter::makeHankakuArabicNumeral(const String& kanji, String& out) co
     if (out.isEmpty()) out += L'0';
 }
 
-void ResultFilter::makeZenkakuArabicNumeral(const String& digits, String& out) const {
+void NumeralForms::makeZenkakuArabicNumeral(const String& digits, String& out) const {
     appendInScript(digits, S_ZENKAKU_ARABIC_NUMERAL, out);
 }
 
-void ResultFilter::makeKanjiNumeral(const String& digits, String& out) const {
+void NumeralForms::makeKanjiNumeral(const String& digits, String& out) const {
     appendInScript(digits, S_KANJI_NUMERAL, out);
 }
 
-void ResultFilter::makeHankakuArabicNumeralAndZenkakuArabicNumeral(const String& kanjiDigits,
+void NumeralForms::makeHankakuArabicNumeralAndZenkakuArabicNumeral(const String& kanjiDigits,
                                                                    String& hankaku,
                                                                    String& zenkaku) const {
     hankaku.clear();
@@ -95,24 +96,24 @@ void ResultFilter::makeHankakuArabicNumeralAndZenkakuArabicNumeral(const String&
     appendInScript(hankaku, S_ZENKAKU_ARABIC_NUMERAL, zenkaku);
 }
 
-std::wstring_view ResultFilter::getSeparator(std::wstring_view defaultSeparator) const {
+std::wstring_view NumeralForms::getSeparator(std::wstring_view defaultSeparator) const {
     const String& separator = properties_.numeralGroupingCharacter;
     return separator.isEmpty() ? defaultSeparator : std::wstring_view(separator);
 }
 
-void ResultFilter::makeHankakuArabicNumeralWithComma(const String& digits, String& out) const {
+void NumeralForms::makeHankakuArabicNumeralWithComma(const String& digits, String& out) const {
     insertCommas(digits, getSeparator(L","), out);
 }
 
-void ResultFilter::makeZenkakuArabicNumeralWithComma(const String& digits, String& out) const {
+void NumeralForms::makeZenkakuArabicNumeralWithComma(const String& digits, String& out) const {
     insertCommas(digits, getSeparator(S_KANJI_COMMA), out);
 }
 
-void ResultFilter::makeKanjiNumeralWithComma(const String& digits, String& out) const {
+void NumeralForms::makeKanjiNumeralWithComma(const String& digits, String& out) const {
     insertCommas(digits, getSeparator(S_KANJI_COMMA), out);
 }
 
-void ResultFilter::makeHankakuArabicNumeralWithKetaKanji(const String& digits, String& keta,
+void NumeralForms::makeHankakuArabicNumeralWithKetaKanji(const String& digits, String& keta,
                                                          String& ketaComma) const {
     const int length = digits.length();
     if (properties_.maxDigitLength >= length) return;
@@ -150,23 +151,23 @@ void ResultFilter::makeHankakuArabicNumeralWithKetaKanji(const String& digits, S
     }
 }
 
-void ResultFilter::makeZenkakuArabicNumeralWithKetaKanji(const String& keta, String& out) const {
+void NumeralForms::makeZenkakuArabicNumeralWithKetaKanji(const String& keta, String& out) const {
     out.clear();
     appendInScript(keta, S_ZENKAKU_ARABIC_NUMERAL, out);
 }
 
-void ResultFilter::makeKanjiNumeralWithKetaKanji(const String& keta, String& out) const {
+void NumeralForms::makeKanjiNumeralWithKetaKanji(const String& keta, String& out) const {
     out.clear();
     appendInScript(keta, S_KANJI_NUMERAL, out);
 }
 
-void ResultFilter::makeZenkakuArabicNumeralWithCommaAndKetaKanji(const String& ketaComma,
+void NumeralForms::makeZenkakuArabicNumeralWithCommaAndKetaKanji(const String& ketaComma,
                                                                  String& out) const {
     makeZenkakuArabicNumeralWithKetaKanji(ketaComma, out);
     if (properties_.numeralGroupingCharacter.isEmpty()) out.replace(L",", S_KANJI_COMMA);
 }
 
-void ResultFilter::makeKanjiNumeralWithCommaAndKetaKanji(const String& ketaComma,
+void NumeralForms::makeKanjiNumeralWithCommaAndKetaKanji(const String& ketaComma,
                                                          String& out) const {
     makeKanjiNumeralWithKetaKanji(ketaComma, out);
     if (properties_.numeralGroupingCharacter.isEmpty()) out.replace(L",", S_KANJI_COMMA);

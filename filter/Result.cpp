@@ -22,7 +22,6 @@ void parseFields(std::wstring_view text, wchar_t delimiter, bool keepAttribute,
     }
     entry.writtenForm = written;
     entry.attribute = attribute;
-    entry.spokenForm.clear();
 
     for (int i = 1; fields.hasMoreTokens() && i < 5 + kMaxDataItems; ++i) {
         const std::wstring_view field = fields.nextToken();

@@ -1,16 +1,18 @@
 #pragma once
 
-#include "filter/FilterProperties.h"
 #include "filter/IResultFilter.h"
 #include "filter/List.h"
+#include "filter/NumeralForms.h"
 #include "filter/String.h"
 
 class IResult;
 class Result;
 
 /// The filter. Its steps work on a result through IResult alone, so that callers can hand in their
-/// own; texts that they got from it are copied before they change it.
-class ResultFilter final : public IResultFilter {
+/// own; texts that they got from it are copied before they change it. Hidden, so that a host's
+/// class of the same name can't take the place of its operations.
+class __attribute__((visibility("hidden"))) ResultFilter final : public IResultFilter,
+                                                                 private NumeralForms {
 public:
     ResultFilter();
 
@@ -23,39 +25,7 @@ public:
     const wchar_t* getProperty(const wchar_t* name) override;
     int setProperty(const wchar_t* name, const wchar_t* value) override;
 
-    // The forms of a Japanese numeral. "Keta kanji" are the kanji for place values: the small ones
-    // 十, 百 and 千 within four figures, the large ones 万, 億 and 兆 between such groups.
-
-    /// The value of up to four figures written with small keta kanji, as in 三千五百. Figures that
-    /// no keta kanji follows count bareMultiplier, in Chinese one place below the last keta kanji.
-    int getFourFigureNumberFromKanjiNumeralWithFullKetaKanji(const wchar_t* s, int begin, int end,
-                                                             int bareMultiplier) const;
-    /// 三千五百 to 3500.
-    void makeHankakuArabicNumeral(const String& kanji, String& out) const;
-    /// 3500 to ３５００ and 三五〇〇, appended.
-    void makeZenkakuArabicNumeral(const String& digits, String& out) const;
-    void makeKanjiNumeral(const String& digits, String& out) const;
-    /// 三五〇〇 to 3500 and ３５００. Other characters stay.
-    void makeHankakuArabicNumeralAndZenkakuArabicNumeral(const String& kanjiDigits, String& hankaku,
-                                                         String& zenkaku) const;
-    /// 3500 to 3,500. Fewer than four figures leave the output as it is.
-    void makeHankakuArabicNumeralWithComma(const String& digits, String& out) const;
-    void makeZenkakuArabicNumeralWithComma(const String& digits, String& out) const;
-    void makeKanjiNumeralWithComma(const String& digits, String& out) const;
-    /// 12345678 to 1234万5678 and 1,234万5,678. No more than MaxDigitLength figures leave the
-    /// outputs as they are.
-    void makeHankakuArabicNumeralWithKetaKanji(const String& digits, String& keta,
-                                               String& ketaComma) const;
-    /// From the outputs of the above.
-    void makeZenkakuArabicNumeralWithKetaKanji(const String& keta, String& out) const;
-    void makeKanjiNumeralWithKetaKanji(const String& keta, String& out) const;
-    void makeZenkakuArabicNumeralWithCommaAndKetaKanji(const String& ketaComma, String& out) const;
-    void makeKanjiNumeralWithCommaAndKetaKanji(const String& ketaComma, String& out) const;
-
 private:
-    /// Between groups of figures: the one that is set, or the default.
-    std::wstring_view getSeparator(std::wstring_view defaultSeparator) const;
-
     /// Whether a written form is a filler, a word between percent signs. With the flag the
     /// properties that let fillers pass don't count.
     bool isFiller(std::wstring_view text, bool forceFullWidth) const;
@@ -124,8 +94,7 @@ private:
     void appendEscaped(std::wstring_view text);
 
     int refCount_ = 0;
-    String output_;  // Of the last translation.
-    String value_;   // Last returned by getProperty.
-    FilterProperties properties_;
+    String output_;       // Of the last translation.
+    String value_;        // Last returned by getProperty.
     long long room_ = 0;  // Characters that the translation may still write.
 };

@@ -1,5 +1,15 @@
-#include "filter/ResultFilter.h"
+#include "filter/NumeralForms.h"
 #include "filter/Translation.h"
+
+namespace {
+
+struct Forms : NumeralForms {
+    Forms(const wchar_t* property, const std::wstring& value) {
+        EXPECT_TRUE(properties_.set(property, value));
+    }
+};
+
+}  // namespace
 
 TEST(NumeralForms, readsKanji) {
     const struct {
@@ -27,10 +37,9 @@ TEST(NumeralForms, readsKanji) {
         {L"ja", L"一二三四五六七八九一二三四五六七八九", L"123456"},
     };
     for (const auto& c : cases) {
-        ResultFilter filter;
-        filter.setProperty(L"Language", c.language);
+        const Forms forms(L"Language", c.language);
         String digits;
-        filter.makeHankakuArabicNumeral(c.kanji, digits);
+        forms.makeHankakuArabicNumeral(c.kanji, digits);
         EXPECT_EQ(utf8(digits), utf8(c.digits)) << c.language << " " << utf8(c.kanji);
     }
 }
@@ -57,11 +66,10 @@ TEST(NumeralForms, insertsKetaKanji) {
         {3, L"1234", L"1234", L"1,234"},
     };
     for (const auto& c : cases) {
-        ResultFilter filter;
-        filter.setProperty(L"MaxDigitLength", std::to_wstring(c.maxDigitLength).c_str());
+        const Forms forms(L"MaxDigitLength", std::to_wstring(c.maxDigitLength));
         String keta;
         String ketaComma;
-        filter.makeHankakuArabicNumeralWithKetaKanji(c.digits, keta, ketaComma);
+        forms.makeHankakuArabicNumeralWithKetaKanji(c.digits, keta, ketaComma);
         EXPECT_EQ(utf8(keta), utf8(c.keta));
         EXPECT_EQ(utf8(ketaComma), utf8(c.ketaComma));
     }
@@ -70,21 +78,20 @@ TEST(NumeralForms, insertsKetaKanji) {
 TEST(NumeralForms, changesScriptsAndInsertsSeparators) {
     const auto check = [](const wchar_t* separator, auto make, const wchar_t* text,
                           const wchar_t* expected) {
-        ResultFilter filter;
-        filter.setProperty(L"NumeralGroupingCharacter", separator);
+        const Forms forms(L"NumeralGroupingCharacter", separator);
         String out;
-        (filter.*make)(text, out);
+        (forms.*make)(text, out);
         EXPECT_EQ(utf8(out), utf8(expected)) << utf8(text);
     };
-    check(L"", &ResultFilter::makeHankakuArabicNumeralWithComma, L"1234567", L"1,234,567");
-    check(L"'", &ResultFilter::makeHankakuArabicNumeralWithComma, L"1234567", L"1'234'567");
-    check(L"", &ResultFilter::makeHankakuArabicNumeralWithComma, L"999", L"");
-    check(L"", &ResultFilter::makeZenkakuArabicNumeralWithComma, L"１２３４", L"１，２３４");
-    check(L"", &ResultFilter::makeKanjiNumeralWithComma, L"一二三四", L"一，二三四");
-    check(L"", &ResultFilter::makeZenkakuArabicNumeralWithCommaAndKetaKanji, L"1,234万5,678",
+    check(L"", &NumeralForms::makeHankakuArabicNumeralWithComma, L"1234567", L"1,234,567");
+    check(L"'", &NumeralForms::makeHankakuArabicNumeralWithComma, L"1234567", L"1'234'567");
+    check(L"", &NumeralForms::makeHankakuArabicNumeralWithComma, L"999", L"");
+    check(L"", &NumeralForms::makeZenkakuArabicNumeralWithComma, L"１２３４", L"１，２３４");
+    check(L"", &NumeralForms::makeKanjiNumeralWithComma, L"一二三四", L"一，二三四");
+    check(L"", &NumeralForms::makeZenkakuArabicNumeralWithCommaAndKetaKanji, L"1,234万5,678",
           L"１，２３４万５，６７８");
-    check(L"'", &ResultFilter::makeZenkakuArabicNumeralWithCommaAndKetaKanji, L"1'234万5,678",
+    check(L"'", &NumeralForms::makeZenkakuArabicNumeralWithCommaAndKetaKanji, L"1'234万5,678",
           L"１'２３４万５,６７８");
-    check(L"", &ResultFilter::makeKanjiNumeralWithCommaAndKetaKanji, L"1億2,345万",
+    check(L"", &NumeralForms::makeKanjiNumeralWithCommaAndKetaKanji, L"1億2,345万",
           L"一億二，三四五万");
 }
