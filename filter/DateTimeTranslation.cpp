@@ -21,7 +21,7 @@ bool isNumeralWithWord(IResult* result, const List<int>& kinds, int token, std::
 }  // namespace
 
 void ResultFilter::appendNumeral(std::wstring_view recognized, int kind, int figure, String& out) {
-    spendRoom(recognized.size());
+    room_.spend(recognized.size());
     const bool isNumeral = kind >= NumeralKind::kDigits;
     if (!isNumeral || figure < 1 || figure > 8 || figure == 5) {
         out += recognized;
@@ -82,7 +82,7 @@ String ResultFilter::makeDateTimeForm(std::wstring_view format, std::wstring_vie
             appendNumeral(values[value], NumeralKind::kNumeral, figure, out);
         }
     }
-    spendRoom(format.size());
+    room_.spend(format.size());
     return out;
 }
 

@@ -131,6 +131,8 @@ void ResultFilter::translate_NumeralKanjiCombination(IResult* result, List<int>&
     const bool isChinese = properties_.language == L"zh";
     const String& decimalCharacter = properties_.numeralDecimalCharacter;
     NumeralLists lists{kinds, units};
+    kinds.ensureCapacity(result->getTokensCount());
+    units.ensureCapacity(result->getTokensCount());
     NumeralReader reader{isChinese};
     int first = -1;  // Of the number being read.
     int last = -1;

@@ -13,6 +13,7 @@ constexpr int kMaxGroupFigures = 6;
 void insertCommas(const String& digits, std::wstring_view separator, String& out) {
     if (digits.length() < 4) return;
     String separated;
+    separated.ensureCapacity(2 * digits.length());
     for (int i = 0; i < digits.length(); ++i) {
         if (i > 0 && (digits.length() - i) % 3 == 0) separated += separator;
         separated += digits[i];

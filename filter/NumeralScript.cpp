@@ -15,6 +15,9 @@ int getKanjiDigit(wchar_t c) {
 }
 
 void appendInScript(std::wstring_view text, std::wstring_view script, String& out) {
-    for (const wchar_t c : text)
-        out += c >= L'0' && c <= L'9' ? script[static_cast<std::size_t>(c - L'0')] : c;
+    const int begin = out.length();
+    out += text;
+    for (int i = begin; i < out.length(); ++i)
+        if (out[i] >= L'0' && out[i] <= L'9')
+            out[i] = script[static_cast<std::size_t>(out[i] - L'0')];
 }

@@ -66,6 +66,7 @@ void widenSingleFigures(String& text, std::wstring_view separators) {
 void removePendingUnderLineCharacter(IResult* result, int token, int firstAlternative) {
     for (int a = firstAlternative; const wchar_t* form = result->getWrittenForm(token, a); ++a) {
         const std::wstring_view text = form;
+        if (text.find(L'_') == std::wstring_view::npos) continue;
         const std::size_t end = text.find_first_not_of(L"一二三四五六七八九十百千、");
         if (end == 0 || end == std::wstring_view::npos || text[end] != L'_') continue;
         String changed = text;

@@ -99,13 +99,13 @@ List<ResultFilter::PatternForm> ResultFilter::makePatternForms(std::wstring_view
             form.addKind(figure == 0 ? kind : NumeralKind::kWord);
         }
     }
-    spendRoom(format.size());
+    room_.spend(format.size());
     forms.add(std::move(form));
     return forms;
 }
 
 void ResultFilter::setForm(IResult* result, int token, int alternative, const String& form) {
-    spendRoom(kEntryCost);
+    room_.spend(kEntryCost);
     if (alternative == 0) {
         result->setWrittenForm(token, 0, form.getText());
     } else {
@@ -134,7 +134,7 @@ void ResultFilter::translate_PatternTranslation(IResult* result, List<int>& kind
         setForm(result, token, 0, forms[0].text);
         kinds[token] = std::max(forms[0].kind, NumeralKind::kWord);
         for (int f = 1; f < forms.count(); ++f) {
-            spendRoom(kEntryCost);
+            room_.spend(kEntryCost);
             result->insertToken(++i);
             result->insertAlternative(i, 0, forms[f].text.getText(), -1.0F, -1, -1, L"", L"");
             lists.insert(i, std::max(forms[f].kind, NumeralKind::kWord));

@@ -69,6 +69,7 @@ void applyPattern(IResult* result, const List<int>& kinds, const List<String>& u
 void ResultFilter::translate_NumeralPatternTranslation(IResult* result, List<int>& kinds,
                                                        List<String>& units,
                                                        List<int>& preferences) {
+    preferences.ensureCapacity(kinds.count());
     for (int i = 0; i < kinds.count(); ++i) preferences.add(-1);
 
     const FilterProperties& p = properties_;

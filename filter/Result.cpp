@@ -8,10 +8,19 @@ namespace {
 
 constexpr int kMaxDataItems = 16;
 
-void parseFields(std::wstring_view text, wchar_t delimiter, bool keepAttribute,
-                 ResultEntry& entry) {
+bool isDataItem(int item) { return item >= 0 && item < kMaxDataItems; }
+
+/// Reads an alternative. What it doesn't give itself comes from the token's first one, if any.
+ResultEntry parseFields(std::wstring_view text, wchar_t delimiter, bool keepAttribute,
+                        const ResultEntry* first, Room& room) {
     StringTokenizer fields(text, delimiter);
-    std::wstring_view written = fields.nextToken();
+    const auto nextField = [&] {
+        return fields.hasMoreTokens() ? fields.nextToken() : std::wstring_view();
+    };
+    ResultEntry entry;
+    if (first) entry = {{}, first->confidence, first->startTime, first->endTime, first->texts};
+
+    std::wstring_view written = nextField();
     std::wstring_view attribute;
     if (keepAttribute) {
         const std::size_t backslash = written.rfind(L'\\');
@@ -21,63 +30,68 @@ void parseFields(std::wstring_view text, wchar_t delimiter, bool keepAttribute,
         }
     }
     entry.writtenForm = written;
-    entry.attribute = attribute;
-
-    for (int i = 1; fields.hasMoreTokens() && i < 5 + kMaxDataItems; ++i) {
-        const std::wstring_view field = fields.nextToken();
-        if (i >= 5) {
-            entry.setData(i - 5, field);
-        } else if (i == 4) {
-            entry.spokenForm = field;
-        } else if (!field.empty()) {
-            // A number that says "not given" leaves what the first alternative gave.
-            if (i == 1) {
-                const float confidence = _wtof(field);
-                if (confidence != -1.0F) entry.confidence = confidence;
-            } else {
-                const int time = _wtoi(field);
-                if (time != -1) (i == 2 ? entry.startTime : entry.endTime) = time;
-            }
-        }
+    if (const std::wstring_view field = nextField(); !field.empty()) {
+        const float confidence = _wtof(field);
+        if (confidence != -1.0F) entry.confidence = confidence;
     }
+    for (int* target : {&entry.startTime, &entry.endTime}) {
+        const std::wstring_view field = nextField();
+        const int time = field.empty() ? -1 : _wtoi(field);
+        if (time != -1) *target = time;
+    }
+
+    String texts;
+    texts.ensureCapacity(static_cast<int>(text.size()) + 2);
+    const auto addText = [&](std::wstring_view item) {
+        texts += item;
+        texts += L'\0';
+    };
+    addText(nextField());
+    addText(attribute);
+    int item = ResultEntry::kData;
+    for (; fields.hasMoreTokens() && item < ResultEntry::kData + kMaxDataItems; ++item)
+        addText(fields.nextToken());
+    for (; const wchar_t* inherited = first ? first->getText(item) : nullptr; ++item) {
+        room.spend(viewOf(inherited).size());
+        addText(inherited);
+    }
+    if (!entry.texts ? texts.length() > ResultEntry::kData : texts != *entry.texts)
+        entry.texts = std::make_shared<const String>(std::move(texts));
+    return entry;
 }
 
 }  // namespace
 
-const wchar_t* ResultEntry::getData(int item) const {
-    if (item < 0 || item >= static_cast<int>(data.size())) return nullptr;
-    const auto& text = data[static_cast<std::size_t>(item)];
-    return text ? text->getText() : L"";
+const wchar_t* ResultEntry::getText(int index) const {
+    if (!texts) return index < kData ? L"" : nullptr;
+    const wchar_t* text = texts->getText();
+    const wchar_t* const end = text + texts->length();
+    for (; index > 0 && text != end; --index) text += viewOf(text).size() + 1;
+    return text == end ? nullptr : text;
 }
 
-void ResultEntry::setData(int item, std::wstring_view text) {
-    const auto index = static_cast<std::size_t>(item);
-    std::shared_ptr<const String> shared;
-    if (!text.empty()) shared = std::make_shared<const String>(text);
-    if (index >= data.size()) data.resize(index + 1);
-    data[index] = std::move(shared);
+void ResultEntry::setText(int index, std::wstring_view text) {
+    if (isText(getText(index), text)) return;
+    String changed;
+    for (int i = 0; i < kData || i <= index || getText(i); ++i) {
+        changed += i == index ? text : viewOf(getText(i));
+        changed += L'\0';
+    }
+    texts = std::make_shared<const String>(std::move(changed));
 }
 
 Result::Result(std::wstring_view text, wchar_t tokenDelimiter, wchar_t alternativeDelimiter,
-               wchar_t fieldDelimiter, bool keepAttribute) {
+               wchar_t fieldDelimiter, bool keepAttribute, Room& room) {
     StringTokenizer tokens(text, tokenDelimiter);
     tokens_.ensureCapacity(tokens.countTokens());
     while (tokens.hasMoreTokens()) {
         StringTokenizer pieces(tokens.nextToken(), alternativeDelimiter);
         List<ResultEntry> alternatives;
         alternatives.ensureCapacity(pieces.countTokens());
-        while (pieces.hasMoreTokens()) {
-            ResultEntry entry;
-            if (!alternatives.isEmpty()) {
-                const ResultEntry& first = alternatives[0];
-                entry.confidence = first.confidence;
-                entry.startTime = first.startTime;
-                entry.endTime = first.endTime;
-                entry.data = first.data;
-            }
-            parseFields(pieces.nextToken(), fieldDelimiter, keepAttribute, entry);
-            alternatives.add(std::move(entry));
-        }
+        while (pieces.hasMoreTokens())
+            alternatives.add(parseFields(pieces.nextToken(), fieldDelimiter, keepAttribute,
+                                         alternatives.isEmpty() ? nullptr : &alternatives[0],
+                                         room));
         tokens_.add(std::move(alternatives));
     }
 }
@@ -88,9 +102,16 @@ ResultEntry* Result::find(int token, int alternative) {
     return &tokens_[token][alternative];
 }
 
-const wchar_t* Result::get(int token, int alternative, String ResultEntry::*field) {
+const wchar_t* Result::getText(int token, int alternative, int index) {
     const ResultEntry* entry = find(token, alternative);
-    return entry ? (entry->*field).getText() : nullptr;
+    return entry ? entry->getText(index) : nullptr;
+}
+
+int Result::setText(int token, int alternative, int index, const wchar_t* text) {
+    ResultEntry* entry = find(token, alternative);
+    if (!entry) return 0;
+    entry->setText(index, viewOf(text));
+    return 1;
 }
 
 template <class T>
@@ -131,21 +152,26 @@ int Result::combineTokens(int first, int last) {
     if (!hasToken(first) || !hasToken(last)) return 0;
 
     ResultEntry combined;
+    String spokenForm;
     for (int i = first; i <= last; ++i) {
         const ResultEntry* entry = find(i, 0);
         if (!entry) continue;
         combined.writtenForm += entry->writtenForm;
-        combined.spokenForm += entry->spokenForm;
+        spokenForm += entry->getText(ResultEntry::kSpokenForm);
         combined.confidence = std::max(combined.confidence, entry->confidence);
     }
     if (const ResultEntry* start = find(first, 0)) {
         combined.startTime = start->startTime;
-        combined.data = start->data;
+        combined.texts = start->texts;
     }
+    combined.setText(ResultEntry::kSpokenForm, spokenForm);
+    combined.setText(ResultEntry::kAttribute, {});
     if (const ResultEntry* end = find(last, 0)) {
         combined.endTime = end->endTime;
         // The second item belongs to the end of the words, the others to their start.
-        if (end->data.size() > 1 && combined.data.size() > 1) combined.data[1] = end->data[1];
+        constexpr int kSecondItem = ResultEntry::kData + 1;
+        const wchar_t* item = end->getText(kSecondItem);
+        if (item && combined.getText(kSecondItem)) combined.setText(kSecondItem, item);
     }
 
     List<ResultEntry> alternatives;
@@ -163,20 +189,15 @@ int Result::insertAlternative(int token, int alternative, const wchar_t* written
     // Complete before the table changes: the texts may be the table's own.
     ResultEntry entry;
     if (const ResultEntry* first = find(token, 0)) {
-        entry.confidence = first->confidence;
-        entry.startTime = first->startTime;
-        entry.endTime = first->endTime;
-        entry.data = first->data;
+        entry = {{}, first->confidence, first->startTime, first->endTime, first->texts};
         if (!writtenForm) entry.writtenForm = first->writtenForm;
-        if (!spokenForm) entry.spokenForm = first->spokenForm;
-        if (!attribute) entry.attribute = first->attribute;
     }
     if (writtenForm) entry.writtenForm = writtenForm;
     if (confidence != -1.0F) entry.confidence = confidence;
     if (startTime != -1) entry.startTime = startTime;
     if (endTime != -1) entry.endTime = endTime;
-    if (spokenForm) entry.spokenForm = spokenForm;
-    if (attribute) entry.attribute = attribute;
+    if (spokenForm) entry.setText(ResultEntry::kSpokenForm, spokenForm);
+    if (attribute) entry.setText(ResultEntry::kAttribute, attribute);
     tokens_[token].add(alternative, std::move(entry));
     return 1;
 }
@@ -194,7 +215,8 @@ int Result::clearAlternatives(int token) {
 }
 
 const wchar_t* Result::getWrittenForm(int token, int alternative) {
-    return get(token, alternative, &ResultEntry::writtenForm);
+    const ResultEntry* entry = find(token, alternative);
+    return entry ? entry->writtenForm.getText() : nullptr;
 }
 
 int Result::setWrittenForm(int token, int alternative, const wchar_t* text) {
@@ -229,31 +251,27 @@ int Result::setEndTime(int token, int alternative, int time) {
 }
 
 const wchar_t* Result::getSpokenForm(int token, int alternative) {
-    return get(token, alternative, &ResultEntry::spokenForm);
+    return getText(token, alternative, ResultEntry::kSpokenForm);
 }
 
 int Result::setSpokenForm(int token, int alternative, const wchar_t* text) {
-    return set(token, alternative, &ResultEntry::spokenForm, String(text));
+    return setText(token, alternative, ResultEntry::kSpokenForm, text);
 }
 
 const wchar_t* Result::getData(int token, int alternative, int item) {
-    const ResultEntry* entry = find(token, alternative);
-    return entry ? entry->getData(item) : nullptr;
+    return isDataItem(item) ? getText(token, alternative, ResultEntry::kData + item) : nullptr;
 }
 
 int Result::setData(int token, int alternative, int item, const wchar_t* text) {
-    ResultEntry* entry = find(token, alternative);
-    if (!entry || item < 0 || item >= kMaxDataItems) return 0;
-    entry->setData(item, viewOf(text));
-    return 1;
+    return isDataItem(item) ? setText(token, alternative, ResultEntry::kData + item, text) : 0;
 }
 
 const wchar_t* Result::getAttribute(int token, int alternative) {
-    return get(token, alternative, &ResultEntry::attribute);
+    return getText(token, alternative, ResultEntry::kAttribute);
 }
 
 int Result::setAttribute(int token, int alternative, const wchar_t* text) {
-    return set(token, alternative, &ResultEntry::attribute, String(text));
+    return setText(token, alternative, ResultEntry::kAttribute, text);
 }
 
 int Result::getTokensCount() { return tokens_.count(); }

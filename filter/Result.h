@@ -1,25 +1,27 @@
 #pragma once
 
 #include <memory>
-#include <vector>
 
 #include "filter/IResult.h"
 #include "filter/List.h"
+#include "filter/Room.h"
 #include "filter/String.h"
 
 /// One alternative of a token. -1 stands for what was not given.
 struct ResultEntry {
-    const wchar_t* getData(int item) const;
-    void setData(int item, std::wstring_view text);
+    /// The texts beside the written form. The attribute begins with a backslash.
+    enum Text { kSpokenForm, kAttribute, kData };
+
+    /// Data items count from kData on. Null behind the last one.
+    const wchar_t* getText(int index) const;
+    void setText(int index, std::wstring_view text);
 
     String writtenForm;
     float confidence = -1.0F;
     int startTime = -1;  // The unit is the caller's.
     int endTime = -1;
-    String spokenForm;
-    String attribute;  // Begins with a backslash.
-    // Up to the last item that was set. Alternatives that inherit items share them.
-    std::vector<std::shared_ptr<const String>> data;
+    // All texts, each with a 0 behind it, or null for none. Shared with alternatives that inherit.
+    std::shared_ptr<const String> texts;
 };
 
 /// The filter's own result, read from delimited text. Hidden, so that a host's class of the same
@@ -29,7 +31,7 @@ public:
     /// Cuts the text into tokens, these into alternatives and these into fields: written form,
     /// confidence, start time, end time, spoken form, data items.
     Result(std::wstring_view text, wchar_t tokenDelimiter, wchar_t alternativeDelimiter,
-           wchar_t fieldDelimiter, bool keepAttribute);
+           wchar_t fieldDelimiter, bool keepAttribute, Room& room);
 
     int countTokens() const { return tokens_.count(); }
     const List<ResultEntry>& getAlternatives(int token) const { return tokens_[token]; }
@@ -65,7 +67,8 @@ public:
 private:
     bool hasToken(int token) const { return token >= 0 && token < tokens_.count(); }
     ResultEntry* find(int token, int alternative);
-    const wchar_t* get(int token, int alternative, String ResultEntry::*field);
+    const wchar_t* getText(int token, int alternative, int index);
+    int setText(int token, int alternative, int index, const wchar_t* text);
     template <class T>
     int set(int token, int alternative, T ResultEntry::*field, T value);
 

@@ -1,21 +1,18 @@
 #include "filter/ResultFilter.h"
 
 #include <algorithm>
-#include <stdexcept>
 
 #include "filter/IResult.h"
 #include "filter/Result.h"
 #include "filter/SpaceRule.h"
+#include "filter/StringTokenizer.h"
 
 namespace {
 
 constexpr std::wstring_view kDeletedWord = L"<->";
 
-// What a translation may write: far more than any real result needs, yet in proportion to the text.
-// Alternatives that inherit long data items and patterns that multiply tokens know no bound.
-constexpr long long kFreeGrowth = 1 << 20;
-constexpr long long kGrowthPerCharacter = 64;
-constexpr int kCharactersPerToken = 16;  // Of a caller's result, whose length isn't known.
+// Of a caller's result, whose length isn't known.
+constexpr std::size_t kCharactersPerToken = 16;
 
 // Bits of the property UrlEncodingEnabled.
 constexpr int kEncodeWrittenForms = 1;
@@ -72,9 +69,9 @@ int ResultFilter::translate(const wchar_t* text, wchar_t* out, int len) {
     output_.clear();
     try {
         const std::wstring_view view = text;
-        room_ = kFreeGrowth + kGrowthPerCharacter * static_cast<long long>(view.size());
+        room_ = Room(view.size());
         Result result(view, properties_.delimiter, properties_.delimiter2, properties_.delimiter3,
-                      properties_.keepAttribute);
+                      properties_.keepAttribute, room_);
         translateInternal(&result);
         write(result);
     } catch (const std::exception&) {
@@ -88,7 +85,7 @@ int ResultFilter::translate(const wchar_t* text, wchar_t* out, int len) {
 int ResultFilter::translate(IResult* result) {
     if (!result) return 0;
     try {
-        room_ = kFreeGrowth + kGrowthPerCharacter * kCharactersPerToken * result->getTokensCount();
+        room_ = Room(kCharactersPerToken * static_cast<std::size_t>(result->getTokensCount()));
         if (isJapanese()) translateJapanese(result, true);
         if (properties_.spaceInsertionEnabled) translate_SpaceInsertion(result);
         if (properties_.urlEncodingEnabled != 0) translate_UrlEncoding(result, true);
@@ -120,6 +117,7 @@ void ResultFilter::translateInternal(Result* result) {
 }
 
 void ResultFilter::translateJapanese(IResult* result, bool stopAtEmpty) {
+    readSymbolPairs();
     if (properties_.dateTranslationEnabled || properties_.timeTranslationEnabled ||
         properties_.numberTranslationEnabled) {
         List<int> kinds;
@@ -155,11 +153,6 @@ bool ResultFilter::isDropped(std::wstring_view text) const {
 bool ResultFilter::isDroppedInNumber(std::wstring_view text) const {
     return text == kDeletedWord || isFiller(text, true) ||
            contains(properties_.numeralFillerTokenList, text);
-}
-
-void ResultFilter::spendRoom(std::size_t length) {
-    room_ -= static_cast<long long>(length);
-    if (room_ < 0) throw std::length_error("ResultFilter: the result outgrows its text");
 }
 
 bool ResultFilter::checkSpaceInsertion(std::wstring_view left, std::wstring_view right) const {
@@ -266,7 +259,13 @@ void ResultFilter::write(const Result& result) {
 void ResultFilter::writeAlternative(const ResultEntry& entry, std::wstring_view writtenForm) {
     const int begin = output_.length();
     appendEscaped(writtenForm);
-    if (properties_.keepAttribute) output_ += entry.attribute;
+    // The spoken form, the attribute and the data items.
+    StringTokenizer texts(entry.texts ? entry.texts->substring(0, entry.texts->length() - 1)
+                                      : std::wstring_view(L"\0", 1),
+                          L'\0');
+    const std::wstring_view spokenForm = texts.nextToken();
+    const std::wstring_view attribute = texts.nextToken();
+    if (properties_.keepAttribute) output_ += attribute;
 
     // Delimiters are written up to the last field that holds something.
     int end = output_.length();
@@ -282,28 +281,28 @@ void ResultFilter::writeAlternative(const ResultEntry& entry, std::wstring_view 
     addField(entry.confidence >= 0 ? float2string(entry.confidence, digits) : std::wstring_view());
     addTime(entry.startTime);
     addTime(entry.endTime);
-    addField(entry.spokenForm);
-    for (int i = 0; const wchar_t* item = entry.getData(i); ++i) addField(item);
+    addField(spokenForm);
+    while (texts.hasMoreTokens()) addField(texts.nextToken());
     output_.remove(end, output_.length() - end);
-    spendRoom(static_cast<std::size_t>(end - begin));
+    room_.spend(static_cast<std::size_t>(end - begin));
 }
 
 void ResultFilter::appendEscaped(std::wstring_view text) {
     const bool encode = properties_.urlEncodingEnabled & kEncodeDelimiters;
-    for (std::size_t i = 0; i < text.size();) {
-        const std::size_t special = std::min(text.find_first_of(L" |:", i), text.size());
-        output_ += text.substr(i, special - i);
-        if (special == text.size()) return;
-        switch (text[special]) {
-            case L' ':
-                output_ += encode ? L"%20" : L"_";
-                break;
-            case L'|':
-                output_ += encode ? L"%7C" : L"｜";
-                break;
-            default:
-                output_ += encode ? L"%3A" : L"：";
+    const auto isSpecial = [](wchar_t c) { return c == L' ' || c == L'|' || c == L':'; };
+    if (std::ranges::none_of(text, isSpecial)) {
+        output_ += text;
+        return;
+    }
+    for (const wchar_t c : text) {
+        if (c == L' ') {
+            output_ += encode ? L"%20" : L"_";
+        } else if (c == L'|') {
+            output_ += encode ? L"%7C" : L"｜";
+        } else if (c == L':') {
+            output_ += encode ? L"%3A" : L"：";
+        } else {
+            output_ += c;
         }
-        i = special + 1;
     }
 }

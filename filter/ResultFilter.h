@@ -3,6 +3,7 @@
 #include "filter/IResultFilter.h"
 #include "filter/List.h"
 #include "filter/NumeralForms.h"
+#include "filter/Room.h"
 #include "filter/String.h"
 
 class IResult;
@@ -33,8 +34,6 @@ private:
     bool isDroppedInNumber(std::wstring_view text) const;
     /// Whether the output leaves out a written form.
     bool isDropped(std::wstring_view text) const;
-    /// Counts characters that the translation writes and refuses to go on when there are too many.
-    void spendRoom(std::size_t length);
     bool isJapanese() const;  ///< Or Chinese.
     bool checkSpaceInsertion(std::wstring_view left, std::wstring_view right) const;
 
@@ -78,6 +77,7 @@ private:
     /// The figures after a decimal point.
     void translateDecimals(IResult* result, int token, const Numeral& numeral);
     void translatePoint(IResult* result, int token, bool prefersZenkaku);
+    void readSymbolPairs();
     /// The other form of a symbol that the list of pairs has in half-width or full-width form, or
     /// 0.
     wchar_t findCounterpart(wchar_t symbol, bool isHankaku) const;
@@ -94,7 +94,9 @@ private:
     void appendEscaped(std::wstring_view text);
 
     int refCount_ = 0;
-    String output_;       // Of the last translation.
-    String value_;        // Last returned by getProperty.
-    long long room_ = 0;  // Characters that the translation may still write.
+    String output_;          // Of the last translation.
+    String value_;           // Last returned by getProperty.
+    String hankakuSymbols_;  // Pairs of symbols, for quick look-up.
+    String zenkakuSymbols_;
+    Room room_{0};  // Of the translation.
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <limits>
 
 bool copyText(std::wstring_view text, wchar_t* buffer, int size) {
@@ -52,7 +53,8 @@ std::wstring_view widen(const char* begin, const char* end, wchar_t* buffer) {
 }
 
 std::wstring_view withoutLeadingSpace(std::wstring_view text) {
-    text.remove_prefix(std::min(text.find_first_not_of(L" \t\n\v\f\r"), text.size()));
+    while (!text.empty() && (text[0] == L' ' || (text[0] >= L'\t' && text[0] <= L'\r')))
+        text.remove_prefix(1);
     return text;
 }
 
@@ -66,8 +68,16 @@ std::wstring_view int2string(long long value, NumberBuffer& buffer) {
 }
 
 std::wstring_view float2string(float value, NumberBuffer& buffer) {
-    char digits[std::size(NumberBuffer{})];
     const double wide = value;
+    if (wide >= 0 && wide < 1e6) {  // A hundred times as much is exact: it rounds the same way.
+        const long long hundredths = std::llrint(wide * 100);
+        const std::size_t point = int2string(hundredths / 100, buffer).size();
+        buffer[point] = L'.';
+        buffer[point + 1] = static_cast<wchar_t>(L'0' + hundredths / 10 % 10);
+        buffer[point + 2] = static_cast<wchar_t>(L'0' + hundredths % 10);
+        return {buffer, point + 3};
+    }
+    char digits[std::size(NumberBuffer{})];
     return widen(digits,
                  std::to_chars(digits, std::end(digits), wide, std::chars_format::fixed, 2).ptr,
                  buffer);
@@ -94,16 +104,19 @@ float _wtof(std::wstring_view text) {
         if (text.starts_with(L'-')) return 0;
     }
     // Only what a decimal number is made of: no hexadecimal, "inf" or "nan".
-    text = text.substr(0, text.find_first_not_of(L"+-.0123456789Ee"));
-    const std::string digits(text.begin(), text.end());
-    const char* const end = digits.data() + digits.size();
+    std::string digits;
+    for (const wchar_t c : text) {
+        if (!isDigit(c) && c != L'.' && c != L'-' && c != L'+' && c != L'e' && c != L'E') break;
+        digits += static_cast<char>(c);
+    }
+    const char* const begin = digits.data();
 
     // Through a double on every target: a direct conversion rounds some numbers the other way.
     double value = 0;
-    const std::from_chars_result read = std::from_chars(digits.data(), end, value);
+    const std::from_chars_result read = std::from_chars(begin, begin + digits.size(), value);
     if (read.ec == std::errc::invalid_argument) return 0;
     if (read.ec == std::errc::result_out_of_range) {
-        const std::string number(digits.data(), read.ptr);
+        const std::string number(begin, read.ptr);
         const std::size_t exponent = number.find_first_of("eE");
         const bool tiny = exponent == std::string::npos
                               ? number.find_first_of("123456789") > number.find('.')

@@ -33,6 +33,7 @@ public:
     int length() const { return static_cast<int>(text_.size()); }
     bool isEmpty() const { return text_.empty(); }
     wchar_t operator[](int i) const { return text_[static_cast<std::size_t>(i)]; }
+    wchar_t& operator[](int i) { return text_[static_cast<std::size_t>(i)]; }
     template <std::convertible_to<std::wstring_view> T>
     friend bool operator==(const String& a, const T& b) {
         return a.text_ == std::wstring_view(b);

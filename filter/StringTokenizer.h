@@ -15,9 +15,11 @@ public:
     }
     bool hasMoreTokens() const { return !done_; }
     std::wstring_view nextToken() {
-        const std::size_t length = rest_.find(separator_);
+        std::size_t length =
+            0;  // Pieces are short: a call to search them costs more than the search.
+        while (length < rest_.size() && rest_[length] != separator_) ++length;
         const std::wstring_view token = rest_.substr(0, length);
-        done_ = length == std::wstring_view::npos;
+        done_ = length == rest_.size();
         rest_.remove_prefix(done_ ? rest_.size() : length + 1);
         return token;
     }

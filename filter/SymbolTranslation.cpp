@@ -11,15 +11,21 @@ bool hasWrittenForm(IResult* result, int token, std::wstring_view text) {
 
 }  // namespace
 
-wchar_t ResultFilter::findCounterpart(wchar_t symbol, bool isHankaku) const {
+void ResultFilter::readSymbolPairs() {
     // An item is the half-width character, a colon and the full-width one.
-    const int place = isHankaku ? 0 : 2;
-    const int otherPlace = isHankaku ? 2 : 0;
     const List<String>& pairs = properties_.hankakuZenkakuSymbolTokenList;
-    for (int i = 0; i < pairs.count(); ++i)
-        if (pairs[i].length() > place && pairs[i][place] == symbol)
-            return pairs[i].length() > otherPlace ? pairs[i][otherPlace] : L'\0';
-    return 0;
+    hankakuSymbols_.clear();
+    zenkakuSymbols_.clear();
+    for (int i = 0; i < pairs.count(); ++i) {
+        hankakuSymbols_ += pairs[i][0];
+        zenkakuSymbols_ += pairs[i].length() > 2 ? pairs[i][2] : L'\0';
+    }
+}
+
+wchar_t ResultFilter::findCounterpart(wchar_t symbol, bool isHankaku) const {
+    const int pair = (isHankaku ? hankakuSymbols_ : zenkakuSymbols_).indexOf(symbol);
+    if (pair < 0) return 0;
+    return isHankaku ? zenkakuSymbols_[pair] : hankakuSymbols_[pair];
 }
 
 void ResultFilter::translate_HankakuZenkakuSymbolTokenTranslation(IResult* result,
