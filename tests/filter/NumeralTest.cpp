@@ -76,6 +76,11 @@ TEST(Numerals, ordersForms) {
          L"３ 3 三|点 ． .|１４ 14 一四"},
         {L"pre;NumeralDecimalCharacter=．", L"三|.|%えー%|一", L"3 ３ 三|． .|1 １ 一"},
         {L"pre;", L"x 三_人", L"x 三人"},
+        {L"pre;", L"三|．|一四", L"3 ３ 三|． .|一四"},
+        // The joined token has the greatest confidence, the outer times and the outer data.
+        {L"pre;Delimiter2InsertionEnabled=0",
+         L"三千:0.5:10:20:a:1:2|五百::::b:2:3|二十:0.7:40:50:c:3:4|五百円:0.6:50:90:d:4:5",
+         L"3520:0.70:10:50:abc:1:4|五百円:0.60:50:90:d:4:5"},
     });
 }
 
@@ -121,6 +126,8 @@ TEST(Numerals, followPreferencePatterns) {
         {L"pre;SpecialTranslationPatterns=第:1 第:4", L"第|三", L"第|3 ３ 三"},
         {L"pre;SpecialTranslationPatterns=4:4", L"三|四|三", L"三 3 ３|四 4 ４|3 ３ 三"},
         {L"pre;SpecialTranslationPatterns=回:第:4 回", L"回|回|第|三", L"回|回|第|三 3 ３"},
+        {L"pre;Delimiter2InsertionEnabled=0;SpecialTranslationPatterns=1:二、三十", L"百|二、三十",
+         L"百|二、三十"},
         {L"pre;PreferenceTokenListOrder=0;KanjiNumeralPreferenceTokenList=第:;"
          L"KanjiNumeralWithFullKetaKanjiPreferenceTokenList=第:",
          L"第|三百", L"第|三〇〇 300 ３００ 三百"},

@@ -1,3 +1,5 @@
+#include <random>
+
 #include "filter/IResult.h"
 #include "filter/IResultFilter.h"
 #include "filter/Translation.h"
@@ -129,5 +131,25 @@ TEST(HostResult, isRewrittenInPlace) {
         HostResult result(c.tokens);
         EXPECT_EQ(makeFilter(c.settings)->translate(&result), 1);
         EXPECT_EQ(utf8(result.toText()), utf8(c.expected));
+    }
+}
+
+TEST(HostResult, mayMoveItsTextsWithEveryChange) {
+    // The memory checker finds a text that a step keeps too long.
+    const wchar_t* const words[] = {L"三",   L"三千", L"百",      L"五百円", L"二、三人", L"．",
+                                    L"一",   L"円",   L"分の",    L"年",     L"月",       L"日",
+                                    L"平成", L"時",   L"分",      L"%えー%", L"三_人",    L"a_b",
+                                    L"",     L".",    L"二、三十"};
+    const FilterHolder filter = makeFilter(
+        L";DateTranslationEnabled=1;TimeTranslationEnabled=1;NumeralPreferenceMode=2;"
+        L"SpecialTranslationPatterns=1:円;PatternList=a:分の:b|a0:x:b1|a:円|a1 a5");
+    std::mt19937 random(6);
+    for (int round = 0; round < 5000; ++round) {
+        std::vector<std::vector<std::wstring>> tokens(random() % 12);
+        for (auto& token : tokens)
+            for (std::size_t i = random() % 8 ? 1 : 2; i > 0; --i)
+                token.push_back(words[random() % std::size(words)]);
+        HostResult result(tokens);
+        EXPECT_EQ(filter->translate(&result), 1);
     }
 }
