@@ -24,6 +24,25 @@ StringObj* StringObj::nullStringObj() {
     return obj;
 }
 
+std::uint32_t StringObj::hashCode() const {
+    std::uint32_t h = 0;
+    const auto* p = reinterpret_cast<const unsigned char*>(data());
+    while (*p) {
+        std::uint32_t c = *p++;
+        if (c >= 0xE0) {
+            if (!p[0] || !p[1]) break;
+            c = (c & 0x0F) << 12 | (p[0] & 0x3Fu) << 6 | (p[1] & 0x3Fu);
+            p += 2;
+        } else if (c >= 0xC0) {
+            if (!p[0]) break;
+            c = (c & 0x1F) << 6 | (p[0] & 0x3Fu);
+            ++p;
+        }
+        h = h * 33 + c;
+    }
+    return h;
+}
+
 void StringObj::release() { getUpoHeapManager().free(this); }
 
 String::String() : String(StringObj::nullStringObj()) {}

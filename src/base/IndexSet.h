@@ -1,0 +1,350 @@
+#pragma once
+
+#include <bit>
+#include <concepts>
+#include <cstdint>
+#include <limits>
+#include <type_traits>
+
+#include "base/Array.h"
+#include "base/Exception.h"
+#include "base/Ref.h"
+#include "base/String.h"
+
+namespace QEL {
+
+struct Hash {
+    /// The smallest of a fixed row of primes that is at least n; the largest for greater n.
+    static std::uint32_t getPrimeGreaterOrEqual(std::uint32_t n);
+    static const std::uint32_t primes_[32];
+};
+
+/// Two 64-bit numbers as a key.
+struct LongPair {
+    long long first;
+    long long second;
+
+    bool operator==(const LongPair&) const = default;
+};
+
+/// How keys are hashed and compared. To be specialised for further kinds of keys.
+template <class K>
+struct Type {
+    static std::uint32_t hashCode(const K& key) {
+        if constexpr (std::is_integral_v<K> || std::is_enum_v<K>) {
+            const auto wide = static_cast<std::uint64_t>(key);
+            if constexpr (sizeof(K) <= 4) return static_cast<std::uint32_t>(wide);
+            return static_cast<std::uint32_t>(wide ^ wide >> 32);
+        } else {
+            return static_cast<std::uint32_t>(key.hashCode());
+        }
+    }
+    static bool equals(const K& a, const K& b) { return a == b; }
+};
+
+template <>
+struct Type<LongPair> {
+    static std::uint32_t hashCode(const LongPair& key) {
+        return Type<long long>::hashCode(key.first) ^ Type<long long>::hashCode(key.second);
+    }
+    static bool equals(const LongPair& a, const LongPair& b) { return a == b; }
+};
+
+/// Objects are their own keys: hashed by what they say, compared by identity.
+template <class T>
+struct Type<Ref<T>> {
+    static std::uint32_t hashCode(const Ref<T>& key) {
+        return static_cast<std::uint32_t>(key->hashCode());
+    }
+    static bool equals(const Ref<T>& a, const Ref<T>& b) { return a == b; }
+};
+
+namespace detail {
+
+/// The index that means none: all bits set, but the smallest number (for int one above it).
+template <class I>
+inline constexpr I kNoIndex = std::is_same_v<I, int> ? static_cast<I>(0x80000001)
+                              : std::is_signed_v<I>  ? std::numeric_limits<I>::min()
+                                                     : std::numeric_limits<I>::max();
+template <class I>
+inline constexpr I kMaxIndexCapacity = std::is_signed_v<I>
+                                           ? std::numeric_limits<I>::max()
+                                           : static_cast<I>(std::numeric_limits<I>::max() - 1);
+
+}  // namespace detail
+
+/// A hash set that gives every key a small number of its own, which it keeps while it is in the
+/// set. There are two walks over the keys: by number, and by bucket (`forEachByBucket`), whose
+/// order shows in results that stored files and tests rely on.
+template <class I, class K>
+class IndexSet {
+public:
+    using Index = I;
+    using Key = K;
+    static constexpr I none = detail::kNoIndex<I>;
+
+    explicit IndexSet(I capacity = 16) { setCapacity(capacity); }
+
+    /// The number of keys.
+    I getSize() const { return count_; }
+    I getCount() const { return count_; }
+    /// One past the highest number in use.
+    I getHighWater() const { return highWater_; }
+    I getCapacity() const { return static_cast<I>(entries_.size()); }
+    std::uint32_t getBucketCount() const { return static_cast<std::uint32_t>(buckets_.size()); }
+
+    /// The key's number; adds the key when it is absent.
+    I put(const K& key) {
+        const I hash = storedHash(Type<K>::hashCode(key));
+        const I found = findIn(hash, [&](const K& other) { return Type<K>::equals(other, key); });
+        return found != none ? found : add(key, hash);
+    }
+
+    I getIndex(const K& key) const {
+        return getIndex(Type<K>::hashCode(key),
+                        [&](const K& other) { return Type<K>::equals(other, key); });
+    }
+    /// Looks up by hash code and a question, without a key.
+    template <class Equals>
+    I getIndex(std::uint32_t hashCode, Equals equals) const {
+        return findIn(storedHash(hashCode), equals);
+    }
+    bool contains(const K& key) const { return getIndex(key) != none; }
+
+    /// Returns the number that became free, or none.
+    I remove(const K& key) {
+        if (buckets_.empty()) return none;
+        const I hash = storedHash(Type<K>::hashCode(key));
+        I* link = &buckets_[bucketOf(hash)];
+        while (*link != none) {
+            const I i = *link;
+            Entry& entry = entries_[at(i)];
+            if (entry.hash == hash && Type<K>::equals(entry.key, key)) {
+                *link = entry.next;
+                entry.next = freeHead_;
+                entry.hash = none;
+                entry.key = K();
+                freeHead_ = i;
+                --count_;
+                return i;
+            }
+            link = &entry.next;
+        }
+        return none;
+    }
+
+    bool isLive(I i) const {
+        if constexpr (std::is_signed_v<I>) {
+            if (i < 0) return false;
+        }
+        return i < highWater_ && entries_[at(i)].hash != none;
+    }
+    /// The number itself, when a key has it.
+    I castIndex(I i) const {
+        if (!isLive(i)) throwException(IndexOutOfBoundsException(nullptr));
+        return i;
+    }
+    const K& getKey(I i) const { return entries_[at(castIndex(i))].key; }
+    /// The same without a check.
+    const K& keyAt(I i) const { return entries_[at(i)].key; }
+    /// The keys by number.
+    Array<K> getKeys() const {
+        Array<K> keys;
+        keys.ensureCapacity(at(count_));
+        forEach([&](I i) { keys.pushBack(entries_[at(i)].key); });
+        return keys;
+    }
+
+    /// Calls f(number) by number.
+    template <class F>
+    void forEach(F f) const {
+        for (I i = 0; i < highWater_; ++i) {
+            if (entries_[at(i)].hash != none) f(i);
+        }
+    }
+    /// Calls f(number) by bucket, in each from the newest key to the oldest.
+    template <class F>
+    void forEachByBucket(F f) const {
+        for (I head : buckets_) {
+            for (I i = head; i != none; i = entries_[at(i)].next) f(i);
+        }
+    }
+
+    /// Keys keep their numbers; the lowest free number is used next.
+    void setCapacity(I n) {
+        Array<I> buckets(Hash::getPrimeGreaterOrEqual(static_cast<std::uint32_t>(n) / 4), none);
+        Array<Entry> entries;
+        entries.ensureCapacity(at(n));
+        const I kept = std::min(n, getCapacity());
+        for (I i = 0; i < kept; ++i) entries.pushBack(std::move(entries_[at(i)]));
+        entries.resize(static_cast<int>(n));
+        buckets_.swap(buckets);
+        entries_.swap(entries);
+        highWater_ = std::min(highWater_, n);
+        relink();
+    }
+    /// Lowers the capacity to the highest number in use.
+    void minimizeCapacity() {
+        I h = highWater_;
+        while (h > 1 && entries_[at(h) - 1].hash == none) --h;
+        setCapacity(h);
+    }
+    /// Computes all hash codes anew, for keys whose content has changed.
+    void rehash() {
+        std::fill(buckets_.begin(), buckets_.end(), none);
+        forEach([&](I i) {
+            Entry& entry = entries_[at(i)];
+            entry.hash = storedHash(Type<K>::hashCode(entry.key));
+            link(i);
+        });
+    }
+    void removeAllElements() {
+        removeAllElements_();
+        setCapacity(1);
+    }
+    /// Leaves the set without any room, as only an owner that fills it anew wants it.
+    void removeAllElements_() {
+        entries_.removeAllElements();
+        buckets_.removeAllElements();
+        freeHead_ = none;
+        highWater_ = count_ = 0;
+    }
+
+    /// Puts a key at a chosen number, which must be free and below the capacity. For readers, which
+    /// call `finishAssign` at the end.
+    void assignAt(I i, K key) {
+        Entry& entry = entries_[at(i)];
+        entry.key = std::move(key);
+        entry.hash = 0;
+    }
+    void finishAssign(I highWater) {
+        highWater_ = highWater;
+        count_ = 0;
+        forEach([&](I) { ++count_; });
+        relink();
+        rehash();
+    }
+    /// Replaces the buckets, for readers that restore a stored number of them.
+    void setBucketCount(std::uint32_t n) { buckets_ = Array<I>(n, none); }
+
+    /// Gives the entry another key.
+    void replaceAt(I i, const K& key) {
+        castIndex(i);
+        unlink(i);
+        Entry& entry = entries_[at(i)];
+        entry.key = key;
+        entry.hash = storedHash(Type<K>::hashCode(key));
+        link(i);
+    }
+
+    // What the stored form shows of the inner structure.
+    I getFreeHead() const { return freeHead_; }
+    const Array<I>& getBuckets() const { return buckets_; }
+    I hashAt(I i) const { return entries_[at(i)].hash; }
+    I nextAt(I i) const { return entries_[at(i)].next; }
+
+private:
+    struct Entry {
+        K key{};
+        I hash = none;  // None for a free entry.
+        I next = none;
+    };
+
+    static constexpr std::size_t at(I i) { return static_cast<std::size_t>(i); }
+
+    static I storedHash(std::uint32_t hashCode) {
+        const I hash = static_cast<I>(hashCode);
+        return hash == none ? I{0} : hash;
+    }
+    std::uint32_t bucketOf(I hash) const {
+        return static_cast<std::uint32_t>(hash) % static_cast<std::uint32_t>(buckets_.size());
+    }
+
+    template <class Equals>
+    I findIn(I hash, Equals equals) const {
+        if (buckets_.empty()) return none;
+        for (I i = buckets_[bucketOf(hash)]; i != none;) {
+            const Entry& entry = entries_[at(i)];
+            if (entry.hash == hash && equals(entry.key)) return i;
+            i = entry.next;
+        }
+        return none;
+    }
+
+    I add(const K& key, I hash) {
+        if (freeHead_ == none) {
+            // The key may lie in the entries that are about to move.
+            const K copy(key);
+            const I capacity = getCapacity();
+            constexpr I largest = detail::kMaxIndexCapacity<I>;
+            if (capacity == largest) QEL_THROW(IndexOutOfBoundsException, "Index set overflow.");
+            const auto wanted = 2 * static_cast<std::uint64_t>(capacity) + 1;
+            setCapacity(static_cast<I>(std::min(wanted, static_cast<std::uint64_t>(largest))));
+            return insert(copy, hash);
+        }
+        return insert(key, hash);
+    }
+    I insert(const K& key, I hash) {
+        const I i = freeHead_;
+        Entry& entry = entries_[at(i)];
+        entry.key = key;
+        freeHead_ = entry.next;
+        entry.hash = hash;
+        link(i);
+        if (highWater_ <= i) highWater_ = static_cast<I>(i + 1);
+        ++count_;
+        return i;
+    }
+    void link(I i) {
+        Entry& entry = entries_[at(i)];
+        I& head = buckets_[bucketOf(entry.hash)];
+        entry.next = head;
+        head = i;
+    }
+    void unlink(I i) {
+        I* link = &buckets_[bucketOf(entries_[at(i)].hash)];
+        while (*link != i) link = &entries_[at(*link)].next;
+        *link = entries_[at(i)].next;
+    }
+    /// Rebuilds the chains from the stored hashes, and the free list in rising order.
+    void relink() {
+        std::fill(buckets_.begin(), buckets_.end(), none);
+        freeHead_ = none;
+        I* lastFree = &freeHead_;
+        for (int i = 0, n = entries_.size(); i < n; ++i) {
+            Entry& entry = entries_[i];
+            if (entry.hash != none) {
+                link(static_cast<I>(i));
+            } else {
+                entry.next = none;
+                *lastFree = static_cast<I>(i);
+                lastFree = &entry.next;
+            }
+        }
+    }
+
+    Array<I> buckets_;
+    Array<Entry> entries_;
+    I freeHead_ = none;
+    I highWater_ = 0;
+    I count_ = 0;
+};
+
+/// An object class that is an index set as well. Names no record of its own.
+template <class B, class I, class K>
+class IndexSetRef : public B {
+public:
+    using B::B;
+
+    I getSize() const { return set_.getSize(); }
+    I put(const K& key) { return set_.put(key); }
+    I getIndex(const K& key) const { return set_.getIndex(key); }
+
+    IndexSet<I, K>& set() { return set_; }
+    const IndexSet<I, K>& set() const { return set_; }
+
+protected:
+    IndexSet<I, K> set_;
+};
+
+}  // namespace QEL
