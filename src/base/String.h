@@ -23,7 +23,9 @@ public:
     char* data() { return reinterpret_cast<char*>(this + 1); }
     const char* data() const { return reinterpret_cast<const char*>(this + 1); }
     /// h = h * 33 + c over the characters, in 32 bits.
-    std::uint32_t hashCode() const;
+    std::uint32_t hashCode() const { return hashCode(data()); }
+    /// The same for any text; stops where it is malformed.
+    static std::uint32_t hashCode(const char* text);
 
     void incrRefCount() { refCount.fetch_add(1, std::memory_order_relaxed); }
     void decrRefCount() {

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "base/Ref.h"
+
+namespace QEL {
+
+/// Converts 16-bit characters to and from the bytes of an encoding, one at a time. Stateless: half
+/// a surrogate pair waits in the caller's variable.
+class CharSet : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/base/CharSet", RefObject)
+
+public:
+    /// Writes one character. `written` 0 without a pending half means that it can't be written or
+    /// does not fit.
+    virtual bool fromUnicode(unsigned short c, unsigned short& pendingHighSurrogate, char* out,
+                             int capacity, int& written) const = 0;
+    /// Decodes the first character; c2 is its low surrogate or 0. False for malformed bytes; true
+    /// with `consumed` 0 when more bytes are needed.
+    virtual bool toUnicode(const char* in, int length, unsigned short& c1, unsigned short& c2,
+                           int& consumed) const = 0;
+    /// Whether bytes below 0x80 are the ASCII characters themselves.
+    virtual bool isAsciiTransparent() const { return false; }
+};
+
+class Utf8CharSet : public CharSet {
+public:
+    bool fromUnicode(unsigned short c, unsigned short& pendingHighSurrogate, char* out,
+                     int capacity, int& written) const override;
+    bool toUnicode(const char* in, int length, unsigned short& c1, unsigned short& c2,
+                   int& consumed) const override;
+    bool isAsciiTransparent() const override { return true; }
+};
+
+class Utf16LeCharSet : public CharSet {
+public:
+    bool fromUnicode(unsigned short c, unsigned short& pendingHighSurrogate, char* out,
+                     int capacity, int& written) const override;
+    bool toUnicode(const char* in, int length, unsigned short& c1, unsigned short& c2,
+                   int& consumed) const override;
+};
+
+class Utf16BeCharSet : public CharSet {
+public:
+    bool fromUnicode(unsigned short c, unsigned short& pendingHighSurrogate, char* out,
+                     int capacity, int& written) const override;
+    bool toUnicode(const char* in, int length, unsigned short& c1, unsigned short& c2,
+                   int& consumed) const override;
+};
+
+/// Seven-bit text in which characters from U+0080 on are a backslash and four hexadecimal digits.
+class Utf16AsAsciiCharSet : public CharSet {
+public:
+    bool fromUnicode(unsigned short c, unsigned short& pendingHighSurrogate, char* out,
+                     int capacity, int& written) const override;
+    bool toUnicode(const char* in, int length, unsigned short& c1, unsigned short& c2,
+                   int& consumed) const override;
+};
+
+}  // namespace QEL

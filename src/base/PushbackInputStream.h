@@ -1,0 +1,33 @@
+#pragma once
+
+#include "base/IInputStream.h"
+
+namespace QEL {
+
+/// Takes bytes back, which are then read again first.
+class PushbackInputStream : public IInputStream {
+    QEL_OBJECT("com/velmorantigrix/tessaron/base/PushbackInputStream", IInputStream)
+
+public:
+    PushbackInputStream(IInputStream* source, int capacity);
+    static Ref<PushbackInputStream> construct(IInputStream* source);
+    static Ref<PushbackInputStream> construct(IInputStream* source, int capacity);
+
+    using IInputStream::read;
+    int read(char* buffer, int n) override;
+    int skip(int n) override;
+    int available() const override { return source->available() + limit - position; }
+    bool isActive() const override { return source->isActive(); }
+    void close() override { source->close(); }
+
+    void unread(const char* bytes, int n);
+    void unread(const Array<char>& bytes) { unread(bytes.data(), bytes.size()); }
+
+private:
+    Ref<IInputStream> source;
+    Array<char> storage;
+    int position;
+    int limit;
+};
+
+}  // namespace QEL

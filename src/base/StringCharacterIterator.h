@@ -1,0 +1,41 @@
+#pragma once
+
+#include "base/Ref.h"
+#include "base/String.h"
+
+namespace QEL {
+
+/// Steps through the characters of a text in either direction. Past an end it gives DONE, and the
+/// next step back enters the text again.
+class StringCharacterIterator : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/base/StringCharacterIterator", RefObject)
+
+public:
+    /// Also what a U+0000 inside the text reads as.
+    static constexpr unsigned short DONE = 0;
+
+    explicit StringCharacterIterator(const String& text);
+    /// Only the characters from `first` to `last`, starting at `position`.
+    StringCharacterIterator(const String& text, int first, int last, int position);
+
+    unsigned short first();
+    unsigned short last();
+    unsigned short current() const;
+    unsigned short next();
+    unsigned short previous();
+    unsigned short setIndex(int index);
+
+    int getPosition() const { return position; }
+    int getEnd() const { return end; }
+    int getOffset() const { return offset; }
+
+private:
+    String text;
+    int position = 0;
+    const char* bytes;
+    int begin;
+    int end;  // The last index, not one past it.
+    int offset = 0;
+};
+
+}  // namespace QEL
