@@ -1,0 +1,230 @@
+#include "base/FileSystem.h"
+
+#include <glob.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/CharSet.h"
+#include "base/Exception.h"
+#include "base/StringBuffer.h"
+#include "base/StringCharacterIterator.h"
+
+namespace QEL {
+
+namespace {
+
+/// What file names cannot hold. '#' and a letter stand for the character at the letter's place; the
+/// second '$' keeps the later letters where stored names have them.
+constexpr std::string_view kSpecialCharacters = " #@\"\\|$*+$?!;,()<>:";
+
+constexpr mode_t kDirectoryMode = 0777;
+
+bool isSeparator(char c) { return c == '/' || c == '\\'; }
+
+String toString(const std::string& text) { return String(text.data(), text.size()); }
+
+/// The path without doubled or final separators, as bytes of the same encoding.
+std::string normalized(const String& path) {
+    // An encoded U+0000 ends the path like a real one.
+    std::string_view from = path.utf8();
+    from = from.substr(0, from.find("\xC0\x80"));
+    std::string to;
+    to.reserve(from.size());
+    for (std::size_t i = 0; i < from.size(); ++i) {
+        if (!isSeparator(from[i])) {
+            to += from[i];
+        } else if (i < 2 || !isSeparator(from[i - 1])) {
+            to += '/';
+        }
+    }
+    if (to.ends_with('/')) to.pop_back();
+    return to;
+}
+
+unsigned char byteAt(const std::string& text, std::size_t i) {
+    return i < text.size() ? static_cast<unsigned char>(text[i]) : 0;
+}
+
+/// Joins the halves of characters above U+FFFF, which modified UTF-8 encodes one by one.
+std::string joinSurrogates(const std::string& text) {
+    std::string joined;
+    joined.reserve(text.size());
+    for (std::size_t i = 0; i < text.size();) {
+        if (byteAt(text, i) != 0xED || (byteAt(text, i + 1) & 0xF0) != 0xA0 ||
+            byteAt(text, i + 3) != 0xED || (byteAt(text, i + 4) & 0xF0) != 0xB0 ||
+            (byteAt(text, i + 5) & 0xC0) != 0x80) {
+            joined += text[i++];
+            continue;
+        }
+        const unsigned high = (byteAt(text, i + 1) & 0x0Fu) << 6 | (byteAt(text, i + 2) & 0x3Fu);
+        const unsigned low = (byteAt(text, i + 4) & 0x0Fu) << 6 | (byteAt(text, i + 5) & 0x3Fu);
+        const unsigned c = 0x10000 + (high << 10 | low);
+        joined += static_cast<char>(0xF0 | c >> 18);
+        joined += static_cast<char>(0x80 | (c >> 12 & 0x3F));
+        joined += static_cast<char>(0x80 | (c >> 6 & 0x3F));
+        joined += static_cast<char>(0x80 | (c & 0x3F));
+        i += 6;
+    }
+    return joined;
+}
+
+std::string osPath(const String& name) {
+    std::string path = joinSurrogates(normalized(name));
+    if (path.empty() && isSeparator(name.utf8()[0])) path = "/";
+    return path;
+}
+
+bool canBeReached(const String& path) {
+    struct stat status {};
+    return ::stat(osPath(path).c_str(), &status) == 0;
+}
+
+[[noreturn]] void throwMkdirError(int error, const String& path) {
+    if (error == ENOENT) QEL_THROW(IOException, String("Cannot create path ") + path);
+    QEL_THROW(IOException, String("error ") + String::valueOf(error) +
+                               " occured while creating directory " + path);
+}
+
+}  // namespace
+
+String FileSystem::normalizePath(const String& path) { return toString(normalized(path)); }
+
+String FileSystem::text2filename(const String& text, bool dotsAsDirectories) {
+    StringBuffer name(16);
+    StringCharacterIterator it(text);
+    for (unsigned short c = it.first(); c != 0; c = it.next()) {
+        if (c > 127) {
+            name->append_("@%4x", static_cast<unsigned>(c));
+            continue;
+        }
+        const std::size_t special = kSpecialCharacters.find(static_cast<char>(c));
+        if (special != std::string_view::npos) {
+            name->append_("#%c", static_cast<int>('A' + special));
+        } else {
+            name->utfAppend_(c == '.' && dotsAsDirectories ? '/' : c);
+        }
+    }
+    return name;
+}
+
+String FileSystem::filename2text(const String& name) {
+    std::vector<unsigned short> chars;
+    StringCharacterIterator it(name);
+    for (unsigned short c = it.first(); c != 0; c = it.next()) chars.push_back(c);
+
+    // The code after an '@': up to three blanks, then hexadecimal digits, four places together.
+    const auto codeAt = [&chars](std::size_t i) {
+        if (chars.size() - i < 4) return -1;
+        int code = -1;
+        for (std::size_t k = i; k < i + 4; ++k) {
+            const unsigned short c = chars[k];
+            if (c == ' ' && code < 0) continue;
+            const int digit = c >= '0' && c <= '9'   ? c - '0'
+                              : c >= 'a' && c <= 'f' ? c - 'a' + 10
+                              : c >= 'A' && c <= 'F' ? c - 'A' + 10
+                                                     : -1;
+            if (digit < 0) return -1;
+            code = std::max(code, 0) * 16 + digit;
+        }
+        return code;
+    };
+
+    StringBuffer text(16);
+    for (std::size_t i = 0; i < chars.size(); ++i) {
+        const unsigned short c = chars[i];
+        if (c == '#' && i + 1 < chars.size() && chars[i + 1] >= 'A' &&
+            chars[i + 1] < 'A' + kSpecialCharacters.size()) {
+            text->utfAppend_(static_cast<unsigned char>(kSpecialCharacters[chars[++i] - 'A']));
+        } else if (const int code = c == '@' ? codeAt(i + 1) : -1; code >= 0) {
+            text->utfAppend_(static_cast<unsigned short>(code));
+            i += 4;
+        } else {
+            text->utfAppend_(c == '\\' ? '/' : c);
+        }
+    }
+    return text;
+}
+
+bool FileSystem::exist(const String& path) { return ::access(osPath(path).c_str(), F_OK) == 0; }
+
+bool FileSystem::isDirectory(const String& path) {
+    struct stat status {};
+    return ::stat(osPath(path).c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+void FileSystem::mkdir(const String& path, bool pathIsFile) {
+    const std::string whole = normalized(path);
+    std::vector<String> prefixes;  // From the shortest to the longest.
+    for (std::size_t i = 1; i < whole.size(); ++i) {
+        if (whole[i] == '/') prefixes.push_back(toString(whole.substr(0, i)));
+    }
+    if (!pathIsFile && !whole.empty()) prefixes.push_back(toString(whole));
+
+    std::size_t missing = prefixes.size();
+    while (missing > 0 && !exist(prefixes[missing - 1])) --missing;
+    for (; missing < prefixes.size(); ++missing) {
+        const String& prefix = prefixes[missing];
+        if (canBeReached(prefix)) continue;
+        // Another process may have been faster.
+        if (::mkdir(osPath(prefix).c_str(), kDirectoryMode) != 0 && errno != EEXIST) {
+            throwMkdirError(errno, prefix);
+        }
+    }
+}
+
+bool FileSystem::rmdir(const String& path) { return ::rmdir(osPath(path).c_str()) == 0; }
+
+bool FileSystem::remove(const String& path) { return std::remove(osPath(path).c_str()) == 0; }
+
+bool FileSystem::rename(const String& from, const String& to) {
+    return std::rename(osPath(from).c_str(), osPath(to).c_str()) == 0;
+}
+
+long FileSystem::getFileLength(const String& path) {
+    struct stat status {};
+    if (::stat(osPath(path).c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return 0;
+    return static_cast<long>(std::min<long long>(status.st_size, LONG_MAX));
+}
+
+Array<String> FileSystem::glob(const String& pattern) {
+    struct Matches : glob_t {
+        Matches() : glob_t() {}
+        ~Matches() { ::globfree(this); }
+    } matches;
+    Array<String> paths;
+    if (::glob(osPath(pattern).c_str(), 0, nullptr, &matches) != 0) return paths;
+    for (std::size_t i = 0; i < matches.gl_pathc; ++i) {
+        try {
+            const String path = osEncodedByteSeq2fileName(matches.gl_pathv[i]);
+            // The decoder is tolerant: some names that are no text decode, but lead nowhere.
+            if (osPath(path) == matches.gl_pathv[i]) paths.pushBack(path);
+        } catch (const Exception&) {
+            // Not one of our names either.
+        }
+    }
+    return paths;
+}
+
+Array<char> fileName2osEncodedByteSeq(const String& name) {
+    const std::string path = osPath(name);
+    Array<char> bytes(static_cast<unsigned>(path.size() + 1));
+    std::memcpy(bytes.begin(), path.c_str(), path.size() + 1);
+    return bytes;
+}
+
+String osEncodedByteSeq2fileName(const char* bytes) {
+    static const auto& utf8 = *new Utf8CharSet;
+    return String(bytes, &utf8);
+}
+
+}  // namespace QEL

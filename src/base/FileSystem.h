@@ -1,0 +1,37 @@
+#pragma once
+
+#include "base/Array.h"
+#include "base/String.h"
+
+namespace QEL {
+
+/// What the engine asks of the file system. Paths may use both kinds of slashes. Questions answer
+/// false when the system fails.
+class FileSystem {
+public:
+    /// Only single '/' as separators, none at the end; two at the start stay.
+    static String normalizePath(const String& path);
+
+    /// Any text as a portable file name. With `dotsAsDirectories`, a.b.c lies under a/b/c.
+    static String text2filename(const String& text, bool dotsAsDirectories);
+    static String filename2text(const String& name);
+
+    static bool exist(const String& path);
+    static bool isDirectory(const String& path);
+    /// Creates the missing directories, without the last component when the path is that of a file.
+    static void mkdir(const String& path, bool pathIsFile);
+    static bool rmdir(const String& path);
+    static bool remove(const String& path);
+    static bool rename(const String& from, const String& to);
+    /// The size on disk; 0 for anything but a regular file.
+    static long getFileLength(const String& path);
+
+    /// The paths that match, in ascending order. Names that are no text are left out.
+    static Array<String> glob(const String& pattern);
+};
+
+/// The path as the system takes it: normalized real UTF-8 with its final zero byte.
+Array<char> fileName2osEncodedByteSeq(const String& name);
+String osEncodedByteSeq2fileName(const char* bytes);
+
+}  // namespace QEL

@@ -1,0 +1,97 @@
+#pragma once
+
+#include <cstdint>
+
+#include "base/IInputStream.h"
+#include "base/IOutputStream.h"
+#include "base/Ref.h"
+#include "base/String.h"
+
+namespace QEL {
+
+/// An IPv4 address.
+class InetAddress {
+public:
+    InetAddress() = default;
+    /// In network byte order.
+    explicit InetAddress(std::uint32_t address) : address_(address) {}
+    static InetAddress getByName(const String& host);
+
+    String getAsDotSeparatedNumbers() const;
+    std::uint32_t getAddress() const { return address_; }
+
+private:
+    std::uint32_t address_ = 0;
+};
+
+/// A blocking TCP socket without time limits. Every failure throws a plain `Exception`.
+class Socket : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/base/Socket", RefObject)
+
+public:
+    /// Kept with the socket; both kinds work alike.
+    enum TypeSocket { Kind0 = 0, Kind1 = 1 };
+
+    explicit Socket(TypeSocket kind);
+    Socket(const InetAddress& address, int port);
+    static Ref<Socket> construct(const InetAddress& address, int port);
+
+    void connect(const InetAddress& address, int port);
+    void bind(const InetAddress& address, int port);
+    void listen() { listen(128); }
+    void listen(int backlog);
+    virtual Ref<Socket> accept();
+
+    /// Sends all bytes.
+    void send(const void* data, unsigned int n);
+    /// Waits for some bytes. 0 when the peer has closed the connection, which closes this end too.
+    int recv(void* buffer, unsigned int n);
+    void close() { descriptor_.close(); }
+    bool isClosed() const { return descriptor_.number == -1; }
+
+    /// The local end, or the peer's for an accepted socket.
+    const InetAddress& getInetAddress() const { return address_; }
+    int getLocalPort() const { return port_; }
+    int getPort() const { return port_; }
+
+    // A new stream at every call. It keeps the socket.
+    Ref<IInputStream> getInputStream();
+    Ref<IOutputStream> getOutputStream();
+
+private:
+    struct Descriptor {
+        explicit Descriptor(int number) : number(number) {}
+        Descriptor(const Descriptor&) = delete;
+        Descriptor& operator=(const Descriptor&) = delete;
+        ~Descriptor() { close(); }
+        void close();
+
+        int number;
+    };
+
+    Socket(int descriptor, const InetAddress& peer, int port);
+    void recordLocalEnd();
+
+    Descriptor descriptor_;
+    InetAddress address_;
+    int port_ = 0;
+    TypeSocket kind_ = Kind0;
+};
+
+/// Waits for connections to this machine.
+class ServerSocket : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/base/ServerSocket", RefObject)
+
+public:
+    ServerSocket(const InetAddress& address, int port, Socket::TypeSocket kind);
+    /// Listens on the loop-back address only.
+    static Ref<ServerSocket> construct(int port, Socket::TypeSocket kind = Socket::Kind0);
+
+    Ref<Socket> accept() { return socket_->accept(); }
+    int getLocalPort() const { return socket_->getLocalPort(); }
+
+private:
+    Ref<Socket> socket_;
+};
+
+}  // namespace QEL

@@ -1,0 +1,91 @@
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "base/Exception.h"
+#include "base/FileSystem.h"
+#include "base/TempDir.h"
+
+namespace QEL {
+namespace {
+
+TEST(FileSystem, normalizesPaths) {
+    const struct {
+        const char* path;
+        const char* normalized;
+    } cases[] = {
+        {"a\\b//c/", "a/b/c"},
+        {"//srv//x", "//srv/x"},
+        {"\\\\srv\\x", "//srv/x"},
+        {"/", ""},
+        {"", ""},
+        {"///a", "//a"},
+        {"a/../b/.", "a/../b/."},
+        {"a\xC0\x80z", "a"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_STREQ(FileSystem::normalizePath(c.path).utf8(), c.normalized) << c.path;
+    }
+}
+
+TEST(FileSystem, writesAnyTextAsAFileName) {
+    const struct {
+        const char* text;
+        const char* name;
+    } cases[] = {
+        {"user name:1", "user#Aname#S1"},
+        {"\u00E9\u3042", "@  e9@3042"},
+        {" #@\"\\|$*+?!;,()<>:", "#A#B#C#D#E#F#G#H#I#K#L#M#N#O#P#Q#R#S"},
+        {"a.b/c", "a.b/c"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_STREQ(FileSystem::text2filename(c.text, false).utf8(), c.name);
+        EXPECT_STREQ(FileSystem::filename2text(c.name).utf8(), c.text);
+    }
+    EXPECT_STREQ(FileSystem::text2filename("com.x.y", true).utf8(), "com/x/y");
+    // Names that are no encoded texts.
+    for (const char* name : {"a#", "#Z", "#a", "@", "@12", "@12x4", "@    ", "@1 23"}) {
+        EXPECT_STREQ(FileSystem::filename2text(name).utf8(), name);
+    }
+    EXPECT_STREQ(FileSystem::filename2text("a\\b#J").utf8(), "a/b$");
+}
+
+TEST(FileSystem, createsMissingDirectories) {
+    const TempDir dir;
+    for (int i = 0; i < 2; ++i) {
+        FileSystem::mkdir((dir / "a/b/c.txt").c_str(), true);
+        EXPECT_TRUE(FileSystem::isDirectory((dir / "a/b").c_str()));
+        EXPECT_FALSE(FileSystem::exist((dir / "a/b/c.txt").c_str()));
+        FileSystem::mkdir((dir / "d/e").c_str(), false);
+        EXPECT_TRUE(FileSystem::isDirectory((dir / "d/e").c_str()));
+    }
+    FileSystem::mkdir("name", true);
+    dir.write("file", "12345");
+    EXPECT_THROW(FileSystem::mkdir((dir / "file/x").c_str(), false), IOException);
+    EXPECT_TRUE(FileSystem::exist("/"));
+
+    EXPECT_EQ(FileSystem::getFileLength((dir / "file").c_str()), 5);
+    EXPECT_EQ(FileSystem::getFileLength(dir.path().c_str()), 0);
+    EXPECT_TRUE(FileSystem::rename((dir / "file").c_str(), (dir / "a/file").c_str()));
+    EXPECT_FALSE(FileSystem::remove((dir / "file").c_str()));
+    EXPECT_FALSE(FileSystem::rmdir((dir / "a").c_str()));
+    EXPECT_TRUE(FileSystem::rmdir((dir / "d/e").c_str()));
+}
+
+TEST(FileSystem, reachesWhatItLists) {
+    const TempDir dir;
+    // The halves of U+20BB7 in the engine's text, and its real encoding on the disk.
+    const std::string engineName = dir / "b\xED\xA1\x82\xED\xBE\xB7.ucm";
+    for (const char* name : {"b\xF0\xA0\xAE\xB7.ucm", "a.ucm", "caf\xE9.ucm", ".c.ucm"}) {
+        dir.write(name, "x");
+    }
+    const Array<String> found = FileSystem::glob((dir / "*.ucm").c_str());
+    ASSERT_EQ(found.size(), 2);
+    EXPECT_STREQ(found[0].utf8(), (dir / "a.ucm").c_str());
+    EXPECT_STREQ(found[1].utf8(), engineName.c_str());
+    EXPECT_EQ(FileSystem::getFileLength(found[1]), 1);
+    EXPECT_EQ(FileSystem::glob((dir / "*.xyz").c_str()).size(), 0);
+}
+
+}  // namespace
+}  // namespace QEL

@@ -1,0 +1,81 @@
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "base/Exception.h"
+#include "base/Socket.h"
+
+namespace QEL {
+namespace {
+
+template <class Work>
+std::string messageOf(Work work) {
+    try {
+        work();
+    } catch (const Exception& e) {
+        return e.message();
+    }
+    return "no exception";
+}
+
+struct Connection {
+    Ref<ServerSocket> server = ServerSocket::construct(0);
+    Ref<Socket> client =
+        Socket::construct(InetAddress::getByName("127.0.0.1"), server->getLocalPort());
+    Ref<Socket> peer = server->accept();
+};
+
+TEST(Socket, streamsGiveWhatThePeerSentBeforeItClosed) {
+    Connection c;
+    EXPECT_EQ(c.peer->getPort(), c.client->getLocalPort());
+    EXPECT_EQ(c.peer->getInetAddress().getAsDotSeparatedNumbers(), "127.0.0.1");
+
+    std::string sent;
+    for (int i = 0; i < 3000; ++i) sent += static_cast<char>(i);
+    c.peer->getOutputStream()->write(sent.data(), 3000);
+    c.peer->close();
+    c.peer->close();
+
+    const Ref<IInputStream> in = c.client->getInputStream();
+    std::string received(4000, 0);
+    EXPECT_EQ(in->read(received.data(), 10), 10);
+    EXPECT_FALSE(in->isActive());
+    EXPECT_EQ(in->available(), 2990);
+    EXPECT_EQ(in->read(received.data() + 10, 3990), 2990);
+    EXPECT_EQ(in->read(received.data(), 1), 0);
+    received.resize(3000);
+    EXPECT_EQ(received, sent);
+    EXPECT_EQ(messageOf([&] { in->skip(1); }), "SocketStream::skip");
+}
+
+TEST(Socket, survivesAPeerThatHasGone) {
+    Connection c;
+    c.peer->close();
+    char byte = 0;
+    EXPECT_EQ(c.client->recv(&byte, 1), 0);
+    c.client->send(&byte, 0);
+    EXPECT_EQ(messageOf([&] { c.client->send(&byte, 1); }), "Socket: Bad socket descriptor");
+
+    Connection other;
+    other.peer->close();
+    const std::string much(1 << 20, 'x');
+    // The first bytes may still go out before the answer of the closed end arrives.
+    EXPECT_EQ(messageOf([&] {
+                  while (true) other.client->send(much.data(), 1 << 20);
+              }),
+              "Socket: Send failed");
+}
+
+TEST(Socket, namesWhatFailed) {
+    const InetAddress local = InetAddress::getByName("localhost");
+    EXPECT_EQ(messageOf([] { InetAddress::getByName("no host"); }), "Socket: Host not found");
+    EXPECT_EQ(messageOf([&] { Socket::construct(local, 65536 + 80); }), "Socket: Connect failed");
+    const Ref<ServerSocket> server = ServerSocket::construct(0);
+    EXPECT_EQ(messageOf([&] { ServerSocket::construct(server->getLocalPort()); }),
+              "Socket: Bind failed");
+    const Ref<Socket> plain(new Socket(Socket::Kind1));
+    EXPECT_EQ(messageOf([&] { plain->accept(); }), "Socket: Accept failed");
+}
+
+}  // namespace
+}  // namespace QEL
