@@ -1,0 +1,154 @@
+#include "xml/ExpatSAXParser.h"
+
+#include <expat.h>
+
+#include <algorithm>
+#include <cstring>
+#include <exception>
+#include <string>
+#include <string_view>
+
+#include "base/Exception.h"
+#include "base/IInputStream.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr int kPieceSize = 256;
+constexpr char kNamespaceSeparator = ' ';
+
+/// What expat's callbacks work on. Exceptions must not pass through expat, which is C: they wait
+/// here until it has returned.
+struct Document {
+    XML_Parser parser;
+    IContentHandler* handler;
+    std::exception_ptr failure;
+
+    template <class Call>
+    static void forward(void* userData, Call call) {
+        auto* document = static_cast<Document*>(userData);
+        // Expat may finish the element in which it was stopped.
+        if (document->failure) return;
+        try {
+            call(*document->handler);
+        } catch (...) {
+            document->failure = std::current_exception();
+            XML_StopParser(document->parser, XML_FALSE);
+        }
+    }
+};
+
+/// Writes the halves of a character above U+FFFF one by one, as engine texts have them.
+void appendSurrogates(std::string& text, const char* utf8) {
+    const auto bits = [utf8](int i) { return static_cast<unsigned char>(utf8[i]) & 0x3Fu; };
+    const unsigned c = (bits(0) & 7) << 18 | bits(1) << 12 | bits(2) << 6 | bits(3);
+    for (const unsigned half : {0xD800 + ((c - 0x10000) >> 10), 0xDC00 + ((c - 0x10000) & 0x3FF)}) {
+        text += static_cast<char>(0xE0 | half >> 12);
+        text += static_cast<char>(0x80 | (half >> 6 & 0x3F));
+        text += static_cast<char>(0x80 | (half & 0x3F));
+    }
+}
+
+bool startsFourBytes(char c) { return static_cast<unsigned char>(c) >= 0xF0; }
+
+String toString(std::string_view utf8) {
+    if (std::none_of(utf8.begin(), utf8.end(), startsFourBytes)) {
+        return String(utf8.data(), utf8.size());
+    }
+    std::string text;
+    for (std::size_t i = 0; i < utf8.size(); ++i) {
+        if (startsFourBytes(utf8[i]) && i + 3 < utf8.size()) {
+            appendSurrogates(text, utf8.data() + i);
+            i += 3;
+        } else {
+            text += utf8[i];
+        }
+    }
+    return String(text.data(), text.size());
+}
+
+struct ElementName {
+    String namespaceURI = "";
+    String localName;
+
+    explicit ElementName(std::string_view name) {
+        const std::size_t separator = name.find(kNamespaceSeparator, 1);
+        if (separator != std::string_view::npos) {
+            namespaceURI = toString(name.substr(0, separator));
+            name.remove_prefix(separator + 1);
+        }
+        localName = toString(name);
+    }
+};
+
+void startElement(void* document, const char* name, const char** attributes) {
+    Document::forward(document, [=](IContentHandler& handler) {
+        IndexMap<int, String, String> map(16);
+        for (const char** a = attributes; *a; a += 2) map.put(toString(a[0]), toString(a[1]));
+        const ElementName element(name);
+        handler.startElement(element.namespaceURI, element.localName, map);
+    });
+}
+
+void endElement(void* document, const char* name) {
+    Document::forward(document, [=](IContentHandler& handler) {
+        const ElementName element(name);
+        handler.endElement(element.namespaceURI, element.localName);
+    });
+}
+
+void characters(void* document, const char* text, int length) {
+    Document::forward(document, [=](IContentHandler& handler) {
+        handler.characters(toString({text, static_cast<std::size_t>(length)}));
+    });
+}
+
+void startCDATASection(void* document) {
+    Document::forward(document, [](IContentHandler& handler) { handler.startCDATASection(); });
+}
+
+void endCDATASection(void* document) {
+    Document::forward(document, [](IContentHandler& handler) { handler.endCDATASection(); });
+}
+
+String describeError(XML_Parser parser) {
+    return String("Syntax error line ") +
+           String::valueOf(static_cast<int>(XML_GetCurrentLineNumber(parser))) + ", column " +
+           String::valueOf(static_cast<int>(XML_GetCurrentColumnNumber(parser))) + ": " +
+           XML_ErrorString(XML_GetErrorCode(parser));
+}
+
+}  // namespace
+
+ExpatSAXParser::ExpatSAXParser() : parser_(XML_ParserCreateNS(nullptr, kNamespaceSeparator)) {
+    if (!parser_) QEL_THROW(Exception, "Can't create EXPAT SAX parser");
+    XML_SetElementHandler(parser_, startElement, endElement);
+    XML_SetCharacterDataHandler(parser_, characters);
+    XML_SetCdataSectionHandler(parser_, startCDATASection, endCDATASection);
+}
+
+ExpatSAXParser::~ExpatSAXParser() { XML_ParserFree(parser_); }
+
+void ExpatSAXParser::parse(IInputStream* input, const String& encoding, IContentHandler* handler,
+                           IErrorHandler* errorHandler) {
+    if (!encoding.isNull()) XML_SetEncoding(parser_, encoding.utf8());
+    Document document{parser_, handler, nullptr};
+    XML_SetUserData(parser_, &document);
+    handler->startDocument();
+
+    char piece[kPieceSize];
+    int count = kPieceSize;
+    while (count == kPieceSize) {
+        count = std::max(input->read(piece, kPieceSize), 0);
+        if (XML_Parse(parser_, piece, count, count < kPieceSize) != XML_STATUS_ERROR) continue;
+        if (document.failure) std::rethrow_exception(document.failure);
+        const String message = describeError(parser_);
+        if (!errorHandler) QEL_THROW(SAXException, message);
+        errorHandler->fatalError(
+            SAXException(__LINE__, detail::SourcePath(__FILE__).text, message.utf8()));
+    }
+    handler->endDocument();
+}
+
+}  // namespace QEL
