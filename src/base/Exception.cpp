@@ -82,10 +82,4 @@ void throwException(const EOFException& e) { throw EOFException(e); }
 void throwException(const NoSuchElementException& e) { throw NoSuchElementException(e); }
 void throwException(const char* message) { throw Exception(message); }
 
-void detail::assertionFailed(const char* expression) {
-    throw Exception((std::string("assertion failed: ") + expression).c_str());
-}
-
-void detail::logAssertion(const char*, int) {}
-
 }  // namespace QEL

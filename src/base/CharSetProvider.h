@@ -1,0 +1,24 @@
+#pragma once
+
+#include "base/CharSet.h"
+#include "base/String.h"
+
+namespace QEL {
+
+/// Hands out character sets by name. All but UTF-8 and UTF-16 are read from tables in one directory
+/// for the whole process. Safe from any thread.
+class CharSetProvider {
+public:
+    /// Accepts one US-ASCII name for the life of the process; null leaves it unset.
+    static void setDirectory(const char* directory);
+    /// Case, "-", "_" and blanks make no difference.
+    static Ref<CharSet> charSetForName(const String& name);
+
+    static Ref<CharSet> getUtf8CharSet();
+    static Ref<CharSet> getUtf16LeCharSet();
+    static Ref<CharSet> getUtf16BeCharSet();
+    static Ref<CharSet> getUtf16AsAsciiCharSet();
+    static Ref<CharSet> getUtf16CharSet() { return getUtf16LeCharSet(); }
+};
+
+}  // namespace QEL

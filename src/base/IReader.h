@@ -1,0 +1,69 @@
+#pragma once
+
+#include "base/Array.h"
+#include "base/Ref.h"
+#include "base/String.h"
+#include "base/StringBuffer.h"
+#include "base/StringCharacterIterator.h"
+
+namespace QEL {
+
+/// Where text comes from, one 16-bit character after the other.
+class IReader : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/base/IReader", RefObject)
+
+public:
+    /// The next character, or -1 at the end.
+    virtual int read() = 0;
+    /// Returns how many characters were stored.
+    virtual int read(unsigned short* buffer, int n);
+    virtual void close() = 0;
+
+    /// The next line with "\n" for its end, whichever it had; the null String after the last.
+    String getLine();
+
+private:
+    bool afterCarriageReturn = false;
+    StringBuffer lineBuffer{16};
+};
+
+class StringReader : public IReader {
+    QEL_OBJECT("com/velmorantigrix/tessaron/base/StringReader", IReader)
+
+public:
+    explicit StringReader(const String& text) : characters_(new StringCharacterIterator(text)) {}
+    static Ref<StringReader> construct(const String& text);
+
+    using IReader::read;
+    int read() override;
+    void close() override {}
+
+private:
+    Ref<StringCharacterIterator> characters_;
+};
+
+/// Takes characters back, which are then read again first.
+class PushbackReader : public IReader {
+    QEL_OBJECT("com/velmorantigrix/tessaron/base/PushbackReader", IReader)
+
+public:
+    PushbackReader(IReader* source, int size);
+    static Ref<PushbackReader> construct(IReader* source) { return construct(source, 1); }
+    static Ref<PushbackReader> construct(IReader* source, int size);
+
+    int read() override;
+    int read(unsigned short* buffer, int n) override;
+    void close() override { source->close(); }
+
+    void unread(unsigned short c) { unread(&c, 1); }
+    void unread(const unsigned short* chars, int n);
+    void unread(const String& text);
+    void unread(const Array<unsigned short>& chars) { unread(chars.data(), chars.size()); }
+
+private:
+    Ref<IReader> source;
+    Array<unsigned short> pushback;
+    int position;
+};
+
+}  // namespace QEL

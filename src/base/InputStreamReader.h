@@ -1,0 +1,28 @@
+#pragma once
+
+#include "base/CharSet.h"
+#include "base/IInputStream.h"
+#include "base/IReader.h"
+
+namespace QEL {
+
+/// Decodes a byte stream. Never reads beyond the bytes of the present character.
+class InputStreamReader : public IReader {
+    QEL_OBJECT("com/velmorantigrix/tessaron/base/InputStreamReader", IReader)
+
+public:
+    InputStreamReader(IInputStream* stream, const CharSet* charSet);
+    static Ref<InputStreamReader> construct(IInputStream* stream, const CharSet* charSet);
+
+    using IReader::read;
+    int read() override;
+    void close() override { stream->close(); }
+
+private:
+    Ref<IInputStream> stream;
+    Ref<const CharSet> charSet;
+    bool ascii_;
+    unsigned short pendingSecond = 0;
+};
+
+}  // namespace QEL

@@ -1,0 +1,88 @@
+#pragma once
+
+#include "base/CharSet.h"
+#include "base/IOutputStream.h"
+#include "base/IWriter.h"
+
+namespace QEL {
+
+/// Encodes text onto a byte stream. What the set lacks, and bytes that are no text, become "?".
+class OutputStreamWriter : public IWriter {
+    QEL_OBJECT("com/velmorantigrix/tessaron/base/OutputStreamWriter", IWriter)
+
+public:
+    OutputStreamWriter(IOutputStream* stream, const CharSet* charSet);
+    static Ref<OutputStreamWriter> construct(IOutputStream* stream, const CharSet* charSet);
+
+    void write(const char* text) override;
+    void write(wchar_t c) override;
+    void flush() override { stream->flush(); }
+    void close() override { stream->close(); }
+    String toString() const override;
+
+private:
+    /// Returns the number of bytes written.
+    int encode(unsigned short c, char* out, int capacity);
+
+    Ref<IOutputStream> stream;
+    Ref<const CharSet> charSet;
+    bool ascii_;
+    unsigned short pairState = 0;
+};
+
+/// Flushes after every write.
+class AutoFlushingWriter : public IWriter {
+    QEL_OBJECT("com/velmorantigrix/tessaron/base/AutoFlushingWriter", IWriter)
+
+public:
+    explicit AutoFlushingWriter(IWriter* target) : target(target) {}
+    static Ref<AutoFlushingWriter> construct(IWriter* target);
+
+    void write(const char* text) override;
+    void write(wchar_t c) override;
+    void flush() override {}
+    void close() override { target->close(); }
+    String toString() const override;
+
+private:
+    Ref<IWriter> target;
+};
+
+/// Sends everything to two writers.
+class DuplicatingWriter : public IWriter {
+    QEL_OBJECT("com/velmorantigrix/tessaron/base/DuplicatingWriter", IWriter)
+
+public:
+    DuplicatingWriter(IWriter* first, IWriter* second) : first(first), second(second) {}
+    static Ref<DuplicatingWriter> construct(IWriter* first, IWriter* second);
+
+    void write(const char* text) override;
+    void write(wchar_t c) override;
+    void flush() override;
+    void close() override;
+    String toString() const override;
+
+private:
+    Ref<IWriter> first;
+    Ref<IWriter> second;
+};
+
+/// Standard output, which stays open.
+class StdOutStream : public IOutputStream {
+    QEL_OBJECT("com/velmorantigrix/tessaron/base/StdOutStream", IOutputStream)
+
+public:
+    static Ref<StdOutStream> getSingleton();
+
+    using IOutputStream::write;
+    void write(const char* bytes, unsigned int n) override;
+    void flush() override;
+    void close() override { flush(); }
+};
+
+class StdOutWriter {
+public:
+    static Ref<IWriter> construct(const CharSet* charSet);
+};
+
+}  // namespace QEL

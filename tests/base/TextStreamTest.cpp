@@ -1,0 +1,112 @@
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "base/CharSetProvider.h"
+#include "base/Exception.h"
+#include "base/IReader.h"
+#include "base/InputStreamReader.h"
+#include "base/Log.h"
+#include "base/MemoryInputStream.h"
+#include "base/OutputStreamWriter.h"
+
+namespace QEL {
+namespace {
+
+class CollectingStream : public IOutputStream {
+public:
+    void write(const char* bytes, unsigned int n) override { pieces.emplace_back(bytes, n); }
+    void flush() override { ++flushes; }
+    void close() override {}
+
+    std::string all() const {
+        std::string text;
+        for (const std::string& piece : pieces) text += piece;
+        return text;
+    }
+
+    std::vector<std::string> pieces;
+    int flushes = 0;
+};
+
+TEST(IReader, getsLinesWhateverTheirEnds) {
+    const Ref<StringReader> in = StringReader::construct("a\r\nb\rc\n\nd");
+    for (const char* line : {"a\n", "b\n", "c\n", "\n", "d"})
+        EXPECT_STREQ(in->getLine().utf8(), line);
+    EXPECT_TRUE(in->getLine().isNull());
+}
+
+TEST(PushbackReader, readsWhatWasPutBackFirst) {
+    const Ref<PushbackReader> in =
+        PushbackReader::construct(StringReader::construct("xyz").get(), 3);
+    in->unread("ab");
+    unsigned short buffer[4];
+    EXPECT_EQ(in->read(buffer, 4), 4);
+    EXPECT_EQ(std::u16string(buffer, buffer + 4), u"abxy");
+    EXPECT_THROW(in->unread("abcd"), IOException);
+    EXPECT_EQ(in->read(), 'z');
+    EXPECT_EQ(in->read(), -1);
+}
+
+TEST(InputStreamReader, decodesOrRefuses) {
+    const auto readAll = [](const std::string& bytes, const Ref<CharSet>& set) {
+        const Ref<MemoryInputStream> in =
+            MemoryInputStream::construct(bytes.data(), bytes.data() + bytes.size());
+        const Ref<InputStreamReader> reader = InputStreamReader::construct(in.get(), set.get());
+        std::u16string text;
+        for (int c; (c = reader->read()) >= 0;) text += static_cast<char16_t>(c);
+        return text;
+    };
+    const Ref<CharSet> utf8 = CharSetProvider::getUtf8CharSet();
+    EXPECT_EQ(readAll("a\xF0\x9F\x98\x80", utf8), u"a\U0001F600");
+    EXPECT_EQ(readAll(std::string("a\0\x3D\xD8", 4), CharSetProvider::getUtf16CharSet()).size(),
+              2u);
+    EXPECT_THROW(readAll("\x80", utf8), IOException);
+    EXPECT_THROW(readAll("a\xC3", utf8), IOException);
+}
+
+TEST(OutputStreamWriter, writesInPiecesAndReplacesWhatItCannotWrite) {
+    const Ref<CollectingStream> out(new CollectingStream);
+    const Ref<OutputStreamWriter> w =
+        OutputStreamWriter::construct(out.get(), CharSetProvider::getUtf8CharSet().get());
+    w->write(std::string(1000, 'x').c_str());
+    ASSERT_EQ(out->pieces.size(), 2u);
+    EXPECT_EQ(out->pieces[0].size(), 501u);
+    out->pieces.clear();
+    w->write("caf\xE9|");
+    w->write("\xED\xA0\xBD\xED\xB8\x80|\xC3\xA9");
+    w->write(static_cast<wchar_t>(0xDC00));
+    EXPECT_EQ(out->all(), "caf?|\xF0\x9F\x98\x80|\xC3\xA9?");
+}
+
+TEST(IWriter, writesValuesAndExceptions) {
+    const Ref<StringWriter> w = StringWriter::construct();
+    *w << String() << 3 << 0.5f << Exception(12, "src/base/IndexSet", "Index set overflow.");
+    EXPECT_STREQ(w->toString().utf8(), "(nul)30.500000src/base/IndexSet(12) Index set overflow.");
+    const Ref<AutoFlushingWriter> flushing = AutoFlushingWriter::construct(w.get());
+    EXPECT_TRUE(flushing->toString().startsWith("<AutoFlushingWriter>\n(nul)"));
+}
+
+class Chatty : public RefObject {
+    QEL_OBJECT("test/log/Chatty", RefObject)
+};
+
+TEST(Log, silencesClassesByTheLongestPrefix) {
+    const Ref<StringWriter> w = StringWriter::construct();
+    Log::setInfo(w.get());
+    Log::setErr(w.get());
+    Log::setLogLevel("test/", 0);
+    Log::setLogLevel("test/log/", 3);
+    *getUpoLog(LogCategory::Info, Chatty::classInfo()) << "info";
+    *getUpoLog(LogCategory::Error, Chatty::classInfo()) << "error";
+    *getUpoLog(LogCategory::Info, RefObject::classInfo()) << " other";
+    EXPECT_STREQ(w->toString().utf8(), "error other");
+    Log::setInfo(nullptr);
+    Log::setErr(nullptr);
+    *Log::getInfo() << "lost";
+    EXPECT_STREQ(w->toString().utf8(), "error other");
+}
+
+}  // namespace
+}  // namespace QEL
