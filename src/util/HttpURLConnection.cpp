@@ -1,0 +1,98 @@
+#include "util/HttpURLConnection.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "base/CharSetProvider.h"
+#include "base/Exception.h"
+#include "base/Log.h"
+#include "base/OutputStreamWriter.h"
+#include "base/Socket.h"
+#include "base/StringBuffer.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr std::string_view kResponseStart = "HTTP/1.";
+
+bool hasControlCharacter(const String& text) {
+    const std::string_view bytes = text.utf8();
+    return std::any_of(bytes.begin(), bytes.end(),
+                       [](char c) { return static_cast<unsigned char>(c) < ' ' || c == '\x7F'; });
+}
+
+/// The head as it is sent, in one piece: every `write` may become a packet of its own.
+String toText(const MessageHeader& header) {
+    StringBuffer text(256);
+    const auto append = [&text](const String& part) { text->append(part.utf8()); };
+    if (!header.getStatus().isNull()) append(header.getStatus() + "\r\n");
+    for (int i = 0; i < header.getCount(); ++i) {
+        if (header.getKey(i).isNull()) continue;
+        append(header.getKey(i));
+        if (!header.getValue(i).isNull()) append(String(": ") + header.getValue(i));
+        append("\r\n");
+    }
+    append("\r\n");
+    return text;
+}
+
+}  // namespace
+
+void HttpURLConnection::connect() {
+    const int port = url_->getPort() < 1 ? getDefaultPort() : url_->getPort();
+    const Ref<Socket> socket = Socket::construct(InetAddress::getByName(url_->getHost()), port);
+    input_ = PushbackInputStream::construct(socket->getInputStream().get(),
+                                            static_cast<int>(kResponseStart.size()));
+    output_ = socket->getOutputStream();
+    connected_ = true;
+}
+
+Ref<MessageHeader> HttpURLConnection::createRequest() const {
+    const String& host = url_->getHost();
+    // A line end from a grammar's text would add fields of its own, or a second request.
+    if (hasControlCharacter(host) || hasControlCharacter(url_->getFile())) {
+        QEL_THROW(Exception, String("Malformed URL: ") + url_->toString());
+    }
+    Ref<MessageHeader> request(new MessageHeader);
+    request->setStatus(requestMethod_ + " " + url_->getFile() + " HTTP/1.0");
+    const int port = url_->getPort();
+    request->add("Host", port == 80 || port == -1 ? host : host + ":" + String::valueOf(port));
+    request->add("Accept", "text/html, image/gif, image/jpeg, *; q=.2, */*; q=.2");
+    return request;
+}
+
+Ref<IInputStream> HttpURLConnection::getInputStream() {
+    const Ref<MessageHeader> request = createRequest();
+    if (!isConnected()) connect();
+    const Ref<OutputStreamWriter> writer =
+        OutputStreamWriter::construct(output_.get(), CharSetProvider::getUtf8CharSet().get());
+    writer->write(toText(*request).utf8());
+    writer->flush();
+    readResponse();
+    return input_;
+}
+
+Ref<MessageHeader> HttpURLConnection::readResponse() {
+    constexpr int size = static_cast<int>(kResponseStart.size());
+    char start[size];
+    if (input_->read(start, size) < size) {
+        QEL_THROW(EOFException, "Unexpected end of file from server");
+    }
+    input_->unread(start, size);
+    Ref<MessageHeader> response(new MessageHeader);
+    if (std::string_view(start, size) == kResponseStart) {
+        response->parseHeader(input_.get());
+    } else {
+        getUpoLog(LogCategory::Info)->write("Unkown content type returned by server\n");
+        response->add("Content-type", "unknown/unknown");
+    }
+    return response;
+}
+
+Ref<IOutputStream> HttpURLConnection::getOutputStream() {
+    getUpoLog(LogCategory::Info)->write("getOutputStream\n");
+    QEL_THROW(NotImplementedException, "HttpURLConnection::getOutputStream");
+}
+
+}  // namespace QEL

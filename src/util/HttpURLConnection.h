@@ -1,0 +1,39 @@
+#pragma once
+
+#include "base/IOutputStream.h"
+#include "base/PushbackInputStream.h"
+#include "util/MessageHeader.h"
+#include "util/URLConnection.h"
+
+namespace QEL {
+
+/// Fetches a resource with one HTTP/1.0 request. Serves one `getInputStream`, since the server ends
+/// the connection. Whatever the server answers is the content, error pages too.
+class HttpURLConnection : public URLConnection {
+    QEL_OBJECT("com/velmorantigrix/tessaron/xml/HttpURLConnection", URLConnection)
+
+public:
+    using URLConnection::URLConnection;
+
+    void connect() override;
+    bool isConnected() const override { return connected_; }
+    /// Always null: the fields of the response are not kept.
+    String getHeaderField(const String&) override { return {}; }
+    /// Sends the request and gives the body of the response.
+    Ref<IInputStream> getInputStream() override;
+    /// Not offered.
+    Ref<IOutputStream> getOutputStream();
+
+    int getDefaultPort() const { return 80; }
+    Ref<MessageHeader> createRequest() const;
+
+private:
+    Ref<MessageHeader> readResponse();
+
+    bool connected_ = false;
+    Ref<PushbackInputStream> input_;
+    Ref<IOutputStream> output_;
+    String requestMethod_ = "GET";
+};
+
+}  // namespace QEL

@@ -1,0 +1,86 @@
+#include "util/MessageHeader.h"
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+
+#include "base/StringBuffer.h"
+
+namespace QEL {
+
+namespace {
+
+/// Every byte is one character.
+String textOf(std::string_view bytes) {
+    StringBuffer text(static_cast<int>(bytes.size()));
+    for (const char c : bytes) text->utfAppend_(static_cast<unsigned char>(c));
+    return text;
+}
+
+/// A line without its end. False at the end of the stream, where the line holds what was left.
+bool readLine(IInputStream* in, std::string& line) {
+    line.clear();
+    char c = 0;
+    while (in->read(&c, 1) == 1) {
+        line += c;
+        if (line.ends_with("\r\n")) {
+            line.resize(line.size() - 2);
+            return true;
+        }
+    }
+    return false;
+}
+
+}  // namespace
+
+String MessageHeader::getKey(int i) const { return has(i) ? keys_[i] : String(); }
+
+String MessageHeader::getValue(int i) const { return has(i) ? values_[i] : String(); }
+
+int MessageHeader::find(const String& key) const {
+    int i = getCount() - 1;
+    while (i >= 0 && !(keys_[i] == key)) --i;
+    return i;
+}
+
+String MessageHeader::findValue(String key) const { return getValue(find(key)); }
+
+void MessageHeader::add(String key, String value) {
+    keys_.pushBack(key);
+    values_.pushBack(value);
+}
+
+void MessageHeader::set(String key, String value) {
+    const int i = find(key);
+    set(i < 0 ? getCount() : i, key, value);
+}
+
+void MessageHeader::setIfNotSet(String key, String value) {
+    if (findValue(key).isNull()) add(key, value);
+}
+
+void MessageHeader::set(int i, String key, String value) {
+    if (i >= getCount()) {
+        add(key, value);
+    } else if (i >= 0) {
+        keys_[i] = key;
+        values_[i] = value;
+    }
+}
+
+void MessageHeader::parseHeader(IInputStream* in) {
+    std::string line;
+    bool more = readLine(in, line);
+    setStatus(textOf(line));
+    while (more) {
+        more = readLine(in, line);
+        if (line.empty()) return;
+        // A blank ends the name too, but only the colon is dropped.
+        const std::string_view all = line;
+        const std::size_t end = std::min(all.find_first_of(": \t"), all.size());
+        const std::size_t value = end < all.size() && all[end] == ':' ? end + 1 : end;
+        add(textOf(all.substr(0, end)).trim(), textOf(all.substr(value)).trim());
+    }
+}
+
+}  // namespace QEL

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "base/IInputStream.h"
+#include "base/Ref.h"
+#include "base/String.h"
+#include "util/URL.h"
+
+namespace QEL {
+
+/// A way to the resource of a URL, for reading only.
+class URLConnection : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/xml/URLConnection", RefObject)
+
+public:
+    explicit URLConnection(URL* url) : url_(url) {}
+
+    virtual void connect() = 0;
+    virtual bool isConnected() const = 0;
+    /// Not offered: always throws, and so do the three dates below.
+    virtual long long getHeaderFieldDate(const String& name, long long defaultValue);
+    /// The default when the field is missing or no integer.
+    virtual int getHeaderFieldInt(String name, int defaultValue);
+    virtual int getContentLength();
+    /// Null when there is no such field.
+    virtual String getHeaderField(const String& name) = 0;
+    virtual String getContentEncoding();
+    virtual String getContentType();
+    virtual long long getExpiration();
+    virtual long long getDate();
+    virtual long long getLastModified();
+    /// Connects first when that is still to do.
+    virtual Ref<IInputStream> getInputStream();
+
+protected:
+    const Ref<URL> url_;
+};
+
+}  // namespace QEL

@@ -1,0 +1,97 @@
+#include "util/URLStreamHandler.h"
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+
+#include "base/Exception.h"
+#include "util/FileURLConnection.h"
+#include "util/HttpURLConnection.h"
+#include "util/URL.h"
+
+namespace QEL {
+
+namespace {
+
+/// Takes out "." segments, then ".." segments with the segment before them. A last segment without
+/// a '/' after it stays whatever it is.
+std::string withoutDotSegments(std::string_view path) {
+    std::string plain;
+    for (std::size_t i = 0; i < path.size(); ++i) {
+        if (plain.ends_with('/') && path.substr(i, 2) == "./") {
+            ++i;
+        } else {
+            plain += path[i];
+        }
+    }
+    std::string clean;
+    for (std::size_t i = 0; i < plain.size();) {
+        if (plain.compare(i, 4, "/../") == 0) {
+            const std::size_t segment = clean.rfind('/');
+            clean.resize(segment == std::string::npos ? 0 : segment);
+            i += 3;
+        } else {
+            clean += plain[i++];
+        }
+    }
+    return clean;
+}
+
+/// A reference in the place of what follows the last separator of the base. A base without any is
+/// the plain name of a neighbour.
+String merge(const String& base, const String& reference) {
+    const int separator = std::max(base.lastIndexOf('/'), base.lastIndexOf('\\'));
+    return separator < 0 ? reference : base.substring(0, separator) + "/" + reference;
+}
+
+}  // namespace
+
+void URLStreamHandler::parseURL(URL* url, const String& spec, int start, int limit) {
+    String host = url->getHost();
+    int port = url->getPort();
+    String file = url->getFile();
+
+    if (start <= limit - 2 && spec.substring(start, start + 2) == "//") {
+        start += 2;
+        int end = spec.indexOf('/', start);
+        if (end < 0) end = limit;
+        const int colon = spec.indexOf(':', start);
+        port = -1;
+        if (colon >= 0 && colon < end) {
+            if (!spec.substring(colon + 1, end).getInteger(port)) {
+                QEL_THROW(Exception, String("Malformed URL: ") + spec);
+            }
+            if (start < colon) host = spec.substring(start, colon);
+        } else {
+            host = spec.substring(start, end);
+        }
+        file = String();
+        start = end;
+    }
+    if (start < limit) {
+        const String reference = spec.substring(start, limit);
+        const int query = file.indexOf('?');
+        if (query >= 0) file = file.substring(0, query + 1);
+        const bool replaces = reference.startsWith("/") || *file.utf8() == 0;
+        file = replaces ? reference : merge(file, reference);
+    }
+    if (*file.utf8() == 0) file = "/";
+
+    const std::string clean = withoutDotSegments(file.utf8());
+    url->set(url->getProtocol(), host, port, String(clean.data(), clean.size()),
+             url->getFragment());
+}
+
+Ref<URLConnection> FileURLStreamHandler::openConnection(URL* url) {
+    const String& host = url->getHost();
+    if (*host.utf8() != 0 && !(host == "~") && !(host == "localhost")) {
+        QEL_THROW(Exception, String("Unable to connect to: ") + url->toString());
+    }
+    return new FileURLConnection(url);
+}
+
+Ref<URLConnection> HttpURLStreamHandler::openConnection(URL* url) {
+    return new HttpURLConnection(url);
+}
+
+}  // namespace QEL

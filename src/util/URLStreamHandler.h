@@ -1,0 +1,38 @@
+#pragma once
+
+#include "base/Ref.h"
+#include "base/String.h"
+
+namespace QEL {
+
+class URL;
+class URLConnection;
+
+/// Knows one protocol. All URLs of the protocol share it.
+class URLStreamHandler : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/xml/URLStreamHandler", RefObject)
+
+public:
+    virtual Ref<URLConnection> openConnection(URL* url) = 0;
+
+    /// Parses the characters from `start` to `limit`, which follow the protocol and end before the
+    /// fragment. What the URL holds already is the base of a relative text.
+    void parseURL(URL* url, const String& spec, int start, int limit);
+};
+
+class FileURLStreamHandler : public URLStreamHandler {
+    QEL_OBJECT("com/velmorantigrix/tessaron/xml/FileURLStreamHandler", URLStreamHandler)
+
+public:
+    /// Only files of this machine can be opened.
+    Ref<URLConnection> openConnection(URL* url) override;
+};
+
+class HttpURLStreamHandler : public URLStreamHandler {
+    QEL_OBJECT("com/velmorantigrix/tessaron/xml/HttpURLStreamHandler", URLStreamHandler)
+
+public:
+    Ref<URLConnection> openConnection(URL* url) override;
+};
+
+}  // namespace QEL

@@ -1,0 +1,134 @@
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <string>
+
+#include "base/Exception.h"
+#include "base/MemoryInputStream.h"
+#include "base/Socket.h"
+#include "base/Thread.h"
+#include "util/HttpURLConnection.h"
+
+namespace QEL {
+namespace {
+
+/// Answers one request and keeps it.
+class Server : public Thread {
+public:
+    explicit Server(std::string response)
+        : response_(std::move(response)), socket_(ServerSocket::construct(0)) {
+        start();
+    }
+    ~Server() override { waitUntilFinished(); }
+
+    int port() const { return socket_->getLocalPort(); }
+    /// Waits for the end of the exchange.
+    std::string request() {
+        waitUntilFinished();
+        return request_;
+    }
+
+protected:
+    void run() override {
+        const Ref<Socket> peer = socket_->accept();
+        char bytes[1000];
+        while (!request_.ends_with("\r\n\r\n")) {
+            const int n = peer->recv(bytes, sizeof bytes);
+            if (n == 0) return;
+            request_.append(bytes, static_cast<std::size_t>(n));
+        }
+        peer->send(response_.data(), static_cast<unsigned>(response_.size()));
+    }
+
+private:
+    std::string response_;
+    std::string request_;
+    Ref<ServerSocket> socket_;
+};
+
+std::string readAll(const Ref<IInputStream>& in) {
+    std::string all;
+    char bytes[100];
+    while (const int n = in->read(bytes, sizeof bytes)) {
+        all.append(bytes, static_cast<std::size_t>(n));
+    }
+    return all;
+}
+
+TEST(HttpURLConnection, givesTheBodyOfTheResponse) {
+    const std::string large(70000, 'x');
+    const struct {
+        std::string response;
+        std::string body;
+    } cases[] = {
+        {"HTTP/1.1 200 OK\r\nContent-Type: text/plain\r\n\r\nabc", "abc"},
+        {"HTTP/1.0 404 Not Found\r\n\r\n" + large, large},
+        {"<?xml version='1.0'?>", "<?xml version='1.0'?>"},
+        {"HTTP/1.1 200 OK\r\nCut", ""},
+    };
+    for (const auto& c : cases) {
+        Server server(c.response);
+        const std::string host = "127.0.0.1:" + std::to_string(server.port());
+        const Ref<URL> url(new URL(("http://" + host + "/dir/g.gram?a#b").c_str()));
+        const Ref<URLConnection> connection = url->openConnection();
+        EXPECT_EQ(readAll(connection->getInputStream()), c.body);
+        EXPECT_TRUE(connection->getContentType().isNull());
+        EXPECT_EQ(server.request(),
+                  "GET /dir/g.gram?a HTTP/1.0\r\nHost: " + host +
+                      "\r\nAccept: text/html, image/gif, image/jpeg, *; q=.2, */*; q=.2\r\n\r\n");
+    }
+    Server server("short");
+    const std::string text = "http://127.0.0.1:" + std::to_string(server.port()) + "/";
+    EXPECT_THROW(Ref<URL>(new URL(text.c_str()))->openStream(), EOFException);
+}
+
+TEST(HttpURLConnection, refusesTextThatWouldAddToTheRequest) {
+    for (const char* text : {"http://127.0.0.1/a\r\nX: y", "http://a\x7F/", "http://a\n/b"}) {
+        const Ref<URL> url(new URL(text));
+        try {
+            url->openStream();
+            ADD_FAILURE() << text;
+        } catch (const Exception& e) {
+            EXPECT_EQ(std::string(e.message()).substr(0, 15), "Malformed URL: ");
+        }
+    }
+    const Ref<HttpURLConnection> connection(
+        new HttpURLConnection(Ref<URL>(new URL("http://h:80/a")).get()));
+    EXPECT_EQ(connection->createRequest()->findValue("Host"), "h");
+}
+
+TEST(MessageHeader, countsTheLastFieldOfAName) {
+    MessageHeader header;
+    header.add("A", "1");
+    header.add("A", "2");
+    EXPECT_EQ(header.findValue("A"), "2");
+    header.set("A", "3");
+    header.setIfNotSet("A", "4");
+    header.set(2, "B", "5");
+    header.set(-1, "C", "6");
+    EXPECT_EQ(header.getCount(), 3);
+    EXPECT_EQ(header.getValue(0), "1");
+    EXPECT_EQ(header.getValue(1), "3");
+    EXPECT_EQ(header.getKey(2), "B");
+    EXPECT_TRUE(header.getKey(-1).isNull());
+    EXPECT_TRUE(header.getKey(3).isNull());
+    EXPECT_TRUE(header.findValue("a").isNull());
+}
+
+TEST(MessageHeader, endsANameAtAColonOrABlank) {
+    const std::string head =
+        "Status\r\nX-Name : value\r\nKey:a:b\r\nalone\r\nL: caf\xE9\r\n\r\nbody";
+    const Ref<MemoryInputStream> in =
+        MemoryInputStream::construct(head.data(), head.data() + head.size());
+    MessageHeader header;
+    header.parseHeader(in.get());
+    EXPECT_EQ(header.getStatus(), "Status");
+    EXPECT_EQ(header.findValue("X-Name"), ": value");
+    EXPECT_EQ(header.findValue("Key"), "a:b");
+    EXPECT_EQ(header.findValue("alone"), "");
+    EXPECT_EQ(header.findValue("L"), "caf\u00E9");
+    EXPECT_EQ(in->available(), 4);
+}
+
+}  // namespace
+}  // namespace QEL
