@@ -1,0 +1,27 @@
+#pragma once
+
+namespace QEL {
+
+/// The version of a module. Making one writes it to the info log.
+class Tessaron {
+public:
+    /// The flag ends the version: 'd' as "_debug", a blank as nothing, any other as itself.
+    Tessaron(const char* name, int major, int minor, int build, bool check, char flag);
+
+    const char* name;
+    int major;
+    int minor;
+    int build;
+};
+
+extern const Tessaron tessaronBase;
+extern const Tessaron tessaronParser;
+extern const Tessaron tessaronRecognition;
+extern const Tessaron tessaronFsm;
+
+class RedovaVe {
+public:
+    static int getBuildNumber();
+};
+
+}  // namespace QEL
