@@ -12,6 +12,7 @@
 #include "base/Mutex.h"
 #include "base/StringBuffer.h"
 #include "base/SyntaxTable.h"
+#include "base/Tokenizer.h"
 
 namespace QEL {
 
@@ -101,13 +102,8 @@ void ResourceLocator::makeObjectPath(const String& basePath, const String& objec
 
 String ResourceLocator::locateResource(const String& searchPath, const String& objectName,
                                        const String& suffix) {
-    const String resolved = resolveOrThrow(searchPath);
-    std::string_view left = resolved.utf8();
-    while (!left.empty()) {
-        const std::size_t end = std::min(left.find(':'), left.size());
-        const String directory(left.data(), end);
-        left.remove_prefix(std::min(end + 1, left.size()));
-        if (end == 0) continue;
+    for (const String& directory :
+         Tokenizer::constructStringArray(resolveOrThrow(searchPath), ':')) {
         const String candidate = getObjectPath(directory, objectName) + suffix;
         if (FileSystem::exist(candidate)) return candidate;
     }

@@ -6,9 +6,7 @@
 #include <system_error>
 
 #include "base/Exception.h"
-#if __has_include("base/Log.h")
 #include "base/Log.h"
-#endif
 
 namespace QEL {
 
@@ -24,9 +22,7 @@ std::string report(const Exception& e) {
 /// Lets nothing escape: at the top of a thread that would end the process.
 void writeToErrorLog(const std::string& text) noexcept {
     try {
-#if __has_include("base/Log.h")
         getUpoLog(LogCategory::Error)->write(text.c_str());
-#endif
     } catch (...) {
         // There is no other place left to report to.
     }

@@ -1,8 +1,7 @@
-#include "base/ProgressIndicator.h"
-
 #include <gtest/gtest.h>
 
 #include "base/Exception.h"
+#include "base/ProgressIndicator.h"
 #include "base/Ref.h"
 
 namespace QEL {

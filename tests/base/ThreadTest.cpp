@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "base/Exception.h"
+#include "base/Log.h"
 #include "base/Thread.h"
 #include "base/Timer.h"
 
@@ -43,6 +44,20 @@ TEST(Thread, runsAgainAfterItHasFinishedAndIsWaitedFor) {
         go.signal();
     }
     EXPECT_EQ(runs, 2);
+}
+
+TEST(Thread, reportsWhatLeavesItsWork) {
+    const Ref<StringWriter> log = StringWriter::construct();
+    Log::setErr(log.get());
+    Worker([] { throwException(IOException(12, "src/base/File", "x")); }).start();
+    Worker([] { throwException(Exception(nullptr)); }).start();
+    Worker([] { throw 1; }).start();
+    Log::setErr(nullptr);
+    EXPECT_STREQ(log->toString().utf8(),
+                 "Thread::run caused exception of type IOException:\n"
+                 "  x\n  file src/base/File\n  line 12\n"
+                 "Thread::run caused exception of type Exception:\n  \n  file \n  line 0\n"
+                 "Thread::run caused unknown exception\n");
 }
 
 TEST(Signal, isClearedByTheWaitThatItReleases) {
