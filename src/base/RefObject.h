@@ -22,6 +22,8 @@ public:
     void decrRefCount() const {
         if (refCount.fetch_sub(1) == 1) delete this;
     }
+    /// For owners that ask whether anybody else still holds the object.
+    int getRefCount() const { return refCount.load(); }
 
 private:
     mutable std::atomic<int> refCount{0};

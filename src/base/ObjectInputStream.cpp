@@ -1,0 +1,196 @@
+#include "base/ObjectInputStream.h"
+
+#include <string>
+
+namespace QEL {
+
+ObjectInputStream::ObjectInputStream(IInputStream* source)
+    : source_(source), resourceCache_(new ResourceCache), position_(buffer_), end_(buffer_) {
+    if (!source) throwException(IllegalArgumentException(nullptr));
+    refillReadBuffer(0);
+}
+
+Ref<ObjectInputStream> ObjectInputStream::construct(IInputStream* source) {
+    return new ObjectInputStream(source);
+}
+
+void ObjectInputStream::refillReadBuffer(unsigned int n) {
+    const auto kept = static_cast<std::size_t>(end_ - position_);
+    std::memmove(buffer_, position_, kept);
+    position_ = buffer_;
+    end_ = buffer_ + kept;
+    const int room = static_cast<int>(sizeof buffer_ - kept);
+    // What a packed file says of the bytes left is wrong, and a file never makes anybody wait.
+    const int wanted = source_->isActive()
+                           ? std::max(static_cast<int>(n), std::min(source_->available(), room))
+                           : room;
+    if (wanted > 0) end_ += source_->read(end_, std::min(wanted, room));
+    if (static_cast<std::size_t>(end_ - position_) < n) {
+        QEL_THROW(EOFException, "ObjectInputStream corrupt (reached premature end of stream)");
+    }
+}
+
+int ObjectInputStream::read(char* buffer, int n) {
+    if (n < 1) return 0;
+    const int k = std::min(n, static_cast<int>(end_ - position_));
+    std::memcpy(buffer, position_, static_cast<std::size_t>(k));
+    position_ += k;
+    return k == n ? k : k + source_->read(buffer + k, n - k);
+}
+
+void ObjectInputStream::readFully(char* buffer, std::size_t n) {
+    while (n > 0) {
+        const int got = read(buffer, static_cast<int>(std::min<std::size_t>(n, 1 << 30)));
+        if (got < 1) {
+            QEL_THROW(EOFException, "ObjectInputStream corrupt (reached premature end of stream)");
+        }
+        buffer += got;
+        n -= static_cast<std::size_t>(got);
+    }
+}
+
+int ObjectInputStream::skip(int n) {
+    if (n < 1) return 0;
+    const int k = std::min(n, static_cast<int>(end_ - position_));
+    position_ += k;
+    return k == n ? k : k + source_->skip(n - k);
+}
+
+int ObjectInputStream::available() const {
+    return static_cast<int>(end_ - position_) + source_->available();
+}
+
+void ObjectInputStream::close() {
+    source_->close();
+    strings_.removeAllElements();
+    objects_.removeAllElements();
+}
+
+int ObjectInputStream::readCount() {
+    const int n = readInt();
+    if (n < 0) QEL_THROW(IOException, "ObjectInputStream: corrupt archive (negative count)");
+    return n;
+}
+
+int ObjectInputStream::readSize(int limit) {
+    const int n = readInt();
+    if (n < 0 || n > limit) {
+        QEL_THROW(IOException,
+                  "ObjectInputStream: corrupt archive (impossible size " + std::to_string(n) + ")");
+    }
+    return n;
+}
+
+String ObjectInputStream::readText(int byteCount) {
+    if (byteCount < 0) QEL_THROW(IOException, "ObjectInputStream::readString: corrupt archive.");
+    char scratch[256];
+    if (byteCount <= static_cast<int>(sizeof scratch)) {
+        const auto n = static_cast<std::size_t>(byteCount);
+        readFully(scratch, n);
+        return String(scratch, strnlen(scratch, n));
+    }
+    Array<char> bytes;
+    readElements(this, bytes, byteCount);
+    return String(bytes.data(), strnlen(bytes.data(), static_cast<std::size_t>(byteCount)));
+}
+
+String ObjectInputStream::readString() {
+    const char tag = static_cast<char>(readByte());
+    if (tag == 'R') {
+        const int i = readInt();
+        if (i < 0 || i >= strings_.size()) {
+            QEL_THROW(IOException, "ObjectInputStream::readString() detected stream corruption.");
+        }
+        return strings_[i];
+    }
+    String text;
+    if (tag == 'O') {
+        const auto n = static_cast<unsigned short>(readShort());
+        if (n != 0xFFFF) text = readText(n);
+    } else if (tag == 'L') {
+        text = readText(readInt());
+    } else {
+        QEL_THROW(IOException, "ObjectInputStream::readString: corrupt archive.");
+    }
+    strings_.pushBack(text);
+    return text;
+}
+
+void ObjectInputStream::readReferenceHeader(String& className, int& id, Ref<RefObject>& object) {
+    switch (readByte()) {
+        case 'O':
+            className = readString();
+            id = objects_.pushBack(nullptr);
+            return;
+        case 'R':
+            id = readInt();
+            if (id < 0 || id >= objects_.size() || !objects_[id]) {
+                QEL_THROW(IOException, "ObjectInputStream::readRefObject: corrupt archive.");
+            }
+            object = objects_[id];
+            className = object->getClass()->name;
+            return;
+        case 'N':
+            className = String();
+            id = -1;
+            object = nullptr;
+            return;
+        default:
+            QEL_THROW(IOException, "ObjectInputStream::readReferenceHeader: corrupt archive.");
+    }
+}
+
+Ref<RefObject> ObjectInputStream::readReference(const ReferenceReader& reader) {
+    String className;
+    int id = -1;
+    Ref<RefObject> object;
+    readReferenceHeader(className, id, object);
+    if (object || id < 0) return object;
+    // A damaged file can nest objects as deep as it is long.
+    if (depth_ >= kMaxReferenceDepth) {
+        QEL_THROW(IOException, "ObjectInputStream::readRefObject: corrupt archive.");
+    }
+    ++depth_;
+    try {
+        object = reader.readAndConstruct(className, this);
+    } catch (...) {
+        --depth_;
+        throw;
+    }
+    --depth_;
+    if (auto* resource = dynamicCast<NamedResource>(object)) {
+        const String& name = resource->getResourceName();
+        if (!name.isNull()) {
+            if (const Ref<NamedResource> shared = resourceCache_->getSharedObject(name)) {
+                object = shared;
+            } else {
+                resourceCache_->registerSharedObject(resource);
+            }
+        }
+    }
+    mapIdToObject(id, object.get());
+    return object;
+}
+
+void ObjectInputStream::mapIdToObject(int id, RefObject* object) { objects_[id] = object; }
+
+void ObjectInputStream::skipReferenceHeader(const Class* expected) {
+    objects_.pushBack(nullptr);
+    if (readByte() != 'O' || !(readString() == expected->name)) {
+        QEL_THROW(IOException, "skipReferenceHeader: stream corrupt");
+    }
+}
+
+void throwUnexpectedSerializedVersion(const String& className, int version) {
+    QEL_THROW(IOException, String("cannot deserialized version ") + String::valueOf(version) +
+                               " of object " + className);
+}
+
+void read(ObjectInputStream* in, String& text) { text = in->readString(); }
+
+String readLongString(ObjectInputStream* in) {
+    const int n = in->readInt();
+    return n == -1 ? String() : in->readText(n);
+}
+
+}  // namespace QEL

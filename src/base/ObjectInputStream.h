@@ -1,0 +1,258 @@
+#pragma once
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <tuple>
+#include <type_traits>
+
+#include "base/Array.h"
+#include "base/Exception.h"
+#include "base/FixedPointNumber.h"
+#include "base/IInputStream.h"
+#include "base/NamedResource.h"
+#include "base/Ref.h"
+#include "base/String.h"
+#include "base/String2VoidFunc.h"
+
+namespace QEL {
+
+class ObjectInputStream;
+
+/// Reads the body of one object of the named class.
+class ReferenceReader {
+public:
+    virtual Ref<RefObject> readAndConstruct(const String& className,
+                                            ObjectInputStream* in) const = 0;
+
+protected:
+    ~ReferenceReader() = default;
+};
+
+namespace detail {
+
+/// Calls the reader that the class has registered, with arguments that are not in the stream.
+template <class... P>
+class ReferenceReaderParams : public ReferenceReader {
+public:
+    explicit ReferenceReaderParams(P... p) : p_(p...) {}
+
+    Ref<RefObject> readAndConstruct(const String& className, ObjectInputStream* in) const override {
+        const auto read = getTypeRegistryForDeserialization().get<Reader<P...>>(className);
+        return std::apply([&](P... p) { return read(in, p...); }, p_);
+    }
+
+private:
+    std::tuple<P...> p_;
+};
+
+}  // namespace detail
+
+/// Reads what an `ObjectOutputStream` wrote. Every number in it is only a claim: check it before it
+/// becomes an index, a size or a loop's end.
+///
+///     const int version = in->readInt();
+///     if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
+///     read(in, costs);                                      // an array
+///     read(in, vocab);                                      // a Ref, may be null
+///     read<Fsm, Vocab*, Vocab*>(in, fsm, input, output);    // whose reader takes two arguments
+class ObjectInputStream : public IInputStream {
+    QEL_OBJECT("com/velmorantigrix/tessaron/base/ObjectInputStream", IInputStream)
+
+public:
+    explicit ObjectInputStream(IInputStream* source);
+    static Ref<ObjectInputStream> construct(IInputStream* source);
+
+    Ref<ResourceCache> getResourceCache() const { return resourceCache_; }
+    /// Streams that share a cache share the named resources that they read.
+    void setResourceCache(ResourceCache* cache) { resourceCache_ = cache; }
+
+    using IInputStream::read;
+    int read(char* buffer, int n) override;
+    int skip(int n) override;
+    int available() const override;
+    bool isActive() const override { return source_->isActive(); }
+    void close() override;
+    /// Reads exactly n bytes or throws.
+    void readFully(char* buffer, std::size_t n);
+
+    bool readBoolean() { return readByte() == 'T'; }
+    signed char readByte() { return static_cast<signed char>(readBigEndian<std::uint8_t>()); }
+    short readShort() { return static_cast<short>(readBigEndian<std::uint16_t>()); }
+    int readInt() { return static_cast<int>(readBigEndian<std::uint32_t>()); }
+    long long readLong() { return static_cast<long long>(readBigEndian<std::uint64_t>()); }
+    float readFloat() { return std::bit_cast<float>(readBigEndian<std::uint32_t>()); }
+    double readDouble() { return std::bit_cast<double>(readBigEndian<std::uint64_t>()); }
+    String readString();
+    /// A text of this many bytes; memory follows the bytes that really come.
+    String readText(int byteCount);
+
+    /// The number of elements that follow. Refuses a negative one.
+    int readCount();
+    /// A size that reserves memory without data behind it. Refuses what is negative or too large.
+    int readSize(int limit);
+
+    void readReferenceHeader(String& className, int& id, Ref<RefObject>& object);
+    Ref<RefObject> readReference(const ReferenceReader& reader);
+    /// Lets later references to the id find the object.
+    void mapIdToObject(int id, RefObject* object);
+    /// The header of an object that was written in place.
+    void skipReferenceHeader(const Class* expected);
+
+    void refillReadBuffer(unsigned int n);
+
+private:
+    template <class U>
+    U readBigEndian() {
+        if (static_cast<std::size_t>(end_ - position_) < sizeof(U)) refillReadBuffer(sizeof(U));
+        U x;
+        std::memcpy(&x, position_, sizeof(U));
+        position_ += sizeof(U);
+        if constexpr (std::endian::native == std::endian::little) {
+            if constexpr (sizeof(U) == 2) x = __builtin_bswap16(x);
+            if constexpr (sizeof(U) == 4) x = __builtin_bswap32(x);
+            if constexpr (sizeof(U) == 8) x = __builtin_bswap64(x);
+        }
+        return x;
+    }
+
+    Ref<IInputStream> source_;
+    Array<Ref<RefObject>> objects_;
+    Array<String> strings_;
+    Ref<ResourceCache> resourceCache_;
+    int depth_ = 0;
+    char* position_;
+    char* end_;
+    char buffer_[4096];
+};
+
+[[noreturn]] void throwUnexpectedSerializedVersion(const String& className, int version);
+
+/// Reads a reference whose object is a T. The types of further arguments are written out, since
+/// they choose among the registered readers.
+template <class T, class... P>
+void read(ObjectInputStream* in, Ref<T>& target, const std::type_identity_t<P>&... p) {
+    const Ref<RefObject> object = in->readReference(detail::ReferenceReaderParams<P...>(p...));
+    target = checkedCast<T>(object.get());
+}
+
+/// The same, but refuses null.
+template <class T, class... P>
+void readNonNull(ObjectInputStream* in, Ref<T>& target, const std::type_identity_t<P>&... p) {
+    read<T, P...>(in, target, p...);
+    if (!target) {
+        QEL_THROW(IOException, String("missing object of class ") + T::classInfo()->name);
+    }
+}
+
+inline void readItem(ObjectInputStream* in, bool& x) { x = in->readBoolean(); }
+inline void readItem(ObjectInputStream* in, char& x) { x = static_cast<char>(in->readByte()); }
+inline void readItem(ObjectInputStream* in, signed char& x) { x = in->readByte(); }
+inline void readItem(ObjectInputStream* in, unsigned char& x) {
+    x = static_cast<unsigned char>(in->readByte());
+}
+inline void readItem(ObjectInputStream* in, short& x) { x = in->readShort(); }
+inline void readItem(ObjectInputStream* in, unsigned short& x) {
+    x = static_cast<unsigned short>(in->readShort());
+}
+inline void readItem(ObjectInputStream* in, int& x) { x = in->readInt(); }
+inline void readItem(ObjectInputStream* in, unsigned int& x) {
+    x = static_cast<unsigned int>(in->readInt());
+}
+inline void readItem(ObjectInputStream* in, long long& x) { x = in->readLong(); }
+inline void readItem(ObjectInputStream* in, unsigned long long& x) {
+    x = static_cast<unsigned long long>(in->readLong());
+}
+inline void readItem(ObjectInputStream* in, float& x) { x = in->readFloat(); }
+inline void readItem(ObjectInputStream* in, double& x) { x = in->readDouble(); }
+inline void readItem(ObjectInputStream* in, String& x) { x = in->readString(); }
+template <class I, class F>
+void readItem(ObjectInputStream* in, FixedPointNumber<I, F>& x) {
+    x = FixedPointNumber<I, F>(in->readFloat());
+}
+template <class T>
+void readItem(ObjectInputStream* in, Ref<T>& x) {
+    read(in, x);
+}
+template <class T>
+void read(ObjectInputStream* in, Array<T>& array);
+template <class T>
+void readItem(ObjectInputStream* in, Array<T>& x) {
+    read(in, x);
+}
+
+/// Appends n elements that are stored as S, converted as they come. Memory grows only with data
+/// that is really there: 1 MiB ahead at first, then fourfold, never above n.
+template <class S, class T, class Convert>
+void readElements(ObjectInputStream* in, Array<T>& array, long long n, Convert convert) {
+    if (n < 0 || n > 0x7FFFFFFF - array.size()) {
+        QEL_THROW(IOException, "ObjectInputStream: corrupt archive (impossible element count)");
+    }
+    const long long end = array.size() + n;
+    long long room = std::max<long long>((1 << 20) / sizeof(T), 1);
+    while (array.size() < end) {
+        const long long until = std::min(end, array.size() + room);
+        array.ensureCapacity(static_cast<std::size_t>(until));
+        while (array.size() < until) {
+            S item;
+            readItem(in, item);
+            array.pushBack(convert(std::move(item)));
+        }
+        room = 3LL * array.size();
+    }
+}
+
+template <class T>
+void readElements(ObjectInputStream* in, Array<T>& array, long long n) {
+    if constexpr (std::is_arithmetic_v<T> && !std::is_same_v<T, bool>) {
+        if (n < 0 || n > 0x7FFFFFFF - array.size()) {
+            QEL_THROW(IOException, "ObjectInputStream: corrupt archive (impossible element count)");
+        }
+        const long long end = array.size() + n;
+        long long room = (1 << 20) / sizeof(T);
+        while (array.size() < end) {
+            const int begin = array.size();
+            const int until = static_cast<int>(std::min(end, begin + room));
+            array.ensureCapacity(static_cast<std::size_t>(until));
+            array.resize(until);
+            T* items = array.data() + begin;
+            const auto count = static_cast<std::size_t>(until - begin);
+            in->readFully(reinterpret_cast<char*>(items), count * sizeof(T));
+            if constexpr (sizeof(T) > 1 && std::endian::native == std::endian::little) {
+                using U = std::conditional_t<
+                    sizeof(T) == 2, std::uint16_t,
+                    std::conditional_t<sizeof(T) == 4, std::uint32_t, std::uint64_t>>;
+                for (std::size_t i = 0; i < count; ++i) {
+                    U x;
+                    std::memcpy(&x, items + i, sizeof x);
+                    if constexpr (sizeof(T) == 2) x = __builtin_bswap16(x);
+                    if constexpr (sizeof(T) == 4) x = __builtin_bswap32(x);
+                    if constexpr (sizeof(T) == 8) x = __builtin_bswap64(x);
+                    std::memcpy(items + i, &x, sizeof x);
+                }
+            }
+            room = 3LL * array.size();
+        }
+    } else {
+        readElements<T>(in, array, n, [](T&& item) -> T&& { return std::move(item); });
+    }
+}
+
+/// A count and the elements. A count below 0 reads as empty.
+template <class T>
+void read(ObjectInputStream* in, Array<T>& array) {
+    array.removeAllElements();
+    readElements(in, array, std::max(in->readInt(), 0));
+}
+
+/// An array that must have n elements.
+template <class T>
+void read(ObjectInputStream* in, Array<T>& array, int n) {
+    if (in->readInt() != n) {
+        QEL_THROW(IOException, "ObjectInputStream: corrupt archive (unexpected element count)");
+    }
+    array.removeAllElements();
+    readElements(in, array, n);
+}
+
+}  // namespace QEL
