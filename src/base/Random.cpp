@@ -1,0 +1,140 @@
+#include "base/Random.h"
+
+#include <cmath>
+#include <cstdint>
+#include <ctime>
+#include <mutex>
+
+namespace QEL {
+
+namespace {
+
+/// What all generators are seeded from.
+struct Seeds {
+    std::mutex mutex;
+    bool useSeed = false;
+    int seed = 0;
+    Random random{clockSeed()};
+
+    /// Products and sums wrap at 32 bits.
+    static double clockSeed() {
+        const auto t = static_cast<std::uint32_t>(std::time(nullptr)) & 0x3FFFFFFF;
+        const auto c = static_cast<std::uint32_t>(std::clock());
+        return static_cast<double>(static_cast<std::int32_t>(t * c)) +
+               static_cast<double>(static_cast<std::int32_t>(t + c));
+    }
+    static Seeds& get() {
+        static Seeds& seeds = *new Seeds;
+        return seeds;
+    }
+};
+
+}  // namespace
+
+Random::Random() {
+    Seeds& seeds = Seeds::get();
+    const std::lock_guard lock(seeds.mutex);
+    if (seeds.useSeed) {
+        start(seeds.seed);
+        seeds.seed = static_cast<int>(uniform(0.0, 1000000000.0));
+    } else {
+        start(Seeds::clockSeed() + seeds.random.uniform(0.0, 100.0));
+    }
+}
+
+Random::Random(double seed) { start(seed); }
+
+void Random::start(double seed) {
+    seedRegister_ = -std::llabs(saturate<long long>(seed));
+    // Whole numbers and short fractions would stay where they are, and so would every draw.
+    const auto fraction = [](double x) { return x - std::floor(x); };
+    if (fraction(seed * 997.0) == fraction(seed)) seed += 0.987654321;
+    seed_ = seed;
+}
+
+double Random::useSeed(double seed) {
+    Seeds& seeds = Seeds::get();
+    const std::lock_guard lock(seeds.mutex);
+    const double before = seeds.useSeed ? static_cast<double>(seeds.seed | 1) : 0.0;
+    seeds.useSeed = seed != 0.0;
+    seeds.seed = saturate<int>(seed);
+    return before;
+}
+
+double Random::uniform(double a, double b) {
+    constexpr long long kBig = 1000000000;
+    constexpr long long kSeed = 161803398;
+    if (seedRegister_ < 1) {
+        long long mj = (seedRegister_ + kSeed) % kBig;
+        lagTable_[55] = mj;
+        long long mk = 1;
+        for (int i = 1; i <= 54; ++i) {
+            const int ii = 21 * i % 55;
+            lagTable_[ii] = mk;
+            mk = mj - mk;
+            if (mk < 0) mk += kBig;
+            mj = lagTable_[ii];
+        }
+        for (int round = 0; round < 4; ++round) {
+            for (int i = 1; i <= 55; ++i) {
+                lagTable_[i] -= lagTable_[1 + (i + 30) % 55];
+                if (lagTable_[i] < 0) lagTable_[i] += kBig;
+            }
+        }
+        next_ = 0;
+        nextLagged_ = 31;
+        seedRegister_ = 1;
+    }
+    if (++next_ == 56) next_ = 1;
+    if (++nextLagged_ == 56) nextLagged_ = 1;
+    long long mj = (lagTable_[next_] - lagTable_[nextLagged_]) % kBig;
+    if (mj < 0) mj += kBig;
+    lagTable_[next_] = mj;
+    return a + ((b - a) * 1e-9) * static_cast<double>(mj);
+}
+
+double Random::uniformFast(double a, double b) {
+    const double x = seed_ * 997.0;
+    seed_ = x - std::floor(x);
+    return a + seed_ * (b - a);
+}
+
+double Random::gauss(double mean, double sigma) {
+    double z;
+    if (haveSpareGauss_) {
+        z = spareGauss_;
+        haveSpareGauss_ = false;
+    } else {
+        double x;
+        double y;
+        double r;
+        do {
+            x = uniform(-1.0, 1.0);
+            y = uniform(-1.0, 1.0);
+            r = y * y + x * x;
+        } while (!(r < 1.0) || r == 0.0);
+        const double f = std::sqrt(-2.0 * std::log(r) / r);
+        spareGauss_ = x * f;
+        haveSpareGauss_ = true;
+        z = y * f;
+    }
+    return mean + z * sigma;
+}
+
+int Random::multinomial(const Vector<double>& cumulative) {
+    const double u = uniform(0.0, 0.9999999999);
+    for (int i = 0; i < cumulative.size(); ++i) {
+        if (u < cumulative[i]) return i;
+    }
+    return -1;
+}
+
+unsigned int RandomInt::next() {
+    return state = (multiplier * (state % quotient) - remainder * (state / quotient)) % modulus;
+}
+
+float RandomInt::uniform(float a, float b) {
+    return a + (static_cast<float>(next()) / static_cast<float>(modulus)) * (b - a);
+}
+
+}  // namespace QEL
