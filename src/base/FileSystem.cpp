@@ -80,7 +80,7 @@ std::string joinSurrogates(const std::string& text) {
 
 std::string osPath(const String& name) {
     std::string path = joinSurrogates(normalized(name));
-    if (path.empty() && isSeparator(name.utf8()[0])) path = "/";
+    if (path.empty() && isSeparator(name.utf8()[0])) return "/";
     return path;
 }
 

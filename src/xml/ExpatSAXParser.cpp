@@ -23,7 +23,8 @@ constexpr char kNamespaceSeparator = ' ';
 struct Document {
     XML_Parser parser;
     IContentHandler* handler;
-    std::exception_ptr failure;
+    std::exception_ptr failure = nullptr;
+    String lastNamespaceURI = "";  // Seldom changes, so most elements share its text.
 
     template <class Call>
     static void forward(void* userData, Call call) {
@@ -31,7 +32,7 @@ struct Document {
         // Expat may finish the element in which it was stopped.
         if (document->failure) return;
         try {
-            call(*document->handler);
+            call(*document);
         } catch (...) {
             document->failure = std::current_exception();
             XML_StopParser(document->parser, XML_FALSE);
@@ -69,47 +70,54 @@ String toString(std::string_view utf8) {
 }
 
 struct ElementName {
-    String namespaceURI = "";
+    String namespaceURI;
     String localName;
 
-    explicit ElementName(std::string_view name) {
+    ElementName(Document& document, std::string_view name) {
         const std::size_t separator = name.find(kNamespaceSeparator, 1);
+        std::string_view uri;
         if (separator != std::string_view::npos) {
-            namespaceURI = toString(name.substr(0, separator));
+            uri = name.substr(0, separator);
             name.remove_prefix(separator + 1);
         }
+        if (uri != document.lastNamespaceURI.utf8()) document.lastNamespaceURI = toString(uri);
+        namespaceURI = document.lastNamespaceURI;
         localName = toString(name);
     }
 };
 
-void startElement(void* document, const char* name, const char** attributes) {
-    Document::forward(document, [=](IContentHandler& handler) {
-        IndexMap<int, String, String> map(16);
-        for (const char** a = attributes; *a; a += 2) map.put(toString(a[0]), toString(a[1]));
-        const ElementName element(name);
-        handler.startElement(element.namespaceURI, element.localName, map);
+void startElement(void* userData, const char* name, const char** attributes) {
+    Document::forward(userData, [=](Document& document) {
+        int count = 0;
+        while (attributes[count]) count += 2;
+        IndexMap<int, String, String> map(std::max(count / 2, 1));
+        for (int i = 0; i < count; i += 2) {
+            map.put(toString(attributes[i]), toString(attributes[i + 1]));
+        }
+        const ElementName element(document, name);
+        document.handler->startElement(element.namespaceURI, element.localName, map);
     });
 }
 
-void endElement(void* document, const char* name) {
-    Document::forward(document, [=](IContentHandler& handler) {
-        const ElementName element(name);
-        handler.endElement(element.namespaceURI, element.localName);
+void endElement(void* userData, const char* name) {
+    Document::forward(userData, [=](Document& document) {
+        const ElementName element(document, name);
+        document.handler->endElement(element.namespaceURI, element.localName);
     });
 }
 
-void characters(void* document, const char* text, int length) {
-    Document::forward(document, [=](IContentHandler& handler) {
-        handler.characters(toString({text, static_cast<std::size_t>(length)}));
+void characters(void* userData, const char* text, int length) {
+    Document::forward(userData, [=](Document& document) {
+        document.handler->characters(toString({text, static_cast<std::size_t>(length)}));
     });
 }
 
-void startCDATASection(void* document) {
-    Document::forward(document, [](IContentHandler& handler) { handler.startCDATASection(); });
+void startCDATASection(void* userData) {
+    Document::forward(userData, [](Document& document) { document.handler->startCDATASection(); });
 }
 
-void endCDATASection(void* document) {
-    Document::forward(document, [](IContentHandler& handler) { handler.endCDATASection(); });
+void endCDATASection(void* userData) {
+    Document::forward(userData, [](Document& document) { document.handler->endCDATASection(); });
 }
 
 String describeError(XML_Parser parser) {
@@ -133,7 +141,7 @@ ExpatSAXParser::~ExpatSAXParser() { XML_ParserFree(parser_); }
 void ExpatSAXParser::parse(IInputStream* input, const String& encoding, IContentHandler* handler,
                            IErrorHandler* errorHandler) {
     if (!encoding.isNull()) XML_SetEncoding(parser_, encoding.utf8());
-    Document document{parser_, handler, nullptr};
+    Document document{parser_, handler};
     XML_SetUserData(parser_, &document);
     handler->startDocument();
 
