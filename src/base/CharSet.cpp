@@ -159,14 +159,16 @@ bool Utf16AsAsciiCharSet::toUnicode(const char* in, int length, unsigned short& 
         return true;
     }
     unsigned value = 0;
+    bool good = true;
     for (int i = 1; i < 5; ++i) {
         if (i == length) return true;
         const char d = in[i];
+        if (d == 0) return false;  // The text was cut.
         const int digit = d >= '0' && d <= '9' ? d - '0' : d >= 'a' && d <= 'f' ? d - 'a' + 10 : -1;
-        if (digit < 0) return false;
-        value = value << 4 | static_cast<unsigned>(digit);
+        good = good && digit >= 0;
+        value = value << 4 | static_cast<unsigned>(digit & 15);
     }
-    c1 = static_cast<unsigned short>(value);
+    c1 = good ? static_cast<unsigned short>(value) : 0xFFFD;
     consumed = 5;
     return true;
 }

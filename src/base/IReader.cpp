@@ -45,7 +45,9 @@ int StringReader::read() {
 }
 
 PushbackReader::PushbackReader(IReader* source, int size)
-    : source(source), pushback(static_cast<unsigned>(std::max(size, 0)), 0), position(size) {}
+    : source(source),
+      pushback(static_cast<unsigned>(std::max(size, 0)), 0),
+      position(pushback.size()) {}
 
 Ref<PushbackReader> PushbackReader::construct(IReader* source, int size) {
     return new PushbackReader(source, size);

@@ -15,29 +15,41 @@ Ref<OutputStreamWriter> OutputStreamWriter::construct(IOutputStream* stream,
     return new OutputStreamWriter(stream, charSet);
 }
 
-int OutputStreamWriter::encode(unsigned short c, char* out, int capacity) {
+int OutputStreamWriter::encode(unsigned short c, unsigned short& pair, char* out,
+                               int capacity) const {
     int written = 0;
-    charSet->fromUnicode(c, pairState, out, capacity, written);
-    if (pairState == 0 && written == 0) {
-        charSet->fromUnicode('?', pairState, out, capacity, written);
-    }
+    charSet->fromUnicode(c, pair, out, capacity, written);
+    if (pair == 0 && written == 0) charSet->fromUnicode('?', pair, out, capacity, written);
     return written;
 }
+
+namespace {
+
+/// The byte length of the character at p, or 0 when the bytes are no text.
+int soundLength(const char* p) {
+    const auto* b = reinterpret_cast<const unsigned char*>(p);
+    const auto follows = [b](int i) { return (b[i] & 0xC0) == 0x80; };
+    if (b[0] < 0x80) return 1;
+    if (b[0] < 0xC0 || b[0] >= 0xF0 || !follows(1)) return 0;
+    if (b[0] < 0xE0) return 2;
+    return follows(2) ? 3 : 0;
+}
+
+}  // namespace
 
 void OutputStreamWriter::write(const char* text) {
     if (!text) return;
     // On the stack, so that two threads can't mix their bytes inside a line.
     char buffer[512];
     int fill = 0;
+    unsigned short pair = pairState.load(std::memory_order_relaxed);
     while (*text) {
-        const auto b = static_cast<unsigned char>(*text);
-        if (b < 0x80 && ascii_ && pairState == 0) {
+        if (static_cast<unsigned char>(*text) < 0x80 && ascii_ && pair == 0) {
             buffer[fill++] = *text++;
         } else {
-            int length = b < 0x80 ? 1 : b < 0xC0 || b >= 0xF0 ? 0 : b < 0xE0 ? 2 : 3;
-            // Also text that is no text must reach the log.
-            if (length > 1 && (!text[1] || (length == 3 && !text[2]))) length = 0;
-            fill += encode(length ? UtfPackage::utf2unicode(text) : '?', buffer + fill,
+            // Text that is no text must reach the log too.
+            const int length = soundLength(text);
+            fill += encode(length ? UtfPackage::utf2unicode(text) : '?', pair, buffer + fill,
                            static_cast<int>(sizeof buffer) - fill);
             text += length ? length : 1;
         }
@@ -46,12 +58,15 @@ void OutputStreamWriter::write(const char* text) {
             fill = 0;
         }
     }
+    pairState.store(pair, std::memory_order_relaxed);
     if (fill) stream->write(buffer, static_cast<unsigned>(fill));
 }
 
 void OutputStreamWriter::write(wchar_t c) {
     char bytes[8];
-    const int n = encode(static_cast<unsigned short>(c), bytes, sizeof bytes);
+    unsigned short pair = pairState.load(std::memory_order_relaxed);
+    const int n = encode(static_cast<unsigned short>(c), pair, bytes, sizeof bytes);
+    pairState.store(pair, std::memory_order_relaxed);
     if (n) stream->write(bytes, static_cast<unsigned>(n));
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "base/CharSet.h"
 #include "base/IOutputStream.h"
 #include "base/IWriter.h"
@@ -22,12 +24,13 @@ public:
 
 private:
     /// Returns the number of bytes written.
-    int encode(unsigned short c, char* out, int capacity);
+    int encode(unsigned short c, unsigned short& pair, char* out, int capacity) const;
 
     Ref<IOutputStream> stream;
     Ref<const CharSet> charSet;
     bool ascii_;
-    unsigned short pairState = 0;
+    /// Half a pair between two writes. Atomic, since threads share the writers of the log.
+    std::atomic<unsigned short> pairState{0};
 };
 
 /// Flushes after every write.

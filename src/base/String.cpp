@@ -183,17 +183,21 @@ Array<char> String::toCharSet(const CharSet* charSet) const {
             charSet->fromUnicode('?', pending, scratch, sizeof scratch, written);
         }
         for (int i = 0; i < written; ++i) bytes.pushBack(scratch[i]);
-        return written;
     };
     for (const char* p = utf8(); *p;) {
         int n;
         put(UtfPackage::utf2unicode(p, n));
         p += n;
     }
-    // With half a pair still pending, the first call only drops it for a question mark.
-    const bool halfPair = pending != 0;
+    // Half a pair that was left alone becomes a question mark.
+    if (pending) put(0);
+    const int end = bytes.size();
     put(0);
-    if (halfPair) put(0);
+    if (bytes.size() <= end + 1) {
+        // A 0 byte ends the text also where the set lacks U+0000.
+        bytes.resize(end);
+        bytes.pushBack(0);
+    }
     return bytes;
 }
 
@@ -364,8 +368,12 @@ bool parseInteger(const char* p, U& value) {
     value = 0;
     char examined = 0;
     for (; *p; ++p) {
+        if (!isDigit(*p)) {
+            // U+0000 ends the text like its real end.
+            if (UtfPackage::utf2unicode(p)) examined = *p;
+            break;
+        }
         examined = *p;
-        if (!isDigit(examined)) break;
         value = value * 10 + static_cast<U>(examined - '0');
     }
     if (negative) value = 0 - value;
@@ -406,7 +414,8 @@ bool String::getDouble(double& value) const {
         for (; isDigit(*p); ++p) exponent = std::min(exponent * 10 + (*p - '0'), 1000000LL);
         if (small) exponent = -exponent;
     }
-    value *= std::pow(10.0, static_cast<double>(exponent - fractionDigits));
+    // 0 times a power that overflows is no number.
+    if (value != 0.0) value *= std::pow(10.0, static_cast<double>(exponent - fractionDigits));
     if (negative) value = -value;
     return *p == 0 || UtfPackage::utf2unicode(p) == 0;
 }

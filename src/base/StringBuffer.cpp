@@ -15,6 +15,8 @@ namespace QEL {
 
 namespace {
 
+constexpr int kMaxByteLength = 0x7FFFFFF0;
+
 /// The "C" locale for the calling thread, for the time of a block.
 class PlainLocale {
 public:
@@ -48,9 +50,10 @@ StringBufferObj::~StringBufferObj() { getUpoHeapManager().free(data); }
 
 void StringBufferObj::ensureCapacity(int minimum) {
     if (capacity >= minimum) return;
+    if (minimum > kMaxByteLength) getUpoHeapManager().throwOutOfMemoryError();
     const long long wanted =
         std::max(2 * (static_cast<long long>(capacity) + 1), static_cast<long long>(minimum));
-    const int newCapacity = static_cast<int>(std::min(wanted, 0x7FFFFFF0LL));
+    const int newCapacity = static_cast<int>(std::min<long long>(wanted, kMaxByteLength));
     auto* block = static_cast<char*>(upo_throwing_malloc(std::size_t(newCapacity) + 1));
     std::memcpy(block, data, std::size_t(length) + 1);
     getUpoHeapManager().free(data);
@@ -64,7 +67,7 @@ void StringBufferObj::append(const char* text) {
 
 void StringBufferObj::append(const char* text, int byteCount) {
     if (byteCount <= 0) return;
-    if (byteCount > 0x7FFFFFF0 - length) throwException(OutOfMemoryError("out of memory"));
+    if (byteCount > kMaxByteLength - length) getUpoHeapManager().throwOutOfMemoryError();
     const bool own = text >= data && text <= data + length;
     const std::ptrdiff_t offset = own ? text - data : 0;
     ensureCapacity(length + byteCount);

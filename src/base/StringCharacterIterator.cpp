@@ -14,6 +14,9 @@ StringCharacterIterator::StringCharacterIterator(const String& text, int first, 
                                                  int position)
     : text(text), bytes(this->text.utf8()), begin(first), end(last) {
     if (last < first) QEL_THROW(IllegalArgumentException, "Empty range.");
+    // Both ends must lie in the text.
+    setIndex(first);
+    setIndex(last);
     setIndex(position);
 }
 

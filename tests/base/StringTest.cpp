@@ -79,6 +79,7 @@ TEST(String, readsNumbers) {
         {"1.5e3", false, 1, true, 1500.0}, {"-2.50", false, -2, true, -2.5},
         {"1e", false, 1, true, 1.0},       {"3.x", false, 3, false, 3.0},
         {" 1", false, 0, false, 0.0},      {"4294967297", true, 1, true, 4294967297.0},
+        {"0e999", false, 0, true, 0.0},    {"7\xC0\x80", true, 7, true, 7.0},
     };
     for (const auto& c : cases) {
         int n = -1;
@@ -152,6 +153,7 @@ TEST(StringCharacterIterator, entersTheTextAgainFromEitherEnd) {
     EXPECT_EQ(it.previous(), 0);
     EXPECT_EQ(it.next(), 0xE9);
     EXPECT_THROW(it.setIndex(2), IllegalArgumentException);
+    EXPECT_THROW(StringCharacterIterator("ab", 0, 3, 0), IndexOutOfBoundsException);
     StringCharacterIterator empty("");
     EXPECT_EQ(empty.first(), 0);
     EXPECT_EQ(empty.next(), 0);
