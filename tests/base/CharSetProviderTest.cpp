@@ -1,0 +1,100 @@
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "base/Array.h"
+#include "base/CharSetProvider.h"
+#include "base/Exception.h"
+#include "base/IReader.h"
+#include "base/TableBasedCharSet.h"
+#include "base/TempDir.h"
+
+namespace QEL {
+namespace {
+
+Ref<CharSet> tableOf(const std::string& lines) {
+    return new TableBasedCharSet(StringReader::construct(lines.c_str()).get());
+}
+
+TEST(TableBasedCharSet, convertsBothWays) {
+    const Ref<CharSet> set = tableOf(
+        "# A table\n<code_set_name> \"test\"\n<mb_cur_max>   2\nCHARMAP\n"
+        "<U0000> \\x00 |0\n<U003F> \\x3F |0\n<U0041> \\x41 |0 # A\n"
+        "<U3000> \\x81\\x40 |0\n<U20BB7> \\x81\\x41 |0\nEND CHARMAP\n<U0042> \\x42\n");
+    EXPECT_TRUE(String("A\x81\x40", set.get()) == "A\xE3\x80\x80");
+    EXPECT_STREQ(String("A\xE3\x80\x80\xE3\x80\x81").toCharSet(set.get()).data(), "A\x81\x40?");
+    for (const char* bytes : {"\x81", "\x81\x41", "\x82", "B"})
+        EXPECT_THROW(String(bytes, set.get()), Exception) << bytes;
+    const auto* table = dynamicCast<TableBasedCharSet>(set.get());
+    EXPECT_TRUE(table->isTruePrefixOfCharacterByteString("\x81", 1));
+    EXPECT_FALSE(table->isTruePrefixOfCharacterByteString("A", 1));
+    EXPECT_FALSE(table->isTruePrefixOfCharacterByteString("\x82", 1));
+    // Without U+0000 in the table the text ends all the same.
+    EXPECT_EQ(String("A").toCharSet(tableOf("CHARMAP\n<U0041> \\x41\n").get()),
+              (Array<char>{'A', 0}));
+}
+
+TEST(TableBasedCharSet, refusesDamagedTables) {
+    const struct {
+        const char* lines;
+        const char* message;
+    } cases[] = {
+        {"<mb_cur_max> 5\n", "specified maxByteStringLength l is not 1<=l<=4"},
+        {"<mb_cur_max>2\n", "specified maxByteStringLength l is not 1<=l<=4"},
+        {"CHARMAP\nU0041 \\x41\n", "CharSetProvider expected '<U'"},
+        {"CHARMAP\n<U004\n", "expected hex int"},
+        {"CHARMAP\n<U0041>\n", "expected '\\x'"},
+        {"CHARMAP\n<U0041> \\", "expected '\\x'"},
+        {"CHARMAP\n<U0041> \\x4", "expected hex int"},
+        {"CHARMAP\n<U0041> \\x41\\x42\n", "found a byte string that is longer than <mb_cur_max>"},
+        {"<mb_cur_max> 2\nCHARMAP\n<U0100> \\x81\\x40\n<U0101> \\x81\n",
+         "unexpected char set: there are characters with same byte string prefix, but different "
+         "byte string length (makes the mapping no longer unique)"},
+    };
+    for (const auto& c : cases) {
+        try {
+            tableOf(c.lines);
+            ADD_FAILURE() << c.lines;
+        } catch (const Exception& e) {
+            EXPECT_STREQ(e.message(), c.message);
+        }
+    }
+}
+
+// The directory is set once in a process, so all that depends on it stands in one test.
+TEST(CharSetProvider, findsEncodingsByTheirAliases) {
+    const auto find = [](const char* name) { return CharSetProvider::charSetForName(name); };
+    const Ref<CharSet> utf8 = CharSetProvider::getUtf8CharSet();
+    for (const char* name : {"UTF-8", "utf8", "Utf_8"}) EXPECT_TRUE(find(name) == utf8) << name;
+    EXPECT_TRUE(find("UTF-16") == CharSetProvider::getUtf16LeCharSet());
+    try {
+        find("Shift_JIS");
+        ADD_FAILURE();
+    } catch (const Exception& e) {
+        EXPECT_STREQ(e.message(),
+                     "CharSetProvider::charSetForName: the encoding shiftjis is not supported (is "
+                     "not in 'convrtrs.txt')");
+    }
+
+    const TempDir dir;
+    dir.write("convrtrs.txt",
+              "# Aliases\n  ibm-943 Shift_JIS { TAG } ms932 # x\n0abc x\nlost gone\n"
+              "ibm-1208 utf8 cp1208\n");
+    dir.write("ibm-943.ucm", "<mb_cur_max> 2\nCHARMAP\n<U0000> \\x00\n<U3000> \\x81\\x40 |0\n");
+    CharSetProvider::setDirectory(nullptr);
+    EXPECT_THROW(CharSetProvider::setDirectory("/caf\xC3\xA9"), Exception);
+    CharSetProvider::setDirectory(dir.path().c_str());
+    CharSetProvider::setDirectory(dir.path().c_str());
+    EXPECT_THROW(CharSetProvider::setDirectory("/other"), Exception);
+    EXPECT_THROW(CharSetProvider::setDirectory(nullptr), Exception);
+
+    // Also the names that were refused before there was a directory.
+    EXPECT_TRUE(find("shift jis") == find("MS932"));
+    EXPECT_TRUE(String("\x81\x40", find("ms932").get()) == "\xE3\x80\x80");
+    EXPECT_TRUE(find("cp1208") == utf8);
+    EXPECT_TRUE(find("utf16be") == CharSetProvider::getUtf16BeCharSet());
+    for (const char* name : {"ibm-943", "tag", "x", "gone"}) EXPECT_THROW(find(name), Exception);
+}
+
+}  // namespace
+}  // namespace QEL
