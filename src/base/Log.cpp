@@ -3,7 +3,12 @@
 #include <mutex>
 
 #include "base/Array.h"
+#include "base/CharSetProvider.h"
 #include "base/Exception.h"
+#include "base/FileOutputStream.h"
+#include "base/FileSystem.h"
+#include "base/OutputStreamWriter.h"
+#include "base/ResourceLocator.h"
 
 namespace QEL {
 
@@ -35,6 +40,62 @@ void setWriter(LogCategory category, IWriter* w) {
     LogTable& table = LogTable::get();
     const std::lock_guard lock(table.mutex);
     std::swap(table.writers[static_cast<int>(category)], writer);
+}
+
+/// The file of the log. The engine goes on when its disk is full: the lines are lost, no more.
+class LogFileStream : public IOutputStream {
+public:
+    explicit LogFileStream(const String& path)
+        : file_(FileOutputStream::construct(path, FileOutputStream::TRUNCATE)) {}
+
+    using IOutputStream::write;
+    void write(const char* bytes, unsigned int n) override {
+        attempt([&] { file_->write(bytes, n); });
+    }
+    void flush() override {
+        attempt([&] { file_->flush(); });
+    }
+    void close() override {
+        attempt([&] { file_->close(); });
+    }
+    String toString() const override { return file_->toString(); }
+
+private:
+    template <class F>
+    static void attempt(F f) {
+        try {
+            f();
+        } catch (const IOException&) {
+            // There is no other place to report it to.
+        }
+    }
+
+    Ref<FileOutputStream> file_;
+};
+
+Ref<IWriter> standardOutput(const Ref<CharSet>& charSet) {
+    return AutoFlushingWriter::construct(StdOutWriter::construct(charSet.get()).get());
+}
+
+/// Both categories to standard output for an empty target, nowhere for "NONE", else to a file; then
+/// errors show on standard output as well.
+void redirect(const String& target, const Ref<CharSet>& charSet) {
+    if (target == "NONE") {
+        Log::setInfo(nullptr);
+        Log::setErr(nullptr);
+        return;
+    }
+    const Ref<IWriter> console = standardOutput(charSet);
+    if (target.utf8()[0] == 0) {
+        Log::setInfo(console.get());
+        Log::setErr(console.get());
+        return;
+    }
+    const Ref<IOutputStream> stream(new LogFileStream(target));
+    const Ref<IWriter> file = AutoFlushingWriter::construct(
+        OutputStreamWriter::construct(stream.get(), charSet.get()).get());
+    Log::setInfo(file.get());
+    Log::setErr(DuplicatingWriter::construct(file.get(), console.get()).get());
 }
 
 }  // namespace
@@ -75,6 +136,19 @@ void Log::setLogLevel(const String& prefix, int level) {
         }
     }
     table.levels.pushBack({prefix, level});
+}
+
+void Log::redirectAccordingToEnvironmentSettings() {
+    // What goes wrong from here on shows on standard output.
+    Ref<CharSet> charSet = CharSetProvider::getUtf8CharSet();
+    redirect(String(), charSet);
+    const String encoding = ResourceLocator::resolvePath("$(QEL_ENCODING)", true);
+    if (!encoding.isNull()) charSet = CharSetProvider::charSetForName(encoding);
+    redirect(ResourceLocator::resolvePath("$(QEL_LOG)", true), charSet);
+}
+
+void Log::redirectAccordingToFileSystemPath(const String& path) {
+    redirect(FileSystem::normalizePath(path), CharSetProvider::getUtf8CharSet());
 }
 
 void detail::logAssertion(const char* file, int line) {

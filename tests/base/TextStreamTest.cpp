@@ -10,6 +10,8 @@
 #include "base/Log.h"
 #include "base/MemoryInputStream.h"
 #include "base/OutputStreamWriter.h"
+#include "base/ResourceLocator.h"
+#include "base/TempDir.h"
 
 namespace QEL {
 namespace {
@@ -77,7 +79,8 @@ TEST(OutputStreamWriter, writesInPiecesAndReplacesWhatItCannotWrite) {
     w->write("caf\xE9|");
     w->write("\xED\xA0\xBD\xED\xB8\x80|\xC3\xA9");
     w->write(static_cast<wchar_t>(0xDC00));
-    EXPECT_EQ(out->all(), "caf?|\xF0\x9F\x98\x80|\xC3\xA9?");
+    w->write("|\xE9 la");
+    EXPECT_EQ(out->all(), "caf?|\xF0\x9F\x98\x80|\xC3\xA9?|? la");
 }
 
 TEST(IWriter, writesValuesAndExceptions) {
@@ -106,6 +109,30 @@ TEST(Log, silencesClassesByTheLongestPrefix) {
     Log::setErr(nullptr);
     *Log::getInfo() << "lost";
     EXPECT_STREQ(w->toString().utf8(), "error other");
+}
+
+/// What reaches standard output when the log follows these settings.
+std::string logTo(const String& target, const String& encoding) {
+    ResourceLocator::setEnv("QEL_LOG", target);
+    ResourceLocator::setEnv("QEL_ENCODING", encoding);
+    testing::internal::CaptureStdout();
+    Log::redirectAccordingToEnvironmentSettings();
+    *Log::getInfo() << "info ";
+    *Log::getErr() << "caf\xC3\xA9\n";
+    Log::setInfo(nullptr);
+    Log::setErr(nullptr);
+    return testing::internal::GetCapturedStdout();
+}
+
+TEST(Log, goesWhereTheEnvironmentSays) {
+    const TempDir dir;
+    EXPECT_EQ(logTo(String(), String()), "info caf\xC3\xA9\n");
+    EXPECT_EQ(logTo("", "UTF-16BE").substr(0, 4), std::string("\0i\0n", 4));
+    EXPECT_EQ(logTo("NONE", String()), "");
+    EXPECT_EQ(logTo((dir / "new/engine.log").c_str(), String()), "caf\xC3\xA9\n");
+    EXPECT_EQ(dir.read("new/engine.log"), "info caf\xC3\xA9\n");
+    // A full disk takes the lines, not the engine.
+    EXPECT_EQ(logTo("/dev/full", String()), "caf\xC3\xA9\n");
 }
 
 }  // namespace
