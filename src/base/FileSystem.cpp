@@ -1,5 +1,6 @@
 #include "base/FileSystem.h"
 
+#include <fcntl.h>
 #include <glob.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -16,6 +17,8 @@
 
 #include "base/CharSet.h"
 #include "base/Exception.h"
+#include "base/Log.h"
+#include "base/Random.h"
 #include "base/StringBuffer.h"
 #include "base/StringCharacterIterator.h"
 
@@ -194,6 +197,46 @@ long FileSystem::getFileLength(const String& path) {
     struct stat status {};
     if (::stat(osPath(path).c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return 0;
     return static_cast<long>(std::min<long long>(status.st_size, LONG_MAX));
+}
+
+String FileSystem::createTempName(const String& prefix, const String& suffix,
+                                  const String& directory) {
+    while (true) {
+        const int n = static_cast<int>(Random().uniform(0, 100000));
+        const String number = String::valueOf(n);
+        *getUpoLog(LogCategory::Info)
+            << String("FileSystem::createTempName rnd = ") + number + "\n";
+        const String name = directory + "/" + prefix + number + suffix;
+        if (!exist(name)) return name;
+    }
+}
+
+String FileSystem::createTempFile(const String& prefix, const String& suffix,
+                                  const String& directory) {
+    while (true) {
+        const String name = createTempName(prefix, suffix, directory);
+        mkdir(name, true);
+        // Exclusive, since others know the pattern of the names too and may have put a link there.
+        const int file =
+            ::open(osPath(name).c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0666);
+        if (file >= 0) {
+            ::close(file);
+            return name;
+        }
+        if (errno != EEXIST) {
+            QEL_THROW(IOException, String("cannot open file '") + name + "' in mode wb");
+        }
+    }
+}
+
+String FileSystem::createTempDir(const String& prefix, const String& suffix,
+                                 const String& directory) {
+    while (true) {
+        const String name = createTempName(prefix, suffix, directory);
+        mkdir(name, true);
+        if (::mkdir(osPath(name).c_str(), kDirectoryMode) == 0) return name;
+        if (errno != EEXIST) throwMkdirError(errno, name);
+    }
 }
 
 Array<String> FileSystem::glob(const String& pattern) {

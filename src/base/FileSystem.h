@@ -26,6 +26,15 @@ public:
     /// The size on disk; 0 for anything but a regular file.
     static long getFileLength(const String& path);
 
+    /// A name that is free now and may be taken a moment later.
+    static String createTempName(const String& prefix, const String& suffix,
+                                 const String& directory);
+    // These two create what they name, and never use what somebody else has made.
+    static String createTempFile(const String& prefix, const String& suffix,
+                                 const String& directory);
+    static String createTempDir(const String& prefix, const String& suffix,
+                                const String& directory);
+
     /// The paths that match, in ascending order. Names that are no text are left out.
     static Array<String> glob(const String& pattern);
 };

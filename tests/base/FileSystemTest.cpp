@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <string>
 
 #include "base/Exception.h"
 #include "base/FileSystem.h"
+#include "base/Random.h"
 #include "base/TempDir.h"
 
 namespace QEL {
@@ -70,6 +72,31 @@ TEST(FileSystem, createsMissingDirectories) {
     EXPECT_FALSE(FileSystem::remove((dir / "file").c_str()));
     EXPECT_FALSE(FileSystem::rmdir((dir / "a").c_str()));
     EXPECT_TRUE(FileSystem::rmdir((dir / "d/e").c_str()));
+}
+
+TEST(FileSystem, neverUsesATemporaryNameThatIsTaken) {
+    const TempDir dir;
+    // The same seed draws the same names.
+    const auto create = [&dir](auto function) {
+        Random::useSeed(12345);
+        const std::string name = function("gram", ".txt", dir.path().c_str()).utf8();
+        Random::useSeed(0);
+        return name;
+    };
+    const std::string first = create(FileSystem::createTempFile);
+    EXPECT_TRUE(first.starts_with(dir / "gram") && first.ends_with(".txt")) << first;
+    const std::string second = create(FileSystem::createTempFile);
+    EXPECT_NE(first, second);
+
+    // A link that leads nowhere looks free. Writing through it would create its target.
+    std::filesystem::remove(first);
+    std::filesystem::create_symlink(dir / "target", first);
+    for (const std::string& third :
+         {create(FileSystem::createTempFile), create(FileSystem::createTempDir)}) {
+        EXPECT_TRUE(FileSystem::exist(third.c_str()));
+        EXPECT_TRUE(third != first && third != second);
+    }
+    EXPECT_FALSE(FileSystem::exist((dir / "target").c_str()));
 }
 
 TEST(FileSystem, reachesWhatItLists) {
