@@ -43,6 +43,4 @@ const Tessaron tessaronParser("parser", kMajor, kMinor, kBuild, true, ' ');
 const Tessaron tessaronRecognition("recognition", kMajor, kMinor, kBuild, true, ' ');
 const Tessaron tessaronFsm("fsm", kMajor, kMinor, kBuild, true, ' ');
 
-int RedovaVe::getBuildNumber() { return kBuild; }
-
 }  // namespace QEL

@@ -19,9 +19,4 @@ extern const Tessaron tessaronParser;
 extern const Tessaron tessaronRecognition;
 extern const Tessaron tessaronFsm;
 
-class RedovaVe {
-public:
-    static int getBuildNumber();
-};
-
 }  // namespace QEL

@@ -21,7 +21,7 @@ TEST(Tessaron, writesTheVersionOfAModule) {
                  "Tessaron [fsm]         Version 4.0.7.r0_debug\n"
                  "Tessaron [x]           Version 4.0.1.r0\n");
     EXPECT_EQ(records[2].build, 7);
-    EXPECT_EQ(tessaronFsm.build, RedovaVe::getBuildNumber());
+    EXPECT_EQ(tessaronFsm.build, 10004);
 }
 
 }  // namespace
