@@ -1,0 +1,159 @@
+#pragma once
+
+#include "base/ObjectInputStream.h"
+#include "base/ObjectOutputStream.h"
+#include "base/Ref.h"
+#include "base/String.h"
+#include "base/Vector.h"
+#include "util/Histogram.h"
+
+namespace QEL {
+
+class Properties;
+
+/// A named value that never changes. Names count for nothing when properties are compared.
+class Property : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/util/Property", RefObject)
+
+public:
+    explicit Property(const String& name) : name(name) {}
+
+    const String& getName() const { return name; }
+    String toString() const override = 0;
+    virtual bool equal(const Property* other) const = 0;
+    virtual Ref<Property> copy() const = 0;
+    virtual void write(ObjectOutputStream* out) const = 0;
+
+protected:
+    const String name;
+};
+
+/// What the kinds with a plain value share: the name and the value make up the stored form.
+template <class Kind, class Value>
+class ValueProperty : public Property {
+public:
+    ValueProperty(const String& name, const Value& value) : Property(name), value(value) {}
+    static Ref<Property> readAndConstruct(ObjectInputStream* in) {
+        const String name = in->readString();
+        Value value{};
+        readItem(in, value);
+        return new Kind(name, value);
+    }
+    static void registerClassForDeserialization() { registerReader<Kind>(); }
+
+    const Value& getValue() const { return value; }
+    bool equal(const Property* other) const override {
+        const Kind* same = dynamicCast<Kind>(other);
+        return same && value == same->value;
+    }
+    Ref<Property> copy() const override { return new Kind(name, value); }
+    void write(ObjectOutputStream* out) const override {
+        out->write(name);
+        writeItem(out, value);
+    }
+
+protected:
+    const Value value;
+};
+
+class PropertyString : public ValueProperty<PropertyString, String> {
+    QEL_OBJECT("com/velmorantigrix/tessaron/util/PropertyString", Property)
+
+public:
+    using ValueProperty::ValueProperty;
+    String toString() const override;
+};
+
+class PropertyInt : public ValueProperty<PropertyInt, int> {
+    QEL_OBJECT("com/velmorantigrix/tessaron/util/PropertyInt", Property)
+
+public:
+    using ValueProperty::ValueProperty;
+    String toString() const override;
+};
+
+class PropertyFloat : public ValueProperty<PropertyFloat, float> {
+    QEL_OBJECT("com/velmorantigrix/tessaron/util/PropertyFloat", Property)
+
+public:
+    using ValueProperty::ValueProperty;
+    String toString() const override;
+};
+
+class PropertyBoolean : public ValueProperty<PropertyBoolean, bool> {
+    QEL_OBJECT("com/velmorantigrix/tessaron/util/PropertyBoolean", Property)
+
+public:
+    using ValueProperty::ValueProperty;
+    String toString() const override;
+};
+
+class PropertyVectorFloat : public ValueProperty<PropertyVectorFloat, Vector<float>> {
+    QEL_OBJECT("com/velmorantigrix/tessaron/util/PropertyVectorFloat", Property)
+
+public:
+    using ValueProperty::ValueProperty;
+    /// Throws when the lengths differ.
+    bool equal(const Property* other) const override;
+    String toString() const override;
+};
+
+/// A nested set, which may be null.
+class PropertyProperties : public Property {
+    QEL_OBJECT("com/velmorantigrix/tessaron/util/PropertyProperties", Property)
+
+public:
+    PropertyProperties(const String& name, Properties* value);
+    ~PropertyProperties() override;
+    static Ref<Property> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<PropertyProperties>(); }
+
+    const Ref<Properties>& getValue() const { return value; }
+    String toString() const override;
+    bool equal(const Property* other) const override;
+    Ref<Property> copy() const override;
+    void write(ObjectOutputStream* out) const override;
+
+private:
+    const Ref<Properties> value;
+};
+
+/// Owns copies of the histograms. Never equals anything, not even itself.
+class PropertyHistogramSet : public Property {
+    QEL_OBJECT("com/velmorantigrix/tessaron/util/PropertyHistogramSet", Property)
+
+public:
+    PropertyHistogramSet(const String& name, const Array<Ref<HistogramFloat>>& value);
+    static Ref<Property> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<PropertyHistogramSet>(); }
+
+    const Array<Ref<HistogramFloat>>& getValue() const { return value; }
+    String toString() const override;
+    bool equal(const Property*) const override { return false; }
+    Ref<Property> copy() const override;
+    void write(ObjectOutputStream* out) const override;
+
+private:
+    Array<Ref<HistogramFloat>> value;
+};
+
+/// Any object, or null. Copies share it. Only a `SerializableRefObject` can be stored.
+class PropertyRefObject : public Property {
+    QEL_OBJECT("com/velmorantigrix/tessaron/util/PropertyRefObject", Property)
+
+public:
+    PropertyRefObject(const String& name, RefObject* value) : Property(name), value(value) {}
+    static Ref<Property> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<PropertyRefObject>(); }
+
+    const Ref<RefObject>& getValue() const { return value; }
+    String toString() const override;
+    bool equal(const Property* other) const override;
+    Ref<Property> copy() const override;
+    void write(ObjectOutputStream* out) const override;
+
+private:
+    const Ref<RefObject> value;
+};
+
+}  // namespace QEL
