@@ -1,0 +1,53 @@
+#pragma once
+
+#include "base/Random.h"
+#include "feature/Feature.h"
+
+namespace QEL {
+
+/// Cuts a sample stream into overlapping windows, the frames of which hold the samples themselves.
+class FeatAdc : public Feature {
+    QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatAdc", Feature)
+
+public:
+    FeatAdc(unsigned int sampleRate, unsigned int shiftN, unsigned int windowN);
+    static Ref<Feature> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<FeatAdc>(); }
+
+    /// y = x + c * x_previous; 0 is off.
+    void setPreEmphasis(float c) { preEmphasis = c; }
+    void setRemoveMean(bool value) { removeMean = value; }
+    /// The width of the noise that is added to each sample.
+    void setNoiseLevel(int level);
+
+    bool nextFrame() override;
+    int getLastAvailableFrameX(bool& ended) override;
+    unsigned int getDimN() const override { return windowN; }
+    Array<Ref<Feature>> getSourceFeatures() const override { return {}; }
+    float getFramesPerSecond() const override {
+        return static_cast<float>(sampleRate) / static_cast<float>(shiftN);
+    }
+    void write(ObjectOutputStream* out) const override;
+    void setRandomSeed(double seed) override { random = new Random(seed); }
+    bool resetFeature(IAudioStream* stream, bool flag) override;
+    unsigned int getSupportedFrameRateFeature(const IAudioStream* stream) override;
+
+private:
+    bool readWindow();
+    void fillPlain(int* out) const;
+    void fillEmphasised(int* out);
+
+    Ref<ISampleStream> stream;
+    unsigned int shiftN;
+    unsigned int windowN;
+    unsigned int sampleRate;
+    Array<short> samples;  // A ring.
+    unsigned int ringPos = 0;
+    float preEmphasis = 0.0f;
+    float lastSample = 0.0f;
+    bool removeMean = false;
+    int noiseLevel = 0;
+    Ref<Random> random;
+};
+
+}  // namespace QEL

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "feature/Feature.h"
+
+namespace QEL {
+
+/// Adds first and second differences in time to the values of its source.
+class FeatDelta : public Feature {
+    QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatDelta", Feature)
+
+public:
+    /// The differences reach over w and 2w frames. dimN is at most three times the source's.
+    FeatDelta(Feature* source, int dimN, int w);
+    static Ref<Feature> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<FeatDelta>(); }
+
+    bool nextFrame() override;
+    unsigned int getDimN() const override { return dimN; }
+    Array<Ref<Feature>> getSourceFeatures() const override { return {source}; }
+    float getFramesPerSecond() const override { return source->getFramesPerSecond(); }
+    void write(ObjectOutputStream* out) const override;
+    unsigned int getReqCacheN() const override { return static_cast<unsigned>(4 * w + 1); }
+    unsigned int getLookaheadN() const override { return static_cast<unsigned>(2 * w); }
+
+private:
+    enum Kind { Value = 0, First = 1, Second = 2 };
+
+    void updateTables(unsigned int newSourceDimN);
+
+    Ref<Feature> source;
+    unsigned int dimN;
+    unsigned int sourceDimN = 0;
+    // What each output value is, and of which source value; only when some are left out.
+    Array<int> kind;
+    Array<int> index;
+    int w;
+};
+
+}  // namespace QEL

@@ -1,0 +1,126 @@
+#include "feature/FeatFixedCep.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace QEL {
+
+namespace {
+
+constexpr int kVersion = 1;
+constexpr float kOverSubtraction = 2.0f;
+
+}  // namespace
+
+FeatFixedCep::FeatFixedCep(Feature* source, unsigned int fftN, unsigned int melN, double fmax,
+                           double fLow, double fHigh, unsigned int cepN, bool spectralSubtraction)
+    : FeatFixedFft(source, fftN),
+      melN(melN),
+      cepN(cepN),
+      fmax(static_cast<float>(fmax)),
+      fLow(static_cast<float>(fLow)),
+      fHigh(static_cast<float>(fHigh)),
+      spectralSubtraction(spectralSubtraction),
+      melBank(static_cast<int>(melN), static_cast<int>(binN), this->fmax / static_cast<float>(binN),
+              this->fLow, this->fHigh),
+      dctTable(static_cast<int>(cepN), static_cast<int>(melN)),
+      logMel(melN),
+      power(binN) {
+    for (unsigned int k = 0; k < cepN; ++k) {
+        for (unsigned int j = 0; j < melN; ++j) {
+            dctTable[k][j] =
+                static_cast<short>(512 * std::cos((j + 0.5) * (std::numbers::pi / melN) * k));
+        }
+    }
+    if (spectralSubtraction) {
+        for (unsigned int i = 0; i < melN; ++i) {
+            noiseTrackers.emplace_back(new MinimaTracker(0.2f, 200, 1));
+        }
+    }
+}
+
+std::uint32_t FeatFixedCep::subtractNoise(int band, std::uint32_t energy) {
+    const auto x = static_cast<float>(energy);
+    MinimaTracker& tracker = *noiseTrackers[static_cast<std::size_t>(band)];
+    tracker.addSample(x);
+    const auto noise = static_cast<float>(saturate<int>(tracker.getNoiseEstimate() * 65536.0f));
+    return std::max(saturate<std::uint32_t>(x - kOverSubtraction * (1.0f / 65536.0f) * noise),
+                    saturate<std::uint32_t>(0.3f * x));
+}
+
+bool FeatFixedCep::nextFrame() {
+    const int want = wantedFrameX();
+    if (!pull(source.get(), want)) return false;
+    const int exponent = transform(frameOf(source.get(), want));
+    spectrum[fftN / 2] = spectrum[fftN / 2 - 1];
+
+    std::uint32_t* powers = power.data();
+    const ComplexFreqPoint* points = spectrum.data();
+    for (unsigned int j = 0; j < binN; ++j) {
+        const int re = points[j].re;
+        const int im = points[j].im;
+        powers[j] =
+            (static_cast<std::uint32_t>(re * re) + static_cast<std::uint32_t>(im * im)) / 32;
+    }
+    const int scale = FixedFft::logInt12(1u << 2 * exponent);
+    for (int i = 0; i < static_cast<int>(melN); ++i) {
+        const MelBank::Band& band = melBank[i];
+        const std::uint32_t* from = powers + band.first;
+        const int* weights = band.weights.data();
+        std::uint32_t energy = 0;
+        for (std::size_t j = 0; j < band.weights.size(); ++j) {
+            energy += from[j] * static_cast<std::uint32_t>(weights[j]);
+        }
+        if (spectralSubtraction) energy = subtractNoise(i, energy);
+        logMel[static_cast<std::size_t>(i)] = scale + FixedFft::logInt12(energy + 1);
+    }
+
+    int* out = nextOutput(cepN);
+    for (unsigned int k = 0; k < cepN; ++k) {
+        const short* row = dctTable[k];
+        long long sum = 0;
+        for (unsigned int j = 0; j < melN; ++j) sum += static_cast<long long>(logMel[j]) * row[j];
+        out[k] = static_cast<int>(std::clamp<long long>(sum >> 5, INT_MIN, INT_MAX));
+    }
+    return true;
+}
+
+// version, source, transform length, bands, fmax, lower and upper edge, cepstra, subtraction, name
+void FeatFixedCep::write(ObjectOutputStream* out) const {
+    out->write(kVersion);
+    out->writeReference(source);
+    out->write(fftN);
+    out->write(melN);
+    out->write(fmax);
+    out->write(fLow);
+    out->write(fHigh);
+    out->write(cepN);
+    out->write(spectralSubtraction);
+    out->write(name);
+}
+
+Ref<Feature> FeatFixedCep::readAndConstruct(ObjectInputStream* in) {
+    const int version = in->readInt();
+    if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
+    const Ref<Feature> source = readSource(in);
+    const auto fftN = static_cast<unsigned>(in->readSize(kMaxFeatureSize));
+    const auto melN = static_cast<unsigned>(in->readSize(kMaxFeatureSize));
+    const float fmax = in->readFloat();
+    const float fLow = in->readFloat();
+    const float fHigh = in->readFloat();
+    const auto cepN = static_cast<unsigned>(in->readSize(kMaxFeatureSize));
+    const bool spectralSubtraction = in->readBoolean();
+    // The tables follow from these numbers, so their size and the walk over the bins do too.
+    if (!(fmax > 0 && fLow >= 0 && fHigh > fLow && fHigh < 1e6f) || melN > 4096 || cepN > 4096 ||
+        !FixedFft::isSupported(static_cast<int>(fftN))) {
+        QEL_THROW(IOException, "FeatFixedCep: impossible bands");
+    }
+    const Ref<FeatFixedCep> cep(new FeatFixedCep(
+        source.get(), fftN, melN, static_cast<double>(fmax), static_cast<double>(fLow),
+        static_cast<double>(fHigh), cepN, spectralSubtraction));
+    cep->name = in->readString();
+    return cep;
+}
+
+}  // namespace QEL

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <vector>
+
+#include "base/Matrix.h"
+#include "feature/FeatFixedFft.h"
+#include "feature/MelBank.h"
+#include "feature/MinimaTracker.h"
+
+namespace QEL {
+
+/// Mel cepstra of sample frames, computed in whole numbers: the heart of the front end.
+class FeatFixedCep : public FeatFixedFft {
+    QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatFixedCep", FeatFixedFft)
+
+public:
+    /// The spectrum reaches up to fmax, the bands from fLow to fHigh, all in Hz.
+    FeatFixedCep(Feature* source, unsigned int fftN, unsigned int melN, double fmax, double fLow,
+                 double fHigh, unsigned int cepN, bool spectralSubtraction);
+    FeatFixedCep(Feature* source, unsigned int fftN, unsigned int melN, double fmax,
+                 unsigned int cepN, bool spectralSubtraction)
+        : FeatFixedCep(source, fftN, melN, fmax, 0.0, fmax, cepN, spectralSubtraction) {}
+    static Ref<Feature> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<FeatFixedCep>(); }
+
+    bool nextFrame() override;
+    unsigned int getDimN() const override { return cepN; }
+    void write(ObjectOutputStream* out) const override;
+
+private:
+    std::uint32_t subtractNoise(int band, std::uint32_t energy);
+
+    unsigned int melN;
+    unsigned int cepN;
+    float fmax;
+    float fLow;
+    float fHigh;
+    bool spectralSubtraction;
+    MelBank melBank;
+    SimpleMatrix<short> dctTable;
+    std::vector<int> logMel;
+    std::vector<std::uint32_t> power;  // A 32nd of it, for each bin.
+    std::vector<Ref<MinimaTracker>> noiseTrackers;
+};
+
+}  // namespace QEL

@@ -1,0 +1,69 @@
+#include "feature/FeatFixedFft.h"
+
+#include <algorithm>
+
+namespace QEL {
+
+FeatFixedFft::FeatFixedFft(Feature* source, unsigned int fftN)
+    : source(source), fftN(fftN), binN(fftN / 2 + 1) {
+    source->requestCacheSize(this, 1, 0);
+}
+
+int FeatFixedFft::transform(const FeatureFrame& frame) {
+    const int n = static_cast<int>(frame.getValueN());
+    if (n != hamming.size()) {
+        if (static_cast<unsigned>(n) > fftN) {
+            QEL_THROW(IllegalArgumentException, "Sample size must be smaller than FFT frame size");
+        }
+        hamming = FixedFft::hamming(n);
+    }
+    if (fftN > 512 || !FixedFft::isSupported(static_cast<int>(fftN))) {
+        QEL_THROW(IllegalArgumentException, "Integer fft only defined for 64, 256 and 512 points");
+    }
+    fftInput.resize(static_cast<int>(fftN));
+    spectrum.resize(static_cast<int>(binN));
+    const int* values = frame.values();
+    const short* window = hamming.data();
+    short* input = fftInput.data();
+    for (int i = 0; i < n; ++i) {
+        input[i] = static_cast<short>((values[i] >> 16) * window[i] / 32768);
+    }
+    std::fill(input + n, input + fftN, short{0});
+    std::int8_t exponent = 0;
+    FixedFft::transform(input, spectrum.data(), exponent, static_cast<int>(fftN));
+    return exponent;
+}
+
+bool FeatFixedFft::nextFrame() {
+    const int want = wantedFrameX();
+    if (!pull(source.get(), want)) return false;
+    const int exponent = transform(frameOf(source.get(), want));
+    int* out = nextOutput(binN);
+    const auto factor = static_cast<float>(1 << 2 * exponent);
+    for (unsigned int k = 0; k < fftN / 2; ++k) {
+        const auto re = static_cast<std::int32_t>(spectrum[k].re);
+        const auto im = static_cast<std::int32_t>(spectrum[k].im);
+        const auto power =
+            static_cast<std::uint32_t>(re * re) + static_cast<std::uint32_t>(im * im);
+        out[k] = saturate<int>(static_cast<float>(power) * factor * 65536.0f);
+    }
+    out[fftN / 2] = 0;
+    return true;
+}
+
+// source, transform length, name
+void FeatFixedFft::write(ObjectOutputStream* out) const {
+    out->writeReference(source);
+    out->write(fftN);
+    out->write(name);
+}
+
+Ref<Feature> FeatFixedFft::readAndConstruct(ObjectInputStream* in) {
+    const Ref<Feature> source = readSource(in);
+    const int fftN = in->readSize(kMaxFeatureSize);
+    const Ref<FeatFixedFft> fft(new FeatFixedFft(source.get(), static_cast<unsigned>(fftN)));
+    fft->name = in->readString();
+    return fft;
+}
+
+}  // namespace QEL

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "feature/Feature.h"
+#include "feature/FixedFft.h"
+
+namespace QEL {
+
+/// Power spectra of sample frames, computed in whole numbers.
+class FeatFixedFft : public Feature {
+    QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatFixedFft", Feature)
+
+public:
+    FeatFixedFft(Feature* source, unsigned int fftN);
+    static Ref<Feature> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<FeatFixedFft>(); }
+
+    bool nextFrame() override;
+    unsigned int getDimN() const override { return binN; }
+    Array<Ref<Feature>> getSourceFeatures() const override { return {source}; }
+    float getFramesPerSecond() const override { return source->getFramesPerSecond(); }
+    void write(ObjectOutputStream* out) const override;
+
+protected:
+    /// Windows and transforms the source's frame. Returns the exponent of the spectrum.
+    int transform(const FeatureFrame& frame);
+
+    Ref<Feature> source;
+    unsigned int fftN;
+    unsigned int binN;
+    Array<short> hamming;
+    Array<short> fftInput;
+    Array<ComplexFreqPoint> spectrum;  // One point more than the transform gives.
+};
+
+}  // namespace QEL

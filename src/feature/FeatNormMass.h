@@ -1,0 +1,62 @@
+#pragma once
+
+#include "base/Vector.h"
+#include "feature/Feature.h"
+
+namespace QEL {
+
+/// Takes a running mean off the values of its source and may divide by their deviation. The
+/// statistics live on from stream to stream and in the user's profile; their mass, an effective
+/// number of frames, says how slowly they follow.
+class FeatNormMass : public Feature {
+    QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatNormMass", Feature)
+
+public:
+    FeatNormMass(Feature* source, int lookaheadN);
+    static Ref<Feature> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<FeatNormMass>(); }
+
+    void setMinLookAheadN(int n);
+    void zeroMeanUnitVar();
+    void setMean(const Vector<float>& newMean, float newMass);
+    void setMeanIsd(const Vector<float>& newMean, const Vector<float>& newIsd, float newMass);
+    /// Takes the frames since the last update into the mean. Throws when there were none ever.
+    void update();
+    /// Forgets the frames since the last update.
+    void clear();
+    void setMass(float newMass);
+
+    bool nextFrame() override;
+    int getLastAvailableFrameX(bool& ended) override;
+    unsigned int getDimN() const override { return dimension; }
+    Array<Ref<Feature>> getSourceFeatures() const override { return {source}; }
+    void updateFeatureProfile(Properties* profile) override;
+    void setFeatureProfile(Properties* profile) override;
+    void getFeatureProperties(Properties* properties) override;
+    float getFramesPerSecond() const override { return source->getFramesPerSecond(); }
+    void write(ObjectOutputStream* out) const override;
+    unsigned int getReqCacheN() const override { return static_cast<unsigned>(lookaheadN + 1); }
+    unsigned int getLookaheadN() const override { return static_cast<unsigned>(lookaheadN); }
+    bool resetFeature(IAudioStream* stream, bool flag) override;
+
+private:
+    void addFrame(const FeatureFrame& frame);
+
+    Ref<Feature> source;
+    unsigned int dimension;
+    Vector<float> mean;
+    Vector<float> isd;
+    Vector<double> sum;
+    Vector<double> sumSq;
+    unsigned int count = 0;
+    bool normalizesVariance = false;
+    float mass = 0.0f;
+    float maxMass = 1000.0f;
+    int updateInterval = 0;  // 0: frames that pass change nothing.
+    float profileMass = 1000.0f;
+    int lookaheadN;
+    int minLookaheadN;
+    int currentLookaheadN;
+};
+
+}  // namespace QEL

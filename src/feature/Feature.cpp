@@ -1,0 +1,212 @@
+#include "feature/Feature.h"
+
+#include <algorithm>
+
+#include "base/Log.h"
+#include "base/StringBuffer.h"
+
+namespace QEL {
+
+String FeatureFrame::toString() const {
+    StringBuffer text(64);
+    for (int value : values_) text->append_("%15.5f  ", value / 65536.0);
+    text->append("\n");
+    return text;
+}
+
+Feature::Feature() {
+    cacheFrames.pushBack(new FeatureFrame);
+    cacheFrameX.pushBack(FrameIndexNULL);
+}
+
+int Feature::getLastAvailableFrameX(bool& ended) {
+    const Array<Ref<Feature>> sources = getSourceFeatures();
+    if (sources.empty()) {
+        QEL_THROW(Exception, "Illegal use of default impl Feature::getLastAvailableFrameX");
+    }
+    int last = sources[0]->getLastAvailableFrameX(ended);
+    for (int i = 1; i < sources.size(); ++i) {
+        bool otherEnded = false;
+        last = std::min(last, sources[i]->getLastAvailableFrameX(otherEnded));
+        ended = ended && otherEnded;
+    }
+    return last;
+}
+
+int Feature::slotOf(int frameX) const {
+    const auto n = static_cast<unsigned>(cacheFrames.size());
+    const unsigned slot = static_cast<unsigned>(frameX) + n + static_cast<unsigned>(cacheSlot) -
+                          static_cast<unsigned>(currentFrameX) % n;
+    return static_cast<int>(slot % n);
+}
+
+Ref<FeatureFrame> Feature::getCachedFrame(int frameX) {
+    if (currentFrameX == FrameIndexNULL || frameX > currentFrameX) {
+        QEL_THROW(IllegalStateException, "Requested frame not yet computed");
+    }
+    const int slot = slotOf(frameX);
+    if (frameX >= 0 && cacheFrameX[slot] == frameX) return cacheFrames[slot];
+
+    const Ref<IWriter> err = Log::getErr();
+    *err << "Feature cache mod=" << cacheFrames.size() << " line=" << slot << " f=" << currentFrameX
+         << " c=" << cacheSlot << " req=" << frameX << "\n";
+    for (int i = 0; i < cacheFrameX.size(); ++i) {
+        *err << "cache[" << i << "] -> " << cacheFrameX[i] << "\n";
+    }
+    QEL_THROW(IllegalStateException, "Requested frame no longer cached " + std::to_string(frameX) +
+                                         "/" + std::to_string(currentFrameX));
+}
+
+const Ref<FeatureFrame>& Feature::getCurrentFrame() const {
+    if (currentFrameX == FrameIndexNULL) {
+        QEL_THROW(IllegalStateException,
+                  "Current frame-index is FrameIndexNULL, call 'nextFrame' first!");
+    }
+    return cacheFrames[cacheSlot];
+}
+
+void Feature::emptyCache() {
+    std::fill(cacheFrameX.begin(), cacheFrameX.end(), FrameIndexNULL);
+    cacheSlot = currentFrameX = FrameIndexNULL;
+}
+
+bool Feature::resetFeature(IAudioStream*, bool) {
+    emptyCache();
+    return false;
+}
+
+void Feature::getFeatureDependencies(Array<Ref<Feature>>& out) {
+    out.pushBack(this);
+    Array<Feature*> visited;
+    for (int i = 0; i < out.size(); ++i) {
+        Feature* stage = out[i].get();
+        if (!pushBackUnique(visited, stage)) continue;
+        for (const Ref<Feature>& source : stage->getSourceFeatures()) {
+            // A stage that several others read has to stand behind all of them.
+            const int k = find(out, source);
+            if (k >= 0) {
+                out.removeElement(out.begin() + k);
+                if (k <= i) --i;
+            }
+            out.pushBack(source);
+        }
+    }
+}
+
+namespace {
+
+/// Sources before those who read them.
+template <class F>
+void forEachStage(Feature* top, F f) {
+    Array<Ref<Feature>> stages;
+    top->getFeatureDependencies(stages);
+    for (int i = stages.size() - 1; i >= 0; --i) f(stages[i].get());
+}
+
+}  // namespace
+
+void Feature::reset(IAudioStream* stream, bool flag) {
+    bool accepted = false;
+    forEachStage(this,
+                 [&](Feature* stage) { accepted = stage->resetFeature(stream, flag) || accepted; });
+    if (!accepted) {
+        QEL_THROW(IllegalArgumentException,
+                  "None of the source features can process given ISampleStream, wrong format? "
+                  "Typically this is a caused by mismatched sampling rates, or by feeding DSR "
+                  "streams into a non-DSR recognizer. ");
+    }
+}
+
+unsigned int Feature::getSupportedFrameRate(const IAudioStream* stream) {
+    unsigned int rate = 0;
+    forEachStage(this, [&](Feature* stage) {
+        if (const unsigned int r = stage->getSupportedFrameRateFeature(stream)) rate = r;
+    });
+    return rate;
+}
+
+void Feature::setProfile(Properties* profile) {
+    forEachStage(this, [&](Feature* stage) { stage->setFeatureProfile(profile); });
+}
+
+void Feature::updateProfile(Properties* profile) {
+    forEachStage(this, [&](Feature* stage) { stage->updateFeatureProfile(profile); });
+}
+
+void Feature::getProperties(Properties* properties) {
+    forEachStage(this, [&](Feature* stage) { stage->getFeatureProperties(properties); });
+}
+
+void Feature::resetRandomSeed(double seed) {
+    forEachStage(this, [&](Feature* stage) { stage->setRandomSeed(seed); });
+}
+
+void Feature::requestCacheSize(const Feature* requester, unsigned int minN,
+                               unsigned int lookahead) {
+    CacheRequest* known =
+        std::find_if(cacheRequests.begin(), cacheRequests.end(),
+                     [&](const CacheRequest& r) { return r.requester == requester; });
+    if (known != cacheRequests.end()) {
+        known->lookahead = lookahead;
+    } else {
+        cacheRequests.pushBack({requester, lookahead});
+    }
+    unsigned int farthest = 0;
+    for (const CacheRequest& r : cacheRequests) farthest = std::max(farthest, r.lookahead);
+    unsigned int size = std::max(static_cast<unsigned>(cacheFrames.size()), minN);
+    if (cacheRequests.size() > 1) size = std::max(size, farthest + 1);
+    resizeFrameCache(size);
+    for (const Ref<Feature>& source : getSourceFeatures()) {
+        source->requestCacheSize(this, getReqCacheN(), getLookaheadN() + farthest);
+    }
+}
+
+String Feature::getPropertyName(const String& key) const {
+    return name.isNull() ? key : name + "." + key;
+}
+
+FeatureFrame* Feature::getNextCacheFrame() {
+    if (currentFrameX == FrameIndexNULL) {
+        currentFrameX = cacheSlot = 0;
+    } else {
+        ++currentFrameX;
+        cacheSlot = (cacheSlot + 1) % cacheFrames.size();
+    }
+    cacheFrameX[cacheSlot] = currentFrameX;
+    return cacheFrames[cacheSlot].get();
+}
+
+int* Feature::nextOutput(unsigned int n) {
+    FeatureFrame* frame = getNextCacheFrame();
+    frame->resize(n);
+    return frame->values();
+}
+
+void Feature::resizeFrameCache(unsigned int n) {
+    const int oldSize = cacheFrames.size();
+    const int added = static_cast<int>(n) - oldSize;
+    if (added <= 0) return;
+    for (int i = 0; i < added; ++i) cacheFrames.pushBack(new FeatureFrame);
+    cacheFrameX.resize_(static_cast<int>(n), FrameIndexNULL);
+    if (cacheSlot == FrameIndexNULL) return;
+    // The empty slots go right behind the newest frame.
+    for (int k = oldSize - 1; k > cacheSlot; --k) {
+        std::swap(cacheFrames[k], cacheFrames[k + added]);
+        cacheFrameX[k + added] = std::exchange(cacheFrameX[k], FrameIndexNULL);
+    }
+}
+
+bool Feature::pull(Feature* source, int frameX) {
+    while (source->currentFrameX == FrameIndexNULL || source->currentFrameX < frameX) {
+        if (!source->nextFrame()) return false;
+    }
+    return true;
+}
+
+Ref<Feature> Feature::readSource(ObjectInputStream* in) {
+    Ref<Feature> source;
+    readNonNull(in, source);
+    return source;
+}
+
+}  // namespace QEL

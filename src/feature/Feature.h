@@ -1,0 +1,109 @@
+#pragma once
+
+#include <climits>
+
+#include "audio/IAudioStream.h"
+#include "base/Array.h"
+#include "base/ObjectInputStream.h"
+#include "base/ObjectOutputStream.h"
+#include "base/Ref.h"
+#include "feature/FeatureFrame.h"
+#include "util/Properties.h"
+
+namespace QEL {
+
+/// No frame.
+inline constexpr int FrameIndexNULL = INT_MIN + 1;
+
+/// Above this, a stored size of a stage is damage.
+inline constexpr int kMaxFeatureSize = 1 << 20;
+
+/// A stage of feature extraction: computes numbered frames on demand from those of its sources and
+/// keeps the latest ones. One thread uses a graph of stages at a time.
+class Feature : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/feature/Feature", RefObject)
+
+public:
+    Feature();
+
+    /// Computes the next frame. False when the input can't supply it now.
+    virtual bool nextFrame() = 0;
+    /// The newest frame that could be computed now. `ended` tells that nothing more will come.
+    virtual int getLastAvailableFrameX(bool& ended);
+    virtual unsigned int getDimN() const = 0;
+    virtual Array<Ref<Feature>> getSourceFeatures() const = 0;
+    virtual void updateFeatureProfile(Properties*) {}
+    virtual void setFeatureProfile(Properties*) {}
+    virtual void getFeatureProperties(Properties*) {}
+    /// Throws when the frame is not computed yet, or not kept any more.
+    virtual Ref<FeatureFrame> getCachedFrame(int frameX);
+    virtual float getFramesPerSecond() const = 0;
+    virtual void write(ObjectOutputStream* out) const = 0;
+    /// How many frames of a source are read for one frame.
+    virtual unsigned int getReqCacheN() const { return 1; }
+    /// How far ahead of its own frame the stage reads.
+    virtual unsigned int getLookaheadN() const { return 0; }
+    virtual void setRandomSeed(double) {}
+    /// True when the stage takes its input from the stream.
+    virtual bool resetFeature(IAudioStream* stream, bool flag);
+    virtual unsigned int getSupportedFrameRateFeature(const IAudioStream*) { return 0; }
+
+    // For the whole graph below this stage.
+
+    /// Begins a new stream; null detaches the graph. Throws when no stage can process it.
+    void reset(IAudioStream* stream, bool flag);
+    /// The sample rate that the graph would accept for the stream, or 0.
+    unsigned int getSupportedFrameRate(const IAudioStream* stream);
+    void setProfile(Properties* profile);
+    void updateProfile(Properties* profile);
+    void getProperties(Properties* properties);
+    void resetRandomSeed(double seed);
+
+    /// Keeps at least n frames.
+    void requestMinCacheSize(unsigned int n) { requestCacheSize(nullptr, n, n); }
+    void requestCacheSize(const Feature* requester, unsigned int minN, unsigned int lookahead);
+    /// Appends this stage and all below it, each before its sources.
+    void getFeatureDependencies(Array<Ref<Feature>>& out);
+    /// The key under which this stage keeps a value in profiles.
+    String getPropertyName(const String& key) const;
+
+    int getCurrentFrameX() const { return currentFrameX; }
+    const Ref<FeatureFrame>& getCurrentFrame() const;
+    const String& getName() const { return name; }
+    void setName(const String& value) { name = value; }
+
+protected:
+    FeatureFrame* getNextCacheFrame();
+    /// The next output frame with n values.
+    int* nextOutput(unsigned int n);
+    void resizeFrameCache(unsigned int n);
+    void emptyCache();
+    /// The index of the frame to compute.
+    int wantedFrameX() const { return currentFrameX == FrameIndexNULL ? 0 : currentFrameX + 1; }
+    /// Lets a source compute its frames up to an index. False when it can't.
+    static bool pull(Feature* source, int frameX);
+    /// The frame of a source. Holds no count: the source's cache does.
+    static const FeatureFrame& frameOf(Feature* source, int frameX) {
+        return *source->getCachedFrame(frameX);
+    }
+    /// Reads a source, which must not be null.
+    static Ref<Feature> readSource(ObjectInputStream* in);
+
+    String name;
+    int currentFrameX = FrameIndexNULL;
+
+private:
+    struct CacheRequest {
+        const Feature* requester;  // Null for a caller outside the graph.
+        unsigned int lookahead;
+    };
+
+    int slotOf(int frameX) const;
+
+    Array<Ref<FeatureFrame>> cacheFrames;
+    Array<int> cacheFrameX;
+    int cacheSlot = FrameIndexNULL;
+    Array<CacheRequest> cacheRequests;
+};
+
+}  // namespace QEL

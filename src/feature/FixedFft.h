@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+
+#include "base/Array.h"
+
+namespace QEL {
+
+/// A complex number of two 16-bit values.
+struct ComplexFreqPoint {
+    std::int16_t re;
+    std::int16_t im;
+};
+
+/// Signal processing in whole numbers, with the same results on every processor.
+class FixedFft {
+public:
+    /// Whether there is a transform of n points.
+    static constexpr bool isSupported(int n) {
+        return n == 64 || n == 256 || n == 512 || n == 1024;
+    }
+
+    /// Transforms n real samples, which are overwritten, into n / 2 points, divided by 2 to the
+    /// power of what it adds to the exponent. Returns the real value of the point in the middle of
+    /// the spectrum. Values that leave 16 bits stop at the limit.
+    static std::int16_t transform(std::int16_t* samples, ComplexFreqPoint* points,
+                                  std::int8_t& exponent, int n);
+
+    /// 4096 * ln x, cut off; the logarithm of 0 is that of 1/256.
+    static int logInt12(std::uint32_t x);
+
+    /// A Hamming window of n values, 32767 for 1.
+    static Array<short> hamming(int n);
+
+    static std::int16_t narrow(int x) {
+        return static_cast<std::int16_t>(x > 32767 ? 32767 : x < -32768 ? -32768 : x);
+    }
+};
+
+}  // namespace QEL

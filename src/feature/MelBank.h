@@ -1,0 +1,67 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+namespace QEL {
+
+/// Triangles of unit area over a spectrum, evenly spaced on the mel scale from the lower limit on.
+class MelBank {
+public:
+    struct Band {
+        int first;                 ///< The first bin that the triangle touches.
+        std::vector<int> weights;  ///< 32 times the area over each bin, at least 1.
+    };
+
+    /// A bin covers `binWidth` Hz.
+    MelBank(int bandCount, int binCount, float binWidth, float lowest, float highest);
+
+    int getBandCount() const { return static_cast<int>(bands_.size()); }
+    const Band& operator[](int i) const { return bands_[static_cast<std::size_t>(i)]; }
+
+private:
+    std::vector<Band> bands_;
+};
+
+/// Calls f(band, first bin, bin, area) for each bin that a triangle touches.
+template <class F>
+void forEachMelArea(int bandCount, int binCount, float binWidth, float lowest, float highest, F f) {
+    const double bw = static_cast<double>(binWidth);
+    const double perBin = 1.0 / bw;
+    const double step =
+        2595.0 * std::log10(1.0 + static_cast<double>(highest - lowest) / 700.0) / (bandCount + 1);
+    const auto frequency = [&](double mel) {
+        return static_cast<double>(lowest) + 700.0 * (std::pow(10.0, mel * (1.0 / 2595.0)) - 1.0);
+    };
+    double left = frequency(0.0);
+    double center = frequency(step);
+    for (int band = 0; band < bandCount; ++band) {
+        const double right = frequency((band + 2) * step);
+        const double height = 2.0 / (right - left);
+        const double up = height / (center - left);
+        const double down = height / (center - right);
+        const int first = static_cast<int>(std::floor(left * perBin));
+        const int last = std::min(static_cast<int>(std::ceil(right * perBin)), binCount);
+        for (int j = first; j < last; ++j) {
+            const double begin = j * bw;
+            const double end = (j + 1) * bw;
+            double area;
+            if (j > center * perBin) {
+                area = right * perBin > j + 1 ? ((j + 0.5) * bw - right) * down * bw
+                                              : (right - begin) * (right - begin) * (-down / 2);
+            } else if (center * perBin > j + 1) {
+                area = left * perBin < j ? ((j + 0.5) * bw - left) * up * bw
+                                         : (end - left) * (end - left) * up / 2;
+            } else {
+                area = (end - center) / 2 * (height + (end - right) * down) +
+                       (center - begin) / 2 * (height + (begin - left) * up);
+            }
+            f(band, first, j, area);
+        }
+        left = center;
+        center = right;
+    }
+}
+
+}  // namespace QEL

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "base/Array.h"
+#include "base/ObjectInputStream.h"
+#include "base/ObjectOutputStream.h"
+#include "base/Ref.h"
+
+namespace QEL {
+
+/// Estimates the noise in a band from the lowest energies of successive windows.
+class MinimaTracker : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/feature/MinimaTracker", RefObject)
+
+public:
+    MinimaTracker(float alpha, unsigned int windowN, unsigned int subWindowN);
+    static Ref<MinimaTracker> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<MinimaTracker>(); }
+
+    bool addSample(float energy);
+    /// Takes the minimum of the window that has just ended into the estimate.
+    bool updateNoiseEstimate();
+    bool smoothNoiseEstimate(float value);
+    float getNoiseEstimate() const { return estimate; }
+
+    void write(ObjectOutputStream* out) const;
+
+private:
+    Array<float> window;
+    unsigned int pos = 0;
+    unsigned int windowN;
+    float alpha;
+    float estimate = 0.0f;
+    unsigned int subWindowN;
+    float smoothing = 0.2f;
+    int windowMin = 0;
+    unsigned int minPos = 0;
+};
+
+}  // namespace QEL

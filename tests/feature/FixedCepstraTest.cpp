@@ -1,0 +1,228 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <complex>
+#include <numbers>
+#include <random>
+#include <vector>
+
+#include "audio/VectorSampleStream.h"
+#include "base/StreamBytes.h"
+#include "feature/FeatAdc.h"
+#include "feature/FeatDelta.h"
+#include "feature/FeatFixedCep.h"
+#include "feature/FeatNormMass.h"
+
+namespace QEL {
+namespace {
+
+constexpr int kOne = 65536;
+
+std::vector<std::vector<int>> framesOf(Feature* top, std::vector<short> samples, unsigned rate) {
+    const Ref<VectorSampleStream> stream(new VectorSampleStream(std::move(samples), rate));
+    top->reset(stream.get(), true);
+    std::vector<std::vector<int>> frames;
+    while (top->nextFrame()) {
+        const FeatureFrame& frame = *top->getCurrentFrame();
+        frames.emplace_back(frame.values(), frame.values() + frame.getValueN());
+    }
+    return frames;
+}
+
+std::vector<short> counting(int n) {
+    std::vector<short> samples;
+    for (int i = 1; i <= n; ++i) samples.push_back(static_cast<short>(i));
+    return samples;
+}
+
+/// Something like speech: harmonics that glide, pauses and noise. Only whole numbers.
+std::vector<short> babble(int n) {
+    std::vector<short> samples;
+    std::uint32_t noise = 1;
+    std::uint32_t phase = 0;
+    for (int i = 0; i < n; ++i) {
+        noise = noise * 1664525 + 1013904223;
+        phase += static_cast<std::uint32_t>(30000000 + (i % 7000) * 900);
+        const int pulse = static_cast<int>(phase >> 24) - 128;
+        const int loud = i / 1600 % 4 == 3 ? 0 : pulse * pulse / 4 - 1500;
+        samples.push_back(static_cast<short>(loud + static_cast<int>(noise >> 26)));
+    }
+    return samples;
+}
+
+TEST(FeatAdc, cutsWindows) {
+    const struct {
+        unsigned shift, window;
+        float emphasis;
+        std::vector<std::vector<int>> frames;
+    } cases[] = {
+        {4, 4, 0.0f, {{1, 2, 3, 4}, {5, 6, 7, 8}}},
+        {2, 4, 0.0f, {{1, 2, 3, 4}, {3, 4, 5, 6}, {5, 6, 7, 8}}},
+        {2, 4, -1.0f, {{1, 1, 1, 1}, {1, 1, 1, 1}, {1, 1, 1, 1}}},
+        {6, 2, 0.0f, {{1, 2}, {7, 8}}},
+        {3, 4, 0.0f, {{1, 2, 3, 4}, {4, 5, 6, 7}}},
+    };
+    for (const auto& c : cases) {
+        const Ref<FeatAdc> adc(new FeatAdc(8000, c.shift, c.window));
+        adc->setPreEmphasis(c.emphasis);
+        auto frames = framesOf(adc.get(), counting(9), 8000);
+        for (auto& frame : frames) {
+            for (int& value : frame) value /= kOne;
+        }
+        EXPECT_EQ(frames, c.frames) << c.shift << "/" << c.window;
+    }
+}
+
+TEST(FeatAdc, removesTheMeanWithoutWrapping) {
+    const Ref<FeatAdc> adc(new FeatAdc(8000, 4, 4));
+    adc->setRemoveMean(true);
+    EXPECT_EQ(framesOf(adc.get(), {1, 2, 3, 5}, 8000)[0],
+              (std::vector<int>{-kOne, 0, kOne, 3 * kOne}));
+    EXPECT_EQ(framesOf(adc.get(), {-32768, 32767, 32767, 32767}, 8000)[0][0], INT_MIN);
+    adc->setRemoveMean(false);
+    adc->setNoiseLevel(2);
+    const auto loud = framesOf(adc.get(), {-32768, -32768, -32768, -32768}, 8000);
+    for (int value : loud[0]) {
+        EXPECT_LT(value, -32766 * kOne);
+    }
+    EXPECT_THROW(framesOf(adc.get(), counting(8), 16000), IllegalArgumentException);
+}
+
+TEST(FixedFft, agreesWithAPlainTransform) {
+    std::mt19937 random(1);
+    for (int n : {64, 256, 512, 1024}) {
+        std::vector<std::int16_t> x(static_cast<std::size_t>(n));
+        for (auto& v : x) v = static_cast<std::int16_t>(static_cast<int>(random() % 20000) - 10000);
+        auto work = x;
+        std::vector<ComplexFreqPoint> points(static_cast<std::size_t>(n / 2));
+        std::int8_t exponent = 0;
+        FixedFft::transform(work.data(), points.data(), exponent, n);
+        for (int k = 0; k < n / 2; k += 5) {
+            std::complex<double> sum;
+            for (int i = 0; i < n; ++i) {
+                sum += double(x[static_cast<std::size_t>(i)]) *
+                       std::polar(1.0, -2 * std::numbers::pi * k * i / n);
+            }
+            sum /= 1 << exponent;
+            EXPECT_NEAR(points[static_cast<std::size_t>(k)].re, sum.real(), 8) << n << " " << k;
+            EXPECT_NEAR(points[static_cast<std::size_t>(k)].im, sum.imag(), 8) << n << " " << k;
+        }
+    }
+}
+
+TEST(FixedFft, staysInItsLimits) {
+    std::vector<std::int16_t> square(512);
+    for (std::size_t i = 0; i < 512; ++i) square[i] = i % 32 < 16 ? 32767 : -32768;
+    std::vector<ComplexFreqPoint> points(256);
+    std::int8_t exponent = 0;
+    FixedFft::transform(square.data(), points.data(), exponent, 512);
+    EXPECT_EQ(exponent, 8);
+    EXPECT_GT(std::abs(points[16].im), 20000);
+    std::vector<std::int16_t> silence(512);
+    exponent = 0;
+    FixedFft::transform(silence.data(), points.data(), exponent, 512);
+    EXPECT_EQ(exponent, 8);
+    EXPECT_EQ(points[7].re, 0);
+    EXPECT_EQ(FixedFft::hamming(160)[0], 2621);
+}
+
+TEST(FixedFft, takesLogarithms) {
+    EXPECT_EQ(FixedFft::logInt12(0), -22713);
+    EXPECT_EQ(FixedFft::logInt12(1), 0);
+    EXPECT_EQ(FixedFft::logInt12(2), 2840);
+    EXPECT_EQ(FixedFft::logInt12(256), 22713);
+    for (std::uint32_t x : {3u, 1000u, 123456789u, 4000000000u, 4294967295u}) {
+        EXPECT_NEAR(FixedFft::logInt12(x), 4096 * std::log(double(x)), 33) << x;
+    }
+}
+
+TEST(MinimaTracker, followsTheLowestEnergies) {
+    MinimaTracker tracker(0.2f, 4, 1);
+    for (float x : {5.f, 3.f, 7.f, 9.f, 6.f}) tracker.addSample(x);
+    EXPECT_FLOAT_EQ(tracker.getNoiseEstimate(), 4.8f);
+    MinimaTracker other(0.2f, 4, 1);
+    for (float x : {9.f, 8.f, 7.f, 2.f, 5.f}) other.addSample(x);
+    EXPECT_FLOAT_EQ(other.getNoiseEstimate(), 1.6f);
+}
+
+TEST(FeatDelta, takesDifferencesAndStandInsAtTheEdges) {
+    const auto differences = [](int dimN) {
+        const Ref<FeatAdc> adc(new FeatAdc(8000, 1, 1));
+        const Ref<FeatDelta> delta(new FeatDelta(adc.get(), dimN, 2));
+        std::vector<short> squares;
+        for (int i = 0; i < 10; ++i) squares.push_back(static_cast<short>(i * i));
+        auto frames = framesOf(delta.get(), squares, 8000);
+        for (auto& frame : frames) {
+            for (int& value : frame) value /= kOne;
+        }
+        return frames;
+    };
+    const auto frames = differences(3);
+    ASSERT_EQ(frames.size(), 10u);
+    EXPECT_EQ(frames[0], (std::vector<int>{0, -4, 16}));
+    EXPECT_EQ(frames[3], (std::vector<int>{9, 1 - 25, 1 - 18 + 49}));
+    EXPECT_EQ(frames[7], (std::vector<int>{49, 25 - 81, 9 - 98 + 81}));
+    EXPECT_EQ(frames[8], (std::vector<int>{64, 36 - 64, 16 - 128 + 64}));
+    EXPECT_EQ(differences(2)[3], (std::vector<int>{9, -24}));
+    EXPECT_THROW(differences(4), IllegalArgumentException);
+}
+
+TEST(FeatNormMass, keepsItsStatisticsInTheProfile) {
+    const Ref<FeatAdc> adc(new FeatAdc(8000, 1, 1));
+    const Ref<FeatNormMass> norm(new FeatNormMass(adc.get(), 0));
+    const Ref<Properties> profile(new Properties);
+    norm->updateProfile(profile.get());
+    EXPECT_EQ(profile->getKeys().size(), 0);
+    EXPECT_THROW(norm->update(), Exception);
+    framesOf(norm.get(), {2, 4, 6}, 8000);
+    norm->updateProfile(profile.get());
+    EXPECT_EQ(profile->getInt("meanFrameN"), 3);
+    EXPECT_EQ(profile->get<PropertyVectorFloat>("mean")->getValue(), (Vector<float>{4.0f}));
+    norm->setProfile(profile.get());
+    EXPECT_EQ(framesOf(norm.get(), {10}, 8000)[0][0], 6 * kOne);
+    EXPECT_THROW(norm->setMeanIsd({0.0f}, {1.0f}, 1.0f), IllegalArgumentException);
+}
+
+/// The graph of the recognizer that comes with the library.
+Ref<Feature> wholeGraph() {
+    const Ref<FeatAdc> adc(new FeatAdc(16000, 160, 400));
+    adc->setPreEmphasis(-0.97f);
+    adc->setRemoveMean(true);
+    adc->setNoiseLevel(2);
+    const Ref<FeatFixedCep> cep(new FeatFixedCep(adc.get(), 512, 26, 8000, 100, 7600, 13, false));
+    const Ref<FeatDelta> delta(new FeatDelta(cep.get(), 39, 2));
+    return new FeatNormMass(delta.get(), 0);
+}
+
+std::uint32_t checksum(const std::vector<std::vector<int>>& frames) {
+    std::uint32_t sum = 0;
+    for (const auto& frame : frames) {
+        for (int value : frame) sum = sum * 31 + static_cast<std::uint32_t>(value);
+    }
+    return sum;
+}
+
+TEST(FeatFixedCep, givesTheSameValuesEverywhere) {
+    const Ref<Feature> top = wholeGraph();
+    const auto frames = framesOf(top.get(), babble(32000), 16000);
+    ASSERT_EQ(frames.size(), 198u);
+    EXPECT_EQ(checksum(frames), 1557002043u);
+
+    FeatAdc::registerClassForDeserialization();
+    FeatFixedCep::registerClassForDeserialization();
+    FeatDelta::registerClassForDeserialization();
+    FeatNormMass::registerClassForDeserialization();
+    const std::string bytes =
+        written([](ObjectOutputStream* out) { out->writeReference(wholeGraph()); });
+    Ref<Feature> back;
+    read(streamOver(bytes).get(), back);
+    EXPECT_EQ(framesOf(back.get(), babble(32000), 16000), frames);
+    forEachDamage(bytes, [](const std::string& damaged) {
+        Ref<Feature> back;
+        read(streamOver(damaged).get(), back);
+        if (back) framesOf(back.get(), babble(1600), 16000);
+    });
+}
+
+}  // namespace
+}  // namespace QEL
