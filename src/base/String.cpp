@@ -19,19 +19,13 @@
 namespace QEL {
 
 StringObj* StringObj::create(std::size_t byteCount) {
+    static_assert(sizeof(StringObj) < sizeof nullText_, "The null text has no room for its end.");
     auto* obj = new (upo_throwing_malloc(sizeof(StringObj) + byteCount + 1)) StringObj;
     obj->data()[byteCount] = 0;
     return obj;
 }
 
-StringObj* StringObj::nullStringObj() {
-    static StringObj* const obj = [] {
-        StringObj* text = create(0);
-        text->incrRefCount();
-        return text;
-    }();
-    return obj;
-}
+const int StringObj::nullText_[2] = {};
 
 std::uint32_t StringObj::hashCode(const char* text) {
     std::uint32_t h = 0;
@@ -54,8 +48,6 @@ std::uint32_t StringObj::hashCode(const char* text) {
 
 void StringObj::release() { getUpoHeapManager().free(this); }
 
-String::String() : String(StringObj::nullStringObj()) {}
-
 String::String(const char* bytes) : String(bytes, bytes ? std::strlen(bytes) : 0) {}
 
 String::String(const char* bytes, std::size_t byteCount)
@@ -63,8 +55,6 @@ String::String(const char* bytes, std::size_t byteCount)
     obj_->incrRefCount();
     if (bytes) std::memcpy(obj_->data(), bytes, byteCount);
 }
-
-String::String(String&& other) noexcept : String() { std::swap(obj_, other.obj_); }
 
 String& String::operator=(const String& other) {
     other.obj_->incrRefCount();

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <utility>
 
 namespace QEL {
 
@@ -17,8 +18,11 @@ class StringObj {
 public:
     /// A new text with room for `byteCount` bytes and the final NUL, owned by nobody yet.
     static StringObj* create(std::size_t byteCount);
-    /// The text that all null Strings share. Lives as long as the process.
-    static StringObj* nullStringObj();
+    /// The empty text that all null Strings share. A constant that is not counted, so threads don't
+    /// meet at its counter.
+    static StringObj* nullStringObj() {
+        return const_cast<StringObj*>(reinterpret_cast<const StringObj*>(nullText_));
+    }
 
     char* data() { return reinterpret_cast<char*>(this + 1); }
     const char* data() const { return reinterpret_cast<const char*>(this + 1); }
@@ -27,14 +31,18 @@ public:
     /// The same for any text; stops where it is malformed.
     static std::uint32_t hashCode(const char* text);
 
-    void incrRefCount() { refCount.fetch_add(1, std::memory_order_relaxed); }
+    void incrRefCount() {
+        if (this != nullStringObj()) refCount.fetch_add(1, std::memory_order_relaxed);
+    }
     void decrRefCount() {
-        if (refCount.fetch_sub(1) == 1) release();
+        if (this != nullStringObj() && refCount.fetch_sub(1) == 1) release();
     }
 
 private:
     StringObj() = default;
     void release();
+
+    static const int nullText_[2];
 
     std::atomic<int> refCount{0};
 };
@@ -43,7 +51,7 @@ private:
 /// reads as empty text but does not equal "".
 class String {
 public:
-    String();
+    String() : obj_(StringObj::nullStringObj()) {}
     /// Modified UTF-8, taken unchecked; null gives the null String.
     String(const char* bytes);
     String(const char* bytes, std::size_t byteCount);
@@ -53,7 +61,7 @@ public:
     explicit String(int n);
     explicit String(StringObj* text) : obj_(text) { obj_->incrRefCount(); }
     String(const String& other) : obj_(other.obj_) { obj_->incrRefCount(); }
-    String(String&& other) noexcept;
+    String(String&& other) noexcept : obj_(std::exchange(other.obj_, StringObj::nullStringObj())) {}
     ~String() { obj_->decrRefCount(); }
     String& operator=(const String& other);
     String& operator=(String&& other) noexcept;

@@ -1,5 +1,8 @@
 #include "base/UtfPackage.h"
 
+#include <cstdint>
+#include <cstring>
+
 #include "base/Exception.h"
 
 namespace QEL {
@@ -35,7 +38,15 @@ int UtfPackage::utfCharOffset(const char* s, int index) {
 
 int UtfPackage::utfStringLength(const char* s) {
     if (!s) return 0;
-    int count = 0;
+    const char* const begin = s;
+    // Most texts are ASCII from one end to the other.
+    for (std::size_t left = std::strlen(s); left >= sizeof(std::uint64_t);
+         left -= sizeof(std::uint64_t), s += sizeof(std::uint64_t)) {
+        std::uint64_t word;
+        std::memcpy(&word, s, sizeof word);
+        if (word & 0x8080808080808080u) break;
+    }
+    int count = static_cast<int>(s - begin);
     int expected = 0;
     for (; *s; ++s) {
         const auto b = static_cast<unsigned char>(*s);

@@ -41,6 +41,7 @@ TEST(String, countsCharactersNotBytes) {
     EXPECT_STREQ(String::utfValueOf_(0).utf8(), "\xC0\x80");
     EXPECT_EQ(String(L"\U00010000x").length(), 0);
     EXPECT_EQ(String("ab").hashCode(), 3299u);
+    EXPECT_EQ(String("0123456789\xC3\xA9 23456789").length(), 20);
 }
 
 TEST(String, refusesMalformedTextsWithoutReadingOn) {

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "base/CharSetProvider.h"
@@ -109,6 +110,18 @@ TEST(Log, silencesClassesByTheLongestPrefix) {
     Log::setErr(nullptr);
     *Log::getInfo() << "lost";
     EXPECT_STREQ(w->toString().utf8(), "error other");
+}
+
+TEST(Log, canBeRedirectedWhileOthersWrite) {
+    std::thread other([] {
+        for (int i = 0; i < 2000; ++i) *getUpoLog(LogCategory::Info, Chatty::classInfo()) << "x";
+    });
+    for (int i = 0; i < 1000; ++i) {
+        Log::setInfo(StringWriter::construct().get());
+        Log::setLogLevel("test/log/", i % 4);
+        Log::setInfo(nullptr);
+    }
+    other.join();
 }
 
 /// What reaches standard output when the log follows these settings.
