@@ -1,5 +1,9 @@
 #include "recognition/TessaronInit.h"
 
+#include "feature/FeatAdc.h"
+#include "feature/FeatDelta.h"
+#include "feature/FeatFixedCep.h"
+#include "feature/FeatNormMass.h"
 #include "util/Properties.h"
 #include "util/Property.h"
 
@@ -7,6 +11,10 @@ namespace QEL {
 
 // One line a class, in the order of the headers above.
 void TessaronInit() {
+    FeatAdc::registerClassForDeserialization();
+    FeatDelta::registerClassForDeserialization();
+    FeatFixedCep::registerClassForDeserialization();
+    FeatNormMass::registerClassForDeserialization();
     Properties::registerClassForDeserialization();
     PropertyBoolean::registerClassForDeserialization();
     PropertyFloat::registerClassForDeserialization();
