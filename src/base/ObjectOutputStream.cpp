@@ -67,7 +67,10 @@ void ObjectOutputStream::writeReference(const RefObject* object, const Reference
 }
 
 bool ObjectOutputStream::holds(const RefObject* object) const {
-    return objects_.contains(detail::ObjectKey{object});
+    // Without a key, which would take a reference and free an object that nobody has taken yet.
+    return objects_.getIndex(detail::ObjectKey::hashCodeOf(object),
+                             [&](const detail::ObjectKey& key) { return key.object == object; }) !=
+           objects_.none;
 }
 
 void write(ObjectOutputStream* out, const String& text) { out->write(text); }

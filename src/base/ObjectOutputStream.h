@@ -27,9 +27,9 @@ struct ObjectKey {
     Ref<const RefObject> object;
 
     bool operator==(const ObjectKey&) const = default;
-    std::uint32_t hashCode() const {
-        const auto address = reinterpret_cast<std::uintptr_t>(object.get());
-        return static_cast<std::uint32_t>(address >> 4);
+    std::uint32_t hashCode() const { return hashCodeOf(object.get()); }
+    static std::uint32_t hashCodeOf(const RefObject* object) {
+        return static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(object) >> 4);
     }
 };
 

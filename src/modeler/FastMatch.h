@@ -1,0 +1,63 @@
+#pragma once
+
+#include "base/Array.h"
+#include "base/Matrix.h"
+#include "modeler/Modeler.h"
+
+namespace QEL {
+
+/// A look-ahead: how well the next frames fit the sound of a model, judged by a second, small set
+/// of models. Each detailed model has a slot; several may share one.
+class FastMatch : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/modeler/FastMatch", RefObject)
+
+public:
+    FastMatch(ModelerFeature* detailed, ModelerFeature* fastMatch);
+    static Ref<FastMatch> readAndConstruct(ObjectInputStream* in);
+    static Ref<FastMatch> loadWithoutModelers(ObjectInputStream* in, ModelerFeature* detailed,
+                                              ModelerFeature* fastMatch);
+    static void registerClassForDeserialization() { registerReader<FastMatch>(); }
+
+    /// Assigns a small model to a detailed one. `reset` has to follow before the first frame.
+    void map(const String& detailedName, const String& fastMatchName);
+    void reset();
+    /// Takes the frame into the window. One that does not follow the last begins a new window.
+    void process(FeatureFrame* frame, int t);
+
+    /// The slot of a detailed model, or none.
+    int slotOf(int model) const {
+        return static_cast<unsigned>(model) < static_cast<unsigned>(modelToSlot.size())
+                   ? modelToSlot[model]
+                   : INDEXNULL;
+    }
+    /// The cost of a slot, 0 for none.
+    ModelScore costOf(int slot) const {
+        return static_cast<unsigned>(slot) < static_cast<unsigned>(slotModels.size())
+                   ? lookAheadCosts[slot]
+                   : ModelScore::fromRaw(0);
+    }
+    int getLookAheadN() const { return lookAheadN; }
+
+    String toString() const override { return "<FastMatch/>"; }
+    void write(ObjectOutputStream* out) const;
+    void saveWithoutModelers(ObjectOutputStream* out) const;
+
+private:
+    static constexpr int kMaxWindow = 1 << 20;
+
+    void setLookAheadN(int n);
+
+    Array<int> modelToSlot;  // The number of small models where there is none.
+    Array<int> slotModels;
+    Array<ModelScore> slotScores;
+    int lookAheadN = 4;
+    Array<ModelScore> lookAheadCosts;
+    Array<long long> windowSums;
+    SimpleMatrix<ModelScore> window;  // Frame t in row t mod lookAheadN.
+    int lastFrame = INDEXNULL;
+    bool normalizeCosts = true;
+    Ref<ModelerFeature> detailedModeler;
+    Ref<ModelerFeature> fastMatchModeler;
+};
+
+}  // namespace QEL

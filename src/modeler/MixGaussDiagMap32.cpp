@@ -1,0 +1,325 @@
+#include "modeler/MixGaussDiagMap32.h"
+
+#include <cmath>
+#include <vector>
+
+#include "base/Exception.h"
+#include "base/Log.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr int kVersion = 123457;
+constexpr int kVersionWithoutSelector = 123456;
+
+/// A fixed-point cost, which never turns from the worst into the best.
+ModelScore toCost(double x) {
+    return ModelScore::fromRaw(saturate<int>(static_cast<float>(x) * 256.0f));
+}
+
+/// The frame as floats, on the stack for all usual sizes.
+class FrameFloats {
+public:
+    explicit FrameFloats(const FeatureFrame& frame) {
+        if (frame.getValueN() > 128) large_.resize(frame.getValueN());
+        frameToFloats(frame, data());
+    }
+    float* data() { return large_.empty() ? small_ : large_.data(); }
+
+private:
+    float small_[128];
+    std::vector<float> large_;
+};
+
+}  // namespace
+
+void MixGaussDiagMap32::setRow(Matrix<float>& m, int g, const Vector<float>& v) {
+    if (v.size() != m.cols()) QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
+    std::copy(v.begin(), v.end(), m.row(g));
+}
+
+void MixGaussDiagMap32::convertParameters(bool toScoringForm) {
+    if (parametersConverted == toScoringForm) return;
+    for (float& x : invCovs.block()) x = toScoringForm ? x * 0.5f : x + x;
+    for (float& w : weights) w = toScoringForm ? -std::log(w) : std::exp(-w);
+    parametersConverted = toScoringForm;
+}
+
+double MixGaussDiagMap32::fullCost(const float* x, int g) const {
+    const float* mean = means.row(g);
+    const float* ivar = invCovs.row(g);
+    double cost = static_cast<double>(weights[g]);
+    for (int d = 0; d < dimN; ++d) {
+        const float diff = x[d] - mean[d];
+        cost += static_cast<double>(diff * diff * ivar[d]);
+    }
+    return cost;
+}
+
+void MixGaussDiagMap32::partialCost(const float* x, int g, double& best) const {
+    const float* mean = means.row(g);
+    const float* ivar = invCovs.row(g);
+    const auto term = [&](int d) {
+        const float diff = x[d] - mean[d];
+        return diff * diff * ivar[d];
+    };
+    double cost = static_cast<double>(weights[g]);
+    int d = 0;
+    for (; d + 4 <= dimN; d += 4) {
+        if (cost >= best) return;
+        cost += static_cast<double>(((term(d) + term(d + 1)) + term(d + 2)) + term(d + 3));
+    }
+    if (d + 1 < dimN && cost < best) {
+        cost += static_cast<double>(term(d) + term(d + 1));
+        d += 2;
+    }
+    if (d < dimN && cost < best) cost += static_cast<double>(term(d));
+    if (cost < best) best = cost;
+}
+
+float MixGaussDiagMap32::plainCost(const float* x, int g) const {
+    const float* mean = means.row(g);
+    const float* ivar = invCovs.row(g);
+    float cost = weights[g];
+    for (int d = 0; d < dimN; ++d) {
+        const float diff = x[d] - mean[d];
+        cost += diff * diff * ivar[d];
+    }
+    return cost;
+}
+
+ModelScore MixGaussDiagMap32::bestGauss(const float* x, const MixGauss& mixture,
+                                        const GaussActivation* activation) const {
+    const int end = mixture.firstGauss + mixture.gaussCount;
+    int g = mixture.firstGauss;
+    while (g < end && activation && !activation->isActive(g)) ++g;
+    if (g == end) return backoffScore;
+    double best = fullCost(x, g);
+    for (++g; g < end; ++g) {
+        if (!activation || activation->isActive(g)) partialCost(x, g, best);
+    }
+    return toCost(best);
+}
+
+ModelScore MixGaussDiagMap32::allGauss(const float* x, const MixGauss& mixture,
+                                       const GaussActivation* activation) const {
+    const ModelScore none = activation ? backoffScore : ModelScore::fromRaw(0x7FFFFFFF);
+    float small[64];
+    std::vector<float> large;
+    float* costs = small;
+    if (mixture.gaussCount > 64) {
+        large.resize(static_cast<std::size_t>(mixture.gaussCount));
+        costs = large.data();
+    }
+    int n = 0;
+    double best = 1e20;
+    for (int g = mixture.firstGauss; g < mixture.firstGauss + mixture.gaussCount; ++g) {
+        if (activation && !activation->isActive(g)) continue;
+        const float cost = plainCost(x, g);
+        costs[n++] = cost;
+        if (static_cast<double>(cost) < best) best = static_cast<double>(cost);
+    }
+    if (n == 0) return none;
+    double sum = 0.0;
+    for (int k = 0; k < n; ++k) sum += std::exp(best - static_cast<double>(costs[k]));
+    if (sum > 0.0) return toCost(best - std::log(sum));
+    return activation ? backoffScore : toCost(best);
+}
+
+void MixGaussDiagMap32::modelScore(FeatureFrame* frame, int, const int* models, ModelScore* costs,
+                                   unsigned int count) {
+    checkScoring(frame, models, count);
+    convertParameters(true);
+    FrameFloats floats(*frame);
+    const float* x = floats.data();
+    Ref<GaussActivation> activation;
+    if (gaussSelector) {
+        Vector<float> values;
+        values.resize(static_cast<int>(frame->getValueN()));
+        std::copy_n(x, values.size(), values.begin());
+        activation = gaussSelector->score(values);
+    }
+    const bool all = topAll.load(std::memory_order_relaxed);
+    for (unsigned int i = 0; i < count; ++i) {
+        const MixGauss& mixture = map_.valueAt(models[i]);
+        costs[i] =
+            all ? allGauss(x, mixture, activation.get()) : bestGauss(x, mixture, activation.get());
+    }
+}
+
+void MixGaussDiagMap32::computeGammas(FeatureFrame* frame, int, int model, Vector<double>& gammas) {
+    checkScoring(frame, &model, 1);
+    convertParameters(true);
+    FrameFloats floats(*frame);
+    const MixGauss& mixture = map_.valueAt(model);
+    gammas.resize(mixture.gaussCount);
+    double best = 1e20;
+    for (int k = 0; k < mixture.gaussCount; ++k) {
+        gammas[k] = fullCost(floats.data(), mixture.firstGauss + k);
+        best = std::min(best, gammas[k]);
+    }
+    double sum = 0.0;
+    for (double& gamma : gammas) sum += gamma = std::exp(best - gamma);
+    const double factor = 1.0 / sum;
+    for (double& gamma : gammas) gamma *= factor;
+}
+
+void MixGaussDiagMap32::gaussScore(FeatureFrame* frame, unsigned int first, unsigned int count,
+                                   Array<ModelScore>& costs) {
+    gaussScoreBackoff(frame, first, count, costs, WORSTSCORE);
+}
+
+void MixGaussDiagMap32::gaussScoreBackoff(FeatureFrame* frame, unsigned int first,
+                                          unsigned int count, Array<ModelScore>& costs,
+                                          ModelScore beam) {
+    checkScoring(frame, nullptr, 0);
+    if (static_cast<unsigned long long>(first) + count > static_cast<unsigned>(getGaussN())) {
+        QEL_THROW(IndexOutOfBoundsException, "No such Gaussian");
+    }
+    convertParameters(true);
+    FrameFloats floats(*frame);
+    const float* x = floats.data();
+    costs.resize(static_cast<int>(count));
+    const auto limited = [](long long c) {
+        return ModelScore::fromRaw(static_cast<int>(std::clamp<long long>(c, INT_MIN, INT_MAX)));
+    };
+    if (!gaussSelector) {
+        for (unsigned int j = 0; j < count; ++j) {
+            const int g = static_cast<int>(first + j);
+            long long c = saturate<int>(weights[g] * 256.0f);
+            for (int d = 0; d < dimN; ++d) {
+                const float diff = x[d] - means[g][d];
+                c += saturate<int>(diff * diff * 256.0f * invCovs[g][d]);
+            }
+            costs[j] = limited(c);
+        }
+        return;
+    }
+    Vector<float> values;
+    values.resize(static_cast<int>(frame->getValueN()));
+    std::copy_n(x, values.size(), values.begin());
+    const Ref<GaussActivation> activation = gaussSelector->score(values);
+    long long threshold = WORSTSCORE.raw();
+    for (unsigned int j = 0; j < count; ++j) {
+        const int g = static_cast<int>(first + j);
+        costs[j] = backoffScore;
+        if (!activation->isActive(g)) continue;
+        const float* mean = means.row(g);
+        const float* ivar = invCovs.row(g);
+        const auto term = [&](int d) {
+            const float diff = x[d] - mean[d];
+            return diff * diff * ivar[d];
+        };
+        long long c = saturate<int>(weights[g] * 256.0f);
+        int d = 0;
+        for (; d + 4 <= dimN && c < threshold; d += 4) {
+            c += saturate<int>((((term(d) + term(d + 1)) + term(d + 2)) + term(d + 3)) * 256.0f);
+        }
+        d = dimN / 4 * 4;
+        if (dimN > d + 1 && c < threshold) c += saturate<int>((term(d) + term(d + 1)) * 256.0f);
+        if (dimN % 2 == 1 && c < threshold) {
+            const float diff = x[dimN - 1] - mean[dimN - 1];
+            c += saturate<int>(ivar[dimN - 1] * 256.0f * (diff * diff));
+        }
+        if (c < threshold) {
+            costs[j] = limited(c);
+            threshold = c + beam.raw();
+        }
+    }
+}
+
+void MixGaussDiagMap32::modelAccu(FeatureFrame*, int, int, ModelScore) {
+    QEL_THROW(NoSuchElementException, "No Accu object available");
+}
+
+Ref<ModelerFeature> MixGaussDiagMap32::copy() const {
+    const Ref<MixGaussDiagMap32> map(new MixGaussDiagMap32(static_cast<unsigned>(dimN)));
+    map->parametersConverted = parametersConverted;
+    map->means = means;
+    map->invCovs = invCovs;
+    map->weights = weights;
+    map->topAll = topAll.load();
+    map->backoffScore = backoffScore;
+    map_.forEach([&](int i) { map->put(map_.keyAt(i), map_.valueAt(i)); });
+    map->gaussSelector = gaussSelector;
+    return map;
+}
+
+// version, reserved, dimension, top-all, converted, weights, means, inverse variances, back-off,
+// mixtures with name, first Gaussian and count, selector
+void MixGaussDiagMap32::write(ObjectOutputStream* out) const {
+    out->write(kVersion);
+    out->write(false);
+    out->write(dimN);
+    out->write(topAll.load());
+    out->write(parametersConverted);
+    QEL::write(out, weights);
+    QEL::write(out, means);
+    QEL::write(out, invCovs);
+    out->write(backoffScore);
+    out->write(getModelN());
+    map_.forEach([&](int i) {
+        const MixGauss& mixture = map_.valueAt(i);
+        out->write(mixture.name);
+        out->write(mixture.firstGauss);
+        out->write(mixture.gaussCount);
+    });
+    out->writeReference(gaussSelector);
+}
+
+Ref<MixGaussDiagMap32> MixGaussDiagMap32::readAndConstruct(ObjectInputStream* in) {
+    const int version = in->readInt();
+    int dimN = version;
+    if (version == kVersion || version == kVersionWithoutSelector) {
+        if (in->readBoolean()) throwException(IllegalStateException(nullptr));
+        dimN = in->readInt();
+    } else if (version <= 128) {
+        *Log::getInfo() << "INFO: reading MixGaussMap with old file format.\n";
+    } else {
+        throwUnexpectedSerializedVersion(classInfo()->name, version);
+    }
+    const bool topAll = in->readBoolean();
+    const bool parametersConverted = in->readBoolean();
+    const Ref<MixGaussDiagMap32> map(new MixGaussDiagMap32(static_cast<unsigned>(dimN)));
+    map->topAll = topAll;
+    map->parametersConverted = parametersConverted;
+    read(in, map->weights);
+    read(in, map->means);
+    read(in, map->invCovs);
+    const int gaussN = map->means.rows();
+    if (dimN < 0 || map->means.cols() != dimN || map->invCovs.cols() != dimN ||
+        map->invCovs.rows() != gaussN || map->weights.size() != gaussN) {
+        QEL_THROW(IOException, "MixGaussDiagMap32: sizes disagree");
+    }
+    const auto isFinite = [](float x) { return std::isfinite(x); };
+    if (!std::all_of(map->means.block().begin(), map->means.block().end(), isFinite) ||
+        !std::all_of(map->invCovs.block().begin(), map->invCovs.block().end(), isFinite)) {
+        QEL_THROW(IOException, "MixGaussDiagMap32: a Gaussian is not finite");
+    }
+    for (float w : map->weights) {
+        // As a cost, minus infinity and not-a-number would be the best of all.
+        const float cost = parametersConverted ? w : -std::log(w);
+        if (!(cost > -std::numeric_limits<float>::infinity())) {
+            QEL_THROW(IOException, "MixGaussDiagMap32: impossible weight");
+        }
+    }
+    map->backoffScore = ModelScore(in->readFloat());
+    for (int n = in->readCount(); n > 0; --n) {
+        const String mixtureName = in->readString();
+        const int firstGauss = in->readInt();
+        const int gaussCount = in->readInt();
+        map->putChecked(mixtureName, firstGauss, gaussCount);
+    }
+    if (version == kVersion) {
+        Ref<GaussSelector> selector;
+        read(in, selector);
+        if (selector && selector->getModelGaussN() != gaussN) {
+            QEL_THROW(IOException, "Gaussian selector incompatible with GaussSet");
+        }
+        map->gaussSelector = selector;
+    }
+    return map;
+}
+
+}  // namespace QEL

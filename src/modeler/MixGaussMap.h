@@ -1,0 +1,116 @@
+#pragma once
+
+#include <atomic>
+
+#include "base/IndexMap.h"
+#include "modeler/GaussSelector.h"
+#include "modeler/Modeler.h"
+
+namespace QEL {
+
+/// A mixture: consecutive Gaussians of the model's table.
+struct MixGauss {
+    String name;
+    int firstGauss = 0;
+    int gaussCount = 0;
+    int stcIndex = INDEXNULL;  ///< A transform of the Gaussians it was made from.
+};
+
+class MixGaussIterator;
+
+/// Mixtures of Gaussians with diagonal covariances. The cost of Gaussian g for a frame x is
+/// getWeight(g) + sum over d of getInvCovScalar(g, d) * (x[d] - mean)^2, with 1 / (2 variance) as
+/// inverse covariance; that of a mixture is the lowest, or with `topAll` the logarithmic sum.
+class MixGaussMap : public IndexMapRef<ModelerFeature, int, String, MixGauss> {
+    QEL_OBJECT("com/velmorantigrix/tessaron/modeler/MixGaussMap", ModelerFeature)
+
+public:
+    explicit MixGaussMap(unsigned int dimN = 0) : dimN(static_cast<int>(dimN)) {}
+
+    /// Replaces a mixture of the same name.
+    int put(const String& mixtureName, const MixGauss& mixture);
+    bool hasNames() const override { return true; }
+    int getModelN() const override { return map_.getSize(); }
+    int indexOf(const String& mixtureName) const override;
+    const String& nameOf(int i) const override { return map_.getKey(i); }
+    /// The mixture; throws when there is none with this index.
+    const MixGauss& getMixture(int i) const { return map_.getValue(i); }
+    int getDimN() const { return dimN; }
+    Ref<MixGaussIterator> begin() const;
+    Ref<MixGaussIterator> find(int i) const;
+    Ref<MixGaussIterator> find(const String& mixtureName) const;
+
+    /// Null detaches. Refuses a selector for another number of Gaussians.
+    void attachGaussSelector(GaussSelector* selector);
+    void detachGaussSelector() { gaussSelector = nullptr; }
+    bool hasGaussSelector() const { return static_cast<bool>(gaussSelector); }
+    Ref<GaussSelector> getGaussSelector() const { return gaussSelector; }
+    void setSpeedVsAccuracy(bool newTopAll, float beam) override;
+
+    virtual int getGaussN() const = 0;
+    virtual float getMeanScalar(int g, int d) const = 0;
+    virtual void getMean(int g, Vector<float>& out) const = 0;
+    virtual void setMean(int g, const Vector<float>& v) = 0;
+    virtual void getInvCov(int g, Vector<float>& out) const = 0;
+    virtual void setInvCov(int g, Vector<float>& v) = 0;
+    virtual float getInvCovScalar(int g, int d) const = 0;
+    virtual float getWeight(int g) const = 0;
+    virtual void setWeight(int, float) {}
+    /// The posterior of each Gaussian of a mixture.
+    virtual void computeGammas(FeatureFrame* frame, int frameIndex, int model,
+                               Vector<double>& gammas) = 0;
+    /// The cost of each of `count` consecutive Gaussians.
+    virtual void gaussScore(FeatureFrame* frame, unsigned int first, unsigned int count,
+                            Array<ModelScore>& costs);
+    /// The same, with the back-off cost for Gaussians that are not selected or beyond the beam.
+    virtual void gaussScoreBackoff(FeatureFrame* frame, unsigned int first, unsigned int count,
+                                   Array<ModelScore>& costs, ModelScore beam);
+
+    /// For a mixture of which no Gaussian is scored.
+    ModelScore backoffScore = ModelScore(100);
+    bool shallAccuVars = true;
+    int meanQuantBitN = 32;
+
+protected:
+    /// The readers' common check: a mixture may be empty but never reach beyond the Gaussians.
+    void putChecked(const String& mixtureName, int firstGauss, int gaussCount);
+    /// Frame and models come from separate objects of one file and need not agree.
+    void checkScoring(const FeatureFrame* frame, const int* models, unsigned int count) const;
+
+    int dimN;
+    std::atomic<bool> topAll{false};
+    Ref<GaussSelector> gaussSelector;
+};
+
+/// Walks the mixtures of a map by index.
+class MixGaussIterator : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/modeler/MixGaussIterator", RefObject)
+
+public:
+    MixGaussIterator(const MixGaussMap* map, int index) : map_(map) { setIndex(index); }
+
+    String toString() const override;
+    virtual int getSize() const { return map_->getModelN(); }
+    virtual bool next();
+    virtual bool setIndex(int i);
+
+    bool isAtEnd() const { return index_ == INDEXNULL; }
+    int getIndex() const { return index_; }
+    const String& getName() const { return map_->nameOf(checked()); }
+    const MixGauss& getMixture() const { return map_->getMixture(checked()); }
+
+private:
+    int checked() const;
+
+    int index_ = INDEXNULL;
+    Ref<const MixGaussMap> map_;
+};
+
+/// The frame's values as floats.
+inline void frameToFloats(const FeatureFrame& frame, float* out) {
+    const int* values = frame.values();
+    const int n = static_cast<int>(frame.getValueN());
+    for (int d = 0; d < n; ++d) out[d] = static_cast<float>(values[d]) * (1.0f / 65536.0f);
+}
+
+}  // namespace QEL

@@ -1,0 +1,165 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "base/StreamBytes.h"
+#include "modeler/FastMatch.h"
+#include "modeler/MixGaussDiagMap32.h"
+
+namespace QEL {
+namespace {
+
+struct Gauss {
+    std::vector<float> mean;
+    std::vector<float> ivar;
+    float weight;
+};
+
+/// The stored form of a map with equal mixtures.
+Ref<MixGaussDiagMap32> mapOf(const std::vector<Gauss>& gauss, int perMixture, bool topAll) {
+    const int dimN = static_cast<int>(gauss[0].mean.size());
+    const int gaussN = static_cast<int>(gauss.size());
+    Matrix<float> means(gaussN, dimN);
+    Matrix<float> ivars(gaussN, dimN);
+    Vector<float> weights(static_cast<unsigned>(gaussN));
+    for (int g = 0; g < gaussN; ++g) {
+        const Gauss& from = gauss[static_cast<std::size_t>(g)];
+        std::copy(from.mean.begin(), from.mean.end(), means.row(g));
+        std::copy(from.ivar.begin(), from.ivar.end(), ivars.row(g));
+        weights[g] = from.weight;
+    }
+    const std::string bytes = written([&](ObjectOutputStream* out) {
+        out->write(123457);
+        out->write(false);
+        out->write(dimN);
+        out->write(topAll);
+        out->write(true);
+        write(out, weights);
+        write(out, means);
+        write(out, ivars);
+        out->write(100.0f);
+        out->write(gaussN / perMixture);
+        for (int m = 0; m < gaussN / perMixture; ++m) {
+            out->write(String::valueOf(m));
+            out->write(m * perMixture);
+            out->write(perMixture);
+        }
+        out->write('N');
+    });
+    const Ref<MixGaussDiagMap32> map = MixGaussDiagMap32::readAndConstruct(streamOver(bytes).get());
+    EXPECT_EQ(written([&](ObjectOutputStream* out) { map->write(out); }), bytes);
+    return map;
+}
+
+Ref<FeatureFrame> frameOf(const std::vector<float>& values) {
+    const Ref<FeatureFrame> frame(new FeatureFrame(static_cast<unsigned>(values.size())));
+    for (std::size_t d = 0; d < values.size(); ++d) {
+        frame->values()[d] = saturate<int>(values[d] * 65536.0f);
+    }
+    return frame;
+}
+
+ModelScore scoreOf(MixGaussDiagMap32& map, const Ref<FeatureFrame>& frame, int model) {
+    ModelScore cost;
+    map.modelScore(frame.get(), 0, &model, &cost, 1);
+    return cost;
+}
+
+TEST(MixGaussDiagMap32, scoresLikeAPlainSum) {
+    std::mt19937 random(4);
+    std::normal_distribution<float> normal;
+    for (int dimN : {1, 2, 3, 5, 39}) {
+        std::vector<Gauss> gauss(12);
+        for (Gauss& g : gauss) {
+            for (int d = 0; d < dimN; ++d) {
+                g.mean.push_back(normal(random));
+                g.ivar.push_back(0.1f + std::abs(normal(random)));
+            }
+            g.weight = 5 + normal(random);
+        }
+        for (bool topAll : {false, true}) {
+            const Ref<MixGaussDiagMap32> map = mapOf(gauss, 4, topAll);
+            for (int round = 0; round < 20; ++round) {
+                std::vector<float> x;
+                for (int d = 0; d < dimN; ++d) x.push_back(3 * normal(random));
+                const Ref<FeatureFrame> frame = frameOf(x);
+                for (int m = 0; m < 3; ++m) {
+                    double best = 1e30;
+                    double sum = 0.0;
+                    for (int g = 4 * m; g < 4 * m + 4; ++g) {
+                        const Gauss& from = gauss[static_cast<std::size_t>(g)];
+                        double cost = double(from.weight);
+                        for (std::size_t d = 0; d < x.size(); ++d) {
+                            const double diff = double(x[d]) - double(from.mean[d]);
+                            cost += diff * diff * double(from.ivar[d]);
+                        }
+                        best = std::min(best, cost);
+                        sum += std::exp(-cost);
+                    }
+                    EXPECT_NEAR(scoreOf(*map, frame, m).toFloat(), topAll ? -std::log(sum) : best,
+                                0.02);
+                }
+            }
+        }
+    }
+}
+
+TEST(MixGaussDiagMap32, keepsFarFramesTheWorst) {
+    const Ref<MixGaussDiagMap32> map = mapOf({{{0.0f}, {1000.0f}, 10.0f}}, 1, false);
+    EXPECT_EQ(scoreOf(*map, frameOf({30000.0f}), 0).raw(), INT_MAX);
+    EXPECT_THROW(scoreOf(*map, frameOf({}), 0), IllegalArgumentException);
+    EXPECT_THROW(scoreOf(*map, frameOf({0.0f}), 1), IndexOutOfBoundsException);
+    Vector<double> gammas;
+    map->computeGammas(frameOf({1.0f}).get(), 0, 0, gammas);
+    EXPECT_EQ(gammas, (Vector<double>{1.0}));
+}
+
+TEST(MixGaussDiagMap32, refusesDamagedStreams) {
+    const Ref<MixGaussDiagMap32> map =
+        mapOf({{{1.0f, 2.0f}, {0.5f, 0.5f}, 1.0f}, {{3.0f, 4.0f}, {0.5f, 0.5f}, 1.0f}}, 1, false);
+    forEachDamage(written([&](ObjectOutputStream* out) { map->write(out); }),
+                  [](const std::string& damaged) {
+                      const Ref<MixGaussDiagMap32> map =
+                          MixGaussDiagMap32::readAndConstruct(streamOver(damaged).get());
+                      for (int m = 0; m < map->getModelN(); ++m)
+                          scoreOf(*map, frameOf({1.0f, 1.0f}), m);
+                      written([&](ObjectOutputStream* out) { map->write(out); });
+                  });
+}
+
+TEST(FastMatch, sumsTheCostsOfAWindow) {
+    const Ref<MixGaussDiagMap32> detailed =
+        mapOf({{{0.0f}, {1.0f}, 0.0f}, {{1.0f}, {1.0f}, 0.0f}, {{2.0f}, {1.0f}, 0.0f}}, 1, false);
+    const Ref<MixGaussDiagMap32> small =
+        mapOf({{{0.0f}, {1.0f}, 0.0f}, {{2.0f}, {1.0f}, 0.0f}}, 1, false);
+    const Ref<FastMatch> fastMatch(new FastMatch(detailed.get(), small.get()));
+    FastMatch& match = *fastMatch;
+    match.map("0", "1");
+    match.map("1", "0");
+    EXPECT_THROW(match.map("9", "0"), IllegalArgumentException);
+    match.reset();
+    const Ref<FeatureFrame> frame = frameOf({0.0f});
+    for (int t = 0; t < 10; ++t) {
+        match.process(frame.get(), t);
+        EXPECT_EQ(match.costOf(match.slotOf(1)).raw(), 0);
+        EXPECT_EQ(match.costOf(match.slotOf(0)), ModelScore(4 * std::min(t + 1, 4)));
+        EXPECT_EQ(match.costOf(match.slotOf(2)).raw(), 0);
+    }
+    match.process(frame.get(), 20);
+    EXPECT_EQ(match.costOf(match.slotOf(0)), ModelScore(4));
+
+    MixGaussDiagMap32::registerClassForDeserialization();
+    const std::string bytes = written([&](ObjectOutputStream* out) { match.write(out); });
+    const Ref<FastMatch> back = FastMatch::readAndConstruct(streamOver(bytes).get());
+    back->process(frame.get(), 0);
+    EXPECT_EQ(back->costOf(back->slotOf(0)), ModelScore(4));
+    const std::string names =
+        written([&](ObjectOutputStream* out) { match.saveWithoutModelers(out); });
+    const Ref<FastMatch> named =
+        FastMatch::loadWithoutModelers(streamOver(names).get(), detailed.get(), small.get());
+    EXPECT_EQ(named->slotOf(1), 1);
+}
+
+}  // namespace
+}  // namespace QEL
