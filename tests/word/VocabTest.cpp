@@ -1,0 +1,103 @@
+#include <gtest/gtest.h>
+
+#include "base/StreamBytes.h"
+#include "word/Vocab.h"
+#include "word/WordInfo.h"
+
+namespace QEL {
+namespace {
+
+TEST(VocabBase, numbersWordsAsTheyCome) {
+    const Ref<VocabBase> vocab = VocabBase::construct(true);
+    EXPECT_TRUE(vocab->begin()->toString() == "(null)");
+    for (const char* word : {"a", "b", "a", "c"}) vocab->put(word);
+    EXPECT_EQ(vocab->getSize(), 3u);
+    EXPECT_EQ(vocab->getIndex("c"), 2u);
+    EXPECT_EQ(vocab->getIndex("d"), VOCABINDEXNULL);
+    EXPECT_TRUE(vocab->toString(VOCABINDEXNULL) == "VOCABINDEXNULL");
+    EXPECT_TRUE(vocab->toString(3) == "OUT_OF_BOUNDS");
+    EXPECT_THROW(vocab->find("d"), IndexOutOfBoundsException);
+    EXPECT_THROW(vocab->getWord(3), IndexOutOfBoundsException);
+    const Ref<Vocab> copy = vocab->copy();
+    copy->put("d");
+    EXPECT_EQ(vocab->getIndex("d"), VOCABINDEXNULL);
+    EXPECT_TRUE(copy->getAt(3)->toString() == "d");
+}
+
+TEST(VocabBase, readsPresentAndOldStreams) {
+    const Ref<VocabBase> vocab = VocabBase::construct(true);
+    vocab->put("a");
+    vocab->put("b");
+    const std::string bytes = written([&](ObjectOutputStream* out) { vocab->write(out); });
+    EXPECT_EQ(bytes, fromHex("01 54 00000002 4F000161 4F000162"));
+    const Ref<Vocab> back = VocabBase::readAndConstruct(streamOver(bytes).get());
+    EXPECT_EQ(back->getIndex("b"), 1u);
+    const Ref<Vocab> old = VocabBase::readAndConstruct(
+        streamOver(fromHex("00 54 00 00000002 4F000161 54 4F000162 46 00 54 4F000178")).get());
+    EXPECT_EQ(old->getIndex("b"), 1u);
+    forEachDamage(bytes, [](const std::string& damaged) {
+        VocabBase::readAndConstruct(streamOver(damaged).get())->toString(1);
+    });
+}
+
+TEST(Vocab, cutsVariantSuffixes) {
+    const char* cases[][2] = {{"word(2)", "word"}, {"ab(c)(d)", "ab"}, {"(x)", "(x)"},
+                              {"a(b)c", "a(b)c"},  {"a(b", "a(b"},     {"", ""}};
+    for (auto [word, base] : cases) EXPECT_TRUE(Vocab::getDefaultBaseform(word) == base) << word;
+}
+
+TEST(VocabDelta, numbersItsWordsBehindTheBase) {
+    const Ref<VocabBase> base = VocabBase::construct(true);
+    base->put("a");
+    base->put("b");
+    const Ref<VocabDelta> delta(new VocabDelta(true, base.get()));
+    EXPECT_EQ(delta->put("b"), 1u);
+    EXPECT_EQ(delta->put("x"), 2u);
+    EXPECT_TRUE(delta->getWord(2) == "x");
+    EXPECT_EQ(base->getIndex("x"), VOCABINDEXNULL);
+    const Ref<Vocab> copy = delta->copy();
+    EXPECT_EQ(copy->put("y"), 3u);
+    EXPECT_EQ(delta->getIndex("y"), VOCABINDEXNULL);
+}
+
+TEST(VocabZeroSize, takesNumbersForWords) {
+    const Ref<VocabZeroSize> vocab(new VocabZeroSize(true));
+    EXPECT_EQ(vocab->put("12"), 12u);
+    EXPECT_EQ(vocab->getIndex("12"), 12u);
+    EXPECT_EQ(vocab->getIndex("13"), VOCABINDEXNULL);
+    EXPECT_EQ(vocab->put(" 007"), 7u);
+    EXPECT_EQ(vocab->put("-3"), 0xFFFFFFFDu);
+    EXPECT_EQ(vocab->getSize(), 13u);
+    for (const char* word : {"7 ", "abc", "2147483647", "99999999999"}) {
+        EXPECT_THROW(vocab->put(word), Exception) << word;
+        EXPECT_EQ(vocab->getIndex(word), VOCABINDEXNULL) << word;
+    }
+    EXPECT_EQ(vocab->put(""), 0u);
+}
+
+TEST(WordInfo, comesBackFromAStream) {
+    const Ref<WordInfo> word(new WordInfo("a", "b"));
+    EXPECT_TRUE(word->getWrittenForm() == "a");
+    word->setWrittenForm("");
+    EXPECT_TRUE(word->getWrittenForm() == "");
+    word->setPronunciations({"p", "q"});
+    EXPECT_THROW(word->setCosts({1.0f}), IllegalArgumentException);
+    EXPECT_STREQ(word->toString().utf8(),
+                 "<WordInfo internal=\"a\" spoken=\"b\">\n  <Pron val=\"p\"/>\n"
+                 "  <Pron val=\"q\"/>\n</WordInfo>");
+    word->setCosts({1.0f, 2.0f});
+    for (int version : {3, 4}) {
+        if (version == 4) word->setWordCost(0.5f);
+        const std::string bytes = written([&](ObjectOutputStream* out) { word->write(out); });
+        EXPECT_EQ(bytes[3], version);
+        EXPECT_TRUE(WordInfo::readAndConstruct(streamOver(bytes).get())->equals(word.get()));
+    }
+    // Three pronunciations with two costs.
+    const std::string uneven = streamBytes(2, String("a"), String(), Array<String>{"p", "q", "r"},
+                                           Array<float>{1.0f, 2.0f});
+    EXPECT_EQ(WordInfo::readAndConstruct(streamOver(uneven).get())->getCosts(),
+              (Array<float>{1.0f, 2.0f, 0.0f}));
+}
+
+}  // namespace
+}  // namespace QEL
