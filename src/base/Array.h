@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <climits>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -102,27 +103,8 @@ public:
     }
 
     /// Returns the index of the new element.
-    int pushBack(const T& x) {
-        if (end_ == capacityEnd_) {
-            // x may lie in the storage that is about to go.
-            T copy(x);
-            increaseCapacity_();
-            new (end_) T(std::move(copy));
-        } else {
-            new (end_) T(x);
-        }
-        return static_cast<int>(end_++ - begin_);
-    }
-    int pushBack(T&& x) {
-        if (end_ == capacityEnd_) {
-            T moved(std::move(x));
-            increaseCapacity_();
-            new (end_) T(std::move(moved));
-        } else {
-            new (end_) T(std::move(x));
-        }
-        return static_cast<int>(end_++ - begin_);
-    }
+    int pushBack(const T& x) { return append(x); }
+    int pushBack(T&& x) { return append(std::move(x)); }
 
     void increaseCapacity_() { ensureCapacity_(2 * std::size_t(size()) + 1); }
     void ensureCapacity(std::size_t n) {
@@ -130,19 +112,16 @@ public:
     }
     /// Moves the elements into storage of exactly n elements.
     void ensureCapacity_(std::size_t n) {
-        T* storage = allocate(n);
-        T* newEnd = relocate(begin_, end_, storage);
-        getUpoHeapManager().free(begin_);
-        begin_ = storage;
-        end_ = newEnd;
-        capacityEnd_ = storage + n;
+        Storage storage(n);
+        moveInto(storage);
     }
 
+    /// New elements have the default value, 0 for numbers.
     void resize(int n) {
         growFor(n);
         T* newEnd = begin_ + n;
         if (newEnd > end_) {
-            constructDefault(end_, newEnd);
+            std::uninitialized_value_construct(end_, newEnd);
             end_ = newEnd;
         } else {
             destroyFrom(newEnd);
@@ -203,9 +182,52 @@ public:
     }
 
 private:
+    /// Raw room for elements, given back unless the array takes it.
+    struct Storage {
+        explicit Storage(std::size_t n) : begin(allocate(n)), capacity(n) {}
+        ~Storage() { getUpoHeapManager().free(begin); }
+        Storage(const Storage&) = delete;
+
+        T* begin;
+        std::size_t capacity;
+    };
+
+    /// Sizes are numbers of type int.
     static T* allocate(std::size_t n) {
-        if (n > std::size_t(PTRDIFF_MAX) / sizeof(T)) getUpoHeapManager().throwOutOfMemoryError();
+        if (n > std::size_t(PTRDIFF_MAX) / sizeof(T) || n > std::size_t(INT_MAX)) {
+            getUpoHeapManager().throwOutOfMemoryError();
+        }
         return static_cast<T*>(upo_throwing_malloc(n * sizeof(T)));
+    }
+    template <class X>
+    int append(X&& x) {
+        if (end_ == capacityEnd_) return appendAndGrow(std::forward<X>(x));
+        new (end_) T(std::forward<X>(x));
+        return static_cast<int>(end_++ - begin_);
+    }
+    /// The new element comes first, since x may lie in the storage that is about to go.
+    template <class X>
+    [[gnu::noinline]] int appendAndGrow(X&& x) {
+        const int n = size();
+        Storage storage(2 * std::size_t(n) + 1);
+        T* added = new (storage.begin + n) T(std::forward<X>(x));
+        if constexpr (kPlain || std::is_nothrow_move_constructible_v<T>) {
+            moveInto(storage);
+        } else {
+            try {
+                moveInto(storage);
+            } catch (...) {
+                std::destroy_at(added);
+                throw;
+            }
+        }
+        ++end_;
+        return n;
+    }
+    void moveInto(Storage& storage) {
+        end_ = relocate(begin_, end_, storage.begin);
+        std::swap(begin_, storage.begin);
+        capacityEnd_ = begin_ + storage.capacity;
     }
     static void constructDefault(T* first, T* last) {
         if constexpr (!std::is_trivially_default_constructible_v<T>) {
@@ -246,6 +268,7 @@ private:
         end_ = newEnd;
     }
     void release() {
+        if (!begin_) return;
         std::destroy(begin_, end_);
         getUpoHeapManager().free(begin_);
         begin_ = end_ = capacityEnd_ = nullptr;

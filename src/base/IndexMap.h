@@ -22,12 +22,15 @@ public:
     /// Replaces the value of a key that is present. Returns the key's number.
     I put(const K& key, const V& value) {
         // Room first: a key without value must not stay behind when there is no memory.
-        if (values_.size() == values_.capacity()) {
-            const V copy(value);
-            values_.increaseCapacity_();
-            return put_(key, copy);
+        if (values_.size() < values_.capacity()) return put_(key, value);
+        const I i = keys_.getIndex(key);
+        if (i != none && at(i) < static_cast<std::size_t>(values_.size())) {
+            values_[at(i)] = value;
+            return i;
         }
-        return put_(key, value);
+        const V copy(value);
+        values_.increaseCapacity_();
+        return put_(key, copy);
     }
     /// Adds a key that is absent with a plain value.
     I put(const K& key) {

@@ -4,7 +4,9 @@
 #include <concepts>
 #include <cstdint>
 #include <limits>
+#include <string>
 #include <type_traits>
+#include <utility>
 
 #include "base/Array.h"
 #include "base/Exception.h"
@@ -71,6 +73,32 @@ inline constexpr I kMaxIndexCapacity = std::is_signed_v<I>
                                            ? std::numeric_limits<I>::max()
                                            : static_cast<I>(std::numeric_limits<I>::max() - 1);
 
+/// The heads of the chains of a hash table. Divides by multiplication: the ARM target has no divide
+/// instruction.
+template <class I>
+class Buckets {
+public:
+    explicit Buckets(std::uint32_t n = 0) : heads_(n, kNoIndex<I>), reciprocal_(~0u / (n | !n)) {}
+
+    std::uint32_t size() const { return static_cast<std::uint32_t>(heads_.size()); }
+    const Array<I>& heads() const { return heads_; }
+    I& headOf(std::uint32_t hash) { return heads_[indexOf(hash)]; }
+    I headOf(std::uint32_t hash) const { return heads_[indexOf(hash)]; }
+    void unlinkAll() { std::fill(heads_.begin(), heads_.end(), kNoIndex<I>); }
+
+private:
+    std::uint32_t indexOf(std::uint32_t hash) const {
+        const std::uint32_t n = size();
+        // The quotient is right or one too small.
+        const auto quotient = static_cast<std::uint32_t>(std::uint64_t{hash} * reciprocal_ >> 32);
+        const std::uint32_t rest = hash - quotient * n;
+        return rest < n ? rest : rest - n;
+    }
+
+    Array<I> heads_;
+    std::uint32_t reciprocal_;
+};
+
 }  // namespace detail
 
 /// A hash set that gives every key a small number of its own, which it keeps while it is in the
@@ -84,6 +112,25 @@ public:
     static constexpr I none = detail::kNoIndex<I>;
 
     explicit IndexSet(I capacity = 16) { setCapacity(capacity); }
+    IndexSet(const IndexSet&) = default;
+    IndexSet& operator=(const IndexSet&) = default;
+    /// Leaves the other set empty.
+    IndexSet(IndexSet&& other) noexcept { swap(other); }
+    IndexSet& operator=(IndexSet&& other) noexcept {
+        if (this != &other) {
+            removeAllElements_();
+            swap(other);
+        }
+        return *this;
+    }
+
+    void swap(IndexSet& other) noexcept {
+        std::swap(buckets_, other.buckets_);
+        entries_.swap(other.entries_);
+        std::swap(freeHead_, other.freeHead_);
+        std::swap(highWater_, other.highWater_);
+        std::swap(count_, other.count_);
+    }
 
     /// The number of keys.
     I getSize() const { return count_; }
@@ -91,7 +138,7 @@ public:
     /// One past the highest number in use.
     I getHighWater() const { return highWater_; }
     I getCapacity() const { return static_cast<I>(entries_.size()); }
-    std::uint32_t getBucketCount() const { return static_cast<std::uint32_t>(buckets_.size()); }
+    std::uint32_t getBucketCount() const { return buckets_.size(); }
 
     /// The key's number; adds the key when it is absent.
     I put(const K& key) {
@@ -113,9 +160,9 @@ public:
 
     /// Returns the number that became free, or none.
     I remove(const K& key) {
-        if (buckets_.empty()) return none;
+        if (buckets_.size() == 0) return none;
         const I hash = storedHash(Type<K>::hashCode(key));
-        I* link = &buckets_[bucketOf(hash)];
+        I* link = &headOf(hash);
         while (*link != none) {
             const I i = *link;
             Entry& entry = entries_[at(i)];
@@ -165,20 +212,20 @@ public:
     /// Calls f(number) by bucket, in each from the newest key to the oldest.
     template <class F>
     void forEachByBucket(F f) const {
-        for (I head : buckets_) {
+        for (I head : buckets_.heads()) {
             for (I i = head; i != none; i = entries_[at(i)].next) f(i);
         }
     }
 
     /// Keys keep their numbers; the lowest free number is used next.
     void setCapacity(I n) {
-        Array<I> buckets(Hash::getPrimeGreaterOrEqual(static_cast<std::uint32_t>(n) / 4), none);
+        detail::Buckets<I> buckets(Hash::getPrimeGreaterOrEqual(static_cast<std::uint32_t>(n) / 4));
         Array<Entry> entries;
         entries.ensureCapacity(at(n));
         const I kept = std::min(n, getCapacity());
         for (I i = 0; i < kept; ++i) entries.pushBack(std::move(entries_[at(i)]));
         entries.resize(static_cast<int>(n));
-        buckets_.swap(buckets);
+        std::swap(buckets_, buckets);
         entries_.swap(entries);
         highWater_ = std::min(highWater_, n);
         relink();
@@ -191,7 +238,7 @@ public:
     }
     /// Computes all hash codes anew, for keys whose content has changed.
     void rehash() {
-        std::fill(buckets_.begin(), buckets_.end(), none);
+        buckets_.unlinkAll();
         forEach([&](I i) {
             Entry& entry = entries_[at(i)];
             entry.hash = storedHash(Type<K>::hashCode(entry.key));
@@ -205,7 +252,7 @@ public:
     /// Leaves the set without any room, as only an owner that fills it anew wants it.
     void removeAllElements_() {
         entries_.removeAllElements();
-        buckets_.removeAllElements();
+        buckets_ = detail::Buckets<I>();
         freeHead_ = none;
         highWater_ = count_ = 0;
     }
@@ -225,21 +272,31 @@ public:
         rehash();
     }
     /// Replaces the buckets, for readers that restore a stored number of them.
-    void setBucketCount(std::uint32_t n) { buckets_ = Array<I>(n, none); }
+    void setBucketCount(std::uint32_t n) { buckets_ = detail::Buckets<I>(n); }
 
-    /// Gives the entry another key.
+    /// Gives the entry another key, which no other entry may have.
     void replaceAt(I i, const K& key) {
-        castIndex(i);
+        const I other = getIndex(key);
+        if (other != none && other != i) {
+            QEL_THROW(IllegalArgumentException,
+                      "Key is already used in map (index=" + std::to_string(other) + ")");
+        }
+        if (!isLive(i)) {
+            QEL_THROW(IllegalArgumentException, "Given index is not currently defined in IndexSet");
+        }
+        replaceAt_(i, key);
+    }
+    void replaceAt_(I i, const K& key) {
         unlink(i);
         Entry& entry = entries_[at(i)];
-        entry.key = key;
         entry.hash = storedHash(Type<K>::hashCode(key));
+        entry.key = key;
         link(i);
     }
 
     // What the stored form shows of the inner structure.
     I getFreeHead() const { return freeHead_; }
-    const Array<I>& getBuckets() const { return buckets_; }
+    const Array<I>& getBuckets() const { return buckets_.heads(); }
     I hashAt(I i) const { return entries_[at(i)].hash; }
     I nextAt(I i) const { return entries_[at(i)].next; }
 
@@ -256,14 +313,12 @@ private:
         const I hash = static_cast<I>(hashCode);
         return hash == none ? I{0} : hash;
     }
-    std::uint32_t bucketOf(I hash) const {
-        return static_cast<std::uint32_t>(hash) % static_cast<std::uint32_t>(buckets_.size());
-    }
+    I& headOf(I hash) { return buckets_.headOf(static_cast<std::uint32_t>(hash)); }
 
     template <class Equals>
     I findIn(I hash, Equals equals) const {
-        if (buckets_.empty()) return none;
-        for (I i = buckets_[bucketOf(hash)]; i != none;) {
+        if (buckets_.size() == 0) return none;
+        for (I i = buckets_.headOf(static_cast<std::uint32_t>(hash)); i != none;) {
             const Entry& entry = entries_[at(i)];
             if (entry.hash == hash && equals(entry.key)) return i;
             i = entry.next;
@@ -297,18 +352,18 @@ private:
     }
     void link(I i) {
         Entry& entry = entries_[at(i)];
-        I& head = buckets_[bucketOf(entry.hash)];
+        I& head = headOf(entry.hash);
         entry.next = head;
         head = i;
     }
     void unlink(I i) {
-        I* link = &buckets_[bucketOf(entries_[at(i)].hash)];
+        I* link = &headOf(entries_[at(i)].hash);
         while (*link != i) link = &entries_[at(*link)].next;
         *link = entries_[at(i)].next;
     }
     /// Rebuilds the chains from the stored hashes, and the free list in rising order.
     void relink() {
-        std::fill(buckets_.begin(), buckets_.end(), none);
+        buckets_.unlinkAll();
         freeHead_ = none;
         I* lastFree = &freeHead_;
         for (int i = 0, n = entries_.size(); i < n; ++i) {
@@ -323,7 +378,7 @@ private:
         }
     }
 
-    Array<I> buckets_;
+    detail::Buckets<I> buckets_;
     Array<Entry> entries_;
     I freeHead_ = none;
     I highWater_ = 0;

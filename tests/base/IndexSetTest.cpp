@@ -51,6 +51,56 @@ TEST(IndexSet, findsKeysWhoseHashMeansNone) {
     EXPECT_EQ(set.hashAt(0), 0u);
 }
 
+TEST(IndexSet, replacesKeysInPlace) {
+    IndexSet<int, String> set;
+    for (const char* key : {"a", "b", "c"}) set.put(key);
+    set.remove("b");
+    set.replaceAt(0, "x");
+    set.replaceAt(0, "x");
+    EXPECT_EQ(set.getIndex("x"), 0);
+    EXPECT_EQ(set.getIndex("a"), set.none);
+    const struct {
+        int index;
+        const char* key;
+        const char* message;
+    } cases[] = {
+        {0, "c", "Key is already used in map (index=2)"},
+        {1, "y", "Given index is not currently defined in IndexSet"},
+        {-1, "y", "Given index is not currently defined in IndexSet"},
+    };
+    for (const auto& c : cases) {
+        try {
+            set.replaceAt(c.index, c.key);
+            ADD_FAILURE() << c.message;
+        } catch (const IllegalArgumentException& e) {
+            EXPECT_STREQ(e.message(), c.message);
+        }
+    }
+}
+
+TEST(IndexSet, isEmptyAfterAMove) {
+    IndexSet<int, int> from;
+    from.put(7);
+    IndexSet<int, int> to = std::move(from);
+    EXPECT_EQ(to.getIndex(7), 0);
+    EXPECT_EQ(from.getIndex(7), from.none);
+    EXPECT_EQ(from.put(8), 0);
+    from = std::move(to);
+    EXPECT_EQ(from.getIndex(7), 0);
+    EXPECT_FALSE(from.contains(8));
+}
+
+TEST(Buckets, divideExactly) {
+    for (std::uint32_t n : {1u, 2u, 3u, 7u, 8u, 113u, 65521u, 8388593u}) {
+        detail::Buckets<int> buckets(n);
+        for (std::uint32_t k = 0; k < 2000; ++k) {
+            for (std::uint32_t hash : {k, ~k, k * n, k * n - 1, k * 0x9E3779B9u}) {
+                ASSERT_EQ(&buckets.headOf(hash) - buckets.heads().begin(), hash % n) << hash;
+            }
+        }
+    }
+}
+
 TEST(IndexMap, behavesLikeAMap) {
     std::mt19937 random(3);
     IndexMap<int, unsigned long long, int> map;

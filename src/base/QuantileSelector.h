@@ -1,0 +1,43 @@
+#pragma once
+
+#include <algorithm>
+
+#include "base/Array.h"
+#include "base/Exception.h"
+#include "base/FixedPointNumber.h"
+
+namespace QEL {
+
+/// Picks values by their rank. Works on a copy of its own, which every question reorders, so
+/// threads must not share one.
+template <class T>
+class QuantileSelector {
+public:
+    explicit QuantileSelector(Array<T> values) : values_(std::move(values)) {
+        if (values_.empty()) {
+            QEL_THROW(IllegalArgumentException, "empty array in QuantileSelector");
+        }
+    }
+
+    /// The smallest value for 0, the greatest for 1.
+    T getQuantile(float q) const {
+        const int last = values_.size() - 1;
+        const int rank = std::clamp(saturate<int>(static_cast<float>(last) * q), 0, last);
+        return selectNth(static_cast<unsigned>(rank), 0, static_cast<unsigned>(last) + 1, values_);
+    }
+
+    /// The value of the rank, from 0, among the positions from `from` to before `to`, which are
+    /// reordered. A range of fewer than two values gives its first one.
+    static T selectNth(unsigned rank, unsigned from, unsigned to, Array<T>& values) {
+        T* const first = values.begin() + from;
+        if (to < from + 2) return *first;
+        T* const nth = first + std::min(rank, to - from - 1);
+        std::nth_element(first, nth, values.begin() + to);
+        return *nth;
+    }
+
+private:
+    mutable Array<T> values_;
+};
+
+}  // namespace QEL
