@@ -6,7 +6,10 @@
 
 namespace QEL {
 
+class MemoryReport;
 class ObjectOutputStream;
+template <class T>
+class Ref;
 
 /// Base of all objects that are shared through `Ref`. The last reference deletes the object.
 class RefObject : public Object {
@@ -24,6 +27,9 @@ public:
     }
     /// For owners that ask whether anybody else still holds the object.
     int getRefCount() const { return refCount.load(); }
+
+    /// A new, empty report.
+    Ref<MemoryReport> memoryDump() const;
 
 private:
     mutable std::atomic<int> refCount{0};
