@@ -1,0 +1,119 @@
+#pragma once
+
+#include <algorithm>
+#include <type_traits>
+
+#include "base/Array.h"
+#include "base/Exception.h"
+#include "base/ObjectInputStream.h"
+#include "base/ObjectOutputStream.h"
+
+namespace QEL {
+
+/// Numbers the indices that a stored subset uses, densely from 0. A writer puts them in, a reader
+/// assigns the list that it has read: there the same index may stand twice, and some may be
+/// missing.
+template <class T>
+class IndexMapper {
+public:
+    static constexpr T none =
+        std::is_same_v<T, int> ? static_cast<T>(0x80000001) : static_cast<T>(0xFFFF);
+
+    /// Numbers new indices in the order of the range; skips none.
+    void put(const T* first, const T* last) {
+        for (; first < last; ++first) {
+            const T index = *first;
+            if (index == none) continue;
+            checkIndex(index);
+            if (index >= forward_.size()) forward_.resize_(static_cast<int>(index) + 1, none);
+            if (forward_[index] != none) continue;
+            forward_[index] = static_cast<T>(inverse_.size());
+            inverse_.pushBack(index);
+        }
+    }
+    void put(const Array<T>& indices) { put(indices.begin(), indices.end()); }
+    void put(T index) { put(&index, &index + 1); }
+
+    /// Takes the list exactly as it is.
+    void assign(const Array<T>& list) {
+        clear();
+        for (T index : list) append(index);
+    }
+    /// Adds one entry exactly as it is.
+    void append(T index) {
+        if (index != none) {
+            checkIndex(index);
+            if (index >= forward_.size()) forward_.resize_(static_cast<int>(index) + 1, none);
+            if (forward_[index] == none) forward_[index] = static_cast<T>(inverse_.size());
+        }
+        inverse_.pushBack(index);
+    }
+    void clear() {
+        forward_.removeAllElements();
+        inverse_.removeAllElements();
+    }
+
+    /// The new number of an index, or none.
+    T operator[](int index) const {
+        checkIndex(index);
+        return index < forward_.size() ? forward_[index] : none;
+    }
+    /// The index of a new number, or none.
+    T operator()(int number) const {
+        if (!isPossible(number)) {
+            QEL_THROW(IndexOutOfBoundsException, "IndexMapper<T_>::operator()()");
+        }
+        return number < inverse_.size() ? inverse_[number] : none;
+    }
+    /// What subset sections list.
+    const Array<T>& getInverse() const { return inverse_; }
+
+    void writeInt(ObjectOutputStream* out, T index) const {
+        out->write(index == none ? static_cast<int>(0x80000001)
+                                 : static_cast<int>(newNumber(index)));
+    }
+    /// In 16 bits.
+    void writeShort(ObjectOutputStream* out, T index) const {
+        out->write(index == none ? short{-1} : static_cast<short>(newNumber(index)));
+    }
+    T readInt(ObjectInputStream* in) const {
+        const int k = in->readInt();
+        if (k == static_cast<int>(0x80000001)) return none;
+        if (!isPossible(k)) {
+            QEL_THROW(IndexOutOfBoundsException, "IndexMapper<T_>::operator()()");
+        }
+        return originalOf(k);
+    }
+    /// Of 16 bits.
+    T readShort(ObjectInputStream* in) const {
+        const auto k = static_cast<unsigned short>(in->readShort());
+        return k == 0xFFFF ? none : originalOf(k);
+    }
+    /// The index of a stored number; throws when there is none.
+    T originalOf(int number) const {
+        if (number < 0 || number >= inverse_.size() || inverse_[number] == none) {
+            QEL_THROW(IndexOutOfBoundsException, "IndexMapper<T_>::readInt");
+        }
+        return inverse_[number];
+    }
+
+private:
+    static bool isPossible(long long index) {
+        return index >= 0 && (std::is_same_v<T, int> || index < 0xFFFF);
+    }
+    static void checkIndex(long long index) {
+        if (!isPossible(index)) {
+            QEL_THROW(IndexOutOfBoundsException, "IndexMapper<T_>::operator[]()");
+        }
+    }
+    T newNumber(T index) const {
+        const T number = (*this)[index];
+        if (number == none) QEL_THROW(IndexOutOfBoundsException, "IndexMapper<T_>::writeInt");
+        return number;
+    }
+
+    Array<T> forward_;
+    Array<T> inverse_;
+};
+
+}  // namespace QEL

@@ -1,0 +1,117 @@
+#pragma once
+
+#include "base/Array.h"
+#include "base/IndexMapper.h"
+#include "base/Ref.h"
+#include "inducer/AbstractInstMap.h"
+
+namespace QEL {
+
+class IWriter;
+
+/// A unit among its neighbours: offset 0 is the unit itself, negative offsets lie to its left. All
+/// other offsets than those from `begin` up to `end` have no unit.
+class Context : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/inducer/Context", RefObject)
+
+public:
+    /// The offset at which questions find the state.
+    static constexpr short kStateOffset = -32768;
+
+    int hashCode() const override;
+    String toString() const override { return toString(nullptr); }
+    virtual String toString(AbstractInstMap* map) const;
+    virtual short begin() const = 0;
+    virtual short end() const = 0;
+    virtual unsigned short getState() const = 0;
+    virtual unsigned short getAt(short offset) const = 0;
+    virtual void mapIndices(IndexMapper<unsigned short>& mapper) const = 0;
+};
+
+/// A plain run of units.
+class ContextArray : public Context {
+    QEL_OBJECT("com/velmorantigrix/tessaron/inducer/ContextArray", Context)
+
+public:
+    ContextArray(const Array<unsigned short>& units, short first, unsigned short state)
+        : units(units), first(first), state(state) {}
+    explicit ContextArray(const Context* c);
+
+    using Context::toString;
+    String toString(AbstractInstMap* map) const override;
+    short begin() const override { return first; }
+    short end() const override { return static_cast<short>(first + units.size()); }
+    unsigned short getState() const override { return state; }
+    unsigned short getAt(short offset) const override;
+    void mapIndices(IndexMapper<unsigned short>& mapper) const override;
+
+    Array<unsigned short> units;
+    short first;
+    unsigned short state;
+};
+
+/// A window on another context.
+class ContextFrame : public Context {
+    QEL_OBJECT("com/velmorantigrix/tessaron/inducer/ContextFrame", Context)
+
+public:
+    ContextFrame(const Context* inner, short shift, short left, short right)
+        : inner_(inner), shift_(shift), left_(left), right_(right) {}
+
+    short begin() const override;
+    short end() const override;
+    unsigned short getState() const override { return inner_->getState(); }
+    unsigned short getAt(short offset) const override;
+    void mapIndices(IndexMapper<unsigned short>& mapper) const override;
+
+private:
+    Ref<const Context> inner_;
+    short shift_;
+    short left_;
+    short right_;
+};
+
+/// Another context with a state of its own.
+class ContextState : public Context {
+    QEL_OBJECT("com/velmorantigrix/tessaron/inducer/ContextState", Context)
+
+public:
+    ContextState(const Context* inner, unsigned short state) : inner_(inner), state_(state) {}
+    /// Combines the state with that of the inner context.
+    ContextState(const Context* inner, unsigned short state, AbstractInstMap* map)
+        : inner_(inner), state_(map->merge(state, inner->getState())) {}
+
+    short begin() const override { return inner_->begin(); }
+    short end() const override { return inner_->end(); }
+    unsigned short getState() const override { return state_; }
+    unsigned short getAt(short offset) const override { return inner_->getAt(offset); }
+    void mapIndices(IndexMapper<unsigned short>& mapper) const override;
+
+private:
+    Ref<const Context> inner_;
+    unsigned short state_;
+};
+
+/// A context of fixed size for the stack: up to four units to either side and the state.
+struct FlatContext {
+    static constexpr int kMaxWidth = 4;
+    static constexpr int kStateCode = 9;
+
+    /// Without units.
+    explicit FlatContext(int width);
+    FlatContext(const Context* context, int width);
+
+    Ref<ContextArray> toContext() const;
+    /// The unit at offset code - 4, or the state for code 9.
+    unsigned short at(unsigned int code) const { return code < 9 ? units_[code] : state_; }
+    unsigned short& unitAt(int offset) { return units_[offset + kMaxWidth]; }
+    unsigned short unitAt(int offset) const { return units_[offset + kMaxWidth]; }
+
+    short width_;
+    unsigned short units_[9];
+    unsigned short state_;
+};
+
+IWriter& operator<<(IWriter& w, const FlatContext& context);
+
+}  // namespace QEL

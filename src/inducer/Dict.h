@@ -1,0 +1,153 @@
+#pragma once
+
+#include "base/Array.h"
+#include "base/FixedPointNumber.h"
+#include "base/Ref.h"
+#include "inducer/AbstractInstMap.h"
+#include "modeler/Modeler.h"
+#include "word/Vocab.h"
+
+namespace QEL {
+
+class DictIterator;
+class IWriter;
+
+/// Pronunciations by number. A word may have several, which form a chain from the newest on. An
+/// entry that costs `WORSTSCORE` or more can't be used.
+class Dict : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/inducer/Dict", RefObject)
+
+public:
+    Dict(Vocab* vocab, AbstractInstMap* instMap);
+    explicit Dict(ObjectInputStream* in);
+
+    String toString() const override { return "<Dict>\n</Dict>"; }
+    virtual void setInstMap(AbstractInstMap* map) = 0;
+    /// The entry of this pronunciation; `INDEXNULL` for a word that does not exist. One that is
+    /// there already gets the new cost.
+    virtual int append(unsigned int word, const Array<unsigned short>& units, ModelScore cost) = 0;
+    virtual int getSize() const = 0;
+    virtual ModelScore getCost(int d) const = 0;
+    virtual void setCost(int d, ModelScore cost) = 0;
+    virtual unsigned int getVocabIndex(int d) const = 0;
+    /// The newest entry of a word, or `INDEXNULL`.
+    virtual int getDictIndex(unsigned int word) const = 0;
+    virtual int getDictIndex(unsigned int word, const Array<unsigned short>& units) = 0;
+    /// The next older entry of the same word.
+    virtual int getVariant(int d) const = 0;
+    virtual Array<unsigned short> getPron(int d) const = 0;
+    virtual bool canGetPron() const { return true; }
+    virtual void getPron(int d, Array<unsigned short>& out) const = 0;
+    /// `InstIndexNULL` for an entry without units.
+    virtual unsigned short getFirstInst(int d) const = 0;
+    virtual unsigned short getLastInst(int d) const = 0;
+    virtual void write(ObjectOutputStream* out) const;
+    virtual void loadShallow(ObjectInputStream* in) = 0;
+    virtual void saveShallow(ObjectOutputStream* out) const = 0;
+    virtual void increaseCapacity(int entries, unsigned int units) {}
+    virtual void minimizeCapacity() {}
+
+    Ref<AbstractInstMap> getInstMap() const { return instMap; }
+    const Ref<Vocab>& getVocab() const { return vocab; }
+    Ref<DictIterator> begin() const;
+    Ref<DictIterator> getAt(int d) const;
+    Ref<DictIterator> find(unsigned int word) const;
+    Ref<DictIterator> find(const String& word) const;
+    Ref<DictIterator> find(unsigned int word, const Array<unsigned short>& units);
+    /// Whether both number the same words of one vocabulary alike.
+    static bool hasSameVocabIndexMapping(const Dict* a, const Dict* b);
+    void saveAsText(IWriter* w) const;
+
+    // Entries with their words and the names of their units, for other dictionaries.
+    void saveSubset(ObjectOutputStream* out, const Array<int>& entries) const;
+    void loadSubset(ObjectInputStream* in, Array<int>& mapping);
+
+    Ref<AbstractInstMap> instMap;
+    Ref<Vocab> vocab;
+    int entryN = 0;
+
+protected:
+    /// The word of a stored spelling, which is added when the vocabulary allows it.
+    unsigned int wordOf(const String& spelling) const;
+    void writeRecord(ObjectOutputStream* out, int d,
+                     const IndexMapper<unsigned short>& mapper) const;
+    static void readUnits(ObjectInputStream* in, const IndexMapper<unsigned short>& mapper,
+                          Array<unsigned short>& units);
+
+    friend class DictExt;
+};
+
+/// A cursor over the entries of a dictionary.
+class DictIterator : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/inducer/DictIterator", RefObject)
+
+public:
+    DictIterator(const Dict* dict, int index) : dict_(dict) { setIndex(index); }
+
+    String toString() const override;
+    virtual bool setIndex(int index);
+    int getIndex() const { return index_; }
+    bool isAtEnd() const { return index_ == INDEXNULL; }
+    void next() {
+        if (!isAtEnd()) setIndex(index_ + 1);
+    }
+    void nextVariant() {
+        if (!isAtEnd()) setIndex(dict_->getVariant(index_));
+    }
+    String getWord() const;
+    String getPron() const;
+
+private:
+    Ref<const Dict> dict_;
+    int index_ = INDEXNULL;
+};
+
+/// The ordinary dictionary. Entries are only ever added.
+class DictBase : public Dict {
+    QEL_OBJECT("com/velmorantigrix/tessaron/inducer/DictBase", Dict)
+
+public:
+    DictBase(Vocab* vocab, AbstractInstMap* instMap);
+    explicit DictBase(ObjectInputStream* in);
+    static Ref<DictBase> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<DictBase>(); }
+
+    void setInstMap(AbstractInstMap* map) override;
+    int append(unsigned int word, const Array<unsigned short>& units, ModelScore cost) override;
+    int getSize() const override { return items_.size(); }
+    ModelScore getCost(int d) const override { return itemAt(d).cost; }
+    void setCost(int d, ModelScore cost) override;
+    unsigned int getVocabIndex(int d) const override { return itemAt(d).vocabIndex; }
+    int getDictIndex(unsigned int word) const override;
+    int getDictIndex(unsigned int word, const Array<unsigned short>& units) override;
+    int getVariant(int d) const override { return itemAt(d).nextVariant; }
+    Array<unsigned short> getPron(int d) const override;
+    void getPron(int d, Array<unsigned short>& out) const override;
+    unsigned short getFirstInst(int d) const override;
+    unsigned short getLastInst(int d) const override;
+    void write(ObjectOutputStream* out) const override;
+    void loadShallow(ObjectInputStream* in) override;
+    void saveShallow(ObjectOutputStream* out) const override;
+    void increaseCapacity(int entries, unsigned int units) override;
+    void minimizeCapacity() override;
+
+private:
+    struct DictItem {
+        unsigned int vocabIndex;
+        unsigned short unitN;
+        int unitStart;
+        ModelScore cost;
+        int nextVariant;
+    };
+
+    const DictItem& itemAt(int d) const;
+    int findVariant(unsigned int word, const Array<unsigned short>& units) const;
+    bool hasSoundUnits(const DictItem& item) const;
+    void disableEmptyProns();
+
+    Array<int> firstIndex_;  // By word.
+    Array<DictItem> items_;
+    Array<unsigned short> units_;
+};
+
+}  // namespace QEL

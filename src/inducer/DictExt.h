@@ -1,0 +1,51 @@
+#pragma once
+
+#include "inducer/Dict.h"
+#include "word/WordInfo.h"
+
+namespace QEL {
+
+/// How the words of a dictionary are spoken and written, where that differs from their spelling.
+/// Pronunciations of one word can have different forms.
+class DictExt : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/inducer/DictExt", RefObject)
+
+public:
+    explicit DictExt(Dict* dict) : dict_(dict) {}
+    static Ref<DictExt> readAndConstruct(ObjectInputStream* in, Dict* dict);
+    static void registerClassForDeserialization() { registerReader<DictExt>(); }
+
+    String getSpokenForm(int d) const;
+    String getWrittenForm(int d) const;
+    /// A word with the entry's three forms.
+    Ref<WordInfo> getWordPartial(int d) const;
+    /// The spellings of all entries that have the word's written and spoken form; a null form fits
+    /// all.
+    Array<String> getInternalForms(const IWord* word) const;
+
+    void put(int d, String spoken, String written);
+    void put(int d, const IWord* word) { put(d, word->getSpokenForm(), word->getWrittenForm()); }
+    int put(unsigned int word, const String& spoken, const String& written,
+            const Array<unsigned short>& units);
+    int put(const String& spelling, const String& spoken, const String& written,
+            const Array<unsigned short>& units);
+
+    void write(ObjectOutputStream* out) const;
+    void read(ObjectInputStream* in, int version);
+
+private:
+    struct Forms {
+        String written;
+        String spoken;
+
+        bool areSet() const { return !written.isNull() || !spoken.isNull(); }
+    };
+
+    String spellingOf(int d) const { return dict_->vocab->getWord(dict_->getVocabIndex(d)); }
+    void check(int d) const;
+
+    Ref<Dict> dict_;
+    Array<Forms> items_;  // May be shorter than the dictionary.
+};
+
+}  // namespace QEL

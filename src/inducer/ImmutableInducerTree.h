@@ -1,0 +1,55 @@
+#pragma once
+
+#include "inducer/Inducer.h"
+
+namespace QEL {
+
+/// A decision tree in flat tables: the first question indexes a table, each further one tests a
+/// bit.
+class ImmutableInducerTree : public Inducer {
+    QEL_OBJECT("com/velmorantigrix/tessaron/inducer/ImmutableInducerTree", Inducer)
+
+public:
+    static Ref<ImmutableInducerTree> readAndConstruct(ObjectInputStream* in,
+                                                      AbstractInstMap* instMap, Modeler* modeler);
+    static void registerClassForDeserialization() { registerReader<ImmutableInducerTree>(); }
+
+    Array<unsigned short> getUsedAttribsForXWContextOffset(short offset) const override;
+    int getModelIndex(const Context* context) const override;
+    int getModelIndex(const FlatContext& context) const override;
+    void put(const Context* context, int model, float weight) override;
+    void write(ObjectOutputStream* out) const override;
+
+    bool operator==(const ImmutableInducerTree& other) const;
+
+private:
+    /// A code with this bit is a model, any other a node.
+    static constexpr unsigned short kModelBit = 0x8000;
+
+    struct Root {
+        unsigned char offset = 0;
+        unsigned short attrib = 0;
+        Array<unsigned short> children;  // Slot 0 without a value, slot v + 1 for value v.
+
+        bool operator==(const Root&) const = default;
+    };
+    struct Node {
+        unsigned char offset = 0;
+        unsigned char attrib = 0;
+        unsigned short child0 = 0;
+        unsigned short child1 = 0;
+        unsigned long long mask = 0;
+
+        bool operator==(const Node&) const = default;
+    };
+
+    ImmutableInducerTree(AbstractInstMap* instMap, Modeler* modeler, int left, int right);
+    void check() const;
+    unsigned int slotOf(const FlatContext& context, unsigned int offset,
+                        unsigned short attrib) const;
+
+    Root root_;
+    Array<Node> partitions_;
+};
+
+}  // namespace QEL

@@ -1,0 +1,128 @@
+#include "inducer/ImmutableInstMap.h"
+
+#include <algorithm>
+
+#include "base/Exception.h"
+#include "base/IndexSetSerializer.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr int kVersion = 0;
+
+}  // namespace
+
+// version, attribute names, unit names, attributes with value names and default, values
+void ImmutableInstMap::write(ObjectOutputStream* out) const {
+    out->write(kVersion);
+    detail::IndexSetSerializer<unsigned short, String>::write(out, attribNames_);
+    detail::IndexSetSerializer<unsigned short, String>::write(out, instNames_);
+    out->write(attribs_.size());
+    for (const CompressedAttrib& attrib : attribs_) {
+        QEL::write(out, attrib.valueNames_);
+        out->write(attrib.default_);
+    }
+    QEL::write(out, values_);
+}
+
+ImmutableInstMap::ImmutableInstMap(ObjectInputStream* in) {
+    const int version = in->readInt();
+    if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
+    detail::IndexSetSerializer<unsigned short, String>::read(in, attribNames_);
+    detail::IndexSetSerializer<unsigned short, String>::read(in, instNames_);
+    for (int n = in->readCount(); n > 0; --n) {
+        CompressedAttrib attrib;
+        read(in, attrib.valueNames_);
+        readItem(in, attrib.default_);
+        attribs_.pushBack(std::move(attrib));
+    }
+    read(in, values_);
+    const int attribN = attribNames_.getSize();
+    if (attribNames_.getHighWater() != attribN || instNames_.getHighWater() != getSize() ||
+        attribs_.size() != attribN ||
+        values_.size() != static_cast<long long>(attribN) * getSize()) {
+        QEL_THROW(IOException, "ImmutableInstMap: sizes disagree");
+    }
+}
+
+Ref<ImmutableInstMap> ImmutableInstMap::readAndConstruct(ObjectInputStream* in) {
+    return new ImmutableInstMap(in);
+}
+
+const ImmutableInstMap::CompressedAttrib& ImmutableInstMap::attribAt(unsigned short attrib) const {
+    return attribs_[attribNames_.castIndex(attrib)];
+}
+
+unsigned short ImmutableInstMap::getAttribIndex(const String& name) const {
+    return attribNames_.getIndex(name);
+}
+
+String ImmutableInstMap::getAttribName(unsigned short attrib) const {
+    return attribNames_.getKey(attrib);
+}
+
+int ImmutableInstMap::getAttribValueN(unsigned short attrib) const {
+    return attribAt(attrib).valueNames_.size();
+}
+
+unsigned short ImmutableInstMap::getDefaultAttribValue(unsigned short attrib) const {
+    const unsigned char value = attribAt(attrib).default_;
+    return value == kNoValue ? AttribValueNULL : value;
+}
+
+String ImmutableInstMap::getAttribValueName(unsigned short attrib, unsigned short value) const {
+    if (value == AttribValueNULL) return "(null)";
+    const Array<String>& names = attribAt(attrib).valueNames_;
+    if (value >= names.size()) throwException(IndexOutOfBoundsException(nullptr));
+    return names[value];
+}
+
+unsigned short ImmutableInstMap::getAttribValueIndex(unsigned short attrib,
+                                                     const String& name) const {
+    return static_cast<unsigned short>(find(attribAt(attrib).valueNames_, name));
+}
+
+unsigned short ImmutableInstMap::forName(const String& name) const {
+    return instNames_.getIndex(name);
+}
+
+String ImmutableInstMap::toString(unsigned short unit) const { return instNames_.getKey(unit); }
+
+unsigned short ImmutableInstMap::forDesc(const String& desc, unsigned short separator) {
+    const unsigned short named = forName(desc);
+    if (named != InstIndexNULL) return named;
+    const unsigned short cached = descCache_.getIndex(desc);
+    if (cached != descCache_.none) return descCache_.valueAt(cached);
+    const Array<unsigned short> parts = parseDesc(desc, separator);
+    if (parts.empty()) return InstIndexNULL;
+
+    const int attribN = getAttribN();
+    Array<unsigned char> row(static_cast<unsigned>(attribN));
+    for (int a = 0; a < attribN; ++a) {
+        row[a] = attribs_[a].default_;
+        for (unsigned short part : parts) {
+            const unsigned char value = values_[static_cast<std::ptrdiff_t>(part) * attribN + a];
+            // A part without a value leaves that of the parts before.
+            if (value != attribs_[a].default_ && value != kNoValue) row[a] = value;
+        }
+    }
+    const unsigned short unitN = getSize();
+    for (unsigned short u = 0; u < unitN; ++u) {
+        const unsigned char* known = values_.begin() + static_cast<std::ptrdiff_t>(u) * attribN;
+        if (std::equal(row.begin(), row.end(), known)) {
+            descCache_.put(desc, u);
+            return u;
+        }
+    }
+    const unsigned short unit = instNames_.put(desc);
+    for (unsigned char value : row) values_.pushBack(value);
+    return unit;
+}
+
+unsigned short ImmutableInstMap::merge(unsigned short a, unsigned short) {
+    const String name = toString(a);
+    return forDesc(name + ":" + name, ':');
+}
+
+}  // namespace QEL
