@@ -4,6 +4,10 @@
 #include "feature/FeatDelta.h"
 #include "feature/FeatFixedCep.h"
 #include "feature/FeatNormMass.h"
+#include "inducer/Dict.h"
+#include "inducer/DictExt.h"
+#include "inducer/ImmutableInducerTree.h"
+#include "inducer/ImmutableInstMap.h"
 #include "util/Properties.h"
 #include "util/Property.h"
 
@@ -15,6 +19,10 @@ void TessaronInit() {
     FeatDelta::registerClassForDeserialization();
     FeatFixedCep::registerClassForDeserialization();
     FeatNormMass::registerClassForDeserialization();
+    DictBase::registerClassForDeserialization();
+    DictExt::registerClassForDeserialization();
+    ImmutableInducerTree::registerClassForDeserialization();
+    ImmutableInstMap::registerClassForDeserialization();
     Properties::registerClassForDeserialization();
     PropertyBoolean::registerClassForDeserialization();
     PropertyFloat::registerClassForDeserialization();
