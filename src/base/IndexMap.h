@@ -101,7 +101,7 @@ private:
     }
     I indexOf(const K& key) const {
         const I i = keys_.getIndex(key);
-        if (i == none) throwException(NoSuchElementException(nullptr));
+        if (i == none) detail::throwNoSuchKey();
         return i;
     }
 

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <iterator>
+#include <string>
+
+#include "base/Exception.h"
 
 namespace QEL {
 
@@ -14,6 +17,19 @@ const std::uint32_t Hash::primes_[32] = {
 std::uint32_t Hash::getPrimeGreaterOrEqual(std::uint32_t n) {
     const std::uint32_t* prime = std::lower_bound(std::begin(primes_), std::end(primes_), n);
     return prime == std::end(primes_) ? primes_[31] : *prime;
+}
+
+void detail::throwNoSuchIndex() { QEL_THROW(IndexOutOfBoundsException, nullptr); }
+void detail::throwNoSuchKey() { QEL_THROW(NoSuchElementException, nullptr); }
+void detail::throwIndexSetOverflow() {
+    QEL_THROW(IndexOutOfBoundsException, "Index set overflow.");
+}
+void detail::throwKeyIsUsed(long long index) {
+    QEL_THROW(IllegalArgumentException,
+              "Key is already used in map (index=" + std::to_string(index) + ")");
+}
+void detail::throwIndexIsFree() {
+    QEL_THROW(IllegalArgumentException, "Given index is not currently defined in IndexSet");
 }
 
 }  // namespace QEL

@@ -4,7 +4,6 @@
 #include <concepts>
 #include <cstdint>
 #include <limits>
-#include <string>
 #include <type_traits>
 #include <utility>
 
@@ -72,6 +71,12 @@ template <class I>
 inline constexpr I kMaxIndexCapacity = std::is_signed_v<I>
                                            ? std::numeric_limits<I>::max()
                                            : static_cast<I>(std::numeric_limits<I>::max() - 1);
+
+[[noreturn]] void throwNoSuchIndex();
+[[noreturn]] void throwNoSuchKey();
+[[noreturn]] void throwIndexSetOverflow();
+[[noreturn]] void throwKeyIsUsed(long long index);
+[[noreturn]] void throwIndexIsFree();
 
 /// The heads of the chains of a hash table. Divides by multiplication: the ARM target has no divide
 /// instruction.
@@ -188,7 +193,7 @@ public:
     }
     /// The number itself, when a key has it.
     I castIndex(I i) const {
-        if (!isLive(i)) throwException(IndexOutOfBoundsException(nullptr));
+        if (!isLive(i)) detail::throwNoSuchIndex();
         return i;
     }
     const K& getKey(I i) const { return entries_[at(castIndex(i))].key; }
@@ -277,13 +282,8 @@ public:
     /// Gives the entry another key, which no other entry may have.
     void replaceAt(I i, const K& key) {
         const I other = getIndex(key);
-        if (other != none && other != i) {
-            QEL_THROW(IllegalArgumentException,
-                      "Key is already used in map (index=" + std::to_string(other) + ")");
-        }
-        if (!isLive(i)) {
-            QEL_THROW(IllegalArgumentException, "Given index is not currently defined in IndexSet");
-        }
+        if (other != none && other != i) detail::throwKeyIsUsed(static_cast<long long>(other));
+        if (!isLive(i)) detail::throwIndexIsFree();
         replaceAt_(i, key);
     }
     void replaceAt_(I i, const K& key) {
@@ -332,7 +332,7 @@ private:
             const K copy(key);
             const I capacity = getCapacity();
             constexpr I largest = detail::kMaxIndexCapacity<I>;
-            if (capacity == largest) QEL_THROW(IndexOutOfBoundsException, "Index set overflow.");
+            if (capacity == largest) detail::throwIndexSetOverflow();
             const auto wanted = 2 * static_cast<std::uint64_t>(capacity) + 1;
             setCapacity(static_cast<I>(std::min(wanted, static_cast<std::uint64_t>(largest))));
             return insert(copy, hash);
