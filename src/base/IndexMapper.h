@@ -99,7 +99,7 @@ public:
 
 private:
     static bool isPossible(long long index) {
-        return index >= 0 && (std::is_same_v<T, int> || index < 0xFFFF);
+        return index >= 0 && index < (std::is_same_v<T, int> ? 0x7FFFFFFF : 0xFFFF);
     }
     static void checkIndex(long long index) {
         if (!isPossible(index)) {

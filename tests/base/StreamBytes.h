@@ -37,7 +37,7 @@ inline Ref<ObjectInputStream> streamOver(std::string_view bytes) {
     return ObjectInputStream::construct(Ref<MemoryInputStream>(new MemoryInputStream(copy)).get());
 }
 
-/// The stored form of numbers, texts and single bytes (`std::byte`), one after the other.
+/// The stored form of numbers, texts and single bytes (`char`), one after the other.
 template <class... Items>
 std::string streamBytes(const Items&... items) {
     return written([&](ObjectOutputStream* out) { (writeItem(out, items), ...); });
