@@ -27,20 +27,21 @@ private:
     I index_ = none;
 };
 
-/// An iterator over the entries of a map (anything with `getSize`), which it keeps alive.
+/// An iterator over the entries of a map, which it keeps alive. `size` is the map's function that
+/// counts them.
 ///
 ///     class TopoIterator : public MapIterator<int, TopoMap> {
 ///         QEL_OBJECT("com/velmorantigrix/tessaron/hmm/TopoIterator", RefObject)
 ///     public:
 ///         using MapIterator::MapIterator;
 ///     };
-template <class I, class Map>
+template <class I, class Map, auto size = &Map::getSize>
 class MapIterator : public IndexIterator<I> {
 public:
     /// Stands at the end when the map has no such number.
     explicit MapIterator(Map* map, I index = 0) : map_(map) { this->setIndex(index); }
 
-    I getSize() const override { return static_cast<I>(map_->getSize()); }
+    I getSize() const override { return static_cast<I>((map_.get()->*size)()); }
     Map* getMap() const { return map_.get(); }
 
 private:

@@ -238,10 +238,10 @@ TEST(BitSet, joinsAndWalks) {
 
 class Names : public RefObject {
 public:
-    int getSize() const { return 3; }
+    int getNameN() const { return 3; }
 };
 
-class NameIterator : public MapIterator<unsigned short, Names> {
+class NameIterator : public MapIterator<unsigned short, const Names, &Names::getNameN> {
     QEL_OBJECT("test/NameIterator", RefObject)
 
 public:

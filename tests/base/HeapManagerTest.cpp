@@ -37,7 +37,8 @@ void exercise(HeapManager& heap, unsigned seed, std::size_t largest) {
         const std::size_t size = 1 + random() % (random() % 8 ? 60 : largest);
         auto* p = static_cast<unsigned char*>(heap.malloc(size));
         if (!p) {
-            release(0);
+            // The heap is full, perhaps with the blocks of another thread.
+            if (!blocks.empty()) release(0);
             continue;
         }
         ASSERT_EQ(reinterpret_cast<std::uintptr_t>(p) % alignof(void*), 0u);
