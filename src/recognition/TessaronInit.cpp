@@ -4,6 +4,9 @@
 #include "feature/FeatDelta.h"
 #include "feature/FeatFixedCep.h"
 #include "feature/FeatNormMass.h"
+#include "hmm/HmmMap.h"
+#include "hmm/InstProjector.h"
+#include "hmm/TopoMap.h"
 #include "inducer/Dict.h"
 #include "inducer/DictExt.h"
 #include "inducer/ImmutableInducerTree.h"
@@ -19,6 +22,12 @@ void TessaronInit() {
     FeatDelta::registerClassForDeserialization();
     FeatFixedCep::registerClassForDeserialization();
     FeatNormMass::registerClassForDeserialization();
+    Hmm::registerClassForDeserialization();
+    HmmMap::registerClassForDeserialization();
+    InstProjector::registerClassForDeserialization();
+    TopoFwd::registerClassForDeserialization();
+    TopoMap::registerClassForDeserialization();
+    TopoSkip::registerClassForDeserialization();
     DictBase::registerClassForDeserialization();
     DictExt::registerClassForDeserialization();
     ImmutableInducerTree::registerClassForDeserialization();

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "base/Array.h"
+#include "base/IndexSet.h"
+#include "base/ObjectInputStream.h"
+#include "base/ObjectOutputStream.h"
+#include "base/Ref.h"
+#include "hmm/Topo.h"
+
+namespace QEL {
+
+class HmmSet;
+
+/// A topology with an acoustic model for each state. Never changes.
+class Hmm final : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/hmm/Hmm", RefObject)
+
+public:
+    static Ref<Hmm> construct(const Array<int>& models, Topo* topo);
+    static Ref<Hmm> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<Hmm>(); }
+
+    int hashCode() const override { return static_cast<int>(hashCodeOf(*topo, getModels())); }
+    /// The same topology object with the same models.
+    bool operator==(const Hmm& other) const {
+        return this == &other || equals(other.topo.get(), other.getModels());
+    }
+    /// The same without an HMM for the question.
+    static std::uint32_t hashCodeOf(const Topo& topo, const int* models);
+    bool equals(const Topo* topo, const int* models) const;
+    String toString() const override;
+    String toString(HmmSet* set) const;
+    void write(ObjectOutputStream* out) const;
+
+    const Ref<Topo>& getTopo() const { return topo; }
+    int getStateN() const { return topo->getStateN(); }
+    /// One for each state, `INDEXNULL` for none.
+    const int* getModels() const { return reinterpret_cast<const int*>(this + 1); }
+
+    // The models follow the object in the same block, whose size the compiler does not know.
+    static void operator delete(void* block) noexcept { RefObject::operator delete(block); }
+
+private:
+    explicit Hmm(Topo* topo) : topo(topo) {}
+    static void* operator new(std::size_t size, int modelN) {
+        return RefObject::operator new(size + static_cast<std::size_t>(modelN) * sizeof(int));
+    }
+    static void operator delete(void* block, int) noexcept { RefObject::operator delete(block); }
+
+    Ref<Topo> topo;
+};
+
+/// HMMs that say the same are one.
+template <>
+struct Type<Ref<Hmm>> {
+    static std::uint32_t hashCode(const Ref<Hmm>& hmm) {
+        return hmm ? static_cast<std::uint32_t>(hmm->hashCode()) : 0;
+    }
+    static bool equals(const Ref<Hmm>& a, const Ref<Hmm>& b) {
+        return a == b || (a && b && *a == *b);
+    }
+};
+
+}  // namespace QEL

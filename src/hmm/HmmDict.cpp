@@ -1,0 +1,293 @@
+#include "hmm/HmmDict.h"
+
+#include "base/Exception.h"
+#include "base/Log.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr int kVersion = 6;
+
+using Kind = HmmMultiplexerItem::Kind;
+
+bool equalMultiplexers(const HmmMultiplexer& a, int i, const HmmMultiplexer& b, int j) {
+    const HmmMultiplexerItem& x = a[i];
+    const HmmMultiplexerItem& y = b[j];
+    if (x.getKind() != y.getKind() || x.getEntryN() != y.getEntryN()) return false;
+    for (int e = 0; e < x.getEntryN(); ++e) {
+        const bool same = x.getKind() == Kind::KIND_SINGLE
+                              ? equalMultiplexers(a, x.valueAt(e), b, y.valueAt(e))
+                              : x.valueAt(e) == y.valueAt(e);
+        if (!same) return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+HmmDict::HmmDict(HmmMap* map, Dict* dict, int cacheSize, bool)
+    : hmmMap(map), dict(dict), multiplexer(new HmmMultiplexer(map, cacheSize)) {}
+
+void HmmDict::clear() {
+    multiplexer = new HmmMultiplexer(hmmMap.get(), multiplexer->getCacheSize());
+    entries.removeAllElements();
+    sequences.removeAllElements();
+    missingN = 0;
+}
+
+int HmmDict::putHmmArray(int entry, const Array<int>& sequence) {
+    if (entry < 0 || entry >= dict->getSize()) throwException(IndexOutOfBoundsException(nullptr));
+    if (sequence.size() > 0xFFFF) {
+        QEL_THROW(IllegalArgumentException, "HmmDict: too many units");
+    }
+    if (dict->getSize() > entries.size()) {
+        missingN += dict->getSize() - entries.size();
+        entries.resize(dict->getSize());
+    }
+    if (entries[entry].count > 0 || sequence.empty()) return entry;
+    entries[entry] = {sequences.size(), static_cast<unsigned short>(sequence.size())};
+    for (int value : sequence) sequences.pushBack(value);
+    --missingN;
+    return entry;
+}
+
+void HmmDict::registerNeighbours(int entry) {
+    // The first unit of a word can be the right neighbour of another.
+    const unsigned short first = dict->getFirstInst(entry);
+    if (first == InstIndexNULL) return;
+    multiplexer->rightProjector->registerInst(first);
+    multiplexer->leftProjector->registerInst(dict->getLastInst(entry));
+}
+
+void HmmDict::updateExistingHmmSequences() {
+    InstProjector& left = *multiplexer->leftProjector;
+    InstProjector& right = *multiplexer->rightProjector;
+    const int oldL = left.getClassN();
+    const int oldR = right.getClassN();
+    for (int e = 0; e < dict->getSize(); ++e) {
+        if (!hasSequence(e)) registerNeighbours(e);
+    }
+    if (left.getClassN() == oldL && right.getClassN() == oldR) return;
+
+    struct Update {
+        explicit Update(HmmMultiplexer& m) : m(m) { m.beginMultiplexerUpdate(); }
+        ~Update() { m.finishMultiplexerUpdate(); }
+        HmmMultiplexer& m;
+    } update(*multiplexer);
+    Array<int> stubs;
+    Array<unsigned short> units;
+    for (int e = 0; e < entries.size(); ++e) {
+        const HmmDictItem& item = entries[e];
+        if (item.count == 0) continue;
+        units.resize(0);
+        dict->getPron(e, units);
+        if (units.size() != item.count) continue;
+        int* first = sequences.begin() + item.start;
+        if (units.size() > 1) {
+            multiplexer->updateHmmSequence(units, first, first + item.count, oldR, oldL);
+        } else {
+            if (right.getClassN() != oldR) {
+                multiplexer->updateStubPart1(units, first, oldR, oldL);
+            }
+            stubs.pushBack(e);
+        }
+    }
+    if (left.getClassN() == oldL) return;
+    for (int e : stubs) {
+        units.resize(0);
+        dict->getPron(e, units);
+        multiplexer->updateStubPart2(units, sequences.begin() + entries[e].start, oldR, oldL);
+    }
+}
+
+void HmmDict::map(int entry, Array<unsigned short>& units) {
+    units.resize(0);
+    dict->getPron(entry, units);
+    try {
+        putHmmArray(entry, multiplexer->map(units));
+    } catch (const Exception& e) {
+        if (dict->getCost(entry) >= WORSTSCORE) return;
+        // One word must not keep the others from being recognised.
+        *Log::getInfo() << "HmmDict: no HMMs for \""
+                        << dict->getVocab()->getWord(dict->getVocabIndex(entry))
+                        << "\": " << e.message() << "\n";
+        try {
+            dict->setCost(entry, WORSTSCORE);
+        } catch (const Exception&) {
+            // A dictionary that can't store costs.
+        }
+    }
+}
+
+void HmmDict::putAll() {
+    const int n = dict->getSize();
+    if (n <= entries.size() && missingN == 0) return;
+    updateExistingHmmSequences();
+    Array<unsigned short> units;
+    for (int e = 0; e < n; ++e) {
+        if (!hasSequence(e)) map(e, units);
+    }
+    // Entries without a sequence at the end still count as seen.
+    if (n > entries.size()) {
+        missingN += n - entries.size();
+        entries.resize(n);
+    }
+}
+
+ArrayRange<int> HmmDict::getSequence(int entry) const {
+    if (!hasSequence(entry)) {
+        QEL_THROW(Exception, "HmmDict::getHmmArray - word is not in HmmDict");
+    }
+    const int* first = sequences.begin() + entries[entry].start;
+    return {first, first + entries[entry].count};
+}
+
+void HmmDict::getHmmArray(int entry, Array<int>& out) const {
+    out = Array<int>(getSequence(entry));
+}
+
+void HmmDict::getHmmArray(unsigned short left, int entry, unsigned short right,
+                          Array<int>& out) const {
+    if (!hasSequence(entry)) QEL_THROW(NoSuchElementException, "Word not registered");
+    const ArrayRange<int> sequence = getSequence(entry);
+    const int l = multiplexer->leftProjector->entryOf(left);
+    const int r = multiplexer->rightProjector->entryOf(right);
+    const int n = sequence.size();
+    const int first = multiplexer->at(sequence[0]).valueAt(l);
+    if (n == 1) {
+        out.pushBack(multiplexer->at(first).valueAt(r));
+        return;
+    }
+    out.ensureCapacity(static_cast<std::size_t>(out.size() + n));
+    out.pushBack(first);
+    for (int i = 1; i < n - 1; ++i) out.pushBack(sequence[i]);
+    out.pushBack(multiplexer->at(sequence[n - 1]).valueAt(r));
+}
+
+// --- Stored form
+
+// version, cache size, HMMs, units, multiplexer, dictionary, then for each entry its number and its
+// sequence
+void HmmDict::saveShallow(ObjectOutputStream* out) const {
+    if (out->holds(this)) QEL_THROW(IllegalStateException, "HmmDict: already in the stream");
+    IndexMapper<unsigned short> units;
+    IndexMapper<int> hmms;
+    multiplexer->mapIndices(units, hmms);
+    for (const HmmDictItem& item : entries) {
+        const int* first = sequences.begin() + item.start;
+        hmms.put(first + 1, first + item.count - 1);
+    }
+    Array<int> all;
+    for (int e = 0; e < dict->getSize(); ++e) all.pushBack(e);
+
+    out->writeReferenceHeader(this);
+    out->write(kVersion);
+    out->write(multiplexer->getCacheSize());
+    hmmMap->saveSubset(out, hmms.getInverse());
+    dict->getInstMap()->saveSubset(out, units.getInverse());
+    multiplexer->write(out, units, hmms);
+    dict->saveSubset(out, all);
+    out->write(entries.size());
+    out->write(sequences.size());
+    for (int e = 0; e < entries.size(); ++e) {
+        const int n = entries[e].count;
+        const int* sequence = sequences.begin() + entries[e].start;
+        out->write(e);
+        out->write(n);
+        for (int i = 0; i < n; ++i) {
+            if (i == 0 || i == n - 1) {
+                out->write(sequence[i]);
+            } else {
+                hmms.writeInt(out, sequence[i]);
+            }
+        }
+    }
+}
+
+void HmmDict::loadShallow(ObjectInputStream* in) {
+    in->skipReferenceHeader(classInfo());
+    const int version = in->readInt();
+    if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
+    in->readInt();
+    Array<int> hmmList;
+    hmmMap->loadSubset(in, hmmList);
+    IndexMapper<int> hmms;
+    hmms.assign(hmmList);
+    Array<unsigned short> unitList;
+    dict->getInstMap()->loadSubset(in, unitList);
+    IndexMapper<unsigned short> units;
+    units.assign(unitList);
+    multiplexer->read(in, units, hmms);
+    Array<int> entryList;
+    dict->loadSubset(in, entryList);
+    const int entryN = in->readCount();
+    in->readInt();
+    Array<int> sequence;
+    for (int i = 0; i < entryN; ++i) {
+        const int number = in->readInt();
+        const int n = in->readInt();
+        if (number < 0 || number >= entryList.size() || n < 0 || n > 0xFFFF) {
+            QEL_THROW(IOException, "HmmDict: damaged entry");
+        }
+        sequence.resize(0);
+        for (int v = 0; v < n; ++v) {
+            sequence.pushBack(v == 0 || v == n - 1 ? in->readInt() : hmms.readInt(in));
+        }
+        checkSequence(sequence);
+        // A word that this vocabulary does not take.
+        if (entryList[number] != INDEXNULL) putHmmArray(entryList[number], sequence);
+    }
+}
+
+void HmmDict::checkSequence(const Array<int>& sequence) const {
+    const int n = sequence.size();
+    if (n == 0) return;
+    const int leftN = multiplexer->leftProjector->getClassN() + 1;
+    const int rightN = multiplexer->rightProjector->getClassN() + 1;
+    const auto hasEntries = [&](int item, int entryN) {
+        return multiplexer->set().isLive(item) && multiplexer->at(item).getEntryN() >= entryN;
+    };
+    const auto hasHmms = [&](int item, int entryN) {
+        if (!hasEntries(item, entryN) || multiplexer->at(item).getKind() == Kind::KIND_SINGLE) {
+            return false;
+        }
+        for (int hmm : multiplexer->at(item).getValues()) {
+            if (!hmmMap->set().isLive(hmm)) return false;
+        }
+        return true;
+    };
+    bool sound = hasEntries(sequence[0], leftN);
+    if (n > 1) {
+        sound = hasHmms(sequence[0], leftN) && hasHmms(sequence[n - 1], rightN);
+        for (int i = 1; i < n - 1; ++i) sound = sound && hmmMap->set().isLive(sequence[i]);
+    } else if (sound) {
+        const HmmMultiplexerItem& item = multiplexer->at(sequence[0]);
+        sound = item.getKind() == Kind::KIND_SINGLE;
+        for (int i = 0; sound && i < item.getValues().size(); ++i) {
+            sound = hasHmms(item.getValues()[i], rightN);
+        }
+    }
+    if (!sound) QEL_THROW(IOException, "HmmDict: damaged sequence");
+}
+
+bool HmmDict::operator==(const HmmDict& other) const {
+    if (hmmMap != other.hmmMap || dict != other.dict || entries.size() != other.entries.size()) {
+        return false;
+    }
+    for (int e = 0; e < entries.size(); ++e) {
+        const int n = entries[e].count;
+        if (n != other.entries[e].count) return false;
+        const int* a = sequences.begin() + entries[e].start;
+        const int* b = other.sequences.begin() + other.entries[e].start;
+        for (int i = 0; i < n; ++i) {
+            const bool same = i == 0 || i == n - 1
+                                  ? equalMultiplexers(*multiplexer, a[i], *other.multiplexer, b[i])
+                                  : a[i] == b[i];
+            if (!same) return false;
+        }
+    }
+    return multiplexer->getSize() == other.multiplexer->getSize();
+}
+
+}  // namespace QEL

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "hmm/HmmMultiplexer.h"
+#include "inducer/Dict.h"
+
+namespace QEL {
+
+/// The HMMs of every entry of a dictionary. An entry for which there are none has no sequence, and
+/// can't be recognised.
+class HmmDict : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/hmm/HmmDict", RefObject)
+
+public:
+    HmmDict(HmmMap* map, Dict* dict, int cacheSize, bool = true);
+
+    /// Finds the sequences of all entries that have none.
+    void putAll();
+    /// Keeps a sequence that is there.
+    int putHmmArray(int entry, const Array<int>& sequence);
+    /// Lets the sequences take the neighbours that new entries bring.
+    void updateExistingHmmSequences();
+    void clear();
+
+    bool hasSequence(int entry) const {
+        return entry >= 0 && entry < entries.size() && entries[entry].count > 0;
+    }
+    /// Appends the HMMs of the word between two units.
+    void getHmmArray(unsigned short left, int entry, unsigned short right, Array<int>& out) const;
+    /// The sequence as the multiplexer made it.
+    void getHmmArray(int entry, Array<int>& out) const;
+    ArrayRange<int> getSequence(int entry) const;
+    int getHmmArrayFirst(int entry) const { return *getSequence(entry).begin(); }
+
+    void saveShallow(ObjectOutputStream* out) const;
+    void loadShallow(ObjectInputStream* in);
+    bool operator==(const HmmDict& other) const;
+
+    const Ref<HmmMap> hmmMap;
+    const Ref<Dict> dict;
+    Ref<HmmMultiplexer> multiplexer;
+
+private:
+    struct HmmDictItem {
+        int start = 0;
+        unsigned short count = 0;
+    };
+
+    void registerNeighbours(int entry);
+    void map(int entry, Array<unsigned short>& units);
+    void checkSequence(const Array<int>& sequence) const;
+
+    Array<HmmDictItem> entries;
+    Array<int> sequences;
+    int missingN = 0;  // Entries without a sequence.
+};
+
+}  // namespace QEL

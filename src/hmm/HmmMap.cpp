@@ -1,0 +1,134 @@
+#include "hmm/HmmMap.h"
+
+#include "base/Exception.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr signed char kVersion = 2;
+
+const FlatContext& flatten(const FlatContext& context, int) { return context; }
+FlatContext flatten(const Context* context, int width) { return FlatContext(context, width); }
+
+}  // namespace
+
+std::u16string HmmCache::keyOf(const Context* context) const {
+    std::u16string key(1, static_cast<char16_t>(context->getState()));
+    for (int o = -left_; o <= right_; ++o) {
+        key += static_cast<char16_t>(context->getAt(static_cast<short>(o)));
+    }
+    return key;
+}
+
+std::u16string HmmCache::keyOf(const FlatContext& context) const {
+    std::u16string key(1, static_cast<char16_t>(context.state_));
+    for (int o = -left_; o <= right_; ++o) key += static_cast<char16_t>(context.unitAt(o));
+    return key;
+}
+
+HmmMap::HmmMap(Inducer* topoInducer, Inducer* modelInducer)
+    : HmmSet(checkedCast<TopoMap>(topoInducer->getModeler().get()),
+             checkedCast<ModelerFeature>(modelInducer->getModeler().get())),
+      modelInducer(modelInducer),
+      topoInducer(topoInducer) {}
+
+// the HMM set, version, inducers
+void HmmMap::write(ObjectOutputStream* out) const {
+    HmmSet::write(out);
+    out->write(kVersion);
+    out->writeReference(topoInducer);
+    out->writeReference(modelInducer);
+}
+
+HmmMap::HmmMap(ObjectInputStream* in) : HmmSet(in) {
+    const int version = in->readByte();
+    if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
+    AbstractInstMap* units = topoMap->getInstMap().get();
+    read<Inducer, AbstractInstMap*, Modeler*>(in, topoInducer, units, topoMap.get());
+    read<Inducer, AbstractInstMap*, Modeler*>(in, modelInducer, units, modeler.get());
+}
+
+void HmmMap::requireInducers(const char* operation) const {
+    if (modelInducer && topoInducer) return;
+    QEL_THROW(Exception, std::string("HmmMap::") + operation + " no Inducers");
+}
+
+template <class C>
+Topo* HmmMap::resolve(const C& context, int topoX, Array<int>& models) const {
+    if (topoX == INDEXNULL) return nullptr;
+    Topo* topo = (*topoMap)[topoX].get();
+    FlatContext flat =
+        flatten(context, std::max(modelInducer->getContextLeft(), modelInducer->getContextRight()));
+    return buildModelArray(flat, topo, models) ? topo : nullptr;
+}
+
+int HmmMap::getIndex(const Context* context) {
+    requireInducers("getIndex");
+    if (cache) {
+        const int known = cache->get(context);
+        if (known != INDEXNULL) return known;
+    }
+    Array<int> models;
+    const Topo* topo = resolve(context, topoInducer->getModel(context), models);
+    const int hmm = topo ? getIndex(topo, models.data()) : INDEXNULL;
+    if (cache && hmm != INDEXNULL) cache->put(context, hmm);
+    return hmm;
+}
+
+int HmmMap::put(const Context* context) {
+    requireInducers("put");
+    if (cache) {
+        const int known = cache->get(context);
+        if (known != INDEXNULL) return known;
+    }
+    Array<int> models;
+    Topo* topo = resolve(context, topoInducer->getModel(context), models);
+    if (!topo) return INDEXNULL;
+    const int hmm = put(topo, models);
+    return cache ? cache->put(context, hmm) : hmm;
+}
+
+int HmmMap::put(const FlatContext& context) {
+    requireInducers("put");
+    if (cache) {
+        const int known = cache->get(context);
+        if (known != INDEXNULL) return known;
+    }
+    Array<int> models;
+    Topo* topo = resolve(context, topoInducer->getModelIndex(context), models);
+    if (!topo) return INDEXNULL;
+    const int hmm = put(topo, models);
+    return cache ? cache->put(context, hmm) : hmm;
+}
+
+bool HmmMap::buildModelArray(FlatContext& context, Topo* topo, Array<int>& models) const {
+    const Array<unsigned short>& states = topo->getStateArray();
+    models.ensureCapacity(static_cast<std::size_t>(models.size() + states.size()));
+    bool complete = true;
+    for (unsigned short state : states) {
+        context.state_ = state;
+        models.pushBack(modelInducer->getModelIndex(context));
+        complete = complete && models.back() != INDEXNULL;
+    }
+    return complete;
+}
+
+Array<Ref<Context>> HmmMap::modelerContextArray(Context* context) const {
+    requireInducers("modelerContextArray");
+    const int topoX = topoInducer->getModel(context);
+    if (topoX == INDEXNULL) {
+        QEL_THROW(NoSuchElementException, "Couldn't find topology for context.");
+    }
+    Array<Ref<Context>> contexts;
+    for (unsigned short state : (*topoMap)[topoX]->getStateArray()) {
+        contexts.pushBack(new ContextState(context, state, topoMap->getInstMap().get()));
+    }
+    return contexts;
+}
+
+void HmmMap::createCache(int cacheSize) {
+    cache.emplace(cacheSize, getMaxLeftContext(), getMaxRightContext());
+}
+
+}  // namespace QEL

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <optional>
+
+#include "base/LruMap.h"
+#include "hmm/HmmSet.h"
+#include "inducer/Context.h"
+#include "inducer/Inducer.h"
+
+namespace QEL {
+
+/// The HMMs of recently asked contexts.
+class HmmCache {
+public:
+    HmmCache(int cacheSize, short maxLeftContext, short maxRightContext)
+        : map_(std::max(cacheSize, 0)), left_(maxLeftContext), right_(maxRightContext) {}
+
+    /// `INDEXNULL` for a context that it doesn't remember.
+    int get(const Context* context) { return get_(keyOf(context)); }
+    int get(const FlatContext& context) { return get_(keyOf(context)); }
+    /// Keeps what the context already has, and returns it.
+    int put(const Context* context, int hmm) { return put_(keyOf(context), hmm); }
+    int put(const FlatContext& context, int hmm) { return put_(keyOf(context), hmm); }
+
+private:
+    std::u16string keyOf(const Context* context) const;
+    std::u16string keyOf(const FlatContext& context) const;
+    int get_(const std::u16string& key) {
+        const int slot = map_.find(key);
+        return slot == map_.none ? INDEXNULL : map_.valueAt(slot);
+    }
+    int put_(const std::u16string& key, int hmm) {
+        return map_.valueAt(map_.putIfAbsent(key, hmm));
+    }
+
+    LruMap<std::u16string, int> map_;
+    int left_;
+    int right_;
+};
+
+/// Finds the HMM of a sound among its neighbours. One inducer gives the topology, the other the
+/// model of each state. Contexts that they don't tell apart share an HMM.
+class HmmMap : public HmmSet {
+    QEL_OBJECT("com/velmorantigrix/tessaron/hmm/HmmMap", HmmSet)
+
+public:
+    HmmMap(Inducer* topoInducer, Inducer* modelInducer);
+    explicit HmmMap(ObjectInputStream* in);
+    static Ref<HmmMap> readAndConstruct(ObjectInputStream* in) { return new HmmMap(in); }
+    static void registerClassForDeserialization() { registerReader<HmmMap>(); }
+    void write(ObjectOutputStream* out) const override;
+
+    using HmmSet::getIndex;
+    using HmmSet::put;
+    /// The HMM of the context when it exists, else `INDEXNULL`.
+    int getIndex(const Context* context);
+    /// The HMM of the context; `INDEXNULL` when an inducer has no answer.
+    int put(const Context* context);
+    int put(const FlatContext& context);
+    /// What the model inducer is asked for each state.
+    Array<Ref<Context>> modelerContextArray(Context* context) const;
+    /// Whether every state has a model.
+    bool buildModelArray(FlatContext& context, Topo* topo, Array<int>& models) const;
+
+    short getMaxLeftContext() const { return widest(&Inducer::getContextLeft); }
+    short getMaxRightContext() const { return widest(&Inducer::getContextRight); }
+    short getMaxLeftXWContext() const { return widest(&Inducer::getXwContextLeft); }
+    short getMaxRightXWContext() const { return widest(&Inducer::getXwContextRight); }
+    /// Enough for a flat context of either inducer.
+    int getFlatWidth() const { return std::max(getMaxLeftContext(), getMaxRightContext()); }
+    const Ref<Inducer>& getModelInducer() const { return modelInducer; }
+    const Ref<Inducer>& getTopoInducer() const { return topoInducer; }
+
+    void createCache(int cacheSize);
+    void deleteCache() { cache.reset(); }
+
+private:
+    short widest(short (Inducer::*width)() const) const {
+        return std::max((modelInducer.get()->*width)(), (topoInducer.get()->*width)());
+    }
+    void requireInducers(const char* operation) const;
+    /// The topology, and the models of its states; null without an answer.
+    template <class C>
+    Topo* resolve(const C& context, int topoX, Array<int>& models) const;
+
+    Ref<Inducer> modelInducer;
+    Ref<Inducer> topoInducer;
+    std::optional<HmmCache> cache;
+};
+
+}  // namespace QEL

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "base/Array.h"
+#include "base/IndexMapper.h"
+#include "base/ObjectInputStream.h"
+#include "base/ObjectOutputStream.h"
+#include "base/String.h"
+
+namespace QEL {
+
+class HmmMultiplexer;
+
+/// What a word has at one of its ends, for each class of neighbours and then for an unknown one.
+class HmmMultiplexerItem {
+public:
+    enum Kind : signed char {
+        KIND_SINGLE = 0,  ///< By the left neighbour an item for the right one: a word of one unit.
+        KIND_FIRST = 1,   ///< By the left neighbour the HMM of the first unit.
+        KIND_LAST = 2,    ///< By the right neighbour the HMM of the last unit.
+        KIND_UNSET = 3,
+    };
+
+    HmmMultiplexerItem() = default;
+    HmmMultiplexerItem(const Array<int>& perClass, Kind kind);
+
+    /// The value for an entry of the projector.
+    int valueAt(int entry) const { return values[classSlots[entry]]; }
+    int getEntryN() const { return classSlots.size(); }
+    Array<int> getHmmSequence() const;
+    const Array<int>& getValues() const { return values; }
+    const Array<unsigned short>& getClassSlots() const { return classSlots; }
+    Kind getKind() const { return kind; }
+    /// The slot that only an unknown neighbour uses, or -1.
+    short getUnknownSlot() const { return unknownSlot; }
+
+    int hashCode() const;
+    bool operator==(const HmmMultiplexerItem& other) const {
+        return kind == other.kind && values == other.values && classSlots == other.classSlots;
+    }
+    String toString() const;
+    String toString(const HmmMultiplexer& multiplexer) const;
+
+    void mapIndices(IndexMapper<int>& hmms) const;
+    void write(ObjectOutputStream* out) const;
+    void read(ObjectInputStream* in);
+    // With the HMMs that a subset holds.
+    void write(ObjectOutputStream* out, const IndexMapper<int>& hmms) const;
+    static HmmMultiplexerItem read(ObjectInputStream* in, const IndexMapper<int>& hmms);
+
+private:
+    Array<unsigned short> classSlots;
+    Array<int> values;  // Ascending.
+    Kind kind = KIND_UNSET;
+    short unknownSlot = -1;
+};
+
+}  // namespace QEL

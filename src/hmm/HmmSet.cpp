@@ -1,0 +1,186 @@
+#include "hmm/HmmSet.h"
+
+#include "base/Exception.h"
+#include "base/IndexSetSerializer.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr signed char kVersion = 6;
+constexpr int TopoIndexNULL = INDEXNULL;
+constexpr int ModelIndexNULL = INDEXNULL;
+
+}  // namespace
+
+HmmSet::HmmSet(TopoMap* topoMap, ModelerFeature* modeler) : modeler(modeler), topoMap(topoMap) {
+    QEL_ASSERT(topoMap != 0 && modeler != 0);
+}
+
+// version, topologies, models, HMMs
+void HmmSet::write(ObjectOutputStream* out) const {
+    out->write(kVersion);
+    out->writeReference(topoMap);
+    out->writeReference(modeler);
+    detail::IndexSetSerializer<int, Ref<Hmm>>::write(out, set_);
+}
+
+HmmSet::HmmSet(ObjectInputStream* in) {
+    const int version = in->readByte();
+    if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
+    readNonNull(in, topoMap);
+    readNonNull(in, modeler);
+    detail::IndexSetSerializer<int, Ref<Hmm>>::read(in, set_);
+    // The number behind the last model is that of the wildcard.
+    const int modelN = modeler->getModelN();
+    set_.forEach([&](int h) {
+        const Ref<Hmm>& hmm = set_.keyAt(h);
+        bool sound = static_cast<bool>(hmm);
+        for (int i = 0; sound && i < hmm->getStateN(); ++i) {
+            const int model = hmm->getModels()[i];
+            sound = model == ModelIndexNULL || (model >= 0 && model <= modelN);
+        }
+        if (!sound) QEL_THROW(IOException, "HmmSet: damaged HMM");
+    });
+}
+
+String HmmSet::toString(int hmm) const { return (*this)[hmm]->toString(const_cast<HmmSet*>(this)); }
+
+int HmmSet::getIndex(const Topo* topo, const int* models) const {
+    return set_.getIndex(Hmm::hashCodeOf(*topo, models),
+                         [&](const Ref<Hmm>& hmm) { return hmm->equals(topo, models); });
+}
+
+int HmmSet::put(Topo* topo, const Array<int>& models) {
+    const int known = getIndex(topo, models.data());
+    return known != INDEXNULL ? known : put(Hmm::construct(models, topo));
+}
+
+bool isCompatibleModeler(Modeler* current, Modeler* other) {
+    const int n = current->getModelN();
+    if (n != other->getModelN()) return false;
+    if (!other->hasNames() || !current->hasNames()) return true;
+    for (int i = 0; i < n; ++i) {
+        if (current->nameOf(i) != other->nameOf(i)) return false;
+    }
+    return true;
+}
+
+void HmmSet::setModeler(ModelerFeature* modeler) {
+    if (!isCompatibleModeler(this->modeler.get(), modeler)) {
+        QEL_THROW(Exception, "HmmSet::setModeler got incompatible modeler");
+    }
+    this->modeler = modeler;
+}
+
+void HmmSet::mapIndices(IndexMapper<int>& topos, IndexMapper<int>& models) const {
+    set_.forEach([&](int h) {
+        const Hmm& hmm = at(h);
+        topos.put(topoIndexOf(hmm));
+        models.put(hmm.getModels(), hmm.getModels() + hmm.getStateN());
+    });
+}
+
+int HmmSet::mapHmmIndex(const HmmSet* from, int hmm, HmmSet* to) {
+    const Hmm& old = *(*from)[hmm];
+    const int newTopoX =
+        Modeler::mapModelIndex(from->topoMap.get(), from->topoIndexOf(old), to->topoMap.get());
+    QEL_ASSERT(newTopoX != TopoIndexNULL);
+    Array<int> models;
+    for (int i = 0; i < old.getStateN(); ++i) {
+        const int newModelX =
+            Modeler::mapModelIndex(from->modeler.get(), old.getModels()[i], to->modeler.get());
+        QEL_ASSERT(newModelX != ModelIndexNULL);
+        models.pushBack(newModelX);
+    }
+    return to->put((*to->topoMap)[newTopoX].get(), models);
+}
+
+Array<int> HmmSet::mapHmmIndexes(const HmmSet* from, HmmSet* to) {
+    const bool compatible = isCompatibleModeler(from->topoMap.get(), to->topoMap.get()) &&
+                            isCompatibleModeler(from->modeler.get(), to->modeler.get());
+    Array<int> result;
+    from->set_.forEach([&](int h) {
+        if (!compatible) {
+            result.pushBack(mapHmmIndex(from, h, to));
+        } else if (to->set_.isLive(h) && to->at(h) == from->at(h)) {
+            result.pushBack(h);
+        } else {
+            result.pushBack(to->put(from->set_.keyAt(h)));
+        }
+    });
+    return result;
+}
+
+// topologies, whether models have names, models by name or number, HMMs with numbers into both
+void HmmSet::saveSubset(ObjectOutputStream* out, const Array<int>& hmms) const {
+    IndexMapper<int> topos;
+    IndexMapper<int> models;
+    for (int h : hmms) {
+        const Hmm& hmm = *(*this)[h];
+        const int topo = topoIndexOf(hmm);
+        if (topo == TopoIndexNULL) {
+            QEL_THROW(IllegalStateException, "HmmSet: a topology is not in the map");
+        }
+        topos.put(topo);
+        models.put(hmm.getModels(), hmm.getModels() + hmm.getStateN());
+    }
+    topoMap->saveSubset(out, topos.getInverse());
+    const bool named = modeler->hasNames();
+    out->write(named);
+    out->write(models.getInverse().size());
+    for (int model : models.getInverse()) {
+        if (named) {
+            out->write(modeler->nameOf(model));
+        } else {
+            out->write(model);
+        }
+    }
+    out->write(hmms.size());
+    for (int h : hmms) {
+        const Hmm& hmm = at(h);
+        out->write(0);
+        topos.writeInt(out, topoIndexOf(hmm));
+        out->write(hmm.getStateN());
+        for (int i = 0; i < hmm.getStateN(); ++i) models.writeInt(out, hmm.getModels()[i]);
+    }
+}
+
+void HmmSet::loadSubset(ObjectInputStream* in, Array<int>& hmms) {
+    Array<int> topoList;
+    topoMap->loadSubset(in, topoList);
+    IndexMapper<int> topos;
+    topos.assign(topoList);
+    IndexMapper<int> models;
+    const bool named = in->readBoolean();
+    if (named && !modeler->hasNames()) {
+        QEL_THROW(IllegalStateException, "HmmSet: Modeler has no names defined.");
+    }
+    const int modelN = modeler->getModelN();
+    for (int n = in->readCount(); n > 0; --n) {
+        if (named) {
+            const String name = in->readString();
+            const int model = modeler->indexOf(name);
+            if (model == ModelIndexNULL) {
+                QEL_THROW(NoSuchElementException, "HmmSet: Model '" + name + "' is not defined.");
+            }
+            models.append(model);
+        } else {
+            const int model = in->readInt();
+            if (model == ModelIndexNULL) continue;
+            if (model < 0 || model > modelN) QEL_THROW(IOException, "HmmSet: no such model");
+            models.append(model);
+        }
+    }
+    for (int n = in->readCount(); n > 0; --n) {
+        in->readInt();
+        Topo* topo = (*topoMap)[topos.readInt(in)].get();
+        Array<int> states;
+        if (in->readInt() != topo->getStateN()) QEL_THROW(IOException, "HmmSet: damaged HMM");
+        for (int i = 0; i < topo->getStateN(); ++i) states.pushBack(models.readInt(in));
+        hmms.pushBack(put(topo, states));
+    }
+    set_.minimizeCapacity();
+}
+
+}  // namespace QEL

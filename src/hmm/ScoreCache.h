@@ -1,0 +1,109 @@
+#pragma once
+
+#include <mutex>
+
+#include "base/BitSet.h"
+#include "hmm/HmmMap.h"
+
+namespace QEL {
+
+/// The costs of all models that somebody asks for in the current frame, and the features of recent
+/// frames. For each frame: `add`, then `registerModel` for every model that is needed, then
+/// `computeScores`. The number behind the last model is the wildcard's, which costs a penalty more
+/// than the best other model.
+class ScoreCache : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/hmm/ScoreCache", RefObject)
+
+public:
+    /// Keeps the features of this many frames; of all when it is 0.
+    ScoreCache(HmmSet* hmmSet, int frameN);
+
+    /// Forgets all frames. The settings stay.
+    virtual void clear();
+    /// Forgets which models were asked for.
+    virtual void reset();
+    virtual void add(int t, FeatureFrame* frame) = 0;
+    virtual void computeScores(int t) = 0;
+    /// The best cost in the current frame, of these and of all models asked for before.
+    virtual ModelScore approximateBestScore(const Array<int>& models) = 0;
+    /// While the guard lives, no other thread scores: models may be changed.
+    virtual std::unique_lock<std::mutex> pause() { return {}; }
+    /// Asks for every model, and for the wildcard without listing it.
+    virtual void registerAll(bool wildcard);
+
+    void registerModel(int m) {
+        if (registeredSet.test(m)) return;
+        registeredSet.set(m);
+        registeredModels.pushBack(m);
+    }
+    /// By model. Only models that were asked for have a cost.
+    const ModelScore* getScores() const { return scores; }
+    int getFrameX() const { return frameX; }
+
+    void add(int t, const Matrix<float>& features);
+    void setSkipN(int n) { skipN = n; }
+    void setSkipDist(ModelScore d);
+    void setWildcardModelPenalty(ModelScore p) { wildcardModelPenalty = p; }
+    bool hasFeatureFrame(int t) const;
+    Ref<FeatureFrame> getFeatureFrame(int t) const;
+
+    ModelScore getMin(const ModelScore* scores, const Array<int>& models) const;
+    ModelScore getMax(const ModelScore* scores, const Array<int>& models) const;
+    ModelScore getMean(const ModelScore* scores, const Array<int>& models) const;
+    Ref<HmmSet> getHmmSet() const { return hmmSet; }
+    Ref<HmmMap> getHmmMap() const { return checkedCast<HmmMap>(hmmSet.get()); }
+    int getModelN() const { return modelN; }
+    const Array<int>& getRegisteredModels() const { return registeredModels; }
+    String toString() const override;
+
+protected:
+    /// Whether the frame is so like the reference frame that it takes that one's costs. Otherwise
+    /// it becomes the reference.
+    bool reusesReference(int t, const FeatureFrame& frame);
+    /// Puts the frame, or the one that it reuses, into the ring.
+    void store(int t);
+    int slotOf(int t) const { return frameN >= 1 ? t % frameN : t; }
+    /// Takes the wildcard off the list; its bit stays. Returns whether it was asked for.
+    bool takeWildcardOff();
+    void setWildcard(ModelScore* scores);
+
+    Ref<HmmSet> hmmSet;
+    Ref<ModelerFeature> modeler;
+    int frameX = INDEXNULL;
+    int modelN;
+    int rowN;
+    BitSet registeredSet;
+    Array<int> registeredModels;
+    ModelScore* scores = nullptr;
+    ModelScore wildcardModelPenalty{0};
+    int frameN;
+    Array<Ref<FeatureFrame>> frames;
+    Array<int> frameIndices;
+    int skipN = 1;
+    ModelScore skipDist{0};
+    int referenceFrameX = INDEXNULL;
+    Array<int> referenceFeature;
+};
+
+/// Scores only the models that were asked for.
+class ScoreCacheRegisteredModels : public ScoreCache {
+    QEL_OBJECT("com/velmorantigrix/tessaron/hmm/ScoreCacheRegisteredModels", ScoreCache)
+
+public:
+    ScoreCacheRegisteredModels(HmmSet* hmmSet, int frameN);
+
+    void reset() override;
+    using ScoreCache::add;
+    void add(int t, FeatureFrame* frame) override;
+    void computeScores(int t) override;
+    ModelScore approximateBestScore(const Array<int>& models) override;
+
+private:
+    void scoreFrom(int first, int t);
+
+    Array<ModelScore> row;
+    Array<ModelScore> scratch;
+    int scoredN = 0;  // Models of the list whose costs stay valid.
+};
+
+}  // namespace QEL

@@ -1,0 +1,313 @@
+#include "hmm/Topo.h"
+
+#include "base/StringBuffer.h"
+#include "hmm/ScoreCache.h"
+#include "hmm/TopoMap.h"
+#include "hmm/TrellisStep.h"
+
+namespace QEL {
+
+namespace {
+
+void appendCost(StringBuffer& text, const char* name, ModelScore cost) {
+    if (cost == ModelScore(0)) return;
+    text->append_(" %s=\"", name);
+    text->append(cost);
+    text->append("\"");
+}
+
+String nameOf(TopoMap* map, unsigned short unit) {
+    return unit == InstIndexNULL ? String("(null)") : map->getInstMap()->toString(unit);
+}
+
+/// The map's topology of this name, or the one that `make` gives.
+template <class T, class Make>
+T* findOrPut(const String& name, TopoMap* map, Make make) {
+    int t = map->forName(name);
+    if (t == INDEXNULL) t = map->put(Ref<Topo>(make()).get());
+    return checkedCast<T>((*map)[t].get());
+}
+
+}  // namespace
+
+String TrellisToken::toString() const {
+    if (!isReachable()) return "<TrellisToken/>";
+    StringBuffer text("<TrellisToken score=\"");
+    text->append(score);
+    text->append_("\" index=\"%u\" dur=\"%u\"/>", index(), dur());
+    return text;
+}
+
+// --- Topo
+
+Topo::Topo(ObjectInputStream* in) : name(in->readString()) {
+    const bool partial = in->readByte() == 'T';
+    QEL_ASSERT(!partial);
+    readAsUShortArray(in, insts);
+    // Alignments number the states in 8 bits with a sign.
+    if (insts.empty() || insts.size() > 127) QEL_THROW(IOException, "Topo: impossible state count");
+}
+
+String Topo::toString(TopoMap*) const { return name; }
+
+TinyScore Topo::normalizeAndEvaluate(const int*, TinyTrellisToken*, int, const ScoreCache&,
+                                     TinyScore) const {
+    QEL_THROW(NotImplementedException, "Topo.normalizeAndEvaluate");
+}
+
+const Array<unsigned short>& Topo::getStateArray() const {
+    if (insts.empty() || insts[0] == InstIndexNULL) QEL_THROW(Exception, "Topo.getStateArray");
+    return insts;
+}
+
+ModelScore Topo::limitCost(ModelScore cost) {
+    return min(cost, ModelScore::fromRaw(WORSTSCORE.raw() - 1));
+}
+
+void Topo::write(ObjectOutputStream* out, const Array<unsigned short>& insts) const {
+    out->write(name);
+    out->write(false);
+    writeAsUShortArray(out, insts);
+    writeCosts(out);
+}
+
+void readAsUShortArray(ObjectInputStream* in, Array<unsigned short>& array) { read(in, array); }
+
+void writeAsUShortArray(ObjectOutputStream* out, const Array<unsigned short>& array) {
+    write(out, array);
+}
+
+// --- TopoFwd
+
+TopoFwd::TopoFwd(const String& name, const Array<unsigned short>& insts, ModelScore loopCost,
+                 ModelScore fwdCost)
+    : Topo(name, insts) {
+    setCosts(loopCost, fwdCost);
+}
+
+TopoFwd::TopoFwd(ObjectInputStream* in) : Topo(in) {
+    ModelScore loop, fwd;
+    readItem(in, loop);
+    readItem(in, fwd);
+    setCosts(loop, fwd);
+}
+
+void TopoFwd::setCosts(ModelScore loopCost, ModelScore fwdCost) {
+    this->loopCost = limitCost(loopCost);
+    this->fwdCost = limitCost(fwdCost);
+    tinyLoopCost = TinyScore(this->loopCost);
+    tinyFwdCost = TinyScore(this->fwdCost);
+}
+
+TopoFwd* TopoFwd::newInstance(const String& name, const Array<unsigned short>& insts,
+                              ModelScore loopCost, ModelScore fwdCost, TopoMap* map) {
+    return findOrPut<TopoFwd>(name, map,
+                              [&] { return new TopoFwd(name, insts, loopCost, fwdCost); });
+}
+
+void TopoFwd::writeCosts(ObjectOutputStream* out) const {
+    out->write(loopCost);
+    out->write(fwdCost);
+}
+
+String TopoFwd::toString() const {
+    StringBuffer text("<TopoFwd name=\"");
+    text->append(name);
+    text->append("\"");
+    appendCost(text, "loopCost", loopCost);
+    appendCost(text, "fwdCost", fwdCost);
+    text->append(">\n");
+    for (unsigned short unit : insts) text->append_(" @%u\n", unsigned{unit});
+    text->append("</TopoFwd>");
+    return text;
+}
+
+String TopoFwd::toString(TopoMap* map) const {
+    StringBuffer text("<TopoFwd name=\"");
+    text->append(name);
+    text->append("\"");
+    appendCost(text, "loopCost", loopCost);
+    appendCost(text, "fwdCost", fwdCost);
+    text->append(">\n");
+    for (unsigned short unit : insts) {
+        text->append(nameOf(map, unit));
+        text->append("\n");
+    }
+    text->append("</TopoFwd>");
+    return text;
+}
+
+ModelScore TopoFwd::evaluate(const int* models, TrellisToken* tokens, int n,
+                             const ScoreCache& cache) const {
+    const detail::PlainTokens t{cache.getScores()};
+    if (n != 4 || !tokens[2].isReachable() || !tokens[0].isReachable() ||
+        !tokens[1].isReachable()) {
+        return detail::stepForward(t, models, tokens, n, loopCost, fwdCost);
+    }
+    // By far the most frequent case: three states, all of them reached. Without branches.
+    const ModelScore e0 = t.accumulate(tokens[0].score, models[0]);
+    const ModelScore e1 = t.accumulate(tokens[1].score, models[1]);
+    const ModelScore e2 = t.accumulate(tokens[2].score, models[2]);
+    const std::uint32_t w0 = tokens[0].word;
+    const std::uint32_t w1 = tokens[1].word;
+    const std::uint32_t w2 = tokens[2].word;
+    const ModelScore loop1 = e1 + loopCost;
+    const ModelScore loop2 = e2 + loopCost;
+    const ModelScore from0 = e0 + fwdCost;
+    const ModelScore from1 = e1 + fwdCost;
+    const ModelScore s0 = e0 + loopCost;
+    const ModelScore s1 = min(loop1, from0);
+    const ModelScore s2 = min(loop2, from1);
+    const ModelScore s3 = e2 + fwdCost;
+    tokens[0] = {s0, w0};
+    tokens[1] = {s1, from0 < loop1 ? w0 : w1};
+    tokens[2] = {s2, from1 < loop2 ? w1 : w2};
+    tokens[3] = {s3, w2};
+    return min(min(s0, s1), min(s2, s3));
+}
+
+TinyScore TopoFwd::normalizeAndEvaluate(const int* models, TinyTrellisToken* tokens, int n,
+                                        const ScoreCache& cache, TinyScore norm) const {
+    return detail::stepForward(detail::TinyTokens{cache.getScores(), norm}, models, tokens, n,
+                               tinyLoopCost, tinyFwdCost);
+}
+
+// --- TopoSkip
+
+TopoSkip::TopoSkip(const String& name, const Array<unsigned short>& insts, ModelScore loopCost,
+                   ModelScore fwdCost, ModelScore skipCost)
+    : Topo(name, insts),
+      costs(3u * static_cast<unsigned>(insts.size())),
+      tinyCosts(static_cast<unsigned>(costs.size())) {
+    for (int s = 0; s < insts.size(); ++s) {
+        setLoopCost(s, loopCost);
+        setFwdCost(s, fwdCost);
+        setSkipCost(s, skipCost);
+    }
+}
+
+TopoSkip::TopoSkip(ObjectInputStream* in)
+    : Topo(in),
+      costs(3u * static_cast<unsigned>(insts.size()), ModelScore(0)),
+      tinyCosts(static_cast<unsigned>(costs.size()), TinyScore::fromRaw(0)) {
+    const int n = in->readCount();
+    for (int i = 0; i < n; ++i) {
+        ModelScore cost;
+        readItem(in, cost);
+        set(position(i / 3, i % 3, "setLoopCost"), cost);
+    }
+}
+
+int TopoSkip::position(int s, int kind, const char* operation) const {
+    if (s < 0 || s >= insts.size()) {
+        QEL_THROW(IllegalArgumentException,
+                  std::string("TopoSkip:") + operation + "() No such state index.");
+    }
+    return 3 * s + kind;
+}
+
+void TopoSkip::set(int position, ModelScore cost) {
+    costs[position] = limitCost(cost);
+    tinyCosts[position] = TinyScore(costs[position]);
+}
+
+TopoSkip* TopoSkip::newInstance(const String& name, const Array<unsigned short>& insts,
+                                ModelScore loopCost, ModelScore fwdCost, ModelScore skipCost,
+                                TopoMap* map) {
+    return findOrPut<TopoSkip>(
+        name, map, [&] { return new TopoSkip(name, insts, loopCost, fwdCost, skipCost); });
+}
+
+void TopoSkip::writeCosts(ObjectOutputStream* out) const { QEL::write(out, costs); }
+
+String TopoSkip::toString() const {
+    StringBuffer text("<TopoSkip name=\"");
+    text->append(name);
+    text->append("\">\n");
+    for (int s = 0; s < insts.size(); ++s) {
+        text->append_("<TopoSkipItem inst=\"%u\"", unsigned{insts[s]});
+        appendCost(text, "loopCost", getLoopCost(s));
+        appendCost(text, "fwdCost", getFwdCost(s));
+        appendCost(text, "skipCost", getSkipCost(s));
+        text->append("/>\n");
+    }
+    text->append("</TopoSkip>");
+    return text;
+}
+
+String TopoSkip::toString(TopoMap* map) const {
+    StringBuffer text("<TopoSkip name=\"");
+    text->append(name);
+    text->append("\">\n");
+    for (int s = 0; s < insts.size(); ++s) {
+        text->append("<TopoSkipItem");
+        appendCost(text, "loopCost", getLoopCost(s));
+        appendCost(text, "fwdCost", getFwdCost(s));
+        appendCost(text, "skipCost", getSkipCost(s));
+        text->append(">\n");
+        text->append(nameOf(map, insts[s]));
+        text->append("\n</TopoSkipItem>");
+    }
+    text->append("</TopoSkip>");
+    return text;
+}
+
+ModelScore TopoSkip::evaluate(const int* models, TrellisToken* tokens, int n,
+                              const ScoreCache& cache) const {
+    return detail::stepSkip(detail::PlainTokens{cache.getScores()}, models, tokens, n,
+                            costs.data());
+}
+
+TinyScore TopoSkip::normalizeAndEvaluate(const int* models, TinyTrellisToken* tokens, int n,
+                                         const ScoreCache& cache, TinyScore norm) const {
+    return detail::stepSkip(detail::TinyTokens{cache.getScores(), norm}, models, tokens, n,
+                            tinyCosts.data());
+}
+
+// --- TopoStrictlyFwd
+
+TopoStrictlyFwd* TopoStrictlyFwd::newInstance(const String& name,
+                                              const Array<unsigned short>& insts, TopoMap* map) {
+    return findOrPut<TopoStrictlyFwd>(name, map, [&] { return new TopoStrictlyFwd(name, insts); });
+}
+
+String TopoStrictlyFwd::toString() const {
+    StringBuffer text("<TopoStrictlyFwd name=\"");
+    text->append(name);
+    text->append("\">\n");
+    for (unsigned short unit : insts) {
+        text->append_("<TopoStrictlyFwdItem inst=\"%u\"/>", unsigned{unit});
+    }
+    text->append("</TopoStrictlyFwd>");
+    return text;
+}
+
+String TopoStrictlyFwd::toString(TopoMap* map) const {
+    StringBuffer text("<TopoStrictlyFwd id=\"");
+    text->append(name);
+    text->append("\">\n");
+    for (unsigned short unit : insts) {
+        text->append("<TopoStrictlyFwdItem>\n");
+        text->append(nameOf(map, unit));
+        text->append("\n</TopoStrictlyFwdItem>");
+    }
+    text->append("</TopoStrictlyFwd>");
+    return text;
+}
+
+ModelScore TopoStrictlyFwd::evaluate(const int* models, TrellisToken* tokens, int n,
+                                     const ScoreCache& cache) const {
+    const detail::PlainTokens t{cache.getScores()};
+    for (int i = 0; i < n - 1; ++i) {
+        if (tokens[i].isReachable()) {
+            tokens[i].score = t.accumulate(tokens[i].score, models[i]);
+        }
+    }
+    // The first token keeps its path.
+    std::copy_backward(tokens, tokens + n - 1, tokens + n);
+    ModelScore best = tokens[0].score;
+    for (int i = 1; i < n; ++i) best = min(best, tokens[i].score);
+    return best;
+}
+
+}  // namespace QEL

@@ -1,0 +1,145 @@
+#pragma once
+
+#include "base/Array.h"
+#include "base/Exception.h"
+#include "base/ObjectInputStream.h"
+#include "base/ObjectOutputStream.h"
+#include "base/Ref.h"
+#include "hmm/TrellisToken.h"
+
+namespace QEL {
+
+class ScoreCache;
+class TopoMap;
+
+/// The shape of an HMM: its states and the costs of moving between them. Many HMMs share one.
+class Topo : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/hmm/Topo", RefObject)
+
+public:
+    Topo(const String& name, const Array<unsigned short>& insts) : name(name), insts(insts) {}
+
+    String toString() const override { return name; }
+    /// With the names of the states.
+    virtual String toString(TopoMap* map) const;
+    /// Takes an HMM through one frame. `models` has a model for each state, `tokens` a token for
+    /// each and one for leaving the HMM, which makes n. Returns the best cost of all tokens.
+    virtual ModelScore evaluate(const int* models, TrellisToken* tokens, int n,
+                                const ScoreCache& cache) const = 0;
+    /// The same in 16 bits. The norm is taken off every acoustic cost.
+    virtual TinyScore normalizeAndEvaluate(const int* models, TinyTrellisToken* tokens, int n,
+                                           const ScoreCache& cache, TinyScore norm) const;
+    void write(ObjectOutputStream* out) const { write(out, insts); }
+    /// With other numbers for the units of the states.
+    void write(ObjectOutputStream* out, const Array<unsigned short>& insts) const;
+
+    int getStateN() const { return insts.size(); }
+    /// Throws when the states have no names.
+    const Array<unsigned short>& getStateArray() const;
+
+    String name;
+    Array<unsigned short> insts;  ///< The unit that names each state.
+
+protected:
+    /// Name and states of a stored topology.
+    explicit Topo(ObjectInputStream* in);
+    /// A transition that still leaves room for a sum.
+    static ModelScore limitCost(ModelScore cost);
+    virtual void writeCosts(ObjectOutputStream* out) const = 0;
+};
+
+void readAsUShortArray(ObjectInputStream* in, Array<unsigned short>& array);
+void writeAsUShortArray(ObjectOutputStream* out, const Array<unsigned short>& array);
+
+/// From left to right, with the same costs in all states.
+class TopoFwd : public Topo {
+    QEL_OBJECT("com/velmorantigrix/tessaron/hmm/TopoFwd", Topo)
+
+public:
+    TopoFwd(const String& name, const Array<unsigned short>& insts, ModelScore loopCost,
+            ModelScore fwdCost);
+    explicit TopoFwd(ObjectInputStream* in);
+    /// The map's topology of this name; made when it is new.
+    static TopoFwd* newInstance(const String& name, const Array<unsigned short>& insts,
+                                ModelScore loopCost, ModelScore fwdCost, TopoMap* map);
+    static Ref<TopoFwd> readAndConstruct(ObjectInputStream* in) { return new TopoFwd(in); }
+    static void registerClassForDeserialization() { registerReader<TopoFwd>(); }
+
+    String toString() const override;
+    String toString(TopoMap* map) const override;
+    ModelScore evaluate(const int* models, TrellisToken* tokens, int n,
+                        const ScoreCache& cache) const override;
+    TinyScore normalizeAndEvaluate(const int* models, TinyTrellisToken* tokens, int n,
+                                   const ScoreCache& cache, TinyScore norm) const override;
+
+private:
+    void setCosts(ModelScore loopCost, ModelScore fwdCost);
+    void writeCosts(ObjectOutputStream* out) const override;
+
+    ModelScore fwdCost;
+    ModelScore loopCost;
+    TinyScore tinyFwdCost;
+    TinyScore tinyLoopCost;
+};
+
+/// From left to right, past one state as well, with costs of their own for each state.
+class TopoSkip : public Topo {
+    QEL_OBJECT("com/velmorantigrix/tessaron/hmm/TopoSkip", Topo)
+
+public:
+    TopoSkip(const String& name, const Array<unsigned short>& insts, ModelScore loopCost,
+             ModelScore fwdCost, ModelScore skipCost);
+    explicit TopoSkip(ObjectInputStream* in);
+    static TopoSkip* newInstance(const String& name, const Array<unsigned short>& insts,
+                                 ModelScore loopCost, ModelScore fwdCost, ModelScore skipCost,
+                                 TopoMap* map);
+    static Ref<TopoSkip> readAndConstruct(ObjectInputStream* in) { return new TopoSkip(in); }
+    static void registerClassForDeserialization() { registerReader<TopoSkip>(); }
+
+    String toString() const override;
+    String toString(TopoMap* map) const override;
+    ModelScore evaluate(const int* models, TrellisToken* tokens, int n,
+                        const ScoreCache& cache) const override;
+    TinyScore normalizeAndEvaluate(const int* models, TinyTrellisToken* tokens, int n,
+                                   const ScoreCache& cache, TinyScore norm) const override;
+
+    ModelScore getLoopCost(int s) const { return costs[position(s, 0, "getLoopCost")]; }
+    ModelScore getFwdCost(int s) const { return costs[position(s, 1, "getFwdCost")]; }
+    ModelScore getSkipCost(int s) const { return costs[position(s, 2, "getSkipCost")]; }
+    void setLoopCost(int s, ModelScore c) { set(position(s, 0, "setLoopCost"), c); }
+    void setFwdCost(int s, ModelScore c) { set(position(s, 1, "setFwdCost"), c); }
+    void setSkipCost(int s, ModelScore c) { set(position(s, 2, "setSkipCost"), c); }
+
+private:
+    int position(int s, int kind, const char* operation) const;
+    void set(int position, ModelScore cost);
+    void writeCosts(ObjectOutputStream* out) const override;
+
+    Array<ModelScore> costs;  // Loop, forward and skip for each state.
+    Array<TinyScore> tinyCosts;
+};
+
+/// One state a frame.
+class TopoStrictlyFwd : public Topo {
+    QEL_OBJECT("com/velmorantigrix/tessaron/hmm/TopoStrictlyFwd", Topo)
+
+public:
+    TopoStrictlyFwd(const String& name, const Array<unsigned short>& insts) : Topo(name, insts) {}
+    explicit TopoStrictlyFwd(ObjectInputStream* in) : Topo(in) {}
+    static TopoStrictlyFwd* newInstance(const String& name, const Array<unsigned short>& insts,
+                                        TopoMap* map);
+    static Ref<TopoStrictlyFwd> readAndConstruct(ObjectInputStream* in) {
+        return new TopoStrictlyFwd(in);
+    }
+    static void registerClassForDeserialization() { registerReader<TopoStrictlyFwd>(); }
+
+    String toString() const override;
+    String toString(TopoMap* map) const override;
+    ModelScore evaluate(const int* models, TrellisToken* tokens, int n,
+                        const ScoreCache& cache) const override;
+
+private:
+    void writeCosts(ObjectOutputStream*) const override {}
+};
+
+}  // namespace QEL

@@ -1,0 +1,152 @@
+#include "hmm/TopoMap.h"
+
+#include "base/Exception.h"
+#include "base/IndexSetSerializer.h"
+#include "base/StringBuffer.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr signed char kVersion = 0;
+
+}  // namespace
+
+int TopoMap::put(Topo* topo) { return map_.put(topo->name, topo); }
+
+Ref<TopoIterator> TopoMap::find(const String& name) const {
+    return new TopoIterator(this, forName(name));
+}
+
+Ref<TopoIterator> TopoMap::begin() const { return new TopoIterator(this); }
+
+String TopoMap::toString(int t) const { return (*this)[t]->toString(const_cast<TopoMap*>(this)); }
+
+String TopoMap::toString() const {
+    StringBuffer text("<TopoMap>\n");
+    for (int t = 0; t < getSize(); ++t) {
+        text->append(toString(t));
+        text->append("\n");
+    }
+    text->append("</TopoMap>");
+    return text;
+}
+
+void TopoMap::setInstMap(AbstractInstMap* map) {
+    if (map) {
+        Array<Array<unsigned short>> translated;
+        for (const Ref<Topo>& topo : map_.values()) {
+            Array<unsigned short> insts(topo->insts);
+            for (unsigned short& unit : insts) {
+                if (unit == InstIndexNULL) continue;
+                if (!instMap) QEL_THROW(IllegalStateException, "TopoMap: no unit inventory");
+                unit = AbstractInstMap::mapInstIndex(instMap.get(), unit, map);
+            }
+            translated.pushBack(std::move(insts));
+        }
+        for (int t = 0; t < getSize(); ++t) map_.valueAt(t)->insts = std::move(translated[t]);
+    }
+    instMap = map;
+}
+
+// version, units, duration models, names, topologies
+void TopoMap::write(ObjectOutputStream* out) const {
+    out->write(kVersion);
+    out->writeReference(instMap);
+    out->writeReference(Ref<Modeler>());
+    detail::IndexSetSerializer<int, String>::write(out, map_.keys());
+    QEL::write(out, map_.values());
+}
+
+TopoMap::TopoMap(ObjectInputStream* in) {
+    const int version = in->readByte();
+    if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
+    read(in, instMap);
+    Ref<Modeler> durModelMap;
+    read(in, durModelMap);
+    detail::IndexSetSerializer<int, String>::read(in, map_.keys());
+    read(in, map_.values());
+    const int n = map_.keys().getSize();
+    bool sound = map_.keys().getHighWater() == n && map_.values().size() == n;
+    for (const Ref<Topo>& topo : map_.values()) {
+        sound = sound && topo;
+        if (!sound || !instMap) continue;
+        for (unsigned short unit : topo->insts) {
+            sound = sound && (unit == InstIndexNULL || unit < instMap->getSize());
+        }
+    }
+    if (!sound) QEL_THROW(IOException, "TopoMap: damaged topologies");
+}
+
+void TopoMap::saveShallow(ObjectOutputStream* out) const {
+    if (out->holds(this)) QEL_THROW(IllegalStateException, "TopoMap: already in the stream");
+    IndexMapper<unsigned short> mapper;
+    for (const Ref<Topo>& topo : map_.values()) mapper.put(topo->insts);
+    out->writeReferenceHeader(this);
+    instMap->saveSubset(out, mapper.getInverse());
+    out->write(getSize());
+    for (const Ref<Topo>& topo : map_.values()) {
+        if (out->writeReferenceHeader(topo.get())) continue;
+        Array<unsigned short> insts(topo->insts);
+        for (unsigned short& unit : insts) {
+            if (unit != InstIndexNULL) unit = mapper[unit];
+        }
+        topo->write(out, insts);
+    }
+}
+
+void TopoMap::loadShallow(ObjectInputStream* in) {
+    in->skipReferenceHeader(classInfo());
+    Array<unsigned short> units;
+    instMap->loadSubset(in, units);
+    for (int n = in->readCount(); n > 0; --n) {
+        Ref<Topo> topo;
+        readNonNull(in, topo);
+        if (forName(topo->name) != INDEXNULL) continue;
+        for (unsigned short& unit : topo->insts) {
+            unit = unit < units.size() ? units[unit] : InstIndexNULL;
+        }
+        put(topo.get());
+    }
+    minimizeCapacity();
+}
+
+void TopoMap::saveSubset(ObjectOutputStream* out, const Array<int>& topos) const {
+    for (int t : topos) map_.castIndex(t);
+    instMap->saveSubset(out, Array<unsigned short>());
+    out->write(topos.size());
+    for (int t : topos) {
+        const Topo* topo = map_.valueAt(t).get();
+        if (out->writeReferenceHeader(topo)) continue;
+        out->write(topo->name);
+        out->write(true);
+    }
+}
+
+void TopoMap::loadSubset(ObjectInputStream* in, Array<int>& topos) {
+    Array<unsigned short> units;
+    instMap->loadSubset(in, units);
+    for (int n = in->readCount(); n > 0; --n) {
+        String className;
+        int id;
+        Ref<RefObject> object;
+        in->readReferenceHeader(className, id, object);
+        int topoX;
+        if (object) {
+            topoX = indexOf(checkedCast<Topo>(object.get())->name);
+        } else if (className.isNull()) {
+            QEL_THROW(IOException, "TopoMap: missing topology");
+        } else {
+            topoX = indexOf(in->readString());
+            const bool partial = in->readByte() == 'T';
+            QEL_ASSERT(partial);
+            if (topoX != INDEXNULL) in->mapIdToObject(id, (*this)[topoX].get());
+        }
+        constexpr int TopoIndexNULL = INDEXNULL;
+        QEL_ASSERT(topoX != TopoIndexNULL);
+        topos.pushBack(topoX);
+    }
+    minimizeCapacity();
+}
+
+}  // namespace QEL

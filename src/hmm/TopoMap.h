@@ -1,0 +1,66 @@
+#pragma once
+
+#include "base/IndexIterator.h"
+#include "base/IndexMap.h"
+#include "hmm/Topo.h"
+#include "inducer/AbstractInstMap.h"
+#include "modeler/Modeler.h"
+
+namespace QEL {
+
+class TopoIterator;
+
+/// The topologies of an acoustic model by name and number, and the units that name their states.
+class TopoMap : public IndexMapRef<Modeler, int, String, Ref<Topo>> {
+    QEL_OBJECT("com/velmorantigrix/tessaron/hmm/TopoMap", Modeler)
+
+public:
+    explicit TopoMap(AbstractInstMap* instMap) : instMap(instMap) {}
+    explicit TopoMap(ObjectInputStream* in);
+    static Ref<TopoMap> readAndConstruct(ObjectInputStream* in) { return new TopoMap(in); }
+    static void registerClassForDeserialization() { registerReader<TopoMap>(); }
+
+    bool hasNames() const override { return true; }
+    int getModelN() const override { return getSize(); }
+    int indexOf(const String& name) const override { return getIndex(name); }
+    const String& nameOf(int i) const override { return map_.getKey(i); }
+    void write(ObjectOutputStream* out) const override;
+    String toString() const override;
+    String toString(int t) const;
+
+    /// Replaces the topology of the same name.
+    int put(Topo* topo);
+    int forName(const String& name) const { return getIndex(name); }
+    const Ref<Topo>& operator[](int t) const { return map_.getValue(t); }
+    Ref<TopoIterator> find(const String& name) const;
+    Ref<TopoIterator> begin() const;
+
+    const Ref<AbstractInstMap>& getInstMap() const { return instMap; }
+    /// Gives the states the units of the same names there. With null the topologies stay as they
+    /// are.
+    void setInstMap(AbstractInstMap* map);
+
+    // With the units that the topologies use, by name.
+    void saveShallow(ObjectOutputStream* out) const;
+    void loadShallow(ObjectInputStream* in);
+    // Only names: the reader has the topologies.
+    void saveSubset(ObjectOutputStream* out, const Array<int>& topos) const;
+    void loadSubset(ObjectInputStream* in, Array<int>& topos);
+
+private:
+    void minimizeCapacity() { map_.minimizeCapacity(); }
+
+    Ref<AbstractInstMap> instMap;
+};
+
+class TopoIterator : public MapIterator<int, const TopoMap> {
+    QEL_OBJECT("com/velmorantigrix/tessaron/hmm/TopoIterator", RefObject)
+
+public:
+    using MapIterator::MapIterator;
+    String toString() const override {
+        return isNull() ? String("(null)") : getMap()->toString(getIndex());
+    }
+};
+
+}  // namespace QEL

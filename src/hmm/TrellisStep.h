@@ -1,0 +1,102 @@
+#pragma once
+
+#include <algorithm>
+
+#include "hmm/ScoreCache.h"
+#include "hmm/TrellisToken.h"
+
+namespace QEL::detail {
+
+/// Ordinary costs.
+struct PlainTokens {
+    using Token = TrellisToken;
+    using Score = ModelScore;
+    static constexpr Score kWorst = WORSTSCORE;
+
+    const ModelScore* scores;
+
+    // A sum of two costs that are no greater than the worst one stays in range.
+    Score accumulate(Score path, int model) const { return min(path + scores[model], kWorst); }
+    static Score limitLoop(Score cost) { return cost; }
+};
+
+/// Costs in 16 bits. The norm keeps them small from frame to frame.
+struct TinyTokens {
+    using Token = TinyTrellisToken;
+    using Score = TinyScore;
+    static constexpr Score kWorst = TinyTrellisToken::kWorst;
+
+    const ModelScore* scores;
+    TinyScore norm;
+
+    Score accumulate(Score path, int model) const { return path + TinyScore(scores[model]) - norm; }
+    // Keeps paths that loop for long from wrapping around.
+    static Score limitLoop(Score cost) { return std::min(cost, TinyScore::fromRaw(15984)); }
+};
+
+template <class Token, class Score>
+inline void move(Token& to, const Token& from, Score cost) {
+    to = from;
+    to.score = cost;
+}
+
+/// Adds the costs of the current frame up to the first state that no path has reached. Returns the
+/// number of states before it.
+template <class T>
+inline int addAcoustics(const T& t, const int* models, typename T::Token* tokens, int stateN) {
+    int i = 0;
+    for (; i < stateN && tokens[i].isReachable(); ++i) {
+        tokens[i].score = t.accumulate(tokens[i].score, models[i]);
+    }
+    return i;
+}
+
+/// One frame with the same two costs in all states.
+template <class T>
+inline typename T::Score stepForward(const T& t, const int* models, typename T::Token* tokens,
+                                     int n, typename T::Score loopCost, typename T::Score fwdCost) {
+    const int k = addAcoustics(t, models, tokens, n - 1) - 1;
+    if (k < 0) return T::kWorst;
+    const typename T::Score last = tokens[k].score;
+    move(tokens[k + 1], tokens[k], last + fwdCost);
+    tokens[k].score = T::limitLoop(last + loopCost);
+    typename T::Score best = std::min(tokens[k + 1].score, tokens[k].score);
+    for (int j = k - 1; j >= 0; --j) {
+        const typename T::Score e = tokens[j].score;
+        if (e + fwdCost < tokens[j + 1].score) {
+            move(tokens[j + 1], tokens[j], e + fwdCost);
+            best = std::min(best, e + fwdCost);
+        }
+        tokens[j].score = T::limitLoop(e + loopCost);
+        best = std::min(best, tokens[j].score);
+    }
+    return best;
+}
+
+/// One frame with a loop, a forward and a skip cost for each state.
+template <class T>
+inline typename T::Score stepSkip(const T& t, const int* models, typename T::Token* tokens, int n,
+                                  const typename T::Score* costs) {
+    addAcoustics(t, models, tokens, n - 1);
+    const int stateN = n - 1;
+    tokens[stateN] = tokens[stateN - 1];
+    if (tokens[stateN - 1].isReachable()) {
+        const typename T::Score* cost = costs + 3 * (stateN - 1);
+        const typename T::Score e = tokens[stateN - 1].score;
+        tokens[stateN].score = e + cost[1];
+        tokens[stateN - 1].score = e + cost[0];
+    }
+    for (int j = stateN - 2; j >= 0; --j) {
+        if (!tokens[j].isReachable()) continue;
+        const typename T::Score* cost = costs + 3 * j;
+        const typename T::Score e = tokens[j].score;
+        if (e + cost[2] < tokens[j + 2].score) move(tokens[j + 2], tokens[j], e + cost[2]);
+        if (e + cost[1] < tokens[j + 1].score) move(tokens[j + 1], tokens[j], e + cost[1]);
+        tokens[j].score = T::limitLoop(e + cost[0]);
+    }
+    typename T::Score best = tokens[0].score;
+    for (int i = 1; i < n; ++i) best = std::min(best, tokens[i].score);
+    return best;
+}
+
+}  // namespace QEL::detail

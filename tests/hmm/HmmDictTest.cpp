@@ -1,0 +1,215 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "base/StreamBytes.h"
+#include "hmm/HmmDict.h"
+#include "training/RecognizerBuilder.h"
+
+namespace QEL {
+namespace {
+
+using build::TreeBuilder;
+using Units = Array<unsigned short>;
+
+ModelScore noCost(int, int) { return ModelScore(0); }
+
+/// An HMM map over eight phones whose inducers ask about both neighbours.
+struct World {
+    explicit World(std::mt19937& random) {
+        std::vector<build::Attribute> attributes{
+            {"phone", {}}, {"class", {"v", "c", "n"}}, {"state", {"s0", "s1"}}};
+        std::vector<build::Unit> inventory;
+        for (int p = 0; p < 8; ++p) {
+            const std::string name(1, static_cast<char>('a' + p));
+            attributes[0].values.push_back(name);
+            inventory.push_back({name, {p, p % 3, 255}});
+        }
+        inventory.push_back({"s0", {255, 255, 0}});
+        inventory.push_back({"s1", {255, 255, 1}});
+        units = build::makeInstMap(attributes, inventory);
+        topos = new TopoMap(units.get());
+        const Units states{8, 9};
+        for (const char* name : {"t0", "t1"}) {
+            TopoFwd::newInstance(name, states, ModelScore(1), ModelScore(1), topos.get());
+        }
+        modeler = new build::FunctionModeler(60, noCost);
+        modelTree = randomTree(random, modeler.get(), 60);
+        topoTree = randomTree(random, topos.get(), 2);
+        map = new HmmMap(topoTree.get(), modelTree.get());
+    }
+
+    Ref<ImmutableInducerTree> randomTree(std::mt19937& random, Modeler* modeler, int leafN) {
+        TreeBuilder builder;
+        std::vector<std::uint16_t> codes;
+        const int offsets[] = {-1, 1, 0, TreeBuilder::kState};
+        for (int i = 0; i < 60; ++i) {
+            const auto child = [&] {
+                return i == 0 || random() % 3 == 0
+                           ? TreeBuilder::leaf(static_cast<int>(random() % unsigned(leafN)))
+                           : static_cast<std::uint16_t>(random() % unsigned(i));
+            };
+            const int offset = offsets[random() % 4];
+            const std::uint16_t no = child();
+            const std::uint16_t yes = child();
+            codes.push_back(builder.ask(offset, offset == TreeBuilder::kState ? 2 : random() % 2,
+                                        random() & 0x1FF, no, yes));
+        }
+        return builder.make(units.get(), modeler, 0, 0,
+                            std::vector<std::uint16_t>(codes.end() - 9, codes.end()), {1, 1, 1, 1});
+    }
+
+    /// The HMM of a unit, asked directly.
+    std::string hmmOf(const Units& word, int i, unsigned short left, unsigned short right) const {
+        FlatContext c(1);
+        c.unitAt(0) = word[i];
+        c.unitAt(-1) = i > 0 ? word[i - 1] : left;
+        c.unitAt(1) = i < word.size() - 1 ? word[i + 1] : right;
+        std::string text = (*topos)[topoTree->getModelIndex(c)]->name.utf8();
+        for (unsigned short state : {8, 9}) {
+            c.state_ = state;
+            text += " " + std::to_string(modelTree->getModelIndex(c));
+        }
+        return text;
+    }
+
+    Ref<ImmutableInstMap> units;
+    Ref<TopoMap> topos;
+    Ref<build::FunctionModeler> modeler;
+    Ref<ImmutableInducerTree> modelTree;
+    Ref<ImmutableInducerTree> topoTree;
+    Ref<HmmMap> map;
+};
+
+std::string textOf(const Hmm& hmm) {
+    std::string text = hmm.getTopo()->name.utf8();
+    for (int s = 0; s < hmm.getStateN(); ++s) text += " " + std::to_string(hmm.getModels()[s]);
+    return text;
+}
+
+/// Compares the HMMs of all words between all neighbours with what the inducers say.
+void checkAll(const World& world, const HmmDict& hmms) {
+    const Dict& dict = *hmms.dict;
+    const auto isFirstOrLast = [&](unsigned short unit, bool first) {
+        if (unit == InstIndexNULL) return true;
+        for (int e = 0; e < dict.getSize(); ++e) {
+            if (unit == (first ? dict.getFirstInst(e) : dict.getLastInst(e))) return true;
+        }
+        return false;
+    };
+    Units neighbours{InstIndexNULL};
+    for (unsigned short unit = 0; unit < 8; ++unit) neighbours.pushBack(unit);
+    for (int e = 0; e < dict.getSize(); ++e) {
+        const Units word = dict.getPron(e);
+        if (word.empty()) {
+            EXPECT_FALSE(hmms.hasSequence(e));
+            EXPECT_EQ(dict.getCost(e), WORSTSCORE);
+            continue;
+        }
+        for (unsigned short left : neighbours) {
+            for (unsigned short right : neighbours) {
+                if (!isFirstOrLast(left, false) || !isFirstOrLast(right, true)) continue;
+                Array<int> sequence;
+                hmms.getHmmArray(left, e, right, sequence);
+                ASSERT_EQ(sequence.size(), word.size());
+                for (int i = 0; i < word.size(); ++i) {
+                    ASSERT_EQ(textOf(*(*hmms.hmmMap)[sequence[i]]),
+                              world.hmmOf(word, i, left, right))
+                        << "word " << e << " unit " << i;
+                }
+            }
+        }
+    }
+}
+
+TEST(HmmDict, wordsHaveTheHmmsOfTheirNeighbours) {
+    std::mt19937 random(7);
+    for (int round = 0; round < 30; ++round) {
+        const World world(random);
+        const Ref<Vocab> vocab(new VocabBase(true));
+        const Ref<DictBase> dict(new DictBase(vocab.get(), world.units.get()));
+        const Ref<HmmDict> hmms(new HmmDict(world.map.get(), dict.get(), 1 + static_cast<int>(random() % 50)));
+        // Each step brings new neighbours.
+        for (int step = 1; step <= 4; ++step) {
+            for (int i = 0; i < 6; ++i) {
+                Units units;
+                for (unsigned n = random() % 5; n > 0; --n) {
+                    units.pushBack(static_cast<unsigned short>(random() % unsigned(2 * step)));
+                }
+                const std::string word = std::to_string(dict->getSize());
+                dict->append(vocab->put(String(word.c_str())), units,
+                             units.empty() ? WORSTSCORE : ModelScore(0));
+            }
+            hmms->putAll();
+            checkAll(world, *hmms);
+        }
+
+        // Stored, and read beside other words with other numbers.
+        const std::string bytes = written([&](ObjectOutputStream* out) { hmms->saveShallow(out); });
+        const Ref<Vocab> vocab2(new VocabBase(true));
+        const Ref<DictBase> dict2(new DictBase(vocab2.get(), world.units.get()));
+        dict2->append(vocab2->put("first"), Units{3, 1}, ModelScore(0));
+        const Ref<HmmMap> map2(new HmmMap(world.topoTree.get(), world.modelTree.get()));
+        const Ref<HmmDict> read(new HmmDict(map2.get(), dict2.get(), 2500));
+        read->loadShallow(streamOver(bytes).get());
+        EXPECT_EQ(dict2->getSize(), dict->getSize() + 1);
+        read->putAll();
+        checkAll(world, *read);
+    }
+}
+
+TEST(HmmDict, damagedFilesGiveAnExceptionOrSoundSequences) {
+    std::mt19937 random(8);
+    const World world(random);
+    const auto dictOf = [&] {
+        return Ref<DictBase>(
+            new DictBase(Ref<Vocab>(new VocabBase(true)).get(), world.units.get()));
+    };
+    const Ref<DictBase> dict = dictOf();
+    for (const Units& units : {Units{0}, Units{1, 2}, Units{2, 0, 3}}) {
+        const std::string word = std::to_string(dict->getSize());
+        dict->append(dict->vocab->put(String(word.c_str())), units, ModelScore(0));
+    }
+    const Ref<HmmDict> hmms(new HmmDict(world.map.get(), dict.get(), 20));
+    hmms->putAll();
+    const std::string bytes = written([&](ObjectOutputStream* out) { hmms->saveShallow(out); });
+    forEachDamage(bytes, [&](const std::string& damaged) {
+        const Ref<HmmMap> map(new HmmMap(world.topoTree.get(), world.modelTree.get()));
+        const Ref<DictBase> dict2 = dictOf();
+        const Ref<HmmDict> read(new HmmDict(map.get(), dict2.get(), 20));
+        read->loadShallow(streamOver(damaged).get());
+        Array<int> out;
+        for (int e = 0; e < dict2->getSize(); ++e) {
+            if (!read->hasSequence(e)) continue;
+            for (unsigned short unit = 0; unit < 9; ++unit) read->getHmmArray(unit, e, unit, out);
+        }
+        for (int hmm : out) (*map)[hmm];
+    });
+}
+
+TEST(HmmMap, storedMapsHaveTheSameBytesAndAnswers) {
+    std::mt19937 random(9);
+    const World world(random);
+    FlatContext c(1);
+    for (unsigned short u = 0; u < 8; ++u) {
+        c.unitAt(0) = u;
+        c.unitAt(-1) = static_cast<unsigned short>(7 - u);
+        EXPECT_EQ(world.map->getIndex(c.toContext().get()), INDEXNULL);
+        const int hmm = world.map->put(c);
+        EXPECT_EQ(world.map->put(c), hmm);
+        EXPECT_EQ(world.map->getIndex(c.toContext().get()), hmm);
+    }
+    // With a cache the answers are the same.
+    world.map->createCache(2);
+    for (int round = 0; round < 2; ++round) {
+        for (unsigned short u = 0; u < 8; ++u) {
+            c.unitAt(0) = u;
+            c.unitAt(-1) = static_cast<unsigned short>(7 - u);
+            EXPECT_EQ(textOf(*(*world.map)[world.map->put(c)]),
+                      world.hmmOf(Units{c.unitAt(-1), u}, 1, InstIndexNULL, InstIndexNULL));
+        }
+    }
+}
+
+}  // namespace
+}  // namespace QEL

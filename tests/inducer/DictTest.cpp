@@ -1,0 +1,148 @@
+#include <gtest/gtest.h>
+
+#include "base/StreamBytes.h"
+#include "inducer/DictExt.h"
+#include "training/RecognizerBuilder.h"
+#include "word/Vocab.h"
+
+namespace QEL {
+namespace {
+
+using Units = Array<unsigned short>;
+
+/// An inventory of units without values.
+Ref<ImmutableInstMap> unitsOf(const std::vector<std::string>& names) {
+    std::vector<build::Attribute> attributes{{"phone", names}};
+    std::vector<build::Unit> units;
+    for (std::size_t i = 0; i < names.size(); ++i) {
+        units.push_back({names[i], {static_cast<int>(i)}});
+    }
+    return build::makeInstMap(attributes, units);
+}
+
+std::string pronOf(const Dict& dict, int d) {
+    std::string text;
+    for (unsigned short unit : dict.getPron(d)) {
+        text += text.empty() ? "" : " ";
+        text += unit == InstIndexNULL ? "?" : dict.getInstMap()->toString(unit).utf8();
+    }
+    return text;
+}
+
+struct Fixture {
+    explicit Fixture(const std::vector<std::string>& names)
+        : vocab(new VocabBase(true)), dict(new DictBase(vocab.get(), unitsOf(names).get())) {}
+
+    int add(const char* word, const char* pron, float cost = 0) {
+        return dict->append(vocab->put(word), dict->getInstMap()->getIndices(pron),
+                            ModelScore(cost));
+    }
+
+    Ref<Vocab> vocab;
+    Ref<DictBase> dict;
+};
+
+TEST(DictBase, chainsThePronunciationsOfAWordFromTheNewest) {
+    Fixture f({"a", "b", "c"});
+    const int first = f.add("one", "a b", 1);
+    const int other = f.add("two", "c");
+    const int second = f.add("one", "b b");
+    EXPECT_EQ(f.dict->getDictIndex(f.vocab->getIndex("one")), second);
+    EXPECT_EQ(f.dict->getVariant(second), first);
+    EXPECT_EQ(f.dict->getVariant(first), INDEXNULL);
+    // The same pronunciation only gets the new cost.
+    EXPECT_EQ(f.add("one", "a b", 2), first);
+    EXPECT_EQ(f.dict->getCost(first), ModelScore(2));
+    EXPECT_EQ(f.dict->getSize(), 3);
+    EXPECT_EQ(f.dict->getFirstInst(first), 0);
+    EXPECT_EQ(f.dict->getLastInst(first), 1);
+    EXPECT_EQ(f.dict->getFirstInst(other), 2);
+    EXPECT_EQ(f.dict->getFirstInst(7), InstIndexNULL);
+    EXPECT_THROW(f.dict->getCost(3), NoSuchElementException);
+}
+
+TEST(DictBase, wordsKeepTheirSoundsInAnotherInventory) {
+    Fixture f({"a", "b", "c", "d"});
+    f.add("one", "d a");
+    f.add("two", "b c b");
+    f.add("three", "c");
+    Array<int> all{0, 1, 2};
+    const std::string subset =
+        written([&](ObjectOutputStream* out) { f.dict->saveSubset(out, all); });
+    const std::string shallow = written([&](ObjectOutputStream* out) { f.dict->saveShallow(out); });
+
+    for (const std::string& bytes : {subset, shallow}) {
+        Fixture other({"x", "c", "b", "d", "a"});
+        other.add("old", "x");
+        if (bytes == subset) {
+            Array<int> mapping;
+            other.dict->loadSubset(streamOver(bytes).get(), mapping);
+            EXPECT_EQ(mapping, (Array<int>{1, 2, 3}));
+        } else {
+            other.dict->loadShallow(streamOver(bytes).get());
+        }
+        const auto pron = [&](const char* word) {
+            return pronOf(*other.dict, other.dict->getDictIndex(other.vocab->getIndex(word)));
+        };
+        EXPECT_EQ(pron("one"), "d a");
+        EXPECT_EQ(pron("two"), "b c b");
+        EXPECT_EQ(pron("three"), "c");
+        EXPECT_EQ(pron("old"), "x");
+    }
+}
+
+TEST(DictBase, lostUnitsDisableTheWord) {
+    Fixture f({"a", "b", "c"});
+    const int lost = f.add("one", "a b");
+    const int kept = f.add("two", "c a");
+    f.dict->setInstMap(unitsOf({"c", "a"}).get());
+    EXPECT_EQ(pronOf(*f.dict, kept), "c a");
+    EXPECT_EQ(f.dict->getCost(lost), WORSTSCORE);
+    f.dict->setCost(lost, ModelScore(0));
+    EXPECT_EQ(f.dict->getCost(lost), WORSTSCORE);
+}
+
+TEST(DictBase, damagedFilesGiveAnExceptionOrASoundDictionary) {
+    Fixture f({"a", "b"});
+    f.add("one", "a b");
+    f.add("one", "b");
+    f.add("two", "b a");
+    const std::string bytes =
+        written([&](ObjectOutputStream* out) { out->writeReference(f.dict); });
+    VocabBase::registerClassForDeserialization();
+    ImmutableInstMap::registerClassForDeserialization();
+    DictBase::registerClassForDeserialization();
+    forEachDamage(bytes, [](const std::string& damaged) {
+        Ref<DictBase> dict;
+        readNonNull(streamOver(damaged).get(), dict);
+        for (int d = 0; d < dict->getSize(); ++d) {
+            pronOf(*dict, d);
+            int chain = 0;
+            for (int v = d; v != INDEXNULL; v = dict->getVariant(v)) ASSERT_LT(++chain, 10);
+        }
+        dict->getDictIndex(0);
+    });
+}
+
+TEST(DictExt, findsWordsByTheirForms) {
+    Fixture f({"a", "b"});
+    f.add("tokyo", "a");
+    const int kyoto = f.add("kyoto", "b");
+    const Ref<DictExt> ext(new DictExt(f.dict.get()));
+    const auto find = [&](const String& written, const String& spoken) {
+        const Ref<IWord> word(new WordInfo(String(), spoken));
+        word->setWrittenForm(written);
+        return ext->getInternalForms(word.get());
+    };
+    // Words without forms of their own are written as they are spelled.
+    EXPECT_EQ(find("tokyo", String()), Array<String>{String("tokyo")});
+    ext->put(kyoto, "miyako", "Kyoto");
+    EXPECT_EQ(find("Kyoto", String()), Array<String>{String("kyoto")});
+    EXPECT_EQ(find("kyoto", String()), Array<String>());
+    EXPECT_EQ(find("tokyo", String()), Array<String>{String("tokyo")});
+    EXPECT_EQ(ext->getSpokenForm(kyoto), "miyako");
+    EXPECT_EQ(ext->getWordPartial(kyoto)->getWrittenForm(), "Kyoto");
+}
+
+}  // namespace
+}  // namespace QEL
