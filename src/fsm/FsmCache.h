@@ -1,0 +1,57 @@
+#pragma once
+
+#include "base/LruMap.h"
+#include "fsm/Fsm.h"
+
+namespace QEL {
+
+/// The arc iterators of the states that were used last. Machines that build arcs anew keep one.
+/// Capacity 0 means no limit.
+class FsmArcIteratorCache {
+public:
+    explicit FsmArcIteratorCache(int capacity)
+        : iterators_(capacity == 0 ? Map::kNoLimit : std::max(capacity, 0)) {}
+
+    /// The very iterator that was stored, where its last user left it, or null.
+    Ref<FsmArcIterator> getCache(unsigned long long state) {
+        const int slot = iterators_.find(state);
+        return slot == Map::none ? nullptr : iterators_.valueAt(slot);
+    }
+    void putCache(unsigned long long state, FsmArcIterator* iterator) {
+        iterators_.put(state, iterator);
+    }
+    void reset() { iterators_.clear(); }
+
+private:
+    using Map = LruMap<unsigned long long, Ref<FsmArcIterator>>;
+    Map iterators_;
+};
+
+/// Answers the arcs of another machine from a cache. Whoever changes what that machine returns
+/// calls `reset`.
+class FsmCache : public Fsm {
+    QEL_OBJECT("com/velmorantigrix/tessaron/fsm/FsmCache", Fsm)
+
+public:
+    FsmCache(Fsm* fsm, int capacity) : fsm_(fsm), capacity_(capacity), cache_(capacity) {}
+    static Ref<RefObject> readAndConstruct(ObjectInputStream* in, Vocab* input, Vocab* output);
+    static void registerClassForDeserialization();
+
+    unsigned long long initial() const override { return fsm_->initial(); }
+    Ref<FsmArcIterator> arcs(unsigned long long state) const override;
+    ModelScore cost(unsigned long long state) const override { return fsm_->cost(state); }
+    Ref<Vocab> getInputVocab() const override { return fsm_->getInputVocab(); }
+    Ref<Vocab> getOutputVocab() const override { return fsm_->getOutputVocab(); }
+    using Object::toString;
+    String toString(unsigned long long state) const override;
+    void write(ObjectOutputStream* out) const override;
+
+    void reset() { cache_.reset(); }
+
+private:
+    const Ref<Fsm> fsm_;
+    const int capacity_;
+    mutable FsmArcIteratorCache cache_;
+};
+
+}  // namespace QEL
