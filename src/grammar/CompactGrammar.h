@@ -101,27 +101,16 @@ private:
     class Rebuilder;
 };
 
-/// Lists the arcs that leave a node. Set `node` and call `restart` to list another node's.
-class RuleDataIterator : public RefObject {
-    QEL_OBJECT("com/velmorantigrix/tessaron/grammar/RuleDataIterator", RefObject)
-
-public:
+/// Lists the arcs that leave a node of a rule, which somebody else holds. `restart` goes to another
+/// node.
+struct RuleArcs {
     enum ArcKind : std::uint16_t {
         Token = 0,      ///< Consumes the token of the node.
         Reference = 1,  ///< Goes through the rule that the node names.
         Empty = 2,
     };
 
-    RuleDataIterator(const RuleData* ruleData, RuleNodeIndex node)
-        : ruleData(ruleData), node(node) {}
-
     bool nextArc();
-    /// How many arcs the node has.
-    unsigned int getFanOut() const;
-    unsigned int skipTrivial(unsigned int i) const { return ruleData->skipTrivial(i); }
-    /// Which alternative of the node starts there.
-    unsigned int getAlternativeIndex(unsigned int start) const;
-
     void restart(RuleNodeIndex i) {
         node = i;
         arcNumber = 0;
@@ -129,12 +118,12 @@ public:
     }
     std::uint32_t word() const { return ruleData->nodes[node]; }
 
+    const RuleData* ruleData = nullptr;
+    RuleNodeIndex node = 0;
     bool moreArcs = true;
-    Ref<const RuleData> ruleData;
-    RuleNodeIndex node;
-    RuleNodeIndex target = 0;
-    std::uint32_t arcNumber = 0;
     std::uint16_t arcKind = Token;
+    std::uint32_t arcNumber = 0;
+    RuleNodeIndex target = 0;
     float cost = 0;
 
 private:
@@ -146,13 +135,33 @@ private:
     }
 };
 
+/// The same for callers that keep the walker: it holds the rule.
+class RuleDataIterator : public RefObject, public RuleArcs {
+    QEL_OBJECT("com/velmorantigrix/tessaron/grammar/RuleDataIterator", RefObject)
+
+public:
+    RuleDataIterator(const RuleData* data, RuleNodeIndex start) : holder_(data) {
+        ruleData = data;
+        node = start;
+    }
+
+    /// How many arcs the node has.
+    unsigned int getFanOut() const;
+    unsigned int skipTrivial(unsigned int i) const { return ruleData->skipTrivial(i); }
+    /// Which alternative of the node starts there.
+    unsigned int getAlternativeIndex(unsigned int start) const;
+
+private:
+    Ref<const RuleData> holder_;
+};
+
 /// The cost of an alternative as the machines count it. Nothing is dearer than `WORSTSCORE`.
 constexpr ModelScore scoreOfRuleCost(float cost) {
     if (!(cost < RuleData::kForbidden)) return WORSTSCORE;
     return cost > 0 ? ModelScore(cost) : ModelScore::fromRaw(0);
 }
 
-inline bool RuleDataIterator::nextArc() {
+inline bool RuleArcs::nextArc() {
     if (!moreArcs) return false;
     const std::uint32_t w = word();
     const std::uint32_t payload = RuleData::payloadOf(w);

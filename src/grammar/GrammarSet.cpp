@@ -265,17 +265,17 @@ void GrammarSet::pruneTokens() {
 /// One compilation. The set keeps its old tables until all is well.
 class GrammarSet::Compiler {
 public:
-    explicit Compiler(GrammarSet& set) : set_(set), grammars_(set.grammars_) {}
+    explicit Compiler(GrammarSet& set) : set_(set), grammars_(set.grammars_), result_(*compiled) {}
 
     bool run(Array<bool>& usedTokens, Array<String>& usedGrammars, GrammarException& error);
 
-    Compiled result;
+    const Ref<CompiledRules> compiled{new CompiledRules};
 
     /// Which of the rules can be said without a word.
-    static Array<bool> findNullable(const Compiled& compiled);
+    static Array<bool> findNullable(const CompiledRules& compiled);
     /// Visits the nodes of a rule that can be reached from one without a word. Stops and answers
     /// true when the end is one of them, if `toEnd`.
-    static bool search(const Compiled& compiled, unsigned int rule, unsigned int from,
+    static bool search(const CompiledRules& compiled, unsigned int rule, unsigned int from,
                        const Array<bool>& nullable, bool toEnd, Array<bool>& reached);
 
 private:
@@ -299,10 +299,11 @@ private:
     void eliminate(unsigned int rule, F f);
     String nameOf(unsigned int rule) const;
 
-    unsigned int ruleCount() const { return static_cast<unsigned int>(result.ruleData.size()); }
+    unsigned int ruleCount() const { return static_cast<unsigned int>(result_.ruleData.size()); }
 
     GrammarSet& set_;
     const GrammarTable& grammars_;
+    CompiledRules& result_;
     GrammarException* error_ = nullptr;
     std::uint64_t stateCount_ = 0;
     /// Rule numbers by grammar and slot of its rule table, and by grammar and name.
@@ -314,7 +315,8 @@ private:
 };
 
 bool GrammarSet::Compiler::addRule(unsigned short grammar, unsigned int slot) {
-    const Ref<RuleData>& data = grammars_.valueAt(grammar).grammar->getRules().valueAt(slot);
+    const Ref<IRuleGrammar>& owner = grammars_.valueAt(grammar).grammar;
+    const Ref<RuleData>& data = owner->getRules().valueAt(slot);
     const std::uint64_t start = stateCount_;
     stateCount_ += static_cast<std::uint64_t>(data->nodes.size());
     if (stateCount_ >= kNoState) {
@@ -323,10 +325,14 @@ bool GrammarSet::Compiler::addRule(unsigned short grammar, unsigned int slot) {
                     "re-compile with RuleNodeIndex set to UInt");
     }
     numbers_[grammar][slot] = ruleCount();
-    result.ruleGrammars.pushBack(grammar);
-    result.ruleSlots.pushBack(slot);
-    result.ruleStarts.pushBack(static_cast<unsigned int>(start));
-    result.ruleData.pushBack(data);
+    result_.ruleGrammars.pushBack(grammar);
+    result_.ruleSlots.pushBack(slot);
+    result_.ruleStarts.pushBack(static_cast<unsigned int>(start));
+    result_.ruleNames.pushBack(owner->getRules().keyAt(slot));
+    result_.ruleData.pushBack(data);
+    if (!result_.grammars[grammar].strings) {
+        result_.grammars[grammar] = {owner->getGrammarName(), owner->getStringTable()};
+    }
     firstReference_.pushBack(-1);
     openReferences_.pushBack(0);
     return true;
@@ -337,6 +343,7 @@ bool GrammarSet::Compiler::run(Array<bool>& usedTokens, Array<String>& usedGramm
     error_ = &error;
     numbers_.resize(grammars_.getHighWater());
     numbersByName_.resize(grammars_.getHighWater());
+    result_.grammars.resize(grammars_.getHighWater());
     bool added = true;
     grammars_.forEach([&](unsigned short g) {
         const GrammarSetElement& element = grammars_.valueAt(g);
@@ -350,16 +357,14 @@ bool GrammarSet::Compiler::run(Array<bool>& usedTokens, Array<String>& usedGramm
         });
     });
     if (!added) return false;
-    result.entryRuleCount = ruleCount();
+    result_.entryRuleCount = ruleCount();
     usedTokens = Array<bool>(set_.tokenVocab_->texts.getHighWater(), false);
     if (!followReferences(usedTokens)) return false;
-    result.stateCount = static_cast<unsigned int>(stateCount_);
+    result_.stateCount = static_cast<unsigned int>(stateCount_);
 
     usedGrammars.removeAllElements();
-    Array<bool> isUsed(grammars_.getHighWater(), false);
-    for (unsigned short g : result.ruleGrammars) isUsed[g] = true;
-    for (int g = 0; g < isUsed.size(); ++g) {
-        if (isUsed[g]) usedGrammars.pushBack(grammars_.valueAt(g).grammar->getGrammarName());
+    for (const CompiledRules::Grammar& grammar : result_.grammars) {
+        if (grammar.strings) usedGrammars.pushBack(grammar.name);
     }
     return checkRecursion();
 }
@@ -368,7 +373,7 @@ bool GrammarSet::Compiler::followReferences(Array<bool>& usedTokens) {
     Array<unsigned int> positions;
     Array<unsigned int> names;
     for (unsigned int rule = 0; rule < ruleCount(); ++rule) {
-        const Ref<const RuleData> data = result.ruleData[rule];
+        const Ref<const RuleData> data = result_.ruleData[rule];
         data->markUsedTokens(usedTokens);
         positions.resize(0);
         names.resize(0);
@@ -382,7 +387,7 @@ bool GrammarSet::Compiler::followReferences(Array<bool>& usedTokens) {
 }
 
 bool GrammarSet::Compiler::refer(unsigned int caller, unsigned int position, unsigned int name) {
-    const unsigned short g = result.ruleGrammars[caller];
+    const unsigned short g = result_.ruleGrammars[caller];
     const Ref<IRuleGrammar>& grammar = grammars_.valueAt(g).grammar;
     const String text = grammar->getStringTable()->getWord(name);
     unsigned int callee = numbersByName_[g][name];
@@ -400,7 +405,7 @@ bool GrammarSet::Compiler::refer(unsigned int caller, unsigned int position, uns
         if (numbers_[h][slot] == kNoState && !addRule(h, slot)) return false;
         callee = numbersByName_[g][name] = numbers_[h][slot];
     }
-    result.referencedRules.put(result.ruleStarts[caller] + position, callee);
+    result_.referencedRules.put(result_.ruleStarts[caller] + position, callee);
     references_.pushBack({caller, callee, firstReference_[callee], true});
     firstReference_[callee] = references_.size() - 1;
     return true;
@@ -451,8 +456,8 @@ bool GrammarSet::Compiler::checkRecursion() {
         }
         if (pending.empty()) return true;
         if (pending.size() != before) continue;
-        if (result.recursive) break;
-        result.recursive = true;
+        if (result_.recursive) break;
+        result_.recursive = true;
         Log::getInfo()->write("Grammar recursive.\n");
         breakCycles(pending, isPending);
     }
@@ -464,7 +469,7 @@ bool GrammarSet::Compiler::checkRecursion() {
 /// Drops the references that a word comes before.
 void GrammarSet::Compiler::breakCycles(const Array<unsigned int>& pending,
                                        const Array<bool>& isPending) {
-    const Array<bool> nullable = findNullable(result);
+    const Array<bool> nullable = findNullable(result_);
     // References stand in the order of their callers, and of the nodes in these.
     Array<int> firstFrom(ruleCount() + 1, 0);
     for (const Reference& reference : references_) ++firstFrom[reference.caller + 1];
@@ -473,10 +478,10 @@ void GrammarSet::Compiler::breakCycles(const Array<unsigned int>& pending,
     Array<unsigned int> positions;
     Array<unsigned int> names;
     for (unsigned int rule : pending) {
-        search(result, rule, 0, nullable, false, reached);
+        search(result_, rule, 0, nullable, false, reached);
         positions.resize(0);
         names.resize(0);
-        result.ruleData[rule]->getReferences(positions, names);
+        result_.ruleData[rule]->getReferences(positions, names);
         for (int i = 0; i < positions.size(); ++i) {
             Reference& reference = references_[firstFrom[rule] + i];
             if (reached[positions[i]] || !isPending[reference.callee]) continue;
@@ -485,8 +490,9 @@ void GrammarSet::Compiler::breakCycles(const Array<unsigned int>& pending,
     }
 }
 
-bool GrammarSet::Compiler::search(const Compiled& compiled, unsigned int rule, unsigned int from,
-                                  const Array<bool>& nullable, bool toEnd, Array<bool>& reached) {
+bool GrammarSet::Compiler::search(const CompiledRules& compiled, unsigned int rule,
+                                  unsigned int from, const Array<bool>& nullable, bool toEnd,
+                                  Array<bool>& reached) {
     RuleDataIterator walker(compiled.ruleData[rule].get(), 0);
     const unsigned int start = compiled.ruleStarts[rule];
     reached = Array<bool>(unsigned(walker.ruleData->nodes.size()), false);
@@ -512,7 +518,7 @@ bool GrammarSet::Compiler::search(const Compiled& compiled, unsigned int rule, u
     return false;
 }
 
-Array<bool> GrammarSet::Compiler::findNullable(const Compiled& compiled) {
+Array<bool> GrammarSet::Compiler::findNullable(const CompiledRules& compiled) {
     const auto n = static_cast<unsigned int>(compiled.ruleData.size());
     Array<Array<unsigned int>> callers(n);
     Array<unsigned int> positions;
@@ -545,8 +551,7 @@ Array<bool> GrammarSet::Compiler::findNullable(const Compiled& compiled) {
 }
 
 String GrammarSet::Compiler::nameOf(unsigned int rule) const {
-    const Ref<IRuleGrammar>& grammar = grammars_.valueAt(result.ruleGrammars[rule]).grammar;
-    return grammar->getGrammarName() + "." + grammar->getRules().keyAt(result.ruleSlots[rule]);
+    return result_.grammars[result_.ruleGrammars[rule]].name + "." + result_.ruleNames[rule];
 }
 
 bool GrammarSet::commit(Array<bool>& usedTokens, Array<String>& usedGrammars,
@@ -557,7 +562,7 @@ bool GrammarSet::commit(Array<bool>& usedTokens, Array<String>& usedGrammars,
     }
     Compiler compiler(*this);
     if (!compiler.run(usedTokens, usedGrammars, error)) return false;
-    compiled_ = std::move(compiler.result);
+    compiled_ = compiler.compiled;
     return true;
 }
 
@@ -584,68 +589,56 @@ String GrammarSet::checkDefinition() {
 bool GrammarSet::isLambdaReachable(unsigned int target, unsigned int from,
                                    IndexSet<unsigned int, unsigned int>& visited) const {
     const unsigned int rule = getRuleIndex(from);
-    const unsigned int start = startOf(rule);
+    const unsigned int start = compiled_->ruleStarts[rule];
     if (visited.contains(from)) return false;
     visited.put(from);
     Array<bool> reached;
-    const Array<bool> nullable = Compiler::findNullable(compiled_);
-    if (Compiler::search(compiled_, rule, from - start, nullable, target == kNoState, reached)) {
+    const Array<bool> nullable = Compiler::findNullable(*compiled_);
+    if (Compiler::search(*compiled_, rule, from - start, nullable, target == kNoState, reached)) {
         return true;
     }
     return target >= start && target - start < static_cast<unsigned int>(reached.size()) &&
            reached[target - start];
 }
 
-unsigned int GrammarSet::getRuleIndex(unsigned int state) const {
-    if (state >= compiled_.stateCount) QEL_THROW(IndexOutOfBoundsException, kNoMessage);
-    const Array<unsigned int>& starts = compiled_.ruleStarts;
-    const unsigned int* next = std::upper_bound(starts.begin(), starts.end(), state);
-    return static_cast<unsigned int>(next - starts.begin() - 1);
+unsigned int CompiledRules::getRuleIndex(unsigned int state) const {
+    if (state >= stateCount) QEL_THROW(IndexOutOfBoundsException, kNoMessage);
+    const unsigned int* next = std::upper_bound(ruleStarts.begin(), ruleStarts.end(), state);
+    return static_cast<unsigned int>(next - ruleStarts.begin() - 1);
 }
 
-const GrammarSet::GrammarSetElement& GrammarSet::grammarOf(unsigned int rule) const {
-    return grammars_.getValue(compiled_.ruleGrammars[rule]);
+unsigned int CompiledRules::getReferencedState(unsigned int state) const {
+    const unsigned int* rule = referencedRules.find(state);
+    if (!rule) QEL_THROW(IndexOutOfBoundsException, kNoMessage);
+    return ruleStarts[*rule];
 }
 
-const String& GrammarSet::nameOf(unsigned int rule) const {
-    return grammarOf(rule).grammar->getRules().getKey(compiled_.ruleSlots[rule]);
-}
-
-unsigned int GrammarSet::getRuleStartIndex(unsigned int state) const {
-    return startOf(getRuleIndex(state));
+unsigned int GrammarSet::requireRule(unsigned int state) const {
+    const unsigned int rule = getRuleIndex(state);
+    const GrammarSetElement& element = grammars_.getValue(compiled_->ruleGrammars[rule]);
+    element.grammar->getRules().castIndex(compiled_->ruleSlots[rule]);
+    return rule;
 }
 
 unsigned int GrammarSet::getRuleEndIndex(unsigned int state) const {
-    const unsigned int rule = getRuleIndex(state);
-    nameOf(rule);
-    return startOf(rule) + static_cast<unsigned int>(dataOf(rule).nodes.size()) - 1;
+    return compiled_->getRuleEnd(requireRule(state));
 }
 
 String GrammarSet::getGrammarName(unsigned int state) const {
-    return grammarOf(getRuleIndex(state)).grammar->getGrammarName();
+    return compiled_->grammars[compiled_->ruleGrammars[getRuleIndex(state)]].name;
 }
 
-String GrammarSet::getRuleName(unsigned int state) const { return nameOf(getRuleIndex(state)); }
-
-unsigned int GrammarSet::getReferencedState(unsigned int state) const {
-    const unsigned int* rule = compiled_.referencedRules.find(state);
-    if (!rule) QEL_THROW(IndexOutOfBoundsException, kNoMessage);
-    return startOf(*rule);
+String GrammarSet::getRuleName(unsigned int state) const {
+    return compiled_->ruleNames[requireRule(state)];
 }
 
 Ref<RuleDataIterator> GrammarSet::getRuleIterator(unsigned int state, unsigned int& ruleStart,
                                                   bool skip) const {
-    const unsigned int rule = getRuleIndex(state);
-    nameOf(rule);
-    ruleStart = startOf(rule);
-    const RuleData& data = dataOf(rule);
+    const unsigned int rule = requireRule(state);
+    ruleStart = compiled_->ruleStarts[rule];
+    const RuleData& data = *compiled_->ruleData[rule];
     const unsigned int node = state - ruleStart;
     return new RuleDataIterator(&data, skip ? data.skipTrivial(node) : node);
-}
-
-Array<unsigned int> GrammarSet::getEntryPoints() const {
-    const unsigned int* starts = compiled_.ruleStarts.begin();
-    return Array<unsigned int>(ArrayRange<unsigned int>{starts, starts + compiled_.entryRuleCount});
 }
 
 unsigned int GrammarSet::getRuleStartIndex(const String& qualifiedRuleName) const {
@@ -657,19 +650,20 @@ unsigned int GrammarSet::getRuleStartIndex(const String& qualifiedRuleName) cons
     const unsigned int slot =
         grammars_.valueAt(g).grammar->getRules().getIndex(name->simpleRuleName);
     if (slot == RuleTable::none) return kNoState;
-    for (int rule = 0; rule < compiled_.ruleStarts.size(); ++rule) {
-        if (compiled_.ruleGrammars[rule] == g && compiled_.ruleSlots[rule] == slot) {
-            return compiled_.ruleStarts[rule];
+    for (int rule = 0; rule < compiled_->ruleStarts.size(); ++rule) {
+        if (compiled_->ruleGrammars[rule] == g && compiled_->ruleSlots[rule] == slot) {
+            return compiled_->ruleStarts[rule];
         }
     }
     return kNoState;
 }
 
 /// Spells out the tree of a path. The path comes from a caller, so every step is checked.
-class GrammarSet::ParseBuilder {
+class CompiledRules::ParseBuilder {
 public:
-    ParseBuilder(const GrammarSet& set, const Array<unsigned int>& path, unsigned int& position)
-        : set_(set), path_(path), position_(position) {}
+    ParseBuilder(const CompiledRules& rules, const Array<unsigned int>& path,
+                 unsigned int& position, const CFGTokenVocab* tokens)
+        : rules_(rules), path_(path), position_(position), tokens_(tokens) {}
 
     Ref<IRule> build(unsigned int rule, bool asParse);
 
@@ -683,8 +677,8 @@ private:
     }
     /// The node word of the present state in the rule.
     std::uint32_t word(unsigned int rule) const {
-        const unsigned int node = state() - set_.startOf(rule);
-        const Array<std::uint32_t>& nodes = set_.dataOf(rule).nodes;
+        const unsigned int node = state() - rules_.ruleStarts[rule];
+        const Array<std::uint32_t>& nodes = rules_.ruleData[rule]->nodes;
         if (node >= static_cast<unsigned int>(nodes.size())) refuse("");
         return nodes[node];
     }
@@ -693,31 +687,32 @@ private:
     Ref<IRule> buildCopies(unsigned int rule, std::uint32_t n);
     /// Appends the rounds of a loop until the path leaves it.
     void buildRounds(unsigned int rule, unsigned int end, Array<Ref<IRule>>& rounds) {
-        while (state() != set_.startOf(rule) + end) {
+        while (state() != rules_.ruleStarts[rule] + end) {
             rounds.pushBack(child(rule));
             ++position_;  // RULE_COUNT_ENDS
         }
     }
 
-    const GrammarSet& set_;
+    const CompiledRules& rules_;
     const Array<unsigned int>& path_;
     unsigned int& position_;
+    const CFGTokenVocab* tokens_;
     int depth_ = 0;
 };
 
-Ref<IRule> GrammarSet::ParseBuilder::build(unsigned int rule, bool asParse) {
-    if (rule == kNoState) rule = set_.getRuleIndex(state());
+Ref<IRule> CompiledRules::ParseBuilder::build(unsigned int rule, bool asParse) {
+    if (rule == kNoState) rule = rules_.getRuleIndex(state());
     if (depth_ == kMaxParseDepth) refuse(" Nested too deeply.");
     ++depth_;
     const Ref<IRule> tree = buildNode(rule);
     --depth_;
     if (!asParse) return tree;
-    const Ref<RuleName> name =
-        RuleName::construct(set_.grammarOf(rule).grammar->getGrammarName(), set_.nameOf(rule));
+    const Ref<RuleName> name = RuleName::construct(rules_.grammars[rules_.ruleGrammars[rule]].name,
+                                                   rules_.ruleNames[rule]);
     return new RuleParse(name.get(), tree.get());
 }
 
-Ref<IRule> GrammarSet::ParseBuilder::buildNode(unsigned int rule) {
+Ref<IRule> CompiledRules::ParseBuilder::buildNode(unsigned int rule) {
     const std::uint32_t head = word(rule);
     const std::uint32_t payload = RuleData::payloadOf(head);
     Array<Ref<IRule>> rules;
@@ -728,10 +723,10 @@ Ref<IRule> GrammarSet::ParseBuilder::buildNode(unsigned int rule) {
             return new RuleSequence(std::move(rules));
         case RuleData::RULE_TOKEN:
             ++position_;
-            return new RuleToken(set_.tokenVocab_->getWord(payload));
+            return new RuleToken(tokens_->getWord(payload));
         case RuleData::RULE_TAG: {
             ++position_;
-            const String tag = set_.grammarOf(rule).grammar->getStringTable()->getWord(payload);
+            const String tag = rules_.grammars[rules_.ruleGrammars[rule]].strings->getWord(payload);
             return new RuleTag(child(rule).get(), tag);
         }
         case RuleData::RULE_NAME: {
@@ -742,8 +737,8 @@ Ref<IRule> GrammarSet::ParseBuilder::buildNode(unsigned int rule) {
         }
         case RuleData::RULE_ALTERNATIVES:
         case RuleData::RULE_ALTERNATIVES_WEIGHTED: {
-            const unsigned int start = set_.startOf(rule);
-            const RuleDataIterator walker(&set_.dataOf(rule), state() - start);
+            const unsigned int start = rules_.ruleStarts[rule];
+            const RuleDataIterator walker(rules_.ruleData[rule].get(), state() - start);
             const unsigned int index = walker.getAlternativeIndex(state(1) - start);
             ++position_;
             const Ref<RuleAlternatives> taken(new RuleAlternatives(child(rule).get()));
@@ -785,7 +780,7 @@ Ref<IRule> GrammarSet::ParseBuilder::buildNode(unsigned int rule) {
     }
 }
 
-Ref<IRule> GrammarSet::ParseBuilder::buildCopies(unsigned int rule, std::uint32_t n) {
+Ref<IRule> CompiledRules::ParseBuilder::buildCopies(unsigned int rule, std::uint32_t n) {
     Array<Ref<IRule>> copies;
     for (std::uint32_t i = 0; i < n; ++i) {
         const std::uint32_t head = word(rule);
@@ -804,17 +799,28 @@ Ref<IRule> GrammarSet::ParseBuilder::buildCopies(unsigned int rule, std::uint32_
     return new RuleSequence(std::move(copies));
 }
 
-Ref<IRule> GrammarSet::getRule(unsigned int rule, const Array<unsigned int>& path,
-                               unsigned int& position, bool asParse) const {
-    if (rule != kNoState && rule >= static_cast<unsigned int>(compiled_.ruleStarts.size())) {
+Ref<IRule> CompiledRules::getRule(unsigned int rule, const Array<unsigned int>& path,
+                                  unsigned int& position, bool asParse,
+                                  const CFGTokenVocab* tokens) const {
+    if (rule != kNoState && rule >= static_cast<unsigned int>(ruleStarts.size())) {
         QEL_THROW(IndexOutOfBoundsException, kNoMessage);
     }
-    return ParseBuilder(*this, path, position).build(rule, asParse);
+    return ParseBuilder(*this, path, position, tokens).build(rule, asParse);
+}
+
+Ref<IRuleParse> CompiledRules::getRuleParse(const Array<unsigned int>& path,
+                                            const CFGTokenVocab* tokens) const {
+    unsigned int position = 0;
+    return checkedCast<IRuleParse>(getRule(kNoState, path, position, true, tokens).get());
+}
+
+Ref<IRule> GrammarSet::getRule(unsigned int rule, const Array<unsigned int>& path,
+                               unsigned int& position, bool asParse) const {
+    return compiled_->getRule(rule, path, position, asParse, tokenVocab_.get());
 }
 
 Ref<IRuleParse> GrammarSet::getRuleParse(const Array<unsigned int>& path) const {
-    unsigned int position = 0;
-    return checkedCast<IRuleParse>(getRule(kNoState, path, position, true).get());
+    return compiled_->getRuleParse(path, tokenVocab_.get());
 }
 
 Ref<IRuleParse> GrammarSet::getRuleParse(const Array<unsigned long long>& path) const {

@@ -8,13 +8,60 @@ namespace QEL {
 
 class Properties;
 
-/// The one grammar set. `commit` numbers the nodes of all rules that can be reached: each of these
-/// grammar states belongs to a rule, whose states follow each other. Serves one thread at a time.
+/// The rules of one compilation. Each node is a grammar state; the states of a rule follow each
+/// other. Never changes, so that machines can go on with the rules that they were made for.
+class CompiledRules : public RefObject {
+public:
+    static constexpr unsigned int kNoState = 0xFFFFFFFF;
+
+    struct Grammar {
+        String name;
+        Ref<CFGTagVocab> strings;
+    };
+
+    /// The number of the rule that owns the state.
+    unsigned int getRuleIndex(unsigned int state) const;
+    /// The start of the rule that this state refers to.
+    unsigned int getReferencedState(unsigned int state) const;
+    ArrayRange<unsigned int> getEntryPoints() const {
+        return {ruleStarts.begin(), ruleStarts.begin() + entryRuleCount};
+    }
+    unsigned int getRuleEnd(unsigned int rule) const {
+        return ruleStarts[rule] + static_cast<unsigned int>(ruleData[rule]->nodes.size()) - 1;
+    }
+
+    /// The tree that visited states spell out from the position on, which moves behind it. The rule
+    /// `kNoState` is that of the state there.
+    Ref<IRule> getRule(unsigned int rule, const Array<unsigned int>& path, unsigned int& position,
+                       bool asParse, const CFGTokenVocab* tokens) const;
+    Ref<IRuleParse> getRuleParse(const Array<unsigned int>& path,
+                                 const CFGTokenVocab* tokens) const;
+
+    unsigned int stateCount = 0;
+    unsigned int entryRuleCount = 0;  ///< The rules that can be said come first.
+    bool recursive = false;
+    // By rule number.
+    Array<unsigned int> ruleStarts;
+    Array<unsigned short> ruleGrammars;
+    Array<unsigned int> ruleSlots;
+    Array<String> ruleNames;
+    Array<Ref<const RuleData>> ruleData;
+    /// By grammar slot; only those with compiled rules are filled.
+    Array<Grammar> grammars;
+    /// From states that refer to rules to rule numbers.
+    IntegerMap<unsigned int, unsigned int, unsigned int> referencedRules;
+
+private:
+    class ParseBuilder;
+};
+
+/// The one grammar set. `commit` numbers the nodes of all rules that can be reached as grammar
+/// states. Serves one thread at a time.
 class GrammarSet : public IGrammarSet {
     QEL_OBJECT("com/velmorantigrix/tessaron/grammar/GrammarSet", IGrammarSet)
 
 public:
-    static constexpr unsigned int kNoState = 0xFFFFFFFF;
+    static constexpr unsigned int kNoState = CompiledRules::kNoState;
 
     GrammarSet();
     /// Shares the tokens, which all member grammars must have.
@@ -60,26 +107,29 @@ public:
                            IndexSet<unsigned int, unsigned int>& visited) const;
 
     // What the states of the last compilation are.
-    unsigned int getStateN() const { return compiled_.stateCount; }
-    bool isRecursive() const { return compiled_.recursive; }
-    /// The number of the rule that owns the state.
-    unsigned int getRuleIndex(unsigned int state) const;
-    unsigned int getRuleStartIndex(unsigned int state) const;
+    unsigned int getStateN() const { return compiled_->stateCount; }
+    bool isRecursive() const { return compiled_->recursive; }
+    unsigned int getRuleIndex(unsigned int state) const { return compiled_->getRuleIndex(state); }
+    unsigned int getRuleStartIndex(unsigned int state) const {
+        return compiled_->ruleStarts[getRuleIndex(state)];
+    }
     unsigned int getRuleEndIndex(unsigned int state) const;
     String getGrammarName(unsigned int state) const;
     String getRuleName(unsigned int state) const;
-    /// The start of the rule that this state refers to.
-    unsigned int getReferencedState(unsigned int state) const;
+    unsigned int getReferencedState(unsigned int state) const {
+        return compiled_->getReferencedState(state);
+    }
     Ref<RuleDataIterator> getRuleIterator(unsigned int state, unsigned int& ruleStart,
                                           bool skip) const;
     /// The starts of the rules that can be said.
-    Array<unsigned int> getEntryPoints() const;
+    Array<unsigned int> getEntryPoints() const {
+        return Array<unsigned int>(compiled_->getEntryPoints());
+    }
     /// The start of a rule by its full name; `kNoState` when it was not compiled.
     unsigned int getRuleStartIndex(const String& qualifiedRuleName) const;
 
-    /// The start of a rule by its number, without a check.
-    unsigned int startOf(unsigned int rule) const { return compiled_.ruleStarts[rule]; }
-    const RuleData& dataOf(unsigned int rule) const { return *compiled_.ruleData[rule]; }
+    /// What the last successful compilation made; never null.
+    const Ref<const CompiledRules>& getCompiledRules() const { return compiled_; }
 
     // Parses from the states that a walk has visited, trivial ones included.
     Ref<IRuleParse> getRuleParse(const Array<unsigned int>& path) const;
@@ -110,20 +160,7 @@ private:
     };
     using GrammarTable = IndexMap<unsigned short, String, GrammarSetElement>;
 
-    /// The rules of one compilation, by rule number. Entry rules come first.
-    struct Compiled {
-        unsigned int stateCount = 0;
-        unsigned int entryRuleCount = 0;
-        bool recursive = false;
-        Array<unsigned int> ruleStarts;
-        Array<unsigned short> ruleGrammars;
-        Array<unsigned int> ruleSlots;
-        /// The rules as they were: a later change must not reach machines that walk them.
-        Array<Ref<const RuleData>> ruleData;
-        IntegerMap<unsigned int, unsigned int, unsigned int> referencedRules;
-    };
     class Compiler;
-    class ParseBuilder;
     class Analysis;
 
     void requireUnlocked() const;
@@ -132,9 +169,8 @@ private:
     void removeUnreached();
     void pruneTokens();
     void remember(IRuleGrammar* grammar);
-    /// The owning grammar's rule table; throws when the rule is gone from it.
-    const GrammarSetElement& grammarOf(unsigned int rule) const;
-    const String& nameOf(unsigned int rule) const;
+    /// The rule of the state; throws when its grammar no longer has it.
+    unsigned int requireRule(unsigned int state) const;
 
     GrammarTable grammars_;
     IndexMap<unsigned short, String, unsigned int> removedContentIds_;
@@ -144,7 +180,7 @@ private:
     Ref<CFGTokenVocab> tokenVocab_;
     bool removedSinceCommit_ = false;
     unsigned int lockCount_ = 0;
-    Compiled compiled_;
+    Ref<const CompiledRules> compiled_{new CompiledRules};
     String grammarPath_;
 };
 
