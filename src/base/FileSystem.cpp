@@ -11,12 +11,14 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/CharSet.h"
 #include "base/Exception.h"
+#include "base/FileOutputStream.h"
 #include "base/Log.h"
 #include "base/Random.h"
 #include "base/StringBuffer.h"
@@ -191,6 +193,42 @@ bool FileSystem::remove(const String& path) { return std::remove(osPath(path).c_
 
 bool FileSystem::rename(const String& from, const String& to) {
     return std::rename(osPath(from).c_str(), osPath(to).c_str()) == 0;
+}
+
+void FileSystem::replaceFile(const String& path, const std::function<void(IOutputStream*)>& write) {
+    // A link stays one; the file that it leads to is replaced.
+    String target = path;
+    struct stat old {};
+    if (::lstat(osPath(path).c_str(), &old) == 0 && S_ISLNK(old.st_mode)) {
+        const std::unique_ptr<char, decltype(&std::free)> real(
+            ::realpath(osPath(path).c_str(), nullptr), &std::free);
+        if (real) target = osEncodedByteSeq2fileName(real.get());
+    }
+    const std::string_view whole = target.utf8();
+    const std::size_t separator = whole.find_last_of("/\\");
+    const String directory =
+        separator == whole.npos ? String(".") : String(whole.data(), separator);
+    // Names with a '.' in front are never listed, and ".gz" decides how the bytes are stored.
+    const String temporary = createTempFile(".", target.endsWith(".gz") ? ".gz" : "", directory);
+    try {
+        if (::stat(osPath(target).c_str(), &old) == 0) {
+            (void)!::chmod(osPath(temporary).c_str(), old.st_mode & 07777);
+        }
+        const Ref<FileOutputStream> file =
+            FileOutputStream::construct(temporary, FileOutputStream::TRUNCATE);
+        write(file.get());
+        file->close();
+        // Or a power failure could leave the new name with nothing behind it.
+        const int descriptor = ::open(osPath(temporary).c_str(), O_RDONLY | O_CLOEXEC);
+        const bool stored = descriptor >= 0 && (::fsync(descriptor) == 0 || errno == EINVAL);
+        if (descriptor >= 0) ::close(descriptor);
+        if (!stored || !rename(temporary, target)) {
+            QEL_THROW(IOException, String("cannot write file '") + path + "'");
+        }
+    } catch (...) {
+        remove(temporary);
+        throw;
+    }
 }
 
 long FileSystem::getFileLength(const String& path) {

@@ -1,9 +1,13 @@
 #pragma once
 
+#include <functional>
+
 #include "base/Array.h"
 #include "base/String.h"
 
 namespace QEL {
+
+class IOutputStream;
 
 /// What the engine asks of the file system. Paths may use both kinds of slashes. Questions answer
 /// false when the system fails.
@@ -23,6 +27,9 @@ public:
     static bool rmdir(const String& path);
     static bool remove(const String& path);
     static bool rename(const String& from, const String& to);
+    /// Gives the file the bytes that `write` puts into the stream. The old file stays whole until
+    /// all of them are on the disk, and for good when anything fails.
+    static void replaceFile(const String& path, const std::function<void(IOutputStream*)>& write);
     /// The size on disk; 0 for anything but a regular file.
     static long getFileLength(const String& path);
 

@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <set>
 #include <string>
 
 #include "base/Exception.h"
 #include "base/FileSystem.h"
+#include "base/IOutputStream.h"
 #include "base/Random.h"
 #include "base/TempDir.h"
 
@@ -50,6 +52,41 @@ TEST(FileSystem, writesAnyTextAsAFileName) {
         EXPECT_STREQ(FileSystem::filename2text(name).utf8(), name);
     }
     EXPECT_STREQ(FileSystem::filename2text("a\\b#J").utf8(), "a/b$");
+}
+
+TEST(FileSystem, replacesFilesWholeOrNotAtAll) {
+    const TempDir dir;
+    const String path = dir.write("a.txt", "old").c_str();
+    std::filesystem::permissions(path.utf8(), std::filesystem::perms(0600));
+    std::filesystem::create_symlink("a.txt", dir / "link");
+    const auto write = [](const char* text) {
+        return [=](IOutputStream* out) { out->write(text, 3); };
+    };
+    FileSystem::replaceFile(path, write("new"));
+    EXPECT_EQ(dir.read("a.txt"), "new");
+    FileSystem::replaceFile((dir / "link").c_str(), write("two"));
+    EXPECT_EQ(dir.read("a.txt"), "two");
+    EXPECT_TRUE(std::filesystem::is_symlink(dir / "link"));
+    EXPECT_EQ(std::filesystem::status(path.utf8()).permissions(), std::filesystem::perms(0600));
+
+    EXPECT_THROW(FileSystem::replaceFile(path,
+                                         [](IOutputStream* out) {
+                                             out->write("half", 4);
+                                             QEL_THROW(IOException, "disk full");
+                                         }),
+                 IOException);
+    EXPECT_EQ(dir.read("a.txt"), "two");
+    std::filesystem::create_directories(dir / "taken/by");
+    EXPECT_THROW(FileSystem::replaceFile((dir / "taken").c_str(), write("new")), IOException);
+    FileSystem::replaceFile((dir / "sub/b.gz").c_str(), write("new"));
+    EXPECT_EQ(dir.read("sub/b.gz").substr(0, 2), "\x1F\x8B");
+
+    // No temporary file stays behind.
+    std::set<std::string> names;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(dir.path())) {
+        if (!entry.is_directory()) names.insert(entry.path().filename());
+    }
+    EXPECT_EQ(names, (std::set<std::string>{"a.txt", "b.gz", "link"}));
 }
 
 TEST(FileSystem, createsMissingDirectories) {
