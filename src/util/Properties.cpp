@@ -20,7 +20,7 @@ Array<String> Properties::getKeys() const { return properties_.getKeys(); }
 
 Ref<Properties> Properties::copy() const {
     const Ref<Properties> set(new Properties);
-    forEachOwn([&](const Ref<Property>& p) { set->setProperty(p->copy().get()); });
+    copyOwnTo(set.get());
     return set;
 }
 

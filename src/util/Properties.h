@@ -69,6 +69,10 @@ protected:
     void forEachOwn(F f) const {
         properties_.forEach([&](int i) { f(properties_.valueAt(i)); });
     }
+    /// Stores copies of what this set holds itself.
+    void copyOwnTo(Properties* set) const {
+        forEachOwn([&](const Ref<Property>& p) { set->setProperty(p->copy().get()); });
+    }
 
 private:
     template <class Kind, class Value>

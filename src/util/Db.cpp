@@ -1,0 +1,116 @@
+#include "util/Db.h"
+
+#include <algorithm>
+#include <cstring>
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "base/Exception.h"
+#include "base/FileInputStream.h"
+#include "base/FileSystem.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr char kSuffix[] = ".rcd";
+
+/// The names in a directory that don't start with '.', in ascending order of their bytes.
+std::vector<std::string> listNames(const String& directory) {
+    std::vector<std::string> names;
+    std::error_code error;
+    std::filesystem::directory_iterator it(fileName2osEncodedByteSeq(directory).data(), error);
+    for (; !error && it != std::filesystem::directory_iterator(); it.increment(error)) {
+        std::string name = it->path().filename().string();
+        if (!name.starts_with('.')) names.push_back(std::move(name));
+    }
+    std::sort(names.begin(), names.end());
+    return names;
+}
+
+/// False for names that the engine's own paths can't express.
+bool decode(const std::string& name, String& text) {
+    try {
+        text = osEncodedByteSeq2fileName(name.c_str());
+        return name == fileName2osEncodedByteSeq(text).data();
+    } catch (const Exception&) {
+        return false;
+    }
+}
+
+}  // namespace
+
+Db::Db(const String& path) : path_(path), root_(FileSystem::normalizePath(path)) {}
+
+String Db::getFileName(const String& key) const {
+    return root_ + "/" + FileSystem::text2filename(key, true) + kSuffix;
+}
+
+String Db::getKeyFromFileName(const String& fileName) const {
+    const std::size_t length = std::strlen(fileName.utf8());
+    if (!fileName.endsWith(kSuffix)) {
+        QEL_THROW(NoSuchElementException, String("File '") + fileName + "' not a valid db-entry.");
+    }
+    return FileSystem::filename2text(String(fileName.utf8(), length - std::strlen(kSuffix)));
+}
+
+bool Db::hasRecord(const String& key) const { return FileSystem::exist(getFileName(key)); }
+
+Ref<ObjectInputStream> Db::getStream(const String& key) const {
+    if (!hasRecord(key)) {
+        QEL_THROW(NoSuchElementException,
+                  String("Key '") + key + "'not found in database:" + path_);
+    }
+    try {
+        const Ref<FileInputStream> file = FileInputStream::construct(getFileName(key));
+        return ObjectInputStream::construct(file.get());
+    } catch (const IOException& e) {
+        QEL_THROW(NoSuchElementException,
+                  String("Key '") + key + "' not found in database." + e.message());
+    }
+}
+
+Ref<DbRecord> Db::get(const String& key) const {
+    Ref<DbRecord> record;
+    read(getStream(key).get(), record);
+    return record;
+}
+
+void Db::put(DbRecord* record) {
+    if (!record) QEL_THROW(IllegalArgumentException, "Db::put: null record");
+    FileSystem::replaceFile(getFileName(record->getKey()), [&](IOutputStream* file) {
+        ObjectOutputStream::construct(file)->writeReference(record);
+    });
+}
+
+bool Db::remove(const String& key) { return FileSystem::remove(getFileName(key)); }
+
+void Db::listKeysRec(const String& subPath, Array<String>& keys) const {
+    for (const std::string& name : listNames(root_ + "/" + subPath)) {
+        String text;
+        if (!decode(name, text)) continue;
+        const String path = *subPath.utf8() ? subPath + "/" + text : text;
+        if (name.ends_with(kSuffix)) {
+            keys.pushBack(getKeyFromFileName(path));
+        } else if (FileSystem::isDirectory(root_ + "/" + path)) {
+            listKeysRec(path, keys);
+        }
+    }
+}
+
+void Db::copyTo(const String& path) const {
+    Db other(path);
+    Array<String> keys;
+    listKeysRec("", keys);
+    for (const String& key : keys) other.put(get(key).get());
+}
+
+void Db::removeAll() {
+    Array<String> keys;
+    listKeysRec("", keys);
+    for (const String& key : keys) remove(key);
+    FileSystem::rmdir(root_);
+}
+
+}  // namespace QEL
