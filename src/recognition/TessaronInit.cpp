@@ -11,6 +11,7 @@
 #include "inducer/DictExt.h"
 #include "inducer/ImmutableInducerTree.h"
 #include "inducer/ImmutableInstMap.h"
+#include "util/InterpolatedArray.h"
 #include "util/Properties.h"
 #include "util/Property.h"
 
@@ -32,6 +33,7 @@ void TessaronInit() {
     DictExt::registerClassForDeserialization();
     ImmutableInducerTree::registerClassForDeserialization();
     ImmutableInstMap::registerClassForDeserialization();
+    InterpolatedArray::registerClassForDeserialization();
     Properties::registerClassForDeserialization();
     PropertyBoolean::registerClassForDeserialization();
     PropertyFloat::registerClassForDeserialization();
