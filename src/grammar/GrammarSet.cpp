@@ -297,7 +297,6 @@ private:
     void breakCycles(const Array<unsigned int>& pending, const Array<bool>& isPending);
     template <class F>
     void eliminate(unsigned int rule, F f);
-    String nameOf(unsigned int rule) const;
 
     unsigned int ruleCount() const { return static_cast<unsigned int>(result_.ruleData.size()); }
 
@@ -462,7 +461,7 @@ bool GrammarSet::Compiler::checkRecursion() {
         breakCycles(pending, isPending);
     }
     String message("Left-recursion in rules:");
-    for (unsigned int rule : pending) message = message + nameOf(rule) + " ";
+    for (unsigned int rule : pending) message = message + result_.getRuleName(rule) + " ";
     return fail(__LINE__, message);
 }
 
@@ -548,10 +547,6 @@ Array<bool> GrammarSet::Compiler::findNullable(const CompiledRules& compiled) {
         }
     }
     return nullable;
-}
-
-String GrammarSet::Compiler::nameOf(unsigned int rule) const {
-    return result_.grammars[result_.ruleGrammars[rule]].name + "." + result_.ruleNames[rule];
 }
 
 bool GrammarSet::commit(Array<bool>& usedTokens, Array<String>& usedGrammars,

@@ -26,6 +26,10 @@ public:
     ArrayRange<unsigned int> getEntryPoints() const {
         return {ruleStarts.begin(), ruleStarts.begin() + entryRuleCount};
     }
+    /// The full name of a rule.
+    String getRuleName(unsigned int rule) const {
+        return grammars[ruleGrammars[rule]].name + "." + ruleNames[rule];
+    }
     unsigned int getRuleEnd(unsigned int rule) const {
         return ruleStarts[rule] + static_cast<unsigned int>(ruleData[rule]->nodes.size()) - 1;
     }

@@ -1,0 +1,760 @@
+#include "grammar/FsmGrammarSet.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "base/Log.h"
+#include "base/StringBuffer.h"
+#include "grammar/Rule.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr const char* kNoMessage = nullptr;
+constexpr unsigned int kNoToken = 0xFFFFFFFF;
+/// Rules that need no word can call each other in more ways than any memory holds.
+constexpr int kMaxWalk = 1 << 21;
+
+/// Forbidden parts must not add up to a sum that wraps into the best cost of all.
+constexpr ModelScore add(ModelScore a, ModelScore b) {
+    const std::int64_t sum = std::int64_t{a.raw()} + b.raw();
+    return sum < WORSTSCORE.raw() ? ModelScore::fromRaw(static_cast<int>(sum)) : WORSTSCORE;
+}
+
+[[noreturn]] void throwOverflow() { QEL_THROW(IllegalStateException, "State space overflow"); }
+
+}  // namespace
+
+std::uint32_t FsmStateIndexBundle::hashCode() const {
+    std::uint32_t h = 0;
+    for (unsigned long long state : states) h = h * 33 + static_cast<std::uint32_t>(state);
+    return h;
+}
+
+String FsmStateIndexBundle::toString() const {
+    StringBuffer text(32);
+    text->append("< ");
+    for (int i = 0; i < states.size(); ++i) {
+        if (i) text->append(", ");
+        text->append(String::valueOf(static_cast<long long>(states[i])));
+    }
+    text->append(">");
+    return text;
+}
+
+/// Follows the moves that read no word. Rules call each other without end, so the open ones stand
+/// on a stack of their own.
+class FsmGrammarSet::Walk {
+public:
+    explicit Walk(const FsmGrammarSet& fsm) : fsm_(fsm), rules_(*fsm.rules) {}
+
+    /// Forgets where the last walks have been.
+    void begin() {
+        if (++generation_ == 0) {
+            visited_.removeAllElements();
+            generation_ = 1;
+        }
+        visitedCount_ = 0;
+    }
+    /// Appends the arcs of the words that can come next.
+    void findArcs(const Place& from, Array<FsmCfgArc>& arcs) {
+        start(from);
+        while (!frames_.empty()) {
+            if (!step(&arcs)) continue;
+            const Frame ended = frames_.back();
+            frames_.resize(frames_.size() - 1);
+            if (ended.context == 0 || ended.best >= WORSTSCORE) continue;
+            const Context& context = fsm_.contextAt(ended.context);
+            enter({context.caller, context.back}, ended.best);
+        }
+    }
+    /// What it costs to reach the end of the rule.
+    ModelScore computeCost(const Place& from) {
+        ModelScore result = WORSTSCORE;
+        start(from);
+        while (!frames_.empty()) {
+            if (!step(nullptr)) continue;
+            result = frames_.back().best;
+            frames_.resize(frames_.size() - 1);
+            while (!frames_.empty() && !resume(frames_.back(), result)) result = WORSTSCORE;
+        }
+        return result;
+    }
+
+private:
+    /// One call of a rule. While the cost of a called rule is being computed, `callCost` is what
+    /// led there; then, with `returning`, what both have cost.
+    struct Frame {
+        unsigned long long context;
+        unsigned int ruleStart;
+        RuleArcs arcs;
+        ModelScore cost;  ///< Of the way to the present node.
+        ModelScore best;  ///< Of the ways to the end so far.
+        int pendingBase;
+        ModelScore callCost;
+        unsigned int behindCall;
+        bool returning;
+
+        void arrive(RuleNodeIndex node, ModelScore wayCost) {
+            arcs.restart(node);
+            cost = wayCost;
+            if (arcs.ruleData->isEnd(node)) best = min(best, cost);
+        }
+    };
+    struct Pending {
+        RuleNodeIndex node;
+        ModelScore cost;
+    };
+    struct Visit {
+        unsigned long long position = 0;
+        std::uint32_t generation = 0;
+        bool atWorst = false;
+    };
+
+    void start(const Place& from) {
+        frames_.resize(0);
+        pending_.resize(0);
+        enter(from, ModelScore::fromRaw(0));
+    }
+
+    /// False when the place was there before. A way that is forbidden does not hide another one.
+    bool claim(const Place& p, ModelScore cost) {
+        if (2 * visitedCount_ >= visited_.size()) growVisited();
+        const unsigned long long position = fsm_.positionOf(p);
+        Visit& visit = visited_[slotOf(position)];
+        const bool isWorst = cost >= WORSTSCORE;
+        if (visit.generation == generation_) return !isWorst && std::exchange(visit.atWorst, false);
+        visit = {position, generation_, isWorst};
+        if (++visitedCount_ > kMaxWalk) throwOverflow();
+        return true;
+    }
+    int slotOf(unsigned long long position) const {
+        const auto mask = static_cast<std::uint32_t>(visited_.size()) - 1;
+        auto i = static_cast<std::uint32_t>(position * 0x9E3779B97F4A7C15 >> 32) & mask;
+        while (visited_[i].generation == generation_ && visited_[i].position != position) {
+            i = (i + 1) & mask;
+        }
+        return static_cast<int>(i);
+    }
+    void growVisited() {
+        Array<Visit> old(std::max(64u, 2u * unsigned(visited_.size())), Visit{});
+        visited_.swap(old);
+        for (const Visit& visit : old) {
+            if (visit.generation == generation_) visited_[slotOf(visit.position)] = visit;
+        }
+    }
+
+    bool enter(const Place& p, ModelScore cost) {
+        if (!claim(p, cost)) return false;
+        const unsigned int rule = rules_.getRuleIndex(p.state);
+        const RuleData* data = rules_.ruleData[rule].get();
+        Frame frame{};
+        frame.context = p.context;
+        frame.ruleStart = rules_.ruleStarts[rule];
+        frame.arcs.ruleData = data;
+        frame.best = WORSTSCORE;
+        frame.pendingBase = pending_.size();
+        frame.arrive(data->skipTrivial(p.state - frame.ruleStart), cost);
+        frames_.pushBack(frame);
+        return true;
+    }
+
+    /// Follows one arc of the rule at the top. True when none is left.
+    bool step(Array<FsmCfgArc>* out) {
+        Frame& frame = frames_.back();
+        if (!frame.arcs.nextArc()) {
+            if (pending_.size() == frame.pendingBase) return true;
+            const Pending next = pending_.back();
+            pending_.resize(pending_.size() - 1);
+            frame.arrive(next.node, next.cost);
+            return false;
+        }
+        const ModelScore cost = add(frame.cost, scoreOfRuleCost(frame.arcs.cost));
+        const RuleData& data = *frame.arcs.ruleData;
+        if (frame.arcs.arcKind == RuleArcs::Token) {
+            if (out) addWord(frame, frame.arcs.node, cost, *out);
+        } else if (frame.arcs.arcKind == RuleArcs::Reference) {
+            const unsigned int state = frame.ruleStart + frame.arcs.node;
+            if (!out && cost >= WORSTSCORE) return false;
+            frame.callCost = cost;
+            frame.returning = false;
+            frame.behindCall = frame.ruleStart + data.skipTrivial(frame.arcs.target);
+            const unsigned long long context = fsm_.enterRule({frame.context, state});
+            enter({context, rules_.getReferencedState(state)}, out ? cost : ModelScore::fromRaw(0));
+        } else {
+            const RuleNodeIndex node = data.skipTrivial(frame.arcs.target);
+            if (!claim({frame.context, frame.ruleStart + node}, cost)) return false;
+            const std::uint32_t type = RuleData::typeOf(data.nodes[node]);
+            if (type != RuleData::RULE_TOKEN && type != RuleData::RULE_NAME_GARBAGE) {
+                pending_.pushBack({node, cost});
+            } else if (out) {
+                addWord(frame, node, cost, *out);
+            }
+        }
+        return false;
+    }
+
+    void addWord(const Frame& frame, RuleNodeIndex node, ModelScore cost, Array<FsmCfgArc>& out) {
+        const RuleData& data = *frame.arcs.ruleData;
+        const std::uint32_t token = RuleData::payloadOf(data.nodes[node]);
+        if (token >= static_cast<std::uint32_t>(fsm_.vocXMap.size())) return;
+        const unsigned int word = fsm_.vocXMap[token];
+        if (word == VOCABINDEXNULL) return;
+        const RuleNodeIndex next = data.skipTrivial(node + 1);
+        out.pushBack(
+            {word, cost, fsm_.targetOf({frame.context, frame.ruleStart + next}, data.isEnd(next))});
+    }
+
+    /// Takes the cost of what the rule has waited for. False when it goes on with a wait that ends
+    /// at once without a way.
+    bool resume(Frame& frame, ModelScore result) {
+        const ModelScore cost = add(frame.callCost, result);
+        if (frame.returning) {
+            frame.best = min(frame.best, cost);
+            return true;
+        }
+        if (cost >= WORSTSCORE) return true;
+        frame.callCost = cost;
+        frame.returning = true;
+        return enter({frame.context, frame.behindCall}, ModelScore::fromRaw(0));
+    }
+
+    const FsmGrammarSet& fsm_;
+    const CompiledRules& rules_;
+    Array<Frame> frames_;
+    Array<Pending> pending_;
+    Array<Visit> visited_;  ///< A hash table whose entries hold for one generation.
+    int visitedCount_ = 0;
+    std::uint32_t generation_ = 0;
+};
+
+FsmGrammarSet::FsmGrammarSet(GrammarSet* grammarSet, Vocab* vocab, unsigned int arcCacheCapacity)
+    : FsmGrammarSetAbstract(grammarSet, vocab),
+      arcCache_(static_cast<int>(std::min(arcCacheCapacity, 0x7FFFFFFFu))),
+      walk_(new Walk(*this)) {}
+
+FsmGrammarSet::~FsmGrammarSet() = default;
+
+Ref<RefObject> FsmGrammarSet::readAndConstruct(ObjectInputStream* in, Vocab*, Vocab*) {
+    constexpr unsigned int kArcCacheCapacity = 5000;
+    Ref<Vocab> vocab;
+    readNonNull(in, vocab);
+    Ref<GrammarSet> set;
+    readNonNull(in, set);
+    set->commit();
+    return new FsmGrammarSet(set.get(), vocab.get(), kArcCacheCapacity);
+}
+
+void FsmGrammarSet::setUsableBits(int bits) {
+    const int before = usableBits;
+    FsmGrammarSetAbstract::setUsableBits(bits);
+    if (stateN >= 1ULL << (bits - 1)) {
+        usableBits = before;
+        QEL_THROW(IndexOutOfBoundsException, "Too many grammar states for the usable bits.");
+    }
+    bundleFlag_ = 1ULL << (bits - 1);
+}
+
+unsigned long long FsmGrammarSet::initialRuleStateX(const String& ruleName) const {
+    return grammarSet->getRuleStartIndex(ruleName) + 1;
+}
+
+String FsmGrammarSet::toString(unsigned long long state) const {
+    if (!isStateAmbiguous(state)) return String::valueOf(static_cast<long long>(state));
+    return "stateBundle " + String::valueOf(static_cast<long long>(state & ~bundleFlag_));
+}
+
+FsmGrammarSet::Place FsmGrammarSet::placeOf(unsigned long long state) const {
+    const unsigned long long context = (state - 1) / stateN;
+    if (context != 0) contextAt(context);
+    return {context, static_cast<unsigned int>((state - 1) % stateN)};
+}
+
+const FsmGrammarSet::Context& FsmGrammarSet::contextAt(unsigned long long number) const {
+    if (number == 0 || number > static_cast<unsigned long long>(contexts_.size())) {
+        QEL_THROW(IllegalStateException, "FsmGrammarSet::expandArc Illegal heap state.");
+    }
+    return contexts_[static_cast<std::ptrdiff_t>(number - 1)];
+}
+
+unsigned long long FsmGrammarSet::enterRule(const Place& call) const {
+    const unsigned long long key = positionOf(call);
+    if (const unsigned long long* known = contextsByCall_.find(key)) return *known;
+    const auto number = static_cast<unsigned long long>(contexts_.size()) + 1;
+    if (number >= bundleFlag_ / stateN) QEL_THROW(IndexOutOfBoundsException, kNoMessage);
+    const unsigned int rule = rules->getRuleIndex(call.state);
+    const unsigned int start = rules->ruleStarts[rule];
+    const RuleData& data = *rules->ruleData[rule];
+    const RuleNodeIndex behind = call.state - start + 1;
+    const RuleNodeIndex back = data.skipTrivial(behind);
+    const unsigned long long target = targetOf({call.context, start + back}, data.isEnd(back));
+    contexts_.pushBack({call.context, start + behind, start + back, target});
+    contextsByCall_.put(key, number);
+    return number;
+}
+
+Array<unsigned long long> FsmGrammarSet::membersOf(unsigned long long state) const {
+    if (!isStateAmbiguous(state)) return {state};
+    const unsigned long long index = state & ~bundleFlag_;
+    if (index >= bundles_.getHighWater()) QEL_THROW(IndexOutOfBoundsException, kNoMessage);
+    return bundles_.getKey(static_cast<unsigned int>(index)).states;
+}
+
+Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
+    if (Ref<FsmArcIterator> cached = arcCache_.getCache(state)) return cached;
+    Array<FsmCfgArc> arcs;
+    arcs.swap(spareArcs_);
+    arcs.resize(0);
+    if (isStateAmbiguous(state)) {
+        for (unsigned long long member : membersOf(state)) {
+            // Somebody may be in the middle of the member's iterator: leave its position alone.
+            const Ref<FsmArcIterator> iterator = this->arcs(member);
+            for (const FsmCfgArc& arc : checkedCast<FsmArrayArcIterator>(iterator.get())->arcs) {
+                arcs.pushBack(arc);
+            }
+        }
+    } else if (state == 0) {
+        for (unsigned int entry : rules->getEntryPoints()) {
+            walk_->begin();
+            walk_->findArcs({0, entry}, arcs);
+        }
+    } else if (stateN != 0) {
+        walk_->begin();
+        walk_->findArcs(placeOf(state), arcs);
+    }
+    cleanupArcs(arcs);
+    const Ref<FsmArrayArcIterator> iterator(new FsmArrayArcIterator);
+    iterator->arcs.construct_(arcs.begin(), arcs.end());
+    iterator->begin();
+    arcCache_.putCache(state, iterator.get());
+    arcs.swap(spareArcs_);
+    return iterator;
+}
+
+/// Leaves one arc for each word and target, and joins the targets that a word leads to for nothing.
+void FsmGrammarSet::cleanupArcs(Array<FsmCfgArc>& arcs) const {
+    static std::atomic<bool> warned = false;
+    std::sort(arcs.begin(), arcs.end(), [](const FsmCfgArc& a, const FsmCfgArc& b) {
+        return a.inpLabel != b.inpLabel ? a.inpLabel < b.inpLabel : a.next < b.next;
+    });
+    const auto isFree = [](const FsmCfgArc& arc) { return arc.cost.raw() == 0; };
+    bool weighted = false;
+    FsmCfgArc* const end = arcs.end();
+    FsmCfgArc* kept = arcs.begin();
+    for (const FsmCfgArc* arc = arcs.begin(); arc != end;) {
+        FsmCfgArc* const group = kept;
+        const unsigned int label = arc->inpLabel;
+        for (; arc != end && arc->inpLabel == label; ++arc) {
+            if (kept != group && kept[-1].next == arc->next) {
+                kept[-1].cost = min(kept[-1].cost, arc->cost);
+                continue;
+            }
+            weighted = weighted || (kept != group && !isFree(*arc));
+            *kept++ = *arc;
+        }
+        if (std::count_if(group, kept, isFree) < 2) continue;
+        Array<unsigned long long> targets;
+        for (const FsmCfgArc* free = group; free != kept; ++free) {
+            if (!isFree(*free)) continue;
+            for (unsigned long long member : membersOf(free->next)) targets.pushBack(member);
+        }
+        kept = std::remove_if(group, kept, isFree);
+        *kept++ = {label, ModelScore::fromRaw(0), bundle(std::move(targets))};
+    }
+    arcs.removeElements(kept, end);
+    if (weighted && !warned.exchange(true)) {
+        Log::getInfo()->write("FsmGrammarSet is not determinized due to weights\n");
+    }
+}
+
+unsigned long long FsmGrammarSet::bundle(Array<unsigned long long> states) const {
+    std::sort(states.begin(), states.end());
+    states.removeElements(std::unique(states.begin(), states.end()), states.end());
+    const FsmStateIndexBundle key{std::move(states)};
+    unsigned int index = bundles_.getIndex(key);
+    if (index == bundles_.none) {
+        if (bundles_.getHighWater() >= bundleFlag_) {
+            QEL_THROW(IndexOutOfBoundsException, "Index set overflow.");
+        }
+        index = bundles_.put(key);
+    }
+    return bundleFlag_ | index;
+}
+
+ModelScore FsmGrammarSet::cost(unsigned long long state) const {
+    const unsigned int known = costs_.getIndex(state);
+    if (known != costs_.none) return costs_.valueAt(known);
+    ModelScore result = WORSTSCORE;
+    if (isStateAmbiguous(state)) {
+        for (unsigned long long member : membersOf(state)) {
+            result = min(result, cost(member));
+            if (result.raw() == 0) return result;
+        }
+    } else if (state == 0) {
+        for (unsigned int entry : rules->getEntryPoints()) {
+            walk_->begin();
+            result = min(result, walk_->computeCost({0, entry}));
+        }
+    } else if (stateN != 0) {
+        walk_->begin();
+        Place place = placeOf(state);
+        result = walk_->computeCost(place);
+        while (place.context != 0 && result < WORSTSCORE) {
+            const Context& context = contextAt(place.context);
+            place = {context.caller, context.back};
+            result = add(result, walk_->computeCost(place));
+        }
+    }
+    costs_.put(state, result);
+    return result;
+}
+
+/// Finds the nodes that lie between two states of a path.
+class FsmGrammarSet::PathSearch {
+public:
+    explicit PathSearch(const FsmGrammarSet& fsm) : fsm_(fsm), rules_(*fsm.rules) {}
+
+    /// Appends the grammar states from one machine state to another, with one token in between.
+    void append(unsigned long long from, unsigned long long to, unsigned int token,
+                Array<unsigned int>& path) {
+        layWaypoints(from, to);
+        if (find(token, path) >= WORSTSCORE) {
+            QEL_THROW(IllegalArgumentException, "Couldn't re-construct path.");
+        }
+    }
+    /// Appends the cheapest way through an entry rule without a word. Returns its cost.
+    ModelScore appendEmpty(unsigned int entry, Array<unsigned int>& path) {
+        waypoints_ = {{0, entry}, {0, rules_.getRuleEnd(rules_.getRuleIndex(entry))}};
+        return find(kNoToken, path);
+    }
+
+private:
+    struct Key {
+        Place place;
+        unsigned int next;  ///< The waypoint that comes next.
+        bool consumed;      ///< Whether the token lies behind.
+        bool split;         ///< Whether the way past the present waypoint is taken care of.
+
+        bool operator==(const Key&) const = default;
+        std::uint32_t hashCode() const {
+            const std::uint64_t h =
+                (place.context * 0x9E3779B97F4A7C15 + place.state) * 0xC2B2AE3D27D4EB4F + next * 4 +
+                consumed * 2 + split;
+            return static_cast<std::uint32_t>(h ^ h >> 32);
+        }
+    };
+    struct FsmGrammarSetBackPointer {
+        Key key;
+        int parent;
+        ModelScore cost;
+    };
+
+    unsigned int ruleStart(unsigned int state) const {
+        return rules_.ruleStarts[rules_.getRuleIndex(state)];
+    }
+
+    /// The places that a path must pass: where rules are entered and left.
+    void layWaypoints(unsigned long long from, unsigned long long to) {
+        const bool fromStart = from == 0;
+        const Place last = fsm_.placeOf(to);
+        const Place first = fromStart ? Place{0, 0} : fsm_.placeOf(from);
+        waypoints_.resize(0);
+        unsigned long long context = last.context;
+        for (; context > first.context; context = fsm_.contextAt(context).caller) {
+            const Context& call = fsm_.contextAt(context);
+            waypoints_.pushBack({call.caller, ruleStart(call.back)});
+        }
+        std::reverse(waypoints_.begin(), waypoints_.end());
+        if (waypoints_.empty()) {
+            waypoints_.pushBack({0, fromStart ? ruleStart(last.state) : 0});
+        }
+        if (!fromStart) waypoints_[0] = first;
+        context = first.context;
+        for (; context > last.context; context = fsm_.contextAt(context).caller) {
+            const Context& call = fsm_.contextAt(context);
+            waypoints_.pushBack({call.caller, call.back});
+        }
+        if (first.context <= last.context || !(waypoints_.back() == last)) {
+            waypoints_.pushBack(last);
+        }
+    }
+
+    ModelScore find(unsigned int token, Array<unsigned int>& path);
+    void expand(int parent, const Key& key, unsigned int token);
+    bool liesBehind(int record, const Place& place, bool consumed) const {
+        for (; record != -1; record = records_[record].parent) {
+            const Key& key = records_[record].key;
+            if (key.place == place && key.consumed == consumed) return true;
+        }
+        return false;
+    }
+    void push(const Key& key, int parent, ModelScore cost) {
+        if (records_.size() == kMaxWalk) throwOverflow();
+        stack_.pushBack(records_.pushBack({key, parent, cost}));
+    }
+
+    const FsmGrammarSet& fsm_;
+    const CompiledRules& rules_;
+    Array<Place> waypoints_;
+    Array<FsmGrammarSetBackPointer> records_;
+    Array<int> stack_;  ///< Records to follow, and the complements of those that are followed.
+    IndexMap<int, Key, ModelScore> followed_;
+};
+
+/// Depth first; the first of several cheapest paths wins. What follows from a record hangs on its
+/// key alone, so another with the same key is only followed when it is cheaper.
+ModelScore FsmGrammarSet::PathSearch::find(unsigned int token, Array<unsigned int>& path) {
+    const auto waypointCount = static_cast<unsigned int>(waypoints_.size());
+    records_.resize(0);
+    stack_.resize(0);
+    if (followed_.getSize()) followed_.removeAllElements();
+    int bestRecord = -1;
+    ModelScore best = WORSTSCORE;
+    push({waypoints_[0], 1, token == kNoToken, false}, -1, ModelScore::fromRaw(0));
+    while (!stack_.empty() && best.raw() != 0) {
+        const int r = stack_.back();
+        stack_.resize(stack_.size() - 1);
+        if (r < 0) {
+            followed_.put(records_[~r].key, records_[~r].cost);
+            continue;
+        }
+        const FsmGrammarSetBackPointer record = records_[r];
+        if (bestRecord != -1 && record.cost >= best) continue;
+        const int known = followed_.getIndex(record.key);
+        if (known != followed_.none && followed_.valueAt(known) <= record.cost) continue;
+        Key key = record.key;
+        if (key.place == waypoints_[key.next]) {
+            const bool isLast = key.next + 1 == waypointCount;
+            if (key.consumed && isLast) {
+                if (record.cost < best) {
+                    best = record.cost;
+                    bestRecord = r;
+                }
+                continue;
+            }
+            stack_.pushBack(~r);
+            if (key.consumed) {
+                ++key.next;
+            } else if (!key.split) {
+                // The word may come before the waypoint is passed again, or after.
+                if (!isLast) {
+                    push({key.place, key.next + 1, false, false}, record.parent, record.cost);
+                }
+                key.split = true;
+            } else if (isLast) {
+                continue;
+            } else {
+                ++key.next;
+            }
+        } else {
+            stack_.pushBack(~r);
+        }
+        expand(r, key, token);
+    }
+    if (bestRecord == -1) return WORSTSCORE;
+    const int begin = path.size();
+    for (int r = bestRecord; r != -1; r = records_[r].parent) {
+        path.pushBack(records_[r].key.place.state);
+    }
+    std::reverse(path.begin() + begin, path.end());
+    return best;
+}
+
+void FsmGrammarSet::PathSearch::expand(int parent, const Key& key, unsigned int token) {
+    const Place place = key.place;
+    const ModelScore cost = records_[parent].cost;
+    const unsigned int rule = rules_.getRuleIndex(place.state);
+    const unsigned int start = rules_.ruleStarts[rule];
+    const auto pushAt = [&](const Place& next, bool consumed, ModelScore wayCost) {
+        push({next, key.next, consumed, key.split}, parent, wayCost);
+    };
+    RuleArcs arcs;
+    arcs.ruleData = rules_.ruleData[rule].get();
+    arcs.restart(place.state - start);
+    if (arcs.ruleData->isEnd(arcs.node) && place.context != 0) {
+        const Context& call = fsm_.contextAt(place.context);
+        pushAt({call.caller, call.behindCall}, key.consumed, cost);
+        return;
+    }
+    const auto isToken = [](std::uint32_t word) {
+        const std::uint32_t type = RuleData::typeOf(word);
+        return type == RuleData::RULE_TOKEN || type == RuleData::RULE_NAME_GARBAGE;
+    };
+    while (arcs.nextArc()) {
+        const Place target{place.context, start + arcs.target};
+        if (arcs.arcKind == RuleArcs::Reference) {
+            pushAt({fsm_.enterRule(place), rules_.getReferencedState(place.state)}, key.consumed,
+                   cost);
+        } else if (arcs.arcKind == RuleArcs::Token) {
+            if (!key.consumed && RuleData::payloadOf(arcs.word()) == token) {
+                pushAt(target, true, cost);
+            }
+        } else {
+            if (!key.consumed) {
+                const std::uint32_t next =
+                    arcs.ruleData->nodes[arcs.ruleData->skipTrivial(arcs.target)];
+                if (isToken(next) && RuleData::payloadOf(next) != token) continue;
+            }
+            if (liesBehind(parent, target, key.consumed)) continue;
+            pushAt(target, key.consumed, add(cost, scoreOfRuleCost(arcs.cost)));
+        }
+    }
+}
+
+void FsmGrammarSet::checkStart(unsigned long long state) const {
+    if (state == 0) return;
+    for (unsigned int entry : rules->getEntryPoints()) {
+        if (state == entry + 1ULL) return;
+    }
+    QEL_THROW(IllegalArgumentException, "The path does not start where a rule begins.");
+}
+
+Ref<IRuleParse> FsmGrammarSet::getRuleParse(const Array<unsigned long long>& states,
+                                            const Array<String>& words) const {
+    if (states.size() != words.size() + 1) {
+        QEL_THROW(IllegalArgumentException, "len(states) should equal len(tokens)+1");
+    }
+    if (words.empty()) return getRuleParseForEmpty();
+    const Ref<CFGTokenVocab> vocabulary = grammarSet->getTokenVocab();
+    Array<unsigned int> tokens;
+    Array<unsigned int> labels;
+    for (const String& word : words) {
+        const unsigned int token = vocabulary->texts.getIndex(word);
+        if (token >= static_cast<unsigned int>(vocXMap.size())) {
+            QEL_THROW(NoSuchElementException, "Undefined word:" + word);
+        }
+        tokens.pushBack(token);
+        labels.pushBack(vocXMap[token]);
+    }
+    checkStart(states[0]);
+    Array<unsigned long long> plain(states);
+    for (int i = 1; i < plain.size(); ++i) {
+        if (isStateAmbiguous(plain[i]) && !disambiguate(i, plain, labels)) {
+            QEL_THROW(IllegalArgumentException, "Illegal state sequence");
+        }
+        if (plain[i] == 0) QEL_THROW(IllegalArgumentException, "Illegal state sequence");
+    }
+    PathSearch search(*this);
+    Array<unsigned int> path;
+    for (int i = 0; i < tokens.size(); ++i) {
+        search.append(plain[i], plain[i + 1], tokens[i], path);
+        path.resize(path.size() - 1);  // The next segment begins with it.
+    }
+    if (path.empty()) return nullptr;
+    const unsigned int end = rules->getRuleEnd(rules->getRuleIndex(path[0]));
+    if (plain.back() == end + 1ULL) {
+        path.pushBack(end);
+    } else {
+        search.append(plain.back(), end + 1ULL, kNoToken, path);
+    }
+    return rules->getRuleParse(path, vocabulary.get());
+}
+
+/// Puts members in place of a run of bundles from the position on, the lowest that fit the rest of
+/// the path.
+bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
+                                 const Array<unsigned int>& labels) const {
+    struct Level {
+        Array<unsigned long long> members;
+        int next = 0;
+    };
+    Array<Level> levels;
+    IndexSet<int, LongPair> failed;
+    const int n = states.size();
+    /// Whether the path can go on from a state to what stands at k. Opens a level for a bundle.
+    const auto goesOn = [&](int k, unsigned long long state) {
+        if (k == n) return cost(state) < WORSTSCORE;
+        const Ref<FsmArcIterator> iterator = arcs(state);
+        const auto& list = checkedCast<FsmArrayArcIterator>(iterator.get())->arcs;
+        const unsigned int label = labels[k - 1];
+        const FsmCfgArc* arc =
+            std::lower_bound(list.begin(), list.end(), label,
+                             [](const FsmCfgArc& a, unsigned int x) { return a.inpLabel < x; });
+        const bool isBundle = isStateAmbiguous(states[k]);
+        for (; arc != list.end() && arc->inpLabel == label; ++arc) {
+            if (!isBundle && arc->next == states[k]) return true;
+            if (!isBundle || arc->cost.raw() != 0) continue;
+            levels.pushBack({membersOf(arc->next)});
+            return false;
+        }
+        return false;
+    };
+    goesOn(first, states[first - 1]);
+    while (!levels.empty()) {
+        const int depth = levels.size();
+        Level& level = levels.back();
+        const int k = first + depth - 1;
+        if (level.next == level.members.size()) {
+            levels.resize(depth - 1);
+            continue;
+        }
+        const unsigned long long member = level.members[level.next++];
+        const LongPair place{k, static_cast<long long>(member)};
+        if (failed.contains(place)) continue;
+        // Each is looked at once: when it comes up again, it has failed.
+        failed.put(place);
+        if (!goesOn(k + 1, member)) continue;
+        for (int i = 0; i < depth; ++i) {
+            states[first + i] = levels[i].members[levels[i].next - 1];
+        }
+        return true;
+    }
+    return false;
+}
+
+Ref<IRuleParse> FsmGrammarSet::getRuleParseForEmpty() const {
+    PathSearch search(*this);
+    Array<unsigned int> bestPath;
+    ModelScore best = WORSTSCORE;
+    for (unsigned int entry : rules->getEntryPoints()) {
+        Array<unsigned int> path;
+        const ModelScore cost = search.appendEmpty(entry, path);
+        if (cost >= best) continue;
+        best = cost;
+        bestPath = std::move(path);
+    }
+    if (best >= WORSTSCORE) QEL_THROW(GrammarException, "no valid empty parse in grammar");
+    return rules->getRuleParse(bestPath, grammarSet->getTokenVocab().get());
+}
+
+Array<Ref<IRuleParse>> FsmGrammarSet::getRuleParses(const Array<String>& words) const {
+    struct Step {
+        unsigned long long state;
+        int previous;
+    };
+    Array<Ref<IRuleParse>> parses;
+    if (words.empty()) return parses;
+    Array<unsigned int> labels;
+    for (const String& word : words) {
+        labels.pushBack(vocab->getIndex(word));
+        if (labels.back() == VOCABINDEXNULL) {
+            QEL_THROW(NoSuchElementException, "Undefined word:" + word);
+        }
+    }
+    Array<Step> steps;
+    steps.pushBack({initial(), -1});
+    int begin = 0;
+    for (unsigned int label : labels) {
+        const int end = steps.size();
+        for (int i = begin; i < end; ++i) {
+            const Ref<FsmArcIterator> iterator = arcs(steps[i].state);
+            for (bool more = iterator->seekLabel(label); more; more = iterator->nextArc(true)) {
+                for (unsigned long long member : membersOf(iterator->next)) {
+                    steps.pushBack({member, i});
+                }
+            }
+        }
+        begin = end;
+    }
+    for (int i = begin; i < steps.size(); ++i) {
+        if (cost(steps[i].state) >= WORSTSCORE) continue;
+        Array<unsigned long long> states;
+        for (int s = i; s != -1; s = steps[s].previous) states.pushBack(steps[s].state);
+        std::reverse(states.begin(), states.end());
+        parses.pushBack(getRuleParse(states, words));
+    }
+    return parses;
+}
+
+}  // namespace QEL

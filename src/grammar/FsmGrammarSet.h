@@ -1,0 +1,100 @@
+#pragma once
+
+#include <memory>
+
+#include "base/IntegerMap.h"
+#include "fsm/FsmCache.h"
+#include "grammar/FsmGrammarSetBase.h"
+
+namespace QEL {
+
+/// States that one word leads to at the same time.
+struct FsmStateIndexBundle {
+    Array<unsigned long long> states;  ///< Ascending.
+
+    bool operator==(const FsmStateIndexBundle&) const = default;
+    std::uint32_t hashCode() const;
+    String toString() const;
+};
+
+/// Expands a committed grammar set on demand. Every arc reads a word; what lies between two words
+/// is followed while the arcs of a state are built.
+///
+/// State 0 is the start of all entry rules. Any other state is 1 + context * stateN + grammar
+/// state, where the context stands for the open calls of rules and 0 for none, or a bundle of such
+/// states, which has the highest usable bit. Contexts and bundles are numbered as they are met and
+/// kept for good. Serves one thread at a time.
+class FsmGrammarSet : public FsmGrammarSetAbstract {
+    QEL_OBJECT("com/velmorantigrix/tessaron/grammar/FsmGrammarSet", FsmGrammarSetAbstract)
+
+public:
+    /// Keeps the arcs of so many states, or of all with 0.
+    FsmGrammarSet(GrammarSet* grammarSet, Vocab* vocab, unsigned int arcCacheCapacity);
+    ~FsmGrammarSet() override;
+    static Ref<RefObject> readAndConstruct(ObjectInputStream* in, Vocab* input, Vocab* output);
+    static void registerClassForDeserialization() { registerReader<FsmGrammarSet>(); }
+
+    Ref<FsmArcIterator> arcs(unsigned long long state) const override;
+    ModelScore cost(unsigned long long state) const override;
+    using FsmGrammarSetAbstract::toString;
+    String toString(unsigned long long state) const override;
+    void setUsableBits(int bits) override;
+    unsigned long long initialRuleStateX(const String& ruleName) const override;
+    using FsmGrammarSetBase::getRuleParse;
+    Ref<IRuleParse> getRuleParse(const Array<unsigned long long>& states,
+                                 const Array<String>& words) const override;
+
+    /// The cheapest parse without any word.
+    Ref<IRuleParse> getRuleParseForEmpty() const;
+    /// One parse for each path that reads the words.
+    Array<Ref<IRuleParse>> getRuleParses(const Array<String>& words) const;
+    /// Whether the state is a bundle.
+    bool isStateAmbiguous(unsigned long long state) const { return (state & bundleFlag_) != 0; }
+
+private:
+    /// A node of a rule within the calls that led there.
+    struct Place {
+        unsigned long long context;
+        unsigned int state;  ///< The grammar state.
+
+        bool operator==(const Place&) const = default;
+    };
+    /// An open call. Numbered from 1 on, a callee above its caller.
+    struct Context {
+        unsigned long long caller;
+        unsigned int behindCall;    ///< The grammar state after the node that calls.
+        unsigned int back;          ///< The same with trivial nodes skipped.
+        unsigned long long target;  ///< The state there, with all ended rules left.
+    };
+    class Walk;
+    class PathSearch;
+
+    unsigned long long positionOf(const Place& p) const { return p.context * stateN + p.state; }
+    /// The place of a state that is neither the first nor a bundle.
+    Place placeOf(unsigned long long state) const;
+    const Context& contextAt(unsigned long long number) const;
+    /// The context of a call, which is made when it is new.
+    unsigned long long enterRule(const Place& call) const;
+    /// The state after a word that leads to the place.
+    unsigned long long targetOf(const Place& p, bool isEnd) const {
+        return isEnd && p.context != 0 ? contexts_[p.context - 1].target : positionOf(p) + 1;
+    }
+    void cleanupArcs(Array<FsmCfgArc>& arcs) const;
+    unsigned long long bundle(Array<unsigned long long> states) const;
+    /// The states that a state stands for.
+    Array<unsigned long long> membersOf(unsigned long long state) const;
+    bool disambiguate(int first, Array<unsigned long long>& states,
+                      const Array<unsigned int>& labels) const;
+    void checkStart(unsigned long long state) const;
+
+    unsigned long long bundleFlag_ = 1ULL << 63;
+    mutable IntegerMap<unsigned int, unsigned long long, unsigned long long> contextsByCall_;
+    mutable Array<Context> contexts_;
+    mutable IndexMap<unsigned int, unsigned long long, ModelScore> costs_;
+    mutable IndexSet<unsigned int, FsmStateIndexBundle> bundles_;
+    mutable FsmArcIteratorCache arcCache_;
+    mutable Array<FsmCfgArc> spareArcs_;
+    const std::unique_ptr<Walk> walk_;
+};
+
+}  // namespace QEL

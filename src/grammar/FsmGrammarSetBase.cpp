@@ -1,0 +1,86 @@
+#include "grammar/FsmGrammarSetBase.h"
+
+#include "base/Log.h"
+#include "base/ObjectOutputStream.h"
+
+namespace QEL {
+
+Ref<IRuleParse> FsmGrammarSetBase::getRuleParse(const Array<int>& states,
+                                                const Array<String>& words) const {
+    Array<unsigned long long> wide;
+    wide.ensureCapacity(static_cast<std::size_t>(states.size()));
+    for (int state : states) wide.pushBack(static_cast<unsigned long long>(std::int64_t{state}));
+    return getRuleParse(wide, words);
+}
+
+String FsmGrammarSetBase::getStats() const {
+    if (isRecursive()) QEL_THROW(GrammarException, "Grammar recursive.");
+    IndexSet<unsigned int, unsigned long long> visited;
+    int stateCount = 0;
+    int maxFanOut = 0;
+    int arcCount = 0;
+    computeStats(initial(), visited, &stateCount, &maxFanOut, &arcCount);
+    const float average = static_cast<float>(arcCount) / static_cast<float>(stateCount);
+    return "nStates = " + String::valueOf(stateCount) + "\nnArcs   = " + String::valueOf(arcCount) +
+           "\nmaxFan  = " + String::valueOf(maxFanOut) + "\navFan   = " + String::valueOf(average) +
+           "\n";
+}
+
+void FsmGrammarSetBase::computeStats(unsigned long long state,
+                                     IndexSet<unsigned int, unsigned long long>& visited,
+                                     int* stateCount, int* maxFanOut, int* arcCount) const {
+    Array<unsigned long long> open{state};
+    while (!open.empty()) {
+        const unsigned long long s = open.back();
+        open.resize(open.size() - 1);
+        if (visited.contains(s)) continue;
+        visited.put(s);
+        const Ref<FsmArcIterator> arcs = this->arcs(s);
+        int fanOut = 0;
+        for (bool more = arcs->begin(); more; more = arcs->nextArc(false)) {
+            ++fanOut;
+            open.pushBack(arcs->next);
+        }
+        ++*stateCount;
+        if (s == initial() || fanOut > *maxFanOut) *maxFanOut = fanOut;
+        *arcCount += fanOut;
+    }
+}
+
+FsmGrammarSetAbstract::FsmGrammarSetAbstract(GrammarSet* grammarSet, Vocab* vocab)
+    : grammarSet(grammarSet),
+      vocab(vocab),
+      rules(grammarSet->getCompiledRules()),
+      stateN(rules->stateCount) {
+    const Ref<CFGTokenVocab> tokens = grammarSet->getTokenVocab();
+    vocXMap = Array<unsigned int>(tokens->texts.getHighWater(), VOCABINDEXNULL);
+    tokens->texts.forEach(
+        [&](unsigned int token) { vocXMap[token] = vocab->getIndex(tokens->texts.keyAt(token)); });
+    if (stateN == 0) {
+        Log::getInfo()->write(
+            "FsmGrammarSetAbstract::FsmGrammarSetAbstract grammarSet.getStateN()==0. (did you "
+            "commit it?)\n");
+    }
+}
+
+void FsmGrammarSetAbstract::setUsableBits(int bits) {
+    constexpr const char* kNoMessage = nullptr;
+    if (bits < 8 || bits > 64) QEL_THROW(IllegalArgumentException, kNoMessage);
+    usableBits = bits;
+}
+
+Array<String> FsmGrammarSetAbstract::getTopLevelRuleNames() const {
+    Array<String> names;
+    for (unsigned int rule = 0; rule < rules->entryRuleCount; ++rule) {
+        names.pushBack(rules->getRuleName(rule));
+    }
+    return names;
+}
+
+// words, grammar set
+void FsmGrammarSetAbstract::write(ObjectOutputStream* out) const {
+    out->writeReference(vocab);
+    out->writeReference(grammarSet);
+}
+
+}  // namespace QEL

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "fsm/Fsm.h"
+#include "grammar/GrammarSet.h"
+
+namespace QEL {
+
+/// A grammar set as a machine whose arcs carry the words of a vocabulary.
+class FsmGrammarSetBase : public Fsm {
+    QEL_OBJECT("com/velmorantigrix/tessaron/grammar/FsmGrammarSetBase", Fsm)
+
+public:
+    using Fsm::toString;
+
+    /// How many low bits of a state the machine may use, 8 to 64; the caller has the others. To be
+    /// set before any state is asked for.
+    virtual void setUsableBits(int bits) = 0;
+    /// The word of each token of the set, or `VOCABINDEXNULL`.
+    virtual const Array<unsigned int>& getVocXMap() const = 0;
+    /// Where the sentences of one top-level rule begin.
+    virtual unsigned long long initialRuleStateX(const String& ruleName) const = 0;
+    /// The rules that can be said, as grammar name, dot and rule name.
+    virtual Array<String> getTopLevelRuleNames() const = 0;
+    virtual bool isRecursive() const = 0;
+    /// The parse of a path that visited the states and read the words between them.
+    virtual Ref<IRuleParse> getRuleParse(const Array<unsigned long long>& states,
+                                         const Array<String>& words) const = 0;
+    Ref<IRuleParse> getRuleParse(const Array<int>& states, const Array<String>& words) const;
+
+    /// The size of the machine in words and numbers.
+    String getStats() const;
+    /// Adds up the states that can be reached from one, and their arcs.
+    void computeStats(unsigned long long state, IndexSet<unsigned int, unsigned long long>& visited,
+                      int* stateCount, int* maxFanOut, int* arcCount) const;
+};
+
+/// What the machines over a committed set share.
+class FsmGrammarSetAbstract : public FsmGrammarSetBase {
+    QEL_OBJECT("com/velmorantigrix/tessaron/grammar/FsmGrammarSetAbstract", FsmGrammarSetBase)
+
+public:
+    FsmGrammarSetAbstract(GrammarSet* grammarSet, Vocab* vocab);
+
+    unsigned long long initial() const override { return 0; }
+    Ref<Vocab> getInputVocab() const override { return vocab; }
+    void setUsableBits(int bits) override;
+    const Array<unsigned int>& getVocXMap() const override { return vocXMap; }
+    Array<String> getTopLevelRuleNames() const override;
+    bool isRecursive() const override { return rules->recursive; }
+    void write(ObjectOutputStream* out) const override;
+
+protected:
+    const Ref<GrammarSet> grammarSet;
+    const Ref<Vocab> vocab;
+    /// The set as it was compiled when the machine was made.
+    const Ref<const CompiledRules> rules;
+    Array<unsigned int> vocXMap;
+    unsigned long long stateN;
+    int usableBits = 64;
+};
+
+}  // namespace QEL

@@ -1,0 +1,380 @@
+#include <random>
+#include <set>
+
+#include "Expect.h"
+#include "Trees.h"
+#include "base/StreamBytes.h"
+#include "grammar/FsmGrammarSet.h"
+#include "grammar/RuleGrammar.h"
+
+using namespace QEL;
+using testing::ElementsAre;
+
+namespace {
+
+using Word = std::string;
+using Sentence = std::vector<Word>;
+using NamedRules = std::vector<std::pair<std::string, Ref<IRule>>>;
+
+/// A grammar g whose first rule can be said, and its machine.
+struct Machine {
+    explicit Machine(const NamedRules& rules, const char* words = "abcxyz") {
+        const Ref<IRuleGrammar> grammar = RuleGrammar::construct("g", set.get());
+        for (const auto& [name, rule] : rules) grammar->setRule(name.c_str(), rule.get(), true);
+        grammar->setEnabled(rules[0].first.c_str(), true);
+        set->commit();
+        for (const char* w = words; *w; ++w) vocab->put(String(w, 1));
+        fsm = new FsmGrammarSet(set.get(), vocab.get(), 0);
+    }
+
+    /// The cheapest way to say it, the exit included.
+    ModelScore costOf(const Sentence& sentence) const { return costFrom(0, 0, sentence); }
+    ModelScore costFrom(unsigned long long state, std::size_t at, const Sentence& sentence) const {
+        if (at == sentence.size()) return fsm->cost(state);
+        ModelScore best = WORSTSCORE;
+        const Ref<FsmArcIterator> arcs = fsm->arcs(state)->copy();
+        const unsigned int label = vocab->getIndex(sentence[at].c_str());
+        for (bool more = arcs->seekLabel(label); more; more = arcs->nextArc(true)) {
+            const ModelScore rest = costFrom(arcs->next, at + 1, sentence);
+            if (rest < WORSTSCORE && arcs->cost < WORSTSCORE) best = min(best, arcs->cost + rest);
+        }
+        return best;
+    }
+    /// The states of a path that follows the first arc of each word.
+    Array<unsigned long long> walk(const Array<String>& words) const {
+        Array<unsigned long long> states{0};
+        for (const String& word : words) {
+            const Ref<FsmArcIterator> arcs = fsm->arcs(states.back());
+            EXPECT_TRUE(arcs->seekLabel(vocab->getIndex(word)));
+            states.pushBack(arcs->next);
+        }
+        return states;
+    }
+    String parse(const Array<String>& words) const {
+        return RuleGrammar::toStringDebug(fsm->getRuleParse(walk(words), words).get());
+    }
+
+    Ref<GrammarSet> set{new GrammarSet};
+    Ref<VocabBase> vocab = VocabBase::construct(true);
+    Ref<FsmGrammarSet> fsm;
+};
+
+/// Makes small random rules; rule i only refers to later ones.
+class Generator {
+public:
+    explicit Generator(unsigned seed) : random_(seed) {}
+
+    NamedRules rules() {
+        NamedRules result;
+        for (int i = 0; i < 4; ++i) {
+            result.emplace_back("r" + std::to_string(i), tree(i, 3));
+        }
+        return result;
+    }
+
+private:
+    int pick(int n) { return static_cast<int>(random_() % unsigned(n)); }
+    Ref<IRule> tree(int rule, int depth) {
+        const int kind = pick(depth == 0 ? 4 : 12);
+        const Ref<IRule> word = token(std::string(1, "abc"[pick(3)]).c_str());
+        if (kind < 2) return word;
+        if (kind == 2)
+            return rule < 3 ? name(("r" + std::to_string(rule + 1 + pick(3 - rule))).c_str())
+                            : word;
+        if (kind == 3) return pick(4) ? word : name(pick(2) ? "NULL" : "VOID");
+        if (kind < 7 || kind >= 10) {
+            Array<Ref<IRule>> parts;
+            for (int n = pick(3) + 1; n > 0; --n) parts.pushBack(tree(rule, depth - 1));
+            if (kind < 7) return new RuleSequence(parts);
+            Array<float> weights;
+            if (kind == 11) {
+                for (int i = 0; i < parts.size(); ++i) weights.pushBack(float(pick(4) + 1));
+            }
+            return new RuleAlternatives(parts, weights);
+        }
+        if (kind == 7) return tag(tree(rule, depth - 1), "t");
+        const auto least = static_cast<unsigned short>(pick(3));
+        return count(tree(rule, depth - 1), 2 + pick(6), least,
+                     static_cast<unsigned short>(least + pick(2)));
+    }
+
+    std::mt19937 random_;
+};
+
+constexpr std::size_t kLongest = 4;
+using Language = std::set<Sentence>;
+
+Language join(const Language& a, const Language& b) {
+    Language result;
+    for (const Sentence& x : a) {
+        for (const Sentence& y : b) {
+            if (x.size() + y.size() > kLongest) continue;
+            Sentence both = x;
+            both.insert(both.end(), y.begin(), y.end());
+            result.insert(both);
+        }
+    }
+    return result;
+}
+
+/// All that a rule says, up to the longest sentence.
+Language say(const IRule* rule, const NamedRules& rules) {
+    if (!rule) return {{}};
+    const auto say_ = [&](const Ref<IRule>& r) { return say(r.get(), rules); };
+    return visitRule(*rule,
+                     RuleVisitor{
+                         [](const RuleToken& t) { return Language{{t.text.utf8()}}; },
+                         [&](const RuleName& n) {
+                             const std::string name = n.simpleRuleName.utf8();
+                             if (name == "NULL") return Language{{}};
+                             for (const auto& r : rules) {
+                                 if (r.first == name) return say_(r.second);
+                             }
+                             return Language{};
+                         },
+                         [&](const RuleTag& t) { return say_(t.rule); },
+                         [&](const RuleSequence& s) {
+                             Language all{{}};
+                             for (const Ref<IRule>& r : s.rules) all = join(all, say_(r));
+                             return all;
+                         },
+                         [&](const RuleAlternatives& a) {
+                             Language all;
+                             for (const Ref<IRule>& r : a.rules()) all.merge(say_(r));
+                             return all;
+                         },
+                         [&](const RuleCount& c) {
+                             const Language one = say_(c.rule);
+                             std::size_t least = c.count == 3 ? 1 : c.count < 5 ? 0 : c.minimum;
+                             const std::size_t most = c.count == 2   ? 1
+                                                      : c.count == 5 ? least
+                                                      : c.count == 7
+                                                          ? std::max<std::size_t>(least, c.maximum)
+                                                          : least + kLongest;
+                             Language all;
+                             Language some{{}};
+                             for (std::size_t n = 0; n <= most; ++n) {
+                                 if (n >= least) all.insert(some.begin(), some.end());
+                                 some = join(some, one);
+                             }
+                             return all;
+                         },
+                         [](const IRule&) { return Language{}; },
+                     });
+}
+
+}  // namespace
+
+TEST(FsmGrammarSet, saysWhatTheRulesSay) {
+    std::vector<Sentence> sentences{{}};
+    for (std::size_t i = 0; i < sentences.size(); ++i) {
+        if (sentences[i].size() == kLongest) continue;
+        for (const char* word : {"a", "b", "c"}) {
+            sentences.push_back(sentences[i]);
+            sentences.back().push_back(word);
+        }
+    }
+    for (unsigned seed = 1; seed <= 300; ++seed) {
+        const NamedRules rules = Generator(seed).rules();
+        const Language language = say(rules[0].second.get(), rules);
+        const Machine m(rules);
+        for (const Sentence& sentence : sentences) {
+            const bool expected = language.count(sentence) != 0;
+            Array<String> words;
+            for (const Word& word : sentence) words.pushBack(word.c_str());
+            ASSERT_EQ(m.costOf(sentence) < WORSTSCORE, expected)
+                << "seed " << seed << ": " << testing::PrintToString(sentence) << "\n"
+                << RuleGrammar::toStringDebug(rules[0].second.get()).utf8();
+            if (sentence.empty()) {
+                if (expected) {
+                    EXPECT_TRUE(m.fsm->getRuleParseForEmpty()->getTokens().empty());
+                }
+                continue;
+            }
+            const Array<Ref<IRuleParse>> parses = m.fsm->getRuleParses(words);
+            ASSERT_EQ(!parses.empty(), expected) << "seed " << seed;
+            for (const Ref<IRuleParse>& parse : parses) {
+                ASSERT_EQ(parse->getTokens(), words) << "seed " << seed;
+            }
+        }
+    }
+}
+
+TEST(FsmGrammarSet, joinsStatesThatOneWordLeadsTo) {
+    // 0 alternatives, 1 seq, 2 a, 3 b, 4 end, 5 seq, 6 a, 7 c, 8 end
+    const Machine m({{"r", alt({seq({token("a"), token("b")}), seq({token("a"), token("c")})})}});
+    const Ref<FsmArcIterator> arcs = m.fsm->arcs(0);
+    ASSERT_EQ(arcs->size(), 1);
+    EXPECT_TRUE(m.fsm->isStateAmbiguous(arcs->next));
+    EXPECT_EQ(m.fsm->toString(arcs->next), "stateBundle 0");
+    EXPECT_EQ(m.fsm->arcs(arcs->next)->size(), 2);
+    EXPECT_EQ(m.parse({"a", "c"}),
+              "RuleParse(<g.r>, RuleAlternatives([RuleSequence([RuleToken(\"a\"), "
+              "RuleToken(\"c\")])]))");
+
+    // A loop and what follows it share their members.
+    const Machine loop({{"r", count(token("b"), 7, 2, 3)}, {"s", count(token("b"), 3)}});
+    EXPECT_EQ(loop.fsm->getRuleParses({"b", "b"}).size(), 1);
+}
+
+TEST(FsmGrammarSet, addsWeightsUp) {
+    const Ref<IRule> xy = alt({seq({alt({token("x"), token("y")}, {0, 1})}), token("z")}, {0, 1});
+    const struct {
+        const char* what;
+        NamedRules rules;
+        Sentence sentence;
+        int cost;
+    } cases[] = {
+        {"a share", {{"r", alt({token("a"), token("b")}, {3, 1})}}, {"b"}, 154},
+        {"the cheaper of two", {{"r", alt({token("a"), token("a")}, {3, 1})}}, {"a"}, 31},
+        {"forbidden once", {{"r", alt({token("x"), token("y")}, {0, 1})}}, {"x"}, 0x40000000},
+        {"forbidden twice", {{"r", xy}}, {"x"}, 0x40000000},
+        {"forbidden twice, without words",
+         {{"r", alt({seq({name("b"), token("x")}), token("y")}, {0, 1})}, {"b", token("a")}},
+         {},
+         0x40000000},
+        {"not hidden by a forbidden way",
+         {{"r", seq({alt({name("NULL"), tag(name("NULL"), "t")}, {1, 0}), token("x")})}},
+         {"x"},
+         0},
+        {"not hidden by a forbidden way, without words",
+         {{"r", alt({name("NULL"), name("b")}, {1, 0})}, {"b", name("NULL")}},
+         {},
+         0},
+        {"behind a rule that may be empty",
+         {{"r", seq({name("b"), name("b")})}, {"b", alt({name("NULL"), token("a")}, {1, 1})}},
+         {"a"},
+         77 + 77},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(Machine(c.rules).costOf(c.sentence).raw(), c.cost) << c.what;
+    }
+}
+
+TEST(FsmGrammarSet, followsRecursiveRules) {
+    const Machine m({{"r", alt({seq({token("a"), name("r"), token("b")}), token("c")})}});
+    EXPECT_TRUE(m.fsm->isRecursive());
+    EXPECT_LT(m.costOf({"a", "a", "c", "b", "b"}), WORSTSCORE);
+    EXPECT_EQ(m.costOf({"a", "a", "c", "b"}), WORSTSCORE);
+    EXPECT_EQ(m.parse({"a", "c", "b"}),
+              "RuleParse(<g.r>, RuleAlternatives([RuleSequence([RuleToken(\"a\"), RuleParse(<g.r>, "
+              "RuleAlternatives([RuleToken(\"c\")])), RuleToken(\"b\")])]))");
+    EXPECT_EQ(thrown([&] { m.fsm->getStats(); }), "GrammarException: Grammar recursive.");
+
+    const Machine narrow({{"r", alt({seq({token("a"), name("r"), token("b")}), token("c")})}});
+    narrow.fsm->setUsableBits(8);
+    EXPECT_EQ(thrown([&] { narrow.costOf(Sentence(30, "a")); }), "IndexOutOfBoundsException: ");
+    for (int bits : {7, 65}) {
+        EXPECT_EQ(thrown([&] { narrow.fsm->setUsableBits(bits); }), "IllegalArgumentException: ");
+    }
+}
+
+TEST(FsmGrammarSet, rebuildsParsesWithTagsAndReferences) {
+    const Machine m(
+        {{"r", seq({count(token("x"), 2), tag(name("place"), "to"), count(token("y"), 4)})},
+         {"place", alt({tag(token("a"), "A"), seq({token("b"), name("place")})})}});
+    EXPECT_EQ(m.parse({"b", "a"}),
+              "RuleParse(<g.r>, RuleSequence([RuleSequence(), RuleTag(RuleParse(<g.place>, "
+              "RuleAlternatives([RuleSequence([RuleToken(\"b\"), RuleParse(<g.place>, "
+              "RuleAlternatives([RuleTag(RuleToken(\"a\"), \"A\")]))])])), \"to\"), "
+              "RuleSequence()]))");
+    EXPECT_EQ(thrown([&] { m.fsm->getRuleParse(Array<unsigned long long>{0}, {"a"}); }),
+              "IllegalArgumentException: len(states) should equal len(tokens)+1");
+    EXPECT_EQ(thrown([&] {
+                  m.fsm->getRuleParse(Array<unsigned long long>{0, 1}, {"none"});
+              }),
+              "NoSuchElementException: Undefined word:none");
+    EXPECT_EQ(thrown([&] { m.fsm->getRuleParseForEmpty(); }),
+              "GrammarException: no valid empty parse in grammar");
+
+    // Where a single rule begins.
+    const unsigned long long start = m.fsm->initialRuleStateX("g.r");
+    EXPECT_EQ(start, 1u);
+    EXPECT_EQ(m.fsm->initialRuleStateX("g.none"), 0u);
+    Array<unsigned long long> states = m.walk({"a"});
+    states[0] = start;
+    EXPECT_EQ(texts(m.fsm->getRuleParse(states, {"a"})->getTags()), (Sentence{"A", "to"}));
+    states[0] = 3;
+    EXPECT_THAT(thrown([&] { m.fsm->getRuleParse(states, {"a"}); }),
+                testing::StartsWith("IllegalArgumentException"));
+}
+
+TEST(FsmGrammarSet, findsParsesAmongManyEmptyWays) {
+    // ([a] | [b]) n times, then x y, or the same, then x z
+    const auto half = [](const char* last) {
+        Array<Ref<IRule>> parts;
+        for (int i = 0; i < 60; ++i)
+            parts.pushBack(alt({count(token("a"), 2), count(token("b"), 2)}));
+        parts.pushBack(token("x"));
+        parts.pushBack(token(last));
+        return Ref<IRule>(new RuleSequence(parts));
+    };
+    const Machine m({{"r", alt({half("y"), half("z")})}});
+    EXPECT_EQ(texts(dynamicCast<RuleParse>(m.fsm->getRuleParse(m.walk({"x", "y"}), {"x", "y"}))
+                        ->getTokens()),
+              (Sentence{"x", "y"}));
+
+    // (a | a a)* x | (a | a a)* y
+    const auto loop = [](const char* last) {
+        return seq({count(alt({token("a"), seq({token("a"), token("a")})}), 4), token(last)});
+    };
+    const Machine loops({{"r", alt({loop("x"), loop("y")})}});
+    Array<String> words(60u, "a");
+    words.pushBack("y");
+    EXPECT_EQ(loops.fsm->getRuleParse(loops.walk(words), words)->getTokens(), words);
+}
+
+TEST(FsmGrammarSet, endsOnRulesThatMultiplyWithoutWords) {
+    NamedRules rules;
+    for (int i = 0; i < 40; ++i) {
+        const std::string next = "r" + std::to_string(i + 1);
+        rules.emplace_back("r" + std::to_string(i), seq({name(next.c_str()), name(next.c_str())}));
+    }
+    rules.emplace_back("r40", count(token("a"), 2));
+    const Machine m(rules);
+    EXPECT_EQ(thrown([&] { m.fsm->arcs(0); }), "Exception: State space overflow");
+    EXPECT_EQ(thrown([&] { m.fsm->cost(0); }), "Exception: State space overflow");
+}
+
+TEST(FsmGrammarSet, followsLongChainsOfRules) {
+    NamedRules rules;
+    for (int i = 0; i < 30000; ++i) {
+        rules.emplace_back("r" + std::to_string(i), name(("r" + std::to_string(i + 1)).c_str()));
+    }
+    rules.emplace_back("r30000", count(token("a"), 2));
+    const Machine m(rules);
+    EXPECT_EQ(m.costOf({"a"}).raw(), 0);
+    EXPECT_EQ(m.costOf({}).raw(), 0);
+    EXPECT_THAT(thrown([&] { m.parse({"a"}); }), testing::HasSubstr("Nested too deeply"));
+}
+
+TEST(FsmGrammarSet, leavesWordsOutThatTheVocabularyLacks) {
+    const Machine m({{"r", alt({token("a"), token("x")})}}, "a");
+    EXPECT_THAT(m.fsm->getVocXMap(), ElementsAre(0, VOCABINDEXNULL));
+    EXPECT_EQ(m.fsm->arcs(0)->size(), 1);
+    EXPECT_THAT(texts(m.fsm->getTopLevelRuleNames()), ElementsAre("g.r"));
+    EXPECT_EQ(m.fsm->getStats(), "nStates = 2\nnArcs   = 1\nmaxFan  = 1\navFan   = 0.500000\n");
+}
+
+TEST(FsmGrammarSet, outlivesLaterCompilations) {
+    const Machine m({{"r", seq({token("a"), token("b")})}});
+    m.fsm->arcs(0);
+    m.set->getGrammar("g")->setRule("r", token("c").get(), true);
+    m.set->commit();
+    EXPECT_EQ(m.costOf({"a", "b"}).raw(), 0);
+}
+
+TEST(FsmGrammarSet, restoresItselfFromItsSet) {
+    FsmGrammarSet::registerClassForDeserialization();
+    GrammarSet::registerClassForDeserialization();
+    CFGTokenVocab::registerClassForDeserialization();
+    RuleGrammar::registerClassForDeserialization();
+    RuleData::registerClassForDeserialization();
+    VocabBase::registerClassForDeserialization();
+    const Machine m({{"r", seq({token("a"), token("b")})}});
+    const std::string bytes = written([&](ObjectOutputStream* out) { out->writeReference(m.fsm); });
+    Ref<FsmGrammarSet> copy;
+    read<FsmGrammarSet, Vocab*, Vocab*>(streamOver(bytes).get(), copy, nullptr, nullptr);
+    EXPECT_EQ(RuleGrammar::toStringDebug(copy->getRuleParses({"a", "b"})[0].get()),
+              m.parse({"a", "b"}));
+}
