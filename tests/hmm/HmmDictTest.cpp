@@ -4,82 +4,12 @@
 
 #include "base/StreamBytes.h"
 #include "hmm/HmmDict.h"
-#include "training/RecognizerBuilder.h"
+#include "hmm/HmmWorld.h"
 
 namespace QEL {
 namespace {
 
-using build::TreeBuilder;
 using Units = Array<unsigned short>;
-
-ModelScore noCost(int, int) { return ModelScore(0); }
-
-/// An HMM map over eight phones whose inducers ask about both neighbours.
-struct World {
-    explicit World(std::mt19937& random) {
-        std::vector<build::Attribute> attributes{
-            {"phone", {}}, {"class", {"v", "c", "n"}}, {"state", {"s0", "s1"}}};
-        std::vector<build::Unit> inventory;
-        for (int p = 0; p < 8; ++p) {
-            const std::string name(1, static_cast<char>('a' + p));
-            attributes[0].values.push_back(name);
-            inventory.push_back({name, {p, p % 3, 255}});
-        }
-        inventory.push_back({"s0", {255, 255, 0}});
-        inventory.push_back({"s1", {255, 255, 1}});
-        units = build::makeInstMap(attributes, inventory);
-        topos = new TopoMap(units.get());
-        const Units states{8, 9};
-        for (const char* name : {"t0", "t1"}) {
-            TopoFwd::newInstance(name, states, ModelScore(1), ModelScore(1), topos.get());
-        }
-        modeler = new build::FunctionModeler(60, noCost);
-        modelTree = randomTree(random, modeler.get(), 60);
-        topoTree = randomTree(random, topos.get(), 2);
-        map = new HmmMap(topoTree.get(), modelTree.get());
-    }
-
-    Ref<ImmutableInducerTree> randomTree(std::mt19937& random, Modeler* modeler, int leafN) {
-        TreeBuilder builder;
-        std::vector<std::uint16_t> codes;
-        const int offsets[] = {-1, 1, 0, TreeBuilder::kState};
-        for (int i = 0; i < 60; ++i) {
-            const auto child = [&] {
-                return i == 0 || random() % 3 == 0
-                           ? TreeBuilder::leaf(static_cast<int>(random() % unsigned(leafN)))
-                           : static_cast<std::uint16_t>(random() % unsigned(i));
-            };
-            const int offset = offsets[random() % 4];
-            const std::uint16_t no = child();
-            const std::uint16_t yes = child();
-            codes.push_back(builder.ask(offset, offset == TreeBuilder::kState ? 2 : random() % 2,
-                                        random() & 0x1FF, no, yes));
-        }
-        return builder.make(units.get(), modeler, 0, 0,
-                            std::vector<std::uint16_t>(codes.end() - 9, codes.end()), {1, 1, 1, 1});
-    }
-
-    /// The HMM of a unit, asked directly.
-    std::string hmmOf(const Units& word, int i, unsigned short left, unsigned short right) const {
-        FlatContext c(1);
-        c.unitAt(0) = word[i];
-        c.unitAt(-1) = i > 0 ? word[i - 1] : left;
-        c.unitAt(1) = i < word.size() - 1 ? word[i + 1] : right;
-        std::string text = (*topos)[topoTree->getModelIndex(c)]->name.utf8();
-        for (unsigned short state : {8, 9}) {
-            c.state_ = state;
-            text += " " + std::to_string(modelTree->getModelIndex(c));
-        }
-        return text;
-    }
-
-    Ref<ImmutableInstMap> units;
-    Ref<TopoMap> topos;
-    Ref<build::FunctionModeler> modeler;
-    Ref<ImmutableInducerTree> modelTree;
-    Ref<ImmutableInducerTree> topoTree;
-    Ref<HmmMap> map;
-};
 
 std::string textOf(const Hmm& hmm) {
     std::string text = hmm.getTopo()->name.utf8();
@@ -88,7 +18,7 @@ std::string textOf(const Hmm& hmm) {
 }
 
 /// Compares the HMMs of all words between all neighbours with what the inducers say.
-void checkAll(const World& world, const HmmDict& hmms) {
+void checkAll(const HmmWorld& world, const HmmDict& hmms) {
     const Dict& dict = *hmms.dict;
     const auto isFirstOrLast = [&](unsigned short unit, bool first) {
         if (unit == InstIndexNULL) return true;
@@ -125,10 +55,11 @@ void checkAll(const World& world, const HmmDict& hmms) {
 TEST(HmmDict, wordsHaveTheHmmsOfTheirNeighbours) {
     std::mt19937 random(7);
     for (int round = 0; round < 30; ++round) {
-        const World world(random);
+        const HmmWorld world(random);
         const Ref<Vocab> vocab(new VocabBase(true));
         const Ref<DictBase> dict(new DictBase(vocab.get(), world.units.get()));
-        const Ref<HmmDict> hmms(new HmmDict(world.map.get(), dict.get(), 1 + static_cast<int>(random() % 50)));
+        const Ref<HmmDict> hmms(
+            new HmmDict(world.map.get(), dict.get(), 1 + static_cast<int>(random() % 50)));
         // Each step brings new neighbours.
         for (int step = 1; step <= 4; ++step) {
             for (int i = 0; i < 6; ++i) {
@@ -160,7 +91,7 @@ TEST(HmmDict, wordsHaveTheHmmsOfTheirNeighbours) {
 
 TEST(HmmDict, damagedFilesGiveAnExceptionOrSoundSequences) {
     std::mt19937 random(8);
-    const World world(random);
+    const HmmWorld world(random);
     const auto dictOf = [&] {
         return Ref<DictBase>(
             new DictBase(Ref<Vocab>(new VocabBase(true)).get(), world.units.get()));
@@ -189,7 +120,7 @@ TEST(HmmDict, damagedFilesGiveAnExceptionOrSoundSequences) {
 
 TEST(HmmMap, storedMapsHaveTheSameBytesAndAnswers) {
     std::mt19937 random(9);
-    const World world(random);
+    const HmmWorld world(random);
     FlatContext c(1);
     for (unsigned short u = 0; u < 8; ++u) {
         c.unitAt(0) = u;

@@ -1,0 +1,121 @@
+#pragma once
+
+#include "decoder/DecoderBase.h"
+#include "decoder/TrellisTree.h"
+
+namespace QEL {
+
+/// The search for large vocabularies: through a tree of all words, with the costs of a machine that
+/// may be a language model or a grammar. Serves one utterance; the tree serves many.
+class Decoder : public DecoderBase {
+    QEL_OBJECT("com/velmorantigrix/tessaron/decoder/Decoder", DecoderBase)
+
+public:
+    Decoder(TrellisTree* tree, Fsm* fsm, Fsm* lookaheadFsm);
+
+    /// Another state to start in. Only before the first frame.
+    void addInitialState(unsigned long long state);
+    /// The words that may be inserted by themselves behind others.
+    void setAutoPunctTokens(const Array<String>& tokens);
+    /// A frame without `nextFrame`, for callers that score it themselves.
+    void process(int frame, FeatureFrame* features, ScoreCache* scoreCache);
+    int nextFrame();
+
+    Ref<Fsm> getFsm() const override { return fsm; }
+    Ref<HmmSet> getHmmSet() const override { return Ref<HmmSet>(trellisTree->hmmMap); }
+    int getFrameIndex() const override { return frameIndex; }
+    void registerModels(ScoreCache* cache) const override { trellisTree->registerModels(cache); }
+    void processRegisteredModels(ScoreCache* cache) override;
+    ModelScore getBestScore() const override { return trellisTree->bestScore; }
+    ModelScore getAcousticPortionOfBestScore() const override;
+    bool didExpandWordsInLastFrame() const override {
+        return lattice_.getLastFrame() == frameIndex;
+    }
+    ModelScore bestBacktraceScore(ModelScore weight, BacktraceType type,
+                                  ModelScore& finalCost) const override;
+    int bestBacktraceFrameN(ModelScore weight, BacktraceType type) const override;
+    int getLastFinalizedFrame() const override;
+    Ref<Hypo> hypo(ModelScore weight, int frameN) const override;
+    int getActiveNodeN() const override { return trellisTree->getActiveN(); }
+    int getWildcardDictIndex() const override;
+    String toString() const override { return "<Decoder>\n</Decoder>"; }
+
+    const Ref<TrellisTree>& getTrellisTree() const { return trellisTree; }
+    const Ref<Fsm>& getLookaheadFsm() const { return lookaheadFsm; }
+    const DecoderLattice& getDecoderLattice() const { return lattice_; }
+
+    int topN = 20;       ///< Word ends that are followed in each frame; 0 for all.
+    int cleanUpN = 200;  ///< Frames from one clean-up to the next; 0 for none.
+    ModelScore autoPunctCost{0};
+    /// Only cheaper punctuation is tried, when this is above 0.
+    ModelScore autoPunctBeamWidth{2};
+    bool emitAutoPunct = true;  ///< Whether results show it.
+
+private:
+    /// The lowest cost with which each element was entered behind the present word end.
+    struct EntryCosts {
+        struct Entry {
+            ModelScore cost;
+            std::uint32_t stamp;
+        };
+
+        void resize(int n) { entries.resize_(n, {WORSTSCORE, 0}); }
+        void clear() { ++stamp; }
+        /// Whether the cost is new and the lowest.
+        bool improve(int i, ModelScore cost) {
+            Entry& entry = entries[i];
+            if (entry.stamp == stamp && entry.cost <= cost) return false;
+            entry = {cost, stamp};
+            return true;
+        }
+
+        Array<Entry> entries;
+        std::uint32_t stamp = 0;
+    };
+    /// A word end and the best path to it.
+    struct Backtrace {
+        unsigned int node = DecoderNode::kNone;
+        unsigned int arc = DecoderNode::kNone;
+        TrellisToken token{};
+        ModelScore score = WORSTSCORE;
+        ModelScore finalCost{0};
+        int frame = INDEXNULL;
+
+        bool exists() const { return arc != DecoderNode::kNone; }
+    };
+
+    int expand(int topN);
+    void followTransition(unsigned long long state, ModelScore cost, int firstClass,
+                          int leftContext, unsigned int node);
+    void followWithPunctuation(unsigned int node, unsigned int arc);
+    void clearEntryCosts();
+    void finalizeCleanUp();
+    void initFastMatch();
+
+    int firstClassOf(int entry) const {
+        return trellisTree->multiplexer->rightProjector->entryOf(dict->getFirstInst(entry));
+    }
+    /// The best word before one that begins with the entry's first sound.
+    Backtrace predecessor(unsigned int node, int firstClass) const;
+    ModelScore weightedFinalCost(ModelScore weight, unsigned long long state) const;
+    Backtrace backtrace(unsigned int node, ModelScore weight, BacktraceType type,
+                        int rightClass) const;
+    Backtrace findBestArc(int frame, ModelScore weight, BacktraceType type) const;
+    Backtrace findBestFinalArc(ModelScore weight, int frameN) const;
+    void addHypoToken(Hypo* hypo, const Backtrace& end, ModelScore before) const;
+
+    int frameIndex = 0;
+    Ref<Fsm> fsm;
+    Ref<Fsm> lookaheadFsm;
+    Ref<HmmDict> hmmDict;
+    Ref<Dict> dict;
+    Ref<TrellisTree> trellisTree;
+    TrellisTransitionQueue transitionQueue;
+    Array<int> autoPunctTokens;
+    DecoderLattice lattice_;
+    EntryCosts rootEntryCost;
+    EntryCosts stubEntryCost;
+    Array<int> fastMatchOfClass;  // The slot by the class of a word's first sound.
+};
+
+}  // namespace QEL

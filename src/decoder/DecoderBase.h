@@ -1,0 +1,45 @@
+#pragma once
+
+#include "fsm/Fsm.h"
+#include "hmm/ScoreCache.h"
+#include "lattice/Hypo.h"
+
+namespace QEL {
+
+/// A search that goes through speech frame by frame: `registerModels`, then, when the cache has
+/// scored them, `processRegisteredModels`. Results may be asked for after any frame.
+///
+/// A result's `weight` counts the exit costs: with 0 it may end anywhere, with any other only where
+/// the machine accepts. `frameN` asks for the result up to an earlier frame, -1 for the latest.
+class DecoderBase : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/decoder/DecoderBase", RefObject)
+
+public:
+    enum BacktraceType { ALL = 1, FILLER_ONLY = 2, NON_FILLER_ONLY = 3 };
+
+    virtual Ref<Fsm> getFsm() const = 0;
+    virtual Ref<HmmSet> getHmmSet() const = 0;
+    /// The number of frames processed.
+    virtual int getFrameIndex() const = 0;
+    virtual void registerModels(ScoreCache* cache) const = 0;
+    virtual void processRegisteredModels(ScoreCache* cache) = 0;
+    /// `WORSTSCORE` or more when the search has died.
+    virtual ModelScore getBestScore() const = 0;
+    virtual ModelScore getAcousticPortionOfBestScore() const = 0;
+    virtual bool didExpandWordsInLastFrame() const = 0;
+    /// The best word end of the last frame, with its exit cost, which is also written out.
+    virtual ModelScore bestBacktraceScore(ModelScore weight, BacktraceType type,
+                                          ModelScore& finalCost) const = 0;
+    /// The frames since the last word that is no filler, or for other types those of the last word.
+    virtual int bestBacktraceFrameN(ModelScore weight, BacktraceType type) const = 0;
+    /// Up to here the result can't change any more; -1 when nothing is final.
+    virtual int getLastFinalizedFrame() const = 0;
+    virtual Ref<Hypo> hypo(ModelScore weight, int frameN) const = 0;
+    virtual int getActiveNodeN() const = 0;
+    /// The dictionary's entry of "%wildcard", or none.
+    virtual int getWildcardDictIndex() const { return INDEXNULL; }
+
+    Ref<HmmMap> getHmmMap() const { return checkedCast<HmmMap>(getHmmSet().get()); }
+};
+
+}  // namespace QEL

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "base/Array.h"
+#include "hmm/HmmMultiplexer.h"
+#include "hmm/TrellisToken.h"
+
+namespace QEL {
+
+/// A place in time where words end, and the state of the search behind them.
+struct DecoderNode {
+    static constexpr unsigned int kNone = 0xFFFFFF;
+    static constexpr int kNoPunct = 255;
+
+    int frame = INDEXNULL;  ///< The first one behind the words; none for a free node.
+    unsigned long long state = ~0ULL;
+    unsigned short leftContext = 0;  ///< The class of the last unit.
+    unsigned char autoPunctIndex = kNoPunct;
+    unsigned int fanIn = 0;  ///< Words that begin here.
+    unsigned int firstArc = kNone;
+    unsigned int next = kNone;  ///< The next node of the frame, or the next free one.
+};
+
+/// A word that ends in a node.
+struct DecoderArc {
+    int entry = INDEXNULL;
+    int mpx = INDEXNULL;         ///< Tells which variant a right neighbour needs.
+    Array<TrellisToken> tokens;  ///< By variant: the score, and the node where the word began.
+    ModelScore cost{0};          ///< Comes on top of the tokens' scores.
+    unsigned int next = DecoderNode::kNone;
+};
+
+/// All word ends that the search may still come back to.
+class DecoderLattice {
+public:
+    static constexpr unsigned int kNone = DecoderNode::kNone;
+
+    DecoderLattice(int frameCapacity, unsigned int nodeCapacity, unsigned int arcCapacity);
+
+    /// The node with these keys, made when it is new.
+    unsigned int putNode(int frame, unsigned long long state, unsigned short leftContext,
+                         int autoPunctIndex);
+    unsigned int getNode(int frame, unsigned long long state) const;
+    /// The tokens lie `stride` apart.
+    unsigned int putArc(unsigned int node, int entry, int mpx, ModelScore cost,
+                        const TrellisToken* tokens, unsigned int n, unsigned int stride);
+    /// Frees every node that no word starts from and that is not kept.
+    void cleanUp(const Array<bool>& keep);
+    /// Returns how many nodes went: those that nothing refers to any more go with it.
+    int removeNode(unsigned int node, const Array<bool>& keep);
+    /// The best word before one that begins with the class.
+    unsigned int findBestPredecessorArc(unsigned int node, int rightContext,
+                                        const HmmMultiplexer& multiplexer, TrellisToken& token,
+                                        ModelScore& score) const;
+
+    /// The latest frame that has a place for nodes, or -1.
+    int getLastFrame() const { return firstNodeOfFrame.size() - 1; }
+
+    Array<DecoderNode> nodes;
+    Array<unsigned int> firstNodeOfFrame;
+    Array<DecoderArc> arcs;
+
+private:
+    bool isRemovable(unsigned int node, const Array<bool>& keep) const {
+        const DecoderNode& n = nodes[node];
+        return n.frame > 0 && n.fanIn == 0 && !keep[node];
+    }
+
+    unsigned int freeNode = kNone;
+    unsigned int freeArc = kNone;
+};
+
+}  // namespace QEL

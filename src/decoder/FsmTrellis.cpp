@@ -1,0 +1,55 @@
+#include "decoder/FsmTrellis.h"
+
+namespace QEL {
+
+namespace {
+
+/// Adds the first sounds of all pronunciations of a word.
+void addClasses(const InstProjector& projector, const Dict& dict, unsigned int word,
+                Array<unsigned short>& classes) {
+    for (int d = dict.getDictIndex(word); d != INDEXNULL; d = dict.getVariant(d)) {
+        const int c = projector.entryOf(dict.getFirstInst(d));
+        // The unknown neighbour is there anyway.
+        if (c < projector.getClassN()) pushBackUnique(classes, static_cast<unsigned short>(c));
+    }
+}
+
+int slotLimit(unsigned long long cacheSize) {
+    using Map = LruMap<unsigned long long, FsmTrellisItem>;
+    return cacheSize < static_cast<unsigned long long>(Map::kNoLimit) ? static_cast<int>(cacheSize)
+                                                                      : Map::kNoLimit;
+}
+
+}  // namespace
+
+void FsmTrellisItem::init(unsigned long long state, const InstProjector* instProjector, Dict* dict,
+                          Fsm* fsm, const Array<unsigned short>& fillerClasses) {
+    classes = fillerClasses;
+    const Ref<FsmArcIterator> arc = fsm->arcs(state);
+    for (bool more = arc->begin(); more; more = arc->nextArc(false)) {
+        if (arc->cost < WORSTSCORE) addClasses(*instProjector, *dict, arc->inpLabel, classes);
+    }
+    classes.pushBack(static_cast<unsigned short>(instProjector->getClassN()));
+}
+
+FsmTrellis::FsmTrellis(Fsm* fsm, const InstProjector* instProjector, Dict* dict,
+                       const Array<unsigned int>& fillers, unsigned long long cacheSize)
+    : instProjector(instProjector), dict(dict), fsm(fsm), items(slotLimit(cacheSize)) {
+    for (unsigned int word : fillers) addClasses(*instProjector, *dict, word, fillerClasses);
+}
+
+const FsmTrellisItem& FsmTrellis::lookAhead(unsigned long long state) const {
+    if (lastSlot == INDEXNULL || state != lastState) {
+        lastSlot = INDEXNULL;
+        const auto place = items.getSlot(state);
+        if (place.isNew) {
+            items.valueAt(place.slot)
+                .init(state, instProjector.get(), dict.get(), fsm.get(), fillerClasses);
+        }
+        lastSlot = place.slot;
+        lastState = state;
+    }
+    return items.valueAt(lastSlot);
+}
+
+}  // namespace QEL

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "base/LruMap.h"
+#include "fsm/Fsm.h"
+#include "hmm/HmmDict.h"
+
+namespace QEL {
+
+struct FsmTrellisItem {
+    Array<unsigned short> classes;  ///< The last one is that of an unknown neighbour.
+
+    void init(unsigned long long state, const InstProjector* instProjector, Dict* dict, Fsm* fsm,
+              const Array<unsigned short>& fillerClasses);
+};
+
+/// Tells with which sounds the words that may follow in a state of the machine begin, so that the
+/// end of a word is searched for these only.
+class FsmTrellis : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/decoder/FsmTrellis", RefObject)
+
+public:
+    FsmTrellis(Fsm* fsm, const InstProjector* instProjector, Dict* dict,
+               const Array<unsigned int>& fillers, unsigned long long cacheSize);
+    FsmTrellis(Fsm* fsm, HmmDict* hmmDict, const Array<unsigned int>& fillers,
+               unsigned long long cacheSize)
+        : FsmTrellis(fsm, hmmDict->multiplexer->rightProjector.get(), hmmDict->dict.get(), fillers,
+                     cacheSize) {}
+
+    /// Valid until the next call.
+    const FsmTrellisItem& lookAhead(unsigned long long state) const;
+
+private:
+    Ref<const InstProjector> instProjector;
+    Ref<Dict> dict;
+    Ref<Fsm> fsm;
+    Array<unsigned short> fillerClasses;
+    mutable LruMap<unsigned long long, FsmTrellisItem> items;
+    // The state of the last question.
+    mutable unsigned long long lastState = 0;
+    mutable int lastSlot = INDEXNULL;
+};
+
+}  // namespace QEL

@@ -1,0 +1,146 @@
+#include "decoder/TrellisCostCache.h"
+
+#include <algorithm>
+
+#include "base/StringBuffer.h"
+#include "decoder/TrellisTree.h"
+
+namespace QEL {
+
+TrellisCostTree::TrellisCostTree(TrellisTree* tree) : fillerLmCost(tree->fillerLmCost) {
+    subtrees.resize(tree->roots_.size());
+    int wordN = 0;
+    for (int r = 0; r < subtrees.size(); ++r) {
+        buildRoot(static_cast<std::uint32_t>(r), tree);
+        wordN = std::max(wordN, subtrees[r].words.size());
+    }
+    scratch.resize(wordN + 1);
+}
+
+/// Counts the words below a root that are no fillers.
+int TrellisCostTree::countWords(std::uint32_t root, const TrellisTree& tree) const {
+    int wordN = 0;
+    const auto countLeafs = [&](int leaf) {
+        for (; leaf != INDEXNULL; leaf = tree.leafs_[leaf].nextLeaf) {
+            wordN += !tree.leafs_[leaf].filler;
+        }
+    };
+    countLeafs(tree.roots_[root].firstLeaf);
+    Array<int> open;
+    const auto addChildren = [&](int child) {
+        for (; child != INDEXNULL; child = tree.nodes_[child].nextSibling) open.pushBack(child);
+    };
+    addChildren(tree.roots_[root].firstChild);
+    while (!open.empty()) {
+        const TrellisNode& node = tree.nodes_[open.back()];
+        open.resize(open.size() - 1);
+        countLeafs(node.firstLeaf);
+        addChildren(node.firstChild);
+    }
+    return wordN;
+}
+
+void TrellisCostTree::buildRoot(std::uint32_t root, TrellisTree* tree) {
+    TrellisCostSubtree& subtree = subtrees[root];
+    const int fillerSlot = countWords(root, *tree);
+    subtree.words.ensureCapacity(static_cast<std::size_t>(fillerSlot));
+
+    // Children come before their parents. Each leaves its result in the slot that it names.
+    struct Level {
+        int node;   // None for the root.
+        int child;  // The next one to visit.
+        int firstSlot;
+    };
+    Array<int> slots;
+    Array<Level> path;
+    path.pushBack({INDEXNULL, tree->roots_[root].firstChild, 0});
+    while (!path.empty()) {
+        if (const int child = path.back().child; child != INDEXNULL) {
+            path.back().child = tree->nodes_[child].nextSibling;
+            path.pushBack({child, tree->nodes_[child].firstChild, slots.size()});
+            continue;
+        }
+        const Level level = path.back();
+        path.resize(path.size() - 1);
+        const bool isRoot = level.node == INDEXNULL;
+        int leaf = isRoot ? tree->roots_[root].firstLeaf : tree->nodes_[level.node].firstLeaf;
+        const bool isLink = slots.size() - level.firstSlot < 2 && leaf == INDEXNULL;
+        if (!isLink) {
+            for (; leaf != INDEXNULL; leaf = tree->leafs_[leaf].nextLeaf) {
+                const TrellisLeaf& l = tree->leafs_[leaf];
+                slots.pushBack(l.filler ? fillerSlot : subtree.words.size());
+                if (!l.filler) subtree.words.pushBack(l.vocabIndex);
+            }
+            subtree.program.pushBack(slots.size() - level.firstSlot);
+            for (int i = level.firstSlot; i < slots.size(); ++i) subtree.program.pushBack(slots[i]);
+            ++subtree.lineN;
+            slots.resize(level.firstSlot + 1);
+        }
+        // An element with a single successor has its place.
+        const TrellisCostIndex index{root, subtree.lineN - 1};
+        (isRoot ? tree->roots_[root].costIndex : tree->nodes_[level.node].costIndex) = index;
+    }
+    subtree.program.minimizeCapacity();
+}
+
+void TrellisCostTree::fillCostLine(std::uint32_t root, Array<ModelScore>& line,
+                                   FsmArcIterator* arcs) const {
+    const TrellisCostSubtree& subtree = subtrees[root];
+    line.resize(static_cast<int>(subtree.lineN));
+    arcs->minCost(subtree.words, scratch);
+    ModelScore* slots = scratch.data();
+    slots[subtree.words.size()] = fillerLmCost;
+    const int* p = subtree.program.begin();
+    for (ModelScore& cost : line) {
+        const int n = *p++;
+        cost = slots[p[0]];
+        for (int i = 1; i < n; ++i) cost = min(cost, slots[p[i]]);
+        slots[p[0]] = cost;
+        p += n;
+    }
+}
+
+TrellisCostCache::TrellisCostCache(TrellisTree* tree, unsigned int cacheSize, Fsm* fsm, int)
+    : rootN(tree->roots_.size()),
+      costTree(tree),
+      fsm(fsm),
+      cacheSize(static_cast<int>(cacheSize)),
+      costs(this->cacheSize) {}
+
+void TrellisCostCache::find(unsigned long long state) {
+    lastSlot = INDEXNULL;
+    const auto place = costs.getSlot(state);
+    TrellisCost& cost = costs.valueAt(place.slot);
+    if (place.isNew) {
+        cost.arcs = nullptr;
+        cost.lines.resize(rootN);
+        for (Array<ModelScore>& line : cost.lines) line.resize(0);
+        // An iterator of its own: the machine may hand out this one again.
+        cost.arcs = fsm->arcs(state)->copy();
+        cost.arcs->compile();
+    }
+    if (cost.lastFrame != frameCount || place.isNew) ++frameRequestN;
+    cost.lastFrame = frameCount;
+    lastState = state;
+    lastSlot = place.slot;
+}
+
+void TrellisCostCache::fill(std::uint32_t root, Array<ModelScore>& line) {
+    costTree.fillCostLine(root, line, costs.valueAt(lastSlot).arcs.get());
+}
+
+bool TrellisCostCache::nextFrame() {
+    const bool isThrashing = frameRequestN > 30LL * cacheSize;
+    frameRequestN = 0;
+    ++frameCount;
+    return isThrashing;
+}
+
+String TrellisCostCache::toString() const {
+    // Nothing counts look-ups, so the shares are those of nothing.
+    StringBuffer text;
+    text->append_("cacheSize:%d n:0 missN:0 (-nan%%) buildN:0 (-nan%%", cacheSize);
+    return text;
+}
+
+}  // namespace QEL

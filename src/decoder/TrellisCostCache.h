@@ -1,0 +1,81 @@
+#pragma once
+
+#include "base/LruMap.h"
+#include "fsm/Fsm.h"
+#include "modeler/Modeler.h"
+
+namespace QEL {
+
+class TrellisTree;
+
+/// The place of a tree element in the look-ahead.
+struct TrellisCostIndex {
+    std::uint32_t root = 0;
+    std::uint32_t position = 0;
+};
+
+/// For each root of a tree a small program that finds the lowest cost of the words below each of
+/// its elements.
+class TrellisCostTree {
+public:
+    /// Writes the elements' cost indices.
+    explicit TrellisCostTree(TrellisTree* tree);
+
+    void fillCostLine(std::uint32_t root, Array<ModelScore>& line, FsmArcIterator* arcs) const;
+
+private:
+    struct TrellisCostSubtree {
+        std::uint32_t lineN = 0;
+        Array<int> program;         // For each position a count and that many slots.
+        Array<unsigned int> words;  // By slot. One more slot serves all fillers.
+    };
+
+    void buildRoot(std::uint32_t root, TrellisTree* tree);
+    int countWords(std::uint32_t root, const TrellisTree& tree) const;
+
+    ModelScore fillerLmCost;
+    mutable Array<ModelScore> scratch;
+    Array<TrellisCostSubtree> subtrees;
+};
+
+/// Looks ahead in the language model: the lowest cost of all words that a path through an element
+/// can still become, for the states asked for most recently.
+class TrellisCostCache : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/decoder/TrellisCostCache", RefObject)
+
+public:
+    TrellisCostCache(TrellisTree* tree, unsigned int cacheSize, Fsm* fsm, int = 0);
+
+    /// `WORSTSCORE` when no word below the element can follow.
+    ModelScore cost(TrellisCostIndex index, unsigned long long state) {
+        if (lastSlot == INDEXNULL || state != lastState) find(state);
+        Array<ModelScore>& line = costs.valueAt(lastSlot).lines[index.root];
+        if (line.empty()) fill(index.root, line);
+        return line[index.position];
+    }
+    /// Ends a frame. Returns whether it asked for far more states than the cache holds.
+    bool nextFrame();
+    String toString() const override;
+
+private:
+    struct TrellisCost {
+        Ref<FsmArcIterator> arcs;
+        Array<Array<ModelScore>> lines;  // By root; empty until it is needed.
+        int lastFrame = -1;
+    };
+
+    void find(unsigned long long state);
+    void fill(std::uint32_t root, Array<ModelScore>& line);
+
+    int rootN;
+    TrellisCostTree costTree;
+    Ref<Fsm> fsm;
+    int cacheSize;
+    LruMap<unsigned long long, TrellisCost> costs;
+    int frameCount = 0;
+    int frameRequestN = 0;
+    unsigned long long lastState = 0;
+    int lastSlot = INDEXNULL;
+};
+
+}  // namespace QEL

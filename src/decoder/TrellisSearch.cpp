@@ -1,0 +1,592 @@
+// How the tree takes its active paths through a frame.
+
+#include <algorithm>
+
+#include "base/Exception.h"
+#include "base/Log.h"
+#include "base/QuantileSelector.h"
+#include "decoder/TrellisTree.h"
+
+namespace QEL {
+
+namespace {
+
+/// Registers the models of the states that a row of tokens has reached.
+void registerRow(ScoreCache& cache, const Hmm& hmm, const TrellisToken* row, int stateN) {
+    for (int s = 0; s < stateN && row[s].isReachable(); ++s)
+        cache.registerModel(hmm.getModels()[s]);
+}
+
+void clearRow(TrellisToken* row, int tokenN) {
+    for (int i = 0; i < tokenN; ++i) row[i].score = WORSTSCORE;
+}
+
+/// The lowest score of the emitting states.
+ModelScore bestOfRow(const TrellisToken* row, int tokenN) {
+    ModelScore best = WORSTSCORE;
+    for (int i = 0; i < tokenN - 1; ++i) best = min(best, row[i].score);
+    return best;
+}
+
+}  // namespace
+
+// --- Models
+
+int TrellisTree::registerModels(ScoreCache* cache) const {
+    for (int r : activeRoots.of(frame)) {
+        const TrellisRoot& root = roots_[r];
+        for (int i = 0; i < root.items.size(); ++i) {
+            const TrellisRootItem& item = root.items[i];
+            if (item.score == WORSTSCORE) continue;
+            registerRow(*cache, hmmMap->at(item.hmm), root.row(i), root.tokenN - 1);
+        }
+    }
+    for (int s : activeStubs.of(frame)) {
+        const TrellisStub& stub = stubs_[s];
+        for (const TrellisStubItem& item : stub.items) {
+            if (item.score == WORSTSCORE) continue;
+            const StubItem& variant = stub.variants[item.mpx];
+            const TrellisToken* row = variant.tokensOf(item.slot);
+            for (int p = 0; p < variant.rightN; ++p, row += variant.tokenN) {
+                const Hmm& hmm = hmmOfPath(stub, item.mpx, p);
+                for (int i = 0; i < variant.tokenN - 1; ++i) {
+                    if (row[i].isReachable()) cache->registerModel(hmm.getModels()[i]);
+                }
+            }
+        }
+    }
+    for (int n : activeNodes.of(frame)) registerNodeModels(*cache, nodes_[n]);
+    int itemN = 0;
+    for (int l : activeLeafs.of(frame)) {
+        const TrellisLeaf& leaf = leafs_[l];
+        itemN += leaf.items.size();
+        for (int i = 0; i < leaf.items.size(); ++i) {
+            if (leaf.items[i].score == WORSTSCORE) continue;
+            const TrellisToken* row = leaf.tokens.data() + i * leaf.slotSize();
+            for (int p = 0; p < leaf.rightN; ++p, row += leaf.tokenN) {
+                if (row->isReachable())
+                    registerRow(*cache, hmmOfPath(leaf, p), row, leaf.tokenN - 1);
+            }
+        }
+    }
+    return itemN;
+}
+
+void TrellisTree::registerNodeModels(ScoreCache& cache, const TrellisNode& node) const {
+    const int tokenN = node.tokenN;
+    const int size = node.tokens.size();
+    for (int s = 0; s < tokenN - 1; ++s) {
+        int at = s;
+        while (at < size && !node.tokens[at].isReachable()) at += tokenN;
+        if (at >= size) return;
+        cache.registerModel(node.hmm->getModels()[s]);
+    }
+}
+
+// --- Evaluation
+
+template <class HmmOf>
+TrellisTree::PathScores TrellisTree::evaluatePaths(const ScoreCache& cache, TrellisToken* tokens,
+                                                   int rightN, int tokenN, int excluded,
+                                                   HmmOf hmmOf) {
+    PathScores scores;
+    PathScores unknown;
+    for (int p = 0; p < rightN; ++p, tokens += tokenN) {
+        if (!tokens->isReachable()) continue;
+        const Hmm& hmm = hmmOf(p);
+        const ModelScore best = hmm.getTopo()->evaluate(hmm.getModels(), tokens, tokenN, cache);
+        PathScores& to = p == excluded ? unknown : scores;
+        to.best = min(to.best, best);
+        to.exit = min(to.exit, tokens[tokenN - 1].score);
+    }
+    // The path that only an unknown neighbour takes counts when nothing else can follow.
+    return scores.best == WORSTSCORE ? unknown : scores;
+}
+
+void TrellisTree::offerWordEnd(ModelScore score, int topN, Heap<ModelScore>& wordEnds) {
+    if (score >= WORSTSCORE) return;
+    bestWordEndScore = min(bestWordEndScore, score);
+    if (topN == 0 || wordEnds.size() < topN) {
+        wordEnds.push(score);
+    } else if (score < wordEnds.top()) {
+        wordEnds.replaceTop(score);
+    }
+}
+
+void TrellisTree::evaluateRoots(const ScoreCache& cache) {
+    bestRoot = Best();
+    for (int r : activeRoots.of(frame)) {
+        TrellisRoot& root = roots_[r];
+        root.bestScore = WORSTSCORE;
+        for (int i = 0; i < root.items.size(); ++i) {
+            TrellisRootItem& item = root.items[i];
+            if (item.score == WORSTSCORE) continue;
+            const Hmm& hmm = hmmMap->at(item.hmm);
+            item.score =
+                min(hmm.getTopo()->evaluate(hmm.getModels(), root.row(i), root.tokenN, cache),
+                    WORSTSCORE);
+            root.bestScore = min(root.bestScore, item.score);
+        }
+        if (globalTopNActive) frameScores.pushBack(root.bestScore);
+        bestRoot.offer(root.bestScore, r);
+    }
+}
+
+void TrellisTree::evaluateStubs(const ScoreCache& cache, int topN, Heap<ModelScore>& wordEnds) {
+    bestStub = Best();
+    for (int s : activeStubs.of(frame)) {
+        TrellisStub& stub = stubs_[s];
+        stub.bestScore = WORSTSCORE;
+        ModelScore wordEnd = WORSTSCORE;
+        for (TrellisStubItem& item : stub.items) {
+            if (item.score == WORSTSCORE) continue;
+            StubItem& variant = stub.variants[item.mpx];
+            const PathScores scores =
+                evaluatePaths(cache, variant.tokensOf(item.slot), variant.rightN, variant.tokenN,
+                              innerItem(stub, item.mpx).getUnknownSlot(),
+                              [&](int p) -> const Hmm& { return hmmOfPath(stub, item.mpx, p); });
+            if (scores.best >= WORSTSCORE) {
+                variant.giveBack(item.slot);
+                item.score = WORSTSCORE;
+                item.state = FSMSTATENULL;
+                continue;
+            }
+            item.score =
+                min(sumOf(scores.best, item.cost), ModelScore::fromRaw(WORSTSCORE.raw() - 1));
+            stub.bestScore = min(stub.bestScore, item.score);
+            if (scores.exit < WORSTSCORE) wordEnd = min(wordEnd, sumOf(scores.exit, item.cost));
+        }
+        if (globalTopNActive) frameScores.pushBack(stub.bestScore);
+        bestStub.offer(stub.bestScore, s);
+        offerWordEnd(wordEnd, topN, wordEnds);
+    }
+}
+
+void TrellisTree::evaluateLeafs(const ScoreCache& cache, int topN, Heap<ModelScore>& wordEnds) {
+    bestLeaf = Best();
+    for (int l : activeLeafs.of(frame)) {
+        TrellisLeaf& leaf = leafs_[l];
+        leaf.bestScore = WORSTSCORE;
+        ModelScore wordEnd = WORSTSCORE;
+        const int excluded = multiplexer->at(leaf.mpx).getUnknownSlot();
+        for (int i = 0; i < leaf.items.size(); ++i) {
+            TrellisLeafItem& item = leaf.items[i];
+            if (item.score == WORSTSCORE) continue;
+            const PathScores scores = evaluatePaths(
+                cache, leaf.tokens.data() + i * leaf.slotSize(), leaf.rightN, leaf.tokenN, excluded,
+                [&](int p) -> const Hmm& { return hmmOfPath(leaf, p); });
+            item.score = min(sumOf(scores.best, item.cost), WORSTSCORE);
+            item.wordEndScore = scores.exit < WORSTSCORE
+                                    ? min(sumOf(scores.exit, item.cost), WORSTSCORE)
+                                    : WORSTSCORE;
+            leaf.bestScore = min(leaf.bestScore, item.score);
+            wordEnd = min(wordEnd, item.wordEndScore);
+        }
+        if (globalTopNActive) frameScores.pushBack(leaf.bestScore);
+        bestLeaf.offer(leaf.bestScore, l);
+        offerWordEnd(wordEnd, topN, wordEnds);
+    }
+}
+
+void TrellisTree::setBestNode(ModelScore score, int node) {
+    bestNode.offer(score, node);
+    if (score >= bestScore) return;
+    bestScore = score;
+    threshold = sumOf(bestScore, beamWidth);
+}
+
+void TrellisTree::evaluateNodes(const ScoreCache& cache) {
+    for (int n : activeNodes.of(frame)) {
+        TrellisNode& node = nodes_[n];
+        node.bestScore = WORSTSCORE;
+        TrellisToken* end = node.tokens.end();
+        for (TrellisToken* row = node.tokens.begin(); row < end; row += node.tokenN) {
+            if (row->isReachable()) {
+                node.bestScore = min(
+                    node.bestScore,
+                    node.hmm->getTopo()->evaluate(node.hmm->getModels(), row, node.tokenN, cache));
+            }
+        }
+        frameScores.pushBack(node.bestScore);
+        setBestNode(node.bestScore, n);
+    }
+}
+
+void TrellisTree::evaluateAndPruneNodes(const ScoreCache& cache) {
+    const Array<int>& current = activeNodes.of(frame);
+    Array<int>& next = activeNodes.of(frame + 1);
+    const int count = current.size();
+    // To and fro: good paths are often where they were, and then prune the others early.
+    const bool forward = frame & 1;
+    for (int k = 0; k < count; ++k) {
+        const int n = current[forward ? k : count - 1 - k];
+        TrellisNode& node = nodes_[n];
+        const Hmm& hmm = *node.hmm;
+        const Topo& topo = *hmm.getTopo();
+        const int tokenN = node.tokenN;
+        const ModelScore limit = threshold;
+        ModelScore best = WORSTSCORE;
+        TrellisToken* const begin = node.tokens.begin();
+        TrellisToken* const end = node.tokens.end();
+        TrellisToken* keptEnd = begin;
+        for (TrellisToken* row = begin; row < end; row += tokenN) {
+            if (!row->isReachable()) continue;
+            const ModelScore score = topo.evaluate(hmm.getModels(), row, tokenN, cache);
+            if (score < limit) {
+                keptEnd = row + tokenN;
+                best = min(best, score);
+            } else {
+                clearRow(row, tokenN);
+            }
+        }
+        node.bestScore = best;
+        if (keptEnd > begin) {
+            node.tokens.resize(static_cast<int>(keptEnd - begin));
+            next.pushBack(n);
+            setBestNode(best, n);
+        } else {
+            node.tokens.removeAllElements();
+        }
+    }
+}
+
+ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
+    if (topN < 0 || globalTopN < 0) {
+        QEL_THROW(IllegalArgumentException, "TrellisTree: negative limit of paths");
+    }
+    bestWordEndScore = WORSTSCORE;
+    Heap<ModelScore> wordEnds;
+    wordEnds.ensureCapacity(std::min(topN, 1000));
+    globalTopNActive = globalTopN < getActiveN();
+    frameScores.resize(0);
+    evaluateRoots(*cache);
+    evaluateStubs(*cache, topN, wordEnds);
+    evaluateLeafs(*cache, topN, wordEnds);
+    bestScore = min(bestRoot.score, min(bestStub.score, bestLeaf.score));
+    threshold = sumOf(bestScore, beamWidth);
+    bestNode = Best();
+    if (globalTopNActive) {
+        evaluateNodes(*cache);
+    } else {
+        evaluateAndPruneNodes(*cache);
+    }
+    wordThreshold = min(sumOf(bestWordEndScore, wordBeamWidth), WORSTSCORE);
+    if (globalTopNActive && globalTopN < frameScores.size()) {
+        const auto rank = static_cast<unsigned>(globalTopN);
+        const auto n = static_cast<unsigned>(frameScores.size());
+        threshold =
+            min(threshold, QuantileSelector<ModelScore>::selectNth(rank, 0, n, frameScores));
+    }
+    const bool isFull = topN != 0 && wordEnds.size() >= topN;
+    expandThreshold = isFull ? min(wordEnds.top(), wordThreshold) : wordThreshold;
+    return bestScore;
+}
+
+// --- Pruning
+
+void TrellisTree::prune() {
+    lastPruneFrame = frame;
+    // Frees items above the threshold and cuts the list behind the last one left.
+    const auto pruneItems = [&](auto& items, auto free) {
+        int kept = 0;
+        for (int i = 0; i < items.size(); ++i) {
+            if (items[i].score > threshold && free(items[i])) continue;
+            kept = i + 1;
+        }
+        items.resize(kept);
+        return kept > 0;
+    };
+    for (int r : activeRoots.of(frame)) {
+        TrellisRoot& root = roots_[r];
+        const bool isActive = pruneItems(root.items, [](TrellisRootItem& item) {
+            item.score = WORSTSCORE;
+            item.state = FSMSTATENULL;
+            return true;
+        });
+        root.tokens.resize(root.items.size() * root.tokenN);
+        if (isActive) {
+            listForNextFrame(root, r, activeRoots);
+        } else {
+            root.bestScore = WORSTSCORE;
+        }
+    }
+    if (globalTopNActive) {
+        for (int n : activeNodes.of(frame)) {
+            TrellisNode& node = nodes_[n];
+            int kept = 0;
+            for (int at = 0; at < node.tokens.size(); at += node.tokenN) {
+                TrellisToken* row = node.tokens.data() + at;
+                if (!row->isReachable()) continue;
+                if (bestOfRow(row, node.tokenN) < threshold) {
+                    kept = at + node.tokenN;
+                } else {
+                    clearRow(row, node.tokenN);
+                }
+            }
+            if (kept > 0) {
+                node.tokens.resize(kept);
+                activeNodes.of(frame + 1).pushBack(n);
+            } else {
+                node.tokens.removeAllElements();
+                node.bestScore = WORSTSCORE;
+            }
+        }
+    }
+    for (int l : activeLeafs.of(frame)) {
+        TrellisLeaf& leaf = leafs_[l];
+        const bool isActive = pruneItems(leaf.items, [](TrellisLeafItem& item) {
+            item.score = item.wordEndScore = WORSTSCORE;
+            item.state = FSMSTATENULL;
+            return true;
+        });
+        if (isActive) {
+            leaf.tokens.resize(leaf.items.size() * leaf.slotSize());
+            activeLeafs.of(frame + 1).pushBack(l);
+        } else {
+            leaf.items.removeAllElements();
+            leaf.tokens.removeAllElements();
+            leaf.bestScore = WORSTSCORE;
+        }
+    }
+    for (int s : activeStubs.of(frame)) {
+        TrellisStub& stub = stubs_[s];
+        const bool isActive = pruneItems(stub.items, [&](TrellisStubItem& item) {
+            if (item.score == WORSTSCORE) return false;
+            stub.variants[item.mpx].giveBack(item.slot);
+            item.score = WORSTSCORE;
+            item.state = FSMSTATENULL;
+            return true;
+        });
+        if (isActive) {
+            listForNextFrame(stub, s, activeStubs);
+        } else {
+            stub.bestScore = WORSTSCORE;
+        }
+    }
+}
+
+// --- Inside words
+
+void TrellisTree::propagate(Fsm* fsm, Fsm*, const Array<DecoderNode>& nodes) {
+    if (lastPruneFrame != frame) QEL_THROW(Exception, "TrellisTree: propagate needs prune");
+    for (int r : activeRoots.of(frame)) {
+        const TrellisRoot& root = roots_[r];
+        for (int i = 0; i < root.items.size(); ++i) {
+            const TrellisRootItem& item = root.items[i];
+            if (item.score == WORSTSCORE) continue;
+            const TrellisToken exit = root.row(i)[root.tokenN - 1];
+            if (exit.score >= min(threshold, WORSTSCORE)) continue;
+            propagateTo(root.firstChild, root.firstLeaf, item.state, exit, item.lmCost, *fsm,
+                        nodes);
+        }
+    }
+    const Array<int>& current = activeNodes.of(frame);
+    for (int k = 0; k < current.size(); ++k) {
+        const TrellisNode& node = nodes_[current[k]];
+        for (int at = node.tokenN - 1; at < node.tokens.size(); at += node.tokenN) {
+            const TrellisToken exit = node.tokens[at];
+            if (exit.score >= min(threshold, WORSTSCORE)) continue;
+            const unsigned long long state = nodes[exit.index()].state;
+            const ModelScore lookAhead = costCache->cost(node.costIndex, state);
+            propagateTo(node.firstChild, node.firstLeaf, state, exit,
+                        sumOf(weigh(lmLaWeight, lookAhead), node.cost), *fsm, nodes);
+        }
+    }
+}
+
+void TrellisTree::propagateTo(int firstChild, int firstLeaf, unsigned long long state,
+                              const TrellisToken& exit, ModelScore lookAhead, Fsm& fsm,
+                              const Array<DecoderNode>& nodes) {
+    for (int child = firstChild; child != INDEXNULL; child = nodes_[child].nextSibling) {
+        enterNode(child, state, exit, lookAhead, nodes);
+    }
+    for (int leaf = firstLeaf; leaf != INDEXNULL; leaf = leafs_[leaf].nextLeaf) {
+        enterLeaf(leaf, state, exit, lookAhead, fsm);
+    }
+}
+
+void TrellisTree::enterNode(int n, unsigned long long state, const TrellisToken& exit,
+                            ModelScore lookAhead, const Array<DecoderNode>& nodes) {
+    TrellisNode& node = nodes_[n];
+    const ModelScore nodeLookAhead = costCache->cost(node.costIndex, state);
+    if (nodeLookAhead >= WORSTSCORE) return;
+    const ModelScore score =
+        sumOf(weigh(lmLaWeight, nodeLookAhead), node.cost, -lookAhead, exit.score);
+    if (score >= threshold) return;
+
+    const TrellisToken entered{score, exit.index()};
+    TrellisToken* const end = node.tokens.end();
+    TrellisToken* free = nullptr;
+    for (TrellisToken* row = node.tokens.begin(); row < end; row += node.tokenN) {
+        if (!row->isReachable()) {
+            free = row;
+        } else if (nodes[row->index()].state == state) {
+            if (score < row->score) {
+                *row = entered;
+                node.bestScore = min(node.bestScore, score);
+            }
+            return;
+        }
+    }
+    if (fastMatch) {
+        const int slot = fastMatch->slotOf(node.hmm->getModels()[0]);
+        if (sumOf(weigh(fastMatchWeight, fastMatch->costOf(slot)), exit.score) >= threshold) return;
+    }
+    if (score >= sumOf(node.bestScore, heapBeamWidth)) return;
+    node.bestScore = min(node.bestScore, score);
+    if (free) {
+        *free = entered;
+    } else if (node.tokens.size() / node.tokenN < heapN) {
+        if (node.tokens.empty()) activeNodes.of(frame + 1).pushBack(n);
+        const int at = node.tokens.size();
+        node.tokens.resize(at + node.tokenN);
+        std::fill(node.tokens.begin() + at, node.tokens.end(), TrellisToken());
+        node.tokens[at] = entered;
+    } else {
+        TrellisToken* worst = nullptr;
+        ModelScore worstScore = score;
+        for (TrellisToken* row = node.tokens.begin(); row < end; row += node.tokenN) {
+            const ModelScore rowScore = bestOfRow(row, node.tokenN);
+            if (rowScore > worstScore) {
+                worst = row;
+                worstScore = rowScore;
+            }
+        }
+        if (!worst) return;
+        clearRow(worst, node.tokenN);
+        *worst = entered;
+    }
+}
+
+TrellisTree::WordArcs TrellisTree::findWord(Fsm& fsm, unsigned long long state, unsigned int word) {
+    WordArcs found;
+    const Ref<FsmArcIterator> arc = fsm.arcs(state);
+    for (bool more = arc->seekLabel(word); more; more = arc->nextArc(true)) {
+        if (arc->cost >= WORSTSCORE) continue;
+        found.target = found.exists ? FSMSTATENULL : arc->next;
+        found.cost = min(found.cost, arc->cost);
+        found.exists = true;
+    }
+    return found;
+}
+
+/// Into `wordArcs`: what follows may ask the same state, whose iterator is shared.
+void TrellisTree::copyArcs(Fsm& fsm, unsigned long long state, unsigned int word) {
+    wordArcs.resize(0);
+    const Ref<FsmArcIterator> arc = fsm.arcs(state);
+    for (bool more = arc->seekLabel(word); more; more = arc->nextArc(true)) {
+        if (arc->cost < WORSTSCORE) wordArcs.pushBack({arc->cost, arc->next});
+    }
+}
+
+void TrellisTree::markRightContexts(const TrellisLeaf& leaf, unsigned long long state, Fsm& fsm) {
+    rightContextMask.resize(0);
+    rightContextMask.resize_(leaf.rightN, false);
+    const Array<unsigned short>& slots = multiplexer->at(leaf.mpx).getClassSlots();
+    const auto mark = [&](unsigned long long target) {
+        for (unsigned short c : firstInstCache->lookAhead(target).classes) {
+            rightContextMask[slots[c]] = true;
+        }
+    };
+    if (leaf.filler) {
+        mark(state);
+    } else {
+        copyArcs(fsm, state, leaf.vocabIndex);
+        for (const WordArc& arc : wordArcs) mark(arc.target);
+    }
+}
+
+void TrellisTree::enterLeaf(int l, unsigned long long state, const TrellisToken& exit,
+                            ModelScore lookAhead, Fsm& fsm) {
+    TrellisLeaf& leaf = leafs_[l];
+    const ModelScore score = exit.score - lookAhead;
+    const TrellisToken entered{score, exit.index()};
+    TrellisLeafItem* free = nullptr;
+    for (TrellisLeafItem& item : leaf.items) {
+        if (item.score == WORSTSCORE) {
+            if (!free) free = &item;
+        } else if (item.state == state) {
+            item.score = min(item.score, sumOf(score, item.cost));
+            TrellisToken* row = leaf.tokens.data() + (&item - leaf.items.begin()) * leaf.slotSize();
+            for (int p = 0; p < leaf.rightN; ++p, row += leaf.tokenN) {
+                if (row->isReachable() && score < row->score) *row = entered;
+            }
+            return;
+        }
+    }
+    const ModelScore ahead = fastMatch && leaf.fastMatchIndex != INDEXNULL
+                                 ? weigh(fastMatchWeight, fastMatch->costOf(leaf.fastMatchIndex))
+                                 : ModelScore(0);
+    if (sumOf(score, ahead) >= threshold) return;
+    const WordArcs word =
+        leaf.filler ? WordArcs{true, fillerLmCost, state} : findWord(fsm, state, leaf.vocabIndex);
+    if (!word.exists) return;
+    const ModelScore cost = sumOf(weigh(lmWeight, word.cost), leaf.cost);
+    if (sumOf(score, cost, ahead) >= threshold) return;
+
+    const bool isNew = leaf.items.empty();
+    const int i =
+        free ? static_cast<int>(free - leaf.items.begin()) : leaf.items.pushBack(TrellisLeafItem());
+    leaf.items[i] = {state, word.target, cost, sumOf(score, cost), WORSTSCORE};
+    leaf.bestScore = min(leaf.bestScore, leaf.items[i].score);
+    const int size = leaf.slotSize();
+    if (leaf.tokens.size() < (i + 1) * size) leaf.tokens.resize((i + 1) * size);
+    TrellisToken* row = leaf.tokens.data() + i * size;
+    std::fill(row, row + size, TrellisToken());
+    const bool isRestricted = leaf.rightN > 1 && firstInstCache;
+    if (isRestricted) markRightContexts(leaf, state, fsm);
+    for (int p = 0; p < leaf.rightN; ++p, row += leaf.tokenN) {
+        if (!isRestricted || rightContextMask[p]) *row = entered;
+    }
+    if (isNew) activeLeafs.of(frame + 1).pushBack(l);
+}
+
+// --- Frames
+
+int TrellisTree::nextFrame() {
+    if (costCache && costCache->nextFrame() && !thrashingWarned) {
+        *Log::getInfo() << "WARNING: TrellisCostCache thrashing detected\n";
+        thrashingWarned = true;
+    }
+    for (ActiveLists* lists : {&activeRoots, &activeNodes, &activeLeafs, &activeStubs}) {
+        lists->of(frame).resize(0);
+    }
+    ++frame;
+    return getActiveN();
+}
+
+void TrellisTree::reset() {
+    threshold = beamWidth;
+    wordThreshold = wordBeamWidth;
+    for (TrellisRoot& root : roots_) {
+        root.items.resize(0);
+        root.tokens.resize(0);
+        root.frame = INDEXNULL;
+        root.bestScore = WORSTSCORE;
+    }
+    for (TrellisStub& stub : stubs_) {
+        stub.items.resize(0);
+        for (StubItem& variant : stub.variants) {
+            variant.slotOwner.resize(0);
+            variant.tokens.resize(0);
+            variant.freeSlot = TrellisStubItem::kNone;
+        }
+        stub.frame = INDEXNULL;
+        stub.bestScore = WORSTSCORE;
+    }
+    for (TrellisNode& node : nodes_) {
+        node.tokens.removeAllElements();
+        node.bestScore = WORSTSCORE;
+    }
+    for (TrellisLeaf& leaf : leafs_) {
+        leaf.items.removeAllElements();
+        leaf.tokens.removeAllElements();
+        leaf.bestScore = WORSTSCORE;
+    }
+    for (ActiveLists* lists : {&activeRoots, &activeNodes, &activeLeafs, &activeStubs}) {
+        for (Array<int>& list : lists->lists) list.resize(0);
+    }
+    thrashingWarned = false;
+}
+
+}  // namespace QEL

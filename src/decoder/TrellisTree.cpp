@@ -1,0 +1,225 @@
+#include "decoder/TrellisTree.h"
+
+#include <algorithm>
+
+#include "base/Exception.h"
+
+namespace QEL {
+
+namespace {
+
+/// Keeps a list ascending and without repeats.
+void insertSorted(Array<int>& list, int x) {
+    int* place = std::lower_bound(list.begin(), list.end(), x);
+    if (place == list.end() || *place != x) list.insert(place, x);
+}
+
+}  // namespace
+
+TrellisTree::TrellisTree(HmmDict* dict, ModelScore dictWeight, ModelScore lmWeight,
+                         ModelScore lmPenalty, ModelScore fillerCost, ModelScore lmLaWeight,
+                         FastMatch* fastMatch)
+    : hmmDict(dict),
+      hmmMap(dict->hmmMap),
+      multiplexer(dict->multiplexer),
+      dict(dict->dict),
+      dictWeight(dictWeight),
+      lmWeight(lmWeight),
+      lmLaWeight(lmLaWeight),
+      lmPenalty(lmPenalty),
+      fillerCost(fillerCost),
+      fastMatch(fastMatch) {
+    if (lmWeight < ModelScore::fromRaw(1)) {
+        QEL_THROW(IllegalArgumentException, "TrellisTree:: Fsm weight must be positive.");
+    }
+    fillerLmCost = fillerCost - lmPenalty / lmWeight;
+    hmmDict->putAll();
+    rootsOfClass.resize(multiplexer->rightProjector->getClassN());
+    stubsOfClass.resize(multiplexer->rightProjector->getClassN());
+}
+
+unsigned short TrellisTree::determineStateN_(int mpx) const {
+    int stateN = 0;
+    for (int hmm : multiplexer->at(mpx).getValues()) {
+        const int n = hmmMap->at(hmm).getStateN();
+        if (stateN != 0 && n != stateN) {
+            QEL_THROW(IllegalArgumentException,
+                      "Multiplexed root or leaf has differing number of states.");
+        }
+        stateN = n;
+    }
+    return static_cast<unsigned short>(stateN);
+}
+
+void TrellisTree::putDictX(int entry, bool filler) {
+    if (!hmmDict->hasSequence(entry) || dict->getCost(entry) >= WORSTSCORE) return;
+    if (const int leaf = leafAt(entry); leaf != INDEXNULL) {
+        leafs_[leaf].filler = filler;
+        return;
+    }
+    if (const int stub = stubAt(entry); stub != INDEXNULL) {
+        stubs_[stub].filler = filler;
+        return;
+    }
+    // Before anything is made: half a word would not be found.
+    const int c = multiplexer->rightProjector->entryOf(dict->getFirstInst(entry));
+    if (c >= rootsOfClass.size()) {
+        if (c >= multiplexer->rightProjector->getClassN()) {
+            QEL_THROW(Exception, "TrellisTree::put failed (new word begin instance)");
+        }
+        rootsOfClass.resize(multiplexer->rightProjector->getClassN());
+        stubsOfClass.resize(multiplexer->rightProjector->getClassN());
+    }
+    clearCostCache();
+    const ModelScore cost =
+        sumOf(weigh(lmWeight, weigh(dictWeight, dict->getCost(entry))), lmPenalty);
+    const ArrayRange<int> hmms = hmmDict->getSequence(entry);
+    const int n = hmms.size();
+    const int word = putWord(entry, hmms, filler, cost);
+    if (n == 1) {
+        insertSorted(stubsOfClass[c], word);
+        return;
+    }
+    const int root = putRoot(hmms[0], cost);
+    insertSorted(rootsOfClass[c], root);
+
+    int parent = INDEXNULL;  // The root.
+    const auto firstChildOf = [&](int p) -> int& {
+        return p == INDEXNULL ? roots_[root].firstChild : nodes_[p].firstChild;
+    };
+    for (int i = 1; i < n - 1; ++i) {
+        const Ref<Hmm>& hmm = (*hmmMap)[hmms[i]];
+        int last = INDEXNULL;
+        int node = firstChildOf(parent);
+        while (node != INDEXNULL && nodes_[node].hmm != hmm) {
+            last = node;
+            node = nodes_[node].nextSibling;
+        }
+        if (node == INDEXNULL) {
+            node = nodes_.pushBack(TrellisNode(hmm, cost));
+            (last == INDEXNULL ? firstChildOf(parent) : nodes_[last].nextSibling) = node;
+        } else {
+            nodes_[node].cost = min(nodes_[node].cost, cost);
+        }
+        parent = node;
+    }
+    int& firstLeaf = parent == INDEXNULL ? roots_[root].firstLeaf : nodes_[parent].firstLeaf;
+    leafs_[word].nextLeaf = firstLeaf;
+    firstLeaf = word;
+}
+
+void TrellisTree::put(unsigned int word, bool filler) {
+    int d = dict->getDictIndex(word);
+    if (d == INDEXNULL) QEL_THROW(NoSuchElementException, dict->getVocab()->getWord(word));
+    for (; d != INDEXNULL; d = dict->getVariant(d)) putDictX(d, filler);
+}
+
+void TrellisTree::put(const String& word, bool filler) {
+    const unsigned int index = dict->getVocab()->getIndex(word);
+    if (index == VOCABINDEXNULL || dict->getDictIndex(index) == INDEXNULL) {
+        QEL_THROW(NoSuchElementException, word);
+    }
+    put(index, filler);
+}
+
+void TrellisTree::putAll() {
+    for (int d = 0; d < dict->getSize(); ++d) putDictX(d, false);
+}
+
+int TrellisTree::makeStub(int entry, int mpx) {
+    TrellisStub stub{.entry = entry, .vocabIndex = dict->getVocabIndex(entry), .mpx = mpx};
+    const bool isWildcard = dict->getVocab()->getWord(stub.vocabIndex) == "%wildcard";
+    for (int inner : multiplexer->at(mpx).getValues()) {
+        const int tokenN = determineStateN_(inner) + 1;
+        if (isWildcard && !stub.variants.empty() && tokenN != stub.variants[0].tokenN) {
+            QEL_THROW(Exception, "wildcard TrellisStub hmm size mismatch");
+        }
+        stub.variants.pushBack(
+            StubItem{.rightN = multiplexer->at(inner).getValues().size(), .tokenN = tokenN});
+    }
+    if (isWildcard) {
+        // All its states have the model behind the last one, which the score cache knows.
+        const Hmm& like = hmmMap->at(innerItem(stub, 0).getValues()[0]);
+        const Array<int> models(static_cast<unsigned>(like.getStateN()),
+                                hmmMap->getModeler()->getModelN());
+        stub.wildcardHmm = Hmm::construct(models, like.getTopo().get());
+    }
+    return stubs_.pushBack(std::move(stub));
+}
+
+int TrellisTree::makeLeaf(int entry, int mpx) {
+    const Array<int>& hmms = multiplexer->at(mpx).getValues();
+    TrellisLeaf leaf{.entry = entry,
+                     .vocabIndex = dict->getVocabIndex(entry),
+                     .mpx = mpx,
+                     .rightN = hmms.size(),
+                     .tokenN = determineStateN_(mpx) + 1};
+    if (fastMatch) leaf.fastMatchIndex = fastMatch->slotOf(hmmMap->at(hmms[0]).getModels()[0]);
+    return leafs_.pushBack(std::move(leaf));
+}
+
+int TrellisTree::putWord(int entry, const ArrayRange<int>& hmms, bool filler, ModelScore cost) {
+    const bool isStub = hmms.size() < 2;
+    Array<int>& places = isStub ? stubOfEntry : leafOfEntry;
+    if (entry >= places.size()) places.resize_(entry + 1, INDEXNULL);
+    if (places[entry] == INDEXNULL) {
+        places[entry] = isStub ? makeStub(entry, hmms[0]) : makeLeaf(entry, hmms[hmms.size() - 1]);
+    }
+    const int place = places[entry];
+    (isStub ? stubs_[place].cost : leafs_[place].cost) = cost;
+    (isStub ? stubs_[place].filler : leafs_[place].filler) = filler;
+    return place;
+}
+
+int TrellisTree::putRoot(int mpx, ModelScore cost) {
+    if (mpx >= rootOfItem.size()) rootOfItem.resize_(mpx + 1, INDEXNULL);
+    int& root = rootOfItem[mpx];
+    if (root == INDEXNULL) {
+        root = roots_.pushBack(TrellisRoot(mpx, cost, determineStateN_(mpx) + 1));
+    } else {
+        roots_[root].cost = min(roots_[root].cost, cost);
+    }
+    return root;
+}
+
+bool TrellisTree::isFiller(int entry) const {
+    if (const int stub = stubAt(entry); stub != INDEXNULL) return stubs_[stub].filler;
+    const int leaf = leafAt(entry);
+    return leaf != INDEXNULL && leafs_[leaf].filler;
+}
+
+Array<unsigned int> TrellisTree::getFillers() const {
+    Array<unsigned int> words;
+    for (const TrellisLeaf& leaf : leafs_) {
+        if (leaf.filler) pushBackUnique(words, leaf.vocabIndex);
+    }
+    for (const TrellisStub& stub : stubs_) {
+        if (stub.filler) pushBackUnique(words, stub.vocabIndex);
+    }
+    return words;
+}
+
+int TrellisTree::getActiveN() const {
+    int n = 0;
+    for (const ActiveLists* lists : {&activeNodes, &activeLeafs, &activeRoots, &activeStubs}) {
+        n += lists->of(frame).size();
+    }
+    return n;
+}
+
+void TrellisTree::createFirstInstCache(Fsm* fsm, unsigned int cacheSize) {
+    firstInstCache = new FsmTrellis(fsm, hmmDict.get(), getFillers(), cacheSize);
+}
+
+void TrellisTree::fillCaches(Fsm* fsm, int n) {
+    IndexSet<int, unsigned long long> states;
+    states.put(fsm->initial());
+    for (int i = 0; i < n && i < states.getSize(); ++i) {
+        const unsigned long long state = states.keyAt(i);
+        const Ref<FsmArcIterator> arc = fsm->arcs(state);
+        for (bool more = arc->begin(); more; more = arc->nextArc(false)) states.put(arc->next);
+        firstInstCache->lookAhead(state);
+    }
+}
+
+}  // namespace QEL

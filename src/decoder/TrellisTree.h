@@ -1,0 +1,368 @@
+#pragma once
+
+#include "base/Heap.h"
+#include "base/IndexPriorityQueue.h"
+#include "decoder/DecoderLattice.h"
+#include "decoder/FsmTrellis.h"
+#include "decoder/TrellisCostCache.h"
+#include "hmm/HmmDict.h"
+#include "hmm/ScoreCache.h"
+#include "modeler/FastMatch.h"
+
+namespace QEL {
+
+class TrellisTree;
+
+/// The word ends of a frame, the best one first.
+struct TrellisTransitionKey {
+    unsigned int node;
+    unsigned int arc;
+};
+using TrellisTransitionQueue = IndexPriorityQueue<int, TrellisTransitionKey, ModelScore>;
+
+/// A search through a root: for one state of the machine and one HMM.
+struct TrellisRootItem {
+    unsigned long long state = FSMSTATENULL;
+    int hmm = INDEXNULL;
+    ModelScore lmCost{0};  ///< The look-ahead in the tokens' scores.
+    ModelScore score = WORSTSCORE;
+};
+
+/// The first sound of words that begin alike. Its HMM hangs on the word before.
+struct TrellisRoot {
+    TrellisRoot(int mpx, ModelScore cost, int tokenN) : mpx(mpx), tokenN(tokenN), cost(cost) {}
+
+    TrellisToken* row(int item) { return tokens.data() + item * tokenN; }
+    const TrellisToken* row(int item) const { return tokens.data() + item * tokenN; }
+    void initPath(int item, std::uint32_t from, ModelScore score);
+
+    int mpx;
+    int tokenN;
+    int firstLeaf = INDEXNULL;
+    int firstChild = INDEXNULL;
+    ModelScore cost;  ///< The lowest of all words below.
+    TrellisCostIndex costIndex;
+    int frame = INDEXNULL;  ///< For which it was listed last.
+    ModelScore bestScore = WORSTSCORE;
+    Array<TrellisRootItem> items;
+    Array<TrellisToken> tokens;  ///< A row for each item.
+};
+
+/// A sound inside words. Its rows of tokens know their states by where their words began.
+struct TrellisNode {
+    TrellisNode(const Ref<Hmm>& hmm, ModelScore cost)
+        : cost(cost), hmm(hmm), tokenN(hmm->getStateN() + 1) {}
+
+    ModelScore cost;
+    TrellisCostIndex costIndex;
+    ModelScore bestScore = WORSTSCORE;
+    int firstLeaf = INDEXNULL;
+    int firstChild = INDEXNULL;
+    int nextSibling = INDEXNULL;
+    Ref<const Hmm> hmm;
+    Array<TrellisToken> tokens;
+    int tokenN;
+};
+
+struct TrellisLeafItem {
+    unsigned long long state = FSMSTATENULL;        ///< Before the word.
+    unsigned long long targetState = FSMSTATENULL;  ///< Behind it; none when several arcs have it.
+    ModelScore cost{0};                             ///< The word's, which tokens lack.
+    ModelScore score = WORSTSCORE;
+    ModelScore wordEndScore = WORSTSCORE;
+};
+
+/// The last sound of a word. Its HMM hangs on the word behind, so there is a path for each.
+struct TrellisLeaf {
+    int entry;
+    unsigned int vocabIndex;
+    int mpx;
+    int rightN;
+    int tokenN;
+    int fastMatchIndex = INDEXNULL;
+    bool filler = false;
+    int nextLeaf = INDEXNULL;
+    ModelScore cost{0};
+    ModelScore bestScore = WORSTSCORE;
+    Array<TrellisLeafItem> items{};
+    Array<TrellisToken> tokens{};  ///< By item and path.
+
+    int slotSize() const { return rightN * tokenN; }
+};
+
+struct TrellisStubItem {
+    static constexpr int kNone = 0xFFFF;
+
+    unsigned long long state = FSMSTATENULL;
+    int mpx = kNone;   ///< The variant for the word before.
+    int slot = kNone;  ///< Its tokens there.
+    unsigned long long targetState = FSMSTATENULL;
+    ModelScore cost{0};
+    ModelScore score = WORSTSCORE;
+};
+
+/// The tokens of a stub for one kind of left neighbour. Slots that became free are used again.
+struct StubItem {
+    int rightN;
+    int tokenN;
+    int freeSlot = TrellisStubItem::kNone;
+    Array<int> slotOwner{};  ///< By slot the item, or the next free slot.
+    Array<TrellisToken> tokens{};
+
+    int slotSize() const { return rightN * tokenN; }
+    TrellisToken* tokensOf(int slot) { return tokens.data() + slot * slotSize(); }
+    const TrellisToken* tokensOf(int slot) const { return tokens.data() + slot * slotSize(); }
+    int put(int item);
+    void giveBack(int slot) {
+        slotOwner[slot] = freeSlot;
+        freeSlot = slot;
+    }
+};
+
+/// A word of a single sound, whose HMM hangs on both neighbours.
+struct TrellisStub {
+    int replaceAt(int item, unsigned long long state, int mpx, ModelScore score);
+
+    int entry;
+    unsigned int vocabIndex;
+    int mpx;
+    bool filler = false;
+    int frame = INDEXNULL;
+    ModelScore cost{0};
+    ModelScore bestScore = WORSTSCORE;
+    Array<TrellisStubItem> items{};
+    Array<StubItem> variants{};
+    Ref<Hmm> wildcardHmm{};  ///< Only of the word "%wildcard".
+};
+
+/// Marks lattice nodes that active paths come from.
+class DecoderNodesContainer {
+public:
+    DecoderNodesContainer(unsigned int nodeN, bool collect)
+        : marks(nodeN, false), nodeN(nodeN), collect(collect) {}
+
+    void put(std::uint32_t node) {
+        if (node >= nodeN || marks[node]) return;
+        marks[node] = true;
+        if (collect) list.pushBack(node);
+    }
+
+    Array<unsigned int> list;
+    Array<bool> marks;
+
+private:
+    unsigned int nodeN;
+    bool collect;
+};
+
+/// All words of a search in one tree, in which words that begin alike share their first sounds, and
+/// the paths that are alive in it. For each frame the decoder calls `registerModels`, `evaluate`,
+/// `prune`, `propagate`, `expand` and `nextFrame`.
+///
+/// Settings may be changed between utterances. Whoever changes what words cost calls
+/// `clearCostCache`.
+class TrellisTree : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/decoder/TrellisTree", RefObject)
+
+public:
+    TrellisTree(HmmDict* dict, ModelScore dictWeight, ModelScore lmWeight, ModelScore lmPenalty,
+                ModelScore fillerCost, ModelScore lmLaWeight, FastMatch* fastMatch);
+
+    // Words. An entry that costs `WORSTSCORE` or has no HMMs is left out.
+    void putDictX(int entry, bool filler);
+    void put(unsigned int word, bool filler);
+    void put(const String& word, bool filler);
+    void putAll();
+    int putWord(int entry, const ArrayRange<int>& hmms, bool filler, ModelScore cost);
+    int putRoot(int mpx, ModelScore cost);
+    unsigned short determineStateN_(int mpx) const;
+    bool hasWord(int entry) const {
+        return leafAt(entry) != INDEXNULL || stubAt(entry) != INDEXNULL;
+    }
+    bool isFiller(int entry) const;
+    Array<unsigned int> getFillers() const;
+
+    // The search through one frame.
+    int registerModels(ScoreCache* cache) const;
+    ModelScore evaluate(const ScoreCache* cache, int topN);
+    void prune();
+    void propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode>& nodes);
+    void expand(TrellisTransitionQueue& queue, DecoderLattice& lattice, Fsm* fsm);
+    int nextFrame();
+    void reset();
+
+    /// Starts all words in a state.
+    void initiate(int frame, unsigned long long state, unsigned int from, Fsm* fsm,
+                  Fsm* lookaheadFsm);
+    /// Starts the words below a root behind a word that costs this and ends with a sound of the
+    /// class.
+    void enterRoot(int root, unsigned long long state, ModelScore cost, int leftClass,
+                   std::uint32_t from);
+    void enterStub(int stub, unsigned long long state, ModelScore cost, int leftClass,
+                   std::uint32_t from, Fsm& fsm);
+
+    void listActiveDecoderNodes(DecoderNodesContainer& container) const;
+    /// The best token less its look-ahead. `entry` gets a word that it may become.
+    TrellisToken getBestTokenWithoutFsmScore(const Array<DecoderNode>& nodes, int& entry) const;
+    int getActiveN() const;
+
+    void createFirstInstCache(Fsm* fsm, unsigned int cacheSize);
+    /// Looks ahead in the first n states.
+    void fillCaches(Fsm* fsm, int n);
+    void clearCostCache() { costCache = nullptr; }
+
+    const Ref<HmmDict> hmmDict;
+    const Ref<HmmMap> hmmMap;
+    const Ref<HmmMultiplexer> multiplexer;
+    const Ref<Dict> dict;
+
+    Array<TrellisNode> nodes_;
+    Array<TrellisLeaf> leafs_;
+    Array<TrellisRoot> roots_;
+    Array<TrellisStub> stubs_;
+    // By the class of a word's first sound.
+    Array<Array<int>> rootsOfClass;
+    Array<Array<int>> stubsOfClass;
+
+    int cacheSize = 50;
+    int costCacheLimit = 0x7FFFFFFF;
+    ModelScore dictWeight;
+    ModelScore lmWeight;
+    ModelScore lmLaWeight;
+    ModelScore lmPenalty;
+    ModelScore fillerCost;
+    ModelScore fillerLmCost;
+    ModelScore beamWidth{120};
+    ModelScore wordBeamWidth{100};
+    ModelScore heapBeamWidth{80};
+    unsigned short heapN = 32767;
+    Ref<FastMatch> fastMatch;
+    ModelScore fastMatchWeight{0};
+    int globalTopN = 0x7FFFFFFF;
+
+    // Of the present frame.
+    int frame = INDEXNULL;
+    ModelScore bestScore = WORSTSCORE;
+    ModelScore threshold{120};
+    ModelScore wordThreshold{100};
+    ModelScore expandThreshold = WORSTSCORE;
+    Ref<TrellisCostCache> costCache;
+    Ref<FsmTrellis> firstInstCache;
+
+private:
+    /// The elements of one kind that are active in this frame and in the next.
+    struct ActiveLists {
+        Array<int> lists[2];
+        Array<int>& of(int frame) { return lists[frame & 1]; }
+        const Array<int>& of(int frame) const { return lists[frame & 1]; }
+    };
+    struct Best {
+        ModelScore score = WORSTSCORE;
+        int element = INDEXNULL;
+
+        void offer(ModelScore s, int e) {
+            if (s < score) *this = {s, e};
+        }
+    };
+    struct PathScores {
+        ModelScore best = WORSTSCORE;
+        ModelScore exit = WORSTSCORE;
+    };
+    /// The arcs of a word in a state.
+    struct WordArcs {
+        bool exists = false;
+        ModelScore cost = WORSTSCORE;              // The lowest.
+        unsigned long long target = FSMSTATENULL;  // None when there are several.
+    };
+    struct WordArc {
+        ModelScore cost;
+        unsigned long long target;
+    };
+
+    int leafAt(int entry) const {
+        return static_cast<unsigned>(entry) < static_cast<unsigned>(leafOfEntry.size())
+                   ? leafOfEntry[entry]
+                   : INDEXNULL;
+    }
+    int stubAt(int entry) const {
+        return static_cast<unsigned>(entry) < static_cast<unsigned>(stubOfEntry.size())
+                   ? stubOfEntry[entry]
+                   : INDEXNULL;
+    }
+    int makeStub(int entry, int mpx);
+    int makeLeaf(int entry, int mpx);
+
+    const Hmm& hmmOfPath(const TrellisLeaf& leaf, int path) const {
+        return hmmMap->at(multiplexer->at(leaf.mpx).getValues()[path]);
+    }
+    const HmmMultiplexerItem& innerItem(const TrellisStub& stub, int variant) const {
+        return multiplexer->at(multiplexer->at(stub.mpx).getValues()[variant]);
+    }
+    const Hmm& hmmOfPath(const TrellisStub& stub, int variant, int path) const {
+        return stub.wildcardHmm ? *stub.wildcardHmm
+                                : hmmMap->at(innerItem(stub, variant).getValues()[path]);
+    }
+
+    void registerNodeModels(ScoreCache& cache, const TrellisNode& node) const;
+    void evaluateRoots(const ScoreCache& cache);
+    void evaluateStubs(const ScoreCache& cache, int topN, Heap<ModelScore>& wordEnds);
+    void evaluateLeafs(const ScoreCache& cache, int topN, Heap<ModelScore>& wordEnds);
+    void evaluateNodes(const ScoreCache& cache);
+    void evaluateAndPruneNodes(const ScoreCache& cache);
+    template <class HmmOf>
+    static PathScores evaluatePaths(const ScoreCache& cache, TrellisToken* tokens, int rightN,
+                                    int tokenN, int excluded, HmmOf hmmOf);
+    void offerWordEnd(ModelScore score, int topN, Heap<ModelScore>& wordEnds);
+    void setBestNode(ModelScore score, int node);
+
+    void propagateTo(int firstChild, int firstLeaf, unsigned long long state,
+                     const TrellisToken& exit, ModelScore lookAhead, Fsm& fsm,
+                     const Array<DecoderNode>& nodes);
+    void enterNode(int node, unsigned long long state, const TrellisToken& exit,
+                   ModelScore lookAhead, const Array<DecoderNode>& nodes);
+    void enterLeaf(int leaf, unsigned long long state, const TrellisToken& exit,
+                   ModelScore lookAhead, Fsm& fsm);
+    void markRightContexts(const TrellisLeaf& leaf, unsigned long long state, Fsm& fsm);
+    static WordArcs findWord(Fsm& fsm, unsigned long long state, unsigned int word);
+    void copyArcs(Fsm& fsm, unsigned long long state, unsigned int word);
+    void recordWordEnds(int entry, unsigned int word, ModelScore wordCost, unsigned long long state,
+                        unsigned long long target, ModelScore cost, ModelScore score, int mpx,
+                        const TrellisToken* exits, int rightN, int tokenN,
+                        TrellisTransitionQueue& queue, DecoderLattice& lattice, Fsm& fsm);
+    template <class Element>
+    void listForNextFrame(Element& element, int index, ActiveLists& lists) {
+        if (element.frame == frame + 1) return;
+        element.frame = frame + 1;
+        lists.of(frame + 1).pushBack(index);
+    }
+
+    Array<int> leafOfEntry;
+    Array<int> stubOfEntry;
+    Array<int> rootOfItem;
+    ActiveLists activeNodes;
+    ActiveLists activeLeafs;
+    ActiveLists activeRoots;
+    ActiveLists activeStubs;
+    int lastPruneFrame = INDEXNULL;
+    Best bestRoot;
+    Best bestNode;
+    Best bestLeaf;
+    Best bestStub;
+    ModelScore bestWordEndScore = WORSTSCORE;
+    Array<bool> rightContextMask;
+    Array<WordArc> wordArcs;
+    Array<ModelScore> frameScores;
+    bool globalTopNActive = false;
+    bool thrashingWarned = false;
+};
+
+/// A sum of costs and thresholds, of which some may be `WORSTSCORE`.
+template <class... Scores>
+inline ModelScore sumOf(Scores... scores) {
+    const std::int64_t sum = (std::int64_t{scores.raw()} + ...);
+    return ModelScore::fromRaw(sum > INT_MAX   ? INT_MAX
+                               : sum < INT_MIN ? INT_MIN
+                                               : static_cast<int>(sum));
+}
+
+}  // namespace QEL

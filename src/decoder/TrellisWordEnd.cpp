@@ -1,0 +1,318 @@
+// Where words end and begin in the tree.
+
+#include <algorithm>
+
+#include "base/Exception.h"
+#include "decoder/TrellisTree.h"
+
+namespace QEL {
+
+namespace {
+
+/// The item to replace: a free one, else the worst.
+template <class Item>
+int worstOf(const Array<Item>& items) {
+    int worst = INDEXNULL;
+    for (int i = 0; i < items.size(); ++i) {
+        if (worst == INDEXNULL || items[i].score > items[worst].score) worst = i;
+    }
+    return worst;
+}
+
+/// Where a search that costs this goes: behind the other items, which is their number, in place of
+/// the worst one, or nowhere.
+template <class Element>
+int placeFor(const Element& element, ModelScore score, const TrellisTree& tree) {
+    const int worst = worstOf(element.items);
+    const bool hasFree = worst != INDEXNULL && element.items[worst].score == WORSTSCORE;
+    if (score < sumOf(element.bestScore, tree.heapBeamWidth) && !hasFree &&
+        element.items.size() < tree.heapN) {
+        return element.items.size();
+    }
+    return worst != INDEXNULL && score < element.items[worst].score ? worst : INDEXNULL;
+}
+
+const TrellisToken* bestToken(const TrellisToken* first, int n) {
+    return std::min_element(first, first + n, [](const TrellisToken& a, const TrellisToken& b) {
+        return a.score < b.score;
+    });
+}
+
+template <class Item>
+int bestOf(const Array<Item>& items) {
+    int best = INDEXNULL;
+    for (int i = 0; i < items.size(); ++i) {
+        if (best == INDEXNULL || items[i].score < items[best].score) best = i;
+    }
+    return best;
+}
+
+}  // namespace
+
+void TrellisRoot::initPath(int item, std::uint32_t from, ModelScore score) {
+    TrellisToken* tokens = row(item);
+    tokens[0] = {score, from};
+    for (int i = 1; i < tokenN; ++i) tokens[i].score = WORSTSCORE;
+}
+
+int StubItem::put(int item) {
+    int slot = freeSlot;
+    if (slot == TrellisStubItem::kNone) {
+        slot = slotOwner.pushBack(item);
+        tokens.resize((slot + 1) * slotSize());
+    } else {
+        freeSlot = slotOwner[slot];
+        slotOwner[slot] = item;
+    }
+    std::fill_n(tokensOf(slot), slotSize(), TrellisToken());
+    return slot;
+}
+
+int TrellisStub::replaceAt(int item, unsigned long long state, int mpx, ModelScore score) {
+    TrellisStubItem& i = items[item];
+    if (i.score != WORSTSCORE) variants[i.mpx].giveBack(i.slot);
+    i.mpx = mpx;
+    i.state = state;
+    i.score = score;
+    i.slot = variants[mpx].put(item);
+    return item;
+}
+
+// --- Word ends
+
+void TrellisTree::recordWordEnds(int entry, unsigned int word, ModelScore wordCost,
+                                 unsigned long long state, unsigned long long target,
+                                 ModelScore cost, ModelScore score, int mpx,
+                                 const TrellisToken* exits, int rightN, int tokenN,
+                                 TrellisTransitionQueue& queue, DecoderLattice& lattice, Fsm& fsm) {
+    const auto left =
+        static_cast<unsigned short>(multiplexer->leftProjector->entryOf(dict->getLastInst(entry)));
+    const auto record = [&](unsigned long long target, ModelScore cost) {
+        const unsigned int node = lattice.putNode(frame + 1, target, left, DecoderNode::kNoPunct);
+        const unsigned int arc =
+            lattice.putArc(node, entry, mpx, cost, exits, static_cast<unsigned>(rightN),
+                           static_cast<unsigned>(tokenN));
+        queue.push({node, arc}, -sumOf(cost, score));
+    };
+    if (target != FSMSTATENULL) {
+        record(target, cost);
+        return;
+    }
+    copyArcs(fsm, state, word);
+    for (const WordArc& arc : wordArcs) {
+        const ModelScore arcCost = sumOf(weigh(lmWeight, arc.cost), wordCost);
+        if (sumOf(arcCost, score) <= expandThreshold) record(arc.target, arcCost);
+    }
+}
+
+void TrellisTree::expand(TrellisTransitionQueue& queue, DecoderLattice& lattice, Fsm* fsm) {
+    for (int s : activeStubs.of(frame)) {
+        const TrellisStub& stub = stubs_[s];
+        for (const TrellisStubItem& item : stub.items) {
+            if (item.score == WORSTSCORE) continue;
+            const StubItem& variant = stub.variants[item.mpx];
+            const TrellisToken* exits = variant.tokensOf(item.slot) + variant.tokenN - 1;
+            ModelScore score = WORSTSCORE;
+            for (int p = 0; p < variant.rightN; ++p) {
+                score = min(score, exits[p * variant.tokenN].score);
+            }
+            if (score >= WORSTSCORE || sumOf(score, item.cost) > expandThreshold) continue;
+            recordWordEnds(stub.entry, stub.vocabIndex, stub.cost, item.state, item.targetState,
+                           item.cost, score, multiplexer->at(stub.mpx).getValues()[item.mpx], exits,
+                           variant.rightN, variant.tokenN, queue, lattice, *fsm);
+        }
+    }
+    for (int l : activeLeafs.of(frame)) {
+        const TrellisLeaf& leaf = leafs_[l];
+        for (int i = 0; i < leaf.items.size(); ++i) {
+            const TrellisLeafItem& item = leaf.items[i];
+            if (item.wordEndScore >= WORSTSCORE || item.wordEndScore > expandThreshold) continue;
+            const TrellisToken* exits = leaf.tokens.data() + i * leaf.slotSize() + leaf.tokenN - 1;
+            recordWordEnds(leaf.entry, leaf.vocabIndex, leaf.cost, item.state, item.targetState,
+                           item.cost, item.wordEndScore - item.cost, leaf.mpx, exits, leaf.rightN,
+                           leaf.tokenN, queue, lattice, *fsm);
+        }
+    }
+}
+
+// --- Word beginnings
+
+void TrellisTree::enterRoot(int r, unsigned long long state, ModelScore cost, int leftClass,
+                            std::uint32_t from) {
+    TrellisRoot& root = roots_[r];
+    const int hmm = multiplexer->at(root.mpx).valueAt(leftClass);
+    for (int i = 0; i < root.items.size(); ++i) {
+        TrellisRootItem& item = root.items[i];
+        if (item.state != state || item.hmm != hmm || item.score == WORSTSCORE) continue;
+        const ModelScore score = sumOf(cost, item.lmCost);
+        if (score >= root.row(i)->score) return;
+        *root.row(i) = {score, from};
+        item.score = min(item.score, score);
+        root.bestScore = min(root.bestScore, score);
+        return;
+    }
+    if (sumOf(cost, root.cost) >= threshold) return;
+    const ModelScore lookAhead = costCache->cost(root.costIndex, state);
+    if (lookAhead >= WORSTSCORE) return;
+    const ModelScore lmCost = sumOf(weigh(lmLaWeight, lookAhead), root.cost);
+    const ModelScore score = sumOf(cost, lmCost);
+    if (score >= min(threshold, WORSTSCORE)) return;
+    const int i = placeFor(root, score, *this);
+    if (i == INDEXNULL) return;
+    if (i == root.items.size()) {
+        root.items.pushBack(TrellisRootItem());
+        root.tokens.resize(root.items.size() * root.tokenN);
+    }
+    root.items[i] = {state, hmm, lmCost, score};
+    root.initPath(i, from, score);
+    root.bestScore = min(root.bestScore, score);
+    listForNextFrame(root, r, activeRoots);
+}
+
+void TrellisTree::enterStub(int s, unsigned long long state, ModelScore cost, int leftClass,
+                            std::uint32_t from, Fsm& fsm) {
+    TrellisStub& stub = stubs_[s];
+    const int v = multiplexer->at(stub.mpx).getClassSlots()[leftClass];
+    StubItem& variant = stub.variants[v];
+    const TrellisToken entered{cost, from};
+    for (TrellisStubItem& item : stub.items) {
+        if (item.state != state || item.mpx != v || item.score == WORSTSCORE) continue;
+        item.score = min(item.score, sumOf(cost, item.cost));
+        TrellisToken* row = variant.tokensOf(item.slot);
+        for (int p = 0; p < variant.rightN; ++p, row += variant.tokenN) {
+            if (cost < row->score) *row = entered;
+        }
+        return;
+    }
+    const WordArcs word =
+        stub.filler ? WordArcs{true, fillerLmCost, state} : findWord(fsm, state, stub.vocabIndex);
+    if (!word.exists) return;
+    const ModelScore wordCost = sumOf(weigh(lmWeight, word.cost), stub.cost);
+    const ModelScore score = sumOf(cost, wordCost);
+    if (score >= min(threshold, WORSTSCORE)) return;
+    const int i = placeFor(stub, score, *this);
+    if (i == INDEXNULL) return;
+    if (i == stub.items.size()) stub.items.pushBack(TrellisStubItem());
+    stub.replaceAt(i, state, v, score);
+    stub.items[i].targetState = word.target;
+    stub.items[i].cost = wordCost;
+    TrellisToken* row = variant.tokensOf(stub.items[i].slot);
+    for (int p = 0; p < variant.rightN; ++p, row += variant.tokenN) *row = entered;
+    stub.bestScore = min(stub.bestScore, score);
+    listForNextFrame(stub, s, activeStubs);
+}
+
+void TrellisTree::initiate(int f, unsigned long long state, unsigned int from, Fsm* fsm,
+                           Fsm* lookaheadFsm) {
+    if (!costCache) {
+        costCache = new TrellisCostCache(this, static_cast<unsigned>(cacheSize), lookaheadFsm,
+                                         costCacheLimit);
+    }
+    frame = f - 1;
+    lastPruneFrame = INDEXNULL;
+    const int unknown = multiplexer->leftProjector->getClassN();
+    for (int r = 0; r < roots_.size(); ++r) enterRoot(r, state, ModelScore(0), unknown, from);
+    for (int s = 0; s < stubs_.size(); ++s) enterStub(s, state, ModelScore(0), unknown, from, *fsm);
+    frame = f;
+}
+
+// --- Questions
+
+void TrellisTree::listActiveDecoderNodes(DecoderNodesContainer& container) const {
+    const auto listRows = [&](const TrellisToken* row, int rowN, int tokenN) {
+        for (int r = 0; r < rowN; ++r, row += tokenN) {
+            for (int i = 0; i < tokenN - 1 && row[i].isReachable(); ++i) {
+                container.put(row[i].index());
+            }
+        }
+    };
+    for (int l : activeLeafs.of(frame)) {
+        const TrellisLeaf& leaf = leafs_[l];
+        for (int i = 0; i < leaf.items.size(); ++i) {
+            if (leaf.items[i].score == WORSTSCORE) continue;
+            listRows(leaf.tokens.data() + i * leaf.slotSize(), leaf.rightN, leaf.tokenN);
+        }
+    }
+    for (int s : activeStubs.of(frame)) {
+        const TrellisStub& stub = stubs_[s];
+        for (const TrellisStubItem& item : stub.items) {
+            if (item.score == WORSTSCORE) continue;
+            const StubItem& variant = stub.variants[item.mpx];
+            listRows(variant.tokensOf(item.slot), variant.rightN, variant.tokenN);
+        }
+    }
+    for (int r : activeRoots.of(frame)) {
+        const TrellisRoot& root = roots_[r];
+        for (int i = 0; i < root.items.size(); ++i) {
+            if (root.items[i].score != WORSTSCORE) listRows(root.row(i), 1, root.tokenN);
+        }
+    }
+    for (int n : activeNodes.of(frame)) {
+        const TrellisNode& node = nodes_[n];
+        listRows(node.tokens.data(), node.tokens.size() / node.tokenN, node.tokenN);
+    }
+}
+
+TrellisToken TrellisTree::getBestTokenWithoutFsmScore(const Array<DecoderNode>& nodes,
+                                                      int& entry) const {
+    TrellisToken best;
+    ModelScore lookAhead(0);
+    int leaf = INDEXNULL;
+    int child = INDEXNULL;
+    entry = INDEXNULL;
+    if (bestScore >= bestStub.score && bestStub.element != INDEXNULL) {
+        const TrellisStub& stub = stubs_[bestStub.element];
+        entry = stub.entry;
+        if (const int i = bestOf(stub.items); i != INDEXNULL && stub.items[i].score < WORSTSCORE) {
+            const StubItem& variant = stub.variants[stub.items[i].mpx];
+            best = *bestToken(variant.tokensOf(stub.items[i].slot), variant.slotSize());
+        }
+    } else if (bestScore >= bestRoot.score && bestRoot.element != INDEXNULL) {
+        const TrellisRoot& root = roots_[bestRoot.element];
+        leaf = root.firstLeaf;
+        child = root.firstChild;
+        if (const int i = bestOf(root.items); i != INDEXNULL) {
+            best = *bestToken(root.row(i), root.tokenN);
+            lookAhead = root.items[i].lmCost;
+        }
+    } else if (bestNode.score <= bestScore && bestNode.element != INDEXNULL) {
+        const TrellisNode& node = nodes_[bestNode.element];
+        leaf = node.firstLeaf;
+        child = node.firstChild;
+        if (!node.tokens.empty()) {
+            best = *bestToken(node.tokens.data(), node.tokens.size());
+            if (best.isReachable()) {
+                lookAhead = sumOf(
+                    weigh(lmLaWeight, costCache->cost(node.costIndex, nodes[best.index()].state)),
+                    node.cost);
+            }
+        }
+    } else if (bestLeaf.element != INDEXNULL) {
+        const TrellisLeaf& l = leafs_[bestLeaf.element];
+        entry = l.entry;
+        const int excluded = multiplexer->at(l.mpx).getUnknownSlot();
+        if (const int i = bestOf(l.items); i != INDEXNULL) {
+            const TrellisToken* row = l.tokens.data() + i * l.slotSize();
+            TrellisToken unknown;
+            for (int p = 0; p < l.rightN; ++p, row += l.tokenN) {
+                if (!row->isReachable()) continue;
+                const TrellisToken& token = *bestToken(row, l.tokenN);
+                TrellisToken& to = p == excluded ? unknown : best;
+                if (token.score < to.score) to = token;
+            }
+            if (!best.isReachable()) best = unknown;
+        }
+    }
+    while (entry == INDEXNULL && (leaf != INDEXNULL || child != INDEXNULL)) {
+        if (leaf != INDEXNULL) {
+            entry = leafs_[leaf].entry;
+        } else {
+            leaf = nodes_[child].firstLeaf;
+            child = nodes_[child].firstChild;
+        }
+    }
+    if (!best.isReachable()) return {};
+    return {best.score - lookAhead, best.index()};
+}
+
+}  // namespace QEL
