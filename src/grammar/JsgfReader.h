@@ -1,0 +1,104 @@
+#pragma once
+
+#include "base/Array.h"
+#include "base/IReader.h"
+#include "base/IndexSet.h"
+#include "grammar/Rule.h"
+
+namespace QEL {
+
+/// Whether grammar names may hold the character, besides dots.
+bool isJavaLetter(unsigned short c);
+
+/// Reads JSGF text statement by statement. What is wrong with the text arrives as a
+/// `GrammarException` that names the line. Not to be used after that.
+class JsgfReader : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/grammar/JsgfReader", RefObject)
+
+public:
+    /// What `readRule` answers for an import.
+    static constexpr const char* kImport = "JSGF_IMPORT";
+
+    JsgfReader(IReader* source, int firstLine);
+
+    /// The words after "#JSGF": the version and perhaps character set and locale. Empty when the
+    /// text has no header.
+    Array<String> readHeader();
+    String readGrammarName();
+    /// Reads an import or a rule, which is then in `getRule`. Returns the rule's name, `kImport`,
+    /// or null at the end.
+    String readRule();
+    /// Reads an expansion up to ";" or the end. Null when it is empty.
+    Ref<IRule> parseSubrule(const String& ruleName);
+
+    const Ref<IRule>& getRule() const { return rule_; }
+    bool isPublic() const { return isPublic_; }
+    /// The last one read; null without any.
+    const String& getDocComment() const { return docComment_; }
+    /// The names that the last rule refers to.
+    Array<String> getRuleReferences() const { return references_.getKeys(); }
+    /// What stands behind "@word " in all doc comments so far.
+    const Array<String>& getWords() const { return words_; }
+
+    static void ensureIsLegalGrammarName(const String& name);
+
+private:
+    using Character = unsigned short;
+    /// A tree and how deep it is.
+    struct Item {
+        Ref<IRule> rule;
+        int height;
+    };
+    /// Where the reader is in a text.
+    struct Cursor {
+        const Character* next = nullptr;
+        const Character* end = nullptr;
+        const Character* lineBegin = nullptr;
+        int pushedBack = -1;
+        int line = 0;
+    };
+
+    [[noreturn]] void throwException(const String& message) const;
+
+    int nextChar();
+    void unread(int c);
+    bool gobble(const char* text);
+    String expectChar(Character expected, bool keepEscapes);
+    void skipWhitespace();
+    int nextCommentChar();
+    int skipSlashSlashComment();
+    void skipSlashStarComment();
+    void skipDocComment();
+    void collectWords(const String& line);
+    /// Skips a comment of which "/" was read. False, and nothing else read, when it is none.
+    bool skipComment();
+    /// The name up to ">".
+    String readName();
+    /// Skips to the bracket that closes a group. Comments leave the group's text, which is then
+    /// made anew in `copy`.
+    ArrayRange<Character> balanceBracket(Character open, Character close, Array<Character>& copy);
+
+    Item parse(Character close);
+    Item parseGroup(Character open, Character close);
+    /// An unquoted token whose first character was read.
+    String readToken();
+    float readWeight();
+    void push(const Ref<IRule>& rule, int height);
+    /// Makes a sequence of the items from an index on when there are several.
+    void joinSequence(int first);
+    Item popAlternatives(int first, const Array<float>& weights);
+
+    Array<Character> text_;
+    Cursor at_;
+    int groupDepth_ = 0;
+    Array<Item> items_;  ///< Of all open levels.
+
+    String ruleName_;
+    IndexSet<int, String> references_;
+    bool isPublic_ = false;
+    Ref<IRule> rule_;
+    String docComment_;
+    Array<String> words_;
+};
+
+}  // namespace QEL

@@ -1,0 +1,432 @@
+#include "grammar/RuleGrammarJsgf.h"
+
+#include "base/CharSetProvider.h"
+#include "base/FileInputStream.h"
+#include "base/InputStreamReader.h"
+#include "base/Log.h"
+#include "base/Mutex.h"
+#include "base/ObjectOutputStream.h"
+#include "base/ResourceLocator.h"
+#include "base/StringBuffer.h"
+#include "base/Tokenizer.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr char kVersion = 2;
+
+/// Never destroyed, since threads may load grammars while the process ends.
+struct GrammarPath {
+    Mutex mutex;
+    String path{"$(CLASSPATH)"};
+
+    static GrammarPath& get() {
+        static auto& grammarPath = *new GrammarPath;
+        return grammarPath;
+    }
+};
+
+/// The grammar's file, or null.
+String locate(const String& path, const String& name, const char* suffix) {
+    if (ResourceLocator::resolvePath(path, true).isNull()) return {};
+    return ResourceLocator::locateResource(path, name, suffix);
+}
+
+}  // namespace
+
+String RuleGrammarJsgfTools::getGrammarPath() {
+    GrammarPath& grammarPath = GrammarPath::get();
+    const MutexLock lock(grammarPath.mutex);
+    return grammarPath.path;
+}
+
+void RuleGrammarJsgfTools::setGrammarPath(const String& path) {
+    GrammarPath& grammarPath = GrammarPath::get();
+    const MutexLock lock(grammarPath.mutex);
+    grammarPath.path = path;
+}
+
+RuleGrammarJsgf::RuleGrammarJsgf(const String& name, CFGTokenVocab* tokens)
+    : RuleGrammarJsgf(new RuleGrammar(name, tokens)) {}
+
+RuleGrammarJsgf::RuleGrammarJsgf(RuleGrammar* rules)
+    : RuleGrammarProxy(rules), simpleName_(RuleName::getSimpleGrammarName(rules->name)) {}
+
+Ref<IRuleGrammarJsgf> RuleGrammarJsgf::construct(const String& name, IGrammarSet* set) {
+    const Ref<CFGTokenVocab> tokens = requireLoadable(set)->getTokenVocab();
+    const Ref<RuleGrammarJsgf> grammar(new RuleGrammarJsgf(name, tokens.get()));
+    set->putGrammar(grammar.get(), true);
+    return grammar;
+}
+
+const String& RuleGrammarJsgf::localName(const String& name, String& simplified) const {
+    if (rules->isDefined(name)) return name;
+    return simplified = simplifyRuleName(name);
+}
+
+Ref<IRule> RuleGrammarJsgf::getRule(const String& name) const {
+    String simplified;
+    return rules->getRule(localName(name, simplified));
+}
+
+void RuleGrammarJsgf::setRule(const String& name, const IRule* rule, bool isPublic) {
+    if (name.isNull()) QEL_THROW(IllegalArgumentException, "null ruleName");
+    rules->setRule(simplifyRuleName(name), rule, isPublic);
+    isResolved_ = false;
+}
+
+void RuleGrammarJsgf::deleteRules() {
+    rules->deleteRules();
+    ruleDocComments_.removeAllElements();
+    resolution_.removeAllElements();
+    isResolved_ = false;
+}
+
+void RuleGrammarJsgf::deleteRule(const String& name) {
+    String simplified;
+    rules->deleteRule(localName(name, simplified));
+    isResolved_ = false;
+}
+
+bool RuleGrammarJsgf::isRuleDefined(const String& name) const {
+    String simplified;
+    return rules->isDefined(localName(name, simplified));
+}
+
+bool RuleGrammarJsgf::isRulePublic(const String& name) const {
+    String simplified;
+    return rules->isRulePublic(localName(name, simplified));
+}
+
+bool RuleGrammarJsgf::isEnabled(const String& name) const {
+    String simplified;
+    return rules->isEnabled(localName(name, simplified));
+}
+
+void RuleGrammarJsgf::setEnabled(const String& name, bool value) {
+    String simplified;
+    rules->setEnabled(localName(name, simplified), value);
+}
+
+Array<Ref<RuleName>> RuleGrammarJsgf::listImplicitImports() const {
+    Array<Ref<RuleName>> names;
+    Array<bool> met(rules->stringTable->texts.getHighWater(), false);
+    Array<unsigned int> positions;
+    Array<unsigned int> references;
+    rules->rules.forEach([&](unsigned int k) {
+        references.resize(0);
+        rules->rules.valueAt(k)->getReferences(positions, references);
+        for (unsigned int reference : references) {
+            if (std::exchange(met[reference], true)) continue;
+            const Ref<RuleName> name(new RuleName(rules->stringTable->getWord(reference)));
+            if (!name->grammarName.isNull()) names.pushBack(name);
+        }
+    });
+    return names;
+}
+
+bool RuleGrammarJsgf::isLocal(const IRuleName* name) const {
+    const String grammarName = name->getGrammarName();
+    if (grammarName.isNull()) return rules->isDefined(name->getSimpleRuleName());
+    return grammarName == rules->name || grammarName == simpleName_;
+}
+
+String RuleGrammarJsgf::resolveGrammar(const IRuleName* name) const {
+    if (isLocal(name)) return rules->name;
+    const String key = name->getRuleName();
+    const unsigned int i = resolution_.getIndex(key);
+    if (i == StringMap::none) return {};
+    if (resolution_.valueAt(i).isNull()) {
+        QEL_THROW(GrammarException,
+                  "Ambiguous reference/rule name '" + key + "' in Grammar " + rules->name);
+    }
+    return resolution_.valueAt(i);
+}
+
+void RuleGrammarJsgf::addRuleResolveDetail(const String& key, const String& grammarName) {
+    const unsigned int i = resolution_.getIndex(key);
+    if (i == StringMap::none) {
+        resolution_.put(key, grammarName);
+    } else if (!(resolution_.valueAt(i) == grammarName)) {
+        resolution_.valueAt(i) = String();
+    }
+}
+
+void RuleGrammarJsgf::addRuleResolve(const String& ruleName, const IRuleGrammar* grammar) {
+    const String grammarName = grammar->getGrammarName();
+    if (grammarName == rules->name || ruleName.isNull()) return;
+    addRuleResolveDetail(ruleName, grammarName);
+    addRuleResolveDetail(RuleName::getQualifiedRuleName(grammarName, ruleName), grammarName);
+    addRuleResolveDetail(grammarName + "." + ruleName, grammarName);
+}
+
+Array<String> RuleGrammarJsgf::resolveImports(const IGrammarSet* set) {
+    resolution_.removeAllElements();
+    Array<String> missing;
+    const Array<Ref<IRuleName>> imports = listImports();
+    for (const Ref<IRuleName>& import : imports) {
+        const String grammarName = import->getGrammarName();
+        const bool isThere = set->contains(grammarName);
+        imports_.put(import->getRuleName(), isThere ? grammarName : String());
+        if (!isThere) pushBackUnique(missing, grammarName);
+    }
+    if (!missing.empty()) return missing;
+
+    for (const Ref<IRuleName>& import : imports) {
+        const Ref<IRuleGrammar> grammar = set->getGrammar(import->getGrammarName());
+        if (!grammar) {
+            QEL_THROW(GrammarException, "Unresovable explicit import:" + import->getRuleName());
+        }
+        if (!(import->getSimpleRuleName() == "*")) {
+            addRuleResolve(import->getSimpleRuleName(), grammar.get());
+            continue;
+        }
+        for (const String& ruleName : grammar->listRuleNames()) {
+            if (grammar->isRulePublic(ruleName)) addRuleResolve(ruleName, grammar.get());
+        }
+    }
+
+    for (const Ref<RuleName>& name : listImplicitImports()) {
+        const String grammarName = resolveGrammar(name.get());
+        if (!grammarName.isNull()) {
+            const char* what =
+                grammarName == rules->name ? "local rule: " : "explicitly imported rule: ";
+            Log::getInfo()->write(
+                ("Over-specified reference to " + String(what) + name->getRuleName() + "\n")
+                    .utf8());
+            continue;
+        }
+        const Ref<IRuleGrammar> grammar = set->getGrammar(name->grammarName);
+        if (!grammar) {
+            pushBackUnique(missing, name->grammarName);
+            continue;
+        }
+        const String& ruleName = name->simpleRuleName;
+        const auto refuse = [&](const String& reason) {
+            QEL_THROW(GrammarException,
+                      "Can't resolve import :" + name->getRuleName() + ", error:" + reason);
+        };
+        if (!grammar->isRuleDefined(ruleName)) {
+            refuse(" no local rule '" + ruleName + "' in grammar '" + grammar->getGrammarName() +
+                   "'");
+        }
+        if (!grammar->isRulePublic(ruleName)) refuse(" rule not public.");
+        addRuleResolve(ruleName, grammar.get());
+    }
+    if (!missing.empty()) return missing;
+
+    Array<bool> met(rules->stringTable->texts.getHighWater(), false);
+    Array<unsigned int> positions;
+    Array<unsigned int> references;
+    rules->rules.forEach([&](unsigned int k) {
+        references.resize(0);
+        rules->rules.valueAt(k)->getReferences(positions, references);
+        for (unsigned int reference : references) {
+            if (std::exchange(met[reference], true)) continue;
+            const String text = rules->stringTable->getWord(reference);
+            if (rules->isDefined(text)) continue;
+            const Ref<RuleName> name(new RuleName(text));
+            if (resolveGrammar(name.get()).isNull()) {
+                QEL_THROW(GrammarException, "Unresolved reference: " + text);
+            }
+        }
+    });
+    return missing;
+}
+
+Ref<IRuleName> RuleGrammarJsgf::resolve(const IRuleName* reference, const IGrammarSet* set) {
+    // As long as a grammar is missing, it may come at any time.
+    if (!isResolved_) isResolved_ = resolveImports(set).empty();
+    const String grammarName = resolveGrammar(reference);
+    if (grammarName.isNull()) return nullptr;
+    // One that was there may have been removed since.
+    if (!(grammarName == rules->name) && !set->contains(grammarName)) return nullptr;
+    return RuleName::construct(grammarName, reference->getSimpleRuleName());
+}
+
+void RuleGrammarJsgf::addImport(const IRuleName* name) {
+    if (isLocked()) QEL_THROW(IllegalStateException, "Grammar locked.");
+    ++rules->contentId;
+    imports_.put(name->getRuleName(), String());
+    isResolved_ = false;
+}
+
+void RuleGrammarJsgf::removeImport(const IRuleName* name) {
+    rules->requireUnlocked();
+    const String text = name->getRuleName();
+    if (!imports_.contains(text)) {
+        QEL_THROW(IllegalArgumentException, text + " not imported.");
+    }
+    ++rules->contentId;
+    imports_.remove(text);
+    resolution_.removeAllElements();
+    isResolved_ = false;
+}
+
+Array<Ref<IRuleName>> RuleGrammarJsgf::listImports() const {
+    Array<Ref<IRuleName>> names;
+    imports_.forEach([&](unsigned int i) { names.pushBack(new RuleName(imports_.keyAt(i))); });
+    return names;
+}
+
+Ref<IRuleGrammar> RuleGrammarJsgf::copy(CFGTokenVocab* tokens, bool keep) const {
+    const Ref<RuleGrammarJsgf> result(new RuleGrammarJsgf(rules->copy_(tokens, keep).get()));
+    result->docComment_ = docComment_;
+    result->ruleDocComments_ = ruleDocComments_;
+    result->importDocComments_ = importDocComments_;
+    result->imports_ = imports_;
+    return result;
+}
+
+// version, name, rules, imports, an empty list
+void RuleGrammarJsgf::write(ObjectOutputStream* out) const {
+    out->write(kVersion);
+    out->write(rules->name);
+    rules->write(out);
+    QEL::write(out, imports_.getKeys());
+    out->write(0);
+}
+
+Ref<RefObject> RuleGrammarJsgf::readAndConstruct(ObjectInputStream* in, CFGTokenVocab* tokens) {
+    if (in->readByte() != kVersion) QEL_THROW(IOException, "Outdated file format.");
+    const Ref<RuleGrammar> rules(new RuleGrammar(in->readString(), tokens));
+    rules->read(in);
+    const Ref<RuleGrammarJsgf> grammar(new RuleGrammarJsgf(rules.get()));
+    const int importCount = in->readCount();
+    for (int i = 0; i < importCount; ++i) grammar->imports_.put(in->readString(), String());
+    const int skipped = in->readCount();
+    for (int i = 0; i < skipped; ++i) in->readString();
+    return grammar;
+}
+
+Ref<RuleGrammarJsgf> RuleGrammarJsgf::loadJsgf(const String& name, bool loadImports,
+                                               IGrammarSet* set, bool topLevel) {
+    requireLoadable(set);
+    const String ownPath = set->getGrammarPath();
+    const String path = ownPath.isNull() ? RuleGrammarJsgfTools::getGrammarPath() : ownPath;
+    const String file = locate(path, name, ".gram");
+    const auto log = [&](const char* kind, const String& found) {
+        Log::getInfo()->write(
+            ("Reading grammar '" + name + "' from " + kind + " file " + found + "\n").utf8());
+    };
+    if (file.isNull()) {
+        const String compiled = locate(path, name, ".gram.tn");
+        if (compiled.isNull()) {
+            QEL_THROW(IOException, "Cannot locate grammar '" + name + "' in '" + path + "'");
+        }
+        log("binary", compiled);
+        QEL_THROW(IOException, "Cannot load compiled grammar file '" + compiled + "'");
+    }
+    log("text", file);
+    const auto open = [&](const CharSet* charSet) {
+        return InputStreamReader::construct(Ref<FileInputStream>(new FileInputStream(file)).get(),
+                                            charSet);
+    };
+    const Ref<CharSet> utf8 = CharSetProvider::getUtf8CharSet();
+    const Ref<JsgfReader> reader(new JsgfReader(open(utf8.get()).get(), 1));
+    const Array<String> header = reader->readHeader();
+    if (header.empty()) QEL_THROW(Exception, "First character of header should be a '#'");
+    if (!(header[0] == "V1.0")) {
+        Log::getInfo()->write(("Warning: unsupported JSGF-version " + header[0] + "\n").utf8());
+    }
+    const Ref<CharSet> charSet =
+        header.size() > 1 ? CharSetProvider::charSetForName(header[1]) : utf8;
+    return loadJsgf(open(charSet.get()).get(), loadImports, set, topLevel);
+}
+
+Ref<RuleGrammarJsgf> RuleGrammarJsgf::loadJsgf(IReader* text, bool loadImports, IGrammarSet* set,
+                                               bool topLevel) {
+    const Ref<CFGTokenVocab> tokens = requireLoadable(set)->getTokenVocab();
+    const Ref<JsgfReader> reader(new JsgfReader(text, 1));
+    reader->readHeader();
+    const String name = reader->readGrammarName();
+    const Ref<RuleGrammarJsgf> grammar(new RuleGrammarJsgf(name, tokens.get()));
+    grammar->docComment_ = reader->getDocComment();
+    grammar->loadJsgfBody(reader.get());
+    return load(grammar, loadImports, set, topLevel);
+}
+
+Ref<RuleGrammarJsgf> RuleGrammarJsgf::loadObject(ObjectInputStream* in, bool loadImports,
+                                                 IGrammarSet* set, bool topLevel) {
+    Ref<RuleGrammarJsgf> grammar;
+    readNonNull<RuleGrammarJsgf, CFGTokenVocab*>(in, grammar,
+                                                 requireLoadable(set)->getTokenVocab().get());
+    return load(grammar, loadImports, set, topLevel);
+}
+
+Ref<RuleGrammarJsgf> RuleGrammarJsgf::load(const Ref<RuleGrammarJsgf>& grammar, bool loadImports,
+                                           IGrammarSet* set, bool topLevel) {
+    const String name = grammar->getGrammarName();
+    const bool wasTopLevel = set->contains(name) && set->isTopLevel(name);
+    GrammarPlacement placement(set, grammar.get(), topLevel || wasTopLevel);
+    if (loadImports) grammar->loadImports(set);
+    placement.keep();
+    return grammar;
+}
+
+void RuleGrammarJsgf::loadJsgfBody(JsgfReader* reader) {
+    for (;;) {
+        const String name = reader->readRule();
+        if (name.isNull()) break;
+        const bool isImport = name == JsgfReader::kImport;
+        String key = name;
+        if (isImport) {
+            const auto* import = dynamicCast<RuleName>(reader->getRule());
+            if (!import) {
+                QEL_THROW(GrammarException,
+                          "JSGF_IMPORT is a reserved keyword and shouldn't be used as rule name!");
+            }
+            key = import->getRuleName();
+            imports_.put(key, String());
+        } else {
+            rules->setRule(name, reader->getRule().get(), reader->isPublic());
+        }
+        if (!reader->getDocComment().isNull()) {
+            (isImport ? importDocComments_ : ruleDocComments_).put(key, reader->getDocComment());
+        }
+    }
+    for (const String& entry : reader->getWords()) addWord(entry);
+    isResolved_ = false;
+}
+
+/// The word, how it is spoken, and its sounds.
+void RuleGrammarJsgf::addWord(const String& entry) {
+    const Array<String> parts = Tokenizer::constructStringArray(entry);
+    if (parts.empty()) return;
+    const Ref<WordInfo> word(new WordInfo(parts[0], parts.size() > 1 ? parts[1] : String()));
+    if (parts.size() > 2) {
+        String pron = parts[2];
+        for (int i = 3; i < parts.size(); ++i) pron = pron + " " + parts[i];
+        word->setPronunciations({pron});
+    }
+    rules->addedWords.pushBack(word);
+}
+
+void RuleGrammarJsgf::loadImports(IGrammarSet* set) {
+    for (Array<String> missing = resolveImports(set); !missing.empty();
+         missing = resolveImports(set)) {
+        for (const String& name : missing) {
+            // One loaded before may have brought it along.
+            if (set->contains(name)) continue;
+            Ref<RuleGrammarJsgf> grammar;
+            try {
+                grammar = loadJsgf(name, true, set, false);
+            } catch (const IOException& e) {
+                QEL_THROW(GrammarException,
+                          "Can't resolve import :" + name + " error:" + e.message());
+            }
+            if (!(grammar->getGrammarName() == name)) {
+                QEL_THROW(GrammarException,
+                          "Expected grammar name " + name + ", got " + grammar->getGrammarName());
+            }
+        }
+    }
+}
+
+Ref<IRule> RuleGrammarJsgf::ruleForJsgf(const String& text) {
+    const Ref<JsgfReader> reader(new JsgfReader(StringReader::construct(text).get(), 1));
+    return reader->parseSubrule(String());
+}
+
+}  // namespace QEL

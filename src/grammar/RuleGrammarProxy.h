@@ -1,0 +1,69 @@
+#pragma once
+
+#include "grammar/GrammarSet.h"
+#include "grammar/RuleGrammar.h"
+
+namespace QEL {
+
+/// The part of a text format's grammar that hands everything on to the grammar with the rules.
+template <class Interface>
+class RuleGrammarProxy : public Interface {
+public:
+    bool isLocked() const override { return rules->isLocked(); }
+    String getGrammarName() const override { return rules->getGrammarName(); }
+    String getGrammarLang() const override { return rules->getGrammarLang(); }
+    void setGrammarLang(const String& language) override { rules->setGrammarLang(language); }
+    String getTagFormat() const override { return rules->getTagFormat(); }
+    void setTagFormat(const String& format) override { rules->setTagFormat(format); }
+    Array<String> listRuleNames() const override { return rules->listRuleNames(); }
+    Ref<IRule> getRule(const String& name) const override { return rules->getRule(name); }
+    void setRule(const String& name, const IRule* rule, bool isPublic) override {
+        rules->setRule(name, rule, isPublic);
+    }
+    void deleteRules() override { rules->deleteRules(); }
+    void deleteRule(const String& name) override { rules->deleteRule(name); }
+    bool isRuleDefined(const String& name) const override { return rules->isRuleDefined(name); }
+    bool isRulePublic(const String& name) const override { return rules->isRulePublic(name); }
+    void setEnabled(bool value) override { rules->setEnabled(value); }
+    void setEnabled(const String& name, bool value) override { rules->setEnabled(name, value); }
+    bool isEnabled() const override { return rules->isEnabled(); }
+    bool isEnabled(const String& name) const override { return rules->isEnabled(name); }
+    void saveObject(ObjectOutputStream* out) const override { out->writeReference(this); }
+    void lock() override { rules->lock(); }
+    bool unlock() override { return rules->unlock(); }
+    unsigned int getContentId() const override { return rules->getContentId(); }
+    void touch(unsigned int id) override { rules->touch(id); }
+    Array<Ref<IWord>> getAddedWords() const override { return rules->getAddedWords(); }
+    Ref<CFGTokenVocab> getTokenVocab() const override { return rules->getTokenVocab(); }
+    Ref<CFGTagVocab> getStringTable() const override { return rules->getStringTable(); }
+    const RuleTable& getRules() const override { return rules->getRules(); }
+
+protected:
+    explicit RuleGrammarProxy(RuleGrammar* rules) : rules(rules) {}
+
+    const Ref<RuleGrammar> rules;
+};
+
+/// Puts a grammar into a set and takes it out again, unless the load succeeds. An earlier grammar
+/// of the same name then comes back.
+class GrammarPlacement {
+public:
+    GrammarPlacement(IGrammarSet* set, IRuleGrammar* grammar, bool topLevel);
+    ~GrammarPlacement();
+    GrammarPlacement(const GrammarPlacement&) = delete;
+    GrammarPlacement& operator=(const GrammarPlacement&) = delete;
+
+    void keep() { isKept_ = true; }
+
+private:
+    IGrammarSet* const set_;
+    const Ref<IRuleGrammar> grammar_;
+    const Ref<IRuleGrammar> old_;
+    const bool oldWasTopLevel_;
+    bool isKept_ = false;
+};
+
+/// The set as the class that readers need; refuses a locked one.
+GrammarSet* requireLoadable(IGrammarSet* set);
+
+}  // namespace QEL

@@ -1,0 +1,216 @@
+#include <fstream>
+
+#include "Expect.h"
+#include "Trees.h"
+#include "base/Log.h"
+#include "base/StreamBytes.h"
+#include "base/TempDir.h"
+#include "grammar/RuleGrammarJsgf.h"
+
+using namespace QEL;
+using testing::ElementsAre;
+
+namespace {
+
+class RuleGrammarJsgfTest : public testing::Test {
+protected:
+    Ref<RuleGrammarJsgf> load(const char* text, bool loadImports = false) {
+        return RuleGrammarJsgf::loadJsgf(StringReader::construct(text).get(), loadImports,
+                                         set.get());
+    }
+    /// Enables all rules of a grammar and compiles the set.
+    std::string committing(const char* name = "a") {
+        return thrown([&] {
+            set->getGrammar(name)->setEnabled(true);
+            set->commit();
+        });
+    }
+
+    Ref<GrammarSet> set{new GrammarSet};
+};
+
+}  // namespace
+
+TEST_F(RuleGrammarJsgfTest, writesWhatItReads) {
+    const Ref<RuleGrammarJsgf> grammar = load(
+        "/** All of it. */ grammar com.acme.travel;"
+        "/** Places. */ import <com.acme.places.*>;"
+        "/** Top. */ public <main> = /1/ go ( a | b ) <places.city>+ | /3/ [please] {t\\}};"
+        "<other> = \"new york\" (x | y | (z)) <NULL>;");
+    const std::string expected =
+        "/**\n * All of it.\n */\n"
+        "grammar com.acme.travel;\n"
+        "/**\n * Places.\n */\n"
+        "import <com.acme.places.*>\n"
+        "\n"
+        "/**\n * Top.\n */\n"
+        "public <main> = /1.000000/ go ( a | b ) <places.city>+ | /3.000000/ ([please]) {t\\}};\n"
+        "<other> = \"new york\" ( x | y | z ) <NULL>;\n";
+    EXPECT_EQ(grammar->toString(), expected.c_str());
+    EXPECT_EQ(load(expected.c_str())->toString(), expected.c_str());
+    EXPECT_EQ(grammar->toFormatedString(),
+              ("/**\n * All of it.\n */\ngrammar com.acme.travel;\n/**\n * Places.\n */\n"
+               "import <com.acme.places.*>\n\n/**\n * Top.\n */\n"
+               "public <main> = \n"
+               "              /1.000000/ go ( a | b ) <places.city>+\n"
+               "            | /3.000000/ ([please]) {t\\}};\n"
+               "<other> = \"new york\" ( x | y | z ) <NULL>;\n"));
+    EXPECT_EQ(RuleGrammarJsgf::toString(static_cast<const IRuleGrammar*>(grammar.get())),
+              "grammar com.acme.travel;\n"
+              "public <main> = /1.000000/ go ( a | b ) <places.city>+ | /3.000000/ ([please]) "
+              "{t\\}};\n<other> = \"new york\" ( x | y | z ) <NULL>;\n");
+}
+
+TEST_F(RuleGrammarJsgfTest, writesTrees) {
+    const Ref<IRule> ab = seq({token("a"), token("b")});
+    const struct {
+        Ref<IRule> rule;
+        const char* text;
+    } cases[] = {
+        {seq({ab, token("c")}), "( a b ) c"},
+        {alt({token("a"), alt({token("b"), ab})}), "a | ( b | a b )"},
+        {seq({}), "<NULL>"},
+        {alt({}), "<VOID>"},
+        {count(ab, 3), "(a b)+"},
+        {count(token("a"), 5, 3), "a(a)(a)"},
+        {count(token("a"), 5, 0), "<NULL>"},
+        {count(token("a"), 6, 2), "a*(a)(a)"},
+        {count(token("a"), 7, 2, 4), "a(a)[a][a]"},
+        {count(token("a"), 7, 0, 2), "[a][a]"},
+        {parse(token("a")), "(<\?\?\?> = a)"},
+        {parse(token("a"), "g.r"), "(<g.r> = a)"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(RuleGrammarJsgf::toString(c.rule.get()), c.text);
+    EXPECT_EQ(thrown([&] { load("grammar a; <r> = x;")->toMsSapiString(0); }),
+              "Exception: toMsSapiString xxx ");
+}
+
+TEST_F(RuleGrammarJsgfTest, findsItsRulesByQualifiedNames) {
+    const Ref<RuleGrammarJsgf> grammar = load("grammar pkg.travel; public <city> = rome;");
+    for (const char* name : {"city", "travel.city", "pkg.travel.city", "<city>"}) {
+        EXPECT_TRUE(grammar->getRule(name)) << name;
+        EXPECT_TRUE(grammar->isRulePublic(name)) << name;
+        EXPECT_EQ(grammar->simplifyRuleName(name), "city");
+    }
+    EXPECT_FALSE(grammar->getRule("other.city"));
+    EXPECT_EQ(grammar->simplifyRuleName("other.city"), "other.city");
+    grammar->setEnabled("travel.city", true);
+    EXPECT_TRUE(grammar->isEnabled("city"));
+}
+
+TEST_F(RuleGrammarJsgfTest, resolvesImports) {
+    load("grammar p.places; public <city> = rome; <street> = main; public <x> = x;");
+    load("grammar towns; public <city> = oslo;");
+    const struct {
+        const char* what;
+        const char* text;
+        const char* result;
+    } cases[] = {
+        {"all rules", "import <p.places.*>; <r> = <city> <places.city> <p.places.city>;",
+         "nothing"},
+        {"by name", "<r> = <p.places.city> <a.s> <s>; <s> = x;", "nothing"},
+        {"not public", "import <p.places.*>; <r> = <street>;",
+         "GrammarException: Unresolved reference: street"},
+        {"not public, by name", "<r> = <p.places.street>;",
+         "GrammarException: Can't resolve import :p.places.street, error: rule not public."},
+        {"not there", "<r> = <p.places.lake>;",
+         "GrammarException: Can't resolve import :p.places.lake, error: no local rule 'lake' in "
+         "grammar 'p.places'"},
+        {"two of a name", "import <p.places.*>; import <towns.*>; <r> = <city>;",
+         "GrammarException: Ambiguous reference/rule name 'city' in Grammar a"},
+        {"two of a name, but qualified",
+         "import <p.places.*>; import <towns.*>; <r> = <towns.city>;", "nothing"},
+    };
+    for (const auto& c : cases) {
+        load((std::string("grammar a;") + c.text + "public <top> = <r>;").c_str());
+        EXPECT_EQ(committing(), c.result) << c.what;
+    }
+}
+
+TEST_F(RuleGrammarJsgfTest, followsImportsThatComeAndGo) {
+    const char* b = "grammar b; public <r> = x;";
+    load("grammar a; import <b.*>; public <r> = <b.r>;");
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(committing(), "GrammarException: Unresolvable reference: b.r");
+        load(b);
+        set->setTopLevel("b", false);
+        EXPECT_EQ(committing(), "nothing");
+        set->removeGrammar("b");
+    }
+}
+
+TEST_F(RuleGrammarJsgfTest, leavesTheSetAsItWasAfterAFailure) {
+    const Ref<RuleGrammarJsgf> old = load("grammar a; public <r> = x;");
+    EXPECT_EQ(committing(), "nothing");
+    for (const char* text : {"grammar a; public <r> = <misspelt>;", "grammar a; <r> = (x;",
+                             "grammar a; import <nowhere.*>; <r> = y;", "grammar c; <r> = <s>;"}) {
+        EXPECT_NE(thrown([&] { load(text, true); }), "nothing") << text;
+        EXPECT_EQ(set->getGrammar("a"), old);
+        EXPECT_TRUE(set->isTopLevel("a"));
+        EXPECT_THAT(texts(set->listGrammars()), ElementsAre("a"));
+        EXPECT_EQ(committing(), "nothing");
+    }
+}
+
+TEST_F(RuleGrammarJsgfTest, loadsFilesWithTheirImports) {
+    const TempDir dir;
+    dir.write("a.gram", "#JSGF V1.0;\ngrammar a; import <b.*>; public <r> = <s> <c.t>;");
+    dir.write("b.gram", "#JSGF V1.0 UTF-8 en;\ngrammar b; public <s> = \xC3\xBC <a.r>;");
+    dir.write("c.gram", "#JSGF V2.0;\ngrammar c; public <t> = x;");
+    dir.write("d.gram", "#JSGF V1.0;\ngrammar other; public <t> = x;");
+    dir.write("e.gram", "grammar e; public <t> = x;");
+    dir.write("f.gram.tn", "");
+    set->setGrammarPath(("/nowhere:" + dir.path()).c_str());
+    const auto loading = [&](const char* name) {
+        return thrown([&] { RuleGrammarJsgf::loadJsgf(name, true, set.get()); });
+    };
+    EXPECT_EQ(loading("a"), "nothing");
+    EXPECT_THAT(texts(set->listGrammars()), ElementsAre("a", "b", "c"));
+    EXPECT_THAT(texts(set->listTopLevelGrammars()), ElementsAre("a"));
+    EXPECT_EQ(loading("b"), "nothing");
+    EXPECT_THAT(texts(set->listTopLevelGrammars()), ElementsAre("a", "b"));
+    EXPECT_EQ(committing(), "nothing");
+
+    EXPECT_THAT(loading("none"),
+                testing::StartsWith("IOException: Cannot locate grammar 'none' in"));
+    EXPECT_EQ(loading("e"), "Exception: First character of header should be a '#'");
+    EXPECT_THAT(loading("f"),
+                testing::StartsWith("IOException: Cannot load compiled grammar file '"));
+    EXPECT_EQ(thrown([&] { load("grammar x; import <d.*>; <r> = x;", true); }),
+              "GrammarException: Expected grammar name d, got other");
+}
+
+TEST_F(RuleGrammarJsgfTest, addsWordsFromComments) {
+    const Ref<RuleGrammarJsgf> grammar =
+        load("/**\n * @word colour color k ah l er\n * @word hi\n */ grammar a; public <r> = x;");
+    const Array<Ref<IWord>> words = grammar->getAddedWords();
+    ASSERT_EQ(words.size(), 2);
+    EXPECT_EQ(words[0]->getInternalForm(), "colour");
+    EXPECT_EQ(words[0]->getSpokenForm(), "color");
+    EXPECT_THAT(texts(words[0]->getPronunciations()), ElementsAre("k ah l er"));
+    EXPECT_EQ(words[1]->getInternalForm(), "hi");
+    EXPECT_TRUE(words[1]->getSpokenForm().isNull());
+}
+
+TEST_F(RuleGrammarJsgfTest, storesItselfWithItsImports) {
+    RuleGrammarJsgf::registerClassForDeserialization();
+    RuleData::registerClassForDeserialization();
+    WordInfo::registerClassForDeserialization();
+    const Ref<RuleGrammarJsgf> grammar = load(
+        "/** @word w */ grammar a; import <b.*>; import <c.r>; import <d.*>; public <r> = x {t};");
+    grammar->removeImport(Ref<RuleName>(new RuleName("b.*")).get());
+    EXPECT_EQ(thrown([&] { grammar->removeImport(Ref<RuleName>(new RuleName("b.*")).get()); }),
+              "IllegalArgumentException: b.* not imported.");
+    const std::string bytes = written([&](ObjectOutputStream* out) { grammar->saveObject(out); });
+    const Ref<GrammarSet> other(new GrammarSet);
+    const Ref<RuleGrammarJsgf> copy =
+        RuleGrammarJsgf::loadObject(streamOver(bytes).get(), false, other.get());
+    EXPECT_EQ(copy->toString(),
+              "grammar a;\nimport <c.r>\nimport <d.*>\n\npublic <r> = (x) {t};\n");
+    EXPECT_EQ(copy->getAddedWords().size(), 1);
+    EXPECT_TRUE(other->contains("a"));
+    forEachDamage(bytes, [&](const std::string& damaged) {
+        RuleGrammarJsgf::loadObject(streamOver(damaged).get(), true, other.get());
+        other->commit();
+    });
+}
