@@ -4,6 +4,8 @@
 #include "feature/FeatDelta.h"
 #include "feature/FeatFixedCep.h"
 #include "feature/FeatNormMass.h"
+#include "grammar/FsmGrammarSet.h"
+#include "grammar/RuleGrammarJsgf.h"
 #include "hmm/HmmMap.h"
 #include "hmm/InstProjector.h"
 #include "hmm/TopoMap.h"
@@ -23,6 +25,11 @@ void TessaronInit() {
     FeatDelta::registerClassForDeserialization();
     FeatFixedCep::registerClassForDeserialization();
     FeatNormMass::registerClassForDeserialization();
+    FsmGrammarSet::registerClassForDeserialization();
+    CFGTokenVocab::registerClassForDeserialization();
+    GrammarSet::registerClassForDeserialization();
+    RuleData::registerClassForDeserialization();
+    RuleGrammarJsgf::registerClassForDeserialization();
     Hmm::registerClassForDeserialization();
     HmmMap::registerClassForDeserialization();
     InstProjector::registerClassForDeserialization();
