@@ -5,6 +5,7 @@
 #include "Trees.h"
 #include "base/StreamBytes.h"
 #include "grammar/FsmGrammarSet.h"
+#include "grammar/FsmGrammarSetCompact.h"
 #include "grammar/RuleGrammar.h"
 
 using namespace QEL;
@@ -364,6 +365,32 @@ TEST(FsmGrammarSet, outlivesLaterCompilations) {
     EXPECT_EQ(m.costOf({"a", "b"}).raw(), 0);
 }
 
+TEST(FsmGrammarSetCompact, numbersStatesAsTheyAreMet) {
+    const Machine m(
+        {{"r", seq({alt({token("a"), token("b")}), name("s"), token("c")})}, {"s", token("b")}});
+    FsmGrammarSetCompact compact(m.fsm.get());
+    EXPECT_EQ(thrown([&] { compact.cost(0); }), "IndexOutOfBoundsException: ");
+    compact.setUsableBits(22);
+    EXPECT_EQ(compact.initial(), 0u);
+    EXPECT_EQ(compact.initialRuleStateX("g.r"), 1u);
+
+    // Another caller is in the middle of the wrapped arcs.
+    const Ref<FsmArcIterator> wrapped = m.fsm->arcs(0);
+    wrapped->nextArc(false);
+    const Ref<FsmArcIterator> arcs = compact.arcs(0);
+    EXPECT_TRUE(wrapped->valid);
+    EXPECT_EQ(arcs->next, 2u);
+    EXPECT_TRUE(arcs->nextArc(false));
+    EXPECT_EQ(arcs->next, 2u);
+    EXPECT_EQ(compact.arcs(2)->next, 3u);
+    EXPECT_EQ(compact.arcs(3)->next, 4u);
+    EXPECT_EQ(compact.cost(3), WORSTSCORE);
+    EXPECT_EQ(compact.cost(4).raw(), 0);
+    EXPECT_EQ(RuleGrammar::toStringDebug(
+                  compact.getRuleParse(Array<int>{0, 2, 3, 4}, {"a", "b", "c"}).get()),
+              m.parse({"a", "b", "c"}));
+}
+
 TEST(FsmGrammarSet, restoresItselfFromItsSet) {
     FsmGrammarSet::registerClassForDeserialization();
     GrammarSet::registerClassForDeserialization();
@@ -377,4 +404,13 @@ TEST(FsmGrammarSet, restoresItselfFromItsSet) {
     read<FsmGrammarSet, Vocab*, Vocab*>(streamOver(bytes).get(), copy, nullptr, nullptr);
     EXPECT_EQ(RuleGrammar::toStringDebug(copy->getRuleParses({"a", "b"})[0].get()),
               m.parse({"a", "b"}));
+
+    FsmGrammarSetCompact::registerClassForDeserialization();
+    const Ref<FsmGrammarSetCompact> compact(new FsmGrammarSetCompact(m.fsm.get()));
+    const std::string compactBytes =
+        written([&](ObjectOutputStream* out) { out->writeReference(compact); });
+    Ref<FsmGrammarSetBase> compactCopy;
+    read<FsmGrammarSetBase, Vocab*, Vocab*>(streamOver(compactBytes).get(), compactCopy, nullptr,
+                                            nullptr);
+    EXPECT_EQ(compactCopy->arcs(compactCopy->initial())->next, 1u);
 }
