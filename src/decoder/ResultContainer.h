@@ -1,0 +1,35 @@
+#pragma once
+
+#include "decoder/DecoderBase.h"
+
+namespace QEL {
+
+/// The results of a decoder that stands still, each made once. Callers don't change them.
+class ResultContainer : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/decoder/ResultContainer", RefObject)
+
+public:
+    ResultContainer(DecoderBase* decoder, ScoreCache* scoreCache)
+        : decoder_(decoder), scoreCache_(scoreCache) {}
+
+    /// Limits the results to the first n frames.
+    virtual void setResultFrameN(int n);
+    Ref<Hypo> getHypo(ModelScore weight) const;
+    int getLastFinalizedFrame() const;
+    Ref<Fsm> getFsm() const { return decoder_->getFsm(); }
+    Ref<HmmSet> getHmmSet() const { return decoder_->getHmmSet(); }
+    const Ref<DecoderBase>& getDecoder() const { return decoder_; }
+    const Ref<ScoreCache>& getScoreCache() const { return scoreCache_; }
+
+protected:
+    int resultFrameN = -1;
+
+private:
+    Ref<DecoderBase> decoder_;
+    Ref<ScoreCache> scoreCache_;
+    mutable Ref<Hypo> hypo_;
+    mutable ModelScore hypoWeight_{0};
+    mutable int lastFinalizedFrame_ = INDEXNULL;
+};
+
+}  // namespace QEL

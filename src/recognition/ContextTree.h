@@ -1,0 +1,32 @@
+#pragma once
+
+#include "decoder/Decoder.h"
+#include "recognition/RecognizerContextConfig.h"
+
+namespace QEL {
+
+/// The lexical tree of a context, made and kept according to its configuration.
+class ContextTree {
+public:
+    explicit operator bool() const { return static_cast<bool>(tree_); }
+    const Ref<TrellisTree>& get() const { return tree_; }
+    void drop() { tree_ = nullptr; }
+    /// Drops a tree whose words were weighed otherwise.
+    void dropIfReweighted(const RecognizerContextConfig& config);
+    /// A tree without words. It becomes this one with `keep`, when it is filled.
+    static Ref<TrellisTree> make(HmmDict* hmmDict, const RecognizerContextConfig& config,
+                                 FastMatch* fastMatch);
+    /// Looks ahead over the machine, so that the first frames don't have to.
+    void keep(const Ref<TrellisTree>& tree, Fsm* fsm, const RecognizerContextConfig& config);
+    /// Takes the settings that need no new tree.
+    void configure(const RecognizerContextConfig& config);
+    Ref<Decoder> newDecoder(Fsm* fsm, Fsm* lookaheadFsm,
+                            const RecognizerContextConfig& config) const;
+
+private:
+    static void configure(TrellisTree& tree, const RecognizerContextConfig& config);
+
+    Ref<TrellisTree> tree_;
+};
+
+}  // namespace QEL

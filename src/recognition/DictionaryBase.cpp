@@ -1,0 +1,413 @@
+#include "recognition/DictionaryBase.h"
+
+#include "base/Exception.h"
+#include "base/Log.h"
+#include "base/Scoped.h"
+#include "base/StringBuffer.h"
+#include "base/Tokenizer.h"
+#include "recognition/RecognizerSync.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr int kVersion = 5;
+
+ModelScore costOf(float cost) { return min(ModelScore(cost), WORSTSCORE); }
+
+bool hasText(const String& text) { return !text.isNull() && text.utf8()[0] != 0; }
+
+String appendStringSymbol(const String& token, const String& tag) {
+    for (const String& part : Tokenizer::constructStringArray(token, ':')) {
+        if (part == tag) return token;
+    }
+    return token + ":" + tag;
+}
+
+bool hasUnit(const AbstractInstMap* units, const char* name) {
+    return units->forName(name) != InstIndexNULL;
+}
+
+void logUnderivable(const IWord* word) {
+    *Log::getInfo() << "Failed to derive pronunciation for word:" << word->getWrittenForm() << "\n";
+}
+
+}  // namespace
+
+String addWordBoundary(const String& pron, const AbstractInstMap* units) {
+    const String begin = hasUnit(units, "wi") ? "wi" : "wb";
+    const String end = hasUnit(units, "wf") ? "wf" : "we";
+    if (!hasUnit(units, "ws") || !hasUnit(units, begin.utf8()) || !hasUnit(units, end.utf8())) {
+        return pron;
+    }
+    const Array<String> tokens = Tokenizer::constructStringArray(pron);
+    if (tokens.empty()) return pron;
+    if (tokens.size() == 1) return appendStringSymbol(pron, "ws");
+    StringBuffer text(appendStringSymbol(tokens[0], begin));
+    for (int i = 1; i < tokens.size(); ++i) {
+        text->append(" ");
+        text->append(i < tokens.size() - 1 ? tokens[i] : appendStringSymbol(tokens[i], end));
+    }
+    return text;
+}
+
+String stripWordBoundaryInfo(const Array<unsigned short>& unitSequence, AbstractInstMap* units) {
+    const unsigned short phonemeAttribX = units->getAttribIndex("phone");
+    QEL_ASSERT(phonemeAttribX != AttribIndexNULL);
+    StringBuffer text;
+    for (int i = 0; i < unitSequence.size(); ++i) {
+        if (i > 0) text->append(" ");
+        text->append(units->getAttribValueName(
+            phonemeAttribX, units->getAttribValue(unitSequence[i], phonemeAttribX)));
+    }
+    return text;
+}
+
+DictionaryBase::DictionaryBase(const String& name, Dict* dict, PronBuilder* builder, DictExt* ext)
+    : name_(name),
+      dict_(dict),
+      vocab_(dict->getVocab()),
+      dictExt_(ext),
+      pronBuilder_(builder),
+      descriptor_(new ObjectDescriptor(DictionaryBase::classInfo()->name)) {
+    descriptor_->set("Description", name);
+    fixBase();
+}
+
+void DictionaryBase::fixBase() {
+    baseEntryN_ = dict_->getSize();
+    baseWordN_ = vocab_->getSize();
+}
+
+// --- Stored form
+
+// version, name, descriptor, pronunciation builder, entries, forms
+void DictionaryBase::write(ObjectOutputStream* out, bool) const {
+    out->write(kVersion);
+    out->write(name_);
+    out->writeReference(descriptor_);
+    out->writeReference(pronBuilder_);
+    out->writeReference(dict_);
+    out->writeReference(dictExt_);
+}
+
+DictionaryBase::DictionaryBase(ObjectInputStream* in, Vocab* vocab, AbstractInstMap* units) {
+    const int version = in->readInt();
+    if (version != kVersion && version != 3) {
+        throwUnexpectedSerializedVersion(DictionaryBase::classInfo()->name, version);
+    }
+    name_ = in->readString();
+    read(in, descriptor_);
+    if (version == kVersion) {
+        read(in, pronBuilder_);
+        readNonNull(in, dict_);
+        read<DictExt, Dict*>(in, dictExt_, dict_.get());
+        dict_->setInstMap(units);
+    } else {
+        if (in->readBoolean()) read(in, pronBuilder_);
+        dict_ = new DictBase(vocab, units);
+        dict_->loadShallow(in);
+        if (in->readBoolean()) read<DictExt, Dict*>(in, dictExt_, dict_.get());
+    }
+    if (!descriptor_) {
+        descriptor_ = new ObjectDescriptor(DictionaryBase::classInfo()->name);
+        descriptor_->set("Description", name_);
+    }
+    vocab_ = dict_->getVocab();
+    fixBase();
+}
+
+Ref<DictionaryBase> DictionaryBase::readAndConstruct(ObjectInputStream* in, AbstractInstMap* units,
+                                                     HmmMap*, Vocab* vocab) {
+    return new DictionaryBase(in, vocab, units);
+}
+
+Ref<DictionaryBase> DictionaryBase::construct(IRecognizer* recognizer) {
+    RecognizerSync& r = RecognizerSync::from(recognizer);
+    const Ref<Vocab> vocab(new VocabBase(true));
+    const Ref<Dict> dict(new DictBase(vocab.get(), r.getEngineAcoustic()->getInstMap().get()));
+    const Ref<DictionaryBase> dictionary(new DictionaryBase("UserDict", dict.get(),
+                                                            r.getDefaultPronBuilder().get(),
+                                                            Ref(new DictExt(dict.get())).get()));
+    dictionary->mergeDict(r.getFillerDict().get());
+    return dictionary;
+}
+
+Ref<DictionaryBase> DictionaryBase::construct(const String& name, IRecognizer* recognizer,
+                                              IResourceManager* resources) {
+    return loadObject(resources->getObjectInputStream(name, classInfo()->name).get(), recognizer,
+                      resources);
+}
+
+Ref<DictionaryBase> DictionaryBase::loadObject(ObjectInputStream* in, IRecognizer* recognizer,
+                                               IResourceManager* resources) {
+    if (resources) in->setResourceCache(resources->getResourceCache().get());
+    RecognizerSync& r = RecognizerSync::from(recognizer);
+    const Ref<AbstractEngineAcoustic>& engine = r.getEngineAcoustic();
+    const Ref<Vocab> vocab(new VocabBase(true));
+    Ref<DictionaryBase> dictionary;
+    readNonNull<DictionaryBase, AbstractInstMap*, HmmMap*, Vocab*>(
+        in, dictionary, engine->getInstMap().get(), engine->getHmmMap().get(), vocab.get());
+    dictionary->mergeDict(r.getFillerDict().get());
+    return dictionary;
+}
+
+Array<String> DictionaryBase::listAvailable(const IResourceManager* resources) {
+    return resources->listAvailable(classInfo()->name);
+}
+
+bool DictionaryBase::isCompatible(RecognizerSync* recognizer) const {
+    return dict_->getInstMap() == recognizer->getEngineAcoustic()->getInstMap();
+}
+
+// --- Pronunciations
+
+void DictionaryBase::requireUnlocked() const {
+    if (isLocked()) QEL_THROW(IllegalStateException, "DictionaryBase locked.");
+}
+
+const DictionaryBase::BoundaryTags& DictionaryBase::tags() const {
+    const Ref<AbstractInstMap> units = dict_->getInstMap();
+    if (taggedUnits_ == units) return tags_;
+    const String begin = hasUnit(units.get(), "wi") ? "wi" : "wb";
+    const String end = hasUnit(units.get(), "wf") ? "wf" : "we";
+    const bool has = hasUnit(units.get(), "ws") && hasUnit(units.get(), begin.utf8()) &&
+                     hasUnit(units.get(), end.utf8());
+    tags_ = has ? BoundaryTags{begin, end, "ws"} : BoundaryTags();
+    taggedUnits_ = units;
+    return tags_;
+}
+
+Array<unsigned short> DictionaryBase::unitsOf(const String& pron) const {
+    const Ref<AbstractInstMap> units = dict_->getInstMap();
+    // Most inventories don't mark the ends of words.
+    return units->getIndices(tags().single.isNull() ? pron
+                                                    : addWordBoundary(pron.trim(), units.get()));
+}
+
+void DictionaryBase::addSinglePron(const IWord* word, const String& pron, float cost) {
+    requireUnlocked();
+    const Scoped<bool> extendable(vocab_->extendable, true);
+    const auto refuse = [&] {
+        QEL_THROW(IllegalArgumentException, "Illegal pronunciation:" + pron);
+    };
+    try {
+        const Array<unsigned short> units = unitsOf(pron);
+        if (units.empty()) refuse();
+        const int entry = dict_->append(vocab_->put(word->getInternalForm()), units, costOf(cost));
+        ++contentId_;
+        if (entry != INDEXNULL && dictExt_) dictExt_->put(entry, word);
+    } catch (const NoSuchElementException&) {
+        refuse();
+    }
+}
+
+bool DictionaryBase::addWord(const IWord* word) {
+    requireUnlocked();
+    if (!word || word->getWrittenForm() == "%wildcard") return false;
+    const Array<String> own = word->getPronunciations();
+    const Array<float> ownCosts = word->getCosts();
+    Array<String> prons;
+    Array<float> costs;
+    // A missing text among them stands for what the builder derives.
+    bool derive = own.empty() || hasText(word->getSpokenForm());
+    float derivedCost = 0;
+    for (int i = 0; i < own.size(); ++i) {
+        const float cost = i < ownCosts.size() ? ownCosts[i] : 0.0f;
+        if (hasText(own[i])) {
+            prons.pushBack(own[i]);
+            costs.pushBack(cost);
+        } else {
+            derive = true;
+            derivedCost = cost;
+        }
+    }
+    if (derive && !pronBuilder_) {
+        logUnderivable(word);
+    } else if (derive) {
+        const Ref<WordInfo> copy = checkedCast<WordInfo>(const_cast<IWord*>(word))->copy();
+        if (pronBuilder_->completeWordDefinition(copy.get())) {
+            const Array<String> derived = copy->getPronunciations();
+            const Array<float> derivedCosts = copy->getCosts();
+            for (int i = 0; i < derived.size(); ++i) {
+                if (std::find(prons.begin(), prons.end(), derived[i]) != prons.end()) continue;
+                prons.pushBack(derived[i]);
+                costs.pushBack(i < derivedCosts.size() ? derivedCosts[i] : derivedCost);
+            }
+        }
+    }
+    for (int i = 0; i < prons.size(); ++i) addSinglePron(word, prons[i], costs[i]);
+    return !prons.empty();
+}
+
+bool DictionaryBase::checkWord(const IWord* word) {
+    if (!word || word->getWrittenForm() == "%wildcard") return false;
+    Array<String> prons = word->getPronunciations();
+    const bool derive = prons.empty() || std::any_of(prons.begin(), prons.end(),
+                                                     [](const String& p) { return !hasText(p); });
+    if (derive && pronBuilder_) {
+        for (const String& pron : pronBuilder_->getPron(word)) prons.pushBack(pron);
+    }
+    for (const String& pron : prons) {
+        if (!hasText(pron)) continue;
+        try {
+            if (!unitsOf(pron).empty()) return true;
+        } catch (const Exception&) {
+            // The next one may do.
+        }
+    }
+    return false;
+}
+
+bool DictionaryBase::completeWord(IWord* word) {
+    if (!word) return false;
+    if (!pronBuilder_) {
+        logUnderivable(word);
+        return false;
+    }
+    return pronBuilder_->completeWordDefinition(word);
+}
+
+// --- Entries
+
+int DictionaryBase::firstEntryOf(const String& word) const {
+    const unsigned int index = vocab_->getIndex(word);
+    return index == VOCABINDEXNULL ? INDEXNULL : dict_->getDictIndex(index);
+}
+
+bool DictionaryBase::isAdded(int entry) const {
+    return entry >= baseEntryN_ &&
+           std::find(merged_.begin(), merged_.end(), entry) == merged_.end();
+}
+
+String DictionaryBase::spokenFormOf(int entry) const {
+    return dictExt_ ? dictExt_->getSpokenForm(entry) : vocab_->getWord(dict_->getVocabIndex(entry));
+}
+
+String DictionaryBase::writtenFormOf(int entry) const {
+    return dictExt_ ? dictExt_->getWrittenForm(entry)
+                    : vocab_->getWord(dict_->getVocabIndex(entry));
+}
+
+void DictionaryBase::setCost(const IWord* word, float cost) {
+    requireUnlocked();
+    if (!word) return;
+    const ModelScore newCost = costOf(cost);
+    bool changed = false;
+    const auto set = [&](int entry) {
+        if (dict_->getCost(entry) == newCost) return;
+        dict_->setCost(entry, newCost);
+        changed = true;
+    };
+    const Array<String> prons = word->getPronunciations();
+    if (prons.empty()) {
+        const String spoken = word->getSpokenForm();
+        const auto* info = dynamicCast<WordInfo>(const_cast<IWord*>(word));
+        const String written = info ? info->getStoredWrittenForm() : word->getWrittenForm();
+        for (int d = firstEntryOf(word->getInternalForm()); d != INDEXNULL;
+             d = dict_->getVariant(d)) {
+            if ((spoken.isNull() || spoken == spokenFormOf(d)) &&
+                (written.isNull() || written == writtenFormOf(d))) {
+                set(d);
+            }
+        }
+    } else if (const unsigned int index = vocab_->getIndex(word->getInternalForm());
+               index != VOCABINDEXNULL) {
+        for (const String& pron : prons) {
+            try {
+                const int d = hasText(pron) ? dict_->getDictIndex(index, unitsOf(pron)) : INDEXNULL;
+                if (d != INDEXNULL) set(d);
+            } catch (const Exception&) {
+                // Sounds that do not exist are in no entry.
+            }
+        }
+    }
+    if (changed) ++contentId_;
+}
+
+bool DictionaryBase::isDefined(const String& word) {
+    for (int d = firstEntryOf(word); d != INDEXNULL; d = dict_->getVariant(d)) {
+        if (dict_->getCost(d) < WORSTSCORE) return true;
+    }
+    return false;
+}
+
+bool DictionaryBase::hasPronunciation(const String& word) const {
+    return firstEntryOf(word) != INDEXNULL;
+}
+
+void DictionaryBase::removeWord(const String& word, const String& spokenForm) {
+    bool changed = false;
+    for (int d = firstEntryOf(word); d != INDEXNULL; d = dict_->getVariant(d)) {
+        if (!spokenForm.isNull() && spokenForm != spokenFormOf(d)) continue;
+        if (dict_->getCost(d) >= WORSTSCORE) continue;
+        dict_->setCost(d, WORSTSCORE);
+        changed = true;
+    }
+    if (changed) ++contentId_;
+}
+
+bool DictionaryBase::removeAddedWords() {
+    bool changed = false;
+    for (int d = baseEntryN_; d < dict_->getSize(); ++d) {
+        if (!isAdded(d) || dict_->getCost(d) >= WORSTSCORE) continue;
+        dict_->setCost(d, WORSTSCORE);
+        changed = true;
+    }
+    if (changed) ++contentId_;
+    return changed;
+}
+
+Ref<IWord> DictionaryBase::wordOf(int entry, bool withPron) const {
+    const Ref<WordInfo> word =
+        dictExt_ ? dictExt_->getWordPartial(entry)
+                 : Ref(new WordInfo(vocab_->getWord(dict_->getVocabIndex(entry))));
+    if (withPron) {
+        word->setPronunciations(
+            {stripWordBoundaryInfo(dict_->getPron(entry), dict_->getInstMap().get())});
+        const ModelScore cost = dict_->getCost(entry);
+        if (cost != ModelScore(0)) word->setCosts({cost.toFloat()});
+    }
+    return word;
+}
+
+Array<Ref<IWord>> DictionaryBase::getAddedWords() const {
+    Array<Ref<IWord>> words;
+    for (int d = baseEntryN_; d < dict_->getSize(); ++d) {
+        if (dict_->getCost(d) < WORSTSCORE) words.pushBack(wordOf(d, true));
+    }
+    return words;
+}
+
+Array<Ref<IWord>> DictionaryBase::getWordVariants(const String& word) const {
+    Array<Ref<IWord>> words;
+    for (int d = firstEntryOf(word); d != INDEXNULL; d = dict_->getVariant(d)) {
+        if (dict_->getCost(d) < WORSTSCORE) words.pushBack(wordOf(d, d >= baseEntryN_));
+    }
+    return words;
+}
+
+Array<String> DictionaryBase::getInternalForms(const IWord* word) const {
+    if (!word) return {};
+    const String spoken = word->getSpokenForm();
+    const String written = word->getWrittenForm();
+    if (spoken.isNull() && written.isNull()) return {};
+    if (dictExt_) return dictExt_->getInternalForms(word);
+    if (!spoken.isNull() && !written.isNull() && spoken != written) return {};
+    const String& form = spoken.isNull() ? written : spoken;
+    return hasPronunciation(form) ? Array<String>{form} : Array<String>();
+}
+
+void DictionaryBase::mergeDict(Dict* other) {
+    if (other->getInstMap() != dict_->getInstMap()) {
+        throwException(IllegalArgumentException(nullptr));
+    }
+    for (int d = 0; d < other->getSize(); ++d) {
+        const String word = other->getVocab()->getWord(other->getVocabIndex(d));
+        const unsigned int index = vocab_->extendable ? vocab_->put(word) : vocab_->getIndex(word);
+        const int entry = dict_->append(index, other->getPron(d), other->getCost(d));
+        if (entry >= baseEntryN_) pushBackUnique(merged_, entry);
+    }
+}
+
+}  // namespace QEL

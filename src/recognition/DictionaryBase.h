@@ -1,0 +1,109 @@
+#pragma once
+
+#include "hmm/HmmMap.h"
+#include "inducer/DictExt.h"
+#include "recognition/IDictionary.h"
+#include "recognition/IResourceManager.h"
+#include "recognition/ObjectDescriptor.h"
+
+namespace QEL {
+
+class IRecognizer;
+class RecognizerSync;
+
+/// The words of a context over a pronunciation dictionary. Removed words stay there and cost
+/// `WORSTSCORE`.
+class DictionaryBase : public IDictionary {
+    QEL_OBJECT("com/velmorantigrix/tessaron/recognition/DictionaryBase", IDictionary)
+
+public:
+    /// Builder and forms may be null.
+    DictionaryBase(const String& name, Dict* dict, PronBuilder* builder, DictExt* ext);
+    DictionaryBase(ObjectInputStream* in, Vocab* vocab, AbstractInstMap* units);
+    /// An empty dictionary with the recognizer's fillers.
+    static Ref<DictionaryBase> construct(IRecognizer* recognizer);
+    static Ref<DictionaryBase> construct(const String& name, IRecognizer* recognizer,
+                                         IResourceManager* resources);
+    static Ref<DictionaryBase> loadObject(ObjectInputStream* in, IRecognizer* recognizer,
+                                          IResourceManager* resources);
+    static Array<String> listAvailable(const IResourceManager* resources);
+    static Ref<DictionaryBase> readAndConstruct(ObjectInputStream* in, AbstractInstMap* units,
+                                                HmmMap* hmmMap, Vocab* vocab);
+    static void registerClassForDeserialization() { registerReader<DictionaryBase>(); }
+
+    Ref<IObjectDescriptor> getObjectDescriptor() const override { return descriptor_; }
+    void saveObject(ObjectOutputStream* out) const override { out->writeReference(this, true); }
+    bool isLocked() const override { return lockN_ > 0; }
+    bool addWord(const IWord* word) override;
+    bool checkWord(const IWord* word) override;
+    void setCost(const IWord* word, float cost) override;
+    bool isDefined(const String& word) override;
+    Array<Ref<IWord>> getWordVariants(const String& word) const override;
+    Array<String> getInternalForms(const IWord* word) const override;
+    Array<Ref<IWord>> getAddedWords() const override;
+    bool removeAddedWords() override;
+    void removeWord(const String& word, const String& spokenForm) override;
+    bool completeWord(IWord* word) override;
+    void lock() override { ++lockN_; }
+    bool unlock() override { return --lockN_ == 0; }
+    int getContentId() const override { return contentId_; }
+    /// Whether its sounds are those of the recognizer.
+    virtual bool isCompatible(RecognizerSync* recognizer) const;
+    virtual void write(ObjectOutputStream* out, bool flag) const;
+
+    void addSinglePron(const IWord* word, const String& pron, float cost);
+    bool hasPronunciation(const String& word) const;
+    const Ref<PronBuilder>& getPronBuilder() const { return pronBuilder_; }
+    void setPronBuilder(PronBuilder* builder) { pronBuilder_ = builder; }
+    const Ref<DictExt>& getDictExt() const { return dictExt_; }
+    void setDictExt(DictExt* ext) { dictExt_ = ext; }
+    /// Adds entries that stay when added words are removed.
+    void mergeDict(Dict* other);
+    const Ref<Dict>& getDict() const { return dict_; }
+    const Ref<Vocab>& getVocab() const { return vocab_; }
+    /// The sizes that the dictionary had when it was made.
+    int getBaseEntryN() const { return baseEntryN_; }
+    unsigned int getBaseWordN() const { return baseWordN_; }
+
+protected:
+    void setDescriptor(ObjectDescriptor* descriptor) { descriptor_ = descriptor; }
+
+private:
+    /// How the units of this inventory mark the ends of words; null names without marks.
+    struct BoundaryTags {
+        String begin;
+        String end;
+        String single;
+    };
+
+    void fixBase();
+    void requireUnlocked() const;
+    /// Trimmed, with the marks of word ends. Throws when a unit does not exist.
+    Array<unsigned short> unitsOf(const String& pron) const;
+    const BoundaryTags& tags() const;
+    int firstEntryOf(const String& word) const;
+    bool isAdded(int entry) const;
+    Ref<IWord> wordOf(int entry, bool withPron) const;
+    String spokenFormOf(int entry) const;
+    String writtenFormOf(int entry) const;
+
+    String name_;
+    Ref<Dict> dict_;
+    int baseEntryN_ = 0;
+    unsigned int baseWordN_ = 0;
+    Array<int> merged_;  // Entries behind the base that came from another dictionary.
+    Ref<Vocab> vocab_;
+    Ref<DictExt> dictExt_;
+    Ref<PronBuilder> pronBuilder_;
+    Ref<ObjectDescriptor> descriptor_;
+    int contentId_ = 0;
+    int lockN_ = 0;
+    mutable Ref<AbstractInstMap> taggedUnits_;
+    mutable BoundaryTags tags_;
+};
+
+// The marks of a word's first and last unit.
+String addWordBoundary(const String& pron, const AbstractInstMap* units);
+String stripWordBoundaryInfo(const Array<unsigned short>& unitSequence, AbstractInstMap* units);
+
+}  // namespace QEL

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "recognition/AbstractEngineAcoustic.h"
+#include "util/InterpolatedArray.h"
+
+namespace QEL {
+
+/// An acoustic side that learns nothing but the front end's statistics.
+class EngineAcousticNoAdapt : public AbstractEngineAcoustic {
+    QEL_OBJECT("com/velmorantigrix/tessaron/recognition/EngineAcousticNoAdapt",
+               AbstractEngineAcoustic)
+
+public:
+    explicit EngineAcousticNoAdapt(HmmSet* hmmSet);
+    explicit EngineAcousticNoAdapt(ObjectInputStream* in);
+    static Ref<EngineAcousticNoAdapt> readAndConstruct(ObjectInputStream* in) {
+        return new EngineAcousticNoAdapt(in);
+    }
+    static void registerClassForDeserialization() { registerReader<EngineAcousticNoAdapt>(); }
+    void write(ObjectOutputStream* out) const override;
+
+    Ref<FastMatch> getFastMatch() const override { return fastMatch; }
+    Ref<Feature> getFeature() override { return feature; }
+    float getFramesPerSecond() const override { return framesPerSecond; }
+    void updateProfile(DbUserProfile* profile, ResultContainer* result) override;
+    void setProfile(DbUserProfile* profile) override;
+    void resetFeatureProperties(DbUserProfile* profile) override { setProfile(profile); }
+    void setSpeedVsAccuracy(float value) override;
+    bool enableAdaptation(bool) override { refuse("enableAdaptation"); }
+    float accumulateAdaptationData(ResultContainer*, int, int) override {
+        refuse("accumulateAdaptationData");
+    }
+    float getAccumulatedAdaptationN() override { return 0; }
+    bool performAdaptation(DbUserProfile*) override { refuse("performAdaptation"); }
+    bool finalizeAdaptation(DbUserProfile*) override { refuse("finalizeAdaptation"); }
+    void setMaxAdaptationTime(long long) override { refuse("setMaxAdaptationTime"); }
+    void setMapThreshold(long long) override { refuse("setMapThreshold"); }
+    int getAdaptPercentDone() override { refuse("getAdaptPercentDone"); }
+    void setAdaptConfidence(float) override {}
+    float getAdaptConfidence() override { refuse("getAdaptConfidence"); }
+
+    void setFeature(Feature* feature);
+    void setFastMatch(FastMatch* fastMatch) { this->fastMatch = fastMatch; }
+    void setXTreeBeamRange(const Array<float>& values);
+    void setTopAllRange(const Array<float>& values);
+    float getXTreeBeam() const;
+    void updateParams();
+    /// For caches that score many frames at once, which need each mixture's best Gaussian.
+    void setBatchScoring(bool value) override;
+
+private:
+    [[noreturn]] static void refuse(const char* operation);
+
+    Ref<Feature> feature;
+    float framesPerSecond = 0;
+    bool topAll = false;
+    bool batchScoring = false;
+    float speedVsAccuracy = 0.5f;
+    Ref<FastMatch> fastMatch;
+    Ref<InterpolatedArray> xTreeBeamRange;
+    Ref<InterpolatedArray> topAllRange;
+};
+
+}  // namespace QEL

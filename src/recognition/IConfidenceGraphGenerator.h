@@ -1,0 +1,24 @@
+#pragma once
+
+#include "fsm/IGraphIterator.h"
+#include "inducer/DictExt.h"
+#include "tools/RejectionModel.h"
+
+namespace QEL {
+
+class EngineResultContainer;
+class RecognizerContextConfig;
+
+/// Judges a result by its alternatives, and shows them.
+class IConfidenceGraphGenerator : public RejectionModel {
+    QEL_OBJECT("com/velmorantigrix/tessaron/recognition/IConfidenceGraphGenerator", RejectionModel)
+
+public:
+    virtual Ref<IConfidenceGraphIterator> createGraph(EngineResultContainer* result) = 0;
+    virtual void setRecognizerContextConfig(RecognizerContextConfig* config) = 0;
+    virtual void setDictExt(DictExt* ext) = 0;
+    /// One for another context, which shares what never changes.
+    virtual Ref<IConfidenceGraphGenerator> copy() const = 0;
+};
+
+}  // namespace QEL

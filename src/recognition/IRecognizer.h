@@ -1,0 +1,59 @@
+#pragma once
+
+#include "audio/IAudioStream.h"
+#include "recognition/IRecognizerContext.h"
+#include "recognition/IUserProfile.h"
+
+namespace QEL {
+
+class IVoiceActivityDetector;
+
+/// Turns speech into results of its contexts.
+class IRecognizer : public IInstallable {
+    QEL_OBJECT("com/trevix/recognition/IRecognizer", IInstallable)
+
+public:
+    enum State { IDLE = 1, PROCESSING = 2, DETACHED = 3 };
+
+    virtual State getState() const = 0;
+    virtual void removeContext(const IRecognizerContext* context) = 0;
+    virtual Array<Ref<IRecognizerContext>> getContexts() const = 0;
+    virtual int getSupportedFrameRate(const IAudioStream* stream) = 0;
+    virtual void setAudioSource(IAudioStream* stream) = 0;
+    /// Milliseconds that can be decoded now.
+    virtual int getAvailable() const = 0;
+    virtual bool isFinished() const = 0;
+    /// Decodes this many milliseconds, or all that are left with a negative number. Returns the
+    /// contexts with new results, the best first.
+    virtual Array<Ref<IRecognizerContext>> decode(int ms, bool finishNow) = 0;
+    virtual long long getProcessedAudioTime() const = 0;
+    virtual void releaseResultInfo() = 0;
+    virtual void resetState() = 0;
+    virtual Ref<IVoiceActivityDetector> getVoiceActivityDetector() const = 0;
+    /// From 0, the fastest, to 1, the most accurate.
+    virtual void setSpeedVsAccuracy(float value) = 0;
+    virtual float getSpeedVsAccuracy() const = 0;
+    /// Milliseconds of silence that end a result.
+    virtual void setCompleteTimeout(int ms) = 0;
+    virtual int getCompleteTimeout() const = 0;
+
+    // Learning a speaker's voice.
+    virtual void enableAdaptation() = 0;
+    virtual void disableAdaptation() = 0;
+    virtual bool performAdaptation() = 0;
+    virtual void finalizeAdaptation() = 0;
+    virtual long long getAccumulatedAdaptationT() = 0;
+    virtual int getAdaptationProgress() = 0;
+    virtual void setAdaptConfidence(float value) = 0;
+    virtual float getAdaptConfidence() = 0;
+    virtual void revertUserProfile() = 0;
+    virtual void setUserProfile(const IUserProfile* profile) = 0;
+    virtual Ref<IUserProfile> getUserProfile() = 0;
+
+    virtual void setWildcardModelPenalty(ModelScore penalty) = 0;
+    virtual ModelScore getWildcardModelPenalty() const = 0;
+    virtual void resetFeatureProperties() = 0;
+    virtual unsigned long long getProcessingCyclesSpent() const = 0;
+};
+
+}  // namespace QEL

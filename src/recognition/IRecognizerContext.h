@@ -1,0 +1,141 @@
+#pragma once
+
+#include "grammar/IGrammarSet.h"
+#include "recognition/IDictionary.h"
+#include "recognition/IGraph.h"
+
+namespace QEL {
+
+class IRuleName;
+class IRuleParse;
+
+/// One thing that a recognizer listens for, with its own dictionary, settings and results. Times
+/// are milliseconds.
+class IRecognizerContext : public IInstallable {
+    QEL_OBJECT("com/trevix/recognition/IRecognizerContext", IInstallable)
+
+public:
+    /// Makes edits effective.
+    virtual void setActive(bool value) = 0;
+    virtual bool isActive() const = 0;
+    virtual Ref<IDictionary> getDictionary() const = 0;
+
+    // The result. Without one all of these throw but the first.
+    virtual bool isResultAvailable() const = 0;
+    virtual Array<Ref<ResultToken>> getResult(bool withConfidence) const = 0;
+    virtual int getResultId() const = 0;
+    virtual bool isResultFinal() const = 0;
+    virtual int getTokenN() const = 0;
+    /// The first tokens that can't change any more.
+    virtual int getFinalizedTokenN() const = 0;
+    virtual String getInternalForm(unsigned int i) const = 0;
+    virtual String getWrittenForm(unsigned int i) const = 0;
+    virtual String getSpokenForm(unsigned int i) const = 0;
+    virtual int getStartTime() const = 0;
+    virtual int getStartTime(unsigned int i) const = 0;
+    virtual long long getEndTime() const = 0;
+    virtual int getEndTime(unsigned int i) const = 0;
+    virtual bool isGrammarToken(unsigned int i) const = 0;
+    virtual bool isAutoPunctToken(unsigned int i) const = 0;
+    virtual float getConfidence() const = 0;
+    virtual float getConfidence(unsigned int i) const = 0;
+    /// Null when there are no alternatives.
+    virtual Ref<IResultGraphIterator> getResultGraph() const = 0;
+    virtual Ref<IConfidenceGraphIterator> getConfidenceGraph() const = 0;
+    /// Learns that tokens were something else. Returns milliseconds of speech learnt from.
+    virtual int tokenCorrection(bool correct, unsigned int from, unsigned int to,
+                                const String& text) = 0;
+
+    virtual const String& getName() const = 0;
+    virtual void setDictWeight(float weight) = 0;
+    virtual float getDictWeight() const = 0;
+    virtual void setLmWeight(float weight) = 0;
+    virtual float getLmWeight() const = 0;
+    virtual void setLmPenalty(float penalty) = 0;
+    virtual float getLmPenalty() const = 0;
+    virtual void setFillerCost(float cost) = 0;
+    virtual float getFillerCost() const = 0;
+    virtual void write(ObjectOutputStream* out, bool flag) const = 0;
+};
+
+/// Listens for what rule grammars allow.
+class IRecognizerContextGrammar : public virtual IRecognizerContext {
+    QEL_OBJECT("com/trevix/recognition/IRecognizerContextGrammar", IRecognizerContext)
+
+public:
+    virtual Ref<IGrammarSet> getGrammarSet() const = 0;
+    virtual void setGrammarSet(IGrammarSet* set) = 0;
+    /// The words of the grammars that have no pronunciation.
+    virtual Array<String> getProblemWords() const = 0;
+    // How the grammars derive the final result; null when they don't.
+    virtual Ref<IRuleName> getRuleName() const = 0;
+    virtual Ref<IRuleParse> getRuleParse() const = 0;
+    virtual Array<String> getTags() const = 0;
+    virtual Ref<IRuleGrammar> createAlignmentGrammar(const String& grammarName,
+                                                     const String& text) = 0;
+};
+
+/// Listens for free text.
+class IRecognizerContextDictation : public virtual IRecognizerContext {
+    QEL_OBJECT("com/trevix/recognition/IRecognizerContextDictation", IRecognizerContext)
+
+public:
+    virtual void addWord(const String& word) = 0;
+    virtual bool addWord(const String& word, const String& wordClass, float logProb) = 0;
+    virtual String getWordClass(const String& word) const = 0;
+    virtual float getWordClassProb(const String& word) const = 0;
+    virtual void removeWord(const String& word) = 0;
+    virtual void resetWordlistChanges() = 0;
+    virtual Array<String> listAddedWords() const = 0;
+    virtual Array<String> listRemovedWords() const = 0;
+    /// The text around the place where the result goes.
+    virtual void setTextualContext(const Array<String>& left, const Array<String>& right,
+                                   bool sentenceStart) = 0;
+    virtual void resetTextualContext() = 0;
+    virtual Array<Ref<ResultToken>> getSymbolConfidences() const = 0;
+    virtual void setEmbeddedGrammars(IGrammarSet* grammars, float cost, bool determinized) = 0;
+    virtual Ref<IGrammarSet> getEmbeddedGrammars() const = 0;
+    virtual void setDefaultGrammarTransitionCost(float cost) = 0;
+    virtual void setGrammarRuleTransitionCost(String ruleName, float cost) = 0;
+    virtual void useCarryForwardCost(bool value) = 0;
+    virtual void setOuterGrammars(IGrammarSet* grammars) = 0;
+    virtual Ref<IGrammarSet> getOuterGrammars() const = 0;
+    virtual void setGrammarToLmTransition(String token, const Array<String>& lmContext,
+                                          String word) = 0;
+    virtual const Array<String>& getProblemWords() const = 0;
+    virtual Ref<IRuleParse> getRuleParse() const = 0;
+    virtual Ref<IRuleParse> getPartialRuleParse(int i) const = 0;
+};
+
+/// Listens for the paths of a network.
+class IRecognizerContextFsm : public virtual IRecognizerContext {
+    QEL_OBJECT("com/trevix/recognition/IRecognizerContextFsm", IRecognizerContext)
+
+public:
+    virtual void addArc(unsigned long long from, unsigned long long to, const String& word,
+                        ModelScore cost) = 0;
+    virtual bool removeArc(unsigned long long from, unsigned long long to, const String& word) = 0;
+    virtual void setExitCost(unsigned long long state, ModelScore cost) = 0;
+    virtual void setInitialState(unsigned long long state) = 0;
+    virtual void defineStartingPoints(const Array<unsigned long long>& states) = 0;
+    virtual const Array<unsigned long long>& getStartingPoints() const = 0;
+    virtual Ref<IGraphIterator> getFsmIterator() const = 0;
+    virtual void setFsm(IGraph* graph) = 0;
+    virtual Ref<IGraph> getFsm() const = 0;
+    /// The states that the result went through.
+    virtual Array<unsigned long long> getResultPath() const = 0;
+};
+
+/// Listens for the paths of a graph or a grammar set, with a search of its own.
+class IRecognizerContextFsm2 : public virtual IRecognizerContext {
+    QEL_OBJECT("com/velmorantigrix/tessaron/recognition/IRecognizerContextFsm2", IRecognizerContext)
+
+public:
+    virtual void setLanguageModel(IGraph* graph) = 0;
+    virtual void setLanguageModel(IGrammarSet* grammars) = 0;
+    virtual void defineStartingPoints(const Array<unsigned long long>& states) = 0;
+    virtual const Array<unsigned long long>& getStartingPoints() const = 0;
+    virtual Array<unsigned long long> getResultPath() const = 0;
+};
+
+}  // namespace QEL

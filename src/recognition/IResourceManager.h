@@ -1,0 +1,29 @@
+#pragma once
+
+#include "base/ObjectInputStream.h"
+#include "recognition/IProperties.h"
+
+namespace QEL {
+
+/// The component files of an installation, by key.
+class IResourceManager : public RefObject {
+    QEL_OBJECT("com/trevix/base/IResourceManager", RefObject)
+
+public:
+    virtual Array<String> listAvailable() const = 0;
+    virtual Ref<IObjectDescriptor> getObjectDescriptor(const String& key) const = 0;
+    /// Looks for component files again.
+    virtual void refresh() = 0;
+    virtual void install(const String& key, IInstallable* object) = 0;
+    /// Drops what nobody else holds.
+    virtual void garbageCollection() = 0;
+    virtual Array<String> listAvailable(const String& type) const = 0;
+    /// Stands before the component. Refuses one of another type.
+    virtual Ref<ObjectInputStream> getObjectInputStream(const String& key,
+                                                        const String& type) const = 0;
+    virtual Ref<ObjectOutputStream> getObjectOutputStream(const String& key,
+                                                          const IObjectDescriptor* descriptor) = 0;
+    virtual Ref<ResourceCache> getResourceCache() const = 0;
+};
+
+}  // namespace QEL

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "recognition/ResultToken.h"
+
+namespace QEL {
+
+/// Tokens of which the first ones can't change any more. In a complete result none can.
+class PartialResultTokenSequence : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/recognition/PartialResultTokenSequence", RefObject)
+
+public:
+    static Ref<PartialResultTokenSequence> construct(const Array<Ref<ResultToken>>& tokens,
+                                                     int finalizedTokenN, bool isPartial);
+    void set(const Array<Ref<ResultToken>>& tokens, int finalizedTokenN, bool isPartial);
+
+    const Array<Ref<ResultToken>>& getTokens() const { return tokens_; }
+    int getFinalizedTokenN() const { return finalizedTokenN_; }
+    bool isPartial() const { return isPartial_; }
+
+private:
+    Array<Ref<ResultToken>> tokens_;
+    int finalizedTokenN_ = 0;
+    bool isPartial_ = false;
+};
+
+/// The same as a text.
+class PartialResultConcatenation : public RefObject {
+public:
+    static Ref<PartialResultConcatenation> construct(String text, int finalizedCharN,
+                                                     bool isPartial);
+    void set(String text, int finalizedCharN, bool isPartial);
+
+    const String& getText() const { return text_; }
+    int getFinalizedCharN() const { return finalizedCharN_; }
+    bool isPartial() const { return isPartial_; }
+
+private:
+    String text_;
+    int finalizedCharN_ = 0;
+    bool isPartial_ = false;
+};
+
+}  // namespace QEL

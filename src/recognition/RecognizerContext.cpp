@@ -1,0 +1,283 @@
+#include "recognition/RecognizerContext.h"
+
+#include <chrono>
+#include <cmath>
+
+#include "base/Exception.h"
+#include "base/Log.h"
+#include "recognition/RecognizerSync.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr int kVersion = 10;
+
+int framesOf(float framesPerSecond, int ms) {
+    return saturate<int>(std::ceil(framesPerSecond * 0.001f * static_cast<float>(ms)));
+}
+
+}  // namespace
+
+RecognizerContext::RecognizerContext(const String& name, ResultFilter* resultFilter,
+                                     DictionaryBase* dictionary,
+                                     RejectionModel* confidenceEstimator,
+                                     RecognizerContextConfig* config, RecognizerSync* recognizer)
+    : name(name),
+      dictionary(dictionary),
+      confidenceEstimator(confidenceEstimator),
+      config(config),
+      resultFilter(resultFilter) {
+    if (!recognizer) throwException(NullPointerException(nullptr));
+    dictionary->mergeDict(recognizer->getFillerDict().get());
+    init(recognizer);
+}
+
+void RecognizerContext::init(RecognizerSync* recognizer) {
+    if (!recognizer) throwException(NullPointerException(nullptr));
+    acousticEngine = recognizer->getEngineAcoustic();
+    const Dict& fillers = *recognizer->getFillerDict();
+    constexpr unsigned int VocabIndexNULL = VOCABINDEXNULL;
+    for (int d = 0; d < fillers.getSize(); ++d) {
+        const unsigned int contextVocabX =
+            dictionary->getVocab()->getIndex(fillers.getVocab()->getWord(fillers.getVocabIndex(d)));
+        QEL_ASSERT(contextVocabX != VocabIndexNULL);
+        pushBackUnique(fillerVocabIndexes, contextVocabX);
+    }
+}
+
+RecognizerContext::~RecognizerContext() {
+    if (active) dictionary->unlock();
+}
+
+// --- Stored form
+
+// version, descriptor, name, vocabulary, dictionary, configuration, judge, filter, graph generator
+void RecognizerContext::write(ObjectOutputStream* out, bool flag) const {
+    out->write(kVersion);
+    out->writeReference(descriptor);
+    out->write(name);
+    out->writeReference(dictionary->getVocab());
+    out->writeReference(dictionary, flag);
+    out->writeReference(config);
+    out->writeReference(confidenceEstimator);
+    out->writeReference(resultFilter);
+    out->writeReference(confidenceGraphGenerator);
+}
+
+RecognizerContext::RecognizerContext(ObjectInputStream* in, RecognizerSync* recognizer) {
+    const auto start = std::chrono::steady_clock::now();
+    if (!recognizer) throwException(NullPointerException(nullptr));
+    *Log::getInfo() << "      {RecognizerContext";
+    const int version = in->readInt();
+    if (version != kVersion) {
+        throwUnexpectedSerializedVersion(RecognizerContext::classInfo()->name, version);
+    }
+    read(in, descriptor);
+    name = in->readString();
+    Ref<Vocab> vocab;
+    readNonNull(in, vocab);
+    const Ref<AbstractEngineAcoustic>& engine = recognizer->getEngineAcoustic();
+    readNonNull<DictionaryBase, AbstractInstMap*, HmmMap*, Vocab*>(
+        in, dictionary, engine->getInstMap().get(), engine->getHmmMap().get(), vocab.get());
+    readNonNull(in, config);
+    const Ref<AbstractInstMap> units = dictionary->getDict()->getInstMap();
+    read<RejectionModel, AbstractInstMap*>(in, confidenceEstimator, units.get());
+    read<ResultFilter, IDictionary*>(in, resultFilter, dictionary.get());
+    Ref<IConfidenceGraphGenerator> generator;
+    read<IConfidenceGraphGenerator, AbstractInstMap*>(in, generator, units.get());
+    setConfidenceGraphGenerator(generator.get());
+    init(recognizer);
+    const auto ms = std::chrono::duration_cast<std::chrono::milliseconds>(
+        std::chrono::steady_clock::now() - start);
+    *Log::getInfo() << "       " << static_cast<int>(ms.count()) << "ms}";
+}
+
+Ref<RecognizerContext> RecognizerContext::load(ObjectInputStream* in, RecognizerSync* recognizer) {
+    Ref<RecognizerContext> context;
+    read<RecognizerContext, RecognizerSync*>(in, context, recognizer);
+    return context;
+}
+
+Ref<IRecognizerContext> RecognizerContextFactory::loadObject(ObjectInputStream* in,
+                                                             IRecognizer* recognizer) {
+    return RecognizerContext::load(in, checkedCast<RecognizerSync>(recognizer));
+}
+
+// --- State
+
+void RecognizerContext::setActive(bool value) {
+    if (recognizerState != IRecognizer::IDLE) {
+        QEL_THROW(IllegalStateException, "Recognizer PROCESSING");
+    }
+    if (value == active) return;
+    if (value) {
+        stateChangeActive();
+        dictionary->lock();
+        active = true;
+    } else {
+        deactivate();
+    }
+}
+
+void RecognizerContext::deactivate() {
+    setResult(nullptr);
+    active = false;
+    dictionary->unlock();
+    stateChangeInactive();
+}
+
+void RecognizerContext::setRecognizerState(IRecognizer::State state) {
+    recognizerState = state;
+    if (state == IRecognizer::DETACHED && active) deactivate();
+}
+
+void RecognizerContext::ensureInactive() const {
+    if (active) QEL_THROW(IllegalStateException, "Context active, cannot be modified.");
+}
+
+void RecognizerContext::setWeight(float& weight, float value) {
+    ensureInactive();
+    weight = value;
+}
+
+void RecognizerContext::setConfidenceGraphGenerator(IConfidenceGraphGenerator* generator) {
+    confidenceGraphGenerator = generator;
+    if (!generator) return;
+    // Whoever else holds it may serve other words.
+    if (generator->getRefCount() > 1) confidenceGraphGenerator = generator->copy();
+    confidenceGraphGenerator->setDictExt(dictionary->getDictExt().get());
+    confidenceGraphGenerator->setRecognizerContextConfig(config.get());
+}
+
+const Ref<ResultFilter>& RecognizerContext::getResultFilter() const {
+    if (!resultFilter) resultFilter = new ResultFilter(dictionary.get());
+    return resultFilter;
+}
+
+const Ref<ObjectDescriptor>& RecognizerContext::getDescriptor() const {
+    if (!descriptor) descriptor = new ObjectDescriptor(getClass()->name);
+    return descriptor;
+}
+
+// --- Frames
+
+void RecognizerContext::firstFrame(int frame) {
+    if (confidenceEstimator) confidenceEstimator->reset(frame);
+}
+
+void RecognizerContext::registerModels(ScoreCache* cache) {
+    if (confidenceEstimator) confidenceEstimator->registerModels(cache);
+}
+
+void RecognizerContext::nextFrame(int frame, ScoreCache* cache) {
+    if (confidenceEstimator) confidenceEstimator->nextFrame(cache, frame);
+}
+
+bool RecognizerContext::isComplete(EngineResultContainer* result, bool, int timeoutFrameN,
+                                   int fillerFrameN) {
+    const float rate = result->framesPerSecond;
+    const int limit =
+        config->completeTimeoutMs > 0 ? framesOf(rate, config->completeTimeoutMs) : timeoutFrameN;
+    const Ref<Hypo> hypo = result->getHypo(ModelScore(1));
+    if (fillerFrameN > limit) return hypo->endsInLastFrame;
+    if (config->incompleteTimeoutMs <= 0 || hypo->items.empty()) return false;
+    // A shorter wait is enough where the grammar can't go on.
+    const Ref<FsmArcIterator> arcs = result->getFsm()->arcs(hypo->items.back().toState);
+    if (arcs->begin() || fillerFrameN <= framesOf(rate, config->incompleteTimeoutMs)) return false;
+    *Log::getInfo() << "RecognizerContextGrammar::isComplete final timeout silFrameN"
+                    << fillerFrameN << "\n";
+    return hypo->endsInLastFrame;
+}
+
+void RecognizerContext::setResult(EngineResultContainer* result) {
+    if (result) ++resultId;
+    resultContainer = result;
+}
+
+// --- Results
+
+EngineResultContainer& RecognizerContext::result() const {
+    if (!resultContainer) QEL_THROW(IllegalStateException, "isResultAvailable=false");
+    return *resultContainer;
+}
+
+void RecognizerContext::ensureResultFinal() const {
+    if (!resultContainer) QEL_THROW(IllegalStateException, "No result available");
+    if (recognizerState != IRecognizer::IDLE) QEL_THROW(IllegalStateException, "Result not final");
+}
+
+const ResultToken& RecognizerContext::token(unsigned int i) const {
+    const Array<Ref<ResultToken>>& tokens = result().getTokens(false);
+    if (i >= static_cast<unsigned>(tokens.size())) {
+        QEL_THROW(IndexOutOfBoundsException, "Token index out of bounds");
+    }
+    return *tokens[i];
+}
+
+Array<Ref<ResultToken>> RecognizerContext::getResult(bool withConfidence) const {
+    return result().getTokens(withConfidence);
+}
+int RecognizerContext::getResultId() const { return result(), resultId; }
+bool RecognizerContext::isResultFinal() const { return !result().isPartial(); }
+int RecognizerContext::getTokenN() const { return result().getTokens(false).size(); }
+int RecognizerContext::getFinalizedTokenN() const { return result().getFinalizedTokenN(); }
+int RecognizerContext::getStartTime() const { return static_cast<int>(result().startTime); }
+long long RecognizerContext::getEndTime() const { return result().getEndTime(); }
+int RecognizerContext::getStartTime(unsigned int i) const {
+    return static_cast<int>(token(i).getStartTime());
+}
+int RecognizerContext::getEndTime(unsigned int i) const {
+    return static_cast<int>(token(i).getEndTime());
+}
+float RecognizerContext::getConfidence() const { return result().getConfidence(); }
+
+float RecognizerContext::getConfidence(unsigned int i) const {
+    result().getTokens(true);
+    return token(i).getConfidence();
+}
+
+Ref<Hypo> RecognizerContext::getHypo(ModelScore weight) const { return result().getHypo(weight); }
+
+Ref<IConfidenceGraphIterator> RecognizerContext::getConfidenceGraph() const {
+    return result().getConfidenceGraph();
+}
+
+Ref<IResultGraphIterator> RecognizerContext::getResultGraph() const {
+    result();
+    return nullptr;
+}
+
+int RecognizerContext::tokenCorrection(bool correct, unsigned int from, unsigned int to,
+                                       const String&) {
+    ensureResultFinal();
+    if (!correct) return 0;
+    const Array<Ref<ResultToken>>& tokens = result().getTokens(false);
+    const auto n = static_cast<unsigned int>(tokens.size());
+    const long long origin = result().startTime;
+    long long start = origin;
+    long long end = result().getEndTime();
+    if (n > 0) {
+        if (to < 1 || to > n) {
+            QEL_THROW(IndexOutOfBoundsException, "'to' token index out of bounds");
+        }
+        if (to < n) end = tokens[to - 1]->getEndTime();
+        if (from >= n) QEL_THROW(IndexOutOfBoundsException, "'from' token index out of bounds");
+        if (from > 0) start = tokens[from]->getStartTime();
+    }
+    const float msPerFrame = 1000.0f / result().framesPerSecond;
+    const auto frameOf = [&](long long ms) {
+        return saturate<int>(static_cast<float>(ms - origin) / msPerFrame + 0.5f);
+    };
+    const int startFrame = frameOf(start);
+    const int endFrame = frameOf(end);
+    *Log::getInfo() << "tokens=(" << static_cast<int>(from) << ", " << static_cast<int>(to)
+                    << ") ms=(" << static_cast<int>(start) << ", " << static_cast<int>(end)
+                    << ") frames=(" << startFrame << ", " << endFrame << ")\n";
+    const float before = acousticEngine->getAccumulatedAdaptationN();
+    const float after =
+        acousticEngine->accumulateAdaptationData(resultContainer.get(), startFrame, endFrame);
+    return saturate<int>((after - before) * 1000.0f / acousticEngine->getFramesPerSecond());
+}
+
+}  // namespace QEL

@@ -1,0 +1,141 @@
+#pragma once
+
+#include "recognition/DictionaryBase.h"
+#include "recognition/EngineResultContainer.h"
+#include "recognition/IRecognizer.h"
+#include "recognition/RecognizerContextConfig.h"
+#include "tools/RejectionModel.h"
+
+namespace QEL {
+
+class AbstractEngineAcoustic;
+class DbUserProfile;
+class RecognizerSync;
+
+/// What all contexts have in common: they follow the recognizer's state, lock their words while
+/// they are active, and answer from their latest result.
+class RecognizerContext : public virtual IRecognizerContext {
+    QEL_OBJECT("com/velmorantigrix/tessaron/recognition/RecognizerContext", IRecognizerContext)
+
+public:
+    ~RecognizerContext() override;
+    /// Reads a context of any kind.
+    static Ref<RecognizerContext> load(ObjectInputStream* in, RecognizerSync* recognizer);
+
+    Ref<IObjectDescriptor> getObjectDescriptor() const override { return getDescriptor(); }
+    void saveObject(ObjectOutputStream* out) const override { out->writeReference(this, true); }
+    void setActive(bool value) override;
+    bool isActive() const override { return active; }
+    Ref<IDictionary> getDictionary() const override { return Ref<IDictionary>(dictionary.get()); }
+
+    bool isResultAvailable() const override { return static_cast<bool>(resultContainer); }
+    Array<Ref<ResultToken>> getResult(bool withConfidence) const override;
+    int getResultId() const override;
+    bool isResultFinal() const override;
+    int getTokenN() const override;
+    int getFinalizedTokenN() const override;
+    String getInternalForm(unsigned int i) const override { return token(i).getInternalForm(); }
+    String getWrittenForm(unsigned int i) const override { return token(i).getWrittenForm(); }
+    String getSpokenForm(unsigned int i) const override { return token(i).getSpokenForm(); }
+    int getStartTime() const override;
+    int getStartTime(unsigned int i) const override;
+    long long getEndTime() const override;
+    int getEndTime(unsigned int i) const override;
+    bool isGrammarToken(unsigned int i) const override { return token(i).isGrammarToken(); }
+    bool isAutoPunctToken(unsigned int i) const override { return token(i).isAutoPunct(); }
+    float getConfidence() const override;
+    float getConfidence(unsigned int i) const override;
+    Ref<IResultGraphIterator> getResultGraph() const override;
+    Ref<IConfidenceGraphIterator> getConfidenceGraph() const override;
+    int tokenCorrection(bool correct, unsigned int from, unsigned int to,
+                        const String& text) override;
+
+    const String& getName() const override { return name; }
+    void setDictWeight(float value) override { setWeight(config->dictWeight, value); }
+    float getDictWeight() const override { return config->dictWeight; }
+    void setLmWeight(float value) override { setWeight(config->lmWeight, value); }
+    float getLmWeight() const override { return config->lmWeight; }
+    void setLmPenalty(float value) override { setWeight(config->lmPenalty, value); }
+    float getLmPenalty() const override { return config->lmPenalty; }
+    void setFillerCost(float value) override { setWeight(config->fillerCost, value); }
+    float getFillerCost() const override { return config->fillerCost; }
+    void write(ObjectOutputStream* out, bool flag) const override;
+
+    // What the recognizer calls while it decodes.
+    virtual Ref<DecoderBase> getDecoder() = 0;
+    /// Whether the result may be taken as final after this much silence.
+    virtual bool isComplete(EngineResultContainer* result, bool flag, int timeoutFrameN,
+                            int fillerFrameN);
+    virtual void firstFrame(int frame);
+    virtual void registerModels(ScoreCache* cache);
+    virtual void nextFrame(int frame, ScoreCache* cache);
+    virtual void endOfUtterance(EngineResultContainer*) {}
+    virtual void setResult(EngineResultContainer* result);
+    virtual void dropTransientObjects() {}
+    virtual void setProfile(DbUserProfile*) {}
+    virtual void updateProfile(DbUserProfile*) {}
+    virtual void setSpeedVsAccuracy(float value) { config->setSpeedVsAccuracy(value); }
+    virtual void setRecognizerState(IRecognizer::State state);
+    virtual void removeInstMapAndNames() {}
+
+    Ref<Hypo> getHypo(ModelScore weight) const;
+    Ref<Hypo> getHypo() const { return getHypo(ModelScore(isResultFinal() ? 1 : 0)); }
+    const Ref<EngineResultContainer>& getResultContainer() const { return resultContainer; }
+    float getFramesPerSecond() const { return result().framesPerSecond; }
+    const Ref<RecognizerContextConfig>& getConfig() const { return config; }
+    const Ref<RejectionModel>& getConfidenceEstimator() const { return confidenceEstimator; }
+    const Ref<IConfidenceGraphGenerator>& getConfidenceGraphGenerator() const {
+        return confidenceGraphGenerator;
+    }
+    void setConfidenceGraphGenerator(IConfidenceGraphGenerator* generator);
+    const Ref<ResultFilter>& getResultFilter() const;
+    const Ref<ObjectDescriptor>& getDescriptor() const;
+    void setObjectDescriptor(ObjectDescriptor* value) { descriptor = value; }
+    float getAcousticScoreFactor() const { return config->acousticScoreFactor; }
+    float getAcousticScorePenalty() const { return config->acousticScorePenalty; }
+    float getActiveDecoderBeamWidth() const { return config->activeDecoderBeamWidth; }
+    float getPassiveDecoderBeamWidth() const { return config->passiveDecoderBeamWidth; }
+    int getRevivalFrameN() const { return config->revivalFrameN; }
+    void setRevivalFrameN(int n) { config->revivalFrameN = n; }
+
+protected:
+    RecognizerContext(const String& name, ResultFilter* resultFilter, DictionaryBase* dictionary,
+                      RejectionModel* confidenceEstimator, RecognizerContextConfig* config,
+                      RecognizerSync* recognizer);
+    RecognizerContext(ObjectInputStream* in, RecognizerSync* recognizer);
+
+    /// Makes pending changes effective; a throw keeps the context inactive.
+    virtual void stateChangeActive() = 0;
+    virtual void stateChangeInactive() {}
+    void ensureResultFinal() const;
+    void ensureInactive() const;
+    EngineResultContainer& result() const;
+
+    String name;
+    Ref<DictionaryBase> dictionary;
+    Ref<RejectionModel> confidenceEstimator;
+    Ref<RecognizerContextConfig> config;
+    int recognizerState = IRecognizer::DETACHED;
+    Ref<AbstractEngineAcoustic> acousticEngine;
+    Array<unsigned int> fillerVocabIndexes;
+
+private:
+    void init(RecognizerSync* recognizer);
+    void deactivate();
+    const ResultToken& token(unsigned int i) const;
+    void setWeight(float& weight, float value);
+
+    int resultId = 0;
+    mutable Ref<ObjectDescriptor> descriptor;
+    mutable Ref<ResultFilter> resultFilter;
+    bool active = false;
+    Ref<EngineResultContainer> resultContainer;
+    Ref<IConfidenceGraphGenerator> confidenceGraphGenerator;
+};
+
+class RecognizerContextFactory {
+public:
+    static Ref<IRecognizerContext> loadObject(ObjectInputStream* in, IRecognizer* recognizer);
+};
+
+}  // namespace QEL

@@ -1,0 +1,364 @@
+#include "recognition/RecognizerContextGrammar.h"
+
+#include <algorithm>
+
+#include "base/Exception.h"
+#include "base/Log.h"
+#include "base/Tokenizer.h"
+#include "grammar/Rule.h"
+#include "grammar/RuleGrammar.h"
+#include "recognition/RecognizerSync.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr int kVersion = 2;
+
+bool hasLivePron(const Dict& dict, unsigned int word) {
+    for (int d = dict.getDictIndex(word); d != INDEXNULL; d = dict.getVariant(d)) {
+        if (dict.getCost(d) < WORSTSCORE) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+bool allPronsWereRemoved(Dict* dict, unsigned int word) {
+    if (hasLivePron(*dict, word)) return false;
+    *Log::getInfo() << "all prons for " << dict->getVocab()->getWord(word) << " had been removed\n";
+    return true;
+}
+
+Ref<FsmGrammarSet> newFsmGrammarSetWithAutoAddedWords(GrammarSet* grammarSet,
+                                                      DictionaryBase* dictionary, int cacheSize,
+                                                      const Array<bool>& usedTokens) {
+    Vocab* vocab = dictionary->getVocab().get();
+    const auto arcCacheSize = static_cast<unsigned int>(std::max(cacheSize, 0));
+    const auto makeFsm = [&] { return Ref(new FsmGrammarSet(grammarSet, vocab, arcCacheSize)); };
+    const Ref<FsmGrammarSet> fsm = makeFsm();
+    const Array<unsigned int>& words = fsm->getVocXMap();
+    Dict* dict = dictionary->getDict().get();
+    bool isWordAdded = false;
+    for (int t = 0; t < usedTokens.size() && t < words.size(); ++t) {
+        if (!usedTokens[t]) continue;
+        if (words[t] != VOCABINDEXNULL && dict->getDictIndex(words[t]) != INDEXNULL &&
+            !allPronsWereRemoved(dict, words[t])) {
+            continue;
+        }
+        const String token = grammarSet->getTokenVocab()->getWord(static_cast<unsigned>(t));
+        try {
+            const Ref<WordInfo> word(new WordInfo(token, ""));
+            isWordAdded = true;
+            if (!dictionary->addWord(word.get())) {
+                *Log::getInfo() << "Failed to derive pron for: " << word->getWrittenForm() << "\n";
+            }
+        } catch (const Exception&) {
+            *Log::getInfo() << "Failed to derive pron for: " << token << "\n";
+        }
+    }
+    // The words are in the vocabulary now.
+    return isWordAdded ? makeFsm() : fsm;
+}
+
+// --- Making and storing
+
+RecognizerContextGrammar::RecognizerContextGrammar(const String& name, Dictionary* dictionary,
+                                                   ResultFilter* resultFilter,
+                                                   RejectionModel* rejectionModel,
+                                                   RecognizerContextConfig* config,
+                                                   RecognizerSync* recognizer)
+    : RecognizerContext(name, resultFilter, dictionary, rejectionModel, config, recognizer),
+      grammarSet_(new GrammarSet) {
+    attach(recognizer);
+}
+
+RecognizerContextGrammar::RecognizerContextGrammar(ObjectInputStream* in,
+                                                   RecognizerSync* recognizer)
+    : RecognizerContext(in, recognizer) {
+    const int version = in->readInt();
+    if (version != 1 && version != kVersion) {
+        throwUnexpectedSerializedVersion(RecognizerContextGrammar::classInfo()->name, version);
+    }
+    read(in, grammarSet_);
+    if (!grammarSet_) grammarSet_ = new GrammarSet;
+    if (version == kVersion) in->readByte();
+    attach(recognizer);
+}
+
+void RecognizerContextGrammar::attach(RecognizerSync* recognizer) {
+    textAlignFilter_ = recognizer->getTextAlignFilter();
+    recognizer->addContext(this);
+}
+
+RecognizerContextGrammar::~RecognizerContextGrammar() {
+    if (isSetLocked_) grammarSet_->unlock();
+}
+
+// the context, version, grammars, a byte without meaning
+void RecognizerContextGrammar::write(ObjectOutputStream* out, bool flag) const {
+    RecognizerContext::write(out, flag);
+    out->write(kVersion);
+    out->writeReference(grammarSet_);
+    out->write(false);
+}
+
+Ref<RefObject> RecognizerContextGrammar::readAndConstruct(ObjectInputStream* in,
+                                                          RecognizerSync* recognizer) {
+    return Ref<RefObject>(new RecognizerContextGrammar(in, recognizer));
+}
+
+Ref<IRecognizerContextGrammar> RecognizerContextGrammar::construct(IRecognizer* recognizer) {
+    return construct(recognizer, Dictionary::construct(recognizer).get());
+}
+
+Ref<IRecognizerContextGrammar> RecognizerContextGrammar::construct(IRecognizer* recognizer,
+                                                                   IDictionary* dictionary) {
+    if (!recognizer || !dictionary) {
+        QEL_THROW(IllegalArgumentException, "A context needs a recognizer and a dictionary.");
+    }
+    RecognizerSync& r = RecognizerSync::from(recognizer);
+    auto* words = checkedCast<Dictionary>(dictionary);
+    if (!words->isCompatible(&r)) {
+        QEL_THROW(IllegalArgumentException, "Recognizer doesn't like dictionary.");
+    }
+    Ref<RecognizerContextConfig> config = r.getDefaultConfiguration();
+    if (!config) config = new RecognizerContextConfig;
+    const Ref<RecognizerContextGrammar> context(new RecognizerContextGrammar(
+        "DUMMY", words, nullptr, r.getDefaultRejectionModel().get(), config.get(), &r));
+    context->setConfidenceGraphGenerator(r.getDefaultConfidenceGraphGenerator().get());
+    return Ref<IRecognizerContextGrammar>(context.get());
+}
+
+Ref<IRecognizerContextGrammar> RecognizerContextGrammar::construct(const String& name,
+                                                                   IRecognizer* recognizer,
+                                                                   IResourceManager* resources) {
+    return loadObject(resources->getObjectInputStream(name, classInfo()->name).get(), recognizer,
+                      resources);
+}
+
+Ref<IRecognizerContextGrammar> RecognizerContextGrammar::loadObject(ObjectInputStream* in,
+                                                                    IRecognizer* recognizer,
+                                                                    IResourceManager* resources) {
+    if (resources) in->setResourceCache(resources->getResourceCache().get());
+    Ref<IRecognizerContextGrammar> context;
+    read<IRecognizerContextGrammar, RecognizerSync*>(in, context,
+                                                     checkedCast<RecognizerSync>(recognizer));
+    return context;
+}
+
+Array<String> RecognizerContextGrammar::listAvailable(const IResourceManager* resources) {
+    return resources->listAvailable(classInfo()->name);
+}
+
+// --- Activation
+
+void RecognizerContextGrammar::setGrammarSet(IGrammarSet* set) {
+    ensureInactive();
+    auto* grammarSet = dynamicCast<GrammarSet>(set);
+    if (!grammarSet) QEL_THROW(IllegalArgumentException, "Illegal grammar set pointer.");
+    dropCompiled();
+    grammarSet_ = grammarSet;
+}
+
+void RecognizerContextGrammar::setSpeedVsAccuracy(float value) {
+    RecognizerContext::setSpeedVsAccuracy(value);
+    tree_.configure(*config);
+}
+
+void RecognizerContextGrammar::dropCompiled() {
+    tree_.drop();
+    fsmGrammarSet_ = nullptr;
+    grammarContentIds_.removeAllElements();
+}
+
+bool RecognizerContextGrammar::isUpToDate() const {
+    return tree_ && fsmGrammarSet_ && grammarSet_->getContentId(0) == setContentId_ &&
+           dictionary->getContentId() == dictionaryContentId_;
+}
+
+/// Whether the set of used grammars or one of them has changed.
+bool RecognizerContextGrammar::addWordsOfNewGrammars(const Array<String>& usedGrammars) {
+    bool isChanged = grammarContentIds_.getSize() != usedGrammars.size();
+    for (const String& name : usedGrammars) {
+        const Ref<IRuleGrammar> grammar = grammarSet_->getGrammar(name);
+        const unsigned short known = grammarContentIds_.getIndex(name);
+        if (known != grammarContentIds_.none) {
+            const unsigned int step = grammar->getContentId() - grammarContentIds_.valueAt(known);
+            if (step == 0) continue;
+            isChanged = true;
+            // Smaller steps leave the words of the grammar as they were.
+            if (step < 500) continue;
+        }
+        isChanged = true;
+        for (const Ref<IWord>& word : grammar->getAddedWords()) {
+            try {
+                if (dictionary->addWord(word.get())) continue;
+                *Log::getInfo() << "Failed to add word: " << word->getWrittenForm() << "\n";
+            } catch (const IllegalArgumentException& e) {
+                *Log::getInfo() << "Failed to add word: " << e.message() << "\n";
+            }
+        }
+    }
+    return isChanged;
+}
+
+void RecognizerContextGrammar::buildTree(const Array<bool>& usedTokens) {
+    problemWords_.removeAllElements();
+    auto* words = checkedCast<Dictionary>(dictionary.get());
+    const Array<unsigned int>& wordOfToken = fsmGrammarSet_->getVocXMap();
+    const Ref<TrellisTree> tree =
+        ContextTree::make(words->getHmmDict().get(), *config, acousticEngine->getFastMatch().get());
+    for (int t = 0; t < usedTokens.size(); ++t) {
+        if (!usedTokens[t]) continue;
+        const unsigned int word = wordOfToken[t];
+        if (word != VOCABINDEXNULL && hasLivePron(*dictionary->getDict(), word)) {
+            tree->put(word, false);
+        } else {
+            problemWords_.pushBack(grammarSet_->getTokenVocab()->getWord(static_cast<unsigned>(t)));
+        }
+    }
+    if (!problemWords_.empty()) {
+        *Log::getInfo() << "Grammar used " << problemWords_.size() << " undefined words, e.g.: \n";
+        for (int i = 0; i < std::min(problemWords_.size(), 10); ++i) {
+            *Log::getInfo() << "          " << problemWords_[i] << "\n";
+        }
+    }
+    for (unsigned int word : fillerVocabIndexes) tree->put(word, true);
+    tree_.keep(tree, fsmGrammarSet_.get(), *config);
+}
+
+void RecognizerContextGrammar::stateChangeActive() {
+    tree_.dropIfReweighted(*config);
+    if (isUpToDate()) {
+        *Log::getInfo() << "Committing RuleGrammars, used grammars=" << usedGrammarN_ << "\n";
+        tree_.configure(*config);
+    } else {
+        Array<bool> usedTokens;
+        Array<String> usedGrammars;
+        try {
+            usedGrammars = grammarSet_->commit(usedTokens);
+        } catch (const Exception&) {
+            dropCompiled();
+            throw;
+        }
+        *Log::getInfo() << "Committing RuleGrammars, used grammars=" << usedGrammars.size() << "\n";
+        if (usedGrammars.empty()) {
+            *Log::getInfo() << "Committing RuleGrammars, none enabled.\n";
+            dropCompiled();
+            QEL_THROW(Exception, "Not a single rule in the GrammarSet is enabled.");
+        }
+        const bool isChanged = addWordsOfNewGrammars(usedGrammars);
+        if (isChanged || !fsmGrammarSet_ || dictionary->getContentId() != dictionaryContentId_) {
+            dropCompiled();
+            fsmGrammarSet_ = newFsmGrammarSetWithAutoAddedWords(grammarSet_.get(), dictionary.get(),
+                                                                config->fsmCacheSize, usedTokens);
+        }
+        if (tree_) {
+            tree_.configure(*config);
+        } else {
+            buildTree(usedTokens);
+        }
+        // Only now: after a failure the next activation must not find itself up to date.
+        for (const String& name : usedGrammars) {
+            grammarContentIds_.put(name, grammarSet_->getGrammar(name)->getContentId());
+        }
+        usedGrammarN_ = usedGrammars.size();
+        dictionaryContentId_ = dictionary->getContentId();
+        setContentId_ = grammarSet_->getContentId(0);
+    }
+    grammarSet_->lock();
+    isSetLocked_ = true;
+}
+
+void RecognizerContextGrammar::stateChangeInactive() {
+    if (std::exchange(isSetLocked_, false)) grammarSet_->unlock();
+}
+
+Ref<DecoderBase> RecognizerContextGrammar::getDecoder() {
+    if (!fsmGrammarSet_ || !isActive()) return nullptr;
+    return tree_.newDecoder(fsmGrammarSet_.get(), fsmGrammarSet_.get(), *config);
+}
+
+// --- Results
+
+Ref<IRuleParse> RecognizerContextGrammar::getRuleParse() const {
+    ensureResultFinal();
+    if (ruleParseResultId_ == getResultId()) return ruleParse_;
+    const Ref<Hypo> hypo = getHypo(ModelScore(1));
+    Array<unsigned long long> states{fsmGrammarSet_->initial()};
+    Array<String> words;
+    for (int i = 0; i < hypo->items.size(); ++i) {
+        if (hypo->items[i].isFiller) continue;
+        words.pushBack(hypo->getWord(static_cast<unsigned short>(i)));
+        states.pushBack(hypo->items[i].toState);
+    }
+    ruleParse_ = nullptr;
+    try {
+        ruleParse_ = fsmGrammarSet_->getRuleParse(states, words);
+    } catch (...) {
+        const Ref<IWriter> log = Log::getInfo();
+        *log << "=====================================:\n";
+        *log << "ERROR in result finalization:\n";
+        for (int i = 0; i < words.size(); ++i) {
+            *log << words[i] << " -> " << static_cast<int>(states[i + 1]) << "\n";
+        }
+        throw;
+    }
+    ruleParseResultId_ = getResultId();
+    return ruleParse_;
+}
+
+Ref<IRuleName> RecognizerContextGrammar::getRuleName() const {
+    const Ref<IRuleParse> parse = getRuleParse();
+    return parse ? parse->getRuleName() : nullptr;
+}
+
+Array<String> RecognizerContextGrammar::getTags() const {
+    const Ref<IRuleParse> parse = getRuleParse();
+    return parse ? parse->getTags() : Array<String>();
+}
+
+Ref<IRuleGrammar> RecognizerContextGrammar::createAlignmentGrammar(const String& grammarName,
+                                                                   const String& text) {
+    ensureInactive();
+    Ref<IRuleGrammar> grammar;
+    if (textAlignFilter_) {
+        *Log::getInfo() << "Using custom text filter.\n";
+        grammar = textAlignFilter_->buildAlignmentGrammar(grammarName, text, grammarSet_.get());
+        if (!grammar) QEL_THROW(IllegalStateException, "The text filter made no grammar.");
+    } else {
+        *Log::getInfo() << "Using default text filter.\n";
+        grammar = RuleGrammar::construct(grammarName, grammarSet_.get());
+        Array<Ref<IRule>> tokens;
+        for (const String& token : Tokenizer::constructStringArray(text)) {
+            tokens.pushBack(RuleToken::construct(token));
+        }
+        grammar->setRule("main", RuleSequence::construct(tokens).get(), true);
+    }
+    grammar->setEnabled(true);
+    return grammar;
+}
+
+// --- Factory
+
+Ref<IRecognizerContextGrammar> RecognizerContextGrammarFactory::construct(IRecognizer* recognizer) {
+    return RecognizerContextGrammar::construct(recognizer);
+}
+Ref<IRecognizerContextGrammar> RecognizerContextGrammarFactory::construct(IRecognizer* recognizer,
+                                                                          IDictionary* dictionary) {
+    return RecognizerContextGrammar::construct(recognizer, dictionary);
+}
+Ref<IRecognizerContextGrammar> RecognizerContextGrammarFactory::construct(
+    const String& name, IRecognizer* recognizer, IResourceManager* resources) {
+    return RecognizerContextGrammar::construct(name, recognizer, resources);
+}
+Ref<IRecognizerContextGrammar> RecognizerContextGrammarFactory::loadObject(
+    ObjectInputStream* in, IRecognizer* recognizer, IResourceManager* resources) {
+    return RecognizerContextGrammar::loadObject(in, recognizer, resources);
+}
+Array<String> RecognizerContextGrammarFactory::listAvailable(const IResourceManager* resources) {
+    return RecognizerContextGrammar::listAvailable(resources);
+}
+
+}  // namespace QEL

@@ -1,0 +1,97 @@
+#pragma once
+
+#include "grammar/FsmGrammarSet.h"
+#include "grammar/TextAlignFilter.h"
+#include "recognition/ContextTree.h"
+#include "recognition/Dictionary.h"
+#include "recognition/RecognizerContext.h"
+
+namespace QEL {
+
+/// Recognises the phrases of rule grammars. What an activation has compiled is kept for the next
+/// ones as long as the grammars and the dictionary stay the same.
+class RecognizerContextGrammar : public RecognizerContext, public IRecognizerContextGrammar {
+    QEL_OBJECT("com/velmorantigrix/tessaron/recognition/RecognizerContextGrammar",
+               RecognizerContext, IRecognizerContextGrammar)
+
+public:
+    RecognizerContextGrammar(const String& name, Dictionary* dictionary, ResultFilter* resultFilter,
+                             RejectionModel* rejectionModel, RecognizerContextConfig* config,
+                             RecognizerSync* recognizer);
+    RecognizerContextGrammar(ObjectInputStream* in, RecognizerSync* recognizer);
+    ~RecognizerContextGrammar() override;
+    /// With a new dictionary.
+    static Ref<IRecognizerContextGrammar> construct(IRecognizer* recognizer);
+    static Ref<IRecognizerContextGrammar> construct(IRecognizer* recognizer,
+                                                    IDictionary* dictionary);
+    static Ref<IRecognizerContextGrammar> construct(const String& name, IRecognizer* recognizer,
+                                                    IResourceManager* resources);
+    static Ref<IRecognizerContextGrammar> loadObject(ObjectInputStream* in, IRecognizer* recognizer,
+                                                     IResourceManager* resources);
+    static Array<String> listAvailable(const IResourceManager* resources);
+    static Ref<RefObject> readAndConstruct(ObjectInputStream* in, RecognizerSync* recognizer);
+    static void registerClassForDeserialization() { registerReader<RecognizerContextGrammar>(); }
+    void write(ObjectOutputStream* out, bool flag) const override;
+
+    Ref<DecoderBase> getDecoder() override;
+    void setSpeedVsAccuracy(float value) override;
+
+    Ref<IGrammarSet> getGrammarSet() const override { return grammarSet_; }
+    void setGrammarSet(IGrammarSet* set) override;
+    Array<String> getProblemWords() const override { return problemWords_; }
+    Ref<IRuleName> getRuleName() const override;
+    Ref<IRuleParse> getRuleParse() const override;
+    Array<String> getTags() const override;
+    Ref<IRuleGrammar> createAlignmentGrammar(const String& grammarName,
+                                             const String& text) override;
+    const Ref<TrellisTree>& getTrellisTree() const { return tree_.get(); }
+
+protected:
+    void stateChangeActive() override;
+    void stateChangeInactive() override;
+
+private:
+    /// By grammar the content that it was compiled with.
+    using ContentIds = IndexMap<unsigned short, String, unsigned int>;
+
+    void attach(RecognizerSync* recognizer);
+    void dropCompiled();
+    /// Whether nothing has changed since the last activation.
+    bool isUpToDate() const;
+    bool addWordsOfNewGrammars(const Array<String>& usedGrammars);
+    void buildTree(const Array<bool>& usedTokens);
+
+    Ref<GrammarSet> grammarSet_;
+    Ref<FsmGrammarSet> fsmGrammarSet_;
+    ContextTree tree_;
+    ContentIds grammarContentIds_;
+    Array<String> problemWords_;
+    int dictionaryContentId_ = -1;
+    unsigned int setContentId_ = 0;
+    int usedGrammarN_ = 0;
+    Ref<TextAlignFilter> textAlignFilter_;
+    bool isSetLocked_ = false;
+    mutable int ruleParseResultId_ = -1;
+    mutable Ref<IRuleParse> ruleParse_;
+};
+
+/// A machine over a committed set whose used tokens are words, as far as the dictionary can derive
+/// their pronunciations.
+Ref<FsmGrammarSet> newFsmGrammarSetWithAutoAddedWords(GrammarSet* grammarSet,
+                                                      DictionaryBase* dictionary, int cacheSize,
+                                                      const Array<bool>& usedTokens);
+bool allPronsWereRemoved(Dict* dict, unsigned int word);
+
+class RecognizerContextGrammarFactory {
+public:
+    static Ref<IRecognizerContextGrammar> construct(IRecognizer* recognizer);
+    static Ref<IRecognizerContextGrammar> construct(IRecognizer* recognizer,
+                                                    IDictionary* dictionary);
+    static Ref<IRecognizerContextGrammar> construct(const String& name, IRecognizer* recognizer,
+                                                    IResourceManager* resources);
+    static Ref<IRecognizerContextGrammar> loadObject(ObjectInputStream* in, IRecognizer* recognizer,
+                                                     IResourceManager* resources);
+    static Array<String> listAvailable(const IResourceManager* resources);
+};
+
+}  // namespace QEL

@@ -1,0 +1,456 @@
+// How the recognizer takes its contexts through an utterance and chooses between them.
+
+#include <algorithm>
+
+#include "base/Exception.h"
+#include "base/Log.h"
+#include "recognition/RecognizerSync.h"
+
+namespace QEL {
+
+namespace {
+
+/// More frames than any source has.
+constexpr int kAllFrames = 3600000;
+
+ModelScore clamped(long long raw) {
+    return ModelScore::fromRaw(static_cast<int>(std::clamp<long long>(raw, INT_MIN, INT_MAX)));
+}
+
+void copyFrame(const FeatureFrame& from, FeatureFrame& to) {
+    to.resize(from.getValueN());
+    std::copy_n(from.values(), from.getValueN(), to.values());
+}
+
+void logHypo(const Hypo& hypo) {
+    *Log::getInfo() << hypo.getScore().toFloat() << "   FSM= " << hypo.getCost().toFloat()
+                    << "   FINAL= " << hypo.finalCost.toFloat() << "\n";
+}
+
+void skipFillerHypoItems(const Hypo& hypo, int& i) {
+    while (i < hypo.items.size() && hypo.items[i].isFiller) ++i;
+}
+
+/// Whether both have the same words, as texts: their dictionaries number them differently.
+bool isIdenticalNonFillerHypo(const Hypo& a, const Hypo& b) {
+    for (int i = 0, j = 0;; ++i, ++j) {
+        skipFillerHypoItems(a, i);
+        skipFillerHypoItems(b, j);
+        if (i >= a.items.size()) return j >= b.items.size();
+        if (j >= b.items.size() || a.getWord(static_cast<unsigned short>(i)) !=
+                                       b.getWord(static_cast<unsigned short>(j))) {
+            return false;
+        }
+    }
+}
+
+bool isOfKind(const RecognizerContext& context, const char* suffix) {
+    const std::string_view name = context.getClass()->name;
+    return name.ends_with(suffix);
+}
+
+}  // namespace
+
+// --- Calls
+
+Array<Ref<IRecognizerContext>> RecognizerSync::decode(int ms, bool finishNow) {
+    Array<Ref<IRecognizerContext>> updated;
+    // The last call ended an utterance that a revived context won. That one comes alone.
+    for (ActiveDecoder& d : activeDecoders_) {
+        if (!d.result_ || state_ != PROCESSING) continue;
+        *Log::getInfo() << "RecognizerSync::decode have pending result revivalFrameX="
+                        << d.revivalFrameX_ << "\n";
+        const Ref<EngineResultContainer> result = std::exchange(d.result_, nullptr);
+        contextOf(d).setResult(result.get());
+        stateChange(IDLE);
+        updated.pushBack(Ref<IRecognizerContext>(&contextOf(d)));
+        return updated;
+    }
+    for (const Ref<RecognizerContext>& context : contexts_) context->setResult(nullptr);
+    for (ActiveDecoder& d : activeDecoders_) d.result_ = nullptr;
+    try {
+        if (state_ == IDLE) prepareDecoding();
+        int frameN = 0;
+        if (ms > 0) {
+            carriedMs_ += static_cast<unsigned int>(ms);
+            const float msPerFrame = 1000.0f / engineAcoustic_->getFramesPerSecond();
+            frameN = saturate<int>(static_cast<float>(carriedMs_) / msPerFrame);
+            carriedMs_ -= saturate<unsigned int>(static_cast<float>(frameN) * msPerFrame);
+        } else if (ms < 0) {
+            carriedMs_ = 0;
+            frameN = kAllFrames;
+        } else {
+            *Log::getInfo() << "RecognizerSync::decode 0ms requested. Setting frameN to 0\n";
+        }
+        const bool decodes = frameN > 0 || finishNow;
+        const bool isOver = decodes ? decodeNextFrames(frameN, finishNow) : activeDecoders_.empty();
+        bool isHeldOver = false;
+        for (ActiveDecoder& d : activeDecoders_) {
+            if (d.isRevived() && d.result_) {
+                isHeldOver = true;
+                continue;
+            }
+            if (!d.result_ && !decodes && !isOver) {
+                d.result_ = makeResult(d, scoreCacheOf(d).get(), true);
+            }
+            const Ref<EngineResultContainer> result = std::exchange(d.result_, nullptr);
+            contextOf(d).setResult(result.get());
+            if (result) updated.pushBack(Ref<IRecognizerContext>(&contextOf(d)));
+        }
+        if (isOver && !isHeldOver) stateChange(IDLE);
+    } catch (...) {
+        abandonUtterance();
+        throw;
+    }
+    return updated;
+}
+
+/// After an exception the next utterance must find everything in order.
+void RecognizerSync::abandonUtterance() {
+    const Array<ActiveDecoder> decoders = std::exchange(activeDecoders_, {});
+    prunedContexts_.removeAllElements();
+    for (const ActiveDecoder& d : decoders) {
+        try {
+            contextOf(d).setResult(nullptr);
+            contextOf(d).endOfUtterance(nullptr);
+        } catch (const Exception& e) {
+            *Log::getErr() << "RecognizerSync::decode: " << e.message() << "\n";
+        }
+    }
+    stateChange(IDLE);
+}
+
+void RecognizerSync::prepareDecoding() {
+    stateChange(PROCESSING);
+    activeDecoders_.removeAllElements();
+    prunedContexts_.removeAllElements();
+    scoreCache_->clear();
+    scoreCache_->setSkipDist(ModelScore(skipDist_));
+    scoreCache_->setWildcardModelPenalty(wildcardModelPenalty_);
+    scoreCache_->setSkipN(skipN_);
+    decodeStartMs_ = getProcessedAudioTime();
+    hasWildcardDecoder_ = false;
+    utteranceFrameX_ = 0;
+    silenceScoresForArbiter_.resize(0);
+    for (int i = 0; i < contexts_.size(); ++i) {
+        if (!contexts_[i]->isActive()) continue;
+        const Ref<DecoderBase> decoder = contexts_[i]->getDecoder();
+        if (!decoder) continue;
+        activeDecoders_.pushBack(ActiveDecoder{decoder, i});
+        hasWildcardDecoder_ |= decoder->getWildcardDictIndex() != INDEXNULL;
+    }
+    if (silenceModelIndex_ == INDEXNULL && activeDecoders_.size() >= 2) {
+        QEL_THROW(Exception, "no /sil/ model in AMO - needed for arbitration");
+    }
+}
+
+// --- Frames
+
+void RecognizerSync::startFeeding(FeatureFrame& scratch, int lookAhead) {
+    const Ref<FastMatch> fastMatch = engineAcoustic_->getFastMatch();
+    if (frameX_ == 0) {
+        feature_->requestMinCacheSize(static_cast<unsigned>(lookAhead + scoreAheadFrameN_ + 1));
+        if (fastMatch) {
+            fastMatch->reset();
+            for (int i = 0; i < lookAhead - 1 && feature_->nextFrame(); ++i) {
+                copyFrame(*feature_->getCurrentFrame(), scratch);
+                fastMatch->process(&scratch, i);
+            }
+        }
+    }
+    if (scoreRegisteredModelsOnly_) return;
+    scoreCache_->registerAll(hasWildcardDecoder_);
+    if (utteranceFrameX_ > 0) return;
+    for (int x = frameX_; x <= feature_->getCurrentFrameX(); ++x) {
+        scoreCache_->add(x - frameX_, feature_->getCachedFrame(x).get());
+    }
+}
+
+/// False at the end of the audio.
+bool RecognizerSync::feedFrame(FeatureFrame& scratch, int lookAhead) {
+    const bool isNew = feature_->nextFrame();
+    const Ref<FastMatch> fastMatch = engineAcoustic_->getFastMatch();
+    if (isNew && fastMatch) {
+        copyFrame(*feature_->getCurrentFrame(), scratch);
+        fastMatch->process(&scratch, lookAhead + frameX_ - 1);
+    }
+    if (!isNew && feature_->getCurrentFrameX() < frameX_) return false;
+    scoreCache_->add(utteranceFrameX_, feature_->getCachedFrame(frameX_).get());
+    for (const ActiveDecoder& d : activeDecoders_) {
+        d.decoder_->registerModels(scoreCache_.get());
+        contextOf(d).registerModels(scoreCache_.get());
+    }
+    if (silenceModelIndex_ != INDEXNULL) scoreCache_->registerModel(silenceModelIndex_);
+    return true;
+}
+
+bool RecognizerSync::feedBatch(FeatureFrame& scratch, int lookAhead) {
+    const int batchN = scoreAheadFrameN_ + 1;
+    if (utteranceFrameX_ % batchN == 0) {
+        while (feature_->getCurrentFrameX() + 1 < lookAhead + frameX_ + batchN &&
+               feature_->nextFrame()) {
+            copyFrame(*feature_->getCurrentFrame(), scratch);
+            scoreCache_->add(feature_->getCurrentFrameX() - frameX_ + utteranceFrameX_, &scratch);
+        }
+    }
+    const int ahead = utteranceFrameX_ + lookAhead - 1;
+    const Ref<FastMatch> fastMatch = engineAcoustic_->getFastMatch();
+    if (fastMatch && scoreCache_->hasFeatureFrame(ahead)) {
+        fastMatch->process(scoreCache_->getFeatureFrame(ahead).get(), lookAhead + frameX_ - 1);
+    }
+    return scoreCache_->hasFeatureFrame(utteranceFrameX_);
+}
+
+bool RecognizerSync::decodeNextFrames(int frameN, bool finishNow) {
+    bool isOver = finishNow;
+    if (frameN > 0 && !audioSource_) {
+        finished_ = true;
+        isOver = true;
+    } else if (frameN > 0) {
+        FeatureFrame scratch;
+        const Ref<FastMatch> fastMatch = engineAcoustic_->getFastMatch();
+        const int lookAhead = fastMatch ? fastMatch->getLookAheadN() : 0;
+        startFeeding(scratch, lookAhead);
+        for (int i = 0; i < frameN; ++i) {
+            const bool has = scoreRegisteredModelsOnly_ ? feedFrame(scratch, lookAhead)
+                                                        : feedBatch(scratch, lookAhead);
+            if (!has) {
+                finished_ = true;
+                isOver = true;
+                break;
+            }
+            scoreCache_->computeScores(utteranceFrameX_);
+            if (!activeDecoders_.empty() && silenceModelIndex_ != INDEXNULL) {
+                silenceScoresForArbiter_.pushBack(scoreCache_->getScores()[silenceModelIndex_]);
+            }
+            for (const ActiveDecoder& d : activeDecoders_) {
+                d.decoder_->processRegisteredModels(scoreCache_.get());
+                processingCyclesSpent_ += static_cast<unsigned>(d.decoder_->getActiveNodeN());
+                RecognizerContext& context = contextOf(d);
+                if (utteranceFrameX_ == d.revivalFrameX_) context.firstFrame(frameX_);
+                context.nextFrame(utteranceFrameX_ - d.revivalFrameX_, scoreCache_.get());
+            }
+            ++frameX_;
+            const bool isComplete =
+                (utteranceFrameX_ + 1) % 10 == 0 && !activeDecoders_.empty() && checkDecoders();
+            ++utteranceFrameX_;
+            if (isComplete) {
+                isOver = true;
+                break;
+            }
+        }
+    }
+    arbiter(activeDecoders_, ModelScore(isOver ? 1 : 0));
+    if (activeDecoders_.empty()) return true;
+    for (ActiveDecoder& d : activeDecoders_) {
+        if (d.result_ || (!isOver && d.isRevived())) continue;
+        d.result_ = makeResult(d, scoreCacheOf(d).get(), !isOver);
+    }
+    if (isOver) finishUtterance();
+    return isOver;
+}
+
+// --- Results
+
+/// A revived decoder counts its frames from its own start.
+Ref<ScoreCache> RecognizerSync::scoreCacheOf(const ActiveDecoder& d) const {
+    if (!d.isRevived()) return scoreCache_;
+    const Ref<ScoreCache> cache(
+        new ScoreCacheRegisteredModels(engineAcoustic_->getHmmSet().get(), 0));
+    for (int t = d.revivalFrameX_; t < utteranceFrameX_; ++t) {
+        cache->add(t - d.revivalFrameX_, scoreCache_->getFeatureFrame(t).get());
+    }
+    return cache;
+}
+
+Ref<EngineResultContainer> RecognizerSync::makeResult(const ActiveDecoder& d, ScoreCache* cache,
+                                                      bool isPartial) const {
+    const float rate = engineAcoustic_->getFramesPerSecond();
+    const RecognizerContext& context = contextOf(d);
+    const float offset = static_cast<float>(d.revivalFrameX_) / rate * 1000.0f;
+    return EngineResultContainer::construct(
+        d.decoder_.get(), cache, context.getResultFilter().get(),
+        decodeStartMs_ + saturate<long long>(offset), frameX_, rate, isPartial,
+        context.getConfidenceEstimator().get(), context.getConfidenceGraphGenerator().get());
+}
+
+void RecognizerSync::finishUtterance() {
+    const ActiveDecoder& leader = activeDecoders_[0];
+    for (int i = 1; i < activeDecoders_.size(); ++i) {
+        ActiveDecoder& d = activeDecoders_[i];
+        if (d.isRevived()) {
+            d.result_ = nullptr;
+        } else if (leader.isRevived() && d.result_) {
+            // The others' results end where the leader's begins.
+            d.result_->setResultFrameN(leader.revivalFrameX_);
+        }
+    }
+    if (leader.result_) {
+        const Ref<Hypo> hypo = leader.result_->getHypo(ModelScore(1));
+        if (leader.isRevived()) {
+            *Log::getInfo() << "   REVIVED CONTEXT revivalFrameX=" << leader.revivalFrameX_;
+            *Log::getInfo() << " HMM= ";
+        } else {
+            *Log::getInfo() << "   HMM= ";
+        }
+        logHypo(*hypo);
+        if (leader.isRevived() && activeDecoders_.size() > 1) {
+            if (activeDecoders_[1].result_) {
+                *Log::getInfo() << "   Other CONTEXT  HMM= ";
+                logHypo(*activeDecoders_[1].result_->getHypo(ModelScore(1)));
+            } else {
+                *Log::getInfo() << "   Other CONTEXT  NULL ?!? \n";
+            }
+        }
+    }
+    if (profile_) engineAcoustic_->updateProfile(profile_.get(), leader.result_.get());
+    for (const ActiveDecoder& d : activeDecoders_) contextOf(d).endOfUtterance(d.result_.get());
+}
+
+// --- Every tenth frame
+
+bool RecognizerSync::checkDecoders() {
+    pruneDecoders();
+    arbiter(activeDecoders_, ModelScore(0));
+    ActiveDecoder& leader = activeDecoders_[0];
+    DecoderBase& decoder = *leader.decoder_;
+    if (!decoder.didExpandWordsInLastFrame()) return false;
+    ModelScore finalCost(0);
+    const ModelScore end =
+        decoder.bestBacktraceScore(ModelScore(1), DecoderBase::FILLER_ONLY, finalCost);
+    if (end >= WORSTSCORE) return false;
+    const ModelScore best = decoder.getBestScore();
+    if (best >= WORSTSCORE || end - finalCost >= best + ModelScore(10)) return false;
+
+    const int fillerFrameN = decoder.bestBacktraceFrameN(ModelScore(1), DecoderBase::FILLER_ONLY);
+    leader.result_ = makeResult(leader, scoreCacheOf(leader).get(), false);
+    if (leader.result_ && contextOf(leader).isComplete(leader.result_.get(), false,
+                                                       completeTimeoutFrameN_, fillerFrameN)) {
+        *Log::getInfo() << "RecognizerSync::decodeNextFrames Early timeout after "
+                        << utteranceFrameX_ << " frames; fillerFrameN=" << fillerFrameN << "\n";
+        return true;
+    }
+    leader.result_ = nullptr;
+    revivePrunedContexts(fillerFrameN);
+    return false;
+}
+
+void RecognizerSync::revivePrunedContexts(int fillerFrameN) {
+    const ModelScore leaderScore = activeDecoders_[0].decoder_->getAcousticPortionOfBestScore();
+    for (int i = 0; i < prunedContexts_.size();) {
+        const Ref<RecognizerContext> context = prunedContexts_[i];
+        const int revivalFrameN = context->getRevivalFrameN();
+        // A judge that is at work can't begin anew.
+        const bool isShared = std::any_of(
+            activeDecoders_.begin(), activeDecoders_.end(), [&](const ActiveDecoder& d) {
+                return context->getConfidenceEstimator() &&
+                       contextOf(d).getConfidenceEstimator() == context->getConfidenceEstimator();
+            });
+        if (revivalFrameN <= 0 || revivalFrameN >= fillerFrameN || isShared) {
+            ++i;
+            continue;
+        }
+        *Log::getInfo() << "RecognizerSync::decodeNextFrames reviving pruned context at frameX="
+                        << utteranceFrameX_ << "\n";
+        prunedContexts_.removeElement(prunedContexts_.begin() + i);
+        const Ref<DecoderBase> decoder = context->getDecoder();
+        if (!decoder) continue;
+        int x = 0;
+        while (contexts_[x] != context) ++x;
+        activeDecoders_.pushBack(ActiveDecoder{.decoder_ = decoder,
+                                               .contextX_ = x,
+                                               .scoreOffset_ = leaderScore,
+                                               .revivalFrameX_ = utteranceFrameX_ + 1});
+    }
+}
+
+ModelScore RecognizerSync::comparisonScore(const ActiveDecoder& d) {
+    const ModelScore score = d.decoder_->getAcousticPortionOfBestScore();
+    if (score >= WORSTSCORE || d.decoder_->getBestScore() >= WORSTSCORE) return WORSTSCORE;
+    return clamped(std::int64_t{score.raw()} + d.scoreOffset_.raw());
+}
+
+void RecognizerSync::pruneDecoders() {
+    if (activeDecoders_.size() < 2) return;
+    ModelScore best = WORSTSCORE;
+    ModelScore activeBeam(0);
+    for (const ActiveDecoder& d : activeDecoders_) {
+        const ModelScore score = comparisonScore(d);
+        if (d.isRevived() || score >= best) continue;
+        best = score;
+        activeBeam = ModelScore(contextOf(d).getActiveDecoderBeamWidth());
+    }
+    for (int i = 0; i < activeDecoders_.size(); ++i) {
+        const ActiveDecoder& d = activeDecoders_[i];
+        const Ref<RecognizerContext> context(&contextOf(d));
+        const ModelScore passiveBeam(context->getPassiveDecoderBeamWidth());
+        const ModelScore score = comparisonScore(d);
+        const std::int64_t behind = std::int64_t{score.raw()} - best.raw();
+        if (passiveBeam < ModelScore(0) || behind <= activeBeam.raw() ||
+            behind <= passiveBeam.raw()) {
+            continue;
+        }
+        *Log::getInfo() << "   Pruned decoder '" << context->getName()
+                        << "' frameX=" << utteranceFrameX_ << " bestScore=" << best.toFloat()
+                        << " decoderScore=" << score.toFloat() << "\n";
+        activeDecoders_.removeElement(activeDecoders_.begin() + i);
+        prunedContexts_.pushBack(context);
+        context->endOfUtterance(nullptr);
+        return;
+    }
+}
+
+// --- Ranking
+
+long long RecognizerSync::getArbiterSilencePadding(int from, int to) const {
+    if (silenceModelIndex_ == INDEXNULL) {
+        QEL_THROW(Exception, "no /sil/ model in AMO - needed for arbitration");
+    }
+    if (from > to) return 0;
+    using Int = int;
+    QEL_ASSERT(0 <= from && from < (Int)silenceScoresForArbiter_.size());
+    QEL_ASSERT(0 <= to && to < (Int)silenceScoresForArbiter_.size());
+    long long sum = 0;
+    for (int t = from; t <= to; ++t) sum += silenceScoresForArbiter_[t].raw();
+    return sum;
+}
+
+void RecognizerSync::arbiter(Array<ActiveDecoder>& decoders, ModelScore weight) {
+    if (decoders.size() < 2) return;
+    Array<long long> keys;
+    Array<int> ends;
+    int maxEnd = 0;
+    for (ActiveDecoder& d : decoders) {
+        const RecognizerContext& context = contextOf(d);
+        d.hypo_ = d.decoder_->hypo(weight, -1);
+        const ModelScore factor(context.getAcousticScoreFactor());
+        keys.pushBack((std::int64_t{d.hypo_->getScore().raw()} * factor.raw() >> 8) +
+                      ModelScore(context.getAcousticScorePenalty()).raw() + d.scoreOffset_.raw());
+        const int last = d.hypo_->items.empty() ? 0 : d.hypo_->items.back().to;
+        ends.pushBack(last + d.revivalFrameX_);
+        maxEnd = std::max(maxEnd, ends.back());
+    }
+    maxEnd = std::min(maxEnd, silenceScoresForArbiter_.size() - 1);
+    for (int i = 0; i < decoders.size(); ++i) {
+        ActiveDecoder& d = decoders[i];
+        if (ends[i] < maxEnd) {
+            // What a shorter path leaves out costs it silence.
+            const auto padding = static_cast<float>(getArbiterSilencePadding(ends[i] + 1, maxEnd));
+            keys[i] += saturate<long long>(contextOf(d).getAcousticScoreFactor() * padding);
+        }
+        d.score_ = d.decoder_->getBestScore() >= WORSTSCORE ? WORSTSCORE
+                                                            : min(clamped(keys[i]), WORSTSCORE);
+    }
+    std::stable_sort(
+        decoders.begin(), decoders.end(),
+        [](const ActiveDecoder& a, const ActiveDecoder& b) { return a.score_ < b.score_; });
+    if (isOfKind(contextOf(decoders[0]), "Dictation") &&
+        isOfKind(contextOf(decoders[1]), "Grammar") &&
+        isIdenticalNonFillerHypo(*decoders[0].hypo_, *decoders[1].hypo_)) {
+        std::swap(decoders[0], decoders[1]);
+        *Log::getInfo() << "INFO: RecognizerSync::arbiter swapping dictation & grammar context due "
+                           "to same hypo\n";
+    }
+}
+
+}  // namespace QEL

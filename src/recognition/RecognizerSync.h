@@ -1,0 +1,190 @@
+#pragma once
+
+#include "grammar/TextAlignFilter.h"
+#include "recognition/AbstractEngineAcoustic.h"
+#include "recognition/DbUserProfile.h"
+#include "recognition/RecognizerContext.h"
+
+namespace QEL {
+
+/// The recognizer: one acoustic side and any number of contexts, which compete for what is said.
+/// Callers pull results out of it with `decode`. One thread uses it at a time.
+class RecognizerSync : public IRecognizer {
+    QEL_OBJECT("com/velmorantigrix/tessaron/recognition/RecognizerSync", IRecognizer)
+
+public:
+    RecognizerSync(AbstractEngineAcoustic* engine, DbUserProfile* profile, Dict* fillerDict);
+    ~RecognizerSync() override;
+    static Ref<RecognizerSync> construct(const String& name, IResourceManager* resources);
+    static Ref<RecognizerSync> loadObject(ObjectInputStream* in, IResourceManager* resources);
+    static Array<String> listAvailable(const IResourceManager* resources);
+    static Ref<RecognizerSync> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<RecognizerSync>(); }
+    /// The object behind the interface. Refuses null.
+    static RecognizerSync& from(IRecognizer* recognizer);
+
+    Ref<IObjectDescriptor> getObjectDescriptor() const override { return descriptor_; }
+    void saveObject(ObjectOutputStream* out) const override;
+    State getState() const override { return state_; }
+    void removeContext(const IRecognizerContext* context) override;
+    Array<Ref<IRecognizerContext>> getContexts() const override;
+    int getSupportedFrameRate(const IAudioStream* stream) override;
+    void setAudioSource(IAudioStream* stream) override { setAudioSource(stream, true); }
+    int getAvailable() const override;
+    bool isFinished() const override;
+    Array<Ref<IRecognizerContext>> decode(int ms, bool finishNow) override;
+    long long getProcessedAudioTime() const override;
+    void releaseResultInfo() override;
+    void resetState() override;
+    Ref<IVoiceActivityDetector> getVoiceActivityDetector() const override;
+    void setSpeedVsAccuracy(float value) override;
+    float getSpeedVsAccuracy() const override { return speedVsAccuracy_; }
+    void setCompleteTimeout(int ms) override;
+    int getCompleteTimeout() const override;
+
+    void enableAdaptation() override;
+    void disableAdaptation() override;
+    bool performAdaptation() override;
+    void finalizeAdaptation() override;
+    long long getAccumulatedAdaptationT() override;
+    int getAdaptationProgress() override { return engineAcoustic_->getAdaptPercentDone(); }
+    void setAdaptConfidence(float value) override { engineAcoustic_->setAdaptConfidence(value); }
+    float getAdaptConfidence() override { return engineAcoustic_->getAdaptConfidence(); }
+    void revertUserProfile() override { setProfile(recognizerProfile_.get()); }
+    void setUserProfile(const IUserProfile* profile) override;
+    Ref<IUserProfile> getUserProfile() override;
+    void setWildcardModelPenalty(ModelScore penalty) override { wildcardModelPenalty_ = penalty; }
+    ModelScore getWildcardModelPenalty() const override { return wildcardModelPenalty_; }
+    void resetFeatureProperties() override;
+    unsigned long long getProcessingCyclesSpent() const override { return processingCyclesSpent_; }
+
+    /// Takes a copy of the profile.
+    void setProfile(DbUserProfile* profile);
+    /// The profile in effect with all that was learnt, or null.
+    Ref<DbUserProfile> getProfile();
+
+    const Ref<AbstractEngineAcoustic>& getEngineAcoustic() const { return engineAcoustic_; }
+    const Ref<Dict>& getFillerDict() const { return fillerDict_; }
+    const Ref<ScoreCache>& getScoreCache() const { return scoreCache_; }
+    const Ref<ObjectDescriptor>& getDescriptor() const { return descriptor_; }
+    const Ref<PronBuilder>& getDefaultPronBuilder() const { return defaultPronBuilder_; }
+    const Ref<RejectionModel>& getDefaultRejectionModel() const { return defaultRejectionModel_; }
+    const Ref<IConfidenceGraphGenerator>& getDefaultConfidenceGraphGenerator() const {
+        return defaultConfidenceGraphGenerator_;
+    }
+    const Ref<RecognizerContextConfig>& getDefaultConfiguration() const {
+        return defaultConfiguration_;
+    }
+    const Ref<TextAlignFilter>& getTextAlignFilter() const { return textAlignFilter_; }
+    // For contexts that are made from now on.
+    void setDefaultPronBuilder(PronBuilder* x) { defaultPronBuilder_ = x; }
+    void setDefaultRejectionModel(RejectionModel* x) { defaultRejectionModel_ = x; }
+    void setDefaultConfidenceGraphGenerator(IConfidenceGraphGenerator* x) {
+        defaultConfidenceGraphGenerator_ = x;
+    }
+    void setDefaultConfiguration(RecognizerContextConfig* x) { defaultConfiguration_ = x; }
+    void setVoiceActivityDetector(IVoiceActivityDetector* x);
+    void setTextAlignFilter(TextAlignFilter* x) { textAlignFilter_ = x; }
+    /// The place of the profiles, and the one that all others inherit from.
+    String getProfileDbName() const { return descriptor_->getString("profileDbName"); }
+    void setProfileDbName(String name) { descriptor_->set("profileDbName", name); }
+    String getDefaultSpeaker() const { return descriptor_->getString("defaultSpeaker"); }
+    void setDefaultSpeaker(String name) { descriptor_->set("defaultSpeaker", name); }
+
+    /// The last step of every context's constructor.
+    void addContext(RecognizerContext* context);
+    void setAudioSource(IAudioStream* stream, bool resetFeature);
+    void setSkipNRange(const Array<float>& values);
+    void setSkipDistRange(const Array<float>& values);
+    void stateChange(State state);
+    void createNewScoreCache();
+    void updateParameters();
+    void write(ObjectOutputStream* out, bool withoutContexts) const;
+
+private:
+    /// A context that takes part in the utterance.
+    struct ActiveDecoder {
+        Ref<DecoderBase> decoder_;
+        int contextX_;
+        Ref<EngineResultContainer> result_{};
+        ModelScore score_{0};  ///< By which they are ranked.
+        Ref<Hypo> hypo_{};
+        ModelScore scoreOffset_{0};
+        int revivalFrameX_ = 0;  ///< The frame in which it started; 0 from the beginning.
+
+        bool isRevived() const { return revivalFrameX_ > 0; }
+    };
+
+    void requireIdle() const;
+    void applyProfile(const Ref<DbUserProfile>& profile);
+    int skipLimit(float value) const;
+
+    // The utterance.
+    void prepareDecoding();
+    bool decodeNextFrames(int frameN, bool finishNow);
+    void abandonUtterance();
+    bool feedFrame(FeatureFrame& scratch, int lookAhead);
+    bool feedBatch(FeatureFrame& scratch, int lookAhead);
+    void startFeeding(FeatureFrame& scratch, int lookAhead);
+    /// Whether the utterance is over.
+    bool checkDecoders();
+    void revivePrunedContexts(int fillerFrameN);
+    Ref<EngineResultContainer> makeResult(const ActiveDecoder& d, ScoreCache* cache,
+                                          bool isPartial) const;
+    Ref<ScoreCache> scoreCacheOf(const ActiveDecoder& d) const;
+    void finishUtterance();
+    void pruneDecoders();
+    void arbiter(Array<ActiveDecoder>& decoders, ModelScore weight);
+    long long getArbiterSilencePadding(int from, int to) const;
+    static ModelScore comparisonScore(const ActiveDecoder& d);
+    RecognizerContext& contextOf(const ActiveDecoder& d) const { return *contexts_[d.contextX_]; }
+
+    Array<Ref<RecognizerContext>> contexts_;
+    Ref<AbstractEngineAcoustic> engineAcoustic_;
+    Ref<DbUserProfile> recognizerProfile_;
+    Ref<IVoiceActivityDetector> voiceActivityDetector_;
+    Ref<DbUserProfile> profile_;
+    Ref<Dict> fillerDict_;
+    Ref<PronBuilder> defaultPronBuilder_;
+    Ref<RejectionModel> defaultRejectionModel_;
+    Ref<IConfidenceGraphGenerator> defaultConfidenceGraphGenerator_;
+    Ref<RecognizerContextConfig> defaultConfiguration_;
+    Ref<TextAlignFilter> textAlignFilter_;
+    Array<ModelScore> silenceScoresForArbiter_;  // By frame of the utterance.
+    int silenceModelIndex_ = INDEXNULL;
+    float completeTimeout_ = 0.4f;  // Seconds.
+    int completeTimeoutFrameN_ = 0;
+    float speedVsAccuracy_ = 0.5f;
+    Ref<InterpolatedArray> skipNRange_;
+    Ref<InterpolatedArray> skipDistRange_;
+    int skipN_ = 1;
+    float skipDist_ = 1.0f;
+    ModelScore wildcardModelPenalty_{0};
+    Ref<ScoreCache> scoreCache_;
+    int scoreAheadFrameN_ = 0;
+    bool scoreRegisteredModelsOnly_ = true;
+    bool threadedScoring_ = false;
+    bool hasWildcardDecoder_ = false;
+    State state_ = IDLE;
+    unsigned int carriedMs_ = 0;
+    mutable bool finished_ = true;
+    Ref<ObjectDescriptor> descriptor_;
+    Array<ActiveDecoder> activeDecoders_;
+    Array<Ref<RecognizerContext>> prunedContexts_;
+    long long decodeStartMs_ = 0;
+    Ref<Feature> feature_;
+    int utteranceFrameX_ = 0;
+    Ref<IAudioStream> audioSource_;
+    int frameX_ = 0;  // Of the audio source.
+    unsigned long long processingCyclesSpent_ = 0;
+};
+
+class RecognizerFactory {
+public:
+    static Ref<IRecognizer> construct(const String& name, IResourceManager* resources);
+    static Ref<IRecognizer> loadObject(ObjectInputStream* in);
+    static Ref<IRecognizer> loadObject(ObjectInputStream* in, IResourceManager* resources);
+    static Array<String> listAvailable(const IResourceManager* resources);
+};
+
+}  // namespace QEL

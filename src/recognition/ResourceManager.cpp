@@ -1,0 +1,173 @@
+#include "recognition/ResourceManager.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <string_view>
+
+#include "base/Exception.h"
+#include "base/FileInputStream.h"
+#include "base/FileOutputStream.h"
+#include "base/FileSystem.h"
+#include "base/Log.h"
+#include "base/ResourceLocator.h"
+#include "recognition/ObjectDescriptor.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr const char* kDefaultBase = "$(QEL_HOME)/systems";
+
+Ref<ObjectInputStream> openFile(const String& path) {
+    return ObjectInputStream::construct(Ref(new FileInputStream(path)).get());
+}
+
+bool endsWith(const String& name, const char* suffix) {
+    return std::string_view(name.utf8()).ends_with(suffix);
+}
+
+void writeComponent(ObjectOutputStream* out, const IObjectDescriptor* descriptor,
+                    const IInstallable* object) {
+    out->writeReference(descriptor);
+    object->saveObject(out);
+}
+
+}  // namespace
+
+ResourceManager::ResourceManager(const String& basePath)
+    : basePath_(basePath), resourceCache_(new ResourceCache) {
+    const String resolved = ResourceLocator::resolvePath(basePath, true);
+    if (resolved.isNull()) {
+        QEL_THROW(IllegalArgumentException, "Cannot resolve base path : " + basePath + "/");
+    }
+    resolvedBasePath_ = endsWith(resolved, "/") ? resolved : resolved + "/";
+}
+
+Ref<ResourceManager> ResourceManager::construct() { return new ResourceManager(kDefaultBase); }
+
+Ref<ResourceManager> ResourceManager::construct(const String& basePath) {
+    if (basePath.isNull()) QEL_THROW(IllegalArgumentException, "null resMgr basePath");
+    return new ResourceManager(basePath);
+}
+
+String ResourceManager::getFileName(const String& key) const {
+    const String plain = resolvedBasePath_ + FileSystem::text2filename(key, true) + ".tn";
+    const String packed = plain + ".gz";
+    return FileSystem::exist(packed) ? packed : plain;
+}
+
+String ResourceManager::getKeyFromFileName(const String& fileName) const {
+    if (fileName.isNull() || (!endsWith(fileName, ".tn") && !endsWith(fileName, ".tn.gz"))) {
+        QEL_THROW(NoSuchElementException, "File '" + fileName + "' not a valid component name.");
+    }
+    std::string name = fileName.utf8();
+    name.resize(name.size() - (endsWith(fileName, ".gz") ? 6 : 3));
+    std::string key = FileSystem::filename2text(name.c_str()).utf8();
+    std::replace(key.begin(), key.end(), '/', '.');
+    return key.c_str();
+}
+
+// --- Index
+
+void ResourceManager::listFilesRec(const String& relativeDir, Array<String>& out) const {
+    namespace fs = std::filesystem;
+    const std::string directory =
+        std::string(resolvedBasePath_.utf8()) + (relativeDir.isNull() ? "" : relativeDir.utf8());
+    std::error_code error;
+    std::vector<std::string> names;
+    for (fs::directory_iterator it(directory, error), end; !error && it != end;
+         it.increment(error)) {
+        names.push_back(it->path().filename().string());
+    }
+    // By the bytes of the names, whatever the host's language.
+    std::sort(names.begin(), names.end());
+    for (const std::string& name : names) {
+        if (name.starts_with('.')) continue;
+        const std::string relative =
+            (relativeDir.isNull() || !*relativeDir.utf8() ? ""
+                                                          : relativeDir.utf8() + std::string("/")) +
+            name;
+        if (name.ends_with(".tn") || name.ends_with(".tn.gz")) {
+            out.pushBack(relative.c_str());
+        } else if (fs::is_directory(resolvedBasePath_.utf8() + relative, error)) {
+            listFilesRec(relative.c_str(), out);
+        }
+    }
+}
+
+bool hasObjectDescriptorHeader(String path) {
+    const Ref<ObjectInputStream> in = openFile(path);
+    return in->readByte() == 'O' && in->readString() == ObjectDescriptor::classInfo()->name;
+}
+
+void ResourceManager::refresh() {
+    descriptors_.removeAllElements();
+    Array<String> files;
+    listFilesRec("", files);
+    if (files.empty()) {
+        const Ref<IWriter> log = Log::getInfo();
+        *log << "WARNING: No objects found matching " << resolvedBasePath_ << "/**/*.tn[.gz]\n";
+        log->flush();
+    }
+    for (const String& file : files) {
+        const String path = resolvedBasePath_ + file;
+        try {
+            if (!hasObjectDescriptorHeader(path)) continue;
+            const Ref<IObjectDescriptor> descriptor =
+                ObjectDescriptor::construct(openFile(path).get());
+            descriptors_.put(getKeyFromFileName(file), descriptor);
+        } catch (const Exception&) {
+            *Log::getInfo() << "Corrupted component file: " << path << "\n";
+        }
+    }
+    isRefreshed_ = true;
+}
+
+Array<String> ResourceManager::listAvailable(const String& type) const {
+    if (!isRefreshed_) const_cast<ResourceManager*>(this)->refresh();
+    Array<String> keys;
+    descriptors_.forEach([&](unsigned short i) {
+        if (type.isNull() || descriptors_.valueAt(i)->getType() == type) {
+            keys.pushBack(descriptors_.keyAt(i));
+        }
+    });
+    return keys;
+}
+
+// --- Files
+
+Ref<IObjectDescriptor> ResourceManager::getObjectDescriptor(const String& key) const {
+    return ObjectDescriptor::construct(openFile(getFileName(key)).get());
+}
+
+Ref<ObjectInputStream> ResourceManager::getObjectInputStream(const String& key,
+                                                             const String& type) const {
+    const Ref<ObjectInputStream> in = openFile(getFileName(key));
+    in->setResourceCache(resourceCache_.get());
+    const Ref<IObjectDescriptor> descriptor = ObjectDescriptor::construct(in.get());
+    if (!descriptor || descriptor->getType() != type) {
+        QEL_THROW(IllegalArgumentException,
+                  "Expected type:" + type + " got:" + (descriptor ? descriptor->getType() : ""));
+    }
+    return in;
+}
+
+Ref<ObjectOutputStream> ResourceManager::getObjectOutputStream(
+    const String& key, const IObjectDescriptor* descriptor) {
+    const Ref<FileOutputStream> file(
+        new FileOutputStream(getFileName(key), FileOutputStream::TRUNCATE));
+    const Ref<ObjectOutputStream> out = ObjectOutputStream::construct(file.get());
+    out->writeReference(descriptor);
+    return out;
+}
+
+void ResourceManager::install(const String& key, IInstallable* object) {
+    const Ref<IObjectDescriptor> descriptor = object->getObjectDescriptor();
+    FileSystem::replaceFile(getFileName(key), [&](IOutputStream* file) {
+        writeComponent(ObjectOutputStream::construct(file).get(), descriptor.get(), object);
+    });
+}
+
+void write(ObjectOutputStream* stream, const IInstallable* object) { object->saveObject(stream); }
+
+}  // namespace QEL

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "base/IndexMap.h"
+#include "recognition/IResourceManager.h"
+
+namespace QEL {
+
+/// Components in files below a directory: lang/en/dict.tn has the key lang.en.dict. A packed file
+/// (.tn.gz) goes before a plain one.
+class ResourceManager : public IResourceManager {
+    QEL_OBJECT("com/velmorantigrix/tessaron/recognition/ResourceManager", IResourceManager)
+
+public:
+    /// Over $(QEL_HOME)/systems.
+    static Ref<ResourceManager> construct();
+    static Ref<ResourceManager> construct(const String& basePath);
+
+    Array<String> listAvailable() const override { return listAvailable(String()); }
+    Ref<IObjectDescriptor> getObjectDescriptor(const String& key) const override;
+    void refresh() override;
+    void install(const String& key, IInstallable* object) override;
+    void garbageCollection() override { resourceCache_->garbageCollection(); }
+    Array<String> listAvailable(const String& type) const override;
+    Ref<ObjectInputStream> getObjectInputStream(const String& key,
+                                                const String& type) const override;
+    Ref<ObjectOutputStream> getObjectOutputStream(const String& key,
+                                                  const IObjectDescriptor* descriptor) override;
+    Ref<ResourceCache> getResourceCache() const override { return resourceCache_; }
+
+    String getFileName(const String& key) const;
+    String getKeyFromFileName(const String& fileName) const;
+    void listFilesRec(const String& relativeDir, Array<String>& out) const;
+
+private:
+    explicit ResourceManager(const String& basePath);
+
+    bool isRefreshed_ = false;
+    String basePath_;
+    String resolvedBasePath_;
+    IndexMap<unsigned short, String, Ref<IObjectDescriptor>> descriptors_;
+    Ref<ResourceCache> resourceCache_;
+};
+
+/// Whether a file begins like a component's.
+bool hasObjectDescriptorHeader(String path);
+void write(ObjectOutputStream* stream, const IInstallable* object);
+
+class ResourceManagerFactory {
+public:
+    static Ref<IResourceManager> construct() { return ResourceManager::construct(); }
+    static Ref<IResourceManager> construct(const String& basePath) {
+        return ResourceManager::construct(basePath);
+    }
+};
+
+}  // namespace QEL

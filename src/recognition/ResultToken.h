@@ -1,0 +1,60 @@
+#pragma once
+
+#include "base/ObjectInputStream.h"
+#include "base/ObjectOutputStream.h"
+#include "util/Properties.h"
+
+namespace QEL {
+
+/// A word of a result, with its place in time in milliseconds. Never changes.
+class ResultToken : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/recognition/ResultToken", RefObject)
+
+public:
+    /// What happens to the first letters of the next token.
+    enum Case { CaseKeep = 10, CaseCapitalize = 11, CaseUpper = 12, CaseLower = 13 };
+    enum Spacing { NoSpaceBefore = 1, NoSpaceAfter = 2, JoinSameKind = 4 };
+
+    static Ref<ResultToken> construct(long long startTime, long long endTime, float confidence,
+                                      const String& internal, const String& spoken,
+                                      const String& written, bool isGrammarToken, int nextTokenCase,
+                                      int spacingFlags, bool autoPunct, Properties* properties);
+    static Ref<ResultToken> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<ResultToken>(); }
+    void write(ObjectOutputStream* out) const;
+
+    long long getStartTime() const { return startTime; }
+    long long getEndTime() const { return endTime; }
+    float getConfidence() const { return confidence; }
+    const String& getInternalForm() const { return internal; }
+    const String& getSpokenForm() const { return spoken; }
+    const String& getWrittenForm() const { return written; }
+    /// False for silence and noise.
+    bool isGrammarToken() const { return isGrammarToken_; }
+    int getNextTokenCase() const { return nextTokenCase; }
+    int getSpacingFlags() const { return spacingFlags; }
+    bool isAutoPunct() const { return autoPunct; }
+    const Ref<Properties>& getProperties() const { return properties; }
+    /// The same token as it is shown.
+    Ref<ResultToken> withWrittenForm(const String& text) const;
+
+    String toString() const override { return written; }
+    String toXmlString() const;
+
+private:
+    ResultToken() = default;
+
+    String internal;
+    String spoken;
+    String written;
+    long long startTime = 0;
+    long long endTime = 0;
+    float confidence = 0;
+    bool isGrammarToken_ = false;
+    int nextTokenCase = CaseKeep;
+    int spacingFlags = 0;
+    bool autoPunct = false;
+    Ref<Properties> properties;
+};
+
+}  // namespace QEL

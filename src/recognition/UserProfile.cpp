@@ -1,0 +1,123 @@
+#include "recognition/UserProfile.h"
+
+#include "base/Exception.h"
+#include "recognition/PropertyAccess.h"
+
+namespace QEL {
+
+Ref<UserProfile> UserProfile::loadObject(ObjectInputStream* in, IResourceManager*) {
+    Ref<DbUserProfile> profile;
+    read(in, profile);
+    return profile ? new UserProfile(profile.get()) : nullptr;
+}
+
+Ref<IUserProfile> UserProfileFactory::loadObject(ObjectInputStream* in) {
+    return UserProfile::loadObject(in, nullptr);
+}
+
+void write(ObjectOutputStream* out, const IUserProfile* profile) { profile->saveObject(out); }
+
+// --- Settings
+
+Properties& UserProfile::ownSettings() {
+    if (!profile_->getOwnEngineProperties()) {
+        profile_->setEngineProperties(Ref<Properties>(new Properties).get());
+    }
+    return *profile_->getOwnEngineProperties();
+}
+
+Ref<Properties> UserProfile::settings() const {
+    const Ref<Properties> settings = profile_->getEngineProperties();
+    if (!settings) throwException(NoSuchElementException(nullptr));
+    return settings;
+}
+
+void UserProfile::set(const String& name, const String& value) {
+    ownSettings().setProperty(name, value);
+}
+void UserProfile::set(const String& name, float value) { ownSettings().setProperty(name, value); }
+void UserProfile::set(const String& name, int value) { ownSettings().setProperty(name, value); }
+
+void UserProfile::unset(const String& name) {
+    if (profile_->getOwnEngineProperties()) profile_->getOwnEngineProperties()->remove(name);
+}
+
+Array<String> UserProfile::listStringProperties() const {
+    return detail::namesOf<PropertyString>(profile_->getEngineProperties().get());
+}
+Array<String> UserProfile::listFloatProperties() const {
+    return detail::namesOf<PropertyFloat>(profile_->getEngineProperties().get());
+}
+Array<String> UserProfile::listIntProperties() const {
+    return detail::namesOf<PropertyInt>(profile_->getEngineProperties().get());
+}
+
+bool UserProfile::hasProperty(const String& name) const {
+    const Ref<Properties> set = profile_->getEngineProperties();
+    return set && set->isDefined(name);
+}
+bool UserProfile::hasString(const String& name) const {
+    const Ref<Properties> set = profile_->getEngineProperties();
+    return set && set->hasString(name);
+}
+bool UserProfile::hasFloat(const String& name) const {
+    const Ref<Properties> set = profile_->getEngineProperties();
+    return set && set->hasFloat(name);
+}
+bool UserProfile::hasInt(const String& name) const {
+    const Ref<Properties> set = profile_->getEngineProperties();
+    return set && set->hasInt(name);
+}
+
+String UserProfile::getString(const String& name) const { return settings()->getString(name); }
+float UserProfile::getFloat(const String& name) const { return settings()->getFloat(name); }
+int UserProfile::getInt(const String& name) const { return settings()->getInt(name); }
+
+// --- Names and words
+
+String UserProfile::getProfileName() const {
+    return profile_->getKey() == "__tmp" ? String() : profile_->getKey();
+}
+
+Ref<IUserProfile> UserProfile::getParentProfile() const {
+    return profile_->getParent() ? new UserProfile(profile_->getParent().get()) : nullptr;
+}
+
+void UserProfile::setParentProfile(IUserProfile* parent) {
+    auto* other = checkedCast<UserProfile>(parent);
+    profile_->setParentProfile(other ? other->profile_.get() : nullptr);
+}
+
+void UserProfile::addWord(const IWord* word) {
+    profile_->newWord(checkedCast<WordInfo>(const_cast<IWord*>(word)));
+}
+
+bool UserProfile::removeWord(const IWord* word) {
+    const int before = profile_->getNewWords().size();
+    profile_->removeNewWord(checkedCast<WordInfo>(const_cast<IWord*>(word)));
+    return profile_->getNewWords().size() != before;
+}
+
+Array<Ref<IWord>> UserProfile::getAddedWords() const {
+    Array<Ref<IWord>> words;
+    for (const Ref<WordInfo>& word : profile_->getNewWords()) words.pushBack(word);
+    return words;
+}
+
+bool UserProfile::hasPropertyInternal(const String& name) const {
+    if (name == "engineProperties") return static_cast<bool>(profile_->getOwnEngineProperties());
+    if (name == "featureProperties") return static_cast<bool>(profile_->getOwnFeatureProperties());
+    return profile_->hasOwnProperty(name);
+}
+
+void UserProfile::unsetInternal(const String& name) {
+    if (name == "engineProperties") {
+        profile_->resetEngineProperties();
+    } else if (name == "featureProperties") {
+        profile_->setFeatureProperties(nullptr);
+    } else {
+        profile_->remove(name);
+    }
+}
+
+}  // namespace QEL
