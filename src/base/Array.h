@@ -138,6 +138,14 @@ public:
         end_ = begin_ + n;
     }
 
+    /// Adds n elements that the caller sets, and returns the first.
+    T* extend_(int n) {
+        static_assert(kPlain);
+        growFor(size() + n);
+        end_ += n;
+        return end_ - n;
+    }
+
     /// Inserts n copies of the value before the position.
     T* insert(T* pos, int n, const T& value) {
         const std::ptrdiff_t at = pos - begin_;

@@ -46,6 +46,29 @@ private:
     std::tuple<P...> p_;
 };
 
+/// Turns a stored number into a native one, and back.
+template <class U>
+constexpr U bigEndian(U x) {
+    if constexpr (std::endian::native == std::endian::big || sizeof(U) == 1) return x;
+    if constexpr (sizeof(U) == 2) return __builtin_bswap16(x);
+    if constexpr (sizeof(U) == 4) return __builtin_bswap32(x);
+    if constexpr (sizeof(U) == 8) return __builtin_bswap64(x);
+}
+
+/// The same for many numbers in place.
+template <class T>
+void swapToNative(T* items, int n) {
+    using U = std::conditional_t<
+        sizeof(T) == 1, std::uint8_t,
+        std::conditional_t<sizeof(T) == 2, std::uint16_t,
+                           std::conditional_t<sizeof(T) == 4, std::uint32_t, std::uint64_t>>>;
+    if constexpr (sizeof(T) > 1) {
+        for (int i = 0; i < n; ++i) {
+            items[i] = std::bit_cast<T>(bigEndian(std::bit_cast<U>(items[i])));
+        }
+    }
+}
+
 }  // namespace detail
 
 /// Reads what an `ObjectOutputStream` wrote. Every number in it is only a claim: check it before it
@@ -108,12 +131,7 @@ private:
         U x;
         std::memcpy(&x, position_, sizeof(U));
         position_ += sizeof(U);
-        if constexpr (std::endian::native == std::endian::little) {
-            if constexpr (sizeof(U) == 2) x = __builtin_bswap16(x);
-            if constexpr (sizeof(U) == 4) x = __builtin_bswap32(x);
-            if constexpr (sizeof(U) == 8) x = __builtin_bswap64(x);
-        }
-        return x;
+        return detail::bigEndian(x);
     }
 
     Ref<IInputStream> source_;
@@ -181,58 +199,54 @@ void readItem(ObjectInputStream* in, Array<T>& x) {
     read(in, x);
 }
 
-/// Appends n elements that are stored as S, converted as they come. Memory grows only with data
-/// that is really there: 1 MiB ahead at first, then fourfold, never above n.
-template <class S, class T, class Convert>
-void readElements(ObjectInputStream* in, Array<T>& array, long long n, Convert convert) {
+namespace detail {
+
+/// Calls `appendUntil(size)` until the array has n more elements. Memory grows only with data that
+/// is really there: 1 MiB ahead at first, then fourfold, never above n.
+template <class T, class F>
+void appendInSteps(Array<T>& array, long long n, F appendUntil) {
     if (n < 0 || n > 0x7FFFFFFF - array.size()) {
         QEL_THROW(IOException, "ObjectInputStream: corrupt archive (impossible element count)");
     }
     const long long end = array.size() + n;
     long long room = std::max<long long>((1 << 20) / sizeof(T), 1);
     while (array.size() < end) {
-        const long long until = std::min(end, array.size() + room);
+        const int until = static_cast<int>(std::min(end, array.size() + room));
         array.ensureCapacity(static_cast<std::size_t>(until));
+        appendUntil(until);
+        room = 3LL * array.size();
+    }
+}
+
+}  // namespace detail
+
+/// Appends n elements that are stored as S, converted as they come.
+template <class S, class T, class Convert>
+void readElements(ObjectInputStream* in, Array<T>& array, long long n, Convert convert) {
+    detail::appendInSteps(array, n, [&](int until) {
         while (array.size() < until) {
             S item;
             readItem(in, item);
             array.pushBack(convert(std::move(item)));
         }
-        room = 3LL * array.size();
-    }
+    });
 }
 
+/// Appends n elements.
 template <class T>
 void readElements(ObjectInputStream* in, Array<T>& array, long long n) {
     if constexpr (std::is_arithmetic_v<T> && !std::is_same_v<T, bool>) {
-        if (n < 0 || n > 0x7FFFFFFF - array.size()) {
-            QEL_THROW(IOException, "ObjectInputStream: corrupt archive (impossible element count)");
-        }
-        const long long end = array.size() + n;
-        long long room = (1 << 20) / sizeof(T);
-        while (array.size() < end) {
-            const int begin = array.size();
-            const int until = static_cast<int>(std::min(end, begin + room));
-            array.ensureCapacity(static_cast<std::size_t>(until));
-            array.resize(until);
-            T* items = array.data() + begin;
-            const auto count = static_cast<std::size_t>(until - begin);
-            in->readFully(reinterpret_cast<char*>(items), count * sizeof(T));
-            if constexpr (sizeof(T) > 1 && std::endian::native == std::endian::little) {
-                using U = std::conditional_t<
-                    sizeof(T) == 2, std::uint16_t,
-                    std::conditional_t<sizeof(T) == 4, std::uint32_t, std::uint64_t>>;
-                for (std::size_t i = 0; i < count; ++i) {
-                    U x;
-                    std::memcpy(&x, items + i, sizeof x);
-                    if constexpr (sizeof(T) == 2) x = __builtin_bswap16(x);
-                    if constexpr (sizeof(T) == 4) x = __builtin_bswap32(x);
-                    if constexpr (sizeof(T) == 8) x = __builtin_bswap64(x);
-                    std::memcpy(items + i, &x, sizeof x);
-                }
+        detail::appendInSteps(array, n, [&](int until) {
+            // Pieces that are still in the cache when their bytes are swapped.
+            constexpr int kPiece = (1 << 18) / sizeof(T);
+            while (array.size() < until) {
+                const int count = std::min(kPiece, until - array.size());
+                T* items = array.extend_(count);
+                in->readFully(reinterpret_cast<char*>(items),
+                              static_cast<std::size_t>(count) * sizeof(T));
+                detail::swapToNative(items, count);
             }
-            room = 3LL * array.size();
-        }
+        });
     } else {
         readElements<T>(in, array, n, [](T&& item) -> T&& { return std::move(item); });
     }
