@@ -1,5 +1,7 @@
 #include "util/Histogram.h"
 
+#include <climits>
+
 namespace QEL {
 
 namespace {
@@ -18,7 +20,10 @@ int innerBin(float x, float first, float last, int innerCount) {
 }
 int innerBin(ModelScore x, ModelScore first, ModelScore last, int innerCount) {
     if (last == first) return 0;
-    return (ModelScore((x - first).toInt() * innerCount) / (last - first)).toInt();
+    // Wraps like all sums of scores.
+    const std::uint32_t spread =
+        static_cast<std::uint32_t>((x - first).toInt()) * static_cast<std::uint32_t>(innerCount);
+    return (ModelScore(static_cast<int>(spread)) / (last - first)).toInt();
 }
 
 bool isAbove(float q, int count) { return !(q >= 0 && q <= static_cast<float>(count)); }
@@ -107,8 +112,8 @@ T Histogram<T>::getQuantileAbs(T q) const {
     int total = counts[0];
     int i = 0;
     while (i + 1 < static_cast<int>(binCount) && fromCount<T>(total) < q) total += counts[++i];
-    if (counts[i] == 0) return bounds[i];
-    const T count = fromCount<T>(counts[i]);
+    const T count = fromCount<T>(counts[i]);  // As a score, also 0 for huge counts.
+    if (count == T()) return bounds[i];
     return bounds[i] + (bounds[i + 1] - bounds[i]) * (count - (fromCount<T>(total) - q)) / count;
 }
 
@@ -160,7 +165,7 @@ void read(ObjectInputStream* in, Histogram<T>& h) {
         sound = sound && count >= 0;
         sum += count;
     }
-    if (!sound || sampleCount < 0 || sampleCount > sum) {
+    if (!sound || sampleCount < 0 || sampleCount > sum || sum > INT_MAX) {
         QEL_THROW(IllegalArgumentException, "Load error: bounds are the wrong size for histogram");
     }
     h.binCount = static_cast<unsigned>(binCount);

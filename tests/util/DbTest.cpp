@@ -16,6 +16,9 @@ protected:
         PropertyFloat::registerClassForDeserialization();
         PropertyString::registerClassForDeserialization();
         PropertyVectorFloat::registerClassForDeserialization();
+        PropertyHistogramSet::registerClassForDeserialization();
+        PropertyProperties::registerClassForDeserialization();
+        HistogramFloat::registerClassForDeserialization();
         DbRecord::registerClassForDeserialization();
         DbSegment::registerClassForDeserialization();
         DbSpeaker::registerClassForDeserialization();
@@ -106,7 +109,16 @@ TEST_F(DbTest, keepsTheOldRecordWhenTheNewOneFails) {
 
 TEST_F(DbTest, survivesDamagedFiles) {
     Db db(dir_.path().c_str());
-    db.put(speaker().get());
+    const Ref<DbSpeaker> full = speaker();
+    const Ref<HistogramFloat> histogram(new HistogramFloat(4, 2));
+    for (float x : {1.0f, 2.0f, 3.0f}) histogram->addSample(x);
+    const Ref<Property> values[] = {
+        new PropertyVectorFloat("mean", {1.0f, 2.5f}),
+        new PropertyHistogramSet("scores", {histogram}),
+        new PropertyProperties("nested", recordOf("inner", 7).get()),
+    };
+    for (const Ref<Property>& value : values) full->setProperty(value.get());
+    db.put(full.get());
     const std::string whole = dir_.read("s.rcd");
     EXPECT_EQ(dynamicCast<DbSpeaker>(db.get("s"))->getSegments().size(), 3);
     forEachDamage(whole, [](const std::string& damaged) {
