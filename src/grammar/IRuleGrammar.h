@@ -66,4 +66,25 @@ public:
     virtual Array<Ref<IRuleName>> listImports() const = 0;
 };
 
+/// A grammar in one of the two forms of the W3C. When it names a root rule, this is the one that
+/// enabling the grammar enables.
+class IRuleGrammarAbnf : public IRuleGrammar {
+    QEL_OBJECT("com/trevix/api/IRuleGrammarAbnf", IRuleGrammar)
+
+public:
+    /// The grammars that rules refer to, as they are written.
+    virtual Array<String> listGrammarReferences() const = 0;
+    virtual void setRootRuleName(const String& name) = 0;
+    virtual String getRootRuleName() const = 0;
+};
+
+class IRuleGrammarXml : public IRuleGrammar {
+    QEL_OBJECT("com/trevix/api/IRuleGrammarXml", IRuleGrammar)
+
+public:
+    virtual Array<String> listGrammarReferences() const = 0;
+    virtual void setRootRuleName(const String& name) = 0;
+    virtual String getRootRuleName() const = 0;
+};
+
 }  // namespace QEL

@@ -343,28 +343,21 @@ void JsgfReader::push(const Ref<IRule>& rule, int height) {
 }
 
 void JsgfReader::joinSequence(int first) {
-    const int n = items_.size() - first;
-    if (n < 2) return;
-    Array<Ref<IRule>> rules;
-    rules.ensureCapacity(static_cast<std::size_t>(n));
-    int height = 0;
-    for (int i = first; i < items_.size(); ++i) {
-        rules.pushBack(std::move(items_[i].rule));
-        height = std::max(height, items_[i].height);
-    }
-    items_.resize(first);
+    if (items_.size() - first < 2) return;
+    int height;
+    Array<Ref<IRule>> rules = takeRules(items_, first, height);
     push(new RuleSequence(std::move(rules)), height + 1);
 }
 
 /// Reads to the end of the text, or to a ";". `close` is the bracket that ends the group, or 0.
-JsgfReader::Item JsgfReader::parse(Character close) {
+BuiltRule JsgfReader::parse(Character close) {
     const int base = items_.size();
     int start = base;  // The first item of the present alternative.
     bool hasAlternatives = false;
     Array<float> weights;
     const auto wrapLast = [&](const char* refusal, auto wrap) {
         if (items_.size() == start) throwException(refusal);
-        const Item item = items_.back();
+        const BuiltRule item = items_.back();
         items_.resize(items_.size() - 1);
         push(wrap(item.rule.get()), item.height + 1);
     };
@@ -380,7 +373,7 @@ JsgfReader::Item JsgfReader::parse(Character close) {
                 push(new RuleToken(expectChar('"', false)), 1);
                 continue;
             case '(': {
-                const Item group = parseGroup('(', ')');
+                const BuiltRule group = parseGroup('(', ')');
                 if (!group.rule) throwException("empty brackets ()");
                 if (dynamicCast<RuleToken>(group.rule)) {
                     push(new RuleSequence(Array<Ref<IRule>>{group.rule}), group.height + 1);
@@ -390,7 +383,7 @@ JsgfReader::Item JsgfReader::parse(Character close) {
                 continue;
             }
             case '[': {
-                const Item group = parseGroup('[', ']');
+                const BuiltRule group = parseGroup('[', ']');
                 if (!group.rule) throwException("empty brackets []");
                 push(new RuleCount(group.rule.get(), IRuleCount::Optional), group.height + 1);
                 continue;
@@ -443,20 +436,14 @@ JsgfReader::Item JsgfReader::parse(Character close) {
     if (items_.size() == start) throwException("empty last (e.g. xxx | yyy | )");
     joinSequence(start);
     if (hasAlternatives) return popAlternatives(base, weights);
-    const Item result = items_.back();
+    const BuiltRule result = items_.back();
     items_.resize(base);
     return result;
 }
 
-JsgfReader::Item JsgfReader::popAlternatives(int first, const Array<float>& weights) {
-    Array<Ref<IRule>> rules;
-    rules.ensureCapacity(static_cast<std::size_t>(items_.size() - first));
-    int height = 0;
-    for (int i = first; i < items_.size(); ++i) {
-        rules.pushBack(std::move(items_[i].rule));
-        height = std::max(height, items_[i].height);
-    }
-    items_.resize(first);
+BuiltRule JsgfReader::popAlternatives(int first, const Array<float>& weights) {
+    int height;
+    Array<Ref<IRule>> rules = takeRules(items_, first, height);
     if (!weights.empty() && weights.size() != rules.size()) {
         throwException("Mixed alternatives with and without spefified weight.");
     }
@@ -467,19 +454,19 @@ JsgfReader::Item JsgfReader::popAlternatives(int first, const Array<float>& weig
         throwException(e.message());
     }
     push(rule, height + 1);
-    const Item result = items_.back();
+    const BuiltRule result = items_.back();
     items_.resize(first);
     return result;
 }
 
-JsgfReader::Item JsgfReader::parseGroup(Character open, Character close) {
+BuiltRule JsgfReader::parseGroup(Character open, Character close) {
     if (++groupDepth_ > kMaxRuleDepth) throwException("rule nested too deeply");
     const int line = at_.line;
     Array<Character> copy;
     const ArrayRange<Character> text = balanceBracket(open, close, copy);
     const Cursor outer = at_;
     at_ = {text.begin(), text.end(), text.begin(), -1, line};
-    const Item result = parse(close);
+    const BuiltRule result = parse(close);
     at_ = outer;
     --groupDepth_;
     return result;

@@ -44,11 +44,6 @@ public:
 
 private:
     using Character = unsigned short;
-    /// A tree and how deep it is.
-    struct Item {
-        Ref<IRule> rule;
-        int height;
-    };
     /// Where the reader is in a text.
     struct Cursor {
         const Character* next = nullptr;
@@ -78,20 +73,20 @@ private:
     /// made anew in `copy`.
     ArrayRange<Character> balanceBracket(Character open, Character close, Array<Character>& copy);
 
-    Item parse(Character close);
-    Item parseGroup(Character open, Character close);
+    BuiltRule parse(Character close);
+    BuiltRule parseGroup(Character open, Character close);
     /// An unquoted token whose first character was read.
     String readToken();
     float readWeight();
     void push(const Ref<IRule>& rule, int height);
     /// Makes a sequence of the items from an index on when there are several.
     void joinSequence(int first);
-    Item popAlternatives(int first, const Array<float>& weights);
+    BuiltRule popAlternatives(int first, const Array<float>& weights);
 
     Array<Character> text_;
     Cursor at_;
     int groupDepth_ = 0;
-    Array<Item> items_;  ///< Of all open levels.
+    Array<BuiltRule> items_;  ///< Of all open levels.
 
     String ruleName_;
     IndexSet<int, String> references_;

@@ -76,6 +76,18 @@ Array<Ref<IRule>> Rule::getChildren(const IRule* rule) {
                             });
 }
 
+Array<Ref<IRule>> takeRules(Array<BuiltRule>& built, int first, int& height) {
+    Array<Ref<IRule>> rules;
+    rules.ensureCapacity(static_cast<std::size_t>(built.size() - first));
+    height = 0;
+    for (int i = first; i < built.size(); ++i) {
+        rules.pushBack(std::move(built[i].rule));
+        height = std::max(height, built[i].height);
+    }
+    built.resize(first);
+    return rules;
+}
+
 String Rule::toMsSapiString(const IRule*, const String&, Array<String>&) {
     QEL_THROW(Exception, "toMsSapiString xxx ");
 }

@@ -278,6 +278,15 @@ public:
     }
 };
 
+/// A tree that a reader has built, and how deep it is.
+struct BuiltRule {
+    Ref<IRule> rule;
+    int height;
+};
+
+/// Takes the trees from an index on and gives the greatest of their heights.
+Array<Ref<IRule>> takeRules(Array<BuiltRule>& built, int first, int& height);
+
 /// Joins lambdas, one for each kind of node, for `visitRule`.
 template <class... F>
 struct RuleVisitor : F... {

@@ -1,0 +1,75 @@
+#pragma once
+
+#include "base/CharSet.h"
+#include "base/PushbackInputStream.h"
+#include "grammar/Rule.h"
+#include "grammar/RuleGrammarAbnf.h"
+
+namespace QEL {
+
+/// Reads W3C ABNF text. What is wrong with the text arrives as an exception that names the line.
+class AbnfReader : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/grammar/AbnfReader", RefObject)
+
+public:
+    /// The URL gives the grammar its name. The character set may be null when the text has a header
+    /// that names one.
+    static Ref<AbnfReader> construct(URL* url, IInputStream* in, IGrammarSet* set,
+                                     CharSet* charSet);
+
+    /// Reads the text at the first call and puts the grammar into the set, as a top-level one.
+    Ref<RuleGrammarAbnf> getRuleGrammar();
+    /// Reads the text; the grammar is in no set yet.
+    Ref<RuleGrammarAbnf> readAbnfGrammar();
+
+private:
+    using Character = unsigned short;
+
+    AbnfReader(URL* url, IInputStream* in, IGrammarSet* set, CharSet* charSet);
+
+    /// Returns the encoding that the header names, or null.
+    String readSelfIdentHeader();
+    void readText();
+
+    int lineAt(const Character* place) const;
+    [[noreturn]] void refuse(const String& detail, const Character* place = nullptr) const;
+    [[noreturn]] void refuseEnd() const;
+
+    int peek() const { return next_ == end_ ? -1 : *next_; }
+    bool skip(Character c);
+    void consumeWhiteSpaces();
+    void consumeWhiteSpacesAndComments();
+    String readUntil(const char* stops);
+    /// Up to 15 letters and "-"; null, and nothing read, when there is no such word.
+    String readName();
+    String readNmtoken();
+    String readRuleName();
+    bool readNumber(double& value);
+    /// A number between two "/".
+    bool readOptionalNumber(double& value);
+    bool readQuoted();
+
+    bool readDeclaration(RuleGrammarAbnf& grammar);
+    bool readNextRuleDefinition(RuleGrammarAbnf& grammar);
+    BuiltRule readRuleExpension();
+    BuiltRule readRuleAlternative();
+    BuiltRule readSequenceElement();
+    BuiltRule readSubExpension();
+    BuiltRule readRuleRef();
+    BuiltRule readRepeat(const BuiltRule& body);
+    BuiltRule built(const Ref<IRule>& rule, int height) const;
+
+    const Ref<PushbackInputStream> in_;
+    const Ref<URL> url_;
+    const Ref<IGrammarSet> set_;
+    Ref<CharSet> charSet_;
+    Ref<RuleGrammarAbnf> grammar_;
+    RuleGrammarAbnf* reading_ = nullptr;
+    Array<Character> text_;  ///< What follows the header.
+    const Character* next_ = nullptr;
+    const Character* end_ = nullptr;
+    int firstLine_ = 1;
+    int depth_ = 0;
+};
+
+}  // namespace QEL

@@ -1,0 +1,213 @@
+#include "grammar/W3cGrammar.h"
+
+#include "base/ObjectOutputStream.h"
+#include "grammar/RuleGrammarAbnf.h"
+#include "grammar/RuleGrammarXml.h"
+#include "util/URLConnection.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr signed char kVersion = 1;
+
+/// The root rule of a grammar that can have one.
+String rootRuleOf(const Ref<IRuleGrammar>& grammar) {
+    if (const auto* xml = dynamicCast<IRuleGrammarXml>(grammar)) return xml->getRootRuleName();
+    if (const auto* abnf = dynamicCast<IRuleGrammarAbnf>(grammar)) return abnf->getRootRuleName();
+    return {};
+}
+
+Ref<IRuleGrammar> loadXml(const String& url, IGrammarSet* set) {
+    return RuleGrammarXml::loadXml(url, false, set, false);
+}
+
+}  // namespace
+
+W3cGrammar::GrammarType W3cGrammar::typeOf(const String& mediaType) {
+    if (mediaType == "application/srgs+xml") return TYPE_XML;
+    return mediaType == "application/srgs" ? TYPE_ABNF : TYPE_UNSPECIFIED;
+}
+
+String W3cGrammar::nameOf(const URL& url) {
+    String name = "";
+    if (*url.getProtocol().utf8()) name = url.getProtocol() + ":";
+    if (*url.getHost().utf8()) {
+        name = name + ":" + url.getHost();
+        if (url.getPort() != -1) name = name + ":" + String::valueOf(url.getPort());
+    }
+    return name + url.getFile();
+}
+
+void W3cGrammar::loadReferences(IRuleGrammar* grammar, IGrammarSet* set) {
+    // One document has many relative names: only its whole address tells it from others.
+    IndexSet<int, String> visited;
+    visited.put(grammar->getGrammarName());
+    Array<Ref<IRuleGrammar>> open{grammar};
+    const auto follow = [&](const auto& from, auto load) {
+        if (from.sourceUrl) visited.put(URL(from.sourceUrl.get(), "", nullptr).toString());
+        for (const String& name : from.listGrammarReferences()) {
+            const GrammarType type = from.getReferenceType(name);
+            if (type != TYPE_UNSPECIFIED && type != TYPE_XML && type != TYPE_ABNF) {
+                QEL_THROW(GrammarException, "Unsupported reference type for " + name);
+            }
+            const Ref<URL> url(new URL(from.getBaseURI().get(), name, nullptr));
+            const String address = url->toString();
+            if (visited.contains(address)) continue;
+            open.pushBack(load(url, address, type));
+            visited.put(address);
+        }
+    };
+    while (!open.empty()) {
+        const Ref<IRuleGrammar> next = open.back();
+        open.resize(open.size() - 1);
+        if (const auto* xml = dynamicCast<RuleGrammarXml>(next)) {
+            follow(*xml, [&](const Ref<URL>&, const String& address, GrammarType type) {
+                return type == TYPE_ABNF ? RuleGrammarAbnf::loadAbnf(address, false, set, false)
+                                         : loadXml(address, set);
+            });
+        } else if (const auto* abnf = dynamicCast<RuleGrammarAbnf>(next)) {
+            const String encoding = abnf->textEncoding;
+            follow(*abnf,
+                   [&](const Ref<URL>& url, const String& address,
+                       GrammarType type) -> Ref<IRuleGrammar> {
+                       const Ref<IInputStream> in = url->openStream();
+                       if (type == TYPE_XML) {
+                           return RuleGrammarXml::loadXml(in.get(), address, encoding, false, set,
+                                                          false);
+                       }
+                       return RuleGrammarAbnf::loadAbnf(in.get(), address, encoding, false, set,
+                                                        false);
+                   });
+        }
+    }
+}
+
+template <class Interface>
+void W3cRuleGrammar<Interface>::setRule(const String& name, const IRule* rule, bool isPublic) {
+    if (name.isNull()) QEL_THROW(IllegalArgumentException, "null ruleName");
+    this->rules->setRule(name, rule, isPublic);
+}
+
+template <class Interface>
+void W3cRuleGrammar<Interface>::deleteRule(const String& name) {
+    if (this->rules->isDefined(name)) this->rules->deleteRule(name);
+}
+
+template <class Interface>
+bool W3cRuleGrammar<Interface>::isRulePublic(const String& name) const {
+    return this->rules->isDefined(name) && this->rules->isRulePublic(name);
+}
+
+template <class Interface>
+bool W3cRuleGrammar<Interface>::isEnabled(const String& name) const {
+    return this->rules->isDefined(name) && this->rules->isEnabled(name);
+}
+
+template <class Interface>
+void W3cRuleGrammar<Interface>::setEnabled(const String& name, bool value) {
+    if (this->rules->isDefined(name)) this->rules->setEnabled(name, value);
+}
+
+template <class Interface>
+void W3cRuleGrammar<Interface>::setEnabled(bool value) {
+    RuleGrammar& grammar = *this->rules;
+    grammar.requireUnlocked();
+    const String root = getRootRuleName();
+    if (!*root.utf8()) return grammar.setEnabled(value);
+    if (!grammar.isDefined(root)) QEL_THROW(IllegalStateException, "No such root rule: " + root);
+    bool changed = false;
+    grammar.rules.forEach([&](unsigned int k) {
+        RuleData& rule = *grammar.rules.valueAt(k);
+        const bool wanted = value && grammar.rules.keyAt(k) == root;
+        if (!rule.isPublic || rule.enabled == wanted) return;
+        rule.enabled = wanted;
+        changed = true;
+    });
+    if (changed) ++grammar.contentId;
+}
+
+template <class Interface>
+Ref<IRuleName> W3cRuleGrammar<Interface>::resolve(const IRuleName* reference,
+                                                  const IGrammarSet* set) {
+    const String grammarName = reference->getGrammarName();
+    const String ruleName = reference->getSimpleRuleName();
+    const String& ownName = this->rules->name;
+    if (grammarName.isNull()) return RuleName::construct(ownName, ruleName);
+    // Rule names may have dots, at which a stored reference is split.
+    const String whole = reference->getRuleName();
+    if (this->rules->isDefined(whole)) return RuleName::construct(ownName, whole);
+
+    String address;
+    try {
+        address = URL(getBaseURI().get(), grammarName, nullptr).toString();
+    } catch (const Exception&) {
+        return nullptr;  // No address at all, so no member of the set.
+    }
+    const Ref<IRuleGrammar> grammar = set->getGrammar(address);
+    if (!grammar) return nullptr;
+    if (*ruleName.trim().utf8()) {
+        if (!grammar->isRuleDefined(ruleName) || !grammar->isRulePublic(ruleName)) return nullptr;
+        return RuleName::construct(address, ruleName);
+    }
+    const String root = rootRuleOf(grammar);
+    return *root.utf8() ? RuleName::construct(address, root) : nullptr;
+}
+
+// version, name, rules
+template <class Interface>
+void W3cRuleGrammar<Interface>::write(ObjectOutputStream* out) const {
+    out->write(kVersion);
+    out->write(this->rules->name);
+    this->rules->write(out);
+}
+
+template <class Interface>
+Ref<RuleGrammar> W3cRuleGrammar<Interface>::readRules(ObjectInputStream* in,
+                                                      CFGTokenVocab* tokens) {
+    if (in->readByte() != kVersion) QEL_THROW(IOException, "Outdated file format.");
+    const Ref<RuleGrammar> rules(new RuleGrammar(in->readString(), tokens));
+    rules->read(in);
+    return rules;
+}
+
+template <class Interface>
+Array<String> W3cRuleGrammar<Interface>::listGrammarReferences() const {
+    const RuleGrammar& grammar = *this->rules;
+    IndexSet<int, String> names;
+    Array<unsigned int> positions;
+    Array<unsigned int> references;
+    grammar.rules.forEach([&](unsigned int k) {
+        references.resize(0);
+        grammar.rules.valueAt(k)->getReferences(positions, references);
+        for (unsigned int reference : references) {
+            const String text = grammar.stringTable->getWord(reference);
+            if (grammar.isDefined(text)) continue;
+            const Ref<RuleName> name(new RuleName(text));
+            if (!name->grammarName.isNull()) names.put(name->grammarName);
+        }
+    });
+    return names.getKeys();
+}
+
+template <class Interface>
+W3cGrammar::GrammarType W3cRuleGrammar<Interface>::getReferenceType(
+    const String& grammarName) const {
+    const int i = referenceTypes_.getIndex(grammarName);
+    return i == referenceTypes_.none ? W3cGrammar::TYPE_UNSPECIFIED : referenceTypes_.valueAt(i);
+}
+
+template <class Interface>
+void W3cRuleGrammar<Interface>::place(W3cRuleGrammar* grammar, bool loadReferences,
+                                      IGrammarSet* set, bool topLevel) {
+    const String name = grammar->getGrammarName();
+    const bool wasTopLevel = set->contains(name) && set->isTopLevel(name);
+    GrammarPlacement placement(set, grammar, topLevel || wasTopLevel);
+    if (loadReferences) W3cGrammar::loadReferences(grammar, set);
+    placement.keep();
+}
+
+template class W3cRuleGrammar<IRuleGrammarAbnf>;
+template class W3cRuleGrammar<IRuleGrammarXml>;
+
+}  // namespace QEL

@@ -1,0 +1,427 @@
+#include "Expect.h"
+#include "Trees.h"
+#include "base/CharSetProvider.h"
+#include "base/MemoryInputStream.h"
+#include "base/StreamBytes.h"
+#include "base/TempDir.h"
+#include "grammar/AbnfReader.h"
+#include "grammar/RuleGrammarJsgf.h"
+#include "grammar/RuleGrammarXml.h"
+#include "grammar/W3cGrammar.h"
+
+using namespace QEL;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+Ref<IInputStream> streamOf(const std::string& text) {
+    return new MemoryInputStream(
+        Array<char>(ArrayRange<char>{text.data(), text.data() + text.size()}));
+}
+
+String debugText(const Ref<IRule>& rule) { return RuleGrammar::toStringDebug(rule.get()); }
+
+class W3cGrammarTest : public testing::Test {
+protected:
+    Ref<RuleGrammarAbnf> loadAbnf(const std::string& text, const char* encoding = "UTF-8",
+                                  const char* uri = "file:/g/a.abnf") {
+        return RuleGrammarAbnf::loadAbnf(streamOf(text).get(), uri, encoding, false, set.get());
+    }
+    Ref<RuleGrammarXml> loadXml(const std::string& text, const char* uri = "file:/g/a.grxml") {
+        return RuleGrammarXml::loadXml(streamOf(text).get(), uri, String(), false, set.get());
+    }
+    /// The tree of an expansion.
+    std::string abnf(const std::string& expansion) {
+        return debugText(loadAbnf("$r = " + expansion + ";")->getRule("r")).utf8();
+    }
+    std::string xml(const std::string& content) {
+        return debugText(loadXml("<grammar version=\"1.0\"><rule id=\"r\">" + content +
+                                 "</rule></grammar>")
+                             ->getRule("r"))
+            .utf8();
+    }
+
+    Ref<GrammarSet> set{new GrammarSet};
+};
+
+}  // namespace
+
+TEST_F(W3cGrammarTest, readsAbnfExpansions) {
+    const struct {
+        const char* text;
+        const char* tree;
+    } cases[] = {
+        {"", "RuleSequence()"},
+        {"x y | z",
+         "RuleAlternatives([RuleSequence([RuleToken(\"x\"), RuleToken(\"y\")]), "
+         "RuleToken(\"z\")])"},
+        {"/2/ x | y",
+         "RuleAlternatives([RuleToken(\"x\"), RuleToken(\"y\")], [2.000000, 1.000000])"},
+        {"/1/ x | y", "RuleAlternatives([RuleToken(\"x\"), RuleToken(\"y\")])"},
+        {"/5/ x", "RuleToken(\"x\")"},
+        {"()", "<NULL>"},
+        {"[]", "RuleCount(RuleSequence(), COUNT_OPTIONAL)"},
+        {"\"new york\" '7'", "RuleSequence([RuleToken(\"\"new york\"\"), RuleToken(\"7\")])"},
+        {"x {t} y", "RuleSequence([RuleTag(RuleToken(\"x\"), \"t\"), RuleToken(\"y\")])"},
+        {"{t} y", "RuleSequence([RuleTag(<NULL>, \"t\"), RuleToken(\"y\")])"},
+        {"x<0-> {t}", "RuleTag(RuleCount(RuleToken(\"x\"), ZERO_OR_MORE), \"t\")"},
+        {"(a b)!en-US <1->",
+         "RuleCount(RuleSequence([RuleToken(\"a\"), RuleToken(\"b\")]), ONCE_OR_MORE)"},
+        {"x<3>", "RuleCount(RuleToken(\"x\"), M_TIMES,3)"},
+        {"x<3->", "RuleCount(RuleToken(\"x\"), AT_LEAST_M_TIMES,3)"},
+        {"x<2 - 5 /0.5/ >", "RuleCount(RuleToken(\"x\"), BETWEEN_M_AND_N_TIMES,2, 5)"},
+        {"x<2.9>", "RuleCount(RuleToken(\"x\"), M_TIMES,2)"},
+        {"x<0-1>", "RuleCount(RuleToken(\"x\"), COUNT_OPTIONAL)"},
+        {"x<-2>", "RuleToken(\"x\")"},
+        {"$a $NULL $<g.gram> $<g.gram#b>~<application/srgs>",
+         "RuleSequence([<a>, <NULL>, <g.gram.>, <g.gram.b>])"},
+        {"/* a\n */ x // y\n z", "RuleSequence([RuleToken(\"x\"), RuleToken(\"z\")])"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(abnf(c.text), c.tree) << c.text;
+}
+
+TEST_F(W3cGrammarTest, namesTheLineOfAnAbnfMistake) {
+    const struct {
+        const char* text;
+        const char* error;
+    } cases[] = {
+        {"", "IOException: Empty grammar"},
+        {"#ABNF 2.0;\n", "GrammarException: Syntax error line 1: Invalid ABNF header"},
+        {"#ABNF 1.0; $a = x;",
+         "GrammarException: Syntax error line 1: ABNF header must be terminated by a new line"},
+        {"#ABNF 1.0;", "GrammarException: Syntax error line 1: ABNF header must be terminated by"},
+        {"#ABNF 1.0;\n \nroot $;", "GrammarException: Syntax error line 3: Invalid root rule"},
+        {"language en",
+         "GrammarException: Syntax error line 1: language <lang> must be terminated"},
+        {"meta 'a\n", "GrammarException: Syntax error line 1: missing ''' character"},
+        {"meta 'a' as 'b';", "GrammarException: Syntax error line 1: Expecting 'is', got 'as'"},
+        {"meta 'a' is 'b' c;", "GrammarException: Syntax error line 1"},
+        {"\n$a x;", "GrammarException: Syntax error line 2: '=' expected after rule name a"},
+        {"$a = x", "IOException: End of file reached line 1"},
+        {"$a = x 7;", "GrammarException: Syntax error line 1: ';' expected at the end of the rule"},
+        {"$a = x; language en;", "GrammarException: Syntax error line 1: Invalid rule definition"},
+        {"$a = $;", "IOException: Syntax error line 1: Rule reference expected"},
+        {"$a = $<b#NULL>;", "IOException: Syntax error line 1: can't externally refence NULL"},
+        {"$a = $<b;",
+         "GrammarException: Syntax error line 1: '>' expected at the end of an external"},
+        {"$a = $<b>~c;", "GrammarException: Syntax error line 1: media type must be like ~<type>"},
+        {"$a = x {t;", "GrammarException: Syntax error line 1: '}' expected at the end of a tag"},
+        {"$a = [x;", "GrammarException: Syntax error line 1: ']' expected"},
+        {"$a = (x;", "GrammarException: Syntax error line 1: ')' expected"},
+        {"$a = 'x;", "GrammarException: Syntax error line 1: ' expected at the end of a signle"},
+        {"$a = x<y>;", "GrammarException: Syntax error line 1: repeat must be a number"},
+        {"$a = x<65536->;", "GrammarException: Syntax error line 1: repeat must be a number"},
+        {"$a = x<1-65536>;", "GrammarException: Syntax error line 1: repeat must be a number"},
+        {"$a = x<5-2>;", "GrammarException: Syntax error line 1: repeat must be a number"},
+        {"$a = x<1 /2/>;",
+         "GrammarException: Syntax error line 1: probabilities must be a between"},
+        {"$a = x<1;", "GrammarException: Syntax error line 1: '>' expected after probalility"},
+        {"$a = /x/ y;", "GrammarException: Syntax error line 1: probabilities must be number"},
+        {"$a = /1 y;", "GrammarException: Syntax error line 1: '/' expected after weight"},
+        {"$a = /12345678901234567/ y;",
+         "GrammarException: Syntax error line 1: number can't be more than 16 characters"},
+        {"$a = /0/ x |\n /0/ y;", "GrammarException: Syntax error line 2: All weights zero."},
+        {"$a = x /*\n ;", "IOException: End of file reached line 2"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_THAT(thrown([&] { loadAbnf(c.text); }), testing::StartsWith(c.error)) << c.text;
+        EXPECT_TRUE(set->listGrammars().empty());
+    }
+    EXPECT_THAT(thrown([&] { loadAbnf("$a = x;", nullptr); }),
+                HasSubstr("Specify the text encoding while creating the ABNF reader"));
+    const std::string deep = "$a = " + std::string(100000, '(') + "x;";
+    EXPECT_THAT(thrown([&] { loadAbnf(deep); }), HasSubstr("rule nested too deeply"));
+}
+
+TEST_F(W3cGrammarTest, readsPublishedExamples) {
+    const Ref<RuleGrammarAbnf> abnf = loadAbnf(
+        "#ABNF 1.0 UTF-8;\n"
+        "\n"
+        "// Default grammar language is US English\n"
+        "language en-US;\n"
+        "\n"
+        "// Single language attachment to tokens\n"
+        "// Note that \"fr-CA\" (Canadian French) is applied to only\n"
+        "//  the word \"oui\" because of precedence rules\n"
+        "mode voice;\n"
+        "root $city_state;\n"
+        "tag-format <semantics/1.0-literals>;\n"
+        "base <file:/base/file-path>;\n"
+        "lexicon <http://www.example.com/lexicon.file>;\n"
+        "meta \"Creator\" is \"Stephanie Williams\";\n"
+        "http-equiv \"Expires\" is \"0\";\n"
+        "\n"
+        "public $city = (Boston | \"New York\" | Madrid);\n"
+        "$state = (Florida | North Dakota | Texas);\n"
+        "/**\n * References to local rules\n * Artificial example allows \"Boston, Texas!\"\n */\n"
+        "public $city_state = $city $state;\n"
+        "$command = $action $object;\n"
+        "$action = /10/ open {TAG-CONTENT-1} | /2/ close {TAG-CONTENT-2} | /1/ delete | move;\n"
+        "$object = [the | a] (window | file | menu);\n"
+        "$polite = [please | kindly | oh mighty computer] very <0-1 /0.6/>;\n"
+        "public $flight = I want to fly to $<http://www.example.com/places.gram#city>;\n",
+        nullptr);
+    EXPECT_EQ(abnf->getGrammarLang(), "en-US");
+    EXPECT_EQ(abnf->getRootRuleName(), "city_state");
+    EXPECT_EQ(abnf->listRuleNames().size(), 8);
+    EXPECT_EQ(abnf->getBaseURI()->toString(), "file:/base/file-path");
+    EXPECT_THAT(texts(abnf->listGrammarReferences()),
+                ElementsAre("http://www.example.com/places.gram"));
+
+    const Ref<RuleGrammarXml> xml = loadXml(
+        "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
+        "<!DOCTYPE grammar PUBLIC \"-//W3C//DTD GRAMMAR 1.0//EN\"\n"
+        "                  \"http://www.w3.org/TR/speech-grammar/grammar.dtd\">\n"
+        "<!-- the default grammar language is US English -->\n"
+        "<grammar xmlns=\"http://www.w3.org/2001/06/grammar\"\n"
+        "         xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\"\n"
+        "         xsi:schemaLocation=\"http://www.w3.org/2001/06/grammar\n"
+        "                             http://www.w3.org/TR/speech-grammar/grammar.xsd\"\n"
+        "         xml:lang=\"en-US\" version=\"1.0\" root=\"main\">\n"
+        "<rule id=\"main\" scope=\"public\">\n"
+        "  <example> please move the window </example>\n"
+        "  <ruleref uri=\"http://grammar.example.com/politeness.grxml#startPolite\"/>\n"
+        "  <ruleref uri=\"#command\"/>\n"
+        "</rule>\n"
+        "<rule id=\"command\"><ruleref uri=\"#action\"/> <ruleref uri=\"#object\"/></rule>\n"
+        "<rule id=\"action\">\n"
+        "   <one-of>\n"
+        "      <item weight=\"10\"> open   <tag>TAG-CONTENT-1</tag> </item>\n"
+        "      <item weight=\"2\">  close  <tag>TAG-CONTENT-2</tag> </item>\n"
+        "   </one-of>\n"
+        "</rule>\n"
+        "<rule id=\"object\">\n"
+        "  <item repeat=\"0-1\"> <one-of> <item>the</item> <item>a</item> </one-of> </item>\n"
+        "  <one-of> <item> window </item> <item> file </item> </one-of>\n"
+        "</rule>\n"
+        "</grammar>\n");
+    EXPECT_EQ(xml->getGrammarLang(), "en-US");
+    EXPECT_EQ(debugText(xml->getRule("action")),
+              "RuleAlternatives([RuleSequence([RuleTag(RuleToken(\"open\"), \"TAG-CONTENT-1\")]), "
+              "RuleSequence([RuleTag(RuleToken(\"close\"), \"TAG-CONTENT-2\")])])");
+    EXPECT_EQ(
+        debugText(xml->getRule("main")),
+        "RuleSequence([<http::grammar.example.com/politeness.grxml.startPolite>, <command>])");
+
+    const Ref<RuleGrammarJsgf> jsgf = RuleGrammarJsgf::loadJsgf(
+        StringReader::construct("#JSGF V1.0 ISO8859-1 en;\n"
+                                "\n"
+                                "grammar com.acme.commands;\n"
+                                "import <com.acme.politeness.startPolite>;\n"
+                                "import <com.acme.politeness.endPolite>;\n"
+                                "\n"
+                                "/**\n"
+                                "  * Basic command.\n"
+                                "  * @example please move the window\n"
+                                "  * @example open a file\n"
+                                "  */\n"
+                                "\n"
+                                "public <basicCmd> = <startPolite> <command> <endPolite>;\n"
+                                "\n"
+                                "<command> = <action> <object>;\n"
+                                "<action> = /10/ open |/2/ close |/1/ delete |/1/ move;\n"
+                                "<object> = [the | a] (window | file | menu);\n")
+            .get(),
+        false, set.get());
+    EXPECT_EQ(RuleGrammarJsgf::toString(jsgf->getRule("object").get()),
+              "[the | a] ( window | file | menu )");
+}
+
+TEST_F(W3cGrammarTest, readsXmlContent) {
+    const struct {
+        const char* text;
+        const char* tree;
+    } cases[] = {
+        {"", "RuleSequence()"},
+        {"a", "RuleToken(\"a\")"},
+        {"<item repeat=\"2\">a b</item>",
+         "RuleCount(RuleSequence([RuleSequence([RuleToken(\"a\"), RuleToken(\"b\")])]), "
+         "M_TIMES,2)"},
+        {"<item>\"new york\"</item>", "RuleSequence([RuleToken(\"\"new york\"\")])"},
+        {"<one-of>yes no</one-of>",
+         "RuleAlternatives([RuleSequence([RuleToken(\"yes\"), RuleToken(\"no\")])])"},
+        {"please <ruleref uri=\"#x\"/> now",
+         "RuleSequence([RuleToken(\"please\"), <x>, RuleToken(\"now\")])"},
+        {"a<tag>t1</tag><tag>t2</tag>", "RuleTag(RuleTag(RuleToken(\"a\"), \"t1\"), \"t2\")"},
+        {"<example>x</example><tag>t</tag> a",
+         "RuleSequence([RuleTag(<NULL>, \"t\"), RuleToken(\"a\")])"},
+        {"<item/>", "<NULL>"},
+        {"<item repeat=\"0\">a</item>", "<NULL>"},
+        {"<item repeat=\"0-1\">a</item>",
+         "RuleCount(RuleSequence([RuleToken(\"a\")]), COUNT_OPTIONAL)"},
+        {"<item repeat=\"0-\">a</item>",
+         "RuleCount(RuleSequence([RuleToken(\"a\")]), ZERO_OR_MORE)"},
+        {"<item repeat=\"1-\">a</item>",
+         "RuleCount(RuleSequence([RuleToken(\"a\")]), ONCE_OR_MORE)"},
+        {"<item repeat=\" 3 - \">a</item>",
+         "RuleCount(RuleSequence([RuleToken(\"a\")]), AT_LEAST_M_TIMES,3)"},
+        {"<item repeat=\"2-5\">a</item>",
+         "RuleCount(RuleSequence([RuleToken(\"a\")]), BETWEEN_M_AND_N_TIMES,2, 5)"},
+        {"<token> new york </token><ruleref special=\"GARBAGE\"/>",
+         "RuleSequence([RuleToken(\"\"new york\"\"), <GARBAGE>])"},
+        {"<ruleref uri=\"b.grxml\"/><ruleref uri=\"b.grxml#r\"/>",
+         "RuleSequence([<file:/g/b.grxml.>, <file:/g/b.grxml.r>])"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(xml(c.text), c.tree) << c.text;
+}
+
+TEST_F(W3cGrammarTest, refusesWrongXmlContent) {
+    const struct {
+        const char* text;
+        const char* error;
+    } cases[] = {
+        {"<grammar/>", "Syntax error in XML grammar: missing version attribute in grammar element"},
+        {"<grammar version=\"1.1\"/>", "Only XML grammars version 1.0 are currently supported"},
+        {"<grammar version=\"1.0\" root=\"VOID\"/>", "Illegal root rule: VOID"},
+        {"<rule/>", "Missing rule id attribute"},
+        {"<rule id=\"NULL\"/>", "NULL is a reserved rule name"},
+        {"<rule id=\"a:b.c\"/>", "Rule id attribute can't contains the character '.'"},
+        {"<rule id=\"a\" scope=\"x\"/>",
+         "Rule scope attribute may only be either public or private"},
+        {"<ruleref special=\"x\"/>", "Special rules must be either NULL, VOID or GARBAGE"},
+        {"<ruleref/>", "Rule ref does not define an URI"},
+        {"<metadata/>", "Unkown tag 'metadata'"},
+        {"<token> </token>", "Empty rule token"},
+        {"<item repeat=\"x\"/>", "Item repeat attribute is not a number 'x'"},
+        {"<item repeat=\"-1\"/>", "Item repeat attribute is not a number '-1'"},
+        {"<item repeat=\"65536\"/>", "Item repeat attribute is not a number '65536'"},
+        {"<item repeat=\"4294967297-\"/>", "Item repeat attribute is not a number '4294967297-'"},
+        {"<item repeat=\"1-4294967298\"/>", "Item repeat attribute is not a number '1-4294967298'"},
+        {"<item repeat=\"5-2\"/>",
+         "Item maximum iteration number must be greater than its maximum iteration number"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(thrown([&] { loadXml(c.text); }), std::string("GrammarException: ") + c.error);
+    }
+    std::string deep = "a";
+    for (int i = 0; i < 300; ++i) deep = "<item repeat=\"2-\">" + deep + "</item>";
+    EXPECT_THAT(thrown([&] { xml(deep); }), HasSubstr("nested too deeply"));
+    EXPECT_TRUE(set->listGrammars().empty());
+}
+
+TEST_F(W3cGrammarTest, writesWhatItReads) {
+    const char* text =
+        "language en;\n"
+        "tag-format x;\n"
+        "root $a;\n"
+        "public $a = b \"new york\" \"7\" '\"' $<file:/g/c.abnf#d> $<file:/g/c.abnf> $GARBAGE;\n"
+        "$b = (/2.000000/ a | /1.000000/ (b){t});\n"
+        "$c = (a b)<0-> ((a){t})<1-> (a<2>)<3-> [a]<2-4> $NULL<0>;\n"
+        "$d = $NULL;\n"
+        "$e = $VOID;\n";
+    const Ref<RuleGrammarAbnf> abnf = loadAbnf(text);
+    EXPECT_EQ(abnf->toString(), text);
+
+    const char* head =
+        "<!DOCTYPE grammar PUBLIC \"-//W3C//DTD GRAMMAR 1.0//EN\" "
+        "\"http://www.w3.org/TR/speech-grammar/grammar.dtd\">\n"
+        "<grammar xmlns=\"http://www.w3.org/2001/06/grammar\" "
+        "xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\" "
+        "xsi:schemaLocation=\"http://www.w3.org/2001/06/grammar "
+        "http://www.w3.org/TR/speech-grammar/grammar.xsd\" xml:lang=\"en\"";
+    const std::string xmlText =
+        std::string(head) +
+        " version=\"1.0\" root=\"a\">\n"
+        "<rule id=\"a\" scope=\"public\"><token>b &amp; &lt;c&gt;</token><tag>&quot;</tag>"
+        "<ruleref uri=\"file:/g/c.grxml#d\"/><ruleref special=\"NULL\"/></rule>\n"
+        "<rule id=\"b\">\n<one-of>\n<item><token>a</token></item>\n<item><item repeat=\"2-\">"
+        "<token>b</token></item></item>\n</one-of>\n</rule>\n"
+        "</grammar>\n";
+    EXPECT_EQ(loadXml(xmlText)->toString(), xmlText.c_str());
+    EXPECT_EQ(RuleGrammarXml::toString(alt({token("a"), token("b")}, {0.5f, 1}).get()),
+              "\n<one-of>\n<item weigth=\"0.500000\"><token>a</token></item>\n"
+              "<item weigth=\"1.000000\"><token>b</token></item>\n</one-of>\n");
+}
+
+TEST_F(W3cGrammarTest, enablesTheRootRule) {
+    const Ref<RuleGrammarAbnf> grammar = loadAbnf("root $a; $a = x; public $b = y; $c = z;");
+    grammar->setEnabled("b", true);
+    const unsigned int id = grammar->getContentId();
+    grammar->setEnabled(true);
+    EXPECT_TRUE(grammar->isEnabled("a"));
+    EXPECT_FALSE(grammar->isEnabled("b"));
+    grammar->setEnabled(true);
+    EXPECT_EQ(grammar->getContentId(), id + 1);
+    grammar->setRootRuleName("none");
+    EXPECT_EQ(thrown([&] { grammar->setEnabled(false); }), "Exception: No such root rule: none");
+    EXPECT_FALSE(grammar->isRulePublic("none"));
+    grammar->deleteRule("none");
+}
+
+TEST_F(W3cGrammarTest, loadsWhatDocumentsReferTo) {
+    const TempDir dir;
+    dir.write("a.grxml",
+              "<grammar version=\"1.0\" root=\"a\"><rule id=\"a\"><ruleref uri=\"b.grxml\"/>"
+              "<ruleref uri=\"sub/c.abnf#x\" type=\"application/srgs\"/></rule></grammar>");
+    dir.write(
+        "b.grxml",
+        "<grammar version=\"1.0\" root=\"b\"><rule id=\"b\">b <ruleref uri=\"a.grxml#other\"/>"
+        "</rule></grammar>");
+    std::filesystem::create_directory(dir / "sub");
+    dir.write("sub/c.abnf", "#ABNF 1.0 UTF-8;\npublic $x = c $x.y $<b.abnf#b>; $x.y = d;");
+    dir.write("sub/b.abnf", "#ABNF 1.0 UTF-8;\npublic $b = sub;");
+    dir.write("b.abnf", "#ABNF 1.0 UTF-8;\npublic $b = top;");
+    const std::string base = "file:" + dir.path() + "/";
+    const auto load = [&](const char* name) {
+        return thrown([&] { RuleGrammarXml::loadXml((base + name).c_str(), true, set.get()); });
+    };
+    ASSERT_EQ(load("a.grxml"), "nothing");
+    const Ref<IRuleGrammar> a = set->getGrammar((base + "a.grxml").c_str());
+    EXPECT_THAT(texts(set->listGrammars()),
+                testing::UnorderedElementsAre(base + "a.grxml", base + "b.grxml",
+                                              base + "sub/c.abnf", base + "sub/b.abnf"));
+    EXPECT_FALSE(set->isTopLevel((base + "b.grxml").c_str()));
+
+    a->setRule(
+        "a", seq({name((base + "b.grxml.").c_str()), name((base + "sub/c.abnf.x").c_str())}).get(),
+        true);
+    set->getGrammar((base + "b.grxml").c_str())->setRule("b", token("b").get(), false);
+    a->setEnabled(true);
+    EXPECT_EQ(set->commit().size(), 4);
+    EXPECT_EQ(set->copy_()->commit().size(), 4);
+
+    EXPECT_NE(load("missing.grxml"), "nothing");
+    dir.write("bad.grxml",
+              "<grammar version=\"1.0\"><rule id=\"a\"><ruleref "
+              "uri=\"missing.grxml\"/></rule></grammar>");
+    EXPECT_NE(load("bad.grxml"), "nothing");
+    EXPECT_EQ(set->listGrammars().size(), 4);
+}
+
+TEST_F(W3cGrammarTest, storesGrammars) {
+    RuleGrammarAbnf::registerClassForDeserialization();
+    RuleGrammarXml::registerClassForDeserialization();
+    RuleData::registerClassForDeserialization();
+    const Ref<RuleGrammarAbnf> abnf = loadAbnf("language en; public $a = x<2> {t};");
+    const Ref<RuleGrammarXml> xml = loadXml("<rule id=\"a\">x y</rule>");
+    const auto bytesOf = [](const IRuleGrammar& grammar) {
+        return written([&](ObjectOutputStream* out) { grammar.saveObject(out); });
+    };
+    const Ref<GrammarSet> other(new GrammarSet);
+    EXPECT_EQ(RuleGrammarAbnf::loadObject(streamOver(bytesOf(*abnf)).get(), false, other.get())
+                  ->toString(),
+              abnf->toString());
+    EXPECT_EQ(
+        RuleGrammarXml::loadObject(streamOver(bytesOf(*xml)).get(), false, other.get())->toString(),
+        xml->toString());
+    EXPECT_THAT(thrown([&] {
+                    RuleGrammarXml::loadObject(streamOver(bytesOf(*abnf)).get(), false,
+                                               other.get());
+                }),
+                HasSubstr("could not cast class"));
+}
+
+TEST_F(W3cGrammarTest, readsATextOnlyOnce) {
+    const Ref<URL> url(new URL("file:/g/a.abnf"));
+    const auto readerOf = [&](const char* text) {
+        return AbnfReader::construct(url.get(), streamOf(text).get(), set.get(),
+                                     Ref<CharSet>(CharSetProvider::getUtf8CharSet()).get());
+    };
+    const Ref<AbnfReader> reader = readerOf("$a = x;");
+    EXPECT_EQ(reader->getRuleGrammar(), reader->getRuleGrammar());
+    EXPECT_TRUE(set->isTopLevel("file:/g/a.abnf"));
+    const Ref<AbnfReader> bad = readerOf("$a = x");
+    EXPECT_NE(thrown([&] { bad->getRuleGrammar(); }), "nothing");
+    EXPECT_NE(thrown([&] { bad->getRuleGrammar(); }), "nothing");
+}
