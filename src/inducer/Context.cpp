@@ -6,6 +6,7 @@
 
 #include "base/Exception.h"
 #include "base/IWriter.h"
+#include "base/Log.h"
 
 namespace QEL {
 
@@ -35,6 +36,74 @@ unsigned short ContextArray::getAt(short offset) const {
 void ContextArray::mapIndices(IndexMapper<unsigned short>& mapper) const {
     mapper.put(units);
     mapper.put(state);
+}
+
+ContextSegment::ContextSegment(const Array<unsigned short>& units, const Array<short>& markers,
+                               short offset, int state, short maxLeft, short maxRight)
+    : units_(units),
+      markers_(markers),
+      base_(offset),
+      state_(static_cast<unsigned short>(state)),
+      maxLeft_(maxLeft),
+      maxRight_(maxRight) {
+    if (units.size() != markers.size()) {
+        QEL_THROW(IllegalArgumentException, "Context and Marker arrays differ in size.");
+    }
+    if (!hasCentre(offset)) QEL_THROW(IllegalArgumentException, "Context[0] does not exist.");
+    if (maxLeft < 0) QEL_THROW(IllegalArgumentException, "maxLeft < 0");
+    if (maxRight < 0) QEL_THROW(IllegalArgumentException, "maxRight < 0");
+    begin_ = findBegin();
+    end_ = findEnd();
+}
+
+void ContextSegment::setOffset(short offset) {
+    if (!hasCentre(offset)) {
+        QEL_THROW(IllegalArgumentException,
+                  "ContextSegment::setOffset: Context[0] does not exist.");
+    }
+    base_ = offset;
+    begin_ = findBegin();
+    end_ = findEnd();
+}
+
+short ContextSegment::findBegin() const {
+    const int centre = -base_;
+    int first = centre;
+    while (first > 0 && markers_[first - 1] == markers_[centre]) --first;
+    if (first == centre) first = std::max(first - maxLeft_, 0);
+    return static_cast<short>(base_ + first);
+}
+
+short ContextSegment::findEnd() const {
+    const int centre = -base_;
+    int end = centre + 1;
+    while (end < units_.size() && markers_[end] == markers_[centre]) ++end;
+    if (end == centre + 1) end = std::min(end + maxRight_, units_.size());
+    return static_cast<short>(base_ + end);
+}
+
+void ContextSegment::mapInstIndexes(AbstractInstMap* from, AbstractInstMap* to) {
+    int changed = 0;
+    for (unsigned short& unit : units_) {
+        if (unit == InstIndexNULL) continue;
+        const unsigned short other = AbstractInstMap::mapInstIndex(from, unit, to);
+        if (other == InstIndexNULL) QEL_THROW(Exception, "ContextSegment::mapInstIndexes failed");
+        changed += other != unit;
+        unit = other;
+    }
+    if (state_ != InstIndexNULL) {
+        const unsigned short other = AbstractInstMap::mapInstIndex(from, state_, to);
+        changed += other != state_;
+        state_ = other;
+    }
+    if (changed == 0) return;
+    *Log::getInfo() << "INFO: ContextSegment::mapInstIndexes mapped " << changed << "/"
+                    << units_.size() << "InstIndexes\n";
+}
+
+void ContextSegment::mapIndices(IndexMapper<unsigned short>& mapper) const {
+    mapper.put(units_);
+    mapper.put(state_);
 }
 
 short ContextFrame::begin() const {

@@ -50,6 +50,44 @@ public:
     unsigned short state;
 };
 
+/// The units of several words, seen from one of them, the centre. It sees the rest of its word, and
+/// units beyond a boundary of the word only when it stands there, up to a limit for each side.
+class ContextSegment : public Context {
+    QEL_OBJECT("com/velmorantigrix/tessaron/inducer/ContextSegment", Context)
+
+public:
+    /// Neighbouring units with equal markers belong to one word. The centre is unit -offset.
+    ContextSegment(const Array<unsigned short>& units, const Array<short>& markers, short offset,
+                   int state, short maxLeft, short maxRight);
+
+    short begin() const override { return begin_; }
+    short end() const override { return end_; }
+    unsigned short getState() const override { return state_; }
+    unsigned short getAt(short offset) const override {
+        return offset < begin_ || offset >= end_ ? InstIndexNULL : units_[offset - base_];
+    }
+    void mapIndices(IndexMapper<unsigned short>& mapper) const override;
+
+    /// Moves the centre.
+    void setOffset(short offset);
+    short findBegin() const;
+    short findEnd() const;
+    /// Takes the units to the inventory that `to` is.
+    void mapInstIndexes(AbstractInstMap* from, AbstractInstMap* to);
+
+private:
+    bool hasCentre(short offset) const { return offset <= 0 && -offset < units_.size(); }
+
+    Array<unsigned short> units_;
+    Array<short> markers_;
+    short base_;
+    unsigned short state_;
+    short maxLeft_;
+    short maxRight_;
+    short begin_;
+    short end_;
+};
+
 /// A window on another context.
 class ContextFrame : public Context {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/ContextFrame", Context)

@@ -40,6 +40,29 @@ TEST(ImmutableInstMap, combinesUnitsByTheirValues) {
     EXPECT_THROW(map->getAttribValueName(0, 4), IndexOutOfBoundsException);
 }
 
+TEST(ContextSegment, seesOtherWordsOnlyFromTheBoundary) {
+    const Array<unsigned short> units{0, 1, 2, 3, 0};
+    const Array<short> words{0, 0, 1, 1, 2};
+    const struct {
+        short maxLeft, maxRight, centre, begin, end;
+    } cases[] = {
+        {1, 1, 0, 0, 2},  {1, 1, 1, -1, 2}, {1, 1, 2, -1, 2}, {1, 1, 4, -1, 1},
+        {9, 9, 2, -2, 2}, {9, 9, 3, -1, 2}, {0, 0, 2, 0, 2},  {2, 0, 4, -2, 1},
+    };
+    for (const auto& c : cases) {
+        const Ref<ContextSegment> context(
+            new ContextSegment(units, words, 0, 7, c.maxLeft, c.maxRight));
+        context->setOffset(static_cast<short>(-c.centre));
+        EXPECT_EQ(context->begin(), c.begin) << c.centre;
+        EXPECT_EQ(context->end(), c.end) << c.centre;
+        EXPECT_EQ(context->getAt(0), units[c.centre]);
+        EXPECT_EQ(context->getAt(c.end), InstIndexNULL);
+        EXPECT_EQ(context->getAt(Context::kStateOffset), InstIndexNULL);
+        EXPECT_THROW(context->setOffset(-5), IllegalArgumentException);
+    }
+    EXPECT_THROW(ContextSegment({}, {}, 0, 7, 0, 0), IllegalArgumentException);
+}
+
 /// A tree with shared questions, and its answers by asking them one by one.
 struct RandomTree {
     RandomTree(std::mt19937& random, AbstractInstMap* units, Modeler* modeler) {
