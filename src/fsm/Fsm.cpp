@@ -84,13 +84,11 @@ bool FsmArrayArcIteratorTemplate<Arc>::begin() {
 
 template <class Arc>
 bool FsmArrayArcIteratorTemplate<Arc>::seekLabel(unsigned int label) {
-    const Arc* found =
-        std::lower_bound(arcs.begin(), arcs.end(), label,
-                         [](const Arc& arc, unsigned int wanted) { return arc.inpLabel < wanted; });
-    valid = found != arcs.end() && found->inpLabel == label;
+    const int found = findArc<Arc>(arcs, label);
+    valid = found >= 0;
     if (!valid) return false;
-    position = static_cast<int>(found - arcs.begin());
-    readArc(position);
+    position = found;
+    readArc(found);
     return true;
 }
 

@@ -61,6 +61,20 @@ struct FsmCfgArc {
     unsigned long long next;
 };
 
+/// The position of the first arc with the label, or -1. Arcs are sorted by label.
+template <class Arc>
+int findArc(const ArrayRange<Arc>& arcs, unsigned int label) {
+    const Arc* first = arcs.begin();
+    // No branch hangs on the labels: the processor could not foretell it.
+    for (int n = arcs.size(); n > 0;) {
+        const int half = (n + 1) / 2;
+        first += first[half - 1].inpLabel < label ? half : 0;
+        n -= half;
+    }
+    return first != arcs.end() && first->inpLabel == label ? static_cast<int>(first - arcs.begin())
+                                                           : -1;
+}
+
 /// Walks an array of arcs of its own. Whoever fills the array sorts it by input label.
 template <class Arc>
 class FsmArrayArcIteratorTemplate : public FsmArcIterator {

@@ -4,6 +4,7 @@
 #include "feature/FeatDelta.h"
 #include "feature/FeatFixedCep.h"
 #include "feature/FeatNormMass.h"
+#include "fsm/FsmGraph.h"
 #include "grammar/FsmGrammarSet.h"
 #include "grammar/RuleGrammarJsgf.h"
 #include "hmm/HmmMap.h"
@@ -16,6 +17,8 @@
 #include "util/InterpolatedArray.h"
 #include "util/Properties.h"
 #include "util/Property.h"
+#include "word/Vocab.h"
+#include "word/WordInfo.h"
 
 namespace QEL {
 
@@ -25,6 +28,7 @@ void TessaronInit() {
     FeatDelta::registerClassForDeserialization();
     FeatFixedCep::registerClassForDeserialization();
     FeatNormMass::registerClassForDeserialization();
+    FsmGraph::registerClassForDeserialization();
     FsmGrammarSet::registerClassForDeserialization();
     CFGTokenVocab::registerClassForDeserialization();
     GrammarSet::registerClassForDeserialization();
@@ -47,6 +51,9 @@ void TessaronInit() {
     PropertyInt::registerClassForDeserialization();
     PropertyString::registerClassForDeserialization();
     PropertyVectorFloat::registerClassForDeserialization();
+    VocabBase::registerClassForDeserialization();
+    VocabZeroSize::registerClassForDeserialization();
+    WordInfo::registerClassForDeserialization();
 }
 
 }  // namespace QEL
