@@ -9,14 +9,14 @@
 #include "base/MemoryOutputStream.h"
 #include "inducer/ImmutableInducerTree.h"
 #include "inducer/ImmutableInstMap.h"
-#include "modeler/Modeler.h"
+#include "modeler/MixGaussDiagMap32.h"
 
 /// Makes the parts of a recognizer out of plain numbers, for the trainer and for tests.
 namespace QEL::build {
 
 /// An object from the stored form that f(ObjectOutputStream*) writes.
 template <class T, class... P, class F>
-Ref<T> fromStream(F f, P... p) {
+auto fromStream(F f, P... p) {
     const Ref<MemoryOutputStream> memory(new MemoryOutputStream(4096));
     f(ObjectOutputStream::construct(memory.get()).get());
     memory->close();
@@ -40,7 +40,8 @@ inline Ref<ImmutableInstMap> makeInstMap(const std::vector<Attribute>& attribute
                                          const std::vector<Unit>& units) {
     IndexSet<unsigned short, String> attributeNames;
     IndexSet<unsigned short, String> unitNames;
-    for (const Attribute& attribute : attributes) attributeNames.put(String(attribute.name.c_str()));
+    for (const Attribute& attribute : attributes)
+        attributeNames.put(String(attribute.name.c_str()));
     for (const Unit& unit : units) unitNames.put(String(unit.name.c_str()));
     return fromStream<ImmutableInstMap>([&](ObjectOutputStream* out) {
         out->write(0);
@@ -116,6 +117,57 @@ private:
 
     std::vector<Question> questions_;
 };
+
+/// A Gaussian as the models score it: the sum of precision * (x - mean)^2 and the weight.
+struct Gauss {
+    std::vector<float> mean;
+    std::vector<float> precision;
+    float weight;
+};
+
+struct GaussMixture {
+    std::string name;
+    std::vector<Gauss> gauss;
+};
+
+/// `sumAll` scores the sum over a mixture's Gaussians, not the best one.
+inline Ref<MixGaussDiagMap32> makeModels(const std::vector<GaussMixture>& mixtures, bool sumAll) {
+    const int dimN = static_cast<int>(mixtures[0].gauss[0].mean.size());
+    int gaussN = 0;
+    for (const GaussMixture& mixture : mixtures) gaussN += static_cast<int>(mixture.gauss.size());
+    Vector<float> weights(static_cast<unsigned>(gaussN));
+    Matrix<float> means(gaussN, dimN);
+    Matrix<float> precisions(gaussN, dimN);
+    int g = 0;
+    for (const GaussMixture& mixture : mixtures) {
+        for (const Gauss& gauss : mixture.gauss) {
+            weights[g] = gauss.weight;
+            std::copy(gauss.mean.begin(), gauss.mean.end(), means.row(g));
+            std::copy(gauss.precision.begin(), gauss.precision.end(), precisions.row(g));
+            ++g;
+        }
+    }
+    return fromStream<MixGaussDiagMap32>([&](ObjectOutputStream* out) {
+        out->write(123457);
+        out->write(false);
+        out->write(dimN);
+        out->write(sumAll);
+        out->write(true);
+        QEL::write(out, weights);
+        QEL::write(out, means);
+        QEL::write(out, precisions);
+        out->write(100.0f);
+        out->write(static_cast<int>(mixtures.size()));
+        int first = 0;
+        for (const GaussMixture& mixture : mixtures) {
+            out->write(String(mixture.name.c_str()));
+            out->write(first);
+            out->write(static_cast<int>(mixture.gauss.size()));
+            first += static_cast<int>(mixture.gauss.size());
+        }
+        out->write('N');
+    });
+}
 
 /// Models whose costs come from a function of the frame's number and the model.
 class FunctionModeler : public ModelerFeature {

@@ -14,6 +14,19 @@
 #include "inducer/DictExt.h"
 #include "inducer/ImmutableInducerTree.h"
 #include "inducer/ImmutableInstMap.h"
+#include "modeler/FastMatch.h"
+#include "modeler/MixGaussDiagMap32.h"
+#include "recognition/DbUserProfile.h"
+#include "recognition/Dictionary.h"
+#include "recognition/DictionaryBase.h"
+#include "recognition/EngineAcousticNoAdapt.h"
+#include "recognition/ObjectDescriptor.h"
+#include "recognition/RecognizerContextConfig.h"
+#include "recognition/RecognizerContextGrammar.h"
+#include "recognition/RecognizerSync.h"
+#include "recognition/ResultFilter.h"
+#include "recognition/WordActivation.h"
+#include "tools/RejectionModel.h"
 #include "util/InterpolatedArray.h"
 #include "util/Properties.h"
 #include "util/Property.h"
@@ -45,6 +58,20 @@ void TessaronInit() {
     ImmutableInducerTree::registerClassForDeserialization();
     ImmutableInstMap::registerClassForDeserialization();
     InterpolatedArray::registerClassForDeserialization();
+    FastMatch::registerClassForDeserialization();
+    MixGaussDiagMap32::registerClassForDeserialization();
+    DbUserProfile::registerClassForDeserialization();
+    Dictionary::registerClassForDeserialization();
+    DictionaryBase::registerClassForDeserialization();
+    EngineAcousticNoAdapt::registerClassForDeserialization();
+    ObjectDescriptor::registerClassForDeserialization();
+    RecognizerContextConfig::registerClassForDeserialization();
+    RecognizerContextGrammar::registerClassForDeserialization();
+    RecognizerSync::registerClassForDeserialization();
+    RejectionModel::registerClassForDeserialization();
+    ResultFilter::registerClassForDeserialization();
+    ResultFilterAll::registerClassForDeserialization();
+    WordActivation::registerClassForDeserialization();
     Properties::registerClassForDeserialization();
     PropertyBoolean::registerClassForDeserialization();
     PropertyFloat::registerClassForDeserialization();

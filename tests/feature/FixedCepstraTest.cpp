@@ -6,7 +6,7 @@
 #include <random>
 #include <vector>
 
-#include "audio/VectorSampleStream.h"
+#include "training/SampleVector.h"
 #include "base/StreamBytes.h"
 #include "feature/FeatAdc.h"
 #include "feature/FeatDelta.h"
@@ -19,7 +19,7 @@ namespace {
 constexpr int kOne = 65536;
 
 std::vector<std::vector<int>> framesOf(Feature* top, std::vector<short> samples, unsigned rate) {
-    const Ref<VectorSampleStream> stream(new VectorSampleStream(std::move(samples), rate));
+    const Ref<training::SampleVector> stream(new training::SampleVector(std::move(samples), rate));
     top->reset(stream.get(), true);
     std::vector<std::vector<int>> frames;
     while (top->nextFrame()) {

@@ -5,12 +5,12 @@
 
 #include "audio/IAudioStream.h"
 
-namespace QEL {
+namespace training {
 
 /// The samples of a vector.
-class VectorSampleStream : public ISampleStream {
+class SampleVector : public QEL::ISampleStream {
 public:
-    VectorSampleStream(std::vector<short> samples, unsigned int rate)
+    SampleVector(std::vector<short> samples, unsigned int rate)
         : samples_(std::move(samples)), rate_(rate) {}
 
     unsigned int available() const override {
@@ -19,7 +19,7 @@ public:
     bool isActive() const override { return false; }
     long long getStartTime() const override { return 0; }
     unsigned int getFrameRate() const override { return rate_; }
-    using ISampleStream::read;
+    using QEL::ISampleStream::read;
     unsigned int read(short* buffer, unsigned int n) override {
         n = std::min(n, available());
         std::copy_n(samples_.begin() + static_cast<std::ptrdiff_t>(position_), n, buffer);
@@ -33,4 +33,4 @@ private:
     unsigned int rate_;
 };
 
-}  // namespace QEL
+}  // namespace training

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "base/Ref.h"
+#include "feature/Feature.h"
+
+namespace training {
+
+inline constexpr int kDimN = 39;
+
+/// A recording with its words and its features, a row of `kDimN` for each frame.
+struct Utterance {
+    std::string id;
+    std::vector<std::string> words;
+    std::vector<float> features;
+
+    int frameN() const { return static_cast<int>(features.size()) / kDimN; }
+    const float* frame(int t) const { return features.data() + std::size_t(t) * kDimN; }
+};
+
+/// Pronunciations by word. Phones are numbered by their names; the last one is silence.
+class Lexicon {
+public:
+    explicit Lexicon(const std::string& path);
+
+    int phoneN() const { return static_cast<int>(phones.size()); }
+    int silence() const { return phoneN() - 1; }
+    const std::vector<std::vector<int>>& pronunciationsOf(const std::string& word) const;
+
+    std::vector<std::string> phones;
+    std::map<std::string, std::vector<std::vector<int>>> words;
+};
+
+/// What turns 16 kHz speech into cepstra with their differences, 100 times a second.
+QEL::Ref<QEL::Feature> makeFrontEnd();
+
+std::vector<short> readWav(const std::string& path);
+
+/// The recordings of lists, which have lines of an id and its words, as far as they exist.
+std::vector<Utterance> listUtterances(const std::vector<std::string>& lists,
+                                      const std::string& wavs, const std::string& prefix = "");
+/// The same with features.
+std::vector<Utterance> readUtterances(const std::vector<std::string>& lists,
+                                      const std::string& wavs, const std::string& prefix = "");
+
+/// Runs f(i) for i below n on all processors.
+void parallel(int n, const std::function<void(int)>& f);
+
+}  // namespace training

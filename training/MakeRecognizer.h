@@ -1,0 +1,67 @@
+#pragma once
+
+#include "feature/FeatNormMass.h"
+#include "recognition/EngineAcousticNoAdapt.h"
+#include "recognition/RecognizerSync.h"
+#include "training/RecognizerBuilder.h"
+
+/// Puts a recognizer together, for the trainer and for tests.
+namespace QEL::build {
+
+/// What a recognizer knows about speech.
+struct Acoustics {
+    Ref<HmmMap> hmmMap;
+    Ref<Feature> frontEnd;
+    std::vector<float> mean;
+    std::vector<float> inverseDeviation;
+};
+
+inline Vector<float> vectorOf(const std::vector<float>& values) {
+    Vector<float> v(static_cast<unsigned>(values.size()));
+    std::copy(values.begin(), values.end(), v.begin());
+    return v;
+}
+
+/// Behind the stage every value has the mean 0 and the deviation 1. Only the stored form can ask
+/// for the latter. What is heard hardly moves the statistics.
+inline Ref<Feature> makeNormalised(const Ref<Feature>& source, const std::vector<float>& mean,
+                                   const std::vector<float>& inverseDeviation) {
+    constexpr float kMass = 1000000;
+    return fromStream<FeatNormMass>([&](ObjectOutputStream* out) {
+        out->writeReference(source);
+        out->write(3);
+        out->write(0);
+        out->write(0);
+        for (int i = 0; i < 3; ++i) out->write(kMass);
+        out->write(0);
+        QEL::write(out, vectorOf(mean));
+        out->write(true);
+        QEL::write(out, vectorOf(inverseDeviation));
+        out->write(String());
+    });
+}
+
+inline Ref<Properties> featureStatistics(const Acoustics& acoustics) {
+    const Ref<Properties> statistics(new Properties);
+    statistics->setProperty(
+        Ref<Property>(new PropertyVectorFloat("mean", vectorOf(acoustics.mean))).get());
+    statistics->setProperty(
+        Ref<Property>(new PropertyVectorFloat("ivar", vectorOf(acoustics.inverseDeviation))).get());
+    statistics->setProperty("meanFrameN", 1000000);
+    return statistics;
+}
+
+/// A recognizer without contexts, whose silence is the unit "/sil/".
+inline Ref<RecognizerSync> makeRecognizer(const Acoustics& acoustics) {
+    const Ref<EngineAcousticNoAdapt> engine(new EngineAcousticNoAdapt(acoustics.hmmMap.get()));
+    engine->setFeature(acoustics.frontEnd.get());
+    const Ref<DbUserProfile> profile(new DbUserProfile(String(), false));
+    profile->setFeatureProperties(featureStatistics(acoustics).get());
+    AbstractInstMap* units = engine->getInstMap().get();
+    const Ref<Vocab> words(new VocabBase(true));
+    const Ref<Dict> fillers(new DictBase(words.get(), units));
+    fillers->append(words->put("/sil/"), units->getIndices("/sil/"), ModelScore(0));
+    return new RecognizerSync(engine.get(), profile.get(), fillers.get());
+}
+
+}  // namespace QEL::build

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <vector>
+
+#include "training/Corpus.h"
+
+namespace training {
+
+/// Gaussians with diagonal covariances. Dimension by dimension, so that all Gaussians of a mixture
+/// are scored side by side.
+class Mixture {
+public:
+    using Frames = std::vector<const float*>;
+
+    /// A single Gaussian over the frames.
+    void estimate(const Frames& frames);
+    /// Splits until there are n Gaussians, or too few frames for more, and estimates them.
+    void refine(const Frames& frames, int n);
+    /// The negative logarithm of the density.
+    float cost(const float* x) const;
+
+    int size() const { return n_; }
+    double weight(int g) const { return weights_[std::size_t(g)]; }
+    float mean(int g, int d) const { return means_[at(d, g)]; }
+    float variance(int g, int d) const { return variances_[at(d, g)]; }
+    /// The cost at the mean, with the Gaussian's weight.
+    float constant(int g) const { return constants_[std::size_t(g)]; }
+
+private:
+    std::size_t at(int d, int g) const { return std::size_t(d * n_ + g); }
+    void resize(int n);
+    void split(int g);
+    void reestimate(const Frames& frames);
+    void updateConstants();
+    void distances(const float* x, float* costs) const;
+
+    int n_ = 0;
+    std::vector<double> weights_;
+    std::vector<float> means_;  // By dimension and Gaussian.
+    std::vector<float> variances_;
+    std::vector<float> precisions_;  // 1 / (2 variance)
+    std::vector<float> constants_;
+};
+
+}  // namespace training
