@@ -1,0 +1,12 @@
+#pragma once
+
+/// Hears from a recorder, on its capture thread.
+class IRecorderListener {
+public:
+    virtual ~IRecorderListener() = default;
+
+    virtual void resumed() {}
+    virtual void suspended() {}
+    /// 16-bit samples. Without data the negative count is the code of an error.
+    virtual void audioRecorded(const void* data, int byteCount) {}
+};

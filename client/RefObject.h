@@ -1,0 +1,33 @@
+#pragma once
+
+#include <atomic>
+
+#include "base/Ref.h"
+
+namespace ORV {
+
+class Object {
+public:
+    virtual ~Object() = default;
+};
+
+/// Base of the client's shared objects. The last reference deletes the object.
+class RefObject : public Object {
+public:
+    RefObject() = default;
+    RefObject(const RefObject&) = delete;
+    RefObject& operator=(const RefObject&) = delete;
+
+    void incrRefCount() const { refCount_.fetch_add(1); }
+    void decrRefCount() const {
+        if (refCount_.fetch_sub(1) == 1) delete this;
+    }
+
+private:
+    mutable std::atomic<int> refCount_{0};
+};
+
+template <class T>
+using Ref = QEL::Ref<T>;
+
+}  // namespace ORV
