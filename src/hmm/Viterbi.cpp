@@ -1,0 +1,206 @@
+#include "hmm/Viterbi.h"
+
+#include <algorithm>
+
+#include "base/Exception.h"
+#include "hmm/HmmDict.h"
+#include "hmm/Label.h"
+#include "hmm/ScoreCache.h"
+
+namespace QEL {
+
+namespace {
+
+TrellisToken* lastColumn(ViterbiTrellis& trellis) {
+    return trellis.tokens.end() - trellis.stateN - 1;
+}
+
+const TrellisToken& exitOf(const ViterbiTrellis& trellis) { return trellis.tokens.back(); }
+
+}  // namespace
+
+Viterbi::Viterbi(const Array<int>& hmms, HmmSet* hmmSet, int startFrame) : hmmSet(hmmSet) {
+    init(Array<unsigned short>(static_cast<unsigned>(hmms.size()), InstIndexNULL), hmms,
+         startFrame);
+}
+
+Viterbi::Viterbi(const Array<unsigned short>& units, const Array<int>& hmms, HmmSet* hmmSet,
+                 int startFrame)
+    : hmmSet(hmmSet) {
+    init(units, hmms, startFrame);
+}
+
+Viterbi::Viterbi(unsigned short left, int entry, unsigned short right, HmmDict* dict,
+                 int startFrame)
+    : hmmSet(dict->hmmMap) {
+    Array<int> hmms;
+    dict->getHmmArray(left, entry, right, hmms);
+    init(dict->dict->getPron(entry), hmms, startFrame);
+}
+
+Viterbi::Viterbi(int left, int entry, int right, HmmDict* dict, int startFrame)
+    : Viterbi(left == INDEXNULL ? InstIndexNULL : dict->dict->getLastInst(left), entry,
+              right == INDEXNULL ? InstIndexNULL : dict->dict->getFirstInst(right), dict,
+              startFrame) {}
+
+void Viterbi::init(const Array<unsigned short>& units, const Array<int>& hmms, int startFrame) {
+    if (units.size() != hmms.size()) {
+        QEL_THROW(IllegalArgumentException, "Viterbi::Viterbi Array sizes do not match.");
+    }
+    if (hmms.empty()) QEL_THROW(IllegalArgumentException, "Viterbi: no HMMs");
+    frame = startFrame;
+    trellises.resize(hmms.size());
+    for (int k = 0; k < hmms.size(); ++k) {
+        ViterbiTrellis& trellis = trellises[k];
+        trellis.unit = units[k];
+        trellis.hmmIndex = hmms[k];
+        trellis.hmm = (*hmmSet)[hmms[k]];
+        trellis.stateN = static_cast<unsigned short>(trellis.hmm->getStateN());
+    }
+    ViterbiTrellis& first = trellises[0];
+    first.frame = startFrame;
+    first.bestScore = ModelScore(0);
+    columnOf(first)->score = ModelScore(0);
+}
+
+TrellisToken* Viterbi::columnOf(ViterbiTrellis& trellis) const {
+    const int stateN = trellis.stateN;
+    Array<TrellisToken>& tokens = trellis.tokens;
+    if (tokens.empty()) {
+        tokens.resize(stateN + 1);
+        trellis.frames.pushBack(frame);
+    } else if (trellis.frames.back() != frame) {
+        const int begin = tokens.size() - 1;
+        tokens.resize(begin + stateN + 1);
+        if (trellis.frames.back() == frame - 1) {
+            std::copy_n(tokens.begin() + begin - stateN, stateN, tokens.begin() + begin);
+        } else {
+            tokens[begin] = TrellisToken();
+        }
+        trellis.frames.pushBack(frame);
+    }
+    return lastColumn(trellis);
+}
+
+void Viterbi::process(int frame, ScoreCache* cache) {
+    cache->reset();
+    registerModels(cache);
+    cache->computeScores(frame);
+    evaluate(cache);
+    propagate(cache);
+    nextFrame();
+}
+
+void Viterbi::process(int frame, FeatureFrame* feature, ScoreCache* cache) {
+    cache->add(frame, feature);
+    registerModels(cache);
+    cache->computeScores(frame);
+    evaluate(cache);
+    propagate(cache);
+    nextFrame();
+}
+
+void Viterbi::registerModels(ScoreCache* cache) {
+    for (ViterbiTrellis& trellis : trellises) {
+        if (!isActive(trellis)) continue;
+        const TrellisToken* column = columnOf(trellis);
+        const int* models = trellis.hmm->getModels();
+        for (int s = 0; s < trellis.stateN; ++s) {
+            if (column[s].isReachable()) cache->registerModel(models[s]);
+        }
+    }
+}
+
+ModelScore Viterbi::evaluate(ScoreCache* cache) {
+    bestScore = WORSTSCORE;
+    for (ViterbiTrellis& trellis : trellises) {
+        if (!isActive(trellis)) continue;
+        TrellisToken* column = lastColumn(trellis);
+        const auto n = static_cast<std::uint32_t>(trellis.stateN + 1);
+        for (std::uint32_t s = 0; s < n; ++s) column[s].setIndex(s);
+        trellis.bestScore = trellis.hmm->getTopo()->evaluate(trellis.hmm->getModels(), column,
+                                                             static_cast<int>(n), *cache);
+        // How many states back the path was before this frame.
+        for (std::uint32_t s = 0; s < n; ++s) column[s].setIndex(s - column[s].index());
+        if (&trellis != &trellises.back()) bestScore = min(bestScore, trellis.bestScore);
+    }
+    threshold = static_cast<long long>(bestScore.raw()) + beam.raw();
+    return bestScore;
+}
+
+void Viterbi::propagate(ScoreCache*) {
+    for (int k = 0; k + 1 < trellises.size(); ++k) {
+        if (!isActive(trellises[k])) continue;
+        ViterbiTrellis& next = trellises[k + 1];
+        TrellisToken entry = exitOf(trellises[k]);
+        if (entry.score.raw() >= threshold && k + 2 < trellises.size()) continue;
+        entry.setDur(0);
+        if (isActive(next)) {
+            TrellisToken& first = *lastColumn(next);
+            if (entry.score < first.score) first = entry;
+            next.bestScore = min(next.bestScore, entry.score);
+            continue;
+        }
+        next.frame = frame;
+        TrellisToken* column = columnOf(next);
+        column[0] = entry;
+        std::fill(column + 1, column + next.stateN + 1, TrellisToken());
+        next.bestScore = entry.score;
+    }
+}
+
+void Viterbi::nextFrame() {
+    for (ViterbiTrellis& trellis : trellises) {
+        if (!isActive(trellis)) continue;
+        if (trellis.bestScore.raw() < threshold) {
+            trellis.frame = frame + 1;
+            continue;
+        }
+        trellis.bestScore = WORSTSCORE;
+        trellis.frame = &trellis == &trellises.back() ? frame + 1 : INDEXNULL;
+    }
+    ++frame;
+}
+
+ModelScore Viterbi::score(int frame) const {
+    const ViterbiTrellis& last = trellises.back();
+    return last.frames.empty() || last.frames.back() != frame ? WORSTSCORE : exitOf(last).score;
+}
+
+ModelScore Viterbi::backtrace(int frame, Label* label) const {
+    const ModelScore result = score(frame);
+    int k = trellises.size() - 1;
+    const int exitStep = result < WORSTSCORE ? static_cast<int>(exitOf(trellises[k]).index()) : 0;
+    // A path that is reachable has come from a state; one that no frame has led on has not.
+    if (exitStep < 1 || exitStep > trellises[k].stateN) return WORSTSCORE;
+
+    const auto write = [&](int state, bool beginsHmm) {
+        LabelItem& item = (*label)[label->addFrame(frame)];
+        item.state = static_cast<std::int8_t>(state);
+        if (!beginsHmm) return;
+        item.inst = trellises[k].unit;
+        item.hmm = trellises[k].hmmIndex;
+    };
+    int state = trellises[k].stateN - exitStep;  // Which the frame was spoken in.
+    for (;; --frame) {
+        const ViterbiTrellis& trellis = trellises[k];
+        const int* at = std::lower_bound(trellis.frames.begin(), trellis.frames.end(), frame - 1);
+        if (at == trellis.frames.end() || *at != frame - 1) break;
+        const auto column = (at - trellis.frames.begin()) * trellis.stateN;
+        const int step = static_cast<int>(trellis.tokens[column + state].index());
+        if (step == 0) continue;
+        if (step <= state) {
+            write(state, false);
+            state -= step;
+            continue;
+        }
+        if (k == 0) break;
+        write(state, true);
+        --k;
+        state = trellises[k].stateN - step;
+    }
+    write(state, true);
+    return result;
+}
+
+}  // namespace QEL
