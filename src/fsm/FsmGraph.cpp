@@ -45,6 +45,17 @@ void FsmGraphTemplate<Arc>::putArc(unsigned long long from, const Arc& arc) {
 }
 
 template <class Arc>
+void FsmGraphTemplate<Arc>::sortArcs() {
+    for (Array<Arc>& list : arcs) {
+        const auto isOutOfOrder = [](const Arc& a, const Arc& b) { return !(a < b); };
+        if (std::adjacent_find(list.begin(), list.end(), isOutOfOrder) == list.end()) continue;
+        // Of equal arcs the last one comes first.
+        std::reverse(list.begin(), list.end());
+        std::stable_sort(list.begin(), list.end());
+    }
+}
+
+template <class Arc>
 Array<unsigned long long> FsmGraphTemplate<Arc>::finalStates() const {
     Array<unsigned long long> result;
     for (unsigned int i = 0; i < size(); ++i) {

@@ -41,6 +41,9 @@ public:
     ModelScore getCost(unsigned long long state) const;
     /// Puts the arc in front of those that are equal to it.
     void putArc(unsigned long long from, const Arc& arc);
+    /// Leaves the arc unsorted. When all are there, `sortArcs` gives the order of `putArc`.
+    void putArc_(unsigned long long from, const Arc& arc) { arcs[putState(from)].pushBack(arc); }
+    void sortArcs();
     Array<unsigned long long> finalStates() const;
     void removeAllElements();
 
