@@ -8,6 +8,8 @@
 
 namespace QEL {
 
+class FsmPath;
+
 /// No state.
 inline constexpr unsigned long long FSMSTATENULL = ~0ULL;
 
@@ -118,6 +120,13 @@ public:
     using Object::toString;
     virtual String toString(unsigned long long state) const;
     virtual void write(ObjectOutputStream* out) const = 0;
+
+    /// The cheapest complete path whose labels the other machine can read too. Its cost is that of
+    /// both machines by these weights, with the penalty for each arc. Without any such path the
+    /// answer has no steps.
+    Ref<FsmPath> bestPath(const Fsm* rescoring, ModelScore rescoringArcWeight,
+                          ModelScore rescoringExitWeight, ModelScore arcWeight,
+                          ModelScore exitWeight, ModelScore arcPenalty) const;
 };
 
 }  // namespace QEL

@@ -1,0 +1,219 @@
+#include <deque>
+
+#include "base/Exception.h"
+#include "base/Log.h"
+#include "fsm/FsmPath.h"
+#include "fsm/FsmWalk.h"
+#include "fsm/FsmWeights.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr unsigned int kNone = 0xFFFFFFFF;
+
+/// A pair of states that was reached, with the cheapest known way there.
+struct FsmBackPtr {
+    unsigned long long state;
+    unsigned long long rescoringState;
+    unsigned int back;  ///< The pair before; none for the start and for pairs one arc behind it.
+    unsigned int label;
+    ModelScore cost;
+    unsigned int chain;  ///< The next pair with the same state.
+};
+
+class FsmBackPtrTable {
+public:
+    struct State {
+        unsigned int head = kNone;  ///< The newest pair with the state.
+        int queuedN = 0;
+        bool isDone = false;  ///< Expanded, and not changed since.
+    };
+
+    const Array<FsmBackPtr>& records() const { return records_; }
+    unsigned int indexOf(unsigned long long state) {
+        const unsigned int index = states_.put(state);
+        if (index >= static_cast<unsigned>(perState_.size())) perState_.pushBack(State{});
+        return index;
+    }
+    unsigned long long stateAt(unsigned int index) const { return states_.keyAt(index); }
+    State& at(unsigned int index) { return perState_[index]; }
+
+    /// False when the pair is known at no higher cost.
+    bool relax(unsigned int index, unsigned long long rescoringState, ModelScore cost,
+               unsigned int back, unsigned int label) {
+        unsigned int known = perState_[index].head;
+        while (known != kNone && records_[known].rescoringState != rescoringState) {
+            known = records_[known].chain;
+        }
+        if (known == kNone) {
+            const auto added = static_cast<unsigned>(records_.size());
+            records_.pushBack(
+                {stateAt(index), rescoringState, back, label, cost, perState_[index].head});
+            perState_[index].head = added;
+            return true;
+        }
+        FsmBackPtr& record = records_[known];
+        if (cost >= record.cost || isOnWay(known, back)) return false;
+        record.back = back;
+        record.label = label;
+        record.cost = cost;
+        return true;
+    }
+
+private:
+    /// Whether a way passes the pair. A way that came back would have a negative cycle, round which
+    /// the search would go for ever.
+    bool isOnWay(unsigned int record, unsigned int end) const {
+        while (end != kNone && end != record) end = records_[end].back;
+        return end == record || record == 0;
+    }
+
+    Array<FsmBackPtr> records_;
+    IndexSet<unsigned int, unsigned long long> states_{16};
+    Array<State> perState_;
+};
+
+/// What the labels of one vocabulary are in another.
+class LabelMap {
+public:
+    LabelMap(const Vocab* from, const Vocab* to) : isSame_(from == to) {
+        if (isSame_) return;
+        const unsigned int n = from->getSize();
+        *Log::getInfo() << "\nFsm::bestPath Mapping vocabulary with " << static_cast<int>(n)
+                        << " entries.";
+        labels_.ensureCapacity(n);
+        for (unsigned int i = 0; i < n; ++i) {
+            const String word = from->getWord(i);
+            labels_.pushBack(to->getIndex(word));
+            if (labels_.back() == VOCABINDEXNULL) {
+                QEL_THROW(IllegalStateException, "No valid mapping for: " + word);
+            }
+        }
+    }
+    /// False for a label that stands for no word of the vocabulary.
+    bool map(unsigned int& label) const {
+        if (isSame_ || label == VOCABINDEXNULL) return true;
+        if (label >= static_cast<unsigned>(labels_.size())) return false;
+        label = labels_[label];
+        return true;
+    }
+
+private:
+    bool isSame_;
+    Array<unsigned int> labels_;
+};
+
+}  // namespace
+
+// States are expanded again when a cheaper way to them is found, and then at once: so the search
+// corrects costs before they spread.
+Ref<FsmPath> Fsm::bestPath(const Fsm* rescoring, ModelScore rescoringArcWeight,
+                           ModelScore rescoringExitWeight, ModelScore arcWeight,
+                           ModelScore exitWeight, ModelScore arcPenalty) const {
+    const Ref<Vocab> vocab = getInputVocab();
+    const Ref<Vocab> rescoringVocab = rescoring->getInputVocab();
+    const auto refuseWithout = [](bool isThere, const char* message) {
+        if (!isThere) QEL_THROW(IllegalStateException, message);
+    };
+    refuseWithout(bool(rescoringVocab), "Rescoring FSM has not input Vocab.");
+    const unsigned long long rescoringStart = rescoring->initial();
+    refuseWithout(rescoringStart != FSMSTATENULL, "Rescoring FSM has no initial state.");
+    const unsigned long long start = initial();
+    refuseWithout(start != FSMSTATENULL, "This FSM has no initial state.");
+    refuseWithout(bool(vocab), "This FSM has not input Vocab.");
+    const LabelMap labels(vocab.get(), rescoringVocab.get());
+
+    FsmBackPtrTable table;
+    std::deque<unsigned int> queue;
+    const auto append = [&](unsigned int index) {
+        if (table.at(index).queuedN > 0) return;
+        queue.push_back(index);
+        ++table.at(index).queuedN;
+    };
+    struct Step {
+        unsigned int label;
+        unsigned int rescoringLabel;
+        ModelScore cost;  // Weighted, with the penalty.
+        unsigned int target;
+        bool hasWord;
+    };
+    Array<Step> steps;
+    // The arcs are copied, since a cached machine has one iterator for each state.
+    const auto gather = [&](unsigned long long state) {
+        steps.resize_(0, Step{});
+        forEachArc(this, state, [&](const FsmArcIterator& arc) {
+            unsigned int label = arc.inpLabel;
+            const bool hasWord = labels.map(label);
+            steps.pushBack({arc.inpLabel, label,
+                            sumOfWeighted(weigh(arcWeight, arc.cost), arcPenalty),
+                            table.indexOf(arc.next), hasWord});
+        });
+    };
+    const auto expand = [&](const Step& step, FsmArcIterator* arc, ModelScore cost,
+                            unsigned int back, auto onChange) {
+        if (!step.hasWord) return;
+        for (bool more = arc->seekLabel(step.rescoringLabel); more; more = arc->nextArc(true)) {
+            const ModelScore total =
+                sumOfWeighted(cost, step.cost, weigh(rescoringArcWeight, arc->cost));
+            if (table.relax(step.target, arc->next, total, back, step.label)) onChange();
+        }
+    };
+
+    const unsigned int startIndex = table.indexOf(start);
+    table.relax(startIndex, rescoringStart, ModelScore{}, kNone, VOCABINDEXNULL);
+    gather(start);
+    const Ref<FsmArcIterator> startArc = rescoring->arcs(rescoringStart);
+    for (const Step& step : steps) {
+        append(step.target);
+        expand(step, startArc.get(), ModelScore{}, kNone, [] {});
+    }
+    table.at(startIndex).isDone = true;
+
+    while (!queue.empty()) {
+        const unsigned int index = queue.front();
+        queue.pop_front();
+        --table.at(index).queuedN;
+        table.at(index).isDone = true;
+        gather(table.stateAt(index));
+        for (unsigned int i = table.at(index).head; i != kNone; i = table.records()[i].chain) {
+            const ModelScore cost = table.records()[i].cost;
+            const Ref<FsmArcIterator> arc = rescoring->arcs(table.records()[i].rescoringState);
+            for (const Step& step : steps) {
+                expand(step, arc.get(), cost, i, [&] {
+                    FsmBackPtrTable::State& target = table.at(step.target);
+                    if (!target.isDone) return append(step.target);
+                    target.isDone = false;
+                    queue.push_front(step.target);
+                    ++target.queuedN;
+                });
+            }
+        }
+    }
+
+    const Array<FsmBackPtr>& records = table.records();
+    const Ref<FsmPath> path(new FsmPath(vocab.get()));
+    path->startState = start;
+    ModelScore best = WORSTSCORE;
+    unsigned int end = kNone;
+    for (int i = 0; i < records.size(); ++i) {
+        const ModelScore exitCost =
+            sumOfWeighted(weigh(exitWeight, this->cost(records[i].state)),
+                          weigh(rescoringExitWeight, rescoring->cost(records[i].rescoringState)));
+        const ModelScore total = sumOfWeighted(exitCost, records[i].cost);
+        if (total >= best) continue;
+        best = total;
+        end = static_cast<unsigned>(i);
+        path->finalCost = exitCost;
+    }
+    unsigned int length = 0;
+    for (unsigned int i = end; i != kNone; i = records[i].back) ++length;
+    for (unsigned int i = end; i != kNone; i = records[i].back) {
+        const FsmBackPtr& record = records[i];
+        const ModelScore before = record.back == kNone ? ModelScore{} : records[record.back].cost;
+        path->set(--length, record.cost - before, record.state, record.label, FsmPath::Match);
+    }
+    return path;
+}
+
+}  // namespace QEL

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "base/FixedPointNumber.h"
+
+namespace QEL {
+
+/// The sum of weighted costs. What is forbidden stays so, and no sum wraps into a good cost.
+template <class... Costs>
+constexpr ModelScore sumOfWeighted(Costs... costs) {
+    const std::int64_t limit = WORSTSCORE.raw();
+    if (((costs >= WORSTSCORE) || ...)) return WORSTSCORE;
+    const std::int64_t sum = (std::int64_t{costs.raw()} + ...);
+    return ModelScore::fromRaw(static_cast<int>(std::clamp(sum, -limit, limit)));
+}
+
+}  // namespace QEL
