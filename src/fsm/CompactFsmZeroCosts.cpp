@@ -1,0 +1,58 @@
+#include "fsm/CompactFsmZeroCosts.h"
+
+#include "base/Exception.h"
+#include "base/Log.h"
+#include "base/ObjectOutputStream.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr int kVersion = 0;
+constexpr const char* kName = "CompactFsmZeroCosts";
+
+}  // namespace
+
+CompactFsmZeroCosts::CompactFsmZeroCosts(const Fsm* fsm) : inputVocab_(fsm->getInputVocab()) {
+    const ZeroCostSource source(fsm, kName);
+    for (int i = 0; i < source.size(); ++i) {
+        nodes_.add(source.exitCosts[i], source.labelsOf(i), source.targetsOf(i), kName);
+    }
+    nodes_.turnTargetsIntoOffsets();
+    *Log::getInfo() << "fsm " << nodes_.nodeN() << " nodes => " << String::valueOf(nodes_.size())
+                    << " bytes\n";
+    nodes_.logTypes();
+}
+
+CompactFsmZeroCosts::CompactFsmZeroCosts(ObjectInputStream* in, Vocab* input) : inputVocab_(input) {
+    const int version = in->readInt();
+    if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
+    nodes_.read(in);
+    nodes_.turnTargetsIntoOffsets();
+}
+
+Ref<Fsm> CompactFsmZeroCosts::readAndConstruct(ObjectInputStream* in, Vocab* input, Vocab*) {
+    return new CompactFsmZeroCosts(in, input);
+}
+
+// version, nodes
+void CompactFsmZeroCosts::write(ObjectOutputStream* out) const {
+    out->write(kVersion);
+    nodes_.write(out);
+}
+
+unsigned int CompactFsmZeroCosts::check(unsigned long long state) const {
+    if (state >= nodes_.size()) QEL_THROW(IllegalArgumentException, "Illegal/unknown state index");
+    return static_cast<unsigned int>(state);
+}
+
+Ref<FsmArcIterator> CompactFsmZeroCosts::arcs(unsigned long long state) const {
+    const unsigned int offset = check(state);
+    return new CompactFsmZeroCostsArcIterator(&nodes_, offset, offset);
+}
+
+ModelScore CompactFsmZeroCosts::cost(unsigned long long state) const {
+    return nodes_.nodeAt(check(state)).exitCost();
+}
+
+}  // namespace QEL

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "base/ObjectInputStream.h"
+#include "fsm/ZeroCostNodes.h"
+
+namespace QEL {
+
+/// A machine without costs and outputs in little room, whose states have the numbers from 0 on: the
+/// same as in the machine that it was made from, if that used these and no others. Never changes,
+/// so threads may share it.
+class FsmZeroCosts : public Fsm {
+    QEL_OBJECT("com/velmorantigrix/tessaron/fsm/FsmZeroCosts", Fsm)
+
+public:
+    /// Packs what can be reached. Throws when an arc or an end has a cost.
+    explicit FsmZeroCosts(const Fsm* fsm);
+    FsmZeroCosts(ObjectInputStream* in, Vocab* input);
+    static Ref<Fsm> readAndConstruct(ObjectInputStream* in, Vocab* input, Vocab* output);
+    static void registerClassForDeserialization() { registerReader<FsmZeroCosts>(); }
+
+    unsigned long long initial() const override { return initialState_; }
+    Ref<FsmArcIterator> arcs(unsigned long long state) const override;
+    ModelScore cost(unsigned long long state) const override;
+    Ref<Vocab> getInputVocab() const override { return inputVocab_; }
+    void write(ObjectOutputStream* out) const override;
+
+private:
+    unsigned int offsetOf(unsigned long long state) const;
+
+    ZeroCostNodes nodes_;
+    Array<unsigned int> nodeOfState_;         // The place of the node.
+    Array<unsigned long long> sourceStates_;  // By the state's number, unless they are the same.
+    unsigned long long initialState_ = 0;
+    Ref<Vocab> inputVocab_;
+};
+
+}  // namespace QEL

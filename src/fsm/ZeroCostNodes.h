@@ -1,0 +1,162 @@
+#pragma once
+
+#include <cstring>
+
+#include "fsm/Fsm.h"
+
+namespace QEL {
+
+/// The first 16 bits of a node: whether the state is final, how the targets of its arcs are given,
+/// and the number of arcs.
+class ZeroCostNode {
+public:
+    enum NodeType {
+        GeneralNode,              ///< A label and a target for each arc.
+        AllArcsLeadIntoSameNode,  ///< The target, then the labels; likewise the next type.
+        AllArcsLeadIntoConsecutiveNodes,
+        AllArcsLeadIntoConsecutiveNodesAfterThisOne,  ///< Labels only.
+    };
+    static constexpr int kMaxArcN = 8191;
+
+    explicit ZeroCostNode(std::uint16_t bits) : bits_(bits) {}
+    /// Throws, in the name of the class, when the machine can't hold the state.
+    ZeroCostNode(ModelScore exitCost, int arcN, NodeType type, const char* className);
+
+    std::uint16_t bits() const { return bits_; }
+    ModelScore exitCost() const { return bits_ & 0x8000 ? ModelScore{} : WORSTSCORE; }
+    NodeType type() const { return static_cast<NodeType>(bits_ >> 13 & 3); }
+    int arcN() const { return bits_ & kMaxArcN; }
+    int targetN() const {
+        if (type() == GeneralNode) return arcN();
+        return type() == AllArcsLeadIntoConsecutiveNodesAfterThisOne ? 0 : 1;
+    }
+    unsigned int sizeInBytes() const {
+        return 2 + 4 * static_cast<unsigned int>(arcN() + targetN());
+    }
+    // Places from the start of the node.
+    static constexpr unsigned int kTarget = 2;  ///< Of the types with one target.
+    unsigned int labelAt(int arc) const {
+        const auto k = static_cast<unsigned int>(arc);
+        return type() == GeneralNode ? 2 + 8 * k
+                                     : 2 + 4 * static_cast<unsigned int>(targetN()) + 4 * k;
+    }
+
+private:
+    std::uint16_t bits_;
+};
+
+/// The states of a machine without costs, one behind the other in the least room. Targets are
+/// numbers of nodes, or the places of the nodes after `turnTargetsIntoOffsets`.
+class ZeroCostNodes {
+public:
+    /// Adds a node behind the last one. Targets are numbers of nodes, which may follow later.
+    void add(ModelScore exitCost, const ArrayRange<unsigned int>& labels,
+             const ArrayRange<int>& targets, const char* className);
+    /// Refuses what would lead out of the nodes.
+    void read(ObjectInputStream* in);
+    void write(ObjectOutputStream* out) const;
+    void turnTargetsIntoOffsets();
+    void minimizeCapacity() { bytes_.minimizeCapacity(); }
+    /// Writes to the info log how many nodes and arcs there are of each type.
+    void logTypes() const;
+
+    unsigned int size() const { return static_cast<unsigned int>(bytes_.size()); }
+    int nodeN() const { return nodeN_; }
+    /// Where the nodes lie.
+    Array<unsigned int> offsets() const;
+
+    ZeroCostNode nodeAt(unsigned int offset) const {
+        std::uint16_t bits;
+        std::memcpy(&bits, bytes_.data() + offset, sizeof bits);
+        return ZeroCostNode(bits);
+    }
+    std::uint32_t wordAt(unsigned int offset) const {
+        std::uint32_t word;
+        std::memcpy(&word, bytes_.data() + offset, sizeof word);
+        return word;
+    }
+
+private:
+    struct MemStats;
+    MemStats collectMemStats() const;
+    template <class F>
+    void forEachNode(F f) const;
+    template <class F>
+    void forEachTarget(unsigned int offset, F f) const;
+    unsigned int append(ZeroCostNode node);
+    void setWord(unsigned int offset, std::uint32_t word) {
+        std::memcpy(bytes_.data() + offset, &word, sizeof word);
+    }
+
+    Array<unsigned char> bytes_;
+    int nodeN_ = 0;
+    bool hasOffsets_ = false;
+};
+
+/// Walks the arcs of a node, which all cost nothing. The nodes must outlive it. States are numbers
+/// or places of nodes, as the targets are.
+template <bool hasDenseStates>
+class ZeroCostArcIterator : public FsmArcIterator {
+public:
+    ZeroCostArcIterator(const ZeroCostNodes* nodes, unsigned int offset, unsigned int state)
+        : nodes_(nodes), offset_(offset), state_(state), node_(nodes->nodeAt(offset)) {
+        cost = ModelScore{};
+        begin();
+    }
+
+    Ref<FsmArcIterator> copy() const override { return new ZeroCostArcIterator(*this); }
+    int size() const override;
+    bool begin() override;
+    bool seekLabel(unsigned int label) override;
+    bool nextArc(bool sameLabel) override;
+    void minCost(const ArrayRange<unsigned int>& labels, Array<ModelScore>& costs) override;
+
+private:
+    bool readArcData();
+    unsigned int targetOfFirst() const;
+    std::uint32_t labelAt(int arc) const { return nodes_->wordAt(offset_ + node_.labelAt(arc)); }
+    int find(unsigned int label) const;
+    unsigned int nodeAfter(unsigned int state) const {
+        return state + (hasDenseStates ? 1 : nodes_->nodeAt(state).sizeInBytes());
+    }
+
+    const ZeroCostNodes* nodes_;
+    unsigned int offset_;
+    unsigned int state_;
+    ZeroCostNode node_;
+    int arcIndex_ = 0;
+    unsigned int target_ = 0;
+};
+
+using CompactFsmZeroCostsArcIterator = ZeroCostArcIterator<false>;
+using FsmZeroCostsArcIterator = ZeroCostArcIterator<true>;
+extern template class ZeroCostArcIterator<false>;
+extern template class ZeroCostArcIterator<true>;
+
+/// The reachable part of a machine, its states numbered in the order of discovery. Read once, since
+/// a lazy machine need not answer twice alike.
+class ZeroCostSource {
+public:
+    /// Throws when an arc has a cost. With a class name also everything else that a node of the
+    /// class can't hold is refused at once, state by state.
+    explicit ZeroCostSource(const Fsm* fsm, const char* className = nullptr);
+
+    /// Throws when the labels of a state are not sorted.
+    static void checkOrder(unsigned int before, unsigned int label);
+
+    int size() const { return states.getSize(); }
+    ArrayRange<unsigned int> labelsOf(int i) const {
+        return {labels.begin() + ends[i], labels.begin() + ends[i + 1]};
+    }
+    ArrayRange<int> targetsOf(int i) const {
+        return {targets.begin() + ends[i], targets.begin() + ends[i + 1]};
+    }
+
+    IndexSet<int, unsigned long long> states{16};
+    Array<unsigned int> labels;
+    Array<int> targets;
+    Array<int> ends{0};
+    Array<ModelScore> exitCosts;
+};
+
+}  // namespace QEL
