@@ -4,7 +4,9 @@
 #include "feature/FeatDelta.h"
 #include "feature/FeatFixedCep.h"
 #include "feature/FeatNormMass.h"
+#include "fsm/CompactFsmZeroCosts.h"
 #include "fsm/FsmGraph.h"
+#include "fsm/FsmZeroCosts.h"
 #include "grammar/FsmGrammarSet.h"
 #include "grammar/RuleGrammarJsgf.h"
 #include "hmm/HmmMap.h"
@@ -41,7 +43,9 @@ void TessaronInit() {
     FeatDelta::registerClassForDeserialization();
     FeatFixedCep::registerClassForDeserialization();
     FeatNormMass::registerClassForDeserialization();
+    CompactFsmZeroCosts::registerClassForDeserialization();
     FsmGraph::registerClassForDeserialization();
+    FsmZeroCosts::registerClassForDeserialization();
     FsmGrammarSet::registerClassForDeserialization();
     CFGTokenVocab::registerClassForDeserialization();
     GrammarSet::registerClassForDeserialization();
