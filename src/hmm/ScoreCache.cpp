@@ -62,18 +62,17 @@ void ScoreCache::setSkipDist(ModelScore d) {
     skipDist = d;
 }
 
-bool ScoreCache::reusesReference(int t, const FeatureFrame& frame) {
-    if (referenceFrameX != INDEXNULL && t < referenceFrameX + skipN &&
-        static_cast<int>(frame.getValueN()) == referenceFeature.size() &&
-        (referenceFeature.empty() ||
-         !(meanSquaredDistance(referenceFeature, frame) > skipDist.toFloat()))) {
-        return true;
-    }
-    reset();
+bool ScoreCache::reusesReference(int t, const FeatureFrame& frame) const {
+    return referenceFrameX != INDEXNULL && t < referenceFrameX + skipN &&
+           static_cast<int>(frame.getValueN()) == referenceFeature.size() &&
+           (referenceFeature.empty() ||
+            !(meanSquaredDistance(referenceFeature, frame) > skipDist.toFloat()));
+}
+
+void ScoreCache::setReference(int t, const FeatureFrame& frame) {
     referenceFrameX = t;
     referenceFeature.resize(static_cast<int>(frame.getValueN()));
     std::copy_n(frame.values(), frame.getValueN(), referenceFeature.begin());
-    return false;
 }
 
 void ScoreCache::store(int t) {
@@ -121,19 +120,32 @@ Ref<FeatureFrame> ScoreCache::getFeatureFrame(int t) const {
     return frames[slotOf(t)];
 }
 
-bool ScoreCache::takeWildcardOff() {
-    if (!registeredSet.test(modelN)) return false;
+std::optional<ModelScore> ScoreCache::takeWildcardOff() {
+    if (!registeredSet.test(modelN)) return {};
     int* end = registeredModels.end();
     int* place = std::find(registeredModels.begin(), end, modelN);
     if (place != end) {
         *place = registeredModels.back();
         registeredModels.resize(registeredModels.size() - 1);
     }
-    return true;
+    return wildcardModelPenalty;
 }
 
-void ScoreCache::setWildcard(ModelScore* scores) {
-    scores[modelN] = min(getMin(scores, registeredModels) + wildcardModelPenalty, WORSTSCORE);
+void ScoreCache::setWildcard(ModelScore* scores, const Array<int>& models,
+                             ModelScore penalty) const {
+    const ModelScore best = models.empty() ? ModelScore(0) : getMin(scores, models);
+    scores[modelN] = min(best + penalty, WORSTSCORE);
+}
+
+void ScoreCache::scoreRows(const Array<Ref<ModelerFeature::PreparedFeature>>& features,
+                           const Array<int>& models, Array<ModelScore*>& rows,
+                           std::optional<ModelScore> wildcardPenalty) const {
+    if (!models.empty() && !features.empty()) modeler->modelScore(features, models, rows);
+    for (ModelScore* row : rows) {
+        // A model that training never saw has no finite cost.
+        for (int m : models) row[m] = min(row[m], WORSTSCORE);
+        if (wildcardPenalty) setWildcard(row, models, *wildcardPenalty);
+    }
 }
 
 ModelScore ScoreCache::getMin(const ModelScore* scores, const Array<int>& models) const {
@@ -186,7 +198,12 @@ void ScoreCacheRegisteredModels::reset() {
 
 void ScoreCacheRegisteredModels::add(int t, FeatureFrame* frame) {
     if (t < 0) QEL_THROW(IllegalArgumentException, "ScoreCache: negative frame");
-    if (reusesReference(t, *frame)) scoredN = registeredModels.size();
+    if (reusesReference(t, *frame)) {
+        scoredN = registeredModels.size();
+    } else {
+        reset();
+        setReference(t, *frame);
+    }
     store(t);
 }
 
@@ -202,10 +219,12 @@ void ScoreCacheRegisteredModels::scoreFrom(int first, int t) {
 
 void ScoreCacheRegisteredModels::computeScores(int t) {
     frameX = t;
-    const bool wildcard = takeWildcardOff();
+    const std::optional<ModelScore> wildcardPenalty = takeWildcardOff();
     scoredN = std::min(scoredN, registeredModels.size());
     scoreFrom(scoredN, t);
-    if (wildcard && !registeredModels.empty()) setWildcard(row.data());
+    if (wildcardPenalty && !registeredModels.empty()) {
+        setWildcard(row.data(), registeredModels, *wildcardPenalty);
+    }
 }
 
 ModelScore ScoreCacheRegisteredModels::approximateBestScore(const Array<int>& models) {

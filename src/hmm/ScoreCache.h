@@ -1,11 +1,22 @@
 #pragma once
 
 #include <mutex>
+#include <optional>
 
 #include "base/BitSet.h"
 #include "hmm/HmmMap.h"
 
 namespace QEL {
+
+/// The costs of all models in a frame.
+class ModelScoreArray : public RefObject {
+public:
+    explicit ModelScoreArray(int n) : scores(static_cast<unsigned>(n), WORSTSCORE) {}
+
+    Array<ModelScore> scores;
+    Ref<ModelerFeature::PreparedFeature> feature;  ///< What is to be scored.
+    bool isScored = false;
+};
 
 /// The costs of all models that somebody asks for in the current frame, and the features of recent
 /// frames. For each frame: `add`, then `registerModel` for every model that is needed, then
@@ -57,15 +68,20 @@ public:
     String toString() const override;
 
 protected:
-    /// Whether the frame is so like the reference frame that it takes that one's costs. Otherwise
-    /// it becomes the reference.
-    bool reusesReference(int t, const FeatureFrame& frame);
-    /// Puts the frame, or the one that it reuses, into the ring.
+    /// Whether the frame is so like the reference frame that it takes that one's costs.
+    bool reusesReference(int t, const FeatureFrame& frame) const;
+    void setReference(int t, const FeatureFrame& frame);
+    /// Puts the reference frame, or for a frame that reuses it the one before, into the ring.
     void store(int t);
     int slotOf(int t) const { return frameN >= 1 ? t % frameN : t; }
-    /// Takes the wildcard off the list; its bit stays. Returns whether it was asked for.
-    bool takeWildcardOff();
-    void setWildcard(ModelScore* scores);
+    /// Takes the wildcard off the list; its bit stays. Returns its penalty if it was asked for.
+    std::optional<ModelScore> takeWildcardOff();
+    /// `models` are those with costs.
+    void setWildcard(ModelScore* scores, const Array<int>& models, ModelScore penalty) const;
+    /// Fills a row for each frame; the wildcard's cost only when it has a penalty.
+    void scoreRows(const Array<Ref<ModelerFeature::PreparedFeature>>& features,
+                   const Array<int>& models, Array<ModelScore*>& rows,
+                   std::optional<ModelScore> wildcardPenalty) const;
 
     Ref<HmmSet> hmmSet;
     Ref<ModelerFeature> modeler;

@@ -1,0 +1,80 @@
+#include "hmm/ScoreCacheAllModels.h"
+
+#include <algorithm>
+
+#include "base/Exception.h"
+#include "base/Log.h"
+
+namespace QEL {
+
+ScoreCacheAllModels::ScoreCacheAllModels(HmmSet* hmmSet, int frameN, int scoreFrameN)
+    : ScoreCache(hmmSet, frameN), scoreFrameN(scoreFrameN) {
+    QEL_ASSERT(scoreFrameN > 0);
+    QEL_ASSERT(frameN == 0 || frameN >= scoreFrameN);
+    const int n = std::max(frameN, scoreFrameN);
+    *Log::getInfo() << "ScoreCache::ensureCapacity " << n << " frames\n";
+    const auto capacity = static_cast<std::size_t>(n);
+    frames.ensureCapacity(capacity);
+    frameIndices.ensureCapacity(capacity);
+    rows.ensureCapacity(capacity);
+}
+
+void ScoreCacheAllModels::clear() {
+    ScoreCache::clear();
+    scores = nullptr;
+    current = nullptr;
+    rows.removeAllElements();
+    lastAdded = -1;
+}
+
+void ScoreCacheAllModels::add(int t, FeatureFrame* frame) {
+    if (t < 0) QEL_THROW(IllegalArgumentException, "ScoreCache: negative frame");
+    const bool reuses = reusesReference(t, *frame);
+    if (!reuses) setReference(t, *frame);
+    store(t);
+    const int slot = slotOf(t);
+    if (slot >= rows.size()) rows.resize(slot + 1);
+    if (reuses) {
+        rows[slot] = rows[slotOf(t - 1)];
+    } else {
+        rows[slot] = new ModelScoreArray(rowN);
+        rows[slot]->feature = modeler->prepareFeature(frames[slot].get(), t);
+    }
+    lastAdded = t;
+}
+
+void ScoreCacheAllModels::computeScores(int t) {
+    if (!hasFeatureFrame(t)) {
+        QEL_THROW(IllegalStateException, "ScoreCache: the frame was not added");
+    }
+    if (!rows[slotOf(t)]->isScored) computeScoresMultiFrame(t);
+    frameX = t;
+    current = rows[slotOf(t)];
+    scores = current->scores.data();
+}
+
+void ScoreCacheAllModels::computeScoresMultiFrame(int t) {
+    Array<Ref<ModelScoreArray>> batch;
+    Array<Ref<ModelerFeature::PreparedFeature>> features;
+    Array<ModelScore*> batchRows;
+    for (int x = t; x - t < scoreFrameN && x <= lastAdded; ++x) {
+        if (!hasFeatureFrame(x)) continue;
+        const Ref<ModelScoreArray>& row = rows[slotOf(x)];
+        if (row->isScored || (!batch.empty() && batch.back() == row)) continue;
+        batch.pushBack(row);
+        features.pushBack(row->feature);
+        batchRows.pushBack(row->scores.data());
+    }
+    const std::optional<ModelScore> wildcardPenalty = takeWildcardOff();
+    scoreRows(features, registeredModels, batchRows, wildcardPenalty);
+    for (const Ref<ModelScoreArray>& row : batch) {
+        row->isScored = true;
+        row->feature = nullptr;
+    }
+}
+
+ModelScore ScoreCacheAllModels::approximateBestScore(const Array<int>&) {
+    return getMin(scores, registeredModels);
+}
+
+}  // namespace QEL

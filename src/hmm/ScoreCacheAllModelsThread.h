@@ -1,0 +1,55 @@
+#pragma once
+
+#include <condition_variable>
+#include <exception>
+
+#include "base/Thread.h"
+#include "hmm/ScoreCache.h"
+
+namespace QEL {
+
+/// Scores all models on a thread of its own, ahead of the search. Everything else is called on the
+/// search's thread. Frames that lie too far back are scored again where they are asked for.
+class ScoreCacheAllModelsThread final : public ScoreCache, private Thread {
+    QEL_OBJECT("com/velmorantigrix/tessaron/hmm/ScoreCacheAllModelsThread", ScoreCache)
+
+public:
+    /// Keeps the costs of `scoreRingN` frames; of all when it is 0.
+    ScoreCacheAllModelsThread(HmmSet* hmmSet, int frameN, int scoreRingN);
+    ~ScoreCacheAllModelsThread() override;
+
+    void clear() override;
+    using ScoreCache::add;
+    void add(int t, FeatureFrame* frame) override;
+    /// Waits until the frame is scored. Throws what stopped the scoring.
+    void computeScores(int t) override;
+    ModelScore approximateBestScore(const Array<int>& models) override;
+    std::unique_lock<std::mutex> pause() override;
+
+private:
+    void run() override;
+    bool hasWork() const { return lastAdded > lastScored && !failure; }
+    int batchSize() const;
+    void scoreBatch();
+    void recomputeScores(int t);
+    int rowSlotOf(int t) const { return scoreRingN >= 1 ? t % scoreRingN : t; }
+    bool hasRow(int t) const { return scoreRingN < 1 || lastAdded - t < scoreRingN; }
+
+    Array<int> allModels;
+    int scoreRingN;
+    Array<ModelScore> privateRow;  // Of a frame that is scored again.
+    Ref<ModelScoreArray> current;
+
+    std::mutex batchMutex;  // Held while the thread scores. Locked before the other.
+    std::mutex stateMutex;  // Guards all that follows, `frameX`, and changes of the ring of frames.
+    std::condition_variable changed;
+    Array<Ref<ModelScoreArray>> rows;  // Frames that reuse another one share its row.
+    int lastAdded = -1;
+    int lastScored = -1;
+    int generation = 0;  // Costs of an earlier one come too late.
+    int pausing = 0;
+    bool stopping = false;
+    std::exception_ptr failure;
+};
+
+}  // namespace QEL
