@@ -7,29 +7,6 @@
 
 namespace QEL {
 
-namespace {
-
-void appendCost(StringBuffer& text, const char* name, ModelScore cost) {
-    if (cost == ModelScore(0)) return;
-    text->append_(" %s=\"", name);
-    text->append(cost);
-    text->append("\"");
-}
-
-String nameOf(TopoMap* map, unsigned short unit) {
-    return unit == InstIndexNULL ? String("(null)") : map->getInstMap()->toString(unit);
-}
-
-/// The map's topology of this name, or the one that `make` gives.
-template <class T, class Make>
-T* findOrPut(const String& name, TopoMap* map, Make make) {
-    int t = map->forName(name);
-    if (t == INDEXNULL) t = map->put(Ref<Topo>(make()).get());
-    return checkedCast<T>((*map)[t].get());
-}
-
-}  // namespace
-
 String TrellisToken::toString() const {
     if (!isReachable()) return "<TrellisToken/>";
     StringBuffer text("<TrellisToken score=\"");
@@ -55,12 +32,25 @@ TinyScore Topo::normalizeAndEvaluate(const int*, TinyTrellisToken*, int, const S
     QEL_THROW(NotImplementedException, "Topo.normalizeAndEvaluate");
 }
 
+void detail::appendCost(StringBuffer& text, const char* name, ModelScore cost) {
+    if (cost == ModelScore(0)) return;
+    text->append_(" %s=\"", name);
+    text->append(cost);
+    text->append("\"");
+}
+
+String detail::nameOf(const TopoMap* map, unsigned short unit) {
+    const AbstractInstMap* units = map->getInstMap().get();
+    if (unit == InstIndexNULL || !units) return "(null)";
+    return units->toString(unit);
+}
+
 const Array<unsigned short>& Topo::getStateArray() const {
     if (insts.empty() || insts[0] == InstIndexNULL) QEL_THROW(Exception, "Topo.getStateArray");
     return insts;
 }
 
-ModelScore Topo::limitCost(ModelScore cost) {
+ModelScore detail::limitCost(ModelScore cost) {
     return min(cost, ModelScore::fromRaw(WORSTSCORE.raw() - 1));
 }
 
@@ -93,16 +83,16 @@ TopoFwd::TopoFwd(ObjectInputStream* in) : Topo(in) {
 }
 
 void TopoFwd::setCosts(ModelScore loopCost, ModelScore fwdCost) {
-    this->loopCost = limitCost(loopCost);
-    this->fwdCost = limitCost(fwdCost);
+    this->loopCost = detail::limitCost(loopCost);
+    this->fwdCost = detail::limitCost(fwdCost);
     tinyLoopCost = TinyScore(this->loopCost);
     tinyFwdCost = TinyScore(this->fwdCost);
 }
 
 TopoFwd* TopoFwd::newInstance(const String& name, const Array<unsigned short>& insts,
                               ModelScore loopCost, ModelScore fwdCost, TopoMap* map) {
-    return findOrPut<TopoFwd>(name, map,
-                              [&] { return new TopoFwd(name, insts, loopCost, fwdCost); });
+    return map->findOrPut<TopoFwd>(name,
+                                   [&] { return new TopoFwd(name, insts, loopCost, fwdCost); });
 }
 
 void TopoFwd::writeCosts(ObjectOutputStream* out) const {
@@ -114,8 +104,8 @@ String TopoFwd::toString() const {
     StringBuffer text("<TopoFwd name=\"");
     text->append(name);
     text->append("\"");
-    appendCost(text, "loopCost", loopCost);
-    appendCost(text, "fwdCost", fwdCost);
+    detail::appendCost(text, "loopCost", loopCost);
+    detail::appendCost(text, "fwdCost", fwdCost);
     text->append(">\n");
     for (unsigned short unit : insts) text->append_(" @%u\n", unsigned{unit});
     text->append("</TopoFwd>");
@@ -126,11 +116,11 @@ String TopoFwd::toString(TopoMap* map) const {
     StringBuffer text("<TopoFwd name=\"");
     text->append(name);
     text->append("\"");
-    appendCost(text, "loopCost", loopCost);
-    appendCost(text, "fwdCost", fwdCost);
+    detail::appendCost(text, "loopCost", loopCost);
+    detail::appendCost(text, "fwdCost", fwdCost);
     text->append(">\n");
     for (unsigned short unit : insts) {
-        text->append(nameOf(map, unit));
+        text->append(detail::nameOf(map, unit));
         text->append("\n");
     }
     text->append("</TopoFwd>");
@@ -172,24 +162,21 @@ TinyScore TopoFwd::normalizeAndEvaluate(const int* models, TinyTrellisToken* tok
                                tinyLoopCost, tinyFwdCost);
 }
 
-// --- TopoSkip
+// --- SkipCosts
 
-TopoSkip::TopoSkip(const String& name, const Array<unsigned short>& insts, ModelScore loopCost,
-                   ModelScore fwdCost, ModelScore skipCost)
-    : Topo(name, insts),
-      costs(3u * static_cast<unsigned>(insts.size())),
-      tinyCosts(static_cast<unsigned>(costs.size())) {
-    for (int s = 0; s < insts.size(); ++s) {
+SkipCosts::SkipCosts(const char* owner, int stateN, ModelScore loopCost, ModelScore fwdCost,
+                     ModelScore skipCost)
+    : costs(3u * static_cast<unsigned>(stateN)),
+      tinyCosts(3u * static_cast<unsigned>(stateN)),
+      owner(owner) {
+    for (int s = 0; s < stateN; ++s) {
         setLoopCost(s, loopCost);
         setFwdCost(s, fwdCost);
         setSkipCost(s, skipCost);
     }
 }
 
-TopoSkip::TopoSkip(ObjectInputStream* in)
-    : Topo(in),
-      costs(3u * static_cast<unsigned>(insts.size()), ModelScore(0)),
-      tinyCosts(static_cast<unsigned>(costs.size()), TinyScore::fromRaw(0)) {
+void SkipCosts::readTable(ObjectInputStream* in) {
     const int n = in->readCount();
     for (int i = 0; i < n; ++i) {
         ModelScore cost;
@@ -198,27 +185,42 @@ TopoSkip::TopoSkip(ObjectInputStream* in)
     }
 }
 
-int TopoSkip::position(int s, int kind, const char* operation) const {
-    if (s < 0 || s >= insts.size()) {
+int SkipCosts::position(int s, int kind, const char* operation) const {
+    if (s < 0 || 3 * s >= costs.size()) {
         QEL_THROW(IllegalArgumentException,
-                  std::string("TopoSkip:") + operation + "() No such state index.");
+                  std::string(owner) + ":" + operation + "() No such state index.");
     }
     return 3 * s + kind;
 }
 
-void TopoSkip::set(int position, ModelScore cost) {
-    costs[position] = limitCost(cost);
+void SkipCosts::set(int position, ModelScore cost) {
+    costs[position] = detail::limitCost(cost);
     tinyCosts[position] = TinyScore(costs[position]);
+}
+
+void SkipCosts::appendCosts(StringBuffer& text, int s) const {
+    detail::appendCost(text, "loopCost", getLoopCost(s));
+    detail::appendCost(text, "fwdCost", getFwdCost(s));
+    detail::appendCost(text, "skipCost", getSkipCost(s));
+}
+
+// --- TopoSkip
+
+TopoSkip::TopoSkip(const String& name, const Array<unsigned short>& insts, ModelScore loopCost,
+                   ModelScore fwdCost, ModelScore skipCost)
+    : Topo(name, insts), SkipCosts("TopoSkip", insts.size(), loopCost, fwdCost, skipCost) {}
+
+TopoSkip::TopoSkip(ObjectInputStream* in)
+    : Topo(in), SkipCosts("TopoSkip", insts.size(), ModelScore(0), ModelScore(0), ModelScore(0)) {
+    readTable(in);
 }
 
 TopoSkip* TopoSkip::newInstance(const String& name, const Array<unsigned short>& insts,
                                 ModelScore loopCost, ModelScore fwdCost, ModelScore skipCost,
                                 TopoMap* map) {
-    return findOrPut<TopoSkip>(
-        name, map, [&] { return new TopoSkip(name, insts, loopCost, fwdCost, skipCost); });
+    return map->findOrPut<TopoSkip>(
+        name, [&] { return new TopoSkip(name, insts, loopCost, fwdCost, skipCost); });
 }
-
-void TopoSkip::writeCosts(ObjectOutputStream* out) const { QEL::write(out, costs); }
 
 String TopoSkip::toString() const {
     StringBuffer text("<TopoSkip name=\"");
@@ -226,9 +228,7 @@ String TopoSkip::toString() const {
     text->append("\">\n");
     for (int s = 0; s < insts.size(); ++s) {
         text->append_("<TopoSkipItem inst=\"%u\"", unsigned{insts[s]});
-        appendCost(text, "loopCost", getLoopCost(s));
-        appendCost(text, "fwdCost", getFwdCost(s));
-        appendCost(text, "skipCost", getSkipCost(s));
+        appendCosts(text, s);
         text->append("/>\n");
     }
     text->append("</TopoSkip>");
@@ -241,11 +241,9 @@ String TopoSkip::toString(TopoMap* map) const {
     text->append("\">\n");
     for (int s = 0; s < insts.size(); ++s) {
         text->append("<TopoSkipItem");
-        appendCost(text, "loopCost", getLoopCost(s));
-        appendCost(text, "fwdCost", getFwdCost(s));
-        appendCost(text, "skipCost", getSkipCost(s));
+        appendCosts(text, s);
         text->append(">\n");
-        text->append(nameOf(map, insts[s]));
+        text->append(detail::nameOf(map, insts[s]));
         text->append("\n</TopoSkipItem>");
     }
     text->append("</TopoSkip>");
@@ -268,7 +266,7 @@ TinyScore TopoSkip::normalizeAndEvaluate(const int* models, TinyTrellisToken* to
 
 TopoStrictlyFwd* TopoStrictlyFwd::newInstance(const String& name,
                                               const Array<unsigned short>& insts, TopoMap* map) {
-    return findOrPut<TopoStrictlyFwd>(name, map, [&] { return new TopoStrictlyFwd(name, insts); });
+    return map->findOrPut<TopoStrictlyFwd>(name, [&] { return new TopoStrictlyFwd(name, insts); });
 }
 
 String TopoStrictlyFwd::toString() const {
@@ -288,7 +286,7 @@ String TopoStrictlyFwd::toString(TopoMap* map) const {
     text->append("\">\n");
     for (unsigned short unit : insts) {
         text->append("<TopoStrictlyFwdItem>\n");
-        text->append(nameOf(map, unit));
+        text->append(detail::nameOf(map, unit));
         text->append("\n</TopoStrictlyFwdItem>");
     }
     text->append("</TopoStrictlyFwd>");
@@ -297,17 +295,7 @@ String TopoStrictlyFwd::toString(TopoMap* map) const {
 
 ModelScore TopoStrictlyFwd::evaluate(const int* models, TrellisToken* tokens, int n,
                                      const ScoreCache& cache) const {
-    const detail::PlainTokens t{cache.getScores()};
-    for (int i = 0; i < n - 1; ++i) {
-        if (tokens[i].isReachable()) {
-            tokens[i].score = t.accumulate(tokens[i].score, models[i]);
-        }
-    }
-    // The first token keeps its path.
-    std::copy_backward(tokens, tokens + n - 1, tokens + n);
-    ModelScore best = tokens[0].score;
-    for (int i = 1; i < n; ++i) best = min(best, tokens[i].score);
-    return best;
+    return detail::stepStrictlyForward(detail::PlainTokens{cache.getScores()}, models, tokens, n);
 }
 
 }  // namespace QEL

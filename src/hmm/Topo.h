@@ -5,6 +5,7 @@
 #include "base/ObjectInputStream.h"
 #include "base/ObjectOutputStream.h"
 #include "base/Ref.h"
+#include "base/StringBuffer.h"
 #include "hmm/TrellisToken.h"
 
 namespace QEL {
@@ -43,10 +44,18 @@ public:
 protected:
     /// Name and states of a stored topology.
     explicit Topo(ObjectInputStream* in);
-    /// A transition that still leaves room for a sum.
-    static ModelScore limitCost(ModelScore cost);
     virtual void writeCosts(ObjectOutputStream* out) const = 0;
 };
+
+namespace detail {
+
+/// A transition that still leaves room for a sum.
+ModelScore limitCost(ModelScore cost);
+/// An attribute, unless the cost is 0.
+void appendCost(StringBuffer& text, const char* name, ModelScore cost);
+String nameOf(const TopoMap* map, unsigned short unit);
+
+}  // namespace detail
 
 void readAsUShortArray(ObjectInputStream* in, Array<unsigned short>& array);
 void writeAsUShortArray(ObjectOutputStream* out, const Array<unsigned short>& array);
@@ -82,8 +91,36 @@ private:
     TinyScore tinyLoopCost;
 };
 
+/// The costs of staying in each state, of going on, and of going on past the next state.
+class SkipCosts {
+public:
+    ModelScore getLoopCost(int s) const { return costs[position(s, 0, "getLoopCost")]; }
+    ModelScore getFwdCost(int s) const { return costs[position(s, 1, "getFwdCost")]; }
+    ModelScore getSkipCost(int s) const { return costs[position(s, 2, "getSkipCost")]; }
+    void setLoopCost(int s, ModelScore c) { set(position(s, 0, "setLoopCost"), c); }
+    void setFwdCost(int s, ModelScore c) { set(position(s, 1, "setFwdCost"), c); }
+    void setSkipCost(int s, ModelScore c) { set(position(s, 2, "setSkipCost"), c); }
+
+protected:
+    /// The owner's name stands in messages.
+    SkipCosts(const char* owner, int stateN, ModelScore loopCost, ModelScore fwdCost,
+              ModelScore skipCost);
+    void readTable(ObjectInputStream* in);
+    void writeTable(ObjectOutputStream* out) const { QEL::write(out, costs); }
+    void appendCosts(StringBuffer& text, int s) const;
+
+    Array<ModelScore> costs;  // Loop, forward and skip for each state.
+    Array<TinyScore> tinyCosts;
+
+private:
+    int position(int s, int kind, const char* operation) const;
+    void set(int position, ModelScore cost);
+
+    const char* owner;
+};
+
 /// From left to right, past one state as well, with costs of their own for each state.
-class TopoSkip : public Topo {
+class TopoSkip : public Topo, public SkipCosts {
     QEL_OBJECT("com/velmorantigrix/tessaron/hmm/TopoSkip", Topo)
 
 public:
@@ -103,20 +140,8 @@ public:
     TinyScore normalizeAndEvaluate(const int* models, TinyTrellisToken* tokens, int n,
                                    const ScoreCache& cache, TinyScore norm) const override;
 
-    ModelScore getLoopCost(int s) const { return costs[position(s, 0, "getLoopCost")]; }
-    ModelScore getFwdCost(int s) const { return costs[position(s, 1, "getFwdCost")]; }
-    ModelScore getSkipCost(int s) const { return costs[position(s, 2, "getSkipCost")]; }
-    void setLoopCost(int s, ModelScore c) { set(position(s, 0, "setLoopCost"), c); }
-    void setFwdCost(int s, ModelScore c) { set(position(s, 1, "setFwdCost"), c); }
-    void setSkipCost(int s, ModelScore c) { set(position(s, 2, "setSkipCost"), c); }
-
 private:
-    int position(int s, int kind, const char* operation) const;
-    void set(int position, ModelScore cost);
-    void writeCosts(ObjectOutputStream* out) const override;
-
-    Array<ModelScore> costs;  // Loop, forward and skip for each state.
-    Array<TinyScore> tinyCosts;
+    void writeCosts(ObjectOutputStream* out) const override { writeTable(out); }
 };
 
 /// One state a frame.

@@ -2,7 +2,9 @@
 
 #include "base/Exception.h"
 #include "base/IndexSetSerializer.h"
+#include "base/Log.h"
 #include "base/StringBuffer.h"
+#include "hmm/TopoDur.h"
 
 namespace QEL {
 
@@ -10,9 +12,35 @@ namespace {
 
 constexpr signed char kVersion = 0;
 
+/// Gives the topology the penalties of the model of its name, if there is one.
+void takePenalties(Topo* topo, const DurModelMap& durModels) {
+    const int i = durModels.forName(topo->name);
+    if (i == INDEXNULL) return;
+    if (auto* timed = dynamicCast<TopoDur>(topo)) {
+        timed->setPenalties(*durModels.map().valueAt(i));
+    } else {
+        *Log::getInfo() << "WARNING: No duration model for TopoDur " << topo->name << "\n";
+    }
+}
+
 }  // namespace
 
-int TopoMap::put(Topo* topo) { return map_.put(topo->name, topo); }
+int TopoMap::put(Topo* topo) {
+    if (durModelMap) takePenalties(topo, *durModelMap);
+    return map_.put(topo->name, topo);
+}
+
+void TopoMap::setDurModelMap(DurModelMap* map) {
+    if (!map && getSize() > 0) {
+        QEL_THROW(IllegalArgumentException, "TopoMap: the topologies need duration models");
+    }
+    for (const Ref<Topo>& topo : map_.values()) takePenalties(topo.get(), *map);
+    durModelMap = map;
+}
+
+void TopoMap::requireInstMap() const {
+    if (!instMap) QEL_THROW(IllegalStateException, "TopoMap: no unit inventory");
+}
 
 Ref<TopoIterator> TopoMap::find(const String& name) const {
     return new TopoIterator(this, forName(name));
@@ -39,7 +67,7 @@ void TopoMap::setInstMap(AbstractInstMap* map) {
             Array<unsigned short> insts(topo->insts);
             for (unsigned short& unit : insts) {
                 if (unit == InstIndexNULL) continue;
-                if (!instMap) QEL_THROW(IllegalStateException, "TopoMap: no unit inventory");
+                requireInstMap();
                 unit = AbstractInstMap::mapInstIndex(instMap.get(), unit, map);
             }
             translated.pushBack(std::move(insts));
@@ -53,7 +81,7 @@ void TopoMap::setInstMap(AbstractInstMap* map) {
 void TopoMap::write(ObjectOutputStream* out) const {
     out->write(kVersion);
     out->writeReference(instMap);
-    out->writeReference(Ref<Modeler>());
+    out->writeReference(durModelMap);
     detail::IndexSetSerializer<int, String>::write(out, map_.keys());
     QEL::write(out, map_.values());
 }
@@ -62,7 +90,6 @@ TopoMap::TopoMap(ObjectInputStream* in) {
     const int version = in->readByte();
     if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
     read(in, instMap);
-    Ref<Modeler> durModelMap;
     read(in, durModelMap);
     detail::IndexSetSerializer<int, String>::read(in, map_.keys());
     read(in, map_.values());
@@ -79,6 +106,7 @@ TopoMap::TopoMap(ObjectInputStream* in) {
 }
 
 void TopoMap::saveShallow(ObjectOutputStream* out) const {
+    requireInstMap();
     if (out->holds(this)) QEL_THROW(IllegalStateException, "TopoMap: already in the stream");
     IndexMapper<unsigned short> mapper;
     for (const Ref<Topo>& topo : map_.values()) mapper.put(topo->insts);
@@ -96,6 +124,7 @@ void TopoMap::saveShallow(ObjectOutputStream* out) const {
 }
 
 void TopoMap::loadShallow(ObjectInputStream* in) {
+    requireInstMap();
     in->skipReferenceHeader(classInfo());
     Array<unsigned short> units;
     instMap->loadSubset(in, units);
@@ -112,6 +141,7 @@ void TopoMap::loadShallow(ObjectInputStream* in) {
 }
 
 void TopoMap::saveSubset(ObjectOutputStream* out, const Array<int>& topos) const {
+    requireInstMap();
     for (int t : topos) map_.castIndex(t);
     instMap->saveSubset(out, Array<unsigned short>());
     out->write(topos.size());
@@ -124,6 +154,7 @@ void TopoMap::saveSubset(ObjectOutputStream* out, const Array<int>& topos) const
 }
 
 void TopoMap::loadSubset(ObjectInputStream* in, Array<int>& topos) {
+    requireInstMap();
     Array<unsigned short> units;
     instMap->loadSubset(in, units);
     for (int n = in->readCount(); n > 0; --n) {
@@ -142,8 +173,7 @@ void TopoMap::loadSubset(ObjectInputStream* in, Array<int>& topos) {
             QEL_ASSERT(partial);
             if (topoX != INDEXNULL) in->mapIdToObject(id, (*this)[topoX].get());
         }
-        constexpr int TopoIndexNULL = INDEXNULL;
-        QEL_ASSERT(topoX != TopoIndexNULL);
+        if (topoX == INDEXNULL) detail::assertionFailed("topoX!=TopoIndexNULL");
         topos.pushBack(topoX);
     }
     minimizeCapacity();

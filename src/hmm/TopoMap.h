@@ -2,6 +2,7 @@
 
 #include "base/IndexIterator.h"
 #include "base/IndexMap.h"
+#include "hmm/DurModel.h"
 #include "hmm/Topo.h"
 #include "inducer/AbstractInstMap.h"
 #include "modeler/Modeler.h"
@@ -15,7 +16,9 @@ class TopoMap : public IndexMapRef<Modeler, int, String, Ref<Topo>> {
     QEL_OBJECT("com/velmorantigrix/tessaron/hmm/TopoMap", Modeler)
 
 public:
-    explicit TopoMap(AbstractInstMap* instMap) : instMap(instMap) {}
+    /// Both may be null.
+    explicit TopoMap(AbstractInstMap* instMap, DurModelMap* durModelMap = nullptr)
+        : instMap(instMap), durModelMap(durModelMap) {}
     explicit TopoMap(ObjectInputStream* in);
     static Ref<TopoMap> readAndConstruct(ObjectInputStream* in) { return new TopoMap(in); }
     static void registerClassForDeserialization() { registerReader<TopoMap>(); }
@@ -28,8 +31,16 @@ public:
     String toString() const override;
     String toString(int t) const;
 
-    /// Replaces the topology of the same name.
+    /// Replaces the topology of the same name. One with durations takes the penalties of the
+    /// duration model of its name.
     int put(Topo* topo);
+    /// The topology of this name, or the one that `make` gives.
+    template <class T, class Make>
+    T* findOrPut(const String& name, Make make) {
+        int t = forName(name);
+        if (t == INDEXNULL) t = put(Ref<Topo>(make()).get());
+        return checkedCast<T>(map_.valueAt(t).get());
+    }
     int forName(const String& name) const { return getIndex(name); }
     const Ref<Topo>& operator[](int t) const { return map_.getValue(t); }
     Ref<TopoIterator> find(const String& name) const;
@@ -40,6 +51,11 @@ public:
     /// are.
     void setInstMap(AbstractInstMap* map);
 
+    bool hasDurModelMap() const { return static_cast<bool>(durModelMap); }
+    const Ref<DurModelMap>& getDurModelMap() const { return durModelMap; }
+    /// The topologies take the penalties of these models. Null only for an empty map.
+    void setDurModelMap(DurModelMap* map);
+
     // With the units that the topologies use, by name.
     void saveShallow(ObjectOutputStream* out) const;
     void loadShallow(ObjectInputStream* in);
@@ -49,8 +65,10 @@ public:
 
 private:
     void minimizeCapacity() { map_.minimizeCapacity(); }
+    void requireInstMap() const;
 
     Ref<AbstractInstMap> instMap;
+    Ref<DurModelMap> durModelMap;
 };
 
 class TopoIterator : public MapIterator<int, const TopoMap> {

@@ -9,8 +9,10 @@
 #include "fsm/FsmZeroCosts.h"
 #include "grammar/FsmGrammarSet.h"
 #include "grammar/RuleGrammarJsgf.h"
+#include "hmm/DurModel.h"
 #include "hmm/HmmMap.h"
 #include "hmm/InstProjector.h"
+#include "hmm/TopoDur.h"
 #include "hmm/TopoMap.h"
 #include "inducer/Dict.h"
 #include "inducer/DictExt.h"
@@ -51,9 +53,13 @@ void TessaronInit() {
     GrammarSet::registerClassForDeserialization();
     RuleData::registerClassForDeserialization();
     RuleGrammarJsgf::registerClassForDeserialization();
+    DurModelExp::registerClassForDeserialization();
+    DurModelMap::registerClassForDeserialization();
     Hmm::registerClassForDeserialization();
     HmmMap::registerClassForDeserialization();
     InstProjector::registerClassForDeserialization();
+    TopoDurFwd::registerClassForDeserialization();
+    TopoDurSkip::registerClassForDeserialization();
     TopoFwd::registerClassForDeserialization();
     TopoMap::registerClassForDeserialization();
     TopoSkip::registerClassForDeserialization();

@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <numeric>
 #include <random>
 
 #include "hmm/HmmDict.h"
 #include "hmm/HmmWorld.h"
 #include "hmm/LabelItemIterator.h"
 #include "hmm/ScoreCache.h"
+#include "hmm/TopoDur.h"
 #include "hmm/Viterbi.h"
 #include "training/RecognizerBuilder.h"
 
@@ -14,9 +16,26 @@ namespace {
 
 using Units = Array<unsigned short>;
 
+/// Some penalties for durations.
+struct Penalties : DurModel {
+    explicit Penalties(std::mt19937& random) : DurModel("") {
+        for (int& x : incr) x = static_cast<int>(random() % 200);
+        for (int& x : exit) x = static_cast<int>(random() % 200);
+    }
+    void rescale(double) override {}
+    ModelScore basePenalty() const override { return ModelScore::fromRaw(incr[0]); }
+    ModelScore incrPenalty(unsigned char d) const override { return ModelScore::fromRaw(incr[d]); }
+    ModelScore exitPenalty(unsigned char d) const override { return ModelScore::fromRaw(exit[d]); }
+    void write(ObjectOutputStream*, DurModelMap*) const override {}
+    int costOf(int frameN) const { return std::accumulate(incr, incr + frameN + 1, exit[frameN]); }
+
+    int incr[256];
+    int exit[256];
+};
+
 /// A random word, and random costs of its models in random frames.
 struct RandomWord {
-    explicit RandomWord(std::mt19937& random) {
+    RandomWord(std::mt19937& random, bool isTimed) : penalties(random) {
         const auto draw = [&](int n) { return static_cast<int>(random() % unsigned(n)); };
         units = build::makeInstMap({{"state", {"s"}}}, {{"s", {0}}});
         topos = new TopoMap(units.get());
@@ -32,7 +51,19 @@ struct RandomWord {
             const String name = String::valueOf(hmms.size());
             const auto raw = [](int x) { return ModelScore::fromRaw(x); };
             Topo* topo;
-            if (step.skip < 1 << 30) {
+            const auto real = [](int x) { return static_cast<float>(x) / 256; };
+            if (isTimed) {
+                TopoDur* timed;
+                if (step.skip < 1 << 30) {
+                    timed = TopoDurSkip::newInstance(name, insts, real(step.loop), real(step.fwd),
+                                                     real(step.skip), topos.get());
+                } else {
+                    timed = TopoDurFwd::newInstance(name, insts, real(step.loop), real(step.fwd),
+                                                    topos.get());
+                }
+                timed->setPenalties(penalties);
+                topo = timed;
+            } else if (step.skip < 1 << 30) {
                 topo = TopoSkip::newInstance(name, insts, raw(step.loop), raw(step.fwd),
                                              raw(step.skip), topos.get());
             } else {
@@ -74,6 +105,7 @@ struct RandomWord {
     int costOf(const Label& label) const {
         const Ref<LabelItemIterator> cursor = label.begin();
         int sum = 0;
+        int entered = 0;
         for (int t = 0; t < frameN; ++t) {
             cursor->setFrame(t);
             const int k = cursor->getInst();
@@ -90,6 +122,11 @@ struct RandomWord {
             const int transitions[] = {step.loop, step.fwd, step.skip};
             EXPECT_TRUE(next >= s && next <= s + 2);
             sum += transitions[next - s];
+            if (next < step.stateN) continue;
+            if (dynamicCast<TopoDur>((*set)[hmms[k]]->getTopo())) {
+                sum += penalties.costOf(t + 1 - entered);
+            }
+            entered = t + 1;
         }
         return sum;
     }
@@ -101,6 +138,7 @@ struct RandomWord {
         Array<int> models;
     };
 
+    const Penalties penalties;
     int frameN;
     std::vector<int> costs;
     std::vector<Step> steps;
@@ -117,7 +155,8 @@ TEST(Viterbi, findsTheBestStates) {
     std::mt19937 random(4);
     int found = 0;
     for (int round = 0; round < 1500; ++round) {
-        RandomWord word(random);
+        const bool isTimed = round % 3 == 0;
+        RandomWord word(random, isTimed);
         const int best = word.best(0, 0, 0);
         for (const ModelScore beam : {WORSTSCORE, ModelScore(100), ModelScore(2)}) {
             const Ref<Viterbi> viterbi(new Viterbi(word.numbers, word.hmms, word.set.get(), 0));
@@ -134,7 +173,8 @@ TEST(Viterbi, findsTheBestStates) {
             ++found;
             ASSERT_EQ(word.costOf(*label), score.raw());
             ASSERT_GE(score.raw(), best);
-            ASSERT_TRUE(beam < WORSTSCORE || score.raw() == best);
+            // With durations a better path may have been given up for one that leaves later.
+            ASSERT_TRUE(beam < WORSTSCORE || isTimed || score.raw() == best);
         }
     }
     EXPECT_GT(found, 1500);
@@ -168,7 +208,7 @@ TEST(Viterbi, takesWordsBetweenTheirNeighbours) {
 
 TEST(Viterbi, refusesListsThatDontMatch) {
     std::mt19937 random(5);
-    const RandomWord word(random);
+    const RandomWord word(random, false);
     EXPECT_THROW(Viterbi(Units{}, word.hmms, word.set.get(), 0), IllegalArgumentException);
     EXPECT_THROW(Viterbi(Array<int>{}, word.set.get(), 0), IllegalArgumentException);
 }
