@@ -5,6 +5,7 @@
 
 #include "base/Log.h"
 #include "base/StringBuffer.h"
+#include "fsm/FsmTools.h"
 #include "grammar/Rule.h"
 
 namespace QEL {
@@ -258,6 +259,11 @@ void FsmGrammarSet::setUsableBits(int bits) {
 
 unsigned long long FsmGrammarSet::initialRuleStateX(const String& ruleName) const {
     return grammarSet->getRuleStartIndex(ruleName) + 1;
+}
+
+String FsmGrammarSet::toString() const {
+    if (isRecursive()) QEL_THROW(GrammarException, "Grammar recursive.");
+    return FsmTools::toString(this);
 }
 
 String FsmGrammarSet::toString(unsigned long long state) const {

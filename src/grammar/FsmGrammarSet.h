@@ -36,7 +36,8 @@ public:
 
     Ref<FsmArcIterator> arcs(unsigned long long state) const override;
     ModelScore cost(unsigned long long state) const override;
-    using FsmGrammarSetAbstract::toString;
+    /// All states with their arcs; throws for a recursive set, which has no end of them.
+    String toString() const override;
     String toString(unsigned long long state) const override;
     void setUsableBits(int bits) override;
     unsigned long long initialRuleStateX(const String& ruleName) const override;

@@ -1,6 +1,7 @@
 #include "grammar/FsmGrammarSetCompact.h"
 
 #include "base/ObjectOutputStream.h"
+#include "fsm/FsmTools.h"
 
 namespace QEL {
 
@@ -17,6 +18,10 @@ Ref<FsmArcIterator> FsmGrammarSetCompact::arcs(unsigned long long state) const {
     iterator->begin();
     arcCache_.putCache(state, iterator.get());
     return iterator;
+}
+
+String FsmGrammarSetCompact::toString() const {
+    return "<FsmGrammarSetCompact>\n" + FsmTools::toString(this) + "\n</FsmGrammarSetCompact>";
 }
 
 void FsmGrammarSetCompact::setUsableBits(int) { wrapped_->setUsableBits(32); }

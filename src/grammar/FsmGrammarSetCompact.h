@@ -21,7 +21,7 @@ public:
         return wrapped_->cost(wrappedState(state));
     }
     Ref<Vocab> getInputVocab() const override { return wrapped_->getInputVocab(); }
-    using FsmGrammarSetBase::toString;
+    String toString() const override;
     String toString(unsigned long long state) const override {
         return String::valueOf(static_cast<long long>(state));
     }

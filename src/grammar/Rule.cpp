@@ -88,6 +88,30 @@ Array<Ref<IRule>> takeRules(Array<BuiltRule>& built, int first, int& height) {
     return rules;
 }
 
+Ref<IRule> rewriteTokens(const Ref<IRule>& parse, ParseWalk walk,
+                         const std::function<Ref<IRule>(const Ref<IRule>&)>& replace) {
+    const bool isStrict = walk == ParseWalk::TokensOnly;
+    const auto rewrite = [&](Ref<IRule>& rule) { rule = rewriteTokens(rule, walk, replace); };
+    if (dynamicCast<RuleToken>(parse)) return replace(parse);
+    if (auto* inner = dynamicCast<RuleParse>(parse)) {
+        rewrite(inner->rule);
+    } else if (auto* tag = dynamicCast<RuleTag>(parse)) {
+        rewrite(tag->rule);
+    } else if (auto* sequence = dynamicCast<RuleSequence>(parse)) {
+        for (Ref<IRule>& rule : sequence->rules) rewrite(rule);
+    } else if (auto* alternatives = dynamicCast<RuleAlternatives>(parse)) {
+        Array<Ref<IRule>> rules = alternatives->getRules();
+        if (!isStrict && rules.size() != 1) QEL_THROW(IllegalArgumentException, "illegal parse");
+        for (Ref<IRule>& rule : rules) rewrite(rule);
+        alternatives->setRules(rules);
+    } else if (const auto* name = dynamicCast<RuleName>(parse)) {
+        if (!isStrict && name->getRuleName() == "GARBAGE") replace(parse);
+    } else if (isStrict) {
+        QEL_THROW(IllegalArgumentException, "Illegal Rule in RuleParse (no RuleCount!)");
+    }
+    return parse;
+}
+
 String Rule::toMsSapiString(const IRule*, const String&, Array<String>&) {
     QEL_THROW(Exception, "toMsSapiString xxx ");
 }

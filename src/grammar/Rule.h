@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "base/ObjectInputStream.h"
 #include "grammar/GrammarException.h"
 #include "grammar/IRule.h"
@@ -286,6 +288,19 @@ struct BuiltRule {
 
 /// Takes the trees from an index on and gives the greatest of their heights.
 Array<Ref<IRule>> takeRules(Array<BuiltRule>& built, int first, int& height);
+
+/// What a walk over the words of a parse makes of other nodes.
+enum class ParseWalk {
+    /// GARBAGE stands for a word too: it is offered, but stays. Repeats and gaps are left alone.
+    EveryWord,
+    /// Only tokens count. A repeat or a gap is refused.
+    TokensOnly,
+};
+
+/// Walks a parse in the order of its words and puts what `replace` returns in place of each token.
+/// Returns what stands in place of the parse.
+Ref<IRule> rewriteTokens(const Ref<IRule>& parse, ParseWalk walk,
+                         const std::function<Ref<IRule>(const Ref<IRule>&)>& replace);
 
 /// Joins lambdas, one for each kind of node, for `visitRule`.
 template <class... F>

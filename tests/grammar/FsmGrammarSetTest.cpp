@@ -261,6 +261,7 @@ TEST(FsmGrammarSet, followsRecursiveRules) {
               "RuleParse(<g.r>, RuleAlternatives([RuleSequence([RuleToken(\"a\"), RuleParse(<g.r>, "
               "RuleAlternatives([RuleToken(\"c\")])), RuleToken(\"b\")])]))");
     EXPECT_EQ(thrown([&] { m.fsm->getStats(); }), "GrammarException: Grammar recursive.");
+    EXPECT_EQ(thrown([&] { m.fsm->toString(); }), "GrammarException: Grammar recursive.");
 
     const Machine narrow({{"r", alt({seq({token("a"), name("r"), token("b")}), token("c")})}});
     narrow.fsm->setUsableBits(8);
@@ -354,6 +355,7 @@ TEST(FsmGrammarSet, leavesWordsOutThatTheVocabularyLacks) {
     EXPECT_THAT(m.fsm->getVocXMap(), ElementsAre(0, VOCABINDEXNULL));
     EXPECT_EQ(m.fsm->arcs(0)->size(), 1);
     EXPECT_THAT(texts(m.fsm->getTopLevelRuleNames()), ElementsAre("g.r"));
+    EXPECT_THAT(FsmGrammarSetCompact(m.fsm.get()).toString().utf8(), testing::HasSubstr("<Fsm>"));
     EXPECT_EQ(m.fsm->getStats(), "nStates = 2\nnArcs   = 1\nmaxFan  = 1\navFan   = 0.500000\n");
 }
 

@@ -1,0 +1,131 @@
+#include <benchmark/benchmark.h>
+
+#include <random>
+#include <string>
+
+#include "base/IReader.h"
+#include "grammar/FsmGrammarSet.h"
+#include "grammar/RuleGrammarJsgf.h"
+#include "parser/RobustGraphParser.h"
+
+#ifdef HAVE_SPHINXBASE
+extern "C" {
+#include <sphinxbase/err.h>
+#include <sphinxbase/jsgf.h>
+#include <sphinxbase/logmath.h>
+}
+#endif
+
+using namespace QEL;
+
+namespace {
+
+/// Phrases of 3 to 6 words over 2,000 words, each with an optional courtesy.
+std::string phrases(int n) {
+    std::mt19937 random(1);
+    std::string text =
+        "#JSGF V1.0;\ngrammar phrases;\npublic <main> = [please] <phrase>;\n<phrase> = ";
+    for (int i = 0; i < n; ++i) {
+        if (i) text += "\n | ";
+        for (unsigned words = 3 + random() % 4; words > 0; --words) {
+            text += "word" + std::to_string(random() % 2000) + " ";
+        }
+    }
+    return text + ";\n";
+}
+
+Ref<GrammarSet> load(const std::string& text) {
+    const Ref<GrammarSet> set(new GrammarSet);
+    const Ref<RuleGrammarJsgf> grammar =
+        RuleGrammarJsgf::loadJsgf(StringReader::construct(text.c_str()).get(), false, set.get());
+    grammar->setEnabled(true);
+    set->commit();
+    return set;
+}
+
+Ref<VocabBase> wordsOf(const GrammarSet& set) {
+    const Ref<VocabBase> vocab = VocabBase::construct(true);
+    const Ref<CFGTokenVocab> tokens = set.getTokenVocab();
+    tokens->texts.forEach([&](unsigned int i) { vocab->put(tokens->texts.keyAt(i)); });
+    return vocab;
+}
+
+void loadJsgf(benchmark::State& state) {
+    const std::string text = phrases(static_cast<int>(state.range(0)));
+    for (auto _ : state) benchmark::DoNotOptimize(load(text));
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(loadJsgf)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
+
+#ifdef HAVE_SPHINXBASE
+void loadJsgfWithSphinxbase(benchmark::State& state) {
+    err_set_logfp(nullptr);
+    const std::string text = phrases(static_cast<int>(state.range(0)));
+    logmath_t* logarithms = logmath_init(1.0001, 0, 0);
+    for (auto _ : state) {
+        jsgf_t* grammar = jsgf_parse_string(text.c_str(), nullptr);
+        fsg_model_t* fsg =
+            jsgf_build_fsg(grammar, jsgf_get_rule(grammar, "phrases.main"), logarithms, 1.0f);
+        benchmark::DoNotOptimize(fsg);
+        fsg_model_free(fsg);
+        jsgf_grammar_free(grammar);
+    }
+    logmath_free(logarithms);
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(loadJsgfWithSphinxbase)->Arg(10000)->Unit(benchmark::kMillisecond);
+#endif
+
+/// The first utterance: the arcs and costs that a decoder asks for, nothing of them cached.
+void walkFresh(benchmark::State& state) {
+    const Ref<GrammarSet> set = load(phrases(10000));
+    const Ref<VocabBase> vocab = wordsOf(*set);
+    for (auto _ : state) {
+        const Ref<FsmGrammarSet> fsm(new FsmGrammarSet(set.get(), vocab.get(), 0));
+        const Ref<FsmArcIterator> first = fsm->arcs(0)->copy();
+        for (bool more = first->begin(); more; more = first->nextArc(false)) {
+            benchmark::DoNotOptimize(fsm->arcs(first->next));
+            benchmark::DoNotOptimize(fsm->cost(first->next));
+        }
+    }
+}
+BENCHMARK(walkFresh)->Unit(benchmark::kMillisecond);
+
+/// Every frame: arcs that are cached.
+void seekCached(benchmark::State& state) {
+    const Ref<GrammarSet> set = load(phrases(10000));
+    const Ref<VocabBase> vocab = wordsOf(*set);
+    const Ref<FsmGrammarSet> fsm(new FsmGrammarSet(set.get(), vocab.get(), 0));
+    unsigned int word = 0;
+    for (auto _ : state) {
+        word = (word + 7) % vocab->getSize();
+        benchmark::DoNotOptimize(fsm->arcs(0)->seekLabel(word));
+    }
+}
+BENCHMARK(seekCached);
+
+/// 10 slots of 3 words, the ways to say them all optional.
+constexpr const char* kSlots =
+    "grammar g; public <main> = <slot> <slot> <slot> <slot> <slot> <slot> <slot> <slot> <slot> "
+    "<slot>; <slot> = [(a | b) {1}] (c | d e | f g) {2} [h | i] (j | k) {3};";
+constexpr const char* kSentence = "a c j d e k b f g h j c j c k a c i j d e j f g k c j b d e h k";
+
+void parseExactly(benchmark::State& state) {
+    const Ref<RobustGraphParser> parser = RobustGraphParser::construct();
+    parser->setGrammarSet(load(kSlots).get());
+    for (auto _ : state) benchmark::DoNotOptimize(parser->parse(String(kSentence)));
+}
+BENCHMARK(parseExactly)->Unit(benchmark::kMicrosecond);
+
+void parseWithPenalties(benchmark::State& state) {
+    const Ref<RobustGraphParser> parser = RobustGraphParser::construct();
+    parser->setGrammarSet(load(kSlots).get());
+    parser->setInsertionPenalty(ModelScore(10));
+    parser->setDeletionPenalty(ModelScore(10));
+    parser->setSubstitutionPenalty(ModelScore(15));
+    const String sentence = (std::string(kSentence) + " wrong").c_str();
+    for (auto _ : state) benchmark::DoNotOptimize(parser->parse(sentence));
+}
+BENCHMARK(parseWithPenalties)->Unit(benchmark::kMicrosecond);
+
+}  // namespace
