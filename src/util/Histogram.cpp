@@ -97,8 +97,8 @@ unsigned Histogram<T>::getBinIndex(T x) {
         if (x > bounds[n]) bounds[n] = x;
         return binCount - 1;
     }
-    return static_cast<unsigned>(
-        std::clamp(1 + innerBin(x, bounds[1], bounds[n - 1], n - 2), 0, n - 1));
+    const int inner = std::min(innerBin(x, bounds[1], bounds[n - 1], n - 2), n - 2);
+    return static_cast<unsigned>(std::max(1 + inner, 0));
 }
 
 template <class T>

@@ -130,6 +130,8 @@ TEST(Histogram, countsSamples) {
     EXPECT_EQ(h.getQuantileAbs(5.0f), 9.0f);
     EXPECT_THROW(h.getQuantileAbs(6.0f), IllegalArgumentException);
     h.addSample(NAN);
+    Histogram<float> wide(8, 0.0f, 3e38f);
+    EXPECT_EQ(wide.getBinIndex(2e38f), 7u);  // The place among the bins is infinite.
 
     Histogram<ModelScore> scores(8, 10);
     for (int i = 0; i < 11; ++i) scores.addSample(ModelScore(i));
