@@ -172,6 +172,22 @@ Ref<RefObject> ObjectInputStream::readReference(const ReferenceReader& reader) {
     return object;
 }
 
+detail::String2VoidFunc::Function ObjectInputStream::findReader(const String& className,
+                                                                const std::type_info& type) {
+    const char* text = className.utf8();
+    KnownReader& known =
+        readers_[reinterpret_cast<std::uintptr_t>(text) / 64 % std::size(readers_)];
+    if (known.function && known.className.utf8() == text && known.type == &type) {
+        return known.function;
+    }
+    const detail::String2VoidFunc& registry = detail::getTypeRegistryForDeserialization();
+    const auto function = registry.find(className, type);
+    // Old names are not kept, since each use of one is logged.
+    if (!function) return registry.get(className, type);
+    known = {className, &type, function};
+    return function;
+}
+
 void ObjectInputStream::mapIdToObject(int id, RefObject* object) { objects_[id] = object; }
 
 void ObjectInputStream::skipReferenceHeader(const Class* expected) {

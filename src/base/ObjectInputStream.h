@@ -31,21 +31,6 @@ protected:
 
 namespace detail {
 
-/// Calls the reader that the class has registered, with arguments that are not in the stream.
-template <class... P>
-class ReferenceReaderParams : public ReferenceReader {
-public:
-    explicit ReferenceReaderParams(P... p) : p_(p...) {}
-
-    Ref<RefObject> readAndConstruct(const String& className, ObjectInputStream* in) const override {
-        const auto read = getTypeRegistryForDeserialization().get<Reader<P...>>(className);
-        return std::apply([&](P... p) { return read(in, p...); }, p_);
-    }
-
-private:
-    std::tuple<P...> p_;
-};
-
 /// Turns a stored number into a native one, and back.
 template <class U>
 constexpr U bigEndian(U x) {
@@ -124,7 +109,18 @@ public:
 
     void refillReadBuffer(unsigned int n);
 
+    /// The registered function of a class, which has this type.
+    detail::String2VoidFunc::Function findReader(const String& className,
+                                                 const std::type_info& type);
+
 private:
+    /// A function that was found before; the names of many objects share one text.
+    struct KnownReader {
+        String className;
+        const std::type_info* type = nullptr;
+        detail::String2VoidFunc::Function function = nullptr;
+    };
+
     template <class U>
     U readBigEndian() {
         if (static_cast<std::size_t>(end_ - position_) < sizeof(U)) refillReadBuffer(sizeof(U));
@@ -138,11 +134,32 @@ private:
     Array<Ref<RefObject>> objects_;
     Array<String> strings_;
     Ref<ResourceCache> resourceCache_;
+    KnownReader readers_[8];
     int depth_ = 0;
     char* position_;
     char* end_;
     char buffer_[4096];
 };
+
+namespace detail {
+
+/// Calls the reader that the class has registered, with arguments that are not in the stream.
+template <class... P>
+class ReferenceReaderParams : public ReferenceReader {
+public:
+    explicit ReferenceReaderParams(P... p) : p_(p...) {}
+
+    Ref<RefObject> readAndConstruct(const String& className, ObjectInputStream* in) const override {
+        const auto read =
+            reinterpret_cast<Reader<P...>>(in->findReader(className, typeid(Reader<P...>)));
+        return std::apply([&](P... p) { return read(in, p...); }, p_);
+    }
+
+private:
+    std::tuple<P...> p_;
+};
+
+}  // namespace detail
 
 [[noreturn]] void throwUnexpectedSerializedVersion(const String& className, int version);
 

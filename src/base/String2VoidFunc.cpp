@@ -75,18 +75,20 @@ void String2VoidFunc::put(const String& name, Function function, const std::type
     }
 }
 
+String2VoidFunc::Function String2VoidFunc::find(const String& name,
+                                                const std::type_info& type) const {
+    const unsigned short i = functions_.getIndex(name);
+    if (i == functions_.none) return nullptr;
+    const Entry& entry = functions_.valueAt(i);
+    return *entry.type == type ? entry.function : nullptr;
+}
+
 String2VoidFunc::Function String2VoidFunc::get(const String& name,
                                                const std::type_info& type) const {
-    const auto find = [&](const String& wanted) -> Function {
-        const unsigned short i = functions_.getIndex(wanted);
-        if (i == functions_.none) return nullptr;
-        const Entry& entry = functions_.valueAt(i);
-        return *entry.type == type ? entry.function : nullptr;
-    };
     // No old name is registered, so only names that are not found need a look at the old ones.
-    if (const Function function = find(name)) return function;
+    if (const Function function = find(name, type)) return function;
     const String current = currentName(name);
-    if (const Function function = find(current)) return function;
+    if (const Function function = find(current, type)) return function;
     QEL_THROW(Exception, String("type ") + current +
                              " is not registered in type registry for deserialization");
 }

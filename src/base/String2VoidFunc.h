@@ -27,6 +27,9 @@ public:
     /// Maps names of older files to the present ones.
     Function get(const String& name, const std::type_info& type) const;
 
+    /// Null unless this very name has a function of the type.
+    Function find(const String& name, const std::type_info& type) const;
+
     template <class F>
     void put(const String& name, F* function) {
         put(name, reinterpret_cast<Function>(function), typeid(F*));
