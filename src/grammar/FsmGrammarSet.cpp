@@ -230,8 +230,9 @@ private:
     std::uint32_t generation_ = 0;
 };
 
-FsmGrammarSet::FsmGrammarSet(GrammarSet* grammarSet, Vocab* vocab, unsigned int arcCacheCapacity)
-    : FsmGrammarSetAbstract(grammarSet, vocab),
+FsmGrammarSet::FsmGrammarSet(GrammarSet* grammarSet, Vocab* vocab, unsigned int arcCacheCapacity,
+                             const Array<unsigned int>& vocXMap)
+    : FsmGrammarSetAbstract(grammarSet, vocab, vocXMap),
       arcCache_(static_cast<int>(std::min(arcCacheCapacity, 0x7FFFFFFFu))),
       walk_(new Walk(*this)) {}
 

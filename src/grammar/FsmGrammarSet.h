@@ -29,7 +29,10 @@ class FsmGrammarSet : public FsmGrammarSetAbstract {
 
 public:
     /// Keeps the arcs of so many states, or of all with 0.
-    FsmGrammarSet(GrammarSet* grammarSet, Vocab* vocab, unsigned int arcCacheCapacity);
+    FsmGrammarSet(GrammarSet* grammarSet, Vocab* vocab, unsigned int arcCacheCapacity)
+        : FsmGrammarSet(grammarSet, vocab, arcCacheCapacity, mapTokens(*grammarSet, *vocab)) {}
+    FsmGrammarSet(GrammarSet* grammarSet, Vocab* vocab, unsigned int arcCacheCapacity,
+                  const Array<unsigned int>& vocXMap);
     ~FsmGrammarSet() override;
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in, Vocab* input, Vocab* output);
     static void registerClassForDeserialization() { registerReader<FsmGrammarSet>(); }

@@ -47,15 +47,21 @@ void FsmGrammarSetBase::computeStats(unsigned long long state,
     }
 }
 
-FsmGrammarSetAbstract::FsmGrammarSetAbstract(GrammarSet* grammarSet, Vocab* vocab)
+Array<unsigned int> FsmGrammarSetAbstract::mapTokens(const GrammarSet& set, const Vocab& vocab) {
+    const Ref<CFGTokenVocab> tokens = set.getTokenVocab();
+    Array<unsigned int> words(tokens->texts.getHighWater(), VOCABINDEXNULL);
+    tokens->texts.forEach(
+        [&](unsigned int token) { words[token] = vocab.getIndex(tokens->texts.keyAt(token)); });
+    return words;
+}
+
+FsmGrammarSetAbstract::FsmGrammarSetAbstract(GrammarSet* grammarSet, Vocab* vocab,
+                                             Array<unsigned int> vocXMap)
     : grammarSet(grammarSet),
       vocab(vocab),
       rules(grammarSet->getCompiledRules()),
+      vocXMap(std::move(vocXMap)),
       stateN(rules->stateCount) {
-    const Ref<CFGTokenVocab> tokens = grammarSet->getTokenVocab();
-    vocXMap = Array<unsigned int>(tokens->texts.getHighWater(), VOCABINDEXNULL);
-    tokens->texts.forEach(
-        [&](unsigned int token) { vocXMap[token] = vocab->getIndex(tokens->texts.keyAt(token)); });
     if (stateN == 0) {
         Log::getInfo()->write(
             "FsmGrammarSetAbstract::FsmGrammarSetAbstract grammarSet.getStateN()==0. (did you "

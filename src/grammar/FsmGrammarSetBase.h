@@ -39,7 +39,10 @@ class FsmGrammarSetAbstract : public FsmGrammarSetBase {
     QEL_OBJECT("com/velmorantigrix/tessaron/grammar/FsmGrammarSetAbstract", FsmGrammarSetBase)
 
 public:
-    FsmGrammarSetAbstract(GrammarSet* grammarSet, Vocab* vocab);
+    FsmGrammarSetAbstract(GrammarSet* grammarSet, Vocab* vocab)
+        : FsmGrammarSetAbstract(grammarSet, vocab, mapTokens(*grammarSet, *vocab)) {}
+    /// For sets with the same tokens as another one, whose map is known.
+    FsmGrammarSetAbstract(GrammarSet* grammarSet, Vocab* vocab, Array<unsigned int> vocXMap);
 
     unsigned long long initial() const override { return 0; }
     Ref<Vocab> getInputVocab() const override { return vocab; }
@@ -50,11 +53,13 @@ public:
     void write(ObjectOutputStream* out) const override;
 
 protected:
+    static Array<unsigned int> mapTokens(const GrammarSet& set, const Vocab& vocab);
+
     const Ref<GrammarSet> grammarSet;
     const Ref<Vocab> vocab;
     /// The set as it was compiled when the machine was made.
     const Ref<const CompiledRules> rules;
-    Array<unsigned int> vocXMap;
+    const Array<unsigned int> vocXMap;
     unsigned long long stateN;
     int usableBits = 64;
 };

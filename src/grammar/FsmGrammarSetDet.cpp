@@ -1,0 +1,166 @@
+#include "grammar/FsmGrammarSetDet.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "base/Log.h"
+#include "fsm/FsmTools.h"
+#include "grammar/FsmGrammarSet.h"
+#include "grammar/Rule.h"
+#include "parser/RobustGraphParser.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr const char* kNoMessage = nullptr;
+
+String markerOf(const String& ruleName) { return "<" + ruleName + ">"; }
+
+}  // namespace
+
+FsmGrammarSetDet::FsmGrammarSetDet(GrammarSet* grammarSet, Vocab* vocab, unsigned int)
+    : FsmGrammarSetAbstract(grammarSet, vocab), graph(new FsmGraph(vocab, nullptr)) {
+    for (unsigned int rule = 0; rule < rules->entryRuleCount; ++rule) {
+        topLevelRules.pushBack({rules->getRuleName(rule),
+                                rules->grammars[rules->ruleGrammars[rule]].name,
+                                rules->ruleNames[rule], 0});
+        vocab->put(topLevelRules.back().fullName);
+    }
+    graph->putState(0);
+    determinize();
+}
+
+FsmGrammarSetDet::~FsmGrammarSetDet() = default;
+
+Ref<RefObject> FsmGrammarSetDet::readAndConstruct(ObjectInputStream* in, Vocab*, Vocab*) {
+    Ref<Vocab> vocab;
+    readNonNull(in, vocab);
+    Ref<GrammarSet> set;
+    readNonNull(in, set);
+    set->commit();
+    return new FsmGrammarSetDet(set.get(), vocab.get());
+}
+
+void FsmGrammarSetDet::determinize() {
+    if (isRecursive()) QEL_THROW(GrammarException, "Grammar recursive.");
+    // A copy, since others see which rules of the set are enabled.
+    const Ref<GrammarSet> set = grammarSet->copy_();
+    for (TopLevelRule& rule : topLevelRules) {
+        set->enableOnly(rule.grammarName, rule.ruleName);
+        set->commit();
+        const Ref<FsmGrammarSet> fsm(new FsmGrammarSet(set.get(), vocab.get(), 0, vocXMap));
+        const Ref<Fsm> block = FsmTools::determinizeWeightedFsm(fsm.get());
+        rule.start = graph->getStateBound();
+        // Before the block: one without states still takes up a number.
+        graph->put(0, markerOf(rule.fullName), ModelScore::fromRaw(0), rule.start);
+        graph->copy(checkedCast<FsmGraph>(block.get()), rule.start);
+    }
+}
+
+Ref<FsmArcIterator> FsmGrammarSetDet::arcs(unsigned long long state) const {
+    const Ref<FsmArrayArcIterator> iterator(new FsmArrayArcIterator);
+    const unsigned int index = graph->graph.indexOf(state);
+    if (index != graph->graph.none) {
+        const Array<FsmGraphArc>& arcs = graph->graph.arcs[index];
+        iterator->arcs.ensureCapacity(static_cast<std::size_t>(arcs.size()));
+        for (const FsmGraphArc& arc : arcs) {
+            iterator->arcs.pushBack({arc.inpLabel, arc.cost, arc.next});
+        }
+    }
+    iterator->begin();
+    return iterator;
+}
+
+String FsmGrammarSetDet::toString() const {
+    return "<FsmGrammarSetDet>\n" + graph->toString() + "\n</FsmGrammarSetDet>\n";
+}
+
+unsigned long long FsmGrammarSetDet::initialRuleStateX(const String& ruleName) const {
+    const Array<FsmGraphArc>& markers = graph->graph.arcs[graph->graph.indexOf(0)];
+    const String marker = markerOf(ruleName);
+    for (const FsmGraphArc& arc : markers) {
+        const String word = vocab->getWord(arc.inpLabel);
+        if (word == marker || word == ruleName) return arc.next;
+    }
+    for (const FsmGraphArc& arc : markers) {
+        if (std::strstr(vocab->getWord(arc.inpLabel).utf8(), ruleName.utf8())) return arc.next;
+    }
+    Log::getInfo()->write(
+        ("Possble ERROR - FsmGrammarSetDet does not contain rulename -" + ruleName + "\n").utf8());
+    return initial();
+}
+
+String FsmGrammarSetDet::getRuleName(unsigned long long state) const {
+    const TopLevelRule* next = std::upper_bound(
+        topLevelRules.begin(), topLevelRules.end(), state,
+        [](unsigned long long s, const TopLevelRule& rule) { return s < rule.start; });
+    if (next == topLevelRules.begin()) {
+        QEL_THROW(IllegalArgumentException, "No rule name available for FsmStateIndex" +
+                                                String::valueOf(static_cast<int>(state)));
+    }
+    return next[-1].fullName;
+}
+
+const FsmGrammarSetDet::TopLevelRule& FsmGrammarSetDet::checked(const TopLevelRule& rule) {
+    if (!*rule.grammarName.utf8()) {
+        QEL_THROW(Exception, "Illegal top level rule name:" + rule.fullName + "\n");
+    }
+    return rule;
+}
+
+Ref<IRuleGrammar> FsmGrammarSetDet::grammarOf(const TopLevelRule& rule) const {
+    const Ref<IRuleGrammar> grammar = grammarSet->getGrammar(checked(rule).grammarName);
+    if (!grammar) {
+        QEL_THROW(Exception,
+                  "No rule grammar of name: " + rule.grammarName + " found in grammar set");
+    }
+    return grammar;
+}
+
+void FsmGrammarSetDet::enableOnly(const String& ruleName) const {
+    // Rule names may have dots of their own.
+    for (const TopLevelRule& rule : topLevelRules) {
+        if (!(rule.fullName == ruleName)) continue;
+        return grammarSet->enableOnly(checked(rule).grammarName, rule.ruleName);
+    }
+    const Ref<RuleName> name(new RuleName(ruleName));
+    checked({ruleName, name->grammarName, name->simpleRuleName, 0});
+    grammarSet->enableOnly(name->grammarName, name->simpleRuleName);
+}
+
+void FsmGrammarSetDet::enableAll() const {
+    for (const TopLevelRule& rule : topLevelRules) grammarOf(rule)->setEnabled(rule.ruleName, true);
+}
+
+void FsmGrammarSetDet::checkEnabling() const {
+    for (const TopLevelRule& rule : topLevelRules) grammarOf(rule);
+}
+
+Ref<IRuleParse> FsmGrammarSetDet::getRuleParse(const Array<unsigned long long>& states,
+                                               const Array<String>& words) const {
+    if (states.size() != words.size() + 1) {
+        QEL_THROW(IllegalArgumentException, "len(states) should equal len(tokens)+1");
+    }
+    const TopLevelRule* rule =
+        std::find_if(topLevelRules.begin(), topLevelRules.end(),
+                     [&](const TopLevelRule& r) { return r.start == states[0]; });
+    if (rule == topLevelRules.end()) QEL_THROW(NoSuchElementException, kNoMessage);
+    const unsigned int content = grammarSet->getContentId(0);
+    if (!parser_ || parsedRule_ != rule || parsedContent_ != content) {
+        parser_ = nullptr;
+        const Ref<GrammarSet> set = grammarSet->copy_();
+        set->enableOnly(checked(*rule).grammarName, rule->ruleName);
+        const Ref<RobustGraphParser> parser = RobustGraphParser::construct();
+        parser->setGrammarSet(set.get());
+        parser->setActive(true);
+        parser_ = parser;
+        parsedRule_ = rule;
+        parsedContent_ = content;
+    }
+    const Ref<IRuleParse> ruleParse = parser_->parse(words);
+    QEL_ASSERT(ruleParse != nullptr);
+    return ruleParse;
+}
+
+}  // namespace QEL
