@@ -1,10 +1,12 @@
 #include "Expect.h"
+#include "RandomRules.h"
 #include "Trees.h"
 #include "base/CharSetProvider.h"
 #include "base/MemoryInputStream.h"
 #include "base/StreamBytes.h"
 #include "base/TempDir.h"
 #include "grammar/AbnfReader.h"
+#include "grammar/FsmGrammarSet.h"
 #include "grammar/RuleGrammarJsgf.h"
 #include "grammar/RuleGrammarXml.h"
 #include "grammar/W3cGrammar.h"
@@ -332,6 +334,78 @@ TEST_F(W3cGrammarTest, writesWhatItReads) {
     EXPECT_EQ(RuleGrammarXml::toString(alt({token("a"), token("b")}, {0.5f, 1}).get()),
               "\n<one-of>\n<item weigth=\"0.500000\"><token>a</token></item>\n"
               "<item weigth=\"1.000000\"><token>b</token></item>\n</one-of>\n");
+}
+
+TEST_F(W3cGrammarTest, keepsWhatRulesSayInEveryForm) {
+    for (unsigned seed = 1; seed <= 200; ++seed) {
+        const NamedRules rules = Generator(seed).rules();
+        const Language language = say(rules[0].second.get(), rules);
+        const IRule* rule = rules[0].second.get();
+        const auto reread = [&](const Ref<IRule>& copy) {
+            NamedRules others = rules;
+            others[0].second = copy;
+            return say(copy.get(), others);
+        };
+        const String jsgf = RuleGrammarJsgf::toString(rule);
+        EXPECT_EQ(reread(RuleGrammarJsgf::ruleForJsgf(jsgf)), language) << jsgf.utf8();
+        const std::string abnf =
+            std::string("$r = ") + RuleGrammarAbnf::toString(rule).utf8() + ";";
+        EXPECT_EQ(reread(loadAbnf(abnf)->getRule("r")), language) << abnf;
+        const std::string xml =
+            std::string("<rule id=\"r\">") + RuleGrammarXml::toString(rule).utf8() + "</rule>";
+        EXPECT_EQ(reread(loadXml(xml)->getRule("r")), language) << xml;
+    }
+}
+
+TEST_F(W3cGrammarTest, survivesDamagedTexts) {
+    const std::string jsgf =
+        "#JSGF V1.0;\ngrammar g; import <h.*>; /** @word a b c */ public <r> = /2/ a \"b c\" [d] "
+        "{t} | /1/ (e f)* <r2> // x\n; <r2> = (g | <NULL>)+ /* y */ h;";
+    const std::string abnf =
+        "#ABNF 1.0 UTF-8;\nlanguage en; root $r; meta 'a' is 'b'; public $r = /2/ a 'b c' [d] {t} "
+        "| "
+        "(e f)<2-4 /0.5/> $r2 $<h.abnf#x>~<application/srgs>; $r2 = g<0-> /* y */ h;";
+    const std::string xml =
+        "<grammar version=\"1.0\" root=\"r\"><rule id=\"r\" scope=\"public\">a <one-of><item "
+        "repeat=\"2-\">b c</item><item><token>d</token><tag>t</tag></item></one-of><ruleref "
+        "uri=\"#r2\"/></rule><rule id=\"r2\">e</rule></grammar>";
+    std::mt19937 random(1);
+    const auto damage = [&](std::string text) {
+        for (unsigned n = 1 + random() % 3; n > 0; --n) {
+            const std::size_t at = random() % text.size();
+            const std::size_t from = random() % text.size();
+            const std::string piece = text.substr(from, random() % 12);
+            if (random() % 2) {
+                text.insert(at, piece);
+            } else {
+                text.replace(at, random() % 12, random() % 2 ? piece : "");
+            }
+        }
+        return text;
+    };
+    for (int i = 0; i < 3000; ++i) {
+        set = new GrammarSet;
+        const auto attempt = [&](auto load) {
+            try {
+                const Ref<IRuleGrammar> grammar = load();
+                grammar->setEnabled(true);
+                set->commit();
+                const Ref<VocabBase> vocab = VocabBase::construct(true);
+                const Ref<CFGTokenVocab> tokens = set->getTokenVocab();
+                tokens->texts.forEach([&](unsigned int t) { vocab->put(tokens->texts.keyAt(t)); });
+                FsmGrammarSet(set.get(), vocab.get(), 0).arcs(0);
+                grammar->toString();
+            } catch (const Exception&) {
+            }
+        };
+        attempt([&]() -> Ref<IRuleGrammar> {
+            const std::string text = damage(jsgf);
+            return RuleGrammarJsgf::loadJsgf(StringReader::construct(text.c_str()).get(), false,
+                                             set.get());
+        });
+        attempt([&]() -> Ref<IRuleGrammar> { return loadAbnf(damage(abnf)); });
+        attempt([&]() -> Ref<IRuleGrammar> { return loadXml(damage(xml)); });
+    }
 }
 
 TEST_F(W3cGrammarTest, enablesTheRootRule) {

@@ -1,5 +1,6 @@
 #include "fsm/Fsm2GraphIterator.h"
 #include "grammar/Expect.h"
+#include "grammar/RandomRules.h"
 #include "grammar/RuleGrammarJsgf.h"
 #include "parser/RobustGraphParser.h"
 
@@ -158,6 +159,55 @@ TEST_F(RobustGraphParserTest, forgetsForbiddenWays) {
     const Ref<Fsm2GraphIterator> graph(new Fsm2GraphIterator(words.get()));
     EXPECT_EQ(textOf(parser->parse(graph.get())), "(<g.r> = yes)");
     EXPECT_EQ(parser->parse(graph.get(), 10).size(), 1);
+}
+
+TEST_F(RobustGraphParserTest, findsTheCheapestEdits) {
+    constexpr int kInsertion = 7;
+    constexpr int kSkip = 5;
+    constexpr int kSubstitution = 9;
+    const auto distance = [](const Sentence& said, const Sentence& heard) {
+        std::vector<int> costs(heard.size() + 1);
+        for (std::size_t k = 0; k <= heard.size(); ++k) costs[k] = static_cast<int>(k) * kSkip;
+        for (const std::string& word : said) {
+            int diagonal = costs[0];
+            costs[0] += kInsertion;
+            for (std::size_t k = 1; k <= heard.size(); ++k) {
+                const int match = diagonal + (word == heard[k - 1] ? 0 : kSubstitution);
+                diagonal = costs[k];
+                costs[k] = std::min({match, costs[k] + kInsertion, costs[k - 1] + kSkip});
+            }
+        }
+        return costs.back();
+    };
+    for (unsigned seed = 1; seed <= 100; ++seed) {
+        const NamedRules rules = Generator(seed, false).rules();
+        const Language language = say(rules[0].second.get(), rules);
+        if (language.empty()) continue;
+        load("");
+        const Ref<IRuleGrammar> grammar = set->getGrammar("g");
+        for (const auto& [name, rule] : rules) grammar->setRule(name.c_str(), rule.get(), true);
+        grammar->setEnabled("r0", true);
+        parser->setInsertionPenalty(raw(kInsertion));
+        parser->setDeletionPenalty(raw(kSkip));
+        parser->setSubstitutionPenalty(raw(kSubstitution));
+        for (const Sentence& heard : allSentences(2)) {
+            int best = WORSTSCORE.raw();
+            for (const Sentence& said : language) best = std::min(best, distance(said, heard));
+            Array<String> words;
+            for (const std::string& word : heard) words.pushBack(word.c_str());
+            const Ref<IRuleParse> parse = parser->parse(words);
+            // Skipping more than one word does not make an empty parse.
+            if (!parse) {
+                EXPECT_TRUE(language.count({}) && heard.size() == 2) << "seed " << seed;
+                continue;
+            }
+            const Sentence said = texts(parse->getTokens());
+            EXPECT_TRUE(said.size() > kLongest || language.count(said)) << "seed " << seed;
+            EXPECT_LE(distance(said, heard), best)
+                << "seed " << seed << " " << testing::PrintToString(heard) << " as "
+                << testing::PrintToString(said);
+        }
+    }
 }
 
 TEST_F(RobustGraphParserTest, endsOnRecursiveGrammars) {

@@ -1,0 +1,135 @@
+#pragma once
+
+#include <algorithm>
+#include <random>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "Trees.h"
+
+namespace QEL {
+
+using Sentence = std::vector<std::string>;
+using NamedRules = std::vector<std::pair<std::string, Ref<IRule>>>;
+
+/// Makes small random rules; rule i only refers to later ones.
+class Generator {
+public:
+    explicit Generator(unsigned seed, bool weighted = true) : random_(seed), weighted_(weighted) {}
+
+    NamedRules rules() {
+        NamedRules result;
+        for (int i = 0; i < 4; ++i) {
+            result.emplace_back("r" + std::to_string(i), tree(i, 3));
+        }
+        return result;
+    }
+
+private:
+    int pick(int n) { return static_cast<int>(random_() % unsigned(n)); }
+    Ref<IRule> tree(int rule, int depth) {
+        const int kind = pick(depth == 0 ? 4 : 12);
+        const Ref<IRule> word = token(std::string(1, "abc"[pick(3)]).c_str());
+        if (kind < 2) return word;
+        if (kind == 2)
+            return rule < 3 ? name(("r" + std::to_string(rule + 1 + pick(3 - rule))).c_str())
+                            : word;
+        if (kind == 3) return pick(4) ? word : name(pick(2) ? "NULL" : "VOID");
+        if (kind < 7 || kind >= 10) {
+            Array<Ref<IRule>> parts;
+            for (int n = pick(3) + 1; n > 0; --n) parts.pushBack(tree(rule, depth - 1));
+            if (kind < 7) return new RuleSequence(parts);
+            Array<float> weights;
+            if (kind == 11 && weighted_) {
+                for (int i = 0; i < parts.size(); ++i) weights.pushBack(float(pick(4) + 1));
+            }
+            return new RuleAlternatives(parts, weights);
+        }
+        if (kind == 7) return tag(tree(rule, depth - 1), "t");
+        const auto least = static_cast<unsigned short>(pick(3));
+        return count(tree(rule, depth - 1), 2 + pick(6), least,
+                     static_cast<unsigned short>(least + pick(2)));
+    }
+
+    std::mt19937 random_;
+    const bool weighted_;
+};
+
+inline constexpr std::size_t kLongest = 4;
+using Language = std::set<Sentence>;
+
+inline Language join(const Language& a, const Language& b) {
+    Language result;
+    for (const Sentence& x : a) {
+        for (const Sentence& y : b) {
+            if (x.size() + y.size() > kLongest) continue;
+            Sentence both = x;
+            both.insert(both.end(), y.begin(), y.end());
+            result.insert(both);
+        }
+    }
+    return result;
+}
+
+/// All that a rule says, up to the longest sentence.
+inline Language say(const IRule* rule, const NamedRules& rules) {
+    if (!rule) return {{}};
+    const auto say_ = [&](const Ref<IRule>& r) { return say(r.get(), rules); };
+    return visitRule(*rule,
+                     RuleVisitor{
+                         [](const RuleToken& t) { return Language{{t.text.utf8()}}; },
+                         [&](const RuleName& n) {
+                             const std::string name = n.simpleRuleName.utf8();
+                             if (name == "NULL") return Language{{}};
+                             for (const auto& r : rules) {
+                                 if (r.first == name) return say_(r.second);
+                             }
+                             return Language{};
+                         },
+                         [&](const RuleTag& t) { return say_(t.rule); },
+                         [&](const RuleSequence& s) {
+                             Language all{{}};
+                             for (const Ref<IRule>& r : s.rules) all = join(all, say_(r));
+                             return all;
+                         },
+                         [&](const RuleAlternatives& a) {
+                             Language all;
+                             for (const Ref<IRule>& r : a.rules()) all.merge(say_(r));
+                             return all;
+                         },
+                         [&](const RuleCount& c) {
+                             const Language one = say_(c.rule);
+                             std::size_t least = c.count == 3 ? 1 : c.count < 5 ? 0 : c.minimum;
+                             const std::size_t most = c.count == 2   ? 1
+                                                      : c.count == 5 ? least
+                                                      : c.count == 7
+                                                          ? std::max<std::size_t>(least, c.maximum)
+                                                          : least + kLongest;
+                             Language all;
+                             Language some{{}};
+                             for (std::size_t n = 0; n <= most; ++n) {
+                                 if (n >= least) all.insert(some.begin(), some.end());
+                                 some = join(some, one);
+                             }
+                             return all;
+                         },
+                         [](const IRule&) { return Language{}; },
+                     });
+}
+
+/// All sentences of the words a, b and c up to a length.
+inline std::vector<Sentence> allSentences(std::size_t longest) {
+    std::vector<Sentence> sentences{{}};
+    for (std::size_t i = 0; i < sentences.size(); ++i) {
+        if (sentences[i].size() == longest) continue;
+        for (const char* word : {"a", "b", "c"}) {
+            Sentence longer = sentences[i];
+            longer.push_back(word);
+            sentences.push_back(longer);
+        }
+    }
+    return sentences;
+}
+
+}  // namespace QEL
