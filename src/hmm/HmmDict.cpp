@@ -1,5 +1,8 @@
 #include "hmm/HmmDict.h"
 
+#include <algorithm>
+
+#include "base/BitSet.h"
 #include "base/Exception.h"
 #include "base/Log.h"
 
@@ -125,9 +128,11 @@ void HmmDict::putAll() {
     if (n <= entries.size() && missingN == 0) return;
     updateExistingHmmSequences();
     Array<unsigned short> units;
+    multiplexer->expectWords(n - entries.size() + missingN);
     for (int e = 0; e < n; ++e) {
         if (!hasSequence(e)) map(e, units);
     }
+    multiplexer->expectWords(0);
     // Entries without a sequence at the end still count as seen.
     if (n > entries.size()) {
         missingN += n - entries.size();
@@ -205,6 +210,60 @@ void HmmDict::saveShallow(ObjectOutputStream* out) const {
     }
 }
 
+/// Tells which stored sequences the search can follow.
+struct HmmDict::Checker {
+    explicit Checker(const HmmDict& dict)
+        : multiplexer(*dict.multiplexer),
+          leftN(multiplexer.leftProjector->getClassN() + 1),
+          rightN(multiplexer.rightProjector->getClassN() + 1),
+          hmms(dict.hmmMap->set().getHighWater()),
+          ends(multiplexer.getSize()),
+          singles(multiplexer.getSize()) {
+        for (int h = 0; h < hmms.size(); ++h) {
+            if (!dict.hmmMap->set().isLive(h)) continue;
+            // The search doesn't expect states without a model.
+            const Hmm& hmm = dict.hmmMap->at(h);
+            const int* end = hmm.getModels() + hmm.getStateN();
+            if (std::find(hmm.getModels(), end, INDEXNULL) == end) hmms.set(h);
+        }
+        for (int i = 0; i < ends.size(); ++i) {
+            if (kindOf(i) != Kind::KIND_SINGLE && hasAll(i, hmms)) ends.set(i);
+        }
+        for (int i = 0; i < ends.size(); ++i) {
+            if (kindOf(i) != Kind::KIND_SINGLE || !hasAll(i, ends)) continue;
+            bool sound = true;
+            for (int item : multiplexer.at(i).getValues()) sound = sound && isEnd(item, rightN);
+            if (sound) singles.set(i);
+        }
+    }
+
+    bool isSound(const Array<int>& sequence) const {
+        const int n = sequence.size();
+        if (n == 0) return true;
+        if (n == 1) return has(singles, sequence[0]) && entryN(sequence[0]) >= leftN;
+        return isEnd(sequence[0], leftN) && isEnd(sequence[n - 1], rightN) &&
+               std::all_of(sequence.begin() + 1, sequence.end() - 1,
+                           [&](int hmm) { return has(hmms, hmm); });
+    }
+
+private:
+    static bool has(const BitSet& set, int i) { return i >= 0 && i < set.size() && set.test(i); }
+    Kind kindOf(int item) const { return multiplexer.at(item).getKind(); }
+    int entryN(int item) const { return multiplexer.at(item).getEntryN(); }
+    bool isEnd(int item, int n) const { return has(ends, item) && entryN(item) >= n; }
+    bool hasAll(int item, const BitSet& set) const {
+        const Array<int>& values = multiplexer.at(item).getValues();
+        return std::all_of(values.begin(), values.end(), [&](int v) { return has(set, v); });
+    }
+
+    const HmmMultiplexer& multiplexer;
+    int leftN;
+    int rightN;
+    BitSet hmms;
+    BitSet ends;     // Items of HMMs.
+    BitSet singles;  // Items of items.
+};
+
 void HmmDict::loadShallow(ObjectInputStream* in) {
     in->skipReferenceHeader(classInfo());
     const int version = in->readInt();
@@ -223,6 +282,7 @@ void HmmDict::loadShallow(ObjectInputStream* in) {
     dict->loadSubset(in, entryList);
     const int entryN = in->readCount();
     in->readInt();
+    const Checker checker(*this);
     Array<int> sequence;
     for (int i = 0; i < entryN; ++i) {
         const int number = in->readInt();
@@ -234,41 +294,10 @@ void HmmDict::loadShallow(ObjectInputStream* in) {
         for (int v = 0; v < n; ++v) {
             sequence.pushBack(v == 0 || v == n - 1 ? in->readInt() : hmms.readInt(in));
         }
-        checkSequence(sequence);
+        if (!checker.isSound(sequence)) QEL_THROW(IOException, "HmmDict: damaged sequence");
         // A word that this vocabulary does not take.
         if (entryList[number] != INDEXNULL) putHmmArray(entryList[number], sequence);
     }
-}
-
-void HmmDict::checkSequence(const Array<int>& sequence) const {
-    const int n = sequence.size();
-    if (n == 0) return;
-    const int leftN = multiplexer->leftProjector->getClassN() + 1;
-    const int rightN = multiplexer->rightProjector->getClassN() + 1;
-    const auto hasEntries = [&](int item, int entryN) {
-        return multiplexer->set().isLive(item) && multiplexer->at(item).getEntryN() >= entryN;
-    };
-    const auto hasHmms = [&](int item, int entryN) {
-        if (!hasEntries(item, entryN) || multiplexer->at(item).getKind() == Kind::KIND_SINGLE) {
-            return false;
-        }
-        for (int hmm : multiplexer->at(item).getValues()) {
-            if (!hmmMap->set().isLive(hmm)) return false;
-        }
-        return true;
-    };
-    bool sound = hasEntries(sequence[0], leftN);
-    if (n > 1) {
-        sound = hasHmms(sequence[0], leftN) && hasHmms(sequence[n - 1], rightN);
-        for (int i = 1; i < n - 1; ++i) sound = sound && hmmMap->set().isLive(sequence[i]);
-    } else if (sound) {
-        const HmmMultiplexerItem& item = multiplexer->at(sequence[0]);
-        sound = item.getKind() == Kind::KIND_SINGLE;
-        for (int i = 0; sound && i < item.getValues().size(); ++i) {
-            sound = hasHmms(item.getValues()[i], rightN);
-        }
-    }
-    if (!sound) QEL_THROW(IOException, "HmmDict: damaged sequence");
 }
 
 bool HmmDict::operator==(const HmmDict& other) const {

@@ -45,9 +45,10 @@ private:
         unsigned short count = 0;
     };
 
+    struct Checker;
+
     void registerNeighbours(int entry);
     void map(int entry, Array<unsigned short>& units);
-    void checkSequence(const Array<int>& sequence) const;
 
     Array<HmmDictItem> entries;
     Array<int> sequences;

@@ -75,8 +75,10 @@ public:
     void deleteCache() { cache.reset(); }
 
 private:
+    /// A stored map may lack its inducers.
     short widest(short (Inducer::*width)() const) const {
-        return std::max((modelInducer.get()->*width)(), (topoInducer.get()->*width)());
+        return std::max(modelInducer ? (modelInducer.get()->*width)() : short{0},
+                        topoInducer ? (topoInducer.get()->*width)() : short{0});
     }
     void requireInducers(const char* operation) const;
     /// The topology, and the models of its states; null without an answer.

@@ -1,6 +1,7 @@
 #include "hmm/HmmMultiplexer.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "base/Exception.h"
 
@@ -74,8 +75,7 @@ std::u16string HmmMultiplexer::keyOf(const FlatContext& context, Kind kind) cons
     return key;
 }
 
-int HmmMultiplexer::putHmmOrThrow(const FlatContext& context) {
-    const int hmm = hmmMap->put(context);
+int HmmMultiplexer::requireHmm(int hmm, const FlatContext& context) const {
     if (hmm == INDEXNULL) {
         AbstractInstMap* units = hmmMap->getModelInducer()->getInstMap().get();
         QEL_THROW(IndexOutOfBoundsException,
@@ -93,7 +93,12 @@ int HmmMultiplexer::buildMultiplexerItem(FlatContext& context, int side,
         perClass.pushBack(hmmMap->put(context));
     }
     context.unitAt(side) = InstIndexNULL;
-    const int unknown = putHmmOrThrow(context);
+    const int unknown = hmmMap->put(context);
+    if (unknown == INDEXNULL) return INDEXNULL;
+    return putItem(perClass, unknown, kind);
+}
+
+int HmmMultiplexer::putItem(Array<int>& perClass, int unknown, Kind kind) {
     std::replace(perClass.begin(), perClass.end(), INDEXNULL, unknown);
     perClass.pushBack(unknown);
     return put(HmmMultiplexerItem(perClass, kind));
@@ -105,8 +110,31 @@ int HmmMultiplexer::findOrBuildItem(FlatContext& context, int side, const Units&
     const int slot = cache.find(key);
     if (slot != cache.none) return cache.valueAt(slot);
     const int item = buildMultiplexerItem(context, side, representatives, kind);
-    cache.put(key, item);
+    if (item != INDEXNULL) cache.put(key, item);
     return item;
+}
+
+void HmmMultiplexer::expectWords(int n) {
+    innerHmms.removeAllElements();
+    // For some words it isn't worth the memory.
+    constexpr int kLargest = 1 << 15;
+    if (n >= 256)
+        innerHmms.resize(static_cast<int>(std::bit_ceil(unsigned(std::min(n, kLargest)))));
+}
+
+int HmmMultiplexer::putInner(const FlatContext& context) {
+    if (innerHmms.empty()) return hmmMap->put(context);
+    std::uint64_t hash = 0;
+    for (int o = -flatWidth; o <= flatWidth; ++o) {
+        hash = (hash ^ context.unitAt(o)) * 0x9E3779B97F4A7C15;
+    }
+    InnerHmm& place = innerHmms[static_cast<int>(hash >> 40) & (innerHmms.size() - 1)];
+    if (place.hmm == INDEXNULL ||
+        !std::equal(std::begin(place.units), std::end(place.units), std::begin(context.units_))) {
+        place.hmm = hmmMap->put(context);
+        std::copy(std::begin(context.units_), std::end(context.units_), place.units);
+    }
+    return place.hmm;
 }
 
 Array<int> HmmMultiplexer::map(const Units& units) {
@@ -120,17 +148,22 @@ Array<int> HmmMultiplexer::map(const Units& units) {
     FlatContext first = contextAt(units, 0);
     if (n == 1) {
         Array<int> perClass;
-        for (int c = 0; c <= left.size(); ++c) {
-            first.unitAt(-1) = c < left.size() ? left[c] : InstIndexNULL;
+        for (unsigned short unit : left) {
+            first.unitAt(-1) = unit;
             perClass.pushBack(findOrBuildItem(first, 1, right, Kind::KIND_LAST));
         }
-        sequence.pushBack(put(HmmMultiplexerItem(perClass, Kind::KIND_SINGLE)));
+        first.unitAt(-1) = InstIndexNULL;
+        const int unknown = findOrBuildItem(first, 1, right, Kind::KIND_LAST);
+        sequence.pushBack(putItem(perClass, requireHmm(unknown, first), Kind::KIND_SINGLE));
         return sequence;
     }
-    sequence.pushBack(findOrBuildItem(first, -1, left, Kind::KIND_FIRST));
-    for (int j = 1; j < n - 1; ++j) sequence.pushBack(putHmmOrThrow(contextAt(units, j)));
+    sequence.pushBack(requireHmm(findOrBuildItem(first, -1, left, Kind::KIND_FIRST), first));
+    for (int j = 1; j < n - 1; ++j) {
+        const FlatContext context = contextAt(units, j);
+        sequence.pushBack(requireHmm(putInner(context), context));
+    }
     FlatContext last = contextAt(units, n - 1);
-    sequence.pushBack(findOrBuildItem(last, 1, right, Kind::KIND_LAST));
+    sequence.pushBack(requireHmm(findOrBuildItem(last, 1, right, Kind::KIND_LAST), last));
     return sequence;
 }
 
@@ -160,6 +193,7 @@ int HmmMultiplexer::updateMultiplexerItem(FlatContext& context, int side,
     const Kind kind = at(item).getKind();
     // Many words end alike.
     std::u16string key = keyOf(context, kind);
+    key += static_cast<char16_t>(side);
     key += static_cast<char16_t>(item);
     key += static_cast<char16_t>(item >> 16);
     const int known = updated.find(key);
@@ -239,8 +273,9 @@ void HmmMultiplexer::updateStubPart2(const Units& units, int* entry, int, int ol
     bool isChanged = false;
     for (int c = oldL; c < n; ++c) {
         context.unitAt(-1) = left[c];
-        const int item =
+        int item =
             buildMultiplexerItem(context, 1, rightProjector->getRepresentatives(), Kind::KIND_LAST);
+        if (item == INDEXNULL) item = perClass[n];
         isChanged |= item != perClass[c];
         perClass[c] = item;
     }

@@ -29,6 +29,8 @@ public:
     int castIndex(int item) const { return set_.castIndex(item); }
     int getCacheSize() const { return cacheSize; }
     void resetCache() { cache.clear(); }
+    /// Remembers the HMMs inside of words while many are mapped. 0 forgets them.
+    void expectWords(int n);
 
     void mapIndices(IndexMapper<unsigned short>& units, IndexMapper<int>& hmms) const;
     void write(ObjectOutputStream* out, const IndexMapper<unsigned short>& units,
@@ -52,8 +54,12 @@ private:
     /// The unit among those of its own word.
     FlatContext contextAt(const Units& units, int position) const;
     std::u16string keyOf(const FlatContext& context, Kind kind) const;
-    int putHmmOrThrow(const FlatContext& context);
-    /// The item for every neighbour on the side, which is -1 or 1.
+    /// Throws when the context has none.
+    int requireHmm(int hmm, const FlatContext& context) const;
+    /// What is missing for a neighbour is that for an unknown one.
+    int putItem(Array<int>& perClass, int unknown, Kind kind);
+    /// The item for every neighbour on the side, which is -1 or 1; `INDEXNULL` when there is no HMM
+    /// for an unknown neighbour.
     int buildMultiplexerItem(FlatContext& context, int side, const Units& representatives,
                              Kind kind);
     int findOrBuildItem(FlatContext& context, int side, const Units& representatives, Kind kind);
@@ -64,9 +70,17 @@ private:
     /// further ones.
     int changeItem(int item, bool inPlace, const Array<int>& perClass, Kind kind);
 
+    /// The HMM of a unit inside of a word, at the place that its context gives.
+    struct InnerHmm {
+        unsigned short units[9];
+        int hmm = INDEXNULL;
+    };
+    int putInner(const FlatContext& context);
+
     int cacheSize;
     int flatWidth;
     LruMap<std::u16string, int> cache;  // By context and kind.
+    Array<InnerHmm> innerHmms;          // A power of two, or none.
     Array<bool> touched;                // During an update.
     LruMap<std::u16string, int> updated;
 };

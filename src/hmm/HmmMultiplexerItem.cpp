@@ -92,6 +92,9 @@ void HmmMultiplexerItem::read(ObjectInputStream* in) {
     readElements<int>(in, item.classSlots, in->readCount(),
                       [](int slot) { return static_cast<unsigned short>(slot); });
     QEL::read(in, item.values);
+    if (item.unknownSlot < -1 || item.unknownSlot >= item.values.size()) {
+        QEL_THROW(IOException, "HmmMultiplexerItem: no such value");
+    }
     for (unsigned short slot : item.classSlots) {
         if (slot >= item.values.size()) {
             QEL_THROW(IOException, "HmmMultiplexerItem: no such value");

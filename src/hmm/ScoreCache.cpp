@@ -63,7 +63,7 @@ void ScoreCache::setSkipDist(ModelScore d) {
 }
 
 bool ScoreCache::reusesReference(int t, const FeatureFrame& frame) const {
-    return referenceFrameX != INDEXNULL && t < referenceFrameX + skipN &&
+    return referenceFrameX != INDEXNULL && t - referenceFrameX < skipN &&
            static_cast<int>(frame.getValueN()) == referenceFeature.size() &&
            (referenceFeature.empty() ||
             !(meanSquaredDistance(referenceFeature, frame) > skipDist.toFloat()));

@@ -172,7 +172,7 @@ void ScoreCacheAllModelsThread::scoreBatch() {
     lock.lock();
     if (generation != ofGeneration) return;
     if (thrown) {
-        failure = thrown;
+        failure = std::move(thrown);
     } else {
         for (const Ref<ModelScoreArray>& row : batch) row->isScored = true;
         lastScored = last;

@@ -62,7 +62,8 @@ TEST(HmmDict, wordsHaveTheHmmsOfTheirNeighbours) {
             new HmmDict(world.map.get(), dict.get(), 1 + static_cast<int>(random() % 50)));
         // Each step brings new neighbours.
         for (int step = 1; step <= 4; ++step) {
-            for (int i = 0; i < 6; ++i) {
+            // Large dictionaries take a way of their own.
+            for (int i = 0; i < (round == 0 ? 300 : 6); ++i) {
                 Units units;
                 for (unsigned n = random() % 5; n > 0; --n) {
                     units.pushBack(static_cast<unsigned short>(random() % unsigned(2 * step)));
@@ -86,6 +87,79 @@ TEST(HmmDict, wordsHaveTheHmmsOfTheirNeighbours) {
         EXPECT_EQ(dict2->getSize(), dict->getSize() + 1);
         read->putAll();
         checkAll(world, *read);
+
+        // This vocabulary lacks every third word.
+        const Ref<Vocab> vocab3(new VocabBase(false));
+        for (int e = 0; e < dict->getSize(); ++e) {
+            if (e % 3 > 0) vocab3->put(String::valueOf(e));
+        }
+        const Ref<DictBase> dict3(new DictBase(vocab3.get(), world.units.get()));
+        const Ref<HmmDict> some(new HmmDict(map2.get(), dict3.get(), 2500));
+        some->loadShallow(streamOver(bytes).get());
+        EXPECT_EQ(dict3->getSize(), vocab3->getSize());
+        checkAll(world, *some);
+    }
+}
+
+TEST(HmmDict, wordsWithoutHmmsDoNoHarm) {
+    std::mt19937 random(9);
+    const HmmWorld world(random);
+    // There is nothing for unit 7, and nothing for unit 3 before unit 5.
+    const auto modelOf = [](const FlatContext& c) {
+        if (c.unitAt(0) == 7 || (c.unitAt(0) == 3 && c.unitAt(1) == 5)) return INDEXNULL;
+        return (c.unitAt(-1) * 7 + c.unitAt(0) * 3 + c.unitAt(1) * 5 + c.state_) %
+               HmmWorld::kModelN;
+    };
+    const Ref<Inducer> models(
+        new build::FunctionInducer(world.units.get(), world.modeler.get(), 1, modelOf));
+    const Ref<Inducer> topos(new build::FunctionInducer(world.units.get(), world.topos.get(), 1,
+                                                        [](const FlatContext&) { return 0; }));
+    const Ref<HmmMap> map(new HmmMap(topos.get(), models.get()));
+    const Ref<DictBase> dict(
+        new DictBase(Ref<Vocab>(new VocabBase(true)).get(), world.units.get()));
+    const Ref<HmmDict> hmms(new HmmDict(map.get(), dict.get(), 20));
+    const Units words[] = {{3, 1}, {7},    {1, 3}, {2, 7}, {3},    {3, 5},
+                           {5, 3}, {0, 3}, {5},    {6, 7}, {4, 3}, {4}};
+    const auto checkWords = [&] {
+        for (int e = 0; e < dict->getSize(); ++e) {
+            const Units word = dict->getPron(e);
+            const bool isLost = word.back() == 7 || word == Units{3, 5};
+            EXPECT_EQ(hmms->hasSequence(e), !isLost) << e;
+            EXPECT_EQ(dict->getCost(e) >= WORSTSCORE, isLost) << e;
+            if (isLost) continue;
+            for (int left = 0; left < 8; ++left) {
+                for (int right = 0; right < 8; ++right) {
+                    Array<int> sequence;
+                    hmms->getHmmArray(static_cast<unsigned short>(left), e,
+                                      static_cast<unsigned short>(right), sequence);
+                    const int last = word.size() - 1;
+                    FlatContext c(1);
+                    c.unitAt(0) = word[last];
+                    c.unitAt(-1) = last > 0 ? word[last - 1] : static_cast<unsigned short>(left);
+                    c.unitAt(1) = static_cast<unsigned short>(right);
+                    // An unknown neighbour stands for the one that has no HMM.
+                    if (word[last] == 3 && right == 5) c.unitAt(1) = InstIndexNULL;
+                    c.state_ = 8;
+                    const auto isEnd = [&](int unit, bool first) {
+                        for (int i = 0; i < dict->getSize(); ++i) {
+                            if (unit == (first ? dict->getFirstInst(i) : dict->getLastInst(i))) {
+                                return true;
+                            }
+                        }
+                        return false;
+                    };
+                    if (!isEnd(left, false) || !isEnd(right, true)) continue;
+                    EXPECT_EQ((*map)[sequence.back()]->getModels()[0], modelOf(c))
+                        << e << " between " << left << " and " << right;
+                }
+            }
+        }
+    };
+    for (const Units& units : words) {
+        dict->append(dict->getVocab()->put(String::valueOf(dict->getSize())), units, ModelScore(0));
+        if (dict->getSize() % 3 != 0) continue;
+        hmms->putAll();
+        checkWords();
     }
 }
 

@@ -41,8 +41,9 @@ public:
     }
     void modelScore(const Array<Ref<PreparedFeature>>& frames, const Array<int>& models,
                     Array<ModelScore*>& costs) override {
-        calls.pushBack(frames.size());
+        if (countsCalls) calls.pushBack(frames.size());
         EXPECT_FALSE(isChanging);
+        EXPECT_LE(calls.size(), 10);
         for (int f = 0; f < frames.size(); ++f) {
             const int value = static_cast<const Prepared&>(*frames[f]).value;
             for (int m : models) costs[f][m] = costOf(value, m);
@@ -50,6 +51,7 @@ public:
     }
 
     static constexpr int kPoison = -1;
+    bool countsCalls = false;
     Array<int> calls;
     std::atomic<bool> isChanging{false};
 };
@@ -79,6 +81,7 @@ std::string rowOf(const ScoreCache& cache) {
 
 TEST(ScoreCacheAllModels, scoresSeveralFramesInOneCall) {
     const Sounds s;
+    s.modeler->countsCalls = true;
     const Ref<ScoreCacheAllModels> cache(new ScoreCacheAllModels(s.set.get(), 0, 4));
     cache->registerAll(true);
     cache->setWildcardModelPenalty(raw(9));
@@ -184,7 +187,7 @@ TEST(ScoreCacheAllModelsThread, leavesTheModelAloneDuringAPause) {
         {
             const auto guard = cache->pause();
             s.modeler->isChanging = true;
-            s.modeler->calls.resize(0);
+            s.modeler->calls.resize(round % 2);
             s.modeler->isChanging = false;
         }
         cache->computeScores(29);
