@@ -1,11 +1,14 @@
 #include <benchmark/benchmark.h>
+#include <expat.h>
 
 #include <random>
 #include <string>
 
 #include "base/IReader.h"
+#include "base/MemoryInputStream.h"
 #include "grammar/FsmGrammarSet.h"
 #include "grammar/RuleGrammarJsgf.h"
+#include "grammar/RuleGrammarXml.h"
 #include "parser/RobustGraphParser.h"
 
 #ifdef HAVE_SPHINXBASE
@@ -75,6 +78,36 @@ void loadJsgfWithSphinxbase(benchmark::State& state) {
 }
 BENCHMARK(loadJsgfWithSphinxbase)->Arg(10000)->Unit(benchmark::kMillisecond);
 #endif
+
+std::string xmlPhrases(int n) {
+    const Ref<GrammarSet> set = load(phrases(n));
+    return RuleGrammarXml::toString(set->getGrammar("phrases").get()).utf8();
+}
+
+void loadXml(benchmark::State& state) {
+    const std::string text = xmlPhrases(10000);
+    const Array<char> bytes(ArrayRange<char>{text.data(), text.data() + text.size()});
+    for (auto _ : state) {
+        const Ref<GrammarSet> set(new GrammarSet);
+        const Ref<MemoryInputStream> in(new MemoryInputStream(bytes));
+        RuleGrammarXml::loadXml(in.get(), "file:/phrases.grxml", String(), false, set.get())
+            ->setEnabled(true);
+        set->commit();
+    }
+}
+BENCHMARK(loadXml)->Unit(benchmark::kMillisecond);
+
+/// The floor: the same document without anybody who listens.
+void readWithExpat(benchmark::State& state) {
+    const std::string text = xmlPhrases(10000);
+    for (auto _ : state) {
+        XML_Parser parser = XML_ParserCreateNS(nullptr, ' ');
+        benchmark::DoNotOptimize(
+            XML_Parse(parser, text.data(), static_cast<int>(text.size()), XML_TRUE));
+        XML_ParserFree(parser);
+    }
+}
+BENCHMARK(readWithExpat)->Unit(benchmark::kMillisecond);
 
 /// The first utterance: the arcs and costs that a decoder asks for, nothing of them cached.
 void walkFresh(benchmark::State& state) {

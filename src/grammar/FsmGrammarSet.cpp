@@ -259,7 +259,10 @@ void FsmGrammarSet::setUsableBits(int bits) {
 }
 
 unsigned long long FsmGrammarSet::initialRuleStateX(const String& ruleName) const {
-    return grammarSet->getRuleStartIndex(ruleName) + 1;
+    const unsigned int start = rules->getRuleStart(ruleName);
+    // Throws when the set has no such grammar.
+    if (start == CompiledRules::kNoState) grammarSet->getRuleStartIndex(ruleName);
+    return start + 1;
 }
 
 String FsmGrammarSet::toString() const {

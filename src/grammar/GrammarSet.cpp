@@ -53,13 +53,12 @@ bool GrammarSet::isTopLevel(const String& name) const { return find(name).topLev
 
 void GrammarSet::setTopLevel(const String& name, bool topLevel) { find(name).topLevel = topLevel; }
 
-void GrammarSet::remember(IRuleGrammar* grammar) {
-    // The list holds one reference itself.
+/// Lets go of former grammars that nobody else holds.
+void GrammarSet::forgetFormer() {
     const auto isForgotten = [](const Ref<IRuleGrammar>& g) { return g->getRefCount() == 1; };
     formerGrammars_.removeElements(
         std::remove_if(formerGrammars_.begin(), formerGrammars_.end(), isForgotten),
         formerGrammars_.end());
-    if (grammar) pushBackUnique(formerGrammars_, grammar);
 }
 
 void GrammarSet::putGrammar(IRuleGrammar* grammar, bool topLevel) {
@@ -77,7 +76,7 @@ void GrammarSet::putGrammar(IRuleGrammar* grammar, bool topLevel) {
     const Ref<IRuleGrammar> old = getGrammar(name);
     if (old) grammar->touch(old->getContentId() + kStep);
     grammars_.put(name, {holder, topLevel, grammar->getContentId()});
-    if (old != holder) remember(old.get());
+    if (old && old != holder) pushBackUnique(formerGrammars_, old);
     getContentId(kStep);
 }
 
@@ -93,7 +92,7 @@ void GrammarSet::removeGrammar(const String& name) {
     removedContentIds_.put(key, grammar->getContentId());
     grammars_.remove(key);
     grammars_.valueAt(slot) = {};
-    remember(grammar.get());
+    pushBackUnique(formerGrammars_, grammar);
     getContentId(kStep);
     removedSinceCommit_ = true;
 }
@@ -228,8 +227,8 @@ void GrammarSet::removeUnreached() {
         names.resize(0);
         grammar->getRules().valueAt(place.rule)->getReferences(positions, names);
         for (unsigned int name : names) {
-            const Ref<RuleName> reference(new RuleName(strings->getWord(name)));
             if (std::exchange(metNames[place.grammar][name], true)) continue;
+            const Ref<RuleName> reference(new RuleName(strings->getWord(name)));
             const Ref<IRuleName> resolved = grammar->resolve(reference.get(), this);
             if (!resolved) continue;
             const unsigned short target = grammars_.getIndex(resolved->getGrammarName());
@@ -255,7 +254,7 @@ void GrammarSet::pruneTokens() {
         rules.forEach([&](unsigned int k) { rules.valueAt(k)->markUsedTokens(used); });
     };
     grammars_.forEach([&](unsigned short g) { mark(*grammars_.valueAt(g).grammar); });
-    remember(nullptr);
+    forgetFormer();
     for (const Ref<IRuleGrammar>& grammar : formerGrammars_) mark(*grammar);
     for (unsigned int i = 0; i < static_cast<unsigned int>(used.size()); ++i) {
         if (!used[i] && texts.isLive(i)) texts.remove(String(texts.keyAt(i)));
@@ -555,6 +554,7 @@ bool GrammarSet::commit(Array<bool>& usedTokens, Array<String>& usedGrammars,
         garbageCollect();
         removedSinceCommit_ = false;
     }
+    forgetFormer();
     Compiler compiler(*this);
     if (!compiler.run(usedTokens, usedGrammars, error)) return false;
     compiled_ = compiler.compiled;
@@ -600,6 +600,17 @@ unsigned int CompiledRules::getRuleIndex(unsigned int state) const {
     if (state >= stateCount) QEL_THROW(IndexOutOfBoundsException, kNoMessage);
     const unsigned int* next = std::upper_bound(ruleStarts.begin(), ruleStarts.end(), state);
     return static_cast<unsigned int>(next - ruleStarts.begin() - 1);
+}
+
+unsigned int CompiledRules::getRuleStart(const String& fullName) const {
+    const Ref<RuleName> name(new RuleName(fullName));
+    for (int rule = 0; rule < ruleNames.size(); ++rule) {
+        if (ruleNames[rule] == name->simpleRuleName &&
+            grammars[ruleGrammars[rule]].name == name->grammarName) {
+            return ruleStarts[rule];
+        }
+    }
+    return kNoState;
 }
 
 unsigned int CompiledRules::getReferencedState(unsigned int state) const {

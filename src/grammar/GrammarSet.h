@@ -26,6 +26,8 @@ public:
     ArrayRange<unsigned int> getEntryPoints() const {
         return {ruleStarts.begin(), ruleStarts.begin() + entryRuleCount};
     }
+    /// The start of a rule by its full name, or `kNoState`.
+    unsigned int getRuleStart(const String& fullName) const;
     /// The full name of a rule.
     String getRuleName(unsigned int rule) const {
         return grammars[ruleGrammars[rule]].name + "." + ruleNames[rule];
@@ -172,7 +174,7 @@ private:
     void garbageCollect();
     void removeUnreached();
     void pruneTokens();
-    void remember(IRuleGrammar* grammar);
+    void forgetFormer();
     /// The rule of the state; throws when its grammar no longer has it.
     unsigned int requireRule(unsigned int state) const;
 

@@ -271,6 +271,7 @@ void RuleGrammar::read(ObjectInputStream* in) {
     const int version = in->readByte();
     if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
     name = in->readString();
+    if (name.isNull()) QEL_THROW(IOException, "RuleGrammar: grammar name null");
     language = in->readString();
     in->readInt();
     reserve(stringTable->texts, in->readCount());

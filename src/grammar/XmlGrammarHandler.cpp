@@ -79,7 +79,7 @@ void XmlGrammarHandler::startElement(const String&, const String& localName,
             break;
     }
     if (elements_.size() == kMaxRuleDepth) refuse("Rule nested too deeply");
-    elements_.pushBack(element);
+    elements_.pushBack(std::move(element));
 }
 
 void XmlGrammarHandler::startGrammar(const Attributes& attributes) {
@@ -110,6 +110,7 @@ void XmlGrammarHandler::checkRule(const Element& rule, const String& scope) cons
 }
 
 void XmlGrammarHandler::commitBuffer() {
+    if (text_->getByteLength() == 0) return;
     const String text = String(text_).trim();
     if (!*text.utf8() || elements_.empty()) return;
     text_->setLength(0);
@@ -151,7 +152,7 @@ void XmlGrammarHandler::pushTag(const String& tag, int firstItem) {
 void XmlGrammarHandler::endElement(const String&, const String& localName) {
     if (elements_.empty()) refuse("No information conserning tag '" + localName + "' on stack");
     commitBuffer();
-    const Element element = elements_.back();
+    const Element element = std::move(elements_.back());
     elements_.resize(elements_.size() - 1);
     BuiltRule result{nullptr, 0};
     switch (element.type) {
