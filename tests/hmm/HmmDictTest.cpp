@@ -192,28 +192,73 @@ TEST(HmmDict, damagedFilesGiveAnExceptionOrSoundSequences) {
     });
 }
 
-TEST(HmmMap, storedMapsHaveTheSameBytesAndAnswers) {
-    std::mt19937 random(9);
-    const HmmWorld world(random);
+/// HMMs for all units between some neighbours.
+Array<int> putSome(HmmMap& map) {
+    Array<int> hmms;
     FlatContext c(1);
     for (unsigned short u = 0; u < 8; ++u) {
         c.unitAt(0) = u;
         c.unitAt(-1) = static_cast<unsigned short>(7 - u);
-        EXPECT_EQ(world.map->getIndex(c.toContext().get()), INDEXNULL);
-        const int hmm = world.map->put(c);
-        EXPECT_EQ(world.map->put(c), hmm);
-        EXPECT_EQ(world.map->getIndex(c.toContext().get()), hmm);
+        hmms.pushBack(map.put(c));
+        EXPECT_EQ(map.getIndex(c.toContext().get()), hmms.back());
     }
-    // With a cache the answers are the same.
-    world.map->createCache(2);
-    for (int round = 0; round < 2; ++round) {
+    return hmms;
+}
+
+TEST(HmmMap, givesTheHmmsOfTheInducers) {
+    std::mt19937 random(9);
+    const HmmWorld world(random);
+    EXPECT_EQ(world.map->getIndex(Ref<Context>(new ContextArray(Units{1}, 0, 0xFFFF)).get()),
+              INDEXNULL);
+    // A cache changes nothing.
+    for (int cacheSize : {0, 2}) {
+        if (cacheSize > 0) world.map->createCache(cacheSize);
+        const Array<int> hmms = putSome(*world.map);
         for (unsigned short u = 0; u < 8; ++u) {
-            c.unitAt(0) = u;
-            c.unitAt(-1) = static_cast<unsigned short>(7 - u);
-            EXPECT_EQ(textOf(*(*world.map)[world.map->put(c)]),
-                      world.hmmOf(Units{c.unitAt(-1), u}, 1, InstIndexNULL, InstIndexNULL));
+            const Units units{static_cast<unsigned short>(7 - u), u};
+            EXPECT_EQ(textOf(*(*world.map)[hmms[u]]),
+                      world.hmmOf(units, 1, InstIndexNULL, InstIndexNULL));
         }
     }
+}
+
+Ref<RefObject> readModeler(ObjectInputStream*) {
+    return new build::FunctionModeler(HmmWorld::kModelN, nullptr);
+}
+
+TEST(HmmMap, storesTheSameBytesInEveryRun) {
+    Hmm::registerClassForDeserialization();
+    ImmutableInducerTree::registerClassForDeserialization();
+    ImmutableInstMap::registerClassForDeserialization();
+    TopoFwd::registerClassForDeserialization();
+    TopoMap::registerClassForDeserialization();
+    detail::getTypeRegistryForDeserialization().put(String(ModelerFeature::classInfo()->name),
+                                                    &readModeler);
+    const auto stored = [](const HmmWorld& world) {
+        putSome(*world.map);
+        return written([&](ObjectOutputStream* out) { world.map->write(out); });
+    };
+    std::mt19937 random(10);
+    std::mt19937 sameRandom(10);
+    const HmmWorld world(random);
+    // Its objects lie elsewhere.
+    const HmmWorld twin(sameRandom);
+    const std::string bytes = stored(world);
+    EXPECT_EQ(bytes, stored(twin));
+
+    const auto textOfAll = [](HmmMap& map) {
+        std::string text;
+        for (int hmm : putSome(map)) text += textOf(*map[hmm]) + "\n";
+        return text;
+    };
+    EXPECT_EQ(textOfAll(*HmmMap::readAndConstruct(streamOver(bytes).get())), textOfAll(*world.map));
+    forEachDamage(bytes, [](const std::string& damaged) {
+        const Ref<HmmMap> map = HmmMap::readAndConstruct(streamOver(damaged).get());
+        FlatContext c(1);
+        c.unitAt(0) = 1;
+        const int hmm = map->put(c);
+        if (hmm != INDEXNULL) map->at(hmm).toString(map.get());
+    });
 }
 
 }  // namespace
