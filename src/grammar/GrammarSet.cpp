@@ -293,7 +293,9 @@ private:
     bool followReferences(Array<bool>& usedTokens);
     bool refer(unsigned int caller, unsigned int position, unsigned int name);
     bool checkRecursion();
-    void breakCycles(const Array<unsigned int>& pending, const Array<bool>& isPending);
+    void eliminateAll(Array<unsigned int>& pending);
+    void eliminateInPasses(Array<unsigned int>& pending);
+    void breakCycles(const Array<unsigned int>& pending);
     template <class F>
     void eliminate(unsigned int rule, F f);
 
@@ -422,51 +424,64 @@ void GrammarSet::Compiler::eliminate(unsigned int rule, F f) {
 /// Rules that only refer to eliminated ones are eliminated themselves. What stays refers to itself,
 /// which is only wrong where no word comes before the reference.
 bool GrammarSet::Compiler::checkRecursion() {
-    const unsigned int n = ruleCount();
-    // Most grammars have no cycle. This finds it out in one go, while the passes below take a time
-    // that grows with the square of the rules, in an order that the message shows.
-    {
-        const Array<unsigned int> counts(openReferences_);
-        Array<unsigned int> ready;
-        for (unsigned int rule = 0; rule < n; ++rule) {
-            if (openReferences_[rule] == 0) ready.pushBack(rule);
-        }
-        for (int i = 0; i < ready.size(); ++i) {
-            eliminate(ready[i], [&](unsigned int rule) { ready.pushBack(rule); });
-        }
-        if (ready.size() == static_cast<int>(n)) return true;
-        openReferences_ = counts;
-        for (Reference& reference : references_) reference.counts = true;
-    }
+    Array<unsigned int> pending(ruleCount());
+    for (unsigned int rule = 0; rule < ruleCount(); ++rule) pending[rule] = rule;
+    const Array<unsigned int> all(pending);
+    const Array<unsigned int> openReferences(openReferences_);
+    eliminateAll(pending);
+    if (pending.empty()) return true;
+    result_.recursive = true;
+    Log::getInfo()->write("Grammar recursive.\n");
+    breakCycles(pending);
+    eliminateAll(pending);
+    if (pending.empty()) return true;
 
-    Array<unsigned int> pending(n);
-    Array<bool> isPending(n, true);
-    for (unsigned int rule = 0; rule < n; ++rule) pending[rule] = rule;
-    for (;;) {
-        const int before = pending.size();
-        for (int i = 0; i < pending.size(); ++i) {
-            const unsigned int rule = pending[i];
-            if (openReferences_[rule] != 0) continue;
-            eliminate(rule, [](unsigned int) {});
-            isPending[rule] = false;
-            pending[i] = pending.back();
-            pending.resize(pending.size() - 1);
-        }
-        if (pending.empty()) return true;
-        if (pending.size() != before) continue;
-        if (result_.recursive) break;
-        result_.recursive = true;
-        Log::getInfo()->write("Grammar recursive.\n");
-        breakCycles(pending, isPending);
+    // The message names the rules in the order in which repeated passes leave them. These take a
+    // time that grows with the square of the rules.
+    constexpr unsigned int kMaxOrdered = 10000;
+    if (ruleCount() <= kMaxOrdered) {
+        openReferences_ = openReferences;
+        for (Reference& reference : references_) reference.counts = true;
+        pending = all;
+        eliminateInPasses(pending);
+        breakCycles(pending);
+        eliminateInPasses(pending);
     }
     String message("Left-recursion in rules:");
     for (unsigned int rule : pending) message = message + result_.getRuleName(rule) + " ";
     return fail(__LINE__, message);
 }
 
+/// Leaves the rules that can't be eliminated.
+void GrammarSet::Compiler::eliminateAll(Array<unsigned int>& pending) {
+    Array<unsigned int> ready;
+    for (unsigned int rule : pending) {
+        if (openReferences_[rule] == 0) ready.pushBack(rule);
+    }
+    for (int i = 0; i < ready.size(); ++i) {
+        eliminate(ready[i], [&](unsigned int rule) { ready.pushBack(rule); });
+    }
+    const auto isEliminated = [&](unsigned int rule) { return openReferences_[rule] == 0; };
+    pending.removeElements(std::remove_if(pending.begin(), pending.end(), isEliminated),
+                           pending.end());
+}
+
+void GrammarSet::Compiler::eliminateInPasses(Array<unsigned int>& pending) {
+    for (int before = -1; before != pending.size();) {
+        before = pending.size();
+        for (int i = 0; i < pending.size(); ++i) {
+            if (openReferences_[pending[i]] != 0) continue;
+            eliminate(pending[i], [](unsigned int) {});
+            pending[i] = pending.back();
+            pending.resize(pending.size() - 1);
+        }
+    }
+}
+
 /// Drops the references that a word comes before.
-void GrammarSet::Compiler::breakCycles(const Array<unsigned int>& pending,
-                                       const Array<bool>& isPending) {
+void GrammarSet::Compiler::breakCycles(const Array<unsigned int>& pending) {
+    Array<bool> isPending(ruleCount(), false);
+    for (unsigned int rule : pending) isPending[rule] = true;
     const Array<bool> nullable = findNullable(result_);
     // References stand in the order of their callers, and of the nodes in these.
     Array<int> firstFrom(ruleCount() + 1, 0);

@@ -152,6 +152,20 @@ TEST_F(GrammarSetTest, findsLeftRecursionAmongManyEmptyRules) {
     EXPECT_EQ(committing(), "GrammarException: Left-recursion in rules:g.a ");
 }
 
+TEST_F(GrammarSetTest, compilesLongChainsBehindARecursion) {
+    const Ref<IRuleGrammar> g = add("g", true, {});
+    constexpr int kRules = 100000;
+    for (int i = 0; i < kRules; ++i) {
+        const String next = "r" + String::valueOf(i + 1);
+        g->setRule("r" + String::valueOf(i), name(next.utf8()).get(), true);
+    }
+    g->setRule("r" + String::valueOf(kRules), token("x").get(), true);
+    g->setRule("a", seq({name("r0"), name("a")}).get(), true);
+    g->setEnabled("a", true);
+    EXPECT_EQ(committing(), "nothing");
+    EXPECT_TRUE(set->isRecursive());
+}
+
 TEST_F(GrammarSetTest, dropsWhatNothingLeadsTo) {
     add("top", true, {{"r", name("used.r")}});
     add("used", false, {{"r", token("a")}, {"s", token("b")}});
