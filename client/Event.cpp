@@ -26,4 +26,9 @@ bool Event::wait(unsigned milliseconds) {
     return std::exchange(signalled_, false);
 }
 
+void Event::clear() {
+    const std::lock_guard lock(mutex_);
+    signalled_ = false;
+}
+
 }  // namespace ORV

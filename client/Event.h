@@ -14,6 +14,7 @@ public:
     bool wait();
     /// False when the time ran out.
     bool wait(unsigned milliseconds);
+    void clear();
 
 private:
     std::mutex mutex_;

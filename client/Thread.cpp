@@ -94,9 +94,10 @@ void* Thread::threadEntry(void* argument) {
     Logger* const logger = state->logger;
     Thread* const thread = state->thread;
     {
-        // `start` may still be writing the handle, which `run` is free to use.
+        // `start` may still be writing the handle, which the destructor reads.
         const MutexLock lock(thread->mutex_);
     }
+    thread->self_ = pthread_self();
     try {
         thread->run();
     } catch (const QEL::Exception& e) {

@@ -2,6 +2,7 @@
 
 #include <pthread.h>
 
+#include <atomic>
 #include <memory>
 
 #include "client/Logger.h"
@@ -27,6 +28,8 @@ public:
 
 protected:
     virtual void run() = 0;
+    /// Whether `run` calls this.
+    bool isOwnThread() const { return pthread_equal(self_, pthread_self()); }
 
 public:
     /// On the object's own thread it lets that thread go on without it.
@@ -45,6 +48,7 @@ private:
     std::shared_ptr<State> state_;
     pthread_t handle_{};
     bool created_ = false;
+    std::atomic<pthread_t> self_{};  ///< Set by the thread itself.
 };
 
 }  // namespace ORV
