@@ -190,11 +190,16 @@ bool FeatureFrameProducer::takeWindow(const short* shiftSamples) {
         ringIsFull_ = true;
     }
     if (!ringIsFull_) return false;
+    copyWindow(window_.data());
+    return true;
+}
+
+void FeatureFrameProducer::copyWindow(short* out) const {
+    const int size = static_cast<int>(ring_.size());
     const int start = (ringPosition_ + windowOffset()) % size;
     const int n = std::min(windowLength_, size - start);
-    std::copy_n(ring_.begin() + start, n, window_.begin());
-    std::copy_n(ring_.begin(), windowLength_ - n, window_.begin() + n);
-    return true;
+    std::copy_n(ring_.begin() + start, n, out);
+    std::copy_n(ring_.begin(), windowLength_ - n, out + n);
 }
 
 void FeatureFrameProducer::removeMean() {

@@ -84,8 +84,10 @@ protected:
 
     // The steps from samples to a cepstrum.
 
-    /// Copies the latest window; false until there is one.
+    /// Takes the latest window for the next steps; false until there is one.
     bool takeWindow(const short* shiftSamples);
+    /// The latest window as it was fed.
+    void copyWindow(short* out) const;
     void removeMean();
     void addDither();
     /// The power of each bin. Returns how often the transform halved its values.
@@ -99,6 +101,7 @@ protected:
     /// Whether the shift completes a frame, by its cepstrum or by its pitch.
     bool produceFrame(const short* shiftSamples);
     void estimateNoiseForSS(const int* bandEnergies);
+    const QEL::MelBank& melBank() const { return *melBank_; }
     int getUniformRandomizedInt();
     int getUniformRandomizedNumber(int n) { return getUniformRandomizedInt() % n; }
 
