@@ -35,12 +35,14 @@ void SegmenterG1::setSegmenterListener(ISegmenterListener* listener) {
 
 void SegmenterG1::setSamplesPerSec(int samplesPerSec) {
     const MutexLock lock(mutex_);
+    if (samplesPerSec == samplesPerSec_) return;
     samplesPerSec_ = samplesPerSec;
     prepareRestBuffer_();
 }
 
 void SegmenterG1::setDataType(int dataType) {
     const MutexLock lock(mutex_);
+    if (dataType == dataType_) return;
     dataType_ = dataType;
     prepareRestBuffer_();
 }

@@ -55,12 +55,14 @@ void SegmenterG2::setSegmenterListener(ISegmenterListener* listener) {
 
 void SegmenterG2::setSamplesPerSec(int samplesPerSec) {
     const MutexLock lock(mutex_);
+    if (samplesPerSec == samplesPerSec_) return;
     samplesPerSec_ = samplesPerSec;
     prepareRestBuffer_();
 }
 
 void SegmenterG2::setDataType(int dataType) {
     const MutexLock lock(mutex_);
+    if (dataType == dataType_) return;
     dataType_ = dataType;
     prepareRestBuffer_();
 }

@@ -212,6 +212,7 @@ const char* SegmenterG3::getProperties() {
     thread_local std::string text;
     const MutexLock lock(mutex_);
     text.clear();
+    text.reserve(7168);  // So that the pointer mostly stays the same.
     const auto add = [](const std::string& name, const std::string& value) {
         if (!text.empty()) text += ' ';
         text += name + '=' + value;
