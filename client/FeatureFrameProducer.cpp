@@ -242,7 +242,8 @@ void FeatureFrameProducer::computeBands() {
         const int* const power = power_.data() + (band.weights.empty() ? 0 : band.first);
         std::uint32_t energy = 0;
         for (std::size_t k = 0; k < band.weights.size(); ++k) {
-            energy += static_cast<std::uint32_t>(power[k] / 32 * band.weights[k]);
+            energy += static_cast<std::uint32_t>(power[k] / 32) *
+                      static_cast<std::uint32_t>(band.weights[k]);
         }
         bandEnergies_[static_cast<std::size_t>(b)] = static_cast<int>(energy);
     }

@@ -1,0 +1,220 @@
+#include "audio/VoiceActivityDetectorFramework.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "base/Exception.h"
+#include "base/ObjectOutputStream.h"
+
+namespace QEL {
+
+VoiceActivityDetectorFramework::~VoiceActivityDetectorFramework() = default;
+
+// plug-in
+void VoiceActivityDetectorFramework::write(ObjectOutputStream* out) const {
+    out->writeReference(plugin_);
+}
+
+Ref<VoiceActivityDetectorFramework> VoiceActivityDetectorFramework::readAndConstruct(
+    ObjectInputStream* in) {
+    Ref<VoiceActivityDetectorSPI> plugin;
+    readNonNull(in, plugin);
+    return new VoiceActivityDetectorFramework(plugin.get());
+}
+
+// The source
+
+void VoiceActivityDetectorFramework::setAudioSource(IAudioStream* source) {
+    if (current_) current_->cutSegmentTail();
+    if (!source) return;
+    source_ = checkedCast<ISampleStream>(source);
+    sampleRate_ = source_->getFrameRate();
+    sourceStart_ = source_->getStartTime();
+    samples_.clear();
+    dropped_ = 0;
+    historyStart_ = chunkStart_ = firstNotDiscarded_ = 0;
+    segments_.clear();
+    plugin_->beginSegmentation(*this);
+}
+
+Ref<IAudioStream> VoiceActivityDetectorFramework::getAudioSource() const { return source_; }
+
+long long VoiceActivityDetectorFramework::timeOf(unsigned int sample) const {
+    return sourceStart_ + sample * 1000LL / sampleRate_;
+}
+
+long long VoiceActivityDetectorFramework::getEndTimeOfFinalizedAudio() const {
+    if (isFinished()) {
+        QEL_THROW(IllegalArgumentException,
+                  "VoiceActivityDetectorFramework::getEndTimeOfFinalizedAudio");
+    }
+    unsigned int time = firstNotDiscarded_;
+    if (!segments_.empty()) time = std::min(time, segments_.front().readPtrTime);
+    return timeOf(time);
+}
+
+// For the plug-in
+
+void VoiceActivityDetectorFramework::readChunk(unsigned int n) {
+    chunkStart_ = getChunkEndTime();
+    if (!source_) return;
+    const std::size_t size = samples_.size();
+    samples_.resize(size + n);
+    const unsigned int count = source_->read(samples_.data() + size, n);
+    samples_.resize(size + count);
+    samplesRead_ += count;
+    if (count < n) source_ = nullptr;
+}
+
+void VoiceActivityDetectorFramework::emitSamples(unsigned int startTime, unsigned int endTime) {
+    if (startTime > endTime) {
+        throwException("VoiceActivityDetectorFramework::emitSamples startTime>endTime");
+    }
+    if (startTime < getHistoryStartTime()) {
+        throwException("VoiceActivityDetectorFramework::emitSamples startTime<getHistoryStartTime");
+    }
+    if (endTime > getChunkEndTime()) {
+        throwException("VoiceActivityDetectorFramework::emitSamples endTime>getChunkEndTime");
+    }
+    if (startTime == endTime) return;
+    if (!segments_.empty() && segments_.back().endTime == startTime) {
+        segments_.back().endTime = endTime;
+    } else {
+        segments_.push_back({startTime, endTime, startTime});
+    }
+    firstNotDiscarded_ = endTime;
+}
+
+void VoiceActivityDetectorFramework::discardSamplesBefore(unsigned int endTime) {
+    if (endTime > getChunkEndTime()) {
+        throwException(
+            "VoiceActivityDetectorFramework::discardSamplesBefore endTime>getChunkEndTime()");
+    }
+    firstNotDiscarded_ = std::max(firstNotDiscarded_, endTime);
+    if (!segments_.empty()) endTime = std::min(endTime, segments_.front().readPtrTime);
+    dropSamplesBefore(endTime);
+}
+
+void VoiceActivityDetectorFramework::dropSamplesBefore(unsigned int time) {
+    if (time <= historyStart_) return;
+    dropped_ += time - historyStart_;
+    historyStart_ = time;
+    chunkStart_ = std::max(chunkStart_, time);
+    // Seldom enough that each sample is moved about once.
+    if (dropped_ < 4096 || dropped_ * 2 < samples_.size()) return;
+    samples_.erase(samples_.begin(), samples_.begin() + static_cast<std::ptrdiff_t>(dropped_));
+    dropped_ = 0;
+}
+
+void VoiceActivityDetectorFramework::triggerReadChunk() {
+    QEL_ASSERT(source_);
+    plugin_->continueSegmentation(*this);
+    if (!source_) plugin_->finishSegmentation(*this);
+    chunkStart_ = getChunkEndTime();
+}
+
+// Segments
+
+Ref<ISampleStream> VoiceActivityDetectorFramework::getNextSegment() {
+    return findSegment(std::numeric_limits<long long>::max());
+}
+
+Ref<ISampleStream> VoiceActivityDetectorFramework::getNextSegment(int maxMs) {
+    return findSegment(
+        saturate<int>(static_cast<float>(sampleRate_) * 0.001f * static_cast<float>(maxMs)));
+}
+
+Ref<ISampleStream> VoiceActivityDetectorFramework::findSegment(long long maxSamples) {
+    if (current_) current_->bufferSegmentTail();
+    samplesRead_ = 0;
+    while (!isFinished() && samplesRead_ < maxSamples) {
+        if (const Ref<ISampleStream> segment = continueSearchForSegmentStart()) return segment;
+    }
+    return nullptr;
+}
+
+Ref<ISampleStream> VoiceActivityDetectorFramework::continueSearchForSegmentStart() {
+    QEL_ASSERT(wasCurrentSegmentDrained());
+    // A segment that somebody left after its last sample so far may go on, or not.
+    const bool isEmpty =
+        !segments_.empty() && segments_.front().startTime == segments_.front().endTime;
+    if (isEmpty && !canGrow()) {
+        segments_.pop_front();
+        return nullptr;
+    }
+    if (isEmpty || segments_.empty()) {
+        if (source_) triggerReadChunk();
+        return nullptr;
+    }
+    dropSamplesBefore(segments_.front().startTime);
+    const Ref<SampleStreamFromVAD> stream =
+        new SampleStreamFromVAD(this, timeOf(segments_.front().startTime));
+    current_ = stream.get();
+    return stream;
+}
+
+/// Serves the first segment. Fewer than n samples come only at its end.
+unsigned int VoiceActivityDetectorFramework::readSegment(short* buffer, unsigned int n) {
+    unsigned int done = 0;
+    for (;;) {
+        QEL_ASSERT(!segments_.empty());
+        SegmentBoundaries& segment = segments_.front();
+        QEL_ASSERT(historyStart_ == segment.readPtrTime);
+        const unsigned int count = std::min(n - done, segment.endTime - historyStart_);
+        std::copy_n(samples_.data() + dropped_, count, buffer + done);
+        done += count;
+        segment.readPtrTime += count;
+        dropSamplesBefore(segment.readPtrTime);
+        if (done == n) return done;
+        if (!canGrow()) {
+            current_ = nullptr;
+            segments_.pop_front();
+            return done;
+        }
+        triggerReadChunk();
+    }
+}
+
+/// The stream goes before the end of its segment: the rest is the next segment.
+void VoiceActivityDetectorFramework::detachStream() {
+    current_ = nullptr;
+    if (!segments_.empty()) segments_.front().startTime = segments_.front().readPtrTime;
+}
+
+unsigned int SampleStreamFromVAD::available() const {
+    return static_cast<unsigned>(tail_.size() - tailPosition_);
+}
+
+bool SampleStreamFromVAD::isActive() const {
+    return detector_ ? detector_->canGrow() : available() > 0;
+}
+
+unsigned int SampleStreamFromVAD::read(short* buffer, unsigned int n) {
+    if (detector_) {
+        const unsigned int count = detector_->readSegment(buffer, n);
+        if (count < n) detector_ = nullptr;
+        return count;
+    }
+    n = std::min(n, available());
+    std::copy_n(tail_.data() + tailPosition_, n, buffer);
+    tailPosition_ += n;
+    return n;
+}
+
+void SampleStreamFromVAD::bufferSegmentTail() {
+    constexpr unsigned int kBlock = 1024;
+    while (detector_) {
+        const std::size_t size = tail_.size();
+        std::vector<short> block(kBlock);
+        const unsigned int count = read(block.data(), kBlock);
+        tail_.resize(size + count);
+        std::copy_n(block.data(), count, tail_.data() + size);
+    }
+}
+
+void SampleStreamFromVAD::cutSegmentTail() {
+    if (detector_) detector_->detachStream();
+    detector_ = nullptr;
+}
+
+}  // namespace QEL

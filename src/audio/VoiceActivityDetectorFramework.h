@@ -1,0 +1,134 @@
+#pragma once
+
+#include <atomic>
+#include <deque>
+#include <vector>
+
+#include "audio/VoiceActivityDetectorSPI.h"
+#include "base/ObjectInputStream.h"
+
+namespace QEL {
+
+class SampleStreamFromVAD;
+
+/// A detector whose decisions a plug-in makes. One thread at a time calls it and reads its
+/// segments, which pull the source as far as they need.
+class VoiceActivityDetectorFramework : public VoiceActivityDetectorContext {
+    QEL_OBJECT("com/velmorantigrix/tessaron/audio/VoiceActivityDetectorFramework",
+               IVoiceActivityDetector)
+
+public:
+    explicit VoiceActivityDetectorFramework(VoiceActivityDetectorSPI* plugin) : plugin_(plugin) {}
+    ~VoiceActivityDetectorFramework() override;
+    static Ref<VoiceActivityDetectorFramework> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() {
+        registerReader<VoiceActivityDetectorFramework>();
+    }
+
+    Ref<VoiceActivityDetectorSPI> getSpi() const { return plugin_; }
+    String toString() const override { return plugin_->toString(); }
+
+    void setSensitivity(float value) override { plugin_->setSensitivity(value); }
+    float getSensitivity() const override { return plugin_->getSensitivity(); }
+    float getThresholdForSensitivity(float value) const override {
+        return plugin_->getThresholdForSensitivity(value);
+    }
+    void setTimeout(int ms) override { plugin_->setTimeout(ms); }
+    int getTimeout() const override { return plugin_->getTimeout(); }
+    /// Cuts off a segment that is being read. Null changes nothing else.
+    void setAudioSource(IAudioStream* source) override;
+    Ref<IAudioStream> getAudioSource() const override;
+    /// What is left of the previous segment stays readable.
+    Ref<ISampleStream> getNextSegment() override;
+    Ref<ISampleStream> getNextSegment(int maxMs) override;
+    bool wasCurrentSegmentDrained() const override { return !current_; }
+    bool isFinished() const override { return !source_ && segments_.empty(); }
+    /// For any thread.
+    float getCurrentAudioLevel() const override { return level_.load(std::memory_order_relaxed); }
+    long long getEndTimeOfFinalizedAudio() const override;
+    void write(ObjectOutputStream* out) const override;
+
+    unsigned int getSampleRate() const override { return sampleRate_; }
+    void readChunk(unsigned int n) override;
+    unsigned int getChunkSize() const override { return getChunkEndTime() - chunkStart_; }
+    unsigned int getChunkStartTime() const override { return chunkStart_; }
+    unsigned int getChunkEndTime() const override {
+        return historyStart_ + static_cast<unsigned>(samples_.size() - dropped_);
+    }
+    const short* getChunkBegin() const override {
+        return samples_.data() + dropped_ + (chunkStart_ - historyStart_);
+    }
+    void emitSamples(unsigned int startTime, unsigned int endTime) override;
+    void discardSamplesBefore(unsigned int endTime) override;
+    unsigned int getHistoryStartTime() const override { return firstNotDiscarded_; }
+    unsigned int getHistoryEndTime() const override { return chunkStart_; }
+    void sendAudioLevel(float level, int) override {
+        level_.store(level, std::memory_order_relaxed);
+    }
+
+private:
+    friend class SampleStreamFromVAD;
+
+    struct SegmentBoundaries {
+        unsigned int startTime;
+        unsigned int endTime;
+        unsigned int readPtrTime;  ///< The next sample for the segment's reader.
+    };
+
+    Ref<ISampleStream> findSegment(long long maxSamples);
+    Ref<ISampleStream> continueSearchForSegmentStart();
+    void triggerReadChunk();
+    void dropSamplesBefore(unsigned int time);
+    long long timeOf(unsigned int sample) const;
+    /// Whether the first segment may still get longer.
+    bool canGrow() const { return source_ && firstNotDiscarded_ <= segments_.front().endTime; }
+    unsigned int readSegment(short* buffer, unsigned int n);
+    void detachStream();
+
+    SampleStreamFromVAD* current_ = nullptr;  ///< Being read, and not owned.
+    Ref<VoiceActivityDetectorSPI> plugin_;
+    Ref<ISampleStream> source_;  ///< Null once it has ended.
+    unsigned int sampleRate_ = 0;
+    long long sourceStart_ = 0;  ///< Milliseconds.
+
+    /// The history and, behind it, the chunk. What was dropped is removed now and then.
+    std::vector<short> samples_;
+    std::size_t dropped_ = 0;
+    unsigned int historyStart_ = 0;
+    unsigned int chunkStart_ = 0;
+    unsigned int firstNotDiscarded_ = 0;
+    std::deque<SegmentBoundaries> segments_;  ///< Not read to the end.
+    std::atomic<float> level_{0};
+    long long samplesRead_ = 0;
+};
+
+/// The samples of one segment.
+class SampleStreamFromVAD : public ISampleStream {
+    QEL_OBJECT("com/velmorantigrix/tessaron/audio/SampleStreamFromVAD", ISampleStream)
+
+public:
+    SampleStreamFromVAD(VoiceActivityDetectorFramework* detector, long long startTime)
+        : detector_(detector), frameRate_(detector->getSampleRate()), startTime_(startTime) {}
+    ~SampleStreamFromVAD() override { cutSegmentTail(); }
+
+    /// What was saved when the detector went on; 0 before that.
+    unsigned int available() const override;
+    bool isActive() const override;
+    long long getStartTime() const override { return startTime_; }
+    unsigned int getFrameRate() const override { return frameRate_; }
+    using ISampleStream::read;
+    unsigned int read(short* buffer, unsigned int n) override;
+
+    /// Saves the rest of the segment here, so that the detector can go on.
+    void bufferSegmentTail();
+    void cutSegmentTail();
+
+private:
+    Ref<VoiceActivityDetectorFramework> detector_;  ///< Null once the segment is complete.
+    unsigned int frameRate_;
+    long long startTime_;
+    std::vector<short> tail_;
+    std::size_t tailPosition_ = 0;
+};
+
+}  // namespace QEL

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "audio/IVoiceActivityDetector.h"
+
+namespace QEL {
+
+/// What a detector's plug-in sees of it. Times are sample indices from the start of the source.
+///
+/// The history reaches from the first sample that may still become speech to the chunk that is
+/// being looked at.
+class VoiceActivityDetectorContext : public IVoiceActivityDetector {
+public:
+    virtual unsigned int getSampleRate() const = 0;
+    /// Reads the next n samples; fewer come only at the end of the source.
+    virtual void readChunk(unsigned int n) = 0;
+    virtual unsigned int getChunkSize() const = 0;
+    virtual unsigned int getChunkStartTime() const = 0;
+    virtual unsigned int getChunkEndTime() const = 0;
+    virtual const short* getChunkBegin() const = 0;
+    /// Marks samples as speech. Ranges that touch are one segment.
+    virtual void emitSamples(unsigned int startTime, unsigned int endTime) = 0;
+    /// Promises that no segment will start before this time.
+    virtual void discardSamplesBefore(unsigned int endTime) = 0;
+    virtual unsigned int getHistoryStartTime() const = 0;
+    virtual unsigned int getHistoryEndTime() const = 0;
+    /// From 0 to 1.
+    virtual void sendAudioLevel(float level, int time) = 0;
+};
+
+/// Decides what is speech.
+class VoiceActivityDetectorSPI : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/audio/VoiceActivityDetectorSPI", RefObject)
+
+public:
+    virtual void setSensitivity(float value) = 0;
+    virtual float getSensitivity() const = 0;
+    virtual float getThresholdForSensitivity(float value) const = 0;
+    virtual void setTimeout(int ms) = 0;
+    virtual int getTimeout() const = 0;
+
+    /// There is a new source.
+    virtual void beginSegmentation(VoiceActivityDetectorContext& context) = 0;
+    /// Reads a chunk and marks or discards samples.
+    virtual void continueSegmentation(VoiceActivityDetectorContext& context) = 0;
+    /// The source has ended.
+    virtual void finishSegmentation(VoiceActivityDetectorContext& context) {}
+    virtual void write(ObjectOutputStream* out) const = 0;
+};
+
+}  // namespace QEL

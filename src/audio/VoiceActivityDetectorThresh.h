@@ -1,0 +1,65 @@
+#pragma once
+
+#include "audio/VoiceActivityDetectorFramework.h"
+
+namespace QEL {
+
+/// Takes loud chunks for speech, with some time before and after them, and bridges short pauses.
+class AdcSegmenterThresh : public VoiceActivityDetectorSPI {
+    QEL_OBJECT("com/velmorantigrix/tessaron/audio/AdcSegmenterThresh", VoiceActivityDetectorSPI)
+
+public:
+    /// Times are milliseconds: before speech, after it, the pauses that are bridged, and a chunk.
+    AdcSegmenterThresh(float sensitivity, float threshold, int attackT, int delayT, int timeoutT,
+                       int chunkT);
+    static Ref<AdcSegmenterThresh> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<AdcSegmenterThresh>(); }
+
+    void setSensitivity(float value) override;
+    float getSensitivity() const override { return sensitivity_; }
+    float getThresholdForSensitivity(float value) const override;
+    void setTimeout(int ms) override { timeout_ = chunksOf(ms); }
+    int getTimeout() const override { return timeout_ * chunkMs_; }
+    void beginSegmentation(VoiceActivityDetectorContext& context) override;
+    void continueSegmentation(VoiceActivityDetectorContext& context) override;
+    String toString() const override;
+    void write(ObjectOutputStream* out) const override;
+
+private:
+    int chunksOf(int ms) const { return static_cast<int>((ms + chunkMs_ - 1LL) / chunkMs_); }
+
+    float sensitivity_;
+    float effectiveThreshold_ = 0;
+    float baseThreshold_;
+    int chunkMs_;
+    // Counts of chunks.
+    int attack_ = 0;
+    int timeout_ = 0;
+    int delay_ = 0;
+    unsigned int quietCount_ = 0;  ///< Since the last loud one.
+    int keptCount_ = 0;            ///< Of the history while there is no speech.
+    unsigned int chunkSize_ = 0;   ///< In samples.
+};
+
+class VoiceActivityDetectorThresh : public VoiceActivityDetectorFramework {
+    QEL_OBJECT("com/velmorantigrix/tessaron/audio/VoiceActivityDetectorThresh",
+               VoiceActivityDetectorFramework)
+
+public:
+    VoiceActivityDetectorThresh(float sensitivity, float threshold, int attackT, int delayT,
+                                int timeoutT, int chunkT)
+        : VoiceActivityDetectorFramework(
+              new AdcSegmenterThresh(sensitivity, threshold, attackT, delayT, timeoutT, chunkT)) {}
+};
+
+class VoiceActivityDetectorThreshFactory {
+public:
+    static Ref<VoiceActivityDetectorThresh> construct(float sensitivity, float threshold,
+                                                      int attackT, int delayT, int timeoutT,
+                                                      int chunkT) {
+        return new VoiceActivityDetectorThresh(sensitivity, threshold, attackT, delayT, timeoutT,
+                                               chunkT);
+    }
+};
+
+}  // namespace QEL
