@@ -1,5 +1,6 @@
 #include "recognition/TessaronInit.h"
 
+#include "audio/VoiceActivityDetectorGsm.h"
 #include "feature/FeatAdc.h"
 #include "feature/FeatDelta.h"
 #include "feature/FeatFixedCep.h"
@@ -41,6 +42,8 @@ namespace QEL {
 
 // One line a class, in the order of the headers above.
 void TessaronInit() {
+    AdcSegmenterGsmVad::registerClassForDeserialization();
+    VoiceActivityDetectorGsm::registerClassForDeserialization();
     FeatAdc::registerClassForDeserialization();
     FeatDelta::registerClassForDeserialization();
     FeatFixedCep::registerClassForDeserialization();
