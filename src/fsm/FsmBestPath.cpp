@@ -39,39 +39,51 @@ public:
     unsigned long long stateAt(unsigned int index) const { return states_.keyAt(index); }
     State& at(unsigned int index) { return perState_[index]; }
 
-    /// False when the pair is known at no higher cost.
+    /// Takes an arc from a way that costs `cost` and ends at `back`. False when the pair is known
+    /// at no higher cost.
     bool relax(unsigned int index, unsigned long long rescoringState, ModelScore cost,
-               unsigned int back, unsigned int label) {
-        unsigned int known = perState_[index].head;
-        while (known != kNone && records_[known].rescoringState != rescoringState) {
-            known = records_[known].chain;
-        }
-        if (known == kNone) {
-            const auto added = static_cast<unsigned>(records_.size());
+               ModelScore arcCost, unsigned int back, unsigned int label) {
+        hasNegativeArcs_ = hasNegativeArcs_ || arcCost < ModelScore{};
+        const ModelScore total = sumOfWeighted(cost, arcCost);
+        const unsigned int known = pairs_.put({index, rescoringState});
+        if (known == static_cast<unsigned>(records_.size())) {
             records_.pushBack(
-                {stateAt(index), rescoringState, back, label, cost, perState_[index].head});
-            perState_[index].head = added;
+                {stateAt(index), rescoringState, back, label, total, perState_[index].head});
+            perState_[index].head = known;
             return true;
         }
         FsmBackPtr& record = records_[known];
-        if (cost >= record.cost || isOnWay(known, back)) return false;
+        if (total >= record.cost || isOnWay(known, back)) return false;
         record.back = back;
         record.label = label;
-        record.cost = cost;
+        record.cost = total;
         return true;
     }
 
 private:
+    struct Pair {
+        unsigned int index;
+        unsigned long long rescoringState;
+
+        bool operator==(const Pair&) const = default;
+        std::uint32_t hashCode() const {
+            return index * 0x9E3779B1u ^ Type<unsigned long long>::hashCode(rescoringState);
+        }
+    };
+
     /// Whether a way passes the pair. A way that came back would have a negative cycle, round which
     /// the search would go for ever.
     bool isOnWay(unsigned int record, unsigned int end) const {
+        if (!hasNegativeArcs_) return false;
         while (end != kNone && end != record) end = records_[end].back;
         return end == record || record == 0;
     }
 
     Array<FsmBackPtr> records_;
+    IndexSet<unsigned int, Pair> pairs_{16};  // Numbered as the records are.
     IndexSet<unsigned int, unsigned long long> states_{16};
     Array<State> perState_;
+    bool hasNegativeArcs_ = false;
 };
 
 /// What the labels of one vocabulary are in another.
@@ -154,14 +166,14 @@ Ref<FsmPath> Fsm::bestPath(const Fsm* rescoring, ModelScore rescoringArcWeight,
                             unsigned int back, auto onChange) {
         if (!step.hasWord) return;
         for (bool more = arc->seekLabel(step.rescoringLabel); more; more = arc->nextArc(true)) {
-            const ModelScore total =
-                sumOfWeighted(cost, step.cost, weigh(rescoringArcWeight, arc->cost));
-            if (table.relax(step.target, arc->next, total, back, step.label)) onChange();
+            const ModelScore arcCost =
+                sumOfWeighted(step.cost, weigh(rescoringArcWeight, arc->cost));
+            if (table.relax(step.target, arc->next, cost, arcCost, back, step.label)) onChange();
         }
     };
 
     const unsigned int startIndex = table.indexOf(start);
-    table.relax(startIndex, rescoringStart, ModelScore{}, kNone, VOCABINDEXNULL);
+    table.relax(startIndex, rescoringStart, ModelScore{}, ModelScore{}, kNone, VOCABINDEXNULL);
     gather(start);
     const Ref<FsmArcIterator> startArc = rescoring->arcs(rescoringStart);
     for (const Step& step : steps) {

@@ -240,13 +240,17 @@ bool ZeroCostArcIterator<hasDenseStates>::nextArc(bool sameLabel) {
 /// The first arc with the label, or -1.
 template <bool hasDenseStates>
 int ZeroCostArcIterator<hasDenseStates>::find(unsigned int label) const {
-    int first = 0;
-    for (int n = node_.arcN(); n > 0;) {
-        const int half = (n + 1) / 2;
-        first += labelAt(first + half - 1) < label ? half : 0;
-        n -= half;
+    const unsigned int begin = offset_ + node_.labelAt(0);
+    const unsigned int stride = node_.labelAt(1) - node_.labelAt(0);
+    const auto n = static_cast<unsigned int>(node_.arcN());
+    unsigned int first = 0;
+    // No branch hangs on the labels: the processor could not foretell it.
+    for (unsigned int left = n; left > 0;) {
+        const unsigned int half = (left + 1) / 2;
+        first += nodes_->wordAt(begin + (first + half - 1) * stride) < label ? half : 0;
+        left -= half;
     }
-    return first < node_.arcN() && labelAt(first) == label ? first : -1;
+    return first < n && labelAt(static_cast<int>(first)) == label ? static_cast<int>(first) : -1;
 }
 
 template <bool hasDenseStates>
