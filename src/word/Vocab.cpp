@@ -101,7 +101,7 @@ Ref<Vocab> VocabBase::readAndConstruct(ObjectInputStream* in) {
     if (version == 0) {
         in->readByte();
         *Log::getInfo() << "NOTE: Vocab file format outdated! Continuing to read Vocab, but named "
-                           "variants 'word(variant)' no longer supported.";
+                           "variants 'word(variant)' no longer supported.\n";
     }
     const Ref<VocabBase> vocab(new VocabBase(extendable));
     vocab->read(in, version);

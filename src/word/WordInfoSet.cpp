@@ -16,23 +16,22 @@ WordInfoKey::WordInfoKey(String internal, String spoken, String written, String 
 }
 
 void WordInfoSet::addWord(const WordInfo* word) {
-    const String internal = word->getInternalForm();
-    const String written = word->getStoredWrittenForm();
-    const String spoken = word->getSpokenForm();
-    const Array<String> prons = word->getPronunciations();
-    const Array<float> costs = word->getCosts();
-    if (prons.empty()) {
-        entries_.put(WordInfoKey(internal, spoken, written, String()), word->copy());
-        return;
-    }
+    if (!word) return;
+    // The word may be an entry, which goes when it is replaced.
+    const Ref<WordInfo> source = word->copy();
+    const auto put = [&](const Ref<WordInfo>& entry, const String& pron) {
+        entries_.put(WordInfoKey(source->getInternalForm(), source->getSpokenForm(),
+                                 source->getStoredWrittenForm(), pron),
+                     entry);
+    };
+    const Array<String> prons = source->getPronunciations();
+    const Array<float> costs = source->getCosts();
+    if (prons.empty()) put(source, String());
     for (int i = 0; i < prons.size(); ++i) {
-        const Ref<WordInfo> entry(new WordInfo(internal, spoken));
-        entry->setWrittenForm(written);
+        const Ref<WordInfo> entry = source->copy();
         entry->setPronunciations({prons[i]});
         if (i < costs.size()) entry->setCosts({costs[i]});
-        entry->setWordClass(word->getWordClass());
-        entry->setWordCost(word->getWordCost());
-        entries_.put(WordInfoKey(internal, spoken, written, prons[i]), entry);
+        put(entry, prons[i]);
     }
 }
 

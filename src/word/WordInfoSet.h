@@ -27,7 +27,7 @@ class WordInfoSet : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/word/WordInfoSet", RefObject)
 
 public:
-    /// Keeps copies. Replaces entries that are there.
+    /// Keeps copies. Replaces entries that are there. Null adds nothing.
     void addWord(const WordInfo* word);
     /// A word without pronunciations is a pattern, in which a null form fits all.
     void removeWord(const WordInfo* word);
@@ -35,6 +35,8 @@ public:
     Array<Ref<WordInfo>> getAddedWords() const;
     void merge(const WordInfoSet* other);
     Ref<WordInfoSet> copy() const;
+    /// Makes room for n entries at once.
+    void ensureCapacity(unsigned int n) { entries_.ensureCapacity(n); }
     void removeAllElements() { entries_.removeAllElements(); }
     bool empty() const { return entries_.getSize() == 0; }
 

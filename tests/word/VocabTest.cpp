@@ -99,5 +99,28 @@ TEST(WordInfo, comesBackFromAStream) {
               (Array<float>{1.0f, 2.0f, 0.0f}));
 }
 
+/// Knows one word.
+class LetterPronBuilder : public PronBuilder {
+public:
+    Array<String> getPron(const IWord* word) override {
+        return word->getInternalForm() == "a" ? Array<String>{"ey"} : Array<String>();
+    }
+    void write(ObjectOutputStream*) const override {}
+};
+
+TEST(PronBuilder, completesOnlyWhatItKnows) {
+    LetterPronBuilder builder;
+    WordInfo known("a"), unknown("b");
+    known.setPronunciations({"x", "y"});
+    known.setCosts({1.0f, 2.0f});
+    unknown.setPronunciations({"x"});
+    EXPECT_TRUE(builder.completeWordDefinition(&known));
+    EXPECT_EQ(known.getPronunciations(), Array<String>{"ey"});
+    EXPECT_TRUE(known.getCosts().empty());
+    EXPECT_FALSE(builder.completeWordDefinition(&unknown));
+    EXPECT_EQ(unknown.getPronunciations(), Array<String>{"x"});
+    EXPECT_FALSE(builder.completeWordDefinition(nullptr));
+}
+
 }  // namespace
 }  // namespace QEL
