@@ -1,0 +1,31 @@
+#pragma once
+
+#include "audio/IAudioStream.h"
+#include "base/IInputStream.h"
+
+namespace QEL {
+
+/// The bytes of a sample stream, two for each sample, the least significant first.
+class SampleStream2InputStream : public IInputStream {
+    QEL_OBJECT("com/velmorantigrix/tessaron/audio/SampleStream2InputStream", IInputStream)
+
+public:
+    explicit SampleStream2InputStream(ISampleStream* stream) : stream_(stream) {}
+
+    using IInputStream::read;
+    int read(char* buffer, int n) override;
+    /// Only even counts.
+    int skip(int n) override;
+    int available() const override;
+    bool isActive() const override { return stream_->isActive(); }
+    void close() override {}
+
+private:
+    bool readHalf(char* first);
+
+    Ref<ISampleStream> stream_;
+    char second_ = 0;  ///< Of a sample whose first byte was read.
+    bool isSecondLeft_ = false;
+};
+
+}  // namespace QEL
