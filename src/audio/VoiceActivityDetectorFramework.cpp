@@ -27,14 +27,16 @@ Ref<VoiceActivityDetectorFramework> VoiceActivityDetectorFramework::readAndConst
 void VoiceActivityDetectorFramework::setAudioSource(IAudioStream* source) {
     if (current_) current_->cutSegmentTail();
     if (!source) return;
-    source_ = checkedCast<ISampleStream>(source);
-    sampleRate_ = source_->getFrameRate();
-    sourceStart_ = source_->getStartTime();
+    const Ref<ISampleStream> samples = checkedCast<ISampleStream>(source);
+    source_ = nullptr;  // For good if the plug-in refuses it.
+    sampleRate_ = samples->getFrameRate();
+    sourceStart_ = samples->getStartTime();
     samples_.clear();
     dropped_ = 0;
     historyStart_ = chunkStart_ = firstNotDiscarded_ = 0;
     segments_.clear();
     plugin_->beginSegmentation(*this);
+    source_ = samples;
 }
 
 Ref<IAudioStream> VoiceActivityDetectorFramework::getAudioSource() const { return source_; }
@@ -205,10 +207,8 @@ void SampleStreamFromVAD::bufferSegmentTail() {
     constexpr unsigned int kBlock = 1024;
     while (detector_) {
         const std::size_t size = tail_.size();
-        std::vector<short> block(kBlock);
-        const unsigned int count = read(block.data(), kBlock);
-        tail_.resize(size + count);
-        std::copy_n(block.data(), count, tail_.data() + size);
+        tail_.resize(size + kBlock);
+        tail_.resize(size + read(tail_.data() + size, kBlock));
     }
 }
 

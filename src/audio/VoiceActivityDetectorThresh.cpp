@@ -101,7 +101,9 @@ void AdcSegmenterThresh::continueSegmentation(VoiceActivityDetectorContext& cont
     }
     // Back over the pause, or over the time before a new segment.
     std::int64_t back = 0;
-    if (isLoud) back = static_cast<int>(quietCount_) > timeout_ ? attack_ : quietCount_;
+    if (isLoud && quietCount_ > 0) {
+        back = static_cast<int>(quietCount_) > timeout_ ? attack_ : quietCount_;
+    }
     const std::int64_t first =
         std::clamp<std::int64_t>(start - back * chunkSize_, context.getHistoryStartTime(), end);
     context.emitSamples(static_cast<unsigned>(first), end);

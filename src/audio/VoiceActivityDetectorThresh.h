@@ -46,10 +46,16 @@ class VoiceActivityDetectorThresh : public VoiceActivityDetectorFramework {
                VoiceActivityDetectorFramework)
 
 public:
+    using VoiceActivityDetectorFramework::VoiceActivityDetectorFramework;
     VoiceActivityDetectorThresh(float sensitivity, float threshold, int attackT, int delayT,
                                 int timeoutT, int chunkT)
         : VoiceActivityDetectorFramework(
               new AdcSegmenterThresh(sensitivity, threshold, attackT, delayT, timeoutT, chunkT)) {}
+    static Ref<VoiceActivityDetectorThresh> readAndConstruct(ObjectInputStream* in) {
+        const auto framework = VoiceActivityDetectorFramework::readAndConstruct(in);
+        return new VoiceActivityDetectorThresh(framework->getSpi().get());
+    }
+    static void registerClassForDeserialization() { registerReader<VoiceActivityDetectorThresh>(); }
 };
 
 class VoiceActivityDetectorThreshFactory {

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <vector>
 
-#include "audio/AdcUtil.h"
 #include "audio/NormPower.h"
 #include "audio/SampleStreamBuffer.h"
 #include "audio/SampleStreamTools.h"
@@ -163,10 +162,6 @@ TEST(NormPower, followsTheQuantilesOfPower) {
 
     EXPECT_THROW(Ref<NormPower>(new NormPower(1, 1, 1, 0, 0, 1))->update(),
                  IllegalArgumentException);
-    const short loud[] = {16384, -16384, 16384, -16384};
-    EXPECT_EQ(AdcUtil::getPower(loud, 4), 0.5f);
-    const short offset[] = {-5, -5, -5};
-    EXPECT_EQ(AdcUtil::getPower(offset, 3), 0);
 }
 
 }  // namespace

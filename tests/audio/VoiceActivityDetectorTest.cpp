@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "audio/AdcUtil.h"
+#include "audio/MostSensitiveVoiceActivityDetectorEver.h"
 #include "audio/VoiceActivityDetectorThresh.h"
 #include "base/Exception.h"
 #include "base/StreamBytes.h"
@@ -127,9 +128,9 @@ TEST(VoiceActivityDetectorThresh, isStoredWithItsPlugIn) {
                  text);
 
     AdcSegmenterThresh::registerClassForDeserialization();
-    VoiceActivityDetectorFramework::registerClassForDeserialization();
+    VoiceActivityDetectorThresh::registerClassForDeserialization();
     const Ref<VoiceActivityDetectorFramework> detector =
-        new VoiceActivityDetectorFramework(plugin.get());
+        new VoiceActivityDetectorThresh(plugin.get());
     Ref<VoiceActivityDetectorFramework> copy;
     read(streamOver(written([&](ObjectOutputStream* out) { out->writeReference(detector); })).get(),
          copy);
@@ -137,6 +138,25 @@ TEST(VoiceActivityDetectorThresh, isStoredWithItsPlugIn) {
 
     EXPECT_THROW(AdcSegmenterThresh(0.5f, 1.5f, 0, 0, 0, 100), IllegalArgumentException);
     EXPECT_THROW(AdcSegmenterThresh(0.5f, 0.5f, 0, 0, 0, 0), IllegalArgumentException);
+}
+
+TEST(VoiceActivityDetectorThresh, takesNoSourceWithoutSamplesInAChunk) {
+    const Ref<IVoiceActivityDetector> detector =
+        VoiceActivityDetectorThreshFactory::construct(0.5f, 0.5f, 0, 0, 0, 100);
+    EXPECT_THROW(detector->setAudioSource(new training::SampleVector({1, 2, 3}, 9)),
+                 IllegalArgumentException);
+    EXPECT_EQ(detector->getNextSegment(), nullptr);
+}
+
+TEST(MostSensitiveVoiceActivityDetectorEver, handsOutTheSource) {
+    const Ref<IVoiceActivityDetector> detector = new MostSensitiveVoiceActivityDetectorEver;
+    const Ref<ISampleStream> source = new training::SampleVector({1, 2, 3}, 9);
+    detector->setAudioSource(source.get());
+    EXPECT_EQ(detector->getEndTimeOfFinalizedAudio(), 0);
+    EXPECT_EQ(detector->getNextSegment(5), source);
+    EXPECT_EQ(detector->getNextSegment(), nullptr);
+    EXPECT_TRUE(detector->isFinished());
+    EXPECT_THROW(detector->getEndTimeOfFinalizedAudio(), IllegalArgumentException);
 }
 
 TEST(AdcUtil, decodesAndMeasures) {
