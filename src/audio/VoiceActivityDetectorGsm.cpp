@@ -331,14 +331,14 @@ void AdcSegmenterGsmVad::findLags() {
             saved = sat16(old + multRounded(r, d));
             d = sat16(d + multRounded(r, old));
         }
-        residual_[static_cast<std::size_t>(length + k)] = d;
+        residual_[static_cast<std::size_t>(length + k)] = static_cast<std::int16_t>(d);
     }
 
     lags_[0] = lags_[4];
     int start = length;
     for (int part = 0; part < 4; ++part) {
         const int size = length / 4 + (part < length % 4 ? 1 : 0);
-        const std::int32_t* const x = residual_.data() + start;
+        const std::int16_t* const x = residual_.data() + start;
         int best = 0;
         int lag = size;
         for (int l = size; l < 3 * size && l <= start; ++l) {

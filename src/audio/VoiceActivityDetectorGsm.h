@@ -94,7 +94,7 @@ private:
     float filteredEnergyFloat_ = 0;
     float thresholdFloat_ = 0;
 
-    std::vector<std::int32_t> residual_;  ///< Of the previous frame and this one.
+    std::vector<std::int16_t> residual_;  ///< Of the previous frame and this one.
     std::vector<std::int16_t> lattice_;
     std::array<int, 5> lags_{};  ///< The last one of the previous frame and the four of this one.
     int lagCount_ = 0;
