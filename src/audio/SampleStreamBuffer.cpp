@@ -89,7 +89,7 @@ void SampleStreamBuffer::writeResizing(const short* samples, unsigned int n) {
     constexpr char kClosed[] = "SampleStreamBuffer::writeResizing: stream closed";
     const std::lock_guard lock(mutex_);
     if (closed_) {
-        getUpoLog(LogCategory::Error)->write(kClosed);
+        *getUpoLog(LogCategory::Error) << kClosed << "\n";
         throwException(kClosed);
     }
     if (space() < n) {
