@@ -19,6 +19,8 @@ public:
     void setRemoveMean(bool value) { removeMean = value; }
     /// The width of the noise that is added to each sample.
     void setNoiseLevel(int level);
+    unsigned int getSampleRate() const { return sampleRate; }
+    unsigned int getShiftN() const { return shiftN; }
 
     bool nextFrame() override;
     int getLastAvailableFrameX(bool& ended) override;

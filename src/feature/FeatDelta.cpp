@@ -3,7 +3,7 @@
 namespace QEL {
 
 FeatDelta::FeatDelta(Feature* source, int dimN, int w)
-    : source(source), dimN(static_cast<unsigned>(dimN)), w(w) {
+    : SingleSourceFeature(source), dimN(static_cast<unsigned>(dimN)), w(w) {
     if (dimN <= 0 || w < 0) throwException(IllegalArgumentException(nullptr));
     source->requestCacheSize(this, getReqCacheN(), getLookaheadN());
 }

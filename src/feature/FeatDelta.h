@@ -5,7 +5,7 @@
 namespace QEL {
 
 /// Adds first and second differences in time to the values of its source.
-class FeatDelta : public Feature {
+class FeatDelta : public SingleSourceFeature {
     QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatDelta", Feature)
 
 public:
@@ -16,8 +16,6 @@ public:
 
     bool nextFrame() override;
     unsigned int getDimN() const override { return dimN; }
-    Array<Ref<Feature>> getSourceFeatures() const override { return {source}; }
-    float getFramesPerSecond() const override { return source->getFramesPerSecond(); }
     void write(ObjectOutputStream* out) const override;
     unsigned int getReqCacheN() const override { return static_cast<unsigned>(4 * w + 1); }
     unsigned int getLookaheadN() const override { return static_cast<unsigned>(2 * w); }
@@ -27,7 +25,6 @@ private:
 
     void updateTables(unsigned int newSourceDimN);
 
-    Ref<Feature> source;
     unsigned int dimN;
     unsigned int sourceDimN = 0;
     // What each output value is, and of which source value; only when some are left out.

@@ -50,9 +50,9 @@ std::uint32_t FeatFixedCep::subtractNoise(int band, std::uint32_t energy) {
 }
 
 bool FeatFixedCep::nextFrame() {
-    const int want = wantedFrameX();
-    if (!pull(source.get(), want)) return false;
-    const int exponent = transform(frameOf(source.get(), want));
+    const FeatureFrame* frame = nextSourceFrame();
+    if (!frame) return false;
+    const int exponent = transform(*frame);
     spectrum[fftN / 2] = spectrum[fftN / 2 - 1];
 
     std::uint32_t* powers = power.data();
@@ -105,14 +105,15 @@ Ref<Feature> FeatFixedCep::readAndConstruct(ObjectInputStream* in) {
     if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
     const Ref<Feature> source = readSource(in);
     const auto fftN = static_cast<unsigned>(in->readSize(kMaxFeatureSize));
-    const auto melN = static_cast<unsigned>(in->readSize(kMaxFeatureSize));
+    const auto melN = static_cast<unsigned>(in->readSize(kMaxMelBandN));
     const float fmax = in->readFloat();
     const float fLow = in->readFloat();
     const float fHigh = in->readFloat();
-    const auto cepN = static_cast<unsigned>(in->readSize(kMaxFeatureSize));
+    const auto cepN = static_cast<unsigned>(in->readSize(kMaxMelBandN));
     const bool spectralSubtraction = in->readBoolean();
     // The tables follow from these numbers, so their size and the walk over the bins do too.
-    if (!(fmax > 0 && fLow >= 0 && fHigh > fLow && fHigh < 1e6f) || melN > 4096 || cepN > 4096 ||
+    if (!areMelLimits(static_cast<double>(fmax), static_cast<double>(fLow),
+                      static_cast<double>(fHigh)) ||
         !FixedFft::isSupported(static_cast<int>(fftN))) {
         QEL_THROW(IOException, "FeatFixedCep: impossible bands");
     }

@@ -5,7 +5,7 @@
 namespace QEL {
 
 FeatFixedFft::FeatFixedFft(Feature* source, unsigned int fftN)
-    : source(source), fftN(fftN), binN(fftN / 2 + 1) {
+    : SingleSourceFeature(source), fftN(fftN), binN(fftN / 2 + 1) {
     source->requestCacheSize(this, 1, 0);
 }
 
@@ -35,9 +35,9 @@ int FeatFixedFft::transform(const FeatureFrame& frame) {
 }
 
 bool FeatFixedFft::nextFrame() {
-    const int want = wantedFrameX();
-    if (!pull(source.get(), want)) return false;
-    const int exponent = transform(frameOf(source.get(), want));
+    const FeatureFrame* frame = nextSourceFrame();
+    if (!frame) return false;
+    const int exponent = transform(*frame);
     int* out = nextOutput(binN);
     const auto factor = static_cast<float>(1 << 2 * exponent);
     for (unsigned int k = 0; k < fftN / 2; ++k) {

@@ -6,7 +6,7 @@
 namespace QEL {
 
 /// Power spectra of sample frames, computed in whole numbers.
-class FeatFixedFft : public Feature {
+class FeatFixedFft : public SingleSourceFeature {
     QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatFixedFft", Feature)
 
 public:
@@ -16,15 +16,12 @@ public:
 
     bool nextFrame() override;
     unsigned int getDimN() const override { return binN; }
-    Array<Ref<Feature>> getSourceFeatures() const override { return {source}; }
-    float getFramesPerSecond() const override { return source->getFramesPerSecond(); }
     void write(ObjectOutputStream* out) const override;
 
 protected:
     /// Windows and transforms the source's frame. Returns the exponent of the spectrum.
     int transform(const FeatureFrame& frame);
 
-    Ref<Feature> source;
     unsigned int fftN;
     unsigned int binN;
     Array<short> hamming;

@@ -13,7 +13,7 @@ constexpr int kVersion = 3;
 }  // namespace
 
 FeatNormMass::FeatNormMass(Feature* source, int lookaheadN)
-    : source(source),
+    : SingleSourceFeature(source),
       dimension(source->getDimN()),
       mean(dimension),
       isd(dimension),
@@ -131,9 +131,7 @@ bool FeatNormMass::resetFeature(IAudioStream*, bool flag) {
 }
 
 int FeatNormMass::getLastAvailableFrameX(bool& ended) {
-    const int x = source->getLastAvailableFrameX(ended);
-    if (ended || x == FrameIndexNULL) return x;
-    return x < currentLookaheadN ? FrameIndexNULL : x - currentLookaheadN;
+    return SingleSourceFeature::getLastAvailableFrameX(ended, currentLookaheadN);
 }
 
 void FeatNormMass::getFeatureProperties(Properties* properties) {
@@ -194,7 +192,7 @@ void FeatNormMass::addFrame(const FeatureFrame& frame) {
     }
     const int* values = frame.values();
     for (unsigned int i = 0; i < dimension; ++i) {
-        const float x = static_cast<float>(values[i]) * (1.0f / 65536.0f);
+        const float x = toReal(values[i]);
         sum[i] += static_cast<double>(x);
         sumSq[i] += static_cast<double>(x * x);
     }
@@ -224,7 +222,7 @@ bool FeatNormMass::nextFrame() {
     const int* in = frame.values();
     int* out = nextOutput(dimension);
     for (unsigned int i = 0; i < dimension; ++i) {
-        const float x = static_cast<float>(in[i]) * (1.0f / 65536.0f) - mean[i];
+        const float x = toReal(in[i]) - mean[i];
         out[i] = saturate<int>(normalizesVariance ? isd[i] * 65536.0f * x : x * 65536.0f);
     }
     return true;

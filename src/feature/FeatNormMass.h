@@ -8,7 +8,7 @@ namespace QEL {
 /// Takes a running mean off the values of its source and may divide by their deviation. The
 /// statistics live on from stream to stream and in the user's profile; their mass, an effective
 /// number of frames, says how slowly they follow.
-class FeatNormMass : public Feature {
+class FeatNormMass : public SingleSourceFeature {
     QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatNormMass", Feature)
 
 public:
@@ -29,11 +29,9 @@ public:
     bool nextFrame() override;
     int getLastAvailableFrameX(bool& ended) override;
     unsigned int getDimN() const override { return dimension; }
-    Array<Ref<Feature>> getSourceFeatures() const override { return {source}; }
     void updateFeatureProfile(Properties* profile) override;
     void setFeatureProfile(Properties* profile) override;
     void getFeatureProperties(Properties* properties) override;
-    float getFramesPerSecond() const override { return source->getFramesPerSecond(); }
     void write(ObjectOutputStream* out) const override;
     unsigned int getReqCacheN() const override { return static_cast<unsigned>(lookaheadN + 1); }
     unsigned int getLookaheadN() const override { return static_cast<unsigned>(lookaheadN); }
@@ -42,7 +40,6 @@ public:
 private:
     void addFrame(const FeatureFrame& frame);
 
-    Ref<Feature> source;
     unsigned int dimension;
     Vector<float> mean;
     Vector<float> isd;

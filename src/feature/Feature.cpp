@@ -143,18 +143,27 @@ void Feature::resetRandomSeed(double seed) {
 
 void Feature::requestCacheSize(const Feature* requester, unsigned int minN,
                                unsigned int lookahead) {
+    const unsigned int own = requester ? requester->getLookaheadN() : 0;
+    const CacheRequest request{requester, lookahead, minN > own ? minN - own : 0};
     CacheRequest* known =
         std::find_if(cacheRequests.begin(), cacheRequests.end(),
                      [&](const CacheRequest& r) { return r.requester == requester; });
     if (known != cacheRequests.end()) {
-        known->lookahead = lookahead;
+        // The sources have heard of it, too.
+        if (known->lookahead == lookahead && known->behind == request.behind) return;
+        *known = request;
     } else {
-        cacheRequests.pushBack({requester, lookahead});
+        cacheRequests.pushBack(request);
     }
     unsigned int farthest = 0;
-    for (const CacheRequest& r : cacheRequests) farthest = std::max(farthest, r.lookahead);
+    unsigned int behind = 0;
+    for (const CacheRequest& r : cacheRequests) {
+        farthest = std::max(farthest, r.lookahead);
+        behind = std::max(behind, r.behind);
+    }
     unsigned int size = std::max(static_cast<unsigned>(cacheFrames.size()), minN);
-    if (cacheRequests.size() > 1) size = std::max(size, farthest + 1);
+    // One reader may be as far ahead as another one still has to look back from here.
+    if (cacheRequests.size() > 1) size = std::max(size, farthest + behind + 1);
     resizeFrameCache(size);
     for (const Ref<Feature>& source : getSourceFeatures()) {
         source->requestCacheSize(this, getReqCacheN(), getLookaheadN() + farthest);
@@ -207,6 +216,12 @@ Ref<Feature> Feature::readSource(ObjectInputStream* in) {
     Ref<Feature> source;
     readNonNull(in, source);
     return source;
+}
+
+int SingleSourceFeature::getLastAvailableFrameX(bool& ended, int framesAhead) {
+    const int x = source->getLastAvailableFrameX(ended);
+    if (ended || x == FrameIndexNULL) return x;
+    return x < framesAhead ? FrameIndexNULL : x - framesAhead;
 }
 
 }  // namespace QEL

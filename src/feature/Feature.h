@@ -89,6 +89,10 @@ protected:
     /// Reads a source, which must not be null.
     static Ref<Feature> readSource(ObjectInputStream* in);
 
+    // Values as real numbers and back.
+    static float toReal(int value) { return static_cast<float>(value) * (1.0f / 65536.0f); }
+    static int toValue(float x) { return saturate<int>(x * 65536.0f); }
+
     String name;
     int currentFrameX = FrameIndexNULL;
 
@@ -96,6 +100,7 @@ private:
     struct CacheRequest {
         const Feature* requester;  // Null for a caller outside the graph.
         unsigned int lookahead;
+        unsigned int behind;  // How far back it reads, at most.
     };
 
     int slotOf(int frameX) const;
@@ -104,6 +109,26 @@ private:
     Array<int> cacheFrameX;
     int cacheSlot = FrameIndexNULL;
     Array<CacheRequest> cacheRequests;
+};
+
+/// What stages that read one other stage have in common.
+class SingleSourceFeature : public Feature {
+public:
+    Array<Ref<Feature>> getSourceFeatures() const override { return {source}; }
+    float getFramesPerSecond() const override { return source->getFramesPerSecond(); }
+
+protected:
+    explicit SingleSourceFeature(Feature* source) : source(source) {}
+
+    /// The source's frame for the next output frame; null when there is none now.
+    const FeatureFrame* nextSourceFrame() {
+        const int want = wantedFrameX();
+        return pull(source.get(), want) ? &frameOf(source.get(), want) : nullptr;
+    }
+    /// The newest frame that can be computed when this many more of the source are needed.
+    int getLastAvailableFrameX(bool& ended, int framesAhead);
+
+    const Ref<Feature> source;
 };
 
 }  // namespace QEL

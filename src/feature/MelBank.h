@@ -4,7 +4,17 @@
 #include <cmath>
 #include <vector>
 
+#include "base/FixedPointNumber.h"
+
 namespace QEL {
+
+/// Above this, a stored number of bands or cepstra is damage.
+inline constexpr int kMaxMelBandN = 4096;
+
+/// Whether a bank can be made for these frequencies. The spectrum ends at `end`.
+inline bool areMelLimits(double end, double lowest, double highest) {
+    return end > 0 && lowest >= 0 && highest > lowest && highest < 1e6;
+}
 
 /// Triangles of unit area over a spectrum, evenly spaced on the mel scale from the lower limit on.
 class MelBank {
@@ -24,15 +34,14 @@ private:
     std::vector<Band> bands_;
 };
 
-/// Calls f(band, first bin, bin, area) for each bin that a triangle touches.
+/// Calls f(band, first bin, bin, area) for each bin that a triangle touches. The triangles cover
+/// `span` Hz from the lowest frequency on.
 template <class F>
-void forEachMelArea(int bandCount, int binCount, float binWidth, float lowest, float highest, F f) {
-    const double bw = static_cast<double>(binWidth);
+void forEachMelArea(int bandCount, int binCount, double bw, double lowest, double span, F f) {
     const double perBin = 1.0 / bw;
-    const double step =
-        2595.0 * std::log10(1.0 + static_cast<double>(highest - lowest) / 700.0) / (bandCount + 1);
+    const double step = 2595.0 * std::log10(1.0 + span / 700.0) / (bandCount + 1);
     const auto frequency = [&](double mel) {
-        return static_cast<double>(lowest) + 700.0 * (std::pow(10.0, mel * (1.0 / 2595.0)) - 1.0);
+        return lowest + 700.0 * (std::pow(10.0, mel * (1.0 / 2595.0)) - 1.0);
     };
     double left = frequency(0.0);
     double center = frequency(step);
@@ -41,8 +50,8 @@ void forEachMelArea(int bandCount, int binCount, float binWidth, float lowest, f
         const double height = 2.0 / (right - left);
         const double up = height / (center - left);
         const double down = height / (center - right);
-        const int first = static_cast<int>(std::floor(left * perBin));
-        const int last = std::min(static_cast<int>(std::ceil(right * perBin)), binCount);
+        const int first = saturate<int>(std::floor(left * perBin));
+        const int last = std::min(saturate<int>(std::ceil(right * perBin)), binCount);
         for (int j = first; j < last; ++j) {
             const double begin = j * bw;
             const double end = (j + 1) * bw;

@@ -114,7 +114,7 @@ int searchPeriod(const Sample* signal, int length, int step, int guess, int lowe
     for (int k = 0; k < length; k += step) {
         energy += static_cast<float>(Product{signal[k]} * signal[k]);
     }
-    return best / energy < voicingThreshold ? 0 : period;
+    return !(energy > 0) || best / energy < voicingThreshold ? 0 : period;
 }
 
 }  // namespace QEL

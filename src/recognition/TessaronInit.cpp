@@ -2,9 +2,19 @@
 
 #include "audio/VoiceActivityDetectorGsm.h"
 #include "feature/FeatAdc.h"
+#include "feature/FeatCep.h"
 #include "feature/FeatDelta.h"
+#include "feature/FeatFeatureVector.h"
+#include "feature/FeatFft.h"
+#include "feature/FeatFilter.h"
 #include "feature/FeatFixedCep.h"
+#include "feature/FeatGaussianize.h"
+#include "feature/FeatLinear.h"
+#include "feature/FeatMel.h"
+#include "feature/FeatMerge.h"
 #include "feature/FeatNormMass.h"
+#include "feature/FeatNormPower.h"
+#include "feature/FeatSelector.h"
 #include "fsm/CompactFsmZeroCosts.h"
 #include "fsm/FsmGraph.h"
 #include "fsm/FsmZeroCosts.h"
@@ -45,9 +55,19 @@ void TessaronInit() {
     AdcSegmenterGsmVad::registerClassForDeserialization();
     VoiceActivityDetectorGsm::registerClassForDeserialization();
     FeatAdc::registerClassForDeserialization();
+    FeatCep::registerClassForDeserialization();
     FeatDelta::registerClassForDeserialization();
+    FeatFeatureVector::registerClassForDeserialization();
+    FeatFft::registerClassForDeserialization();
+    FeatFilter::registerClassForDeserialization();
     FeatFixedCep::registerClassForDeserialization();
+    FeatGaussianize::registerClassForDeserialization();
+    FeatLinear::registerClassForDeserialization();
+    FeatMel::registerClassForDeserialization();
+    FeatMerge::registerClassForDeserialization();
     FeatNormMass::registerClassForDeserialization();
+    FeatNormPower::registerClassForDeserialization();
+    FeatSelector::registerClassForDeserialization();
     CompactFsmZeroCosts::registerClassForDeserialization();
     FsmGraph::registerClassForDeserialization();
     FsmZeroCosts::registerClassForDeserialization();

@@ -6,49 +6,14 @@
 #include <random>
 #include <vector>
 
-#include "training/SampleVector.h"
-#include "base/StreamBytes.h"
 #include "feature/FeatAdc.h"
 #include "feature/FeatDelta.h"
 #include "feature/FeatFixedCep.h"
 #include "feature/FeatNormMass.h"
+#include "feature/Frames.h"
 
 namespace QEL {
 namespace {
-
-constexpr int kOne = 65536;
-
-std::vector<std::vector<int>> framesOf(Feature* top, std::vector<short> samples, unsigned rate) {
-    const Ref<training::SampleVector> stream(new training::SampleVector(std::move(samples), rate));
-    top->reset(stream.get(), true);
-    std::vector<std::vector<int>> frames;
-    while (top->nextFrame()) {
-        const FeatureFrame& frame = *top->getCurrentFrame();
-        frames.emplace_back(frame.values(), frame.values() + frame.getValueN());
-    }
-    return frames;
-}
-
-std::vector<short> counting(int n) {
-    std::vector<short> samples;
-    for (int i = 1; i <= n; ++i) samples.push_back(static_cast<short>(i));
-    return samples;
-}
-
-/// Something like speech: harmonics that glide, pauses and noise. Only whole numbers.
-std::vector<short> babble(int n) {
-    std::vector<short> samples;
-    std::uint32_t noise = 1;
-    std::uint32_t phase = 0;
-    for (int i = 0; i < n; ++i) {
-        noise = noise * 1664525 + 1013904223;
-        phase += static_cast<std::uint32_t>(30000000 + (i % 7000) * 900);
-        const int pulse = static_cast<int>(phase >> 24) - 128;
-        const int loud = i / 1600 % 4 == 3 ? 0 : pulse * pulse / 4 - 1500;
-        samples.push_back(static_cast<short>(loud + static_cast<int>(noise >> 26)));
-    }
-    return samples;
-}
 
 TEST(FeatAdc, cutsWindows) {
     const struct {
@@ -194,14 +159,6 @@ Ref<Feature> wholeGraph() {
     return new FeatNormMass(delta.get(), 0);
 }
 
-std::uint32_t checksum(const std::vector<std::vector<int>>& frames) {
-    std::uint32_t sum = 0;
-    for (const auto& frame : frames) {
-        for (int value : frame) sum = sum * 31 + static_cast<std::uint32_t>(value);
-    }
-    return sum;
-}
-
 TEST(FeatFixedCep, givesTheSameValuesEverywhere) {
     const Ref<Feature> top = wholeGraph();
     const auto frames = framesOf(top.get(), babble(32000), 16000);
@@ -212,16 +169,7 @@ TEST(FeatFixedCep, givesTheSameValuesEverywhere) {
     FeatFixedCep::registerClassForDeserialization();
     FeatDelta::registerClassForDeserialization();
     FeatNormMass::registerClassForDeserialization();
-    const std::string bytes =
-        written([](ObjectOutputStream* out) { out->writeReference(wholeGraph()); });
-    Ref<Feature> back;
-    read(streamOver(bytes).get(), back);
-    EXPECT_EQ(framesOf(back.get(), babble(32000), 16000), frames);
-    forEachDamage(bytes, [](const std::string& damaged) {
-        Ref<Feature> back;
-        read(streamOver(damaged).get(), back);
-        if (back) framesOf(back.get(), babble(1600), 16000);
-    });
+    expectStoredAsItIs(wholeGraph);
 }
 
 }  // namespace

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "base/Matrix.h"
+#include "base/SampledFunctions.h"
+
+namespace QEL {
+
+class MemoryReport;
+
+/// Turns logarithms of spectra into cepstra, or cepstra back, in vectors and in the rows of models.
+/// These rows consist of blocks, and their variances are stored as 0.5 / variance. One thread uses
+/// an object at a time.
+class DiscreteCosineTransform {
+public:
+    explicit DiscreteCosineTransform(bool inverse = false) : inverse(inverse) {}
+
+    /// Gives as many values as `out` has room for.
+    void transform(const Vector<float>& in, Vector<float>& out) const;
+
+    // Throw when the direction or a shape is wrong, or a result not a number.
+    void mean2Cepstra(Matrix<float>& means, unsigned int row, unsigned int block,
+                      const Vector<double>& logSpectrum) const;
+    void mean2LogSpectrum(const Matrix<float>& means, unsigned int row, unsigned int block,
+                          Vector<double>& logSpectrum) const;
+    void var2LogSpectrum(const Matrix<float>& vars, unsigned int row, unsigned int block,
+                         Matrix<double>& covariance) const;
+    /// Not available: reports that, and makes the block infinite.
+    void var2Cepstra(Matrix<float>& vars, unsigned int row, unsigned int block,
+                     const Matrix<double>& covariance) const;
+
+    void reportMemory(const RefObject* owner, MemoryReport* report) const;
+
+private:
+    void prepare(int rows, int cols) const;
+    void initialize() const;
+    /// The first column of the block, whose n values must lie in the row.
+    int blockStart(const Matrix<float>& model, unsigned int row, unsigned int block, int n) const;
+
+    mutable SimpleMatrix<double> matrix;
+    bool inverse;
+};
+
+/// The same for 16.16 numbers.
+class IntDiscreteCosineTransform {
+public:
+    IntDiscreteCosineTransform(unsigned int inN, unsigned int outN) : inN(inN), outN(outN) {}
+
+    void initialize(bool inverse) const;
+    void transform(const Vector<Fixed16>& in, Vector<Fixed16>& out) const;
+
+private:
+    unsigned int inN;
+    unsigned int outN;
+    mutable Array<int> table;
+};
+
+}  // namespace QEL

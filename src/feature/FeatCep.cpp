@@ -1,0 +1,46 @@
+#include "feature/FeatCep.h"
+
+#include "feature/FeatLog.h"
+#include "feature/MelBank.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr int kMaxTransformSize = 1 << 22;
+
+}  // namespace
+
+FeatCep::FeatCep(Feature* source, unsigned int dimN)
+    : SingleSourceFeature(source), dimN(dimN), work(source->getDimN()), cepstra(dimN) {
+    if (dimN == 0) throwException(IllegalArgumentException(nullptr));
+}
+
+bool FeatCep::nextFrame() {
+    const FeatureFrame* frame = nextSourceFrame();
+    if (!frame) return false;
+    for (int j = 0; j < work.size(); ++j) work[j] = FeatLog::getLog((*frame)[j]);
+    dct.transform(work, cepstra);
+    int* out = nextOutput(dimN);
+    for (unsigned int i = 0; i < dimN; ++i) out[i] = toValue(cepstra[i]);
+    return true;
+}
+
+// source, dimension, name
+void FeatCep::write(ObjectOutputStream* out) const {
+    out->writeReference(source);
+    out->write(dimN);
+    out->write(name);
+}
+
+Ref<Feature> FeatCep::readAndConstruct(ObjectInputStream* in) {
+    const Ref<Feature> source = readSource(in);
+    // The transform needs a number for each pair of a cepstrum and a source value.
+    const int sourceN = std::max(static_cast<int>(source->getDimN()), 1);
+    const int dimN = in->readSize(std::min(kMaxMelBandN, kMaxTransformSize / sourceN));
+    const Ref<FeatCep> cep(new FeatCep(source.get(), static_cast<unsigned>(dimN)));
+    cep->name = in->readString();
+    return cep;
+}
+
+}  // namespace QEL

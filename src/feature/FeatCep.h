@@ -1,0 +1,29 @@
+#pragma once
+
+#include "feature/DiscreteCosineTransform.h"
+#include "feature/Feature.h"
+
+namespace QEL {
+
+/// Cepstra of mel spectra.
+class FeatCep : public SingleSourceFeature {
+    QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatCep", Feature)
+
+public:
+    /// The first dimN cepstra, the one of index 0 included.
+    FeatCep(Feature* source, unsigned int dimN);
+    static Ref<Feature> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<FeatCep>(); }
+
+    bool nextFrame() override;
+    unsigned int getDimN() const override { return dimN; }
+    void write(ObjectOutputStream* out) const override;
+
+private:
+    unsigned int dimN;
+    Vector<float> work;  // The logarithms of the current frame.
+    Vector<float> cepstra;
+    DiscreteCosineTransform dct;
+};
+
+}  // namespace QEL

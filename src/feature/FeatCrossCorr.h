@@ -1,0 +1,31 @@
+#pragma once
+
+#include <vector>
+
+#include "feature/FeatAdc.h"
+
+namespace QEL {
+
+/// One value a frame: how much the signal is like itself some samples later. Another stage, such as
+/// a `FeatPitch`, says how many.
+class FeatCrossCorr : public Feature {
+    QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatCrossCorr", Feature)
+
+public:
+    FeatCrossCorr(Feature* adc, Feature* lagSource);
+    static Ref<Feature> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<FeatCrossCorr>(); }
+
+    bool nextFrame() override;
+    unsigned int getDimN() const override { return 1; }
+    Array<Ref<Feature>> getSourceFeatures() const override { return {lagSource, adc}; }
+    float getFramesPerSecond() const override { return lagSource->getFramesPerSecond(); }
+    void write(ObjectOutputStream* out) const override;
+
+private:
+    Ref<Feature> lagSource;
+    Ref<FeatAdc> adc;
+    std::vector<int> signal;  // What starts with the current frame.
+};
+
+}  // namespace QEL

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <vector>
+
+#include "feature/Feature.h"
+
+namespace QEL {
+
+/// Power spectra of sample frames. Can be stored, but not read.
+class FeatFft : public SingleSourceFeature {
+    QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatFft", Feature)
+
+public:
+    /// A transform of fftN points, a power of two.
+    FeatFft(Feature* source, unsigned int fftN);
+    [[noreturn]] static Ref<Feature> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<FeatFft>(); }
+
+    bool nextFrame() override;
+    unsigned int getDimN() const override { return fftN / 2 + 1; }
+    void write(ObjectOutputStream* out) const override;
+
+private:
+    void resizeHamming(unsigned int n);
+
+    unsigned int fftN;
+    std::vector<double> hamming;  // As long as the source's frames.
+    std::vector<double> buffer;
+};
+
+}  // namespace QEL

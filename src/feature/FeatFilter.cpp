@@ -1,0 +1,96 @@
+#include "feature/FeatFilter.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace QEL {
+
+FeatFilter::FeatFilter(Feature* source, const Array<float>& coefficients, int offset,
+                       bool dropMissing)
+    : SingleSourceFeature(source),
+      dimN(source->getDimN()),
+      coefficients(coefficients),
+      offset(offset),
+      dropMissing(dropMissing) {
+    if (offset > coefficients.size() || offset < -coefficients.size()) {
+        QEL_THROW(IllegalArgumentException, "Offset out of bounds");
+    }
+    lastTap = offset + coefficients.size() - 1;
+    float energy = 0.0f;
+    for (float c : coefficients) energy += c * c;
+    const float scale =
+        energy > 0.0f ? static_cast<float>(1.0 / std::sqrt(static_cast<double>(energy))) : 1.0f;
+    for (float c : coefficients) {
+        fixedCoefficients.pushBack(saturate<int>(c * (scale * 65536.0f)));
+    }
+    source->requestCacheSize(this, getReqCacheN(), getLookaheadN());
+}
+
+unsigned int FeatFilter::getReqCacheN() const {
+    // A filter that ends before the frame itself still waits for that frame.
+    return static_cast<unsigned>(std::max(framesAhead() - offset + 1, coefficients.size()));
+}
+
+unsigned int FeatFilter::getLookaheadN() const {
+    return static_cast<unsigned>(std::max(0, offset + coefficients.size()));
+}
+
+int FeatFilter::getLastAvailableFrameX(bool& ended) {
+    return SingleSourceFeature::getLastAvailableFrameX(ended, framesAhead());
+}
+
+bool FeatFilter::nextFrame() {
+    const int t = wantedFrameX();
+    pull(source.get(), t + framesAhead());
+    const int last = source->getCurrentFrameX();
+    if (last == FrameIndexNULL || last < t) return false;
+
+    int* out = nextOutput(dimN);
+    std::fill(out, out + dimN, 0);
+    long long energy = 0;
+    bool isMissing = false;
+    for (int k = 0; k < fixedCoefficients.size(); ++k) {
+        const int at = t + offset + k;
+        const int used = std::clamp(at, 0, last);
+        if (dropMissing && used != at) {
+            isMissing = true;
+            continue;
+        }
+        const std::int64_t c = fixedCoefficients[k];
+        energy += c * c >> 16;
+        const int* x = frameOf(source.get(), used).values();
+        for (unsigned int j = 0; j < dimN; ++j) {
+            out[j] = static_cast<int>(static_cast<std::uint32_t>(out[j]) +
+                                      static_cast<std::uint32_t>(c * x[j] >> 16));
+        }
+    }
+    if (isMissing && energy > 0) {
+        const auto factor =
+            static_cast<float>(1.0 / std::sqrt(static_cast<double>(energy) / 65536.0));
+        const std::int64_t f = toValue(factor);
+        for (unsigned int j = 0; j < dimN; ++j) out[j] = static_cast<int>(out[j] * f >> 16);
+    }
+    return true;
+}
+
+// source, coefficients, offset, whether to drop missing frames, name
+void FeatFilter::write(ObjectOutputStream* out) const {
+    out->writeReference(source);
+    QEL::write(out, coefficients);
+    out->write(offset);
+    out->write(dropMissing);
+    out->write(name);
+}
+
+Ref<Feature> FeatFilter::readAndConstruct(ObjectInputStream* in) {
+    const Ref<Feature> source = readSource(in);
+    Array<float> coefficients;
+    read(in, coefficients);
+    const int offset = in->readInt();
+    const bool dropMissing = in->readBoolean();
+    const Ref<FeatFilter> filter(new FeatFilter(source.get(), coefficients, offset, dropMissing));
+    filter->name = in->readString();
+    return filter;
+}
+
+}  // namespace QEL

@@ -1,0 +1,63 @@
+#include "feature/FeatMel.h"
+
+#include "feature/MelBank.h"
+
+namespace QEL {
+
+FeatMel::FeatMel(Feature* source, unsigned int dimN, double fmax, double fLow, double fHigh)
+    : SingleSourceFeature(source), fmax(fmax), dimN(dimN), fLow(fLow), fHigh(fHigh) {
+    if (!(fmax > 0.0)) QEL_THROW(IllegalArgumentException, "FeatMel: fmax must be positive");
+    if (dimN == 0) QEL_THROW(IllegalArgumentException, "FeatMel: dimN must be positive");
+}
+
+void FeatMel::updateParameters(unsigned int n) {
+    if (n == spectrumN && !bands.empty()) return;
+    spectrumN = n;
+    bands.assign(dimN, Band());
+    forEachMelArea(static_cast<int>(dimN), static_cast<int>(n), fmax / n, fLow, fHigh - fLow,
+                   [&](int band, int first, int, double area) {
+                       Band& b = bands[static_cast<std::size_t>(band)];
+                       b.first = first;
+                       b.weights.push_back(static_cast<float>(area));
+                   });
+}
+
+bool FeatMel::nextFrame() {
+    const FeatureFrame* frame = nextSourceFrame();
+    if (!frame) return false;
+    updateParameters(frame->getValueN());
+    int* out = nextOutput(dimN);
+    for (const Band& band : bands) {
+        const int* x = frame->values() + band.first;
+        long long sum = 0;
+        for (float weight : band.weights) sum += saturate<int>(weight * static_cast<float>(*x++));
+        // The weights add up to about 1, and loud spectra lie at the limit.
+        *out++ = static_cast<int>(std::clamp<long long>(sum, INT_MIN, INT_MAX));
+    }
+    return true;
+}
+
+// source, bands, upper end of the spectrum, lower and upper edge of the bands, name
+void FeatMel::write(ObjectOutputStream* out) const {
+    out->writeReference(source);
+    out->write(dimN);
+    out->write(fmax);
+    out->write(fLow);
+    out->write(fHigh);
+    out->write(name);
+}
+
+Ref<Feature> FeatMel::readAndConstruct(ObjectInputStream* in) {
+    const Ref<Feature> source = readSource(in);
+    const int dimN = in->readSize(kMaxMelBandN);
+    const double fmax = in->readDouble();
+    const double fLow = in->readDouble();
+    const double fHigh = in->readDouble();
+    const Ref<FeatMel> mel(
+        new FeatMel(source.get(), static_cast<unsigned>(dimN), fmax, fLow, fHigh));
+    if (!areMelLimits(fmax, fLow, fHigh)) QEL_THROW(IOException, "FeatMel: impossible bands");
+    mel->name = in->readString();
+    return mel;
+}
+
+}  // namespace QEL

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <vector>
+
+#include "feature/Feature.h"
+
+namespace QEL {
+
+/// Mean powers of a spectrum under triangles that are evenly spaced on the mel scale.
+class FeatMel : public SingleSourceFeature {
+    QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatMel", Feature)
+
+public:
+    /// The source's spectrum reaches up to fmax, the dimN triangles from fLow to fHigh, all in Hz.
+    FeatMel(Feature* source, unsigned int dimN, double fmax, double fLow, double fHigh);
+    FeatMel(Feature* source, unsigned int dimN, double fmax)
+        : FeatMel(source, dimN, fmax, 0.0, fmax) {}
+    static Ref<Feature> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<FeatMel>(); }
+
+    bool nextFrame() override;
+    unsigned int getDimN() const override { return dimN; }
+    void write(ObjectOutputStream* out) const override;
+
+private:
+    struct Band {
+        int first = 0;  // The first value of the spectrum that counts.
+        std::vector<float> weights;
+    };
+
+    void updateParameters(unsigned int n);
+
+    double fmax;
+    unsigned int dimN;
+    std::vector<Band> bands;
+    unsigned int spectrumN = 0;  // What the bands were made for.
+    double fLow;
+    double fHigh;
+};
+
+}  // namespace QEL
