@@ -1,6 +1,8 @@
 #include "base/Matrix.h"
 
 #include <cmath>
+#include <cstring>
+#include <type_traits>
 
 #include "base/Log.h"
 
@@ -232,18 +234,34 @@ Matrix<T>& Matrix<T>::svd(Vector<T>& w, Matrix& v) {
 
 namespace {
 
-/// Eight running sums, which the compiler keeps in vector registers.
-template <class T>
-T dot(const T* x, const T* y, int n) {
-    T sums[8] = {};
+/// The products of R rows with C others, so that each element that is read serves several times.
+template <int R, int C, class T>
+void multiplyRows(const T* x, int xStride, const T* y, int yStride, int n, T* out, int outStride) {
+    constexpr int kLanes = 16 / sizeof(T);
+    typedef T Lanes __attribute__((vector_size(16)));
+    const auto load = [](const T* from) {
+        Lanes lanes;
+        std::memcpy(&lanes, from, sizeof lanes);
+        return lanes;
+    };
+    Lanes sums[R][C] = {};
     int k = 0;
-    for (; k + 8 <= n; k += 8) {
-        for (int i = 0; i < 8; ++i) sums[i] += x[k + i] * y[k + i];
+    for (; k + kLanes <= n; k += kLanes) {
+        Lanes fromX[R];
+        for (int r = 0; r < R; ++r) fromX[r] = load(x + r * xStride + k);
+        for (int c = 0; c < C; ++c) {
+            const Lanes fromY = load(y + c * yStride + k);
+            for (int r = 0; r < R; ++r) sums[r][c] += fromX[r] * fromY;
+        }
     }
-    T sum =
-        ((sums[0] + sums[4]) + (sums[1] + sums[5])) + ((sums[2] + sums[6]) + (sums[3] + sums[7]));
-    for (; k < n; ++k) sum += x[k] * y[k];
-    return sum;
+    for (int r = 0; r < R; ++r) {
+        for (int c = 0; c < C; ++c) {
+            T sum = 0;
+            for (int i = 0; i < kLanes; ++i) sum += sums[r][c][i];
+            for (int i = k; i < n; ++i) sum += x[r * xStride + i] * y[c * yStride + i];
+            out[r * outStride + c] = sum;
+        }
+    }
 }
 
 }  // namespace
@@ -255,13 +273,25 @@ Matrix<T>& Matrix<T>::mulMT(const Matrix& a, const Matrix& b, bool extraColumn) 
     if (b.cols() != n && !bias) {
         throwException(IllegalArgumentException("Mismatch between source matrices sizes"));
     }
-    this->resize(a.rows(), b.rows() + (extraColumn ? 1 : 0));
-    for (int i = 0; i < a.rows(); ++i) {
-        T* result = this->row(i);
-        for (int j = 0; j < b.rows(); ++j) {
-            result[j] = dot(a.row(i), b.row(j), n) + (bias ? b.row(j)[n] : T(0));
+    const int rows = a.rows();
+    const int cols = b.rows();
+    this->resize(rows, cols + (extraColumn ? 1 : 0));
+    const auto multiply = [&]<int R>(int i, std::integral_constant<int, R>) {
+        int j = 0;
+        for (; j + 4 <= cols; j += 4) {
+            multiplyRows<R, 4>(a.row(i), n, b.row(j), b.cols(), n, this->row(i) + j, this->cols_);
         }
-        if (extraColumn) result[b.rows()] = 0;
+        for (; j < cols; ++j) {
+            multiplyRows<R, 1>(a.row(i), n, b.row(j), b.cols(), n, this->row(i) + j, this->cols_);
+        }
+    };
+    int i = 0;
+    for (; i + 2 <= rows; i += 2) multiply(i, std::integral_constant<int, 2>());
+    if (i < rows) multiply(i, std::integral_constant<int, 1>());
+    for (i = 0; i < rows; ++i) {
+        T* result = this->row(i);
+        for (int j = 0; bias && j < cols; ++j) result[j] += b.row(j)[n];
+        if (extraColumn) result[cols] = 0;
     }
     return *this;
 }

@@ -95,7 +95,9 @@ double Random::uniform(double a, double b) {
 
 double Random::uniformFast(double a, double b) {
     const double x = seed_ * 997.0;
-    seed_ = x - std::floor(x);
+    // After the first draw it is a small number, and processors without an instruction for `floor`
+    // take long.
+    seed_ = x - (x >= 0.0 && x < 1e9 ? static_cast<double>(static_cast<int>(x)) : std::floor(x));
     return a + seed_ * (b - a);
 }
 

@@ -66,19 +66,19 @@ TEST(Matrix, invertsOrStaysAsItIs) {
 TEST(Matrix, multipliesWithBiasAndExtraColumn) {
     for (int n : {1, 3, 8, 13}) {
         Matrix<float> a(3, n);
-        Matrix<float> b(2, n + 1);
+        Matrix<float> b(6, n + 1);
         for (int i = 0; i < a.block().size(); ++i) a.block()[i] = float(i % 5);
         for (int i = 0; i < b.block().size(); ++i) b.block()[i] = float(i % 7);
         Matrix<float> product;
         product.mulMT(a, b, true);
-        ASSERT_EQ(product.cols(), 3);
+        ASSERT_EQ(product.cols(), 7);
         for (int i = 0; i < 3; ++i) {
-            for (int j = 0; j < 2; ++j) {
+            for (int j = 0; j < 6; ++j) {
                 float sum = b[j][n];
                 for (int k = 0; k < n; ++k) sum += a[i][k] * b[j][k];
                 EXPECT_EQ(product[i][j], sum);
             }
-            EXPECT_EQ(product[i][2], 0.0f);
+            EXPECT_EQ(product[i][6], 0.0f);
         }
     }
     EXPECT_THROW(Matrix<float>().mulMT(Matrix<float>(2, 3), Matrix<float>(4, 5), false),
