@@ -1,7 +1,9 @@
 #include "feature/FixedFft.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
+#include <cstring>
 #include <memory>
 #include <numbers>
 
@@ -11,43 +13,34 @@ namespace QEL {
 
 namespace {
 
-/// What a transform of n points needs, in the order in which it is needed.
+/// What a transform of n points needs.
 struct Tables {
-    int stages;
-    // Stage s begins at n / 2 - (n >> (s + 1)); its values belong to consecutive butterflies.
-    std::unique_ptr<std::int16_t[]> cosines;
+    std::unique_ptr<std::int16_t[]> cosines;  // Of 2 pi t / n, for t below n / 2.
     std::unique_ptr<std::int16_t[]> sines;
-    // For the split into the spectrum of real samples.
-    std::unique_ptr<std::int16_t[]> splitCosines;
-    std::unique_ptr<std::int16_t[]> splitSines;
-    std::unique_ptr<std::uint16_t[]> reversed;
+    // The same for each pair of each stage.
+    std::unique_ptr<std::int16_t[]> stageCosines;
+    std::unique_ptr<std::int16_t[]> stageSines;
 
     explicit Tables(int n)
-        : stages(floorLog2(static_cast<unsigned>(n / 2))),
-          cosines(new std::int16_t[static_cast<std::size_t>(n / 2)]),
+        : cosines(new std::int16_t[static_cast<std::size_t>(n / 2)]),
           sines(new std::int16_t[static_cast<std::size_t>(n / 2)]),
-          splitCosines(new std::int16_t[static_cast<std::size_t>(n / 2)]),
-          splitSines(new std::int16_t[static_cast<std::size_t>(n / 2)]),
-          reversed(new std::uint16_t[static_cast<std::size_t>(n / 2)]) {
+          stageCosines(new std::int16_t[static_cast<std::size_t>(3 * n)]),
+          stageSines(new std::int16_t[static_cast<std::size_t>(3 * n)]) {
         const auto sine = [n](int t) {
             return static_cast<std::int16_t>(
                 std::lround(32767.0 * std::sin(2.0 * std::numbers::pi * t / n)));
         };
-        int at = 0;
-        for (int s = 0; s < stages; ++s) {
-            for (int j = 0; j < n >> (s + 2); ++j, ++at) {
-                const int t = j * (2 << s);
-                cosines[static_cast<std::size_t>(at)] = sine(t + n / 4);
-                sines[static_cast<std::size_t>(at)] = sine(t);
-            }
+        for (int t = 0; t < n / 2; ++t) {
+            cosines[static_cast<std::size_t>(t)] = sine(t + n / 4);
+            sines[static_cast<std::size_t>(t)] = sine(t);
         }
-        for (int k = 0; k < n / 2; ++k) {
-            splitCosines[static_cast<std::size_t>(k)] = sine(k + n / 4);
-            splitSines[static_cast<std::size_t>(k)] = sine(k);
-            unsigned r = 0;
-            for (int b = 0; b < stages; ++b)
-                r |= (static_cast<unsigned>(k) >> b & 1) << (stages - 1 - b);
-            reversed[static_cast<std::size_t>(k)] = static_cast<std::uint16_t>(r);
+        std::size_t at = 0;
+        for (int run = 1; run < n / 2; run *= 2) {
+            for (int i = 0; i < n / 4; ++i, ++at) {
+                const int t = 2 * (i - i % run);
+                stageCosines[at] = sine(t + n / 4);
+                stageSines[at] = sine(t);
+            }
         }
     }
 
@@ -73,21 +66,66 @@ struct Tables {
     }
 };
 
-/// The butterflies of one block: sums in the first half, turned differences in the second.
-void butterflies(std::int16_t* __restrict re, std::int16_t* __restrict im,
-                 const std::int16_t* __restrict cosines, const std::int16_t* __restrict sines,
-                 int h) {
-    for (int j = 0; j < h; ++j) {
-        const int ar = re[j];
-        const int ai = im[j];
-        const int br = re[j + h];
-        const int bi = im[j + h];
-        re[j] = static_cast<std::int16_t>((ar + br) >> 1);
-        im[j] = static_cast<std::int16_t>((ai + bi) >> 1);
-        const int dr = (ar - br) >> 1;
-        const int di = (ai - bi) >> 1;
-        re[j + h] = FixedFft::narrow((cosines[j] * dr + sines[j] * di) >> 15);
-        im[j + h] = FixedFft::narrow((cosines[j] * di - sines[j] * dr) >> 15);
+/// Complex values, at most 512.
+struct Points {
+    std::int16_t re[512];
+    std::int16_t im[512];
+};
+
+/// Halves of sums and differences. These forms stay within 16 bits, which vectorises best.
+void addAndSubtract(const std::int16_t* __restrict a, const std::int16_t* __restrict b, int n,
+                    std::int16_t* __restrict sums, std::int16_t* __restrict differences) {
+    for (int i = 0; i < n; ++i) {
+        const std::int16_t x = a[i];
+        const std::int16_t y = b[i];
+        sums[i] = static_cast<std::int16_t>((x & y) + ((x ^ y) >> 1));
+        differences[i] = static_cast<std::int16_t>(((x ^ y) >> 1) - (~x & y));
+    }
+}
+
+/// Turns complex values by angles.
+void turn(std::int16_t* __restrict re, std::int16_t* __restrict im,
+          const std::int16_t* __restrict cosines, const std::int16_t* __restrict sines, int n) {
+    for (int i = 0; i < n; ++i) {
+        const int x = re[i];
+        const int y = im[i];
+        re[i] = FixedFft::narrow((cosines[i] * x + sines[i] * y) >> 15);
+        im[i] = FixedFft::narrow((cosines[i] * y - sines[i] * x) >> 15);
+    }
+}
+
+/// Lets runs of values from both take turns.
+void takeTurns(const std::int16_t* __restrict a, const std::int16_t* __restrict b,
+               std::int16_t* __restrict out, int n, int run) {
+    const auto copy = [&](auto unit) {
+        constexpr int kUnit = sizeof(unit) / sizeof(std::int16_t);
+        for (int i = 0; i < n; i += kUnit) {
+            std::memcpy(&unit, a + i, sizeof unit);
+            std::memcpy(out + 2 * i, &unit, sizeof unit);
+            std::memcpy(&unit, b + i, sizeof unit);
+            std::memcpy(out + 2 * i + kUnit, &unit, sizeof unit);
+        }
+    };
+    if (run == 1) return copy(std::uint16_t());
+    if (run == 2) return copy(std::uint32_t());
+    if (run == 4) return copy(std::uint64_t());
+    for (int i = 0; i < n; i += run) {
+        std::copy_n(a + i, run, out + 2 * i);
+        std::copy_n(b + i, run, out + 2 * i + run);
+    }
+}
+
+/// Makes the spectrum of real samples from that of their pairs, z = x + i y. `even` has half of
+/// z(k) + z(-k) as re and half of z(k) - z(-k) as im, `odd` the other way round.
+void split(const Points& even, const Points& odd, const std::int16_t* __restrict cosines,
+           const std::int16_t* __restrict sines, int half, ComplexFreqPoint* __restrict points) {
+    for (int k = 1; k < half; ++k) {
+        const int u = odd.re[k];
+        const int v = odd.im[k];
+        const int c = cosines[k];
+        const int s = sines[k];
+        points[k].re = FixedFft::narrow(even.re[k] + ((v * c - u * s) >> 15));
+        points[k].im = FixedFft::narrow(even.im[k] - ((c * u + s * v) >> 15));
     }
 }
 
@@ -97,6 +135,7 @@ std::int16_t FixedFft::transform(std::int16_t* samples, ComplexFreqPoint* points
                                  std::int8_t& exponent, int n) {
     const Tables& tables = Tables::get(n);
     const int half = n / 2;
+    const int stages = floorLog2(static_cast<unsigned>(half));
 
     int highest = 0;
     for (int i = 0; i < n; ++i) {
@@ -105,39 +144,45 @@ std::int16_t FixedFft::transform(std::int16_t* samples, ComplexFreqPoint* points
         highest = magnitude > highest ? magnitude : highest;
     }
     int shift = 0;
-    while (highest > 0 && highest <= 16382 && shift < tables.stages) {
+    while (highest > 0 && highest <= 16382 && shift < stages) {
         highest *= 2;
         ++shift;
     }
-    exponent = static_cast<std::int8_t>(exponent + tables.stages - shift);
+    exponent = static_cast<std::int8_t>(exponent + stages - shift);
 
-    std::int16_t re[512];
-    std::int16_t im[512];
+    // The real values count as half as many complex ones.
+    Points z;
     for (int i = 0; i < half; ++i) {
-        re[i] = static_cast<std::int16_t>(samples[2 * i] * (1 << shift));
-        im[i] = static_cast<std::int16_t>(samples[2 * i + 1] * (1 << shift));
+        z.re[i] = static_cast<std::int16_t>(samples[2 * i] * (1 << shift));
+        z.im[i] = static_cast<std::int16_t>(samples[2 * i + 1] * (1 << shift));
     }
-    const std::int16_t* cosines = tables.cosines.get();
-    const std::int16_t* sines = tables.sines.get();
-    for (int h = half / 2; h > 0; h /= 2) {
-        for (int i = 0; i < half; i += 2 * h) butterflies(re + i, im + i, cosines, sines, h);
-        cosines += h;
-        sines += h;
+    // With this order every stage reads alike, and the last one leaves the spectrum in its natural
+    // order.
+    Points sums;
+    Points differences;
+    const int middle = half / 2;
+    const std::int16_t* cosines = tables.stageCosines.get();
+    const std::int16_t* sines = tables.stageSines.get();
+    for (int run = 1; run < half; run *= 2) {
+        addAndSubtract(z.re, z.re + middle, middle, sums.re, differences.re);
+        addAndSubtract(z.im, z.im + middle, middle, sums.im, differences.im);
+        turn(differences.re, differences.im, cosines, sines, middle);
+        takeTurns(sums.re, differences.re, z.re, middle, run);
+        takeTurns(sums.im, differences.im, z.im, middle, run);
+        cosines += middle;
+        sines += middle;
     }
 
-    const std::uint16_t* reversed = tables.reversed.get();
-    points[0] = {narrow(re[0] + im[0]), 0};
-    for (int k = 1; k < half; ++k) {
-        const int a = reversed[k];
-        const int b = reversed[half - k];
-        const int c = tables.splitCosines[static_cast<std::size_t>(k)];
-        const int s = tables.splitSines[static_cast<std::size_t>(k)];
-        const int u = (re[a] - re[b]) >> 1;
-        const int v = (im[a] + im[b]) >> 1;
-        points[k].re = narrow(((re[a] + re[b]) >> 1) + ((v * c - u * s) >> 15));
-        points[k].im = narrow(((im[a] - im[b]) >> 1) - ((c * u + s * v) >> 15));
-    }
-    return narrow(re[0] - im[0]);
+    points[0] = {narrow(z.re[0] + z.im[0]), 0};
+    Points mirrored;
+    std::reverse_copy(z.re + 1, z.re + half, mirrored.re + 1);
+    std::reverse_copy(z.im + 1, z.im + half, mirrored.im + 1);
+    Points& even = sums;
+    Points& odd = differences;
+    addAndSubtract(z.re + 1, mirrored.re + 1, half - 1, even.re + 1, odd.re + 1);
+    addAndSubtract(z.im + 1, mirrored.im + 1, half - 1, odd.im + 1, even.im + 1);
+    split(even, odd, tables.cosines.get(), tables.sines.get(), half, points);
+    return narrow(z.re[0] - z.im[0]);
 }
 
 namespace {
