@@ -2,7 +2,10 @@
 
 #include "feature/CPitchTracker.h"
 #include "feature/FeatCrossCorr.h"
+#include "feature/FeatLog.h"
+#include "feature/FeatMerge.h"
 #include "feature/FeatPitch.h"
+#include "feature/FeatPower.h"
 #include "feature/Frames.h"
 
 namespace QEL {
@@ -113,6 +116,26 @@ TEST(FeatCrossCorr, isWholeAtThePeriod) {
                 << c.lag << " " << i;
         }
     }
+}
+
+Ref<Feature> voiceGraph() {
+    const Ref<Feature> adc(new FeatAdc(16000, 160, 320));
+    const Ref<Feature> pitch(new FeatPitch(adc.get(), 100));
+    const Ref<Feature> power(new FeatPower(adc.get()));
+    const Ref<Feature> merge(new FeatMerge(
+        {new FeatCrossCorr(adc.get(), pitch.get()), new FeatLog(power.get(), 1), pitch}));
+    merge->requestMinCacheSize(1);
+    return merge;
+}
+
+TEST(FeatPitch, isStoredWithItsGraph) {
+    FeatAdc::registerClassForDeserialization();
+    FeatCrossCorr::registerClassForDeserialization();
+    FeatLog::registerClassForDeserialization();
+    FeatMerge::registerClassForDeserialization();
+    FeatPitch::registerClassForDeserialization();
+    FeatPower::registerClassForDeserialization();
+    expectStoredAsItIs(voiceGraph);
 }
 
 }  // namespace

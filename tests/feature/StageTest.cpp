@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "base/TempDir.h"
 #include "feature/FeatAdc.h"
 #include "feature/FeatDelta.h"
 #include "feature/FeatFeatureVector.h"
@@ -107,6 +108,13 @@ TEST(FeatLinear, shiftsAndProjects) {
     const Ref<FeatLinear> shifted(
         new FeatLinear(adc.get(), matrixOf(2, 3, {1, 2, -1, 0.5, 0, -4}), 1));
     EXPECT_EQ(framesOf(shifted.get(), samples, 8000)[0], (std::vector<int>{2 * kOne}));
+
+    const TempDir dir;
+    const std::string file = dir.write("matrix", written([](ObjectOutputStream* out) {
+                                           write(out, matrixOf(1, 2, {1, 1}));
+                                       }));
+    const Ref<Feature> fromFile(new FeatLinear(adc.get(), String(file.c_str()), 1));
+    EXPECT_EQ(framesOf(fromFile.get(), samples, 8000)[0], (std::vector<int>{7 * kOne}));
 
     EXPECT_THROW(FeatLinear(adc.get(), Matrix<float>(3, 2), 1), IllegalArgumentException);
     EXPECT_THROW(FeatLinear(adc.get(), Matrix<float>(2, 4), 1), IllegalArgumentException);
