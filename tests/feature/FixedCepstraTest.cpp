@@ -148,6 +148,37 @@ TEST(FeatNormMass, keepsItsStatisticsInTheProfile) {
     EXPECT_THROW(norm->setMeanIsd({0.0f}, {1.0f}, 1.0f), IllegalArgumentException);
 }
 
+TEST(FeatNormMass, followsTheFramesAhead) {
+    FeatAdc::registerClassForDeserialization();
+    const struct {
+        int lookahead;
+        bool variance;
+        std::vector<double> values;
+    } cases[] = {
+        {0, false, {2, 1, 3, 3}},      // Means 0, 3, 3, 5.
+        {0, true, {2, 1, 3, 1.3416}},  // Deviations 1, 1, 1, root of 5.
+        {2, false, {-1, 1, 1, 3}},     // Shrinks with every second frame.
+    };
+    for (const auto& c : cases) {
+        const std::string bytes = written([&](ObjectOutputStream* out) {
+            out->writeReference(Ref<Feature>(new FeatAdc(8000, 1, 1)));
+            for (int x : {3, c.lookahead, 0}) out->write(x);
+            for (float mass : {1000.0f, 1000.0f, 0.0f}) out->write(mass);
+            out->write(2);  // Updates with every second frame.
+            write(out, Vector<float>(1));
+            out->write(c.variance);
+            if (c.variance) write(out, Vector<float>(1));
+            out->write(String());
+        });
+        const Ref<Feature> norm = FeatNormMass::readAndConstruct(streamOver(bytes).get());
+        const auto frames = framesOf(norm.get(), {2, 4, 6, 8}, 8000);
+        ASSERT_EQ(frames.size(), 4u);
+        for (std::size_t i = 0; i < 4; ++i) {
+            EXPECT_NEAR(frames[i][0] / 65536.0, c.values[i], 0.001) << c.lookahead << " " << i;
+        }
+    }
+}
+
 /// The graph of the recognizer that comes with the library.
 Ref<Feature> wholeGraph() {
     const Ref<FeatAdc> adc(new FeatAdc(16000, 160, 400));

@@ -136,6 +136,41 @@ TEST(FeatMerge, joinsTheFirstValues) {
     EXPECT_THROW(FeatMerge({a, b}, {2, -1}), IllegalArgumentException);
 }
 
+TEST(Feature, keepsItsLatestFrames) {
+    const Ref<Feature> adc = singleValues();
+    const auto message = [&](int frameX) {
+        try {
+            adc->getCachedFrame(frameX);
+        } catch (const Exception& e) {
+            return std::string(e.message());
+        }
+        return std::string();
+    };
+    EXPECT_EQ(message(0), "Requested frame not yet computed");
+    adc->requestMinCacheSize(3);
+    const Ref<ISampleStream> stream(new training::SampleVector(counting(7), 8000));
+    adc->reset(stream.get(), true);
+    for (int i = 0; i < 5; ++i) adc->nextFrame();
+    EXPECT_EQ(message(5), "Requested frame not yet computed");
+    EXPECT_EQ(message(1), "Requested frame no longer cached 1/4");
+    // The ring grows around the newest frame.
+    adc->requestMinCacheSize(5);
+    for (int last : {4, 5, 6}) {
+        for (int x = 2; x <= last; ++x) EXPECT_EQ((*adc->getCachedFrame(x))[0], (x + 1) * kOne);
+        adc->nextFrame();
+    }
+}
+
+TEST(Feature, handlesSourcesFirst) {
+    const Ref<Feature> leaf = singleValues();
+    const Ref<Feature> p(new FeatPower(leaf.get()));
+    const Ref<Feature> q(new FeatDelta(leaf.get(), 1, 1));
+    const Ref<Feature> top(new FeatMerge({leaf, p, q}));
+    Array<Ref<Feature>> order;
+    top->getFeatureDependencies(order);
+    EXPECT_EQ(order, (Array<Ref<Feature>>{top, p, q, leaf}));
+}
+
 TEST(Feature, keepsFramesForAllReaders) {
     // One stage reads far ahead while the other one looks back.
     const Ref<Feature> adc = singleValues();
