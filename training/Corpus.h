@@ -38,6 +38,7 @@ public:
 /// What turns 16 kHz speech into cepstra with their differences, 100 times a second.
 QEL::Ref<QEL::Feature> makeFrontEnd();
 
+/// The samples of a WAV file, or of a file that holds nothing else.
 std::vector<short> readWav(const std::string& path);
 
 /// The recordings of lists, which have lines of an id and its words, as far as they exist.

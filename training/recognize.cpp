@@ -1,5 +1,8 @@
-// Hears the recordings of a list with a grammar: recognize RECOGNIZERS GRAMMAR LIST WAVS
-// Prints lines of an id and the words heard.
+// Hears recordings with a grammar.
+//
+//     recognize RECOGNIZERS GRAMMAR WAV         prints the words
+//     recognize RECOGNIZERS GRAMMAR LIST WAVS   prints a line of an id and the words for each of a
+//                                               list's recordings
 
 #include <cstdio>
 #include <cstdlib>
@@ -18,9 +21,29 @@
 
 using namespace QEL;
 
+namespace {
+
+std::string hear(RecognizerSync& recognizer, const std::string& path) {
+    const Ref<training::SampleVector> samples(
+        new training::SampleVector(training::readWav(path), 16000));
+    recognizer.setAudioSource(samples.get());
+    std::string text;
+    while (!recognizer.isFinished()) {
+        for (const Ref<IRecognizerContext>& context : recognizer.decode(-1, false)) {
+            for (int i = 0; i < context->getTokenN(); ++i) {
+                if (!text.empty()) text += ' ';
+                text += context->getWrittenForm(static_cast<unsigned>(i)).utf8();
+            }
+        }
+    }
+    return text;
+}
+
+}  // namespace
+
 int main(int argc, char** argv) try {
-    if (argc < 5) {
-        std::fprintf(stderr, "usage: %s RECOGNIZERS GRAMMAR LIST WAVS\n", argv[0]);
+    if (argc < 4) {
+        std::fprintf(stderr, "usage: %s RECOGNIZERS GRAMMAR WAV | LIST WAVS\n", argv[0]);
         return 2;
     }
     TessaronInit();
@@ -36,22 +59,19 @@ int main(int argc, char** argv) try {
     for (const String& word : context->getProblemWords()) {
         std::fprintf(stderr, "no pronunciation: %s\n", word.utf8());
     }
+    if (argc == 4) {
+        std::printf("%s\n", hear(*recognizer, argv[3]).c_str());
+        return 0;
+    }
     for (const training::Utterance& u : training::listUtterances({argv[3]}, argv[4])) {
-        const Ref<training::SampleVector> samples(new training::SampleVector(
-            training::readWav(std::string(argv[4]) + "/" + u.id + ".wav"), 16000));
-        recognizer->setAudioSource(samples.get());
-        std::string text;
-        while (!recognizer->isFinished()) {
-            for (const Ref<IRecognizerContext>& c : recognizer->decode(-1, false)) {
-                for (int i = 0; i < c->getTokenN(); ++i) {
-                    text += std::string(" ") + c->getWrittenForm(static_cast<unsigned>(i)).utf8();
-                }
-            }
-        }
-        std::printf("%s%s\n", u.id.c_str(), text.c_str());
+        const std::string text = hear(*recognizer, std::string(argv[4]) + "/" + u.id + ".wav");
+        std::printf("%s %s\n", u.id.c_str(), text.c_str());
     }
     return 0;
 } catch (const Exception& e) {
     std::fprintf(stderr, "%s: %s\n", e.getName(), e.message());
+    return 1;
+} catch (const std::exception& e) {
+    std::fprintf(stderr, "%s\n", e.what());
     return 1;
 }

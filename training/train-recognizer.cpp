@@ -125,12 +125,10 @@ void install(const training::Trainer& trainer, const std::string& directory) {
     const Ref<RecognizerSync> recognizer = build::makeRecognizer(acoustics);
     const Ref<RecognizerContextConfig> config(new RecognizerContextConfig);
     config->costCacheSize = config->fsmCacheSize = 50;
-    config->lmPenalty = 0;
-    config->fillerCost = 1;
-    config->beamWidth = 350;
-    config->wordBeamWidth = 300;
-    config->heapBeamWidth = 300;
-    config->topN = 100;
+    // Wide enough that noise loses no words.
+    config->beamWidth = 200;
+    config->wordBeamWidth = 120;
+    config->heapBeamWidth = 60;
     recognizer->setDefaultConfiguration(config.get());
     const Ref<IRecognizerContextGrammar> context =
         RecognizerContextGrammar::construct(recognizer.get());
