@@ -126,9 +126,9 @@ void install(const training::Trainer& trainer, const std::string& directory) {
     const Ref<RecognizerContextConfig> config(new RecognizerContextConfig);
     config->costCacheSize = config->fsmCacheSize = 50;
     // Wide enough that noise loses no words.
-    config->beamWidth = 200;
-    config->wordBeamWidth = 120;
-    config->heapBeamWidth = 60;
+    config->beamWidth = 120;
+    config->wordBeamWidth = 80;
+    config->heapBeamWidth = 30;
     recognizer->setDefaultConfiguration(config.get());
     const Ref<IRecognizerContextGrammar> context =
         RecognizerContextGrammar::construct(recognizer.get());

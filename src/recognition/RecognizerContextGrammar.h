@@ -45,6 +45,8 @@ public:
     Ref<IRuleGrammar> createAlignmentGrammar(const String& grammarName,
                                              const String& text) override;
     const Ref<TrellisTree>& getTrellisTree() const { return tree_.get(); }
+    /// The compiled grammars, or null.
+    const Ref<FsmGrammarSet>& getFsmGrammarSet() const { return fsmGrammarSet_; }
 
 protected:
     void stateChangeActive() override;

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <string>
+
+#include "base/CharSet.h"
+#include "base/IInputStream.h"
+#include "base/IReader.h"
+
+/// The text of a grammar from a file in any of the encodings that it may declare, or from the host.
+class GrammarText {
+public:
+    enum Format { Jsgf, Abnf, Xml };
+
+    static GrammarText of(const QEL::String& text);
+    static GrammarText read(const QEL::String& path);
+
+    /// Also reads the text anew, as the next one does.
+    QEL::Ref<QEL::IReader> reader() const;
+    /// As UTF-8.
+    QEL::Ref<QEL::IInputStream> bytes() const;
+    /// What the first line says.
+    Format format() const;
+
+    /// The character set of a text that begins like this. Sets `skip` to the length of its byte
+    /// order mark.
+    static QEL::Ref<QEL::CharSet> checkGrammarFileCharSet(const char* bytes, int count, int& skip);
+
+private:
+    explicit GrammarText(QEL::String text) : text_(std::move(text)) {}
+
+    QEL::String text_;
+};

@@ -1,0 +1,152 @@
+#include "client/OrvDsrsRecognizer.h"
+
+#include "base/CharSetProvider.h"
+#include "base/Log.h"
+#include "client/Version.h"
+#include "parser/RobustGraphParser.h"
+#include "recognition/RedovaVe.h"
+
+using namespace QEL;
+
+OrvDsrsRecognizer::OrvDsrsRecognizer(bool multiThread, const char* characterTables,
+                                     const char* messageLog)
+    : ORV::Thread(nullptr), multiThread_(multiThread), events_(this, apiMutex_, trace_) {
+    static std::mutex startUp;
+    const std::lock_guard lock(startUp);
+    static const bool isEngineStarted = (RedovaVe::init(), true);
+    (void)isEngineStarted;
+    Log::setInfo(nullptr);
+    Log::setErr(nullptr);
+    if (characterTables && *characterTables) CharSetProvider::setDirectory(characterTables);
+    parser_ = ParserFactory::construct();
+    log_ = ORV::LogWriter::construct(CharSetProvider::getUtf8CharSet().get(), messageLog);
+    report("INFO: tnwrapper version ", kVersion, " ", kInternalVersion);
+}
+
+OrvDsrsRecognizer::~OrvDsrsRecognizer() {
+    if (recording_ != Off) pause(true, true);
+    if (feeding_) feedDataPause(true, true);
+    waitUntilIdle(true);
+    {
+        const std::lock_guard lock(mutex_);
+        stop_ = true;
+    }
+    changed_.notify_all();
+    ORV::Thread::join();
+    events_.setCallback(nullptr, nullptr, nullptr, nullptr);
+}
+
+void OrvDsrsRecognizer::reportFailure() const noexcept {
+    try {
+        report("ERROR: ", currentMessage());
+    } catch (...) {
+        // Nobody is left to tell.
+    }
+}
+
+bool OrvDsrsRecognizer::release() {
+    if (refuse("release tnwrapper")) return false;
+    delete this;
+    return true;
+}
+
+bool OrvDsrsRecognizer::setResultEvent(OrvResultEvent callback, void* user,
+                                       OrvResultEvent* previousCallback, void** previousUser) {
+    if (events_.setCallback(callback, user, previousCallback, previousUser)) startThread();
+    return true;
+}
+
+void OrvDsrsRecognizer::startThread() {
+    if (!multiThread_) return;
+    {
+        const std::lock_guard lock(mutex_);
+        if (std::exchange(threadStarted_, true)) return;
+    }
+    ORV::Thread::start();
+}
+
+bool OrvDsrsRecognizer::hasWork() const { return current_ && (!recognise_ || loaded_); }
+
+void OrvDsrsRecognizer::run() {
+    const CallMark mark(this, CallMark::Recognition);
+    events_.raise({ORV_THREAD_STARTED});
+    for (;;) {
+        {
+            std::unique_lock lock(mutex_);
+            if (!hasWork()) {
+                recognizing_ = 0;
+                changed_.notify_all();
+            }
+            changed_.wait(lock, [&] { return stop_ || hasWork(); });
+            if (stop_) break;
+            recognizing_ = 1;
+        }
+        process();
+    }
+    events_.raise({ORV_THREAD_ENDED});
+}
+
+void OrvDsrsRecognizer::waitUntilIdle(bool cancel) {
+    while (recognizing_ != 0) {
+        const ApiMutex::GivenBack givenBack(apiMutex_);
+        std::unique_lock lock(mutex_);
+        if (cancel && recognizing_ != 0) cancel_ = true;
+        changed_.wait(lock, [&] { return recognizing_ == 0; });
+    }
+}
+
+OrvDsrsRecognizer::Refusal OrvDsrsRecognizer::refusal() const {
+    switch (CallMark::roleOf(this)) {
+        case CallMark::Recognition:
+            return Refusal::Recognition;
+        case CallMark::Recorder:
+            return Refusal::Recorder;
+        case CallMark::Network:
+            return Refusal::Network;
+        case CallMark::None:
+            break;
+    }
+    return Refusal::None;
+}
+
+bool OrvDsrsRecognizer::refuse(const char* operation) const {
+    static constexpr const char* kThreads[] = {"", "recognition", "recorder", "network"};
+    const Refusal r = refusal();
+    if (r == Refusal::None) return false;
+    report("ERROR: can't ", operation, " [can't call this method on ",
+           kThreads[static_cast<int>(r)], " thread]");
+    return true;
+}
+
+void OrvDsrsRecognizer::setRecording(RecordingState state) {
+    {
+        const std::lock_guard lock(mutex_);
+        recording_ = state;
+    }
+    changed_.notify_all();
+}
+
+void OrvDsrsRecognizer::write(const std::string& line) const {
+    const MutexLock lock(log_->mutex);
+    log_->write(line.c_str());
+    log_->flush();
+}
+
+std::string OrvDsrsRecognizer::currentMessage() {
+    try {
+        throw;
+    } catch (const Exception& e) {
+        return piece(e.message());
+    } catch (const std::exception& e) {
+        return e.what();
+    }
+}
+
+std::string OrvDsrsRecognizer::toHost(const String& text) {
+    const Array<char> bytes = text.toCharSet(CharSetProvider::getUtf8CharSet().get());
+    return bytes.size() > 0 ? std::string(bytes.data()) : std::string();
+}
+
+String OrvDsrsRecognizer::toString(const char* text) {
+    return String(text, CharSetProvider::getUtf8CharSet().get());
+}

@@ -1,0 +1,368 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "audio/DsrStreamLogger.h"
+#include "audio/SampleStreamLogger.h"
+#include "base/Exception.h"
+#include "base/IReader.h"
+#include "client/ApiMutex.h"
+#include "client/HostEvents.h"
+#include "client/IRecorder.h"
+#include "client/IRecorderListener.h"
+#include "client/ISegmenter.h"
+#include "client/LogWriter.h"
+#include "client/Thread.h"
+#include "client/UtteranceBuffers.h"
+#include "parser/IParser.h"
+#include "recognition/IRecognizer.h"
+#include "recognition/IResourceManager.h"
+
+/// A class of words as hosts name it, and as the recognizer does.
+class UserClassMap : public QEL::RefObject {
+public:
+    QEL::String className;
+    QEL::String userClassName;
+    float weight = 0.0f;
+};
+
+/// What the host tunes. Each utterance works on a copy, taken when its recognition begins.
+struct RecognitionSettings {
+    float speedVsAccuracy = 0.5f;
+    float confidenceLevel = 0.0f;
+    float adaptationConfidenceLevel = 0.5f;
+    int completeTimeout = 30000;
+    float wildcardModelPenalty = 0.0f;
+    int mode = 0x4F;
+    int resultMode = 2097151;
+    int resultUpdatedInterval = 1000;
+    QEL::String unifiedFillerToken{""};
+    int maxDecodingTime = 0;
+    int maxResponseTime = 0;
+    float maxDecodingRate = 0.0f;
+    int targetResponseTime = 0;
+    float targetDecodingRate = 0.0f;
+
+    bool has(int bit) const { return (static_cast<unsigned>(mode) >> bit & 1u) != 0; }
+};
+
+/// The object behind a handle of the C interface: takes sound from the recorder or the host, cuts
+/// it into utterances, has them recognised on a thread of its own and tells the host.
+///
+/// Locks are taken in this order: the callback's, the API mutex, those of recorder and segmenter,
+/// `mutex_`. Nobody waits for another thread or calls the host while holding one, except the API
+/// mutex, which is then given back.
+class OrvDsrsRecognizer : private IRecorderListener,
+                          private ISegmenterListener,
+                          private ORV::Thread {
+public:
+    OrvDsrsRecognizer(bool multiThread, const char* characterTables, const char* messageLog);
+
+    /// Writes what is being handled as an exception to the message log.
+    void reportFailure() const noexcept;
+
+    /// Destroys the object, unless the caller is one that this would have to wait for.
+    bool release();
+    bool setResultEvent(OrvResultEvent callback, void* user, OrvResultEvent* previousCallback,
+                        void** previousUser);
+    const char* getEncoding() const { return "UTF-8"; }
+    int getLastErrorCode() const { return lastErrorCode_; }
+    bool isRecognizing() const { return recognizing_ == 1; }
+    bool isRecording() const { return recording_ == On; }
+    bool isFeeding() const { return feeding_; }
+    bool isActive() const { return isRecording() || isFeeding(); }
+    bool isConnecting() const { return false; }
+    bool isConnected() const { return false; }
+    bool recognizerOrSpeakerRecognizerIsAllocated() const { return loaded_; }
+
+    // The recognizer.
+    bool allocate(const char* fileName);
+    bool deallocate();
+    bool resetRecognizer();
+    const char* getRecognizerProperty(const char* name, const char* fileName);
+
+    // Settings. Setters answer 1 when they took the value.
+    int setSpeedVsAccuracy(float x) { return set(&RecognitionSettings::speedVsAccuracy, x); }
+    float getSpeedVsAccuracy() const { return get(&RecognitionSettings::speedVsAccuracy); }
+    int setConfidenceLevel(float x) { return set(&RecognitionSettings::confidenceLevel, x); }
+    float getConfidenceLevel() const { return get(&RecognitionSettings::confidenceLevel); }
+    int setAdaptationConfidenceLevel(float x) {
+        return set(&RecognitionSettings::adaptationConfidenceLevel, x);
+    }
+    float getAdaptationConfidenceLevel() const {
+        return get(&RecognitionSettings::adaptationConfidenceLevel);
+    }
+    int setCompleteTimeout(int ms) { return set(&RecognitionSettings::completeTimeout, ms); }
+    int getCompleteTimeout() const { return get(&RecognitionSettings::completeTimeout); }
+    int setWildcardModelPenalty(float x) {
+        return set(&RecognitionSettings::wildcardModelPenalty, x);
+    }
+    float getWildcardModelPenalty() const {
+        return get(&RecognitionSettings::wildcardModelPenalty);
+    }
+    int setMode(int bits);
+    int getMode() const { return get(&RecognitionSettings::mode); }
+    int setResultMode(int bits) { return set(&RecognitionSettings::resultMode, bits); }
+    int getResultMode() const { return get(&RecognitionSettings::resultMode); }
+    int setResultUpdatedInterval(int ms) {
+        return set(&RecognitionSettings::resultUpdatedInterval, ms);
+    }
+    int getResultUpdatedInterval() const {
+        return get(&RecognitionSettings::resultUpdatedInterval);
+    }
+    int setMaxDecodingTime(int ms) { return set(&RecognitionSettings::maxDecodingTime, ms); }
+    int getMaxDecodingTime() const { return get(&RecognitionSettings::maxDecodingTime); }
+    int setMaxResponseTime(int ms) { return set(&RecognitionSettings::maxResponseTime, ms); }
+    int getMaxResponseTime() const { return get(&RecognitionSettings::maxResponseTime); }
+    int setMaxDecodingRate(float x) { return set(&RecognitionSettings::maxDecodingRate, x); }
+    float getMaxDecodingRate() const { return get(&RecognitionSettings::maxDecodingRate); }
+    int setTargetResponseTime(int ms) { return set(&RecognitionSettings::targetResponseTime, ms); }
+    int getTargetResponseTime() const { return get(&RecognitionSettings::targetResponseTime); }
+    int setTargetDecodingRate(float x) { return set(&RecognitionSettings::targetDecodingRate, x); }
+    float getTargetDecodingRate() const { return get(&RecognitionSettings::targetDecodingRate); }
+    int setUnifiedFillerToken(const char* text);
+    const char* getUnifiedFillerToken();
+    int setAutoPauseEnabled(bool value);
+    bool getAutoPauseEnabled() const { return autoPause_; }
+    int setSamplesPerSec(int rate);
+    int getSamplesPerSec() const { return samplesPerSec_; }
+    int setDeviceId(int id);
+    int getDeviceId(const char* name) const;
+    int setDeviceName(const char* name);
+    const char* getDeviceName(int id) const;
+    int setSegmenterType(const char* type);
+    const char* getSegmenterType() const { return segmenterType_.c_str(); }
+    int setSegmenterProperties(const char* text);
+    const char* getSegmenterProperties();
+    int setProperties(const char* text);
+    const char* getProperties();
+    /// Names and values by turns; the value of a name without '=' is null.
+    static QEL::Array<QEL::String> splitJoinedKeyAndValues(const QEL::String& text);
+    static QEL::Array<QEL::String> split(const QEL::String& text, unsigned short separator);
+
+    // Sound.
+    int resume();
+    int pause(bool cancel, bool blocking);
+    int feedDataResume(bool useSegmenter, int dataType, int channels);
+    int feedData(const char* data, int byteCount);
+    int feedDataPause(bool cancel, bool blocking);
+    int cancelRecognizing();
+    int getBufferedDataByteCount() const;
+    int getBufferedUtteranceCount() const;
+    int getVolume() const;
+    int getSNR(int kind) const;
+    int getThreshold() const;
+    /// Recognises one utterance on this thread.
+    bool decode();
+
+    // Grammars.
+    int addRuleGrammar(const char* source);
+    int removeRuleGrammar(const char* name);
+    int setRuleGrammarEnabled(const char* grammar, const char* rule, bool enabled);
+    int setRuleGrammars(const char* list);
+    bool hasActiveRuleGrammars();
+    int listRuleGrammars(char* buffer, int size);
+
+private:
+    enum RecordingState { Off, Starting, On, Ending };
+    enum class Refusal { None, Recognition, Recorder, Network };
+
+    /// A recognizer with all that was made for it.
+    struct Loaded {
+        QEL::Ref<QEL::IResourceManager> resources;
+        QEL::Ref<QEL::IRecognizer> recognizer;
+        QEL::Ref<QEL::ISpeakerManager> speakers;
+        QEL::Ref<QEL::IRecognizerContextDictation> dictation;
+        QEL::Ref<QEL::IRecognizerContextGrammar> grammar;
+        QEL::Ref<QEL::IRecognizerContext> fsm;
+        QEL::String fileName{""};
+        unsigned long long fsmInitialState = 0;
+        bool dictationActive = false;
+        bool grammarActive = false;
+        bool fsmActive = false;
+
+        bool isActive() const { return dictationActive || grammarActive || fsmActive; }
+    };
+
+    struct Utterance {
+        QEL::Ref<SampleStreamBufferEx> samples;  ///< Or:
+        QEL::Ref<DsrStreamBufferEx> frames;
+        unsigned int rate;
+        int startTime;
+        std::atomic<long long> sampleCount{0};
+        long long frameBytes = 0;
+
+        void deactivate() { samples ? samples->deactivate() : frames->deactivate(); }
+    };
+
+    /// A grammar operation that waits until no utterance is being recognised.
+    struct Command {
+        enum Kind { Reload, Remove, Enable, Disable } kind;
+        QEL::String name;
+        QEL::String rule{""};
+    };
+
+    class UtteranceAudio;
+    class SpeedSteering;
+
+    ~OrvDsrsRecognizer() override;
+
+    template <class T>
+    int set(T RecognitionSettings::*member, T value) {
+        const std::lock_guard lock(apiMutex_);
+        settings_.*member = value;
+        return 1;
+    }
+    template <class T>
+    T get(T RecognitionSettings::*member) const {
+        const std::lock_guard lock(apiMutex_);
+        return settings_.*member;
+    }
+
+    // The message log.
+    static std::string piece(const char* text) { return text ? text : ""; }
+    static std::string piece(const std::string& text) { return text; }
+    static std::string piece(const QEL::String& text) { return toHost(text); }
+    static std::string piece(int n) { return std::to_string(n); }
+    template <class... T>
+    void report(const T&... pieces) const {
+        write((piece(pieces) + ...) + '\n');
+    }
+    void write(const std::string& line) const;
+    /// Of the exception that is being handled.
+    static std::string currentMessage();
+    static std::string toHost(const QEL::String& text);
+    static QEL::String toString(const char* text);
+
+    // Threads.
+    void run() override;
+    bool hasWork() const;  // With `mutex_`.
+    void startThread();
+    /// Returns with the API mutex, which must be held once, and with nothing being recognised.
+    void waitUntilIdle(bool cancel);
+    Refusal refusal() const;
+    bool refuse(const char* operation) const;
+    void setRecording(RecordingState state);
+
+    // Recorder and segmenter.
+    void chooseRate();
+    std::shared_ptr<IRecorder> allocateRecorder();
+    std::shared_ptr<ISegmenter> allocateSegmenter();
+    std::shared_ptr<IRecorder> recorder() const;
+    std::shared_ptr<ISegmenter> segmenter() const;
+    bool lacksTarget() const;
+    void resumed() override;
+    void suspended() override;
+    void audioRecorded(const void* data, int byteCount) override;
+    void audioStarted(int timeMs) override;
+    void audioProvided(const void* samples, int sampleBytes, const void* frames,
+                       int frameBytes) override;
+    void audioEnded(int timeMs) override;
+    void audioTooLong() override { events_.note({ORV_UTTERANCE_TOO_LONG}); }
+    void audioTooLoud() override { events_.note({ORV_UTTERANCE_TOO_LOUD}); }
+    void feedConverted(const char* data, int byteCount);
+    bool pauseAfterUtterance();
+
+    // Recognition.
+    void process();
+    void decode_(const std::shared_ptr<Utterance>& utterance);
+    void ignore_(const std::shared_ptr<Utterance>& utterance);
+    int recognise(const Loaded& loaded, const RecognitionSettings& s, UtteranceAudio& audio);
+    bool resultAccepted(const Loaded& loaded, const RecognitionSettings& s,
+                        const UtteranceAudio& audio, QEL::IRecognizerContext* context);
+    void resultRejected(const RecognitionSettings& s, const UtteranceAudio& audio,
+                        const QEL::IRecognizerContext* context, char reason);
+    void resultUpdated(const RecognitionSettings& s, const UtteranceAudio& audio,
+                       const QEL::IRecognizerContext* context, unsigned int previousFinalizedN,
+                       unsigned int finalizedN);
+    void finishUtterance(bool accepted);
+    void setLogger(const QEL::Ref<QEL::SampleStreamLogger>& logger);
+
+    // Loading, with the API mutex.
+    void adopt(Loaded& loaded);
+    void applySettings(const Loaded& loaded);
+
+    // Grammars, with the API mutex.
+    int run(Command command);
+    int execute(const Command& command);
+    int addRuleGrammar_(const QEL::String& source, bool reload);
+    int removeRuleGrammar_(const QEL::String& name);
+    int removeAllRuleGrammars_();
+    int setRuleGrammarEnabled_(const QEL::String& grammar, const QEL::String& rule, bool enabled);
+    int setAllRuleGrammarsEnabled_(bool enabled);
+    void interpretCommands_();
+    void applyPendingGrammars();
+    QEL::Ref<QEL::IRuleGrammar> loadGrammar(const QEL::String& source);
+    void addWords(QEL::IReader* text);
+
+    // Never change.
+    const bool multiThread_;
+    QEL::Ref<ORV::LogWriter> log_;
+
+    mutable ApiMutex apiMutex_;
+    mutable ORV::Logger trace_;
+    mutable HostEvents events_;
+
+    // Guarded by the API mutex.
+    RecognitionSettings settings_;
+    Loaded engine_;
+    int recognizerRate_ = 0;
+    QEL::Array<QEL::Ref<UserClassMap>> userClassMaps_;
+    QEL::String profilePath_{""};
+    QEL::Ref<QEL::IParser> parser_;
+    std::vector<Command> commands_;
+    QEL::String pendingGrammars_{""};
+    std::vector<QEL::String> grammarSources_;
+    std::vector<QEL::String> grammarNames_;  ///< One for each source.
+    std::string segmenterType_ = "G2";
+    std::string segmenterProperties_;
+    std::string noiseLevelProperties_[21];
+    std::string deviceName_;
+    std::string propertiesAnswer_, segmenterAnswer_, fillerAnswer_, recognizerAnswer_;
+    int deviceId_ = -1;
+    std::atomic<int> samplesPerSec_{0};
+    std::atomic<bool> autoPause_{false};
+    std::atomic<int> audioOffsetTime_{0};
+    std::atomic<bool> loaded_{false};
+    std::atomic<bool> recognise_{true};  ///< The lowest bit of the mode.
+
+    mutable std::mutex devicesMutex_;  ///< Guards the two pointers.
+    std::shared_ptr<IRecorder> recorder_;
+    std::shared_ptr<ISegmenter> segmenter_;
+
+    // Guarded by `mutex_`, which also guards changes of the atomics.
+    mutable std::mutex mutex_;
+    std::condition_variable changed_;
+    std::shared_ptr<Utterance> filling_;
+    std::shared_ptr<Utterance> current_;  ///< The one to recognise next, or just now.
+    std::deque<std::shared_ptr<Utterance>> waiting_;
+    QEL::Ref<QEL::SampleStreamLogger> sampleLogger_;
+    std::atomic<int> recognizing_{0};  ///< 0: idle, 1: at work, 2: only the last result is open.
+    std::atomic<RecordingState> recording_{Off};
+    std::atomic<bool> feeding_{false};
+    std::atomic<bool> listening_{false};  ///< Whether audio still counts.
+    std::atomic<bool> cancel_{false};
+    bool stop_ = false;
+    bool threadStarted_ = false;
+    bool decoding_ = false;  ///< `decode` is under way.
+
+    // Of the thread that delivers audio.
+    int audioRate_ = 16000;
+    int dataType_ = 1;
+    int channels_ = 1;
+    bool useSegmenter_ = false;
+    bool pauseRequested_ = false;
+    std::string rest_;  ///< The beginning of a frame whose end was not fed yet.
+    std::atomic<int> lastErrorCode_{0};
+    std::atomic<int> recorderErrorCode_{0};
+
+    // Of the thread that recognises.
+    QEL::StringBuffer result_{256};
+    std::string acceptedResults_;
+};

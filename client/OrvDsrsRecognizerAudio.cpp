@@ -1,0 +1,486 @@
+// How sound comes in and becomes utterances.
+
+#include <algorithm>
+#include <bit>
+
+#include "client/OrvDsrsRecognizer.h"
+#include "client/OrvTools.h"
+#include "client/SegmenterG1.h"
+#include "client/SegmenterG2.h"
+#include "client/SegmenterG3.h"
+#include "client/SegmenterQEL.h"
+
+using namespace QEL;
+
+namespace {
+
+constexpr int kMaxPiece = 32768;
+constexpr int kPlainFrameBytes = 48;
+
+bool sameName(const std::string& a, const char* b) { return strcasecmp(a.c_str(), b) == 0; }
+
+ISegmenter* createSegmenter(int samplesPerSec, const std::string& type) {
+    if (sameName(type, "G1")) return new ORV::SegmenterG1(samplesPerSec, 1, nullptr);
+    if (sameName(type, "G3")) return new ORV::SegmenterG3(samplesPerSec, 1, nullptr, nullptr);
+    return new ORV::SegmenterG2(samplesPerSec, 1, nullptr);
+}
+
+}  // namespace
+
+void OrvDsrsRecognizer::chooseRate() {
+    if (samplesPerSec_ == 0) samplesPerSec_ = recognizerRate_ > 0 ? recognizerRate_ : 16000;
+}
+
+std::shared_ptr<IRecorder> OrvDsrsRecognizer::recorder() const {
+    const std::lock_guard lock(devicesMutex_);
+    return recorder_;
+}
+
+std::shared_ptr<ISegmenter> OrvDsrsRecognizer::segmenter() const {
+    const std::lock_guard lock(devicesMutex_);
+    return segmenter_;
+}
+
+std::shared_ptr<IRecorder> OrvDsrsRecognizer::allocateRecorder() {
+    chooseRate();
+    std::shared_ptr<IRecorder> device = recorder();
+    if (device && (device->getSamplesPerSec() == samplesPerSec_ || recording_ != Off))
+        return device;
+    device.reset(createRecorder(samplesPerSec_, 16, 1, deviceId_),
+                 [](IRecorder* r) { r->release(); });
+    if (!deviceName_.empty()) device->setDeviceName(deviceName_.c_str());
+    device->setRecorderListener(this);
+    std::shared_ptr<IRecorder> previous = device;
+    {
+        const std::lock_guard lock(devicesMutex_);
+        recorder_.swap(previous);
+    }
+    return device;  // The previous one goes without the lock.
+}
+
+std::shared_ptr<ISegmenter> OrvDsrsRecognizer::allocateSegmenter() {
+    chooseRate();
+    std::shared_ptr<ISegmenter> s = segmenter();
+    if (s && (s->getSamplesPerSec() == samplesPerSec_ || isActive())) return s;
+    const auto release = [](ISegmenter* x) { x->release(); };
+    if (segmenterType_ == "Gsm" || segmenterType_ == "Tel" || segmenterType_ == "Thresh") {
+        s.reset(new SegmenterQEL(samplesPerSec_, 1, segmenterType_.c_str(),
+                                 segmenterProperties_.c_str(), log_.get()),
+                release);
+    } else {
+        s.reset(createSegmenter(samplesPerSec_, segmenterType_), release);
+        s->setMaxTime(30000);
+        if (!segmenterProperties_.empty()) s->setProperties(segmenterProperties_.c_str());
+    }
+    s->setSegmenterListener(this);
+    {
+        const std::lock_guard lock(mutex_);
+        waiting_.clear();
+    }
+    std::shared_ptr<ISegmenter> previous = s;
+    {
+        const std::lock_guard lock(devicesMutex_);
+        segmenter_.swap(previous);
+    }
+    return s;
+}
+
+bool OrvDsrsRecognizer::lacksTarget() const { return recognise_ && !loaded_; }
+
+// Recording.
+
+int OrvDsrsRecognizer::resume() {
+    std::shared_ptr<IRecorder> device;
+    {
+        const std::lock_guard api(apiMutex_);
+        const auto refuse = [&](const char* reason) {
+            report("ERROR: can't resume recorder", reason);
+            return 0;
+        };
+        if (lacksTarget()) return refuse(" [can't find recognizer or speaker recognizer]");
+        if (!multiThread_) return refuse(" in single thread mode");
+        if (feeding_) return refuse(" [already started feeding data]");
+        if (recording_ == Ending) {
+            // The recorder thread can't wait for its own end.
+            if (refusal() == Refusal::Recorder) return refuse("");
+            const ApiMutex::GivenBack givenBack(apiMutex_);
+            std::unique_lock lock(mutex_);
+            changed_.wait(lock, [&] { return recording_ != Ending; });
+        }
+        if (recording_ != Off) return refuse(" [already resumed recorder]");
+        if (feeding_) return refuse(" [already started feeding data]");
+        if (isRecognizing()) return refuse(" [now recognizing]");
+        startThread();
+        device = allocateRecorder();
+        allocateSegmenter();
+        if (recognizerRate_ == 0) recognizerRate_ = samplesPerSec_;
+        useSegmenter_ = true;
+        dataType_ = channels_ = 1;
+        audioRate_ = device->getSamplesPerSec();
+        pauseRequested_ = false;
+        recorderErrorCode_ = 0;
+        setRecording(Starting);
+    }
+    const bool isRunning = device->resume(0) != 0;
+    if (!isRunning) {
+        setRecording(Off);
+        report("ERROR: can't resume recorder");
+    }
+    events_.deliver();
+    return isRunning;
+}
+
+int OrvDsrsRecognizer::pause(bool cancel, bool blocking) {
+    std::shared_ptr<IRecorder> device;
+    {
+        const std::lock_guard api(apiMutex_);
+        const auto refuse = [&](const char* reason) {
+            report("ERROR: can't pause recorder", reason);
+            return 0;
+        };
+        if (lacksTarget()) return refuse(" [can't find recognizer or speaker recognizer]");
+        if (!multiThread_) return refuse(" in single thread mode");
+        if (feeding_) return refuse(" [already started feeding data]");
+        if (recording_ == Starting && refusal() != Refusal::Recorder) {
+            const ApiMutex::GivenBack givenBack(apiMutex_);
+            std::unique_lock lock(mutex_);
+            changed_.wait(lock, [&] { return recording_ != Starting; });
+        }
+        if (recording_ == Off) {
+            refuse(" [already paused recorder]");
+            if (!isRecognizing()) return 0;
+        } else {
+            const std::lock_guard lock(mutex_);
+            if (recording_ == On) recording_ = Ending;
+        }
+        device = recorder();
+    }
+    if (device) device->suspend();
+    if (cancel) cancel_ = true;
+    events_.deliver();
+    if (!blocking) return 1;
+    if (refuse("pause with blocking=true")) return 0;
+    {
+        std::unique_lock lock(mutex_);
+        changed_.wait(lock, [&] { return recording_ == Off && recognizing_ == 0; });
+    }
+    return 1;
+}
+
+void OrvDsrsRecognizer::resumed() {
+    const CallMark mark(this, CallMark::Recorder);
+    listening_ = true;
+    if (const auto s = segmenter()) s->resume();
+    {
+        const std::lock_guard lock(mutex_);
+        if (recording_ == Starting) recording_ = On;
+    }
+    changed_.notify_all();
+    events_.note({ORV_RECORDER_RESUMED});
+    events_.deliver();
+}
+
+void OrvDsrsRecognizer::suspended() {
+    const CallMark mark(this, CallMark::Recorder);
+    if (const auto s = segmenter()) s->suspend();
+    setRecording(Off);
+    events_.note({ORV_RECORDER_SUSPENDED, std::to_string(recorderErrorCode_.exchange(0))});
+    events_.deliver();
+}
+
+void OrvDsrsRecognizer::audioRecorded(const void* data, int byteCount) {
+    const CallMark mark(this, CallMark::Recorder);
+    const auto s = segmenter();
+    if (!data) {
+        if (byteCount >= 0 || byteCount == -5) return;
+        lastErrorCode_ = byteCount;
+        recorderErrorCode_ = byteCount;
+        if (s) s->suspend();
+    } else if (listening_ && s) {
+        const char* bytes = static_cast<const char*>(data);
+        for (int i = 0; i < byteCount; i += kMaxPiece) {
+            s->addData(bytes + i, std::min(kMaxPiece, byteCount - i));
+        }
+    }
+    events_.deliver();
+    if (std::exchange(pauseRequested_, false) && recording_ == On) pause(false, false);
+}
+
+// Utterances.
+
+void OrvDsrsRecognizer::audioStarted(int timeMs) {
+    if (!listening_ && !feeding_) return;
+    const auto u = std::make_shared<Utterance>();
+    u->rate = static_cast<unsigned>(audioRate_);
+    u->startTime = timeMs + audioOffsetTime_;
+    try {
+        if (dataType_ == 5 || dataType_ == 6) {
+            const bool compressed = dataType_ == 6;
+            u->frames = new DsrStreamBufferEx(u->rate, 100, u->startTime, compressed,
+                                              compressed ? 4000 : 24000, "", "");
+        } else {
+            u->samples = new SampleStreamBufferEx(u->rate, u->startTime, 5 * u->rate, "", "");
+        }
+    } catch (const Exception& e) {
+        report("ERROR: can't allocate sample stream buffer [", e.message(), "]");
+        const std::lock_guard lock(mutex_);
+        filling_ = nullptr;
+        return;
+    }
+    // First, since the recognition thread may report the utterance as soon as it sees it.
+    events_.note({ORV_UTTERANCE_STARTED, std::to_string(u->startTime)});
+    {
+        const std::lock_guard lock(mutex_);
+        filling_ = u;
+        if (current_) {
+            waiting_.push_back(u);
+        } else {
+            current_ = u;
+        }
+        cancel_ = false;
+        if (threadStarted_ && hasWork()) recognizing_ = 1;
+    }
+    changed_.notify_all();
+}
+
+void OrvDsrsRecognizer::audioProvided(const void* samples, int sampleBytes, const void* frames,
+                                      int frameBytes) {
+    if (!listening_ && !feeding_) return;
+    std::shared_ptr<Utterance> u;
+    {
+        const std::lock_guard lock(mutex_);
+        u = filling_;
+    }
+    if (!u) return;
+    const bool isWanted = recognise_ && loaded_;
+    try {
+        if (u->samples && samples) {
+            const auto count = static_cast<unsigned>(sampleBytes) / 2;
+            if (isWanted) u->samples->write(static_cast<const short*>(samples), count);
+            u->sampleCount += count;
+        } else if (u->frames && frames) {
+            const auto* bytes = static_cast<const char*>(frames);
+            if (isWanted) u->frames->write(bytes, static_cast<unsigned>(frameBytes));
+            u->frameBytes += frameBytes;
+            const long long frameN = dataType_ == 5 ? u->frameBytes / kPlainFrameBytes
+                                                    : std::max(u->frameBytes - 40, 0LL) / 8;
+            u->sampleCount = u->rate / 100 * frameN;
+        }
+    } catch (const Exception& e) {
+        report("ERROR: can't write sample stream buffer [", e.message(), "]");
+        u->deactivate();
+        const std::lock_guard lock(mutex_);
+        filling_ = nullptr;
+    }
+}
+
+void OrvDsrsRecognizer::audioEnded(int timeMs) {
+    if (!listening_ && !feeding_) return;
+    std::shared_ptr<Utterance> u;
+    {
+        const std::lock_guard lock(mutex_);
+        u.swap(filling_);
+    }
+    if (!u) {
+        report("WARNING: detected utterance ending after utterance ending");
+        return;
+    }
+    if (autoPause_ && !feeding_) {
+        listening_ = false;
+        pauseRequested_ = true;
+    }
+    // First, since the result may come as soon as the utterance is complete.
+    events_.note({ORV_UTTERANCE_ENDED, std::to_string(audioOffsetTime_ + timeMs)});
+    u->deactivate();
+}
+
+// Feeding.
+
+int OrvDsrsRecognizer::feedDataResume(bool useSegmenter, int dataType, int channels) {
+    {
+        const std::lock_guard api(apiMutex_);
+        const auto refuse = [&](const char* reason) {
+            report("ERROR: can't start feeding audio data [", reason, "]");
+            return 0;
+        };
+        if (lacksTarget()) return refuse("can't find recognizer or speaker recognizer");
+        if (recording_ == Ending && refusal() != Refusal::Recorder) {
+            // Its end would otherwise suspend the segmenter under the new audio.
+            const ApiMutex::GivenBack givenBack(apiMutex_);
+            std::unique_lock lock(mutex_);
+            changed_.wait(lock, [&] { return recording_ != Ending; });
+        }
+        if (recording_ != Off) return refuse("already resumed recorder");
+        if (feeding_) return refuse("already started feeding data");
+        if (isRecognizing()) {
+            report("ERROR: can't feeding audio data [now recognizing]");
+            return 0;
+        }
+        startThread();
+        dataType_ = dataType >= 1 && dataType <= 7 ? dataType : 1;
+        channels_ = channels == 0 ? 1 : channels;
+        rest_.clear();
+        pauseRequested_ = false;
+        if (useSegmenter && (dataType_ == 5 || dataType_ == 6)) {
+            report(
+                "WARNING: can't use segmenter [segmenter does not support feature frame format "
+                "audio data]");
+            useSegmenter = false;
+        }
+        useSegmenter_ = useSegmenter;
+        chooseRate();
+        const auto s = useSegmenter ? allocateSegmenter() : nullptr;
+        if (recognizerRate_ == 0) recognizerRate_ = samplesPerSec_;
+        audioRate_ = samplesPerSec_;
+        feeding_ = true;
+        if (s) {
+            listening_ = true;
+            s->resume();
+        } else {
+            audioStarted(0);
+        }
+    }
+    events_.deliver();
+    return 1;
+}
+
+int OrvDsrsRecognizer::feedData(const char* data, int byteCount) {
+    if (!data || byteCount <= 0) return 0;
+    {
+        const std::lock_guard api(apiMutex_);
+        const auto refuse = [&](const char* reason) {
+            report("ERROR: can't feed audio data [", reason, "]");
+            return 0;
+        };
+        if (lacksTarget()) return refuse("can't find recognizer or speaker recognizer");
+        if (recording_ != Off) return refuse("already resumed recorder");
+        if (!feeding_) return refuse("already stopped feeding data");
+        if (dataType_ == 7) return refuse("unknown speex format");
+        feedConverted(data, byteCount);
+    }
+    events_.deliver();
+    return 1;
+}
+
+void OrvDsrsRecognizer::feedConverted(const char* data, int byteCount) {
+    if (dataType_ == 6) {
+        audioProvided(nullptr, 0, data, byteCount);
+        return;
+    }
+    // Whole frames of all channels; what is left of one waits for the next call.
+    const int sampleSize = dataType_ == 3 || dataType_ == 4 ? 1 : 2;
+    const int unit = dataType_ == 5   ? kPlainFrameBytes
+                     : channels_ == 1 ? sampleSize
+                                      : 2 * sampleSize;
+    std::string joined;
+    if (!rest_.empty()) {
+        joined = rest_ + std::string(data, static_cast<std::size_t>(byteCount));
+        data = joined.data();
+        byteCount = static_cast<int>(joined.size());
+    }
+    const int unitN = byteCount / unit;
+    rest_.assign(data + unitN * unit, static_cast<std::size_t>(byteCount - unitN * unit));
+    if (unitN == 0) return;
+    if (dataType_ == 5) {
+        audioProvided(nullptr, 0, data, unitN * unit);
+        return;
+    }
+    std::vector<short> samples(static_cast<std::size_t>(unitN));
+    for (int i = 0; i < unitN; ++i) {
+        const auto* bytes = reinterpret_cast<const unsigned char*>(data + i * unit);
+        short& sample = samples[static_cast<std::size_t>(i)];
+        switch (dataType_) {
+            case 2:
+                sample = static_cast<short>(bytes[0] << 8 | bytes[1]);
+                break;
+            case 3:
+                sample = static_cast<short>(ORV::OrvTools::ulaw2linear(bytes[0]));
+                break;
+            case 4:
+                sample = static_cast<short>(ORV::OrvTools::alaw2linear(bytes[0]));
+                break;
+            default:
+                sample = static_cast<short>(bytes[1] << 8 | bytes[0]);
+        }
+    }
+    const auto* begin = reinterpret_cast<const char*>(samples.data());
+    const int size = 2 * unitN;
+    if (!useSegmenter_) {
+        audioProvided(begin, size, nullptr, 0);
+    } else if (const auto s = segmenter()) {
+        for (int i = 0; i < size; i += kMaxPiece)
+            s->addData(begin + i, std::min(kMaxPiece, size - i));
+    }
+}
+
+int OrvDsrsRecognizer::feedDataPause(bool cancel, bool blocking) {
+    {
+        const std::lock_guard api(apiMutex_);
+        if (!feeding_) {
+            report("ERROR: can't stop feeding audio data [already stopped feeding data]");
+            return 0;
+        }
+        if (useSegmenter_) {
+            if (const auto s = segmenter()) s->suspend();
+        } else {
+            std::shared_ptr<Utterance> u;
+            {
+                const std::lock_guard lock(mutex_);
+                u = filling_;
+            }
+            const long long count = u ? u->sampleCount.load() : 0;
+            audioEnded(static_cast<int>(count / std::max(audioRate_ / 100, 1) * 10));
+        }
+        feeding_ = false;
+        listening_ = false;
+        if (cancel) cancel_ = true;
+    }
+    events_.deliver();
+    if (!multiThread_ || !blocking) return 1;
+    if (refuse("stop feeding audio data with blocking=true")) return 0;
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return recognizing_ == 0; });
+    return 1;
+}
+
+int OrvDsrsRecognizer::cancelRecognizing() {
+    const std::lock_guard api(apiMutex_);
+    const char* reason = recording_ != Off   ? "already resumed recorder"
+                         : feeding_          ? "already started feeding data"
+                         : recognizing_ == 0 ? "already ended decoding"
+                                             : nullptr;
+    if (reason) {
+        report("ERROR: can't cancel decoding [", reason, "]");
+        return 0;
+    }
+    cancel_ = true;
+    return 1;
+}
+
+int OrvDsrsRecognizer::getBufferedDataByteCount() const {
+    const std::lock_guard lock(mutex_);
+    unsigned int count = sampleLogger_ ? sampleLogger_->available() : 0;
+    for (const auto& u : waiting_)
+        count += u->samples ? u->samples->available() : u->frames->available();
+    return static_cast<int>(count);
+}
+
+int OrvDsrsRecognizer::getBufferedUtteranceCount() const {
+    const std::lock_guard lock(mutex_);
+    return static_cast<int>(waiting_.size()) + (sampleLogger_ ? 1 : 0);
+}
+
+int OrvDsrsRecognizer::getVolume() const {
+    const auto s = segmenter();
+    return s ? s->getVolume() : 0;
+}
+
+int OrvDsrsRecognizer::getSNR(int kind) const {
+    const auto s = segmenter();
+    return s ? s->getSNR(kind) : 0;
+}
+
+int OrvDsrsRecognizer::getThreshold() const {
+    const auto s = segmenter();
+    return s ? s->getThreshold() : 0;
+}

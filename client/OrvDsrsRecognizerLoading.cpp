@@ -1,0 +1,217 @@
+// How a recognizer gets in.
+
+#include <algorithm>
+#include <charconv>
+
+#include "audio/SampleStreamBuffer.h"
+#include "client/OrvDsrsRecognizer.h"
+#include "recognition/DbUserProfile.h"
+#include "recognition/RecognizerSync.h"
+#include "recognition/ResourceManager.h"
+#include "recognition/SpeakerManager.h"
+
+using namespace QEL;
+
+namespace {
+
+struct ComponentPath {
+    String directory{"."};
+    String name;
+
+    /// The component's name ends at the first dot.
+    explicit ComponentPath(const String& path) : name(path) {
+        const int slash = std::max(path.lastIndexOf('/'), path.lastIndexOf('\\'));
+        if (slash >= 0) {
+            directory = slash > 0 ? path.substring(0, slash) : String("/");
+            name = path.substring(slash + 1);
+        }
+        const int dot = name.indexOf('.');
+        if (dot >= 0) name = name.substring(0, dot);
+    }
+};
+
+/// All profiles inherit from one record, which a new store lacks.
+void createRootProfile(const String& path) {
+    Db store(path);
+    if (store.hasRecord("__root")) return;
+    const Ref<DbUserProfile> root(new DbUserProfile("__root", true));
+    store.put(root.get());
+}
+
+}  // namespace
+
+bool OrvDsrsRecognizer::allocate(const char* fileName) {
+    if (!fileName || !*fileName) return false;
+    const std::lock_guard api(apiMutex_);
+    if (engine_.recognizer) {
+        report("ERROR: can't allocate recognizer [already created recognizer]");
+        return false;
+    }
+    const String path = toString(fileName);
+    const ComponentPath component(path);
+    Loaded loaded;
+    const char* failure = "ERROR: can't create recognizer [";
+    try {
+        loaded.resources = ResourceManagerFactory::construct(component.directory);
+        loaded.recognizer = RecognizerFactory::construct(component.name, loaded.resources.get());
+        loaded.fileName = path;
+        const Ref<SampleStreamBuffer> probe(new SampleStreamBuffer(16000, 0));
+        recognizerRate_ = loaded.recognizer->getSupportedFrameRate(probe.get());
+        if (!(profilePath_.length() > 0)) profilePath_ = component.directory + "/profiles";
+        failure = "ERROR: can't create speaker manager [";
+        try {
+            createRootProfile(profilePath_);
+        } catch (const Exception&) {
+            // Where the store can't be written to, opening it tells whether it can be used.
+        }
+        loaded.speakers = SpeakerManagerFactory::construct(profilePath_);
+        failure = "ERROR: can't allocate recognizer [";
+        adopt(loaded);
+    } catch (...) {
+        report(failure, currentMessage(), "]");
+        return false;
+    }
+    engine_ = loaded;
+    {
+        const std::lock_guard lock(mutex_);
+        loaded_ = true;
+    }
+    changed_.notify_all();  // Utterances may be waiting for it.
+    allocateRecorder();
+    allocateSegmenter();
+    return true;
+}
+
+void OrvDsrsRecognizer::adopt(Loaded& loaded) {
+    const IRecognizer& recognizer = *loaded.recognizer;
+    userClassMaps_ = {};
+    const Ref<IObjectDescriptor> descriptor = recognizer.getObjectDescriptor();
+    if (descriptor && descriptor->hasString("lm.userClassMaps")) {
+        for (const String& item : split(descriptor->getString("lm.userClassMaps"), ' ')) {
+            const Array<String> parts = split(item, ':');
+            if (parts.size() < 3) continue;
+            const Ref<UserClassMap> map(new UserClassMap);
+            map->className = parts[0];
+            map->userClassName = parts[1];
+            double weight = 0;
+            parts[2].getDouble(weight);
+            map->weight = static_cast<float>(weight);
+            userClassMaps_.pushBack(map);
+        }
+    }
+    for (const Ref<IRecognizerContext>& context : recognizer.getContexts()) {
+        if (auto* dictation = dynamicCast<IRecognizerContextDictation>(context)) {
+            loaded.dictation = dictation;
+        } else if (auto* grammar = dynamicCast<IRecognizerContextGrammar>(context)) {
+            loaded.grammar = grammar;
+        } else {
+            loaded.fsm = context;
+        }
+    }
+    if (!loaded.dictation && !loaded.grammar && !loaded.fsm) {
+        QEL_THROW(IllegalStateException, "can't find decoders");
+    }
+    settings_.speedVsAccuracy = recognizer.getSpeedVsAccuracy();
+    try {
+        settings_.adaptationConfidenceLevel = loaded.recognizer->getAdaptConfidence();
+    } catch (const Exception& e) {
+        report("WARNING: can't get adapt confidence [", e.message(), "]");
+    }
+    settings_.wildcardModelPenalty = recognizer.getWildcardModelPenalty().toFloat();
+    if (loaded.fsm) {
+        Array<unsigned long long> starts;
+        if (const auto* fsm = dynamicCast<IRecognizerContextFsm>(loaded.fsm)) {
+            starts = fsm->getStartingPoints();
+        } else if (const auto* fsm2 = dynamicCast<IRecognizerContextFsm2>(loaded.fsm)) {
+            starts = fsm2->getStartingPoints();
+        }
+        if (starts.size() > 0) loaded.fsmInitialState = starts[0];
+    }
+    commands_.clear();
+    pendingGrammars_ = "";
+    grammarSources_.clear();
+    grammarNames_.clear();
+    if (!loaded.grammar) return;
+    const Ref<IGrammarSet> set = loaded.grammar->getGrammarSet();
+    for (const String& name : set->listGrammars()) {
+        grammarSources_.push_back(name);
+        grammarNames_.push_back(name);
+        loaded.grammarActive |= set->getGrammar(name)->isEnabled();
+    }
+}
+
+void OrvDsrsRecognizer::applySettings(const Loaded& loaded) {
+    IRecognizer& recognizer = *loaded.recognizer;
+    recognizer.setSpeedVsAccuracy(settings_.speedVsAccuracy);
+    recognizer.setCompleteTimeout(settings_.completeTimeout);
+    recognizer.setWildcardModelPenalty(
+        ModelScore::fromRaw(saturate<int>(settings_.wildcardModelPenalty * 256.0f)));
+    try {
+        recognizer.setAdaptConfidence(settings_.adaptationConfidenceLevel);
+    } catch (const Exception& e) {
+        report("WARNING: can't set adapt confidence [", e.message(), "]");
+    }
+}
+
+bool OrvDsrsRecognizer::deallocate() {
+    if (!loaded_ || refuse("deallocate recognizer")) return false;
+    if (recording_ != Off) pause(true, true);
+    if (feeding_) feedDataPause(true, true);
+    const std::lock_guard api(apiMutex_);
+    waitUntilIdle(true);
+    if (!engine_.recognizer) return false;
+    {
+        const std::lock_guard lock(mutex_);
+        loaded_ = false;
+    }
+    engine_ = {};
+    userClassMaps_ = {};
+    return true;
+}
+
+bool OrvDsrsRecognizer::resetRecognizer() {
+    const auto refuseReset = [&](const char* reason) {
+        report("ERROR: can't reset recognizer [", reason, "]");
+        return false;
+    };
+    if (refusal() == Refusal::Recognition) {
+        return refuseReset("can't call this method on recognition thread");
+    }
+    if (recording_ != Off) return refuseReset("already resumed recorder");
+    if (feeding_) return refuseReset("already started feeding data");
+    if (recognizing_ != 0) return refuseReset("now recognizing");
+    const std::lock_guard api(apiMutex_);
+    if (!engine_.recognizer) return refuseReset("can't find recognizer");
+    engine_.recognizer->resetState();
+    return true;
+}
+
+const char* OrvDsrsRecognizer::getRecognizerProperty(const char* name, const char* fileName) {
+    if (!name || !*name) return nullptr;
+    const std::lock_guard api(apiMutex_);
+    Ref<IObjectDescriptor> descriptor;
+    if (fileName && *fileName) {
+        try {
+            const ComponentPath component(toString(fileName));
+            descriptor = ResourceManagerFactory::construct(component.directory)
+                             ->getObjectDescriptor(component.name);
+        } catch (const Exception& e) {
+            report("ERROR: can't get object descriptor [", e.message(), "]");
+        }
+    } else if (engine_.recognizer) {
+        descriptor = engine_.recognizer->getObjectDescriptor();
+    }
+    if (!descriptor) return nullptr;
+    const String key = toString(name);
+    String value;
+    if (descriptor->hasString(key)) {
+        value = descriptor->getString(key);
+    } else if (descriptor->hasFloat(key)) {
+        value = String::valueOf(descriptor->getFloat(key));
+    } else if (descriptor->hasInt(key)) {
+        value = String::valueOf(descriptor->getInt(key));
+    }
+    if (!(value.length() > 0)) return nullptr;
+    recognizerAnswer_ = toHost(value);
+    return recognizerAnswer_.c_str();
+}

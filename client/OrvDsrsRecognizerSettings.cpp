@@ -1,0 +1,258 @@
+#include <algorithm>
+#include <charconv>
+
+#include "client/OrvDsrsRecognizer.h"
+
+using namespace QEL;
+
+namespace {
+
+/// The longest start of a UTF-8 text that fits and ends at a whole character.
+std::string cut(std::string text, std::size_t limit) {
+    if (text.size() <= limit) return text;
+    while (limit > 0 && (static_cast<unsigned char>(text[limit]) & 0xC0) == 0x80) --limit;
+    text.resize(limit);
+    return text;
+}
+
+std::string twoDecimals(float x) {
+    char text[64];
+    return {text,
+            std::to_chars(text, text + sizeof text, double{x}, std::chars_format::fixed, 2).ptr};
+}
+
+}  // namespace
+
+int OrvDsrsRecognizer::setMode(int bits) {
+    {
+        const std::lock_guard api(apiMutex_);
+        settings_.mode = bits;
+        const std::lock_guard lock(mutex_);
+        recognise_ = (static_cast<unsigned>(bits) & 1u) != 0;
+    }
+    changed_.notify_all();  // Utterances may be waiting for a recognizer that they no longer need.
+    return 1;
+}
+
+int OrvDsrsRecognizer::setUnifiedFillerToken(const char* text) {
+    if (!text) return 0;
+    return set(&RecognitionSettings::unifiedFillerToken, toString(text));
+}
+
+const char* OrvDsrsRecognizer::getUnifiedFillerToken() {
+    const std::lock_guard api(apiMutex_);
+    fillerAnswer_ = cut(toHost(settings_.unifiedFillerToken), 63);
+    return fillerAnswer_.c_str();
+}
+
+int OrvDsrsRecognizer::setAutoPauseEnabled(bool value) {
+    autoPause_ = value;
+    return 1;
+}
+
+int OrvDsrsRecognizer::setSamplesPerSec(int rate) {
+    if (rate != 0 && (rate < 1000 || rate > 192000)) return 0;
+    const std::lock_guard api(apiMutex_);
+    samplesPerSec_ = rate;
+    return 1;
+}
+
+int OrvDsrsRecognizer::setDeviceId(int id) {
+    const std::lock_guard api(apiMutex_);
+    deviceId_ = id;
+    const auto device = allocateRecorder();
+    device->setDeviceId(id);
+    deviceName_ = cut(device->getDeviceName(), 31);
+    return 1;
+}
+
+int OrvDsrsRecognizer::getDeviceId(const char* name) const {
+    const std::lock_guard api(apiMutex_);
+    return name && *name ? -1 : deviceId_;
+}
+
+int OrvDsrsRecognizer::setDeviceName(const char* name) {
+    if (!name) return 0;
+    const std::lock_guard api(apiMutex_);
+    deviceName_ = cut(name, 31);
+    const auto device = allocateRecorder();
+    device->setDeviceName(deviceName_.c_str());
+    deviceId_ = device->getDeviceId();
+    return 1;
+}
+
+const char* OrvDsrsRecognizer::getDeviceName(int id) const {
+    return id == -1 ? deviceName_.c_str() : nullptr;
+}
+
+int OrvDsrsRecognizer::setSegmenterType(const char* type) {
+    if (!type || !*type) return 0;
+    const std::lock_guard api(apiMutex_);
+    segmenterType_ = type;
+    segmenterProperties_.clear();
+    if (!segmenter()) return 1;
+    if (isActive()) return 1;  // Made when the next audio starts.
+    {
+        const std::lock_guard lock(devicesMutex_);
+        segmenter_ = nullptr;
+    }
+    allocateSegmenter();
+    return 1;
+}
+
+int OrvDsrsRecognizer::setSegmenterProperties(const char* text) {
+    if (!text || !*text) return 0;
+    const std::string value = text;
+    const std::size_t blank = value.find(' ');
+    const std::lock_guard api(apiMutex_);
+    if ((blank == 1 || blank == 2) &&
+        std::all_of(value.begin(), value.begin() + static_cast<long>(blank),
+                    [](char c) { return c >= '0' && c <= '9'; })) {
+        int level = 0;
+        std::from_chars(value.data(), value.data() + blank, level);
+        if (level > 20) return 0;
+        noiseLevelProperties_[level] = value.substr(blank + 1);
+        return 1;
+    }
+    segmenterProperties_ = value;
+    if (const auto s = segmenter()) s->setProperties(text);
+    return 1;
+}
+
+const char* OrvDsrsRecognizer::getSegmenterProperties() {
+    const std::lock_guard api(apiMutex_);
+    if (const auto s = segmenter()) segmenterProperties_ = s->getProperties();
+    segmenterAnswer_ = segmenterProperties_;
+    return segmenterAnswer_.c_str();
+}
+
+Array<String> OrvDsrsRecognizer::splitJoinedKeyAndValues(const String& text) {
+    enum { Start, Name, AfterEquals, Plain, QuoteOpened, Quoted, QuoteClosed } state = Start;
+    std::string name, value;
+    bool hasValue = false;
+    Array<String> items;
+    const auto emit = [&] {
+        items.pushBack(String(name.c_str()));
+        items.pushBack(hasValue ? String(value.c_str()) : String());
+        name.clear();
+        value.clear();
+        hasValue = false;
+        state = Start;
+    };
+    for (const char* p = text.utf8(); *p; ++p) {
+        const char c = *p;
+        const bool isBlank = c == ' ' || c == '\t' || c == '\r' || c == '\n';
+        switch (state) {
+            case Start:
+            case Name:
+                if (isBlank) {
+                    if (state == Name) emit();
+                } else if (c == '=') {
+                    hasValue = true;
+                    state = AfterEquals;
+                } else {
+                    name += c;
+                    state = Name;
+                }
+                break;
+            case AfterEquals:
+            case Plain:
+                if (isBlank) {
+                    emit();
+                } else if (c == '"' && state == AfterEquals) {
+                    state = QuoteOpened;
+                } else {
+                    value += c;
+                    state = Plain;
+                }
+                break;
+            case QuoteOpened:
+            case Quoted:
+                if (c == '"') {
+                    state = QuoteClosed;
+                } else {
+                    value += c;
+                    state = Quoted;
+                }
+                break;
+            case QuoteClosed:
+                if (isBlank) {
+                    emit();
+                } else {
+                    value += c;
+                    state = c == '"' ? Quoted : Plain;
+                }
+        }
+    }
+    if (state != Start) emit();
+    return items;
+}
+
+Array<String> OrvDsrsRecognizer::split(const String& text, unsigned short separator) {
+    const auto byte = static_cast<unsigned char>(separator);
+    Array<String> pieces;
+    std::string piece;
+    for (const char* p = text.utf8(); *p; ++p) {
+        if (static_cast<unsigned char>(*p) == byte) {
+            pieces.pushBack(String(piece.c_str()));
+            piece.clear();
+        } else {
+            piece += *p;
+        }
+    }
+    pieces.pushBack(String(piece.c_str()));
+    return pieces;
+}
+
+int OrvDsrsRecognizer::setProperties(const char* text) {
+    if (!text || !*text) return 0;
+    const std::lock_guard api(apiMutex_);
+    const Array<String> items = splitJoinedKeyAndValues(toString(text));
+    int result = 1;
+    for (int i = 0; i + 1 < items.size(); i += 2) {
+        const String& name = items[i];
+        const String& value = items[i + 1];
+        double number = 0;
+        int integer = 0;
+        bool isTaken = true;
+        if (name == "confidenceLevel" && value.getDouble(number)) {
+            setConfidenceLevel(static_cast<float>(number));
+        } else if (name == "adaptationConfidenceLevel" && value.getDouble(number)) {
+            setAdaptationConfidenceLevel(static_cast<float>(number));
+        } else if (name == "speedVsAccuracy" && value.getDouble(number)) {
+            setSpeedVsAccuracy(static_cast<float>(number));
+        } else if (name == "completeTimeout" && value.getInteger(integer)) {
+            setCompleteTimeout(integer);
+        } else if (name == "autoPauseEnabled" && (value == "true" || value == "false")) {
+            setAutoPauseEnabled(value == "true");
+        } else if (name == "autoPauseEnabled" && value.getInteger(integer)) {
+            setAutoPauseEnabled(integer != 0);
+        } else if (name == "audioOffsetTime" && value.getInteger(integer)) {
+            audioOffsetTime_ = integer;
+        } else if (name == "debugPath") {
+            if (value.length() > 0) {
+                trace_.loggingStart(toHost(value).c_str(), "vevezuroz_");
+            } else {
+                trace_.loggingStop();
+            }
+        } else {
+            isTaken = false;
+        }
+        if (isTaken) continue;
+        report("ERROR: can't set property: ", name, "=", value);
+        result = 0;
+    }
+    return result;
+}
+
+const char* OrvDsrsRecognizer::getProperties() {
+    const std::lock_guard api(apiMutex_);
+    propertiesAnswer_ =
+        cut("speedVsAccuracy=" + twoDecimals(settings_.speedVsAccuracy) +
+                " confidenceLevel=" + twoDecimals(settings_.confidenceLevel) +
+                " adaptationConfidenceLevel=" + twoDecimals(settings_.adaptationConfidenceLevel) +
+                " completeTimeout=" + std::to_string(settings_.completeTimeout) +
+                " autoPauseEnabled=" + (autoPause_ ? "true" : "false"),
+            254);
+    return propertiesAnswer_.c_str();
+}

@@ -1,0 +1,111 @@
+#include "client/vevezuroz.h"
+
+#include <unistd.h>
+
+#include "client/OrvDsrsRecognizer.h"
+#include "client/Version.h"
+
+namespace {
+
+/// Does nothing without a handle. No exception reaches the host, which may be written in C.
+template <class Result, class F>
+Result call(void* handle, Result failed, F f) noexcept {
+    if (!handle) return failed;
+    auto& recognizer = *static_cast<OrvDsrsRecognizer*>(handle);
+    try {
+        return static_cast<Result>(f(recognizer));
+    } catch (...) {
+        recognizer.reportFailure();
+        return failed;
+    }
+}
+
+}  // namespace
+
+#define ORV_CALL(failed, expression) \
+    return call(handle, failed, [&](OrvDsrsRecognizer& r) { return expression; })
+
+extern "C" {
+
+void* orvInitialize(int multiThread, const char* characterTables, const char* messageLog) {
+    try {
+        return new OrvDsrsRecognizer(multiThread != 0, characterTables, messageLog);
+    } catch (...) {
+        return nullptr;
+    }
+}
+
+int orvTerminate(void* handle) { ORV_CALL(0, r.release()); }
+const char* orvGetVersion(void) { return kVersion; }
+const char* orvGetInternalVersion(void) { return kInternalVersion; }
+const char* orvGetEncoding(void* handle) { ORV_CALL("", r.getEncoding()); }
+
+int orvSetResultEvent(void* handle, OrvResultEvent callback, void* user,
+                      OrvResultEvent* previousCallback, void** previousUser) {
+    ORV_CALL(0, r.setResultEvent(callback, user, previousCallback, previousUser));
+}
+
+int orvLoadRecognizer(void* handle, const char* file) { ORV_CALL(0, r.allocate(file)); }
+int orvUnloadRecognizer(void* handle) { ORV_CALL(0, r.deallocate()); }
+int orvResetRecognizer(void* handle) { ORV_CALL(0, r.resetRecognizer()); }
+int orvSetGrammars(void* handle, const char* grammars) { ORV_CALL(0, r.setRuleGrammars(grammars)); }
+int orvHasActiveGrammars(void* handle) { ORV_CALL(0, r.hasActiveRuleGrammars()); }
+
+int orvSetSpeedVsAccuracy(void* handle, float value) { ORV_CALL(0, r.setSpeedVsAccuracy(value)); }
+float orvGetSpeedVsAccuracy(void* handle) { ORV_CALL(-1.0f, r.getSpeedVsAccuracy()); }
+int orvSetConfidenceLevel(void* handle, float value) { ORV_CALL(0, r.setConfidenceLevel(value)); }
+float orvGetConfidenceLevel(void* handle) { ORV_CALL(-1.0f, r.getConfidenceLevel()); }
+int orvSetMode(void* handle, int bits) { ORV_CALL(0, r.setMode(bits)); }
+int orvGetMode(void* handle) { ORV_CALL(0, r.getMode()); }
+int orvSetResultUpdatedInterval(void* handle, int ms) {
+    ORV_CALL(0, r.setResultUpdatedInterval(ms));
+}
+int orvGetResultUpdatedInterval(void* handle) { ORV_CALL(0, r.getResultUpdatedInterval()); }
+
+// Audio logs and servers are not there yet.
+int orvSetAudioLogPathName(void*, const char*) { return 0; }
+const char* orvGetAudioLogPathName(void*) { return ""; }
+int orvSetAudioLogFileName(void*, const char*) { return 0; }
+const char* orvGetAudioLogFileName(void*) { return ""; }
+int orvSetAudioLogFormat(void*, int) { return 0; }
+int orvGetAudioLogFormat(void*) { return -1; }
+int orvSetRecordingAudioLogPathName(void*, const char*) { return 0; }
+const char* orvGetRecordingAudioLogPathName(void*) { return ""; }
+int orvSetRecordingAudioLogFileName(void*, const char*) { return 0; }
+const char* orvGetRecordingAudioLogFileName(void*) { return ""; }
+int orvSetRecordingAudioLogFormat(void*, int) { return 0; }
+int orvGetRecordingAudioLogFormat(void*) { return -1; }
+const char* orvGetSegmentedAudioLogFileName(void*) { return ""; }
+const char* orvGetRecordedAudioLogFileName(void*) { return ""; }
+int orvSetServerProperties(void*, const char*) { return 0; }
+const char* orvGetServerProperties(void*) { return ""; }
+int orvConnect(void*, const char*) { return 0; }
+int orvDisconnect(void*) { return 0; }
+int orvIsConnecting(void* handle) { ORV_CALL(0, r.isConnecting()); }
+int orvIsConnected(void* handle) { ORV_CALL(0, r.isConnected()); }
+
+int orvSetSamplesPerSec(void* handle, int rate) { ORV_CALL(0, r.setSamplesPerSec(rate)); }
+int orvGetSamplesPerSec(void* handle) { ORV_CALL(0, r.getSamplesPerSec()); }
+int orvSetDeviceId(void* handle, int id) { ORV_CALL(0, r.setDeviceId(id)); }
+int orvGetDeviceId(void* handle, const char* name) { ORV_CALL(0, r.getDeviceId(name)); }
+int orvSetDeviceName(void* handle, const char* name) { ORV_CALL(0, r.setDeviceName(name)); }
+const char* orvGetDeviceName(void* handle, int id) {
+    ORV_CALL(static_cast<const char*>(nullptr), r.getDeviceName(id));
+}
+
+int orvResume(void* handle) { ORV_CALL(0, r.resume()); }
+int orvPause(void* handle, int cancel, int blocking) {
+    ORV_CALL(0, r.pause(cancel != 0, blocking != 0));
+}
+int orvIsRecognizing(void* handle) { ORV_CALL(0, r.isRecognizing()); }
+int orvIsActive(void* handle) { ORV_CALL(0, r.isActive()); }
+int orvGetBufferedDataByteCount(void* handle) { ORV_CALL(-1, r.getBufferedDataByteCount()); }
+int orvGetBufferedUtteranceCount(void* handle) { ORV_CALL(-1, r.getBufferedUtteranceCount()); }
+int orvGetVolume(void* handle) { ORV_CALL(-1, r.getVolume()); }
+int orvGetSNR(void* handle, int kind) { ORV_CALL(-1, r.getSNR(kind)); }
+int orvGetThreshold(void* handle) { ORV_CALL(-1, r.getThreshold()); }
+int orvDecode(void* handle) { ORV_CALL(0, r.decode()); }
+int orvCancelRecognizing(void* handle) { ORV_CALL(0, r.cancelRecognizing()); }
+int orvSleep(int ms) { return ms > 0 ? usleep(static_cast<useconds_t>(ms) * 1000) : 0; }
+
+}  // extern "C"

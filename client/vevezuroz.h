@@ -1,0 +1,121 @@
+// The interface for host applications: load a recognizer, give it grammars and sound, and take the
+// words in a callback. All texts are UTF-8.
+//
+// Texts that a function returns stay valid until the same function is called again. Every function
+// may be called in the callback, except that `orvTerminate`, `orvUnloadRecognizer` and a blocking
+// `orvPause` are refused there, as they would wait for the callback itself.
+
+#ifndef VEVEZUROZ_H
+#define VEVEZUROZ_H
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+enum {
+    ORV_THREAD_STARTED = 0,
+    ORV_THREAD_ENDED = 1,
+    ORV_RECORDER_RESUMED = 2,
+    ORV_RECORDER_SUSPENDED = 3,   /* the recorder's error code */
+    ORV_UTTERANCE_STARTED = 4,    /* the time in milliseconds */
+    ORV_UTTERANCE_ENDED = 5,      /* the time in milliseconds */
+    ORV_UTTERANCE_TOO_LONG = 6,
+    ORV_UTTERANCE_TOO_LOUD = 7,
+    ORV_RESULT_CREATED = 8,
+    ORV_RESULT_UPDATED = 9,       /* what was heard so far */
+    ORV_RESULT_ACCEPTED = 10,     /* the result */
+    ORV_RESULT_REJECTED = 11,     /* the reason */
+    ORV_SERVER_NOT_FOUND = 12,
+    ORV_CANNOT_CONNECT = 13,
+    ORV_VERSION_REFUSED = 14,
+    ORV_CONNECTION_REFUSED = 15,
+    ORV_CONNECTING_CANCELLED = 16,
+    ORV_CONNECTED = 17,
+    ORV_CANNOT_SEND = 18,
+    ORV_CANNOT_RECEIVE = 19,
+    ORV_DISCONNECTED = 20,
+    ORV_NOTIFICATION = 21
+};
+
+/* The text is valid until the callback returns. */
+typedef struct OrvResult {
+    int state;
+    const char* body; /* may be null */
+} OrvResult;
+
+typedef void (*OrvResultEvent)(OrvResult* result, void* user);
+
+/* Without multi-threading the host calls `orvDecode` for each utterance. The message log is a file
+   name, or "-" or "--" for the standard streams. Null when it failed. */
+void* orvInitialize(int multiThread, const char* characterTables, const char* messageLog);
+int orvTerminate(void* handle);
+const char* orvGetVersion(void);
+const char* orvGetInternalVersion(void);
+const char* orvGetEncoding(void* handle);
+int orvSetResultEvent(void* handle, OrvResultEvent callback, void* user,
+                      OrvResultEvent* previousCallback, void** previousUser);
+
+/* A file like "models/en.tn.gz", whose name has only letters, digits, '-' and '_' before ".tn". */
+int orvLoadRecognizer(void* handle, const char* file);
+int orvUnloadRecognizer(void* handle);
+int orvResetRecognizer(void* handle);
+/* Grammar files or texts, separated by '|' or, when a text holds '|', by the byte 1. */
+int orvSetGrammars(void* handle, const char* grammars);
+int orvHasActiveGrammars(void* handle);
+
+int orvSetSpeedVsAccuracy(void* handle, float value);
+float orvGetSpeedVsAccuracy(void* handle);
+int orvSetConfidenceLevel(void* handle, float value);
+float orvGetConfidenceLevel(void* handle);
+int orvSetMode(void* handle, int bits);
+int orvGetMode(void* handle);
+int orvSetResultUpdatedInterval(void* handle, int ms);
+int orvGetResultUpdatedInterval(void* handle);
+
+int orvSetAudioLogPathName(void* handle, const char* directory);
+const char* orvGetAudioLogPathName(void* handle);
+int orvSetAudioLogFileName(void* handle, const char* name);
+const char* orvGetAudioLogFileName(void* handle);
+int orvSetAudioLogFormat(void* handle, int format);
+int orvGetAudioLogFormat(void* handle);
+int orvSetRecordingAudioLogPathName(void* handle, const char* directory);
+const char* orvGetRecordingAudioLogPathName(void* handle);
+int orvSetRecordingAudioLogFileName(void* handle, const char* name);
+const char* orvGetRecordingAudioLogFileName(void* handle);
+int orvSetRecordingAudioLogFormat(void* handle, int format);
+int orvGetRecordingAudioLogFormat(void* handle);
+const char* orvGetSegmentedAudioLogFileName(void* handle);
+const char* orvGetRecordedAudioLogFileName(void* handle);
+
+int orvSetSamplesPerSec(void* handle, int rate);
+int orvGetSamplesPerSec(void* handle);
+int orvSetDeviceId(void* handle, int id);
+int orvGetDeviceId(void* handle, const char* name);
+int orvSetDeviceName(void* handle, const char* name);
+const char* orvGetDeviceName(void* handle, int id);
+
+int orvSetServerProperties(void* handle, const char* properties);
+const char* orvGetServerProperties(void* handle);
+int orvConnect(void* handle, const char* grammars);
+int orvDisconnect(void* handle);
+int orvIsConnecting(void* handle);
+int orvIsConnected(void* handle);
+
+int orvResume(void* handle);
+int orvPause(void* handle, int cancel, int blocking);
+int orvIsRecognizing(void* handle);
+int orvIsActive(void* handle);
+int orvGetBufferedDataByteCount(void* handle);
+int orvGetBufferedUtteranceCount(void* handle);
+int orvGetVolume(void* handle);
+int orvGetSNR(void* handle, int kind);
+int orvGetThreshold(void* handle);
+int orvDecode(void* handle);
+int orvCancelRecognizing(void* handle);
+int orvSleep(int ms);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

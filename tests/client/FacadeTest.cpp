@@ -1,0 +1,298 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "base/CharSetProvider.h"
+#include "client/Decimator.h"
+#include "client/GrammarText.h"
+#include "client/OrvDsrsRecognizer.h"
+#include "client/OrvDsrsRecognizerTools.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+struct Seen {
+    int state;
+    std::string body;
+    bool operator==(const Seen&) const = default;
+};
+void PrintTo(const Seen& s, std::ostream* out) { *out << s.state << " \"" << s.body << '"'; }
+
+/// A facade whose events are kept.
+class Host {
+public:
+    explicit Host(bool multiThread)
+        : log_((std::filesystem::temp_directory_path() /
+                ("vevezuroz" + std::to_string(getpid()) + ".log"))
+                   .string()),
+          handle(orvInitialize(multiThread, nullptr, log_.c_str())) {
+        orvSetResultEvent(handle, take, this, nullptr, nullptr);
+    }
+    ~Host() {
+        if (handle) EXPECT_EQ(orvTerminate(handle), 1);
+        std::filesystem::remove(log_);
+    }
+
+    OrvDsrsRecognizer& facade() { return *static_cast<OrvDsrsRecognizer*>(handle); }
+
+    std::vector<Seen> waitFor(int state, int n = 1) {
+        std::unique_lock lock(mutex_);
+        const bool came = changed_.wait_for(lock, std::chrono::seconds(60), [&] {
+            return std::count_if(events_.begin(), events_.end(),
+                                 [&](const Seen& s) { return s.state == state; }) >= n;
+        });
+        EXPECT_TRUE(came) << "state " << state << " never came";
+        return events_;
+    }
+    std::vector<Seen> events() { return waitFor(-1, 0); }
+    std::string log() {
+        std::ifstream in(log_);
+        return {std::istreambuf_iterator<char>(in), {}};
+    }
+
+    std::function<void(const Seen&)> onEvent;
+
+private:
+    static void take(OrvResult* result, void* user) {
+        Host& host = *static_cast<Host*>(user);
+        const Seen seen{result->state, result->body ? result->body : ""};
+        if (host.onEvent) host.onEvent(seen);
+        const std::lock_guard lock(host.mutex_);
+        host.events_.push_back(seen);
+        host.changed_.notify_all();
+    }
+
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    std::vector<Seen> events_;
+    std::string log_;
+
+public:
+    void* handle;
+};
+
+constexpr char kRecognizer[] = "recognizer/en.tn.gz";
+
+/// Silence with a loud noise in the middle, 16 kHz.
+std::vector<short> burst() {
+    std::vector<short> samples(3 * 16000);
+    unsigned int random = 1;
+    for (std::size_t i = 0; i < samples.size(); ++i) {
+        random = random * 1103515245 + 12345;
+        const int amplitude = i > 16000 && i < 28000 ? 12000 : 10;
+        samples[i] = static_cast<short>(
+            static_cast<int>(random >> 16 & 0x7FFF) * amplitude / 16384 - amplitude);
+    }
+    return samples;
+}
+
+void feed(OrvDsrsRecognizer& facade, const std::vector<short>& samples, int pieceBytes) {
+    const char* bytes = reinterpret_cast<const char*>(samples.data());
+    const int size = static_cast<int>(2 * samples.size());
+    for (int i = 0; i < size; i += pieceBytes) {
+        ASSERT_EQ(facade.feedData(bytes + i, std::min(pieceBytes, size - i)), 1);
+    }
+}
+
+TEST(FacadeTest, NullHandleAnswersWithoutDoingAnything) {
+    EXPECT_EQ(orvTerminate(nullptr), 0);
+    EXPECT_STREQ(orvGetEncoding(nullptr), "");
+    EXPECT_EQ(orvGetConfidenceLevel(nullptr), -1.0f);
+    EXPECT_EQ(orvGetVolume(nullptr), -1);
+    EXPECT_EQ(orvGetAudioLogFormat(nullptr), -1);
+    EXPECT_EQ(orvGetDeviceName(nullptr, -1), nullptr);
+    EXPECT_STREQ(orvGetVersion(), "1.2.15");
+}
+
+// Without recognition an utterance still has all its events, in their order.
+TEST(FacadeTest, TellsOfAnUtteranceThatNobodyRecognises) {
+    Host host(true);
+    orvSetMode(host.handle, 0);
+    ASSERT_EQ(host.facade().feedDataResume(false, 1, 1), 1);
+    feed(host.facade(), std::vector<short>(16000), 999);
+    ASSERT_EQ(host.facade().feedDataPause(false, true), 1);
+    EXPECT_THAT(host.waitFor(ORV_RESULT_ACCEPTED),
+                ElementsAre(Seen{0, ""}, Seen{4, "0"}, Seen{5, "1000"}, Seen{8, ""},
+                            Seen{10,
+                                 "dummy\x01"
+                                 "dummy\x01"
+                                 "0-1000\x01\x01\x01"}));
+}
+
+TEST(FacadeTest, PiecesOfAnySizeGiveTheSameUtterances) {
+    std::vector<std::vector<Seen>> utterances;
+    for (const int piece : {1 << 20, 4096, 333}) {
+        Host host(false);
+        orvSetMode(host.handle, 0);
+        ASSERT_EQ(host.facade().feedDataResume(true, 1, 1), 1);
+        feed(host.facade(), burst(), piece);
+        host.facade().feedDataPause(false, false);
+        utterances.push_back(host.events());
+    }
+    ASSERT_EQ(utterances[0].size(), 2u);
+    EXPECT_EQ(utterances[1], utterances[0]);
+    EXPECT_EQ(utterances[2], utterances[0]);
+}
+
+TEST(FacadeTest, RefusesWhatWouldWaitForItsOwnCallback) {
+    Host host(true);
+    orvSetMode(host.handle, 0);
+    std::vector<int> answers;
+    host.onEvent = [&](const Seen& s) {
+        if (s.state != ORV_RESULT_ACCEPTED) return;
+        answers = {orvTerminate(host.handle), orvSetConfidenceLevel(host.handle, 0.5f),
+                   orvSetMode(host.handle, 0)};
+    };
+    host.facade().feedDataResume(false, 1, 1);
+    feed(host.facade(), std::vector<short>(1600), 3200);
+    host.facade().feedDataPause(false, true);
+    host.waitFor(ORV_RESULT_ACCEPTED);
+    EXPECT_THAT(answers, ElementsAre(0, 1, 1));
+    EXPECT_THAT(host.log(),
+                HasSubstr("ERROR: can't release tnwrapper [can't call this method on recognition "
+                          "thread]\n"));
+}
+
+// One thread feeds, one changes settings, and the callback does so too.
+TEST(FacadeTest, NothingStandsStill) {
+    Host host(true);
+    orvSetMode(host.handle, 0);
+    host.onEvent = [&](const Seen& s) {
+        orvSetSpeedVsAccuracy(host.handle, 0.25f);
+        host.facade().getSegmenterProperties();
+        if (s.state == ORV_UTTERANCE_STARTED) orvGetBufferedUtteranceCount(host.handle);
+    };
+    std::atomic<bool> stop{false};
+    std::thread settings([&] {
+        while (!stop) {
+            host.facade().setSegmenterProperties("threshold=6000");
+            orvSetConfidenceLevel(host.handle, 0.1f);
+            orvGetVolume(host.handle);
+        }
+    });
+    const std::vector<short> samples = burst();
+    constexpr int kRounds = 20;
+    for (int i = 0; i < kRounds; ++i) {
+        ASSERT_EQ(host.facade().feedDataResume(true, 1, 1), 1);
+        feed(host.facade(), samples, 5000);
+        ASSERT_EQ(host.facade().feedDataPause(false, true), 1);
+    }
+    stop = true;
+    settings.join();
+    std::vector<int> states;
+    for (const Seen& s : host.waitFor(ORV_RESULT_ACCEPTED, kRounds)) {
+        if (s.state != ORV_THREAD_STARTED) states.push_back(s.state);
+    }
+    ASSERT_EQ(states.size(), 4u * kRounds);
+    for (int i = 0; i < kRounds; ++i) {
+        std::vector<int> round(states.begin() + 4 * i, states.begin() + 4 * i + 4);
+        EXPECT_EQ(round.front(), ORV_UTTERANCE_STARTED);
+        EXPECT_EQ(round.back(), ORV_RESULT_ACCEPTED);
+    }
+}
+
+TEST(FacadeTest, PropertyTexts) {
+    Host host(false);
+    OrvDsrsRecognizer& facade = host.facade();
+    EXPECT_EQ(facade.setProperties("confidenceLevel=0.7 completeTimeout=abc"), 0);
+    EXPECT_FLOAT_EQ(facade.getConfidenceLevel(), 0.7f);
+    EXPECT_THAT(host.log(), HasSubstr("ERROR: can't set property: completeTimeout=abc\n"));
+    EXPECT_EQ(facade.setProperties("  autoPauseEnabled=2\n"), 1);
+    EXPECT_STREQ(facade.getProperties(),
+                 "speedVsAccuracy=0.50 confidenceLevel=0.70 adaptationConfidenceLevel=0.50 "
+                 "completeTimeout=30000 autoPauseEnabled=true");
+    EXPECT_EQ(facade.setSegmenterProperties("21 x=1"), 0);
+    EXPECT_EQ(facade.setSamplesPerSec(50), 0);
+
+    const auto items = OrvDsrsRecognizer::splitJoinedKeyAndValues("a=\"x \"\"y\"\" z\"w b c= =d");
+    std::vector<std::string> texts;
+    for (const QEL::String& item : items) texts.push_back(item.isNull() ? "(null)" : item.utf8());
+    EXPECT_THAT(texts, ElementsAre("a", "x \"y\" zw", "b", "(null)", "c", "", "", "d"));
+}
+
+TEST(FacadeTest, Tokens) {
+    const auto normal = [](const char* token, const char* filler, bool cut) {
+        return std::string(OrvDsrsRecognizerTools::normalizeToken(token, filler, cut).utf8());
+    };
+    EXPECT_EQ(normal("word\\x", "", true), "word");
+    EXPECT_EQ(normal("word\\x", "", false), "word\\x");
+    EXPECT_EQ(normal("\\x", "", true), "\\x");
+    EXPECT_EQ(normal("a|b c:d", "", true),
+              "a\xEF\xBD\x9C"
+              "b_c\xEF\xBC\x9A"
+              "d");
+    EXPECT_EQ(normal(nullptr, "", true), "<->");
+    EXPECT_EQ(normal("%wildcard", "", true), "%wildcard%");
+    EXPECT_EQ(normal("%um%", " ", true), "<->");
+    EXPECT_EQ(normal("%um%", "...", true), "...");
+    EXPECT_EQ(normal("%%", "...", true), "%%");
+}
+
+TEST(FacadeTest, CharacterSetsOfGrammarFiles) {
+    const auto utf16le = QEL::CharSetProvider::getUtf16LeCharSet();
+    const auto utf8 = QEL::CharSetProvider::getUtf8CharSet();
+    int skip = 0;
+    EXPECT_EQ(GrammarText::checkGrammarFileCharSet("\xFF\xFE#\0", 4, skip).get(), utf16le.get());
+    EXPECT_EQ(skip, 2);
+    EXPECT_EQ(GrammarText::checkGrammarFileCharSet("\xEF\xBB\xBF#JSGF", 8, skip).get(), utf8.get());
+    EXPECT_EQ(skip, 3);
+    EXPECT_EQ(GrammarText::checkGrammarFileCharSet("#JSGF V1.0 UTF-8;", 17, skip).get(),
+              utf8.get());
+    EXPECT_EQ(skip, 0);
+}
+
+TEST(FacadeTest, HearsWhatAGrammarAllows) {
+    Host host(false);
+    orvSetMode(host.handle, 3);
+    const std::string root = VEVEZUROZ_SOURCE_DIR "/";
+    ASSERT_EQ(orvLoadRecognizer(host.handle, (root + kRecognizer).c_str()), 1) << host.log();
+    EXPECT_EQ(orvSetGrammars(host.handle, "/nowhere.jsgf"), 0);
+    EXPECT_THAT(host.log(), HasSubstr("ERROR: can't find grammar: /nowhere.jsgf\n"));
+    EXPECT_EQ(orvSetGrammars(host.handle, "#JSGF V1.0; grammar g; public <r> = (("), 0);
+    ASSERT_EQ(orvSetGrammars(host.handle, (root + "training/data/numbers.jsgf").c_str()), 1)
+        << host.log();
+    EXPECT_EQ(orvHasActiveGrammars(host.handle), 1);
+    EXPECT_EQ(orvLoadRecognizer(host.handle, kRecognizer), 0);
+
+    // Noise is no number, but it gets its answer, and so does the next utterance.
+    for (int i = 1; i <= 2; ++i) {
+        ASSERT_EQ(host.facade().feedDataResume(false, 1, 1), 1);
+        feed(host.facade(), burst(), 8000);
+        host.facade().feedDataPause(false, false);
+        ASSERT_EQ(orvDecode(host.handle), 1);
+        const std::vector<Seen> events = host.events();
+        ASSERT_EQ(events.size(), 4u * static_cast<unsigned>(i));
+        EXPECT_GE(events.back().state, ORV_RESULT_ACCEPTED);
+        EXPECT_EQ(orvIsRecognizing(host.handle), 0);
+    }
+    EXPECT_EQ(orvUnloadRecognizer(host.handle), 1);
+}
+
+// Against the plain sum at every third place.
+TEST(FacadeTest, DecimatorEqualsThePlainFilter) {
+    const std::vector<short> input(3000, 10000);
+    ORV::Decimator whole, pieces;
+    std::vector<short> a, b;
+    whole.add(input.data(), input.size(), a);
+    for (std::size_t i = 0; i < input.size(); i += 7) {
+        pieces.add(input.data() + i, std::min<std::size_t>(7, input.size() - i), b);
+    }
+    EXPECT_EQ(a, b);
+    EXPECT_EQ(a.size(), 997u);
+    EXPECT_EQ(a.back(), 10295);
+}
+
+}  // namespace
