@@ -42,7 +42,7 @@ public:
         orvSetResultEvent(handle, take, this, nullptr, nullptr);
     }
     ~Host() {
-        if (handle) EXPECT_EQ(orvTerminate(handle), 1);
+        EXPECT_EQ(orvTerminate(handle), 1);
         std::filesystem::remove(log_);
     }
 
@@ -120,6 +120,7 @@ TEST(FacadeTest, NullHandleAnswersWithoutDoingAnything) {
 // Without recognition an utterance still has all its events, in their order.
 TEST(FacadeTest, TellsOfAnUtteranceThatNobodyRecognises) {
     Host host(true);
+    host.waitFor(ORV_THREAD_STARTED);
     orvSetMode(host.handle, 0);
     ASSERT_EQ(host.facade().feedDataResume(false, 1, 1), 1);
     feed(host.facade(), std::vector<short>(16000), 999);
@@ -257,7 +258,8 @@ TEST(FacadeTest, CharacterSetsOfGrammarFiles) {
 TEST(FacadeTest, HearsWhatAGrammarAllows) {
     Host host(false);
     orvSetMode(host.handle, 3);
-    const std::string root = VEVEZUROZ_SOURCE_DIR "/";
+    orvSetResultUpdatedInterval(host.handle, 0);
+    const std::string root = TEST_DATA "/../../../";
     ASSERT_EQ(orvLoadRecognizer(host.handle, (root + kRecognizer).c_str()), 1) << host.log();
     EXPECT_EQ(orvSetGrammars(host.handle, "/nowhere.jsgf"), 0);
     EXPECT_THAT(host.log(), HasSubstr("ERROR: can't find grammar: /nowhere.jsgf\n"));
