@@ -22,7 +22,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::StartsWith;
+using testing::UnorderedElementsAre;
 
 struct Seen {
     int state;
@@ -125,12 +125,16 @@ TEST(FacadeTest, TellsOfAnUtteranceThatNobodyRecognises) {
     ASSERT_EQ(host.facade().feedDataResume(false, 1, 1), 1);
     feed(host.facade(), std::vector<short>(16000), 999);
     ASSERT_EQ(host.facade().feedDataPause(false, true), 1);
-    EXPECT_THAT(host.waitFor(ORV_RESULT_ACCEPTED),
-                ElementsAre(Seen{0, ""}, Seen{4, "0"}, Seen{5, "1000"}, Seen{8, ""},
-                            Seen{10,
-                                 "dummy\x01"
-                                 "dummy\x01"
-                                 "0-1000\x01\x01\x01"}));
+    const std::vector<Seen> events = host.waitFor(ORV_RESULT_ACCEPTED);
+    // The result is created while the utterance goes on, or after it.
+    EXPECT_THAT(events,
+                UnorderedElementsAre(Seen{0, ""}, Seen{4, "0"}, Seen{5, "1000"}, Seen{8, ""},
+                                     Seen{10,
+                                          "dummy\x01"
+                                          "dummy\x01"
+                                          "0-1000\x01\x01\x01"}));
+    EXPECT_EQ(events[1].state, ORV_UTTERANCE_STARTED);
+    EXPECT_EQ(events.back().state, ORV_RESULT_ACCEPTED);
 }
 
 TEST(FacadeTest, PiecesOfAnySizeGiveTheSameUtterances) {
