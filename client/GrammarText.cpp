@@ -10,6 +10,7 @@
 #include "base/FileInputStream.h"
 #include "base/InputStreamReader.h"
 #include "base/MemoryInputStream.h"
+#include "client/DRKQ1InputStream.h"
 
 using namespace QEL;
 
@@ -79,7 +80,8 @@ Ref<CharSet> GrammarText::checkGrammarFileCharSet(const char* bytes, int count, 
 GrammarText GrammarText::of(const String& text) { return GrammarText(text); }
 
 GrammarText GrammarText::read(const String& path) {
-    const Ref<FileInputStream> file(new FileInputStream(path));
+    const Ref<IInputStream> file =
+        DRKQ1InputStream::construct(Ref(new FileInputStream(path)).get());
     std::string bytes;
     char block[4096];
     for (int n; (n = file->read(block, sizeof block)) > 0;) {

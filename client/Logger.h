@@ -1,24 +1,35 @@
 #pragma once
 
+#include <cstdio>
+#include <string>
+
 #include "client/Mutex.h"
 
 namespace ORV {
 
-/// The client's trace log. Those who hold a pointer to one skip their lines when it is null.
+/// A trace of what the client does: lines with their time and thread, in a new file for each start.
+/// Writes nothing while it is off, as it is in the beginning.
 class Logger {
 public:
     Logger() = default;
     Logger(const Logger&) = delete;
     Logger& operator=(const Logger&) = delete;
-    virtual ~Logger() = default;
+    virtual ~Logger() { close(); }
 
-    virtual void loggingStart(const char* directory, const char* prefix) {}
-    virtual void loggingStop() {}
-    virtual void logging(const char* format, ...) __attribute__((format(printf, 2, 3))) {}
+    /// Names the file after the prefix and the time. Never writes into a file that exists.
+    virtual void loggingStart(const char* directory, const char* prefix);
+    virtual void loggingStop();
+    /// Each line is in the file when this returns. Long ones are cut.
+    virtual void logging(const char* format, ...) __attribute__((format(printf, 2, 3)));
+
+private:
+    void close();
+
+    Mutex mutex_;
+    std::FILE* file_ = nullptr;
 };
 
-/// Keeps loggers from choosing the same file name. Never destroyed, since threads may still log
-/// when the process ends.
+/// Serialises the choice of file names.
 inline Mutex& _loggingMutex() {
     static Mutex& mutex = *new Mutex;
     return mutex;

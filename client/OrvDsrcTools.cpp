@@ -5,6 +5,8 @@
 #include <cstring>
 #include <random>
 
+#include "client/ScrambleKey.h"
+
 namespace ORV {
 
 // MD5
@@ -132,8 +134,6 @@ short OrvDsrcTools::random() {
 namespace {
 
 constexpr std::uint32_t kSeedModulus = 256;
-constexpr std::uint32_t kMultiplier = 1103515245;
-constexpr std::uint32_t kAddend = 12345;
 
 char* writeHex(char* out, std::uint32_t byte) {
     *out++ = "0123456789ABCDEF"[byte >> 4 & 15];
@@ -160,7 +160,7 @@ char* OrvDsrcTools::encodeStringWithMemoryAlloc(const char* text) {
     for (std::size_t i = 0; i < length; ++i) {
         const std::uint32_t byte = (static_cast<unsigned char>(text[i]) ^ key) & 0xFF;
         out = writeHex(out, byte);
-        key = key * kMultiplier + byte + kAddend;
+        key = key * kScrambleFactor + byte + kScrambleStep;
     }
     *writeHex(out, key) = 0;
     return result;
@@ -175,7 +175,7 @@ char* OrvDsrcTools::decodeStringWithMemoryAlloc(const char* hex) {
     for (std::size_t i = 2; i < length - 2; i += 2) {
         const std::uint32_t byte = readHex(hex + i);
         *out++ = static_cast<char>(byte ^ key);
-        key = key * kMultiplier + byte + kAddend;
+        key = key * kScrambleFactor + byte + kScrambleStep;
     }
     *out = 0;
     if ((key & 0xFF) != readHex(hex + length - 2)) result[0] = 0;

@@ -140,6 +140,9 @@ public:
     const char* getSegmenterType() const { return segmenterType_.c_str(); }
     int setSegmenterProperties(const char* text);
     const char* getSegmenterProperties();
+    /// Sets what suits the noise in the samples, or without any in the room. Returns its level from
+    /// 0 to 20, -1 when it is unknown, -2 for segmenters without such settings.
+    int updateSegmenterProperties(const void* data, int byteCount);
     int setProperties(const char* text);
     const char* getProperties();
     /// Names and values by turns; the value of a name without '=' is null.

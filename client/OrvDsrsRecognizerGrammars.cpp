@@ -10,6 +10,7 @@
 #include "base/MemoryInputStream.h"
 #include "base/ObjectInputStream.h"
 #include "base/Tokenizer.h"
+#include "client/DRKQ1InputStream.h"
 #include "client/GrammarText.h"
 #include "client/OrvDsrsRecognizer.h"
 #include "grammar/RuleGrammarAbnf.h"
@@ -246,8 +247,8 @@ Ref<IRuleGrammar> OrvDsrsRecognizer::loadGrammar(const String& source) {
     IGrammarSet* set = engine_.grammar->getGrammarSet().get();
     try {
         if (!isText && (source.endsWith(".tn") || source.endsWith(".tn.gz"))) {
-            const Ref<ObjectInputStream> in(
-                new ObjectInputStream(Ref(new FileInputStream(source)).get()));
+            const Ref<ObjectInputStream> in(new ObjectInputStream(
+                DRKQ1InputStream::construct(Ref(new FileInputStream(source)).get()).get()));
             return RuleGrammarJsgfFactory::loadObject(in.get(), true, set);
         }
         const GrammarText text = isText ? GrammarText::of(source) : GrammarText::read(source);

@@ -1,7 +1,9 @@
 #include <algorithm>
 #include <charconv>
 
+#include "client/NoiseLevelAnalyzer.h"
 #include "client/OrvDsrsRecognizer.h"
+#include "client/Version.h"
 
 using namespace QEL;
 
@@ -19,6 +21,27 @@ std::string twoDecimals(float x) {
     char text[64];
     return {text,
             std::to_chars(text, text + sizeof text, double{x}, std::chars_format::fixed, 2).ptr};
+}
+
+/// What suits the segmenter G2 in noise of a level from 0 to 20; -1 where it is unknown.
+std::string propertiesForNoise(int level) {
+    const bool isQuiet = level <= 0;
+    const auto limited = [&](int quiet, int factor, int base, int limit) {
+        return std::to_string(isQuiet ? quiet : std::min(factor * level + base, limit));
+    };
+    const std::string variation = limited(10, 6, 10, 40);
+    return "threshold=" + limited(500, 1000, 2000, 12000) +
+           " attackThreshold=" + limited(4000, 1000, 3500, 13500) +
+           " outThreshold=" + limited(3000, 500, 3000, 6000) + " mvThreshold=" + variation +
+           " noiseLevelUpdateMVThreshold=" + variation + " noiseLevelBase=0 decayThreshold100=" +
+           (level <= 2   ? "20"
+            : level <= 4 ? "10"
+                         : "0") +
+           " preForcedTime=200 postForcedTime=100 minTime=200 speechStartMinTime=" +
+           (level <= 2   ? "40"
+            : level <= 4 ? "80"
+                         : "120") +
+           " speechEndMinTime=600 smoothingTime=" + (isQuiet ? "20" : "80");
 }
 
 }  // namespace
@@ -117,6 +140,36 @@ int OrvDsrsRecognizer::setSegmenterProperties(const char* text) {
     segmenterProperties_ = value;
     if (const auto s = segmenter()) s->setProperties(text);
     return 1;
+}
+
+int OrvDsrsRecognizer::updateSegmenterProperties(const void* data, int byteCount) {
+    const std::lock_guard api(apiMutex_);
+    if (segmenterType_ != "G2") return -2;
+    NoiseLevelAnalyzer analyzer;
+    if (data && byteCount > 0) {
+        analyzer.audioRecorded(data, byteCount);
+    } else if (!isActive() && recording_ == Off) {
+        // Counts as a recording, so that none begins meanwhile.
+        const auto device = allocateRecorder();
+        setRecording(Starting);
+        device->setRecorderListener(&analyzer);
+        {
+            const ApiMutex::GivenBack givenBack(apiMutex_);
+            if (device->resume(0)) {
+                analyzer.wait();
+                device->suspend();
+            }
+        }
+        device->setRecorderListener(this);
+        setRecording(Off);
+    }
+    const int level = analyzer.getLevel();
+    allocateSegmenter();
+    setSegmenterProperties(propertiesForNoise(level).c_str());
+    const std::string extra = level >= 0 && level <= 20 ? noiseLevelProperties_[level] : "";
+    const auto s = segmenter();
+    if (s && !extra.empty()) s->setProperties(extra.c_str());
+    return level;
 }
 
 const char* OrvDsrsRecognizer::getSegmenterProperties() {
@@ -232,6 +285,7 @@ int OrvDsrsRecognizer::setProperties(const char* text) {
         } else if (name == "debugPath") {
             if (value.length() > 0) {
                 trace_.loggingStart(toHost(value).c_str(), "vevezuroz_");
+                trace_.logging("vevezuroz version %s %s", kVersion, kInternalVersion);
             } else {
                 trace_.loggingStop();
             }

@@ -13,6 +13,8 @@
 #include <vector>
 
 #include "base/CharSetProvider.h"
+#include "base/MemoryInputStream.h"
+#include "client/DRKQ1InputStream.h"
 #include "client/Decimator.h"
 #include "client/GrammarText.h"
 #include "client/OrvDsrsRecognizer.h"
@@ -285,6 +287,70 @@ TEST(FacadeTest, HearsWhatAGrammarAllows) {
         EXPECT_EQ(orvIsRecognizing(host.handle), 0);
     }
     EXPECT_EQ(orvUnloadRecognizer(host.handle), 1);
+}
+
+// Plain and scrambled files, read in pieces of every size.
+TEST(FacadeTest, ReadsScrambledGrammars) {
+    const std::string text = "#JSGF V1.0; grammar g;";
+    std::string scrambled = std::string("DRKQ1\x04\x03\x02\x01", 9);
+    std::uint32_t key = 0x01020304;
+    for (const char c : text) {
+        key = key * 1103515245 + 12345;
+        scrambled += static_cast<char>(static_cast<unsigned char>(c) ^ key >> 24);
+    }
+    for (const std::string& file :
+         {text, scrambled, std::string("abcd"), std::string("DRKQ2abcdef")}) {
+        const std::string expected = file == scrambled ? text : file;
+        for (int size = 1; size < 12; ++size) {
+            for (int skipped = 0; skipped < 4; ++skipped) {
+                const auto in = DRKQ1InputStream::construct(
+                    QEL::MemoryInputStream::construct(file.data(), file.data() + file.size())
+                        .get());
+                EXPECT_EQ(in->skip(skipped), skipped);
+                std::string read;
+                char piece[16];
+                for (int n; (n = in->read(piece, size)) > 0;) {
+                    read.append(piece, static_cast<std::size_t>(n));
+                }
+                EXPECT_EQ(read, expected.substr(static_cast<std::size_t>(skipped)));
+            }
+        }
+    }
+}
+
+TEST(FacadeTest, SuitsTheSegmenterToTheNoise) {
+    Host host(false);
+    const std::vector<short> silence(3200);
+    const int size = static_cast<int>(2 * silence.size());
+    EXPECT_EQ(host.facade().updateSegmenterProperties(silence.data(), size), 0);
+    EXPECT_THAT(host.facade().getSegmenterProperties(), HasSubstr("attackThreshold=4000"));
+    host.facade().setSegmenterType("G1");
+    EXPECT_EQ(host.facade().updateSegmenterProperties(silence.data(), size), -2);
+}
+
+TEST(FacadeTest, TracesIntoNewFiles) {
+    const auto directory =
+        std::filesystem::temp_directory_path() / ("vevezuroz-trace" + std::to_string(getpid()));
+    std::filesystem::create_directory(directory);
+    for (int i = 0; i < 2; ++i) {
+        ORV::Logger logger;
+        logger.logging("off");
+        logger.loggingStart(directory.c_str(), "x_");
+        logger.logging("line %d", i);
+        std::thread([&] { logger.logging("%s", std::string(5000, 'y').c_str()); }).join();
+    }
+    std::string all;
+    int fileN = 0;
+    for (const auto& entry : std::filesystem::directory_iterator(directory)) {
+        std::ifstream in(entry.path(), std::ios::binary);
+        all.append(std::istreambuf_iterator<char>(in), {});
+        ++fileN;
+    }
+    std::filesystem::remove_all(directory);
+    EXPECT_EQ(fileN, 2);
+    EXPECT_THAT(all, HasSubstr("] line 0\r\n\r\n"));
+    EXPECT_THAT(all, HasSubstr("] line 1\r\n\r\n"));
+    EXPECT_EQ(std::count(all.begin(), all.end(), 'y'), 2 * 2094);
 }
 
 // Against the plain sum at every third place.
