@@ -31,6 +31,7 @@
 #include "inducer/ImmutableInstMap.h"
 #include "modeler/FastMatch.h"
 #include "modeler/MixGaussDiagMap32.h"
+#include "modeler/MixGaussDiagMap8Linear.h"
 #include "recognition/DbUserProfile.h"
 #include "recognition/Dictionary.h"
 #include "recognition/DictionaryBase.h"
@@ -93,6 +94,7 @@ void TessaronInit() {
     InterpolatedArray::registerClassForDeserialization();
     FastMatch::registerClassForDeserialization();
     MixGaussDiagMap32::registerClassForDeserialization();
+    MixGaussDiagMap8Linear::registerClassForDeserialization();
     DbUserProfile::registerClassForDeserialization();
     Dictionary::registerClassForDeserialization();
     DictionaryBase::registerClassForDeserialization();
