@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <set>
 
+#include "modeler/MixGaussDiagMap8Linear.h"
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/ResourceManager.h"
 #include "recognition/TessaronInit.h"
@@ -47,7 +48,8 @@ Ref<ModelerFeature> makeModels(const training::Trainer& trainer) {
             }
         }
     }
-    return build::makeModels(mixtures, true);
+    // The codes' ranges leave out the few values at their far ends.
+    return new MixGaussDiagMap8Linear(*build::makeModels(mixtures, false), 0.0005f, 0.001f);
 }
 
 /// The questions of a phone's state, from the leaves up. Returns the code of the first one.

@@ -4,6 +4,7 @@
 
 #include "base/Exception.h"
 #include "base/UtfPackage.h"
+#include "inducer/Inst.h"
 
 namespace QEL {
 

@@ -52,14 +52,4 @@ public:
     void loadSubset(ObjectInputStream* in, Array<unsigned short>& mapping);
 };
 
-/// A unit by its name, as subsets store it.
-class InstSymbol : public RefObject {
-    QEL_OBJECT("com/velmorantigrix/tessaron/inducer/InstSymbol", RefObject)
-
-public:
-    explicit InstSymbol(const String& name) : name(name) {}
-
-    const String name;
-};
-
 }  // namespace QEL

@@ -27,8 +27,10 @@
 #include "hmm/TopoMap.h"
 #include "inducer/Dict.h"
 #include "inducer/DictExt.h"
+#include "inducer/Attrib.h"
 #include "inducer/ImmutableInducerTree.h"
 #include "inducer/ImmutableInstMap.h"
+#include "inducer/InstMap.h"
 #include "modeler/FastMatch.h"
 #include "modeler/MixGaussDiagMap32.h"
 #include "modeler/MixGaussDiagMap8Linear.h"
@@ -89,8 +91,14 @@ void TessaronInit() {
     TopoSkip::registerClassForDeserialization();
     DictBase::registerClassForDeserialization();
     DictExt::registerClassForDeserialization();
+    AttribBinary::registerClassForDeserialization();
+    AttribClass::registerClassForDeserialization();
+    AttribMap::registerClassForDeserialization();
     ImmutableInducerTree::registerClassForDeserialization();
     ImmutableInstMap::registerClassForDeserialization();
+    InstMap::registerClassForDeserialization();
+    InstSet::registerClassForDeserialization();
+    InstSymbol::registerClassForDeserialization();
     InterpolatedArray::registerClassForDeserialization();
     FastMatch::registerClassForDeserialization();
     MixGaussDiagMap32::registerClassForDeserialization();

@@ -1,0 +1,174 @@
+#include "inducer/InstMap.h"
+
+#include "base/Exception.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr int kVersion = 8;
+
+/// An empty unit of a stored class.
+Ref<Inst> newInst(const String& className) {
+    if (className == InstSymbol::classInfo()->name) return new InstSymbol(String());
+    if (className == InstBinary::classInfo()->name) return new InstBinary(AttribIndexNULL, false);
+    if (className == InstClass::classInfo()->name) return new InstClass(AttribIndexNULL, 0);
+    if (className == InstSet::classInfo()->name) return new InstSet;
+    QEL_THROW(Exception, "stream corrupt (InstMap)");
+}
+
+}  // namespace
+
+int InstMap::getAttribValueN(unsigned short attrib) const {
+    const Attrib* a = attribs_->getAttrib(attrib).get();
+    if (const auto* c = dynamicCast<AttribClass>(a)) return c->getValueN();
+    if (dynamicCast<AttribBinary>(a)) return 2;
+    QEL_THROW(Exception, "InstMap::getAttribValueN");
+}
+
+String InstMap::getAttribValueName(unsigned short attrib, unsigned short value) const {
+    return value == AttribValueNULL ? String("(null)")
+                                    : attribs_->getAttrib(attrib)->getValue(value);
+}
+
+unsigned short InstMap::forName(const String& name) const {
+    return units_.getIndex(name.hashCode(), [&](const Ref<Inst>& unit) {
+        const auto* symbol = dynamicCast<InstSymbol>(unit);
+        return symbol && symbol->name == name;
+    });
+}
+
+unsigned short InstMap::getAttribValue(unsigned short unit, unsigned short attrib) const {
+    if (unit >= getSize() || attrib >= attribs_->getSize()) return AttribValueNULL;
+    return units_.keyAt(unit)->getValue(attrib, this);
+}
+
+unsigned short InstMap::getIndex(const Inst* unit) const {
+    return units_.getIndex(static_cast<std::uint32_t>(unit->hashCode()),
+                           [&](const Ref<Inst>& other) { return *other == *unit; });
+}
+
+Ref<Inst> InstMap::add(const Ref<Inst>& unit) { return units_.keyAt(units_.put(unit)); }
+
+unsigned short InstMap::forDesc(const String& desc, unsigned short separator) {
+    const unsigned short known = forName(desc);
+    if (known != InstIndexNULL) return known;
+    const Array<unsigned short> parts = parseDesc(desc, separator);
+    if (parts.empty()) return InstIndexNULL;
+    const unsigned short set = getIndex(InstSet::newInstance(parts, this).get());
+    return getIndex(InstSymbol::newInstance(desc, set, this).get());
+}
+
+unsigned short InstMap::concatenateDesc(const String& a, const String& b,
+                                        unsigned short separator) {
+    return forDesc(a + String::utfValueOf_(separator) + b, separator);
+}
+
+unsigned short InstMap::merge(unsigned short a, unsigned short b) {
+    if (b == InstIndexNULL) return a;
+    if (a == InstIndexNULL) return b;
+    Array<unsigned short> members;
+    members.pushBack(a);
+    members.pushBack(b);
+    return getIndex(InstSet::newInstance(members, this).get());
+}
+
+Ref<InstIterator> InstMap::begin() const { return find(0); }
+
+Ref<InstIterator> InstMap::find(const String& name) const {
+    return new InstIterator(this, forName(name));
+}
+
+Ref<InstIterator> InstMap::find(int index) const {
+    const bool exists = index >= 0 && index < getSize();
+    return new InstIterator(this, exists ? static_cast<unsigned short>(index) : InstIndexNULL);
+}
+
+// version, attributes, units with their class names
+void InstMap::write(ObjectOutputStream* out) const {
+    units_.forEach([&](unsigned short i) {
+        // Checked first: half a component would be worth nothing.
+        if (!units_.keyAt(i)->isComplete()) {
+            QEL_THROW(IllegalStateException, String("InstMap: incomplete unit ") + toString(i));
+        }
+    });
+    out->write(kVersion);
+    out->writeReference(attribs_);
+    out->write(static_cast<int>(getSize()));
+    units_.forEach([&](unsigned short i) {
+        out->write(String(units_.keyAt(i)->getClass()->name));
+        units_.keyAt(i)->save(out);
+    });
+}
+
+Ref<InstMap> InstMap::readAndConstruct(ObjectInputStream* in) {
+    const int version = in->readInt();
+    if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
+    Ref<AttribMap> attribs;
+    readNonNull(in, attribs);
+    const Ref<InstMap> map(new InstMap(attribs.get()));
+    const int n = in->readCount();
+    for (int i = 0; i < n; ++i) {
+        const Ref<Inst> unit = newInst(in->readString());
+        unit->load(in);
+        // A unit that leads back to itself would never tell its values.
+        if (!unit->refersOnlyTo(i, attribs->getSize())) {
+            QEL_THROW(IOException, "InstMap: a unit refers to what does not exist yet");
+        }
+        map->units_.put(unit);
+    }
+    if (map->getSize() != n) throwException("assertion failed: instN==result->getSize()");
+    return map;
+}
+
+// header, attributes, units
+void InstMap::saveShallow(ObjectOutputStream* out) const {
+    auto* self = const_cast<InstMap*>(this);  // The numbering is no part of the inventory.
+    out->writeReferenceHeader(this);
+    self->attribMapper.clear();
+    self->unitMapper.clear();
+    units_.forEach([&](unsigned short i) {
+        units_.keyAt(i)->mapIndices(self, false);
+        self->unitMapper.put(i);
+    });
+    attribs_->saveSubset(out, attribMapper.getInverse());
+    const Array<unsigned short> order = unitMapper.getInverse();
+    out->write(order.size());
+    for (const unsigned short i : order) InstIterator(this, i).write(out, false);
+}
+
+void InstMap::loadShallow(ObjectInputStream* in) {
+    in->skipReferenceHeader(classInfo());
+    Array<unsigned short> attribs;
+    attribs_->loadSubset(in, attribs);
+    attribMapper.assign(attribs);
+    unitMapper.clear();
+    const Ref<InstIterator> unit(new InstIterator(this, InstIndexNULL));
+    for (int n = in->readCount(); n > 0; --n) {
+        unit->read(in);
+        unitMapper.append(unit->getIndex());
+    }
+    units_.minimizeCapacity();
+}
+
+String InstIterator::toString() const {
+    return isNull() ? String("(null)") : map_->toString2(getIndex(), false);
+}
+
+void InstIterator::mapIndices(bool shallow) const {
+    if (isNull()) QEL_THROW(IllegalStateException, "InstIterator::mapIndices()");
+    map_->getInst(getIndex())->mapIndices(map_.get(), shallow);
+}
+
+void InstIterator::write(ObjectOutputStream* out, bool shallow) const {
+    if (isNull()) QEL_THROW(IllegalStateException, "InstIterator::save()");
+    out->writeReference(map_->getInst(getIndex()), map_.get(), shallow);
+}
+
+void InstIterator::read(ObjectInputStream* in) {
+    Ref<Inst> unit;
+    QEL::read<Inst, InstMap*>(in, unit, map_.get());
+    setIndex(unit ? map_->getIndex(unit.get()) : InstIndexNULL);
+}
+
+}  // namespace QEL

@@ -1,0 +1,111 @@
+#include <gtest/gtest.h>
+
+#include "base/Exception.h"
+#include "base/StreamBytes.h"
+#include "inducer/InstMap.h"
+
+namespace QEL {
+namespace {
+
+/// The attributes "place" (lips, teeth, palate) and "voiced", and the units p, t and v, of which v
+/// stands for the voice alone.
+Ref<InstMap> inventory() {
+    [[maybe_unused]] static const bool isRegistered = [] {
+        AttribBinary::registerClassForDeserialization();
+        AttribClass::registerClassForDeserialization();
+        AttribMap::registerClassForDeserialization();
+        InstBinary::registerClassForDeserialization();
+        InstClass::registerClassForDeserialization();
+        InstSet::registerClassForDeserialization();
+        InstSymbol::registerClassForDeserialization();
+        return true;
+    }();
+    const Ref<AttribMap> attribs(new AttribMap);
+    const std::string place = written([](ObjectOutputStream* out) {
+        out->write("place");
+        out->write(4);
+        for (const char* name : {"lips", "teeth", "lips", "palate"}) out->write(name);
+        out->write(1);
+    });
+    attribs->put("place",
+                 Ref<Attrib>(AttribClass::readAndConstruct(streamOver(place).get()).get()));
+    AttribBinary::newInstance("voiced", attribs.get());
+    const Ref<InstMap> map(new InstMap(attribs.get()));
+    const auto set = [&](std::initializer_list<Ref<Inst>> units) {
+        Array<unsigned short> members;
+        for (const Ref<Inst>& u : units) members.pushBack(map->getIndex(u.get()));
+        return map->getIndex(InstSet::newInstance(members, map.get()).get());
+    };
+    const auto lips = InstClass::newInstance("place", "lips", map.get());
+    const auto palate = InstClass::newInstance("place", "palate", map.get());
+    const auto voiceless = InstBinary::newInstance("voiced", false, map.get());
+    const auto voiced = InstBinary::newInstance("voiced", true, map.get());
+    InstSymbol::newInstance("p", set({lips, voiceless}), map.get());
+    InstSymbol::newInstance("t", set({palate, voiceless}), map.get());
+    InstSymbol::newInstance("v", set({voiced}), map.get());
+    return map;
+}
+
+String valueOf(AbstractInstMap& map, const char* unit, const char* attrib) {
+    const unsigned short a = map.getAttribIndex(attrib);
+    return map.getAttribValueName(a, map.getAttribValue(map.forDesc(unit, ':'), a));
+}
+
+void expectInventory(InstMap& map) {
+    EXPECT_EQ(valueOf(map, "p", "place"), "lips");
+    EXPECT_EQ(valueOf(map, "t", "place"), "palate");
+    EXPECT_EQ(valueOf(map, "p", "voiced"), "false");
+    EXPECT_EQ(valueOf(map, "v", "place"), "teeth");  // The default.
+    EXPECT_EQ(valueOf(map, "p:v", "place"), "lips");
+    EXPECT_EQ(valueOf(map, "p:v", "voiced"), "true");
+}
+
+TEST(InstMap, combinesUnits) {
+    const Ref<InstMap> map = inventory();
+    EXPECT_EQ(map->getAttribValueN(0), 3);
+    expectInventory(*map);
+    const unsigned short size = map->getSize();
+    expectInventory(*map);
+    EXPECT_EQ(map->forDesc("p::v", ':'), InstIndexNULL);
+    EXPECT_EQ(map->forDesc("p:x", ':'), InstIndexNULL);
+    EXPECT_EQ(map->getSize(), size);
+
+    const unsigned short p = map->forName("p"), t = map->forName("t");
+    EXPECT_EQ(map->merge(p, InstIndexNULL), p);
+    const unsigned short merged = map->merge(p, t);
+    EXPECT_EQ(map->merge(p, t), merged);
+    EXPECT_EQ(map->getAttribValue(merged, 0), map->getAttribValue(t, 0));
+    EXPECT_EQ(map->getAttribValue(9999, 0), AttribValueNULL);
+    EXPECT_EQ(map->getIndices(" p  t\n").size(), 2);
+    EXPECT_THROW(map->getIndices("p x"), NoSuchElementException);
+}
+
+TEST(InstMap, isStoredInBothForms) {
+    const Ref<InstMap> map = inventory();
+    const std::string whole = written([&](ObjectOutputStream* out) { map->write(out); });
+    const Ref<InstMap> again = InstMap::readAndConstruct(streamOver(whole).get());
+    EXPECT_EQ(again->getSize(), map->getSize());
+    expectInventory(*again);
+
+    const std::string shallow = written([&](ObjectOutputStream* out) { map->saveShallow(out); });
+    const Ref<InstMap> fresh(new InstMap(Ref(new AttribMap).get()));
+    fresh->loadShallow(streamOver(shallow).get());
+    expectInventory(*fresh);
+
+    for (std::size_t i = 0; i < whole.size(); ++i) {
+        EXPECT_THROW(InstMap::readAndConstruct(streamOver(whole.substr(0, i)).get()), Exception);
+        std::string changed = whole;
+        changed[i] = static_cast<char>(changed[i] ^ 5);
+        try {
+            const Ref<InstMap> read = InstMap::readAndConstruct(streamOver(changed).get());
+            for (unsigned short u = 0; u < read->getSize(); ++u) read->getAttribValue(u, 0);
+        } catch (const Exception&) {
+        }
+    }
+
+    InstSymbol::newInstance("bare", InstIndexNULL, map.get());
+    EXPECT_THROW(written([&](ObjectOutputStream* out) { map->write(out); }), Exception);
+}
+
+}  // namespace
+}  // namespace QEL
