@@ -28,6 +28,7 @@
 #include "inducer/Dict.h"
 #include "inducer/DictExt.h"
 #include "inducer/Attrib.h"
+#include "inducer/DictZeroCost.h"
 #include "inducer/ImmutableInducerTree.h"
 #include "inducer/ImmutableInstMap.h"
 #include "inducer/InstMap.h"
@@ -94,6 +95,7 @@ void TessaronInit() {
     AttribBinary::registerClassForDeserialization();
     AttribClass::registerClassForDeserialization();
     AttribMap::registerClassForDeserialization();
+    DictZeroCost::registerClassForDeserialization();
     ImmutableInducerTree::registerClassForDeserialization();
     ImmutableInstMap::registerClassForDeserialization();
     InstMap::registerClassForDeserialization();

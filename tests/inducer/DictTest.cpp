@@ -2,6 +2,8 @@
 
 #include "base/StreamBytes.h"
 #include "inducer/DictExt.h"
+#include "inducer/DictZeroCost.h"
+#include "inducer/ImmutableDict.h"
 #include "training/RecognizerBuilder.h"
 #include "word/Vocab.h"
 
@@ -31,7 +33,14 @@ std::string pronOf(const Dict& dict, int d) {
 
 struct Fixture {
     explicit Fixture(const std::vector<std::string>& names)
-        : vocab(new VocabBase(true)), dict(new DictBase(vocab.get(), unitsOf(names).get())) {}
+        : vocab(new VocabBase(true)), dict(new DictBase(vocab.get(), unitsOf(names).get())) {
+        [[maybe_unused]] static const bool isRegistered = [] {
+            VocabBase::registerClassForDeserialization();
+            ImmutableInstMap::registerClassForDeserialization();
+            DictBase::registerClassForDeserialization();
+            return true;
+        }();
+    }
 
     int add(const char* word, const char* pron, float cost = 0) {
         return dict->append(vocab->put(word), dict->getInstMap()->getIndices(pron),
@@ -109,9 +118,6 @@ TEST(DictBase, damagedFilesGiveAnExceptionOrASoundDictionary) {
     f.add("two", "b a");
     const std::string bytes =
         written([&](ObjectOutputStream* out) { out->writeReference(f.dict); });
-    VocabBase::registerClassForDeserialization();
-    ImmutableInstMap::registerClassForDeserialization();
-    DictBase::registerClassForDeserialization();
     forEachDamage(bytes, [](const std::string& damaged) {
         Ref<DictBase> dict;
         readNonNull(streamOver(damaged).get(), dict);
@@ -122,6 +128,51 @@ TEST(DictBase, damagedFilesGiveAnExceptionOrASoundDictionary) {
         }
         dict->getDictIndex(0);
     });
+}
+
+TEST(DictZeroCost, answersLikeTheDictionaryThatItWasMadeFrom) {
+    Fixture f({"a", "b", "c"});
+    f.add("one", "a b");
+    f.add("two", "c");
+    f.add("two", "b a");
+    f.add("three", "c b");
+    const unsigned int empty = f.vocab->put("four");
+    const Ref<DictZeroCost> dict(new DictZeroCost(f.dict.get()));
+    const std::string bytes = written([&](ObjectOutputStream* out) { dict->write(out); });
+    dict->releaseOrigDict();
+    const Ref<DictZeroCost> again = DictZeroCost::readAndConstruct(streamOver(bytes).get());
+    for (const Ref<DictZeroCost>& d : {dict, again}) {
+        for (int i = 0; i < 4; ++i) {
+            EXPECT_EQ(d->getVocabIndex(i), f.dict->getVocabIndex(i));
+            EXPECT_EQ(d->getVariant(i), f.dict->getVariant(i));
+            EXPECT_EQ(d->getFirstInst(i), f.dict->getFirstInst(i));
+            EXPECT_EQ(d->getLastInst(i), f.dict->getLastInst(i));
+        }
+        for (unsigned int w = 0; w < 3; ++w) {
+            EXPECT_EQ(d->getDictIndex(w), f.dict->getDictIndex(w));
+        }
+        EXPECT_EQ(d->getDictIndex(empty), INDEXNULL);
+        EXPECT_EQ(d->getDictIndex(99), INDEXNULL);
+        EXPECT_THROW(d->getPron(0), Exception);
+    }
+    f.add("one", "c", 1);
+    EXPECT_THROW(DictZeroCost(f.dict.get()), Exception);
+}
+
+TEST(ImmutableDict, keepsTheWords) {
+    Fixture f({"a", "b"});
+    f.add("one", "a");
+    f.add("two", "b");
+    f.add("one", "b");
+    const Ref<ImmutableDict> dict(new ImmutableDict(f.dict.get()));
+    const std::string bytes = written([&](ObjectOutputStream* out) { dict->write(out); });
+    for (const Ref<ImmutableDict>& d : {dict, Ref(new ImmutableDict(dict.get())),
+                                        ImmutableDict::readAndConstruct(streamOver(bytes).get())}) {
+        ASSERT_EQ(d->getSize(), 3);
+        EXPECT_EQ(d->getVocabIndex(2), 0u);
+        EXPECT_TRUE(d->begin()->isAtEnd());
+        EXPECT_THROW(d->getPron(0), Exception);
+    }
 }
 
 TEST(DictExt, findsWordsByTheirForms) {

@@ -1,0 +1,160 @@
+#include "inducer/DictZeroCost.h"
+
+#include "base/Exception.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr signed char kVersion = 0;
+constexpr unsigned int kMaxDelta = 65534;
+constexpr unsigned short kMaxInst = 255;
+
+}  // namespace
+
+DictZeroCost::DictZeroCost(Dict* source)
+    : Dict(source->getVocab().get(), source->getInstMap().get()), origDict(source) {
+    const int n = source->getSize();
+    for (int d = 0; d < n; ++d) {
+        if (source->getCost(d) != ModelScore(0)) {
+            QEL_THROW(Exception, "DictZeroCost cannot handle dictCosts (yet)");
+        }
+    }
+    const auto refuse = [&](const char* reason, unsigned int word, const char* hint) {
+        QEL_THROW(Exception, String("cannot compress dict because of ") + reason + " for word '" +
+                                 vocab->getWord(word) + "' " + hint);
+    };
+    vocabDelta.resize_(n, static_cast<unsigned short>(0));
+    dictDelta.resize_(static_cast<int>(vocab->getSize()), static_cast<unsigned short>(0));
+    for (int d = 0; d < n; ++d) {
+        const unsigned int word = source->getVocabIndex(d);
+        const unsigned int delta = static_cast<unsigned>(d) - word;
+        if (delta > kMaxDelta) {
+            refuse("index delta", word,
+                   "(either you have >64k prons or your upo file doesn't list the filler dict "
+                   "entries in exact filler dict order at the beginning)");
+        }
+        vocabDelta[d] = dictDelta[static_cast<int>(word)] = static_cast<unsigned short>(delta);
+    }
+    for (unsigned int word = 0; word < vocab->getSize(); ++word) {
+        for (int d = source->getDictIndex(word); d != INDEXNULL;) {
+            const int next = source->getVariant(d);
+            if (next != INDEXNULL && next != d - 1) {
+                refuse("variant order", word, "(sort -k 1 xyz.upo to get expected word order)");
+            }
+            d = next;
+        }
+    }
+    for (int d = 0; d < n; ++d) {
+        const unsigned short first = source->getFirstInst(d);
+        const unsigned short last = source->getLastInst(d);
+        if (first > kMaxInst || last > kMaxInst) {
+            QEL_THROW(Exception, "cannot compress dict because of InstIndex>255");
+        }
+        firstInst.pushBack(static_cast<unsigned char>(first));
+        lastInst.pushBack(static_cast<unsigned char>(last));
+    }
+    entryN = source->entryN;
+}
+
+void DictZeroCost::setInstMap(AbstractInstMap* map) {
+    if (map == instMap) return;
+    // All units first: the new inventory may lack one.
+    Array<unsigned short> table(instMap->getSize(), InstIndexNULL);
+    Array<unsigned char> first(firstInst);
+    Array<unsigned char> last(lastInst);
+    for (int d = 0; d < first.size(); ++d) {
+        for (unsigned char* unit : {&first[d], &last[d]}) {
+            unsigned short& mapped = table[*unit];
+            if (mapped == InstIndexNULL) {
+                mapped = AbstractInstMap::mapInstIndex(instMap.get(), *unit, map);
+            }
+            if (mapped > kMaxInst) {
+                QEL_THROW(Exception,
+                          "DictZeroCost::setInstMap: cannot map index into new inst map");
+            }
+            *unit = static_cast<unsigned char>(mapped);
+        }
+    }
+    firstInst.swap(first);
+    lastInst.swap(last);
+    instMap = map;
+}
+
+int DictZeroCost::append(unsigned int word, const Array<unsigned short>& units, ModelScore cost) {
+    if (!origDict) QEL_THROW(Exception, "DictZeroCost::append");
+    return origDict->append(word, units, cost);
+}
+
+void DictZeroCost::setCost(int, ModelScore cost) {
+    if (cost != ModelScore(0)) QEL_THROW(Exception, "DictZeroCost::setCost");
+}
+
+unsigned int DictZeroCost::getVocabIndex(int d) const {
+    if (!isEntry(d)) throwException(NoSuchElementException(nullptr));
+    return static_cast<unsigned>(d) - vocabDelta[d];
+}
+
+int DictZeroCost::getDictIndex(unsigned int word) const {
+    if (word >= static_cast<unsigned>(dictDelta.size())) return INDEXNULL;
+    // A word without entries has no mark of its own.
+    const int d = static_cast<int>(word + dictDelta[static_cast<int>(word)]);
+    return isEntry(d) && getVocabIndex(d) == word ? d : INDEXNULL;
+}
+
+int DictZeroCost::getDictIndex(unsigned int, const Array<unsigned short>&) {
+    QEL_THROW(Exception, "DictZeroCost::getDictIndex(word,array)");
+}
+
+int DictZeroCost::getVariant(int d) const {
+    return isEntry(d) && d > 0 && vocabDelta[d] == vocabDelta[d - 1] + 1 ? d - 1 : INDEXNULL;
+}
+
+Array<unsigned short> DictZeroCost::getPron(int d) const {
+    Array<unsigned short> units;
+    getPron(d, units);
+    return units;
+}
+
+void DictZeroCost::getPron(int d, Array<unsigned short>& out) const {
+    if (!origDict) QEL_THROW(Exception, "DictZeroCost::getPron unavailable");
+    origDict->getPron(d, out);
+}
+
+void DictZeroCost::loadShallow(ObjectInputStream*) {
+    QEL_THROW(Exception, "DictZeroCost::loadShallow");
+}
+
+void DictZeroCost::saveShallow(ObjectOutputStream*) const {
+    QEL_THROW(Exception, "DictZeroCost::saveShallow");
+}
+
+// common part, version, tables, original dictionary
+void DictZeroCost::write(ObjectOutputStream* out) const {
+    Dict::write(out);
+    out->write(kVersion);
+    QEL::write(out, firstInst);
+    QEL::write(out, lastInst);
+    QEL::write(out, vocabDelta);
+    QEL::write(out, dictDelta);
+    out->writeReference(Ref<Dict>());
+}
+
+DictZeroCost::DictZeroCost(ObjectInputStream* in) : Dict(in) {
+    const signed char version = in->readByte();
+    if (version != kVersion) throwUnexpectedSerializedVersion("QEL::DictZeroCost", version);
+    read(in, firstInst);
+    read(in, lastInst);
+    read(in, vocabDelta);
+    read(in, dictDelta);
+    read(in, origDict);
+    bool isSound = instMap && vocabDelta.size() == entryN && firstInst.size() == entryN &&
+                   lastInst.size() == entryN;
+    for (int d = 0; isSound && d < entryN; ++d) {
+        isSound = vocabDelta[d] <= d && firstInst[d] < instMap->getSize() &&
+                  lastInst[d] < instMap->getSize();
+    }
+    if (!isSound) QEL_THROW(IOException, "DictZeroCost: damaged tables");
+}
+
+}  // namespace QEL

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "inducer/Dict.h"
+
+namespace QEL {
+
+/// A dictionary without costs in a few bytes for each entry: the word, the order of its variants
+/// and the outer units. The units between them stay in the dictionary it was made from.
+class DictZeroCost : public Dict {
+    QEL_OBJECT("com/velmorantigrix/tessaron/inducer/DictZeroCost", Dict)
+
+public:
+    /// Refuses a dictionary that can't be packed so.
+    explicit DictZeroCost(Dict* source);
+    explicit DictZeroCost(ObjectInputStream* in);
+    static Ref<DictZeroCost> readAndConstruct(ObjectInputStream* in) {
+        return new DictZeroCost(in);
+    }
+    static void registerClassForDeserialization() { registerReader<DictZeroCost>(); }
+    void write(ObjectOutputStream* out) const override;
+    void releaseOrigDict() { origDict = nullptr; }
+
+    void setInstMap(AbstractInstMap* map) override;
+    /// Only the original dictionary gets the entry.
+    int append(unsigned int word, const Array<unsigned short>& units, ModelScore cost) override;
+    int getSize() const override { return entryN; }
+    ModelScore getCost(int) const override { return ModelScore(0); }
+    void setCost(int d, ModelScore cost) override;
+    unsigned int getVocabIndex(int d) const override;
+    int getDictIndex(unsigned int word) const override;
+    int getDictIndex(unsigned int word, const Array<unsigned short>& units) override;
+    int getVariant(int d) const override;
+    Array<unsigned short> getPron(int d) const override;
+    bool canGetPron() const override { return false; }
+    void getPron(int d, Array<unsigned short>& out) const override;
+    unsigned short getFirstInst(int d) const override {
+        return isEntry(d) ? firstInst[d] : InstIndexNULL;
+    }
+    unsigned short getLastInst(int d) const override {
+        return isEntry(d) ? lastInst[d] : InstIndexNULL;
+    }
+    void loadShallow(ObjectInputStream* in) override;
+    void saveShallow(ObjectOutputStream* out) const override;
+
+private:
+    bool isEntry(int d) const {
+        return static_cast<unsigned>(d) < static_cast<unsigned>(vocabDelta.size());
+    }
+
+    Array<unsigned char> firstInst;
+    Array<unsigned char> lastInst;
+    Array<unsigned short> vocabDelta;  ///< What a word's number lies below that of the entry.
+    Array<unsigned short> dictDelta;   ///< By word: what its newest entry lies above it.
+    Ref<Dict> origDict;
+};
+
+}  // namespace QEL

@@ -1,0 +1,43 @@
+#include "inducer/ImmutableDict.h"
+
+#include "base/Exception.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr signed char kVersion = 0;
+
+}  // namespace
+
+void ImmutableDict::refuse() { QEL_THROW(Exception, "ImmutableDict"); }
+
+ImmutableDict::ImmutableDict(const Dict* source) : Dict(source->getVocab().get(), nullptr) {
+    for (int d = 0; d < source->getSize(); ++d) vocabIndices.pushBack(source->getVocabIndex(d));
+}
+
+unsigned int ImmutableDict::getVocabIndex(int d) const {
+    if (static_cast<unsigned>(d) >= static_cast<unsigned>(vocabIndices.size())) {
+        throwException(NoSuchElementException(nullptr));
+    }
+    return vocabIndices[d];
+}
+
+void ImmutableDict::setInstMap(AbstractInstMap* map) {
+    if (map) QEL_THROW(Exception, "ImmutableDict::setInstMap disabled");
+}
+
+// common part, version, words
+void ImmutableDict::write(ObjectOutputStream* out) const {
+    Dict::write(out);
+    out->write(kVersion);
+    QEL::write(out, vocabIndices);
+}
+
+ImmutableDict::ImmutableDict(ObjectInputStream* in) : Dict(in) {
+    const signed char version = in->readByte();
+    if (version != kVersion) throwUnexpectedSerializedVersion("QEL::ImmutableDict", version);
+    read(in, vocabIndices);
+}
+
+}  // namespace QEL

@@ -1,0 +1,135 @@
+#pragma once
+
+#include "base/Array.h"
+#include "base/IndexIterator.h"
+#include "inducer/Dict.h"
+
+namespace QEL {
+
+class LatticeArcIterator;
+class LatticeNodeIterator;
+
+inline constexpr int LatticeIndexNULL = static_cast<int>(0x80000001);
+
+/// A boundary between words: a frame, and where the search stood there.
+struct LatticeNode {
+    int frame;
+    unsigned long long state;
+    unsigned short inst;   ///< The first unit behind the boundary that matters, or none.
+    unsigned short final;  ///< The last one before it.
+    int fanIn;
+    int autoPunctTokenIndex;
+    ModelScore cost;  ///< Of ending here, or `WORSTSCORE`.
+    int firstArc;
+    int next;  ///< Of the same frame, or of the free ones.
+};
+
+/// A word between two boundaries.
+struct LatticeArc {
+    int word;  ///< The dictionary entry.
+    bool isFiller;
+    ModelScore score;
+    ModelScore cost;
+    int to;
+    bool isAutoPunct;
+    int next;  ///< From the same node, or of the free ones.
+};
+
+/// What else may have been said. Nodes and arcs keep their numbers; those of removed ones are used
+/// again.
+class Lattice : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/lattice/Lattice", RefObject)
+
+public:
+    explicit Lattice(Dict* dict) : dict(dict) {}
+    static Ref<Lattice> readAndConstruct(ObjectInputStream* in, Dict* dict);
+    static void registerClassForDeserialization() { registerReader<Lattice>(); }
+    void write(ObjectOutputStream* out) const;
+    void read(ObjectInputStream* in);
+    String toString() const override;
+
+    /// The node, which is made when it is new.
+    int putNode(int frame, unsigned long long state, unsigned short inst, unsigned short final,
+                int autoPunctTokenIndex);
+    /// Of equal arcs the one with the best score stays.
+    int putArc(int from, int word, bool isFiller, ModelScore score, ModelScore cost, int to,
+               bool isAutoPunct);
+    /// Removes a node that no arc leads to, and all that can then not be reached any more.
+    bool removeNode(int node);
+
+    int getNode(int frame, unsigned long long state, unsigned short inst, unsigned short final,
+                int autoPunctTokenIndex) const;
+    int getFrameN() const { return firstNodeOfFrame.size(); }
+    int getStartFrameX() const;
+    Ref<LatticeNodeIterator> nodesAt(int frame) const;
+    /// All nodes of the same frame.
+    Ref<LatticeNodeIterator> nodes(int node) const;
+    Ref<LatticeArcIterator> arcs(int node) const;
+    const LatticeNode& nodeAt(int i) const { return nodes_[i]; }
+    LatticeNode& nodeAt(int i) { return nodes_[i]; }
+    const LatticeArc& arcAt(int i) const { return arcs_[i]; }
+
+    Ref<Dict> dict;
+
+private:
+    /// Calls f(node) in the order of frames and chains.
+    template <class F>
+    void forEachNode(F f) const {
+        for (int i : firstNodeOfFrame) {
+            for (; i != LatticeIndexNULL; i = nodes_[i].next) f(i);
+        }
+    }
+    template <class F>
+    void forEachArc(int node, F f) const {
+        for (int a = nodes_[node].firstArc; a != LatticeIndexNULL; a = arcs_[a].next) f(arcs_[a]);
+    }
+    bool isLive(int node) const;
+    void unlink(int node);
+
+    int freeNode = LatticeIndexNULL;
+    int freeArc = LatticeIndexNULL;
+    Array<LatticeNode> nodes_;
+    Array<int> firstNodeOfFrame;
+    Array<LatticeArc> arcs_;
+};
+
+/// Walks a list that was made with it and does not follow later changes.
+class LatticeNodeIterator : public IndexIterator<int> {
+    QEL_OBJECT("com/velmorantigrix/tessaron/lattice/LatticeNodeIterator", RefObject)
+
+public:
+    LatticeNodeIterator(const Lattice* lattice, int frame, Array<int> list)
+        : lattice_(lattice), frame_(frame), list_(std::move(list)) {
+        setIndex(0);
+    }
+    int getSize() const override { return list_.size(); }
+    String toString() const override;
+    int getNodeIndex() const;
+    const LatticeNode& getNode() const { return lattice_->nodeAt(getNodeIndex()); }
+    Ref<LatticeArcIterator> arcs() const { return lattice_->arcs(getNodeIndex()); }
+
+private:
+    Ref<const Lattice> lattice_;
+    int frame_;
+    Array<int> list_;
+};
+
+class LatticeArcIterator : public IndexIterator<int> {
+    QEL_OBJECT("com/velmorantigrix/tessaron/lattice/LatticeArcIterator", RefObject)
+
+public:
+    LatticeArcIterator(const Lattice* lattice, Array<int> list)
+        : lattice_(lattice), list_(std::move(list)) {
+        setIndex(0);
+    }
+    int getSize() const override { return list_.size(); }
+    String toString() const override;
+    int getArcIndex() const;
+    const LatticeArc& getArc() const { return lattice_->arcAt(getArcIndex()); }
+
+private:
+    Ref<const Lattice> lattice_;
+    Array<int> list_;
+};
+
+}  // namespace QEL
