@@ -212,9 +212,14 @@ void RecognizerContextGrammar::buildTree(const Array<bool>& usedTokens) {
     for (int t = 0; t < usedTokens.size(); ++t) {
         if (!usedTokens[t]) continue;
         const unsigned int word = wordOfToken[t];
-        if (word != VOCABINDEXNULL && hasLivePron(*dictionary->getDict(), word)) {
-            tree->put(word, false);
-        } else {
+        bool isKnown = word != VOCABINDEXNULL && hasLivePron(*dictionary->getDict(), word);
+        try {
+            if (isKnown) tree->put(word, false);
+        } catch (const NoSuchElementException&) {
+            // The models lack one of its sounds. The other words can still be heard.
+            isKnown = false;
+        }
+        if (!isKnown) {
             problemWords_.pushBack(grammarSet_->getTokenVocab()->getWord(static_cast<unsigned>(t)));
         }
     }

@@ -257,7 +257,8 @@ Ref<ScoreCache> RecognizerSync::scoreCacheOf(const ActiveDecoder& d) const {
     if (!d.isRevived()) return scoreCache_;
     const Ref<ScoreCache> cache(
         new ScoreCacheRegisteredModels(engineAcoustic_->getHmmSet().get(), 0));
-    for (int t = d.revivalFrameX_; t < utteranceFrameX_; ++t) {
+    // One silence score for each decoded frame. utteranceFrameX_ is still one behind in a check.
+    for (int t = d.revivalFrameX_; t < silenceScoresForArbiter_.size(); ++t) {
         cache->add(t - d.revivalFrameX_, scoreCache_->getFeatureFrame(t).get());
     }
     return cache;
@@ -267,7 +268,8 @@ Ref<EngineResultContainer> RecognizerSync::makeResult(const ActiveDecoder& d, Sc
                                                       bool isPartial) const {
     const float rate = engineAcoustic_->getFramesPerSecond();
     const RecognizerContext& context = contextOf(d);
-    const float offset = static_cast<float>(d.revivalFrameX_) / rate * 1000.0f;
+    // Cut off in the same way as decodeStartMs_.
+    const double offset = static_cast<double>(static_cast<float>(d.revivalFrameX_) / rate) * 1000.0;
     return EngineResultContainer::construct(
         d.decoder_.get(), cache, context.getResultFilter().get(),
         decodeStartMs_ + saturate<long long>(offset), frameX_, rate, isPartial,
