@@ -6,6 +6,8 @@
 #include "audio/IVoiceActivityDetector.h"
 #include "base/Exception.h"
 #include "base/Log.h"
+#include "hmm/ScoreCacheAllModels.h"
+#include "hmm/ScoreCacheAllModelsThread.h"
 #include "recognition/UserProfile.h"
 
 namespace QEL {
@@ -304,8 +306,21 @@ void RecognizerSync::updateParameters() {
 void RecognizerSync::createNewScoreCache() {
     engineAcoustic_->setBatchScoring(!scoreRegisteredModelsOnly_);
     HmmSet* hmmSet = engineAcoustic_->getHmmSet().get();
-    *Log::getInfo() << "RecognizerSync::createNewScoreCache creating ScoreCacheRegisteredModels\n";
-    scoreCache_ = new ScoreCacheRegisteredModels(hmmSet, 0);
+    const Ref<IWriter> log = Log::getInfo();
+    *log << "RecognizerSync::createNewScoreCache creating ";
+    if (threadedScoring_) {
+        *log << "ScoreCacheAllModelsThread\n";
+        const Ref<FastMatch> fastMatch = engineAcoustic_->getFastMatch();
+        const int lookAhead = fastMatch ? fastMatch->getLookAheadN() : 0;
+        scoreCache_ =
+            new ScoreCacheAllModelsThread(hmmSet, 0, scoreAheadFrameN_ + 1 + lookAhead + skipN_);
+    } else if (scoreRegisteredModelsOnly_) {
+        *log << "ScoreCacheRegisteredModels\n";
+        scoreCache_ = new ScoreCacheRegisteredModels(hmmSet, 0);
+    } else {
+        *log << "ScoreCacheAllModels\n";
+        scoreCache_ = new ScoreCacheAllModels(hmmSet, 0, scoreAheadFrameN_ + 1);
+    }
     silenceModelIndex_ = INDEXNULL;
     const ModelerFeature& modeler = *engineAcoustic_->getModelerFeature();
     if (!modeler.hasNames()) return;

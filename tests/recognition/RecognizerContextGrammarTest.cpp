@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <filesystem>
 
 #include "base/CharSetProvider.h"
 #include "base/Exception.h"
 #include "base/FileInputStream.h"
 #include "base/InputStreamReader.h"
+#include "base/StreamBytes.h"
 #include "grammar/RuleGrammarJsgf.h"
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/RecognizerSync.h"
@@ -84,6 +86,42 @@ TEST_F(RecognizerContextGrammarTest, silenceEndsWithoutWordsAndTheNextUtteranceF
         }
         EXPECT_EQ(recognizer->getState(), IRecognizer::IDLE);
         EXPECT_GE(recognizer->getProcessedAudioTime(), 900);
+    }
+}
+
+TEST_F(RecognizerContextGrammarTest, hearsTheSameHoweverFramesAreScored) {
+    // A buzz whose colour changes: something for the search to chew on.
+    std::vector<short> samples(24000);
+    for (std::size_t i = 0; i < samples.size(); ++i) {
+        const double t = static_cast<double>(i) / 16000;
+        const double envelope = std::sin(t * 6) > 0 ? 3000 : 20;
+        samples[i] =
+            static_cast<short>(envelope * std::sin(t * 900) * std::sin(t * (3000 + i % 160)));
+    }
+    // The version comes first; how frames are scored follows the penalty.
+    recognizer->setWildcardModelPenalty(ModelScore(1234.5f));
+    const std::string stored =
+        written([&](ObjectOutputStream* out) { recognizer->write(out, false); });
+    const std::string penalty("\x44\x9a\x50\x00", 4);
+    ASSERT_EQ(stored.find(penalty), stored.rfind(penalty));
+    unsigned long long effort = 0;
+    for (const auto& [ahead, kind] : {std::pair(0, ""), {0, "F"}, {7, "F"}, {0, "T"}, {7, "T"}}) {
+        std::string bytes = stored;
+        if (*kind) {
+            bytes[3] = 13;
+            bytes.insert(stored.find(penalty) + 4,
+                         std::string{0, 0, 0, static_cast<char>(ahead)} + kind);
+        }
+        recognizer = RecognizerSync::readAndConstruct(streamOver(bytes).get());
+        context = dynamicCast<IRecognizerContextGrammar>(recognizer->getContexts()[0]);
+        loadNumbers();
+        context->setActive(true);
+        const Ref<training::SampleVector> source(new training::SampleVector(samples, 16000));
+        recognizer->setAudioSource(source.get());
+        while (!recognizer->isFinished()) recognizer->decode(95, false);
+        if (!effort) effort = recognizer->getProcessingCyclesSpent();
+        EXPECT_GT(effort, 1000u);
+        EXPECT_EQ(recognizer->getProcessingCyclesSpent(), effort) << ahead << kind;
     }
 }
 
