@@ -334,9 +334,11 @@ BuiltRule AbnfReader::readRuleAlternative() {
     Array<BuiltRule> elements;
     for (;;) {
         consumeWhiteSpacesAndComments();
+        // A tag within brackets stays with what stands there.
+        const bool isTag = peek() == '{';
         const BuiltRule element = readSequenceElement();
         if (!element.rule) break;
-        auto* tag = dynamicCast<RuleTag>(element.rule);
+        auto* tag = isTag ? dynamicCast<RuleTag>(element.rule) : nullptr;
         if (tag && !elements.empty()) {
             tag->setRule(elements.back().rule.get());
             elements.back() = built(element.rule, elements.back().height + 1);

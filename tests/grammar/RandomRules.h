@@ -47,9 +47,12 @@ private:
             return new RuleAlternatives(parts, weights);
         }
         if (kind == 7) return tag(tree(rule, depth - 1), "t");
+        // One by one: compilers differ in the order of arguments.
+        const Ref<IRule> repeated = tree(rule, depth - 1);
+        const int times = 2 + pick(6);
         const auto least = static_cast<unsigned short>(pick(3));
-        return count(tree(rule, depth - 1), 2 + pick(6), least,
-                     static_cast<unsigned short>(least + pick(2)));
+        const auto most = static_cast<unsigned short>(least + pick(2));
+        return count(repeated, times, least, most);
     }
 
     std::mt19937 random_;

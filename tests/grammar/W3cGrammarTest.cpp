@@ -67,6 +67,7 @@ TEST_F(W3cGrammarTest, readsAbnfExpansions) {
         {"\"new york\" '7'", "RuleSequence([RuleToken(\"\"new york\"\"), RuleToken(\"7\")])"},
         {"x {t} y", "RuleSequence([RuleTag(RuleToken(\"x\"), \"t\"), RuleToken(\"y\")])"},
         {"{t} y", "RuleSequence([RuleTag(<NULL>, \"t\"), RuleToken(\"y\")])"},
+        {"x (y {t})", "RuleSequence([RuleToken(\"x\"), RuleTag(RuleToken(\"y\"), \"t\")])"},
         {"x<0-> {t}", "RuleTag(RuleCount(RuleToken(\"x\"), ZERO_OR_MORE), \"t\")"},
         {"(a b)!en-US <1->",
          "RuleCount(RuleSequence([RuleToken(\"a\"), RuleToken(\"b\")]), ONCE_OR_MORE)"},
