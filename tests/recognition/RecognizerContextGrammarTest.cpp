@@ -1,12 +1,13 @@
 #include <gtest/gtest.h>
 
-#include <cmath>
 #include <filesystem>
+#include <fstream>
 
 #include "base/CharSetProvider.h"
 #include "base/Exception.h"
 #include "base/FileInputStream.h"
 #include "base/InputStreamReader.h"
+#include "base/Log.h"
 #include "base/StreamBytes.h"
 #include "grammar/RuleGrammarJsgf.h"
 #include "recognition/RecognizerContextGrammar.h"
@@ -17,6 +18,30 @@
 
 namespace QEL {
 namespace {
+
+/// "Four seven two", said by a synthetic voice, at 16000 Hz.
+std::vector<short> speech() {
+    std::ifstream file(TEST_DATA "/four-seven-two.wav", std::ios::binary);
+    const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+    std::vector<short> samples;
+    for (std::size_t i = 44; i + 1 < bytes.size(); i += 2) {
+        const auto low = static_cast<unsigned char>(bytes[i]);
+        const auto high = static_cast<unsigned char>(bytes[i + 1]);
+        samples.push_back(static_cast<short>(high << 8 | low));
+    }
+    return samples;
+}
+
+/// Breaks in the middle.
+class BrokenSource : public training::SampleVector {
+public:
+    BrokenSource() : SampleVector(speech(), 16000) {}
+    using SampleVector::read;
+    unsigned int read(short* buffer, unsigned int n) override {
+        if (available() < 12000) QEL_THROW(IOException, "broken");
+        return SampleVector::read(buffer, n);
+    }
+};
 
 /// The recognizer that is shipped.
 class RecognizerContextGrammarTest : public testing::Test {
@@ -40,6 +65,21 @@ protected:
             InputStreamReader::construct(file.get(), CharSetProvider::getUtf8CharSet().get());
         RuleGrammarJsgf::loadJsgf(text.get(), false, context->getGrammarSet().get())
             ->setEnabled(true);
+    }
+
+    std::string hear(const std::vector<short>& samples, int ms) {
+        const Ref<training::SampleVector> source(new training::SampleVector(samples, 16000));
+        recognizer->setAudioSource(source.get());
+        std::string text;
+        while (!recognizer->isFinished()) {
+            const Array<Ref<IRecognizerContext>> heard = recognizer->decode(ms, false);
+            if (recognizer->getState() != IRecognizer::IDLE || heard.empty()) continue;
+            for (int i = 0; i < heard[0]->getTokenN(); ++i) {
+                text += heard[0]->getWrittenForm(static_cast<unsigned>(i)).utf8();
+                text += ' ';
+            }
+        }
+        return text;
     }
 
     Ref<RecognizerSync> recognizer;
@@ -72,6 +112,13 @@ TEST_F(RecognizerContextGrammarTest, keepsItsTreeUntilAGrammarChanges) {
     EXPECT_NE(grammar->getTrellisTree().get(), tree.get());
 }
 
+TEST_F(RecognizerContextGrammarTest, hearsTheSameInPiecesOfAnyLength) {
+    loadNumbers();
+    context->setActive(true);
+    for (int ms : {-1, 10, 95, 1000}) EXPECT_EQ(hear(speech(), ms), "four seven two ") << ms;
+    EXPECT_STREQ(context->getRuleName()->getRuleName().utf8(), "numbers.numbers");
+}
+
 TEST_F(RecognizerContextGrammarTest, silenceEndsWithoutWordsAndTheNextUtteranceFollows) {
     loadNumbers();
     context->setActive(true);
@@ -90,14 +137,7 @@ TEST_F(RecognizerContextGrammarTest, silenceEndsWithoutWordsAndTheNextUtteranceF
 }
 
 TEST_F(RecognizerContextGrammarTest, hearsTheSameHoweverFramesAreScored) {
-    // A buzz whose colour changes: something for the search to chew on.
-    std::vector<short> samples(24000);
-    for (std::size_t i = 0; i < samples.size(); ++i) {
-        const double t = static_cast<double>(i) / 16000;
-        const double envelope = std::sin(t * 6) > 0 ? 3000 : 20;
-        samples[i] =
-            static_cast<short>(envelope * std::sin(t * 900) * std::sin(t * (3000 + i % 160)));
-    }
+    const std::vector<short> samples = speech();
     // The version comes first; how frames are scored follows the penalty.
     recognizer->setWildcardModelPenalty(ModelScore(1234.5f));
     const std::string stored =
@@ -116,13 +156,50 @@ TEST_F(RecognizerContextGrammarTest, hearsTheSameHoweverFramesAreScored) {
         context = dynamicCast<IRecognizerContextGrammar>(recognizer->getContexts()[0]);
         loadNumbers();
         context->setActive(true);
-        const Ref<training::SampleVector> source(new training::SampleVector(samples, 16000));
-        recognizer->setAudioSource(source.get());
-        while (!recognizer->isFinished()) recognizer->decode(95, false);
+        EXPECT_EQ(hear(samples, 95), "four seven two ");
         if (!effort) effort = recognizer->getProcessingCyclesSpent();
         EXPECT_GT(effort, 1000u);
         EXPECT_EQ(recognizer->getProcessingCyclesSpent(), effort) << ahead << kind;
     }
+}
+
+TEST_F(RecognizerContextGrammarTest, recoversFromABrokenSource) {
+    loadNumbers();
+    context->setActive(true);
+    const Ref<BrokenSource> broken(new BrokenSource);
+    recognizer->setAudioSource(broken.get());
+    EXPECT_THROW(recognizer->decode(-1, false), IOException);
+    EXPECT_EQ(recognizer->getState(), IRecognizer::IDLE);
+    EXPECT_TRUE(context->isActive());
+    EXPECT_EQ(hear(speech(), -1), "four seven two ");
+}
+
+TEST_F(RecognizerContextGrammarTest, prunesAndRevivesContexts) {
+    const Ref<RecognizerContextConfig> config(new RecognizerContextConfig);
+    config->activeDecoderBeamWidth = config->passiveDecoderBeamWidth = 0;
+    config->revivalFrameN = 1;
+    recognizer->setDefaultConfiguration(config.get());
+    recognizer->setDefaultRejectionModel(nullptr);
+    Array<Ref<IRecognizerContextGrammar>> contexts;
+    for (const char* text : {"four seven two", "nine", "zero"}) {
+        contexts.pushBack(
+            RecognizerContextGrammar::construct(recognizer.get(), context->getDictionary().get()));
+        contexts.back()->createAlignmentGrammar("text", text);
+        contexts.back()->setActive(true);
+        EXPECT_EQ(contexts.back()->getProblemWords().size(), 0);
+    }
+    const Ref<StringWriter> log = StringWriter::construct();
+    Log::setInfo(log.get());
+    std::vector<short> samples = speech();
+    samples.resize(samples.size() + 4000);
+    for (int ms : {-1, 10, 95}) {
+        EXPECT_EQ(hear(samples, ms), "four seven two ") << ms;
+        EXPECT_EQ(recognizer->getState(), IRecognizer::IDLE);
+    }
+    Log::setInfo(nullptr);
+    const std::string lines = log->toString().utf8();
+    EXPECT_NE(lines.find("   Pruned decoder 'DUMMY'"), std::string::npos);
+    EXPECT_NE(lines.find("reviving pruned context"), std::string::npos);
 }
 
 }  // namespace
