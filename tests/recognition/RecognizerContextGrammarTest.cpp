@@ -19,9 +19,9 @@
 namespace QEL {
 namespace {
 
-/// "Four seven two", said by a synthetic voice, at 16000 Hz.
-std::vector<short> speech() {
-    std::ifstream file(TEST_DATA "/four-seven-two.wav", std::ios::binary);
+/// Said by a synthetic voice, at 16000 Hz.
+std::vector<short> speech(const std::string& name = "four-seven-two") {
+    std::ifstream file(TEST_DATA "/" + name + ".wav", std::ios::binary);
     const std::string bytes{std::istreambuf_iterator<char>(file), {}};
     std::vector<short> samples;
     for (std::size_t i = 44; i + 1 < bytes.size(); i += 2) {
@@ -73,11 +73,18 @@ protected:
         std::string text;
         while (!recognizer->isFinished()) {
             const Array<Ref<IRecognizerContext>> heard = recognizer->decode(ms, false);
-            if (recognizer->getState() != IRecognizer::IDLE || heard.empty()) continue;
-            for (int i = 0; i < heard[0]->getTokenN(); ++i) {
-                text += heard[0]->getWrittenForm(static_cast<unsigned>(i)).utf8();
-                text += ' ';
+            if (recognizer->getState() == IRecognizer::IDLE && !heard.empty()) {
+                text += textOf(*heard[0]);
             }
+        }
+        return text;
+    }
+
+    static std::string textOf(const IRecognizerContext& heard) {
+        std::string text;
+        for (int i = 0; i < heard.getTokenN(); ++i) {
+            text += heard.getWrittenForm(static_cast<unsigned>(i)).utf8();
+            text += ' ';
         }
         return text;
     }
@@ -196,6 +203,19 @@ TEST_F(RecognizerContextGrammarTest, prunesAndRevivesContexts) {
         EXPECT_EQ(hear(samples, ms), "four seven two ") << ms;
         EXPECT_EQ(recognizer->getState(), IRecognizer::IDLE);
     }
+
+    // A revived context that wins comes alone, after what the others heard before it.
+    samples.resize(samples.size() + 2000);
+    for (short sample : speech("nine")) samples.push_back(sample);
+    recognizer->setCompleteTimeout(5000);
+    const Ref<training::SampleVector> source(new training::SampleVector(samples, 16000));
+    recognizer->setAudioSource(source.get());
+    for (const char* text : {"four seven two ", "nine "}) {
+        const Array<Ref<IRecognizerContext>> heard = recognizer->decode(-1, false);
+        ASSERT_EQ(heard.size(), 1);
+        EXPECT_EQ(textOf(*heard[0]), text);
+    }
+    EXPECT_EQ(recognizer->getState(), IRecognizer::IDLE);
     Log::setInfo(nullptr);
     const std::string lines = log->toString().utf8();
     EXPECT_NE(lines.find("   Pruned decoder 'DUMMY'"), std::string::npos);
