@@ -209,7 +209,7 @@ public:
         return answer_(FlatContext(context, contextLeft_));
     }
     int getModelIndex(const FlatContext& context) const override { return answer_(context); }
-    void put(const Context*, int, float) override {}
+    int put(const Context*, int, float) override { return INDEXNULL; }
     void write(ObjectOutputStream*) const override {}
 
 private:

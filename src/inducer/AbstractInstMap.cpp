@@ -4,6 +4,7 @@
 
 #include "base/Exception.h"
 #include "base/UtfPackage.h"
+#include "inducer/Attrib.h"
 #include "inducer/Inst.h"
 
 namespace QEL {
@@ -90,6 +91,32 @@ void AbstractInstMap::loadSubset(ObjectInputStream* in, Array<unsigned short>& m
             QEL_THROW(NoSuchElementException, String("InstMap: undefined instance '") + name + "'");
         }
         mapping.pushBack(unit);
+    }
+}
+
+void AbstractInstMap::saveAttribSubset(ObjectOutputStream* out,
+                                       const Array<unsigned short>& attribs) const {
+    for (unsigned short attrib : attribs) {
+        if (attrib >= getAttribN()) {
+            QEL_THROW(IndexOutOfBoundsException, "AbstractInstMap::saveAttribSubset");
+        }
+    }
+    out->write(attribs.size());
+    for (unsigned short attrib : attribs) {
+        out->writeReference(Ref<AttribClass>(new AttribClass(getAttribName(attrib))));
+    }
+}
+
+void AbstractInstMap::loadAttribSubset(ObjectInputStream* in,
+                                       Array<unsigned short>& mapping) const {
+    for (int n = in->readCount(); n > 0; --n) {
+        Ref<Attrib> attrib;
+        readNonNull(in, attrib);
+        const unsigned short index = getAttribIndex(attrib->name);
+        if (index == AttribIndexNULL) {
+            QEL_THROW(Exception, String("unknown attrib ") + attrib->name);
+        }
+        mapping.pushBack(index);
     }
 }
 

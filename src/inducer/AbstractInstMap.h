@@ -50,6 +50,9 @@ public:
     // Units by name, for objects that store only what they use.
     void saveSubset(ObjectOutputStream* out, const Array<unsigned short>& units) const;
     void loadSubset(ObjectInputStream* in, Array<unsigned short>& mapping);
+    // Attributes by name. Those that are read must exist.
+    void saveAttribSubset(ObjectOutputStream* out, const Array<unsigned short>& attribs) const;
+    void loadAttribSubset(ObjectInputStream* in, Array<unsigned short>& mapping) const;
 };
 
 }  // namespace QEL

@@ -56,7 +56,7 @@ int ImmutableInducerTree::getModelIndex(const Context* context) const {
     return getModelIndex(FlatContext(context, std::max(contextLeft_, contextRight_)));
 }
 
-void ImmutableInducerTree::put(const Context*, int, float) {
+int ImmutableInducerTree::put(const Context*, int, float) {
     QEL_THROW(Exception, "ImmutableInducerTree::put is not available");
 }
 

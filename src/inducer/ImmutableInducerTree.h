@@ -17,7 +17,7 @@ public:
     Array<unsigned short> getUsedAttribsForXWContextOffset(short offset) const override;
     int getModelIndex(const Context* context) const override;
     int getModelIndex(const FlatContext& context) const override;
-    void put(const Context* context, int model, float weight) override;
+    int put(const Context* context, int model, float weight) override;
     void write(ObjectOutputStream* out) const override;
 
     bool operator==(const ImmutableInducerTree& other) const;

@@ -23,7 +23,8 @@ public:
     virtual Array<unsigned short> getUsedAttribsForXWContextOffset(short offset) const;
     virtual int getModelIndex(const Context* context) const = 0;
     virtual int getModelIndex(const FlatContext& context) const = 0;
-    virtual void put(const Context* context, int model, float weight) = 0;
+    /// Counts a context. Returns its entry in a table, or `INDEXNULL`.
+    virtual int put(const Context* context, int model, float weight) = 0;
     virtual void write(ObjectOutputStream* out) const = 0;
 
     /// The model's index, or `INDEXNULL`. Sees no farther than the context widths.

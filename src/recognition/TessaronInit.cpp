@@ -31,6 +31,7 @@
 #include "inducer/DictZeroCost.h"
 #include "inducer/ImmutableInducerTree.h"
 #include "inducer/ImmutableInstMap.h"
+#include "inducer/InducerTree.h"
 #include "inducer/InstMap.h"
 #include "modeler/FastMatch.h"
 #include "modeler/MixGaussDiagMap32.h"
@@ -98,6 +99,11 @@ void TessaronInit() {
     DictZeroCost::registerClassForDeserialization();
     ImmutableInducerTree::registerClassForDeserialization();
     ImmutableInstMap::registerClassForDeserialization();
+    InducerTable::registerClassForDeserialization();
+    InducerTree::registerClassForDeserialization();
+    InducerTreeLeaf::registerClassForDeserialization();
+    InducerTreePartition::registerClassForDeserialization();
+    InducerTreeTable::registerClassForDeserialization();
     InstMap::registerClassForDeserialization();
     InstSet::registerClassForDeserialization();
     InstSymbol::registerClassForDeserialization();

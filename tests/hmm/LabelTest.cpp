@@ -212,10 +212,11 @@ std::string textOf(const Context& context) {
 class SampleInducer : public build::FunctionInducer {
 public:
     using FunctionInducer::FunctionInducer;
-    void put(const Context* context, int model, float weight) override {
+    int put(const Context* context, int model, float weight) override {
         EXPECT_EQ(model, INDEXNULL);
         samples += textOf(*context) + " in " + std::to_string(context->getState()) + " * " +
                    std::to_string(static_cast<int>(weight)) + "\n";
+        return INDEXNULL;
     }
     std::string samples;
 };

@@ -4,6 +4,7 @@
 #include "inducer/DictExt.h"
 #include "inducer/DictZeroCost.h"
 #include "inducer/ImmutableDict.h"
+#include "inducer/Registered.h"
 #include "training/RecognizerBuilder.h"
 #include "word/Vocab.h"
 
@@ -34,12 +35,7 @@ std::string pronOf(const Dict& dict, int d) {
 struct Fixture {
     explicit Fixture(const std::vector<std::string>& names)
         : vocab(new VocabBase(true)), dict(new DictBase(vocab.get(), unitsOf(names).get())) {
-        [[maybe_unused]] static const bool isRegistered = [] {
-            VocabBase::registerClassForDeserialization();
-            ImmutableInstMap::registerClassForDeserialization();
-            DictBase::registerClassForDeserialization();
-            return true;
-        }();
+        registerClasses();
     }
 
     int add(const char* word, const char* pron, float cost = 0) {

@@ -3,6 +3,7 @@
 #include "base/Exception.h"
 #include "base/StreamBytes.h"
 #include "inducer/InstMap.h"
+#include "inducer/Registered.h"
 
 namespace QEL {
 namespace {
@@ -10,16 +11,7 @@ namespace {
 /// The attributes "place" (lips, teeth, palate) and "voiced", and the units p, t and v, of which v
 /// stands for the voice alone.
 Ref<InstMap> inventory() {
-    [[maybe_unused]] static const bool isRegistered = [] {
-        AttribBinary::registerClassForDeserialization();
-        AttribClass::registerClassForDeserialization();
-        AttribMap::registerClassForDeserialization();
-        InstBinary::registerClassForDeserialization();
-        InstClass::registerClassForDeserialization();
-        InstSet::registerClassForDeserialization();
-        InstSymbol::registerClassForDeserialization();
-        return true;
-    }();
+    registerClasses();
     const Ref<AttribMap> attribs(new AttribMap);
     const std::string place = written([](ObjectOutputStream* out) {
         out->write("place");

@@ -1,0 +1,126 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "base/Exception.h"
+#include "base/StreamBytes.h"
+#include "inducer/Attrib.h"
+#include "inducer/InducerTree.h"
+#include "inducer/Registered.h"
+#include "training/RecognizerBuilder.h"
+
+namespace QEL {
+namespace {
+
+constexpr int kModelN = 50;
+
+struct World {
+    World() {
+        registerClasses();
+        std::vector<build::Unit> list;
+        for (int i = 0; i < 8; ++i) list.push_back({std::string(1, char('a' + i)), {i % 4, i / 4}});
+        units = build::makeInstMap({{"place", {"p0", "p1", "p2", "p3"}}, {"voice", {"v0", "v1"}}},
+                                   list);
+        models = new build::FunctionModeler(kModelN, [](int, int) { return ModelScore(0); });
+        tree = new InducerTree(units.get(), models.get(), 2, 2);
+    }
+
+    /// Random questions over what exists already, so that answers and questions are shared.
+    void grow(std::mt19937& random, int questionN) {
+        for (int m = 0; m < 6; ++m) {
+            InducerTreeLeaf::newInstance(String::valueOf(m), m, tree.get());
+        }
+        const auto pick = [&](int n) { return static_cast<int>(random() % unsigned(n)); };
+        for (int q = 0; q < questionN; ++q) {
+            const int size = tree->getSize();
+            const bool place = pick(2) == 0;
+            const Ref<InducerTreeItem> item = InducerTreePartition::newInstance(
+                String("q") + String::valueOf(q), place ? "place" : "voice",
+                static_cast<short>(pick(5) - 2), pick(size), 1.0, tree.get());
+            auto* question = dynamicCast<InducerTreePartition>(item);
+            for (unsigned short v = 0; v < (place ? 4 : 2); ++v) {
+                if (pick(3) > 0) question->children_.put(v, pick(size));
+            }
+            if (pick(2) == 0) question->noneNext_ = pick(size);
+        }
+        tree->setRoot(tree->getSize() - 1);
+    }
+
+    Ref<ContextArray> context(std::mt19937& random) const {
+        Array<unsigned short> list;
+        for (int i = 0; i < 5; ++i) {
+            const auto unit = static_cast<unsigned short>(random() % 9);
+            list.pushBack(unit == 8 ? InstIndexNULL : unit);
+        }
+        return new ContextArray(list, -2, InstIndexNULL);
+    }
+
+    std::string bytes() const {
+        return written([&](ObjectOutputStream* out) { tree->write(out); });
+    }
+    Ref<InducerTree> read(const std::string& bytes) const {
+        return InducerTree::readAndConstruct(streamOver(bytes).get(), units.get(), models.get());
+    }
+
+    Ref<ImmutableInstMap> units;
+    Ref<Modeler> models;
+    Ref<InducerTree> tree;
+};
+
+TEST(InducerTree, answersTheSameWhenItWasStored) {
+    std::mt19937 random(3);
+    for (int round = 0; round < 30; ++round) {
+        World w;
+        w.grow(random, 12);
+        const Ref<InducerTree> again = w.read(w.bytes());
+        EXPECT_LE(again->getSize(), w.tree->getSize());
+        for (int i = 0; i < 100; ++i) {
+            const Ref<ContextArray> c = w.context(random);
+            EXPECT_EQ(again->getModel(c.get()), w.tree->getModel(c.get()));
+        }
+    }
+}
+
+TEST(InducerTree, tablesKnowSingleContexts) {
+    World w;
+    InducerTreeTable::newInstance("t", 7, 1, 1, w.tree.get());
+    w.tree->setRoot(0);
+    const Ref<ContextArray> seen(new ContextArray({0, 1, 2, 3, 4}, -2, InstIndexNULL));
+    const Ref<ContextArray> alike(new ContextArray({5, 1, 2, 3, 5}, -2, InstIndexNULL));
+    const Ref<ContextArray> other(new ContextArray({0, 1, 2, 4, 4}, -2, InstIndexNULL));
+    const Ref<ContextArray> edge(
+        new ContextArray({InstIndexNULL, InstIndexNULL, 2, InstIndexNULL}, -2, InstIndexNULL));
+    EXPECT_EQ(w.tree->put(seen.get(), 9, 1.5f), 0);
+    EXPECT_EQ(w.tree->put(alike.get(), 3, 2), 0);
+    EXPECT_EQ(w.tree->put(edge.get(), 4, 1), 1);
+    const auto check = [&](const InducerTree& tree) {
+        EXPECT_EQ(tree.getModel(alike.get()), 9);
+        EXPECT_EQ(tree.getModel(other.get()), 7);
+        EXPECT_EQ(tree.getModel(edge.get()), 4);
+        EXPECT_EQ(tree.getTable()->counts(0), 4.5f);
+    };
+    check(*w.tree);
+    check(*w.read(w.bytes()));
+    EXPECT_EQ(w.tree->root()->pruneTreeTable(2), 1);
+    EXPECT_EQ(w.tree->getModel(edge.get()), 7);
+}
+
+TEST(InducerTree, refusesCirclesAndDamage) {
+    World w;
+    InducerTreeLeaf::newInstance("A", 1, w.tree.get());
+    InducerTreePartition::newInstance("B", "voice", 0, 0, 0, w.tree.get());
+    EXPECT_THROW(InducerTreePartition::newInstance("A", "voice", 0, 1, 0, w.tree.get()),
+                 IllegalArgumentException);
+    EXPECT_THROW(InducerTreePartition::newInstance("C", "voice", 0, 2, 0, w.tree.get()),
+                 IndexOutOfBoundsException);
+    std::mt19937 random(5);
+    World grown;
+    grown.grow(random, 6);
+    forEachDamage(grown.bytes(), [&](const std::string& damaged) {
+        const Ref<InducerTree> tree = grown.read(damaged);
+        for (int i = 0; i < 5; ++i) tree->getModel(grown.context(random).get());
+    });
+}
+
+}  // namespace
+}  // namespace QEL

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "inducer/Dict.h"
+#include "inducer/ImmutableInstMap.h"
+#include "inducer/InducerTree.h"
+#include "inducer/InstMap.h"
+#include "word/Vocab.h"
+
+namespace QEL {
+
+/// Lets streams hold the classes of these tests. May run again.
+inline void registerClasses() {
+    [[maybe_unused]] static const bool isRegistered = [] {
+        AttribBinary::registerClassForDeserialization();
+        AttribClass::registerClassForDeserialization();
+        AttribMap::registerClassForDeserialization();
+        DictBase::registerClassForDeserialization();
+        ImmutableInstMap::registerClassForDeserialization();
+        InducerTable::registerClassForDeserialization();
+        InducerTreeLeaf::registerClassForDeserialization();
+        InducerTreePartition::registerClassForDeserialization();
+        InducerTreeTable::registerClassForDeserialization();
+        InstBinary::registerClassForDeserialization();
+        InstClass::registerClassForDeserialization();
+        InstSet::registerClassForDeserialization();
+        InstSymbol::registerClassForDeserialization();
+        VocabBase::registerClassForDeserialization();
+        return true;
+    }();
+}
+
+}  // namespace QEL
