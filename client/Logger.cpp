@@ -15,8 +15,8 @@ namespace {
 constexpr int kMaxNames = 40;
 constexpr std::size_t kMaxMessage = 2094;
 
-/// Of the latest line of the process, with a flag above its 32 bits; 0 before the first.
-std::atomic<std::uint64_t> lastThread{0};
+/// Of the latest line of the process; 0 before the first.
+std::atomic<std::uintptr_t> lastThread{0};
 
 std::tm localTime(std::time_t time) {
     std::tm t{};
@@ -57,11 +57,9 @@ void Logger::loggingStart(const char* directory, const char* prefix) {
 void Logger::logging(const char* format, ...) {
     const MutexLock lock(mutex_);
     if (!file_) return;
-    const auto thread = static_cast<std::uint32_t>(
-        reinterpret_cast<std::uintptr_t>(reinterpret_cast<void*>(pthread_self())));
-    const std::uint64_t marked = std::uint64_t{1} << 32 | thread;
-    const std::uint64_t last = lastThread.exchange(marked);
-    if (last != 0 && last != marked) std::fputs("\r\n", file_);
+    const auto thread = reinterpret_cast<std::uintptr_t>(reinterpret_cast<void*>(pthread_self()));
+    const std::uintptr_t last = lastThread.exchange(thread);
+    if (last != 0 && last != thread) std::fputs("\r\n", file_);
 
     char message[kMaxMessage + 1];
     std::va_list arguments;
@@ -73,7 +71,7 @@ void Logger::logging(const char* format, ...) {
     const std::tm t = localTime(now.tv_sec);
     std::fprintf(file_, "%04d/%02d/%02d %02d:%02d:%02d.%03d [0x%08X] %s\r\n", t.tm_year + 1900,
                  t.tm_mon + 1, t.tm_mday, t.tm_hour, t.tm_min, t.tm_sec,
-                 static_cast<int>(now.tv_usec / 1000), thread, message);
+                 static_cast<int>(now.tv_usec / 1000), static_cast<std::uint32_t>(thread), message);
     std::fflush(file_);
 }
 

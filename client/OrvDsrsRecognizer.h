@@ -198,7 +198,7 @@ private:
         QEL::Ref<DsrStreamBufferEx> frames;
         unsigned int rate;
         int startTime;
-        std::atomic<long long> sampleCount{0};
+        std::atomic<unsigned int> sampleCount{0};
         long long frameBytes = 0;
 
         void deactivate() { samples ? samples->deactivate() : frames->deactivate(); }

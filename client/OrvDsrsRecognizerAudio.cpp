@@ -264,7 +264,7 @@ void OrvDsrsRecognizer::audioProvided(const void* samples, int sampleBytes, cons
             u->frameBytes += frameBytes;
             const long long frameN = dataType_ == 5 ? u->frameBytes / kPlainFrameBytes
                                                     : std::max(u->frameBytes - 40, 0LL) / 8;
-            u->sampleCount = u->rate / 100 * frameN;
+            u->sampleCount = u->rate / 100 * static_cast<unsigned>(frameN);
         }
     } catch (const Exception& e) {
         report("ERROR: can't write sample stream buffer [", e.message(), "]");

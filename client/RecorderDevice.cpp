@@ -43,7 +43,6 @@ int RecorderDevice::resume(int) {
     if (stop_ || (isClosing() && isOwnThread())) return 0;
     if (!changed_.wait_for(lock, std::chrono::seconds(10), [&] { return !isClosing(); })) return 0;
     if (!deviceName_.empty()) {  // Devices are found by their ids only.
-        deviceName_.clear();
         deviceId_ = -1;
         return 0;
     }
