@@ -119,13 +119,13 @@ void OrvDsrsRecognizer::adopt(Loaded& loaded) {
     }
     settings_.wildcardModelPenalty = recognizer.getWildcardModelPenalty().toFloat();
     if (loaded.fsm) {
-        Array<unsigned long long> starts;
+        const Array<unsigned long long>* starts = nullptr;
         if (const auto* fsm = dynamicCast<IRecognizerContextFsm>(loaded.fsm)) {
-            starts = fsm->getStartingPoints();
+            starts = &fsm->getStartingPoints();
         } else if (const auto* fsm2 = dynamicCast<IRecognizerContextFsm2>(loaded.fsm)) {
-            starts = fsm2->getStartingPoints();
+            starts = &fsm2->getStartingPoints();
         }
-        if (starts.size() > 0) loaded.fsmInitialState = starts[0];
+        if (starts && starts->size() > 0) loaded.fsmInitialState = (*starts)[0];
     }
     commands_.clear();
     pendingGrammars_ = "";

@@ -65,14 +65,21 @@ public:
         return {std::istreambuf_iterator<char>(in), {}};
     }
 
-    std::function<void(const Seen&)> onEvent;
+    void onEvent(std::function<void(const Seen&)> reaction) {
+        const std::lock_guard lock(mutex_);
+        reaction_ = std::move(reaction);
+    }
 
 private:
     static void take(OrvResult* result, void* user) {
         Host& host = *static_cast<Host*>(user);
         const Seen seen{result->state, result->body ? result->body : ""};
-        if (host.onEvent) host.onEvent(seen);
-        const std::lock_guard lock(host.mutex_);
+        std::unique_lock lock(host.mutex_);
+        if (const auto reaction = host.reaction_) {
+            lock.unlock();
+            reaction(seen);
+            lock.lock();
+        }
         host.events_.push_back(seen);
         host.changed_.notify_all();
     }
@@ -80,6 +87,7 @@ private:
     std::mutex mutex_;
     std::condition_variable changed_;
     std::vector<Seen> events_;
+    std::function<void(const Seen&)> reaction_;
     std::string log_;
 
 public:
@@ -158,11 +166,11 @@ TEST(FacadeTest, RefusesWhatWouldWaitForItsOwnCallback) {
     Host host(true);
     orvSetMode(host.handle, 0);
     std::vector<int> answers;
-    host.onEvent = [&](const Seen& s) {
+    host.onEvent([&](const Seen& s) {
         if (s.state != ORV_RESULT_ACCEPTED) return;
         answers = {orvTerminate(host.handle), orvSetConfidenceLevel(host.handle, 0.5f),
                    orvSetMode(host.handle, 0)};
-    };
+    });
     host.facade().feedDataResume(false, 1, 1);
     feed(host.facade(), std::vector<short>(1600), 3200);
     host.facade().feedDataPause(false, true);
@@ -177,11 +185,11 @@ TEST(FacadeTest, RefusesWhatWouldWaitForItsOwnCallback) {
 TEST(FacadeTest, NothingStandsStill) {
     Host host(true);
     orvSetMode(host.handle, 0);
-    host.onEvent = [&](const Seen& s) {
+    host.onEvent([&](const Seen& s) {
         orvSetSpeedVsAccuracy(host.handle, 0.25f);
         host.facade().getSegmenterProperties();
         if (s.state == ORV_UTTERANCE_STARTED) orvGetBufferedUtteranceCount(host.handle);
-    };
+    });
     std::atomic<bool> stop{false};
     std::thread settings([&] {
         while (!stop) {
