@@ -308,6 +308,23 @@ Array<String> RuleGrammar::listPublicRuleNames() const {
     return names;
 }
 
+Array<String> RuleGrammar::listReferredNames() const {
+    Array<String> names;
+    Array<bool> met(stringTable->texts.getHighWater(), false);
+    Array<unsigned int> positions;
+    Array<unsigned int> references;
+    rules.forEach([&](unsigned int i) {
+        positions.resize(0);
+        references.resize(0);
+        rules.valueAt(i)->getReferences(positions, references);
+        for (unsigned int reference : references) {
+            if (std::exchange(met[reference], true)) continue;
+            names.pushBack(stringTable->getWord(reference));
+        }
+    });
+    return names;
+}
+
 String RuleGrammar::toStringDebug(const IRule* rule) {
     if (!rule) return "";
     return visitRule(

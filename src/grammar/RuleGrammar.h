@@ -54,6 +54,8 @@ public:
     Ref<RuleGrammar> copy_(CFGTokenVocab* tokens, bool keep) const;
     void read(ObjectInputStream* in);
     Array<String> listPublicRuleNames() const;
+    /// The names that rules refer to, each once.
+    Array<String> listReferredNames() const;
     bool isDefined(const String& name) const { return rules.contains(name); }
     /// Refuses when the grammar is locked.
     void requireUnlocked() const;

@@ -111,18 +111,10 @@ void RuleGrammarJsgf::setEnabled(const String& name, bool value) {
 
 Array<Ref<RuleName>> RuleGrammarJsgf::listImplicitImports() const {
     Array<Ref<RuleName>> names;
-    Array<bool> met(rules->stringTable->texts.getHighWater(), false);
-    Array<unsigned int> positions;
-    Array<unsigned int> references;
-    rules->rules.forEach([&](unsigned int k) {
-        references.resize(0);
-        rules->rules.valueAt(k)->getReferences(positions, references);
-        for (unsigned int reference : references) {
-            if (std::exchange(met[reference], true)) continue;
-            const Ref<RuleName> name(new RuleName(rules->stringTable->getWord(reference)));
-            if (!name->grammarName.isNull()) names.pushBack(name);
-        }
-    });
+    for (const String& text : rules->listReferredNames()) {
+        const Ref<RuleName> name(new RuleName(text));
+        if (!name->grammarName.isNull()) names.pushBack(name);
+    }
     return names;
 }
 
@@ -216,22 +208,13 @@ Array<String> RuleGrammarJsgf::resolveImports(const IGrammarSet* set) {
     }
     if (!missing.empty()) return missing;
 
-    Array<bool> met(rules->stringTable->texts.getHighWater(), false);
-    Array<unsigned int> positions;
-    Array<unsigned int> references;
-    rules->rules.forEach([&](unsigned int k) {
-        references.resize(0);
-        rules->rules.valueAt(k)->getReferences(positions, references);
-        for (unsigned int reference : references) {
-            if (std::exchange(met[reference], true)) continue;
-            const String text = rules->stringTable->getWord(reference);
-            if (rules->isDefined(text)) continue;
-            const Ref<RuleName> name(new RuleName(text));
-            if (resolveGrammar(name.get()).isNull()) {
-                QEL_THROW(GrammarException, "Unresolved reference: " + text);
-            }
+    for (const String& text : rules->listReferredNames()) {
+        if (rules->isDefined(text)) continue;
+        const Ref<RuleName> name(new RuleName(text));
+        if (resolveGrammar(name.get()).isNull()) {
+            QEL_THROW(GrammarException, "Unresolved reference: " + text);
         }
-    });
+    }
     return missing;
 }
 

@@ -173,20 +173,12 @@ Ref<RuleGrammar> W3cRuleGrammar<Interface>::readRules(ObjectInputStream* in,
 
 template <class Interface>
 Array<String> W3cRuleGrammar<Interface>::listGrammarReferences() const {
-    const RuleGrammar& grammar = *this->rules;
     IndexSet<int, String> names;
-    Array<unsigned int> positions;
-    Array<unsigned int> references;
-    grammar.rules.forEach([&](unsigned int k) {
-        references.resize(0);
-        grammar.rules.valueAt(k)->getReferences(positions, references);
-        for (unsigned int reference : references) {
-            const String text = grammar.stringTable->getWord(reference);
-            if (grammar.isDefined(text)) continue;
-            const Ref<RuleName> name(new RuleName(text));
-            if (!name->grammarName.isNull()) names.put(name->grammarName);
-        }
-    });
+    for (const String& text : this->rules->listReferredNames()) {
+        if (this->rules->isDefined(text)) continue;
+        const Ref<RuleName> name(new RuleName(text));
+        if (!name->grammarName.isNull()) names.put(name->grammarName);
+    }
     return names.getKeys();
 }
 
