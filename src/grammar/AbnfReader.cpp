@@ -23,8 +23,6 @@ String textOf(const Character* begin, const Character* end) {
     return text;
 }
 
-bool isSpecial(const String& name) { return name == "NULL" || name == "VOID" || name == "GARBAGE"; }
-
 Ref<IRule> special(const char* name) { return new RuleName(String(), name); }
 
 }  // namespace
@@ -460,7 +458,7 @@ BuiltRule AbnfReader::readRuleRef() {
     const String uri = readUntil("#>");
     const String name = skip('#') ? readNmtoken() : String();
     if (!skip('>')) refuse(kMissingEnd);
-    if (isSpecial(name)) refuseReference(": can't externally refence " + name);
+    if (RuleName::isSpecial(name)) refuseReference(": can't externally refence " + name);
     if (skip('~')) {
         if (!skip('<')) refuse(": media type must be like ~<type>");
         const W3cGrammar::GrammarType type = W3cGrammar::typeOf(readUntil(">"));

@@ -86,6 +86,10 @@ public:
     static bool isPackageNamePart(unsigned short c);
     /// Whether a grammar may write the name, or import it as "grammar.*".
     static bool isLegalRuleName(const String& name);
+    /// Whether the unqualified name is one that no grammar defines.
+    static bool isSpecial(const String& name) {
+        return name == "NULL" || name == "VOID" || name == "GARBAGE";
+    }
 
     String simpleRuleName;
     String grammarName;  ///< Null when the name is not qualified.

@@ -151,8 +151,7 @@ void append(const RuleCount& count, StringBufferObj& text) {
 
 void append(const RuleName& name, StringBufferObj& text) {
     const String& simple = name.simpleRuleName;
-    const bool isSpecial = simple == "NULL" || simple == "VOID" || simple == "GARBAGE";
-    if (isSpecial || name.grammarName.isNull()) {
+    if (RuleName::isSpecial(simple) || name.grammarName.isNull()) {
         if (*simple.utf8()) text.append("$" + simple);
         return;
     }

@@ -22,9 +22,8 @@ void append(const IRule* rule, StringBufferObj& text);
 
 void append(const RuleName& name, StringBufferObj& text) {
     const String simple = name.simpleRuleName.toXml();
-    const bool isSpecial = simple == "NULL" || simple == "VOID" || simple == "GARBAGE";
     text.append("<ruleref");
-    if (isSpecial) {
+    if (RuleName::isSpecial(simple)) {
         text.append(" special=\"" + simple + "\"");
     } else if (!name.grammarName.isNull()) {
         text.append(" uri=\"" + name.grammarName.toXml());

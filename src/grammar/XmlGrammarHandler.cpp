@@ -14,8 +14,6 @@ constexpr int kMaxRepeat = 65535;
 
 [[noreturn]] void refuse(const String& message) { QEL_THROW(GrammarException, message); }
 
-bool isSpecial(const String& name) { return name == "NULL" || name == "VOID" || name == "GARBAGE"; }
-
 Ref<IRule> special(const String& name) { return new RuleName(String(), name); }
 
 String attribute(const IndexMap<int, String, String>& attributes, const char* name) {
@@ -68,7 +66,7 @@ void XmlGrammarHandler::startElement(const String&, const String& localName,
             element.name = get("special");
             element.uri = get("uri");
             element.mediaType = get("type");
-            if (!element.name.isNull() && !isSpecial(element.name)) {
+            if (!element.name.isNull() && !RuleName::isSpecial(element.name)) {
                 refuse("Special rules must be either NULL, VOID or GARBAGE");
             }
             break;
@@ -92,13 +90,13 @@ void XmlGrammarHandler::startGrammar(const Attributes& attributes) {
     if (!language.isNull()) grammar_->setGrammarLang(language);
     const String root = attribute(attributes, "root");
     if (root.isNull()) return;
-    if (isSpecial(root)) refuse("Illegal root rule: " + root);
+    if (RuleName::isSpecial(root)) refuse("Illegal root rule: " + root);
     grammar_->setRootRuleName(root);
 }
 
 void XmlGrammarHandler::checkRule(const Element& rule, const String& scope) const {
     if (rule.name.isNull()) refuse("Missing rule id attribute");
-    if (isSpecial(rule.name)) refuse(rule.name + " is a reserved rule name");
+    if (RuleName::isSpecial(rule.name)) refuse(rule.name + " is a reserved rule name");
     for (const char* c : {".", ":", "-"}) {
         if (std::strstr(rule.name.utf8(), c)) {
             refuse(String("Rule id attribute can't contains the character '") + c + "'");
@@ -253,7 +251,7 @@ BuiltRule XmlGrammarHandler::repeat(const BuiltRule& body, const String& count) 
 BuiltRule XmlGrammarHandler::createRuleReference(const Element& element) {
     if (!element.name.isNull()) return {special(element.name), 1};
     if (element.uri.isNull()) refuse("Rule ref does not define an URI");
-    if (element.uri.startsWith("#")) return {special(element.uri.substring(1)), 1};
+    if (element.uri.startsWith("#")) return {new RuleName(String(), element.uri.substring(1)), 1};
     const Ref<URL> base(new URL(grammar_->getGrammarName()));
     const URL url(base.get(), element.uri, nullptr);
     const String grammarName = W3cGrammar::nameOf(url);
