@@ -168,14 +168,15 @@ String AbnfReader::readName() {
     return name;
 }
 
+bool AbnfReader::isNmtokenPart(Character c) {
+    return Syntax::isLetter(c) || Syntax::isDigit(c) || c == '.' || c == '-' || c == '_' ||
+           c == ':' || Syntax::isCombiningChar(c) || Syntax::isExtender(c);
+}
+
 String AbnfReader::readNmtoken() {
     if (next_ == end_ || !Syntax::isLetter(*next_)) return {};
     const Character* const begin = next_;
-    const auto belongs = [](Character c) {
-        return Syntax::isLetter(c) || Syntax::isDigit(c) || c == '.' || c == '-' || c == '_' ||
-               c == ':' || Syntax::isCombiningChar(c) || Syntax::isExtender(c);
-    };
-    while (next_ != end_ && belongs(*next_)) ++next_;
+    while (next_ != end_ && isNmtokenPart(*next_)) ++next_;
     return textOf(begin, next_);
 }
 

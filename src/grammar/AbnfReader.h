@@ -22,6 +22,9 @@ public:
     /// Reads the text; the grammar is in no set yet.
     Ref<RuleGrammarAbnf> readAbnfGrammar();
 
+    /// Whether a word without quotes may hold the character. The first one is a letter.
+    static bool isNmtokenPart(unsigned short c);
+
 private:
     using Character = unsigned short;
 

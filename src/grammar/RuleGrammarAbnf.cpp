@@ -90,12 +90,8 @@ bool isPlainWord(const String& word) {
     if (!*p || !Syntax::isLetter(UtfPackage::utf2unicode(p))) return false;
     while (*p) {
         int n;
-        const unsigned short c = UtfPackage::utf2unicode(p, n);
+        if (!AbnfReader::isNmtokenPart(UtfPackage::utf2unicode(p, n))) return false;
         p += n;
-        if (!Syntax::isLetter(c) && !Syntax::isDigit(c) && c != '.' && c != '-' && c != '_' &&
-            c != ':' && !Syntax::isCombiningChar(c) && !Syntax::isExtender(c)) {
-            return false;
-        }
     }
     return true;
 }
