@@ -340,9 +340,7 @@ Ref<RuleGrammarJsgf> RuleGrammarJsgf::loadObject(ObjectInputStream* in, bool loa
 
 Ref<RuleGrammarJsgf> RuleGrammarJsgf::load(const Ref<RuleGrammarJsgf>& grammar, bool loadImports,
                                            IGrammarSet* set, bool topLevel) {
-    const String name = grammar->getGrammarName();
-    const bool wasTopLevel = set->contains(name) && set->isTopLevel(name);
-    GrammarPlacement placement(set, grammar.get(), topLevel || wasTopLevel);
+    GrammarPlacement placement(set, grammar.get(), topLevel);
     if (loadImports) grammar->loadImports(set);
     placement.keep();
     return grammar;

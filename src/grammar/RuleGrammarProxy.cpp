@@ -7,7 +7,7 @@ GrammarPlacement::GrammarPlacement(IGrammarSet* set, IRuleGrammar* grammar, bool
       grammar_(grammar),
       old_(set->getGrammar(grammar->getGrammarName())),
       oldWasTopLevel_(old_ && set->isTopLevel(grammar->getGrammarName())) {
-    set->putGrammar(grammar, topLevel);
+    set->putGrammar(grammar, topLevel || oldWasTopLevel_);
 }
 
 GrammarPlacement::~GrammarPlacement() {

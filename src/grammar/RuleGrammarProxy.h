@@ -45,7 +45,8 @@ protected:
 };
 
 /// Puts a grammar into a set and takes it out again, unless the load succeeds. An earlier grammar
-/// of the same name then comes back.
+/// of the same name then comes back. One that takes the place of a top-level grammar is top-level
+/// too.
 class GrammarPlacement {
 public:
     GrammarPlacement(IGrammarSet* set, IRuleGrammar* grammar, bool topLevel);

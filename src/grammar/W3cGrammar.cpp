@@ -192,9 +192,7 @@ W3cGrammar::GrammarType W3cRuleGrammar<Interface>::getReferenceType(
 template <class Interface>
 void W3cRuleGrammar<Interface>::place(W3cRuleGrammar* grammar, bool loadReferences,
                                       IGrammarSet* set, bool topLevel) {
-    const String name = grammar->getGrammarName();
-    const bool wasTopLevel = set->contains(name) && set->isTopLevel(name);
-    GrammarPlacement placement(set, grammar, topLevel || wasTopLevel);
+    GrammarPlacement placement(set, grammar, topLevel);
     if (loadReferences) W3cGrammar::loadReferences(grammar, set);
     placement.keep();
 }
