@@ -2,8 +2,8 @@
 
 #include "base/ObjectOutputStream.h"
 #include "base/StringBuffer.h"
-#include "grammar/GrammarSet.h"
 #include "grammar/Rule.h"
+#include "grammar/RuleGrammarProxy.h"
 
 namespace QEL {
 
@@ -109,18 +109,16 @@ RuleGrammar::RuleGrammar(const String& name, CFGTokenVocab* tokens)
 }
 
 Ref<IRuleGrammar> RuleGrammar::construct(const String& name, IGrammarSet* set) {
-    if (set->isLocked()) QEL_THROW(IllegalStateException, "GrammarSet locked.");
-    const Ref<CFGTokenVocab> tokens = checkedCast<GrammarSet>(set)->getTokenVocab();
+    const Ref<CFGTokenVocab> tokens = requireLoadable(set)->getTokenVocab();
     const Ref<RuleGrammar> grammar(new RuleGrammar(name, tokens.get()));
     set->putGrammar(grammar.get(), true);
     return grammar;
 }
 
 Ref<IRuleGrammar> RuleGrammar::loadObject(ObjectInputStream* in, IGrammarSet* set) {
-    if (set->isLocked()) QEL_THROW(IllegalStateException, "GrammarSet locked.");
     Ref<RuleGrammar> grammar;
     readNonNull<RuleGrammar, CFGTokenVocab*>(in, grammar,
-                                             checkedCast<GrammarSet>(set)->getTokenVocab().get());
+                                             requireLoadable(set)->getTokenVocab().get());
     set->putGrammar(grammar.get(), true);
     return grammar;
 }
