@@ -84,8 +84,7 @@ std::string xmlPhrases(int n) {
     return RuleGrammarXml::toString(set->getGrammar("phrases").get()).utf8();
 }
 
-void loadXml(benchmark::State& state) {
-    const std::string text = xmlPhrases(10000);
+void loadXml(benchmark::State& state, const std::string& text) {
     const Array<char> bytes(ArrayRange<char>{text.data(), text.data() + text.size()});
     for (auto _ : state) {
         const Ref<GrammarSet> set(new GrammarSet);
@@ -95,7 +94,16 @@ void loadXml(benchmark::State& state) {
         set->commit();
     }
 }
-BENCHMARK(loadXml)->Unit(benchmark::kMillisecond);
+void loadXmlPhrases(benchmark::State& state) { loadXml(state, xmlPhrases(10000)); }
+BENCHMARK(loadXmlPhrases)->Unit(benchmark::kMillisecond);
+
+/// Nothing but blanks between the elements.
+void loadXmlReferences(benchmark::State& state) {
+    std::string text = "<grammar version=\"1.0\"><rule id=\"a\">x</rule><rule id=\"b\">\n";
+    for (int i = 0; i < 20000; ++i) text += "    <ruleref uri=\"#a\"/>\n";
+    loadXml(state, text + "</rule></grammar>");
+}
+BENCHMARK(loadXmlReferences)->Unit(benchmark::kMillisecond);
 
 /// The floor: the same document without anybody who listens.
 void readWithExpat(benchmark::State& state) {

@@ -110,8 +110,8 @@ void XmlGrammarHandler::checkRule(const Element& rule, const String& scope) cons
 void XmlGrammarHandler::commitBuffer() {
     if (text_->getByteLength() == 0) return;
     const String text = String(text_).trim();
-    if (!*text.utf8() || elements_.empty()) return;
     text_->setLength(0);
+    if (!*text.utf8() || elements_.empty()) return;
     Element& element = elements_.back();
     if (element.type == Token || element.type == Tag) {
         element.text = element.text + text;
@@ -196,7 +196,10 @@ void XmlGrammarHandler::endElement(const String&, const String& localName) {
             items_.resize(element.firstItem);
             break;
     }
-    if (result.rule && !elements_.empty()) push(result.rule, result.height);
+    if (!result.rule || elements_.empty()) return;
+    push(result.rule, result.height);
+    // Its rules are no content of the grammar element: their trees can go.
+    if (elements_.back().type == Grammar) items_.resize(elements_.back().firstItem);
 }
 
 BuiltRule XmlGrammarHandler::createItem(const Element& element) {
