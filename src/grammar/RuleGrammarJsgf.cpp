@@ -33,6 +33,24 @@ String locate(const String& path, const String& name, const char* suffix) {
     return ResourceLocator::locateResource(path, name, suffix);
 }
 
+/// Ends behind the header, which names the character set of the rest.
+class HeaderReader : public IReader {
+public:
+    explicit HeaderReader(IReader* source) : source_(source) {}
+
+    using IReader::read;
+    int read() override {
+        const int c = isOver_ ? -1 : source_->read();
+        isOver_ = isOver_ || c == ';';
+        return c;
+    }
+    void close() override { source_->close(); }
+
+private:
+    const Ref<IReader> source_;
+    bool isOver_ = false;
+};
+
 }  // namespace
 
 String RuleGrammarJsgfTools::getGrammarPath() {
@@ -307,8 +325,8 @@ Ref<RuleGrammarJsgf> RuleGrammarJsgf::loadJsgf(const String& name, bool loadImpo
                                             charSet);
     };
     const Ref<CharSet> utf8 = CharSetProvider::getUtf8CharSet();
-    const Ref<JsgfReader> reader(new JsgfReader(open(utf8.get()).get(), 1));
-    const Array<String> header = reader->readHeader();
+    const Ref<HeaderReader> start(new HeaderReader(open(utf8.get()).get()));
+    const Array<String> header = Ref<JsgfReader>(new JsgfReader(start.get(), 1))->readHeader();
     if (header.empty()) QEL_THROW(Exception, "First character of header should be a '#'");
     if (!(header[0] == "V1.0")) {
         Log::getInfo()->write(("Warning: unsupported JSGF-version " + header[0] + "\n").utf8());

@@ -2,6 +2,7 @@
 
 #include "Expect.h"
 #include "Trees.h"
+#include "base/CharSetProvider.h"
 #include "base/Log.h"
 #include "base/StreamBytes.h"
 #include "base/TempDir.h"
@@ -178,6 +179,24 @@ TEST_F(RuleGrammarJsgfTest, loadsFilesWithTheirImports) {
                 testing::StartsWith("IOException: Cannot load compiled grammar file '"));
     EXPECT_EQ(thrown([&] { load("grammar x; import <d.*>; <r> = x;", true); }),
               "GrammarException: Expected grammar name d, got other");
+}
+
+// The directory of the tables is set once in a process, so no other test may do it.
+TEST_F(RuleGrammarJsgfTest, readsFilesInTheCharacterSetOfTheirHeader) {
+    const TempDir dir;
+    dir.write("convrtrs.txt", "latin ISO-8859-1\n");
+    std::string table = "<mb_cur_max> 1\nCHARMAP\n";
+    for (int c = 0; c < 256; ++c) {
+        char line[32];
+        std::snprintf(line, sizeof line, "<U%04X> \\x%02X |0\n", c, c);
+        table += line;
+    }
+    dir.write("latin.ucm", table);
+    CharSetProvider::setDirectory(dir.path().c_str());
+    dir.write("a.gram", "#JSGF V1.0 ISO8859-1 de;\ngrammar a; public <r> = \xFC ber;");
+    set->setGrammarPath(dir.path().c_str());
+    EXPECT_EQ(RuleGrammarJsgf::loadJsgf("a", false, set.get())->toString(),
+              "grammar a;\npublic <r> = \xC3\xBC ber;\n");
 }
 
 TEST_F(RuleGrammarJsgfTest, addsWordsFromComments) {
