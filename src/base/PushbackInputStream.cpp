@@ -10,8 +10,7 @@ namespace QEL {
 PushbackInputStream::PushbackInputStream(IInputStream* source, int capacity)
     : source(source),
       storage(static_cast<unsigned>(std::max(capacity, 0))),
-      position(storage.size()),
-      limit(storage.size()) {}
+      position(storage.size()) {}
 
 Ref<PushbackInputStream> PushbackInputStream::construct(IInputStream* source) {
     return construct(source, 1);
@@ -23,7 +22,7 @@ Ref<PushbackInputStream> PushbackInputStream::construct(IInputStream* source, in
 
 int PushbackInputStream::read(char* buffer, int n) {
     if (n < 1) return 0;
-    const int k = std::min(n, limit - position);
+    const int k = std::min(n, storage.size() - position);
     if (k) std::memcpy(buffer, storage.data() + position, static_cast<std::size_t>(k));
     position += k;
     return k == n ? k : k + source->read(buffer + k, n - k);
@@ -31,7 +30,7 @@ int PushbackInputStream::read(char* buffer, int n) {
 
 int PushbackInputStream::skip(int n) {
     if (n < 1) return 0;
-    const int k = std::min(n, limit - position);
+    const int k = std::min(n, storage.size() - position);
     position += k;
     return k == n ? k : k + source->skip(n - k);
 }

@@ -16,7 +16,7 @@ public:
     using IInputStream::read;
     int read(char* buffer, int n) override;
     int skip(int n) override;
-    int available() const override { return source->available() + limit - position; }
+    int available() const override { return source->available() + storage.size() - position; }
     bool isActive() const override { return source->isActive(); }
     void close() override { source->close(); }
 
@@ -26,8 +26,7 @@ public:
 private:
     Ref<IInputStream> source;
     Array<char> storage;
-    int position;
-    int limit;
+    int position;  // Of the next byte that was put back; the size when there is none.
 };
 
 }  // namespace QEL

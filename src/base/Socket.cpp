@@ -79,7 +79,7 @@ void Socket::Descriptor::close() {
     if (number != -1) ::close(std::exchange(number, -1));
 }
 
-Socket::Socket(TypeSocket kind) : descriptor_(openSocket()), kind_(kind) {}
+Socket::Socket(TypeSocket) : descriptor_(openSocket()) {}
 
 Socket::Socket(const InetAddress& address, int port) : Socket(Kind0) { connect(address, port); }
 

@@ -29,7 +29,7 @@ class Socket : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/Socket", RefObject)
 
 public:
-    /// Kept with the socket; both kinds work alike.
+    /// Both kinds work alike.
     enum TypeSocket { Kind0 = 0, Kind1 = 1 };
 
     explicit Socket(TypeSocket kind);
@@ -75,7 +75,6 @@ private:
     Descriptor descriptor_;
     InetAddress address_;
     int port_ = 0;
-    TypeSocket kind_ = Kind0;
 };
 
 /// Waits for connections to this machine.

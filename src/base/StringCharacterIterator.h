@@ -27,7 +27,6 @@ public:
 
     int getPosition() const { return position; }
     int getEnd() const { return end; }
-    int getOffset() const { return offset; }
 
 private:
     String text;

@@ -11,7 +11,6 @@ SyntaxTable::SyntaxTable() : classes(65536) { SyntaxTable::defaultSyntax(); }
 void SyntaxTable::resetSyntax() {
     std::memset(classes.data(), Word, static_cast<std::size_t>(classes.size()));
     setClasses("\n\r", EndOfLine);
-    nextClass = 16;
 }
 
 void SyntaxTable::setClasses(const char* chars, unsigned char charClass) {

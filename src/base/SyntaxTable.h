@@ -65,7 +65,6 @@ private:
     void setClasses(const char* chars, unsigned char charClass);
     void setBlanks(bool wideOnes);
 
-    int nextClass = 16;
     Array<unsigned char> classes;
 };
 

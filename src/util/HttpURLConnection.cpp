@@ -55,7 +55,7 @@ Ref<MessageHeader> HttpURLConnection::createRequest() const {
         QEL_THROW(Exception, String("Malformed URL: ") + url_->toString());
     }
     Ref<MessageHeader> request(new MessageHeader);
-    request->setStatus(requestMethod_ + " " + url_->getFile() + " HTTP/1.0");
+    request->setStatus("GET " + url_->getFile() + " HTTP/1.0");
     const int port = url_->getPort();
     request->add("Host", port == 80 || port == -1 ? host : host + ":" + String::valueOf(port));
     request->add("Accept", "text/html, image/gif, image/jpeg, *; q=.2, */*; q=.2");

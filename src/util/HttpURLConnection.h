@@ -33,7 +33,6 @@ private:
     bool connected_ = false;
     Ref<PushbackInputStream> input_;
     Ref<IOutputStream> output_;
-    String requestMethod_ = "GET";
 };
 
 }  // namespace QEL
