@@ -2,6 +2,8 @@
 
 #include <string>
 
+#include "base/Scoped.h"
+
 namespace QEL {
 
 ObjectInputStream::ObjectInputStream(IInputStream* source)
@@ -150,14 +152,8 @@ Ref<RefObject> ObjectInputStream::readReference(const ReferenceReader& reader) {
     if (depth_ >= kMaxReferenceDepth) {
         QEL_THROW(IOException, "ObjectInputStream::readRefObject: corrupt archive.");
     }
-    ++depth_;
-    try {
-        object = reader.readAndConstruct(className, this);
-    } catch (...) {
-        --depth_;
-        throw;
-    }
-    --depth_;
+    const Scoped<int> deeper(depth_, depth_ + 1);
+    object = reader.readAndConstruct(className, this);
     if (auto* resource = dynamicCast<NamedResource>(object)) {
         const String& name = resource->getResourceName();
         if (!name.isNull()) {

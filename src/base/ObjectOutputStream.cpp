@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "base/Exception.h"
+#include "base/Scoped.h"
 #include "base/String2VoidFunc.h"
 
 namespace QEL {
@@ -56,14 +57,8 @@ void ObjectOutputStream::writeReference(const RefObject* object, const Reference
     if (depth_ >= kMaxReferenceDepth) {
         QEL_THROW(IOException, "ObjectOutputStream::writeReference: objects nested too deep");
     }
-    ++depth_;
-    try {
-        writer.write(this);
-    } catch (...) {
-        --depth_;
-        throw;
-    }
-    --depth_;
+    const Scoped<int> deeper(depth_, depth_ + 1);
+    writer.write(this);
 }
 
 bool ObjectOutputStream::holds(const RefObject* object) const {
