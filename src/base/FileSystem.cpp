@@ -16,13 +16,14 @@
 #include <string_view>
 #include <vector>
 
-#include "base/CharSet.h"
+#include "base/CharSetProvider.h"
 #include "base/Exception.h"
 #include "base/FileOutputStream.h"
 #include "base/Log.h"
 #include "base/Random.h"
 #include "base/StringBuffer.h"
 #include "base/StringCharacterIterator.h"
+#include "base/UtfPackage.h"
 
 namespace QEL {
 
@@ -71,13 +72,11 @@ std::string joinSurrogates(const std::string& text) {
             joined += text[i++];
             continue;
         }
-        const unsigned high = (byteAt(text, i + 1) & 0x0Fu) << 6 | (byteAt(text, i + 2) & 0x3Fu);
-        const unsigned low = (byteAt(text, i + 4) & 0x0Fu) << 6 | (byteAt(text, i + 5) & 0x3Fu);
-        const unsigned c = 0x10000 + (high << 10 | low);
-        joined += static_cast<char>(0xF0 | c >> 18);
-        joined += static_cast<char>(0x80 | (c >> 12 & 0x3F));
-        joined += static_cast<char>(0x80 | (c >> 6 & 0x3F));
-        joined += static_cast<char>(0x80 | (c & 0x3F));
+        unsigned short high = UtfPackage::utf2unicode(&text[i]);
+        char real[4];
+        int written = 0;
+        Utf8CharSet().fromUnicode(UtfPackage::utf2unicode(&text[i + 3]), high, real, 4, written);
+        joined.append(real, 4);
         i += 6;
     }
     return joined;
@@ -304,8 +303,7 @@ Array<char> fileName2osEncodedByteSeq(const String& name) {
 }
 
 String osEncodedByteSeq2fileName(const char* bytes) {
-    static const auto& utf8 = *new Utf8CharSet;
-    return String(bytes, &utf8);
+    return String(bytes, CharSetProvider::getUtf8CharSet().get());
 }
 
 }  // namespace QEL

@@ -3,11 +3,11 @@
 #include <expat.h>
 
 #include <algorithm>
-#include <cstring>
 #include <exception>
 #include <string>
 #include <string_view>
 
+#include "base/CharSetProvider.h"
 #include "base/Exception.h"
 #include "base/IInputStream.h"
 
@@ -40,33 +40,12 @@ struct Document {
     }
 };
 
-/// Writes the halves of a character above U+FFFF one by one, as engine texts have them.
-void appendSurrogates(std::string& text, const char* utf8) {
-    const auto bits = [utf8](int i) { return static_cast<unsigned char>(utf8[i]) & 0x3Fu; };
-    const unsigned c = (bits(0) & 7) << 18 | bits(1) << 12 | bits(2) << 6 | bits(3);
-    for (const unsigned half : {0xD800 + ((c - 0x10000) >> 10), 0xDC00 + ((c - 0x10000) & 0x3FF)}) {
-        text += static_cast<char>(0xE0 | half >> 12);
-        text += static_cast<char>(0x80 | (half >> 6 & 0x3F));
-        text += static_cast<char>(0x80 | (half & 0x3F));
-    }
-}
-
-bool startsFourBytes(char c) { return static_cast<unsigned char>(c) >= 0xF0; }
-
 String toString(std::string_view utf8) {
-    if (std::none_of(utf8.begin(), utf8.end(), startsFourBytes)) {
-        return String(utf8.data(), utf8.size());
-    }
-    std::string text;
-    for (std::size_t i = 0; i < utf8.size(); ++i) {
-        if (startsFourBytes(utf8[i]) && i + 3 < utf8.size()) {
-            appendSurrogates(text, utf8.data() + i);
-            i += 3;
-        } else {
-            text += utf8[i];
-        }
-    }
-    return String(text.data(), text.size());
+    // Only characters above U+FFFF, of four bytes, are others in the engine's texts.
+    const bool same = std::none_of(utf8.begin(), utf8.end(),
+                                   [](char c) { return static_cast<unsigned char>(c) >= 0xF0; });
+    return same ? String(utf8.data(), utf8.size())
+                : String(std::string(utf8).c_str(), CharSetProvider::getUtf8CharSet().get());
 }
 
 struct ElementName {
