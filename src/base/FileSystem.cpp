@@ -284,13 +284,8 @@ Array<String> FileSystem::glob(const String& pattern) {
     Array<String> paths;
     if (::glob(osPath(pattern).c_str(), 0, nullptr, &matches) != 0) return paths;
     for (std::size_t i = 0; i < matches.gl_pathc; ++i) {
-        try {
-            const String path = osEncodedByteSeq2fileName(matches.gl_pathv[i]);
-            // The decoder is tolerant: some names that are no text decode, but lead nowhere.
-            if (osPath(path) == matches.gl_pathv[i]) paths.pushBack(path);
-        } catch (const Exception&) {
-            // Not one of our names either.
-        }
+        String path;
+        if (osEncodedByteSeq2fileName(matches.gl_pathv[i], path)) paths.pushBack(path);
     }
     return paths;
 }
@@ -304,6 +299,16 @@ Array<char> fileName2osEncodedByteSeq(const String& name) {
 
 String osEncodedByteSeq2fileName(const char* bytes) {
     return String(bytes, CharSetProvider::getUtf8CharSet().get());
+}
+
+bool osEncodedByteSeq2fileName(const char* bytes, String& name) {
+    try {
+        name = osEncodedByteSeq2fileName(bytes);
+    } catch (const Exception&) {
+        return false;
+    }
+    // The decoder is tolerant: some names that are no text decode, but lead nowhere.
+    return osPath(name) == bytes;
 }
 
 }  // namespace QEL

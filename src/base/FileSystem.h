@@ -49,5 +49,7 @@ public:
 /// The path as the system takes it: normalized real UTF-8 with its final zero byte.
 Array<char> fileName2osEncodedByteSeq(const String& name);
 String osEncodedByteSeq2fileName(const char* bytes);
+/// The same for a name that somebody else gave. False when it is no text that leads back to it.
+bool osEncodedByteSeq2fileName(const char* bytes, String& name);
 
 }  // namespace QEL

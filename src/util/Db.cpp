@@ -29,16 +29,6 @@ std::vector<std::string> listNames(const String& directory) {
     return names;
 }
 
-/// False for names that the engine's own paths can't express.
-bool decode(const std::string& name, String& text) {
-    try {
-        text = osEncodedByteSeq2fileName(name.c_str());
-        return name == fileName2osEncodedByteSeq(text).data();
-    } catch (const Exception&) {
-        return false;
-    }
-}
-
 }  // namespace
 
 Db::Db(const String& path) : path_(path), root_(FileSystem::normalizePath(path)) {}
@@ -89,7 +79,7 @@ bool Db::remove(const String& key) { return FileSystem::remove(getFileName(key))
 void Db::listKeysRec(const String& subPath, Array<String>& keys) const {
     for (const std::string& name : listNames(root_ + "/" + subPath)) {
         String text;
-        if (!decode(name, text)) continue;
+        if (!osEncodedByteSeq2fileName(name.c_str(), text)) continue;
         const String path = *subPath.utf8() ? subPath + "/" + text : text;
         if (name.ends_with(kSuffix)) {
             keys.pushBack(getKeyFromFileName(path));
