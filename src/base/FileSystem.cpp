@@ -88,11 +88,6 @@ std::string osPath(const String& name) {
     return path;
 }
 
-bool canBeReached(const String& path) {
-    struct stat status {};
-    return ::stat(osPath(path).c_str(), &status) == 0;
-}
-
 [[noreturn]] void throwMkdirError(int error, const String& path) {
     if (error == ENOENT) QEL_THROW(IOException, String("Cannot create path ") + path);
     QEL_THROW(IOException, String("error ") + String::valueOf(error) +
@@ -178,8 +173,7 @@ void FileSystem::mkdir(const String& path, bool pathIsFile) {
     while (missing > 0 && !exist(prefixes[missing - 1])) --missing;
     for (; missing < prefixes.size(); ++missing) {
         const String& prefix = prefixes[missing];
-        if (canBeReached(prefix)) continue;
-        // Another process may have been faster.
+        // Another process may have been faster, and "a/.." is there as soon as "a" is.
         if (::mkdir(osPath(prefix).c_str(), kDirectoryMode) != 0 && errno != EEXIST) {
             throwMkdirError(errno, prefix);
         }

@@ -98,6 +98,8 @@ TEST(FileSystem, createsMissingDirectories) {
         FileSystem::mkdir((dir / "d/e").c_str(), false);
         EXPECT_TRUE(FileSystem::isDirectory((dir / "d/e").c_str()));
     }
+    FileSystem::mkdir((dir / "f/../g").c_str(), false);
+    EXPECT_TRUE(FileSystem::isDirectory((dir / "g").c_str()));
     FileSystem::mkdir("name", true);
     dir.write("file", "12345");
     EXPECT_THROW(FileSystem::mkdir((dir / "file/x").c_str(), false), IOException);
