@@ -166,7 +166,7 @@ public:
     Matrix& mulMT(const Matrix& a, const Matrix& b, bool extraColumn);
     /// Becomes the inverse of m; stays as it is when there is none.
     Matrix& inv(const Matrix& m);
-    Matrix& inv() { return inv(Matrix(*this)); }
+    Matrix& inv() { return inv(*this); }
     /// Copies a block from the rows from `startRow` on to the beginning of this matrix.
     void extract(const Matrix& source, int startRow, int rowN, int colN);
 

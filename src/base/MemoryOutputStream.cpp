@@ -87,9 +87,4 @@ int MemoryOutputStreamReader::read(char* buffer, int n) {
     return source->readBlocking(buffer, n);
 }
 
-int MemoryOutputStreamReader::skip(int n) {
-    Array<char> skipped(static_cast<unsigned>(std::max(n, 0)));
-    return read(skipped.data(), skipped.size());
-}
-
 }  // namespace QEL

@@ -46,7 +46,6 @@ public:
 
     using IInputStream::read;
     int read(char* buffer, int n) override;
-    int skip(int n) override;
     int available() const override { return source->available(); }
     bool isActive() const override { return !closed && source->isActive(); }
     void close() override { closed = true; }

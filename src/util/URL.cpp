@@ -83,15 +83,9 @@ void URL::init(URL* context, const String& spec, URLStreamHandler* handler) {
 
 void URL::init(const String& protocol, const String& host, int port, const String& file,
                URLStreamHandler* handler) {
-    protocol_ = protocol;
-    host_ = host;
-    port_ = port;
     const int hash = file.indexOf('#');
-    file_ = hash < 0 ? file : file.substring(0, hash);
-    fragment_ = hash < 0 ? String() : file.substring(hash + 1);
-    const int mark = file.lastIndexOf('?');
-    path_ = mark < 0 ? file : file.substring(0, mark);
-    if (mark >= 0) query_ = file.substring(mark + 1);
+    set(protocol, host, port, file, hash < 0 ? String() : file.substring(hash + 1));
+    if (hash >= 0) file_ = file.substring(0, hash);
     if (!host.isNull()) {
         authority_ = port == -1 ? host : host + ":" + String::valueOf(port);
     }

@@ -61,6 +61,7 @@ TEST(Matrix, invertsOrStaysAsItIs) {
     inverse.inv(zero);
     EXPECT_NEAR(inverse[0][0], 0.6, 1e-12);
     EXPECT_THROW(inverse.inv(Matrix<double>(2, 3)), IllegalArgumentException);
+    EXPECT_NEAR(inverse.inv()[0][1], 7, 1e-12);
 }
 
 TEST(Matrix, multipliesWithBiasAndExtraColumn) {

@@ -62,6 +62,15 @@ TEST(MemoryOutputStream, wakesAWaitingReader) {
     writer.join();
 }
 
+TEST(MemoryOutputStreamReader, skipsWhatIsStored) {
+    const Ref<MemoryOutputStream> out(new MemoryOutputStream(4));
+    MemoryOutputStreamReader in(out.get());
+    out->write(std::string(2000, 'x').c_str(), 2000);
+    EXPECT_EQ(in.skip(1500), 1500);
+    out->close();
+    EXPECT_EQ(in.skip(1500), 500);
+}
+
 TEST(PushbackInputStream, readsWhatWasPutBackFirst) {
     const Ref<PushbackInputStream> in =
         PushbackInputStream::construct(streamOf("0123456789").get(), 2);
