@@ -77,6 +77,7 @@ void Histogram<T>::addSample(T x) {
 
 template <class T>
 void Histogram<T>::initializeFromData() {
+    if (initialSamples.empty()) return;
     sampleCount = 0;
     std::fill(counts.begin(), counts.end(), 0);
     const auto [lowest, highest] =

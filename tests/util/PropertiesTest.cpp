@@ -127,6 +127,8 @@ TEST(Histogram, countsSamples) {
     for (float x : {0.5f, 2.5f, 7.0f, -3.0f, 9.0f}) h.addSample(x);
     EXPECT_EQ(h.counts, (Array<int>{2, 1, 0, 2}));
     EXPECT_EQ(h.bounds[0], -3.0f);
+    h.initializeFromData();  // Holds no samples back.
+    EXPECT_EQ(h.sampleCount, 5);
     EXPECT_EQ(h.getQuantileAbs(5.0f), 9.0f);
     EXPECT_THROW(h.getQuantileAbs(6.0f), IllegalArgumentException);
     h.addSample(NAN);
