@@ -9,6 +9,7 @@
 #include "audio/SpeechModifierVocoder.h"
 #include "audio/SpeechModifierWSOLA.h"
 #include "base/Exception.h"
+#include "base/MessageOf.h"
 #include "training/SampleVector.h"
 
 namespace QEL {
@@ -42,15 +43,6 @@ int periodOf(const Array<short>& samples) {
         std::find_if(scores.begin(), scores.end(), [&](double x) { return x > enough; });
     return static_cast<int>(std::max_element(first, std::min(first + 30, scores.end())) -
                             scores.begin());
-}
-
-std::string messageOf(const std::function<void()>& f) {
-    try {
-        f();
-    } catch (const Exception& e) {
-        return e.message() ? e.message() : "(null)";
-    }
-    return "";
 }
 
 TEST(SpeechModifier, changesTheTempoAndKeepsThePitch) {

@@ -8,6 +8,7 @@
 #include "audio/SampleStreamBuffer.h"
 #include "audio/SampleStreamLogger.h"
 #include "base/Exception.h"
+#include "base/MessageOf.h"
 #include "training/SampleVector.h"
 
 namespace QEL {
@@ -27,15 +28,6 @@ std::vector<short> readAll(ISampleStream& stream, unsigned blockSize) {
         all.insert(all.end(), block.begin(), block.begin() + n);
     }
     return all;
-}
-
-std::string messageOf(const std::function<void()>& f) {
-    try {
-        f();
-    } catch (const Exception& e) {
-        return e.message();
-    }
-    return "";
 }
 
 TEST(SampleStreamLogger, replaysWhatWasRead) {

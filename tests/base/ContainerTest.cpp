@@ -12,6 +12,7 @@
 #include "base/IndexPriorityQueue.h"
 #include "base/IntegerMap.h"
 #include "base/LruMap.h"
+#include "base/MessageOf.h"
 #include "base/Pair.h"
 #include "base/PriorityQueue.h"
 #include "base/QuantileSelector.h"
@@ -25,16 +26,6 @@ namespace QEL {
 namespace {
 
 using testing::ElementsAre;
-
-template <class F>
-std::string messageOf(F f) {
-    try {
-        f();
-    } catch (const Exception& e) {
-        return e.message() ? e.message() : "(none)";
-    }
-    return "";
-}
 
 /// A cost with a state, which shows how ties are broken: `<` sees only the cost.
 struct StateCost {

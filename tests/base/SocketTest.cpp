@@ -3,20 +3,11 @@
 #include <string>
 
 #include "base/Exception.h"
+#include "base/MessageOf.h"
 #include "base/Socket.h"
 
 namespace QEL {
 namespace {
-
-template <class Work>
-std::string messageOf(Work work) {
-    try {
-        work();
-    } catch (const Exception& e) {
-        return e.message();
-    }
-    return "no exception";
-}
 
 struct Connection {
     Ref<ServerSocket> server = ServerSocket::construct(0);

@@ -1,5 +1,6 @@
 #include "Machines.h"
 #include "base/IWriter.h"
+#include "base/MessageOf.h"
 #include "fsm/FsmTools.h"
 
 namespace QEL {
@@ -9,15 +10,6 @@ using testing::ElementsAre;
 using testing::ElementsAreArray;
 
 ModelScore raw(int cost) { return ModelScore::fromRaw(cost); }
-
-std::string messageOf(const std::function<void()>& f) {
-    try {
-        f();
-    } catch (const Exception& e) {
-        return e.message() ? e.message() : "(none)";
-    }
-    return "(nothing thrown)";
-}
 
 bool isDeterministic(const Fsm* fsm) {
     bool result = true;

@@ -4,6 +4,7 @@
 
 #include "base/IWriter.h"
 #include "base/Log.h"
+#include "base/MessageOf.h"
 #include "base/StreamBytes.h"
 #include "feature/Feature.h"
 #include "hmm/HmmWorld.h"
@@ -35,16 +36,6 @@ std::string framesOf(const Label& label) {
     std::string text;
     for (int i = 0; i < label.getSize(); ++i) text += std::to_string(label[i].frame) + " ";
     return text;
-}
-
-template <class F>
-std::string messageOf(F f) {
-    try {
-        f();
-    } catch (const Exception& e) {
-        return e.message();
-    }
-    return "no exception";
 }
 
 /// Collects the engine's messages while it lives.

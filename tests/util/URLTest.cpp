@@ -4,6 +4,7 @@
 #include <string>
 
 #include "base/Exception.h"
+#include "base/MessageOf.h"
 #include "base/TempDir.h"
 #include "util/URL.h"
 #include "util/URLConnection.h"
@@ -13,16 +14,6 @@ namespace QEL {
 namespace {
 
 std::string textOf(const Ref<URL>& url) { return url->toString().utf8(); }
-
-template <class Work>
-std::string messageOf(Work work) {
-    try {
-        work();
-    } catch (const Exception& e) {
-        return e.message() ? e.message() : "";
-    }
-    return "no exception";
-}
 
 TEST(URL, resolvesTextsAgainstABase) {
     const struct {

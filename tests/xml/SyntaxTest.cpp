@@ -3,25 +3,11 @@
 
 #include <string>
 
+#include "base/String.h"
 #include "xml/Syntax.h"
 
 namespace QEL {
 namespace {
-
-std::string utf8Of(unsigned c) {
-    std::string text;
-    if (c < 0x80) {
-        text += static_cast<char>(c);
-    } else if (c < 0x800) {
-        text += static_cast<char>(0xC0 | c >> 6);
-        text += static_cast<char>(0x80 | (c & 0x3F));
-    } else {
-        text += static_cast<char>(0xE0 | c >> 12);
-        text += static_cast<char>(0x80 | (c >> 6 & 0x3F));
-        text += static_cast<char>(0x80 | (c & 0x3F));
-    }
-    return text;
-}
 
 bool expatAccepts(const std::string& document) {
     XML_Parser parser = XML_ParserCreate("UTF-8");
@@ -40,8 +26,9 @@ TEST(Syntax, agreesWithExpatAboutNames) {
         const bool starts = Syntax::isLetter(c) || c == '_' || c == ':';
         const bool continues = starts || Syntax::isDigit(c) || Syntax::isCombiningChar(c) ||
                                Syntax::isExtender(c) || c == '.' || c == '-';
-        ASSERT_EQ(expatAccepts("<" + utf8Of(i) + "/>"), starts) << std::hex << i;
-        ASSERT_EQ(expatAccepts("<a" + utf8Of(i) + "/>"), continues) << std::hex << i;
+        const std::string text = String::utfValueOf_(c).utf8();
+        ASSERT_EQ(expatAccepts("<" + text + "/>"), starts) << std::hex << i;
+        ASSERT_EQ(expatAccepts("<a" + text + "/>"), continues) << std::hex << i;
     }
 }
 
