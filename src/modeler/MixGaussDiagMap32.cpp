@@ -1,7 +1,7 @@
 #include "modeler/MixGaussDiagMap32.h"
 
 #include <cmath>
-#include <vector>
+#include <limits>
 
 #include "base/Exception.h"
 #include "base/Log.h"
@@ -12,25 +12,6 @@ namespace {
 
 constexpr int kVersion = 123457;
 constexpr int kVersionWithoutSelector = 123456;
-
-/// A fixed-point cost, which never turns from the worst into the best.
-ModelScore toCost(double x) {
-    return ModelScore::fromRaw(saturate<int>(static_cast<float>(x) * 256.0f));
-}
-
-/// The frame as floats, on the stack for all usual sizes.
-class FrameFloats {
-public:
-    explicit FrameFloats(const FeatureFrame& frame) {
-        if (frame.getValueN() > 128) large_.resize(frame.getValueN());
-        frameToFloats(frame, data());
-    }
-    float* data() { return large_.empty() ? small_ : large_.data(); }
-
-private:
-    float small_[128];
-    std::vector<float> large_;
-};
 
 }  // namespace
 
@@ -99,70 +80,35 @@ ModelScore MixGaussDiagMap32::bestGauss(const float* x, const MixGauss& mixture,
     for (++g; g < end; ++g) {
         if (!activation || activation->isActive(g)) partialCost(x, g, best);
     }
-    return toCost(best);
-}
-
-ModelScore MixGaussDiagMap32::allGauss(const float* x, const MixGauss& mixture,
-                                       const GaussActivation* activation) const {
-    const ModelScore none = activation ? backoffScore : ModelScore::fromRaw(0x7FFFFFFF);
-    float small[64];
-    std::vector<float> large;
-    float* costs = small;
-    if (mixture.gaussCount > 64) {
-        large.resize(static_cast<std::size_t>(mixture.gaussCount));
-        costs = large.data();
-    }
-    int n = 0;
-    double best = 1e20;
-    for (int g = mixture.firstGauss; g < mixture.firstGauss + mixture.gaussCount; ++g) {
-        if (activation && !activation->isActive(g)) continue;
-        const float cost = plainCost(x, g);
-        costs[n++] = cost;
-        if (static_cast<double>(cost) < best) best = static_cast<double>(cost);
-    }
-    if (n == 0) return none;
-    double sum = 0.0;
-    for (int k = 0; k < n; ++k) sum += std::exp(best - static_cast<double>(costs[k]));
-    if (sum > 0.0) return toCost(best - std::log(sum));
-    return activation ? backoffScore : toCost(best);
+    return ModelScore(static_cast<float>(best));
 }
 
 void MixGaussDiagMap32::modelScore(FeatureFrame* frame, int, const int* models, ModelScore* costs,
                                    unsigned int count) {
     checkScoring(frame, models, count);
     convertParameters(true);
-    FrameFloats floats(*frame);
+    const FrameFloats floats(*frame);
     const float* x = floats.data();
     Ref<GaussActivation> activation;
-    if (gaussSelector) {
-        Vector<float> values;
-        values.resize(static_cast<int>(frame->getValueN()));
-        std::copy_n(x, values.size(), values.begin());
-        activation = gaussSelector->score(values);
-    }
+    if (gaussSelector) activation = select(floats);
     const bool all = topAll.load(std::memory_order_relaxed);
     for (unsigned int i = 0; i < count; ++i) {
         const MixGauss& mixture = map_.valueAt(models[i]);
-        costs[i] =
-            all ? allGauss(x, mixture, activation.get()) : bestGauss(x, mixture, activation.get());
+        costs[i] = all ? sumOf(mixture, activation.get(), [&](int g) { return plainCost(x, g); })
+                       : bestGauss(x, mixture, activation.get());
     }
 }
 
 void MixGaussDiagMap32::computeGammas(FeatureFrame* frame, int, int model, Vector<double>& gammas) {
     checkScoring(frame, &model, 1);
     convertParameters(true);
-    FrameFloats floats(*frame);
+    const FrameFloats floats(*frame);
     const MixGauss& mixture = map_.valueAt(model);
     gammas.resize(mixture.gaussCount);
-    double best = 1e20;
     for (int k = 0; k < mixture.gaussCount; ++k) {
         gammas[k] = fullCost(floats.data(), mixture.firstGauss + k);
-        best = std::min(best, gammas[k]);
     }
-    double sum = 0.0;
-    for (double& gamma : gammas) sum += gamma = std::exp(best - gamma);
-    const double factor = 1.0 / sum;
-    for (double& gamma : gammas) gamma *= factor;
+    costsToPosteriors(gammas);
 }
 
 void MixGaussDiagMap32::gaussScore(FeatureFrame* frame, unsigned int first, unsigned int count,
@@ -173,12 +119,9 @@ void MixGaussDiagMap32::gaussScore(FeatureFrame* frame, unsigned int first, unsi
 void MixGaussDiagMap32::gaussScoreBackoff(FeatureFrame* frame, unsigned int first,
                                           unsigned int count, Array<ModelScore>& costs,
                                           ModelScore beam) {
-    checkScoring(frame, nullptr, 0);
-    if (static_cast<unsigned long long>(first) + count > static_cast<unsigned>(getGaussN())) {
-        QEL_THROW(IndexOutOfBoundsException, "No such Gaussian");
-    }
+    checkGaussians(frame, first, count);
     convertParameters(true);
-    FrameFloats floats(*frame);
+    const FrameFloats floats(*frame);
     const float* x = floats.data();
     costs.resize(static_cast<int>(count));
     const auto limited = [](long long c) {
@@ -196,10 +139,7 @@ void MixGaussDiagMap32::gaussScoreBackoff(FeatureFrame* frame, unsigned int firs
         }
         return;
     }
-    Vector<float> values;
-    values.resize(static_cast<int>(frame->getValueN()));
-    std::copy_n(x, values.size(), values.begin());
-    const Ref<GaussActivation> activation = gaussSelector->score(values);
+    const Ref<GaussActivation> activation = select(floats);
     long long threshold = WORSTSCORE.raw();
     for (unsigned int j = 0; j < count; ++j) {
         const int g = static_cast<int>(first + j);
@@ -246,8 +186,7 @@ Ref<ModelerFeature> MixGaussDiagMap32::copy() const {
     return map;
 }
 
-// version, reserved, dimension, top-all, converted, weights, means, inverse variances, back-off,
-// mixtures with name, first Gaussian and count, selector
+// version, reserved, dimension, top-all, converted, weights, means, inverse variances, mixtures
 void MixGaussDiagMap32::write(ObjectOutputStream* out) const {
     out->write(kVersion);
     out->write(false);
@@ -257,15 +196,7 @@ void MixGaussDiagMap32::write(ObjectOutputStream* out) const {
     QEL::write(out, weights);
     QEL::write(out, means);
     QEL::write(out, invCovs);
-    out->write(backoffScore);
-    out->write(getModelN());
-    map_.forEach([&](int i) {
-        const MixGauss& mixture = map_.valueAt(i);
-        out->write(mixture.name);
-        out->write(mixture.firstGauss);
-        out->write(mixture.gaussCount);
-    });
-    out->writeReference(gaussSelector);
+    writeMixtures(out);
 }
 
 Ref<MixGaussDiagMap32> MixGaussDiagMap32::readAndConstruct(ObjectInputStream* in) {
@@ -304,21 +235,7 @@ Ref<MixGaussDiagMap32> MixGaussDiagMap32::readAndConstruct(ObjectInputStream* in
             QEL_THROW(IOException, "MixGaussDiagMap32: impossible weight");
         }
     }
-    map->backoffScore = ModelScore(in->readFloat());
-    for (int n = in->readCount(); n > 0; --n) {
-        const String mixtureName = in->readString();
-        const int firstGauss = in->readInt();
-        const int gaussCount = in->readInt();
-        map->putChecked(mixtureName, firstGauss, gaussCount);
-    }
-    if (version == kVersion) {
-        Ref<GaussSelector> selector;
-        read(in, selector);
-        if (selector && selector->getModelGaussN() != gaussN) {
-            QEL_THROW(IOException, "Gaussian selector incompatible with GaussSet");
-        }
-        map->gaussSelector = selector;
-    }
+    map->readMixtures(in, version == kVersion);
     return map;
 }
 

@@ -48,8 +48,6 @@ private:
     float plainCost(const float* x, int g) const;
     ModelScore bestGauss(const float* x, const MixGauss& mixture,
                          const GaussActivation* activation) const;
-    ModelScore allGauss(const float* x, const MixGauss& mixture,
-                        const GaussActivation* activation) const;
 
     bool parametersConverted = true;
     Matrix<float> means;

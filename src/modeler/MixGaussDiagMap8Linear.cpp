@@ -2,8 +2,7 @@
 
 #include <algorithm>
 #include <climits>
-#include <cmath>
-#include <vector>
+#include <limits>
 
 #include "base/Exception.h"
 #include "base/Log.h"
@@ -23,13 +22,11 @@ int truncated(float x) { return saturate<int>(x); }
 
 /// A frame as floats and as codes.
 struct MixGaussDiagMap8Linear::Frame {
-    Frame(const FeatureFrame& frame, const GaussDiagArray8Linear& gaussians) {
-        floats.resize(static_cast<int>(frame.getValueN()));
-        frameToFloats(frame, floats.data());
+    Frame(const FeatureFrame& frame, const GaussDiagArray8Linear& gaussians) : floats(frame) {
         gaussians.prepareFeature(floats.data(), codes);
     }
 
-    Vector<float> floats;
+    FrameFloats floats;
     unsigned char codes[GaussDiagArray8Linear::kMaxDimN];
 };
 
@@ -126,26 +123,6 @@ float MixGaussDiagMap8Linear::floatCost(const float* x, int g) const {
     return cost;
 }
 
-ModelScore MixGaussDiagMap8Linear::sum(const float* x, const MixGauss& mixture,
-                                       const GaussActivation* activation) const {
-    std::vector<float> costs;
-    costs.reserve(static_cast<std::size_t>(mixture.gaussCount));
-    double lowest = 1e20;
-    for (int g = mixture.firstGauss; g < mixture.firstGauss + mixture.gaussCount; ++g) {
-        if (activation && !activation->isActive(g)) continue;
-        costs.push_back(floatCost(x, g));
-        lowest = std::min(lowest, static_cast<double>(costs.back()));
-    }
-    if (costs.empty()) return activation ? backoffScore : ModelScore::fromRaw(INT_MAX);
-    double total = 0.0;
-    for (const float c : costs) total += std::exp(lowest - static_cast<double>(c));
-    if (!(total > 0.0)) {
-        if (activation) return backoffScore;
-        total = 1.0;
-    }
-    return ModelScore::fromRaw(truncated(static_cast<float>(lowest - std::log(total)) * 256.0f));
-}
-
 void MixGaussDiagMap8Linear::modelScore(FeatureFrame* frame, int, const int* models,
                                         ModelScore* costs, unsigned int count) {
     checkScoring(frame, models, count);
@@ -154,12 +131,13 @@ void MixGaussDiagMap8Linear::modelScore(FeatureFrame* frame, int, const int* mod
     Ref<GaussActivation> activation;
     if (gaussSelector &&
         (all || gaussSelector->wouldSelectionSaveTime(gaussPerModel * static_cast<int>(count)))) {
-        activation = gaussSelector->score(x.floats);
+        activation = select(x.floats);
     }
     for (unsigned int i = 0; i < count; ++i) {
         const MixGauss& mixture = map_.valueAt(models[i]);
         if (all) {
-            costs[i] = sum(x.floats.data(), mixture, activation.get());
+            costs[i] = sumOf(mixture, activation.get(),
+                             [&](int g) { return floatCost(x.floats.data(), g); });
             continue;
         }
         const long long distance = best(x.codes, mixture, activation.get());
@@ -176,7 +154,7 @@ Ref<ModelerFeature::PreparedFeature> MixGaussDiagMap8Linear::prepareFeature(Feat
     std::copy_n(x.codes, dimN, prepared->frameCodes);
     if (!gaussSelector) return prepared;
     if (frameIndex >= 1) {
-        prepared->activation = gaussSelector->score(x.floats);
+        prepared->activation = select(x.floats);
     } else {
         const Ref<GaussActivation> everything(new GaussActivation);
         everything->resize(gaussSelector->getModelGaussN());
@@ -210,14 +188,6 @@ void MixGaussDiagMap8Linear::modelScore(const Array<Ref<PreparedFeature>>& frame
                 costs[f][m] = toCost(distance == INT_MAX ? backoff : distance);
             }
         }
-    }
-}
-
-void MixGaussDiagMap8Linear::checkGaussians(FeatureFrame* frame, unsigned int first,
-                                            unsigned int count) const {
-    checkScoring(frame, nullptr, 0);
-    if (static_cast<unsigned long long>(first) + count > static_cast<unsigned>(getGaussN())) {
-        QEL_THROW(IndexOutOfBoundsException, "No such Gaussian");
     }
 }
 
@@ -255,21 +225,16 @@ void MixGaussDiagMap8Linear::computeGammas(FeatureFrame* frame, int, int model,
     const Frame x(*frame, gaussians);
     const MixGauss& mixture = map_.valueAt(model);
     gammas.resize(mixture.gaussCount);
-    double lowest = 1e20;
     for (int j = 0; j < mixture.gaussCount; ++j) {
         const int g = mixture.firstGauss + j;
         double cost = static_cast<double>(getWeight(g));
         for (int d = 0; d < dimN; ++d) {
-            const float e = gaussians.deviation(x.floats[d], g, d);
+            const float e = gaussians.deviation(x.floats.data()[d], g, d);
             cost += static_cast<double>(e * e);
         }
         gammas[j] = cost;
-        lowest = std::min(lowest, cost);
     }
-    double total = 0.0;
-    for (double& gamma : gammas) total += gamma = std::exp(lowest - gamma);
-    const double factor = 1.0 / total;
-    for (double& gamma : gammas) gamma *= factor;
+    costsToPosteriors(gammas);
 }
 
 void MixGaussDiagMap8Linear::modelAccu(FeatureFrame*, int, int, ModelScore) {
@@ -343,15 +308,7 @@ void MixGaussDiagMap8Linear::write(ObjectOutputStream* out) const {
     for (int g = 0; g < weights.size(); ++g) out->write(getWeight(g));
     out->write(false);
     out->write(topAll.load());
-    out->write(backoffScore);
-    out->write(getModelN());
-    for (int i = 0; i < getModelN(); ++i) {
-        const MixGauss& mixture = getMixture(i);
-        out->write(nameOf(i));
-        out->write(mixture.firstGauss);
-        out->write(mixture.gaussCount);
-    }
-    out->writeReference(gaussSelector);
+    writeMixtures(out);
     out->write(getResourceName());
     out->write(shallAccuVars ? 1 : 0);
     out->write(meanQuantBitN);
@@ -393,21 +350,7 @@ MixGaussDiagMap8Linear::MixGaussDiagMap8Linear(ObjectInputStream* in) {
     initWeights(costs);
     if (in->readBoolean()) throwException(IllegalStateException(nullptr));
     topAll = in->readBoolean();
-    backoffScore = ModelScore(in->readFloat());
-    for (int n = in->readCount(); n > 0; --n) {
-        const String mixtureName = in->readString();
-        const int firstGauss = in->readInt();
-        const int gaussCount = in->readInt();
-        putChecked(mixtureName, firstGauss, gaussCount);
-    }
-    if (version >= 4) {
-        Ref<GaussSelector> selector;
-        read(in, selector);
-        if (selector && selector->getModelGaussN() != getGaussN()) {
-            QEL_THROW(IOException, "Gaussian selector incompatible with GaussSet");
-        }
-        gaussSelector = selector;
-    }
+    readMixtures(in, version >= 4);
     if (version >= 6) setResourceName(in->readString());
     if (version >= 7) {
         shallAccuVars = in->readInt() != 0;

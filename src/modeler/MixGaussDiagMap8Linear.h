@@ -75,9 +75,6 @@ private:
     long long best(const unsigned char* frame, const MixGauss& mixture,
                    const GaussActivation* activation) const;
     float floatCost(const float* x, int g) const;
-    ModelScore sum(const float* x, const MixGauss& mixture,
-                   const GaussActivation* activation) const;
-    void checkGaussians(FeatureFrame* frame, unsigned int first, unsigned int count) const;
     Ref<MixGaussDiagMap8Linear> copyWithoutMixtures() const;
     void commonEndOfConstructors();
 

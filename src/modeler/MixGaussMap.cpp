@@ -4,18 +4,51 @@
 
 namespace QEL {
 
+FrameFloats::FrameFloats(const FeatureFrame& frame) : size_(static_cast<int>(frame.getValueN())) {
+    if (frame.getValueN() > std::size(small_)) large_.resize(frame.getValueN());
+    float* out = large_.empty() ? small_ : large_.data();
+    const int* values = frame.values();
+    for (int d = 0; d < size_; ++d) out[d] = static_cast<float>(values[d]) * (1.0f / 65536.0f);
+}
+
 int MixGaussMap::put(const String& mixtureName, const MixGauss& mixture) {
     MixGauss record(mixture);
     record.name = mixtureName;
     return map_.put(mixtureName, record);
 }
 
-void MixGaussMap::putChecked(const String& mixtureName, int firstGauss, int gaussCount) {
-    if (firstGauss < 0 || gaussCount < 0 ||
-        static_cast<long long>(firstGauss) + gaussCount > getGaussN()) {
-        QEL_THROW(IOException, "Mixture reaches beyond the Gaussians");
+// back-off, mixtures with name, first Gaussian and count, selector
+void MixGaussMap::writeMixtures(ObjectOutputStream* out) const {
+    out->write(backoffScore);
+    out->write(getModelN());
+    for (int i = 0; i < getModelN(); ++i) {
+        const MixGauss& mixture = getMixture(i);
+        out->write(mixture.name);
+        out->write(mixture.firstGauss);
+        out->write(mixture.gaussCount);
     }
-    put(mixtureName, {mixtureName, firstGauss, gaussCount, INDEXNULL});
+    out->writeReference(gaussSelector);
+}
+
+void MixGaussMap::readMixtures(ObjectInputStream* in, bool hasSelector) {
+    backoffScore = ModelScore(in->readFloat());
+    for (int n = in->readCount(); n > 0; --n) {
+        const String mixtureName = in->readString();
+        const int firstGauss = in->readInt();
+        const int gaussCount = in->readInt();
+        if (firstGauss < 0 || gaussCount < 0 ||
+            static_cast<long long>(firstGauss) + gaussCount > getGaussN()) {
+            QEL_THROW(IOException, "Mixture reaches beyond the Gaussians");
+        }
+        put(mixtureName, {mixtureName, firstGauss, gaussCount, INDEXNULL});
+    }
+    if (!hasSelector) return;
+    Ref<GaussSelector> selector;
+    read(in, selector);
+    if (selector && selector->getModelGaussN() != getGaussN()) {
+        QEL_THROW(IOException, "Gaussian selector incompatible with GaussSet");
+    }
+    gaussSelector = selector;
 }
 
 int MixGaussMap::indexOf(const String& mixtureName) const {
@@ -63,6 +96,30 @@ void MixGaussMap::checkScoring(const FeatureFrame* frame, const int* models,
             QEL_THROW(IndexOutOfBoundsException, "No such mixture");
         }
     }
+}
+
+void MixGaussMap::checkGaussians(const FeatureFrame* frame, unsigned int first,
+                                 unsigned int count) const {
+    checkScoring(frame, nullptr, 0);
+    if (static_cast<unsigned long long>(first) + count > static_cast<unsigned>(getGaussN())) {
+        QEL_THROW(IndexOutOfBoundsException, "No such Gaussian");
+    }
+}
+
+Ref<GaussActivation> MixGaussMap::select(const FrameFloats& x) const {
+    Vector<float> values;
+    values.resize(x.size());
+    std::copy_n(x.data(), x.size(), values.begin());
+    return gaussSelector->score(values);
+}
+
+void MixGaussMap::costsToPosteriors(Vector<double>& costs) {
+    double best = 1e20;
+    for (const double cost : costs) best = std::min(best, cost);
+    double sum = 0.0;
+    for (double& cost : costs) sum += cost = std::exp(best - cost);
+    const double factor = 1.0 / sum;
+    for (double& cost : costs) cost *= factor;
 }
 
 String MixGaussIterator::toString() const { return "(null)"; }

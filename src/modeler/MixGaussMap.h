@@ -1,6 +1,8 @@
 #pragma once
 
 #include <atomic>
+#include <cmath>
+#include <vector>
 
 #include "base/IndexMap.h"
 #include "modeler/GaussSelector.h"
@@ -17,6 +19,19 @@ struct MixGauss {
 };
 
 class MixGaussIterator;
+
+/// The values of a frame as floats, on the stack for all usual sizes.
+class FrameFloats {
+public:
+    explicit FrameFloats(const FeatureFrame& frame);
+    const float* data() const { return large_.empty() ? small_ : large_.data(); }
+    int size() const { return size_; }
+
+private:
+    int size_;
+    float small_[128];
+    std::vector<float> large_;
+};
 
 /// Mixtures of Gaussians with diagonal covariances. The cost of Gaussian g for a frame x is
 /// getWeight(g) + sum over d of getInvCovScalar(g, d) * (x[d] - mean)^2, with 1 / (2 variance) as
@@ -72,10 +87,19 @@ public:
     int meanQuantBitN = 32;
 
 protected:
-    /// The readers' common check: a mixture may be empty but never reach beyond the Gaussians.
-    void putChecked(const String& mixtureName, int firstGauss, int gaussCount);
+    /// The end of the stored form of all maps.
+    void writeMixtures(ObjectOutputStream* out) const;
+    void readMixtures(ObjectInputStream* in, bool hasSelector);
     /// Frame and models come from separate objects of one file and need not agree.
     void checkScoring(const FeatureFrame* frame, const int* models, unsigned int count) const;
+    void checkGaussians(const FeatureFrame* frame, unsigned int first, unsigned int count) const;
+    /// Asks the selector, which there must be.
+    Ref<GaussActivation> select(const FrameFloats& x) const;
+    /// The logarithmic sum over a mixture, of which `costOf` gives the cost of each Gaussian.
+    template <class CostOf>
+    ModelScore sumOf(const MixGauss& mixture, const GaussActivation* activation,
+                     CostOf costOf) const;
+    static void costsToPosteriors(Vector<double>& costs);
 
     int dimN;
     std::atomic<bool> topAll{false};
@@ -106,11 +130,28 @@ private:
     Ref<const MixGaussMap> map_;
 };
 
-/// The frame's values as floats.
-inline void frameToFloats(const FeatureFrame& frame, float* out) {
-    const int* values = frame.values();
-    const int n = static_cast<int>(frame.getValueN());
-    for (int d = 0; d < n; ++d) out[d] = static_cast<float>(values[d]) * (1.0f / 65536.0f);
+template <class CostOf>
+ModelScore MixGaussMap::sumOf(const MixGauss& mixture, const GaussActivation* activation,
+                              CostOf costOf) const {
+    float small[64];
+    std::vector<float> large;
+    float* costs = small;
+    if (mixture.gaussCount > 64) {
+        large.resize(static_cast<std::size_t>(mixture.gaussCount));
+        costs = large.data();
+    }
+    int n = 0;
+    double best = 1e20;
+    for (int g = mixture.firstGauss; g < mixture.firstGauss + mixture.gaussCount; ++g) {
+        if (activation && !activation->isActive(g)) continue;
+        costs[n] = costOf(g);
+        best = std::min(best, static_cast<double>(costs[n++]));
+    }
+    if (n == 0) return activation ? backoffScore : ModelScore::fromRaw(INT_MAX);
+    double sum = 0.0;
+    for (int k = 0; k < n; ++k) sum += std::exp(best - static_cast<double>(costs[k]));
+    if (sum > 0.0) return ModelScore(static_cast<float>(best - std::log(sum)));
+    return activation ? backoffScore : ModelScore(static_cast<float>(best));
 }
 
 }  // namespace QEL
