@@ -101,13 +101,8 @@ GaussDiagArray8Linear::GaussDiagArray8Linear(const Matrix<float>& means, const M
     if (ivars.rows() != gaussN || ivars.cols() != dimN || dimN > kMaxDimN) {
         QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
     }
-    const auto values = [](const Matrix<float>& m) {
-        Array<float> all;
-        for (const float x : m.block()) all.pushBack(x);
-        return QuantileSelector<float>(std::move(all));
-    };
-    const QuantileSelector<float> meanValues = values(means);
-    const QuantileSelector<float> ivarValues = values(ivars);
+    const QuantileSelector<float> meanValues(means.block());
+    const QuantileSelector<float> ivarValues(ivars.block());
     const float half = 0.5f * meanQuantil;
     meanMin = meanValues.getQuantile(half);
     meanMax = meanValues.getQuantile(1.0f - half);

@@ -69,9 +69,7 @@ public:
     }
 
     friend void swap(GaussDiagArray8Linear& a, GaussDiagArray8Linear& b) {
-        GaussDiagArray8Linear copy(a);
-        a = b;
-        b = copy;
+        std::swap<GaussDiagArray8Linear>(a, b);
     }
 
 private:
