@@ -7,6 +7,16 @@
 
 namespace QEL {
 
+namespace {
+
+String nameOf(const TopoMap* map, unsigned short unit) {
+    const AbstractInstMap* units = map->getInstMap().get();
+    if (unit == InstIndexNULL || !units) return "(null)";
+    return units->toString(unit);
+}
+
+}  // namespace
+
 String TrellisToken::toString() const {
     if (!isReachable()) return "<TrellisToken/>";
     StringBuffer text("<TrellisToken score=\"");
@@ -32,6 +42,12 @@ TinyScore Topo::normalizeAndEvaluate(const int*, TinyTrellisToken*, int, const S
     QEL_THROW(NotImplementedException, "Topo.normalizeAndEvaluate");
 }
 
+void detail::appendHead(StringBuffer& text, const char* elementAndAttribute, const String& name) {
+    text->append_("<%s=\"", elementAndAttribute);
+    text->append(name);
+    text->append("\"");
+}
+
 void detail::appendCost(StringBuffer& text, const char* name, ModelScore cost) {
     if (cost == ModelScore(0)) return;
     text->append_(" %s=\"", name);
@@ -39,10 +55,29 @@ void detail::appendCost(StringBuffer& text, const char* name, ModelScore cost) {
     text->append("\"");
 }
 
-String detail::nameOf(const TopoMap* map, unsigned short unit) {
-    const AbstractInstMap* units = map->getInstMap().get();
-    if (unit == InstIndexNULL || !units) return "(null)";
-    return units->toString(unit);
+void detail::appendStates(StringBuffer& text, const TopoMap* map,
+                          const Array<unsigned short>& insts) {
+    for (unsigned short unit : insts) {
+        if (map) {
+            text->append(nameOf(map, unit));
+            text->append("\n");
+        } else {
+            text->append_(" @%u\n", unsigned{unit});
+        }
+    }
+}
+
+void detail::appendStateItems(StringBuffer& text, const char* element, const TopoMap* map,
+                              const Array<unsigned short>& insts) {
+    for (unsigned short unit : insts) {
+        if (map) {
+            text->append_("<%s>\n", element);
+            text->append(nameOf(map, unit));
+            text->append_("\n</%s>", element);
+        } else {
+            text->append_("<%s inst=\"%u\"/>", element, unsigned{unit});
+        }
+    }
 }
 
 const Array<unsigned short>& Topo::getStateArray() const {
@@ -100,29 +135,13 @@ void TopoFwd::writeCosts(ObjectOutputStream* out) const {
     out->write(fwdCost);
 }
 
-String TopoFwd::toString() const {
-    StringBuffer text("<TopoFwd name=\"");
-    text->append(name);
-    text->append("\"");
+String TopoFwd::toText(const TopoMap* map) const {
+    StringBuffer text;
+    detail::appendHead(text, "TopoFwd name", name);
     detail::appendCost(text, "loopCost", loopCost);
     detail::appendCost(text, "fwdCost", fwdCost);
     text->append(">\n");
-    for (unsigned short unit : insts) text->append_(" @%u\n", unsigned{unit});
-    text->append("</TopoFwd>");
-    return text;
-}
-
-String TopoFwd::toString(TopoMap* map) const {
-    StringBuffer text("<TopoFwd name=\"");
-    text->append(name);
-    text->append("\"");
-    detail::appendCost(text, "loopCost", loopCost);
-    detail::appendCost(text, "fwdCost", fwdCost);
-    text->append(">\n");
-    for (unsigned short unit : insts) {
-        text->append(detail::nameOf(map, unit));
-        text->append("\n");
-    }
+    detail::appendStates(text, map, insts);
     text->append("</TopoFwd>");
     return text;
 }
@@ -198,10 +217,22 @@ void SkipCosts::set(int position, ModelScore cost) {
     tinyCosts[position] = TinyScore(costs[position]);
 }
 
-void SkipCosts::appendCosts(StringBuffer& text, int s) const {
-    detail::appendCost(text, "loopCost", getLoopCost(s));
-    detail::appendCost(text, "fwdCost", getFwdCost(s));
-    detail::appendCost(text, "skipCost", getSkipCost(s));
+void SkipCosts::appendItems(StringBuffer& text, const TopoMap* map,
+                            const Array<unsigned short>& insts) const {
+    for (int s = 0; s < insts.size(); ++s) {
+        text->append_("<%sItem", owner);
+        if (!map) text->append_(" inst=\"%u\"", unsigned{insts[s]});
+        detail::appendCost(text, "loopCost", getLoopCost(s));
+        detail::appendCost(text, "fwdCost", getFwdCost(s));
+        detail::appendCost(text, "skipCost", getSkipCost(s));
+        if (map) {
+            text->append(">\n");
+            text->append(nameOf(map, insts[s]));
+            text->append_("\n</%sItem>", owner);
+        } else {
+            text->append("/>\n");
+        }
+    }
 }
 
 // --- TopoSkip
@@ -222,30 +253,11 @@ TopoSkip* TopoSkip::newInstance(const String& name, const Array<unsigned short>&
         name, [&] { return new TopoSkip(name, insts, loopCost, fwdCost, skipCost); });
 }
 
-String TopoSkip::toString() const {
-    StringBuffer text("<TopoSkip name=\"");
-    text->append(name);
-    text->append("\">\n");
-    for (int s = 0; s < insts.size(); ++s) {
-        text->append_("<TopoSkipItem inst=\"%u\"", unsigned{insts[s]});
-        appendCosts(text, s);
-        text->append("/>\n");
-    }
-    text->append("</TopoSkip>");
-    return text;
-}
-
-String TopoSkip::toString(TopoMap* map) const {
-    StringBuffer text("<TopoSkip name=\"");
-    text->append(name);
-    text->append("\">\n");
-    for (int s = 0; s < insts.size(); ++s) {
-        text->append("<TopoSkipItem");
-        appendCosts(text, s);
-        text->append(">\n");
-        text->append(detail::nameOf(map, insts[s]));
-        text->append("\n</TopoSkipItem>");
-    }
+String TopoSkip::toText(const TopoMap* map) const {
+    StringBuffer text;
+    detail::appendHead(text, "TopoSkip name", name);
+    text->append(">\n");
+    appendItems(text, map, insts);
     text->append("</TopoSkip>");
     return text;
 }
@@ -269,26 +281,11 @@ TopoStrictlyFwd* TopoStrictlyFwd::newInstance(const String& name,
     return map->findOrPut<TopoStrictlyFwd>(name, [&] { return new TopoStrictlyFwd(name, insts); });
 }
 
-String TopoStrictlyFwd::toString() const {
-    StringBuffer text("<TopoStrictlyFwd name=\"");
-    text->append(name);
-    text->append("\">\n");
-    for (unsigned short unit : insts) {
-        text->append_("<TopoStrictlyFwdItem inst=\"%u\"/>", unsigned{unit});
-    }
-    text->append("</TopoStrictlyFwd>");
-    return text;
-}
-
-String TopoStrictlyFwd::toString(TopoMap* map) const {
-    StringBuffer text("<TopoStrictlyFwd id=\"");
-    text->append(name);
-    text->append("\">\n");
-    for (unsigned short unit : insts) {
-        text->append("<TopoStrictlyFwdItem>\n");
-        text->append(detail::nameOf(map, unit));
-        text->append("\n</TopoStrictlyFwdItem>");
-    }
+String TopoStrictlyFwd::toText(const TopoMap* map) const {
+    StringBuffer text;
+    detail::appendHead(text, map ? "TopoStrictlyFwd id" : "TopoStrictlyFwd name", name);
+    text->append(">\n");
+    detail::appendStateItems(text, "TopoStrictlyFwdItem", map, insts);
     text->append("</TopoStrictlyFwd>");
     return text;
 }

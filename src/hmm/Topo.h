@@ -51,9 +51,17 @@ namespace detail {
 
 /// A transition that still leaves room for a sum.
 ModelScore limitCost(ModelScore cost);
+
+// Parts of texts about topologies. With a map, states have the names of their units.
+
+/// The element's first attribute has the name as its value.
+void appendHead(StringBuffer& text, const char* elementAndAttribute, const String& name);
 /// An attribute, unless the cost is 0.
 void appendCost(StringBuffer& text, const char* name, ModelScore cost);
-String nameOf(const TopoMap* map, unsigned short unit);
+void appendStates(StringBuffer& text, const TopoMap* map, const Array<unsigned short>& insts);
+/// With an element for each state.
+void appendStateItems(StringBuffer& text, const char* element, const TopoMap* map,
+                      const Array<unsigned short>& insts);
 
 }  // namespace detail
 
@@ -74,14 +82,15 @@ public:
     static Ref<TopoFwd> readAndConstruct(ObjectInputStream* in) { return new TopoFwd(in); }
     static void registerClassForDeserialization() { registerReader<TopoFwd>(); }
 
-    String toString() const override;
-    String toString(TopoMap* map) const override;
+    String toString() const override { return toText(nullptr); }
+    String toString(TopoMap* map) const override { return toText(map); }
     ModelScore evaluate(const int* models, TrellisToken* tokens, int n,
                         const ScoreCache& cache) const override;
     TinyScore normalizeAndEvaluate(const int* models, TinyTrellisToken* tokens, int n,
                                    const ScoreCache& cache, TinyScore norm) const override;
 
 private:
+    String toText(const TopoMap* map) const;
     void setCosts(ModelScore loopCost, ModelScore fwdCost);
     void writeCosts(ObjectOutputStream* out) const override;
 
@@ -102,12 +111,14 @@ public:
     void setSkipCost(int s, ModelScore c) { set(position(s, 2, "setSkipCost"), c); }
 
 protected:
-    /// The owner's name stands in messages.
+    /// The owner's name stands in messages and elements.
     SkipCosts(const char* owner, int stateN, ModelScore loopCost, ModelScore fwdCost,
               ModelScore skipCost);
     void readTable(ObjectInputStream* in);
     void writeTable(ObjectOutputStream* out) const { QEL::write(out, costs); }
-    void appendCosts(StringBuffer& text, int s) const;
+    /// An element with its costs for each state.
+    void appendItems(StringBuffer& text, const TopoMap* map,
+                     const Array<unsigned short>& insts) const;
 
     Array<ModelScore> costs;  // Loop, forward and skip for each state.
     Array<TinyScore> tinyCosts;
@@ -133,14 +144,15 @@ public:
     static Ref<TopoSkip> readAndConstruct(ObjectInputStream* in) { return new TopoSkip(in); }
     static void registerClassForDeserialization() { registerReader<TopoSkip>(); }
 
-    String toString() const override;
-    String toString(TopoMap* map) const override;
+    String toString() const override { return toText(nullptr); }
+    String toString(TopoMap* map) const override { return toText(map); }
     ModelScore evaluate(const int* models, TrellisToken* tokens, int n,
                         const ScoreCache& cache) const override;
     TinyScore normalizeAndEvaluate(const int* models, TinyTrellisToken* tokens, int n,
                                    const ScoreCache& cache, TinyScore norm) const override;
 
 private:
+    String toText(const TopoMap* map) const;
     void writeCosts(ObjectOutputStream* out) const override { writeTable(out); }
 };
 
@@ -158,12 +170,13 @@ public:
     }
     static void registerClassForDeserialization() { registerReader<TopoStrictlyFwd>(); }
 
-    String toString() const override;
-    String toString(TopoMap* map) const override;
+    String toString() const override { return toText(nullptr); }
+    String toString(TopoMap* map) const override { return toText(map); }
     ModelScore evaluate(const int* models, TrellisToken* tokens, int n,
                         const ScoreCache& cache) const override;
 
 private:
+    String toText(const TopoMap* map) const;
     void writeCosts(ObjectOutputStream*) const override {}
 };
 

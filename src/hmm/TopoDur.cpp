@@ -18,12 +18,6 @@ ModelScore checked(ModelScore penalty, const char* what) {
     return penalty;
 }
 
-void appendHead(StringBuffer& text, const char* element, const String& name) {
-    text->append_("<%s=\"", element);
-    text->append(name);
-    text->append("\"");
-}
-
 }  // namespace
 
 // --- TopoDur
@@ -115,21 +109,14 @@ void TopoDurFwd::writeCosts(ObjectOutputStream* out) const {
 
 String TopoDurFwd::toText(const TopoMap* map) const {
     StringBuffer text;
-    appendHead(text, "TopoDurFwd name", name);
+    detail::appendHead(text, "TopoDurFwd name", name);
     text->append(" loopCost=\"");
     text->append(loopCost);
     text->append("\" fwdCost=\"");
     text->append(fwdCost);
     text->append("\">\n");
     appendPenalties(text);
-    for (unsigned short unit : insts) {
-        if (map) {
-            text->append(detail::nameOf(map, unit));
-            text->append("\n");
-        } else {
-            text->append_(" @%u\n", unsigned{unit});
-        }
-    }
+    detail::appendStates(text, map, insts);
     text->append("</TopoDurFwd>");
     return text;
 }
@@ -168,20 +155,9 @@ void TopoDurSkip::writeCosts(ObjectOutputStream* out) const {
 
 String TopoDurSkip::toText(const TopoMap* map) const {
     StringBuffer text;
-    appendHead(text, "TopoDurSkip name", name);
+    detail::appendHead(text, "TopoDurSkip name", name);
     text->append(">\n");
-    for (int s = 0; s < insts.size(); ++s) {
-        text->append("<TopoDurSkipItem");
-        if (!map) text->append_(" inst=\"%u\"", unsigned{insts[s]});
-        appendCosts(text, s);
-        if (map) {
-            text->append(">\n");
-            text->append(detail::nameOf(map, insts[s]));
-            text->append("\n</TopoDurSkipItem>");
-        } else {
-            text->append("/>\n");
-        }
-    }
+    appendItems(text, map, insts);
     appendPenalties(text);
     text->append("</TopoDurSkip>");
     return text;
@@ -203,17 +179,9 @@ TopoDurStrictlyFwd* TopoDurStrictlyFwd::newInstance(const String& name,
 
 String TopoDurStrictlyFwd::toText(const TopoMap* map) const {
     StringBuffer text;
-    appendHead(text, map ? "TopoDurStrictlyFwd id" : "TopoDurStrictlyFwd name", name);
+    detail::appendHead(text, map ? "TopoDurStrictlyFwd id" : "TopoDurStrictlyFwd name", name);
     text->append(">\n");
-    for (unsigned short unit : insts) {
-        if (map) {
-            text->append("<TopoDurStrictlyFwdItem>\n");
-            text->append(detail::nameOf(map, unit));
-            text->append("\n</TopoDurStrictlyFwdItem>");
-        } else {
-            text->append_("<TopoDurStrictlyFwdItem inst=\"%u\"/>", unsigned{unit});
-        }
-    }
+    detail::appendStateItems(text, "TopoDurStrictlyFwdItem", map, insts);
     appendPenalties(text);
     text->append("</TopoDurStrictlyFwd>");
     return text;
