@@ -11,6 +11,11 @@ constexpr signed char kVersion = 2;
 const FlatContext& flatten(const FlatContext& context, int) { return context; }
 FlatContext flatten(const Context* context, int width) { return FlatContext(context, width); }
 
+int askFor(const FlatContext& context, const Inducer& inducer) {
+    return inducer.getModelIndex(context);
+}
+int askFor(const Context* context, const Inducer& inducer) { return inducer.getModel(context); }
+
 }  // namespace
 
 std::u16string HmmCache::keyOf(const Context* context) const {
@@ -55,7 +60,8 @@ void HmmMap::requireInducers(const char* operation) const {
 }
 
 template <class C>
-Topo* HmmMap::resolve(const C& context, int topoX, Array<int>& models) const {
+Topo* HmmMap::resolve(const C& context, Array<int>& models) const {
+    const int topoX = askFor(context, *topoInducer);
     if (topoX == INDEXNULL) return nullptr;
     Topo* topo = (*topoMap)[topoX].get();
     FlatContext flat =
@@ -70,37 +76,29 @@ int HmmMap::getIndex(const Context* context) {
         if (known != INDEXNULL) return known;
     }
     Array<int> models;
-    const Topo* topo = resolve(context, topoInducer->getModel(context), models);
+    const Topo* topo = resolve(context, models);
     const int hmm = topo ? getIndex(topo, models.data()) : INDEXNULL;
     if (cache && hmm != INDEXNULL) cache->put(context, hmm);
     return hmm;
 }
 
-int HmmMap::put(const Context* context) {
+template <class C>
+int HmmMap::put_(const C& context) {
     requireInducers("put");
     if (cache) {
         const int known = cache->get(context);
         if (known != INDEXNULL) return known;
     }
     Array<int> models;
-    Topo* topo = resolve(context, topoInducer->getModel(context), models);
+    Topo* topo = resolve(context, models);
     if (!topo) return INDEXNULL;
     const int hmm = put(topo, models);
     return cache ? cache->put(context, hmm) : hmm;
 }
 
-int HmmMap::put(const FlatContext& context) {
-    requireInducers("put");
-    if (cache) {
-        const int known = cache->get(context);
-        if (known != INDEXNULL) return known;
-    }
-    Array<int> models;
-    Topo* topo = resolve(context, topoInducer->getModelIndex(context), models);
-    if (!topo) return INDEXNULL;
-    const int hmm = put(topo, models);
-    return cache ? cache->put(context, hmm) : hmm;
-}
+int HmmMap::put(const Context* context) { return put_(context); }
+
+int HmmMap::put(const FlatContext& context) { return put_(context); }
 
 bool HmmMap::buildModelArray(FlatContext& context, Topo* topo, Array<int>& models) const {
     const Array<unsigned short>& states = topo->getStateArray();

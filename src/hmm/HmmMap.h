@@ -83,7 +83,9 @@ private:
     void requireInducers(const char* operation) const;
     /// The topology, and the models of its states; null without an answer.
     template <class C>
-    Topo* resolve(const C& context, int topoX, Array<int>& models) const;
+    Topo* resolve(const C& context, Array<int>& models) const;
+    template <class C>
+    int put_(const C& context);
 
     Ref<Inducer> modelInducer;
     Ref<Inducer> topoInducer;
