@@ -7,6 +7,7 @@
 #include "base/StreamBytes.h"
 #include "modeler/MixGaussDiagMap32.h"
 #include "modeler/MixGaussDiagMap8Linear.h"
+#include "training/RecognizerBuilder.h"
 
 namespace QEL {
 namespace {
@@ -18,35 +19,18 @@ constexpr int kPerMixture = 4;
 Ref<MixGaussDiagMap32> floatMap(int dimN) {
     std::mt19937 random(7);
     std::normal_distribution<float> normal;
-    constexpr int kGaussN = kMixtureN * kPerMixture;
-    Matrix<float> means(kGaussN, dimN), ivars(kGaussN, dimN);
-    Vector<float> weights(kGaussN);
-    for (int g = 0; g < kGaussN; ++g) {
-        for (int d = 0; d < dimN; ++d) {
-            means[g][d] = normal(random);
-            ivars[g][d] = 0.2f + std::abs(normal(random));
+    std::vector<build::GaussMixture> mixtures;
+    for (int m = 0; m < kMixtureN; ++m) {
+        mixtures.push_back({std::to_string(m), std::vector<build::Gauss>(kPerMixture)});
+        for (build::Gauss& gauss : mixtures.back().gauss) {
+            for (int d = 0; d < dimN; ++d) {
+                gauss.mean.push_back(normal(random));
+                gauss.precision.push_back(0.2f + std::abs(normal(random)));
+            }
+            gauss.weight = 3 + normal(random);
         }
-        weights[g] = 3 + normal(random);
     }
-    const std::string bytes = written([&](ObjectOutputStream* out) {
-        out->write(123457);
-        out->write(false);
-        out->write(dimN);
-        out->write(false);
-        out->write(true);
-        write(out, weights);
-        write(out, means);
-        write(out, ivars);
-        out->write(100.0f);
-        out->write(kMixtureN);
-        for (int m = 0; m < kMixtureN; ++m) {
-            out->write(String::valueOf(m));
-            out->write(m * kPerMixture);
-            out->write(kPerMixture);
-        }
-        out->write('N');
-    });
-    return MixGaussDiagMap32::readAndConstruct(streamOver(bytes).get());
+    return build::makeModels(mixtures, false);
 }
 
 /// Inside the range of the means, beyond which codes end.
