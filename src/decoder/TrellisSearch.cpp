@@ -479,7 +479,8 @@ void TrellisTree::copyArcs(Fsm& fsm, unsigned long long state, unsigned int word
     }
 }
 
-void TrellisTree::markRightContexts(const TrellisLeaf& leaf, unsigned long long state, Fsm& fsm) {
+void TrellisTree::markRightContexts(const TrellisLeaf& leaf, unsigned long long state,
+                                    unsigned long long target, Fsm& fsm) {
     rightContextMask.resize(0);
     rightContextMask.resize_(leaf.rightN, false);
     const Array<unsigned short>& slots = multiplexer->at(leaf.mpx).getClassSlots();
@@ -488,8 +489,8 @@ void TrellisTree::markRightContexts(const TrellisLeaf& leaf, unsigned long long 
             rightContextMask[slots[c]] = true;
         }
     };
-    if (leaf.filler) {
-        mark(state);
+    if (target != FSMSTATENULL) {
+        mark(target);
     } else {
         copyArcs(fsm, state, leaf.vocabIndex);
         for (const WordArc& arc : wordArcs) mark(arc.target);
@@ -534,7 +535,7 @@ void TrellisTree::enterLeaf(int l, unsigned long long state, const TrellisToken&
     TrellisToken* row = leaf.tokens.data() + i * size;
     std::fill(row, row + size, TrellisToken());
     const bool isRestricted = leaf.rightN > 1 && firstInstCache;
-    if (isRestricted) markRightContexts(leaf, state, fsm);
+    if (isRestricted) markRightContexts(leaf, state, word.target, fsm);
     for (int p = 0; p < leaf.rightN; ++p, row += leaf.tokenN) {
         if (!isRestricted || rightContextMask[p]) *row = entered;
     }

@@ -322,7 +322,9 @@ private:
                    ModelScore lookAhead, const Array<DecoderNode>& nodes);
     void enterLeaf(int leaf, unsigned long long state, const TrellisToken& exit,
                    ModelScore lookAhead, Fsm& fsm);
-    void markRightContexts(const TrellisLeaf& leaf, unsigned long long state, Fsm& fsm);
+    /// Without a target there are several arcs with the word.
+    void markRightContexts(const TrellisLeaf& leaf, unsigned long long state,
+                           unsigned long long target, Fsm& fsm);
     static WordArcs findWord(Fsm& fsm, unsigned long long state, unsigned int word);
     void copyArcs(Fsm& fsm, unsigned long long state, unsigned int word);
     void recordWordEnds(int entry, unsigned int word, ModelScore wordCost, unsigned long long state,
