@@ -4,23 +4,6 @@
 
 namespace QEL {
 
-namespace {
-
-/// The first arc with a word.
-struct PunctArc {
-    bool exists = false;
-    ModelScore cost = WORSTSCORE;
-    unsigned long long target = FSMSTATENULL;
-};
-
-PunctArc findArc(const Fsm& fsm, unsigned long long state, unsigned int word) {
-    const Ref<FsmArcIterator> arc = fsm.arcs(state);
-    if (!arc->seekLabel(word) || arc->cost >= WORSTSCORE) return {};
-    return {true, arc->cost, arc->next};
-}
-
-}  // namespace
-
 Decoder::Decoder(TrellisTree* tree, Fsm* fsm, Fsm* lookaheadFsm)
     : fsm(fsm),
       lookaheadFsm(lookaheadFsm),
@@ -114,6 +97,12 @@ void Decoder::finalizeCleanUp() {
 
 // --- From word to word
 
+Decoder::WordArc Decoder::arcOf(unsigned long long state, int entry) const {
+    const Ref<FsmArcIterator> arc = fsm->arcs(state);
+    if (!arc->seekLabel(dict->getVocabIndex(entry))) return {};
+    return {arc->cost, arc->next};
+}
+
 void Decoder::clearEntryCosts() {
     rootEntryCost.clear();
     stubEntryCost.clear();
@@ -182,8 +171,8 @@ void Decoder::followWithPunctuation(unsigned int n, unsigned int a) {
     const Array<unsigned short>& slots = trellisTree->multiplexer->at(mpx).getClassSlots();
     const int classN = trellisTree->multiplexer->rightProjector->getClassN();
     for (int i = 0; i < autoPunctTokens.size(); ++i) {
-        const PunctArc arc = findArc(*fsm, node.state, dict->getVocabIndex(autoPunctTokens[i]));
-        if (!arc.exists) continue;
+        const WordArc arc = arcOf(node.state, autoPunctTokens[i]);
+        if (arc.target == FSMSTATENULL || arc.cost >= WORSTSCORE) continue;
         if (autoPunctBeamWidth > ModelScore(0) && arc.cost >= autoPunctBeamWidth) continue;
         const unsigned int behind = lattice_.putNode(node.frame, arc.target, node.leftContext, i);
         const ModelScore total = sumOf(cost, weigh(trellisTree->lmWeight, arc.cost), autoPunctCost);

@@ -84,6 +84,13 @@ private:
         bool exists() const { return arc != DecoderNode::kNone; }
     };
 
+    struct WordArc {
+        ModelScore cost{0};
+        unsigned long long target = FSMSTATENULL;
+    };
+    /// The first arc with the entry's word; without one there is no target.
+    WordArc arcOf(unsigned long long state, int entry) const;
+
     int expand(int topN);
     void followTransition(unsigned long long state, ModelScore cost, int firstClass,
                           int leftContext, unsigned int node);

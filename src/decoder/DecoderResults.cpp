@@ -6,21 +6,6 @@
 
 namespace QEL {
 
-namespace {
-
-struct FoundArc {
-    ModelScore cost{0};
-    unsigned long long target = FSMSTATENULL;
-};
-
-FoundArc arcOf(const Fsm& fsm, unsigned long long state, unsigned int word) {
-    const Ref<FsmArcIterator> arc = fsm.arcs(state);
-    if (!arc->seekLabel(word)) return {};
-    return {arc->cost, arc->next};
-}
-
-}  // namespace
-
 Decoder::Backtrace Decoder::predecessor(unsigned int node, int firstClass) const {
     Backtrace best{.node = node};
     best.arc = lattice_.findBestPredecessorArc(node, firstClass, *trellisTree->multiplexer,
@@ -128,8 +113,8 @@ void Decoder::addHypoToken(Hypo* hypo, const Backtrace& end, ModelScore before) 
     }
     const int punct = autoPunctTokens[node.autoPunctIndex];
     const unsigned long long behindWord =
-        isFiller ? from.state : arcOf(*fsm, from.state, dict->getVocabIndex(arc.entry)).target;
-    const FoundArc punctArc = arcOf(*fsm, behindWord, dict->getVocabIndex(punct));
+        isFiller ? from.state : arcOf(from.state, arc.entry).target;
+    const WordArc punctArc = arcOf(behindWord, punct);
     const ModelScore cost = sumOf(weigh(trellisTree->lmWeight, punctArc.cost), autoPunctCost);
     hypo->put(arc.entry, isFiller, from.frame, last, score, arc.cost - cost, behindWord,
               ModelScore(1), false);

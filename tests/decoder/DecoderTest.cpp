@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 #include <tuple>
 
 #include "decoder/Decoder.h"
@@ -102,6 +103,16 @@ struct Task {
         for (int w = 0; w < fillerN; ++w) tree->put(static_cast<unsigned>(w), true);
         tree->beamWidth = tree->wordBeamWidth = tree->heapBeamWidth = ModelScore::fromRaw(1 << 28);
         return tree;
+    }
+    void decode(Decoder& decoder) const {
+        const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(world.map.get(), 0));
+        const Ref<FeatureFrame> frame(new FeatureFrame(1));
+        for (int t = 0; t < frameN; ++t) {
+            cache->add(t, frame.get());
+            decoder.registerModels(cache.get());
+            cache->computeScores(t);
+            decoder.processRegisteredModels(cache.get());
+        }
     }
 
     std::vector<std::vector<ModelScore>> costs;
@@ -214,14 +225,7 @@ TEST(Decoder, findsTheBestWords) {
             const Ref<Decoder> decoder(new Decoder(tree.get(), task.fsm.get(), task.fsm.get()));
             decoder->topN = 0;
             decoder->cleanUpN = 1 + static_cast<int>(random() % 3);
-            const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(task.world.map.get(), 0));
-            const Ref<FeatureFrame> frame(new FeatureFrame(1));
-            for (int t = 0; t < task.frameN; ++t) {
-                cache->add(t, frame.get());
-                decoder->registerModels(cache.get());
-                cache->computeScores(t);
-                decoder->processRegisteredModels(cache.get());
-            }
+            task.decode(*decoder);
             ASSERT_EQ(decoder->getFrameIndex(), task.frameN);
             for (bool anywhere : {true, false}) {
                 const ModelScore weight(anywhere ? 0 : 1);
@@ -256,6 +260,51 @@ TEST(Decoder, findsTheBestWords) {
         }
     }
     EXPECT_GT(foundN, 300);
+}
+
+TEST(Decoder, putsPunctuationBehindWords) {
+    std::mt19937 random(12);
+    int punctN = 0;
+    for (int round = 0; round < 200; ++round) {
+        const Task task(random);
+        // In every state a word leads to one other.
+        std::set<std::pair<int, unsigned>> known;
+        std::erase_if(task.fsm->all, [&](const TableFsm::Arc& arc) {
+            return !known.emplace(arc.from, arc.word).second;
+        });
+        const Ref<TrellisTree> tree = task.makeTree();
+        const Ref<Decoder> decoder(new Decoder(tree.get(), task.fsm.get(), task.fsm.get()));
+        decoder->topN = 0;
+        decoder->autoPunctCost = ModelScore::fromRaw(-700);
+        decoder->autoPunctBeamWidth = ModelScore(0);
+        decoder->setAutoPunctTokens({task.vocab->getWord(task.vocab->getSize() - 1)});
+        task.decode(*decoder);
+        ModelScore finalCost(0);
+        const ModelScore best = decoder->bestBacktraceScore(ModelScore(0), Decoder::ALL, finalCost);
+        if (best >= WORSTSCORE) continue;
+        const Ref<Hypo> hypo = decoder->hypo(ModelScore(0), -1);
+        ModelScore sum(0);
+        unsigned long long state = hypo->startState;
+        int lastFrame = -1;
+        for (const HypoItem& item : hypo->items) {
+            sum += item.score + item.cost;
+            ASSERT_EQ(item.from, item.isAutoPunct ? lastFrame : lastFrame + 1);
+            lastFrame = item.to;
+            if (item.isFiller) {
+                ASSERT_EQ(item.toState, state);
+                continue;
+            }
+            const Ref<FsmArcIterator> arc = task.fsm->arcs(state);
+            ASSERT_TRUE(arc->seekLabel(task.dict->getVocabIndex(item.word)));
+            ASSERT_EQ(item.toState, arc->next);
+            state = item.toState;
+            if (!item.isAutoPunct) continue;
+            ++punctN;
+            ASSERT_EQ(item.cost, weigh(task.lmWeight, arc->cost) + decoder->autoPunctCost);
+        }
+        ASSERT_EQ(sum, best);
+    }
+    EXPECT_GT(punctN, 20);
 }
 
 }  // namespace
