@@ -120,10 +120,11 @@ int Decoder::expand(int topN) {
     for (; !transitionQueue.empty() && (!isLimited || takenN < topN); ++takenN) {
         const TrellisTransitionKey key = transitionQueue.top();
         const DecoderNode node = lattice_.nodes[key.node];
+        // Valid until punctuation adds arcs.
+        const DecoderArc& arc = lattice_.arcs[key.arc];
+        const Array<unsigned short>& slots = trellisTree->multiplexer->at(arc.mpx).getClassSlots();
         const auto follow = [&](int c) {
-            const DecoderArc& arc = lattice_.arcs[key.arc];
-            const int slot = trellisTree->multiplexer->at(arc.mpx).getClassSlots()[c];
-            const ModelScore score = arc.tokens[slot].score;
+            const ModelScore score = arc.tokens[slots[c]].score;
             if (score >= WORSTSCORE) return;
             followTransition(node.state, sumOf(score, arc.cost), c, node.leftContext, key.node);
         };

@@ -98,7 +98,7 @@ int DecoderLattice::removeNode(unsigned int node, const Array<bool>& keep) {
                 if (isRemovable(from, keep)) open.pushBack(from);
             }
             const unsigned int next = arc.next;
-            arc.tokens = Array<TrellisToken>();
+            arc.tokens.resize(0);
             arc.next = freeArc;
             freeArc = a;
             a = next;

@@ -103,7 +103,7 @@ TrellisTree::PathScores TrellisTree::evaluatePaths(const ScoreCache& cache, Trel
     return scores.best == WORSTSCORE ? unknown : scores;
 }
 
-void TrellisTree::offerWordEnd(ModelScore score, int topN, Heap<ModelScore>& wordEnds) {
+void TrellisTree::offerWordEnd(ModelScore score, int topN) {
     if (score >= WORSTSCORE) return;
     bestWordEndScore = min(bestWordEndScore, score);
     if (topN == 0 || wordEnds.size() < topN) {
@@ -132,7 +132,7 @@ void TrellisTree::evaluateRoots(const ScoreCache& cache) {
     }
 }
 
-void TrellisTree::evaluateStubs(const ScoreCache& cache, int topN, Heap<ModelScore>& wordEnds) {
+void TrellisTree::evaluateStubs(const ScoreCache& cache, int topN) {
     bestStub = Best();
     for (int s : activeStubs.of(frame)) {
         TrellisStub& stub = stubs_[s];
@@ -158,11 +158,11 @@ void TrellisTree::evaluateStubs(const ScoreCache& cache, int topN, Heap<ModelSco
         }
         if (globalTopNActive) frameScores.pushBack(stub.bestScore);
         bestStub.offer(stub.bestScore, s);
-        offerWordEnd(wordEnd, topN, wordEnds);
+        offerWordEnd(wordEnd, topN);
     }
 }
 
-void TrellisTree::evaluateLeafs(const ScoreCache& cache, int topN, Heap<ModelScore>& wordEnds) {
+void TrellisTree::evaluateLeafs(const ScoreCache& cache, int topN) {
     bestLeaf = Best();
     for (int l : activeLeafs.of(frame)) {
         TrellisLeaf& leaf = leafs_[l];
@@ -184,7 +184,7 @@ void TrellisTree::evaluateLeafs(const ScoreCache& cache, int topN, Heap<ModelSco
         }
         if (globalTopNActive) frameScores.pushBack(leaf.bestScore);
         bestLeaf.offer(leaf.bestScore, l);
-        offerWordEnd(wordEnd, topN, wordEnds);
+        offerWordEnd(wordEnd, topN);
     }
 }
 
@@ -255,13 +255,13 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
         QEL_THROW(IllegalArgumentException, "TrellisTree: negative limit of paths");
     }
     bestWordEndScore = WORSTSCORE;
-    Heap<ModelScore> wordEnds;
+    wordEnds.clear();
     wordEnds.ensureCapacity(std::min(topN, 1000));
     globalTopNActive = globalTopN < getActiveN();
     frameScores.resize(0);
     evaluateRoots(*cache);
-    evaluateStubs(*cache, topN, wordEnds);
-    evaluateLeafs(*cache, topN, wordEnds);
+    evaluateStubs(*cache, topN);
+    evaluateLeafs(*cache, topN);
     bestScore = min(bestRoot.score, min(bestStub.score, bestLeaf.score));
     threshold = sumOf(bestScore, beamWidth);
     bestNode = Best();

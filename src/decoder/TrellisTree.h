@@ -305,14 +305,14 @@ private:
 
     void registerNodeModels(ScoreCache& cache, const TrellisNode& node) const;
     void evaluateRoots(const ScoreCache& cache);
-    void evaluateStubs(const ScoreCache& cache, int topN, Heap<ModelScore>& wordEnds);
-    void evaluateLeafs(const ScoreCache& cache, int topN, Heap<ModelScore>& wordEnds);
+    void evaluateStubs(const ScoreCache& cache, int topN);
+    void evaluateLeafs(const ScoreCache& cache, int topN);
     void evaluateNodes(const ScoreCache& cache);
     void evaluateAndPruneNodes(const ScoreCache& cache);
     template <class HmmOf>
     static PathScores evaluatePaths(const ScoreCache& cache, TrellisToken* tokens, int rightN,
                                     int tokenN, int excluded, HmmOf hmmOf);
-    void offerWordEnd(ModelScore score, int topN, Heap<ModelScore>& wordEnds);
+    void offerWordEnd(ModelScore score, int topN);
     void setBestNode(ModelScore score, int node);
 
     void propagateTo(int firstChild, int firstLeaf, unsigned long long state,
@@ -354,6 +354,7 @@ private:
     Array<bool> rightContextMask;
     Array<WordArc> wordArcs;
     Array<ModelScore> frameScores;
+    Heap<ModelScore> wordEnds;  // The best topN of the frame.
     bool globalTopNActive = false;
     bool thrashingWarned = false;
 };
