@@ -20,9 +20,12 @@ Ref<EngineResultContainer> EngineResultContainer::construct(
     DecoderBase* decoder, ScoreCache* scoreCache, ResultFilter* resultFilter, long long startTime,
     int frameN, float framesPerSecond, bool isPartial, RejectionModel* rejectionModel,
     IConfidenceGraphGenerator* generator) {
-    if (!isPartial && decoder->hypo(ModelScore(1), -1)->getCost() >= WORSTSCORE) return nullptr;
-    return new EngineResultContainer(decoder, scoreCache, resultFilter, startTime, frameN,
-                                     framesPerSecond, isPartial, rejectionModel, generator);
+    const Ref<EngineResultContainer> result(
+        new EngineResultContainer(decoder, scoreCache, resultFilter, startTime, frameN,
+                                  framesPerSecond, isPartial, rejectionModel, generator));
+    // The result keeps the hypothesis for its tokens.
+    if (!isPartial && result->getHypo(ModelScore(1))->getCost() >= WORSTSCORE) return nullptr;
+    return result;
 }
 
 const Array<Ref<ResultToken>>& EngineResultContainer::getTokens(bool withConfidence) const {
