@@ -1,9 +1,8 @@
 #include "recognition/Dictionary.h"
 
-#include <chrono>
-
 #include "base/Exception.h"
 #include "base/Log.h"
+#include "base/Timer.h"
 #include "recognition/RecognizerSync.h"
 
 namespace QEL {
@@ -13,18 +12,6 @@ namespace {
 constexpr int kVersion = 4;
 constexpr int kBuildCacheSize = 20000;
 constexpr int kReadCacheSize = 2500;
-
-class Stopwatch {
-public:
-    int ms() const {
-        const auto passed = std::chrono::steady_clock::now() - start_;
-        return static_cast<int>(
-            std::chrono::duration_cast<std::chrono::milliseconds>(passed).count());
-    }
-
-private:
-    std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
-};
 
 }  // namespace
 
@@ -120,35 +107,36 @@ Ref<Dictionary> Dictionary::readAndConstruct(ObjectInputStream* in, AbstractInst
 Ref<Dictionary> Dictionary::readOldForm(ObjectInputStream* in, AbstractInstMap* units,
                                         HmmMap* hmmMap, Vocab* vocab) {
     const Ref<IWriter> log = Log::getInfo();
-    const Stopwatch total;
+    const Timer total(true);
     const String name = in->readString();
     Ref<ObjectDescriptor> descriptor;
     read(in, descriptor);
     Ref<PronBuilder> builder;
     if (in->readBoolean()) read(in, builder);
     const bool hasHmms = in->readBoolean();
-    Stopwatch part;
+    Timer part(true);
     const Ref<Dict> dict(new DictBase(vocab, units));
     Ref<Dictionary> dictionary;
     if (hasHmms) {
         const Ref<HmmDict> hmmDict(new HmmDict(hmmMap, dict.get(), kReadCacheSize));
         hmmDict->loadShallow(in);
-        *log << "          {HmmDict " << part.ms() << "ms}\n";
+        *log << "          {HmmDict " << static_cast<int>(part.getMilliSecs()) << "ms}\n";
         dictionary = new Dictionary(name, dict.get(), hmmDict.get(), builder.get(), nullptr);
     } else {
         dict->loadShallow(in);
-        *log << "          {Dict " << part.ms() << "ms}\n";
+        *log << "          {Dict " << static_cast<int>(part.getMilliSecs()) << "ms}\n";
         dictionary = new Dictionary(name, dict.get(), hmmMap, builder.get(), nullptr);
     }
     if (descriptor) dictionary->setDescriptor(descriptor.get());
-    part = Stopwatch();
+    part = Timer(true);
     if (in->readBoolean()) {
         Ref<DictExt> ext;
         read<DictExt, Dict*>(in, ext, dict.get());
         dictionary->setDictExt(ext.get());
-        *log << "          {DictExt " << part.ms() << "}\n";
+        *log << "          {DictExt " << static_cast<int>(part.getMilliSecs()) << "}\n";
     }
-    *log << "         " << total.ms() << "ms " << dict->getSize() << " words}\n";
+    *log << "         " << static_cast<int>(total.getMilliSecs()) << "ms " << dict->getSize()
+         << " words}\n";
     return dictionary;
 }
 

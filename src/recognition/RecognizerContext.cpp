@@ -1,10 +1,10 @@
 #include "recognition/RecognizerContext.h"
 
-#include <chrono>
 #include <cmath>
 
 #include "base/Exception.h"
 #include "base/Log.h"
+#include "base/Timer.h"
 #include "recognition/RecognizerSync.h"
 
 namespace QEL {
@@ -66,7 +66,7 @@ void RecognizerContext::write(ObjectOutputStream* out, bool flag) const {
 }
 
 RecognizerContext::RecognizerContext(ObjectInputStream* in, RecognizerSync* recognizer) {
-    const auto start = std::chrono::steady_clock::now();
+    const Timer timer(true);
     if (!recognizer) throwException(NullPointerException(nullptr));
     *Log::getInfo() << "      {RecognizerContext";
     const int version = in->readInt();
@@ -88,9 +88,7 @@ RecognizerContext::RecognizerContext(ObjectInputStream* in, RecognizerSync* reco
     read<IConfidenceGraphGenerator, AbstractInstMap*>(in, generator, units.get());
     setConfidenceGraphGenerator(generator.get());
     init(recognizer);
-    const auto ms = std::chrono::duration_cast<std::chrono::milliseconds>(
-        std::chrono::steady_clock::now() - start);
-    *Log::getInfo() << "       " << static_cast<int>(ms.count()) << "ms}";
+    *Log::getInfo() << "       " << static_cast<int>(timer.getMilliSecs()) << "ms}";
 }
 
 Ref<RecognizerContext> RecognizerContext::load(ObjectInputStream* in, RecognizerSync* recognizer) {
