@@ -35,11 +35,11 @@ void logUnderivable(const IWord* word) {
 }  // namespace
 
 String addWordBoundary(const String& pron, const AbstractInstMap* units) {
-    const String begin = hasUnit(units, "wi") ? "wi" : "wb";
-    const String end = hasUnit(units, "wf") ? "wf" : "we";
-    if (!hasUnit(units, "ws") || !hasUnit(units, begin.utf8()) || !hasUnit(units, end.utf8())) {
-        return pron;
-    }
+    // Most inventories don't mark the ends of words.
+    if (!hasUnit(units, "ws")) return pron;
+    const char* begin = hasUnit(units, "wi") ? "wi" : "wb";
+    const char* end = hasUnit(units, "wf") ? "wf" : "we";
+    if (!hasUnit(units, begin) || !hasUnit(units, end)) return pron;
     const Array<String> tokens = Tokenizer::constructStringArray(pron);
     if (tokens.empty()) return pron;
     if (tokens.size() == 1) return appendStringSymbol(pron, "ws");
@@ -166,23 +166,9 @@ void DictionaryBase::requireUnlocked() const {
     if (isLocked()) QEL_THROW(IllegalStateException, "DictionaryBase locked.");
 }
 
-const DictionaryBase::BoundaryTags& DictionaryBase::tags() const {
-    const Ref<AbstractInstMap> units = dict_->getInstMap();
-    if (taggedUnits_ == units) return tags_;
-    const String begin = hasUnit(units.get(), "wi") ? "wi" : "wb";
-    const String end = hasUnit(units.get(), "wf") ? "wf" : "we";
-    const bool has = hasUnit(units.get(), "ws") && hasUnit(units.get(), begin.utf8()) &&
-                     hasUnit(units.get(), end.utf8());
-    tags_ = has ? BoundaryTags{begin, end, "ws"} : BoundaryTags();
-    taggedUnits_ = units;
-    return tags_;
-}
-
 Array<unsigned short> DictionaryBase::unitsOf(const String& pron) const {
     const Ref<AbstractInstMap> units = dict_->getInstMap();
-    // Most inventories don't mark the ends of words.
-    return units->getIndices(tags().single.isNull() ? pron
-                                                    : addWordBoundary(pron.trim(), units.get()));
+    return units->getIndices(addWordBoundary(pron.trim(), units.get()));
 }
 
 void DictionaryBase::addSinglePron(const IWord* word, const String& pron, float cost) {

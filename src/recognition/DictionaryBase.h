@@ -69,18 +69,10 @@ protected:
     void setDescriptor(ObjectDescriptor* descriptor) { descriptor_ = descriptor; }
 
 private:
-    /// How the units of this inventory mark the ends of words; null names without marks.
-    struct BoundaryTags {
-        String begin;
-        String end;
-        String single;
-    };
-
     void fixBase();
     void requireUnlocked() const;
     /// Trimmed, with the marks of word ends. Throws when a unit does not exist.
     Array<unsigned short> unitsOf(const String& pron) const;
-    const BoundaryTags& tags() const;
     int firstEntryOf(const String& word) const;
     bool isAdded(int entry) const;
     Ref<IWord> wordOf(int entry, bool withPron) const;
@@ -98,8 +90,6 @@ private:
     Ref<ObjectDescriptor> descriptor_;
     int contentId_ = 0;
     int lockN_ = 0;
-    mutable Ref<AbstractInstMap> taggedUnits_;
-    mutable BoundaryTags tags_;
 };
 
 // The marks of a word's first and last unit.
