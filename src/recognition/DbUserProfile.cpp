@@ -17,10 +17,6 @@ constexpr const char* kAllContexts = "__GLOBALWA";
 constexpr const char* kAdaptationKeys[] = {"mapSpeakerData", "mllrSpeakerData",
                                            "adaptationFinalized", "adaptationSpeakerData"};
 
-bool contains(const Array<String>& list, const String& x) {
-    return std::find(list.begin(), list.end(), x) != list.end();
-}
-
 void appendAttribute(StringBuffer& text, const char* name, const String& value) {
     if (!value.isNull()) text->append_(" %s=\"%s\"", name, value.utf8());
 }
@@ -109,9 +105,7 @@ Ref<Property> DbUserProfile::getProperty(const String& name) const {
 Array<String> DbUserProfile::getKeys() const {
     Array<String> keys = DbRecord::getKeys();
     if (parent_) {
-        for (const String& key : parent_->getKeys()) {
-            if (!contains(keys, key)) keys.pushBack(key);
-        }
+        for (const String& key : parent_->getKeys()) pushBackUnique(keys, key);
     }
     return keys;
 }
@@ -158,8 +152,7 @@ Array<String> DbUserProfile::listWordActivationContextNames() const {
     if (parent_) names = parent_->listWordActivationContextNames();
     wordActivations_.forEach([&](unsigned short i) {
         const String& key = wordActivations_.keyAt(i);
-        const String name = key == kAllContexts ? String() : key;
-        if (!contains(names, name)) names.pushBack(name);
+        pushBackUnique(names, key == kAllContexts ? String() : key);
     });
     return names;
 }
