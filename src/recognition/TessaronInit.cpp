@@ -25,9 +25,9 @@
 #include "hmm/InstProjector.h"
 #include "hmm/TopoDur.h"
 #include "hmm/TopoMap.h"
+#include "inducer/Attrib.h"
 #include "inducer/Dict.h"
 #include "inducer/DictExt.h"
-#include "inducer/Attrib.h"
 #include "inducer/DictZeroCost.h"
 #include "inducer/ImmutableInducerTree.h"
 #include "inducer/ImmutableInstMap.h"
@@ -91,11 +91,11 @@ void TessaronInit() {
     TopoFwd::registerClassForDeserialization();
     TopoMap::registerClassForDeserialization();
     TopoSkip::registerClassForDeserialization();
-    DictBase::registerClassForDeserialization();
-    DictExt::registerClassForDeserialization();
     AttribBinary::registerClassForDeserialization();
     AttribClass::registerClassForDeserialization();
     AttribMap::registerClassForDeserialization();
+    DictBase::registerClassForDeserialization();
+    DictExt::registerClassForDeserialization();
     DictZeroCost::registerClassForDeserialization();
     ImmutableInducerTree::registerClassForDeserialization();
     ImmutableInstMap::registerClassForDeserialization();
@@ -107,7 +107,6 @@ void TessaronInit() {
     InstMap::registerClassForDeserialization();
     InstSet::registerClassForDeserialization();
     InstSymbol::registerClassForDeserialization();
-    InterpolatedArray::registerClassForDeserialization();
     FastMatch::registerClassForDeserialization();
     MixGaussDiagMap32::registerClassForDeserialization();
     MixGaussDiagMap8Linear::registerClassForDeserialization();
@@ -119,10 +118,11 @@ void TessaronInit() {
     RecognizerContextConfig::registerClassForDeserialization();
     RecognizerContextGrammar::registerClassForDeserialization();
     RecognizerSync::registerClassForDeserialization();
-    RejectionModel::registerClassForDeserialization();
     ResultFilter::registerClassForDeserialization();
     ResultFilterAll::registerClassForDeserialization();
     WordActivation::registerClassForDeserialization();
+    RejectionModel::registerClassForDeserialization();
+    InterpolatedArray::registerClassForDeserialization();
     Properties::registerClassForDeserialization();
     PropertyBoolean::registerClassForDeserialization();
     PropertyFloat::registerClassForDeserialization();
