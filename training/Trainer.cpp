@@ -209,7 +209,8 @@ void Trainer::resetTrees() {
     models.assign(names_.size(), Mixture());
 }
 
-/// Calls f(model, first frame, frame behind) for every state of an alignment.
+/// Calls f(the phone's position, its state, model, first frame, frame behind) for every state of an
+/// alignment.
 template <class F>
 void Trainer::forEachState(int u, F f) const {
     const Alignment& a = alignments_[std::size_t(u)];

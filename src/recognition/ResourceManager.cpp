@@ -34,8 +34,7 @@ void writeComponent(ObjectOutputStream* out, const IObjectDescriptor* descriptor
 
 }  // namespace
 
-ResourceManager::ResourceManager(const String& basePath)
-    : basePath_(basePath), resourceCache_(new ResourceCache) {
+ResourceManager::ResourceManager(const String& basePath) : resourceCache_(new ResourceCache) {
     const String resolved = ResourceLocator::resolvePath(basePath, true);
     if (resolved.isNull()) {
         QEL_THROW(IllegalArgumentException, "Cannot resolve base path : " + basePath + "/");

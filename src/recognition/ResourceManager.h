@@ -35,7 +35,6 @@ private:
     explicit ResourceManager(const String& basePath);
 
     bool isRefreshed_ = false;
-    String basePath_;
     String resolvedBasePath_;
     IndexMap<unsigned short, String, Ref<IObjectDescriptor>> descriptors_;
     Ref<ResourceCache> resourceCache_;
