@@ -5,7 +5,7 @@
 #include <cstdio>
 #include <cstring>
 
-#include "audio/G711.h"
+#include "client/SampleData.h"
 #include "client/Settings.h"
 
 namespace ORV {
@@ -268,18 +268,16 @@ void SegmenterG2::prepareBuffer_() {
     const std::int64_t attack = std::max<std::int64_t>(minFrames_, start * start) + settling;
     const std::int64_t reach =
         std::max(preForcedFrames_, 0) + attack + 2 * settling + kMaxPostForcedFrames + 2;
-    const int bytesPerSample = dataType_ == 3 || dataType_ == 4 ? 1 : 2;
-    ring_.resize(sampleCount_ * bytesPerSample,
+    ring_.resize(sampleCount_ * bytesPerSample(dataType_),
                  static_cast<int>(std::min<std::int64_t>(reach, kMaxBufferFrames)));
 }
 
 void SegmenterG2::prepareRestBuffer_() {
-    const bool isCoded = dataType_ == 3 || dataType_ == 4;
     sampleCount_ = std::max(samplesPerSec_, 0) / (1000 / kFrameMs);
     // Coded frames fill whole 16-bit units too.
-    if (isCoded) sampleCount_ = sampleCount_ / 2 * 2;
+    if (bytesPerSample(dataType_) == 1) sampleCount_ = sampleCount_ / 2 * 2;
     samples_.assign(static_cast<std::size_t>(sampleCount_), 0);
-    cutter_.resize(isCoded ? sampleCount_ : sampleCount_ * 2);
+    cutter_.resize(sampleCount_ * bytesPerSample(dataType_));
     updateFilter();
     prepareBuffer_();
 }
@@ -352,28 +350,6 @@ void SegmenterG2::publishLevels() {
 }
 
 // Analysis of a frame
-
-void SegmenterG2::decode(const unsigned char* frame) {
-    short* out = samples_.data();
-    const int n = sampleCount_;
-    switch (dataType_) {
-        case 2:
-            for (int i = 0; i < n; ++i) {
-                out[i] = static_cast<short>(frame[2 * i] << 8 | frame[2 * i + 1]);
-            }
-            break;
-        case 3:
-            std::transform(frame, frame + n, out, QEL::ulaw2linear);
-            break;
-        case 4:
-            std::transform(frame, frame + n, out, QEL::alaw2linear);
-            break;
-        default:
-            for (int i = 0; i < n; ++i) {
-                out[i] = static_cast<short>(frame[2 * i] | frame[2 * i + 1] << 8);
-            }
-    }
-}
 
 /// Measures the volume of the samples and their mean. `stored` is the frame in the ring.
 void SegmenterG2::measure(unsigned char* stored) {
@@ -461,7 +437,7 @@ int SegmenterG2::variation() const {
 }
 
 void SegmenterG2::segment_(const unsigned char* frame) {
-    decode(frame);
+    decodeSamples(frame, sampleCount_, dataType_, samples_.data());
     measure(ring_.store(frameCount_, frame));
     volumes_[static_cast<std::size_t>(frameCount_) % kHistorySize] = volume_;
     ++frameCount_;

@@ -81,7 +81,6 @@ private:
     static constexpr int kHistorySize = 8192;
 
     void segment_(const unsigned char* frame);
-    void decode(const unsigned char* frame);
     void measure(unsigned char* stored);
     void measureFiltered();
     void adjustStored(unsigned char* stored) const;

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "audio/G711.h"
+#include "client/SampleData.h"
 
 namespace ORV {
 
@@ -67,7 +68,7 @@ void SegmenterG3::setSamplesPerSec(int samplesPerSec) {
 void SegmenterG3::setDataType(int dataType) {
     const MutexLock lock(mutex_);
     dataType_ = dataType;
-    cutter_.resize(shift_ * (dataType == 3 || dataType == 4 ? 1 : 2));
+    cutter_.resize(shift_ * bytesPerSample(dataType));
 }
 
 void SegmenterG3::setOutDataType(int dataType) {
@@ -287,27 +288,8 @@ void SegmenterG3::addData(const char* data, int byteCount) {
                 });
 }
 
-void SegmenterG3::decode(const unsigned char* bytes) {
-    for (int i = 0; i < shift_; ++i) {
-        short& x = samples_[static_cast<std::size_t>(i)];
-        switch (dataType_) {
-            case 2:
-                x = static_cast<short>(bytes[2 * i] << 8 | bytes[2 * i + 1]);
-                break;
-            case 3:
-                x = QEL::ulaw2linear(bytes[i]);
-                break;
-            case 4:
-                x = QEL::alaw2linear(bytes[i]);
-                break;
-            default:
-                x = static_cast<short>(bytes[2 * i] | bytes[2 * i + 1] << 8);
-        }
-    }
-}
-
 void SegmenterG3::addShift(const unsigned char* bytes) {
-    decode(bytes);
+    decodeSamples(bytes, shift_, dataType_, samples_.data());
     clips_.setThreshold(settings_.threshold);
     for (const short x : samples_) clips_.add(magnitudeOf(x));
     FeatureFrame& frame = frameAt(producedCount_);

@@ -141,7 +141,6 @@ private:
 
     // Intake
     void addShift(const unsigned char* bytes);
-    void decode(const unsigned char* bytes);
     void addFrame();
     void computePowers(FeatureFrame& frame);
     void react(bool wasInSpeech);

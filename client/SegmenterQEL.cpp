@@ -4,12 +4,12 @@
 #include <chrono>
 #include <cstring>
 
-#include "audio/G711.h"
 #include "audio/VoiceActivityDetectorGsm.h"
 #include "audio/VoiceActivityDetectorThresh.h"
 #include "base/Exception.h"
 #include "base/FixedPointNumber.h"
 #include "base/StringBuffer.h"
+#include "client/SampleData.h"
 #include "client/Settings.h"
 
 namespace {
@@ -207,19 +207,10 @@ void SegmenterQEL::addData(const char* data, int byteCount) {
     if (!active_) return log("ERROR: segmenter is not resumed\n");
     if (byteCount <= 0) return;
     const int type = dataType_;
-    const auto* bytes = reinterpret_cast<const unsigned char*>(data);
-    if (type == 3 || type == 4) {
-        converted_.resize(static_cast<std::size_t>(byteCount));
-        std::transform(bytes, bytes + byteCount, converted_.begin(),
-                       type == 3 ? QEL::ulaw2linear : QEL::alaw2linear);
-    } else {
-        converted_.resize(static_cast<std::size_t>(byteCount / 2));
-        const int low = type == 2 ? 1 : 0;
-        for (short& x : converted_) {
-            x = static_cast<short>(bytes[low] | bytes[1 - low] << 8);
-            bytes += 2;
-        }
-    }
+    const int count = byteCount / ORV::bytesPerSample(type);
+    converted_.resize(static_cast<std::size_t>(count));
+    ORV::decodeSamples(reinterpret_cast<const unsigned char*>(data), count, type,
+                       converted_.data());
     try {
         for (std::size_t i = 0; i < converted_.size(); i += kPieceSize) {
             const std::size_t n = std::min<std::size_t>(kPieceSize, converted_.size() - i);

@@ -45,6 +45,7 @@ public:
     /// Returns when the detector has seen all samples and all its segments were handed out.
     void suspend() override;
     bool isActive() const override { return active_; }
+    /// Takes whole samples only: an odd byte at the end is lost.
     void addData(const char* data, int byteCount) override;
     int getVolume() const override;
     void setVolumeMode(int) override {}
