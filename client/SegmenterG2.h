@@ -82,7 +82,6 @@ private:
 
     void segment_(const unsigned char* frame);
     void measure(unsigned char* stored);
-    void measureFiltered();
     void adjustStored(unsigned char* stored) const;
     int meanVolume(int width) const;
     int variation() const;

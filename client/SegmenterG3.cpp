@@ -324,11 +324,13 @@ void SegmenterG3::addFrame() {
     react(wasInSpeech);
 }
 
+/// The volume of a window with this energy.
+int SegmenterG3::powerOf(float energy) const {
+    return volumeOf(1 + 8192.0 * static_cast<double>(energy) / (2 * shift_));
+}
+
 void SegmenterG3::computePowers(FeatureFrame& frame) {
     const float scale = std::ldexp(32.0f, frame.scaleShift - 30);
-    const auto powerOf = [this](float energy) {
-        return volumeOf(1 + 8192.0 * static_cast<double>(energy) / (2 * shift_));
-    };
     frame.energy = 0;
     for (int k = 0; k < 3; ++k) {
         std::int64_t sum = 0;

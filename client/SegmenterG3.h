@@ -143,6 +143,7 @@ private:
     void addShift(const unsigned char* bytes);
     void addFrame();
     void computePowers(FeatureFrame& frame);
+    int powerOf(float energy) const;
     void react(bool wasInSpeech);
     FeatureFrame& frameAt(int position) {
         return frames_[static_cast<std::size_t>(position) % frames_.size()];
@@ -173,7 +174,6 @@ private:
     void increaseOutThreshold();
     void resetParam();
     void resetDetection_();
-    int energyPerSample(float energy) const;
 
     Mutex mutex_;
     int samplesPerSec_;

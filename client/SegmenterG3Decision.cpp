@@ -78,8 +78,7 @@ int SegmenterG3::spectralDeviation(const FeatureFrame& frame) {
     int highest = 0;
     for (std::size_t c = 0; c < channels_.size(); ++c) {
         Channel& channel = channels_[c];
-        const float energy = static_cast<float>(frame.bandEnergies[c]) * scale;
-        const int volume = volumeOf(1 + 8192.0 * static_cast<double>(energy) / (2 * shift_));
+        const int volume = powerOf(static_cast<float>(frame.bandEnergies[c]) * scale);
         channel.volumes[channelIndex_] = volume;
         if (decidedCount_ % size == 0) {
             int sum = 0;
