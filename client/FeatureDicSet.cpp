@@ -85,6 +85,8 @@ float FeatureDic::match(const Point& frame) {
 }
 
 int FeatureDicSet::addFromFileList(const char* listPath, FeatureFrameProducerG3& producer) {
+    // The producer may have heard something else before.
+    producer.resetFrames();
     std::ifstream list(listPath);
     std::string line;
     // A last line without an end may still be being written.

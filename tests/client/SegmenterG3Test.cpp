@@ -142,6 +142,20 @@ TEST(FeatureDicSet, knowsItsSoundsAndNoOthers) {
     EXPECT_GT(matches(sound), 0);
 }
 
+TEST(FeatureDicSet, learnsNothingOfWhatWasHeardBefore) {
+    const QEL::TempDir dir;
+    const std::vector<short> sound = rattle(20, 5);  // One window.
+    const std::string list = dir.write("list", dir.write("sound", encode(sound, 2)) + "\n");
+
+    FeatureFrameProducerG3 producer(8000);
+    FeatureFrame frame = producer.makeFrame();
+    producer.nextFramesG3(recordedSpeech(40).data(), 1000, &frame, 1, 0);
+    FeatureDicSet set;
+    ASSERT_EQ(set.addFromFileList(list.c_str(), producer), 1);
+    ASSERT_EQ(producer.nextFramesG3(sound.data(), 160, &frame, 1, 0), 1);
+    EXPECT_TRUE(set.match(frame.cepstrum.data()));
+}
+
 TEST(SegmenterG3, ignoresSoundsThatItKnows) {
     // A hoarse buzzer that sounds for three seconds.
     std::minstd_rand random(3);
