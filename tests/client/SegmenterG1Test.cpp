@@ -21,16 +21,6 @@ std::string blocks(const std::vector<std::pair<int, int>>& runs) {
     return encode(samples, 1);
 }
 
-Utterances segment(ISegmenter& segmenter, const std::string& bytes, std::size_t pieceBytes = 3200) {
-    Utterances heard;
-    segmenter.setSegmenterListener(&heard);
-    segmenter.resume();
-    feed(segmenter, bytes, pieceBytes);
-    segmenter.suspend();
-    segmenter.setSegmenterListener(nullptr);
-    return heard;
-}
-
 TEST(SegmenterG1, needsThreeLoudBlocks) {
     SegmenterG1 two(8000, 1, nullptr);
     EXPECT_EQ(segment(two, blocks({{20, 10}, {2, 5000}, {20, 10}})).events, "");

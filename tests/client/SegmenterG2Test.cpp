@@ -21,17 +21,6 @@ std::string voice(int ms, int amplitude) {
     return encode(samples, 1);
 }
 
-Utterances segment(SegmenterG2& segmenter, const std::string& bytes,
-                   std::size_t pieceBytes = 3200) {
-    Utterances heard;
-    segmenter.setSegmenterListener(&heard);
-    segmenter.resume();
-    feed(segmenter, bytes, pieceBytes);
-    segmenter.suspend();
-    segmenter.setSegmenterListener(nullptr);
-    return heard;
-}
-
 TEST(SegmenterG2, cutsSpeechAtItsPauses) {
     for (const int noise : {0, 40, 200}) {
         SegmenterG2 segmenter(8000, 1, nullptr);

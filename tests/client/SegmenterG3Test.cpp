@@ -9,16 +9,6 @@
 namespace ORV {
 namespace {
 
-Utterances segment(ISegmenter& segmenter, const std::string& bytes, std::size_t pieceBytes = 3200) {
-    Utterances heard;
-    segmenter.setSegmenterListener(&heard);
-    segmenter.resume();
-    feed(segmenter, bytes, pieceBytes);
-    segmenter.suspend();
-    segmenter.setSegmenterListener(nullptr);
-    return heard;
-}
-
 TEST(SegmenterG3, cutsSpeechAtItsPauses) {
     for (const int noise : {0, 40, 200}) {
         SegmenterG3 segmenter(8000, 1, nullptr, nullptr);

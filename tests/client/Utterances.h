@@ -94,4 +94,16 @@ inline void feed(ISegmenter& segmenter, const std::string& bytes, std::size_t pi
     }
 }
 
+/// What a segmenter finds in a whole recording.
+inline Utterances segment(ISegmenter& segmenter, const std::string& bytes,
+                          std::size_t pieceBytes = 3200) {
+    Utterances heard;
+    segmenter.setSegmenterListener(&heard);
+    segmenter.resume();
+    feed(segmenter, bytes, pieceBytes);
+    segmenter.suspend();
+    segmenter.setSegmenterListener(nullptr);
+    return heard;
+}
+
 }  // namespace ORV
