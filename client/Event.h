@@ -1,8 +1,6 @@
 #pragma once
 
-#include <condition_variable>
-#include <mutex>
-
+#include "base/Signal.h"
 #include "client/RefObject.h"
 
 namespace ORV {
@@ -10,16 +8,17 @@ namespace ORV {
 /// Releases one waiter and then clears itself. Several signals before a wait count as one.
 class Event : public RefObject {
 public:
-    void signal();
-    bool wait();
+    void signal() { signal_.signal(); }
+    bool wait() {
+        signal_.wait();
+        return true;
+    }
     /// False when the time ran out.
-    bool wait(unsigned milliseconds);
-    void clear();
+    bool wait(unsigned milliseconds) { return signal_.wait(milliseconds); }
+    void clear() { signal_.clear(); }
 
 private:
-    std::mutex mutex_;
-    std::condition_variable condition_;
-    bool signalled_ = false;
+    QEL::Signal signal_;
 };
 
 }  // namespace ORV

@@ -1,6 +1,7 @@
 #include "base/Signal.h"
 
 #include <chrono>
+#include <utility>
 
 namespace QEL {
 
@@ -22,11 +23,11 @@ void Signal::wait() {
     signaled_ = false;
 }
 
-void Signal::wait(unsigned milliseconds) {
+bool Signal::wait(unsigned milliseconds) {
     std::unique_lock lock(mutex_);
     condition_.wait_for(lock, std::chrono::milliseconds(milliseconds),
                         [this] { return signaled_; });
-    signaled_ = false;
+    return std::exchange(signaled_, false);
 }
 
 }  // namespace QEL

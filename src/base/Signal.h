@@ -16,9 +16,9 @@ public:
     void signal();
     void clear();
     void wait();
-    /// Returns after the time at the latest; the signal is clear then in any case. Setting the
-    /// wall clock makes no difference.
-    void wait(unsigned milliseconds);
+    /// Returns after the time at the latest, false then; the signal is clear in any case. Setting
+    /// the wall clock makes no difference.
+    bool wait(unsigned milliseconds);
 
 private:
     std::mutex mutex_;
