@@ -1,7 +1,6 @@
 #include "client/ConnectorTcp.h"
 
 #include <algorithm>
-#include <chrono>
 
 namespace ORV {
 
@@ -10,11 +9,10 @@ namespace {
 constexpr unsigned short kServerPort = 14101;
 constexpr std::size_t kMaxMessageBytes = 64 << 20;
 
-using Clock = std::chrono::steady_clock;
-
 }  // namespace
 
-ConnectorTcp::ConnectorTcp(bool, Logger* logger) : Thread(logger), socket_(new Socket(logger)) {
+ConnectorTcp::ConnectorTcp(bool, Logger* logger)
+    : ConnectorThread(logger), socket_(new Socket(logger)) {
     setTimeout(10000);
 }
 
@@ -22,14 +20,6 @@ ConnectorTcp::~ConnectorTcp() {
     disconnect();
     socket_->close();
     join();
-}
-
-ConnectorListener* ConnectorTcp::setConnectorListener(ConnectorListener* listener) {
-    return listener_.exchange(listener);
-}
-
-void ConnectorTcp::report(char type, const char* body) {
-    if (ConnectorListener* const listener = listener_) listener->dataReceived(type, body);
 }
 
 // The caller's side
@@ -57,26 +47,7 @@ int ConnectorTcp::connect(const char* dsrServerName, const char* httpServerName,
     }
     connecting_ = true;
     server_ = parseServerName(dsrServerName, kServerPort);
-    started_ = true;
-    Thread::start();
-
-    const unsigned limitMs = timeoutMs_;
-    const auto start = Clock::now();
-    while (isRunning() && !finished_ && !connected_ && connecting_) {
-        const auto waited =
-            std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
-        if (limitMs > 0 && waited >= limitMs) {
-            if (logger_) {
-                logger_->logging("ConnectorTcp::connect() -> connection timeout occurred");
-            }
-            break;
-        }
-        progress_->wait(limitMs > 0 ? static_cast<unsigned>(limitMs - waited) : 1000);
-    }
-
-    if (connecting_ && (connected_ || finished_ || !isRunning())) {
-        // No result at all when no thread could be made.
-        if (result_ == 0) result_ = SERVER_CONNECT_ERROR;
+    if (startAndWait()) {
         const int result = result_;
         logEnd(result == SERVER_CONNECT     ? "SERVER_CONNECT"
                : result == SERVER_NOT_FOUND ? "SERVER_NOT_FOUND"
@@ -95,6 +66,9 @@ int ConnectorTcp::connect(const char* dsrServerName, const char* httpServerName,
         return SERVER_CONNECT_CANCEL;
     }
 
+    if (connecting_ && logger_) {
+        logger_->logging("ConnectorTcp::connect() -> connection timeout occurred");
+    }
     reportsLoss_ = false;
     socket_->close();
     joinLogged("connect");

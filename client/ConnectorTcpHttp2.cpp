@@ -1,7 +1,6 @@
 #include "client/ConnectorTcpHttp2.h"
 
 #include <algorithm>
-#include <chrono>
 #include <utility>
 
 namespace ORV {
@@ -11,8 +10,6 @@ namespace {
 constexpr unsigned short kServerPort = 14101;
 constexpr unsigned short kProxyPort = 8080;
 constexpr unsigned short kRelayPort = 80;
-
-using Clock = std::chrono::steady_clock;
 
 const char* wordOf(int result) {
     switch (result) {
@@ -53,7 +50,7 @@ bool isLogin(const std::string& frames) {
 }  // namespace
 
 ConnectorTcpHttp2::ConnectorTcpHttp2(bool flag, Logger* logger)
-    : Thread(logger), http_(new HttpClient(flag, logger)) {
+    : ConnectorThread(logger), http_(new HttpClient(flag, logger)) {
     setTimeout(10000);
 }
 
@@ -67,10 +64,6 @@ ConnectorTcpHttp2::~ConnectorTcpHttp2() {
     }
 }
 
-ConnectorListener* ConnectorTcpHttp2::setConnectorListener(ConnectorListener* listener) {
-    return listener_.exchange(listener);
-}
-
 void ConnectorTcpHttp2::setTimeout(unsigned int ms) {
     timeoutMs_ = ms;
     http_->setTimeout(ms);
@@ -79,10 +72,6 @@ void ConnectorTcpHttp2::setTimeout(unsigned int ms) {
 void ConnectorTcpHttp2::setTimeoutEnabled(bool enabled) {
     timeoutEnabled_ = enabled;
     http_->setTimeoutEnabled(enabled);
-}
-
-void ConnectorTcpHttp2::report(char type, const char* body) {
-    if (ConnectorListener* const listener = listener_) listener->dataReceived(type, body);
 }
 
 // The caller's side
@@ -124,21 +113,7 @@ int ConnectorTcpHttp2::connect(const char* dsrServerName, const char* httpServer
     route_.relayPort = relay.port;
 
     if (data && length > 0) frames_.assign(data, static_cast<std::size_t>(length));
-    started_ = true;
-    Thread::start();
-
-    const unsigned limitMs = timeoutMs_;
-    const auto start = Clock::now();
-    while (isRunning() && !finished_ && !connected_ && connecting_) {
-        const auto waited =
-            std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
-        if (limitMs > 0 && waited >= limitMs) break;
-        progress_->wait(limitMs > 0 ? static_cast<unsigned>(limitMs - waited) : 1000);
-    }
-
-    if (connecting_ && (connected_ || finished_ || !isRunning())) {
-        // No result at all when no thread could be made.
-        if (result_ == 0) result_ = SERVER_CONNECT_ERROR;
+    if (startAndWait()) {
         const int result = result_;
         if (result != SERVER_CONNECT) errorOccurred_ = true;
         logEnd(wordOf(result));
