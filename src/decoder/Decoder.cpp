@@ -58,18 +58,19 @@ void Decoder::process(int frame, FeatureFrame* features, ScoreCache* scoreCache)
     scoreCache->add(frame, features);
     registerModels(scoreCache);
     scoreCache->computeScores(frame);
-    trellisTree->evaluate(scoreCache, topN);
-    trellisTree->prune();
-    trellisTree->propagate(fsm.get(), lookaheadFsm.get(), lattice_.nodes);
-    expand(topN);
+    search(scoreCache);
 }
 
 void Decoder::processRegisteredModels(ScoreCache* cache) {
+    search(cache);
+    nextFrame();
+}
+
+void Decoder::search(const ScoreCache* cache) {
     trellisTree->evaluate(cache, topN);
     trellisTree->prune();
     trellisTree->propagate(fsm.get(), lookaheadFsm.get(), lattice_.nodes);
     expand(topN);
-    nextFrame();
 }
 
 int Decoder::nextFrame() {

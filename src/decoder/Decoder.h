@@ -91,6 +91,7 @@ private:
     /// The first arc with the entry's word; without one there is no target.
     WordArc arcOf(unsigned long long state, int entry) const;
 
+    void search(const ScoreCache* cache);
     int expand(int topN);
     void followTransition(unsigned long long state, ModelScore cost, int firstClass,
                           int leftContext, unsigned int node);
