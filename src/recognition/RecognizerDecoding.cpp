@@ -376,8 +376,10 @@ void RecognizerSync::pruneDecoders() {
     if (activeDecoders_.size() < 2) return;
     ModelScore best = WORSTSCORE;
     ModelScore activeBeam(0);
+    Array<ModelScore> scores;
     for (const ActiveDecoder& d : activeDecoders_) {
         const ModelScore score = comparisonScore(d);
+        scores.pushBack(score);
         if (d.isRevived() || score >= best) continue;
         best = score;
         activeBeam = ModelScore(contextOf(d).getActiveDecoderBeamWidth());
@@ -386,7 +388,7 @@ void RecognizerSync::pruneDecoders() {
         const ActiveDecoder& d = activeDecoders_[i];
         const Ref<RecognizerContext> context(&contextOf(d));
         const ModelScore passiveBeam(context->getPassiveDecoderBeamWidth());
-        const ModelScore score = comparisonScore(d);
+        const ModelScore score = scores[i];
         const std::int64_t behind = std::int64_t{score.raw()} - best.raw();
         if (passiveBeam < ModelScore(0) || behind <= activeBeam.raw() ||
             behind <= passiveBeam.raw()) {
