@@ -46,6 +46,7 @@ int Connector::getResponseTime() const {
 }
 
 bool Connector::isTimeoutOccurred() {
+    if (timeoutMs_ == 0) return false;
     const std::lock_guard lock(responseMutex_);
     if (waitingCount_ < 1 || now() - waitingStart_ <= responseTimeoutMs_) return false;
     speed_ = 0;

@@ -86,9 +86,9 @@ bool HttpClient::post(const std::string& dsrAddress, const Route& route, bool cl
     // A kept connection may have been dead. What the server has begun to answer, it has got.
     const bool mayRetry = errorReason_ == Connector::REQUEST_NOT_SENT ||
                           errorReason_ == Connector::RESPONSE_NOT_RECEIVED;
-    if (!mayRetry || isAnswered_ || disconnectRequested_ || now() - start >= timeoutMs_) {
-        return false;
-    }
+    const unsigned limit = timeoutMs_;
+    const bool isTimeUp = limit > 0 && now() - start >= limit;
+    if (!mayRetry || isAnswered_ || disconnectRequested_ || isTimeUp) return false;
     return post_(route, request, connector);
 }
 

@@ -164,6 +164,26 @@ TEST(ConnectorTcpHttp2, reportsALostSession) {
     }
 }
 
+TEST(ConnectorTcpHttp2, hasAllTheTimeWithoutALimit) {
+    bool isOpen = false;
+    ScriptedServer relay([&isOpen](Connection& c) {
+        c.receiveRequest();
+        if (isOpen) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(300));
+            c.send(response(message('9', "done")));
+            c.receiveRequest();
+        } else {
+            isOpen = true;
+            c.send(response(message('I', "0"), "DSR-Session-Id: 1\r\n"));
+            // Hangs up, so that the next request needs a second attempt.
+        }
+    });
+    Link link(0);
+    ASSERT_EQ(link.connect(relay.name()), Connector::SERVER_CONNECT);
+    EXPECT_TRUE(link.send(frame(2, "command"), true));
+    EXPECT_THAT(link.messages.all(), ElementsAre("I0", "9done"));
+}
+
 TEST(ConnectorTcpHttp2, canBeCancelled) {
     ScriptedServer relay([](Connection& c) { c.receive(100000); });
     Link link(60000);
