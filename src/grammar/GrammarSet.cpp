@@ -69,7 +69,7 @@ void GrammarSet::putGrammar(IRuleGrammar* grammar, bool topLevel) {
     }
     const Ref<IRuleGrammar> holder(grammar);
     const String name = grammar->getGrammarName();
-    const unsigned short removed = removedContentIds_.getIndex(name);
+    const unsigned int removed = removedContentIds_.getIndex(name);
     if (removed != removedContentIds_.none) {
         grammar->touch(removedContentIds_.valueAt(removed) + kStep);
     }

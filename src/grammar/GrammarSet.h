@@ -179,7 +179,7 @@ private:
     unsigned int requireRule(unsigned int state) const;
 
     GrammarTable grammars_;
-    IndexMap<unsigned short, String, unsigned int> removedContentIds_;
+    IndexMap<unsigned int, String, unsigned int> removedContentIds_;
     /// Grammars that were members and that somebody may put back. Their tokens must stay.
     Array<Ref<IRuleGrammar>> formerGrammars_;
     unsigned int contentId_ = 0;

@@ -183,6 +183,16 @@ TEST_F(GrammarSetTest, dropsWhatNothingLeadsTo) {
     EXPECT_THAT(texts(set->getTokenVocab()->texts.getKeys()), ElementsAre("a", "b", "e", "d"));
 }
 
+TEST_F(GrammarSetTest, removesGrammarsOfEverNewNames) {
+    for (int i = 0; i < 70000; ++i) {
+        const String grammarName = String::valueOf(i);
+        add(grammarName.utf8(), true, {});
+        set->removeGrammar(grammarName);
+        set->commit();
+    }
+    EXPECT_TRUE(set->listGrammars().empty());
+}
+
 TEST_F(GrammarSetTest, copiesMergesAndStores) {
     GrammarSet::registerClassForDeserialization();
     CFGTokenVocab::registerClassForDeserialization();
