@@ -59,13 +59,18 @@ long long VoiceActivityDetectorFramework::getEndTimeOfFinalizedAudio() const {
 
 void VoiceActivityDetectorFramework::readChunk(unsigned int n) {
     chunkStart_ = getChunkEndTime();
-    if (!source_) return;
-    const std::size_t size = samples_.size();
-    samples_.resize(size + n);
-    const unsigned int count = source_->read(samples_.data() + size, n);
-    samples_.resize(size + count);
-    samplesRead_ += count;
-    if (count < n) source_ = nullptr;
+    // A damaged setting can ask for hours at once, so the room grows with what comes.
+    constexpr unsigned int kBlock = 1 << 16;
+    while (source_ && n > 0) {
+        const unsigned int wanted = std::min(n, kBlock);
+        const std::size_t size = samples_.size();
+        samples_.resize(size + wanted);
+        const unsigned int count = source_->read(samples_.data() + size, wanted);
+        samples_.resize(size + count);
+        samplesRead_ += count;
+        if (count < wanted) source_ = nullptr;
+        n -= count;
+    }
 }
 
 void VoiceActivityDetectorFramework::emitSamples(unsigned int startTime, unsigned int endTime) {

@@ -76,6 +76,13 @@ TEST(VoiceActivityDetectorThresh, marksLoudPartsWithTheirSurroundings) {
     }
 }
 
+TEST(VoiceActivityDetectorThresh, takesNoRoomForWhatNeverComes) {
+    const Ref<VoiceActivityDetectorThresh> detector =
+        VoiceActivityDetectorThreshFactory::construct(0.5f, 0.5f, 0, 0, 0, 500'000'000);
+    EXPECT_EQ(segmentsOf(*detector, sound(std::string(100, 'x')), 1000),
+              (std::vector<Segment>{{0, 10000}}));
+}
+
 TEST(VoiceActivityDetectorThresh, keepsSegmentsOfThoseWhoStopReading) {
     const auto make = [] {
         const Ref<VoiceActivityDetectorThresh> detector =
