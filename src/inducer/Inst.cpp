@@ -8,6 +8,17 @@
 
 namespace QEL {
 
+namespace {
+
+/// Numbers the unit behind all that it refers to. What has a number already needs no second walk.
+void mapUnit(unsigned short unit, InstMap* map, bool shallow) {
+    if (unit == InstIndexNULL || map->unitMapper[unit] != InstIndexNULL) return;
+    map->getInst(unit)->mapIndices(map, shallow);
+    map->unitMapper.put(unit);
+}
+
+}  // namespace
+
 // Symbols
 
 Ref<Inst> InstSymbol::newInstance(const String& name, unsigned short valueUnit, InstMap* map) {
@@ -57,9 +68,7 @@ Array<unsigned short> InstSymbol::getInstAttribs(const InstMap* map) const {
 }
 
 void InstSymbol::mapIndices(InstMap* map, bool shallow) const {
-    if (shallow || inst_ == InstIndexNULL) return;
-    map->getInst(inst_)->mapIndices(map, false);
-    map->unitMapper.put(inst_);
+    if (!shallow) mapUnit(inst_, map, false);
 }
 
 bool InstSymbol::operator==(const Inst& other) const {
@@ -253,13 +262,30 @@ String InstSet::toString() const {
 }
 
 String InstSet::toString(const InstMap* map, bool) const {
-    StringBuffer text("<InstSet>\n");
+    StringBuffer text;
+    appendTo(text, map);
+    return text;
+}
+
+void InstSet::appendTo(StringBuffer& text, const InstMap* map) const {
+    // A damaged inventory can nest sets without end, or so that each holds the one before twice.
+    constexpr int kMaxLength = 1 << 16;
+    if (text->getByteLength() > kMaxLength) {
+        QEL_THROW(IllegalStateException, "InstSet: too many units in one");
+    }
+    text->append("<InstSet>\n");
     for (const unsigned short m : members_) {
-        if (m != InstIndexNULL) text->append(map->toString(m));
+        if (m != InstIndexNULL) {
+            const Ref<Inst>& unit = map->getInst(m);
+            if (const auto* set = dynamicCast<InstSet>(unit)) {
+                set->appendTo(text, map);
+            } else {
+                text->append(unit->toString(map));
+            }
+        }
         text->append("\n");
     }
     text->append("</InstSet>");
-    return text;
 }
 
 unsigned short InstSet::getValue(unsigned short attrib, const InstMap* map) const {
@@ -282,11 +308,7 @@ Array<unsigned short> InstSet::getInstAttribs(const InstMap*) const {
 }
 
 void InstSet::mapIndices(InstMap* map, bool shallow) const {
-    for (const unsigned short m : members_) {
-        if (m == InstIndexNULL) continue;
-        map->getInst(m)->mapIndices(map, shallow);
-        map->unitMapper.put(m);
-    }
+    for (const unsigned short m : members_) mapUnit(m, map, shallow);
 }
 
 bool InstSet::operator==(const Inst& other) const {

@@ -5,6 +5,7 @@
 namespace QEL {
 
 class InstMap;
+class StringBuffer;
 
 /// A phonetic unit of an editable inventory. Equal units are stored once.
 class Inst : public RefObject {
@@ -171,6 +172,8 @@ public:
     bool refersOnlyTo(int unitN, int attribN) const override;
 
 private:
+    void appendTo(StringBuffer& text, const InstMap* map) const;
+
     struct AttribInst {
         unsigned short index_;  ///< The unit that gives the value.
         unsigned short attrib_;

@@ -99,5 +99,48 @@ TEST(InstMap, isStoredInBothForms) {
     EXPECT_THROW(written([&](ObjectOutputStream* out) { map->write(out); }), Exception);
 }
 
+/// An inventory with the unit 0, a value, and then n units that each refer to the one before.
+template <class F>
+Ref<InstMap> chainOf(int n, F writeUnit) {
+    registerClasses();
+    const Ref<AttribMap> attribs(new AttribMap);
+    AttribBinary::newInstance("voiced", attribs.get());
+    const std::string bytes = written([&](ObjectOutputStream* out) {
+        out->write(8);
+        out->writeReference(attribs);
+        out->write(n + 1);
+        out->write(String(InstBinary::classInfo()->name));
+        out->write(0);
+        out->write(1);
+        for (int before = 0; before < n; ++before) writeUnit(out, before);
+    });
+    return InstMap::readAndConstruct(streamOver(bytes).get());
+}
+
+TEST(InstMap, survivesUnitsThatAreNestedWithoutEnd) {
+    constexpr int kLength = 65000;
+    const Ref<InstMap> symbols = chainOf(kLength, [](ObjectOutputStream* out, int before) {
+        out->write(String(InstSymbol::classInfo()->name));
+        out->write(String::valueOf(before));
+        out->write(before);
+    });
+    EXPECT_EQ(symbols->getAttribValue(kLength, 0), 1);
+    EXPECT_EQ(symbols->merge(kLength, kLength - 1), kLength + 1);
+    written([&](ObjectOutputStream* out) { symbols->saveShallow(out); });
+
+    for (int memberN : {1, 2}) {
+        const Ref<InstMap> sets = chainOf(kLength, [&](ObjectOutputStream* out, int before) {
+            out->write(String(InstSet::classInfo()->name));
+            out->write(memberN);
+            for (int i = 0; i < memberN; ++i) out->write(before);
+            out->write(1);
+            for (int x : {before, 0, 1}) out->write(x);
+        });
+        EXPECT_EQ(sets->getAttribValue(kLength, 0), 1);
+        EXPECT_THROW(sets->toString(kLength), Exception);
+        written([&](ObjectOutputStream* out) { sets->saveShallow(out); });
+    }
+}
+
 }  // namespace
 }  // namespace QEL
