@@ -1,5 +1,6 @@
 #include "inducer/InducerTree.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "base/Exception.h"
@@ -10,6 +11,8 @@ namespace QEL {
 namespace {
 
 using Numbers = InducerTreeItem::Numbers;
+
+constexpr int kMaxDepth = 4096;
 
 // Every stored item begins with its name, whether the tree has it already, and a version.
 void writeHead(ObjectOutputStream* out, const InducerTreeItem& item) {
@@ -410,43 +413,49 @@ void InducerTree::loadTable(ObjectInputStream* in) {
     }
 }
 
-bool InducerTree::isCyclic() const {
-    enum State : char { New, Open, Done };
+int InducerTree::getDepth() const {
+    constexpr int kNew = 0, kOpen = -1;
     struct Step {
         int item;
         Array<int> children;
         int next = 0;
+        int below = 0;
     };
-    std::vector<State> states(static_cast<std::size_t>(getSize()), New);
+    Array<int> depths(static_cast<unsigned>(getSize()), kNew);
+    int deepest = 0;
     const auto childrenOf = [&](int item) {
         Array<int> children;
         if (const auto* node = dynamicCast<InducerTreePartition>(map_.valueAt(item))) {
             children = node->getNodes();
-            children.pushBack(node->next_);
+            if (node->next_ != INDEXNULL) children.pushBack(node->next_);
         }
         return children;
     };
     for (int start = 0; start < getSize(); ++start) {
-        if (states[static_cast<std::size_t>(start)] != New) continue;
+        if (depths[start] != kNew) continue;
         std::vector<Step> way{{start, childrenOf(start)}};
-        states[static_cast<std::size_t>(start)] = Open;
+        depths[start] = kOpen;
         while (!way.empty()) {
             Step& step = way.back();
             if (step.next == step.children.size()) {
-                states[static_cast<std::size_t>(step.item)] = Done;
+                depths[step.item] = step.below + 1;
+                deepest = std::max(deepest, step.below + 1);
                 way.pop_back();
                 continue;
             }
-            const int child = step.children[step.next++];
-            State& state = states[static_cast<std::size_t>(child)];
-            if (state == Open) return true;
-            if (state == New) {
-                state = Open;
+            const int child = step.children[step.next];
+            if (depths[child] == kOpen) return INDEXNULL;
+            if (depths[child] == kNew) {
+                // The child comes again when its depth is known.
+                depths[child] = kOpen;
                 way.push_back({child, childrenOf(child)});
+                continue;
             }
+            step.below = std::max(step.below, depths[child]);
+            ++step.next;
         }
     }
-    return false;
+    return deepest;
 }
 
 // version, widths, table, whether the two lists are missing, attributes, entries, whether there is
@@ -487,6 +496,9 @@ Ref<InducerTree> InducerTree::readAndConstruct(ObjectInputStream* in, AbstractIn
     tree->xwContextLeft_ = in->readShort();
     tree->xwContextRight_ = in->readShort();
     readNonNull<InducerTable, AbstractInstMap*, Modeler*>(in, tree->table_, instMap, modeler);
+    if (tree->table_->getInstMap() != instMap || tree->table_->getModeler() != modeler) {
+        QEL_THROW(IOException, "InducerTree: a table of another tree");
+    }
     Numbers numbers;
     if (!in->readBoolean()) {
         Array<unsigned short> attribs;
@@ -501,7 +513,10 @@ Ref<InducerTree> InducerTree::readAndConstruct(ObjectInputStream* in, AbstractIn
     } else {
         for (int n = in->readCount(); n > 0; --n) readChild(in, tree.get(), &numbers);
     }
-    if (tree->isCyclic()) QEL_THROW(IOException, "InducerTree: a question leads back to itself");
+    const int depth = tree->getDepth();
+    if (depth == INDEXNULL) QEL_THROW(IOException, "InducerTree: a question leads back to itself");
+    // Counting and writing go down by recursion.
+    if (depth > kMaxDepth) QEL_THROW(IOException, "InducerTree: too many questions on a way");
     tree->map_.minimizeCapacity();
     return tree;
 }

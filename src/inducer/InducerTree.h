@@ -187,7 +187,9 @@ public:
     String toString() const override { return "<InducerTree"; }
     String toString(int item, bool isShort) const { return getItem(item)->toString(this, isShort); }
     /// Whether some way leads back to where it came from.
-    bool isCyclic() const;
+    bool isCyclic() const { return getDepth() == INDEXNULL; }
+    /// The most items on a way; `INDEXNULL` when one leads back to where it came from.
+    int getDepth() const;
 
 private:
     Ref<InducerTable> table_;

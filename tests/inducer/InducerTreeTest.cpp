@@ -113,6 +113,9 @@ TEST(InducerTree, refusesCirclesAndDamage) {
                  IllegalArgumentException);
     EXPECT_THROW(InducerTreePartition::newInstance("C", "voice", 0, 2, 0, w.tree.get()),
                  IndexOutOfBoundsException);
+    // A question without a default child leads nowhere, and so not back either.
+    w.tree->putItem(new InducerTreePartition("D", 0, 0, INDEXNULL, 0));
+    InducerTreePartition::newInstance("B", "place", 0, 0, 0, w.tree.get());
     std::mt19937 random(5);
     World grown;
     grown.grow(random, 6);
@@ -120,6 +123,47 @@ TEST(InducerTree, refusesCirclesAndDamage) {
         const Ref<InducerTree> tree = grown.read(damaged);
         for (int i = 0; i < 5; ++i) tree->getModel(grown.context(random).get());
     });
+}
+
+TEST(InducerTree, refusesWaysThatAreTooLong) {
+    World w;
+    InducerTreeLeaf::newInstance("0", 1, w.tree.get());
+    const auto growTo = [&](int itemN) {
+        for (int i = w.tree->getSize(); i < itemN; ++i) {
+            InducerTreePartition::newInstance(String::valueOf(i), "voice", 0, i - 1, 0,
+                                              w.tree.get());
+        }
+    };
+    growTo(4096);
+    EXPECT_EQ(w.tree->getDepth(), 4096);
+    EXPECT_EQ(w.read(w.bytes())->getSize(), 4096);
+    growTo(4097);
+    EXPECT_THROW(w.read(w.bytes()), IOException);
+}
+
+TEST(InducerTree, refusesTheTableOfAnotherTree) {
+    World w;
+    const Ref<Modeler> others(
+        new build::FunctionModeler(2 * kModelN, [](int, int) { return ModelScore(0); }));
+    const Ref<InducerTree> other(new InducerTree(w.units.get(), others.get(), 2, 2));
+    const std::string bytes = written([&](ObjectOutputStream* out) {
+        out->writeReference(other->getTable());
+        out->write(static_cast<signed char>(0));
+        for (int i = 0; i < 4; ++i) out->write(short{1});
+        out->writeReference(other->getTable());
+        out->write(true);
+        out->write(false);
+        out->write(0);
+    });
+    const auto readWith = [&](Modeler* modeler) {
+        const Ref<ObjectInputStream> in = streamOver(bytes);
+        Ref<InducerTable> table;
+        read<InducerTable, AbstractInstMap*, Modeler*>(in.get(), table, w.units.get(),
+                                                       others.get());
+        return InducerTree::readAndConstruct(in.get(), w.units.get(), modeler);
+    };
+    EXPECT_EQ(readWith(others.get())->getSize(), 0);
+    EXPECT_THROW(readWith(w.models.get()), IOException);
 }
 
 }  // namespace
