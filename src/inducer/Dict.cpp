@@ -322,7 +322,7 @@ DictBase::DictBase(ObjectInputStream* in) : Dict(in) {
                           (d >= 0 && d < n && items_[d].vocabIndex == static_cast<unsigned>(w)));
     }
     for (const DictItem& item : items_) {
-        sound = sound && item.unitStart >= 0 &&
+        sound = sound && vocab->defined(item.vocabIndex) && item.unitStart >= 0 &&
                 static_cast<long long>(item.unitStart) + item.unitN <= units_.size();
     }
     const unsigned short unitN = instMap->getSize();

@@ -151,8 +151,8 @@ DictZeroCost::DictZeroCost(ObjectInputStream* in) : Dict(in) {
     bool isSound = instMap && vocabDelta.size() == entryN && firstInst.size() == entryN &&
                    lastInst.size() == entryN;
     for (int d = 0; isSound && d < entryN; ++d) {
-        isSound = vocabDelta[d] <= d && firstInst[d] < instMap->getSize() &&
-                  lastInst[d] < instMap->getSize();
+        isSound = vocabDelta[d] <= d && vocab->defined(getVocabIndex(d)) &&
+                  firstInst[d] < instMap->getSize() && lastInst[d] < instMap->getSize();
     }
     if (!isSound) QEL_THROW(IOException, "DictZeroCost: damaged tables");
 }

@@ -126,6 +126,32 @@ TEST(DictBase, damagedFilesGiveAnExceptionOrASoundDictionary) {
     });
 }
 
+TEST(DictBase, refusesEntriesOfWordsThatDoNotExist) {
+    Fixture f({"a"});
+    f.vocab->put("one");
+    const auto read = [&](unsigned int word) {
+        const std::string bytes = written([&](ObjectOutputStream* out) {
+            out->write(static_cast<signed char>(3));
+            out->writeReference(f.vocab);
+            out->writeReference(f.dict->getInstMap());
+            out->write(1);
+            out->write(static_cast<signed char>(2));
+            out->write(0);  // No word has a first entry.
+            out->write(1);
+            out->write(word);
+            out->write(static_cast<unsigned short>(1));
+            out->write(0);
+            out->write(ModelScore(0));
+            out->write(-1);
+            out->write(1);
+            out->write(0);
+        });
+        return DictBase::readAndConstruct(streamOver(bytes).get());
+    };
+    EXPECT_EQ(read(0)->getSize(), 1);
+    EXPECT_THROW(read(1), IOException);
+}
+
 TEST(DictZeroCost, answersLikeTheDictionaryThatItWasMadeFrom) {
     Fixture f({"a", "b", "c"});
     f.add("one", "a b");
@@ -153,6 +179,27 @@ TEST(DictZeroCost, answersLikeTheDictionaryThatItWasMadeFrom) {
     }
     f.add("one", "c", 1);
     EXPECT_THROW(DictZeroCost(f.dict.get()), Exception);
+}
+
+TEST(DictZeroCost, damagedFilesGiveAnExceptionOrASoundDictionary) {
+    Fixture f({"a", "b"});
+    f.add("one", "a b");
+    f.add("one", "b");
+    f.add("two", "b");
+    f.add("three", "a");
+    const Ref<DictZeroCost> dict(new DictZeroCost(f.dict.get()));
+    const std::string bytes = written([&](ObjectOutputStream* out) { dict->write(out); });
+    forEachDamage(bytes, [](const std::string& damaged) {
+        const Ref<DictZeroCost> read = DictZeroCost::readAndConstruct(streamOver(damaged).get());
+        for (int d = 0; d < read->getSize(); ++d) {
+            ASSERT_TRUE(read->getVocab()->defined(read->getVocabIndex(d)));
+            ASSERT_LT(read->getFirstInst(d), read->getInstMap()->getSize());
+            int chain = 0;
+            for (int v = d; v != INDEXNULL; v = read->getVariant(v)) ASSERT_LT(++chain, 10);
+        }
+        for (unsigned int word = 0; word < 5; ++word) read->getDictIndex(word);
+        DictZeroCost(read.get()).getSize();
+    });
 }
 
 TEST(ImmutableDict, keepsTheWords) {
