@@ -60,6 +60,11 @@ bool Dict::hasSameVocabIndexMapping(const Dict* a, const Dict* b) {
 
 void Dict::saveAsText(IWriter*) const { QEL_THROW(Exception, "disabled in this build"); }
 
+AbstractInstMap* Dict::requireInstMap() const {
+    if (!instMap) QEL_THROW(IllegalStateException, "Dict: no inventory");
+    return instMap.get();
+}
+
 unsigned int Dict::wordOf(const String& spelling) const {
     return vocab->extendable ? vocab->put(spelling) : vocab->getIndex(spelling);
 }
@@ -91,7 +96,7 @@ void Dict::saveSubset(ObjectOutputStream* out, const Array<int>& entries) const 
         mapper.put(units);
         total += units.size();
     }
-    instMap->saveSubset(out, mapper.getInverse());
+    requireInstMap()->saveSubset(out, mapper.getInverse());
     out->write(-1);
     out->write(entries.size());
     out->write(static_cast<int>(std::min<long long>(total, INT_MAX)));
@@ -100,7 +105,7 @@ void Dict::saveSubset(ObjectOutputStream* out, const Array<int>& entries) const 
 
 void Dict::loadSubset(ObjectInputStream* in, Array<int>& mapping) {
     Array<unsigned short> list;
-    instMap->loadSubset(in, list);
+    requireInstMap()->loadSubset(in, list);
     IndexMapper<unsigned short> mapper;
     mapper.assign(list);
     int n = in->readInt();

@@ -67,6 +67,8 @@ public:
     int entryN = 0;
 
 protected:
+    /// The inventory; throws when the dictionary has none.
+    AbstractInstMap* requireInstMap() const;
     /// The word of a stored spelling, which is added when the vocabulary allows it.
     unsigned int wordOf(const String& spelling) const;
     void writeRecord(ObjectOutputStream* out, int d,

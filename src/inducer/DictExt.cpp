@@ -79,7 +79,7 @@ void DictExt::write(ObjectOutputStream* out) const {
         mapper.put(units);
         ++count;
     }
-    dict_->instMap->saveSubset(out, mapper.getInverse());
+    dict_->requireInstMap()->saveSubset(out, mapper.getInverse());
     out->write(count);
     for (int d = 0; d < items_.size(); ++d) {
         if (!items_[d].areSet()) continue;
@@ -101,7 +101,7 @@ Ref<DictExt> DictExt::readAndConstruct(ObjectInputStream* in, Dict* dict) {
 
 void DictExt::read(ObjectInputStream* in, int version) {
     Array<unsigned short> list;
-    dict_->instMap->loadSubset(in, list);
+    dict_->requireInstMap()->loadSubset(in, list);
     IndexMapper<unsigned short> mapper;
     mapper.assign(list);
     Array<unsigned short> units;

@@ -215,6 +215,8 @@ TEST(ImmutableDict, keepsTheWords) {
         EXPECT_EQ(d->getVocabIndex(2), 0u);
         EXPECT_TRUE(d->begin()->isAtEnd());
         EXPECT_THROW(d->getPron(0), Exception);
+        // There is no inventory that a subset could name its units by.
+        EXPECT_THROW(written([&](ObjectOutputStream* out) { d->saveSubset(out, {}); }), Exception);
     }
 }
 
