@@ -1,5 +1,7 @@
 #include "inducer/DictExt.h"
 
+#include <algorithm>
+
 #include "base/Exception.h"
 
 namespace QEL {
@@ -38,13 +40,29 @@ Array<String> DictExt::getInternalForms(const IWord* word) const {
     const auto* info = dynamicCast<WordInfo>(word);
     const String written = info ? info->getStoredWrittenForm() : word->getWrittenForm();
     const String spoken = word->getSpokenForm();
-    Array<String> spellings;
-    for (int d = 0; d < dict_->entryN; ++d) {
+    Array<int> entries;
+    const auto addIfItFits = [&](int d) {
         if ((written.isNull() || written == getWrittenForm(d)) &&
             (spoken.isNull() || spoken == getSpokenForm(d))) {
-            spellings.pushBack(spellingOf(d));
+            entries.pushBack(d);
         }
+    };
+    const auto hasForms = [&](int d) { return d < items_.size() && items_[d].areSet(); };
+    if (written.isNull() && spoken.isNull()) {
+        for (int d = 0; d < dict_->entryN; ++d) entries.pushBack(d);
+    } else if (dict_->entryN > 0) {  // A dictionary of words alone refuses look-ups.
+        for (int d = 0; d < items_.size(); ++d) {
+            if (hasForms(d)) addIfItFits(d);
+        }
+        // All others go by their spelling, which the vocabulary finds at once.
+        const unsigned int word = dict_->vocab->getIndex(written.isNull() ? spoken : written);
+        for (int d = dict_->getDictIndex(word); d != INDEXNULL; d = dict_->getVariant(d)) {
+            if (!hasForms(d)) addIfItFits(d);
+        }
+        std::sort(entries.begin(), entries.end());
     }
+    Array<String> spellings;
+    for (const int d : entries) spellings.pushBack(spellingOf(d));
     return spellings;
 }
 

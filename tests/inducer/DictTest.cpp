@@ -233,9 +233,15 @@ TEST(DictExt, findsWordsByTheirForms) {
     // Words without forms of their own are written as they are spelled.
     EXPECT_EQ(find("tokyo", String()), Array<String>{String("tokyo")});
     ext->put(kyoto, "miyako", "Kyoto");
+    // By entry: one word is written as another is spelled, and has a second pronunciation.
+    const int edo = f.add("edo", "a b");
+    f.add("tokyo", "b a");
+    ext->put(edo, "edo", "tokyo");
+    EXPECT_EQ(find("tokyo", String()), (Array<String>{"tokyo", "edo", "tokyo"}));
+    EXPECT_EQ(find("tokyo", "edo"), Array<String>{String("edo")});
+    EXPECT_EQ(find(String(), String()).size(), 4);
     EXPECT_EQ(find("Kyoto", String()), Array<String>{String("kyoto")});
     EXPECT_EQ(find("kyoto", String()), Array<String>());
-    EXPECT_EQ(find("tokyo", String()), Array<String>{String("tokyo")});
     EXPECT_EQ(ext->getSpokenForm(kyoto), "miyako");
     EXPECT_EQ(ext->getWordPartial(kyoto)->getWrittenForm(), "Kyoto");
 }
