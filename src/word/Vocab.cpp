@@ -201,6 +201,8 @@ Ref<Vocab> VocabDelta::readAndConstruct(ObjectInputStream* in) {
 
 void VocabDelta::read(ObjectInputStream* in, signed char) {
     baseSize_ = static_cast<unsigned>(in->readCount());
+    // Others make tables as long as the highest number.
+    if (baseSize_ > base_->size) QEL_THROW(IOException, "VocabDelta: its base has fewer words");
     readNonNull(in, local_);
     size = local_->size + baseSize_;
 }

@@ -60,6 +60,24 @@ TEST(VocabDelta, numbersItsWordsBehindTheBase) {
     EXPECT_EQ(delta->getIndex("y"), VOCABINDEXNULL);
 }
 
+TEST(VocabDelta, refusesAStoredBaseThatIsTooSmall) {
+    VocabBase::registerClassForDeserialization();
+    const Ref<VocabBase> base = VocabBase::construct(true);
+    base->put("a");
+    const auto read = [&](int baseSize) {
+        const std::string bytes = written([&](ObjectOutputStream* out) {
+            out->write(static_cast<signed char>(1));
+            out->writeReference(base);
+            out->write(true);
+            out->write(baseSize);
+            out->writeReference(base);
+        });
+        return VocabDelta::readAndConstruct(streamOver(bytes).get());
+    };
+    EXPECT_EQ(read(1)->size, 2u);
+    EXPECT_THROW(read(2), IOException);
+}
+
 TEST(VocabZeroSize, takesNumbersForWords) {
     const Ref<VocabZeroSize> vocab(new VocabZeroSize(true));
     EXPECT_EQ(vocab->put("12"), 12u);
