@@ -215,7 +215,7 @@ int DictBase::append(unsigned int word, const Array<unsigned short>& units, Mode
     if (units.size() > 0xFFFF) {
         QEL_THROW(IllegalArgumentException, "DictBase::append: pronunciation too long");
     }
-    if (items_.size() == INT_MAX || units.size() > INT_MAX - units_.size()) {
+    if (items_.size() == INT_MAX || units.size() > INT_MAX - units_.size() || word >= INT_MAX) {
         QEL_THROW(IndexOutOfBoundsException, "DictIndex exceeds max. Dict size.");
     }
     const int known = findVariant(word, units);

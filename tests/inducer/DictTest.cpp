@@ -126,6 +126,14 @@ TEST(DictBase, damagedFilesGiveAnExceptionOrASoundDictionary) {
     });
 }
 
+TEST(DictBase, refusesWordsBehindTheLastPossibleEntry) {
+    const Ref<Vocab> numbers(new VocabZeroSize(true));
+    numbers->put("2147483646");
+    const Ref<Vocab> vocab(new VocabDelta(true, numbers.get()));
+    const Ref<DictBase> dict(new DictBase(vocab.get(), unitsOf({"a"}).get()));
+    EXPECT_THROW(dict->append(vocab->put("one"), {0}, ModelScore(0)), IndexOutOfBoundsException);
+}
+
 TEST(DictBase, refusesEntriesOfWordsThatDoNotExist) {
     Fixture f({"a"});
     f.vocab->put("one");
