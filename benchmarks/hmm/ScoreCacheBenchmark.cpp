@@ -1,8 +1,11 @@
 #include <benchmark/benchmark.h>
 
+#include <random>
+
 #include "hmm/HmmSet.h"
 #include "hmm/ScoreCacheAllModels.h"
 #include "hmm/ScoreCacheAllModelsThread.h"
+#include "modeler/MixGaussDiagMap8Linear.h"
 #include "training/RecognizerBuilder.h"
 
 namespace QEL {
@@ -13,68 +16,35 @@ constexpr int kGaussN = 8;
 constexpr int kDimN = 39;
 constexpr int kFrameN = 100;
 
-/// The best of some Gaussians for each model.
-class GaussModeler : public build::FunctionModeler {
-public:
-    GaussModeler() : FunctionModeler(kModelN, nullptr), means(kModelN * kGaussN * kDimN) {
-        for (int i = 0; i < means.size(); ++i) means[i] = static_cast<float>(i % 17);
-    }
-
-    struct Prepared : PreparedFeature {
-        float values[kDimN];
-    };
-
-    Ref<PreparedFeature> prepareFeature(FeatureFrame* frame, int) override {
-        const Ref<Prepared> prepared(new Prepared);
-        convert(*frame, prepared->values);
-        return prepared;
-    }
-    void modelScore(FeatureFrame* frame, int, const int* models, ModelScore* costs,
-                    unsigned int count) override {
-        float x[kDimN];
-        convert(*frame, x);
-        for (unsigned int i = 0; i < count; ++i) costs[i] = costOf(x, models[i]);
-    }
-    void modelScore(const Array<Ref<PreparedFeature>>& frames, const Array<int>& models,
-                    Array<ModelScore*>& costs) override {
-        for (int m : models) {
-            for (int f = 0; f < frames.size(); ++f) {
-                costs[f][m] = costOf(static_cast<const Prepared&>(*frames[f]).values, m);
-            }
+/// Random mixtures as the recognizer scores them.
+Ref<ModelerFeature> randomModels() {
+    std::mt19937 random(1);
+    std::normal_distribution<float> normal;
+    std::vector<build::GaussMixture> mixtures;
+    for (int m = 0; m < kModelN; ++m) {
+        mixtures.push_back({std::to_string(m), std::vector<build::Gauss>(kGaussN)});
+        for (build::Gauss& gauss : mixtures.back().gauss) {
+            for (int d = 0; d < kDimN; ++d) gauss.mean.push_back(normal(random));
+            gauss.precision.assign(kDimN, 1.0f);
+            gauss.weight = 1.0f;
         }
     }
-
-private:
-    static void convert(const FeatureFrame& frame, float* x) {
-        for (int d = 0; d < kDimN; ++d) x[d] = static_cast<float>(frame.values()[d]) / 65536;
-    }
-    ModelScore costOf(const float* x, int model) const {
-        const float* mean = means.data() + model * kGaussN * kDimN;
-        float best = 1e6f;
-        for (int g = 0; g < kGaussN; ++g, mean += kDimN) {
-            float sum = 0;
-            for (int d = 0; d < kDimN; ++d) sum += (x[d] - mean[d]) * (x[d] - mean[d]);
-            best = std::min(best, sum);
-        }
-        return ModelScore(best);
-    }
-
-    Array<float> means;
-};
+    return new MixGaussDiagMap8Linear(*build::makeModels(mixtures, false), 0.001f, 0.001f);
+}
 
 struct Speech {
     Speech()
         : units(build::makeInstMap({{"s", {"x"}}}, {{"x", {0}}})),
-          modeler(new GaussModeler),
+          modeler(randomModels()),
           set(new HmmSet(Ref<TopoMap>(new TopoMap(units.get())).get(), modeler.get())) {
         for (int t = 0; t < kFrameN; ++t) {
             frames.pushBack(new FeatureFrame(kDimN));
-            for (int d = 0; d < kDimN; ++d) frames[t]->values()[d] = (t * d % 17) << 16;
+            for (int d = 0; d < kDimN; ++d) frames[t]->values()[d] = (t * d % 17 - 8) << 14;
         }
     }
 
     Ref<ImmutableInstMap> units;
-    Ref<GaussModeler> modeler;
+    Ref<ModelerFeature> modeler;
     Ref<HmmSet> set;
     Array<Ref<FeatureFrame>> frames;
 };
