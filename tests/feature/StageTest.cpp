@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "base/MessageOf.h"
 #include "base/TempDir.h"
 #include "feature/FeatAdc.h"
 #include "feature/FeatDelta.h"
@@ -139,12 +140,7 @@ TEST(FeatMerge, joinsTheFirstValues) {
 TEST(Feature, keepsItsLatestFrames) {
     const Ref<Feature> adc = singleValues();
     const auto message = [&](int frameX) {
-        try {
-            adc->getCachedFrame(frameX);
-        } catch (const Exception& e) {
-            return std::string(e.message());
-        }
-        return std::string();
+        return messageOf([&] { adc->getCachedFrame(frameX); });
     };
     EXPECT_EQ(message(0), "Requested frame not yet computed");
     adc->requestMinCacheSize(3);

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <random>
 
+#include "base/MessageOf.h"
 #include "hmm/HmmSet.h"
 #include "hmm/ScoreCacheAllModels.h"
 #include "hmm/ScoreCacheAllModelsThread.h"
@@ -169,12 +170,7 @@ TEST(ScoreCacheAllModelsThread, passesFailuresOn) {
         Sounds::add(*cache, 1, PreparingModeler::kPoison);
         Sounds::add(*cache, 2, 200);
         cache->computeScores(0);
-        try {
-            cache->computeScores(1);
-            ADD_FAILURE();
-        } catch (const Exception& e) {
-            EXPECT_STREQ(e.message(), "no such sound");
-        }
+        EXPECT_EQ(messageOf([&] { cache->computeScores(1); }), "no such sound");
     }
 }
 
