@@ -36,7 +36,7 @@ unsigned int FeatFilter::getLookaheadN() const {
 }
 
 int FeatFilter::getLastAvailableFrameX(bool& ended) {
-    return SingleSourceFeature::getLastAvailableFrameX(ended, framesAhead());
+    return getLastAvailableFrameX_(ended, framesAhead());
 }
 
 bool FeatFilter::nextFrame() {

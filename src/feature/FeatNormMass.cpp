@@ -131,7 +131,7 @@ bool FeatNormMass::resetFeature(IAudioStream*, bool flag) {
 }
 
 int FeatNormMass::getLastAvailableFrameX(bool& ended) {
-    return SingleSourceFeature::getLastAvailableFrameX(ended, currentLookaheadN);
+    return getLastAvailableFrameX_(ended, currentLookaheadN);
 }
 
 void FeatNormMass::getFeatureProperties(Properties* properties) {

@@ -19,7 +19,7 @@ FeatNormPower::FeatNormPower(Feature* source, int updateInterval, float range, f
 }
 
 int FeatNormPower::getLastAvailableFrameX(bool& ended) {
-    return SingleSourceFeature::getLastAvailableFrameX(ended, kLookaheadN);
+    return getLastAvailableFrameX_(ended, kLookaheadN);
 }
 
 void FeatNormPower::add(float power) {

@@ -218,7 +218,7 @@ Ref<Feature> Feature::readSource(ObjectInputStream* in) {
     return source;
 }
 
-int SingleSourceFeature::getLastAvailableFrameX(bool& ended, int framesAhead) {
+int SingleSourceFeature::getLastAvailableFrameX_(bool& ended, int framesAhead) {
     const int x = source->getLastAvailableFrameX(ended);
     if (ended || x == FrameIndexNULL) return x;
     return x < framesAhead ? FrameIndexNULL : x - framesAhead;

@@ -126,7 +126,7 @@ protected:
         return pull(source.get(), want) ? &frameOf(source.get(), want) : nullptr;
     }
     /// The newest frame that can be computed when this many more of the source are needed.
-    int getLastAvailableFrameX(bool& ended, int framesAhead);
+    int getLastAvailableFrameX_(bool& ended, int framesAhead);
 
     const Ref<Feature> source;
 };
