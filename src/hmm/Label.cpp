@@ -207,14 +207,16 @@ float Label::modelAccu(Feature* feature, LabelFilter* filter) {
     logStart(first);
     while (feature->getCurrentFrameX() < first && feature->nextFrame()) {
     }
+    const Ref<FeatureFrame> frame(new FeatureFrame);  // The models may write to it.
     double sum = 0;
     int accumulated = 0;
     int t = 0;
     do {
         const int model = cursor->getModel();
         if (isReal(model, *modeler)) {
+            *frame = *feature->getCurrentFrame();
             const double weight = filter ? filter->gamma(cursor.get()) : 1.0;
-            modeler->modelAccu(feature->getCurrentFrame().get(), t, model, ModelScore(weight));
+            modeler->modelAccu(frame.get(), t, model, ModelScore(weight));
             sum += weight;
             ++accumulated;
         } else {
@@ -236,15 +238,17 @@ Array<float> Label::modelScore(Feature* feature, LabelFilter* filter) {
     while (feature->getCurrentFrameX() < first) {
         if (!feature->nextFrame()) return {0.0f, 0.0f};
     }
+    const Ref<FeatureFrame> frame(new FeatureFrame);  // The models may write to it.
     double scoreSum = 0;
     double weightSum = 0;
     int t = 0;
     do {
         const int model = cursor->getModel();
         if (isReal(model, *modeler)) {
+            *frame = *feature->getCurrentFrame();
             const double weight = filter ? filter->gamma(cursor.get()) : 1.0;
             ModelScore score = WORSTSCORE;
-            modeler->modelScore(feature->getCurrentFrame().get(), t, &model, &score, 1);
+            modeler->modelScore(frame.get(), t, &model, &score, 1);
             weightSum += weight;
             scoreSum += weight * score.raw() / 256;
         }
