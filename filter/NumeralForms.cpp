@@ -90,8 +90,8 @@ void NumeralForms::makeHankakuArabicNumeralAndZenkakuArabicNumeral(const String&
                                                                    String& zenkaku) const {
     hankaku.clear();
     for (int i = 0; i < kanjiDigits.length(); ++i) {
-        const std::size_t value = S_KANJI_NUMERAL.find(kanjiDigits[i]);
-        hankaku += value < 10 ? S_HANKAKU_ARABIC_NUMERAL[value] : kanjiDigits[i];
+        const int value = getKanjiDigit(kanjiDigits[i]);
+        hankaku += value < 0 ? kanjiDigits[i] : static_cast<wchar_t>(L'0' + value);
     }
     zenkaku.clear();
     appendInScript(hankaku, S_ZENKAKU_ARABIC_NUMERAL, zenkaku);

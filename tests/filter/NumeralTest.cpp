@@ -72,6 +72,7 @@ TEST(Numerals, ordersForms) {
         {L"pre;", L"二、三", L"二、三 2、3 ２、３"},
         {L"pre;", L"二、三十", L"二、三十 2、30 ２、３０ 二、三〇"},
         {L"pre;", L"三|．|一|四", L"3 ３ 三|. ．|14 １４ 一四"},
+        {L"pre;Language=zh", L"三|．|五|零|两", L"3 三|. ．|502 ５０２ 五零两"},
         {L"pre;NumeralDecimalCharacter=点;NumeralPreferenceMode=3", L"三|．|一|四",
          L"３ 3 三|点 ． .|１４ 14 一四"},
         {L"pre;NumeralDecimalCharacter=．", L"三|.|%えー%|一", L"3 ３ 三|． .|1 １ 一"},
