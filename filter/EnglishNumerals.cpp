@@ -140,7 +140,6 @@ bool EnglishNumber::take(const NumberWord& word) {
 void combineEnglishNumeralTokens(IResult* result, int first, int last) {
     for (int i = first; i < last; ++i) {
         String text = result->getWrittenForm(i, 0);
-        if (text.isEmpty()) continue;
         text += L' ';
         result->setWrittenForm(i, 0, text.getText());
     }
