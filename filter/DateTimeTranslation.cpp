@@ -33,22 +33,10 @@ void ResultFilter::appendNumeral(std::wstring_view recognized, int kind, int fig
         String zenkaku;
         makeHankakuArabicNumeralAndZenkakuArabicNumeral(recognized, digits, zenkaku);
     } else {
-        // Approximate numbers are a figure and a numeral with 、 between them, in either order.
         String numeral = recognized;
-        const bool isKetaRange = kind >= NumeralKind::kApproximateKeta;
-        const bool isRange = kind >= NumeralKind::kApproximate && !isKetaRange;
-        if (isKetaRange) numeral.remove(0, 2);
-        if (isRange) numeral.remove(numeral.length() - 2, 2);
+        removeOtherFigure(numeral, kind);
         makeHankakuArabicNumeral(numeral, digits);
-        const int second =
-            kind - (isKetaRange ? NumeralKind::kApproximateKeta : NumeralKind::kApproximate);
-        if (isKetaRange) {
-            digits.insert(L"、", 0);
-            digits.insert(getDigit(S_HANKAKU_ARABIC_NUMERAL, second - 1), 0);
-        } else if (isRange) {
-            digits += L"、";
-            digits += getDigit(S_HANKAKU_ARABIC_NUMERAL, second);
-        }
+        restoreOtherFigure(digits, kind, S_HANKAKU_ARABIC_NUMERAL);
     }
 
     const bool isOneFigure = digits.length() == 1;

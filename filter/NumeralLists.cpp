@@ -1,6 +1,25 @@
 #include "filter/NumeralLists.h"
 
 #include "filter/IResult.h"
+#include "filter/NumeralScript.h"
+
+void removeOtherFigure(String& numeral, int kind) {
+    if (kind >= NumeralKind::kApproximateKeta) {
+        numeral.remove(0, 2);
+    } else if (kind >= NumeralKind::kApproximate) {
+        numeral.remove(numeral.length() - 2, 2);
+    }
+}
+
+void restoreOtherFigure(String& numeral, int kind, std::wstring_view script) {
+    if (kind >= NumeralKind::kApproximateKeta) {
+        numeral.insert(L"、", 0);
+        numeral.insert(getDigit(script, kind - NumeralKind::kApproximateKeta - 1), 0);
+    } else if (kind >= NumeralKind::kApproximate) {
+        numeral += L"、";
+        numeral += getDigit(script, kind - NumeralKind::kApproximate);
+    }
+}
 
 void NumeralLists::add(int kind, std::wstring_view unit) {
     kinds.add(kind);

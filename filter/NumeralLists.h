@@ -20,6 +20,11 @@ inline constexpr int kApproximate = 20;      // 二、三
 inline constexpr int kApproximateKeta = 30;  // 二、三十
 }  // namespace NumeralKind
 
+/// Approximate numbers are a figure and a numeral with 、 between them, in either order. Takes the
+/// figure off, as other scripts write the numeral alone, and puts it back in the script.
+void removeOtherFigure(String& numeral, int kind);
+void restoreOtherFigure(String& numeral, int kind, std::wstring_view script);
+
 /// What the numeral steps know of the tokens: entry i describes token i.
 struct NumeralLists {
     void add(int kind, std::wstring_view unit);

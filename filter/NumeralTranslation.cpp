@@ -163,11 +163,8 @@ void ResultFilter::translate_NumeralKanjiTranslation(IResult* result, List<int>&
 
 void ResultFilter::translateNumeral(IResult* result, int token, const Numeral& numeral) {
     const int kind = numeral.kind;
-    const bool isKetaRange = kind >= NumeralKind::kApproximateKeta;
-    const bool isRange = kind >= NumeralKind::kApproximate && !isKetaRange;
     String recognized = result->getWrittenForm(token, 0);
-    if (isKetaRange) recognized.remove(0, 2);
-    if (isRange) recognized.remove(recognized.length() - 2, 2);
+    removeOtherFigure(recognized, kind);
 
     String forms[kRows][kColumns];
     String* const hankaku = forms[kHankakuRow];
@@ -181,7 +178,8 @@ void ResultFilter::translateNumeral(IResult* result, int token, const Numeral& n
     const std::wstring_view digits = hankaku[kPlain];
     const bool isOneFigure =
         digits.size() == 1 &&
-        (kind == NumeralKind::kWithUnit || (kind >= NumeralKind::kNumeral && !isKetaRange));
+        (kind == NumeralKind::kWithUnit ||
+         (kind >= NumeralKind::kNumeral && kind < NumeralKind::kApproximateKeta));
     int commaType = numeral.commaType;
     if (commaType == 4) commaType = hasFourFigureGroup(digits) ? 3 : 2;
     if (numeral.isBeforeYen && digits.size() >= 7 && digits.size() <= 9 &&
@@ -206,13 +204,7 @@ void ResultFilter::translateNumeral(IResult* result, int token, const Numeral& n
     // Puts back what the scripts write apart: the other figure of an approximate number, the unit.
     const auto complete = [&](String& form, std::wstring_view script) {
         if (form.isEmpty()) return;
-        if (isKetaRange) {
-            form.insert(L"、", 0);
-            form.insert(getDigit(script, kind - NumeralKind::kApproximateKeta - 1), 0);
-        } else if (isRange) {
-            form += L"、";
-            form += getDigit(script, kind - NumeralKind::kApproximate);
-        }
+        restoreOtherFigure(form, kind, script);
         form += numeral.unit;
     };
     for (int row = 0; row < kRows; ++row)
