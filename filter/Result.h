@@ -15,6 +15,11 @@ struct ResultEntry {
     /// Data items count from kData on. Null behind the last one.
     const wchar_t* getText(int index) const;
     void setText(int index, std::wstring_view text);
+    /// Whether all but the written form is the same.
+    bool hasSameFields(const ResultEntry& other) const {
+        return confidence == other.confidence && startTime == other.startTime &&
+               endTime == other.endTime && texts == other.texts;
+    }
 
     String writtenForm;
     float confidence = -1.0F;

@@ -243,22 +243,33 @@ void ResultFilter::write(const Result& result) {
         if (!std::exchange(isFirstToken, false)) output_ += properties_.delimiter;
 
         bool hasDeletedWord = false;
+        const ResultEntry* previous = nullptr;
+        int fields = 0;  // Where those of the previous alternative begin.
         for (int a = 0; a < alternatives.count(); ++a) {
             std::wstring_view writtenForm = alternatives[a].writtenForm;
             if (!keepFillers && isDropped(writtenForm)) {
                 if (std::exchange(hasDeletedWord, true)) continue;
                 writtenForm = kDeletedWord;
             }
+            const int fieldsEnd = output_.length();
             if (a > 0) output_ += properties_.delimiter2;
-            writeAlternative(alternatives[a], writtenForm);
+            appendEscaped(writtenForm);
+            const int begin = output_.length();
+            // Most alternatives of a number differ in their written form alone.
+            if (previous && previous->hasSameFields(alternatives[a])) {
+                output_ += output_.substring(fields, fieldsEnd);
+            } else {
+                writeFields(alternatives[a]);
+            }
+            previous = &alternatives[a];
+            fields = begin;
+            room_.spend(static_cast<std::size_t>(output_.length() - fieldsEnd));
             if (!properties_.delimiter2InsertionEnabled) break;
         }
     }
 }
 
-void ResultFilter::writeAlternative(const ResultEntry& entry, std::wstring_view writtenForm) {
-    const int begin = output_.length();
-    appendEscaped(writtenForm);
+void ResultFilter::writeFields(const ResultEntry& entry) {
     // The spoken form, the attribute and the data items.
     StringTokenizer texts(entry.texts ? entry.texts->substring(0, entry.texts->length() - 1)
                                       : std::wstring_view(L"\0", 1),
@@ -284,7 +295,6 @@ void ResultFilter::writeAlternative(const ResultEntry& entry, std::wstring_view 
     addField(spokenForm);
     while (texts.hasMoreTokens()) addField(texts.nextToken());
     output_.remove(end, output_.length() - end);
-    room_.spend(static_cast<std::size_t>(end - begin));
 }
 
 void ResultFilter::appendEscaped(std::wstring_view text) {

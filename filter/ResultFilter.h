@@ -90,7 +90,7 @@ private:
     void translate_EnglishTranslation_2(IResult* result);
 
     void write(const Result& result);
-    void writeAlternative(const struct ResultEntry& entry, std::wstring_view writtenForm);
+    void writeFields(const struct ResultEntry& entry);
     void appendEscaped(std::wstring_view text);
 
     int refCount_ = 0;
