@@ -201,7 +201,7 @@ struct SegmenterG2::Properties {
         {"noiseLevelUpdateMVThreshold", kPositive,
          [](S& s, int v) { s.setNoiseLevelUpdateMVThreshold(v); }},
         {"outputAdjustedSignal", kPositive, [](S& s, int v) { s.outputAdjustedSignal_ = v != 0; }},
-        {"outputLog", kNonZero.integer(), [](S& s, int v) { s.outputLog_ = v; }},
+        {"outputLog", kNonZero.integer(), [](S&, int) {}},  // Taken, but without effect.
         {"audioEndedEventOrder", kPositive, [](S& s, int v) { s.reporter_.endedEventOrder = v; }},
         {"decayTime", kPositive.integer(), [](S& s, int v) { s.decayFrames_ = v / kFrameMs; }},
         {"decayIntervalTime", kPositive.integer(),

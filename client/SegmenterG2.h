@@ -147,7 +147,6 @@ private:
     int tooLoudVolume_ = 0;
     int tooLoudThreshold_ = 0;
     bool outputAdjustedSignal_ = false;
-    int outputLog_ = 0;
 
     UnitRing ring_;
     UnitCutter cutter_;

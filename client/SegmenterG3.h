@@ -109,7 +109,6 @@ private:
         int wait4Decision = 0;
         int suddenDeathPatch = 0;
         int noEndWait = 0;
-        int outputLog = 0;
         int decayTime = 0;
         int decayIntervalTime = 150;
         int decayFactor100 = 50;

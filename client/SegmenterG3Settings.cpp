@@ -113,7 +113,7 @@ struct SegmenterG3::Properties {
         {"wait4Decision", kInteger, set<&Settings::wait4Decision>},
         {"suddenDeathPatch", kInteger, set<&Settings::suddenDeathPatch>},
         {"noEndWait", kInteger, set<&Settings::noEndWait>},
-        {"outputLog", kNonZero.integer(), set<&Settings::outputLog>},
+        {"outputLog", kNonZero.integer(), [](G3&, int) {}},  // Taken, but without effect.
         {"decayTime", kInteger, setTime<&Settings::decayTime>},
         {"decayIntervalTime", kInteger, setTime<&Settings::decayIntervalTime>},
         {"decayFactor100", within(1, 100).integer().shortened(), set<&Settings::decayFactor100>},
