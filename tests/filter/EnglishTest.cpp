@@ -23,6 +23,8 @@ TEST(English, writesNumbers) {
         {L"pre;Language=en", L"three|billion", L"3000000000 Three%20billion|."},
         {L"pre;Language=en", L"nineteen|hundred|eighty|four",
          L"1984 Nineteen%20hundred%20eighty%20four|."},
+        {L"pre;Language=en", L"two|hundred|five|hundred",
+         L"205 Two%20hundred%20five|100 hundred|."},
         {L"pre;Language=en", L"thousand|million", L"Thousand|million|."},
         {L"pre;Language=en", L"two|thousand|million", L"2000 Two%20thousand|million|."},
         // A word that only begins with a number word is none, and changes none.

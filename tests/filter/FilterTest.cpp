@@ -160,6 +160,7 @@ TEST(Text, keepsItsFields) {
         {L"pre;KeepAttribute=0", L"word\\noun", L"word\\noun"},
         {L"pre;Delimiter=#;Delimiter2=~;Delimiter3=^;UrlEncodingEnabled=0", L"a b|c:d^1~x#y",
          L"a_b｜c：d^1.00~x^1.00#y"},
+        {L"pre;Language=en;Delimiter3=.", L"yes", L"Yes|."},
         {L"pre;UrlEncodingEnabled=2;Delimiter=#;Delimiter2=~", L"a b|c", L"a%20b%7Cc"},
     });
 }
