@@ -1,22 +1,16 @@
 #include <gtest/gtest.h>
 
 #include <deque>
-#include <numeric>
 #include <random>
 #include <thread>
 #include <vector>
 
 #include "audio/SampleStreamBuffer.h"
+#include "audio/Samples.h"
 #include "base/Exception.h"
 
 namespace QEL {
 namespace {
-
-std::vector<short> count(int n) {
-    std::vector<short> samples(static_cast<std::size_t>(n));
-    std::iota(samples.begin(), samples.end(), static_cast<short>(0));
-    return samples;
-}
 
 TEST(SampleStreamBuffer, keepsSamplesInOrderWhileItGrows) {
     const Ref<SampleStreamBuffer> buffer = new SampleStreamBuffer(16000, 5);

@@ -7,6 +7,7 @@
 #include "audio/SampleStreamBuffer.h"
 #include "audio/SampleStreamResampler.h"
 #include "audio/SampleStreamTools.h"
+#include "audio/Samples.h"
 #include "base/Exception.h"
 #include "training/SampleVector.h"
 
@@ -14,16 +15,6 @@ namespace QEL {
 namespace {
 
 using Samples = std::vector<short>;
-
-Samples readAll(ISampleStream& stream, unsigned blockSize) {
-    Samples all;
-    Samples block(blockSize);
-    for (unsigned n = blockSize; n == blockSize;) {
-        n = stream.read(block.data(), blockSize);
-        all.insert(all.end(), block.begin(), block.begin() + n);
-    }
-    return all;
-}
 
 Samples resampled(const Samples& samples, int from, int to, unsigned blockSize = 1000) {
     const Ref<ISampleStream> stream = SampleStreamTools::resample(

@@ -1,34 +1,18 @@
 #include <gtest/gtest.h>
 
-#include <numeric>
 #include <thread>
 #include <vector>
 
 #include "audio/DsrStreamLogger.h"
 #include "audio/SampleStreamBuffer.h"
 #include "audio/SampleStreamLogger.h"
+#include "audio/Samples.h"
 #include "base/Exception.h"
 #include "base/MessageOf.h"
 #include "training/SampleVector.h"
 
 namespace QEL {
 namespace {
-
-std::vector<short> count(int n) {
-    std::vector<short> samples(static_cast<std::size_t>(n));
-    std::iota(samples.begin(), samples.end(), static_cast<short>(0));
-    return samples;
-}
-
-std::vector<short> readAll(ISampleStream& stream, unsigned blockSize) {
-    std::vector<short> all;
-    std::vector<short> block(blockSize);
-    for (unsigned n = blockSize; n == blockSize;) {
-        n = stream.read(block.data(), blockSize);
-        all.insert(all.end(), block.begin(), block.begin() + n);
-    }
-    return all;
-}
 
 TEST(SampleStreamLogger, replaysWhatWasRead) {
     const std::vector<short> samples = count(40000);

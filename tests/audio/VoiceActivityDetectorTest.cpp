@@ -5,6 +5,7 @@
 
 #include "audio/AdcUtil.h"
 #include "audio/MostSensitiveVoiceActivityDetectorEver.h"
+#include "audio/Samples.h"
 #include "audio/VoiceActivityDetectorThresh.h"
 #include "base/Exception.h"
 #include "base/StreamBytes.h"
@@ -37,12 +38,7 @@ std::vector<Segment> segmentsOf(IVoiceActivityDetector& detector, const std::vec
     detector.setAudioSource(new training::SampleVector(samples, 8000));
     std::vector<Segment> segments;
     while (const Ref<ISampleStream> stream = detector.getNextSegment()) {
-        std::vector<short> all;
-        std::vector<short> block(blockSize);
-        for (unsigned n = blockSize; n == blockSize;) {
-            n = stream->read(block.data(), blockSize);
-            all.insert(all.end(), block.begin(), block.begin() + n);
-        }
+        const std::vector<short> all = readAll(*stream, blockSize);
         const auto start = samples.begin() + stream->getStartTime() * 8;
         EXPECT_TRUE(std::equal(all.begin(), all.end(), start));
         segments.push_back({stream->getStartTime(), all.size() / 8});
