@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <climits>
 #include <cmath>
 
 #include "base/Exception.h"
@@ -89,6 +90,11 @@ Ref<AdcSegmenterGsmVad> AdcSegmenterGsmVad::readAndConstruct(ObjectInputStream* 
     segmenter->delay_ = in->readInt();
     if (version != 0) segmenter->pitchEnabled_ = in->readBoolean();
     segmenter->sensitivity_ = in->readFloat();
+    for (const int frames : {segmenter->attack_, segmenter->delay_}) {
+        if (std::abs(std::int64_t{frames}) > INT_MAX / kFrameMs) {
+            QEL_THROW(IOException, "AdcSegmenterGsmVad: impossible duration");
+        }
+    }
     return segmenter;
 }
 

@@ -42,6 +42,11 @@ Ref<AdcSegmenterThresh> AdcSegmenterThresh::readAndConstruct(ObjectInputStream* 
     segmenter->attack_ = in->readInt();
     segmenter->timeout_ = in->readInt();
     segmenter->delay_ = in->readInt();
+    for (const int chunks : {segmenter->attack_, segmenter->timeout_, segmenter->delay_}) {
+        if (chunks < segmenter->chunksOf(INT_MIN) || chunks > segmenter->chunksOf(INT_MAX)) {
+            QEL_THROW(IOException, "AdcSegmenterThresh: impossible duration");
+        }
+    }
     return segmenter;
 }
 
@@ -50,8 +55,8 @@ String AdcSegmenterThresh::toString() const {
     text->append_(
         "<AdcSegmenterThresh sensitivity=\"%f\" threshold=\"%f\" attackT=\"%d\" "
         "delayT=\"%d\" timeoutT=\"%d\" chunkT=\"%d\"/>",
-        static_cast<double>(sensitivity_), static_cast<double>(baseThreshold_), attack_ * chunkMs_,
-        delay_ * chunkMs_, timeout_ * chunkMs_, chunkMs_);
+        static_cast<double>(sensitivity_), static_cast<double>(baseThreshold_), msOf(attack_),
+        msOf(delay_), msOf(timeout_), chunkMs_);
     return text;
 }
 
@@ -77,7 +82,7 @@ void AdcSegmenterThresh::beginSegmentation(VoiceActivityDetectorContext& context
         QEL_THROW(IllegalArgumentException, "Chunks without samples at this sampling rate");
     }
     quietCount_ = static_cast<unsigned>(std::max({timeout_, delay_, 0})) + 1;
-    keptCount_ = std::max(timeout_ - delay_, attack_);
+    keptCount_ = std::max<std::int64_t>(std::int64_t{timeout_} - delay_, attack_);
 }
 
 void AdcSegmenterThresh::continueSegmentation(VoiceActivityDetectorContext& context) {
@@ -92,7 +97,7 @@ void AdcSegmenterThresh::continueSegmentation(VoiceActivityDetectorContext& cont
 
     const bool isLoud = power > threshold;
     if (!isLoud && static_cast<int>(quietCount_) >= delay_) {
-        const std::int64_t first = end - std::int64_t{keptCount_} * chunkSize_;
+        const std::int64_t first = end - keptCount_ * chunkSize_;
         if (first > 0) {
             context.discardSamplesBefore(static_cast<unsigned>(std::min<std::int64_t>(first, end)));
         }

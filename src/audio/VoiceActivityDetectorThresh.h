@@ -1,5 +1,9 @@
 #pragma once
 
+#include <algorithm>
+#include <climits>
+#include <cstdint>
+
 #include "audio/VoiceActivityDetectorFramework.h"
 
 namespace QEL {
@@ -19,14 +23,20 @@ public:
     float getSensitivity() const override { return sensitivity_; }
     float getThresholdForSensitivity(float value) const override;
     void setTimeout(int ms) override { timeout_ = chunksOf(ms); }
-    int getTimeout() const override { return timeout_ * chunkMs_; }
+    int getTimeout() const override { return msOf(timeout_); }
     void beginSegmentation(VoiceActivityDetectorContext& context) override;
     void continueSegmentation(VoiceActivityDetectorContext& context) override;
     String toString() const override;
     void write(ObjectOutputStream* out) const override;
 
 private:
-    int chunksOf(int ms) const { return static_cast<int>((ms + chunkMs_ - 1LL) / chunkMs_); }
+    int chunksOf(int ms) const {
+        return static_cast<int>((std::int64_t{ms} + chunkMs_ - 1) / chunkMs_);
+    }
+    /// The last chunk of a long time may end behind the greatest number.
+    int msOf(int chunks) const {
+        return static_cast<int>(std::min<std::int64_t>(std::int64_t{chunks} * chunkMs_, INT_MAX));
+    }
 
     float sensitivity_;
     float effectiveThreshold_ = 0;
@@ -37,7 +47,7 @@ private:
     int timeout_ = 0;
     int delay_ = 0;
     unsigned int quietCount_ = 0;  ///< Since the last loud one.
-    int keptCount_ = 0;            ///< Of the history while there is no speech.
+    std::int64_t keptCount_ = 0;   ///< Of the history while there is no speech.
     unsigned int chunkSize_ = 0;   ///< In samples.
 };
 

@@ -111,6 +111,7 @@ TEST(VoiceActivityDetectorGsm, isStored) {
         read(streamBytes(0, 77, 12, 5, 19, 0.25f)).find("timeoutT=\"100\" pitchEnabled=\"F\""),
         std::string::npos);
     EXPECT_THROW(read(streamBytes(2, 12, 5, 19, 'T', 0.25f)), IOException);
+    EXPECT_THROW(read(streamBytes(1, 0x7FFFFFFF, 5, 19, 'T', 0.25f)), IOException);
 }
 
 }  // namespace

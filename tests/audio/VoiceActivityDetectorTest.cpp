@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <climits>
 #include <cmath>
 #include <vector>
 
@@ -141,6 +142,16 @@ TEST(VoiceActivityDetectorThresh, isStoredWithItsPlugIn) {
 
     EXPECT_THROW(AdcSegmenterThresh(0.5f, 1.5f, 0, 0, 0, 100), IllegalArgumentException);
     EXPECT_THROW(AdcSegmenterThresh(0.5f, 0.5f, 0, 0, 0, 0), IllegalArgumentException);
+
+    // The longest pause there is, also in a stream, but nothing beyond.
+    plugin->setTimeout(INT_MAX);
+    EXPECT_EQ(plugin->getTimeout(), INT_MAX);
+    const auto read = [](int chunks) {
+        return AdcSegmenterThresh::readAndConstruct(
+            streamOver(streamBytes(1.0f, 0.5f, 100, 3, chunks, 1)).get());
+    };
+    EXPECT_EQ(read(21474837)->getTimeout(), INT_MAX);
+    EXPECT_THROW(read(21474838), IOException);
 }
 
 TEST(VoiceActivityDetectorThresh, takesNoSourceWithoutSamplesInAChunk) {
