@@ -52,6 +52,10 @@ HmmMap::HmmMap(ObjectInputStream* in) : HmmSet(in) {
     AbstractInstMap* units = topoMap->getInstMap().get();
     read<Inducer, AbstractInstMap*, Modeler*>(in, topoInducer, units, topoMap.get());
     read<Inducer, AbstractInstMap*, Modeler*>(in, modelInducer, units, modeler.get());
+    // A reference can lead to an inducer that was read with other models.
+    if (modelInducer && modelInducer->getModeler()->getModelN() > modeler->getModelN()) {
+        QEL_THROW(IOException, "HmmMap: an inducer of models that don't exist");
+    }
 }
 
 void HmmMap::requireInducers(const char* operation) const {

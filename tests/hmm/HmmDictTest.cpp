@@ -226,7 +226,7 @@ Ref<RefObject> readModeler(ObjectInputStream*) {
     return new build::FunctionModeler(HmmWorld::kModelN, nullptr);
 }
 
-TEST(HmmMap, storesTheSameBytesInEveryRun) {
+void registerClasses() {
     Hmm::registerClassForDeserialization();
     ImmutableInducerTree::registerClassForDeserialization();
     ImmutableInstMap::registerClassForDeserialization();
@@ -234,6 +234,34 @@ TEST(HmmMap, storesTheSameBytesInEveryRun) {
     TopoMap::registerClassForDeserialization();
     detail::getTypeRegistryForDeserialization().put(String(ModelerFeature::classInfo()->name),
                                                     &readModeler);
+}
+
+TEST(HmmMap, refusesAnInducerOfMoreModels) {
+    registerClasses();
+    std::mt19937 random(11);
+    HmmWorld world(random);
+    for (const int extra : {0, 1}) {
+        const int modelN = HmmWorld::kModelN + extra;
+        const Ref<Modeler> models(new build::FunctionModeler(modelN, nullptr));
+        const Ref<Inducer> tree = world.randomTree(random, models.get(), modelN);
+        const Ref<HmmMap> map(new HmmMap(world.topoTree.get(), tree.get()));
+        const Ref<ObjectInputStream> in = streamOver(written([&](ObjectOutputStream* out) {
+            out->writeReference(tree);
+            map->write(out);
+        }));
+        Ref<Inducer> before;
+        read<Inducer, AbstractInstMap*, Modeler*>(in.get(), before, world.units.get(),
+                                                  models.get());
+        if (extra == 0) {
+            EXPECT_EQ(HmmMap::readAndConstruct(in.get())->getModelInducer(), before);
+        } else {
+            EXPECT_THROW(HmmMap::readAndConstruct(in.get()), IOException);
+        }
+    }
+}
+
+TEST(HmmMap, storesTheSameBytesInEveryRun) {
+    registerClasses();
     const auto stored = [](const HmmWorld& world) {
         putSome(*world.map);
         return written([&](ObjectOutputStream* out) { world.map->write(out); });
