@@ -66,7 +66,10 @@ void RecorderDevice::suspend() {
     if (state_ == Idle) return;
     suspendRequested_ = true;
     changed_.notify_all();
-    if (!isOwnThread()) changed_.wait(lock, [&] { return state_ == Idle; });
+    if (isOwnThread()) return;
+    // By the time this thread wakes up, another one may have resumed.
+    const unsigned int n = idleN_;
+    changed_.wait(lock, [&] { return idleN_ != n; });
 }
 
 bool RecorderDevice::isActive() const {
@@ -92,6 +95,13 @@ void RecorderDevice::setDeviceName(const char* name) {
     deviceId_ = -1;
 }
 
+void RecorderDevice::becomeIdle() {
+    state_ = Idle;
+    suspendRequested_ = false;
+    ++idleN_;
+    changed_.notify_all();
+}
+
 void RecorderDevice::run() {
     std::unique_lock lock(mutex_);
     for (;;) {
@@ -104,10 +114,12 @@ void RecorderDevice::run() {
         if (isOpen && listener) listener->resumed();
         lock.lock();
         opened_ = isOpen;
-        state_ = isOpen ? Capturing : Idle;
-        if (!isOpen) suspendRequested_ = false;
+        if (!isOpen) {
+            becomeIdle();
+            continue;
+        }
+        state_ = Capturing;
         changed_.notify_all();
-        if (!isOpen) continue;
 
         lock.unlock();
         capture(listener);
@@ -117,12 +129,9 @@ void RecorderDevice::run() {
         lock.unlock();
         if (listener) listener->suspended();
         lock.lock();
-        state_ = Idle;
-        suspendRequested_ = false;
-        changed_.notify_all();
+        becomeIdle();
     }
-    state_ = Idle;
-    changed_.notify_all();
+    becomeIdle();
 }
 
 void RecorderDevice::capture(IRecorderListener* listener) {

@@ -35,6 +35,7 @@ private:
     enum State { Idle, Opening, Capturing, Closing };
 
     void run();
+    void becomeIdle();  // With `mutex_`.
     void capture(IRecorderListener* listener);
     /// Appends the samples at the recorder's own rate.
     void convert(const std::vector<short>& samples, std::vector<short>& out);
@@ -46,6 +47,7 @@ private:
     mutable std::mutex mutex_;  ///< Guards what follows. Not held during the listener's calls.
     std::condition_variable changed_;
     State state_ = Idle;
+    unsigned int idleN_ = 0;  ///< How often it became idle.
     bool suspendRequested_ = false;
     bool stop_ = false;
     bool opened_ = false;  ///< How the latest attempt ended.

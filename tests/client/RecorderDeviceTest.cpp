@@ -1,8 +1,30 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
+#include <future>
+#include <thread>
+
 #include "client/RecorderDevice.h"
+#include "client/SilentDevice.h"
 
 namespace {
+
+TEST(RecorderDeviceTest, SuspendsAlthoughAnotherThreadResumesAtOnce) {
+    const SilentDevice silence;
+    ORV::RecorderDevice recorder(16000, 16, 1, -1);
+    std::atomic<bool> stop{false};
+    std::thread other([&] {
+        while (!stop) recorder.resume(0);
+    });
+    auto done = std::async(std::launch::async, [&] {
+        for (int i = 0; i < 500; ++i) recorder.suspend();
+    });
+    EXPECT_EQ(done.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+    stop = true;
+    other.join();
+    recorder.suspend();  // Lets a call go that missed the end it waited for.
+}
 
 TEST(RecorderDeviceTest, RefusesADeviceNameUntilAnIdReplacesIt) {
     ORV::RecorderDevice recorder(16000, 16, 1, 5);
