@@ -24,8 +24,7 @@ OrvDsrsRecognizer::OrvDsrsRecognizer(bool multiThread, const char* characterTabl
 }
 
 OrvDsrsRecognizer::~OrvDsrsRecognizer() {
-    if (recording_ != Off) pause(true, true);
-    if (feeding_) feedDataPause(true, true);
+    halt();
     waitUntilIdle(true);
     {
         const std::lock_guard lock(mutex_);
@@ -34,6 +33,8 @@ OrvDsrsRecognizer::~OrvDsrsRecognizer() {
     changed_.notify_all();
     ORV::Thread::join();
     events_.setCallback(nullptr, nullptr, nullptr, nullptr);
+    replaceRecorder(nullptr);
+    releaseReplacedRecorders();  // Their threads need all members.
 }
 
 void OrvDsrsRecognizer::reportFailure() const noexcept {
@@ -84,6 +85,12 @@ void OrvDsrsRecognizer::run() {
         process();
     }
     events_.raise({ORV_THREAD_ENDED});
+}
+
+void OrvDsrsRecognizer::halt() {
+    halting_ = true;
+    if (recording_ != Off) pause(true, true);
+    if (feeding_) feedDataPause(true, true);
 }
 
 void OrvDsrsRecognizer::waitUntilIdle(bool cancel) {

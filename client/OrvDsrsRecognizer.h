@@ -247,6 +247,8 @@ private:
     void run() override;
     bool hasWork() const;  // With `mutex_`.
     void startThread();
+    /// Ends recording and feeding. Until `halting_` is reset, a callback can't begin anew.
+    void halt();
     /// Returns with the API mutex, which must be held once, and with nothing being recognised.
     void waitUntilIdle(bool cancel);
     Refusal refusal() const;
@@ -256,6 +258,9 @@ private:
     // Recorder and segmenter.
     void chooseRate();
     std::shared_ptr<IRecorder> allocateRecorder();
+    void replaceRecorder(const std::shared_ptr<IRecorder>& device);
+    /// Waits for their threads, so call it without locks.
+    void releaseReplacedRecorders();
     std::shared_ptr<ISegmenter> allocateSegmenter();
     std::shared_ptr<IRecorder> recorder() const;
     std::shared_ptr<ISegmenter> segmenter() const;
@@ -335,8 +340,10 @@ private:
     std::atomic<bool> loaded_{false};
     std::atomic<bool> recognise_{true};  ///< The lowest bit of the mode.
 
-    mutable std::mutex devicesMutex_;  ///< Guards the two pointers.
+    mutable std::mutex devicesMutex_;  ///< Guards these pointers.
     std::shared_ptr<IRecorder> recorder_;
+    /// Their threads may still be telling the host of their end.
+    std::vector<std::shared_ptr<IRecorder>> replacedRecorders_;
     std::shared_ptr<ISegmenter> segmenter_;
 
     // Guarded by `mutex_`, which also guards changes of the atomics.
@@ -351,6 +358,7 @@ private:
     std::atomic<bool> feeding_{false};
     std::atomic<bool> listening_{false};  ///< Whether audio still counts.
     std::atomic<bool> cancel_{false};
+    std::atomic<bool> halting_{false};
     bool stop_ = false;
     bool threadStarted_ = false;
     bool decoding_ = false;  ///< `decode` is under way.

@@ -50,12 +50,21 @@ std::shared_ptr<IRecorder> OrvDsrsRecognizer::allocateRecorder() {
                  [](IRecorder* r) { r->release(); });
     if (!deviceName_.empty()) device->setDeviceName(deviceName_.c_str());
     device->setRecorderListener(this);
-    std::shared_ptr<IRecorder> previous = device;
-    {
-        const std::lock_guard lock(devicesMutex_);
-        recorder_.swap(previous);
-    }
-    return device;  // The previous one goes without the lock.
+    replaceRecorder(device);
+    return device;
+}
+
+void OrvDsrsRecognizer::replaceRecorder(const std::shared_ptr<IRecorder>& device) {
+    const std::lock_guard lock(devicesMutex_);
+    if (recorder_) replacedRecorders_.push_back(recorder_);
+    recorder_ = device;
+}
+
+void OrvDsrsRecognizer::releaseReplacedRecorders() {
+    if (refusal() == Refusal::Recorder) return;  // It may be the one that runs this.
+    std::vector<std::shared_ptr<IRecorder>> replaced;
+    const std::lock_guard lock(devicesMutex_);
+    replaced.swap(replacedRecorders_);
 }
 
 std::shared_ptr<ISegmenter> OrvDsrsRecognizer::allocateSegmenter() {
@@ -109,7 +118,7 @@ int OrvDsrsRecognizer::resume() {
         }
         if (recording_ != Off) return refuse(" [already resumed recorder]");
         if (feeding_) return refuse(" [already started feeding data]");
-        if (isRecognizing()) return refuse(" [now recognizing]");
+        if (isRecognizing() || halting_) return refuse(" [now recognizing]");
         startThread();
         device = allocateRecorder();
         allocateSegmenter();
@@ -127,6 +136,7 @@ int OrvDsrsRecognizer::resume() {
         report("ERROR: can't resume recorder");
     }
     events_.deliver();
+    releaseReplacedRecorders();
     return isRunning;
 }
 
@@ -312,7 +322,7 @@ int OrvDsrsRecognizer::feedDataResume(bool useSegmenter, int dataType, int chann
         }
         if (recording_ != Off) return refuse("already resumed recorder");
         if (feeding_) return refuse("already started feeding data");
-        if (isRecognizing()) {
+        if (isRecognizing() || halting_) {
             report("ERROR: can't feeding audio data [now recognizing]");
             return 0;
         }

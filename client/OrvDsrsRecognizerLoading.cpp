@@ -155,10 +155,10 @@ void OrvDsrsRecognizer::applySettings(const Loaded& loaded) {
 
 bool OrvDsrsRecognizer::deallocate() {
     if (!loaded_ || refuse("deallocate recognizer")) return false;
-    if (recording_ != Off) pause(true, true);
-    if (feeding_) feedDataPause(true, true);
+    halt();
     const std::lock_guard api(apiMutex_);
     waitUntilIdle(true);
+    halting_ = false;
     if (!engine_.recognizer) return false;
     {
         const std::lock_guard lock(mutex_);

@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -19,6 +20,7 @@
 #include "client/GrammarText.h"
 #include "client/OrvDsrsRecognizer.h"
 #include "client/OrvDsrsRecognizerTools.h"
+#include "client/SilentDevice.h"
 
 namespace {
 
@@ -181,6 +183,25 @@ TEST(FacadeTest, RefusesWhatWouldWaitForItsOwnCallback) {
                           "thread]\n"));
 }
 
+// A host that always listens begins anew with each result, also with the one that the end brings.
+TEST(FacadeTest, EndsWhileTheCallbackBeginsAnew) {
+    Host host(true);
+    orvSetMode(host.handle, 0);
+    std::atomic<bool> beginsAnew{true};
+    host.onEvent([&](const Seen& s) {
+        if (s.state == ORV_RESULT_ACCEPTED && beginsAnew) host.facade().feedDataResume(false, 1, 1);
+    });
+    ASSERT_EQ(host.facade().feedDataResume(false, 1, 1), 1);
+    auto ended = std::async(std::launch::async, [&] { return orvTerminate(host.handle); });
+    if (ended.wait_for(std::chrono::seconds(30)) != std::future_status::ready) {
+        ADD_FAILURE() << "still waiting for the callback";
+        beginsAnew = false;
+        host.facade().feedDataPause(true, false);
+    }
+    EXPECT_EQ(ended.get(), 1);
+    host.handle = orvInitialize(0, nullptr, nullptr);
+}
+
 // One thread feeds, one changes settings, and the callback does so too.
 TEST(FacadeTest, NothingStandsStill) {
     Host host(true);
@@ -217,6 +238,33 @@ TEST(FacadeTest, NothingStandsStill) {
         EXPECT_EQ(round.front(), ORV_UTTERANCE_STARTED);
         EXPECT_EQ(round.back(), ORV_RESULT_ACCEPTED);
     }
+}
+
+// The host's callback may record anew at another rate, on the thread of the recorder that this
+// replaces.
+TEST(FacadeTest, RecordsAtAnotherRateFromTheCallback) {
+    const SilentDevice silence;
+    Host host(true);
+    orvSetMode(host.handle, 0);
+    std::atomic<bool> isResumed{false};
+    int suspendedN = 0;
+    int answer = 0;
+    host.onEvent([&](const Seen& s) {
+        if (s.state == ORV_RECORDER_RESUMED && suspendedN == 0) {
+            orvPause(host.handle, 0, 0);
+        } else if (s.state == ORV_RECORDER_SUSPENDED && suspendedN++ == 0) {
+            isResumed.wait(false);
+            orvSetSamplesPerSec(host.handle, 8000);
+            answer = orvResume(host.handle);
+        }
+    });
+    ASSERT_EQ(orvResume(host.handle), 1) << host.log();
+    isResumed = true;
+    isResumed.notify_one();
+    host.waitFor(ORV_RECORDER_RESUMED, 2);
+    EXPECT_EQ(answer, 1) << host.log();
+    EXPECT_EQ(orvPause(host.handle, 1, 1), 1);
+    host.waitFor(ORV_RECORDER_SUSPENDED, 2);
 }
 
 TEST(FacadeTest, PropertyTexts) {
