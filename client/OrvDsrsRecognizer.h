@@ -137,7 +137,7 @@ public:
     int setDeviceName(const char* name);
     const char* getDeviceName(int id) const;
     int setSegmenterType(const char* type);
-    const char* getSegmenterType() const { return segmenterType_.c_str(); }
+    const char* getSegmenterType() const;
     int setSegmenterProperties(const char* text);
     const char* getSegmenterProperties();
     /// Sets what suits the noise in the samples, or without any in the room. Returns its level from
@@ -333,6 +333,7 @@ private:
     std::string noiseLevelProperties_[21];
     std::string deviceName_;
     std::string propertiesAnswer_, segmenterAnswer_, fillerAnswer_, recognizerAnswer_;
+    mutable std::string segmenterTypeAnswer_, deviceNameAnswer_;
     int deviceId_ = -1;
     std::atomic<int> samplesPerSec_{0};
     std::atomic<bool> autoPause_{false};

@@ -105,7 +105,10 @@ int OrvDsrsRecognizer::setDeviceName(const char* name) {
 }
 
 const char* OrvDsrsRecognizer::getDeviceName(int id) const {
-    return id == -1 ? deviceName_.c_str() : nullptr;
+    if (id != -1) return nullptr;
+    const std::lock_guard api(apiMutex_);
+    deviceNameAnswer_ = deviceName_;
+    return deviceNameAnswer_.c_str();
 }
 
 int OrvDsrsRecognizer::setSegmenterType(const char* type) {
@@ -121,6 +124,12 @@ int OrvDsrsRecognizer::setSegmenterType(const char* type) {
     }
     allocateSegmenter();
     return 1;
+}
+
+const char* OrvDsrsRecognizer::getSegmenterType() const {
+    const std::lock_guard api(apiMutex_);
+    segmenterTypeAnswer_ = segmenterType_;
+    return segmenterTypeAnswer_.c_str();
 }
 
 int OrvDsrsRecognizer::setSegmenterProperties(const char* text) {

@@ -286,6 +286,22 @@ TEST(FacadeTest, PropertyTexts) {
     EXPECT_THAT(texts, ElementsAre("a", "x \"y\" zw", "b", "(null)", "c", "", "", "d"));
 }
 
+TEST(FacadeTest, AnswersOutliveWhatTheyTell) {
+    Host host(false);
+    OrvDsrsRecognizer& facade = host.facade();
+    const std::string first(20, 'a');
+    const std::string second(31, 'b');
+    facade.setDeviceName(first.c_str());
+    facade.setSegmenterType(first.c_str());
+    const char* const device = facade.getDeviceName(-1);
+    const char* const segmenter = facade.getSegmenterType();
+    facade.setDeviceName(second.c_str());
+    facade.setSegmenterType(second.c_str());
+    EXPECT_EQ(device, first);
+    EXPECT_EQ(segmenter, first);
+    EXPECT_EQ(facade.getDeviceName(-1), second);
+}
+
 TEST(FacadeTest, Tokens) {
     const auto normal = [](const char* token, const char* filler, bool cut) {
         return std::string(OrvDsrsRecognizerTools::normalizeToken(token, filler, cut).utf8());
