@@ -3,6 +3,7 @@
 #include <strings.h>
 
 #include <algorithm>
+#include <cstring>
 #include <string_view>
 
 #include "base/CharSetProvider.h"
@@ -10,6 +11,7 @@
 #include "base/FileInputStream.h"
 #include "base/InputStreamReader.h"
 #include "base/MemoryInputStream.h"
+#include "base/StreamTools.h"
 #include "client/DRKQ1InputStream.h"
 
 using namespace QEL;
@@ -82,18 +84,13 @@ GrammarText GrammarText::of(const String& text) { return GrammarText(text); }
 GrammarText GrammarText::read(const String& path) {
     const Ref<IInputStream> file =
         DRKQ1InputStream::construct(Ref(new FileInputStream(path)).get());
-    std::string bytes;
-    char block[4096];
-    for (int n; (n = file->read(block, sizeof block)) > 0;) {
-        bytes.append(block, static_cast<std::size_t>(n));
-    }
+    const Array<char> bytes = StreamTools::readData(file.get(), 0);
     file->close();
     int skip;
-    const Ref<CharSet> charSet = checkGrammarFileCharSet(
-        bytes.data(), static_cast<int>(std::min<std::size_t>(bytes.size(), 60)), skip);
+    const Ref<CharSet> charSet =
+        checkGrammarFileCharSet(bytes.data(), std::min(bytes.size(), 60), skip);
     const Ref<InputStreamReader> reader = InputStreamReader::construct(
-        MemoryInputStream::construct(bytes.data() + skip, bytes.data() + bytes.size()).get(),
-        charSet.get());
+        MemoryInputStream::construct(bytes.begin() + skip, bytes.end()).get(), charSet.get());
     StringBuffer text;
     for (int c; (c = reader->read()) >= 0;) text->utfAppend_(static_cast<unsigned short>(c));
     return GrammarText(text);
@@ -102,13 +99,9 @@ GrammarText GrammarText::read(const String& path) {
 Ref<IReader> GrammarText::reader() const { return StringReader::construct(text_); }
 
 Ref<IInputStream> GrammarText::bytes() const {
-    const Array<char> utf8 = text_.toCharSet(CharSetProvider::getUtf8CharSet().get());
-    Array<char> text;
-    for (const char c : utf8) {
-        if (c == 0) break;
-        text.pushBack(c);
-    }
-    return new MemoryInputStream(text);
+    Array<char> utf8 = text_.toCharSet(CharSetProvider::getUtf8CharSet().get());
+    utf8.resize(static_cast<int>(std::strlen(utf8.data())));
+    return new MemoryInputStream(utf8);
 }
 
 GrammarText::Format GrammarText::format() const {

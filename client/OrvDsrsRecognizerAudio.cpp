@@ -1,7 +1,6 @@
 // How sound comes in and becomes utterances.
 
 #include <algorithm>
-#include <bit>
 
 #include "client/OrvDsrsRecognizer.h"
 #include "client/OrvTools.h"

@@ -3,11 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/CharSetProvider.h"
 #include "base/FileInputStream.h"
 #include "base/FileSystem.h"
-#include "base/InputStreamReader.h"
-#include "base/MemoryInputStream.h"
 #include "base/ObjectInputStream.h"
 #include "base/Tokenizer.h"
 #include "client/DRKQ1InputStream.h"

@@ -1,7 +1,6 @@
 // How a recognizer gets in.
 
 #include <algorithm>
-#include <charconv>
 
 #include "audio/SampleStreamBuffer.h"
 #include "client/OrvDsrsRecognizer.h"

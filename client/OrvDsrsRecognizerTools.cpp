@@ -1,7 +1,6 @@
 #include "client/OrvDsrsRecognizerTools.h"
 
 #include <algorithm>
-#include <charconv>
 #include <climits>
 #include <cstdint>
 #include <initializer_list>
@@ -19,11 +18,7 @@ namespace {
 
 constexpr char kFieldEnd[] = "\x01";
 
-std::string number(float x) {
-    char text[64];
-    return {text,
-            std::to_chars(text, text + sizeof text, double{x}, std::chars_format::fixed, 6).ptr};
-}
+std::string number(float x) { return String::valueOf(x).utf8(); }
 
 /// The low 32 bits of a time, on the host's time line.
 std::int32_t shifted(long long ms, int offset) {

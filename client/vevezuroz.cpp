@@ -1,7 +1,6 @@
 #include "client/vevezuroz.h"
 
-#include <unistd.h>
-
+#include "base/Thread.h"
 #include "client/OrvDsrsRecognizer.h"
 #include "client/Version.h"
 
@@ -106,6 +105,6 @@ int orvGetSNR(void* handle, int kind) { ORV_CALL(-1, r.getSNR(kind)); }
 int orvGetThreshold(void* handle) { ORV_CALL(-1, r.getThreshold()); }
 int orvDecode(void* handle) { ORV_CALL(0, r.decode()); }
 int orvCancelRecognizing(void* handle) { ORV_CALL(0, r.cancelRecognizing()); }
-int orvSleep(int ms) { return ms > 0 ? usleep(static_cast<useconds_t>(ms) * 1000) : 0; }
+int orvSleep(int ms) { return ms > 0 ? QEL::Thread::sleep(ms) : 0; }
 
 }  // extern "C"
