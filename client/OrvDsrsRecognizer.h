@@ -201,6 +201,9 @@ private:
         std::atomic<unsigned int> sampleCount{0};
         long long frameBytes = 0;
 
+        QEL::IAudioStream* stream() const {
+            return samples ? static_cast<QEL::IAudioStream*>(samples.get()) : frames.get();
+        }
         void deactivate() { samples ? samples->deactivate() : frames->deactivate(); }
     };
 

@@ -469,8 +469,7 @@ int OrvDsrsRecognizer::cancelRecognizing() {
 int OrvDsrsRecognizer::getBufferedDataByteCount() const {
     const std::lock_guard lock(mutex_);
     unsigned int count = sampleLogger_ ? sampleLogger_->available() : 0;
-    for (const auto& u : waiting_)
-        count += u->samples ? u->samples->available() : u->frames->available();
+    for (const auto& u : waiting_) count += u->stream()->available();
     return static_cast<int>(count);
 }
 

@@ -118,8 +118,7 @@ bool OrvDsrsRecognizer::decode() {
     }
     {
         const std::lock_guard lock(mutex_);
-        const bool isComplete = current_ && !(current_->samples ? current_->samples->isActive()
-                                                                : current_->frames->isActive());
+        const bool isComplete = current_ && !current_->stream()->isActive();
         // Nobody else would deliver the rest of its audio.
         if (!isComplete || decoding_) return true;
         decoding_ = true;
@@ -215,12 +214,7 @@ void OrvDsrsRecognizer::decode_(const std::shared_ptr<Utterance>& utterance) {
     if (loaded.fsm) guarded([&] { loaded.fsm->setActive(false); });
     loaded = {};
     guarded([&] {
-        if (utterance->samples) {
-            while (utterance->samples->skipFrames(utterance->rate) > 0) {
-            }
-        } else {
-            while (utterance->frames->skipFrames(1) > 0) {
-            }
+        while (utterance->stream()->skipFrames(utterance->samples ? utterance->rate : 1) > 0) {
         }
     });
     finishUtterance(acceptedN > 0);

@@ -84,6 +84,12 @@ bool isPercentForm(const std::string& text) {
     return text.size() > 2 && text.front() == '%' && text.back() == '%';
 }
 
+std::string stateAt(const OrvDsrsRecognizerTools::Path& path, unsigned int token, unsigned int i) {
+    // A path that is too short tells no states.
+    if (static_cast<unsigned int>(path.size()) < token + 2) return {};
+    return std::to_string(path[static_cast<int>(token + i)]);
+}
+
 /// What result texts tell of tokens.
 struct Shown {
     bool confidence;
@@ -101,6 +107,12 @@ struct Shown {
              spokenForm ? spokenText(spoken, blanksSeparate) : "", firstState, lastState},
             ':');
     }
+    std::string suffix(const OrvDsrsRecognizerTools::Context* context, unsigned int token,
+                       const OrvDsrsRecognizerTools::Path& path) const {
+        return suffix(context->getStartTime(token), context->getEndTime(token),
+                      context->getSpokenForm(token), stateAt(path, token, 0),
+                      stateAt(path, token, 1));
+    }
 };
 
 std::string withSubFields(const std::string& word, const std::string& confidence,
@@ -109,12 +121,6 @@ std::string withSubFields(const std::string& word, const std::string& confidence
     if (!confidence.empty() || !suffix.empty()) text += ':' + confidence;
     if (!suffix.empty()) text += ':' + suffix;
     return text;
-}
-
-std::string stateAt(const OrvDsrsRecognizerTools::Path& path, unsigned int token, unsigned int i) {
-    // A path that is too short tells no states.
-    if (static_cast<unsigned int>(path.size()) < token + 2) return {};
-    return std::to_string(path[static_cast<int>(token + i)]);
 }
 
 }  // namespace
@@ -160,9 +166,7 @@ bool OrvDsrsRecognizerTools::makeWrittenText_withoutAlternatives(
         }
         if (out->getByteLength() > lengthAtEntry) out->append(&_delimiter, 1);
         put(out, withSubFields(token.utf8(), confidence ? number(c) : "",
-                               shown.suffix(context->getStartTime(i), context->getEndTime(i),
-                                            context->getSpokenForm(i), stateAt(path, i, 0),
-                                            stateAt(path, i, 1))));
+                               shown.suffix(context, i, path)));
     }
     return reached;
 }
@@ -236,9 +240,7 @@ private:
             token_.word = word.utf8();
             token_.confidence = context_->getConfidence(i);
             token_.end = context_->getEndTime(i);
-            token_.suffix = shown_.suffix(context_->getStartTime(i), context_->getEndTime(i),
-                                          context_->getSpokenForm(i), stateAt(path_, i, 0),
-                                          stateAt(path_, i, 1));
+            token_.suffix = shown_.suffix(context_, i, path_);
             break;
         }
         reached_ |= token_.confidence >= level_;
@@ -506,8 +508,7 @@ void OrvDsrsRecognizerTools::makeUpdatedResultData(
         put(out,
             withSubFields(normalizeToken(context->getWrittenForm(i), filler, cutAttributes).utf8(),
                           confidence ? number(context->getConfidence(i)) : "",
-                          shown.suffix(context->getStartTime(i), context->getEndTime(i),
-                                       context->getSpokenForm(i))));
+                          shown.suffix(context, i, {})));
     }
     if (tagsAndRuleName && grammarContext) {
         out->append("\x01\x01");
