@@ -169,6 +169,8 @@ bool OrvDsrsRecognizer::deallocate() {
 }
 
 bool OrvDsrsRecognizer::resetRecognizer() {
+    // First, since recognition needs it to begin.
+    const std::lock_guard api(apiMutex_);
     const auto refuseReset = [&](const char* reason) {
         report("ERROR: can't reset recognizer [", reason, "]");
         return false;
@@ -179,7 +181,6 @@ bool OrvDsrsRecognizer::resetRecognizer() {
     if (recording_ != Off) return refuseReset("already resumed recorder");
     if (feeding_) return refuseReset("already started feeding data");
     if (recognizing_ != 0) return refuseReset("now recognizing");
-    const std::lock_guard api(apiMutex_);
     if (!engine_.recognizer) return refuseReset("can't find recognizer");
     engine_.recognizer->resetState();
     return true;

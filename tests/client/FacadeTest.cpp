@@ -26,6 +26,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 using testing::UnorderedElementsAre;
 
 struct Seen {
@@ -359,6 +360,25 @@ TEST(FacadeTest, HearsWhatAGrammarAllows) {
         EXPECT_EQ(orvIsRecognizing(host.handle), 0);
     }
     EXPECT_EQ(orvUnloadRecognizer(host.handle), 1);
+}
+
+TEST(FacadeTest, ResetsBetweenUtterancesOnly) {
+    Host host(true);
+    const std::string root = TEST_DATA "/../../../";
+    ASSERT_EQ(orvLoadRecognizer(host.handle, (root + kRecognizer).c_str()), 1) << host.log();
+    ASSERT_EQ(orvSetGrammars(host.handle, "#JSGF V1.0; grammar g; public <r> = one | two;"), 1);
+    std::atomic<bool> stop{false};
+    std::thread other([&] {
+        while (!stop) host.facade().resetRecognizer();
+    });
+    for (int i = 0; i < 100; ++i) {
+        EXPECT_EQ(host.facade().feedDataResume(false, 1, 1), 1);
+        feed(host.facade(), std::vector<short>(1600), 3200);
+        EXPECT_EQ(host.facade().feedDataPause(false, true), 1);
+    }
+    stop = true;
+    other.join();
+    EXPECT_THAT(host.log(), Not(HasSubstr("can't recognize")));
 }
 
 // Plain and scrambled files, read in pieces of every size.
