@@ -416,6 +416,8 @@ TEST(FacadeTest, SuitsTheSegmenterToTheNoise) {
     const int size = static_cast<int>(2 * silence.size());
     EXPECT_EQ(host.facade().updateSegmenterProperties(silence.data(), size), 0);
     EXPECT_THAT(host.facade().getSegmenterProperties(), HasSubstr("attackThreshold=4000"));
+    const SilentDevice room;
+    EXPECT_EQ(host.facade().updateSegmenterProperties(nullptr, 0), 0);
     host.facade().setSegmenterType("G1");
     EXPECT_EQ(host.facade().updateSegmenterProperties(silence.data(), size), -2);
 }
