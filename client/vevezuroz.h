@@ -3,7 +3,8 @@
 //
 // Texts that a function returns stay valid until the same function is called again. Every function
 // may be called in the callback, except that `orvTerminate`, `orvUnloadRecognizer` and a blocking
-// `orvPause` are refused there, as they would wait for the callback itself.
+// `orvPause` are refused there, as they would wait for the callback itself. At
+// `ORV_RECORDER_SUSPENDED` the recorder is still closing, so `orvResume` may fail.
 
 #ifndef VEVEZUROZ_H
 #define VEVEZUROZ_H
