@@ -169,10 +169,9 @@ int OrvDsrsRecognizer::pause(bool cancel, bool blocking) {
     events_.deliver();
     if (!blocking) return 1;
     if (refuse("pause with blocking=true")) return 0;
-    {
-        std::unique_lock lock(mutex_);
-        changed_.wait(lock, [&] { return recording_ == Off && recognizing_ == 0; });
-    }
+    // The recording has ended, though a callback may have begun the next one.
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return recognizing_ == 0; });
     return 1;
 }
 

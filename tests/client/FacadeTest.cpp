@@ -268,6 +268,25 @@ TEST(FacadeTest, RecordsAtAnotherRateFromTheCallback) {
     host.waitFor(ORV_RECORDER_SUSPENDED, 2);
 }
 
+TEST(FacadeTest, PausesThoughTheCallbackBeginsAnew) {
+    const SilentDevice silence;
+    Host host(true);
+    orvSetMode(host.handle, 0);
+    int suspendedN = 0;
+    host.onEvent([&](const Seen& s) {
+        if (s.state != ORV_RECORDER_SUSPENDED || suspendedN++ > 0) return;
+        orvSetSamplesPerSec(host.handle, 8000);
+        orvResume(host.handle);
+    });
+    ASSERT_EQ(orvResume(host.handle), 1) << host.log();
+    auto paused = std::async(std::launch::async, [&] { return orvPause(host.handle, 0, 1); });
+    EXPECT_EQ(paused.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+    host.waitFor(ORV_RECORDER_RESUMED, 2);
+    orvPause(host.handle, 1, 0);
+    EXPECT_EQ(paused.get(), 1);
+    host.waitFor(ORV_RECORDER_SUSPENDED, 2);
+}
+
 TEST(FacadeTest, PropertyTexts) {
     Host host(false);
     OrvDsrsRecognizer& facade = host.facade();
