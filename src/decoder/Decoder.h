@@ -36,6 +36,8 @@ public:
     int bestBacktraceFrameN(ModelScore weight, BacktraceType type) const override;
     int getLastFinalizedFrame() const override;
     Ref<Hypo> hypo(ModelScore weight, int frameN) const override;
+    Ref<LabelMap> getLabel(ScoreCache*, ModelScore, int) const override { return nullptr; }
+    Ref<Lattice> lattice(ModelScore, ModelScore, int, int) const override { return nullptr; }
     int getActiveNodeN() const override { return trellisTree->getActiveN(); }
     int getWildcardDictIndex() const override;
     String toString() const override { return "<Decoder>\n</Decoder>"; }

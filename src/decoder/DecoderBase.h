@@ -1,8 +1,10 @@
 #pragma once
 
 #include "fsm/Fsm.h"
+#include "hmm/LabelMap.h"
 #include "hmm/ScoreCache.h"
 #include "lattice/Hypo.h"
+#include "lattice/Lattice.h"
 
 namespace QEL {
 
@@ -35,6 +37,12 @@ public:
     /// Up to here the result can't change any more; -1 when nothing is final.
     virtual int getLastFinalizedFrame() const = 0;
     virtual Ref<Hypo> hypo(ModelScore weight, int frameN) const = 0;
+    /// The states of the best hypothesis, in a label named "foo". Without a result the map may lack
+    /// it.
+    virtual Ref<LabelMap> getLabel(ScoreCache* cache, ModelScore weight, int frameN) const = 0;
+    /// The words that end a path which is at most `beam` worse than the best one.
+    virtual Ref<Lattice> lattice(ModelScore weight, ModelScore beam, int mode,
+                                 int frameN) const = 0;
     virtual int getActiveNodeN() const = 0;
     /// The dictionary's entry of "%wildcard", or none.
     virtual int getWildcardDictIndex() const { return INDEXNULL; }

@@ -6,6 +6,8 @@ void ResultContainer::setResultFrameN(int n) {
     if (n == resultFrameN) return;
     resultFrameN = n;
     hypo_ = nullptr;
+    labelMap_ = nullptr;
+    lattice_ = nullptr;
     lastFinalizedFrame_ = INDEXNULL;
 }
 
@@ -15,6 +17,24 @@ Ref<Hypo> ResultContainer::getHypo(ModelScore weight) const {
         hypoWeight_ = weight;
     }
     return hypo_;
+}
+
+Ref<LabelIterator> ResultContainer::getLabel(ModelScore weight) const {
+    if (!labelMap_ || labelWeight_ != weight) {
+        labelMap_ = decoder_->getLabel(scoreCache_.get(), weight, resultFrameN);
+        labelWeight_ = weight;
+    }
+    return labelMap_ ? labelMap_->find("foo") : nullptr;
+}
+
+Ref<Lattice> ResultContainer::getLattice(ModelScore weight, ModelScore beam, int mode) const {
+    if (!lattice_ || latticeBeam_ != beam || latticeMode_ != mode || latticeWeight_ != weight) {
+        lattice_ = decoder_->lattice(weight, beam, mode, resultFrameN);
+        latticeBeam_ = beam;
+        latticeMode_ = mode;
+        latticeWeight_ = weight;
+    }
+    return lattice_;
 }
 
 int ResultContainer::getLastFinalizedFrame() const {

@@ -15,6 +15,9 @@ public:
     /// Limits the results to the first n frames.
     virtual void setResultFrameN(int n);
     Ref<Hypo> getHypo(ModelScore weight) const;
+    /// On the states of the best hypothesis; null when the decoder can't tell them.
+    Ref<LabelIterator> getLabel(ModelScore weight) const;
+    Ref<Lattice> getLattice(ModelScore weight, ModelScore beam, int mode) const;
     int getLastFinalizedFrame() const;
     Ref<Fsm> getFsm() const { return decoder_->getFsm(); }
     Ref<HmmSet> getHmmSet() const { return decoder_->getHmmSet(); }
@@ -29,6 +32,12 @@ private:
     Ref<ScoreCache> scoreCache_;
     mutable Ref<Hypo> hypo_;
     mutable ModelScore hypoWeight_{0};
+    mutable Ref<LabelMap> labelMap_;
+    mutable ModelScore labelWeight_{0};
+    mutable Ref<Lattice> lattice_;
+    mutable int latticeMode_ = 0;
+    mutable ModelScore latticeBeam_{0};
+    mutable ModelScore latticeWeight_{0};
     mutable int lastFinalizedFrame_ = INDEXNULL;
 };
 
