@@ -470,15 +470,6 @@ TrellisTree::WordArcs TrellisTree::findWord(Fsm& fsm, unsigned long long state, 
     return found;
 }
 
-/// Into `wordArcs`: what follows may ask the same state, whose iterator is shared.
-void TrellisTree::copyArcs(Fsm& fsm, unsigned long long state, unsigned int word) {
-    wordArcs.resize(0);
-    const Ref<FsmArcIterator> arc = fsm.arcs(state);
-    for (bool more = arc->seekLabel(word); more; more = arc->nextArc(true)) {
-        if (arc->cost < WORSTSCORE) wordArcs.pushBack({arc->cost, arc->next});
-    }
-}
-
 void TrellisTree::markRightContexts(const TrellisLeaf& leaf, unsigned long long state,
                                     unsigned long long target, Fsm& fsm) {
     rightContextMask.resize(0);
@@ -492,7 +483,7 @@ void TrellisTree::markRightContexts(const TrellisLeaf& leaf, unsigned long long 
     if (target != FSMSTATENULL) {
         mark(target);
     } else {
-        copyArcs(fsm, state, leaf.vocabIndex);
+        copyWordArcs(fsm, state, leaf.vocabIndex, wordArcs);
         for (const WordArc& arc : wordArcs) mark(arc.target);
     }
 }

@@ -5,6 +5,7 @@
 #include "decoder/DecoderLattice.h"
 #include "decoder/FsmTrellis.h"
 #include "decoder/TrellisCostCache.h"
+#include "decoder/WordArc.h"
 #include "hmm/HmmDict.h"
 #include "hmm/ScoreCache.h"
 #include "modeler/FastMatch.h"
@@ -274,10 +275,6 @@ private:
         ModelScore cost = WORSTSCORE;              // The lowest.
         unsigned long long target = FSMSTATENULL;  // None when there are several.
     };
-    struct WordArc {
-        ModelScore cost;
-        unsigned long long target;
-    };
 
     int leafAt(int entry) const {
         return static_cast<unsigned>(entry) < static_cast<unsigned>(leafOfEntry.size())
@@ -326,7 +323,6 @@ private:
     void markRightContexts(const TrellisLeaf& leaf, unsigned long long state,
                            unsigned long long target, Fsm& fsm);
     static WordArcs findWord(Fsm& fsm, unsigned long long state, unsigned int word);
-    void copyArcs(Fsm& fsm, unsigned long long state, unsigned int word);
     void recordWordEnds(int entry, unsigned int word, ModelScore wordCost, unsigned long long state,
                         unsigned long long target, ModelScore cost, ModelScore score, int mpx,
                         const TrellisToken* exits, int rightN, int tokenN,

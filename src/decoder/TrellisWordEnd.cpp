@@ -98,7 +98,7 @@ void TrellisTree::recordWordEnds(int entry, unsigned int word, ModelScore wordCo
         record(target, cost);
         return;
     }
-    copyArcs(fsm, state, word);
+    copyWordArcs(fsm, state, word, wordArcs);
     for (const WordArc& arc : wordArcs) {
         const ModelScore arcCost = sumOf(weigh(lmWeight, arc.cost), wordCost);
         if (sumOf(arcCost, score) <= expandThreshold) record(arc.target, arcCost);

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "base/Array.h"
+#include "base/FixedPointNumber.h"
+
+namespace QEL {
+
+/// What a search has taken off its scores. They only grow, and after some ten minutes without a
+/// pause they would reach `WORSTSCORE`. What was recorded keeps its numbers: whoever compares two
+/// frames adds `at` of each.
+class ScoreBase {
+public:
+    /// A search whose best score passes this takes it off all scores.
+    static constexpr ModelScore kLimit = ModelScore::fromRaw(1 << 29);
+    /// The highest score of a search that is alive.
+    static constexpr ModelScore kWorstAlive = ModelScore::fromRaw(0x3FF00000);
+
+    void clear() { steps.resize(0); }
+    /// From the frame on, scores are lower by this much more.
+    void lower(int frame, ModelScore by) { steps.pushBack({frame, total() + by.raw()}); }
+    long long total() const { return steps.empty() ? 0 : steps.back().sum; }
+    long long at(int frame) const {
+        int i = steps.size();
+        while (i > 0 && steps[i - 1].frame > frame) --i;
+        return i == 0 ? 0 : steps[i - 1].sum;
+    }
+    /// A sum from the start of the utterance as the score of a search that is alive.
+    static ModelScore limit(long long sum) {
+        return ModelScore::fromRaw(static_cast<int>(
+            sum > kWorstAlive.raw() ? kWorstAlive.raw() : sum < INT_MIN ? INT_MIN : sum));
+    }
+
+private:
+    struct Step {
+        int frame;
+        long long sum;
+    };
+    Array<Step> steps;
+};
+
+}  // namespace QEL
