@@ -48,6 +48,12 @@ public:
         x.raw_ = raw;
         return x;
     }
+    /// What is out of range becomes the nearest limit.
+    static constexpr FixedPointNumber fromRawSaturated(std::int64_t raw) {
+        constexpr std::int64_t highest = std::numeric_limits<I>::max();
+        constexpr std::int64_t lowest = std::numeric_limits<I>::min();
+        return fromRaw(static_cast<I>(raw > highest ? highest : raw < lowest ? lowest : raw));
+    }
 
     constexpr I raw() const { return raw_; }
     constexpr float toFloat() const {

@@ -358,10 +358,7 @@ private:
 /// A sum of costs and thresholds, of which some may be `WORSTSCORE`.
 template <class... Scores>
 inline ModelScore sumOf(Scores... scores) {
-    const std::int64_t sum = (std::int64_t{scores.raw()} + ...);
-    return ModelScore::fromRaw(sum > INT_MAX   ? INT_MAX
-                               : sum < INT_MIN ? INT_MIN
-                                               : static_cast<int>(sum));
+    return ModelScore::fromRawSaturated((std::int64_t{scores.raw()} + ...));
 }
 
 }  // namespace QEL

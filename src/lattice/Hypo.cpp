@@ -16,10 +16,6 @@ constexpr int kVersion = 3;
 double stored(ModelScore x) { return x.raw() / 256.0; }
 ModelScore readScore(ObjectInputStream* in) { return ModelScore(in->readDouble()); }
 
-ModelScore capped(long long raw) {
-    return ModelScore::fromRaw(static_cast<int>(std::clamp<long long>(raw, INT_MIN, INT_MAX)));
-}
-
 }  // namespace
 
 String HypoItem::toString() const {
@@ -47,13 +43,13 @@ Ref<HypoIterator> Hypo::begin() const { return new HypoIterator(this); }
 ModelScore Hypo::getScore() const {
     long long sum = 0;
     for (const HypoItem& item : items) sum += item.score.raw();
-    return capped(sum);
+    return ModelScore::fromRawSaturated(sum);
 }
 
 ModelScore Hypo::getCost() const {
     long long sum = finalCost.raw();
     for (const HypoItem& item : items) sum += item.cost.raw();
-    return capped(sum);
+    return ModelScore::fromRawSaturated(sum);
 }
 
 String Hypo::getWord(unsigned short index) const {

@@ -124,9 +124,6 @@ void MixGaussDiagMap32::gaussScoreBackoff(FeatureFrame* frame, unsigned int firs
     const FrameFloats floats(*frame);
     const float* x = floats.data();
     costs.resize(static_cast<int>(count));
-    const auto limited = [](long long c) {
-        return ModelScore::fromRaw(static_cast<int>(std::clamp<long long>(c, INT_MIN, INT_MAX)));
-    };
     if (!gaussSelector) {
         for (unsigned int j = 0; j < count; ++j) {
             const int g = static_cast<int>(first + j);
@@ -135,7 +132,7 @@ void MixGaussDiagMap32::gaussScoreBackoff(FeatureFrame* frame, unsigned int firs
                 const float diff = x[d] - means[g][d];
                 c += saturate<int>(diff * diff * 256.0f * invCovs[g][d]);
             }
-            costs[j] = limited(c);
+            costs[j] = ModelScore::fromRawSaturated(c);
         }
         return;
     }
@@ -163,7 +160,7 @@ void MixGaussDiagMap32::gaussScoreBackoff(FeatureFrame* frame, unsigned int firs
             c += saturate<int>(ivar[dimN - 1] * 256.0f * (diff * diff));
         }
         if (c < threshold) {
-            costs[j] = limited(c);
+            costs[j] = ModelScore::fromRawSaturated(c);
             threshold = c + beam.raw();
         }
     }

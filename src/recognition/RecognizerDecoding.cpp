@@ -13,10 +13,6 @@ namespace {
 /// More frames than any source has.
 constexpr int kAllFrames = 3600000;
 
-ModelScore clamped(long long raw) {
-    return ModelScore::fromRaw(static_cast<int>(std::clamp<long long>(raw, INT_MIN, INT_MAX)));
-}
-
 void copyFrame(const FeatureFrame& from, FeatureFrame& to) {
     to.resize(from.getValueN());
     std::copy_n(from.values(), from.getValueN(), to.values());
@@ -369,7 +365,7 @@ void RecognizerSync::revivePrunedContexts(int fillerFrameN) {
 ModelScore RecognizerSync::comparisonScore(const ActiveDecoder& d) {
     const ModelScore score = d.decoder_->getAcousticPortionOfBestScore();
     if (score >= WORSTSCORE || d.decoder_->getBestScore() >= WORSTSCORE) return WORSTSCORE;
-    return clamped(std::int64_t{score.raw()} + d.scoreOffset_.raw());
+    return ModelScore::fromRawSaturated(std::int64_t{score.raw()} + d.scoreOffset_.raw());
 }
 
 void RecognizerSync::pruneDecoders() {
@@ -442,8 +438,9 @@ void RecognizerSync::arbiter(Array<ActiveDecoder>& decoders, ModelScore weight) 
             const auto padding = static_cast<float>(getArbiterSilencePadding(ends[i] + 1, maxEnd));
             keys[i] += saturate<long long>(contextOf(d).getAcousticScoreFactor() * padding);
         }
-        d.score_ = d.decoder_->getBestScore() >= WORSTSCORE ? WORSTSCORE
-                                                            : min(clamped(keys[i]), WORSTSCORE);
+        d.score_ = d.decoder_->getBestScore() >= WORSTSCORE
+                       ? WORSTSCORE
+                       : min(ModelScore::fromRawSaturated(keys[i]), WORSTSCORE);
     }
     std::stable_sort(
         decoders.begin(), decoders.end(),
