@@ -15,38 +15,40 @@ namespace {
 constexpr int kMeanBits = 8;
 constexpr int kIsigmaBits = 6;
 constexpr int kMaxIsigmaCode = 63;
-
-/// Not-a-number gives 0.
-unsigned char limited(float x, int max) {
-    if (!(x >= 0.0f)) return 0;
-    return static_cast<unsigned char>(x > static_cast<float>(max) ? max : static_cast<int>(x));
-}
-
-/// A stored value at the width that we keep.
-int rescaled(int value, int bits, int wanted) {
-    const int shift = bits - wanted;
-    if (std::abs(shift) >= 8) return 0;
-    return (shift > 0 ? value >> shift : value << -shift) & 255;
-}
+constexpr int kSpareBytes = 16;  // What is read past the last Gaussian.
+constexpr float kTwoTo39 = 549755813888.0f;
 
 }  // namespace
 
-unsigned char GaussDiagArray8Linear::meanCode(float x) const {
-    return limited((x - meanMin) * 255.0f / meanRange + 0.5f, 255);
+int GaussDiagArray8Linear::toDistance(int rawCost) const {
+    if (rawCost >= saturate<int>(distScale * kTwoTo39)) return INT_MAX;
+    if (rawCost <= saturate<int>(distScale * -kTwoTo39)) return INT_MIN;
+    return saturate<int>(static_cast<float>(rawCost) * 0.00390625f / distScale);
 }
 
-unsigned char GaussDiagArray8Linear::isigmaCode(float ivar) const {
-    return limited(std::sqrt(ivar) * 63.0f / isigmaScale + 0.5f, kMaxIsigmaCode);
+Vector<int> GaussDiagArray8Linear::toDistances(const Vector<float>& costs) const {
+    const float factor = 0.00390625f / distScale;
+    const int high = saturate<int>(distScale * kTwoTo39);
+    const int low = saturate<int>(distScale * -kTwoTo39);
+    Vector<int> distances;
+    distances.resize(costs.size());
+    for (int i = 0; i < costs.size(); ++i) {
+        const int raw = saturate<int>(costs[i] * 256.0f);
+        distances[i] = raw >= high  ? INT_MAX
+                       : raw <= low ? INT_MIN
+                                    : saturate<int>(factor * static_cast<float>(raw));
+    }
+    return distances;
 }
 
 void GaussDiagArray8Linear::initGaussianStorage_() {
     stride = 2 * dimN;
-    codes.resize(0);
-    codes.resize_(gaussN * stride, static_cast<unsigned char>(0));
+    codes = Array<unsigned char>(static_cast<unsigned>(gaussN * stride + kSpareBytes),
+                                 static_cast<unsigned char>(0));
 }
 
 void GaussDiagArray8Linear::commonEndOfConstructors() {
-    const float unit = meanRange * isigmaMax * 6.224712e-5f;
+    const float unit = meanRange.range * isigmaRange.max * 6.224712e-5f;
     distScale = unit * unit;
 }
 
@@ -60,33 +62,28 @@ GaussDiagArray8Linear::GaussDiagArray8Linear(ObjectInputStream* in) {
     gaussN = in->readInt();
     const int meanBits = in->readInt();
     const int isigmaBits = in->readInt();
-    if (dimN < 0 || dimN > kMaxDimN || gaussN < 0 || gaussN > (1 << 30) / (2 * kMaxDimN) ||
-        meanBits < 0 || meanBits > 64 || isigmaBits < 0 || isigmaBits > 64) {
+    if (dimN < 0 || dimN > kMaxDimN || gaussN < 0 || gaussN > kMaxGaussN) {
         QEL_THROW(IOException, "GaussDiagArray8Linear: impossible size");
     }
     stride = 2 * dimN;
-    // In pieces, so that a short file can't claim much memory.
     const int size = gaussN * stride;
-    while (codes.size() < size) {
-        const int begin = codes.size();
-        codes.resize(std::min(size, begin + (1 << 20)));
-        in->readFully(reinterpret_cast<char*>(codes.data() + begin),
-                      static_cast<std::size_t>(codes.size() - begin));
-    }
+    readElements(in, codes, size);
     for (int i = 0; i < size; i += 2) {
-        codes[i] = static_cast<unsigned char>(rescaled(codes[i], meanBits, kMeanBits));
-        codes[i + 1] = static_cast<unsigned char>(rescaled(codes[i + 1], isigmaBits, kIsigmaBits));
+        codes[i] = static_cast<unsigned char>(rescaledCode(codes[i], meanBits, kMeanBits));
+        codes[i + 1] =
+            static_cast<unsigned char>(rescaledCode(codes[i + 1], isigmaBits, kIsigmaBits));
         if (codes[i + 1] > kMaxIsigmaCode) {
             QEL_THROW(IOException, "GaussDiagArray8Linear: impossible inverse sigma");
         }
     }
-    meanMin = in->readFloat();
-    meanMax = in->readFloat();
-    meanRange = meanMax - meanMin;
-    isigmaMax = isigmaScale = in->readFloat();
-    *Log::getInfo() << "GaussDiagArray8Linear:: meanRange=[" << String::valueOf(meanMin) << ", "
-                    << String::valueOf(meanMax) << "] ivarRange=[" << String::valueOf(0) << ", "
-                    << String::valueOf(isigmaMax * isigmaMax) << "]\n";
+    codes.resize_(size + kSpareBytes, static_cast<unsigned char>(0));
+    const float meanMin = in->readFloat();
+    meanRange.set(meanMin, in->readFloat());
+    isigmaRange.set(0.0f, in->readFloat());
+    *Log::getInfo() << "GaussDiagArray8Linear:: meanRange=[" << String::valueOf(meanRange.min)
+                    << ", " << String::valueOf(meanRange.max) << "] ivarRange=["
+                    << String::valueOf(0) << ", "
+                    << String::valueOf(isigmaRange.max * isigmaRange.max) << "]\n";
     commonEndOfConstructors();
 }
 
@@ -104,16 +101,14 @@ GaussDiagArray8Linear::GaussDiagArray8Linear(const Matrix<float>& means, const M
     const QuantileSelector<float> meanValues(means.block());
     const QuantileSelector<float> ivarValues(ivars.block());
     const float half = 0.5f * meanQuantil;
-    meanMin = meanValues.getQuantile(half);
-    meanMax = meanValues.getQuantile(1.0f - half);
-    meanRange = meanMax - meanMin;
-    isigmaMax = isigmaScale = std::sqrt(ivarValues.getQuantile(1.0f - ivarQuantil));
+    meanRange.set(meanValues.getQuantile(half), meanValues.getQuantile(1.0f - half));
+    isigmaRange.set(0.0f, std::sqrt(ivarValues.getQuantile(1.0f - ivarQuantil)));
     initGaussianStorage_();
     double meanError = 0;
     double ivarError = 0;
     for (int g = 0; g < gaussN; ++g) {
         for (int d = 0; d < dimN; ++d) {
-            codesOf(g)[2 * d] = meanCode(means[g][d]);
+            codesOf(g)[2 * d] = meanRange.codeOf(means[g][d]);
             codesOf(g)[2 * d + 1] = isigmaCode(ivars[g][d]);
             const float meanDiff = means[g][d] - getMeanScalar(g, d);
             const float ivarDiff = ivars[g][d] - getIsigma(g, d) * getIsigma(g, d);
@@ -127,12 +122,14 @@ GaussDiagArray8Linear::GaussDiagArray8Linear(const Matrix<float>& means, const M
                     << text(meanValues.getQuantile(0.0f)) << ","
                     << text(meanValues.getQuantile(1.0f)) << "]\nquantization range using "
                     << text(half) << "/" << text(static_cast<double>(1.0f - half)) << " quantil = ["
-                    << text(meanMin) << "," << text(meanMax) << "]\nisigma cb size=" << text(64)
-                    << "\nivar value range [" << text(ivarValues.getQuantile(0.0f)) << ","
+                    << text(meanRange.min) << "," << text(meanRange.max)
+                    << "]\nisigma cb size=" << text(64) << "\nivar value range ["
+                    << text(ivarValues.getQuantile(0.0f)) << ","
                     << text(ivarValues.getQuantile(1.0f)) << "]\nquantization range using 0/"
                     << text(1.0f - ivarQuantil) << " ivar quantil: ivar range=[" << text(0.0f)
-                    << "," << text(isigmaMax * isigmaMax) << "]\nmeanMSE=" << text(meanError / n)
-                    << " ivarMSE=" << text(ivarError / n) << "\n";
+                    << "," << text(isigmaRange.max * isigmaRange.max)
+                    << "]\nmeanMSE=" << text(meanError / n) << " ivarMSE=" << text(ivarError / n)
+                    << "\n";
     commonEndOfConstructors();
 }
 
@@ -159,7 +156,7 @@ void GaussDiagArray8Linear::getInvCov(int g, Vector<float>& out) const {
 
 void GaussDiagArray8Linear::setMean(int g, const Vector<float>& mean) {
     if (mean.size() != dimN) QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
-    for (int d = 0; d < dimN; ++d) codesOf(g)[2 * d] = meanCode(mean[d]);
+    for (int d = 0; d < dimN; ++d) codesOf(g)[2 * d] = meanRange.codeOf(mean[d]);
 }
 
 void GaussDiagArray8Linear::setInvCov(int g, const Vector<float>& ivar) {
@@ -168,7 +165,7 @@ void GaussDiagArray8Linear::setInvCov(int g, const Vector<float>& ivar) {
 }
 
 void GaussDiagArray8Linear::prepareFeature(const float* x, unsigned char (&out)[kMaxDimN]) const {
-    for (int d = 0; d < dimN; ++d) out[d] = meanCode(x[d]);
+    for (int d = 0; d < dimN; ++d) out[d] = meanRange.codeOf(x[d]);
 }
 
 void GaussDiagArray8Linear::write(ObjectOutputStream* out) const {
@@ -177,10 +174,10 @@ void GaussDiagArray8Linear::write(ObjectOutputStream* out) const {
     out->write(gaussN);
     out->write(kMeanBits);
     out->write(kIsigmaBits);
-    out->write(reinterpret_cast<const char*>(codes.data()), static_cast<unsigned>(codes.size()));
-    out->write(meanMin);
-    out->write(meanMax);
-    out->write(isigmaMax);
+    out->write(reinterpret_cast<const char*>(codes.data()), static_cast<unsigned>(gaussN * stride));
+    out->write(meanRange.min);
+    out->write(meanRange.max);
+    out->write(isigmaRange.max);
 }
 
 void GaussDiagArray8Linear::reportMemoryLocal(const RefObject* owner, MemoryReport* report) const {

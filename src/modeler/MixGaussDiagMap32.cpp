@@ -20,11 +20,11 @@ void MixGaussDiagMap32::setRow(Matrix<float>& m, int g, const Vector<float>& v) 
     std::copy(v.begin(), v.end(), m.row(g));
 }
 
-void MixGaussDiagMap32::convertParameters(bool toScoringForm) {
-    if (parametersConverted == toScoringForm) return;
-    for (float& x : invCovs.block()) x = toScoringForm ? x * 0.5f : x + x;
-    for (float& w : weights) w = toScoringForm ? -std::log(w) : std::exp(-w);
-    parametersConverted = toScoringForm;
+void MixGaussDiagMap32::convertParameters(bool isForScoring) {
+    if (parametersConverted == isForScoring) return;
+    for (float& x : invCovs.block()) x = isForScoring ? x * 0.5f : x + x;
+    for (float& w : weights) w = isForScoring ? -std::log(w) : std::exp(-w);
+    parametersConverted = isForScoring;
 }
 
 double MixGaussDiagMap32::fullCost(const float* x, int g) const {

@@ -15,7 +15,8 @@ public:
     static Ref<MixGaussDiagMap32> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<MixGaussDiagMap32>(); }
 
-    void convertParameters(bool toScoringForm);
+    void convertParameters(bool isForScoring);
+    void toScoringForm() override { convertParameters(true); }
 
     int getGaussN() const override { return means.rows(); }
     float getMeanScalar(int g, int d) const override { return means[g][d]; }

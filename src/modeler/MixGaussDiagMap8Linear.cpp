@@ -14,9 +14,6 @@ namespace {
 constexpr int kVersion = 7;
 constexpr int kOldestVersion = 3;
 constexpr int kMaxInitialWeight = 0x3FFFFFFF;
-constexpr float kTwoTo39 = 549755813888.0f;
-
-int truncated(float x) { return saturate<int>(x); }
 
 }  // namespace
 
@@ -39,35 +36,18 @@ String MixGaussDiagMap8Linear::PreparedFeature8Linear::toString() const {
 
 // Weights
 
-int MixGaussDiagMap8Linear::toDistance(int rawCost) const {
-    const float scale = gaussians.getDistScale();
-    if (rawCost >= truncated(scale * kTwoTo39)) return INT_MAX;
-    if (rawCost <= truncated(scale * -kTwoTo39)) return INT_MIN;
-    return truncated(static_cast<float>(rawCost) * 0.00390625f / scale);
-}
-
 float MixGaussDiagMap8Linear::getWeight(int g) const {
     const float scale = gaussians.getDistScale() * 256.0f;
-    return static_cast<float>(truncated(scale * static_cast<float>(weights[g]))) * 0.00390625f;
+    return static_cast<float>(saturate<int>(scale * static_cast<float>(weights[g]))) * 0.00390625f;
 }
 
 void MixGaussDiagMap8Linear::setWeight(int g, float cost) {
-    weights[g] = toDistance(truncated(cost * 256.0f));
+    weights[g] = gaussians.toDistance(saturate<int>(cost * 256.0f));
 }
 
 void MixGaussDiagMap8Linear::initWeights(const Vector<float>& costs) {
-    const float scale = gaussians.getDistScale();
-    const float factor = 0.00390625f / scale;
-    const int high = truncated(scale * kTwoTo39);
-    const int low = truncated(scale * -kTwoTo39);
-    weights.resize(costs.size());
-    for (int g = 0; g < costs.size(); ++g) {
-        const int raw = truncated(costs[g] * 256.0f);
-        weights[g] = raw >= high ? kMaxInitialWeight
-                     : raw <= low
-                         ? INT_MIN
-                         : std::min(truncated(factor * static_cast<float>(raw)), kMaxInitialWeight);
-    }
+    weights = gaussians.toDistances(costs);
+    for (int& weight : weights) weight = std::min(weight, kMaxInitialWeight);
 }
 
 void MixGaussDiagMap8Linear::commonEndOfConstructors() {
@@ -98,14 +78,9 @@ MixGaussDiagMap8Linear::MixGaussDiagMap8Linear(const MixGaussMap& map, float mea
 
 // Scoring
 
-ModelScore MixGaussDiagMap8Linear::toCost(long long distance) const {
-    const auto d = static_cast<float>(std::clamp<long long>(distance, INT_MIN, INT_MAX));
-    return ModelScore::fromRaw(truncated(d * (gaussians.getDistScale() * 256.0f)));
-}
-
-long long MixGaussDiagMap8Linear::best(const unsigned char* frame, const MixGauss& mixture,
-                                       const GaussActivation* activation) const {
-    long long lowest = INT_MAX;
+int MixGaussDiagMap8Linear::best(const ScoringFrame& frame, const MixGauss& mixture,
+                                 const GaussActivation* activation) const {
+    int lowest = INT_MAX;
     const int end = mixture.firstGauss + mixture.gaussCount;
     for (int g = mixture.firstGauss; g < end; ++g) {
         if (activation && !activation->isActive(g)) continue;
@@ -127,6 +102,7 @@ void MixGaussDiagMap8Linear::modelScore(FeatureFrame* frame, int, const int* mod
                                         ModelScore* costs, unsigned int count) {
     checkScoring(frame, models, count);
     const Frame x(*frame, gaussians);
+    const ScoringFrame codes(x.codes, dimN);
     const bool all = topAll.load(std::memory_order_relaxed);
     Ref<GaussActivation> activation;
     if (gaussSelector &&
@@ -140,8 +116,9 @@ void MixGaussDiagMap8Linear::modelScore(FeatureFrame* frame, int, const int* mod
                              [&](int g) { return floatCost(x.floats.data(), g); });
             continue;
         }
-        const long long distance = best(x.codes, mixture, activation.get());
-        costs[i] = toCost(activation && distance == INT_MAX ? getQuantizedBoScore() : distance);
+        const int distance = best(codes, mixture, activation.get());
+        costs[i] =
+            gaussians.toCost(activation && distance == INT_MAX ? getQuantizedBoScore() : distance);
     }
 }
 
@@ -176,16 +153,21 @@ void MixGaussDiagMap8Linear::modelScore(const Array<Ref<PreparedFeature>>& frame
     }
     constexpr int kBlock = 16;  // The codes of a mixture stay in the cache for so many frames.
     const int backoff = getQuantizedBoScore();
+    ScoringFrame block[kBlock];
     for (int begin = 0; begin < frames.size(); begin += kBlock) {
         const int end = std::min(begin + kBlock, frames.size());
+        for (int f = begin; f < end; ++f) {
+            const auto& frame = static_cast<const PreparedFeature8Linear&>(*frames[f]);
+            block[f - begin] = ScoringFrame(frame.frameCodes, dimN);
+        }
         for (const int m : models) {
             if (m < 0 || m >= getModelN()) QEL_THROW(IndexOutOfBoundsException, "No such mixture");
             const MixGauss& mixture = map_.valueAt(m);
             for (int f = begin; f < end; ++f) {
                 const auto& frame = static_cast<const PreparedFeature8Linear&>(*frames[f]);
-                const long long distance = best(frame.frameCodes, mixture,
-                                                gaussSelector ? frame.activation.get() : nullptr);
-                costs[f][m] = toCost(distance == INT_MAX ? backoff : distance);
+                const int distance = best(block[f - begin], mixture,
+                                          gaussSelector ? frame.activation.get() : nullptr);
+                costs[f][m] = gaussians.toCost(distance == INT_MAX ? backoff : distance);
             }
         }
     }
@@ -198,7 +180,8 @@ void MixGaussDiagMap8Linear::gaussScore(FeatureFrame* frame, unsigned int first,
     costs.resize(static_cast<int>(count));
     for (unsigned int j = 0; j < count; ++j) {
         const int g = static_cast<int>(first + j);
-        costs[static_cast<int>(j)] = toCost(gaussians.distance(x.codes, g, weights[g], INT_MAX));
+        costs[static_cast<int>(j)] =
+            gaussians.toCost(gaussians.distance(x.codes, g, weights[g], INT_MAX));
     }
 }
 
@@ -207,15 +190,16 @@ void MixGaussDiagMap8Linear::gaussScoreBackoff(FeatureFrame* frame, unsigned int
                                                ModelScore beam) {
     checkGaussians(frame, first, count);
     const Frame x(*frame, gaussians);
-    const long long width = toDistance(beam.raw());
-    long long threshold = INT_MAX;
+    const long long width = gaussians.toDistance(beam.raw());
+    int threshold = INT_MAX;
     costs.resize(static_cast<int>(count));
     for (unsigned int j = 0; j < count; ++j) {
         const int g = static_cast<int>(first + j);
-        const long long d = gaussians.distance(x.codes, g, weights[g], threshold);
-        costs[static_cast<int>(j)] = d < threshold ? toCost(d) : backoffScore;
+        const int d = gaussians.distance(x.codes, g, weights[g], threshold);
+        costs[static_cast<int>(j)] = d < threshold ? gaussians.toCost(d) : backoffScore;
         // It follows the latest that passed, not the best.
-        if (d < threshold) threshold = std::min<long long>(width + d, INT_MAX);
+        if (d < threshold)
+            threshold = static_cast<int>(std::clamp<long long>(width + d, INT_MIN, INT_MAX));
     }
 }
 

@@ -42,7 +42,7 @@ public:
     void setWeight(int g, float cost) override;
     void initWeights(const Vector<float>& costs);
     /// The back-off cost as a distance.
-    int getQuantizedBoScore() const { return toDistance(backoffScore.raw()); }
+    int getQuantizedBoScore() const { return gaussians.toDistance(backoffScore.raw()); }
 
     using ModelerFeature::modelAccu;
     using ModelerFeature::modelScore;
@@ -69,11 +69,9 @@ public:
 private:
     struct Frame;
 
-    int toDistance(int rawCost) const;
-    ModelScore toCost(long long distance) const;
     /// The lowest distance of a mixture's Gaussians, 2^31 - 1 without any.
-    long long best(const unsigned char* frame, const MixGauss& mixture,
-                   const GaussActivation* activation) const;
+    int best(const ScoringFrame& frame, const MixGauss& mixture,
+             const GaussActivation* activation) const;
     float floatCost(const float* x, int g) const;
     Ref<MixGaussDiagMap8Linear> copyWithoutMixtures() const;
     void commonEndOfConstructors();

@@ -11,6 +11,13 @@ FrameFloats::FrameFloats(const FeatureFrame& frame) : size_(static_cast<int>(fra
     for (int d = 0; d < size_; ++d) out[d] = static_cast<float>(values[d]) * (1.0f / 65536.0f);
 }
 
+Vector<float> FrameFloats::toVector() const {
+    Vector<float> values;
+    values.resize(size_);
+    std::copy_n(data(), size_, values.begin());
+    return values;
+}
+
 int MixGaussMap::put(const String& mixtureName, const MixGauss& mixture) {
     MixGauss record(mixture);
     record.name = mixtureName;
@@ -85,6 +92,10 @@ void MixGaussMap::gaussScoreBackoff(FeatureFrame*, unsigned int, unsigned int, A
     throwException(NotImplementedException(__LINE__, detail::SourcePath(__FILE__).text, nullptr));
 }
 
+Ref<ModelerFeature> MixGaussMap::constructTrainingModeler() {
+    QEL_THROW(Exception, "constructTrainingModeler is disabled");
+}
+
 void MixGaussMap::checkScoring(const FeatureFrame* frame, const int* models,
                                unsigned int count) const {
     if (frame->getValueN() < static_cast<unsigned>(dimN)) {
@@ -107,10 +118,7 @@ void MixGaussMap::checkGaussians(const FeatureFrame* frame, unsigned int first,
 }
 
 Ref<GaussActivation> MixGaussMap::select(const FrameFloats& x) const {
-    Vector<float> values;
-    values.resize(x.size());
-    std::copy_n(x.data(), x.size(), values.begin());
-    return gaussSelector->score(values);
+    return gaussSelector->score(x.toVector());
 }
 
 void MixGaussMap::costsToPosteriors(Vector<double>& costs) {

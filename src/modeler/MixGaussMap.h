@@ -19,6 +19,7 @@ struct MixGauss {
 };
 
 class MixGaussIterator;
+class MixtureMap;
 
 /// The values of a frame as floats, on the stack for all usual sizes.
 class FrameFloats {
@@ -26,6 +27,7 @@ public:
     explicit FrameFloats(const FeatureFrame& frame);
     const float* data() const { return large_.empty() ? small_ : large_.data(); }
     int size() const { return size_; }
+    Vector<float> toVector() const;
 
 private:
     int size_;
@@ -41,6 +43,8 @@ class MixGaussMap : public IndexMapRef<ModelerFeature, int, String, MixGauss> {
 
 public:
     explicit MixGaussMap(unsigned int dimN = 0) : dimN(static_cast<int>(dimN)) {}
+    /// Empty: what the map holds is the business of the derived classes.
+    MixGaussMap(MixtureMap*, bool topAll) : dimN(0), topAll(topAll) {}
 
     /// Replaces a mixture of the same name.
     int put(const String& mixtureName, const MixGauss& mixture);
@@ -80,6 +84,11 @@ public:
     /// The same, with the back-off cost for Gaussians that are not selected or beyond the beam.
     virtual void gaussScoreBackoff(FeatureFrame* frame, unsigned int first, unsigned int count,
                                    Array<ModelScore>& costs, ModelScore beam);
+    /// Always refused.
+    virtual Ref<ModelerFeature> constructTrainingModeler();
+    /// Makes weights costs and inverse covariances 1 / (2 variance), which some stored maps are not
+    /// until they are scored. Whoever works with the parameters calls it first.
+    virtual void toScoringForm() {}
 
     /// For a mixture of which no Gaussian is scored.
     ModelScore backoffScore = ModelScore(100);

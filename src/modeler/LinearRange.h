@@ -1,0 +1,35 @@
+#pragma once
+
+namespace QEL {
+
+/// Numbers as codes from 0 to `kMaxCode` in equal steps.
+template <int kMaxCode>
+struct LinearRange {
+    float min = 0.0f;
+    float max = 1.0f;
+    float range = 1.0f;
+
+    void set(float newMin, float newMax) {
+        min = newMin;
+        max = newMax;
+        range = newMax - newMin;
+    }
+    float step() const { return range * (1.0f / static_cast<float>(kMaxCode)); }
+    float valueOf(int code) const { return min + step() * static_cast<float>(code); }
+    /// The nearest code. Not-a-number gives 0.
+    unsigned char codeOf(float x) const {
+        constexpr auto maxCode = static_cast<float>(kMaxCode);
+        const float code = (x - min) * maxCode / range + 0.5f;
+        if (!(code >= 0.0f)) return 0;
+        return static_cast<unsigned char>(code > maxCode ? maxCode : code);
+    }
+};
+
+/// A stored code of so many bits, at the width that is wanted here.
+inline int rescaledCode(int code, long long bits, int wantedBits) {
+    const long long shift = bits - wantedBits;
+    if (shift >= 8 || shift <= -8) return 0;
+    return (shift > 0 ? code >> shift : code << -shift) & 255;
+}
+
+}  // namespace QEL
