@@ -36,6 +36,7 @@
 #include "modeler/FastMatch.h"
 #include "modeler/MixGaussDiagMap32.h"
 #include "modeler/MixGaussDiagMap8Linear.h"
+#include "modeler/XTree.h"
 #include "recognition/DbUserProfile.h"
 #include "recognition/Dictionary.h"
 #include "recognition/DictionaryBase.h"
@@ -110,6 +111,7 @@ void TessaronInit() {
     FastMatch::registerClassForDeserialization();
     MixGaussDiagMap32::registerClassForDeserialization();
     MixGaussDiagMap8Linear::registerClassForDeserialization();
+    XTree8Linear::registerClassForDeserialization();
     DbUserProfile::registerClassForDeserialization();
     Dictionary::registerClassForDeserialization();
     DictionaryBase::registerClassForDeserialization();

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "modeler/MixGaussMap.h"
+
+namespace QEL {
+
+/// The diagonal Gaussians that a selector is built over.
+class GaussArray {
+public:
+    virtual ~GaussArray() = default;
+    virtual int getGaussN() const = 0;
+    virtual int getDimN() const = 0;
+    virtual float getMeanScalar(int gauss, int dim) const = 0;
+    /// As in the cost of a Gaussian, 1 / (2 variance).
+    virtual float getIvarScalar(int gauss, int dim) const = 0;
+};
+
+/// The Gaussians of a mixture model.
+class MixGaussMap2GaussArrayAdapter : public GaussArray {
+public:
+    explicit MixGaussMap2GaussArrayAdapter(MixGaussMap* map) : map_(map) { map->toScoringForm(); }
+
+    int getGaussN() const override { return map_->getGaussN(); }
+    int getDimN() const override { return map_->getDimN(); }
+    float getMeanScalar(int gauss, int dim) const override {
+        return map_->getMeanScalar(gauss, dim);
+    }
+    float getIvarScalar(int gauss, int dim) const override {
+        return map_->getInvCovScalar(gauss, dim);
+    }
+
+private:
+    Ref<MixGaussMap> map_;
+};
+
+}  // namespace QEL

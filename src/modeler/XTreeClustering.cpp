@@ -1,0 +1,203 @@
+#include "modeler/XTreeClustering.h"
+
+#include <cmath>
+
+#include "base/Exception.h"
+#include "base/Log.h"
+#include "base/Random.h"
+
+namespace QEL {
+
+double XTreeBase::distThresh_ = 0.01;
+int XTreeBase::maxTrial_ = 10;
+int XTreeBase::maxIter_ = 30;
+
+namespace {
+
+constexpr double kLn2Pi = 1.837877065266679;
+
+/// One half of a node's Gaussians.
+struct Cluster {
+    explicit Cluster(int dimN)
+        : mean(dimN), spread(dimN), meanSum(dimN), squareSum(dimN), spreadSum(dimN) {}
+
+    /// How badly a Gaussian fits, in both directions. The quotients come first and are added in
+    /// order, so that the compiler may compute several at once.
+    double divergence(const float* otherMean, const float* otherSpread, double* terms) const {
+        const float* m = mean.data();
+        const float* s = spread.data();
+        const std::size_t dimN = mean.size();
+        for (std::size_t j = 0; j < dimN; ++j) {
+            const float diff = otherMean[j] - m[j];
+            const double square = static_cast<double>(diff * diff);
+            const double a = static_cast<double>(otherSpread[j]);
+            const double b = static_cast<double>(s[j]);
+            terms[j] = (a + square) / b + (b + square) / a;
+        }
+        double sum = 0.0;
+        for (std::size_t j = 0; j < dimN; ++j) sum += terms[j];
+        return sum;
+    }
+
+    void clearSums() {
+        count = 0;
+        for (auto* sums : {&meanSum, &squareSum, &spreadSum}) {
+            std::fill(sums->begin(), sums->end(), 0.0);
+        }
+    }
+    void add(const float* otherMean, const float* otherSpread) {
+        ++count;
+        for (std::size_t j = 0; j < mean.size(); ++j) {
+            meanSum[j] += static_cast<double>(otherMean[j]);
+            squareSum[j] += static_cast<double>(otherMean[j] * otherMean[j]);
+            spreadSum[j] += static_cast<double>(otherSpread[j]);
+        }
+    }
+    void update() {
+        const double factor = 1.0 / count;
+        for (std::size_t j = 0; j < mean.size(); ++j) {
+            const float m = static_cast<float>(factor * meanSum[j]);
+            const float square = m * m * static_cast<float>(count);
+            mean[j] = m;
+            spread[j] = static_cast<float>(
+                (spreadSum[j] + squareSum[j] - static_cast<double>(square)) * factor);
+        }
+    }
+    float constant() const {
+        double sum = 0.0;
+        for (const float s : spread) sum += std::log(static_cast<double>(s));
+        return static_cast<float>(0.5 * (sum + static_cast<double>(mean.size()) * kLn2Pi));
+    }
+
+    std::vector<float> mean;
+    std::vector<float> spread;
+    std::vector<double> meanSum;
+    std::vector<double> squareSum;
+    std::vector<double> spreadSum;
+    int count = 0;
+};
+
+/// Two different Gaussians of the node, if a few draws find any.
+std::pair<int, int> drawSeeds(Random& random, const int* gauss, int count) {
+    const auto draw = [&] { return gauss[static_cast<int>(random.uniformFast(0.0, count))]; };
+    int first = 0;
+    int second = 0;
+    for (int i = 0; i < 20 && first == second; ++i) {
+        first = draw();
+        second = draw();
+    }
+    if (first != second) return {first, second};
+    return first > 0 ? std::pair(first - 1, first) : std::pair(0, 1);
+}
+
+}  // namespace
+
+void XTreeBase::cluster(Clustering& c, const GaussArray& gaussians, int treeDepth, int featureN) {
+    gaussN = modelGaussN = gaussians.getGaussN();
+    depth = treeDepth;
+    dimN = featureN;
+    c.means.resize(gaussN, dimN);
+    c.spreads.resize(gaussN, dimN);
+    for (int g = 0; g < gaussN; ++g) {
+        double sum = 0.0;
+        for (int d = 0; d < dimN; ++d) {
+            c.means[g][d] = gaussians.getMeanScalar(g, d);
+            c.spreads[g][d] = 0.5f / gaussians.getIvarScalar(g, d);
+            sum += static_cast<double>(c.spreads[g][d]);
+        }
+        if (sum < 1e8) c.gauss.pushBack(g);
+    }
+    *Log::getInfo() << "Building X-Tree on " << String::valueOf(c.gauss.size()) << " out of "
+                    << String::valueOf(gaussN) << " Gaussians\nBuilding X-Tree";
+    if (c.gauss.size() < 1LL << std::min(depth, 31)) {
+        QEL_THROW(Exception, "Can not cluster XTree -- not enough Gaussians for desired depth");
+    }
+    leafStarts.resize_(1 << depth, 0);
+    leafSizes.resize_(1 << depth, 0);
+    c.nodeMeans = Matrix<float>(2 << depth, dimN);
+    c.nodeIvars = Matrix<float>(2 << depth, dimN);
+    c.nodeConstants = Vector<float>(2u << depth);
+    build(c, 1, 0, 0, c.gauss.size());
+    encode(c.gauss);
+}
+
+void XTreeBase::build(Clustering& c, int node, int level, int start, int count) {
+    if (level >= depth) {
+        const int leaf = node - (1 << depth);
+        leafStarts[leaf] = start;
+        leafSizes[leaf] = count;
+        if (node % ((1 << depth) / 50 + 1) == 0) *Log::getInfo() << ".";
+        return;
+    }
+    const int firstN = split(c, node, start, count, 1 << (depth - level - 1));
+    build(c, 2 * node, level + 1, start, firstN);
+    build(c, 2 * node + 1, level + 1, start + firstN, count - firstN);
+}
+
+/// Orders the Gaussians by the child they go to. Returns how many go to the first.
+int XTreeBase::split(Clustering& c, int node, int start, int count, int minN) {
+    int* const gauss = c.gauss.begin() + start;
+    Random random(0.123456789);
+    Cluster first(dimN);
+    Cluster second(dimN);
+    std::vector<char> isFirst(static_cast<std::size_t>(count));
+    std::vector<double> terms(static_cast<std::size_t>(dimN));
+    double lastMean = 1e10;
+    for (int trial = 0; trial < maxTrial_; ++trial) {
+        const auto [seed1, seed2] = drawSeeds(random, gauss, count);
+        first.mean.assign(c.means[seed1], c.means[seed1] + dimN);
+        first.spread.assign(c.spreads[seed1], c.spreads[seed1] + dimN);
+        second.mean.assign(c.means[seed2], c.means[seed2] + dimN);
+        second.spread.assign(c.spreads[seed2], c.spreads[seed2] + dimN);
+        bool isDone = false;
+        for (int pass = 1; !isDone; ++pass) {
+            first.clearSums();
+            second.clearSums();
+            double total = 0.0;
+            for (int i = 0; i < count; ++i) {
+                const float* mean = c.means[gauss[i]];
+                const float* spread = c.spreads[gauss[i]];
+                const double toFirst = first.divergence(mean, spread, terms.data());
+                const double toSecond = second.divergence(mean, spread, terms.data());
+                isFirst[i] = toFirst < toSecond;
+                total += isFirst[i] ? toFirst : toSecond;
+                (isFirst[i] ? first : second).add(mean, spread);
+            }
+            if (first.count > 0 && second.count > 0) {
+                first.update();
+                second.update();
+            }
+            const double mean = total / count;
+            isDone = !(lastMean - mean > distThresh_ && pass < maxIter_);
+            lastMean = mean;
+        }
+        if (first.count < minN || second.count < minN) continue;
+
+        std::vector<int> rest;
+        int* end = gauss;
+        for (int i = 0; i < count; ++i) {
+            if (isFirst[i]) {
+                *end++ = gauss[i];
+            } else {
+                rest.push_back(gauss[i]);
+            }
+        }
+        std::copy(rest.begin(), rest.end(), end);
+        int child = 2 * node;
+        for (const Cluster* cluster : {&first, &second}) {
+            std::copy(cluster->mean.begin(), cluster->mean.end(), c.nodeMeans[child]);
+            for (int d = 0; d < dimN; ++d) c.nodeIvars[child][d] = 0.5f / cluster->spread[d];
+            c.nodeConstants[child++] = cluster->constant();
+        }
+        return first.count;
+    }
+    // No balanced split: halves, which look like their parent.
+    for (const int child : {2 * node, 2 * node + 1}) {
+        std::copy_n(c.nodeMeans[node], dimN, c.nodeMeans[child]);
+        std::copy_n(c.nodeIvars[node], dimN, c.nodeIvars[child]);
+        c.nodeConstants[child] = c.nodeConstants[node];
+    }
+    return count / 2;
+}
+
+}  // namespace QEL
