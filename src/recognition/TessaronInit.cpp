@@ -33,6 +33,7 @@
 #include "inducer/ImmutableInstMap.h"
 #include "inducer/InducerTree.h"
 #include "inducer/InstMap.h"
+#include "modeler/BbiTree.h"
 #include "modeler/FastMatch.h"
 #include "modeler/MixGaussDiagMap32.h"
 #include "modeler/MixGaussDiagMap8Linear.h"
@@ -108,6 +109,7 @@ void TessaronInit() {
     InstMap::registerClassForDeserialization();
     InstSet::registerClassForDeserialization();
     InstSymbol::registerClassForDeserialization();
+    BbiTree::registerClassForDeserialization();
     FastMatch::registerClassForDeserialization();
     MixGaussDiagMap32::registerClassForDeserialization();
     MixGaussDiagMap8Linear::registerClassForDeserialization();

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "modeler/GaussArray.h"
+
+namespace QEL {
+
+/// Selects Gaussians by one comparison of a feature per level. Every Gaussian has a box, in which
+/// no dimension takes its density below a threshold; a leaf holds the Gaussians whose boxes reach
+/// into its part of the space. Nodes are numbered as in a heap, the root being 1.
+class BbiTree : public GaussSelector {
+    QEL_OBJECT("com/velmorantigrix/tessaron/modeler/BbiTree", GaussSelector)
+
+public:
+    /// Between 0 and 1: the lower the threshold, the larger the boxes. `progress` may be null.
+    BbiTree(MixGaussMap* map, int depth, double threshold, ProgressIndicator* progress);
+    /// A tree that selects nothing.
+    BbiTree(int gaussN, int depth, double threshold);
+    static Ref<BbiTree> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<BbiTree>(); }
+    void write(ObjectOutputStream* out) const override;
+
+    Ref<GaussSelector> cloneForDifferentModeler(MixGaussMap* map,
+                                                ProgressIndicator* progress) const override;
+    Ref<GaussActivation> score(const Vector<float>& frame) const override;
+    /// Without effect: there is no beam.
+    void setBeamWidth(float) override {}
+    float getBeamWidth() const override { return 0.0f; }
+    bool wouldSelectionSaveTime(int evaluations) const override { return evaluations > 4; }
+
+    /// For people.
+    String getNodeDesc(unsigned int node) const;
+    String toString() const override;
+
+private:
+    struct BbiNode {
+        int splitDimX = -1;  ///< -1 for none; frames then go to the first child.
+        float splitPos = 0.0f;
+    };
+    struct BbiBounds;
+
+    void construct(const GaussArray& gaussians);
+    void allocLeaves_();
+    void build(int node, int level, const BbiBounds& bounds, const Array<bool>& active,
+               int dotEvery);
+
+    Array<BbiNode> nodes;
+    Array<Ref<GaussActivation>> leaves;
+    int depth;
+    double threshold;
+    int dimN = 0;  ///< The features that the nodes ask for.
+};
+
+}  // namespace QEL
