@@ -37,6 +37,7 @@
 #include "modeler/FastMatch.h"
 #include "modeler/MixGaussDiagMap32.h"
 #include "modeler/MixGaussDiagMap8Linear.h"
+#include "modeler/MixGaussRadMap8LinearNoAdapt.h"
 #include "modeler/XTree.h"
 #include "recognition/DbUserProfile.h"
 #include "recognition/Dictionary.h"
@@ -113,6 +114,7 @@ void TessaronInit() {
     FastMatch::registerClassForDeserialization();
     MixGaussDiagMap32::registerClassForDeserialization();
     MixGaussDiagMap8Linear::registerClassForDeserialization();
+    MixGaussRadMap8LinearNoAdapt::registerClassForDeserialization();
     XTree8Linear::registerClassForDeserialization();
     DbUserProfile::registerClassForDeserialization();
     Dictionary::registerClassForDeserialization();

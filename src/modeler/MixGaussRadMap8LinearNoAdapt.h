@@ -1,0 +1,81 @@
+#pragma once
+
+#include "modeler/GaussEuclidArray8Linear.h"
+#include "modeler/MixGaussMap.h"
+
+namespace QEL {
+
+struct MGRM8L_WeightAndIvarFactor {
+    unsigned char ivarFactor;  ///< Multiplies squared distances; 0 in its first Gaussian disables
+                               ///< a mixture.
+    unsigned char weight;      ///< A cost, to be shifted left.
+};
+
+/// A radial model as training leaves it.
+struct MixGaussRadMap8Linear {
+    GaussEuclidArray8Linear gaussians;
+    Array<MGRM8L_WeightAndIvarFactor> weightAndIvar;
+    ModelScore backoffScore = ModelScore(100);
+    Vector<float> featureScale;
+    int weightShift = 0;
+    int scoreOffset = 0;
+    Ref<GaussSelector> gaussSelector;
+    Array<MixGauss> mixtures;
+};
+
+/// Mixtures of Gaussians that have one variance for all dimensions, scored as whole numbers. The
+/// best Gaussian counts. For scoring only: nothing adapts or copies them.
+class MixGaussRadMap8LinearNoAdapt : public ModelerFeature {
+    QEL_OBJECT("com/velmorantigrix/tessaron/modeler/MixGaussRadMap8LinearNoAdapt", ModelerFeature)
+
+public:
+    explicit MixGaussRadMap8LinearNoAdapt(const MixGaussRadMap8Linear& model);
+    explicit MixGaussRadMap8LinearNoAdapt(ObjectInputStream* in);
+    static Ref<MixGaussRadMap8LinearNoAdapt> readAndConstruct(ObjectInputStream* in) {
+        return new MixGaussRadMap8LinearNoAdapt(in);
+    }
+    static void registerClassForDeserialization() {
+        registerReader<MixGaussRadMap8LinearNoAdapt>();
+    }
+    void write(ObjectOutputStream* out) const override;
+    /// A model of these mixtures, without selector.
+    Ref<MixGaussRadMap8LinearNoAdapt> cloneSubset(const Array<int>& models) const;
+
+    bool hasNames() const override { return names.getSize() > 0; }
+    void eraseNames() override { names = IndexSet<int, String>(); }
+    int getModelN() const override { return mixtureBounds.size() - 1; }
+    int indexOf(const String& mixtureName) const override;
+    const String& nameOf(int i) const override;
+
+    using ModelerFeature::modelAccu;
+    using ModelerFeature::modelScore;
+    void modelScore(FeatureFrame* frame, int frameIndex, const int* models, ModelScore* costs,
+                    unsigned int count) override;
+    /// Refused, as is `copy`.
+    void modelAccu(FeatureFrame* frame, int frameIndex, int model, ModelScore weight) override;
+    Ref<ModelerFeature> copy() const override;
+
+    /// Null detaches.
+    void setGaussSelector(GaussSelector* selector);
+    void setSpeedVsAccuracy(bool topAll, float beam) override;
+
+private:
+    MixGaussRadMap8LinearNoAdapt(const MixGaussRadMap8LinearNoAdapt& source,
+                                 const Array<int>& models);
+    void commonEndOfConstructors();
+    ModelScore scoreMixture(const unsigned char* frame, int model,
+                            const GaussActivation* activation) const;
+
+    GaussEuclidArray8Linear gaussians;
+    Array<MGRM8L_WeightAndIvarFactor> weightAndIvar;
+    ModelScore backoffScore;
+    int gaussPerModel = 0;
+    Vector<float> featureScale;  ///< Frames are multiplied by it; further features don't count.
+    int weightShift = 0;
+    int scoreOffset = 0;
+    Array<int> mixtureBounds;  ///< Mixture m has the Gaussians from [m] to before [m + 1].
+    Ref<GaussSelector> gaussSelector;
+    IndexSet<int, String> names;
+};
+
+}  // namespace QEL

@@ -1,0 +1,89 @@
+#include <gtest/gtest.h>
+
+#include "base/IndexSetSerializer.h"
+#include "base/StreamBytes.h"
+#include "modeler/BbiTree.h"
+#include "modeler/MixGaussRadMap8LinearNoAdapt.h"
+#include "modeler/RandomModels.h"
+
+namespace QEL {
+namespace {
+
+/// Values from 0 to 255 in 5 dimensions, of which the last one isn't looked at. One Gaussian, two,
+/// a disabled one, none.
+MixGaussRadMap8Linear smallModel() {
+    MixGaussRadMap8Linear model;
+    const float means[4][5] = {{10, 10, 10, 10, 0}, {20, 20, 20, 20, 0}, {0, 255, 0, 0, 0}, {}};
+    Matrix<float> matrix(4, 5);
+    for (int g = 0; g < 4; ++g) std::copy_n(means[g], 5, matrix[g]);
+    model.gaussians = GaussEuclidArray8Linear(matrix, 0.0f);
+    model.weightAndIvar = {{1, 3}, {2, 1}, {1, 0}, {0, 0}};
+    model.featureScale = {1, 1, 1, 2};
+    model.weightShift = 4;
+    model.scoreOffset = -7;
+    model.mixtures = {{"a", 0, 1}, {"b", 1, 2}, {"off", 3, 1}, {"none", 4, 0}};
+    return model;
+}
+
+std::vector<ModelScore> costs(MixGaussRadMap8LinearNoAdapt& map) {
+    return scoresOf(map, frameOf({10, 11, 10, 5, 99}).get());
+}
+
+TEST(MixGaussRadMap8LinearNoAdapt, costsTheNearestGaussian) {
+    const Ref<MixGaussRadMap8LinearNoAdapt> map(new MixGaussRadMap8LinearNoAdapt(smallModel()));
+    // 3 * 16 + 1 - 7, and 1 * 16 + 2 * (100 + 81 + 100 + 100) - 7
+    const std::vector<ModelScore> expected = {ModelScore(42), ModelScore(771), WORSTSCORE,
+                                              WORSTSCORE};
+    EXPECT_EQ(costs(*map), expected);
+    EXPECT_EQ(map->indexOf("b"), 1);
+    EXPECT_THROW(scoresOf(*map, frameOf({1, 2, 3}).get()), IllegalArgumentException);
+    EXPECT_THROW(map->copy(), Exception);
+    EXPECT_THROW(map->modelAccu(nullptr, 0, 0, ModelScore(1)), Exception);
+
+    const std::string bytes = written([&](ObjectOutputStream* out) { map->write(out); });
+    EXPECT_EQ(costs(*MixGaussRadMap8LinearNoAdapt::readAndConstruct(streamOver(bytes).get())),
+              expected);
+    forEachDamage(bytes, [](const std::string& damaged) {
+        costs(*MixGaussRadMap8LinearNoAdapt::readAndConstruct(streamOver(damaged).get()));
+    });
+
+    const Ref<MixGaussRadMap8LinearNoAdapt> part = map->cloneSubset({2, 1});
+    EXPECT_EQ(costs(*part), (std::vector{WORSTSCORE, ModelScore(771)}));
+    EXPECT_EQ(part->nameOf(1), "b");
+    part->eraseNames();
+    EXPECT_THROW(part->nameOf(1), Exception);
+    EXPECT_THROW(map->cloneSubset({4}), IndexOutOfBoundsException);
+}
+
+TEST(MixGaussRadMap8LinearNoAdapt, scoresSelectedGaussians) {
+    const Ref<MixGaussRadMap8LinearNoAdapt> map(new MixGaussRadMap8LinearNoAdapt(smallModel()));
+    EXPECT_THROW(map->setGaussSelector(Ref<BbiTree>(new BbiTree(5, 0, 0.5)).get()),
+                 IllegalArgumentException);
+    // Selects the second and the last Gaussian. It works from five evaluations on.
+    const std::string bytes = streamBytes(4, 0, 0.5, 1, 0xA);
+    map->setGaussSelector(BbiTree::readAndConstruct(streamOver(bytes).get()).get());
+    const Ref<FeatureFrame> frame = frameOf({10, 11, 10, 5, 99});
+    const int models[] = {0, 1, 2, 3, 0};
+    ModelScore scores[5];
+    map->modelScore(frame.get(), 0, models, scores, 5);
+    EXPECT_EQ(scores[0], ModelScore(100));
+    EXPECT_EQ(scores[1], ModelScore(771));
+    EXPECT_EQ(scores[2], WORSTSCORE);
+    EXPECT_EQ(costs(*map)[0], ModelScore(42));
+}
+
+TEST(MixGaussRadMap8LinearNoAdapt, refusesModelsThatDoNotFit) {
+    const auto isRefused = [](auto change) {
+        MixGaussRadMap8Linear model = smallModel();
+        change(model);
+        EXPECT_THROW(MixGaussRadMap8LinearNoAdapt{model}, Exception);
+    };
+    isRefused([](auto& model) { model.mixtures[1].firstGauss = 2; });
+    isRefused([](auto& model) { model.mixtures[3].gaussCount = 1; });
+    isRefused([](auto& model) { model.mixtures[0].gaussCount = 0; });
+    isRefused([](auto& model) { model.weightShift = 24; });
+    isRefused([](auto& model) { model.weightAndIvar.pushBack({1, 1}); });
+}
+
+}  // namespace
+}  // namespace QEL
