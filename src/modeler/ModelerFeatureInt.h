@@ -1,0 +1,47 @@
+#pragma once
+
+#include "base/IndexMap.h"
+#include "modeler/Modeler.h"
+
+namespace QEL {
+
+/// The models of one name in several modelers.
+class IntItem {
+public:
+    virtual ~IntItem() = default;
+
+    Array<int> indices;  ///< By modeler.
+};
+
+/// Combines modelers: a model costs the weighted sum of what the models of its name cost in each of
+/// them.
+class ModelerFeatureInt : public ModelerFeature {
+    QEL_OBJECT("com/velmorantigrix/tessaron/modeler/ModelerFeatureInt", ModelerFeature)
+
+public:
+    /// At least one modeler, and a weight for each.
+    ModelerFeatureInt(const Array<Ref<ModelerFeature>>& modelers, const Array<double>& weights);
+
+    bool hasNames() const override { return true; }
+    int getModelN() const override { return intItems.getSize(); }
+    /// Makes the model on first use. Throws when a modeler has none of this name.
+    int indexOf(const String& modelName) const override;
+    const String& nameOf(int i) const override;
+
+    using ModelerFeature::modelAccu;
+    using ModelerFeature::modelScore;
+    void modelScore(FeatureFrame* frame, int frameIndex, const int* models, ModelScore* costs,
+                    unsigned int count) override;
+    void modelAccu(FeatureFrame* frame, int frameIndex, int model, ModelScore weight) override;
+
+    String toString() const override;
+    /// Refused: there is no stored form.
+    void write(ObjectOutputStream* out) const override;
+
+private:
+    mutable IndexMap<int, String, IntItem> intItems;  // Grows with the names that are asked for.
+    Array<Ref<ModelerFeature>> subModelers;
+    Array<double> modelerWeights;
+};
+
+}  // namespace QEL
