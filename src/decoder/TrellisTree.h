@@ -4,6 +4,7 @@
 #include "base/IndexPriorityQueue.h"
 #include "decoder/DecoderLattice.h"
 #include "decoder/FsmTrellis.h"
+#include "decoder/ScoreBase.h"
 #include "decoder/TrellisCostCache.h"
 #include "decoder/WordArc.h"
 #include "hmm/HmmDict.h"
@@ -354,11 +355,5 @@ private:
     bool globalTopNActive = false;
     bool thrashingWarned = false;
 };
-
-/// A sum of costs and thresholds, of which some may be `WORSTSCORE`.
-template <class... Scores>
-inline ModelScore sumOf(Scores... scores) {
-    return ModelScore::fromRawSaturated((std::int64_t{scores.raw()} + ...));
-}
 
 }  // namespace QEL
