@@ -192,6 +192,8 @@ public:
     void expand(TrellisTransitionQueue& queue, DecoderLattice& lattice, Fsm* fsm);
     int nextFrame();
     void reset();
+    /// Takes this off the scores of all active paths, so that they go on from 0.
+    void lowerScores(ModelScore by);
 
     /// Starts all words in a state.
     void initiate(int frame, unsigned long long state, unsigned int from, Fsm* fsm,
