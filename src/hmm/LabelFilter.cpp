@@ -5,17 +5,29 @@
 
 namespace QEL {
 
+LabelFilterAttribBinary::LabelFilterAttribBinary(const String& attribName, const AttribMap* attribs,
+                                                 bool useMatching)
+    : attribName_(attribName), attrib_(attribs->getIndex(attribName)), useMatching_(useMatching) {
+    requireBinary("AttribMap",
+                  [&] { return dynamicCast<AttribBinary>(attribs->getAttrib(attrib_)); });
+}
+
 LabelFilterAttribBinary::LabelFilterAttribBinary(const String& attribName,
                                                  const AbstractInstMap* units, bool useMatching)
     : attribName_(attribName),
       attrib_(units->getAttribIndex(attribName)),
       useMatching_(useMatching) {
+    requireBinary("InstMap", [&] { return units->getAttribValueN(attrib_) == 2; });
+}
+
+template <class F>
+void LabelFilterAttribBinary::requireBinary(const char* map, F isBinary) const {
     if (attrib_ == AttribIndexNULL) {
         QEL_THROW(IllegalArgumentException,
-                  "No attribute '" + attribName + "' defined in InstMap.");
+                  "No attribute '" + attribName_ + "' defined in " + map + ".");
     }
-    if (units->getAttribValueN(attrib_) != 2) {
-        QEL_THROW(IllegalArgumentException, "Attribute '" + attribName + "' is not binary.");
+    if (!isBinary()) {
+        QEL_THROW(IllegalArgumentException, "Attribute '" + attribName_ + "' is not binary.");
     }
 }
 

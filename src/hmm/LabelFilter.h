@@ -2,7 +2,7 @@
 
 #include "base/Ref.h"
 #include "base/String.h"
-#include "inducer/AbstractInstMap.h"
+#include "inducer/Attrib.h"
 
 namespace QEL {
 
@@ -21,6 +21,7 @@ class LabelFilterAttribBinary : public LabelFilter {
     QEL_OBJECT("com/velmorantigrix/tessaron/hmm/LabelFilterAttribBinary", LabelFilter)
 
 public:
+    LabelFilterAttribBinary(const String& attribName, const AttribMap* attribs, bool useMatching);
     LabelFilterAttribBinary(const String& attribName, const AbstractInstMap* units,
                             bool useMatching);
 
@@ -28,6 +29,9 @@ public:
     String toString() const override;
 
 private:
+    template <class F>
+    void requireBinary(const char* map, F isBinary) const;
+
     String attribName_;
     unsigned short attrib_;
     bool useMatching_;

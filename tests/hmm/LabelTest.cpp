@@ -188,6 +188,16 @@ TEST(LabelFilter, takesUnitsWithOrWithoutAnAttribute) {
         cursor->next();
         EXPECT_EQ(filter->gamma(cursor.get()), useMatching ? 1.0 : 0.0);
     }
+    const Ref<AttribMap> attribs(new AttribMap);
+    AttribClass::newInstance("place", attribs.get());
+    AttribBinary::newInstance("voiced", attribs.get());
+    const Ref<LabelFilter> other(new LabelFilterAttribBinary("voiced", attribs.get(), true));
+    EXPECT_EQ(other->toString(),
+              "<LabelFilterAttribBinary attribName=\"voiced\" useMatching=\"T\"/>");
+    EXPECT_EQ(messageOf([&] { LabelFilterAttribBinary("x", attribs.get(), true); }),
+              "No attribute 'x' defined in AttribMap.");
+    EXPECT_EQ(messageOf([&] { LabelFilterAttribBinary("place", attribs.get(), true); }),
+              "Attribute 'place' is not binary.");
     EXPECT_THROW(LabelFilterAttribBinary("place", units.get(), true), IllegalArgumentException);
     EXPECT_THROW(LabelFilterAttribBinary("x", units.get(), true), IllegalArgumentException);
 }
