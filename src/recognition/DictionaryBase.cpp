@@ -24,6 +24,10 @@ String appendStringSymbol(const String& token, const String& tag) {
     return token + ":" + tag;
 }
 
+bool soundAlike(const String& a, const String& b) {
+    return Tokenizer::constructStringArray(a) == Tokenizer::constructStringArray(b);
+}
+
 bool hasUnit(const AbstractInstMap* units, const char* name) {
     return units->forName(name) != InstIndexNULL;
 }
@@ -53,7 +57,9 @@ String addWordBoundary(const String& pron, const AbstractInstMap* units) {
 
 String stripWordBoundaryInfo(const Array<unsigned short>& unitSequence, AbstractInstMap* units) {
     const unsigned short phonemeAttribX = units->getAttribIndex("phone");
-    QEL_ASSERT(phonemeAttribX != AttribIndexNULL);
+    if (phonemeAttribX == AttribIndexNULL) {
+        detail::assertionFailed("phonemeAttribX!=AttribIndexNULL");
+    }
     StringBuffer text;
     for (int i = 0; i < unitSequence.size(); ++i) {
         if (i > 0) text->append(" ");
@@ -216,7 +222,10 @@ bool DictionaryBase::addWord(const IWord* word) {
             const Array<String> derived = copy->getPronunciations();
             const Array<float> derivedCosts = copy->getCosts();
             for (int i = 0; i < derived.size(); ++i) {
-                if (std::find(prons.begin(), prons.end(), derived[i]) != prons.end()) continue;
+                if (std::any_of(prons.begin(), prons.end(),
+                                [&](const String& p) { return soundAlike(p, derived[i]); })) {
+                    continue;
+                }
                 prons.pushBack(derived[i]);
                 costs.pushBack(i < derivedCosts.size() ? derivedCosts[i] : derivedCost);
             }
@@ -226,16 +235,21 @@ bool DictionaryBase::addWord(const IWord* word) {
     return !prons.empty();
 }
 
-bool DictionaryBase::checkWord(const IWord* word) {
-    if (!word || word->getWrittenForm() == "%wildcard") return false;
-    Array<String> prons = word->getPronunciations();
-    const bool derive = prons.empty() || std::any_of(prons.begin(), prons.end(),
-                                                     [](const String& p) { return !hasText(p); });
-    if (derive && pronBuilder_) {
+Array<String> DictionaryBase::pronsOf(const IWord* word) const {
+    Array<String> prons;
+    const Array<String> own = word->getPronunciations();
+    for (const String& pron : own) {
+        if (hasText(pron)) prons.pushBack(pron);
+    }
+    if (pronBuilder_ && (own.empty() || prons.size() < own.size())) {
         for (const String& pron : pronBuilder_->getPron(word)) prons.pushBack(pron);
     }
-    for (const String& pron : prons) {
-        if (!hasText(pron)) continue;
+    return prons;
+}
+
+bool DictionaryBase::checkWord(const IWord* word) {
+    if (!word || word->getWrittenForm() == "%wildcard") return false;
+    for (const String& pron : pronsOf(word)) {
         try {
             if (!unitsOf(pron).empty()) return true;
         } catch (const Exception&) {
@@ -262,8 +276,8 @@ int DictionaryBase::firstEntryOf(const String& word) const {
 }
 
 bool DictionaryBase::isAdded(int entry) const {
-    return entry >= baseEntryN_ &&
-           std::find(merged_.begin(), merged_.end(), entry) == merged_.end();
+    const int i = entry - baseEntryN_;
+    return i >= 0 && (i >= isMerged_.size() || !isMerged_[i]);
 }
 
 String DictionaryBase::spokenFormOf(int entry) const {
@@ -275,18 +289,18 @@ String DictionaryBase::writtenFormOf(int entry) const {
                     : vocab_->getWord(dict_->getVocabIndex(entry));
 }
 
+bool DictionaryBase::changeCost(int entry, ModelScore cost) {
+    const ModelScore old = dict_->getCost(entry);
+    dict_->setCost(entry, cost);
+    return dict_->getCost(entry) != old;
+}
+
 void DictionaryBase::setCost(const IWord* word, float cost) {
     requireUnlocked();
     if (!word) return;
     const ModelScore newCost = costOf(cost);
     bool changed = false;
-    const auto set = [&](int entry) {
-        if (dict_->getCost(entry) == newCost) return;
-        dict_->setCost(entry, newCost);
-        changed = true;
-    };
-    const Array<String> prons = word->getPronunciations();
-    if (prons.empty()) {
+    if (word->getPronunciations().empty()) {
         const String spoken = word->getSpokenForm();
         const auto* info = dynamicCast<WordInfo>(const_cast<IWord*>(word));
         const String written = info ? info->getStoredWrittenForm() : word->getWrittenForm();
@@ -294,15 +308,15 @@ void DictionaryBase::setCost(const IWord* word, float cost) {
              d = dict_->getVariant(d)) {
             if ((spoken.isNull() || spoken == spokenFormOf(d)) &&
                 (written.isNull() || written == writtenFormOf(d))) {
-                set(d);
+                changed |= changeCost(d, newCost);
             }
         }
     } else if (const unsigned int index = vocab_->getIndex(word->getInternalForm());
                index != VOCABINDEXNULL) {
-        for (const String& pron : prons) {
+        for (const String& pron : pronsOf(word)) {
             try {
-                const int d = hasText(pron) ? dict_->getDictIndex(index, unitsOf(pron)) : INDEXNULL;
-                if (d != INDEXNULL) set(d);
+                const int d = dict_->getDictIndex(index, unitsOf(pron));
+                if (d != INDEXNULL) changed |= changeCost(d, newCost);
             } catch (const Exception&) {
                 // Sounds that do not exist are in no entry.
             }
@@ -326,9 +340,7 @@ void DictionaryBase::removeWord(const String& word, const String& spokenForm) {
     bool changed = false;
     for (int d = firstEntryOf(word); d != INDEXNULL; d = dict_->getVariant(d)) {
         if (!spokenForm.isNull() && spokenForm != spokenFormOf(d)) continue;
-        if (dict_->getCost(d) >= WORSTSCORE) continue;
-        dict_->setCost(d, WORSTSCORE);
-        changed = true;
+        changed |= changeCost(d, WORSTSCORE);
     }
     if (changed) ++contentId_;
 }
@@ -336,9 +348,7 @@ void DictionaryBase::removeWord(const String& word, const String& spokenForm) {
 bool DictionaryBase::removeAddedWords() {
     bool changed = false;
     for (int d = baseEntryN_; d < dict_->getSize(); ++d) {
-        if (!isAdded(d) || dict_->getCost(d) >= WORSTSCORE) continue;
-        dict_->setCost(d, WORSTSCORE);
-        changed = true;
+        if (isAdded(d)) changed |= changeCost(d, WORSTSCORE);
     }
     if (changed) ++contentId_;
     return changed;
@@ -392,7 +402,9 @@ void DictionaryBase::mergeDict(Dict* other) {
         const String word = other->getVocab()->getWord(other->getVocabIndex(d));
         const unsigned int index = vocab_->extendable ? vocab_->put(word) : vocab_->getIndex(word);
         const int entry = dict_->append(index, other->getPron(d), other->getCost(d));
-        if (entry >= baseEntryN_) pushBackUnique(merged_, entry);
+        if (entry < baseEntryN_) continue;
+        isMerged_.resize_(std::max(isMerged_.size(), entry - baseEntryN_ + 1), false);
+        isMerged_[entry - baseEntryN_] = true;
     }
 }
 

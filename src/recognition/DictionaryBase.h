@@ -2,6 +2,7 @@
 
 #include "hmm/HmmMap.h"
 #include "inducer/DictExt.h"
+#include "inducer/ImmutableDict.h"
 #include "recognition/IDictionary.h"
 #include "recognition/IResourceManager.h"
 #include "recognition/ObjectDescriptor.h"
@@ -59,6 +60,8 @@ public:
     void setDictExt(DictExt* ext) { dictExt_ = ext; }
     /// Adds entries that stay when added words are removed.
     void mergeDict(Dict* other);
+    /// Keeps only the words. All else is refused from then on.
+    void eraseProns() { dict_ = new ImmutableDict(dict_.get()); }
     const Ref<Dict>& getDict() const { return dict_; }
     const Ref<Vocab>& getVocab() const { return vocab_; }
     /// The sizes that the dictionary had when it was made.
@@ -73,7 +76,11 @@ private:
     void requireUnlocked() const;
     /// Trimmed, with the marks of word ends. Throws when a unit does not exist.
     Array<unsigned short> unitsOf(const String& pron) const;
+    /// The word's own, and the builder's where one is missing.
+    Array<String> pronsOf(const IWord* word) const;
     int firstEntryOf(const String& word) const;
+    /// Whether that changes anything.
+    bool changeCost(int entry, ModelScore cost);
     bool isAdded(int entry) const;
     Ref<IWord> wordOf(int entry, bool withPron) const;
     String spokenFormOf(int entry) const;
@@ -83,7 +90,7 @@ private:
     Ref<Dict> dict_;
     int baseEntryN_ = 0;
     unsigned int baseWordN_ = 0;
-    Array<int> merged_;  // Entries behind the base that came from another dictionary.
+    Array<bool> isMerged_;  // Whether an entry behind the base came from another dictionary.
     Ref<Vocab> vocab_;
     Ref<DictExt> dictExt_;
     Ref<PronBuilder> pronBuilder_;
