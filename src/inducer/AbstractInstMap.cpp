@@ -65,9 +65,8 @@ void AbstractInstMap::saveSubset(ObjectOutputStream* out,
 }
 
 void AbstractInstMap::loadSubset(ObjectInputStream* in, Array<unsigned short>& mapping) {
-    if (in->readInt() != 0) {
-        QEL_THROW(IOException, "AbstractInstMap::loadSubset: unexpected attributes");
-    }
+    Array<unsigned short> unused;
+    loadAttribSubset(in, unused);
     for (int n = in->readInt(); n > 0; --n) {
         String className;
         int id = -1;
@@ -78,7 +77,8 @@ void AbstractInstMap::loadSubset(ObjectInputStream* in, Array<unsigned short>& m
             name = checkedCast<InstSymbol>(known.get())->name;
         } else {
             if (!(className == InstSymbol::classInfo()->name)) {
-                throwException("assertion failed: className==InstSymbol::classInfo()->getName()");
+                QEL_THROW(IOException,
+                          "assertion failed: className==InstSymbol::classInfo()->getName()");
             }
             name = in->readString();
             if (!in->readBoolean()) {

@@ -118,7 +118,7 @@ Ref<AttribMap> AttribMap::readAndConstruct(ObjectInputStream* in) {
     const int version = in->readInt();
     if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
     const Ref<AttribMap> map(new AttribMap);
-    IndexSet<unsigned short, String> names;
+    IndexSet<unsigned short, String>& names = map->map_.keys();
     detail::IndexSetSerializer<unsigned short, String>::read(in, names);
     // Attributes are never removed, so the table has no gaps.
     if (in->readInt() != names.getSize() || names.getHighWater() != names.getSize()) {
@@ -127,7 +127,7 @@ Ref<AttribMap> AttribMap::readAndConstruct(ObjectInputStream* in) {
     for (unsigned short i = 0; i < names.getSize(); ++i) {
         Ref<Attrib> attrib;
         readNonNull(in, attrib);
-        map->put(names.keyAt(i), attrib);
+        map->map_.values().pushBack(attrib);
     }
     return map;
 }

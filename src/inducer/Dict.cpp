@@ -13,6 +13,8 @@ constexpr signed char kDictVersion = 3;
 constexpr signed char kDictBaseVersion = 2;
 constexpr signed char kShallowVersion = 1;
 
+void logEmptyPron() { *Log::getInfo() << "detected empty pron\n"; }
+
 }  // namespace
 
 Dict::Dict(Vocab* vocab, AbstractInstMap* instMap) : instMap(instMap), vocab(vocab) {
@@ -109,18 +111,20 @@ void Dict::loadSubset(ObjectInputStream* in, Array<int>& mapping) {
     IndexMapper<unsigned short> mapper;
     mapper.assign(list);
     int n = in->readInt();
-    int unitTotal = 0;
+    long long unitTotal = 6LL * n;  // Older forms don't tell.
     if (n < 0) {
         n = in->readCount();
         unitTotal = in->readCount();
     }
     // Only a hint: the records have to come.
-    increaseCapacity(std::min(n, 1 << 16), static_cast<unsigned>(std::min(unitTotal, 1 << 18)));
+    increaseCapacity(std::min(n, 1 << 16),
+                     static_cast<unsigned>(std::min<long long>(unitTotal, 1 << 18)));
     Array<unsigned short> units;
     for (; n > 0; --n) {
         const String spelling = in->readString();
         readUnits(in, mapper, units);
         const ModelScore cost(in->readFloat());
+        if (QEL::find(units, InstIndexNULL) >= 0) logEmptyPron();
         mapping.pushBack(append(wordOf(spelling), units, units.empty() ? WORSTSCORE : cost));
     }
     minimizeCapacity();
@@ -215,12 +219,16 @@ int DictBase::append(unsigned int word, const Array<unsigned short>& units, Mode
     if (units.size() > 0xFFFF) {
         QEL_THROW(IllegalArgumentException, "DictBase::append: pronunciation too long");
     }
-    if (items_.size() == INT_MAX || units.size() > INT_MAX - units_.size() || word >= INT_MAX) {
+    if (items_.size() == INT_MAX || units.size() > INT_MAX - units_.size()) {
         QEL_THROW(IndexOutOfBoundsException, "DictIndex exceeds max. Dict size.");
+    }
+    if (word >= kMaxWordN) {
+        QEL_THROW(IndexOutOfBoundsException,
+                  "DictBase::append: too many words before " + std::to_string(word));
     }
     const int known = findVariant(word, units);
     if (known != INDEXNULL) {
-        items_[known].cost = cost;
+        setCost(known, cost);
         return known;
     }
     if (word >= static_cast<unsigned>(firstIndex_.size())) {
@@ -229,7 +237,8 @@ int DictBase::append(unsigned int word, const Array<unsigned short>& units, Mode
     const int start = units_.size();
     for (unsigned short unit : units) units_.pushBack(unit);
     const int d = items_.pushBack(
-        {word, static_cast<unsigned short>(units.size()), start, cost, firstIndex_[word]});
+        {word, static_cast<unsigned short>(units.size()), start, WORSTSCORE, firstIndex_[word]});
+    setCost(d, cost);
     firstIndex_[word] = d;
     entryN = items_.size();
     return d;
@@ -261,7 +270,7 @@ void DictBase::disableEmptyProns() {
     for (DictItem& item : items_) {
         if (hasSoundUnits(item)) continue;
         item.cost = max(item.cost, WORSTSCORE);
-        *Log::getInfo() << "detected empty pron\n";
+        logEmptyPron();
     }
 }
 
@@ -300,7 +309,7 @@ DictBase::DictBase(ObjectInputStream* in) : Dict(in) {
     const signed char version = in->readByte();
     if (version != kDictBaseVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
     if (!instMap) QEL_THROW(IOException, "DictBase: missing inventory");
-    read(in, firstIndex_);
+    readElements(in, firstIndex_, in->readCount());
     const int n = in->readCount();
     for (int i = 0; i < n; ++i) {
         DictItem item;

@@ -67,6 +67,10 @@ public:
     int entryN = 0;
 
 protected:
+    /// Tables by word are no longer than this. A vocabulary of plain numbers costs nothing, so its
+    /// size says nothing about the memory that there is.
+    static constexpr unsigned int kMaxWordN = 1 << 23;
+
     /// The inventory; throws when the dictionary has none.
     AbstractInstMap* requireInstMap() const;
     /// The word of a stored spelling, which is added when the vocabulary allows it.

@@ -37,8 +37,7 @@ Ref<WordInfo> DictExt::getWordPartial(int d) const {
 }
 
 Array<String> DictExt::getInternalForms(const IWord* word) const {
-    const auto* info = dynamicCast<WordInfo>(word);
-    const String written = info ? info->getStoredWrittenForm() : word->getWrittenForm();
+    const String written = word->getWrittenForm();
     const String spoken = word->getSpokenForm();
     Array<int> entries;
     const auto addIfItFits = [&](int d) {
@@ -127,7 +126,7 @@ void DictExt::read(ObjectInputStream* in, int version) {
         const String spelling = in->readString();
         Dict::readUnits(in, mapper, units);
         const String spoken = in->readString();
-        const String written = version > 0 ? in->readString() : String();
+        const String written = version != 0 ? in->readString() : String();
         put(spelling, spoken, written, units);
     }
 }

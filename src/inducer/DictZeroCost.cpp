@@ -24,6 +24,7 @@ DictZeroCost::DictZeroCost(Dict* source)
         QEL_THROW(Exception, String("cannot compress dict because of ") + reason + " for word '" +
                                  vocab->getWord(word) + "' " + hint);
     };
+    if (vocab->getSize() > kMaxWordN) QEL_THROW(Exception, "DictZeroCost: too many words");
     vocabDelta.resize_(n, static_cast<unsigned short>(0));
     dictDelta.resize_(static_cast<int>(vocab->getSize()), static_cast<unsigned short>(0));
     for (int d = 0; d < n; ++d) {
@@ -142,7 +143,7 @@ void DictZeroCost::write(ObjectOutputStream* out) const {
 
 DictZeroCost::DictZeroCost(ObjectInputStream* in) : Dict(in) {
     const signed char version = in->readByte();
-    if (version != kVersion) throwUnexpectedSerializedVersion("QEL::DictZeroCost", version);
+    if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
     read(in, firstInst);
     read(in, lastInst);
     read(in, vocabDelta);

@@ -36,7 +36,7 @@ void ImmutableDict::write(ObjectOutputStream* out) const {
 
 ImmutableDict::ImmutableDict(ObjectInputStream* in) : Dict(in) {
     const signed char version = in->readByte();
-    if (version != kVersion) throwUnexpectedSerializedVersion("QEL::ImmutableDict", version);
+    if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
     read(in, vocabIndices);
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "inducer/Inducer.h"
+#include "inducer/InducerTree.h"
 
 namespace QEL {
 
@@ -10,6 +10,11 @@ class ImmutableInducerTree : public Inducer {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/ImmutableInducerTree", Inducer)
 
 public:
+    /// Refuses what is too large for the tables.
+    explicit ImmutableInducerTree(const InducerTree* source);
+    static Ref<ImmutableInducerTree> construct(const InducerTree* source) {
+        return new ImmutableInducerTree(source);
+    }
     static Ref<ImmutableInducerTree> readAndConstruct(ObjectInputStream* in,
                                                       AbstractInstMap* instMap, Modeler* modeler);
     static void registerClassForDeserialization() { registerReader<ImmutableInducerTree>(); }
@@ -21,6 +26,12 @@ public:
     void write(ObjectOutputStream* out) const override;
 
     bool operator==(const ImmutableInducerTree& other) const;
+
+    /// The children of a question in the order of the values that lead to them, the child of each
+    /// value, and the one where there is no unit or no value.
+    static void getAllChildNodes(const InducerTreePartition* question,
+                                 const AbstractInstMap* instMap, IndexSet<int, int>& children,
+                                 Array<int>& byValue, int& fallbackChild);
 
 private:
     /// A code with this bit is a model, any other a node.
@@ -42,6 +53,8 @@ private:
 
         bool operator==(const Node&) const = default;
     };
+
+    class Flattening;
 
     ImmutableInducerTree(AbstractInstMap* instMap, Modeler* modeler, int left, int right);
     void check() const;

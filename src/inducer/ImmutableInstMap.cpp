@@ -4,14 +4,76 @@
 
 #include "base/Exception.h"
 #include "base/IndexSetSerializer.h"
+#include "base/Log.h"
+#include "inducer/InstMap.h"
 
 namespace QEL {
 
 namespace {
 
 constexpr int kVersion = 0;
+constexpr int kMaxValueN = 254;
+
+/// The symbols that go into a compact inventory. The parts of others do not, but for those that
+/// were only joined by a colon.
+Array<unsigned short> chooseUnits(const InstMap& source) {
+    const unsigned short size = source.getSize();
+    Array<bool> isPart(size, false);
+    Array<bool> isJoined(size, false);
+    const auto hasColon = [](const InstSymbol& symbol) { return symbol.name.indexOf(':', 0) >= 0; };
+    for (int i = size - 1; i >= 0; --i) {
+        const Ref<Inst>& unit = source.getInst(static_cast<unsigned short>(i));
+        if (const auto* symbol = dynamicCast<InstSymbol>(unit)) {
+            const unsigned short value = symbol->getValueUnit();
+            if (value >= size) continue;
+            isPart[value] = true;
+            if (hasColon(*symbol)) isJoined[value] = true;
+        } else if (const auto* set = dynamicCast<InstSet>(unit); set && !isJoined[i]) {
+            for (const unsigned short member : set->getMembers()) {
+                if (member < size) isPart[member] = true;
+            }
+        }
+    }
+    Array<unsigned short> chosen;
+    for (unsigned short i = 0; i < size; ++i) {
+        const auto* symbol = dynamicCast<InstSymbol>(source.getInst(i));
+        if (symbol && !isPart[i] && !hasColon(*symbol)) chosen.pushBack(i);
+    }
+    return chosen;
+}
 
 }  // namespace
+
+ImmutableInstMap::ImmutableInstMap(const InstMap* source) {
+    copyAttribs(*source);
+    const Array<unsigned short> units = chooseUnits(*source);
+    *Log::getInfo() << "copying insts: " << int{source->getSize()} << " " << units.size() << "\n";
+    for (const unsigned short unit : units) {
+        instNames_.put(source->toString(unit));
+        for (unsigned short a = 0; a < attribs_.size(); ++a) {
+            values_.pushBack(static_cast<unsigned char>(source->getAttribValue(unit, a)));
+        }
+    }
+}
+
+void ImmutableInstMap::copyAttribs(const InstMap& source) {
+    const int attribN = source.getAttribN();
+    for (unsigned short a = 0; a < attribN; ++a) {
+        attribNames_.put(source.getAttribName(a));
+        CompressedAttrib attrib;
+        const int valueN = source.getAttribValueN(a);
+        if (valueN > kMaxValueN) {
+            QEL_THROW(Exception, "attribs with > 255 values are not supported");
+        }
+        for (unsigned short v = 0; v < valueN; ++v) {
+            attrib.valueNames_.pushBack(source.getAttribValueName(a, v));
+        }
+        // No value is 65535 there and 255 here.
+        attrib.default_ = static_cast<unsigned char>(source.getDefaultAttribValue(a));
+        attribs_.pushBack(std::move(attrib));
+    }
+    if (attribNames_.getSize() < attribN) QEL_THROW(Exception, "duplicate attrib names?");
+}
 
 // version, attribute names, unit names, attributes with value names and default, values
 void ImmutableInstMap::write(ObjectOutputStream* out) const {
@@ -120,7 +182,8 @@ unsigned short ImmutableInstMap::forDesc(const String& desc, unsigned short sepa
     return unit;
 }
 
-unsigned short ImmutableInstMap::merge(unsigned short a, unsigned short) {
+unsigned short ImmutableInstMap::merge(unsigned short a, unsigned short b) {
+    if (a == InstIndexNULL) return b;
     const String name = toString(a);
     return forDesc(name + ":" + name, ':');
 }

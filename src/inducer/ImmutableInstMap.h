@@ -5,11 +5,15 @@
 
 namespace QEL {
 
+class InstMap;
+
 /// An inventory in a few flat tables, with one byte for each attribute of a unit.
 class ImmutableInstMap : public AbstractInstMap {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/ImmutableInstMap", AbstractInstMap)
 
 public:
+    /// Takes the named units that no others are made of.
+    explicit ImmutableInstMap(const InstMap* source);
     explicit ImmutableInstMap(ObjectInputStream* in);
     static Ref<ImmutableInstMap> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<ImmutableInstMap>(); }
@@ -46,6 +50,7 @@ private:
         unsigned char default_ = kNoValue;
     };
 
+    void copyAttribs(const InstMap& source);
     const CompressedAttrib& attribAt(unsigned short attrib) const;
 
     IndexSet<unsigned short, String> attribNames_;

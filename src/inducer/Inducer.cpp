@@ -6,7 +6,7 @@ namespace QEL {
 
 void Inducer::init(AbstractInstMap* instMap, Modeler* modeler, short contextLeft,
                    short contextRight) {
-    QEL_ASSERT(modeler != 0);
+    if (!modeler) detail::assertionFailed("modeler!=0");
     modeler_ = modeler;
     instMap_ = instMap;
     contextLeft_ = contextLeft;

@@ -70,8 +70,8 @@ int InducerTable::getModelIndex(const FlatContext& context) const {
 int InducerTable::put(const Context* context, int model, float count) {
     const InducerTableItem item = itemFor(context, model, count);
     if (item.isEmpty()) {
-        throwException(
-            "assertion failed: (!context_.empty()) && context_.front()!=InstIndexNULL && "
+        detail::assertionFailed(
+            "(!context_.empty()) && context_.front()!=InstIndexNULL && "
             "context_.back()!=InstIndexNULL");
     }
     const int known = entries_.getIndex(item);
@@ -192,6 +192,7 @@ void InducerTable::read(ObjectInputStream* in, Array<int>& indices) {
     IndexMapper<unsigned short> units;
     units.assign(list);
     for (int n = in->readCount(); n > 0; --n) indices.pushBack(readItem(in, units));
+    entries_.minimizeCapacity();
 }
 
 String InducerTable::toString() const {

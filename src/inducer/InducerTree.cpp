@@ -408,7 +408,8 @@ int InducerTree::put(const Context* context, int model, float count) {
 void InducerTree::loadTable(ObjectInputStream* in) {
     int entry = table_->getSize();
     table_->read(in);
-    for (; entry < table_->getSize(); ++entry) {
+    // A narrow leaf adds entries of its own.
+    for (const int end = table_->getSize(); entry < end; ++entry) {
         put(table_->getItem(entry).getContext().get(), INDEXNULL, 0);
     }
 }

@@ -136,6 +136,8 @@ unsigned short attribOf(const String& name, const InstMap* map) {
 
 }  // namespace
 
+void InstBinary::registerClassForDeserialization() { registerReader<InstBinary>(); }
+
 Ref<Inst> InstBinary::newInstance(unsigned short attrib, bool value, InstMap* map) {
     return map->add(new InstBinary(attrib, value));
 }
@@ -170,6 +172,8 @@ void InstBinary::load(ObjectInputStream* in) {
     index_ = static_cast<unsigned short>(in->readInt());
     flag_ = in->readInt() != 0;
 }
+
+void InstClass::registerClassForDeserialization() { registerReader<InstClass>(); }
 
 Ref<Inst> InstClass::newInstance(unsigned short attrib, const String& valueName, InstMap* map) {
     const unsigned short value = map->getAttribValueIndex(attrib, valueName);
@@ -342,11 +346,13 @@ void InstSet::load(ObjectInputStream* in) {
     }
 }
 
-bool InstSet::isComplete() const {
-    return std::all_of(entries_.begin(), entries_.end(), [](const AttribInst& e) {
-        return e.index_ != InstIndexNULL && e.attrib_ != AttribIndexNULL &&
-               e.value_ != AttribValueNULL;
-    });
+const char* InstSet::findGap() const {
+    for (const AttribInst& e : entries_) {
+        if (e.index_ == InstIndexNULL) return "item.index_ !=InstIndexNULL";
+        if (e.attrib_ == AttribIndexNULL) return "item.attrib_!=AttribIndexNULL";
+        if (e.value_ == AttribValueNULL) return "item.value_ !=AttribValueNULL";
+    }
+    return nullptr;
 }
 
 bool InstSet::refersOnlyTo(int unitN, int attribN) const {

@@ -26,8 +26,8 @@ public:
     // With the map's own numbers.
     virtual void load(ObjectInputStream* in) = 0;
     virtual void save(ObjectOutputStream* out) const = 0;
-    /// Whether `save` can store it.
-    virtual bool isComplete() const = 0;
+    /// What `save` misses, or null.
+    virtual const char* findGap() const = 0;
     /// Whether it refers only to units below the limit and to attributes that exist.
     virtual bool refersOnlyTo(int unitN, int attribN) const = 0;
 };
@@ -65,8 +65,12 @@ public:
     bool operator==(const Inst& other) const override;
     void load(ObjectInputStream* in) override;
     void save(ObjectOutputStream* out) const override;
-    bool isComplete() const override { return inst_ != InstIndexNULL; }
+    const char* findGap() const override {
+        return inst_ == InstIndexNULL ? "inst_!=InstIndexNULL" : nullptr;
+    }
     bool refersOnlyTo(int unitN, int) const override { return inst_ < unitN; }
+    /// The unit whose values it has, if any.
+    unsigned short getValueUnit() const { return inst_; }
 
     String name;
 
@@ -87,6 +91,9 @@ public:
     Array<unsigned short> getAttribs(const InstMap* map) const override;
     Array<unsigned short> getInstAttribs(const InstMap* map) const override;
     void mapIndices(InstMap* map, bool shallow) const override;
+    const char* findGap() const override {
+        return index_ == AttribIndexNULL ? "index_!=AttribIndexNULL" : nullptr;
+    }
     bool refersOnlyTo(int, int attribN) const override { return index_ < attribN; }
 
 protected:
@@ -103,14 +110,13 @@ public:
     static Ref<Inst> newInstance(unsigned short attrib, bool value, InstMap* map);
     static Ref<Inst> newInstance(const String& attribName, bool value, InstMap* map);
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in, InstMap* map);
-    static void registerClassForDeserialization() { registerReader<InstBinary>(); }
+    static void registerClassForDeserialization();
 
     int hashCode() const override { return index_ + (flag_ ? 65536 : 0); }
     void write(ObjectOutputStream* out, InstMap* map, bool shallow) const override;
     bool operator==(const Inst& other) const override;
     void load(ObjectInputStream* in) override;
     void save(ObjectOutputStream* out) const override;
-    bool isComplete() const override { return index_ != AttribIndexNULL; }
 
 private:
     unsigned short value() const override { return flag_ ? 1 : 0; }
@@ -126,7 +132,7 @@ public:
     static Ref<Inst> newInstance(unsigned short attrib, const String& valueName, InstMap* map);
     static Ref<Inst> newInstance(const String& attribName, const String& valueName, InstMap* map);
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in, InstMap* map);
-    static void registerClassForDeserialization() { registerReader<InstClass>(); }
+    static void registerClassForDeserialization();
 
     int hashCode() const override {
         return static_cast<int>(index_ + 65536u * static_cast<unsigned>(value_));
@@ -135,8 +141,8 @@ public:
     bool operator==(const Inst& other) const override;
     void load(ObjectInputStream* in) override;
     void save(ObjectOutputStream* out) const override;
-    bool isComplete() const override {
-        return index_ != AttribIndexNULL && value_ != AttribValueNULL;
+    const char* findGap() const override {
+        return value_ == AttribValueNULL ? "value_!=AttribValueNULL" : InstAttrib::findGap();
     }
 
 private:
@@ -168,8 +174,9 @@ public:
     bool operator==(const Inst& other) const override;
     void load(ObjectInputStream* in) override;
     void save(ObjectOutputStream* out) const override;
-    bool isComplete() const override;
+    const char* findGap() const override;
     bool refersOnlyTo(int unitN, int attribN) const override;
+    const Array<unsigned short>& getMembers() const { return members_; }
 
 private:
     void appendTo(StringBuffer& text, const InstMap* map) const;

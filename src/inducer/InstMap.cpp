@@ -88,9 +88,7 @@ Ref<InstIterator> InstMap::find(int index) const {
 void InstMap::write(ObjectOutputStream* out) const {
     units_.forEach([&](unsigned short i) {
         // Checked first: half a component would be worth nothing.
-        if (!units_.keyAt(i)->isComplete()) {
-            QEL_THROW(IllegalStateException, String("InstMap: incomplete unit ") + toString(i));
-        }
+        if (const char* gap = units_.keyAt(i)->findGap()) detail::assertionFailed(gap);
     });
     out->write(kVersion);
     out->writeReference(attribs_);
@@ -117,7 +115,9 @@ Ref<InstMap> InstMap::readAndConstruct(ObjectInputStream* in) {
         }
         map->units_.put(unit);
     }
-    if (map->getSize() != n) throwException("assertion failed: instN==result->getSize()");
+    if (map->getSize() != n) {
+        QEL_THROW(IOException, "assertion failed: instN==result->getSize()");
+    }
     return map;
 }
 
@@ -138,6 +138,9 @@ void InstMap::saveShallow(ObjectOutputStream* out) const {
 }
 
 void InstMap::loadShallow(ObjectInputStream* in) {
+    // Inventories with attributes hold them, but only they.
+    InstBinary::registerClassForDeserialization();
+    InstClass::registerClassForDeserialization();
     in->skipReferenceHeader(classInfo());
     Array<unsigned short> attribs;
     attribs_->loadSubset(in, attribs);
@@ -167,8 +170,8 @@ void InstIterator::write(ObjectOutputStream* out, bool shallow) const {
 
 void InstIterator::read(ObjectInputStream* in) {
     Ref<Inst> unit;
-    QEL::read<Inst, InstMap*>(in, unit, map_.get());
-    setIndex(unit ? map_->getIndex(unit.get()) : InstIndexNULL);
+    QEL::readNonNull<Inst, InstMap*>(in, unit, map_.get());
+    setIndex(map_->getIndex(unit.get()));
 }
 
 }  // namespace QEL

@@ -105,6 +105,15 @@ TEST(DictBase, lostUnitsDisableTheWord) {
     EXPECT_EQ(f.dict->getCost(lost), WORSTSCORE);
     f.dict->setCost(lost, ModelScore(0));
     EXPECT_EQ(f.dict->getCost(lost), WORSTSCORE);
+    // Also where it is read.
+    const std::string bytes =
+        written([&](ObjectOutputStream* out) { f.dict->saveSubset(out, {lost}); });
+    const std::string cheap = bytes.substr(0, bytes.size() - 4) + std::string(4, '\0');
+    Fixture other({"a", "b", "c"});
+    Array<int> mapping;
+    other.dict->loadSubset(streamOver(cheap).get(), mapping);
+    EXPECT_EQ(pronOf(*other.dict, 0), "a ?");
+    EXPECT_EQ(other.dict->getCost(0), WORSTSCORE);
 }
 
 TEST(DictBase, damagedFilesGiveAnExceptionOrASoundDictionary) {
@@ -126,12 +135,14 @@ TEST(DictBase, damagedFilesGiveAnExceptionOrASoundDictionary) {
     });
 }
 
-TEST(DictBase, refusesWordsBehindTheLastPossibleEntry) {
+TEST(DictBase, refusesNumbersThatWouldFillTheMemory) {
     const Ref<Vocab> numbers(new VocabZeroSize(true));
-    numbers->put("2147483646");
-    const Ref<Vocab> vocab(new VocabDelta(true, numbers.get()));
-    const Ref<DictBase> dict(new DictBase(vocab.get(), unitsOf({"a"}).get()));
-    EXPECT_THROW(dict->append(vocab->put("one"), {0}, ModelScore(0)), IndexOutOfBoundsException);
+    const Ref<DictBase> dict(new DictBase(numbers.get(), unitsOf({"a"}).get()));
+    EXPECT_EQ(dict->append(numbers->put("70000"), {0}, ModelScore(0)), 0);
+    EXPECT_THROW(dict->append(numbers->put("2000000000"), {0}, ModelScore(0)),
+                 IndexOutOfBoundsException);
+    EXPECT_EQ(dict->getSize(), 1);
+    EXPECT_THROW(DictZeroCost(dict.get()), Exception);
 }
 
 TEST(DictBase, refusesEntriesOfWordsThatDoNotExist) {
@@ -250,6 +261,10 @@ TEST(DictExt, findsWordsByTheirForms) {
     EXPECT_EQ(find(String(), String()).size(), 4);
     EXPECT_EQ(find("Kyoto", String()), Array<String>{String("kyoto")});
     EXPECT_EQ(find("kyoto", String()), Array<String>());
+    // A word without further forms is written as it is spelled.
+    EXPECT_EQ(ext->getInternalForms(Ref(new WordInfo("edo")).get()), Array<String>());
+    EXPECT_EQ(ext->getInternalForms(Ref(new WordInfo("Kyoto")).get()),
+              Array<String>{String("kyoto")});
     EXPECT_EQ(ext->getSpokenForm(kyoto), "miyako");
     EXPECT_EQ(ext->getWordPartial(kyoto)->getWrittenForm(), "Kyoto");
 }

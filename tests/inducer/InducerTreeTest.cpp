@@ -5,6 +5,7 @@
 #include "base/Exception.h"
 #include "base/StreamBytes.h"
 #include "inducer/Attrib.h"
+#include "inducer/ImmutableInducerTree.h"
 #include "inducer/InducerTree.h"
 #include "inducer/Registered.h"
 #include "training/RecognizerBuilder.h"
@@ -55,6 +56,22 @@ struct World {
         return new ContextArray(list, -2, InstIndexNULL);
     }
 
+    /// The answer by asking one question after the other.
+    int walk(const Context& c) const {
+        int item = tree->getRoot();
+        for (;;) {
+            const auto* question = dynamicCast<InducerTreePartition>(tree->getItem(item));
+            if (!question) return tree->getItem(item)->getModel();
+            const unsigned short unit = question->offset_ == Context::kStateOffset
+                                            ? c.getState()
+                                            : c.getAt(question->offset_);
+            const unsigned short value = units->getAttribValue(unit, question->attrib_);
+            const int child =
+                value == AttribValueNULL ? question->noneNext_ : question->children_.get(value);
+            item = child == INDEXNULL ? question->next_ : child;
+        }
+    }
+
     std::string bytes() const {
         return written([&](ObjectOutputStream* out) { tree->write(out); });
     }
@@ -67,18 +84,95 @@ struct World {
     Ref<InducerTree> tree;
 };
 
-TEST(InducerTree, answersTheSameWhenItWasStored) {
+TEST(InducerTree, answersTheSameInAllForms) {
     std::mt19937 random(3);
-    for (int round = 0; round < 30; ++round) {
+    for (int round = 0; round < 50; ++round) {
         World w;
         w.grow(random, 12);
         const Ref<InducerTree> again = w.read(w.bytes());
         EXPECT_LE(again->getSize(), w.tree->getSize());
+        const Ref<ImmutableInducerTree> flat = ImmutableInducerTree::construct(w.tree.get());
+        const std::string bytes = written([&](ObjectOutputStream* out) { flat->write(out); });
+        const Ref<ImmutableInducerTree> flatAgain = ImmutableInducerTree::readAndConstruct(
+            streamOver(bytes).get(), w.units.get(), w.models.get());
+        EXPECT_TRUE(*flat == *flatAgain);
         for (int i = 0; i < 100; ++i) {
             const Ref<ContextArray> c = w.context(random);
-            EXPECT_EQ(again->getModel(c.get()), w.tree->getModel(c.get()));
+            const int model = w.walk(*c);
+            for (const Inducer* inducer :
+                 {static_cast<Inducer*>(w.tree.get()), static_cast<Inducer*>(again.get()),
+                  static_cast<Inducer*>(flat.get()), static_cast<Inducer*>(flatAgain.get())}) {
+                ASSERT_EQ(inducer->getModel(c.get()), model);
+                ASSERT_EQ(inducer->getModelIndex(FlatContext(c.get(), 2)), model);
+            }
         }
     }
+}
+
+/// A question whose values lead to the children; the default child is the last.
+InducerTreePartition* ask(const World& w, const char* name, const char* attrib, short offset,
+                          std::initializer_list<int> children) {
+    const Ref<InducerTreeItem> item = InducerTreePartition::newInstance(
+        name, attrib, offset, children.end()[-1], 0, w.tree.get());
+    auto* question = dynamicCast<InducerTreePartition>(item);
+    unsigned short value = 0;
+    for (const int child : children) question->children_.put(value++, child);
+    w.tree->setRoot(w.tree->getIndex(name));
+    return question;
+}
+
+TEST(ImmutableInducerTree, numbersItsNodesInTheOrderOfStoredTrees) {
+    using build::TreeBuilder;
+    World w;
+    for (int m = 0; m < 8; ++m) {
+        InducerTreeLeaf::newInstance(String::valueOf(m), m, w.tree.get());
+    }
+    ask(w, "single", "voice", 0, {7, 7});                       // 8
+    ask(w, "left", "place", -1, {0, 1, 0, 2});                  // 9
+    ask(w, "state", "voice", Context::kStateOffset, {3, 4});    // 10
+    ask(w, "right", "place", 1, {9, 5, 8, 10})->noneNext_ = 6;  // 11
+    ask(w, "voice", "voice", 2, {5, 6});                        // 12
+    ask(w, "root", "voice", 0, {11, 12});
+    // The root leads to the nodes 0 and 1. Of these the last is filled first: its chain goes on at
+    // the nodes 3, 4 and 5 behind the node 2 of "left".
+    TreeBuilder expected;
+    expected.ask(2, 1, 0b101, TreeBuilder::leaf(5), TreeBuilder::leaf(6));
+    expected.ask(1, 0, 0b11101, 2, 3);
+    expected.ask(-1, 0, 0b10101, TreeBuilder::leaf(0), 7);
+    expected.ask(1, 0, 0b11011, TreeBuilder::leaf(5), 4);
+    expected.ask(1, 0, 0b10111, TreeBuilder::leaf(7), 5);
+    expected.ask(1, 0, 0b01111, 6, TreeBuilder::leaf(6));
+    expected.ask(TreeBuilder::kState, 1, 0b101, TreeBuilder::leaf(3), TreeBuilder::leaf(4));
+    expected.ask(-1, 0, 0b11011, TreeBuilder::leaf(1), TreeBuilder::leaf(2));
+    EXPECT_TRUE(*ImmutableInducerTree::construct(w.tree.get()) ==
+                *expected.make(w.units.get(), w.models.get(), 0, 1, {0, 1, 0}, {2, 2, 0, 0}));
+}
+
+TEST(ImmutableInducerTree, refusesTreesThatItCannotHold) {
+    const auto flatten = [](auto change) {
+        World w;
+        InducerTreeLeaf::newInstance("a", 1, w.tree.get());
+        InducerTreeTable::newInstance("t", 2, 1, 1, w.tree.get());
+        InducerTreePartition* root = ask(w, "root", "voice", 0, {0, 1});
+        change(w, *root);
+        return ImmutableInducerTree::construct(w.tree.get())->getModelIndex(FlatContext(2));
+    };
+    EXPECT_EQ(flatten([](World&, InducerTreePartition&) {}), 2);
+    EXPECT_THROW(flatten([](World&, auto& root) { root.offset_ = 5; }), Exception);
+    EXPECT_THROW(flatten([](World&, auto& root) { root.next_ = INDEXNULL; }), Exception);
+    EXPECT_THROW(flatten([](World& w, auto&) { w.tree->setRoot(INDEXNULL); }), Exception);
+    EXPECT_THROW(flatten([](World& w, auto&) { w.tree->setRoot(0); }), Exception);
+    for (const int model : {INDEXNULL, 32768}) {
+        EXPECT_THROW(flatten([&](World& w, auto&) {
+                         InducerTreeLeaf::newInstance("a", model, w.tree.get());
+                     }),
+                     Exception);
+    }
+    EXPECT_THROW(flatten([](World& w, auto&) {
+                     const Ref<ContextArray> c(new ContextArray({4}, 0, InstIndexNULL));
+                     w.tree->put(c.get(), 3, 1);
+                 }),
+                 Exception);
 }
 
 TEST(InducerTree, tablesKnowSingleContexts) {

@@ -2,6 +2,7 @@
 
 #include "base/Exception.h"
 #include "base/StreamBytes.h"
+#include "inducer/ImmutableInstMap.h"
 #include "inducer/InstMap.h"
 #include "inducer/Registered.h"
 
@@ -97,6 +98,46 @@ TEST(InstMap, isStoredInBothForms) {
 
     InstSymbol::newInstance("bare", InstIndexNULL, map.get());
     EXPECT_THROW(written([&](ObjectOutputStream* out) { map->write(out); }), Exception);
+}
+
+TEST(ImmutableInstMap, takesTheNamedUnitsOfAnInventory) {
+    const Ref<InstMap> source = inventory();
+    source->forDesc("p:v", ':');
+    // The parts of a set that no joined name stands for are left out.
+    InstSymbol::newInstance("part", source->merge(0, 1), source.get());
+    InstSymbol::newInstance("bare", InstIndexNULL, source.get());
+    source->merge(source->forName("part"), source->forName("v"));
+    const Ref<ImmutableInstMap> map(new ImmutableInstMap(source.get()));
+    ASSERT_EQ(map->getSize(), 3);
+    for (const char* name : {"p", "t", "bare"}) {
+        const unsigned short unit = map->forName(name);
+        ASSERT_NE(unit, InstIndexNULL) << name;
+        for (unsigned short a = 0; a < 2; ++a) {
+            EXPECT_EQ(map->getAttribValue(unit, a),
+                      source->getAttribValue(source->forName(name), a));
+        }
+    }
+    EXPECT_EQ(map->getDefaultAttribValue(0), 1);
+    EXPECT_EQ(map->getAttribValueName(0, 2), "palate");
+    EXPECT_EQ(map->merge(InstIndexNULL, 1), 1);
+
+    for (const int valueN : {254, 255}) {
+        const Ref<AttribMap> attribs(new AttribMap);
+        const std::string bytes = written([&](ObjectOutputStream* out) {
+            out->write("many");
+            out->write(valueN);
+            for (int v = 0; v < valueN; ++v) out->write(String::valueOf(v));
+            out->write(0xFFFF);
+        });
+        attribs->put("many",
+                     Ref<Attrib>(AttribClass::readAndConstruct(streamOver(bytes).get()).get()));
+        const Ref<InstMap> many(new InstMap(attribs.get()));
+        if (valueN == 254) {
+            EXPECT_EQ(ImmutableInstMap(many.get()).getAttribValueN(0), 254);
+        } else {
+            EXPECT_THROW(ImmutableInstMap(many.get()), Exception);
+        }
+    }
 }
 
 /// An inventory with the unit 0, a value, and then n units that each refer to the one before.

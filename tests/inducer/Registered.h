@@ -20,8 +20,6 @@ inline void registerClasses() {
         InducerTreeLeaf::registerClassForDeserialization();
         InducerTreePartition::registerClassForDeserialization();
         InducerTreeTable::registerClassForDeserialization();
-        InstBinary::registerClassForDeserialization();
-        InstClass::registerClassForDeserialization();
         InstSet::registerClassForDeserialization();
         InstSymbol::registerClassForDeserialization();
         VocabBase::registerClassForDeserialization();
