@@ -60,6 +60,12 @@ public:
     int getNode(int frame, unsigned long long state, unsigned short inst, unsigned short final,
                 int autoPunctTokenIndex) const;
     int getFrameN() const { return firstNodeOfFrame.size(); }
+    /// With removed ones.
+    int getNodeN() const { return nodes_.size(); }
+    /// From there `next` leads to the others of the frame.
+    int getFirstNode(int frame) const {
+        return frame < getFrameN() ? firstNodeOfFrame[frame] : LatticeIndexNULL;
+    }
     int getStartFrameX() const;
     Ref<LatticeNodeIterator> nodesAt(int frame) const;
     /// All nodes of the same frame.

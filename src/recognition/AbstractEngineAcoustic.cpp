@@ -1,9 +1,13 @@
 #include "recognition/AbstractEngineAcoustic.h"
 
+#include "base/Exception.h"
+
 namespace QEL {
 
-AbstractEngineAcoustic::AbstractEngineAcoustic(HmmSet* hmmSet)
-    : hmmSet_(hmmSet), instMap_(hmmSet->getTopoMap()->getInstMap()) {}
+AbstractEngineAcoustic::AbstractEngineAcoustic(HmmSet* hmmSet) : hmmSet_(hmmSet) {
+    if (!hmmSet) QEL_THROW(IllegalArgumentException, "An acoustic engine needs HMMs.");
+    instMap_ = hmmSet->getTopoMap()->getInstMap();
+}
 
 AbstractEngineAcoustic::AbstractEngineAcoustic(ObjectInputStream* in) {
     const int version = in->readInt();

@@ -157,6 +157,13 @@ Array<String> DbUserProfile::listWordActivationContextNames() const {
     return names;
 }
 
+bool DbUserProfile::removeNewWord(const WordInfo* word) {
+    if (!word) return false;
+    const int before = newWords_->getAddedWords().size();
+    newWords_->removeWord(word);
+    return newWords_->getAddedWords().size() < before;
+}
+
 Array<Ref<WordInfo>> DbUserProfile::getNewWords() const {
     if (!parent_) return newWords_->getAddedWords();
     Array<const WordInfoSet*> sets;

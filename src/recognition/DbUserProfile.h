@@ -62,7 +62,8 @@ public:
     void resetWordActivation() { wordActivations_.removeAllElements(); }
 
     void newWord(const WordInfo* word) { newWords_->addWord(word); }
-    void removeNewWord(const WordInfo* word) { newWords_->removeWord(word); }
+    /// Whether there was one.
+    bool removeNewWord(const WordInfo* word);
     Array<Ref<WordInfo>> getNewWords() const;
     void resetDictionaryData() { newWords_->removeAllElements(); }
 

@@ -38,6 +38,15 @@ void logUnderivable(const IWord* word) {
 
 }  // namespace
 
+void addWordOrLog(IDictionary* dictionary, const IWord* word) {
+    try {
+        if (dictionary->addWord(word)) return;
+        *Log::getInfo() << "Failed to add word: " << word->getWrittenForm() << "\n";
+    } catch (const IllegalArgumentException& e) {
+        *Log::getInfo() << "Failed to add word: " << e.message() << "\n";
+    }
+}
+
 String addWordBoundary(const String& pron, const AbstractInstMap* units) {
     // Most inventories don't mark the ends of words.
     if (!hasUnit(units, "ws")) return pron;

@@ -99,6 +99,9 @@ private:
     int lockN_ = 0;
 };
 
+/// A word that is refused gets a line in the log.
+void addWordOrLog(IDictionary* dictionary, const IWord* word);
+
 // The marks of a word's first and last unit.
 String addWordBoundary(const String& pron, const AbstractInstMap* units);
 String stripWordBoundaryInfo(const Array<unsigned short>& unitSequence, AbstractInstMap* units);

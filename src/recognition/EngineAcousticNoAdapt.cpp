@@ -26,6 +26,9 @@ EngineAcousticNoAdapt::EngineAcousticNoAdapt(ObjectInputStream* in) : AbstractEn
     if (version != 0) throwUnexpectedSerializedVersion(classInfo()->name, version);
     Ref<Feature> stage;
     readNonNull(in, stage);
+    if (!(stage->getFramesPerSecond() > 0)) {
+        QEL_THROW(IOException, "EngineAcousticNoAdapt: no frame rate");
+    }
     setFeature(stage.get());
     read(in, xTreeBeamRange);
     read(in, topAllRange);
@@ -39,10 +42,11 @@ void EngineAcousticNoAdapt::refuse(const char* operation) {
 }
 
 void EngineAcousticNoAdapt::setFeature(Feature* feature) {
-    const float rate = feature->getFramesPerSecond();
-    if (!(rate > 0)) QEL_THROW(IOException, "EngineAcousticNoAdapt: no frame rate");
+    if (!feature || !(feature->getFramesPerSecond() > 0)) {
+        QEL_THROW(IllegalArgumentException, "The acoustic engine needs features at some rate.");
+    }
     this->feature = feature;
-    framesPerSecond = rate;
+    framesPerSecond = feature->getFramesPerSecond();
     *Log::getInfo() << "EngineAcousticNoAdapt: " << framesPerSecond << " frames per second\n";
 }
 

@@ -19,6 +19,9 @@ public:
     virtual void setDictExt(DictExt* ext) = 0;
     /// One for another context, which shares what never changes.
     virtual Ref<IConfidenceGraphGenerator> copy() const = 0;
+
+    /// Whose words and settings it has. Only for comparison.
+    const void* servedContext = nullptr;
 };
 
 }  // namespace QEL

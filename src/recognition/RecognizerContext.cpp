@@ -6,6 +6,7 @@
 #include "base/Log.h"
 #include "base/Timer.h"
 #include "recognition/RecognizerSync.h"
+#include "recognition/ResultGraphIterator.h"
 
 namespace QEL {
 
@@ -29,12 +30,14 @@ RecognizerContext::RecognizerContext(const String& name, ResultFilter* resultFil
       config(config),
       resultFilter(resultFilter) {
     if (!recognizer) throwException(NullPointerException(nullptr));
+    if (!dictionary || !config) {
+        QEL_THROW(IllegalArgumentException, "A context needs a dictionary and a configuration.");
+    }
     dictionary->mergeDict(recognizer->getFillerDict().get());
     init(recognizer);
 }
 
 void RecognizerContext::init(RecognizerSync* recognizer) {
-    if (!recognizer) throwException(NullPointerException(nullptr));
     acousticEngine = recognizer->getEngineAcoustic();
     const Dict& fillers = *recognizer->getFillerDict();
     constexpr unsigned int VocabIndexNULL = VOCABINDEXNULL;
@@ -43,6 +46,9 @@ void RecognizerContext::init(RecognizerSync* recognizer) {
             dictionary->getVocab()->getIndex(fillers.getVocab()->getWord(fillers.getVocabIndex(d)));
         QEL_ASSERT(contextVocabX != VocabIndexNULL);
         pushBackUnique(fillerVocabIndexes, contextVocabX);
+    }
+    if (auto* generator = dynamicCast<IConfidenceGraphGenerator>(confidenceEstimator)) {
+        confidenceEstimator = adopt(generator);
     }
 }
 
@@ -140,12 +146,17 @@ void RecognizerContext::setWeight(float& weight, float value) {
 }
 
 void RecognizerContext::setConfidenceGraphGenerator(IConfidenceGraphGenerator* generator) {
-    confidenceGraphGenerator = generator;
-    if (!generator) return;
-    // Whoever else holds it may serve other words.
-    if (generator->getRefCount() > 1) confidenceGraphGenerator = generator->copy();
-    confidenceGraphGenerator->setDictExt(dictionary->getDictExt().get());
-    confidenceGraphGenerator->setRecognizerContextConfig(config.get());
+    confidenceGraphGenerator = generator ? adopt(generator) : nullptr;
+}
+
+Ref<IConfidenceGraphGenerator> RecognizerContext::adopt(
+    IConfidenceGraphGenerator* generator) const {
+    const bool isTaken = generator->servedContext && generator->servedContext != this;
+    const Ref<IConfidenceGraphGenerator> own = isTaken ? generator->copy() : Ref(generator);
+    own->servedContext = this;
+    own->setDictExt(dictionary->getDictExt().get());
+    own->setRecognizerContextConfig(config.get());
+    return own;
 }
 
 const Ref<ResultFilter>& RecognizerContext::getResultFilter() const {
@@ -195,8 +206,12 @@ void RecognizerContext::setResult(EngineResultContainer* result) {
 
 // --- Results
 
-EngineResultContainer& RecognizerContext::result() const {
+void RecognizerContext::ensureResultAvailability() const {
     if (!resultContainer) QEL_THROW(IllegalStateException, "isResultAvailable=false");
+}
+
+EngineResultContainer& RecognizerContext::result() const {
+    ensureResultAvailability();
     return *resultContainer;
 }
 
@@ -235,15 +250,18 @@ float RecognizerContext::getConfidence(unsigned int i) const {
     return token(i).getConfidence();
 }
 
-Ref<Hypo> RecognizerContext::getHypo(ModelScore weight) const { return result().getHypo(weight); }
-
 Ref<IConfidenceGraphIterator> RecognizerContext::getConfidenceGraph() const {
     return result().getConfidenceGraph();
 }
 
 Ref<IResultGraphIterator> RecognizerContext::getResultGraph() const {
-    result();
-    return nullptr;
+    const Ref<Lattice> lattice =
+        result().getLattice(ModelScore(recognizerState == IRecognizer::IDLE ? 1 : 0),
+                            ModelScore(config->latticeBeamWidth), config->rescoreLattice ? 2 : 0);
+    if (!lattice || lattice->getNodeN() < 2) return nullptr;
+    return new ResultGraphIterator(lattice.get(), dictionary->getDictExt().get(),
+                                   static_cast<unsigned int>(result().startTime),
+                                   result().framesPerSecond);
 }
 
 int RecognizerContext::tokenCorrection(bool correct, unsigned int from, unsigned int to,

@@ -78,9 +78,13 @@ public:
     virtual void setRecognizerState(IRecognizer::State state);
     virtual void removeInstMapAndNames() {}
 
-    Ref<Hypo> getHypo(ModelScore weight) const;
-    Ref<Hypo> getHypo() const { return getHypo(ModelScore(isResultFinal() ? 1 : 0)); }
-    const Ref<EngineResultContainer>& getResultContainer() const { return resultContainer; }
+    virtual void ensureResultAvailability() const;
+    void ensureResultFinal() const;
+    Ref<Hypo> getHypo(ModelScore weight) const { return result().getHypo(weight); }
+    Ref<Hypo> getHypo() const { return getHypo(result().getFinalWeight()); }
+    /// Which models the frames of the result belong to.
+    Ref<LabelIterator> getLabel() const { return result().getLabel(ModelScore(1)); }
+    Ref<EngineResultContainer> getResultContainer() const { return &result(); }
     float getFramesPerSecond() const { return result().framesPerSecond; }
     const Ref<RecognizerContextConfig>& getConfig() const { return config; }
     const Ref<RejectionModel>& getConfidenceEstimator() const { return confidenceEstimator; }
@@ -107,7 +111,6 @@ protected:
     /// Makes pending changes effective; a throw keeps the context inactive.
     virtual void stateChangeActive() = 0;
     virtual void stateChangeInactive() {}
-    void ensureResultFinal() const;
     void ensureInactive() const;
     EngineResultContainer& result() const;
 
@@ -122,6 +125,8 @@ protected:
 private:
     void init(RecognizerSync* recognizer);
     void deactivate();
+    /// The generator with this context's words and settings, or a copy when another one has it.
+    Ref<IConfidenceGraphGenerator> adopt(IConfidenceGraphGenerator* generator) const;
     const ResultToken& token(unsigned int i) const;
     void setWeight(float& weight, float value);
 

@@ -192,12 +192,7 @@ bool RecognizerContextGrammar::addWordsOfNewGrammars(const Array<String>& usedGr
         }
         isChanged = true;
         for (const Ref<IWord>& word : grammar->getAddedWords()) {
-            try {
-                if (dictionary->addWord(word.get())) continue;
-                *Log::getInfo() << "Failed to add word: " << word->getWrittenForm() << "\n";
-            } catch (const IllegalArgumentException& e) {
-                *Log::getInfo() << "Failed to add word: " << e.message() << "\n";
-            }
+            addWordOrLog(dictionary.get(), word.get());
         }
     }
     return isChanged;

@@ -50,55 +50,69 @@ bool isOfKind(const RecognizerContext& context, const char* suffix) {
 // --- Calls
 
 Array<Ref<IRecognizerContext>> RecognizerSync::decode(int ms, bool finishNow) {
-    Array<Ref<IRecognizerContext>> updated;
-    // The last call ended an utterance that a revived context won. That one comes alone.
-    for (ActiveDecoder& d : activeDecoders_) {
-        if (!d.result_ || state_ != PROCESSING) continue;
-        *Log::getInfo() << "RecognizerSync::decode have pending result revivalFrameX="
-                        << d.revivalFrameX_ << "\n";
-        const Ref<EngineResultContainer> result = std::exchange(d.result_, nullptr);
-        contextOf(d).setResult(result.get());
-        stateChange(IDLE);
-        updated.pushBack(Ref<IRecognizerContext>(&contextOf(d)));
-        return updated;
-    }
-    for (const Ref<RecognizerContext>& context : contexts_) context->setResult(nullptr);
-    for (ActiveDecoder& d : activeDecoders_) d.result_ = nullptr;
     try {
-        if (state_ == IDLE) prepareDecoding();
-        int frameN = 0;
-        if (ms > 0) {
-            carriedMs_ += static_cast<unsigned int>(ms);
-            const float msPerFrame = 1000.0f / engineAcoustic_->getFramesPerSecond();
-            frameN = saturate<int>(static_cast<float>(carriedMs_) / msPerFrame);
-            carriedMs_ -= saturate<unsigned int>(static_cast<float>(frameN) * msPerFrame);
-        } else if (ms < 0) {
-            carriedMs_ = 0;
-            frameN = kAllFrames;
-        } else {
-            *Log::getInfo() << "RecognizerSync::decode 0ms requested. Setting frameN to 0\n";
+        // The last call ended an utterance that a revived context won. That one comes alone.
+        for (ActiveDecoder& d : activeDecoders_) {
+            if (d.result_ && state_ == PROCESSING) return handOverHeldResult(d);
         }
+        for (const Ref<RecognizerContext>& context : contexts_) context->setResult(nullptr);
+        for (ActiveDecoder& d : activeDecoders_) d.result_ = nullptr;
+        if (state_ == IDLE) prepareDecoding();
+        const int frameN = takeFrames(ms);
         const bool decodes = frameN > 0 || finishNow;
         const bool isOver = decodes ? decodeNextFrames(frameN, finishNow) : activeDecoders_.empty();
-        bool isHeldOver = false;
-        for (ActiveDecoder& d : activeDecoders_) {
-            if (d.isRevived() && d.result_) {
-                isHeldOver = true;
-                continue;
-            }
-            if (!d.result_ && !decodes && !isOver) {
-                d.result_ = makeResult(d, scoreCacheOf(d).get(), true);
-            }
-            const Ref<EngineResultContainer> result = std::exchange(d.result_, nullptr);
-            contextOf(d).setResult(result.get());
-            if (result) updated.pushBack(Ref<IRecognizerContext>(&contextOf(d)));
-        }
-        if (isOver && !isHeldOver) stateChange(IDLE);
+        return handOverResults(decodes, isOver);
     } catch (...) {
         abandonUtterance();
         throw;
     }
+}
+
+/// The frames that the milliseconds make, with those left over from the last call.
+int RecognizerSync::takeFrames(int ms) {
+    if (ms < 0) {
+        carriedMs_ = 0;
+        return kAllFrames;
+    }
+    if (ms == 0) {
+        *Log::getInfo() << "RecognizerSync::decode 0ms requested. Setting frameN to 0\n";
+        return 0;
+    }
+    carriedMs_ += static_cast<unsigned int>(ms);
+    const float msPerFrame = 1000.0f / engineAcoustic_->getFramesPerSecond();
+    const int frameN = saturate<int>(static_cast<float>(carriedMs_) / msPerFrame);
+    // Of long times the product may be rounded up.
+    carriedMs_ -=
+        std::min(carriedMs_, saturate<unsigned int>(static_cast<float>(frameN) * msPerFrame));
+    return frameN;
+}
+
+Array<Ref<IRecognizerContext>> RecognizerSync::handOverResults(bool hasDecoded, bool isOver) {
+    Array<Ref<IRecognizerContext>> updated;
+    bool isHeldOver = false;
+    for (ActiveDecoder& d : activeDecoders_) {
+        if (d.isRevived() && d.result_) {
+            isHeldOver = true;
+            continue;
+        }
+        if (!d.result_ && !hasDecoded && !isOver) {
+            d.result_ = makeResult(d, scoreCacheOf(d).get(), true);
+        }
+        const Ref<EngineResultContainer> result = std::exchange(d.result_, nullptr);
+        contextOf(d).setResult(result.get());
+        if (result) updated.pushBack(Ref<IRecognizerContext>(&contextOf(d)));
+    }
+    if (isOver && !isHeldOver) stateChange(IDLE);
     return updated;
+}
+
+Array<Ref<IRecognizerContext>> RecognizerSync::handOverHeldResult(ActiveDecoder& d) {
+    *Log::getInfo() << "RecognizerSync::decode have pending result revivalFrameX="
+                    << d.revivalFrameX_ << "\n";
+    const Ref<EngineResultContainer> result = std::exchange(d.result_, nullptr);
+    contextOf(d).setResult(result.get());
+    stateChange(IDLE);
+    return {Ref<IRecognizerContext>(&contextOf(d))};
 }
 
 /// After an exception the next utterance must find everything in order.
@@ -106,14 +120,10 @@ void RecognizerSync::abandonUtterance() {
     const Array<ActiveDecoder> decoders = std::exchange(activeDecoders_, {});
     prunedContexts_.removeAllElements();
     for (const ActiveDecoder& d : decoders) {
-        try {
-            contextOf(d).setResult(nullptr);
-            contextOf(d).endOfUtterance(nullptr);
-        } catch (const Exception& e) {
-            *Log::getErr() << "RecognizerSync::decode: " << e.message() << "\n";
-        }
+        attempt([&] { contextOf(d).setResult(nullptr); });
+        attempt([&] { contextOf(d).endOfUtterance(nullptr); });
     }
-    stateChange(IDLE);
+    becomeIdle();
 }
 
 void RecognizerSync::prepareDecoding() {
@@ -316,9 +326,10 @@ bool RecognizerSync::checkDecoders() {
     ModelScore finalCost(0);
     const ModelScore end =
         decoder.bestBacktraceScore(ModelScore(1), DecoderBase::FILLER_ONLY, finalCost);
-    if (end >= WORSTSCORE) return false;
-    const ModelScore best = decoder.getBestScore();
-    if (best >= WORSTSCORE || end - finalCost >= best + ModelScore(10)) return false;
+    const std::int64_t score = std::int64_t{end.raw()} - finalCost.raw();
+    const std::int64_t best = decoder.getBestScore().raw();
+    const std::int64_t worst = WORSTSCORE.raw();
+    if (best >= worst || score >= std::min(worst, best + ModelScore(10).raw())) return false;
 
     const int fillerFrameN = decoder.bestBacktraceFrameN(ModelScore(1), DecoderBase::FILLER_ONLY);
     leader.result_ = makeResult(leader, scoreCacheOf(leader).get(), false);
@@ -438,9 +449,11 @@ void RecognizerSync::arbiter(Array<ActiveDecoder>& decoders, ModelScore weight) 
             const auto padding = static_cast<float>(getArbiterSilencePadding(ends[i] + 1, maxEnd));
             keys[i] += saturate<long long>(contextOf(d).getAcousticScoreFactor() * padding);
         }
+        // Whatever it costs, a living search goes before a dead one.
         d.score_ = d.decoder_->getBestScore() >= WORSTSCORE
                        ? WORSTSCORE
-                       : min(ModelScore::fromRawSaturated(keys[i]), WORSTSCORE);
+                       : min(ModelScore::fromRawSaturated(keys[i]),
+                             ModelScore::fromRaw(WORSTSCORE.raw() - 1));
     }
     std::stable_sort(
         decoders.begin(), decoders.end(),

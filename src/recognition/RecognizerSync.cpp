@@ -8,6 +8,7 @@
 #include "base/Timer.h"
 #include "hmm/ScoreCacheAllModels.h"
 #include "hmm/ScoreCacheAllModelsThread.h"
+#include "inducer/ImmutableDict.h"
 #include "recognition/UserProfile.h"
 
 namespace QEL {
@@ -26,6 +27,9 @@ RecognizerSync::RecognizerSync(AbstractEngineAcoustic* engine, DbUserProfile* pr
       recognizerProfile_(profile),
       fillerDict_(fillerDict),
       descriptor_(new ObjectDescriptor(classInfo()->name)) {
+    if (!engine || !fillerDict) {
+        QEL_THROW(IllegalArgumentException, "A recognizer needs an acoustic engine and fillers.");
+    }
     if (!recognizerProfile_) recognizerProfile_ = new DbUserProfile(String(), false);
     revertUserProfile();
     updateParameters();
@@ -40,6 +44,16 @@ RecognizerSync& RecognizerSync::from(IRecognizer* recognizer) {
 
 void RecognizerSync::requireIdle() const {
     if (state_ == PROCESSING) QEL_THROW(IllegalStateException, "Recognizer PROCESSING\n");
+}
+
+void RecognizerSync::attempt(const std::function<void()>& step) {
+    try {
+        step();
+    } catch (const Exception& e) {
+        *Log::getErr() << "RecognizerSync: " << e << "\n";
+    } catch (...) {
+        *Log::getErr() << "RecognizerSync: unknown exception\n";
+    }
 }
 
 // --- Stored form
@@ -182,7 +196,7 @@ void RecognizerSync::addContext(RecognizerContext* context) {
     contexts_.pushBack(context);
     try {
         context->setSpeedVsAccuracy(speedVsAccuracy_);
-        context->setProfile(profile_.get());
+        context->setProfile(appliedProfile().get());
         context->setRecognizerState(state_);
     } catch (...) {
         // Its constructor is under way: the last count must not delete it as well.
@@ -217,6 +231,13 @@ void RecognizerSync::stateChange(State state) {
     for (const Ref<RecognizerContext>& context : contexts_) context->setRecognizerState(state);
 }
 
+void RecognizerSync::becomeIdle() {
+    state_ = IDLE;
+    for (const Ref<RecognizerContext>& context : contexts_) {
+        attempt([&] { context->setRecognizerState(IDLE); });
+    }
+}
+
 void RecognizerSync::releaseResultInfo() {
     requireIdle();
     for (const Ref<RecognizerContext>& context : contexts_) context->setResult(nullptr);
@@ -225,22 +246,24 @@ void RecognizerSync::releaseResultInfo() {
 }
 
 void RecognizerSync::resetState() {
-    // One failing step must not keep the others from their work.
-    const auto attempt = [](auto step) {
-        try {
-            step();
-        } catch (const Exception& e) {
-            *Log::getErr() << "RecognizerSync::resetState: " << e.message() << "\n";
-        }
-    };
-    attempt([&] { stateChange(IDLE); });
-    attempt([&] { releaseResultInfo(); });
+    becomeIdle();
+    activeDecoders_.removeAllElements();
+    prunedContexts_.removeAllElements();
     for (const Ref<RecognizerContext>& context : contexts_) {
+        attempt([&] { context->setResult(nullptr); });
         attempt([&] { context->setActive(false); });
         attempt([&] { context->dropTransientObjects(); });
     }
     attempt([&] { createNewScoreCache(); });
     attempt([&] { setAudioSource(nullptr, false); });
+}
+
+void RecognizerSync::removeInstMapAndNames() {
+    const Ref<HmmSet>& hmmSet = engineAcoustic_->getHmmSet();
+    hmmSet->getTopoMap()->setInstMap(nullptr);
+    hmmSet->getModeler()->eraseNames();
+    fillerDict_ = new ImmutableDict(fillerDict_.get());
+    for (const Ref<RecognizerContext>& context : contexts_) context->removeInstMapAndNames();
 }
 
 // --- Settings
@@ -376,13 +399,19 @@ void RecognizerSync::disableAdaptation() {
 
 bool RecognizerSync::performAdaptation() {
     requireIdle();
-    const auto pause = scoreCache_->pause();
-    return engineAcoustic_->performAdaptation(profile_.get());
+    bool isChanged = false;
+    {
+        const auto pause = scoreCache_->pause();
+        isChanged = engineAcoustic_->performAdaptation(appliedProfile().get());
+    }
+    // Scores of the former models must not be used again.
+    if (isChanged) createNewScoreCache();
+    return isChanged;
 }
 
 void RecognizerSync::finalizeAdaptation() {
     requireIdle();
-    engineAcoustic_->finalizeAdaptation(profile_.get());
+    engineAcoustic_->finalizeAdaptation(appliedProfile().get());
 }
 
 long long RecognizerSync::getAccumulatedAdaptationT() {
@@ -395,74 +424,78 @@ void RecognizerSync::resetFeatureProperties() {
     engineAcoustic_->resetFeatureProperties(recognizerProfile_.get());
 }
 
+Ref<DbUserProfile> RecognizerSync::appliedProfile() const {
+    if (profile_) return profile_;
+    const Ref<DbUserProfile> empty(new DbUserProfile(String(), false));
+    empty->setFeatureProperties(recognizerProfile_->getFeatureProperties().get());
+    return empty;
+}
+
 void RecognizerSync::setProfile(DbUserProfile* profile) {
     requireIdle();
     Ref<DbUserProfile> own;
     if (profile) {
         own = checkedCast<DbUserProfile>(profile->copy().get());
         own->setGroup(false);
-        if (!own->getFeatureProperties() && recognizerProfile_) {
+        if (!own->getFeatureProperties()) {
             // Without statistics of its own a speaker starts with those of the training.
-            if (const Ref<Properties> trained = recognizerProfile_->getFeatureProperties()) {
-                own->setFeatureProperties(trained.get());
-            }
+            own->setFeatureProperties(recognizerProfile_->getFeatureProperties().get());
         }
     }
-    const Ref<DbUserProfile> former = profile_;
+    // For the way back. What the last speaker has taught is still with the contexts.
+    attempt([&] { getProfile(); });
+    const Ref<DbUserProfile> former = std::exchange(profile_, own);
     const float speedVsAccuracy = speedVsAccuracy_;
     const float completeTimeout = completeTimeout_;
     try {
-        applyProfile(own);
+        takeSettings();
+        addWordsOfProfile();
+        const Ref<DbUserProfile> applied = appliedProfile();
+        for (const Ref<RecognizerContext>& context : contexts_) context->setProfile(applied.get());
+        setEngineProfile();
     } catch (...) {
         // Nobody's data may end up in another's profile.
+        profile_ = former;
+        const Ref<DbUserProfile> applied = appliedProfile();
+        for (const Ref<RecognizerContext>& context : contexts_) {
+            attempt([&] { context->setProfile(applied.get()); });
+        }
         speedVsAccuracy_ = speedVsAccuracy;
         completeTimeout_ = completeTimeout;
-        try {
-            applyProfile(former);
-            updateParameters();
-        } catch (const Exception& e) {
-            *Log::getErr() << "RecognizerSync::setProfile: " << e.message() << "\n";
-        }
+        attempt([&] { updateParameters(); });
+        attempt([&] { setEngineProfile(); });
         throw;
     }
 }
 
-void RecognizerSync::applyProfile(const Ref<DbUserProfile>& profile) {
-    profile_ = profile;
-    if (profile) {
-        if (const Ref<Properties> settings = profile->getEngineProperties()) {
-            if (settings->hasFloat("speedVsAccuracy")) {
-                setSpeedVsAccuracy(settings->getFloat("speedVsAccuracy"));
-            }
-            if (settings->hasFloat("completeTimeout")) {
-                setCompleteTimeout(saturate<int>(settings->getFloat("completeTimeout") * 1000.0f));
-            }
-        }
-        const Array<Ref<WordInfo>> words = profile->getNewWords();
-        Array<Ref<IDictionary>> dictionaries;
-        for (const Ref<RecognizerContext>& context : contexts_) {
-            pushBackUnique(dictionaries, context->getDictionary());
-        }
-        for (const Ref<WordInfo>& word : words) {
-            for (const Ref<IDictionary>& dictionary : dictionaries) {
-                try {
-                    dictionary->addWord(word.get());
-                } catch (const IllegalArgumentException& e) {
-                    *Log::getInfo() << "Failed to add word: " << e.message() << "\n";
-                }
-            }
+void RecognizerSync::takeSettings() {
+    const Ref<Properties> settings = profile_ ? profile_->getEngineProperties() : nullptr;
+    if (!settings) return;
+    if (settings->hasFloat("speedVsAccuracy")) {
+        setSpeedVsAccuracy(settings->getFloat("speedVsAccuracy"));
+    }
+    if (settings->hasFloat("completeTimeout")) {
+        setCompleteTimeout(saturate<int>(settings->getFloat("completeTimeout") * 1000.0f));
+    }
+}
+
+void RecognizerSync::addWordsOfProfile() {
+    if (!profile_) return;
+    Array<Ref<IDictionary>> dictionaries;
+    for (const Ref<RecognizerContext>& context : contexts_) {
+        pushBackUnique(dictionaries, context->getDictionary());
+    }
+    for (const Ref<WordInfo>& word : profile_->getNewWords()) {
+        for (const Ref<IDictionary>& dictionary : dictionaries) {
+            addWordOrLog(dictionary.get(), word.get());
         }
     }
-    const Ref<DbUserProfile> applied = profile ? profile : Ref(new DbUserProfile(String(), false));
-    for (const Ref<RecognizerContext>& context : contexts_) context->setProfile(applied.get());
+}
+
+void RecognizerSync::setEngineProfile() {
     {
         const auto pause = scoreCache_ ? scoreCache_->pause() : std::unique_lock<std::mutex>();
-        if (!profile && recognizerProfile_) {
-            if (const Ref<Properties> trained = recognizerProfile_->getFeatureProperties()) {
-                applied->setFeatureProperties(trained.get());
-            }
-        }
-        engineAcoustic_->setProfile(applied.get());
+        engineAcoustic_->setProfile(appliedProfile().get());
     }
     createNewScoreCache();
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "grammar/TextAlignFilter.h"
 #include "recognition/AbstractEngineAcoustic.h"
 #include "recognition/DbUserProfile.h"
@@ -100,6 +102,8 @@ public:
     void createNewScoreCache();
     void updateParameters();
     void write(ObjectOutputStream* out, bool withoutContexts) const;
+    /// Drops the names of units and models, for a recognizer that takes no new words.
+    void removeInstMapAndNames();
 
 private:
     /// A context that takes part in the utterance.
@@ -116,12 +120,24 @@ private:
     };
 
     void requireIdle() const;
-    void applyProfile(const Ref<DbUserProfile>& profile);
+    /// Logs what the step throws, so that it keeps no other step from its work.
+    static void attempt(const std::function<void()>& step);
+    /// Whatever the contexts say.
+    void becomeIdle();
     int skipLimit(float value) const;
+
+    /// What contexts and engine work with: an empty one when no profile is in effect.
+    Ref<DbUserProfile> appliedProfile() const;
+    void takeSettings();
+    void addWordsOfProfile();
+    void setEngineProfile();
 
     // The utterance.
     void prepareDecoding();
+    int takeFrames(int ms);
     bool decodeNextFrames(int frameN, bool finishNow);
+    Array<Ref<IRecognizerContext>> handOverResults(bool hasDecoded, bool isOver);
+    Array<Ref<IRecognizerContext>> handOverHeldResult(ActiveDecoder& d);
     void abandonUtterance();
     bool feedFrame(FeatureFrame& scratch, int lookAhead);
     bool feedBatch(FeatureFrame& scratch, int lookAhead);

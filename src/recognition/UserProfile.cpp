@@ -93,9 +93,7 @@ void UserProfile::addWord(const IWord* word) {
 }
 
 bool UserProfile::removeWord(const IWord* word) {
-    const int before = profile_->getNewWords().size();
-    profile_->removeNewWord(checkedCast<WordInfo>(const_cast<IWord*>(word)));
-    return profile_->getNewWords().size() != before;
+    return profile_->removeNewWord(checkedCast<WordInfo>(const_cast<IWord*>(word)));
 }
 
 Array<Ref<IWord>> UserProfile::getAddedWords() const {

@@ -1,36 +1,19 @@
 #include <gtest/gtest.h>
 
-#include <filesystem>
-#include <fstream>
-
 #include "base/CharSetProvider.h"
 #include "base/Exception.h"
 #include "base/FileInputStream.h"
 #include "base/InputStreamReader.h"
 #include "base/Log.h"
-#include "base/StreamBytes.h"
 #include "grammar/RuleGrammarJsgf.h"
 #include "recognition/RecognizerContextGrammar.h"
-#include "recognition/RecognizerSync.h"
-#include "recognition/ResourceManager.h"
-#include "recognition/TessaronInit.h"
-#include "training/SampleVector.h"
+#include "recognition/SampleRecognizer.h"
 
 namespace QEL {
 namespace {
 
-/// Said by a synthetic voice, at 16000 Hz.
-std::vector<short> speech(const std::string& name = "four-seven-two") {
-    std::ifstream file(TEST_DATA "/" + name + ".wav", std::ios::binary);
-    const std::string bytes{std::istreambuf_iterator<char>(file), {}};
-    std::vector<short> samples;
-    for (std::size_t i = 44; i + 1 < bytes.size(); i += 2) {
-        const auto low = static_cast<unsigned char>(bytes[i]);
-        const auto high = static_cast<unsigned char>(bytes[i + 1]);
-        samples.push_back(static_cast<short>(high << 8 | low));
-    }
-    return samples;
-}
+using sample::path;
+using sample::speech;
 
 /// Breaks in the middle.
 class BrokenSource : public training::SampleVector {
@@ -43,18 +26,12 @@ public:
     }
 };
 
-/// The recognizer that is shipped.
 class RecognizerContextGrammarTest : public testing::Test {
 protected:
-    static std::string path(const char* name) {
-        const std::filesystem::path data(TEST_DATA);
-        return (data.parent_path().parent_path().parent_path() / name).string();
-    }
+    RecognizerContextGrammarTest() { use(sample::recognizer()); }
 
-    RecognizerContextGrammarTest() {
-        TessaronInit();
-        const auto resources = ResourceManager::construct(path("recognizer").c_str());
-        recognizer = RecognizerSync::construct("en", resources.get());
+    void use(const Ref<RecognizerSync>& r) {
+        recognizer = r;
         context = dynamicCast<IRecognizerContextGrammar>(recognizer->getContexts()[0]);
     }
 
@@ -145,28 +122,16 @@ TEST_F(RecognizerContextGrammarTest, silenceEndsWithoutWordsAndTheNextUtteranceF
 
 TEST_F(RecognizerContextGrammarTest, hearsTheSameHoweverFramesAreScored) {
     const std::vector<short> samples = speech();
-    // The version comes first; how frames are scored follows the penalty.
-    recognizer->setWildcardModelPenalty(ModelScore(1234.5f));
-    const std::string stored =
-        written([&](ObjectOutputStream* out) { recognizer->write(out, false); });
-    const std::string penalty("\x44\x9a\x50\x00", 4);
-    ASSERT_EQ(stored.find(penalty), stored.rfind(penalty));
     unsigned long long effort = 0;
-    for (const auto& [ahead, kind] : {std::pair(0, ""), {0, "F"}, {7, "F"}, {0, "T"}, {7, "T"}}) {
-        std::string bytes = stored;
-        if (*kind) {
-            bytes[3] = 13;
-            bytes.insert(stored.find(penalty) + 4,
-                         std::string{0, 0, 0, static_cast<char>(ahead)} + kind);
-        }
-        recognizer = RecognizerSync::readAndConstruct(streamOver(bytes).get());
-        context = dynamicCast<IRecognizerContextGrammar>(recognizer->getContexts()[0]);
+    const Ref<RecognizerSync> plain = recognizer;
+    for (const auto& [ahead, threaded] : {std::pair(0, false), {7, false}, {0, true}, {7, true}}) {
+        use(sample::withScoring(*plain, ahead, threaded));
         loadNumbers();
         context->setActive(true);
         EXPECT_EQ(hear(samples, 95), "four seven two ");
         if (!effort) effort = recognizer->getProcessingCyclesSpent();
         EXPECT_GT(effort, 1000u);
-        EXPECT_EQ(recognizer->getProcessingCyclesSpent(), effort) << ahead << kind;
+        EXPECT_EQ(recognizer->getProcessingCyclesSpent(), effort) << ahead << threaded;
     }
 }
 

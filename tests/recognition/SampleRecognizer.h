@@ -1,0 +1,54 @@
+#pragma once
+
+#include <filesystem>
+#include <fstream>
+#include <string>
+#include <vector>
+
+#include "base/StreamBytes.h"
+#include "recognition/RecognizerSync.h"
+#include "recognition/ResourceManager.h"
+#include "recognition/TessaronInit.h"
+#include "training/SampleVector.h"
+
+// The recognizer that is shipped, and what to say to it.
+namespace QEL::sample {
+
+/// Of a file in the repository.
+inline std::string path(const char* name) {
+    const std::filesystem::path data(TEST_DATA);
+    return (data.parent_path().parent_path().parent_path() / name).string();
+}
+
+/// Said by a synthetic voice, at 16000 Hz.
+inline std::vector<short> speech(const std::string& name = "four-seven-two") {
+    std::ifstream file(TEST_DATA "/" + name + ".wav", std::ios::binary);
+    const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+    std::vector<short> samples;
+    for (std::size_t i = 44; i + 1 < bytes.size(); i += 2) {
+        const auto low = static_cast<unsigned char>(bytes[i]);
+        const auto high = static_cast<unsigned char>(bytes[i + 1]);
+        samples.push_back(static_cast<short>(high << 8 | low));
+    }
+    return samples;
+}
+
+inline Ref<RecognizerSync> recognizer() {
+    TessaronInit();
+    return RecognizerSync::construct("en",
+                                     ResourceManager::construct(path("recognizer").c_str()).get());
+}
+
+/// A copy that scores frames ahead of the search, or on a thread of its own.
+inline Ref<RecognizerSync> withScoring(RecognizerSync& recognizer, int aheadN, bool threaded) {
+    // The version comes first; how frames are scored follows the penalty.
+    recognizer.setWildcardModelPenalty(ModelScore(1234.5f));
+    std::string bytes = written([&](ObjectOutputStream* out) { recognizer.write(out, false); });
+    const std::size_t penalty = bytes.find(std::string("\x44\x9a\x50\x00", 4));
+    bytes[3] = 13;
+    bytes.insert(penalty + 4,
+                 std::string{0, 0, 0, static_cast<char>(aheadN), threaded ? 'T' : 'F'});
+    return RecognizerSync::readAndConstruct(streamOver(bytes).get());
+}
+
+}  // namespace QEL::sample
