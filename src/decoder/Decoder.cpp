@@ -67,9 +67,9 @@ void Decoder::processRegisteredModels(ScoreCache* cache) {
 }
 
 void Decoder::search(const ScoreCache* cache) {
-    trellisTree->evaluate(cache, topN);
-    trellisTree->prune();
-    trellisTree->propagate(fsm.get(), lookaheadFsm.get(), lattice_.nodes);
+    evaluate(cache);
+    prune();
+    propagate();
     expand(topN);
 }
 
@@ -77,6 +77,11 @@ int Decoder::nextFrame() {
     ++frameIndex;
     const int activeN = trellisTree->nextFrame();
     if (activeN <= 0) trellisTree->reset();
+    if (isAlive() && trellisTree->bestScore > ScoreBase::kLimit) {
+        // The words of this frame are recorded already.
+        scoreBase.lower(frameIndex + 1, trellisTree->bestScore);
+        trellisTree->lowerScores(trellisTree->bestScore);
+    }
     if (cleanUpN != 0 && (frameIndex + 1) % cleanUpN == 0) finalizeCleanUp();
     return activeN;
 }
@@ -98,9 +103,9 @@ void Decoder::finalizeCleanUp() {
 
 // --- From word to word
 
-Decoder::WordArc Decoder::arcOf(unsigned long long state, int entry) const {
+WordArc Decoder::arcOf(unsigned long long state, int entry) const {
     const Ref<FsmArcIterator> arc = fsm->arcs(state);
-    if (!arc->seekLabel(dict->getVocabIndex(entry))) return {};
+    if (!arc->seekLabel(dict->getVocabIndex(entry))) return {WORSTSCORE, FSMSTATENULL};
     return {arc->cost, arc->next};
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "decoder/DecoderBase.h"
+#include "decoder/ScoreBase.h"
 #include "decoder/TrellisTree.h"
 
 namespace QEL {
@@ -17,8 +18,16 @@ public:
     void addInitialState(unsigned long long state);
     /// The words that may be inserted by themselves behind others.
     void setAutoPunctTokens(const Array<String>& tokens);
-    /// A frame without `nextFrame`, for callers that score it themselves.
+    /// Scores a frame and searches through it, without `nextFrame`.
     void process(int frame, FeatureFrame* features, ScoreCache* scoreCache);
+
+    // The steps of a frame.
+    ModelScore evaluate(const ScoreCache* cache) { return trellisTree->evaluate(cache, topN); }
+    void prune() { trellisTree->prune(); }
+    void propagate() { trellisTree->propagate(fsm.get(), lookaheadFsm.get(), lattice_.nodes); }
+    /// Follows the best ends of words into the next words. Returns their number.
+    int expand(int topN);
+    /// Returns the number of elements that are active in the next frame.
     int nextFrame();
 
     Ref<Fsm> getFsm() const override { return fsm; }
@@ -26,7 +35,9 @@ public:
     int getFrameIndex() const override { return frameIndex; }
     void registerModels(ScoreCache* cache) const override { trellisTree->registerModels(cache); }
     void processRegisteredModels(ScoreCache* cache) override;
-    ModelScore getBestScore() const override { return trellisTree->bestScore; }
+    ModelScore getBestScore() const override {
+        return isAlive() ? ScoreBase::limit(totalOfBest()) : WORSTSCORE;
+    }
     ModelScore getAcousticPortionOfBestScore() const override;
     bool didExpandWordsInLastFrame() const override {
         return lattice_.getLastFrame() == frameIndex;
@@ -36,8 +47,12 @@ public:
     int bestBacktraceFrameN(ModelScore weight, BacktraceType type) const override;
     int getLastFinalizedFrame() const override;
     Ref<Hypo> hypo(ModelScore weight, int frameN) const override;
-    Ref<LabelMap> getLabel(ScoreCache*, ModelScore, int) const override { return nullptr; }
-    Ref<Lattice> lattice(ModelScore, ModelScore, int, int) const override { return nullptr; }
+    Ref<LabelMap> getLabel(ScoreCache* cache, ModelScore weight, int frameN) const override;
+    /// Nodes tell the states in modes 0 and 1, and the sounds before them in modes 0 and 3. What
+    /// they don't tell apart is one node.
+    Ref<Lattice> lattice(ModelScore weight, ModelScore beam, int mode, int frameN) const override;
+    /// Only the best words.
+    Ref<Lattice> top1Lattice(ModelScore weight) const;
     int getActiveNodeN() const override { return trellisTree->getActiveN(); }
     int getWildcardDictIndex() const override;
     String toString() const override { return "<Decoder>\n</Decoder>"; }
@@ -86,15 +101,18 @@ private:
         bool exists() const { return arc != DecoderNode::kNone; }
     };
 
-    struct WordArc {
-        ModelScore cost{0};
-        unsigned long long target = FSMSTATENULL;
+    /// What a word and the punctuation behind it cost, and the state between them.
+    struct WordCost {
+        ModelScore word;
+        ModelScore punctuation;
+        unsigned long long state;
     };
+    class LatticeMaker;
+
     /// The first arc with the entry's word; without one there is no target.
     WordArc arcOf(unsigned long long state, int entry) const;
 
     void search(const ScoreCache* cache);
-    int expand(int topN);
     void followTransition(unsigned long long state, ModelScore cost, int firstClass,
                           int leftContext, unsigned int node);
     void followWithPunctuation(unsigned int node, unsigned int arc);
@@ -112,7 +130,27 @@ private:
                         int rightClass) const;
     Backtrace findBestArc(int frame, ModelScore weight, BacktraceType type) const;
     Backtrace findBestFinalArc(ModelScore weight, int frameN) const;
-    void addHypoToken(Hypo* hypo, const Backtrace& end, ModelScore before) const;
+    /// The best words up to this one, the last one first.
+    Array<Backtrace> wordsUpTo(const Backtrace& end) const;
+    int entryOf(const Backtrace& word) const { return lattice_.arcs[word.arc].entry; }
+    const DecoderNode& startOf(const Backtrace& word) const {
+        return lattice_.nodes[word.token.index()];
+    }
+    /// The entry of the punctuation behind a node's words, or none.
+    int punctuationOf(const DecoderNode& node) const {
+        return node.autoPunctIndex == DecoderNode::kNoPunct ? INDEXNULL
+                                                            : autoPunctTokens[node.autoPunctIndex];
+    }
+    WordCost costOf(const DecoderNode& from, const DecoderArc& arc, const DecoderNode& to) const;
+    /// `before` is the total up to the word.
+    void addHypoToken(Hypo* hypo, const Backtrace& word, long long before) const;
+
+    bool isAlive() const { return trellisTree->bestScore < WORSTSCORE; }
+    /// From the start of the utterance.
+    long long totalOfBest() const { return scoreBase.total() + trellisTree->bestScore.raw(); }
+    long long totalAt(int frame, ModelScore score) const {
+        return scoreBase.at(frame) + score.raw();
+    }
 
     int frameIndex = 0;
     Ref<Fsm> fsm;
@@ -123,6 +161,7 @@ private:
     TrellisTransitionQueue transitionQueue;
     Array<int> autoPunctTokens;
     DecoderLattice lattice_;
+    ScoreBase scoreBase;  // By the frames of the lattice's nodes.
     EntryCosts rootEntryCost;
     EntryCosts stubEntryCost;
     Array<int> fastMatchOfClass;  // The slot by the class of a word's first sound.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "decoder/Decoder.h"
+#include "decoder/WordAlignment.h"
 
 namespace QEL {
 
@@ -63,9 +64,16 @@ Decoder::Backtrace Decoder::findBestFinalArc(ModelScore weight, int frameN) cons
 
 ModelScore Decoder::bestBacktraceScore(ModelScore weight, BacktraceType type,
                                        ModelScore& finalCost) const {
-    const Backtrace best = findBestArc(lattice_.getLastFrame(), weight, type);
+    finalCost = ModelScore(0);
+    if (!isAlive()) return WORSTSCORE;
+    const int last = lattice_.getLastFrame();
+    const Backtrace best = findBestArc(last, weight, type);
+    if (!best.exists()) return WORSTSCORE;
     finalCost = best.finalCost;
-    return best.score;
+    // As far from the best score as it is, however high both are.
+    const long long distance = totalAt(last, best.score) - totalOfBest();
+    const long long score = std::min(getBestScore().raw() + distance, WORSTSCORE.raw() - 1LL);
+    return ModelScore::fromRaw(static_cast<int>(score));
 }
 
 int Decoder::bestBacktraceFrameN(ModelScore weight, BacktraceType type) const {
@@ -73,54 +81,68 @@ int Decoder::bestBacktraceFrameN(ModelScore weight, BacktraceType type) const {
     Backtrace end = findBestArc(last, weight, type);
     if (!end.exists()) return 0;
     TrellisToken token = end.token;
-    while (type != NON_FILLER_ONLY && end.exists() &&
-           trellisTree->isFiller(lattice_.arcs[end.arc].entry)) {
+    while (type != NON_FILLER_ONLY && end.exists() && trellisTree->isFiller(entryOf(end))) {
         token = end.token;
         // Only the last word end has an exit cost.
-        end = backtrace(token.index(), ModelScore(0), ALL,
-                        firstClassOf(lattice_.arcs[end.arc].entry));
+        end = backtrace(token.index(), ModelScore(0), ALL, firstClassOf(entryOf(end)));
     }
     return last - lattice_.nodes[token.index()].frame - 1;
 }
 
 ModelScore Decoder::getAcousticPortionOfBestScore() const {
-    const ModelScore bestScore = trellisTree->bestScore;
-    if (bestScore >= WORSTSCORE) return WORSTSCORE;
+    if (!isAlive()) return WORSTSCORE;
     int entry;
     const TrellisToken best = trellisTree->getBestTokenWithoutFsmScore(lattice_.nodes, entry);
-    if (!best.isReachable() || entry == INDEXNULL) return bestScore;
-    ModelScore score = best.score;
+    if (!best.isReachable() || entry == INDEXNULL) return getBestScore();
+    long long score = scoreBase.total() + best.score.raw();
     for (Backtrace word = predecessor(best.index(), firstClassOf(entry)); word.exists();
-         word = predecessor(word.token.index(), firstClassOf(lattice_.arcs[word.arc].entry))) {
-        score -= lattice_.arcs[word.arc].cost;
+         word = predecessor(word.token.index(), firstClassOf(entryOf(word)))) {
+        score -= lattice_.arcs[word.arc].cost.raw();
     }
-    return score;
+    return ScoreBase::limit(score);
 }
 
 // --- The best hypothesis
 
-void Decoder::addHypoToken(Hypo* hypo, const Backtrace& end, ModelScore before) const {
-    const DecoderNode& node = lattice_.nodes[end.node];
-    const DecoderNode& from = lattice_.nodes[end.token.index()];
-    const DecoderArc& arc = lattice_.arcs[end.arc];
-    const ModelScore score = end.token.score - before;
-    const bool isFiller = trellisTree->isFiller(arc.entry);
-    const int last = node.frame - 1;
-    if (node.autoPunctIndex == DecoderNode::kNoPunct) {
-        hypo->put(arc.entry, isFiller, from.frame, last, score, arc.cost, node.state, ModelScore(1),
-                  false);
-        return;
+Array<Decoder::Backtrace> Decoder::wordsUpTo(const Backtrace& end) const {
+    Array<Backtrace> words;
+    for (Backtrace word = end; word.exists();
+         word = predecessor(word.token.index(), firstClassOf(entryOf(word)))) {
+        words.pushBack(word);
     }
-    const int punct = autoPunctTokens[node.autoPunctIndex];
-    const unsigned long long behindWord =
-        isFiller ? from.state : arcOf(from.state, arc.entry).target;
-    const WordArc punctArc = arcOf(behindWord, punct);
-    const ModelScore cost = sumOf(weigh(trellisTree->lmWeight, punctArc.cost), autoPunctCost);
-    hypo->put(arc.entry, isFiller, from.frame, last, score, arc.cost - cost, behindWord,
-              ModelScore(1), false);
-    if (emitAutoPunct) {
-        hypo->put(punct, false, last, last, ModelScore(0), cost, punctArc.target, ModelScore(1),
-                  true);
+    return words;
+}
+
+Decoder::WordCost Decoder::costOf(const DecoderNode& from, const DecoderArc& arc,
+                                  const DecoderNode& to) const {
+    if (to.autoPunctIndex == DecoderNode::kNoPunct) return {arc.cost, ModelScore(0), to.state};
+    // Several arcs may have the word: the cheapest way to the state counts.
+    Array<WordArc> wordArcs;
+    copyWordArcs(*fsm, from.state, dict->getVocabIndex(arc.entry), wordArcs);
+    ModelScore best = WORSTSCORE;
+    WordCost result{arc.cost, ModelScore(0), from.state};
+    for (const WordArc& word : wordArcs) {
+        const WordArc punct = arcOf(word.target, punctuationOf(to));
+        if (punct.target != to.state || sumOf(word.cost, punct.cost) >= best) continue;
+        best = sumOf(word.cost, punct.cost);
+        const ModelScore cost = sumOf(weigh(trellisTree->lmWeight, punct.cost), autoPunctCost);
+        result = {arc.cost - cost, cost, word.target};
+    }
+    return result;
+}
+
+void Decoder::addHypoToken(Hypo* hypo, const Backtrace& word, long long before) const {
+    const DecoderNode& node = lattice_.nodes[word.node];
+    const DecoderNode& from = startOf(word);
+    const DecoderArc& arc = lattice_.arcs[word.arc];
+    const WordCost cost = costOf(from, arc, node);
+    const int last = node.frame - 1;
+    hypo->put(arc.entry, trellisTree->isFiller(arc.entry), from.frame, last,
+              ScoreBase::limit(totalAt(node.frame, word.token.score) - before), cost.word,
+              cost.state, ModelScore(1), false);
+    if (emitAutoPunct && node.autoPunctIndex != DecoderNode::kNoPunct) {
+        hypo->put(punctuationOf(node), false, last, last, ModelScore(0), cost.punctuation,
+                  node.state, ModelScore(1), true);
     }
 }
 
@@ -128,26 +150,38 @@ Ref<Hypo> Decoder::hypo(ModelScore weight, int frameN) const {
     const Ref<Hypo> hypo(new Hypo(dict.get()));
     const Backtrace end = findBestFinalArc(weight, frameN);
     if (!end.exists()) return hypo;
-    // From the last word to the first, then put in their order.
-    Array<Backtrace> words{end};
-    for (;;) {
-        const Backtrace& word = words.back();
-        const Backtrace before =
-            predecessor(word.token.index(), firstClassOf(lattice_.arcs[word.arc].entry));
-        if (!before.exists()) {
-            hypo->startState = lattice_.nodes[word.token.index()].state;
-            break;
-        }
-        words.pushBack(before);
-    }
-    ModelScore before(0);
+    const Array<Backtrace> words = wordsUpTo(end);
+    hypo->startState = startOf(words.back()).state;
+    long long before = 0;
     for (int i = words.size() - 1; i >= 0; --i) {
         addHypoToken(hypo.get(), words[i], before);
-        before = words[i].score;
+        before = totalAt(words[i].frame, words[i].score);
     }
     hypo->finalCost = weigh(trellisTree->lmWeight, fsm->cost(lattice_.nodes[end.node].state));
     hypo->endsInLastFrame = end.frame == lattice_.getLastFrame();
     return hypo;
+}
+
+// --- Its states
+
+Ref<LabelMap> Decoder::getLabel(ScoreCache* cache, ModelScore weight, int frameN) const {
+    const Ref<LabelMap> map(new LabelMap(dict->getVocab().get(), trellisTree->hmmMap.get()));
+    const Backtrace end = findBestFinalArc(weight, frameN);
+    if (!end.exists()) return map;
+    Label* label = Label::newInstance("foo", end.frame, map.get());
+    const Array<Backtrace> words = wordsUpTo(end);
+    int left = INDEXNULL;
+    for (int i = words.size() - 1; i >= 0; --i) {
+        const int entry = entryOf(words[i]);
+        const int right = i > 0 ? entryOf(words[i - 1]) : INDEXNULL;
+        const int from = startOf(words[i]).frame;
+        alignWord(label, dict->getVocabIndex(entry), from, words[i].frame - 1,
+                  trellisTree->beamWidth, cache, [&] {
+                      return Ref<Viterbi>(new Viterbi(left, entry, right, hmmDict.get(), from));
+                  });
+        left = entry;
+    }
+    return map;
 }
 
 // --- What can't change any more
@@ -187,7 +221,7 @@ int Decoder::getLastFinalizedFrame() const {
         open.resize(open.size() - 1);
         const Backtrace word = predecessor(place.node, place.firstClass);
         if (!word.exists()) return -1;
-        visit(word.token.index(), lattice_.arcs[word.arc].entry);
+        visit(word.token.index(), entryOf(word));
     }
     return open.empty() ? -1 : lattice_.nodes[open[0].node].frame - 1;
 }

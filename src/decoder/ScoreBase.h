@@ -5,6 +5,12 @@
 
 namespace QEL {
 
+/// A sum of costs and thresholds, of which some may be `WORSTSCORE`.
+template <class... Scores>
+inline ModelScore sumOf(Scores... scores) {
+    return ModelScore::fromRawSaturated((std::int64_t{scores.raw()} + ...));
+}
+
 /// What a search has taken off its scores. They only grow, and after some ten minutes without a
 /// pause they would reach `WORSTSCORE`. What was recorded keeps its numbers: whoever compares two
 /// frames adds `at` of each.

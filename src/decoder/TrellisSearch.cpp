@@ -547,6 +547,47 @@ int TrellisTree::nextFrame() {
     return getActiveN();
 }
 
+void TrellisTree::lowerScores(ModelScore by) {
+    const auto lower = [by](ModelScore& score) {
+        if (score < WORSTSCORE) score = score - by;
+    };
+    const auto lowerRow = [&](TrellisToken* row, int n) {
+        for (int i = 0; i < n; ++i) lower(row[i].score);
+    };
+    for (int r : activeRoots.of(frame)) {
+        TrellisRoot& root = roots_[r];
+        for (TrellisRootItem& item : root.items) lower(item.score);
+        lowerRow(root.tokens.data(), root.tokens.size());
+        lower(root.bestScore);
+    }
+    for (int n : activeNodes.of(frame)) {
+        TrellisNode& node = nodes_[n];
+        lowerRow(node.tokens.data(), node.tokens.size());
+        lower(node.bestScore);
+    }
+    for (int l : activeLeafs.of(frame)) {
+        TrellisLeaf& leaf = leafs_[l];
+        for (TrellisLeafItem& item : leaf.items) {
+            lower(item.score);
+            lower(item.wordEndScore);
+        }
+        lowerRow(leaf.tokens.data(), leaf.tokens.size());
+        lower(leaf.bestScore);
+    }
+    for (int s : activeStubs.of(frame)) {
+        TrellisStub& stub = stubs_[s];
+        for (TrellisStubItem& item : stub.items) {
+            if (item.score == WORSTSCORE) continue;
+            StubItem& variant = stub.variants[item.mpx];
+            lowerRow(variant.tokensOf(item.slot), variant.slotSize());
+            lower(item.score);
+        }
+        lower(stub.bestScore);
+    }
+    for (Best* best : {&bestRoot, &bestNode, &bestLeaf, &bestStub}) lower(best->score);
+    lower(bestScore);
+}
+
 void TrellisTree::reset() {
     threshold = beamWidth;
     wordThreshold = wordBeamWidth;

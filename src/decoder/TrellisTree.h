@@ -4,6 +4,7 @@
 #include "base/IndexPriorityQueue.h"
 #include "decoder/DecoderLattice.h"
 #include "decoder/FsmTrellis.h"
+#include "decoder/ScoreBase.h"
 #include "decoder/TrellisCostCache.h"
 #include "decoder/WordArc.h"
 #include "hmm/HmmDict.h"
@@ -191,6 +192,8 @@ public:
     void expand(TrellisTransitionQueue& queue, DecoderLattice& lattice, Fsm* fsm);
     int nextFrame();
     void reset();
+    /// Takes this off the scores of all active paths, so that they go on from 0.
+    void lowerScores(ModelScore by);
 
     /// Starts all words in a state.
     void initiate(int frame, unsigned long long state, unsigned int from, Fsm* fsm,
@@ -354,11 +357,5 @@ private:
     bool globalTopNActive = false;
     bool thrashingWarned = false;
 };
-
-/// A sum of costs and thresholds, of which some may be `WORSTSCORE`.
-template <class... Scores>
-inline ModelScore sumOf(Scores... scores) {
-    return ModelScore::fromRawSaturated((std::int64_t{scores.raw()} + ...));
-}
 
 }  // namespace QEL

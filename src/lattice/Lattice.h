@@ -74,6 +74,7 @@ public:
     const LatticeNode& nodeAt(int i) const { return nodes_[i]; }
     LatticeNode& nodeAt(int i) { return nodes_[i]; }
     const LatticeArc& arcAt(int i) const { return arcs_[i]; }
+    LatticeArc& arcAt(int i) { return arcs_[i]; }
 
     Ref<Dict> dict;
 

@@ -1,222 +1,32 @@
 #include <gtest/gtest.h>
 
-#include <algorithm>
-#include <map>
+#include <compare>
 #include <set>
-#include <tuple>
 
 #include "decoder/Decoder.h"
-#include "hmm/HmmWorld.h"
+#include "decoder/ResultContainer.h"
+#include "decoder/SearchTask.h"
+#include "hmm/LabelItemIterator.h"
 
 namespace QEL {
 namespace {
 
-using Units = Array<unsigned short>;
-
-/// A machine from a list of arcs.
-class TableFsm : public Fsm {
-public:
-    struct Arc {
-        int from;
-        int to;
-        unsigned int word;
-        ModelScore cost;
-    };
-
-    TableFsm(Vocab* vocab, std::vector<Arc> arcs, std::vector<ModelScore> finals)
-        : vocab_(vocab), all(std::move(arcs)), finals(std::move(finals)) {
-        std::stable_sort(all.begin(), all.end(),
-                         [](const Arc& a, const Arc& b) { return a.word < b.word; });
-    }
-
-    unsigned long long initial() const override { return 0; }
-    Ref<FsmArcIterator> arcs(unsigned long long state) const override {
-        const Ref<FsmArrayArcIterator> it(new FsmArrayArcIterator);
-        for (const Arc& arc : all) {
-            if (arc.from != static_cast<int>(state)) continue;
-            it->arcs.pushBack({arc.word, arc.cost, static_cast<unsigned long long>(arc.to)});
-        }
-        return it;
-    }
-    ModelScore cost(unsigned long long state) const override { return finals[state]; }
-    Ref<Vocab> getInputVocab() const override { return vocab_; }
-    void write(ObjectOutputStream*) const override {}
-
-private:
-    Ref<Vocab> vocab_;
-
-public:
-    std::vector<Arc> all;
-    std::vector<ModelScore> finals;
-};
-
-struct Task {
-    explicit Task(std::mt19937& random)
-        : costs(32, std::vector<ModelScore>(HmmWorld::kModelN)),
-          world(random,
-                [this](int t, int m) {
-                    return costs[static_cast<std::size_t>(t)][static_cast<std::size_t>(m)];
-                }),
-          vocab(new VocabBase(true)),
-          dict(new DictBase(vocab.get(), world.units.get())) {
-        const auto draw = [&](int n) { return static_cast<int>(random() % unsigned(n)); };
-        for (auto& frame : costs) {
-            for (ModelScore& cost : frame) cost = ModelScore::fromRaw(draw(3000));
-        }
-        const int wordN = 4 + draw(3);
-        for (int w = 0; w < wordN; ++w) {
-            for (int variant = draw(3) == 0 ? 2 : 1; variant > 0; --variant) {
-                Units units;
-                for (int n = 1 + draw(3); n > 0; --n) {
-                    units.pushBack(static_cast<unsigned short>(draw(8)));
-                }
-                // Some are removed.
-                const ModelScore cost = draw(8) == 0 ? WORSTSCORE : ModelScore::fromRaw(draw(500));
-                dict->append(vocab->put(String(std::to_string(w).c_str())), units, cost);
-            }
-        }
-        fillerN = draw(2);
-        std::vector<TableFsm::Arc> arcs;
-        for (int i = 0; i < 12; ++i) {
-            const ModelScore cost = draw(8) == 0 ? WORSTSCORE : ModelScore::fromRaw(draw(2000));
-            arcs.push_back({draw(4), draw(4), static_cast<unsigned>(draw(wordN)), cost});
-        }
-        std::vector<ModelScore> finals;
-        for (int i = 0; i < 4; ++i) {
-            finals.push_back(draw(2) ? ModelScore::fromRaw(draw(500)) : WORSTSCORE);
-        }
-        fsm = new TableFsm(vocab.get(), arcs, finals);
-        hmms = new HmmDict(world.map.get(), dict.get(), 100);
-        lmWeight = ModelScore(std::vector<float>{0.5f, 1, 2, 4}[static_cast<std::size_t>(draw(4))]);
-        lmPenalty = ModelScore::fromRaw(draw(500));
-        frameN = 4 + draw(12);
-    }
-
-    bool isFiller(int entry) const {
-        return dict->getVocabIndex(entry) < static_cast<unsigned>(fillerN);
-    }
-    Ref<TrellisTree> makeTree() const {
-        const Ref<TrellisTree> tree(new TrellisTree(hmms.get(), ModelScore(0.5f), lmWeight,
-                                                    lmPenalty, ModelScore(3), ModelScore(1),
-                                                    nullptr));
-        tree->putAll();
-        for (int w = 0; w < fillerN; ++w) tree->put(static_cast<unsigned>(w), true);
-        tree->beamWidth = tree->wordBeamWidth = tree->heapBeamWidth = ModelScore::fromRaw(1 << 28);
-        return tree;
-    }
-    void decode(Decoder& decoder) const {
-        const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(world.map.get(), 0));
-        const Ref<FeatureFrame> frame(new FeatureFrame(1));
-        for (int t = 0; t < frameN; ++t) {
-            cache->add(t, frame.get());
-            decoder.registerModels(cache.get());
-            cache->computeScores(t);
-            decoder.processRegisteredModels(cache.get());
-        }
-    }
-
-    std::vector<std::vector<ModelScore>> costs;
-    HmmWorld world;
-    Ref<Vocab> vocab;
-    Ref<DictBase> dict;
-    Ref<TableFsm> fsm;
-    Ref<HmmDict> hmms;
-    int fillerN = 0;
-    ModelScore lmWeight;
-    ModelScore lmPenalty;
-    int frameN = 0;
-};
-
-/// The best total over all sequences of words: a plain dynamic programme over states of the
-/// machine, words and their neighbours.
-long long bestTotal(const Task& task, const TrellisTree& tree, bool anywhere) {
-    constexpr long long kNever = 1LL << 40;
-    // Words that end at a frame: by state behind them, their last unit and the next one's first.
-    using Place = std::tuple<int, int, int>;
-    std::vector<std::map<Place, long long>> ends(static_cast<std::size_t>(task.frameN) + 1);
-    const Dict& dict = *task.dict;
-    for (int unit = 0; unit < 8; ++unit) ends[0][{0, InstIndexNULL, unit}] = 0;
-    for (int t = 0; t < task.frameN; ++t) {
-        const auto starts = ends[static_cast<std::size_t>(t)];
-        for (int e = 0; e < dict.getSize(); ++e) {
-            if (dict.getCost(e) >= WORSTSCORE) continue;
-            const Units units = dict.getPron(e);
-            const ModelScore wordCost =
-                weigh(task.lmWeight, weigh(ModelScore(0.5f), dict.getCost(e))) + task.lmPenalty;
-            for (const auto& [place, total] : starts) {
-                const auto [state, left, first] = place;
-                if (first != units[0]) continue;
-                // The sounds of this word between both neighbours, from here to every later frame.
-                for (int next = 0; next <= 8; ++next) {
-                    const auto right =
-                        static_cast<unsigned short>(next == 8 ? InstIndexNULL : next);
-                    Array<int> hmms;
-                    task.hmms->getHmmArray(static_cast<unsigned short>(left), e, right, hmms);
-                    std::vector<int> models;
-                    for (int h : hmms) {
-                        const Hmm& hmm = task.world.map->at(h);
-                        for (int s = 0; s < 2; ++s) models.push_back(hmm.getModels()[s]);
-                    }
-                    std::vector<long long> column(models.size() + 1, kNever);
-                    column[0] = total;
-                    for (int u = t; u < task.frameN; ++u) {
-                        std::vector<long long> after(column.size(), kNever);
-                        for (std::size_t i = 0; i < models.size(); ++i) {
-                            if (column[i] >= kNever) continue;
-                            const long long passed = column[i] +
-                                                     task.costs[static_cast<std::size_t>(u)]
-                                                               [static_cast<std::size_t>(models[i])]
-                                                                   .raw() +
-                                                     256;
-                            after[i] = std::min(after[i], passed);
-                            after[i + 1] = std::min(after[i + 1], passed);
-                        }
-                        column = after;
-                        const long long exit = std::exchange(column.back(), kNever);
-                        if (exit >= kNever) continue;
-                        const auto finish = [&](int target, ModelScore lm) {
-                            const Place behind{target, units.back(), right};
-                            auto& ended = ends[static_cast<std::size_t>(u) + 1];
-                            const long long sum =
-                                exit + weigh(task.lmWeight, lm).raw() + wordCost.raw();
-                            const auto known = ended.try_emplace(behind, sum).first;
-                            known->second = std::min(known->second, sum);
-                        };
-                        if (task.isFiller(e)) {
-                            finish(state, tree.fillerLmCost);
-                            continue;
-                        }
-                        for (const TableFsm::Arc& arc : task.fsm->all) {
-                            if (arc.from == state && arc.word == dict.getVocabIndex(e) &&
-                                arc.cost < WORSTSCORE) {
-                                finish(arc.to, arc.cost);
-                            }
-                        }
-                    }
-                }
-            }
-        }
-    }
-    long long best = WORSTSCORE.raw();
-    for (const auto& [place, total] : ends.back()) {
-        const auto [state, last, next] = place;
-        if (next != InstIndexNULL) continue;
-        const ModelScore final = task.fsm->cost(static_cast<unsigned>(state));
-        if (anywhere) {
-            best = std::min(best, total);
-        } else if (final < WORSTSCORE) {
-            best = std::min(best, total + weigh(task.lmWeight, final).raw());
-        }
-    }
-    return best;
+Ref<TrellisTree> makeTree(const SearchTask& task) {
+    const Ref<TrellisTree> tree(new TrellisTree(task.hmms.get(), ModelScore(0.5f), task.lmWeight,
+                                                task.lmPenalty, ModelScore(3), ModelScore(1),
+                                                nullptr));
+    tree->putAll();
+    for (int w = 0; w < task.fillerN; ++w) tree->put(static_cast<unsigned>(w), true);
+    tree->beamWidth = tree->wordBeamWidth = tree->heapBeamWidth = ModelScore::fromRaw(1 << 28);
+    return tree;
 }
 
 TEST(Decoder, findsTheBestWords) {
     std::mt19937 random(11);
     int foundN = 0;
     for (int round = 0; round < 300; ++round) {
-        const Task task(random);
-        const Ref<TrellisTree> tree = task.makeTree();
+        const SearchTask task(random);
+        const Ref<TrellisTree> tree = makeTree(task);
         for (bool lookAhead : {false, true}) {
             if (lookAhead) {
                 tree->createFirstInstCache(task.fsm.get(), 3);
@@ -229,7 +39,7 @@ TEST(Decoder, findsTheBestWords) {
             ASSERT_EQ(decoder->getFrameIndex(), task.frameN);
             for (bool anywhere : {true, false}) {
                 const ModelScore weight(anywhere ? 0 : 1);
-                const long long best = bestTotal(task, *tree, anywhere);
+                const long long best = bestTotal(task, tree->fillerLmCost, anywhere);
                 ModelScore finalCost(0);
                 ASSERT_EQ(decoder->bestBacktraceScore(weight, Decoder::ALL, finalCost).raw(), best)
                     << "round " << round << " look-ahead " << lookAhead << " anywhere " << anywhere;
@@ -262,17 +72,217 @@ TEST(Decoder, findsTheBestWords) {
     EXPECT_GT(foundN, 300);
 }
 
+/// Whether some words begin with different sounds but equal HMMs. They share a root, which takes
+/// the better start for all of them.
+bool sharesStarts(const TrellisTree& tree) {
+    std::set<int> seen;
+    for (const Array<int>& roots : tree.rootsOfClass) {
+        for (int r : roots) {
+            if (!seen.insert(r).second) return true;
+        }
+    }
+    return false;
+}
+
+struct LatticeWord {
+    int from;
+    int to;
+    int word;
+    ModelScore cost;
+    ModelScore score;
+    int rightClass;
+
+    auto operator<=>(const LatticeWord&) const = default;
+};
+
+std::vector<LatticeWord> wordsOf(const Lattice& lattice) {
+    std::vector<LatticeWord> words;
+    for (int frame = 0; frame < lattice.getFrameN(); ++frame) {
+        for (const Ref<LatticeNodeIterator> n = lattice.nodesAt(frame); !n->isNull(); n->next()) {
+            for (const Ref<LatticeArcIterator> a = n->arcs(); !a->isNull(); a->next()) {
+                const LatticeArc& arc = a->getArc();
+                const LatticeNode& to = lattice.nodeAt(arc.to);
+                words.push_back({frame, to.frame, arc.word, arc.cost, arc.score, to.inst});
+            }
+        }
+    }
+    std::sort(words.begin(), words.end());
+    return words;
+}
+
+/// The lowest total through a lattice.
+long long bestThrough(const Lattice& lattice) {
+    std::map<int, long long> totals;
+    long long best = WORSTSCORE.raw();
+    const auto follow = [&](const LatticeNodeIterator& n) {
+        if (n.getNode().frame == 0) totals[n.getNodeIndex()] = 0;
+        const auto total = totals.find(n.getNodeIndex());
+        if (total == totals.end()) return;
+        if (n.getNode().cost < WORSTSCORE) {
+            best = std::min(best, total->second + n.getNode().cost.raw());
+        }
+        for (const Ref<LatticeArcIterator> a = n.arcs(); !a->isNull(); a->next()) {
+            const LatticeArc& arc = a->getArc();
+            const long long sum = total->second + arc.score.raw() + arc.cost.raw();
+            const auto known = totals.try_emplace(arc.to, sum).first;
+            known->second = std::min(known->second, sum);
+        }
+    };
+    for (int frame = 0; frame < lattice.getFrameN(); ++frame) {
+        // Twice, since punctuation leads on in the same frame.
+        for (int pass = 0; pass < 2; ++pass) {
+            const Ref<LatticeNodeIterator> node = lattice.nodesAt(frame);
+            for (; !node->isNull(); node->next()) follow(*node);
+        }
+    }
+    return best;
+}
+
+/// Whether the word alone has the score between some neighbours.
+bool hasOwnScore(const SearchTask& task, const LatticeWord& word) {
+    for (int right = 0; right <= 8; ++right) {
+        const auto next = static_cast<unsigned short>(right == 8 ? InstIndexNULL : right);
+        if (task.hmms->multiplexer->rightProjector->entryOf(next) != word.rightClass) continue;
+        for (int left = 0; left <= 8; ++left) {
+            const auto last = static_cast<unsigned short>(left == 8 ? InstIndexNULL : left);
+            const auto costs = costsOfWord(task, last, word.word, next, word.from);
+            if (costs[static_cast<std::size_t>(word.to)] == word.score.raw()) return true;
+        }
+    }
+    return false;
+}
+
+TEST(Decoder, makesLattices) {
+    std::mt19937 random(13);
+    int wordN = 0;
+    for (int round = 0; round < 100; ++round) {
+        const SearchTask task(random);
+        const Ref<TrellisTree> tree = makeTree(task);
+        if (sharesStarts(*tree)) continue;
+        const Ref<Decoder> decoder(new Decoder(tree.get(), task.fsm.get(), task.fsm.get()));
+        decoder->topN = 0;
+        task.decode(*decoder);
+        const ModelScore weight(static_cast<int>(random() % 2));
+        ModelScore finalCost(0);
+        const ModelScore best = decoder->bestBacktraceScore(weight, Decoder::ALL, finalCost);
+        if (best >= WORSTSCORE) continue;
+        EXPECT_EQ(bestThrough(*decoder->top1Lattice(weight)), best.raw());
+        for (int mode : {0, 1, 2, 3}) {
+            const Ref<Lattice> lattice = decoder->lattice(weight, ModelScore(20), mode, -1);
+            if (mode == 0) {
+                ASSERT_EQ(bestThrough(*lattice), best.raw()) << round;
+            }
+            for (const LatticeWord& word : wordsOf(*lattice)) {
+                ASSERT_TRUE(hasOwnScore(task, word)) << "round " << round << " mode " << mode;
+                ++wordN;
+            }
+        }
+    }
+    EXPECT_GT(wordN, 1000);
+}
+
+TEST(Decoder, alignsStates) {
+    std::mt19937 random(14);
+    int frameN = 0;
+    for (int round = 0; round < 100; ++round) {
+        const SearchTask task(random);
+        const Ref<TrellisTree> tree = makeTree(task);
+        if (sharesStarts(*tree)) continue;
+        const Ref<Decoder> decoder(new Decoder(tree.get(), task.fsm.get(), task.fsm.get()));
+        decoder->topN = 0;
+        const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(task.world.map.get(), 0));
+        task.decode(*decoder, cache.get());
+        const Ref<ResultContainer> results(new ResultContainer(decoder.get(), cache.get()));
+        const Ref<Hypo> hypo = results->getHypo(ModelScore(0));
+        const Ref<LabelIterator> found = results->getLabel(ModelScore(0));
+        if (hypo->items.empty()) {
+            EXPECT_TRUE(found->isNull());
+            continue;
+        }
+        const Ref<LabelItemIterator> at = found->getLabel()->begin();
+        at->setLabelItemContexts();
+        for (const HypoItem& item : hypo->items) {
+            // Each frame costs 1 beside its model.
+            ModelScore sum(item.to - item.from + 1);
+            for (int t = item.from; t <= item.to; ++t, ++frameN) {
+                at->setFrame(t);
+                ASSERT_EQ(at->getWord(), task.dict->getVocabIndex(item.word));
+                sum += task.costOf(t, at->getModel());
+            }
+            ASSERT_EQ(sum, item.score) << round;
+        }
+    }
+    EXPECT_GT(frameN, 300);
+}
+
+// What all models cost together changes no result, though scores are taken down again and again.
+TEST(Decoder, goesOnWhenScoresAreHigh) {
+    std::mt19937 random(15);
+    int wordN = 0;
+    for (int round = 0; round < 50; ++round) {
+        SearchTask task(random);
+        task.frameN = 60;
+        const Ref<TrellisTree> tree = makeTree(task);
+        const auto decode = [&](ModelScore floor) {
+            task.floor = floor;
+            const Ref<Decoder> decoder(new Decoder(tree.get(), task.fsm.get(), task.fsm.get()));
+            decoder->topN = 0;
+            decoder->cleanUpN = 10;
+            task.decode(*decoder);
+            return decoder;
+        };
+        const Ref<Decoder> low = decode(ModelScore(0));
+        const Ref<Hypo> expected = low->hypo(ModelScore(1), -1);
+        const int finalizedFrame = low->getLastFinalizedFrame();
+        ModelScore finalCost(0);
+        const ModelScore distance =
+            low->bestBacktraceScore(ModelScore(1), Decoder::ALL, finalCost) - low->getBestScore();
+        std::vector<LatticeWord> words =
+            wordsOf(*low->lattice(ModelScore(1), ModelScore(10), 0, -1));
+
+        const ModelScore floor = ModelScore::fromRaw(1 << 25);
+        const auto raised = [&](ModelScore score, long long frameN) {
+            return ScoreBase::limit(score.raw() + frameN * floor.raw());
+        };
+        const Ref<Decoder> high = decode(floor);
+        const ModelScore best =
+            low->getBestScore() < WORSTSCORE ? ScoreBase::kWorstAlive : WORSTSCORE;
+        EXPECT_EQ(high->getBestScore(), best);
+        EXPECT_EQ(high->getAcousticPortionOfBestScore(), best);
+        EXPECT_EQ(high->getLastFinalizedFrame(), finalizedFrame);
+        const Ref<Hypo> found = high->hypo(ModelScore(1), -1);
+        ASSERT_EQ(found->items.size(), expected->items.size()) << round;
+        for (int i = 0; i < found->items.size(); ++i, ++wordN) {
+            const HypoItem& a = expected->items[i];
+            const HypoItem& b = found->items[i];
+            ASSERT_EQ(std::tuple(b.word, b.from, b.to, b.cost),
+                      std::tuple(a.word, a.from, a.to, a.cost));
+            ASSERT_EQ(b.score, raised(a.score, a.to - a.from + 1));
+        }
+        if (expected->endsInLastFrame && !expected->items.empty()) {
+            EXPECT_EQ(high->bestBacktraceScore(ModelScore(1), Decoder::ALL, finalCost) -
+                          high->getBestScore(),
+                      distance);
+        }
+        for (LatticeWord& word : words) word.score = raised(word.score, word.to - word.from);
+        std::sort(words.begin(), words.end());
+        ASSERT_EQ(wordsOf(*high->lattice(ModelScore(1), ModelScore(10), 0, -1)), words) << round;
+    }
+    EXPECT_GT(wordN, 100);
+}
+
 TEST(Decoder, putsPunctuationBehindWords) {
     std::mt19937 random(12);
     int punctN = 0;
+    int latticeN = 0;
     for (int round = 0; round < 200; ++round) {
-        const Task task(random);
+        const SearchTask task(random);
         // In every state a word leads to one other.
         std::set<std::pair<int, unsigned>> known;
         std::erase_if(task.fsm->all, [&](const TableFsm::Arc& arc) {
             return !known.emplace(arc.from, arc.word).second;
         });
-        const Ref<TrellisTree> tree = task.makeTree();
+        const Ref<TrellisTree> tree = makeTree(task);
         const Ref<Decoder> decoder(new Decoder(tree.get(), task.fsm.get(), task.fsm.get()));
         decoder->topN = 0;
         decoder->autoPunctCost = ModelScore::fromRaw(-700);
@@ -303,8 +313,14 @@ TEST(Decoder, putsPunctuationBehindWords) {
             ASSERT_EQ(item.cost, weigh(task.lmWeight, arc->cost) + decoder->autoPunctCost);
         }
         ASSERT_EQ(sum, best);
+        // A lattice has punctuation behind fillers too, where it leads on from the same state.
+        if (task.fillerN > 0 || sharesStarts(*tree)) continue;
+        ++latticeN;
+        const Ref<Lattice> lattice = decoder->lattice(ModelScore(0), ModelScore(20), 0, -1);
+        ASSERT_EQ(bestThrough(*lattice), best.raw());
     }
     EXPECT_GT(punctN, 20);
+    EXPECT_GT(latticeN, 20);
 }
 
 }  // namespace

@@ -1,0 +1,209 @@
+// What else the decoder may have heard.
+
+#include <algorithm>
+
+#include "decoder/Decoder.h"
+
+namespace QEL {
+
+/// Builds a word lattice from the last frame to the first. Totals are raw sums from the start of
+/// the utterance.
+class Decoder::LatticeMaker {
+public:
+    LatticeMaker(const Decoder& decoder, int mode)
+        : decoder(decoder),
+          hasState(mode <= 1),
+          hasLeftContext(mode <= 0 || mode == 3),
+          lattice(new Lattice(decoder.dict.get())) {}
+
+    /// The words of all paths that end in the frame and cost no more than the limit.
+    void makeAll(int lastFrame, ModelScore weight, long long limit);
+    void makeBest(const Backtrace& end);
+    Ref<Lattice> get() const { return lattice; }
+
+private:
+    static constexpr long long kNever = 1LL << 62;
+
+    /// What is known of a node of the lattice.
+    struct Boundary {
+        long long toEnd = kNever;  // The lowest cost from here on.
+        // The node of the decoder that was asked last, and the lowest total up to it.
+        unsigned int start = DecoderNode::kNone;
+        long long before = 0;
+    };
+
+    int unknownClass() const {
+        return decoder.trellisTree->multiplexer->rightProjector->getClassN();
+    }
+    const TrellisToken& tokenOf(const DecoderArc& arc, int rightClass) const {
+        const HmmMultiplexerItem& item = decoder.trellisTree->multiplexer->at(arc.mpx);
+        return arc.tokens[item.getClassSlots()[rightClass]];
+    }
+    int putNode(const DecoderNode& node, int rightClass);
+    long long totalBefore(Boundary& boundary, unsigned int start, int firstClass) const;
+    void putEnds(const DecoderNode& node, ModelScore weight, long long limit);
+    bool isSame(int node, const DecoderNode& end) const;
+    void putWordsBefore(int to, const DecoderNode& end, long long limit);
+    void putArc(int from, int entry, bool isFiller, ModelScore score, ModelScore cost, int to);
+    void putWord(int from, int to, int entry, ModelScore score, const WordCost& cost);
+
+    const Decoder& decoder;
+    const bool hasState;
+    const bool hasLeftContext;
+    Ref<Lattice> lattice;
+    Array<Boundary> boundaries;  // By node of the lattice.
+};
+
+int Decoder::LatticeMaker::putNode(const DecoderNode& node, int rightClass) {
+    const int i = lattice->putNode(
+        node.frame, hasState ? node.state : FSMSTATENULL, static_cast<unsigned short>(rightClass),
+        hasLeftContext ? node.leftContext : InstIndexNULL, decoder.punctuationOf(node));
+    if (i >= boundaries.size()) boundaries.resize(i + 1);
+    return i;
+}
+
+long long Decoder::LatticeMaker::totalBefore(Boundary& boundary, unsigned int start,
+                                             int firstClass) const {
+    if (boundary.start != start) {
+        const Backtrace word = decoder.predecessor(start, firstClass);
+        boundary.start = start;
+        boundary.before = word.exists() ? decoder.totalAt(word.frame, word.score) : 0;
+    }
+    return boundary.before;
+}
+
+void Decoder::LatticeMaker::putArc(int from, int entry, bool isFiller, ModelScore score,
+                                   ModelScore cost, int to) {
+    LatticeArc& arc =
+        lattice->arcAt(lattice->putArc(from, entry, isFiller, score, cost, to, false));
+    // Of several arcs with the word, the machine's cheapest counts.
+    if (arc.score == score) arc.cost = min(arc.cost, cost);
+}
+
+void Decoder::LatticeMaker::putWord(int from, int to, int entry, ModelScore score,
+                                    const WordCost& cost) {
+    const bool isFiller = decoder.trellisTree->isFiller(entry);
+    const LatticeNode end = lattice->nodeAt(to);
+    if (end.autoPunctTokenIndex == INDEXNULL || !decoder.emitAutoPunct) {
+        putArc(from, entry, isFiller, score, cost.word + cost.punctuation, to);
+        return;
+    }
+    const int between = lattice->putNode(end.frame, cost.state, end.inst, end.final, INDEXNULL);
+    if (between >= boundaries.size()) boundaries.resize(between + 1);
+    putArc(from, entry, isFiller, score, cost.word, between);
+    lattice->putArc(between, end.autoPunctTokenIndex, false, ModelScore(0), cost.punctuation, to,
+                    true);
+}
+
+void Decoder::LatticeMaker::putEnds(const DecoderNode& node, ModelScore weight, long long limit) {
+    const ModelScore finalCost = decoder.weightedFinalCost(weight, node.state);
+    if (finalCost >= WORSTSCORE) return;
+    for (unsigned int a = node.firstArc; a != DecoderNode::kNone;
+         a = decoder.lattice_.arcs[a].next) {
+        const DecoderArc& arc = decoder.lattice_.arcs[a];
+        const TrellisToken& token = tokenOf(arc, unknownClass());
+        if (!token.isReachable()) continue;
+        const long long total = decoder.totalAt(node.frame, token.score) + arc.cost.raw();
+        if (total + finalCost.raw() > limit) continue;
+        const int end = putNode(node, unknownClass());
+        lattice->nodeAt(end).cost = min(lattice->nodeAt(end).cost, finalCost);
+        boundaries[end].toEnd = std::min<long long>(boundaries[end].toEnd, finalCost.raw());
+    }
+}
+
+/// Whether words that end in a node of the decoder can go on in a node of the lattice.
+bool Decoder::LatticeMaker::isSame(int node, const DecoderNode& end) const {
+    const LatticeNode& n = lattice->nodeAt(node);
+    if (n.autoPunctTokenIndex != decoder.punctuationOf(end)) return false;
+    if (hasState && n.state != end.state) return false;
+    if (!hasLeftContext || n.final == end.leftContext) return true;
+    // Another sound before it makes no difference when the next words have the same HMMs.
+    for (int a = n.firstArc; a != LatticeIndexNULL; a = lattice->arcAt(a).next) {
+        const LatticeArc& arc = lattice->arcAt(a);
+        if (arc.isAutoPunct) continue;
+        const int first = decoder.hmmDict->getHmmArrayFirst(arc.word);
+        const Array<unsigned short>& slots =
+            decoder.trellisTree->multiplexer->at(first).getClassSlots();
+        if (slots[n.final] != slots[end.leftContext]) return false;
+    }
+    return true;
+}
+
+void Decoder::LatticeMaker::putWordsBefore(int to, const DecoderNode& end, long long limit) {
+    const int rightClass = lattice->nodeAt(to).inst;
+    const long long toEnd = boundaries[to].toEnd;
+    for (unsigned int a = end.firstArc; a != DecoderNode::kNone;
+         a = decoder.lattice_.arcs[a].next) {
+        const DecoderArc& arc = decoder.lattice_.arcs[a];
+        const TrellisToken& token = tokenOf(arc, rightClass);
+        if (!token.isReachable()) continue;
+        const long long spoken = decoder.totalAt(end.frame, token.score);
+        const long long total = spoken + arc.cost.raw() + toEnd;
+        if (total > limit) continue;
+        const DecoderNode& start = decoder.lattice_.nodes[token.index()];
+        const int firstClass = decoder.firstClassOf(arc.entry);
+        const int from = putNode(start, firstClass);
+        const long long before = totalBefore(boundaries[from], token.index(), firstClass);
+        boundaries[from].toEnd = std::min(boundaries[from].toEnd, total - before);
+        putWord(from, to, arc.entry, ScoreBase::limit(spoken - before),
+                decoder.costOf(start, arc, end));
+    }
+}
+
+void Decoder::LatticeMaker::makeAll(int lastFrame, ModelScore weight, long long limit) {
+    const DecoderLattice& words = decoder.lattice_;
+    for (unsigned int n = words.firstNodeOfFrame[lastFrame]; n != DecoderNode::kNone;
+         n = words.nodes[n].next) {
+        putEnds(words.nodes[n], weight, limit);
+    }
+    for (int frame = lattice->getFrameN() - 1; frame > 0; --frame) {
+        // Without those that come to stand before punctuation.
+        const Ref<LatticeNodeIterator> nodes = lattice->nodesAt(frame);
+        for (; !nodes->isNull(); nodes->next()) {
+            const int to = nodes->getNodeIndex();
+            for (unsigned int n = words.firstNodeOfFrame[frame]; n != DecoderNode::kNone;
+                 n = words.nodes[n].next) {
+                if (isSame(to, words.nodes[n])) putWordsBefore(to, words.nodes[n], limit);
+            }
+        }
+    }
+}
+
+void Decoder::LatticeMaker::makeBest(const Backtrace& end) {
+    int to = putNode(decoder.lattice_.nodes[end.node], unknownClass());
+    lattice->nodeAt(to).cost = end.finalCost;
+    for (const Backtrace& word : decoder.wordsUpTo(end)) {
+        const DecoderArc& arc = decoder.lattice_.arcs[word.arc];
+        const DecoderNode& start = decoder.startOf(word);
+        const int firstClass = decoder.firstClassOf(arc.entry);
+        const int from = putNode(start, firstClass);
+        const long long before = totalBefore(boundaries[from], word.token.index(), firstClass);
+        const DecoderNode& node = decoder.lattice_.nodes[word.node];
+        WordCost cost = decoder.costOf(start, arc, node);
+        // Both arcs together never cost less than nothing.
+        if (node.autoPunctIndex != DecoderNode::kNoPunct && decoder.emitAutoPunct) {
+            cost.punctuation = max(cost.punctuation, -cost.word);
+        }
+        putWord(from, to, arc.entry,
+                ScoreBase::limit(decoder.totalAt(word.frame, word.token.score) - before), cost);
+        to = from;
+    }
+}
+
+Ref<Lattice> Decoder::lattice(ModelScore weight, ModelScore beam, int mode, int frameN) const {
+    LatticeMaker maker(*this, mode);
+    const Backtrace end = findBestFinalArc(weight, frameN);
+    if (end.exists()) {
+        maker.makeAll(end.frame, weight, totalAt(end.frame, end.score) + beam.raw());
+    }
+    return maker.get();
+}
+
+Ref<Lattice> Decoder::top1Lattice(ModelScore weight) const {
+    LatticeMaker maker(*this, 0);
+    const Backtrace end = findBestFinalArc(weight, -1);
+    if (end.exists()) maker.makeBest(end);
+    return maker.get();
+}
+
+}  // namespace QEL

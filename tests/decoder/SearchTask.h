@@ -1,0 +1,219 @@
+#pragma once
+
+#include <algorithm>
+#include <climits>
+#include <map>
+#include <tuple>
+
+#include "decoder/DecoderBase.h"
+#include "hmm/HmmDict.h"
+#include "hmm/HmmWorld.h"
+
+namespace QEL {
+
+using Units = Array<unsigned short>;
+
+/// A machine from a list of arcs.
+class TableFsm : public Fsm {
+public:
+    struct Arc {
+        int from;
+        int to;
+        unsigned int word;
+        ModelScore cost;
+    };
+
+    TableFsm(Vocab* vocab, std::vector<Arc> arcs, std::vector<ModelScore> finals)
+        : vocab_(vocab), all(std::move(arcs)), finals(std::move(finals)) {
+        std::stable_sort(all.begin(), all.end(),
+                         [](const Arc& a, const Arc& b) { return a.word < b.word; });
+    }
+
+    unsigned long long initial() const override { return 0; }
+    Ref<FsmArcIterator> arcs(unsigned long long state) const override {
+        const Ref<FsmArrayArcIterator> it(new FsmArrayArcIterator);
+        for (const Arc& arc : all) {
+            if (arc.from != static_cast<int>(state)) continue;
+            it->arcs.pushBack({arc.word, arc.cost, static_cast<unsigned long long>(arc.to)});
+        }
+        return it;
+    }
+    ModelScore cost(unsigned long long state) const override { return finals[state]; }
+    Ref<Vocab> getInputVocab() const override { return vocab_; }
+    void write(ObjectOutputStream*) const override {}
+
+private:
+    Ref<Vocab> vocab_;
+
+public:
+    std::vector<Arc> all;
+    std::vector<ModelScore> finals;
+};
+
+/// A small world with words, a machine and costs drawn at random.
+struct SearchTask {
+    explicit SearchTask(std::mt19937& random)
+        : costs(32, std::vector<ModelScore>(HmmWorld::kModelN)),
+          world(random, [this](int t, int m) { return costOf(t, m); }),
+          vocab(new VocabBase(true)),
+          dict(new DictBase(vocab.get(), world.units.get())) {
+        const auto draw = [&](int n) { return static_cast<int>(random() % unsigned(n)); };
+        for (auto& frame : costs) {
+            for (ModelScore& cost : frame) cost = ModelScore::fromRaw(draw(3000));
+        }
+        const int wordN = 4 + draw(3);
+        for (int w = 0; w < wordN; ++w) {
+            for (int variant = draw(3) == 0 ? 2 : 1; variant > 0; --variant) {
+                Units units;
+                for (int n = 1 + draw(3); n > 0; --n) {
+                    units.pushBack(static_cast<unsigned short>(draw(8)));
+                }
+                // Some are removed.
+                const ModelScore cost = draw(8) == 0 ? WORSTSCORE : ModelScore::fromRaw(draw(500));
+                dict->append(vocab->put(String(std::to_string(w).c_str())), units, cost);
+            }
+        }
+        fillerN = draw(2);
+        std::vector<TableFsm::Arc> arcs;
+        for (int i = 0; i < 12; ++i) {
+            const ModelScore cost = draw(8) == 0 ? WORSTSCORE : ModelScore::fromRaw(draw(2000));
+            arcs.push_back({draw(4), draw(4), static_cast<unsigned>(draw(wordN)), cost});
+        }
+        std::vector<ModelScore> finals;
+        for (int i = 0; i < 4; ++i) {
+            finals.push_back(draw(2) ? ModelScore::fromRaw(draw(500)) : WORSTSCORE);
+        }
+        fsm = new TableFsm(vocab.get(), arcs, finals);
+        hmms = new HmmDict(world.map.get(), dict.get(), 100);
+        lmWeight = ModelScore(std::vector<float>{0.5f, 1, 2, 4}[static_cast<std::size_t>(draw(4))]);
+        lmPenalty = ModelScore::fromRaw(draw(500));
+        frameN = 4 + draw(12);
+    }
+
+    ModelScore costOf(int frame, int model) const {
+        return costs[static_cast<std::size_t>(frame) % costs.size()]
+                    [static_cast<std::size_t>(model)] +
+               floor;
+    }
+    bool isFiller(int entry) const {
+        return dict->getVocabIndex(entry) < static_cast<unsigned>(fillerN);
+    }
+    /// Takes the decoder through all frames.
+    void decode(DecoderBase& decoder, ScoreCache* cache) const {
+        const Ref<FeatureFrame> frame(new FeatureFrame(1));
+        for (int t = 0; t < frameN; ++t) {
+            cache->add(t, frame.get());
+            decoder.registerModels(cache);
+            cache->computeScores(t);
+            decoder.processRegisteredModels(cache);
+        }
+    }
+    void decode(DecoderBase& decoder) const {
+        decode(decoder, Ref<ScoreCache>(new ScoreCacheRegisteredModels(world.map.get(), 1)).get());
+    }
+
+    std::vector<std::vector<ModelScore>> costs;
+    HmmWorld world;
+    Ref<Vocab> vocab;
+    Ref<DictBase> dict;
+    Ref<TableFsm> fsm;
+    Ref<HmmDict> hmms;
+    int fillerN = 0;
+    ModelScore lmWeight;
+    ModelScore lmPenalty;
+    int frameN = 0;
+    ModelScore floor{0};  ///< What every model costs in every frame.
+};
+
+/// What a word between two units costs that begins in a frame, by the frame behind its last one.
+/// `INT_MAX` and more stands for never.
+inline std::vector<long long> costsOfWord(const SearchTask& task, unsigned short left, int entry,
+                                          unsigned short right, int from) {
+    constexpr long long kNever = 1LL << 40;
+    Array<int> hmms;
+    task.hmms->getHmmArray(left, entry, right, hmms);
+    std::vector<int> models;
+    for (int h : hmms) {
+        const Hmm& hmm = task.world.map->at(h);
+        for (int s = 0; s < 2; ++s) models.push_back(hmm.getModels()[s]);
+    }
+    std::vector<long long> costs(static_cast<std::size_t>(task.frameN) + 1, kNever);
+    std::vector<long long> column(models.size() + 1, kNever);
+    column[0] = 0;
+    for (int t = from; t < task.frameN; ++t) {
+        std::vector<long long> after(column.size(), kNever);
+        for (std::size_t i = 0; i < models.size(); ++i) {
+            // Staying and going on cost 1.
+            const long long passed = column[i] + task.costOf(t, models[i]).raw() + 256;
+            after[i] = std::min(after[i], passed);
+            after[i + 1] = std::min(after[i + 1], passed);
+        }
+        column = after;
+        costs[static_cast<std::size_t>(t) + 1] = std::exchange(column.back(), kNever);
+    }
+    return costs;
+}
+
+/// The best total over all sequences of words: a plain dynamic programme over states of the
+/// machine, words and their neighbours.
+inline long long bestTotal(const SearchTask& task, ModelScore fillerLmCost, bool anywhere) {
+    // Words that end at a frame: by state behind them, their last unit and the next one's first.
+    using Place = std::tuple<int, int, int>;
+    std::vector<std::map<Place, long long>> ends(static_cast<std::size_t>(task.frameN) + 1);
+    const Dict& dict = *task.dict;
+    for (int unit = 0; unit < 8; ++unit) ends[0][{0, InstIndexNULL, unit}] = 0;
+    for (int t = 0; t < task.frameN; ++t) {
+        const auto starts = ends[static_cast<std::size_t>(t)];
+        for (int e = 0; e < dict.getSize(); ++e) {
+            if (dict.getCost(e) >= WORSTSCORE) continue;
+            const Units units = dict.getPron(e);
+            const ModelScore wordCost =
+                weigh(task.lmWeight, weigh(ModelScore(0.5f), dict.getCost(e))) + task.lmPenalty;
+            for (const auto& [place, total] : starts) {
+                const auto [state, left, first] = place;
+                if (first != units[0]) continue;
+                for (int next = 0; next <= 8; ++next) {
+                    const auto right =
+                        static_cast<unsigned short>(next == 8 ? InstIndexNULL : next);
+                    const std::vector<long long> costs =
+                        costsOfWord(task, static_cast<unsigned short>(left), e, right, t);
+                    for (std::size_t u = 0; u < costs.size(); ++u) {
+                        if (costs[u] >= INT_MAX) continue;
+                        const long long exit = total + costs[u];
+                        const auto finish = [&](int target, ModelScore lm) {
+                            const Place behind{target, units.back(), right};
+                            const long long sum =
+                                exit + weigh(task.lmWeight, lm).raw() + wordCost.raw();
+                            const auto known = ends[u].try_emplace(behind, sum).first;
+                            known->second = std::min(known->second, sum);
+                        };
+                        if (task.isFiller(e)) {
+                            finish(state, fillerLmCost);
+                            continue;
+                        }
+                        for (const TableFsm::Arc& arc : task.fsm->all) {
+                            if (arc.from == state && arc.word == dict.getVocabIndex(e) &&
+                                arc.cost < WORSTSCORE) {
+                                finish(arc.to, arc.cost);
+                            }
+                        }
+                    }
+                }
+            }
+        }
+    }
+    long long best = WORSTSCORE.raw();
+    for (const auto& [place, total] : ends.back()) {
+        const auto [state, last, next] = place;
+        if (next != InstIndexNULL) continue;
+        const ModelScore final = task.fsm->cost(static_cast<unsigned>(state));
+        if (anywhere) {
+            best = std::min(best, total);
+        } else if (final < WORSTSCORE) {
+            best = std::min(best, total + weigh(task.lmWeight, final).raw());
+        }
+    }
+    return best;
+}
+
+}  // namespace QEL
