@@ -32,8 +32,9 @@ public:
     }
     /// A sum from the start of the utterance as the score of a search that is alive.
     static ModelScore limit(long long sum) {
-        return ModelScore::fromRaw(static_cast<int>(
-            sum > kWorstAlive.raw() ? kWorstAlive.raw() : sum < INT_MIN ? INT_MIN : sum));
+        return ModelScore::fromRaw(static_cast<int>(sum > kWorstAlive.raw() ? kWorstAlive.raw()
+                                                    : sum < INT_MIN         ? INT_MIN
+                                                                            : sum));
     }
 
 private:

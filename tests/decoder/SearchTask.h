@@ -41,6 +41,12 @@ public:
     ModelScore cost(unsigned long long state) const override { return finals[state]; }
     Ref<Vocab> getInputVocab() const override { return vocab_; }
     void write(ObjectOutputStream*) const override {}
+    template <class F>
+    void forEachArc(int state, unsigned int word, F f) const {
+        for (const Arc& arc : all) {
+            if (arc.from == state && arc.word == word && arc.cost < WORSTSCORE) f(arc);
+        }
+    }
 
 private:
     Ref<Vocab> vocab_;
@@ -155,8 +161,10 @@ inline std::vector<long long> costsOfWord(const SearchTask& task, unsigned short
 }
 
 /// The best total over all sequences of words: a plain dynamic programme over states of the
-/// machine, words and their neighbours.
-inline long long bestTotal(const SearchTask& task, ModelScore fillerLmCost, bool anywhere) {
+/// machine, words and their neighbours. `follow(state, entry, finish)` calls `finish(target, cost)`
+/// for all ways on with a word, and `finalCost(state)` tells what ending there costs.
+template <class Follow, class FinalCost>
+long long bestTotal(const SearchTask& task, Follow follow, FinalCost finalCost) {
     // Words that end at a frame: by state behind them, their last unit and the next one's first.
     using Place = std::tuple<int, int, int>;
     std::vector<std::map<Place, long long>> ends(static_cast<std::size_t>(task.frameN) + 1);
@@ -167,8 +175,6 @@ inline long long bestTotal(const SearchTask& task, ModelScore fillerLmCost, bool
         for (int e = 0; e < dict.getSize(); ++e) {
             if (dict.getCost(e) >= WORSTSCORE) continue;
             const Units units = dict.getPron(e);
-            const ModelScore wordCost =
-                weigh(task.lmWeight, weigh(ModelScore(0.5f), dict.getCost(e))) + task.lmPenalty;
             for (const auto& [place, total] : starts) {
                 const auto [state, left, first] = place;
                 if (first != units[0]) continue;
@@ -180,23 +186,12 @@ inline long long bestTotal(const SearchTask& task, ModelScore fillerLmCost, bool
                     for (std::size_t u = 0; u < costs.size(); ++u) {
                         if (costs[u] >= INT_MAX) continue;
                         const long long exit = total + costs[u];
-                        const auto finish = [&](int target, ModelScore lm) {
+                        follow(state, e, [&](int target, ModelScore cost) {
                             const Place behind{target, units.back(), right};
-                            const long long sum =
-                                exit + weigh(task.lmWeight, lm).raw() + wordCost.raw();
+                            const long long sum = exit + cost.raw();
                             const auto known = ends[u].try_emplace(behind, sum).first;
                             known->second = std::min(known->second, sum);
-                        };
-                        if (task.isFiller(e)) {
-                            finish(state, fillerLmCost);
-                            continue;
-                        }
-                        for (const TableFsm::Arc& arc : task.fsm->all) {
-                            if (arc.from == state && arc.word == dict.getVocabIndex(e) &&
-                                arc.cost < WORSTSCORE) {
-                                finish(arc.to, arc.cost);
-                            }
-                        }
+                        });
                     }
                 }
             }
@@ -206,14 +201,30 @@ inline long long bestTotal(const SearchTask& task, ModelScore fillerLmCost, bool
     for (const auto& [place, total] : ends.back()) {
         const auto [state, last, next] = place;
         if (next != InstIndexNULL) continue;
-        const ModelScore final = task.fsm->cost(static_cast<unsigned>(state));
-        if (anywhere) {
-            best = std::min(best, total);
-        } else if (final < WORSTSCORE) {
-            best = std::min(best, total + weigh(task.lmWeight, final).raw());
-        }
+        const ModelScore cost = finalCost(state);
+        if (cost < WORSTSCORE) best = std::min(best, total + cost.raw());
     }
     return best;
+}
+
+/// The same for the search through a tree of all words.
+inline long long bestTotal(const SearchTask& task, ModelScore fillerLmCost, bool anywhere) {
+    const auto follow = [&](int state, int entry, const auto& finish) {
+        const ModelScore wordCost =
+            weigh(task.lmWeight, weigh(ModelScore(0.5f), task.dict->getCost(entry))) +
+            task.lmPenalty;
+        if (task.isFiller(entry)) {
+            finish(state, weigh(task.lmWeight, fillerLmCost) + wordCost);
+            return;
+        }
+        task.fsm->forEachArc(state, task.dict->getVocabIndex(entry), [&](const auto& arc) {
+            finish(arc.to, weigh(task.lmWeight, arc.cost) + wordCost);
+        });
+    };
+    return bestTotal(task, follow, [&](int state) {
+        return anywhere ? ModelScore(0)
+                        : weigh(task.lmWeight, task.fsm->cost(static_cast<unsigned>(state)));
+    });
 }
 
 }  // namespace QEL

@@ -1,0 +1,289 @@
+// What the grammar decoder has recognised.
+
+#include <algorithm>
+
+#include "decoder/GrammarDecoder.h"
+#include "decoder/WordAlignment.h"
+
+namespace QEL {
+
+// --- Links and costs
+
+ModelScore getTransitionCost(const Fsm* fsm, unsigned long long from, unsigned long long to,
+                             unsigned int label) {
+    ModelScore cost = WORSTSCORE;
+    const Ref<FsmArcIterator> arc = fsm->arcs(from);
+    for (bool more = arc->seekLabel(label); more; more = arc->nextArc(true)) {
+        // Of parallel arcs the search takes the cheapest one.
+        if (arc->next == to) cost = min(cost, arc->cost);
+    }
+    return cost;
+}
+
+int getArbitrarySuccessorDictX(const GramDecNode* node) {
+    while (node && !node->firstLeaf) node = node->firstChild;
+    QEL_ASSERT(node != 0);
+    return node->firstLeaf->dictX;
+}
+
+bool contains(const Array<CustomAllocPtr<GramDecBacktraceLink>>& links,
+              const GramDecBacktraceLink* link) {
+    return std::ranges::any_of(links, [&](const auto& l) { return l.get() == link; });
+}
+
+/// Null behind the beginning, and for a link that was freed.
+const GramDecBacktraceLink* GrammarDecoder::linkBefore(const TrellisToken& token) const {
+    return token.index() == TrellisToken::kNoIndex ? nullptr
+                                                   : links[static_cast<int>(token.index())].get();
+}
+
+ModelScore GrammarDecoder::wordCost(const GramDecBacktraceLink& from,
+                                    const GramDecBacktraceLink& word) const {
+    const ModelScore arcCost = getTransitionCost(searchedFsm.get(), from.state(), word.state(),
+                                                 dict_->getVocabIndex(word.dictX));
+    const ModelScore cost = weighted(arcCost, wordPenalty);
+    const bool isLoop = from.state() == word.state() && isFillerDictX(word.dictX);
+    return isLoop ? min(cost, fillerPenalty) : cost;
+}
+
+ModelScore GrammarDecoder::acousticScore(const GramDecBacktraceLink& from,
+                                         const TrellisToken& entry,
+                                         const GramDecBacktraceLink& word, const TrellisToken& exit,
+                                         ModelScore cost) const {
+    return ModelScore::fromRawSaturated(totalOf(word, exit) - totalOf(from, entry) - cost.raw());
+}
+
+/// `WORSTSCORE` where the machine does not accept, unless the weight is 0.
+ModelScore GrammarDecoder::weightedFinalCost(ModelScore weight, unsigned long long state) const {
+    return weight == ModelScore(0) ? weight : weigh(weight, searchedFsm->cost(state));
+}
+
+TrellisToken GrammarDecoder::getOverflowToken(const GramDecBacktraceLink* link,
+                                              unsigned short unit) const {
+    const int rightClass = getCopy().rightProjector->entryOf(unit);
+    return link->tokens()[link->item->getClassSlots()[rightClass]];
+}
+
+const GramDecBacktraceLink* GrammarDecoder::getBestFinalLink(ModelScore weight) const {
+    for (int f = linkFrames.size() - 1; f >= 0; --f) {
+        const GramDecBacktraceLink* best = nullptr;
+        ModelScore bestTotal = WORSTSCORE;
+        for (int i = linkFrames[f].end - 1; i >= linkFrames[f].first; --i) {
+            const GramDecBacktraceLink* link = links[i].get();
+            const TrellisToken exit = getOverflowToken(link, InstIndexNULL);
+            if (!exit.isReachable()) continue;
+            const ModelScore total = sumOf(exit.score, weightedFinalCost(weight, link->state()));
+            if (total >= bestTotal) continue;
+            best = link;
+            bestTotal = total;
+        }
+        if (best) return best;
+    }
+    return nullptr;
+}
+
+// --- The best words
+
+Ref<Hypo> GrammarDecoder::hypo(ModelScore weight, int) const {
+    const Ref<Hypo> hypo(new Hypo(dict_.get()));
+    const GramDecBacktraceLink* word = getBestFinalLink(weight);
+    if (!word || word->isStart()) return hypo;
+    hypo->finalCost = weigh(fsmWeight, searchedFsm->cost(word->state()));
+    hypo->endsInLastFrame = word->frame + 1 == frameIndex;
+    TrellisToken exit = getOverflowToken(word, InstIndexNULL);
+    while (!word->isStart()) {
+        const GramDecBacktraceLink* before = linkBefore(exit);
+        const TrellisToken entry = getOverflowToken(before, firstUnitOf(*word));
+        const ModelScore cost = wordCost(*before, *word);
+        hypo->put(word->dictX, isFillerDictX(word->dictX), before->frame + 1, word->frame,
+                  acousticScore(*before, entry, *word, exit, cost), cost, word->state(),
+                  ModelScore(1), false);
+        word = before;
+        exit = entry;
+    }
+    hypo->startState = word->state();
+    return hypo;
+}
+
+Ref<LabelMap> GrammarDecoder::getLabel(ScoreCache* cache, ModelScore weight, int) const {
+    const Ref<LabelMap> map(new LabelMap(dict_->getVocab().get(), hmmSet.get()));
+    const GramDecBacktraceLink* word = getBestFinalLink(weight);
+    if (!word || word->isStart()) {
+        Label::newInstance("foo", frameIndex, map.get());
+        return map;
+    }
+    Label* label = Label::newInstance("foo", word->frame + 1, map.get());
+    TrellisToken exit = getOverflowToken(word, InstIndexNULL);
+    unsigned short right = InstIndexNULL;
+    Array<int> hmms;
+    while (!word->isStart()) {
+        const GramDecBacktraceLink* before = linkBefore(exit);
+        const int from = before->frame + 1;
+        inactiveTree->getHmmArray(lastUnitOf(*before), word->dictX, right, hmms);
+        alignWord(label, dict_->getVocabIndex(word->dictX), from, word->frame, beamWidth, cache,
+                  [&] { return Ref<Viterbi>(new Viterbi(hmms, getCopy().hmmSet.get(), from)); });
+        exit = getOverflowToken(before, firstUnitOf(*word));
+        right = knownUnit(firstUnitOf(*word));
+        word = before;
+    }
+    return map;
+}
+
+// --- The word lattice
+
+Ref<Lattice> GrammarDecoder::lattice(ModelScore weight, ModelScore beam, int mode, int) const {
+    const GramDecBacktraceLink* final = getBestFinalLink(weight);
+    if (!final || final->isStart()) return nullptr;
+    const Ref<Lattice> lattice(new Lattice(dict_.get()));
+    // By node the cost from there to the end.
+    Array<long long> rest;
+    const auto putNode = [&](int frame, const GramDecBacktraceLink& link, unsigned short next) {
+        const int node =
+            lattice->putNode(frame, link.state(), next, lastUnitOf(link), LatticeIndexNULL);
+        if (node >= rest.size()) rest.resize_(node + 1, WORSTSCORE.raw());
+        return node;
+    };
+
+    const LinkFrame& ends = *findLinkFrame(final->frame);
+    long long best = LLONG_MAX;
+    for (int i = ends.end - 1; i >= ends.first; --i) {
+        const GramDecBacktraceLink& link = *links[i];
+        const ModelScore finalCost = weightedFinalCost(weigh(weight, fsmWeight), link.state());
+        if (finalCost >= WORSTSCORE) continue;
+        const int node = putNode(link.frame, link, InstIndexNULL);
+        lattice->nodeAt(node).cost = finalCost;
+        rest[node] = 0;
+        best = std::min(best, totalOf(link, getOverflowToken(&link, InstIndexNULL)));
+    }
+    const long long threshold = best + beam.raw();
+
+    for (int f = final->frame; f > startFrame; --f) {
+        const LinkFrame* words = findLinkFrame(f);
+        if (!words) continue;
+        for (const auto at = lattice->nodesAt(f); !at->isNull(); at->next()) {
+            const int to = at->getNodeIndex();
+            const LatticeNode node = at->getNode();
+            bool hasLost = false;
+            for (int i = words->first; i < words->end; ++i) {
+                const GramDecBacktraceLink& word = *links[i];
+                if (mode <= 0 && lastUnitOf(word) != node.final) continue;
+                if (mode <= 1 && word.state() != node.state) continue;
+                const TrellisToken exit = getOverflowToken(&word, node.inst);
+                if (!exit.isReachable() || totalOf(word, exit) + rest[to] >= threshold) continue;
+                const GramDecBacktraceLink* before = linkBefore(exit);
+                if (!before) {
+                    hasLost = true;
+                    continue;
+                }
+                const TrellisToken entry = getOverflowToken(before, firstUnitOf(word));
+                const ModelScore cost = wordCost(*before, word);
+                const int from = putNode(before->isStart() ? before->frame + 1 : before->frame,
+                                         *before, knownUnit(firstUnitOf(word)));
+                lattice->putArc(from, word.dictX, isFillerDictX(word.dictX),
+                                acousticScore(*before, entry, word, exit, cost), cost, to, false);
+                rest[from] = totalOf(word, exit) - totalOf(*before, entry) + rest[to];
+            }
+            // All words that end here began behind one that the search has given up.
+            if (hasLost && lattice->nodeAt(to).fanIn == 0) lattice->removeNode(to);
+        }
+    }
+    return lattice;
+}
+
+// --- Fillers at the end
+
+ModelScore GrammarDecoder::bestBacktraceScore(ModelScore weight, BacktraceType type,
+                                              ModelScore& finalCost) const {
+    if (type != FILLER_ONLY) {
+        QEL_THROW(NotImplementedException,
+                  "GrammarDecoder::bestBacktraceScore only implemented for FILLER_ONLY");
+    }
+    bestFillerLink = nullptr;
+    const LinkFrame* ends = findLinkFrame(frameIndex - 1);
+    if (!ends || bestScore >= WORSTSCORE) return WORSTSCORE;
+    ModelScore best = WORSTSCORE;
+    for (int i = ends->end - 1; i >= ends->first; --i) {
+        const GramDecBacktraceLink* link = links[i].get();
+        if (link->isStart() || !isFillerDictX(link->dictX)) continue;
+        const TrellisToken exit = getOverflowToken(link, InstIndexNULL);
+        if (!exit.isReachable()) continue;
+        const ModelScore cost = weightedFinalCost(weight, link->state());
+        const ModelScore total = sumOf(exit.score, cost);
+        if (total >= best) continue;
+        best = total;
+        bestFillerLink = link;
+        finalCost = cost;
+    }
+    if (!bestFillerLink) return WORSTSCORE;
+    // As far from the best score as it is, also where that one has reached its limit.
+    const long long behind =
+        best.raw() + scoreBase.at(frameIndex - 1) - bestScore.raw() - scoreBase.total();
+    return min(ModelScore::fromRawSaturated(getBestScore().raw() + behind), WORSTSCORE);
+}
+
+int GrammarDecoder::bestBacktraceFrameN(ModelScore weight, BacktraceType type) const {
+    if (type != FILLER_ONLY) {
+        QEL_THROW(NotImplementedException,
+                  "GrammarDecoder::bestBacktraceFrameN only implemented for FILLER_ONLY");
+    }
+    if (!bestFillerLink || bestFillerLink->frame != frameIndex - 1) {
+        ModelScore finalCost(0);
+        bestBacktraceScore(weight, FILLER_ONLY, finalCost);
+    }
+    if (!bestFillerLink) return 0;
+    unsigned short next = InstIndexNULL;
+    const GramDecBacktraceLink* word = bestFillerLink;
+    while (!word->isStart() && isFillerDictX(word->dictX)) {
+        const GramDecBacktraceLink* before = linkBefore(getOverflowToken(word, next));
+        next = firstUnitOf(*word);
+        word = before;
+    }
+    return frameIndex - 1 - word->frame;
+}
+
+// --- Scores
+
+ModelScore GrammarDecoder::getBestScore() const {
+    if (bestScore >= WORSTSCORE) return WORSTSCORE;
+    return ScoreBase::limit(scoreBase.total() + bestScore.raw());
+}
+
+ModelScore GrammarDecoder::getAcousticPortionOfBestScore() const {
+    if (!bestTree || bestScore >= WORSTSCORE) return getBestScore();
+    const GramDecNode* node = bestTree->bestNode;
+    const GramDecLeaf* leaf = bestTree->bestLeaf;
+    const TrellisToken best =
+        node ? node->getBestTokenWithoutFsmScore() : leaf->getBestTokenWithoutFsmScore();
+    const GramDecBacktraceLink* word = linkBefore(best);
+    if (!word) return getBestScore();
+    long long score = scoreBase.total() + best.score.raw();
+    unsigned short next =
+        dict_->getFirstInst(node ? getArbitrarySuccessorDictX(node) : leaf->dictX);
+    while (!word->isStart()) {
+        const GramDecBacktraceLink* before = linkBefore(getOverflowToken(word, next));
+        score -= wordCost(*before, *word).raw();
+        next = firstUnitOf(*word);
+        word = before;
+    }
+    return ScoreBase::limit(score);
+}
+
+// --- Questions
+
+bool GrammarDecoder::didExpandWordsInLastFrame() const {
+    return !linkFrames.empty() && linkFrames.back().frame == frameIndex - 1;
+}
+
+int GrammarDecoder::getActiveNodeN() const {
+    int n = 0;
+    for (const Ref<GramDecTrellisTree>& tree : activeTrees) n += tree->getActiveN();
+    return n;
+}
+
+void GrammarDecoder::print(IWriter* writer) const {
+    *writer << "frame" << frameIndex << " " << activeTrees.size() << "/" << trees.getSize()
+            << "active trees\n";
+    for (const Ref<GramDecTrellisTree>& tree : activeTrees) tree->print(writer, hmmSet.get());
+}
+
+}  // namespace QEL

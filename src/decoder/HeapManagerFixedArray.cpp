@@ -1,0 +1,20 @@
+#include "decoder/HeapManagerFixedArray.h"
+
+#include <algorithm>
+#include <climits>
+
+namespace QEL {
+
+namespace {
+
+unsigned int bytesFor(int size) {
+    const long long bytes = static_cast<long long>(size) * static_cast<int>(sizeof(void*)) / 4;
+    return static_cast<unsigned int>(std::clamp<long long>(bytes, 0, INT_MAX));
+}
+
+}  // namespace
+
+HeapManagerFixedArray::HeapManagerFixedArray(int size)
+    : size(size), buffer(bytesFor(size)), fixed(buffer.begin(), buffer.end()), pooled(fixed) {}
+
+}  // namespace QEL

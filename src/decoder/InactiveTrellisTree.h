@@ -1,0 +1,53 @@
+#pragma once
+
+#include "decoder/HmmMultiplexerCopy.h"
+
+namespace QEL {
+
+class HmmDict;
+
+struct InactiveTrellisTreeNode {
+    int hmmX = INDEXNULL;  ///< An HMM, or at the ends of words an item of the multiplexer.
+    int parentX = -1;
+
+    bool operator==(const InactiveTrellisTreeNode&) const = default;
+};
+
+/// All words of a dictionary as a tree in which each node knows the one before it. First come the
+/// last units of the words, by their entries; then the units inside words; then the first units. A
+/// word that can't be recognised has an empty node.
+class InactiveTrellisTree : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/decoder/InactiveTrellisTree", RefObject)
+
+public:
+    InactiveTrellisTree(HmmMultiplexerCopy* copy, AbstractInstMap* instMap)
+        : hmmMultiplexerCopy(copy), instMap(instMap) {}
+    explicit InactiveTrellisTree(ObjectInputStream* in);
+    static Ref<InactiveTrellisTree> readAndConstruct(ObjectInputStream* in) {
+        return new InactiveTrellisTree(in);
+    }
+    static void registerClassForDeserialization() { registerReader<InactiveTrellisTree>(); }
+    void write(ObjectOutputStream* out) const;
+
+    void constructFromHmmDict(HmmDict* hmmDict);
+    /// Gives "%wildcard" an HMM of its own, whose model is the one behind the last.
+    void handleWildcardWord(HmmDict* hmmDict);
+
+    bool hasWord(int dictX) const {
+        return dictX >= 0 && dictX < wordNodeN && nodes[dictX].hmmX != INDEXNULL;
+    }
+    /// The HMMs of a word between two units, which may be `InstIndexNULL`.
+    void getHmmArray(unsigned short leftUnit, int dictX, unsigned short rightUnit,
+                     Array<int>& out) const;
+    bool operator==(const InactiveTrellisTree& other) const;
+
+    Array<InactiveTrellisTreeNode> nodes;
+    Ref<HmmMultiplexerCopy> hmmMultiplexerCopy;
+    Ref<AbstractInstMap> instMap;
+    int wordNodeN = 0;
+
+private:
+    struct Checker;
+};
+
+}  // namespace QEL
