@@ -8,7 +8,7 @@
 #include <numeric>
 
 #include "client/IRecorderListener.h"
-#include "feature/FixedFft.h"
+#include "client/Tools.h"
 
 /// Finds out how loud the noise is, from the first samples that are enough for it.
 class NoiseLevelAnalyzer : public IRecorderListener {
@@ -24,9 +24,9 @@ public:
             const std::int64_t d = (samples[i] - mean) / 8;
             squares_ += d * d;
             if (++pickedN_ < kBlock) continue;
-            const auto m = static_cast<std::uint32_t>(squares_ / pickedN_);
-            const int volume = squares_ > 23999999 ? QEL::FixedFft::logInt12((m >> 11) + 1)
-                                                   : QEL::FixedFft::logInt12(m / 8 + 256) - kLog256;
+            const auto m = static_cast<int>(squares_ / pickedN_);
+            const int volume = squares_ > 23999999 ? Tools::logInt12((m >> 11) + 1)
+                                                   : Tools::logInt12(m / 8 + 256) - kLog256;
             levelSum_ += std::clamp(volume, 0, 32767);
             ++blockN_;
             level_ = levelSum_ / blockN_ * 21 / 32768;

@@ -2,6 +2,7 @@
 
 #include "base/CharSetProvider.h"
 #include "base/Log.h"
+#include "client/HostText.h"
 #include "client/Version.h"
 #include "parser/RobustGraphParser.h"
 #include "recognition/RedovaVe.h"
@@ -24,17 +25,29 @@ OrvDsrsRecognizer::OrvDsrsRecognizer(bool multiThread, const char* characterTabl
 }
 
 OrvDsrsRecognizer::~OrvDsrsRecognizer() {
-    halt();
-    waitUntilIdle(true);
-    {
-        const std::lock_guard lock(mutex_);
-        stop_ = true;
-    }
-    changed_.notify_all();
-    ORV::Thread::join();
-    events_.setCallback(nullptr, nullptr, nullptr, nullptr);
-    replaceRecorder(nullptr);
-    releaseReplacedRecorders();  // Their threads need all members.
+    const auto traced = [this](const char* step, auto action) {
+        trace_.logging("OrvDsrsRecognizer::~OrvDsrsRecognizer()%s [START]", step);
+        action();
+        trace_.logging("OrvDsrsRecognizer::~OrvDsrsRecognizer()%s [END]", step);
+    };
+    traced("", [&] {
+        halting_ = true;
+        if (recording_ != Off) traced(" -> pause()", [&] { pause(true, true); });
+        if (feeding_) traced(" -> feedDataPause()", [&] { feedDataPause(true, true); });
+        if (recognizing_ != 0) {
+            traced(" -> waiting for recognizer idle", [&] { waitUntilIdle(true); });
+        }
+        const bool hasThread = isRunning();
+        {
+            const std::lock_guard lock(mutex_);
+            stop_ = true;
+        }
+        changed_.notify_all();
+        if (hasThread) traced(" -> join()", [&] { ORV::Thread::join(); });
+        events_.setCallback(nullptr, nullptr, nullptr, nullptr);
+        replaceRecorder(nullptr);
+        releaseReplacedRecorders();  // Their threads need all members.
+    });
 }
 
 void OrvDsrsRecognizer::reportFailure() const noexcept {
@@ -57,13 +70,12 @@ bool OrvDsrsRecognizer::setResultEvent(OrvResultEvent callback, void* user,
     return true;
 }
 
-void OrvDsrsRecognizer::startThread() {
-    if (!multiThread_) return;
-    {
-        const std::lock_guard lock(mutex_);
-        if (std::exchange(threadStarted_, true)) return;
-    }
+bool OrvDsrsRecognizer::startThread() {
+    if (!multiThread_) return true;
     ORV::Thread::start();
+    const std::lock_guard lock(mutex_);
+    threadStarted_ = isRunning();
+    return threadStarted_;
 }
 
 bool OrvDsrsRecognizer::hasWork() const { return current_ && (!recognise_ || loaded_); }
@@ -82,15 +94,13 @@ void OrvDsrsRecognizer::run() {
             if (stop_) break;
             recognizing_ = 1;
         }
-        process();
+        try {
+            process();
+        } catch (...) {
+            reportFailure();
+        }
     }
     events_.raise({ORV_THREAD_ENDED});
-}
-
-void OrvDsrsRecognizer::halt() {
-    halting_ = true;
-    if (recording_ != Off) pause(true, true);
-    if (feeding_) feedDataPause(true, true);
 }
 
 void OrvDsrsRecognizer::waitUntilIdle(bool cancel) {
@@ -125,6 +135,11 @@ bool OrvDsrsRecognizer::refuse(const char* operation) const {
     return true;
 }
 
+bool OrvDsrsRecognizer::refuseUse(const char* what) const {
+    report("ERROR: can't use ", what);
+    return false;
+}
+
 void OrvDsrsRecognizer::setRecording(RecordingState state) {
     {
         const std::lock_guard lock(mutex_);
@@ -150,10 +165,9 @@ std::string OrvDsrsRecognizer::currentMessage() {
 }
 
 std::string OrvDsrsRecognizer::toHost(const String& text) {
-    const Array<char> bytes = text.toCharSet(CharSetProvider::getUtf8CharSet().get());
-    return bytes.size() > 0 ? std::string(bytes.data()) : std::string();
+    return ModifiedUTF8_to_UTF8(text.utf8()).get();
 }
 
 String OrvDsrsRecognizer::toString(const char* text) {
-    return String(text, CharSetProvider::getUtf8CharSet().get());
+    return ::toString(text, CharSetProvider::getUtf8CharSet().get());
 }

@@ -16,6 +16,7 @@
 #include "client/HostEvents.h"
 #include "client/IRecorder.h"
 #include "client/IRecorderListener.h"
+#include "client/ISPEEXDecoder.h"
 #include "client/ISegmenter.h"
 #include "client/LogWriter.h"
 #include "client/Thread.h"
@@ -81,8 +82,18 @@ public:
     bool isConnected() const { return false; }
     bool recognizerOrSpeakerRecognizerIsAllocated() const { return loaded_; }
 
+    // These only refuse.
+    bool allocateErrorTracer(const char*) { return refuseUse("error tracer"); }
+    bool deallocateErrorTracer() { return refuseUse("error tracer"); }
+    int setRecallVsPrecision(float) { return refuseUse("error tracer"); }
+    float getRecallVsPrecision() const { return refuseUse("error tracer") ? 1.0f : 0.0f; }
+    int setDeviceInfo(int, int) { return refuseUse("recorder and mixer"); }
+    int getDeviceInfo(int) const { return refuseUse("recorder and mixer") ? 0 : -1; }
+
     // The recognizer.
     bool allocate(const char* fileName);
+    /// Takes over one that exists already, with its profiles in the directory.
+    bool allocate(QEL::IRecognizer* recognizer, const char* directory);
     bool deallocate();
     bool resetRecognizer();
     const char* getRecognizerProperty(const char* name, const char* fileName);
@@ -148,6 +159,8 @@ public:
     /// Names and values by turns; the value of a name without '=' is null.
     static QEL::Array<QEL::String> splitJoinedKeyAndValues(const QEL::String& text);
     static QEL::Array<QEL::String> split(const QEL::String& text, unsigned short separator);
+    static void replace(QEL::String& text, unsigned short character, const char* replacement);
+    static void replace(QEL::String& text, const char* pattern, const char* replacement);
 
     // Sound.
     int resume();
@@ -221,13 +234,15 @@ private:
 
     template <class T>
     int set(T RecognitionSettings::*member, T value) {
-        const std::lock_guard lock(apiMutex_);
+        const std::lock_guard api(apiMutex_);
+        const std::lock_guard lock(settingsMutex_);
         settings_.*member = value;
         return 1;
     }
+    /// Answers also while others hold the API mutex.
     template <class T>
     T get(T RecognitionSettings::*member) const {
-        const std::lock_guard lock(apiMutex_);
+        const std::lock_guard lock(settingsMutex_);
         return settings_.*member;
     }
 
@@ -249,13 +264,14 @@ private:
     // Threads.
     void run() override;
     bool hasWork() const;  // With `mutex_`.
-    void startThread();
-    /// Ends recording and feeding. Until `halting_` is reset, a callback can't begin anew.
-    void halt();
+    /// False when there is no thread to recognise what will be heard.
+    bool startThread();
     /// Returns with the API mutex, which must be held once, and with nothing being recognised.
     void waitUntilIdle(bool cancel);
     Refusal refusal() const;
     bool refuse(const char* operation) const;
+    bool refuseUse(const char* what) const;
+    bool isBusy() const { return recording_ != Off || feeding_; }
     void setRecording(RecordingState state);
 
     // Recorder and segmenter.
@@ -265,9 +281,21 @@ private:
     /// Waits for their threads, so call it without locks.
     void releaseReplacedRecorders();
     std::shared_ptr<ISegmenter> allocateSegmenter();
+    /// Null also when it is to be replaced as soon as no audio runs.
+    std::shared_ptr<ISegmenter> lastingSegmenter() const;
     std::shared_ptr<IRecorder> recorder() const;
     std::shared_ptr<ISegmenter> segmenter() const;
     bool lacksTarget() const;
+    /// Does something for the recorder's thread, which no exception may leave.
+    template <class F>
+    void listen(F f) {
+        const CallMark mark(this, CallMark::Recorder);
+        try {
+            f();
+        } catch (...) {
+            reportFailure();
+        }
+    }
     void resumed() override;
     void suspended() override;
     void audioRecorded(const void* data, int byteCount) override;
@@ -277,7 +305,10 @@ private:
     void audioEnded(int timeMs) override;
     void audioTooLong() override { events_.note({ORV_UTTERANCE_TOO_LONG}); }
     void audioTooLoud() override { events_.note({ORV_UTTERANCE_TOO_LOUD}); }
+    /// Null, or why the data can't be used.
+    const char* feedSpeex(const char* data, int byteCount);
     void feedConverted(const char* data, int byteCount);
+    void feedSamples(const short* samples, int count);
     bool pauseAfterUtterance();
 
     // Recognition.
@@ -292,10 +323,13 @@ private:
     void resultUpdated(const RecognitionSettings& s, const UtteranceAudio& audio,
                        const QEL::IRecognizerContext* context, unsigned int previousFinalizedN,
                        unsigned int finalizedN);
-    void finishUtterance(bool accepted);
+    void finishUtterance(const std::shared_ptr<Utterance>& utterance, bool accepted);
     void setLogger(const QEL::Ref<QEL::SampleStreamLogger>& logger);
 
     // Loading, with the API mutex.
+    bool refuseSecond() const;
+    bool take(Loaded& loaded, const QEL::String& directory);
+    static void findContexts(Loaded& loaded);
     void adopt(Loaded& loaded);
     void applySettings(const Loaded& loaded);
 
@@ -320,12 +354,16 @@ private:
     mutable ORV::Logger trace_;
     mutable HostEvents events_;
 
+    mutable std::mutex settingsMutex_;
+    RecognitionSettings settings_;  ///< Changed with both mutexes, read with any of them.
+
     // Guarded by the API mutex.
-    RecognitionSettings settings_;
     Loaded engine_;
     int recognizerRate_ = 0;
     QEL::Array<QEL::Ref<UserClassMap>> userClassMaps_;
     QEL::String profilePath_{""};
+    QEL::Ref<QEL::IObjectDescriptor> descriptor_;  ///< The one asked for last, and its file.
+    QEL::String descriptorFile_{""};
     QEL::Ref<QEL::IParser> parser_;
     std::vector<Command> commands_;
     QEL::String pendingGrammars_{""};
@@ -333,6 +371,7 @@ private:
     std::vector<QEL::String> grammarNames_;  ///< One for each source.
     std::string segmenterType_ = "G2";
     std::string segmenterProperties_;
+    bool segmenterIsOutdated_ = false;
     std::string noiseLevelProperties_[21];
     std::string deviceName_;
     std::string propertiesAnswer_, segmenterAnswer_, fillerAnswer_, recognizerAnswer_;
@@ -362,7 +401,7 @@ private:
     std::atomic<bool> feeding_{false};
     std::atomic<bool> listening_{false};  ///< Whether audio still counts.
     std::atomic<bool> cancel_{false};
-    std::atomic<bool> halting_{false};
+    std::atomic<bool> halting_{false};  ///< Keeps callbacks from beginning anew.
     bool stop_ = false;
     bool threadStarted_ = false;
     bool decoding_ = false;  ///< `decode` is under way.
@@ -372,8 +411,10 @@ private:
     int dataType_ = 1;
     int channels_ = 1;
     bool useSegmenter_ = false;
-    bool pauseRequested_ = false;
+    std::atomic<bool> pauseRequested_{false};
     std::string rest_;  ///< The beginning of a frame whose end was not fed yet.
+    std::vector<short> fedSamples_;
+    std::unique_ptr<ORV::ISPEEXDecoder> speexDecoder_;
     std::atomic<int> lastErrorCode_{0};
     std::atomic<int> recorderErrorCode_{0};
 

@@ -1,9 +1,12 @@
 // How sound comes in and becomes utterances.
 
 #include <algorithm>
+#include <string_view>
 
 #include "client/OrvDsrsRecognizer.h"
-#include "client/OrvTools.h"
+#include "client/SPEEXDecoder.h"
+#include "client/SPEEXDecoderHeaderless.h"
+#include "client/SampleData.h"
 #include "client/SegmenterG1.h"
 #include "client/SegmenterG2.h"
 #include "client/SegmenterG3.h"
@@ -15,6 +18,12 @@ namespace {
 
 constexpr int kMaxPiece = 32768;
 constexpr int kPlainFrameBytes = 48;
+
+void addToSegmenter(ISegmenter& segmenter, const char* data, int byteCount) {
+    for (int i = 0; i < byteCount; i += kMaxPiece) {
+        segmenter.addData(data + i, std::min(kMaxPiece, byteCount - i));
+    }
+}
 
 bool sameName(const std::string& a, const char* b) { return strcasecmp(a.c_str(), b) == 0; }
 
@@ -43,8 +52,9 @@ std::shared_ptr<ISegmenter> OrvDsrsRecognizer::segmenter() const {
 std::shared_ptr<IRecorder> OrvDsrsRecognizer::allocateRecorder() {
     chooseRate();
     std::shared_ptr<IRecorder> device = recorder();
-    if (device && (device->getSamplesPerSec() == samplesPerSec_ || recording_ != Off))
+    if (device && (device->getSamplesPerSec() == samplesPerSec_ || recording_ != Off)) {
         return device;
+    }
     device.reset(createRecorder(samplesPerSec_, 16, 1, deviceId_),
                  [](IRecorder* r) { r->release(); });
     if (!deviceName_.empty()) device->setDeviceName(deviceName_.c_str());
@@ -69,7 +79,8 @@ void OrvDsrsRecognizer::releaseReplacedRecorders() {
 std::shared_ptr<ISegmenter> OrvDsrsRecognizer::allocateSegmenter() {
     chooseRate();
     std::shared_ptr<ISegmenter> s = segmenter();
-    if (s && (s->getSamplesPerSec() == samplesPerSec_ || isActive())) return s;
+    const bool isRight = s && s->getSamplesPerSec() == samplesPerSec_ && !segmenterIsOutdated_;
+    if (isRight || (s && isBusy())) return s;
     const auto release = [](ISegmenter* x) { x->release(); };
     if (segmenterType_ == "Gsm" || segmenterType_ == "Tel" || segmenterType_ == "Thresh") {
         s.reset(new SegmenterQEL(samplesPerSec_, 1, segmenterType_.c_str(),
@@ -81,6 +92,7 @@ std::shared_ptr<ISegmenter> OrvDsrsRecognizer::allocateSegmenter() {
         if (!segmenterProperties_.empty()) s->setProperties(segmenterProperties_.c_str());
     }
     s->setSegmenterListener(this);
+    segmenterIsOutdated_ = false;
     {
         const std::lock_guard lock(mutex_);
         waiting_.clear();
@@ -91,6 +103,10 @@ std::shared_ptr<ISegmenter> OrvDsrsRecognizer::allocateSegmenter() {
         segmenter_.swap(previous);
     }
     return s;
+}
+
+std::shared_ptr<ISegmenter> OrvDsrsRecognizer::lastingSegmenter() const {
+    return segmenterIsOutdated_ ? nullptr : segmenter();
 }
 
 bool OrvDsrsRecognizer::lacksTarget() const { return recognise_ && !loaded_; }
@@ -118,7 +134,7 @@ int OrvDsrsRecognizer::resume() {
         if (recording_ != Off) return refuse(" [already resumed recorder]");
         if (feeding_) return refuse(" [already started feeding data]");
         if (isRecognizing() || halting_) return refuse(" [now recognizing]");
-        startThread();
+        if (!startThread()) return refuse("");
         device = allocateRecorder();
         allocateSegmenter();
         if (recognizerRate_ == 0) recognizerRate_ = samplesPerSec_;
@@ -176,42 +192,46 @@ int OrvDsrsRecognizer::pause(bool cancel, bool blocking) {
 }
 
 void OrvDsrsRecognizer::resumed() {
-    const CallMark mark(this, CallMark::Recorder);
     listening_ = true;
-    if (const auto s = segmenter()) s->resume();
+    listen([&] {
+        if (const auto s = segmenter()) s->resume();
+    });
     {
         const std::lock_guard lock(mutex_);
         if (recording_ == Starting) recording_ = On;
     }
     changed_.notify_all();
-    events_.note({ORV_RECORDER_RESUMED});
-    events_.deliver();
+    listen([&] {
+        events_.note({ORV_RECORDER_RESUMED});
+        events_.deliver();
+    });
 }
 
 void OrvDsrsRecognizer::suspended() {
-    const CallMark mark(this, CallMark::Recorder);
-    if (const auto s = segmenter()) s->suspend();
+    listen([&] {
+        if (const auto s = segmenter()) s->suspend();
+    });
     setRecording(Off);
-    events_.note({ORV_RECORDER_SUSPENDED, std::to_string(recorderErrorCode_.exchange(0))});
-    events_.deliver();
+    listen([&] {
+        events_.note({ORV_RECORDER_SUSPENDED, std::to_string(recorderErrorCode_.exchange(0))});
+        events_.deliver();
+    });
 }
 
 void OrvDsrsRecognizer::audioRecorded(const void* data, int byteCount) {
-    const CallMark mark(this, CallMark::Recorder);
-    const auto s = segmenter();
-    if (!data) {
-        if (byteCount >= 0 || byteCount == -5) return;
-        lastErrorCode_ = byteCount;
-        recorderErrorCode_ = byteCount;
-        if (s) s->suspend();
-    } else if (listening_ && s) {
-        const char* bytes = static_cast<const char*>(data);
-        for (int i = 0; i < byteCount; i += kMaxPiece) {
-            s->addData(bytes + i, std::min(kMaxPiece, byteCount - i));
+    listen([&] {
+        const auto s = segmenter();
+        if (!data) {
+            if (byteCount >= 0 || byteCount == -5) return;
+            lastErrorCode_ = byteCount;
+            recorderErrorCode_ = byteCount;
+            if (s) s->suspend();
+        } else if (listening_ && s) {
+            addToSegmenter(*s, static_cast<const char*>(data), byteCount);
         }
-    }
-    events_.deliver();
-    if (std::exchange(pauseRequested_, false) && recording_ == On) pause(false, false);
+        events_.deliver();
+        if (pauseRequested_.exchange(false) && recording_ == On) pause(false, false);
+    });
 }
 
 // Utterances.
@@ -229,8 +249,8 @@ void OrvDsrsRecognizer::audioStarted(int timeMs) {
         } else {
             u->samples = new SampleStreamBufferEx(u->rate, u->startTime, 5 * u->rate, "", "");
         }
-    } catch (const Exception& e) {
-        report("ERROR: can't allocate sample stream buffer [", e.message(), "]");
+    } catch (...) {
+        report("ERROR: can't allocate sample stream buffer [", currentMessage(), "]");
         const std::lock_guard lock(mutex_);
         filling_ = nullptr;
         return;
@@ -274,8 +294,8 @@ void OrvDsrsRecognizer::audioProvided(const void* samples, int sampleBytes, cons
                                                     : std::max(u->frameBytes - 40, 0LL) / 8;
             u->sampleCount = u->rate / 100 * static_cast<unsigned>(frameN);
         }
-    } catch (const Exception& e) {
-        report("ERROR: can't write sample stream buffer [", e.message(), "]");
+    } catch (...) {
+        report("ERROR: can't write sample stream buffer [", currentMessage(), "]");
         u->deactivate();
         const std::lock_guard lock(mutex_);
         filling_ = nullptr;
@@ -324,10 +344,11 @@ int OrvDsrsRecognizer::feedDataResume(bool useSegmenter, int dataType, int chann
             report("ERROR: can't feeding audio data [now recognizing]");
             return 0;
         }
-        startThread();
+        if (!startThread()) return refuse("can't create recognition thread");
         dataType_ = dataType >= 1 && dataType <= 7 ? dataType : 1;
         channels_ = channels == 0 ? 1 : channels;
         rest_.clear();
+        speexDecoder_ = nullptr;
         pauseRequested_ = false;
         if (useSegmenter && (dataType_ == 5 || dataType_ == 6)) {
             report(
@@ -363,11 +384,38 @@ int OrvDsrsRecognizer::feedData(const char* data, int byteCount) {
         if (lacksTarget()) return refuse("can't find recognizer or speaker recognizer");
         if (recording_ != Off) return refuse("already resumed recorder");
         if (!feeding_) return refuse("already stopped feeding data");
-        if (dataType_ == 7) return refuse("unknown speex format");
-        feedConverted(data, byteCount);
+        if (dataType_ != 7) {
+            feedConverted(data, byteCount);
+        } else if (const char* reason = feedSpeex(data, byteCount)) {
+            return refuse(reason);
+        }
     }
     events_.deliver();
     return 1;
+}
+
+const char* OrvDsrsRecognizer::feedSpeex(const char* data, int byteCount) {
+    if (!speexDecoder_) {
+        const std::string_view head(data, static_cast<std::size_t>(byteCount));
+        constexpr int kHeadSize = ORV::SPEEXDecoderHeaderless::kHeadSize;
+        std::unique_ptr<ORV::ISPEEXDecoder> decoder;
+        if (head.starts_with("#!SPX")) {
+            if (byteCount < kHeadSize) return "first data must be 16 bytes or more";
+            decoder = std::make_unique<ORV::SPEEXDecoderHeaderless>();
+            if (!decoder->open(data, kHeadSize)) return "orv speex decoder initialize error";
+            data += kHeadSize;
+            byteCount -= kHeadSize;
+        } else if (head.starts_with("OggS")) {
+            decoder = std::make_unique<ORV::SPEEXDecoder>();
+            if (!decoder->open(nullptr, 0)) return "ogg speex decoder initialize error";
+        } else {
+            return "unknown speex format";
+        }
+        speexDecoder_ = std::move(decoder);
+    }
+    speexDecoder_->decode(data, byteCount);
+    feedSamples(speexDecoder_->getDecodedData(), speexDecoder_->getDecodedDataSampleCount());
+    return nullptr;
 }
 
 void OrvDsrsRecognizer::feedConverted(const char* data, int byteCount) {
@@ -376,10 +424,8 @@ void OrvDsrsRecognizer::feedConverted(const char* data, int byteCount) {
         return;
     }
     // Whole frames of all channels; what is left of one waits for the next call.
-    const int sampleSize = dataType_ == 3 || dataType_ == 4 ? 1 : 2;
-    const int unit = dataType_ == 5   ? kPlainFrameBytes
-                     : channels_ == 1 ? sampleSize
-                                      : 2 * sampleSize;
+    const int channelN = channels_ == 1 ? 1 : 2;
+    const int unit = dataType_ == 5 ? kPlainFrameBytes : channelN * ORV::bytesPerSample(dataType_);
     std::string joined;
     if (!rest_.empty()) {
         joined = rest_ + std::string(data, static_cast<std::size_t>(byteCount));
@@ -393,31 +439,22 @@ void OrvDsrsRecognizer::feedConverted(const char* data, int byteCount) {
         audioProvided(nullptr, 0, data, unitN * unit);
         return;
     }
-    std::vector<short> samples(static_cast<std::size_t>(unitN));
-    for (int i = 0; i < unitN; ++i) {
-        const auto* bytes = reinterpret_cast<const unsigned char*>(data + i * unit);
-        short& sample = samples[static_cast<std::size_t>(i)];
-        switch (dataType_) {
-            case 2:
-                sample = static_cast<short>(bytes[0] << 8 | bytes[1]);
-                break;
-            case 3:
-                sample = static_cast<short>(ORV::OrvTools::ulaw2linear(bytes[0]));
-                break;
-            case 4:
-                sample = static_cast<short>(ORV::OrvTools::alaw2linear(bytes[0]));
-                break;
-            default:
-                sample = static_cast<short>(bytes[1] << 8 | bytes[0]);
-        }
+    fedSamples_.resize(static_cast<std::size_t>(unitN * channelN));
+    ORV::decodeSamples(reinterpret_cast<const unsigned char*>(data), unitN * channelN, dataType_,
+                       fedSamples_.data());
+    if (channelN == 2) {  // Only the first one counts.
+        for (std::size_t i = 1; 2 * i < fedSamples_.size(); ++i)
+            fedSamples_[i] = fedSamples_[2 * i];
     }
-    const auto* begin = reinterpret_cast<const char*>(samples.data());
-    const int size = 2 * unitN;
+    feedSamples(fedSamples_.data(), unitN);
+}
+
+void OrvDsrsRecognizer::feedSamples(const short* samples, int count) {
+    if (count == 0) return;
     if (!useSegmenter_) {
-        audioProvided(begin, size, nullptr, 0);
+        audioProvided(samples, 2 * count, nullptr, 0);
     } else if (const auto s = segmenter()) {
-        for (int i = 0; i < size; i += kMaxPiece)
-            s->addData(begin + i, std::min(kMaxPiece, size - i));
+        addToSegmenter(*s, reinterpret_cast<const char*>(samples), 2 * count);
     }
 }
 
@@ -441,6 +478,7 @@ int OrvDsrsRecognizer::feedDataPause(bool cancel, bool blocking) {
         }
         feeding_ = false;
         listening_ = false;
+        speexDecoder_ = nullptr;
         if (cancel) cancel_ = true;
     }
     events_.deliver();

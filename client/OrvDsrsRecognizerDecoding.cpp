@@ -18,7 +18,7 @@ constexpr int kStepMs = 100;
 /// From this time-out on, only the first accepted result of an utterance counts.
 constexpr int kOneResult = 30000;
 
-std::string decimal(double x) { return std::to_string(x); }
+String decimal(double x) { return String::valueOf(static_cast<float>(x)); }
 
 }  // namespace
 
@@ -197,7 +197,6 @@ void OrvDsrsRecognizer::decode_(const std::shared_ptr<Utterance>& utterance) {
         report("ERROR: can't recognize sample stream buffer [", currentMessage(), "]");
         result_->setLength(0);
         result_->append("R ?");
-        acceptedResults_.clear();
         acceptedN = 0;
     }
     // Whatever happened, the next utterance finds the recognizer at rest.
@@ -213,11 +212,7 @@ void OrvDsrsRecognizer::decode_(const std::shared_ptr<Utterance>& utterance) {
     if (loaded.grammar) guarded([&] { loaded.grammar->setActive(false); });
     if (loaded.fsm) guarded([&] { loaded.fsm->setActive(false); });
     loaded = {};
-    guarded([&] {
-        while (utterance->stream()->skipFrames(utterance->samples ? utterance->rate : 1) > 0) {
-        }
-    });
-    finishUtterance(acceptedN > 0);
+    finishUtterance(utterance, acceptedN > 0);
 }
 
 int OrvDsrsRecognizer::recognise(const Loaded& loaded, const RecognitionSettings& s,
@@ -381,10 +376,17 @@ void OrvDsrsRecognizer::ignore_(const std::shared_ptr<Utterance>& utterance) {
         result_->setLength(0);
         result_->append("R ?");
     }
-    finishUtterance(isConsumed);
+    finishUtterance(utterance, isConsumed);
 }
 
-void OrvDsrsRecognizer::finishUtterance(bool accepted) {
+void OrvDsrsRecognizer::finishUtterance(const std::shared_ptr<Utterance>& utterance,
+                                        bool accepted) {
+    try {  // The host hears of the end before the result.
+        while (utterance->stream()->skipFrames(utterance->samples ? utterance->rate : 1) > 0) {
+        }
+    } catch (...) {
+        report("WARNING: can't end decoding [", currentMessage(), "]");
+    }
     {
         const std::lock_guard lock(mutex_);
         if (stop_ || cancel_) waiting_.clear();

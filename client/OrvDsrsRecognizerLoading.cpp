@@ -42,32 +42,54 @@ void createRootProfile(const String& path) {
 bool OrvDsrsRecognizer::allocate(const char* fileName) {
     if (!fileName || !*fileName) return false;
     const std::lock_guard api(apiMutex_);
-    if (engine_.recognizer) {
-        report("ERROR: can't allocate recognizer [already created recognizer]");
-        return false;
-    }
-    const String path = toString(fileName);
-    const ComponentPath component(path);
+    if (refuseSecond()) return false;
+    const ComponentPath component(toString(fileName));
     Loaded loaded;
-    const char* failure = "ERROR: can't create recognizer [";
+    loaded.fileName = toString(fileName);
     try {
         loaded.resources = ResourceManagerFactory::construct(component.directory);
         loaded.recognizer = RecognizerFactory::construct(component.name, loaded.resources.get());
-        loaded.fileName = path;
+    } catch (...) {
+        report("ERROR: can't create recognizer [", currentMessage(), "]");
+        return false;
+    }
+    return take(loaded, component.directory);
+}
+
+bool OrvDsrsRecognizer::allocate(IRecognizer* recognizer, const char* directory) {
+    const std::lock_guard api(apiMutex_);
+    if (refuseSecond()) return false;
+    Loaded loaded;
+    loaded.recognizer = recognizer;
+    return take(loaded, toString(directory));
+}
+
+bool OrvDsrsRecognizer::refuseSecond() const {
+    if (!engine_.recognizer) return false;
+    report("ERROR: can't allocate recognizer [already created recognizer]");
+    return true;
+}
+
+bool OrvDsrsRecognizer::take(Loaded& loaded, const String& directory) {
+    const char* failure = "create recognizer";
+    try {
         const Ref<SampleStreamBuffer> probe(new SampleStreamBuffer(16000, 0));
         recognizerRate_ = loaded.recognizer->getSupportedFrameRate(probe.get());
-        if (!(profilePath_.length() > 0)) profilePath_ = component.directory + "/profiles";
-        failure = "ERROR: can't create speaker manager [";
+        if (!(profilePath_.length() > 0)) profilePath_ = directory + "/profiles";
+        failure = "create speaker manager";
         try {
             createRootProfile(profilePath_);
         } catch (const Exception&) {
             // Where the store can't be written to, opening it tells whether it can be used.
         }
         loaded.speakers = SpeakerManagerFactory::construct(profilePath_);
-        failure = "ERROR: can't allocate recognizer [";
+        failure = "allocate recognizer";
+        findContexts(loaded);
+        failure = "create recognizer";
         adopt(loaded);
     } catch (...) {
-        report(failure, currentMessage(), "]");
+        report("ERROR: can't ", failure, " [", currentMessage(), "]");
+        userClassMaps_ = {};
         return false;
     }
     engine_ = loaded;
@@ -76,9 +98,28 @@ bool OrvDsrsRecognizer::allocate(const char* fileName) {
         loaded_ = true;
     }
     changed_.notify_all();  // Utterances may be waiting for it.
-    allocateRecorder();
-    allocateSegmenter();
+    try {
+        allocateRecorder();
+        allocateSegmenter();
+    } catch (...) {
+        reportFailure();  // Whoever records or feeds tries again.
+    }
     return true;
+}
+
+void OrvDsrsRecognizer::findContexts(Loaded& loaded) {
+    for (const Ref<IRecognizerContext>& context : loaded.recognizer->getContexts()) {
+        if (auto* dictation = dynamicCast<IRecognizerContextDictation>(context)) {
+            loaded.dictation = dictation;
+        } else if (auto* grammar = dynamicCast<IRecognizerContextGrammar>(context)) {
+            loaded.grammar = grammar;
+        } else {
+            loaded.fsm = context;
+        }
+    }
+    if (!loaded.dictation && !loaded.grammar && !loaded.fsm) {
+        QEL_THROW(IllegalStateException, "can't find decoders");
+    }
 }
 
 void OrvDsrsRecognizer::adopt(Loaded& loaded) {
@@ -98,25 +139,13 @@ void OrvDsrsRecognizer::adopt(Loaded& loaded) {
             userClassMaps_.pushBack(map);
         }
     }
-    for (const Ref<IRecognizerContext>& context : recognizer.getContexts()) {
-        if (auto* dictation = dynamicCast<IRecognizerContextDictation>(context)) {
-            loaded.dictation = dictation;
-        } else if (auto* grammar = dynamicCast<IRecognizerContextGrammar>(context)) {
-            loaded.grammar = grammar;
-        } else {
-            loaded.fsm = context;
-        }
-    }
-    if (!loaded.dictation && !loaded.grammar && !loaded.fsm) {
-        QEL_THROW(IllegalStateException, "can't find decoders");
-    }
-    settings_.speedVsAccuracy = recognizer.getSpeedVsAccuracy();
+    setSpeedVsAccuracy(recognizer.getSpeedVsAccuracy());
     try {
-        settings_.adaptationConfidenceLevel = loaded.recognizer->getAdaptConfidence();
+        setAdaptationConfidenceLevel(loaded.recognizer->getAdaptConfidence());
     } catch (const Exception& e) {
         report("WARNING: can't get adapt confidence [", e.message(), "]");
     }
-    settings_.wildcardModelPenalty = recognizer.getWildcardModelPenalty().toFloat();
+    setWildcardModelPenalty(recognizer.getWildcardModelPenalty().toFloat());
     if (loaded.fsm) {
         const Array<unsigned long long>* starts = nullptr;
         if (const auto* fsm = dynamicCast<IRecognizerContextFsm>(loaded.fsm)) {
@@ -154,7 +183,9 @@ void OrvDsrsRecognizer::applySettings(const Loaded& loaded) {
 
 bool OrvDsrsRecognizer::deallocate() {
     if (!loaded_ || refuse("deallocate recognizer")) return false;
-    halt();
+    halting_ = true;
+    if (recording_ != Off) pause(true, true);
+    if (feeding_) feedDataPause(true, true);
     const std::lock_guard api(apiMutex_);
     waitUntilIdle(true);
     halting_ = false;
@@ -189,27 +220,34 @@ bool OrvDsrsRecognizer::resetRecognizer() {
 const char* OrvDsrsRecognizer::getRecognizerProperty(const char* name, const char* fileName) {
     if (!name || !*name) return nullptr;
     const std::lock_guard api(apiMutex_);
-    Ref<IObjectDescriptor> descriptor;
-    if (fileName && *fileName) {
-        try {
-            const ComponentPath component(toString(fileName));
-            descriptor = ResourceManagerFactory::construct(component.directory)
-                             ->getObjectDescriptor(component.name);
-        } catch (const Exception& e) {
-            report("ERROR: can't get object descriptor [", e.message(), "]");
+    const String file = toString(fileName ? fileName : "");
+    if (file.length() > 0) {
+        if (!(file == descriptorFile_)) {
+            try {
+                const ComponentPath component(file);
+                descriptor_ = ResourceManagerFactory::construct(component.directory)
+                                  ->getObjectDescriptor(component.name);
+                descriptorFile_ = file;
+            } catch (...) {
+                report("ERROR: can't get object descriptor [", currentMessage(), "]");
+                return nullptr;
+            }
         }
     } else if (engine_.recognizer) {
-        descriptor = engine_.recognizer->getObjectDescriptor();
+        descriptor_ = engine_.recognizer->getObjectDescriptor();
+        descriptorFile_ = "";
+    } else {
+        return nullptr;
     }
-    if (!descriptor) return nullptr;
+    if (!descriptor_) return nullptr;
     const String key = toString(name);
     String value;
-    if (descriptor->hasString(key)) {
-        value = descriptor->getString(key);
-    } else if (descriptor->hasFloat(key)) {
-        value = String::valueOf(descriptor->getFloat(key));
-    } else if (descriptor->hasInt(key)) {
-        value = String::valueOf(descriptor->getInt(key));
+    if (descriptor_->hasString(key)) {
+        value = descriptor_->getString(key);
+    } else if (descriptor_->hasFloat(key)) {
+        value = String::valueOf(descriptor_->getFloat(key));
+    } else if (descriptor_->hasInt(key)) {
+        value = String::valueOf(descriptor_->getInt(key));
     }
     if (!(value.length() > 0)) return nullptr;
     recognizerAnswer_ = toHost(value);

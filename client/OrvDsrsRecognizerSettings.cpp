@@ -49,7 +49,7 @@ std::string propertiesForNoise(int level) {
 int OrvDsrsRecognizer::setMode(int bits) {
     {
         const std::lock_guard api(apiMutex_);
-        settings_.mode = bits;
+        set(&RecognitionSettings::mode, bits);
         const std::lock_guard lock(mutex_);
         recognise_ = (static_cast<unsigned>(bits) & 1u) != 0;
     }
@@ -117,12 +117,8 @@ int OrvDsrsRecognizer::setSegmenterType(const char* type) {
     segmenterType_ = type;
     segmenterProperties_.clear();
     if (!segmenter()) return 1;
-    if (isActive()) return 1;  // Made when the next audio starts.
-    {
-        const std::lock_guard lock(devicesMutex_);
-        segmenter_ = nullptr;
-    }
-    allocateSegmenter();
+    segmenterIsOutdated_ = true;
+    allocateSegmenter();  // While audio runs, its next start does it.
     return 1;
 }
 
@@ -147,7 +143,7 @@ int OrvDsrsRecognizer::setSegmenterProperties(const char* text) {
         return 1;
     }
     segmenterProperties_ = value;
-    if (const auto s = segmenter()) s->setProperties(text);
+    if (const auto s = lastingSegmenter()) s->setProperties(text);
     return 1;
 }
 
@@ -157,7 +153,7 @@ int OrvDsrsRecognizer::updateSegmenterProperties(const void* data, int byteCount
     NoiseLevelAnalyzer analyzer;
     if (data && byteCount > 0) {
         analyzer.audioRecorded(data, byteCount);
-    } else if (!isActive() && recording_ == Off) {
+    } else if (!isBusy()) {
         // Counts as a recording, so that none begins meanwhile.
         const auto device = allocateRecorder();
         setRecording(Starting);
@@ -176,14 +172,14 @@ int OrvDsrsRecognizer::updateSegmenterProperties(const void* data, int byteCount
     allocateSegmenter();
     setSegmenterProperties(propertiesForNoise(level).c_str());
     const std::string extra = level >= 0 && level <= 20 ? noiseLevelProperties_[level] : "";
-    const auto s = segmenter();
+    const auto s = lastingSegmenter();
     if (s && !extra.empty()) s->setProperties(extra.c_str());
     return level;
 }
 
 const char* OrvDsrsRecognizer::getSegmenterProperties() {
     const std::lock_guard api(apiMutex_);
-    if (const auto s = segmenter()) segmenterProperties_ = s->getProperties();
+    if (const auto s = lastingSegmenter()) segmenterProperties_ = s->getProperties();
     segmenterAnswer_ = segmenterProperties_;
     return segmenterAnswer_.c_str();
 }
@@ -264,6 +260,23 @@ Array<String> OrvDsrsRecognizer::split(const String& text, unsigned short separa
     }
     pieces.pushBack(String(piece.c_str()));
     return pieces;
+}
+
+void OrvDsrsRecognizer::replace(String& text, unsigned short character, const char* replacement) {
+    const char pattern[] = {static_cast<char>(character), 0};
+    replace(text, pattern, replacement);
+}
+
+void OrvDsrsRecognizer::replace(String& text, const char* pattern, const char* replacement) {
+    const std::string_view all = text.utf8();
+    const std::string_view searched = pattern;
+    if (searched.empty() || all.find(searched) == all.npos) return;
+    std::string result;
+    std::size_t from = 0;
+    for (std::size_t at; (at = all.find(searched, from)) != all.npos; from = at + searched.size()) {
+        result.append(all, from, at - from) += replacement;
+    }
+    text = String(result.append(all, from).c_str());
 }
 
 int OrvDsrsRecognizer::setProperties(const char* text) {

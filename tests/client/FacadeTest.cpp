@@ -18,107 +18,21 @@
 #include "client/DRKQ1InputStream.h"
 #include "client/Decimator.h"
 #include "client/GrammarText.h"
+#include "client/Host.h"
 #include "client/OrvDsrsRecognizer.h"
 #include "client/OrvDsrsRecognizerTools.h"
 #include "client/SilentDevice.h"
+#include "client/Utterances.h"
 
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 using testing::UnorderedElementsAre;
 
-struct Seen {
-    int state;
-    std::string body;
-    bool operator==(const Seen&) const = default;
-};
-void PrintTo(const Seen& s, std::ostream* out) { *out << s.state << " \"" << s.body << '"'; }
-
-/// A facade whose events are kept.
-class Host {
-public:
-    explicit Host(bool multiThread)
-        : log_((std::filesystem::temp_directory_path() /
-                ("vevezuroz" + std::to_string(getpid()) + ".log"))
-                   .string()),
-          handle(orvInitialize(multiThread, nullptr, log_.c_str())) {
-        orvSetResultEvent(handle, take, this, nullptr, nullptr);
-    }
-    ~Host() {
-        EXPECT_EQ(orvTerminate(handle), 1);
-        std::filesystem::remove(log_);
-    }
-
-    OrvDsrsRecognizer& facade() { return *static_cast<OrvDsrsRecognizer*>(handle); }
-
-    std::vector<Seen> waitFor(int state, int n = 1) {
-        std::unique_lock lock(mutex_);
-        const bool came = changed_.wait_for(lock, std::chrono::seconds(60), [&] {
-            return std::count_if(events_.begin(), events_.end(),
-                                 [&](const Seen& s) { return s.state == state; }) >= n;
-        });
-        EXPECT_TRUE(came) << "state " << state << " never came";
-        return events_;
-    }
-    std::vector<Seen> events() { return waitFor(-1, 0); }
-    std::string log() {
-        std::ifstream in(log_);
-        return {std::istreambuf_iterator<char>(in), {}};
-    }
-
-    void onEvent(std::function<void(const Seen&)> reaction) {
-        const std::lock_guard lock(mutex_);
-        reaction_ = std::move(reaction);
-    }
-
-private:
-    static void take(OrvResult* result, void* user) {
-        Host& host = *static_cast<Host*>(user);
-        const Seen seen{result->state, result->body ? result->body : ""};
-        std::unique_lock lock(host.mutex_);
-        if (const auto reaction = host.reaction_) {
-            lock.unlock();
-            reaction(seen);
-            lock.lock();
-        }
-        host.events_.push_back(seen);
-        host.changed_.notify_all();
-    }
-
-    std::mutex mutex_;
-    std::condition_variable changed_;
-    std::vector<Seen> events_;
-    std::function<void(const Seen&)> reaction_;
-    std::string log_;
-
-public:
-    void* handle;
-};
-
 constexpr char kRecognizer[] = "recognizer/en.tn.gz";
-
-/// Silence with a loud noise in the middle, 16 kHz.
-std::vector<short> burst() {
-    std::vector<short> samples(3 * 16000);
-    unsigned int random = 1;
-    for (std::size_t i = 0; i < samples.size(); ++i) {
-        random = random * 1103515245 + 12345;
-        const int amplitude = i > 16000 && i < 28000 ? 12000 : 10;
-        samples[i] = static_cast<short>(
-            static_cast<int>(random >> 16 & 0x7FFF) * amplitude / 16384 - amplitude);
-    }
-    return samples;
-}
-
-void feed(OrvDsrsRecognizer& facade, const std::vector<short>& samples, int pieceBytes) {
-    const char* bytes = reinterpret_cast<const char*>(samples.data());
-    const int size = static_cast<int>(2 * samples.size());
-    for (int i = 0; i < size; i += pieceBytes) {
-        ASSERT_EQ(facade.feedData(bytes + i, std::min(pieceBytes, size - i)), 1);
-    }
-}
 
 TEST(FacadeTest, NullHandleAnswersWithoutDoingAnything) {
     EXPECT_EQ(orvTerminate(nullptr), 0);
@@ -150,19 +64,66 @@ TEST(FacadeTest, TellsOfAnUtteranceThatNobodyRecognises) {
     EXPECT_EQ(events.back().state, ORV_RESULT_ACCEPTED);
 }
 
-TEST(FacadeTest, PiecesOfAnySizeGiveTheSameUtterances) {
-    std::vector<std::vector<Seen>> utterances;
-    for (const int piece : {1 << 20, 4096, 333}) {
-        Host host(false);
-        orvSetMode(host.handle, 0);
-        ASSERT_EQ(host.facade().feedDataResume(true, 1, 1), 1);
-        feed(host.facade(), burst(), piece);
-        host.facade().feedDataPause(false, false);
-        utterances.push_back(host.events());
+/// A second channel of noise behind each sample.
+std::string inStereo(const std::string& bytes, std::size_t sampleSize) {
+    std::string both;
+    for (std::size_t i = 0; i < bytes.size(); i += sampleSize) {
+        both += bytes.substr(i, sampleSize) + std::string(sampleSize, static_cast<char>(i * 7));
     }
-    ASSERT_EQ(utterances[0].size(), 2u);
-    EXPECT_EQ(utterances[1], utterances[0]);
-    EXPECT_EQ(utterances[2], utterances[0]);
+    return both;
+}
+
+TEST(FacadeTest, PiecesOfAnySizeGiveTheSameUtterances) {
+    const std::vector<short> noise = burst();
+    const std::string plain = ORV::encode(noise, 1);
+    const struct {
+        int dataType;
+        int channelN;
+        std::string data;
+    } cases[] = {
+        {1, 1, plain},
+        {1, 2, inStereo(plain, 2)},
+        {2, 1, ORV::encode(noise, 2)},
+        {3, 2, inStereo(ORV::encode(noise, 3), 1)},
+        {4, 1, ORV::encode(noise, 4)},
+        {5, 1, plain.substr(0, 4800)},
+        {6, 1, plain.substr(0, 840)},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE("type " + std::to_string(c.dataType));
+        std::vector<Seen> whole;
+        for (const std::size_t size : {std::size_t{1 << 20}, std::size_t{4097}, std::size_t{333}}) {
+            Host host(false);
+            orvSetMode(host.handle, 0);
+            ASSERT_EQ(host.facade().feedDataResume(c.dataType < 5, c.dataType, c.channelN), 1);
+            for (std::size_t i = 0; i < c.data.size(); i += size) {
+                const std::string piece = c.data.substr(i, size);
+                host.facade().feedData(piece.data(), static_cast<int>(piece.size()));
+            }
+            host.facade().feedDataPause(false, false);
+            EXPECT_EQ(host.facade().decode(), 1);
+            const std::vector<Seen> events = host.events();
+            if (whole.empty()) whole = events;
+            EXPECT_EQ(events, whole);
+        }
+        // All of the burst, or 100 frames of 10 ms.
+        EXPECT_THAT(whole, Contains(Seen{ORV_UTTERANCE_STARTED, c.dataType < 5 ? "820" : "0"}));
+        EXPECT_THAT(whole, Contains(Seen{ORV_UTTERANCE_ENDED, c.dataType < 5 ? "1860" : "1000"}));
+    }
+}
+
+// What a host changes while audio runs holds for the next.
+TEST(FacadeTest, ChangesTheSegmenterBetweenRecordings) {
+    Host host(false);
+    orvSetMode(host.handle, 0);
+    ASSERT_EQ(host.facade().feedDataResume(true, 1, 1), 1);
+    feed(host.facade(), burst(), 60000);
+    host.facade().setSegmenterType("G1");
+    EXPECT_STREQ(host.facade().getSegmenterProperties(), "");
+    host.facade().feedDataPause(false, false);
+    EXPECT_EQ(host.events().size(), 2u);
+    ASSERT_EQ(host.facade().feedDataResume(true, 1, 1), 1);
+    EXPECT_THAT(host.facade().getSegmenterProperties(), Not(HasSubstr("mvThreshold")));
 }
 
 TEST(FacadeTest, RefusesWhatWouldWaitForItsOwnCallback) {
@@ -297,6 +258,8 @@ TEST(FacadeTest, PropertyTexts) {
     EXPECT_STREQ(facade.getProperties(),
                  "speedVsAccuracy=0.50 confidenceLevel=0.70 adaptationConfidenceLevel=0.50 "
                  "completeTimeout=30000 autoPauseEnabled=true");
+    EXPECT_EQ(facade.setProperties("autoPauseEnabled"), 0);
+    EXPECT_THAT(host.log(), HasSubstr("ERROR: can't set property: autoPauseEnabled=\n"));
     EXPECT_EQ(facade.setSegmenterProperties("21 x=1"), 0);
     EXPECT_EQ(facade.setSamplesPerSec(50), 0);
 
@@ -304,6 +267,13 @@ TEST(FacadeTest, PropertyTexts) {
     std::vector<std::string> texts;
     for (const QEL::String& item : items) texts.push_back(item.isNull() ? "(null)" : item.utf8());
     EXPECT_THAT(texts, ElementsAre("a", "x \"y\" zw", "b", "(null)", "c", "", "", "d"));
+
+    QEL::String text = "a,b,,c";
+    OrvDsrsRecognizer::replace(text, ',', "--");
+    EXPECT_EQ(text, "a--b----c");
+    OrvDsrsRecognizer::replace(text, "---", "+");
+    OrvDsrsRecognizer::replace(text, "", "+");
+    EXPECT_EQ(text, "a--b+-c");
 }
 
 TEST(FacadeTest, AnswersOutliveWhatTheyTell) {

@@ -66,6 +66,8 @@ public:
     std::vector<Word> tokens;
     Slots slots;
     float confidence = 0.0f;
+    bool isFinal = true;
+    Ref<QEL::IGrammarSet> grammars;
     std::vector<const char*> tags;
     const char* rule = nullptr;
 
@@ -100,7 +102,7 @@ public:
     bool isResultAvailable() const override { return true; }
     Array<Ref<QEL::ResultToken>> getResult(bool) const override { return {}; }
     int getResultId() const override { return 0; }
-    bool isResultFinal() const override { return true; }
+    bool isResultFinal() const override { return isFinal; }
     int getFinalizedTokenN() const override { return 0; }
     String getInternalForm(unsigned int) const override { return {}; }
     bool isGrammarToken(unsigned int) const override { return true; }
@@ -117,7 +119,7 @@ public:
     void setFillerCost(float) override {}
     float getFillerCost() const override { return 0; }
     void write(QEL::ObjectOutputStream*, bool) const override {}
-    Ref<QEL::IGrammarSet> getGrammarSet() const override { return nullptr; }
+    Ref<QEL::IGrammarSet> getGrammarSet() const override { return grammars; }
     void setGrammarSet(QEL::IGrammarSet*) override {}
     Array<String> getProblemWords() const override { return {}; }
     Ref<QEL::IRuleParse> getRuleParse() const override { return nullptr; }

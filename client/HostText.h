@@ -1,0 +1,19 @@
+#pragma once
+
+#include <memory>
+
+#include "base/CharSet.h"
+#include "base/String.h"
+
+// Between the texts of hosts and those of the engine: modified UTF-8, where each character beyond
+// U+FFFF is a pair of surrogates. Wide texts hold 16-bit units. '?' stands for what is malformed.
+
+std::unique_ptr<char[]> UTF16_to_ModifiedUTF8(const wchar_t* text);
+std::unique_ptr<char[]> UTF8_to_ModifiedUTF8(const char* text);
+std::unique_ptr<wchar_t[]> ModifiedUTF8_to_UTF16(const char* text);
+std::unique_ptr<char[]> ModifiedUTF8_to_UTF8(const char* text);
+/// Ends before the first character that the set lacks.
+std::unique_ptr<char[]> ModifiedUTF8_to_MBCS(const char* text, const QEL::CharSet* charSet);
+
+/// Reads the text as UTF-8. Without a set it has the engine's form already.
+QEL::String toString(const char* text, const QEL::CharSet* charSet);

@@ -1,0 +1,105 @@
+#pragma once
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "client/OrvDsrsRecognizer.h"
+
+struct Seen {
+    int state;
+    std::string body;
+    bool operator==(const Seen&) const = default;
+};
+inline void PrintTo(const Seen& s, std::ostream* out) { *out << s.state << " \"" << s.body << '"'; }
+
+/// A facade whose events are kept.
+class Host {
+public:
+    explicit Host(bool multiThread)
+        : log_((std::filesystem::temp_directory_path() /
+                ("vevezuroz" + std::to_string(getpid()) + ".log"))
+                   .string()),
+          handle(orvInitialize(multiThread, nullptr, log_.c_str())) {
+        orvSetResultEvent(handle, take, this, nullptr, nullptr);
+    }
+    ~Host() {
+        EXPECT_EQ(orvTerminate(handle), 1);
+        std::filesystem::remove(log_);
+    }
+
+    OrvDsrsRecognizer& facade() { return *static_cast<OrvDsrsRecognizer*>(handle); }
+
+    std::vector<Seen> waitFor(int state, int n = 1) {
+        std::unique_lock lock(mutex_);
+        const bool came = changed_.wait_for(lock, std::chrono::seconds(60), [&] {
+            return std::count_if(events_.begin(), events_.end(),
+                                 [&](const Seen& s) { return s.state == state; }) >= n;
+        });
+        EXPECT_TRUE(came) << "state " << state << " never came";
+        return events_;
+    }
+    std::vector<Seen> events() { return waitFor(-1, 0); }
+    std::string log() {
+        std::ifstream in(log_);
+        return {std::istreambuf_iterator<char>(in), {}};
+    }
+
+    void onEvent(std::function<void(const Seen&)> reaction) {
+        const std::lock_guard lock(mutex_);
+        reaction_ = std::move(reaction);
+    }
+
+private:
+    static void take(OrvResult* result, void* user) {
+        Host& host = *static_cast<Host*>(user);
+        const Seen seen{result->state, result->body ? result->body : ""};
+        std::unique_lock lock(host.mutex_);
+        if (const auto reaction = host.reaction_) {
+            lock.unlock();
+            reaction(seen);
+            lock.lock();
+        }
+        host.events_.push_back(seen);
+        host.changed_.notify_all();
+    }
+
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    std::vector<Seen> events_;
+    std::function<void(const Seen&)> reaction_;
+    std::string log_;
+
+public:
+    void* handle;
+};
+
+/// Silence with a loud noise in the middle, 16 kHz.
+inline std::vector<short> burst() {
+    std::vector<short> samples(3 * 16000);
+    unsigned int random = 1;
+    for (std::size_t i = 0; i < samples.size(); ++i) {
+        random = random * 1103515245 + 12345;
+        const int amplitude = i > 16000 && i < 28000 ? 12000 : 10;
+        samples[i] = static_cast<short>(
+            static_cast<int>(random >> 16 & 0x7FFF) * amplitude / 16384 - amplitude);
+    }
+    return samples;
+}
+
+inline void feed(OrvDsrsRecognizer& facade, const std::vector<short>& samples, int pieceBytes) {
+    const char* bytes = reinterpret_cast<const char*>(samples.data());
+    const int size = static_cast<int>(2 * samples.size());
+    for (int i = 0; i < size; i += pieceBytes) {
+        ASSERT_EQ(facade.feedData(bytes + i, std::min(pieceBytes, size - i)), 1);
+    }
+}
