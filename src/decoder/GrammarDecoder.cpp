@@ -40,7 +40,9 @@ GrammarDecoder::~GrammarDecoder() {
 
 void* GrammarDecoder::SearchHeap::malloc(std::size_t size) {
     void* block = base().malloc(size);
-    if (!block && decoder.freeUnusedLinks()) block = base().malloc(size);
+    for (Alternatives alternatives : {Alternatives::Keep, Alternatives::Free}) {
+        if (!block && decoder.freeUnusedLinks(alternatives)) block = base().malloc(size);
+    }
     if (!block) decoder.heapOverflow = true;
     return block;
 }
@@ -154,7 +156,7 @@ void GrammarDecoder::initiate(int frame, const Array<unsigned long long>& states
     startFrame = frame;
     frameIndex = frame;
     preparedFrame = INDEXNULL;
-    cleanUpFrame = INDEXNULL;
+    cleanUpFrames[0] = cleanUpFrames[1] = INDEXNULL;
     bestScore = ModelScore(0);
     beamOffset = ModelScore(0);
     heapOverflow = false;
@@ -339,7 +341,7 @@ GramDecBacktraceLink* GrammarDecoder::putLink(int dictX, int frame, const HmmMul
         return nullptr;
     }
     if (!privateHeap && linkN >= cleanUpLinkN) {
-        freeUnusedLinks();
+        freeUnusedLinks(Alternatives::Keep);
         cleanUpLinkN = std::max(kFirstCleanUpLinkN, 2 * linkN);
     }
     auto* link = detail::makeWithTail<GramDecBacktraceLink, TrellisToken>(
@@ -398,20 +400,21 @@ Array<bool> GrammarDecoder::findUsedFrames() {
     return used;
 }
 
-/// Frees the word ends of all other frames. Whether there were any.
-bool GrammarDecoder::freeUnusedLinks() {
-    if (cleanUpFrame == frameIndex) return false;
-    cleanUpFrame = frameIndex;
+/// Frees the word ends of all other frames, and those in the used ones that no path has come
+/// through unless they are kept as alternatives. Whether there were any.
+bool GrammarDecoder::freeUnusedLinks(Alternatives alternatives) {
+    int& lastFrame = cleanUpFrames[static_cast<int>(alternatives)];
+    if (lastFrame == frameIndex) return false;
+    lastFrame = frameIndex;
     const Array<bool> used = findUsedFrames();
     const int oldLinkN = linkN;
     int usedN = 0;
     for (int f = 0; f < used.size(); ++f) {
         const LinkFrame frame = linkFrames[f];
-        if (used[f]) {
-            linkFrames[usedN++] = frame;
-            continue;
-        }
+        if (used[f]) linkFrames[usedN++] = frame;
+        if (used[f] && alternatives == Alternatives::Keep) continue;
         for (int i = frame.first; i < frame.end; ++i) {
+            if (!links[i] || links[i]->collection == collection) continue;
             detail::freeElement(links[i].release(), heap);
             --linkN;
         }

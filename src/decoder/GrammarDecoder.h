@@ -133,6 +133,9 @@ private:
         GrammarDecoder& decoder;
     };
 
+    /// Whether a lattice can still show other words that ended with those on a path.
+    enum class Alternatives { Keep, Free };
+
     /// The word ends of a frame: a range of `links`.
     struct LinkFrame {
         int frame;
@@ -175,13 +178,20 @@ private:
                                   unsigned long long state);
     /// Lets paths go on from the newest link.
     bool enterState(const GramDecBacktraceLink& link, int leftClass, ModelScore threshold);
-    bool freeUnusedLinks();
+    bool freeUnusedLinks(Alternatives alternatives);
     /// By the place in `linkFrames`.
     Array<bool> findUsedFrames();
     /// Null when the frame has no links.
     const LinkFrame* findLinkFrame(int frame) const;
 
     // Results.
+    /// Calls f(link) for the word ends of a frame, the newest first.
+    template <class F>
+    void forEachLink(const LinkFrame& frame, F f) const {
+        for (int i = frame.end - 1; i >= frame.first; --i) {
+            if (links[i]) f(*links[i]);
+        }
+    }
     const GramDecBacktraceLink* linkBefore(const TrellisToken& token) const;
     unsigned short firstUnitOf(const GramDecBacktraceLink& word) const {
         return dict_->getFirstInst(word.dictX);
@@ -236,7 +246,7 @@ private:
 
     int linkN = 0;  // Not freed.
     int cleanUpLinkN = 0;
-    int cleanUpFrame = INDEXNULL;
+    int cleanUpFrames[2] = {INDEXNULL, INDEXNULL};  // The last ones, with each kind.
     std::uint32_t collection = 0;
     GramDecExpandCandidates candidates;
     GramDecElementMap elementMap;

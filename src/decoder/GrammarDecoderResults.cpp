@@ -50,7 +50,7 @@ ModelScore GrammarDecoder::acousticScore(const GramDecBacktraceLink& from,
                                          const TrellisToken& entry,
                                          const GramDecBacktraceLink& word, const TrellisToken& exit,
                                          ModelScore cost) const {
-    return ModelScore::fromRawSaturated(totalOf(word, exit) - totalOf(from, entry) - cost.raw());
+    return ScoreBase::limit(totalOf(word, exit) - totalOf(from, entry) - cost.raw());
 }
 
 /// `WORSTSCORE` where the machine does not accept, unless the weight is 0.
@@ -65,21 +65,19 @@ TrellisToken GrammarDecoder::getOverflowToken(const GramDecBacktraceLink* link,
 }
 
 const GramDecBacktraceLink* GrammarDecoder::getBestFinalLink(ModelScore weight) const {
-    for (int f = linkFrames.size() - 1; f >= 0; --f) {
-        const GramDecBacktraceLink* best = nullptr;
-        ModelScore bestTotal = WORSTSCORE;
-        for (int i = linkFrames[f].end - 1; i >= linkFrames[f].first; --i) {
-            const GramDecBacktraceLink* link = links[i].get();
-            const TrellisToken exit = getOverflowToken(link, InstIndexNULL);
-            if (!exit.isReachable()) continue;
-            const ModelScore total = sumOf(exit.score, weightedFinalCost(weight, link->state()));
-            if (total >= bestTotal) continue;
-            best = link;
+    const GramDecBacktraceLink* best = nullptr;
+    ModelScore bestTotal = WORSTSCORE;
+    for (int f = linkFrames.size() - 1; f >= 0 && !best; --f) {
+        forEachLink(linkFrames[f], [&](const GramDecBacktraceLink& link) {
+            const TrellisToken exit = getOverflowToken(&link, InstIndexNULL);
+            if (!exit.isReachable()) return;
+            const ModelScore total = sumOf(exit.score, weightedFinalCost(weight, link.state()));
+            if (total >= bestTotal) return;
+            best = &link;
             bestTotal = total;
-        }
-        if (best) return best;
+        });
     }
-    return nullptr;
+    return best;
 }
 
 // --- The best words
@@ -144,17 +142,15 @@ Ref<Lattice> GrammarDecoder::lattice(ModelScore weight, ModelScore beam, int mod
         return node;
     };
 
-    const LinkFrame& ends = *findLinkFrame(final->frame);
     long long best = LLONG_MAX;
-    for (int i = ends.end - 1; i >= ends.first; --i) {
-        const GramDecBacktraceLink& link = *links[i];
+    forEachLink(*findLinkFrame(final->frame), [&](const GramDecBacktraceLink& link) {
         const ModelScore finalCost = weightedFinalCost(weigh(weight, fsmWeight), link.state());
-        if (finalCost >= WORSTSCORE) continue;
+        if (finalCost >= WORSTSCORE) return;
         const int node = putNode(link.frame, link, InstIndexNULL);
         lattice->nodeAt(node).cost = finalCost;
         rest[node] = 0;
         best = std::min(best, totalOf(link, getOverflowToken(&link, InstIndexNULL)));
-    }
+    });
     const long long threshold = best + beam.raw();
 
     for (int f = final->frame; f > startFrame; --f) {
@@ -165,6 +161,7 @@ Ref<Lattice> GrammarDecoder::lattice(ModelScore weight, ModelScore beam, int mod
             const LatticeNode node = at->getNode();
             bool hasLost = false;
             for (int i = words->first; i < words->end; ++i) {
+                if (!links[i]) continue;
                 const GramDecBacktraceLink& word = *links[i];
                 if (mode <= 0 && lastUnitOf(word) != node.final) continue;
                 if (mode <= 1 && word.state() != node.state) continue;
@@ -202,23 +199,23 @@ ModelScore GrammarDecoder::bestBacktraceScore(ModelScore weight, BacktraceType t
     const LinkFrame* ends = findLinkFrame(frameIndex - 1);
     if (!ends || bestScore >= WORSTSCORE) return WORSTSCORE;
     ModelScore best = WORSTSCORE;
-    for (int i = ends->end - 1; i >= ends->first; --i) {
-        const GramDecBacktraceLink* link = links[i].get();
-        if (link->isStart() || !isFillerDictX(link->dictX)) continue;
-        const TrellisToken exit = getOverflowToken(link, InstIndexNULL);
-        if (!exit.isReachable()) continue;
-        const ModelScore cost = weightedFinalCost(weight, link->state());
+    forEachLink(*ends, [&](const GramDecBacktraceLink& link) {
+        if (link.isStart() || !isFillerDictX(link.dictX)) return;
+        const TrellisToken exit = getOverflowToken(&link, InstIndexNULL);
+        if (!exit.isReachable()) return;
+        const ModelScore cost = weightedFinalCost(weight, link.state());
         const ModelScore total = sumOf(exit.score, cost);
-        if (total >= best) continue;
+        if (total >= best) return;
         best = total;
-        bestFillerLink = link;
+        bestFillerLink = &link;
         finalCost = cost;
-    }
+    });
     if (!bestFillerLink) return WORSTSCORE;
     // As far from the best score as it is, also where that one has reached its limit.
     const long long behind =
         best.raw() + scoreBase.at(frameIndex - 1) - bestScore.raw() - scoreBase.total();
-    return min(ModelScore::fromRawSaturated(getBestScore().raw() + behind), WORSTSCORE);
+    const long long score = std::min(getBestScore().raw() + behind, WORSTSCORE.raw() - 1LL);
+    return ModelScore::fromRaw(static_cast<int>(score));
 }
 
 int GrammarDecoder::bestBacktraceFrameN(ModelScore weight, BacktraceType type) const {

@@ -1,6 +1,7 @@
 #include "recognition/TessaronInit.h"
 
 #include "audio/VoiceActivityDetectorGsm.h"
+#include "decoder/GrammarDecoder.h"
 #include "feature/FeatAdc.h"
 #include "feature/FeatCep.h"
 #include "feature/FeatDelta.h"
@@ -62,6 +63,9 @@ namespace QEL {
 void TessaronInit() {
     AdcSegmenterGsmVad::registerClassForDeserialization();
     VoiceActivityDetectorGsm::registerClassForDeserialization();
+    GrammarDecoder::registerClassForDeserialization();
+    HmmMultiplexerCopy::registerClassForDeserialization();
+    InactiveTrellisTree::registerClassForDeserialization();
     FeatAdc::registerClassForDeserialization();
     FeatCep::registerClassForDeserialization();
     FeatDelta::registerClassForDeserialization();

@@ -6,7 +6,6 @@
 #include "decoder/Decoder.h"
 #include "decoder/ResultContainer.h"
 #include "decoder/SearchTask.h"
-#include "hmm/LabelItemIterator.h"
 
 namespace QEL {
 namespace {
@@ -110,34 +109,6 @@ std::vector<LatticeWord> wordsOf(const Lattice& lattice) {
     return words;
 }
 
-/// The lowest total through a lattice.
-long long bestThrough(const Lattice& lattice) {
-    std::map<int, long long> totals;
-    long long best = WORSTSCORE.raw();
-    const auto follow = [&](const LatticeNodeIterator& n) {
-        if (n.getNode().frame == 0) totals[n.getNodeIndex()] = 0;
-        const auto total = totals.find(n.getNodeIndex());
-        if (total == totals.end()) return;
-        if (n.getNode().cost < WORSTSCORE) {
-            best = std::min(best, total->second + n.getNode().cost.raw());
-        }
-        for (const Ref<LatticeArcIterator> a = n.arcs(); !a->isNull(); a->next()) {
-            const LatticeArc& arc = a->getArc();
-            const long long sum = total->second + arc.score.raw() + arc.cost.raw();
-            const auto known = totals.try_emplace(arc.to, sum).first;
-            known->second = std::min(known->second, sum);
-        }
-    };
-    for (int frame = 0; frame < lattice.getFrameN(); ++frame) {
-        // Twice, since punctuation leads on in the same frame.
-        for (int pass = 0; pass < 2; ++pass) {
-            const Ref<LatticeNodeIterator> node = lattice.nodesAt(frame);
-            for (; !node->isNull(); node->next()) follow(*node);
-        }
-    }
-    return best;
-}
-
 /// Whether the word alone has the score between some neighbours.
 bool hasOwnScore(const SearchTask& task, const LatticeWord& word) {
     for (int right = 0; right <= 8; ++right) {
@@ -199,18 +170,9 @@ TEST(Decoder, alignsStates) {
             EXPECT_TRUE(found->isNull());
             continue;
         }
-        const Ref<LabelItemIterator> at = found->getLabel()->begin();
-        at->setLabelItemContexts();
-        for (const HypoItem& item : hypo->items) {
-            // Each frame costs 1 beside its model.
-            ModelScore sum(item.to - item.from + 1);
-            for (int t = item.from; t <= item.to; ++t, ++frameN) {
-                at->setFrame(t);
-                ASSERT_EQ(at->getWord(), task.dict->getVocabIndex(item.word));
-                sum += task.costOf(t, at->getModel());
-            }
-            ASSERT_EQ(sum, item.score) << round;
-        }
+        checkStates(task, *hypo, *found->getLabel(), [](int) { return ModelScore(0); });
+        if (HasFatalFailure()) FAIL() << round;
+        frameN += found->getLabel()->getFrameN();
     }
     EXPECT_GT(frameN, 300);
 }

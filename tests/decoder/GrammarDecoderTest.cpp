@@ -1,7 +1,12 @@
 #include <gtest/gtest.h>
 
+#include "base/MessageOf.h"
+#include "base/StreamBytes.h"
 #include "decoder/GrammarDecoder.h"
 #include "decoder/SearchTask.h"
+#include "fsm/FsmGraph.h"
+#include "hmm/LabelMap.h"
+#include "recognition/TessaronInit.h"
 
 namespace QEL {
 namespace {
@@ -82,6 +87,20 @@ void checkHypo(const SearchTask& task, const Hypo& hypo, long long total) {
     ASSERT_EQ(sum, total);
 }
 
+/// Whether the decoder knows how long the speaker has been silent.
+void checkFillerEnd(const GrammarDecoder& decoder, const Hypo& hypo, ModelScore weight,
+                    long long total) {
+    if (!hypo.items.back().isFiller) return;
+    int frameN = 0;
+    for (int i = hypo.items.size() - 1; i >= 0 && hypo.items[i].isFiller; --i) {
+        frameN += hypo.items[i].to - hypo.items[i].from + 1;
+    }
+    ModelScore finalCost(0);
+    EXPECT_EQ(decoder.bestBacktraceScore(weight, GrammarDecoder::FILLER_ONLY, finalCost).raw(),
+              total);
+    EXPECT_EQ(decoder.bestBacktraceFrameN(weight, GrammarDecoder::FILLER_ONLY), frameN);
+}
+
 TEST(GrammarDecoder, findsTheBestWords) {
     std::mt19937 random(5);
     int foundN = 0;
@@ -104,12 +123,220 @@ TEST(GrammarDecoder, findsTheBestWords) {
                 anywhere ? 0 : task.fsm->cost(hypo->items[hypo->items.size() - 1].toState).raw();
             checkHypo(task, *hypo, best - final);
             if (HasFatalFailure()) FAIL() << "round " << round;
+            checkFillerEnd(*decoder, *hypo, ModelScore(anywhere ? 0 : 1), best);
         }
         if (decoder->getBestScore() < WORSTSCORE) {
             ASSERT_LE(decoder->getAcousticPortionOfBestScore(), decoder->getBestScore());
         }
     }
     EXPECT_GT(foundN, 300);
+}
+
+TEST(GrammarDecoder, alignsStatesAndMakesLattices) {
+    std::mt19937 random(22);
+    int foundN = 0;
+    for (int round = 0; round < 100; ++round) {
+        const SearchTask task(random);
+        const Ref<GrammarDecoder> decoder = makeDecoder(task);
+        decoder->initiate(0);
+        const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(task.world.map.get(), 0));
+        task.decode(*decoder, cache.get());
+        const Ref<Hypo> hypo = decoder->hypo(ModelScore(0), -1);
+        const Ref<LabelMap> labels = decoder->getLabel(cache.get(), ModelScore(0), -1);
+        const Ref<Label> label = labels->find("foo")->getLabel();
+        const Ref<Lattice> lattice = decoder->lattice(ModelScore(0), ModelScore(20), 0, -1);
+        if (hypo->items.empty()) {
+            EXPECT_EQ(label->getFrameN(), task.frameN);
+            EXPECT_EQ(label->getSize(), 0);
+            EXPECT_FALSE(lattice);
+            continue;
+        }
+        ++foundN;
+        EXPECT_EQ(label->getFrameN(), hypo->items.back().to + 1);
+        checkStates(task, *hypo, *label,
+                    [&](int entry) { return weigh(task.lmWeight, task.dict->getCost(entry)); });
+        if (HasFatalFailure()) FAIL() << round;
+        long long total = 0;
+        for (const HypoItem& item : hypo->items) total += item.score.raw() + item.cost.raw();
+        ASSERT_EQ(bestThrough(*lattice), total) << round;
+        // Not asking for the state keeps a way through too.
+        ASSERT_LT(bestThrough(*decoder->lattice(ModelScore(0), ModelScore(20), 2, -1)),
+                  WORSTSCORE.raw());
+    }
+    EXPECT_GT(foundN, 50);
+}
+
+TEST(GrammarDecoder, followsTheMachineAndTheDictionary) {
+    std::mt19937 random(23);
+    int foundN = 0;
+    for (int round = 0; round < 200; ++round) {
+        const SearchTask task(random);
+        const Ref<GrammarDecoder> decoder = makeDecoder(task);
+        const auto check = [&] {
+            decoder->initiate(0);
+            task.decode(*decoder);
+            const long long best = bestTotal(task, true);
+            if (best < WORSTSCORE.raw()) ++foundN;
+            ASSERT_EQ(totalOf(task, *decoder, true), best) << round;
+        };
+        check();
+        // The same machine leads elsewhere.
+        for (TableFsm::Arc& arc : task.fsm->all) {
+            arc.to = 3 - arc.to;
+            arc.cost = ModelScore::fromRaw(static_cast<int>(random() % 2000));
+        }
+        check();
+        // A word that nobody knew.
+        const unsigned int word = task.vocab->put("new");
+        task.dict->append(word, {static_cast<unsigned short>(random() % 8), 3}, ModelScore(0));
+        task.fsm->all.push_back({0, 0, word, ModelScore(0)});
+        check();
+        // Another machine, which lasts as long as its results are asked for.
+        const unsigned long long state = decoder->getBestFinalLink(ModelScore(0))->state();
+        decoder->setFsm(Ref<Fsm>(new TableFsm(task.vocab.get(), {}, {WORSTSCORE})).get());
+        EXPECT_EQ(decoder->hypo(ModelScore(0), -1)->finalCost,
+                  weigh(task.lmWeight, task.fsm->cost(state)));
+        decoder->initiate(0);
+        task.decode(*decoder);
+        if (task.fillerN == 0) {
+            EXPECT_TRUE(decoder->hypo(ModelScore(0), -1)->items.empty());
+        }
+    }
+    EXPECT_GT(foundN, 300);
+}
+
+// A cache that scores all models ahead asks nobody which ones are needed.
+TEST(GrammarDecoder, prunesWithoutBeingAskedForModels) {
+    std::mt19937 random(24);
+    int narrowedN = 0;
+    for (int round = 0; round < 50; ++round) {
+        const SearchTask task(random);
+        const auto countActive = [&](bool asks, ModelScore beam) {
+            const Ref<GrammarDecoder> decoder = makeDecoder(task);
+            decoder->setBeamWidth(beam);
+            decoder->initiate(0);
+            const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(task.world.map.get(), 1));
+            const Ref<FeatureFrame> frame(new FeatureFrame(1));
+            int activeN = 0;
+            for (int t = 0; t < task.frameN; ++t) {
+                cache->add(t, frame.get());
+                cache->registerAll(false);
+                if (asks) decoder->registerModels(cache.get());
+                cache->computeScores(t);
+                decoder->processRegisteredModels(cache.get());
+                activeN += decoder->getActiveNodeN();
+            }
+            return activeN;
+        };
+        const int activeN = countActive(false, ModelScore(10));
+        ASSERT_EQ(activeN, countActive(true, ModelScore(10)));
+        if (activeN < countActive(false, kWide)) ++narrowedN;
+    }
+    EXPECT_GT(narrowedN, 20);
+}
+
+/// Whether there is a filler to hear, which keeps the search alive in every state.
+bool canGoOn(const SearchTask& task) {
+    for (int d = 0; d < task.dict->getSize(); ++d) {
+        if (task.isFiller(d) && task.dict->getCost(d) < WORSTSCORE) return true;
+    }
+    return false;
+}
+
+// Scores pass the worst one that there is, and no small heap holds all word ends.
+TEST(GrammarDecoder, hearsLongUtterances) {
+    std::mt19937 random(25);
+    for (int taskN = 0; taskN < 5;) {
+        SearchTask task(random);
+        if (!canGoOn(task)) continue;
+        ++taskN;
+        task.frameN = 10000;
+        task.floor = ModelScore(1000);
+        const auto hear = [&](int heapSize) {
+            const Ref<GrammarDecoder> decoder = makeDecoder(task);
+            if (heapSize > 0) decoder->setPrivateHeapSize(heapSize);
+            decoder->initiate(0);
+            task.decode(*decoder);
+            EXPECT_EQ(decoder->getBestScore(), ScoreBase::kWorstAlive);
+            const Ref<Hypo> hypo = decoder->hypo(ModelScore(0), -1);
+            EXPECT_TRUE(hypo->endsInLastFrame);
+            int from = 0;
+            for (const HypoItem& item : hypo->items) {
+                EXPECT_EQ(std::exchange(from, item.to + 1), item.from);
+                // Each word has the costs of its own frames only.
+                EXPECT_LT(item.score.raw(), (item.to - item.from + 1) * 1030LL * 256);
+            }
+            return hypo->toString();
+        };
+        // Cleaning up changes nothing.
+        EXPECT_EQ(hear(0), hear(200000000));
+        hear(300000);
+    }
+}
+
+// --- Stored form
+
+constexpr int kStoredFrameN = 12;
+
+ModelScore storedCost(int t, int m) { return ModelScore::fromRaw((t * 97 + m * 1009) % 3000); }
+
+Ref<RefObject> readModeler(ObjectInputStream*) {
+    return new build::FunctionModeler(HmmWorld::kModelN, storedCost);
+}
+
+std::string hear(GrammarDecoder& decoder) {
+    openBeams(decoder);
+    decoder.initiate(0);
+    const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(decoder.getHmmSet().get(), 0));
+    const Ref<FeatureFrame> frame(new FeatureFrame(1));
+    for (int t = 0; t < kStoredFrameN; ++t) {
+        cache->add(t, frame.get());
+        decoder.registerModels(cache.get());
+        cache->computeScores(t);
+        decoder.processRegisteredModels(cache.get());
+    }
+    decoder.getLabel(cache.get(), ModelScore(0), -1);
+    decoder.lattice(ModelScore(0), ModelScore(20), 2, -1);
+    decoder.getAcousticPortionOfBestScore();
+    return decoder.hypo(ModelScore(0), -1)->toString().utf8();
+}
+
+Ref<GrammarDecoder> readDecoder(const std::string& bytes) {
+    const Ref<ObjectInputStream> in = streamOver(bytes);
+    Ref<GrammarDecoder> decoder;
+    readNonNull(in.get(), decoder);
+    return decoder;
+}
+
+TEST(GrammarDecoder, isStored) {
+    TessaronInit();
+    detail::getTypeRegistryForDeserialization().put(String(ModelerFeature::classInfo()->name),
+                                                    &readModeler);
+    std::mt19937 random(27);
+    SearchTask task(random);
+    ASSERT_TRUE(canGoOn(task));
+    for (int t = 0; t < kStoredFrameN; ++t) {
+        for (int m = 0; m < HmmWorld::kModelN; ++m) {
+            task.costs[static_cast<std::size_t>(t)][static_cast<std::size_t>(m)] = storedCost(t, m);
+        }
+    }
+    const Ref<GrammarDecoder> decoder = makeDecoder(task);
+    decoder->setFsm(FsmGraph::copy(task.fsm.get()).get());
+    decoder->setPrivateHeapSize(1000000);
+    const std::string bytes =
+        written([&](ObjectOutputStream* out) { out->writeReference(decoder); });
+    // One filler, which is the first word, and the heap.
+    const std::string end = streamBytes(1, 0, 1000000);
+    EXPECT_EQ(bytes.substr(bytes.size() - end.size()), end);
+    const std::string heard = hear(*decoder);
+    EXPECT_NE(heard, "<Hypo>\n</Hypo>");
+    EXPECT_EQ(heard, hear(*readDecoder(bytes)));
+    // The form without a heap.
+    std::string old = bytes.substr(0, bytes.size() - 4);
+    const std::string name = GrammarDecoder::classInfo()->name;
+    old.replace(old.find(name) + name.size(), 2, streamBytes(short{1}));
+    EXPECT_EQ(heard, hear(*readDecoder(old)));
+    forEachDamage(bytes, [](const std::string& damaged) { hear(*readDecoder(damaged)); });
 }
 
 }  // namespace

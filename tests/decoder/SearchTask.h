@@ -1,5 +1,7 @@
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <climits>
 #include <map>
@@ -8,6 +10,8 @@
 #include "decoder/DecoderBase.h"
 #include "hmm/HmmDict.h"
 #include "hmm/HmmWorld.h"
+#include "hmm/LabelItemIterator.h"
+#include "lattice/Lattice.h"
 
 namespace QEL {
 
@@ -225,6 +229,52 @@ inline long long bestTotal(const SearchTask& task, ModelScore fillerLmCost, bool
         return anywhere ? ModelScore(0)
                         : weigh(task.lmWeight, task.fsm->cost(static_cast<unsigned>(state)));
     });
+}
+
+/// The lowest total through a lattice.
+inline long long bestThrough(const Lattice& lattice) {
+    std::map<int, long long> totals;
+    long long best = WORSTSCORE.raw();
+    const auto follow = [&](const LatticeNodeIterator& n) {
+        if (n.getNode().frame == 0) totals[n.getNodeIndex()] = 0;
+        const auto total = totals.find(n.getNodeIndex());
+        if (total == totals.end()) return;
+        if (n.getNode().cost < WORSTSCORE) {
+            best = std::min(best, total->second + n.getNode().cost.raw());
+        }
+        for (const Ref<LatticeArcIterator> a = n.arcs(); !a->isNull(); a->next()) {
+            const LatticeArc& arc = a->getArc();
+            const long long sum = total->second + arc.score.raw() + arc.cost.raw();
+            const auto known = totals.try_emplace(arc.to, sum).first;
+            known->second = std::min(known->second, sum);
+        }
+    };
+    for (int frame = 0; frame < lattice.getFrameN(); ++frame) {
+        // Twice, since punctuation leads on in the same frame.
+        for (int pass = 0; pass < 2; ++pass) {
+            const Ref<LatticeNodeIterator> node = lattice.nodesAt(frame);
+            for (; !node->isNull(); node->next()) follow(*node);
+        }
+    }
+    return best;
+}
+
+/// Whether the states in the label have the scores of the words, to which each entry adds a cost.
+template <class EntryCost>
+void checkStates(const SearchTask& task, const Hypo& hypo, const Label& label,
+                 EntryCost entryCost) {
+    const Ref<LabelItemIterator> at = label.begin();
+    at->setLabelItemContexts();
+    for (const HypoItem& item : hypo.items) {
+        // Each frame costs 1 beside its model.
+        ModelScore sum = entryCost(item.word) + ModelScore(item.to - item.from + 1);
+        for (int t = item.from; t <= item.to; ++t) {
+            at->setFrame(t);
+            ASSERT_EQ(at->getWord(), task.dict->getVocabIndex(item.word));
+            sum += task.costOf(t, at->getModel());
+        }
+        ASSERT_NEAR(sum.raw(), item.score.raw(), 1);
+    }
 }
 
 }  // namespace QEL
