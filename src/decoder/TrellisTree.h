@@ -14,6 +14,10 @@
 namespace QEL {
 
 class TrellisTree;
+class TrellisNodeIterator;
+class TrellisLeafIterator;
+class TrellisRootIterator;
+class TrellisStubIterator;
 
 /// The word ends of a frame, the best one first.
 struct TrellisTransitionKey {
@@ -37,6 +41,9 @@ struct TrellisRoot {
     TrellisToken* row(int item) { return tokens.data() + item * tokenN; }
     const TrellisToken* row(int item) const { return tokens.data() + item * tokenN; }
     void initPath(int item, std::uint32_t from, ModelScore score);
+    String toString() const;
+    String toString(const TrellisTree& tree) const;
+    String toString(int item, const TrellisTree& tree) const;
 
     int mpx;
     int tokenN;
@@ -54,6 +61,11 @@ struct TrellisRoot {
 struct TrellisNode {
     TrellisNode(const Ref<Hmm>& hmm, ModelScore cost)
         : cost(cost), hmm(hmm), tokenN(hmm->getStateN() + 1) {}
+
+    String toString() const;
+    String toString(const TrellisTree& tree) const;
+    /// A row of tokens.
+    String toString(int row, const TrellisTree& tree) const;
 
     ModelScore cost;
     TrellisCostIndex costIndex;
@@ -90,6 +102,9 @@ struct TrellisLeaf {
     Array<TrellisToken> tokens{};  ///< By item and path.
 
     int slotSize() const { return rightN * tokenN; }
+    String toString() const;
+    String toString(const TrellisTree& tree) const;
+    String toString(int item, const TrellisTree& tree) const;
 };
 
 struct TrellisStubItem {
@@ -124,6 +139,9 @@ struct StubItem {
 /// A word of a single sound, whose HMM hangs on both neighbours.
 struct TrellisStub {
     int replaceAt(int item, unsigned long long state, int mpx, ModelScore score);
+    String toString() const;
+    String toString(const TrellisTree& tree) const;
+    String toString(int item, const TrellisTree& tree) const;
 
     int entry;
     unsigned int vocabIndex;
@@ -209,6 +227,18 @@ public:
     /// The best token less its look-ahead. `entry` gets a word that it may become.
     TrellisToken getBestTokenWithoutFsmScore(const Array<DecoderNode>& nodes, int& entry) const;
     int getActiveN() const;
+
+    // Walks over all elements of a kind.
+    Ref<TrellisNodeIterator> nodes() const;
+    Ref<TrellisLeafIterator> leafs() const;
+    Ref<TrellisRootIterator> roots() const;
+    Ref<TrellisStubIterator> stubs() const;
+    int getNodeN() const { return nodes_.size(); }
+    int getLeafN() const { return leafs_.size(); }
+    int getRootN() const { return roots_.size(); }
+    int getStubN() const { return stubs_.size(); }
+    /// All elements with their active paths.
+    String toString() const override;
 
     void createFirstInstCache(Fsm* fsm, unsigned int cacheSize);
     /// Looks ahead in the first n states.

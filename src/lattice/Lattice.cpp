@@ -11,8 +11,8 @@ namespace QEL {
 namespace {
 
 constexpr int kVersion = 1;
-/// An hour of speech.
-constexpr int kMaxFrameN = 360000;
+/// Each frame takes memory, also one without nodes.
+constexpr int kMaxFrameN = 1 << 24;
 
 double stored(ModelScore x) { return x.raw() / 256.0; }
 ModelScore readScore(ObjectInputStream* in) { return ModelScore(in->readDouble()); }
@@ -241,19 +241,49 @@ void Lattice::read(ObjectInputStream* in) {
         const ModelScore score = readScore(in);
         const ModelScore cost = readScore(in);
         const int to = numbers.readInt(in);
-        // Time goes on, so that walks end.
         if (from == LatticeIndexNULL ||
-            (to != LatticeIndexNULL && nodes_[to].frame <= nodes_[from].frame)) {
+            (to != LatticeIndexNULL && nodes_[to].frame < nodes_[from].frame)) {
             QEL_THROW(IOException, "Lattice: impossible arc");
         }
         putArc(from, word, isFiller, score, cost, to, hasPunctuation && in->readBoolean());
     }
+    if (hasCircle()) {
+        *this = Lattice(dict.get());
+        QEL_THROW(IOException, "Lattice: arcs lead round in a circle");
+    }
+}
+
+/// Only arcs between nodes of one frame can: time never goes back.
+bool Lattice::hasCircle() const {
+    const auto forEachNeighbour = [&](int node, auto f) {
+        forEachArc(node, [&](const LatticeArc& arc) {
+            if (arc.to != LatticeIndexNULL && nodes_[arc.to].frame == nodes_[node].frame) f(arc.to);
+        });
+    };
+    Array<int> waitingFor;  // The nodes before each node that are still to be visited.
+    waitingFor.resize_(nodes_.size(), 0);
+    forEachNode([&](int i) { forEachNeighbour(i, [&](int to) { ++waitingFor[to]; }); });
+    Array<int> open;
+    int leftN = 0;
+    forEachNode([&](int i) {
+        ++leftN;
+        if (waitingFor[i] == 0) open.pushBack(i);
+    });
+    for (; !open.empty(); --leftN) {
+        const int node = open.back();
+        open.resize(open.size() - 1);
+        forEachNeighbour(node, [&](int to) {
+            if (--waitingFor[to] == 0) open.pushBack(to);
+        });
+    }
+    return leftN > 0;
 }
 
 String Lattice::toString() const {
     StringBuffer text(256);
     text->append_("<Lattice arcN=\"%d\" nodeN=\"%d\" >\n", arcs_.size(), nodes_.size());
     for (int frame = 0; frame < getFrameN(); ++frame) {
+        if (firstNodeOfFrame[frame] == LatticeIndexNULL) continue;
         const Ref<LatticeNodeIterator> node = nodesAt(frame);
         for (; !node->isNull(); node->next()) {
             text->append(node->toString());

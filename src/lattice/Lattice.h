@@ -90,6 +90,7 @@ private:
     void forEachArc(int node, F f) const {
         for (int a = nodes_[node].firstArc; a != LatticeIndexNULL; a = arcs_[a].next) f(arcs_[a]);
     }
+    bool hasCircle() const;
     bool isLive(int node) const;
     void unlink(int node);
 

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "base/Exception.h"
+#include "base/MessageOf.h"
 #include "base/StreamBytes.h"
 #include "lattice/Lattice.h"
 #include "training/RecognizerBuilder.h"
@@ -86,6 +86,31 @@ TEST(Lattice, isStored) {
     forEachDamage(bytes, [&](const std::string& damaged) {
         Lattice::readAndConstruct(streamOver(damaged).get(), dictionary().get())->toString();
     });
+}
+
+TEST(Lattice, isReadWithoutCircles) {
+    const Ref<DictBase> dict = dictionary();
+    const struct {
+        const char* what;
+        std::vector<std::pair<int, int>> arcs;
+        const char* message;
+    } cases[] = {
+        {"a word and punctuation", {{0, 1}, {1, 2}}, "(nothing thrown)"},
+        {"back in time", {{0, 1}, {1, 0}}, "Lattice: impossible arc"},
+        {"round", {{0, 1}, {1, 2}, {2, 3}, {3, 1}}, "Lattice: arcs lead round in a circle"},
+        {"to itself", {{1, 1}}, "Lattice: arcs lead round in a circle"},
+    };
+    for (const auto& c : cases) {
+        const Ref<Lattice> lattice(new Lattice(dict.get()));
+        nodeAt(*lattice, 0);
+        for (unsigned state : {3, 2, 1}) nodeAt(*lattice, 5, state);
+        for (const auto& [from, to] : c.arcs) arc(*lattice, from, 0, to);
+        const std::string bytes = written([&](ObjectOutputStream* out) { lattice->write(out); });
+        EXPECT_EQ(
+            messageOf([&] { Lattice::readAndConstruct(streamOver(bytes).get(), dict.get()); }),
+            c.message)
+            << c.what;
+    }
 }
 
 }  // namespace

@@ -1,0 +1,227 @@
+// The tree as text.
+
+#include "base/StringBuffer.h"
+#include "decoder/TrellisIterator.h"
+
+namespace QEL {
+
+namespace {
+
+/// An element and its attributes. `close` ends it.
+class Element {
+public:
+    explicit Element(const char* name) : name_(name) {
+        text->append("<");
+        text->append(name);
+    }
+
+    Element& with(const char* name, int x) {
+        text->append_(" %s=\"%d\"", name, x);
+        return *this;
+    }
+    Element& with(const char* name, const char* x) {
+        text->append_(" %s=\"", name);
+        text->append(x);
+        text->append("\"");
+        return *this;
+    }
+    Element& with(const char* name, ModelScore x) {
+        text->append_(" %s=\"", name);
+        text->append(x);
+        text->append("\"");
+        return *this;
+    }
+    /// The lower half of a state.
+    Element& withState(unsigned long long state) {
+        return with("state", static_cast<int>(static_cast<std::uint32_t>(state)));
+    }
+    Element& open() {
+        text->append(">\n");
+        return *this;
+    }
+    Element& line(const String& s) {
+        text->append(s);
+        text->append("\n");
+        return *this;
+    }
+    Element& tokens(const TrellisToken* row, int n) {
+        for (int i = 0; i < n; ++i) line(row[i].toString());
+        return *this;
+    }
+    /// The texts of all active items.
+    template <class Owner>
+    Element& items(const Owner& owner, const TrellisTree& tree) {
+        for (int i = 0; i < owner.items.size(); ++i) {
+            if (owner.items[i].score != WORSTSCORE) line(owner.toString(i, tree));
+        }
+        return *this;
+    }
+    String close() {
+        text->append("</");
+        text->append(name_);
+        text->append(">");
+        return text;
+    }
+
+    StringBuffer text;
+
+private:
+    const char* name_;
+};
+
+String labelled(const char* label, int x) { return String(label) + String::valueOf(x); }
+
+String itemText(int mpx, const TrellisTree& tree) {
+    return tree.multiplexer->at(mpx).toString(*tree.multiplexer);
+}
+
+template <class Word>
+Element& withWord(Element& element, const Word& word, const TrellisTree& tree) {
+    return element.with("word", tree.dict->getVocab()->getWord(word.vocabIndex).utf8())
+        .with("filler", word.filler ? "T" : "F")
+        .with("cost", word.cost);
+}
+
+}  // namespace
+
+// --- Nodes
+
+String TrellisNode::toString() const { return hmm ? "hmm:T" : "hmm:F"; }
+
+String TrellisNode::toString(const TrellisTree& tree) const {
+    return Element("TrellisNode")
+        .with("cost", cost)
+        .with("bestScore", bestScore)
+        .open()
+        .line(hmm->toString(tree.hmmMap.get()))
+        .close();
+}
+
+String TrellisNode::toString(int row, const TrellisTree&) const {
+    Element text("TrellisNodeItem");
+    text.text->append("> ");
+    return text.tokens(tokens.data() + row * tokenN, tokenN).close();
+}
+
+// --- Leafs
+
+String TrellisLeaf::toString() const { return labelled("word:", entry); }
+
+String TrellisLeaf::toString(const TrellisTree& tree) const {
+    Element text("TrellisLeaf");
+    return withWord(text, *this, tree)
+        .with("bestScore", bestScore)
+        .open()
+        .line(itemText(mpx, tree))
+        .items(*this, tree)
+        .close();
+}
+
+String TrellisLeaf::toString(int item, const TrellisTree&) const {
+    Element text("TrellisLeafItem");
+    text.withState(items[item].state).with("cost", items[item].cost).open();
+    const TrellisToken* row = tokens.data() + item * slotSize();
+    for (int p = 0; p < rightN; ++p, row += tokenN) {
+        text.line(Element("TrellisLeafItemPath").open().tokens(row, tokenN).close());
+    }
+    return text.close();
+}
+
+// --- Roots
+
+String TrellisRoot::toString() const { return labelled("mpx:", mpx); }
+
+String TrellisRoot::toString(const TrellisTree& tree) const {
+    return Element("TrellisRoot")
+        .with("cost", cost)
+        .with("frame", frame)
+        .with("bestScore", bestScore)
+        .open()
+        .line(itemText(mpx, tree))
+        .items(*this, tree)
+        .close();
+}
+
+String TrellisRoot::toString(int item, const TrellisTree&) const {
+    return Element("TrellisRootItem")
+        .withState(items[item].state)
+        .with("hmm", items[item].hmm)
+        .open()
+        .tokens(row(item), tokenN)
+        .close();
+}
+
+// --- Stubs
+
+String TrellisStub::toString() const { return labelled("word:", entry); }
+
+String TrellisStub::toString(const TrellisTree& tree) const {
+    Element text("TrellisStub");
+    return withWord(text, *this, tree)
+        .with("frame", frame)
+        .with("bestScore", bestScore)
+        .open()
+        .line(itemText(mpx, tree))
+        .items(*this, tree)
+        .close();
+}
+
+String TrellisStub::toString(int item, const TrellisTree& tree) const {
+    const TrellisStubItem& i = items[item];
+    Element text("TrellisStubItem");
+    text.withState(i.state).with("cost", i.cost).with("mpx", i.mpx).open();
+    const StubItem& variant = variants[i.mpx];
+    const int inner = tree.multiplexer->at(mpx).getValues()[i.mpx];
+    const TrellisToken* row = variant.tokensOf(i.slot);
+    for (int p = 0; p < variant.rightN; ++p, row += variant.tokenN) {
+        text.line(Element("TrellisStubItemPath")
+                      .with("hmm", tree.multiplexer->at(inner).getValues()[p])
+                      .open()
+                      .tokens(row, variant.tokenN)
+                      .close());
+    }
+    return text.close();
+}
+
+// --- The tree
+
+String TrellisTree::toString() const {
+    StringBuffer text(1024);
+    const auto appendAll = [&](const auto& elements) {
+        for (const auto& element : elements) {
+            text->append(element.toString(*this));
+            text->append("\n\n");
+        }
+    };
+    appendAll(nodes_);
+    appendAll(leafs_);
+    appendAll(roots_);
+    appendAll(stubs_);
+    return text;
+}
+
+Ref<TrellisNodeIterator> TrellisTree::nodes() const { return new TrellisNodeIterator(this); }
+
+Ref<TrellisLeafIterator> TrellisTree::leafs() const { return new TrellisLeafIterator(this); }
+
+Ref<TrellisRootIterator> TrellisTree::roots() const { return new TrellisRootIterator(this); }
+
+Ref<TrellisStubIterator> TrellisTree::stubs() const { return new TrellisStubIterator(this); }
+
+String TrellisNodeIterator::toString() const {
+    return isNull() ? String("(null)") : getMap()->nodes_[getIndex()].toString(*getMap());
+}
+
+String TrellisLeafIterator::toString() const {
+    return isNull() ? String("(null)") : getMap()->leafs_[getIndex()].toString(*getMap());
+}
+
+String TrellisRootIterator::toString() const {
+    return isNull() ? String("(null)") : getMap()->roots_[getIndex()].toString(*getMap());
+}
+
+String TrellisStubIterator::toString() const {
+    return isNull() ? String("(null)") : getMap()->stubs_[getIndex()].toString(*getMap());
+}
+
+}  // namespace QEL

@@ -1,0 +1,120 @@
+#include <gtest/gtest.h>
+
+#include "base/Exception.h"
+#include "base/MessageOf.h"
+#include "decoder/TrellisIterator.h"
+#include "training/RecognizerBuilder.h"
+
+namespace QEL {
+namespace {
+
+/// Four sounds of two states, each with an HMM that hangs on no neighbour.
+struct TrellisTreeTest : testing::Test {
+    TrellisTreeTest() {
+        units = build::makeInstMap({{"phone", {"a", "b", "c", "d"}}, {"state", {"s0", "s1"}}},
+                                   {{"a", {0, 255}},
+                                    {"b", {1, 255}},
+                                    {"c", {2, 255}},
+                                    {"d", {3, 255}},
+                                    {"s0", {255, 0}},
+                                    {"s1", {255, 1}}});
+        const Ref<TopoMap> topos(new TopoMap(units.get()));
+        TopoFwd::newInstance("t", {4, 5}, ModelScore(1), ModelScore(1), topos.get());
+        const Ref<build::FunctionModeler> modeler(
+            new build::FunctionModeler(8, [](int, int) { return ModelScore(1); }));
+        const Ref<Inducer> topoOf(new build::FunctionInducer(units.get(), topos.get(), 1,
+                                                             [](const FlatContext&) { return 0; }));
+        const Ref<Inducer> modelOf(new build::FunctionInducer(
+            units.get(), modeler.get(), 1,
+            [](const FlatContext& c) { return 2 * c.unitAt(0) + (c.state_ == 5); }));
+        map = new HmmMap(topoOf.get(), modelOf.get());
+        vocab = new VocabBase(true);
+        dict = new DictBase(vocab.get(), units.get());
+    }
+
+    void add(const char* word, const char* sounds, int cost = 0) {
+        dict->append(vocab->put(word), units->getIndices(sounds), ModelScore(cost));
+    }
+    Ref<TrellisTree> makeTree(ModelScore lmWeight = ModelScore(1)) {
+        hmms = new HmmDict(map.get(), dict.get(), 100);
+        return new TrellisTree(hmms.get(), ModelScore(1), lmWeight, ModelScore(50),
+                               ModelScore(0.5f), ModelScore(1), nullptr);
+    }
+
+    Ref<ImmutableInstMap> units;
+    Ref<HmmMap> map;
+    Ref<Vocab> vocab;
+    Ref<DictBase> dict;
+    Ref<HmmDict> hmms;
+};
+
+TEST_F(TrellisTreeTest, sharesTheBeginningsOfWords) {
+    add("long", "a b c d", 7);
+    add("fork", "a b d d", 3);
+    add("short", "a b c", 9);
+    add("pair", "a c");
+    add("one", "b");
+    add("one", "b d");
+    const Ref<TrellisTree> tree = makeTree();
+    EXPECT_EQ(tree->toString(), "");
+    EXPECT_TRUE(tree->getFillers().empty());
+    tree->putAll();
+    ASSERT_EQ(tree->getRootN(), 2);
+    ASSERT_EQ(tree->getNodeN(), 3);
+    ASSERT_EQ(tree->getLeafN(), 5);
+    ASSERT_EQ(tree->getStubN(), 1);
+
+    const TrellisRoot& root = tree->roots_[0];
+    const TrellisNode& b = tree->nodes_[root.firstChild];
+    EXPECT_EQ(root.cost, ModelScore(50));  // Of "pair", which hangs on the root.
+    EXPECT_EQ(tree->leafs_[root.firstLeaf].entry, 3);
+    EXPECT_EQ(b.cost, ModelScore(53));
+    EXPECT_EQ(tree->leafs_[b.firstLeaf].entry, 2);
+    EXPECT_EQ(tree->leafs_[tree->nodes_[b.firstChild].firstLeaf].entry, 0);
+    EXPECT_EQ(tree->leafs_[tree->nodes_[tree->nodes_[b.firstChild].nextSibling].firstLeaf].entry,
+              1);
+
+    tree->put("one", true);
+    EXPECT_TRUE(tree->isFiller(4));
+    EXPECT_TRUE(tree->isFiller(5));
+    EXPECT_FALSE(tree->isFiller(0));
+    EXPECT_FALSE(tree->isFiller(1000));
+    EXPECT_EQ(tree->getFillers(), Array<unsigned int>{vocab->getIndex("one")});
+    EXPECT_EQ(tree->fillerLmCost, ModelScore(-49.5f));
+    EXPECT_EQ(messageOf([&] { tree->put("none", false); }), "none");
+    EXPECT_EQ(messageOf([&] { makeTree(ModelScore(0)); }),
+              "TrellisTree:: Fsm weight must be positive.");
+}
+
+TEST_F(TrellisTreeTest, isWrittenAsText) {
+    add("bad", "b a d");
+    add("a", "a");
+    const Ref<TrellisTree> tree = makeTree();
+    EXPECT_EQ(tree->stubs()->toString(), "(null)");
+    tree->putAll();
+    TrellisNode& node = tree->nodes_[0];
+    node.tokens.resize(2 * node.tokenN);
+    node.tokens[node.tokenN] = {ModelScore(3), 17};
+    const std::string empty = TrellisToken().toString().utf8();
+    EXPECT_EQ(node.toString(1, *tree), "<TrellisNodeItem> " + node.tokens[3].toString() + "\n" +
+                                           (empty + "\n" + empty + "\n</TrellisNodeItem>").c_str());
+    EXPECT_EQ(node.toString(), "hmm:T");
+    EXPECT_EQ(tree->nodes()->toString(),
+              "<TrellisNode cost=\"50.000000\" bestScore=\"4194304.000000\">\n" +
+                  node.hmm->toString(map.get()) + "\n</TrellisNode>");
+
+    TrellisStub& stub = tree->stubs_[0];
+    stub.items.pushBack({.state = 0x100000002, .mpx = 0, .cost = ModelScore(2)});
+    stub.items[0].slot = stub.variants[0].put(0);
+    const String item = stub.toString(0, *tree);
+    EXPECT_TRUE(item.startsWith(
+        "<TrellisStubItem state=\"2\" cost=\"2.000000\" mpx=\"0\">\n<TrellisStubItemPath hmm=\""));
+    const String idle = tree->stubs()->toString();
+    EXPECT_EQ(idle.indexOf("StubItem"), -1);
+    stub.items[0].score = ModelScore(1);
+    EXPECT_GT(tree->stubs()->toString().indexOf(item), 0);
+    EXPECT_GT(tree->toString().indexOf("<TrellisLeaf word=\"bad\" filler=\"F\" cost=\"50.0"), 0);
+}
+
+}  // namespace
+}  // namespace QEL
