@@ -61,8 +61,8 @@ public:
     const Ref<Fsm>& getLookaheadFsm() const { return lookaheadFsm; }
     const DecoderLattice& getDecoderLattice() const { return lattice_; }
 
-    int topN = 20;       ///< Word ends that are followed in each frame; 0 for all.
-    int cleanUpN = 200;  ///< Frames from one clean-up to the next; 0 for none.
+    int topN = 20;     ///< Word ends that are followed in each frame; 0 for all.
+    int cleanUpN = 0;  ///< Frames from one clean-up to the next; 0 for none.
     ModelScore autoPunctCost{0};
     /// Only cheaper punctuation is tried, when this is above 0.
     ModelScore autoPunctBeamWidth{2};

@@ -81,37 +81,51 @@ unsigned int DecoderLattice::putArc(unsigned int node, int entry, int mpx, Model
     return a;
 }
 
+void DecoderLattice::freeArc_(unsigned int arc) {
+    arcs[arc].tokens.resize(0);
+    arcs[arc].next = freeArc;
+    freeArc = arc;
+}
+
+void DecoderLattice::freeNode_(unsigned int node) {
+    unsigned int* link = &firstNodeOfFrame[nodes[node].frame];
+    while (*link != node) link = &nodes[*link].next;
+    *link = nodes[node].next;
+    nodes[node] = DecoderNode();
+    nodes[node].next = freeNode;
+    freeNode = node;
+}
+
 int DecoderLattice::removeNode(unsigned int node, const Array<bool>& keep) {
     if (!isRemovable(node, keep)) return 0;
-    Array<unsigned int> open{node};
-    int removedN = 0;
-    while (!open.empty()) {
-        const unsigned int n = open.back();
-        open.resize(open.size() - 1);
-        if (!isRemovable(n, keep)) continue;
-        for (unsigned int a = nodes[n].firstArc; a != kNone;) {
-            DecoderArc& arc = arcs[a];
-            for (const TrellisToken& token : arc.tokens) {
-                const std::uint32_t from = token.index();
-                if (from == kNone) continue;
-                if (nodes[from].fanIn > 0) --nodes[from].fanIn;
-                if (isRemovable(from, keep)) open.pushBack(from);
-            }
-            const unsigned int next = arc.next;
-            arc.tokens.resize(0);
-            arc.next = freeArc;
-            freeArc = a;
-            a = next;
+    // Goes back in the depth. Not by recursion: that can be as deep as an utterance is long.
+    struct Step {
+        unsigned int node;
+        unsigned int arc;  ///< The one that is being removed.
+        int token;         ///< The next one to release.
+    };
+    Array<Step> steps{{node, nodes[node].firstArc, 0}};
+    while (!steps.empty()) {
+        Step& step = steps.back();
+        if (step.arc == kNone) {
+            freeNode_(step.node);
+            steps.resize(steps.size() - 1);
+            continue;
         }
-        unsigned int* link = &firstNodeOfFrame[nodes[n].frame];
-        while (*link != n) link = &nodes[*link].next;
-        *link = nodes[n].next;
-        nodes[n] = DecoderNode();
-        nodes[n].next = freeNode;
-        freeNode = n;
-        ++removedN;
+        const DecoderArc& arc = arcs[step.arc];
+        if (step.token == arc.tokens.size()) {
+            const unsigned int next = arc.next;
+            freeArc_(step.arc);
+            step.arc = next;
+            step.token = 0;
+            continue;
+        }
+        const std::uint32_t from = arc.tokens[step.token++].index();
+        if (from == kNone) continue;
+        if (nodes[from].fanIn > 0) --nodes[from].fanIn;
+        if (isRemovable(from, keep)) steps.pushBack({from, nodes[from].firstArc, 0});
     }
-    return removedN;
+    return 1;
 }
 
 void DecoderLattice::cleanUp(const Array<bool>& keep) {

@@ -45,7 +45,8 @@ public:
                         const TrellisToken* tokens, unsigned int n, unsigned int stride);
     /// Frees every node that no word starts from and that is not kept.
     void cleanUp(const Array<bool>& keep);
-    /// Returns how many nodes went: those that nothing refers to any more go with it.
+    /// Those that nothing refers to any more go with it. Returns 0 when the node has to stay,
+    /// else 1.
     int removeNode(unsigned int node, const Array<bool>& keep);
     /// The best word before one that begins with the class.
     unsigned int findBestPredecessorArc(unsigned int node, int rightContext,
@@ -64,6 +65,9 @@ private:
         const DecoderNode& n = nodes[node];
         return n.frame > 0 && n.fanIn == 0 && !keep[node];
     }
+
+    void freeNode_(unsigned int node);
+    void freeArc_(unsigned int arc);
 
     unsigned int freeNode = kNone;
     unsigned int freeArc = kNone;

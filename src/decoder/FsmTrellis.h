@@ -26,6 +26,10 @@ public:
         : FsmTrellis(fsm, hmmDict->multiplexer->rightProjector.get(), hmmDict->dict.get(), fillers,
                      cacheSize) {}
 
+    FsmTrellis(Fsm* fsm, const HmmMultiplexer* multiplexer, Dict* dict,
+               const Array<unsigned int>& fillers, unsigned long long cacheSize)
+        : FsmTrellis(fsm, multiplexer->rightProjector.get(), dict, fillers, cacheSize) {}
+
     /// Valid until the next call.
     const FsmTrellisItem& lookAhead(unsigned long long state) const;
 

@@ -104,7 +104,7 @@ TrellisCostCache::TrellisCostCache(TrellisTree* tree, unsigned int cacheSize, Fs
     : rootN(tree->roots_.size()),
       costTree(tree),
       fsm(fsm),
-      cacheSize(static_cast<int>(cacheSize)),
+      cacheSize(static_cast<int>(std::min<unsigned>(cacheSize, INT_MAX))),
       costs(this->cacheSize) {}
 
 void TrellisCostCache::find(unsigned long long state) {

@@ -367,8 +367,10 @@ void TrellisTree::prune() {
 
 // --- Inside words
 
-void TrellisTree::propagate(Fsm* fsm, Fsm*, const Array<DecoderNode>& nodes) {
+void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode>& nodes) {
     if (lastPruneFrame != frame) QEL_THROW(Exception, "TrellisTree: propagate needs prune");
+    // Settings may change, and clear it, while an utterance goes on.
+    ensureCostCache(lookaheadFsm);
     for (int r : activeRoots.of(frame)) {
         const TrellisRoot& root = roots_[r];
         for (int i = 0; i < root.items.size(); ++i) {

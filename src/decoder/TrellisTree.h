@@ -333,6 +333,7 @@ private:
                                 : hmmMap->at(innerItem(stub, variant).getValues()[path]);
     }
 
+    void ensureCostCache(Fsm* lookaheadFsm);
     void registerNodeModels(ScoreCache& cache, const TrellisNode& node) const;
     void evaluateRoots(const ScoreCache& cache);
     void evaluateStubs(const ScoreCache& cache, int topN);

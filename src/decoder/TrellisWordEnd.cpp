@@ -202,12 +202,15 @@ void TrellisTree::enterStub(int s, unsigned long long state, ModelScore cost, in
     listForNextFrame(stub, s, activeStubs);
 }
 
+void TrellisTree::ensureCostCache(Fsm* lookaheadFsm) {
+    if (costCache) return;
+    costCache =
+        new TrellisCostCache(this, static_cast<unsigned>(cacheSize), lookaheadFsm, costCacheLimit);
+}
+
 void TrellisTree::initiate(int f, unsigned long long state, unsigned int from, Fsm* fsm,
                            Fsm* lookaheadFsm) {
-    if (!costCache) {
-        costCache = new TrellisCostCache(this, static_cast<unsigned>(cacheSize), lookaheadFsm,
-                                         costCacheLimit);
-    }
+    ensureCostCache(lookaheadFsm);
     frame = f - 1;
     lastPruneFrame = INDEXNULL;
     const int unknown = multiplexer->leftProjector->getClassN();
@@ -281,7 +284,7 @@ TrellisToken TrellisTree::getBestTokenWithoutFsmScore(const Array<DecoderNode>& 
         child = node.firstChild;
         if (!node.tokens.empty()) {
             best = *bestToken(node.tokens.data(), node.tokens.size());
-            if (best.isReachable()) {
+            if (best.isReachable() && costCache) {
                 lookAhead = sumOf(
                     weigh(lmLaWeight, costCache->cost(node.costIndex, nodes[best.index()].state)),
                     node.cost);

@@ -1,0 +1,61 @@
+#include <gtest/gtest.h>
+
+#include "base/MessageOf.h"
+#include "decoder/DecoderLattice.h"
+
+namespace QEL {
+namespace {
+
+constexpr unsigned int kNone = DecoderLattice::kNone;
+
+unsigned int putNode(DecoderLattice& lattice, int frame, unsigned long long state = 0) {
+    return lattice.putNode(frame, state, 0, DecoderNode::kNoPunct);
+}
+
+void putArc(DecoderLattice& lattice, unsigned int from, unsigned int to) {
+    const TrellisToken token{ModelScore(1), from};
+    lattice.putArc(to, 0, 0, ModelScore(0), &token, 1, 1);
+}
+
+TEST(DecoderLattice, knowsItsNodes) {
+    DecoderLattice lattice(0, 0, 0);
+    const unsigned int n = putNode(lattice, 3, 7);
+    EXPECT_EQ(putNode(lattice, 3, 7), n);
+    EXPECT_NE(lattice.putNode(3, 7, 1, DecoderNode::kNoPunct), n);
+    EXPECT_NE(lattice.putNode(3, 7, 0, 0), n);
+    EXPECT_EQ(lattice.getNode(2, 7), kNone);
+    EXPECT_EQ(lattice.getNode(4, 7), kNone);
+    EXPECT_EQ(messageOf([&] { lattice.putNode(1, 0, 0, 256); }),
+              "Illegal autopunct token index (req: 0 <= index < 256)");
+}
+
+TEST(DecoderLattice, cleansUpWhatNobodyNeeds) {
+    DecoderLattice lattice(0, 0, 0);
+    const unsigned int start = putNode(lattice, 0), a = putNode(lattice, 5);
+    const unsigned int b = putNode(lattice, 8), c = putNode(lattice, 9),
+                       kept = putNode(lattice, 9, 1);
+    putArc(lattice, start, a);
+    putArc(lattice, a, b);
+    putArc(lattice, b, c);
+    putArc(lattice, a, kept);
+    Array<bool> keep;
+    keep.resize_(lattice.nodes.size(), false);
+    keep[kept] = true;
+    lattice.cleanUp(keep);
+    EXPECT_EQ(lattice.getNode(9, 0), kNone);
+    EXPECT_EQ(lattice.getNode(8, 0), kNone);
+    EXPECT_EQ(lattice.getNode(9, 1), kept);
+    EXPECT_EQ(lattice.getNode(5, 0), a);
+    // The places that came free last are taken first.
+    EXPECT_EQ(putNode(lattice, 10), c);
+    EXPECT_EQ(putNode(lattice, 10, 1), b);
+
+    keep[kept] = false;
+    EXPECT_EQ(lattice.removeNode(a, keep), 0);
+    EXPECT_EQ(lattice.removeNode(kept, keep), 1);
+    EXPECT_EQ(lattice.getNode(5, 0), kNone);
+    EXPECT_EQ(lattice.getNode(0, 0), start);
+}
+
+}  // namespace
+}  // namespace QEL
