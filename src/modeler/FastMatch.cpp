@@ -46,8 +46,8 @@ void FastMatch::reset() {
 }
 
 void FastMatch::process(FeatureFrame* frame, int t) {
-    if (lastFrame != INDEXNULL && t != lastFrame + 1) reset();
     const int slotN = slotModels.size();
+    if ((lastFrame != INDEXNULL && t != lastFrame + 1) || slotScores.size() != slotN) reset();
     fastMatchModeler->modelScore(frame, t, slotModels.data(), slotScores.data(),
                                  static_cast<unsigned>(slotN));
     lastFrame = t;

@@ -18,7 +18,7 @@ public:
                                               ModelerFeature* fastMatch);
     static void registerClassForDeserialization() { registerReader<FastMatch>(); }
 
-    /// Assigns a small model to a detailed one. `reset` has to follow before the first frame.
+    /// Assigns a small model to a detailed one. The next frame begins a new window.
     void map(const String& detailedName, const String& fastMatchName);
     void reset();
     /// Takes the frame into the window. One that does not follow the last begins a new window.
@@ -32,7 +32,7 @@ public:
     }
     /// The cost of a slot, 0 for none.
     ModelScore costOf(int slot) const {
-        return static_cast<unsigned>(slot) < static_cast<unsigned>(slotModels.size())
+        return static_cast<unsigned>(slot) < static_cast<unsigned>(lookAheadCosts.size())
                    ? lookAheadCosts[slot]
                    : ModelScore::fromRaw(0);
     }

@@ -19,8 +19,13 @@ class ModelerPartition : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/modeler/ModelerPartition", RefObject)
 
 public:
-    virtual void partition(const Array<Array<int>>& groups, unsigned int first, unsigned int count,
-                           double minGain, Array<Array<unsigned int>>& result) const = 0;
+    explicit ModelerPartition(const Array<Array<int>>& groups) : groups(groups) {}
+
+    virtual double partition(const Array<Array<int>>& parts, unsigned int first, unsigned int count,
+                             double minGain, Array<Array<unsigned int>>& result) const = 0;
+
+protected:
+    Array<Array<int>> groups;
 };
 
 /// A numbered set of models, which may have names.
