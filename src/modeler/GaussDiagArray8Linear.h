@@ -62,11 +62,18 @@ public:
 
     float getMeanScalar(int g, int d) const { return meanRange.valueOf(codesOf(g)[2 * d]); }
     float getIsigma(int g, int d) const { return isigmaRange.valueOf(codesOf(g)[2 * d + 1]); }
-    /// How far a value is from the mean, in units of which the cost is the square.
-    float deviation(float x, int g, int d) const {
-        const float u =
-            x - meanRange.min - meanRange.step() * static_cast<float>(codesOf(g)[2 * d]);
-        return u * getIsigma(g, d);
+    /// What each dimension of a frame adds to the cost.
+    void squaredDeviations(const float* x, int g, float* out) const {
+        const unsigned char* c = codesOf(g);
+        const int n = dimN;
+        const float min = meanRange.min;
+        const float meanStep = meanRange.step();
+        const float isigmaStep = isigmaRange.step();
+        for (int d = 0; d < n; ++d) {
+            const float u = x[d] - min - meanStep * static_cast<float>(c[2 * d]);
+            const float e = u * (isigmaStep * static_cast<float>(c[2 * d + 1]));
+            out[d] = e * e;
+        }
     }
     void getMean(int g, Vector<float>& out) const;
     void setMean(int g, const Vector<float>& mean);

@@ -59,17 +59,6 @@ void MixGaussDiagMap32::partialCost(const float* x, int g, double& best) const {
     if (cost < best) best = cost;
 }
 
-float MixGaussDiagMap32::plainCost(const float* x, int g) const {
-    const float* mean = means.row(g);
-    const float* ivar = invCovs.row(g);
-    float cost = weights[g];
-    for (int d = 0; d < dimN; ++d) {
-        const float diff = x[d] - mean[d];
-        cost += diff * diff * ivar[d];
-    }
-    return cost;
-}
-
 ModelScore MixGaussDiagMap32::bestGauss(const float* x, const MixGauss& mixture,
                                         const GaussActivation* activation) const {
     const int end = mixture.firstGauss + mixture.gaussCount;
@@ -92,9 +81,15 @@ void MixGaussDiagMap32::modelScore(FeatureFrame* frame, int, const int* models, 
     Ref<GaussActivation> activation;
     if (gaussSelector) activation = select(floats);
     const bool all = topAll.load(std::memory_order_relaxed);
+    const auto termsOf = [&](int g, float* terms) {
+        const float* mean = means.row(g);
+        const float* ivar = invCovs.row(g);
+        for (int d = 0; d < dimN; ++d) terms[d] = (x[d] - mean[d]) * (x[d] - mean[d]) * ivar[d];
+        return weights[g];
+    };
     for (unsigned int i = 0; i < count; ++i) {
         const MixGauss& mixture = map_.valueAt(models[i]);
-        costs[i] = all ? sumOf(mixture, activation.get(), [&](int g) { return plainCost(x, g); })
+        costs[i] = all ? sumOf(mixture, activation.get(), termsOf)
                        : bestGauss(x, mixture, activation.get());
     }
 }
@@ -113,29 +108,31 @@ void MixGaussDiagMap32::computeGammas(FeatureFrame* frame, int, int model, Vecto
 
 void MixGaussDiagMap32::gaussScore(FeatureFrame* frame, unsigned int first, unsigned int count,
                                    Array<ModelScore>& costs) {
-    gaussScoreBackoff(frame, first, count, costs, WORSTSCORE);
-}
-
-void MixGaussDiagMap32::gaussScoreBackoff(FeatureFrame* frame, unsigned int first,
-                                          unsigned int count, Array<ModelScore>& costs,
-                                          ModelScore beam) {
     checkGaussians(frame, first, count);
     convertParameters(true);
     const FrameFloats floats(*frame);
     const float* x = floats.data();
     costs.resize(static_cast<int>(count));
-    if (!gaussSelector) {
-        for (unsigned int j = 0; j < count; ++j) {
-            const int g = static_cast<int>(first + j);
-            long long c = saturate<int>(weights[g] * 256.0f);
-            for (int d = 0; d < dimN; ++d) {
-                const float diff = x[d] - means[g][d];
-                c += saturate<int>(diff * diff * 256.0f * invCovs[g][d]);
-            }
-            costs[j] = ModelScore::fromRawSaturated(c);
+    for (unsigned int j = 0; j < count; ++j) {
+        const int g = static_cast<int>(first + j);
+        long long c = saturate<int>(weights[g] * 256.0f);
+        for (int d = 0; d < dimN; ++d) {
+            const float diff = x[d] - means[g][d];
+            c += saturate<int>(diff * diff * 256.0f * invCovs[g][d]);
         }
-        return;
+        costs[j] = ModelScore::fromRawSaturated(c);
     }
+}
+
+void MixGaussDiagMap32::gaussScoreBackoff(FeatureFrame* frame, unsigned int first,
+                                          unsigned int count, Array<ModelScore>& costs,
+                                          ModelScore beam) {
+    if (!gaussSelector) return gaussScore(frame, first, count, costs);
+    checkGaussians(frame, first, count);
+    convertParameters(true);
+    const FrameFloats floats(*frame);
+    const float* x = floats.data();
+    costs.resize(static_cast<int>(count));
     const Ref<GaussActivation> activation = select(floats);
     long long threshold = WORSTSCORE.raw();
     for (unsigned int j = 0; j < count; ++j) {

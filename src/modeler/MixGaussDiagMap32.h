@@ -46,7 +46,6 @@ private:
     static void setRow(Matrix<float>& m, int g, const Vector<float>& v);
     double fullCost(const float* x, int g) const;
     void partialCost(const float* x, int g, double& best) const;
-    float plainCost(const float* x, int g) const;
     ModelScore bestGauss(const float* x, const MixGauss& mixture,
                          const GaussActivation* activation) const;
 

@@ -89,15 +89,6 @@ int MixGaussDiagMap8Linear::best(const ScoringFrame& frame, const MixGauss& mixt
     return lowest;
 }
 
-float MixGaussDiagMap8Linear::floatCost(const float* x, int g) const {
-    float cost = getWeight(g);
-    for (int d = 0; d < dimN; ++d) {
-        const float e = gaussians.deviation(x[d], g, d);
-        cost += e * e;
-    }
-    return cost;
-}
-
 void MixGaussDiagMap8Linear::modelScore(FeatureFrame* frame, int, const int* models,
                                         ModelScore* costs, unsigned int count) {
     checkScoring(frame, models, count);
@@ -112,8 +103,10 @@ void MixGaussDiagMap8Linear::modelScore(FeatureFrame* frame, int, const int* mod
     for (unsigned int i = 0; i < count; ++i) {
         const MixGauss& mixture = map_.valueAt(models[i]);
         if (all) {
-            costs[i] = sumOf(mixture, activation.get(),
-                             [&](int g) { return floatCost(x.floats.data(), g); });
+            costs[i] = sumOf(mixture, activation.get(), [&](int g, float* terms) {
+                gaussians.squaredDeviations(x.floats.data(), g, terms);
+                return getWeight(g);
+            });
             continue;
         }
         const int distance = best(codes, mixture, activation.get());
@@ -206,16 +199,15 @@ void MixGaussDiagMap8Linear::gaussScoreBackoff(FeatureFrame* frame, unsigned int
 void MixGaussDiagMap8Linear::computeGammas(FeatureFrame* frame, int, int model,
                                            Vector<double>& gammas) {
     checkScoring(frame, &model, 1);
-    const Frame x(*frame, gaussians);
+    const FrameFloats x(*frame);
+    CallBuffer<float, 128> terms(dimN);
     const MixGauss& mixture = map_.valueAt(model);
     gammas.resize(mixture.gaussCount);
     for (int j = 0; j < mixture.gaussCount; ++j) {
         const int g = mixture.firstGauss + j;
         double cost = static_cast<double>(getWeight(g));
-        for (int d = 0; d < dimN; ++d) {
-            const float e = gaussians.deviation(x.floats.data()[d], g, d);
-            cost += static_cast<double>(e * e);
-        }
+        gaussians.squaredDeviations(x.data(), g, terms.data());
+        for (int d = 0; d < dimN; ++d) cost += static_cast<double>(terms.data()[d]);
         gammas[j] = cost;
     }
     costsToPosteriors(gammas);

@@ -72,7 +72,6 @@ private:
     /// The lowest distance of a mixture's Gaussians, 2^31 - 1 without any.
     int best(const ScoringFrame& frame, const MixGauss& mixture,
              const GaussActivation* activation) const;
-    float floatCost(const float* x, int g) const;
     Ref<MixGaussDiagMap8Linear> copyWithoutMixtures() const;
     void commonEndOfConstructors();
 

@@ -4,9 +4,9 @@
 
 namespace QEL {
 
-FrameFloats::FrameFloats(const FeatureFrame& frame) : size_(static_cast<int>(frame.getValueN())) {
-    if (frame.getValueN() > std::size(small_)) large_.resize(frame.getValueN());
-    float* out = large_.empty() ? small_ : large_.data();
+FrameFloats::FrameFloats(const FeatureFrame& frame)
+    : CallBuffer(static_cast<int>(frame.getValueN())), size_(static_cast<int>(frame.getValueN())) {
+    float* out = CallBuffer::data();
     const int* values = frame.values();
     for (int d = 0; d < size_; ++d) out[d] = static_cast<float>(values[d]) * (1.0f / 65536.0f);
 }
@@ -130,18 +130,9 @@ void MixGaussMap::costsToPosteriors(Vector<double>& costs) {
     for (double& cost : costs) cost *= factor;
 }
 
-String MixGaussIterator::toString() const { return "(null)"; }
-
-bool MixGaussIterator::next() { return !isAtEnd() && setIndex(index_ + 1); }
-
-bool MixGaussIterator::setIndex(int i) {
-    index_ = i < 0 || i >= getSize() ? INDEXNULL : i;
-    return !isAtEnd();
-}
-
 int MixGaussIterator::checked() const {
-    if (isAtEnd()) QEL_THROW(IllegalStateException, "Iterator is Null");
-    return index_;
+    if (isNull()) QEL_THROW(IllegalStateException, "Iterator is Null");
+    return getIndex();
 }
 
 }  // namespace QEL

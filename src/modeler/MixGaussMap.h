@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "base/IndexIterator.h"
 #include "base/IndexMap.h"
 #include "modeler/GaussSelector.h"
 #include "modeler/Modeler.h"
@@ -21,18 +22,31 @@ struct MixGauss {
 class MixGaussIterator;
 class MixtureMap;
 
-/// The values of a frame as floats, on the stack for all usual sizes.
-class FrameFloats {
+/// Room for the numbers of one call, on the stack for all usual sizes.
+template <class T, int kUsualSize>
+class CallBuffer {
+public:
+    explicit CallBuffer(int n) {
+        if (n > kUsualSize) large_.resize(static_cast<std::size_t>(n));
+    }
+    T* data() { return large_.empty() ? small_ : large_.data(); }
+    const T* data() const { return large_.empty() ? small_ : large_.data(); }
+
+private:
+    T small_[kUsualSize];
+    std::vector<T> large_;
+};
+
+/// The values of a frame as floats.
+class FrameFloats : private CallBuffer<float, 128> {
 public:
     explicit FrameFloats(const FeatureFrame& frame);
-    const float* data() const { return large_.empty() ? small_ : large_.data(); }
+    const float* data() const { return CallBuffer::data(); }
     int size() const { return size_; }
     Vector<float> toVector() const;
 
 private:
     int size_;
-    float small_[128];
-    std::vector<float> large_;
 };
 
 /// Mixtures of Gaussians with diagonal covariances. The cost of Gaussian g for a frame x is
@@ -104,10 +118,11 @@ protected:
     void checkGaussians(const FeatureFrame* frame, unsigned int first, unsigned int count) const;
     /// Asks the selector, which there must be.
     Ref<GaussActivation> select(const FrameFloats& x) const;
-    /// The logarithmic sum over a mixture, of which `costOf` gives the cost of each Gaussian.
-    template <class CostOf>
+    /// The logarithmic sum over a mixture. `termsOf(g, terms)` writes what each dimension adds to
+    /// the cost of a Gaussian and returns its weight.
+    template <class TermsOf>
     ModelScore sumOf(const MixGauss& mixture, const GaussActivation* activation,
-                     CostOf costOf) const;
+                     TermsOf termsOf) const;
     static void costsToPosteriors(Vector<double>& costs);
 
     int dimN;
@@ -116,47 +131,50 @@ protected:
 };
 
 /// Walks the mixtures of a map by index.
-class MixGaussIterator : public RefObject {
+class MixGaussIterator : public MapIterator<int, const MixGaussMap, &MixGaussMap::getModelN> {
     QEL_OBJECT("com/velmorantigrix/tessaron/modeler/MixGaussIterator", RefObject)
 
 public:
-    MixGaussIterator(const MixGaussMap* map, int index) : map_(map) { setIndex(index); }
+    using MapIterator::MapIterator;
 
-    String toString() const override;
-    virtual int getSize() const { return map_->getModelN(); }
-    virtual bool next();
-    virtual bool setIndex(int i);
-
-    bool isAtEnd() const { return index_ == INDEXNULL; }
-    int getIndex() const { return index_; }
-    const String& getName() const { return map_->nameOf(checked()); }
-    const MixGauss& getMixture() const { return map_->getMixture(checked()); }
+    String toString() const override { return "(null)"; }
+    // At the end there is neither.
+    const String& getName() const { return getMap()->nameOf(checked()); }
+    const MixGauss& getMixture() const { return getMap()->getMixture(checked()); }
 
 private:
     int checked() const;
-
-    int index_ = INDEXNULL;
-    Ref<const MixGaussMap> map_;
 };
 
-template <class CostOf>
+template <class TermsOf>
 ModelScore MixGaussMap::sumOf(const MixGauss& mixture, const GaussActivation* activation,
-                              CostOf costOf) const {
-    float small[64];
-    std::vector<float> large;
-    float* costs = small;
-    if (mixture.gaussCount > 64) {
-        large.resize(static_cast<std::size_t>(mixture.gaussCount));
-        costs = large.data();
-    }
+                              TermsOf termsOf) const {
+    // Each cost is summed in order, so speed comes from several sums side by side.
+    constexpr int kAtOnce = 8;
+    CallBuffer<float, kAtOnce * 64> termBuffer(kAtOnce * dimN);
+    CallBuffer<float, 64> costBuffer(mixture.gaussCount);
+    float* const terms = termBuffer.data();
+    float* const costs = costBuffer.data();
+    const auto addTerms = [&](float* sums, auto n) {
+        float c[kAtOnce];
+        for (int j = 0; j < n; ++j) c[j] = sums[j];
+        for (int d = 0; d < dimN; ++d) {
+            for (int j = 0; j < n; ++j) c[j] += terms[j * dimN + d];
+        }
+        for (int j = 0; j < n; ++j) sums[j] = c[j];
+    };
     int n = 0;
-    double best = 1e20;
     for (int g = mixture.firstGauss; g < mixture.firstGauss + mixture.gaussCount; ++g) {
         if (activation && !activation->isActive(g)) continue;
-        costs[n] = costOf(g);
-        best = std::min(best, static_cast<double>(costs[n++]));
+        costs[n] = termsOf(g, terms + n % kAtOnce * dimN);
+        if (++n % kAtOnce == 0) {
+            addTerms(costs + n - kAtOnce, std::integral_constant<int, kAtOnce>());
+        }
     }
+    addTerms(costs + n - n % kAtOnce, n % kAtOnce);
     if (n == 0) return activation ? backoffScore : ModelScore::fromRaw(INT_MAX);
+    double best = 1e20;
+    for (int k = 0; k < n; ++k) best = std::min(best, static_cast<double>(costs[k]));
     double sum = 0.0;
     for (int k = 0; k < n; ++k) sum += std::exp(best - static_cast<double>(costs[k]));
     if (sum > 0.0) return ModelScore(static_cast<float>(best - std::log(sum)));
