@@ -4,8 +4,9 @@
 #include <random>
 
 #include "base/StreamBytes.h"
+#include "modeler/BbiTree.h"
 #include "modeler/FastMatch.h"
-#include "modeler/MixGaussDiagMap32.h"
+#include "modeler/RandomModels.h"
 
 namespace QEL {
 namespace {
@@ -50,14 +51,6 @@ Ref<MixGaussDiagMap32> mapOf(const std::vector<Gauss>& gauss, int perMixture, bo
     const Ref<MixGaussDiagMap32> map = MixGaussDiagMap32::readAndConstruct(streamOver(bytes).get());
     EXPECT_EQ(written([&](ObjectOutputStream* out) { map->write(out); }), bytes);
     return map;
-}
-
-Ref<FeatureFrame> frameOf(const std::vector<float>& values) {
-    const Ref<FeatureFrame> frame(new FeatureFrame(static_cast<unsigned>(values.size())));
-    for (std::size_t d = 0; d < values.size(); ++d) {
-        frame->values()[d] = saturate<int>(values[d] * 65536.0f);
-    }
-    return frame;
 }
 
 ModelScore scoreOf(MixGaussDiagMap32& map, const Ref<FeatureFrame>& frame, int model) {
@@ -113,6 +106,21 @@ TEST(MixGaussDiagMap32, keepsFarFramesTheWorst) {
     Vector<double> gammas;
     map->computeGammas(frameOf({1.0f}).get(), 0, 0, gammas);
     EXPECT_EQ(gammas, (Vector<double>{1.0}));
+}
+
+TEST(MixGaussDiagMap32, scoresSingleGaussians) {
+    const Ref<MixGaussDiagMap32> map =
+        mapOf({{{0.0f}, {0.5f}, 10.0f}, {{0.0f}, {0.5f}, 11.0f}, {{2.0f}, {0.5f}, 4.0f}}, 3, false);
+    // The last two are active.
+    map->attachGaussSelector(
+        BbiTree::readAndConstruct(streamOver(streamBytes(3, 0, 0.5, 1, 6)).get()).get());
+    const Ref<FeatureFrame> frame = frameOf({2.0f});
+    Array<ModelScore> costs;
+    map->gaussScore(frame.get(), 0, 3, costs);
+    EXPECT_EQ(costs, (Array{ModelScore(12), ModelScore(13), ModelScore(4)}));
+    map->gaussScoreBackoff(frame.get(), 0, 3, costs, ModelScore(0));
+    EXPECT_EQ(costs, (Array{ModelScore(100), ModelScore(13), ModelScore(4)}));
+    EXPECT_THROW(map->gaussScore(frame.get(), 2, 2, costs), IndexOutOfBoundsException);
 }
 
 TEST(MixGaussDiagMap32, refusesDamagedStreams) {

@@ -1,13 +1,10 @@
 #include <gtest/gtest.h>
 
-#include <cmath>
-#include <random>
-
 #include "base/Exception.h"
 #include "base/StreamBytes.h"
-#include "modeler/MixGaussDiagMap32.h"
+#include "modeler/BbiTree.h"
 #include "modeler/MixGaussDiagMap8Linear.h"
-#include "training/RecognizerBuilder.h"
+#include "modeler/RandomModels.h"
 
 namespace QEL {
 namespace {
@@ -15,23 +12,7 @@ namespace {
 constexpr int kMixtureN = 3;
 constexpr int kPerMixture = 4;
 
-/// Three mixtures of random Gaussians, as floats.
-Ref<MixGaussDiagMap32> floatMap(int dimN) {
-    std::mt19937 random(7);
-    std::normal_distribution<float> normal;
-    std::vector<build::GaussMixture> mixtures;
-    for (int m = 0; m < kMixtureN; ++m) {
-        mixtures.push_back({std::to_string(m), std::vector<build::Gauss>(kPerMixture)});
-        for (build::Gauss& gauss : mixtures.back().gauss) {
-            for (int d = 0; d < dimN; ++d) {
-                gauss.mean.push_back(normal(random));
-                gauss.precision.push_back(0.2f + std::abs(normal(random)));
-            }
-            gauss.weight = 3 + normal(random);
-        }
-    }
-    return build::makeModels(mixtures, false);
-}
+Ref<MixGaussDiagMap32> floatMap(int dimN) { return randomMap(kMixtureN, kPerMixture, dimN); }
 
 /// Inside the range of the means, beyond which codes end.
 Ref<FeatureFrame> randomFrame(int dimN, unsigned seed) {
@@ -131,12 +112,121 @@ TEST(MixGaussDiagMap8Linear, refusesDamage) {
     }
 }
 
-// So far away that the sum passes 32 bits.
-TEST(MixGaussDiagMap8Linear, farFramesCostMuch) {
-    const Ref<MixGaussDiagMap8Linear> map(new MixGaussDiagMap8Linear(*floatMap(39), 0.0f, 0.9f));
-    const Ref<FeatureFrame> frame(new FeatureFrame(39));
-    for (int d = 0; d < 39; ++d) frame->values()[d] = 100 << 16;
-    for (const float cost : scores(*map, frame.get())) EXPECT_GT(cost, 50.0f);
+/// A frame value is its own code, and a unit of distance costs about 1e-6.
+struct PlainModel {
+    PlainModel(int dimN, int gaussN, unsigned seed) : dimN(dimN), gaussN(gaussN) {
+        std::mt19937 random(seed);
+        for (int i = 0; i < gaussN * dimN; ++i) {
+            codes.push_back(static_cast<unsigned char>(random() % 256));
+            codes.push_back(static_cast<unsigned char>(random() % 64));
+        }
+        for (int g = 0; g < gaussN; ++g) weights.push_back(static_cast<float>(random() % 99) - 50);
+    }
+
+    Ref<MixGaussDiagMap8Linear> construct() const {
+        const std::string bytes = written([&](ObjectOutputStream* out) {
+            for (const int n : {7, 0, dimN, gaussN, 8, 6}) out->write(n);
+            for (const unsigned char code : codes) out->write(code);
+            for (const float x : {0.0f, 255.0f, kIsigmaMax}) out->write(x);
+            out->write(gaussN);
+            for (const float weight : weights) out->write(weight);
+            out->write(false);
+            out->write(false);
+            out->write(77.0f);
+            out->write(2);
+            out->write("all");
+            for (const int n : {0, gaussN}) out->write(n);
+            out->write("none");
+            for (const int n : {1, 0}) out->write(n);
+            out->write('N');
+            out->write(String());
+            for (const int n : {1, 32}) out->write(n);
+        });
+        return MixGaussDiagMap8Linear::readAndConstruct(streamOver(bytes).get());
+    }
+
+    /// Summed without any haste.
+    ModelScore costOf(int g, const std::vector<float>& frame) const {
+        const float unit = 255.0f * kIsigmaMax * 6.224712e-5f;
+        const float scale = unit * unit;
+        const float rawWeight = weights[static_cast<std::size_t>(g)] * 256;
+        long long sum = static_cast<long long>(0.00390625f / scale * rawWeight);
+        for (int d = 0; d < dimN; ++d) {
+            const std::size_t i = 2 * static_cast<std::size_t>(g * dimN + d);
+            const long long x = codes[i + 1] * (static_cast<int>(frame[i / 2 % dimN]) - codes[i]);
+            sum += x * x;
+        }
+        const auto limited = static_cast<float>(std::min<long long>(sum, INT_MAX));
+        return ModelScore::fromRaw(saturate<int>(limited * (scale * 256.0f)));
+    }
+
+    static constexpr float kIsigmaMax = 0.063f;
+
+    int dimN;
+    int gaussN;
+    std::vector<unsigned char> codes;
+    std::vector<float> weights;
+};
+
+// Far frames take the sums past 32 bits.
+TEST(MixGaussDiagMap8Linear, costsWhatTheCodesSay) {
+    std::mt19937 random(1);
+    for (const int dimN : {1, 2, 3, 4, 7, 8, 13, 39, 64, 65, 100, 128}) {
+        const PlainModel model(dimN, 5, static_cast<unsigned>(dimN));
+        const Ref<MixGaussDiagMap8Linear> map = model.construct();
+        for (int round = 0; round < 50; ++round) {
+            std::vector<float> values;
+            for (int d = 0; d < dimN; ++d) {
+                // Near the first Gaussian, or anywhere.
+                const int near = model.codes[static_cast<std::size_t>(2 * d)] + random() % 3;
+                values.push_back(static_cast<float>(round % 2 ? std::min(near, 255)
+                                                              : static_cast<int>(random() % 256)));
+            }
+            const Ref<FeatureFrame> frame = frameOf(values);
+            Array<ModelScore> costs;
+            map->gaussScore(frame.get(), 0, 5, costs);
+            ModelScore best = ModelScore::fromRaw(INT_MAX);
+            for (int g = 0; g < 5; ++g) {
+                ASSERT_EQ(costs[g], model.costOf(g, values)) << dimN << ' ' << round << ' ' << g;
+                best = min(best, costs[g]);
+            }
+            ASSERT_EQ(scoresOf(*map, frame.get())[0], best) << dimN << ' ' << round;
+        }
+    }
+}
+
+TEST(MixGaussDiagMap8Linear, backsOffWithoutGaussians) {
+    const PlainModel model(3, 40, 1);
+    const Ref<MixGaussDiagMap8Linear> map = model.construct();
+    const std::vector<float> values = {9, 200, 77};
+    const Ref<FeatureFrame> frame = frameOf(values);
+    const int models[] = {0, 1};
+    ModelScore costs[2];
+    const auto score = [&](int frameIndex) {
+        Array<Ref<ModelerFeature::PreparedFeature>> frames;
+        frames.pushBack(map->prepareFeature(frame.get(), frameIndex));
+        Array<ModelScore*> rows = {costs};
+        map->modelScore(frames, Array<int>{0, 1}, rows);
+    };
+    score(1);
+    const ModelScore best = costs[0];
+    EXPECT_NEAR(costs[1].toFloat(), 77.0f, 0.01f);
+
+    // Only Gaussian 33 is active.
+    const std::string tree = streamBytes(40, 0, 0.5, 2, 0, 2);
+    map->attachGaussSelector(BbiTree::readAndConstruct(streamOver(tree).get()).get());
+    score(1);
+    EXPECT_EQ(costs[0], model.costOf(33, values));
+    score(0);  // The first frame is scored without selection.
+    EXPECT_EQ(costs[0], best);
+    map->modelScore(frame.get(), 1, models, costs, 2);
+    EXPECT_EQ(costs[0], model.costOf(33, values));
+    EXPECT_NEAR(costs[1].toFloat(), 77.0f, 0.01f);
+    map->setSpeedVsAccuracy(true, 0);
+    map->modelScore(frame.get(), 1, models, costs, 2);
+    EXPECT_NEAR(costs[0].toFloat(), model.costOf(33, values).toFloat(), 0.01f);
+    EXPECT_EQ(costs[1], ModelScore(77));
+    EXPECT_THROW(score(1), Exception);
 }
 
 }  // namespace
