@@ -163,8 +163,38 @@ void MixGaussDiagMap32::gaussScoreBackoff(FeatureFrame* frame, unsigned int firs
     }
 }
 
-void MixGaussDiagMap32::modelAccu(FeatureFrame*, int, int, ModelScore) {
-    QEL_THROW(NoSuchElementException, "No Accu object available");
+int MixGaussDiagMap32::fixedCost(const float* x, int g) const {
+    constexpr long long kWorst = 0x7FFF0000;
+    long long cost = saturate<int>(weights[g] * 65536.0f);
+    for (int d = 0; d < dimN; ++d) {
+        const float diff = x[d] - means[g][d];
+        cost += saturate<int>(diff * diff * 65536.0f * invCovs[g][d]);
+    }
+    return static_cast<int>(std::clamp<long long>(cost, INT_MIN, kWorst));
+}
+
+void MixGaussDiagMap32::modelAccu(FeatureFrame* frame, int, int model, ModelScore weight) {
+    const MixGaussDiagAccu& sums = requireAccus();
+    checkScoring(frame, &model, 1);
+    if (sums.getHeldMixture(model) < 0) return;
+    convertParameters(true);
+    const FrameFloats floats(*frame);
+    const MixGauss& mixture = map_.valueAt(model);
+    Array<int> costs;
+    for (int k = 0; k < mixture.gaussCount; ++k) {
+        costs.pushBack(fixedCost(floats.data(), mixture.firstGauss + k));
+    }
+    const long long best = costs.empty() ? 0 : *std::min_element(costs.begin(), costs.end());
+    double sum = 0.0;
+    Array<Fixed16> posteriors;
+    for (const int cost : costs) {
+        const double posterior = std::exp(static_cast<double>(best - cost) * (1.0 / 65536.0));
+        sum += posterior;
+        posteriors.pushBack(Fixed16(static_cast<float>(posterior)));
+    }
+    const double factor = weight.raw() * 0.00390625 / sum;
+    for (Fixed16& p : posteriors) p = Fixed16::fromRaw(saturate<int>(factor * p.raw()));
+    accumulate(*frame, model, posteriors);
 }
 
 Ref<ModelerFeature> MixGaussDiagMap32::copy() const {

@@ -46,6 +46,8 @@ private:
     static void setRow(Matrix<float>& m, int g, const Vector<float>& v);
     double fullCost(const float* x, int g) const;
     void partialCost(const float* x, int g, double& best) const;
+    /// The cost in 16.16.
+    int fixedCost(const float* x, int g) const;
     ModelScore bestGauss(const float* x, const MixGauss& mixture,
                          const GaussActivation* activation) const;
 

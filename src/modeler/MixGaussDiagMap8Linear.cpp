@@ -6,6 +6,7 @@
 
 #include "base/Exception.h"
 #include "base/Log.h"
+#include "base/SampledFunctions.h"
 
 namespace QEL {
 
@@ -181,6 +182,12 @@ void MixGaussDiagMap8Linear::gaussScore(FeatureFrame* frame, unsigned int first,
 void MixGaussDiagMap8Linear::gaussScoreBackoff(FeatureFrame* frame, unsigned int first,
                                                unsigned int count, Array<ModelScore>& costs,
                                                ModelScore beam) {
+    scoreInBeam(frame, first, count, costs, beam, backoffScore);
+}
+
+void MixGaussDiagMap8Linear::scoreInBeam(FeatureFrame* frame, unsigned int first,
+                                         unsigned int count, Array<ModelScore>& costs,
+                                         ModelScore beam, ModelScore excluded) const {
     checkGaussians(frame, first, count);
     const Frame x(*frame, gaussians);
     const long long width = gaussians.toDistance(beam.raw());
@@ -189,7 +196,7 @@ void MixGaussDiagMap8Linear::gaussScoreBackoff(FeatureFrame* frame, unsigned int
     for (unsigned int j = 0; j < count; ++j) {
         const int g = static_cast<int>(first + j);
         const int d = gaussians.distance(x.codes, g, weights[g], threshold);
-        costs[static_cast<int>(j)] = d < threshold ? gaussians.toCost(d) : backoffScore;
+        costs[static_cast<int>(j)] = d < threshold ? gaussians.toCost(d) : excluded;
         // It follows the latest that passed, not the best.
         if (d < threshold)
             threshold = static_cast<int>(std::clamp<long long>(width + d, INT_MIN, INT_MAX));
@@ -213,8 +220,31 @@ void MixGaussDiagMap8Linear::computeGammas(FeatureFrame* frame, int, int model,
     costsToPosteriors(gammas);
 }
 
-void MixGaussDiagMap8Linear::modelAccu(FeatureFrame*, int, int, ModelScore) {
-    QEL_THROW(NoSuchElementException, "No Accu object available");
+void MixGaussDiagMap8Linear::modelAccu(FeatureFrame* frame, int, int model, ModelScore weight) {
+    requireAccus();
+    checkScoring(frame, &model, 1);
+    const MixGauss& mixture = map_.valueAt(model);
+    Array<ModelScore> costs;
+    scoreInBeam(frame, static_cast<unsigned>(mixture.firstGauss),
+                static_cast<unsigned>(mixture.gaussCount), costs, accuBeam,
+                ModelScore::fromRaw(INT_MAX));
+    ModelScore best = WORSTSCORE;
+    for (const ModelScore cost : costs) best = min(best, cost);
+    long long sum = 0;
+    Array<Fixed16> posteriors;
+    for (const ModelScore cost : costs) {
+        const long long behind = static_cast<long long>(cost.raw()) - best.raw();
+        posteriors.pushBack(behind > accuBeam.raw()
+                                ? Fixed16{}
+                                : sampledExp(Fixed16::fromRawSaturated(behind * -256)));
+        sum += posteriors.back().raw();
+    }
+    if (sum == 0) return;  // The frame fits no Gaussian at all.
+    for (Fixed16& p : posteriors) {
+        const long long weighted = static_cast<long long>(p.raw()) * weight.raw() >> 8;
+        p = Fixed16::fromRawSaturated(weighted * 65536 / sum);
+    }
+    accumulate(*frame, model, posteriors);
 }
 
 // Copies

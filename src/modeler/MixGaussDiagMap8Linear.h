@@ -66,19 +66,24 @@ public:
     /// The new mixture i is the old one order[i].
     Ref<MixGaussDiagMap8Linear> permutate(const Array<int>& order);
 
+    /// Gaussians that cost so much more than the best get no share of a frame in `modelAccu`.
+    ModelScore accuBeam{23};
+
 private:
     struct Frame;
 
     /// The lowest distance of a mixture's Gaussians, 2^31 - 1 without any.
     int best(const ScoringFrame& frame, const MixGauss& mixture,
              const GaussActivation* activation) const;
+    /// `gaussScoreBackoff`, with the cost that Gaussians beyond the beam get.
+    void scoreInBeam(FeatureFrame* frame, unsigned int first, unsigned int count,
+                     Array<ModelScore>& costs, ModelScore beam, ModelScore excluded) const;
     Ref<MixGaussDiagMap8Linear> copyWithoutMixtures() const;
     void commonEndOfConstructors();
 
     GaussDiagArray8Linear gaussians;
     Vector<int> weights;  ///< Weight costs in units of distance.
     int gaussPerModel = 0;
-    ModelScore accuBeam{23};
 };
 
 }  // namespace QEL

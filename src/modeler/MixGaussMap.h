@@ -7,6 +7,7 @@
 #include "base/IndexIterator.h"
 #include "base/IndexMap.h"
 #include "modeler/GaussSelector.h"
+#include "modeler/MixGaussDiagAccu.h"
 #include "modeler/Modeler.h"
 
 namespace QEL {
@@ -49,6 +50,9 @@ private:
     int size_;
 };
 
+/// What the variances of a Gaussian add to its cost: (D ln 2 pi + sum of ln variance) / 2.
+double costOfVariances(const Vector<float>& invCovs);
+
 /// Mixtures of Gaussians with diagonal covariances. The cost of Gaussian g for a frame x is
 /// getWeight(g) + sum over d of getInvCovScalar(g, d) * (x[d] - mean)^2, with 1 / (2 variance) as
 /// inverse covariance; that of a mixture is the lowest, or with `topAll` the logarithmic sum.
@@ -80,6 +84,27 @@ public:
     Ref<GaussSelector> getGaussSelector() const { return gaussSelector; }
     void setSpeedVsAccuracy(bool newTopAll, float beam) override;
 
+    // Adaptation statistics, to which `modelAccu` adds.
+    bool hasAccus() const { return static_cast<bool>(accus); }
+    Ref<MixGaussDiagAccu> getAccus() const { return accus; }
+    /// Refuses to replace statistics.
+    void setAccus(MixGaussDiagAccu* newAccus);
+    /// Does nothing when there are statistics.
+    void createAccus();
+    /// The same for some mixtures only.
+    void createAccus(const Array<int>& mixtures);
+    void clearAccus();
+    void scaleAccus(float maxMass);
+    void wasteAccus() { accus = nullptr; }
+    /// The statistics; throws when there are none or when they are another model's.
+    MixGaussDiagAccu& requireAccus() const;
+
+    /// Moves all Gaussians with at least `minCount` frames toward what the statistics say, the more
+    /// so the more frames there are. Each tau tells how many frames the old means, variances and
+    /// mixture weights count for; a negative one keeps them. `progress` may be null.
+    void mapEst(double minCount, double varFloor, double tauMean, double tauVar, double tauWeight,
+                ProgressIndicator* progress);
+
     virtual int getGaussN() const = 0;
     virtual float getMeanScalar(int g, int d) const = 0;
     virtual void getMean(int g, Vector<float>& out) const = 0;
@@ -98,6 +123,17 @@ public:
     /// The same, with the back-off cost for Gaussians that are not selected or beyond the beam.
     virtual void gaussScoreBackoff(FeatureFrame* frame, unsigned int first, unsigned int count,
                                    Array<ModelScore>& costs, ModelScore beam);
+    /// Makes all Gaussians anew from the statistics alone.
+    virtual void mle(double minCount, double varFloor);
+    /// Always refused.
+    virtual void invMle(const Vector<double>&, double, double);
+    /// `mapEst` for one mixture. Returns how many Gaussians had too little data.
+    virtual int mapEstModel(int mixture, double minCount, double varFloor, double tauMean,
+                            double tauVar, double tauWeight);
+    /// Sets the statistics of a Gaussian to those of N frames that would turn it into the one of
+    /// `adapted`.
+    virtual void invMapEstGauss(int g, MixGaussMap* adapted, double N, double tauMean,
+                                double tauVar, double tauWeight);
     /// Always refused.
     virtual Ref<ModelerFeature> constructTrainingModeler();
     /// Makes weights costs and inverse covariances 1 / (2 variance), which some stored maps are not
@@ -124,10 +160,22 @@ protected:
     ModelScore sumOf(const MixGauss& mixture, const GaussActivation* activation,
                      TermsOf termsOf) const;
     static void costsToPosteriors(Vector<double>& costs);
+    /// Adds a frame with its posteriors to the statistics.
+    void accumulate(const FeatureFrame& frame, int mixture, const Array<Fixed16>& posteriors);
 
     int dimN;
     std::atomic<bool> topAll{false};
     Ref<GaussSelector> gaussSelector;
+    Ref<MixGaussDiagAccu> accus;
+
+private:
+    double normOf(int g, double varFloor) const;
+    bool isTrained(int g) const;
+    /// The frames that a Gaussian was heard in; 0 for one that was never trained.
+    double getTrainedMass(int mixture, int g) const;
+    void adaptGauss(int g, double mass, double varFloor, double tauMean, double tauVar);
+    /// Returns the cost of its variances.
+    double remakeGauss(int g, double minCount, double varFloor, int& flooredN);
 };
 
 /// Walks the mixtures of a map by index.

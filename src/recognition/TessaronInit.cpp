@@ -36,6 +36,7 @@
 #include "inducer/InstMap.h"
 #include "modeler/BbiTree.h"
 #include "modeler/FastMatch.h"
+#include "modeler/MixGaussDiagAccu.h"
 #include "modeler/MixGaussDiagMap32.h"
 #include "modeler/MixGaussDiagMap8Linear.h"
 #include "modeler/MixGaussRadMap8LinearNoAdapt.h"
@@ -116,6 +117,7 @@ void TessaronInit() {
     InstSymbol::registerClassForDeserialization();
     BbiTree::registerClassForDeserialization();
     FastMatch::registerClassForDeserialization();
+    MixGaussDiagAccu::registerClassForDeserialization();
     MixGaussDiagMap32::registerClassForDeserialization();
     MixGaussDiagMap8Linear::registerClassForDeserialization();
     MixGaussRadMap8LinearNoAdapt::registerClassForDeserialization();

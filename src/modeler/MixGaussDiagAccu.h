@@ -1,0 +1,101 @@
+#pragma once
+
+#include <array>
+#include <span>
+
+#include "base/Matrix.h"
+#include "base/Ref.h"
+
+namespace QEL {
+
+class MixGaussMap;
+struct MixGauss;
+
+/// What the frames of a speaker tell of a model's Gaussians: the sums that adaptation needs. All
+/// operations take the model's own indices. A sparse set holds only some of its mixtures.
+class MixGaussDiagAccu : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/modeler/MixGaussDiagAccu", RefObject)
+
+public:
+    /// The mixtures are empty until somebody fills them.
+    MixGaussDiagAccu(int mixtureN, int gaussN, int dimN, bool shallAccuVars, int meanQuantBitN);
+    MixGaussDiagAccu(const MixGaussMap* map, bool shallAccuVars, int meanQuantBitN);
+    /// A sparse set of the listed mixtures.
+    MixGaussDiagAccu(const MixGaussMap* map, bool shallAccuVars, int meanQuantBitN,
+                     const Array<int>& mixtures);
+    static Ref<MixGaussDiagAccu> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<MixGaussDiagAccu>(); }
+    void write(ObjectOutputStream* out) const;
+    Ref<MixGaussDiagAccu> copy() const;
+
+    /// Adds a frame, of which each component of the mixture gets its share.
+    void accu(const Fixed16* x, int dimN, int mixture, const Array<Fixed16>& gammas);
+    /// Refuses a set of another shape. Without the other's squares the variances are given up.
+    void addAccu(MixGaussDiagAccu* other);
+    void clear();
+    /// Leaves the sums of the mixtures' components.
+    void clearAccu(int gauss);
+    /// Shrinks all sums so that they hold at most so many frames.
+    void scale(float maxMass);
+    /// Replaces the sums of a Gaussian, if it is held.
+    void setAccu(int gauss, ModelScore mass, const Vector<ModelScore>& means,
+                 const Vector<ModelScore>& vars);
+
+    // In frames, and feature values or their squares summed over frames.
+    double getAccuMass(int gauss) const;  ///< 0 for a Gaussian that is not held.
+    void getAccuMean(int gauss, Vector<double>& out) const;
+    Vector<double> getAccuMean(int gauss) const;
+    void getAccuVar(int gauss, Vector<double>& out) const;
+    Vector<double> getAccuVar(int gauss) const;
+    /// Empty for a mixture that is not held.
+    Vector<double> getAccuWeights(int mixture) const;
+    ModelScore getTotalMass() const;
+
+    int getMixtureN() const { return firstGauss.size(); }
+    int getDimN() const { return meanSums.cols(); }
+    /// The position of a Gaussian of the model among those held, or -1.
+    int getHeldGauss(int gauss) const;
+    int getHeldMixture(int mixture) const;
+    /// Whether the set can have been gathered with such a model.
+    bool isFor(const MixGaussMap& map) const;
+
+    bool getShallAccuVars() const { return varSums.cols() != 0; }
+    /// Sums of squares that begin later than the mass would give wrong variances, so a set that
+    /// has gathered without them stays without.
+    void setShallAccuVars(bool value);
+    int getMeanQuantBitN() const { return meanQuantBitN; }
+    void setMeanQuantBitN(int value) { meanQuantBitN = value; }
+
+    /// Only Gaussians with more mass are stored.
+    ModelScore massThreshold{};
+
+private:
+    using Sums = std::span<ModelScore>;
+    struct MeanQuantizer;
+
+    /// Mass, means and variances of a held Gaussian.
+    std::array<Sums, 3> sumsOf(int held);
+    template <class F>
+    void forEachSum(F f);
+    void addFrame(const Fixed16* x, int held, int share);
+    bool hasMass() const;
+    long long getWideMass() const;
+    Array<int> getStoredGauss() const;
+    MeanQuantizer makeQuantizer(const Array<int>& stored) const;
+    ModelScore getMean(int held, int d) const;
+    void readList(ObjectInputStream* in, bool isQuantized);
+    void readTables(ObjectInputStream* in);
+    void checkIndices() const;
+
+    Array<Vector<ModelScore>> mixtureWeightSums;
+    Array<int> firstGauss;
+    Vector<ModelScore> gaussMass;
+    SimpleMatrix<ModelScore> meanSums;
+    SimpleMatrix<ModelScore> varSums;
+    bool isSparse = false;
+    Array<int> gaussIndexMap;
+    Array<int> mixtureIndexMap;
+    int meanQuantBitN;
+};
+
+}  // namespace QEL
