@@ -36,6 +36,7 @@
 #include "inducer/InstMap.h"
 #include "modeler/BbiTree.h"
 #include "modeler/FastMatch.h"
+#include "modeler/GaussAdaptTree.h"
 #include "modeler/MixGaussDiagAccu.h"
 #include "modeler/MixGaussDiagMap32.h"
 #include "modeler/MixGaussDiagMap8Linear.h"
@@ -117,6 +118,8 @@ void TessaronInit() {
     InstSymbol::registerClassForDeserialization();
     BbiTree::registerClassForDeserialization();
     FastMatch::registerClassForDeserialization();
+    GaussAdaptTree::registerClassForDeserialization();
+    GaussAdaptTreeNode::registerClassForDeserialization();
     MixGaussDiagAccu::registerClassForDeserialization();
     MixGaussDiagMap32::registerClassForDeserialization();
     MixGaussDiagMap8Linear::registerClassForDeserialization();

@@ -1,0 +1,281 @@
+#include "modeler/GaussAdaptTree.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "base/Exception.h"
+#include "base/Log.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr int kMaxDepth = 14;  // Nodes have numbers of 16 bits.
+
+}  // namespace
+
+// Nodes
+
+String GaussAdaptTreeNode::toString() const {
+    String text = "Index of leftmost Gaussian index  : " + String::valueOf(leftmost) + "\n" +
+                  "Index of rightmost Gaussian index : " + String::valueOf(rightmost) + "\n";
+    if (leftChild != kNone) {
+        text = text + "Left  child node index : " + String::valueOf(int{leftChild}) + "\n";
+    }
+    if (rightChild != kNone) {
+        text = text + "Right child node index : " + String::valueOf(int{rightChild}) + "\n";
+    }
+    return text;
+}
+
+void GaussAdaptTreeNode::write(ObjectOutputStream* out) const {
+    out->write(leftmost);
+    out->write(rightmost);
+    out->write(int{leftChild});
+    out->write(int{rightChild});
+}
+
+Ref<GaussAdaptTreeNode> GaussAdaptTreeNode::readAndConstruct(ObjectInputStream* in) {
+    const int leftmost = in->readInt();
+    const Ref<GaussAdaptTreeNode> node(new GaussAdaptTreeNode(leftmost, in->readInt()));
+    node->leftChild = static_cast<std::uint16_t>(in->readInt());
+    node->rightChild = static_cast<std::uint16_t>(in->readInt());
+    return node;
+}
+
+// Gaussians
+
+void GaussAdaptTree::setAcousticModel(MixGaussMap* model) {
+    if (model) {
+        for (const int g : gaussIndices) {
+            if (g < model->getGaussN()) continue;
+            QEL_THROW(IllegalArgumentException, "Regression tree of a model with more Gaussians");
+        }
+        dimN = model->getDimN();
+    }
+    acousticModel = model;
+}
+
+void GaussAdaptTree::add(const String& name) {
+    if (!nodes.empty()) {
+        QEL_THROW(Exception,
+                  "Can not add Gaussians to a previously build regression tree - reset first");
+    }
+    if (!acousticModel) QEL_THROW(Exception, "No underlying acoustic model defined");
+    const Ref<MixGaussIterator> found = acousticModel->find(name);
+    if (found->isAtEnd()) QEL_THROW(Exception, "No such element: " + name);
+
+    const MixGauss& mixture = found->getMixture();
+    const int oldN = gaussIndices.size();
+    gaussIndices.resize(oldN + mixture.gaussCount);
+    std::iota(gaussIndices.begin() + oldN, gaussIndices.end(), mixture.firstGauss);
+    std::inplace_merge(gaussIndices.begin(), gaussIndices.begin() + oldN, gaussIndices.end());
+    gaussIndices.removeElements(std::unique(gaussIndices.begin(), gaussIndices.end()),
+                                gaussIndices.end());
+}
+
+void GaussAdaptTree::addAll() {
+    if (!acousticModel) {
+        QEL_THROW(NoSuchElementException, "No underlying acoustic model available");
+    }
+    for (int i = 0; i < acousticModel->getModelN(); ++i) add(acousticModel->nameOf(i));
+}
+
+void GaussAdaptTree::reset() {
+    gaussIndices.removeAllElements();
+    nodes.removeAllElements();
+    transforms.removeAllElements();
+}
+
+// Building
+
+/// Splits Gaussians into two groups of similar means.
+class GaussAdaptTree::Clustering {
+public:
+    Clustering(const MixGaussMap& model, Array<int>& gaussIndices, int iterationN, double seed)
+        : gaussIndices_(gaussIndices),
+          means_(gaussIndices.size(), model.getDimN()),
+          iterationN_(std::max(iterationN, 1)),
+          random_(new Random(seed)) {
+        Vector<float> mean;
+        for (int i = 0; i < gaussIndices.size(); ++i) {
+            model.getMean(gaussIndices[i], mean);
+            std::copy(mean.begin(), mean.end(), means_.row(i));
+        }
+    }
+
+    /// Brings the Gaussians of a node into the order of its two groups. Returns the last position
+    /// of the first one.
+    int split(int left, int right) {
+        findCentres(left, right);
+        Array<int> order;  // The positions of the first group, then those of the second.
+        Array<int> second;
+        for (int i = left; i <= right; ++i) (isInSecond(i) ? second : order).pushBack(i);
+        const int firstN = order.size();
+        for (const int i : second) order.pushBack(i);
+        reorder(left, order);
+        return left + firstN - 1;
+    }
+
+private:
+    using Centre = Vector<float>;
+
+    double distance(int i, const Centre& centre) const {
+        const float* mean = means_.row(i);
+        double sum = 0.0;
+        for (int d = 0; d < means_.cols(); ++d) {
+            const float diff = mean[d] - centre[d];
+            sum += static_cast<double>(diff * diff);
+        }
+        return sum;
+    }
+    bool isInSecond(int i) const { return distance(i, centres_[1]) <= distance(i, centres_[0]); }
+
+    void reorder(int left, const Array<int>& order) {
+        Matrix<float> means(order.size(), means_.cols());
+        Array<int> indices;
+        for (int k = 0; k < order.size(); ++k) {
+            std::copy_n(means_.row(order[k]), means_.cols(), means.row(k));
+            indices.pushBack(gaussIndices_[order[k]]);
+        }
+        std::copy(means.block().begin(), means.block().end(), means_.row(left));
+        std::copy(indices.begin(), indices.end(), gaussIndices_.begin() + left);
+    }
+
+    /// Tries random beginnings until both groups have their share, of which it asks less and less.
+    void findCentres(int left, int right) {
+        constexpr int kAttemptN = 1000;
+        double minFraction = 0.4;
+        for (int attempt = 1; attempt <= kAttemptN && left < right; ++attempt) {
+            chooseCentres(left, right);
+            int counts[2];
+            for (int i = 0; i < iterationN_; ++i) moveCentres(left, right, counts);
+            if (attempt % 10 == 0) minFraction *= 0.75;
+            const double total = counts[0] + counts[1];
+            if (counts[0] > 1 && counts[1] > 1 && counts[0] / total >= minFraction &&
+                counts[1] / total >= minFraction) {
+                return;
+            }
+        }
+        QEL_THROW(Exception,
+                  "Can not cluster regression tree to desired depth - not enough Gaussians");
+    }
+
+    void chooseCentres(int left, int right) {
+        const auto draw = [&] { return static_cast<int>(random_->uniform(left, right + 0.9)); };
+        const int first = draw();
+        int second = draw();
+        while (second == first) second = draw();
+        centres_[0] = means_.getRow(first);
+        centres_[1] = means_.getRow(second);
+    }
+
+    void moveCentres(int left, int right, int (&counts)[2]) {
+        const int dimN = means_.cols();
+        Vector<double> sums[2] = {Vector<double>(static_cast<unsigned>(dimN)),
+                                  Vector<double>(static_cast<unsigned>(dimN))};
+        counts[0] = counts[1] = 0;
+        for (int i = left; i <= right; ++i) {
+            const int c = isInSecond(i);
+            ++counts[c];
+            const float* mean = means_.row(i);
+            double* sum = sums[c].data();
+            for (int d = 0; d < dimN; ++d) sum[d] += static_cast<double>(mean[d]);
+        }
+        for (int c = 0; c < 2; ++c) {
+            const double factor = 1.0 / std::max(counts[c], 1);
+            for (int d = 0; d < dimN; ++d) {
+                centres_[c][d] = static_cast<float>(factor * sums[c][d]);
+            }
+        }
+    }
+
+    Array<int>& gaussIndices_;
+    Matrix<float> means_;  // In the order of the indices.
+    int iterationN_;
+    Ref<Random> random_;
+    Centre centres_[2];
+};
+
+void GaussAdaptTree::build(int depth, int iterationN, double seed) {
+    if (depth > kMaxDepth) {
+        QEL_THROW(IllegalArgumentException, "illegal value for depth parameter - too large");
+    }
+    if (!nodes.empty()) {
+        QEL_THROW(Exception, "Can not build regression tree - reset existing one first");
+    }
+    if (gaussIndices.empty()) {
+        QEL_THROW(Exception, "Can not build regression tree - add desired GaussSets first");
+    }
+    if (!acousticModel) {
+        QEL_THROW(NoSuchElementException, "No underlying acoustic model available");
+    }
+    const Ref<IWriter> log = Log::getInfo();
+    *log << "Building MLLR regression tree for " << gaussIndices.size() << " Gaussians\n[";
+    const int nodeN = depth < 0 ? 0 : (2 << depth) - 1;
+    for (int i = 0; i < nodeN; ++i) log->write(i % 5 == 1 ? "+" : "-");
+    log->write("]\n[");
+    Clustering clustering(*acousticModel, gaussIndices, iterationN, seed);
+    createNode(0, depth, clustering, 0, gaussIndices.size() - 1);
+    log->write("]\n");
+}
+
+int GaussAdaptTree::createNode(int level, int depth, Clustering& clustering, int left, int right) {
+    const Ref<GaussAdaptTreeNode> node(new GaussAdaptTreeNode(left, right));
+    const int i = nodes.pushBack(node);
+    Log::getInfo()->write("|");
+    if (level < depth) {
+        const int middle = clustering.split(left, right);
+        node->leftChild =
+            static_cast<std::uint16_t>(createNode(level + 1, depth, clustering, left, middle));
+        node->rightChild =
+            static_cast<std::uint16_t>(createNode(level + 1, depth, clustering, middle + 1, right));
+    }
+    return i;
+}
+
+// Storage
+
+// Gaussians, nodes
+void GaussAdaptTree::write(ObjectOutputStream* out) const {
+    QEL::write(out, gaussIndices);
+    QEL::write(out, nodes);
+}
+
+Ref<GaussAdaptTree> GaussAdaptTree::readAndConstruct(ObjectInputStream* in) {
+    const Ref<GaussAdaptTree> tree(new GaussAdaptTree(nullptr));
+    readElements(in, tree->gaussIndices, in->readCount());
+    for (const int g : tree->gaussIndices) {
+        if (g < 0) QEL_THROW(IOException, "GaussAdaptTree: no such Gaussian");
+    }
+    for (int n = in->readCount(); n > 0; --n) {
+        Ref<GaussAdaptTreeNode> node;
+        readNonNull(in, node);
+        tree->nodes.pushBack(node);
+    }
+    const int nodeN = tree->nodes.size();
+    if (nodeN > 0 && tree->checkNode(0, 0, 0, tree->gaussIndices.size() - 1) != nodeN) {
+        QEL_THROW(IOException, "GaussAdaptTree: nodes outside the tree");
+    }
+    return tree;
+}
+
+/// Refuses a subtree that `build` can't make for these positions. Returns the node behind it.
+int GaussAdaptTree::checkNode(int i, int level, int left, int right) const {
+    const auto refuse = [] { QEL_THROW(IOException, "GaussAdaptTree: impossible tree"); };
+    if (level > kMaxDepth || i >= nodes.size()) refuse();
+    const GaussAdaptTreeNode& node = *nodes[i];
+    if (node.leftmost != left || node.rightmost != right) refuse();
+    if (node.leftChild == GaussAdaptTreeNode::kNone &&
+        node.rightChild == GaussAdaptTreeNode::kNone) {
+        return i + 1;
+    }
+    if (node.leftChild != i + 1 || node.leftChild >= nodes.size()) refuse();
+    const int middle = nodes[node.leftChild]->rightmost;
+    if (middle < left - 1 || middle > right) refuse();
+    const int next = checkNode(node.leftChild, level + 1, left, middle);
+    if (node.rightChild != next) refuse();
+    return checkNode(node.rightChild, level + 1, middle + 1, right);
+}
+
+}  // namespace QEL

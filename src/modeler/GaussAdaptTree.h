@@ -1,0 +1,103 @@
+#pragma once
+
+#include "base/Random.h"
+#include "modeler/MixGaussMap.h"
+
+namespace QEL {
+
+/// Moves the means of a model to those of a speaker, by linear transforms that similar Gaussians
+/// share.
+class GaussAdaptTreeBase : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/modeler/GaussAdaptTreeBase", RefObject)
+
+public:
+    /// Null detaches the model.
+    virtual void setAcousticModel(MixGaussMap* model) = 0;
+    /// Finds a transform for all Gaussians that have at least `minCount` frames together, `full`
+    /// or for each dimension by itself. Returns how many there are. `progress` may be null.
+    virtual int estimate(double minCount, bool full, ProgressIndicator* progress) = 0;
+    /// Moves the model's means. False when there was no transform.
+    virtual bool apply() = 0;
+    /// One for each node, empty for a node without.
+    virtual Array<Matrix<double>>& getTransforms() = 0;
+    virtual void setTransforms(const Array<Matrix<double>>& given) = 0;
+    virtual void write(ObjectOutputStream* out) const = 0;
+};
+
+class GaussAdaptTreeNode : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/modeler/GaussAdaptTreeNode", RefObject)
+
+public:
+    static constexpr std::uint16_t kNone = 0xFFFF;
+
+    GaussAdaptTreeNode(int leftmost, int rightmost) : leftmost(leftmost), rightmost(rightmost) {}
+    static Ref<GaussAdaptTreeNode> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<GaussAdaptTreeNode>(); }
+    void write(ObjectOutputStream* out) const;
+    String toString() const override;
+
+    bool isLeaf() const { return leftChild == kNone; }
+
+    // The first and the last position of its Gaussians in the tree's list.
+    int leftmost;
+    int rightmost;
+    std::uint16_t leftChild = kNone;
+    std::uint16_t rightChild = kNone;
+};
+
+/// Groups the Gaussians of a model by their means: each inner node splits its Gaussians in two.
+class GaussAdaptTree : public GaussAdaptTreeBase {
+    QEL_OBJECT("com/velmorantigrix/tessaron/modeler/GaussAdaptTree", GaussAdaptTreeBase)
+
+public:
+    explicit GaussAdaptTree(MixGaussMap* model) { setAcousticModel(model); }
+    static Ref<GaussAdaptTree> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<GaussAdaptTree>(); }
+    void write(ObjectOutputStream* out) const override;
+
+    void setAcousticModel(MixGaussMap* model) override;
+    /// Adds the Gaussians of a mixture. Only before `build`.
+    void add(const String& name);
+    void addAll();
+    /// The root has the depth 0. The same seed gives the same tree.
+    void build(int depth, int iterationN, double seed);
+    /// Keeps only the model.
+    void reset();
+
+    int estimate(double minCount, bool full, ProgressIndicator* progress) override;
+    /// One transform for all Gaussians.
+    int estimateSingle(bool full);
+    bool apply() override;
+    Array<Matrix<double>>& getTransforms() override { return transforms; }
+    void setTransforms(const Array<Matrix<double>>& given) override;
+    void saveTransforms(ObjectOutputStream* out) const;
+    void loadTransforms(ObjectInputStream* in);
+
+    const Array<int>& getGaussIndices() const { return gaussIndices; }
+    const Array<Ref<GaussAdaptTreeNode>>& getNodes() const { return nodes; }
+
+private:
+    class Clustering;
+    struct Statistics;
+
+    int createNode(int level, int depth, Clustering& clustering, int left, int right);
+    int checkNode(int i, int level, int left, int right) const;
+
+    void checkReady() const;
+    double getAccuMass(int first, int last) const;
+    Statistics getStatistics(const GaussAdaptTreeNode& node) const;
+    int estimateNode(int i, double minCount, bool full, ProgressIndicator* progress, int step);
+    Matrix<double> estimateTrfDiag(const Statistics& gaussians) const;
+    Matrix<double> estimateTrfFull(const Statistics& gaussians) const;
+    void checkTransforms() const;
+    bool applyNode(int i);
+    void applyTransform(const Matrix<double>& transform, int g);
+
+    Array<int> gaussIndices;  // In the order of the leaves.
+    Array<Ref<GaussAdaptTreeNode>> nodes;
+    Array<Matrix<double>> transforms;
+    int dimN = 0;
+    Ref<MixGaussMap> acousticModel;
+};
+
+}  // namespace QEL
