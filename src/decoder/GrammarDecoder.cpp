@@ -70,13 +70,15 @@ void GrammarDecoder::buildHmmDict(HmmMap* hmmMap) {
     if (hmmMap != hmmSet.get()) {
         for (int h = 0; h < hmmMap->getSize(); ++h) hmmSet->put((*hmmMap)[h]);
     }
+    const Ref<HmmMultiplexerCopy> copy(
+        new HmmMultiplexerCopy(hmmDict->multiplexer.get(), hmmSet.get()));
+    const Ref<InactiveTrellisTree> tree(
+        new InactiveTrellisTree(copy.get(), dict_->getInstMap().get()));
+    tree->constructFromHmmDict(hmmDict.get());
     // Both point into the old items.
     dropTrees();
     dropLinks();
-    const Ref<HmmMultiplexerCopy> copy(
-        new HmmMultiplexerCopy(hmmDict->multiplexer.get(), hmmSet.get()));
-    inactiveTree = new InactiveTrellisTree(copy.get(), dict_->getInstMap().get());
-    inactiveTree->constructFromHmmDict(hmmDict.get());
+    inactiveTree = tree;
     buildSize1Mpx();
 }
 

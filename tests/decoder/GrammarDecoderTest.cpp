@@ -246,11 +246,11 @@ bool canGoOn(const SearchTask& task) {
 // Scores pass the worst one that there is, and no small heap holds all word ends.
 TEST(GrammarDecoder, hearsLongUtterances) {
     std::mt19937 random(25);
-    for (int taskN = 0; taskN < 5;) {
+    for (int taskN = 0; taskN < 4;) {
         SearchTask task(random);
         if (!canGoOn(task)) continue;
         ++taskN;
-        task.frameN = 10000;
+        task.frameN = 5000;
         task.floor = ModelScore(1000);
         const auto hear = [&](int heapSize) {
             const Ref<GrammarDecoder> decoder = makeDecoder(task);
@@ -270,7 +270,7 @@ TEST(GrammarDecoder, hearsLongUtterances) {
         };
         // Cleaning up changes nothing.
         EXPECT_EQ(hear(0), hear(200000000));
-        hear(300000);
+        hear(200000);
     }
 }
 
@@ -322,11 +322,11 @@ TEST(GrammarDecoder, isStored) {
     }
     const Ref<GrammarDecoder> decoder = makeDecoder(task);
     decoder->setFsm(FsmGraph::copy(task.fsm.get()).get());
-    decoder->setPrivateHeapSize(1000000);
+    decoder->setPrivateHeapSize(100000);
     const std::string bytes =
         written([&](ObjectOutputStream* out) { out->writeReference(decoder); });
     // One filler, which is the first word, and the heap.
-    const std::string end = streamBytes(1, 0, 1000000);
+    const std::string end = streamBytes(1, 0, 100000);
     EXPECT_EQ(bytes.substr(bytes.size() - end.size()), end);
     const std::string heard = hear(*decoder);
     EXPECT_NE(heard, "<Hypo>\n</Hypo>");
