@@ -63,7 +63,7 @@ void GaussAdaptTree::add(const String& name) {
     }
     if (!acousticModel) QEL_THROW(Exception, "No underlying acoustic model defined");
     const Ref<MixGaussIterator> found = acousticModel->find(name);
-    if (found->isAtEnd()) QEL_THROW(Exception, "No such element: " + name);
+    if (found->isNull()) QEL_THROW(Exception, "No such element: " + name);
 
     const MixGauss& mixture = found->getMixture();
     const int oldN = gaussIndices.size();
