@@ -233,6 +233,71 @@ TEST(Decoder, goesOnWhenScoresAreHigh) {
     EXPECT_GT(wordN, 100);
 }
 
+// A quarter of an hour without a pause, at what 39 features cost.
+TEST(Decoder, hearsLongUtterances) {
+    std::mt19937 random(16);
+    SearchTask task(random);
+    task.frameN = 90000;
+    task.floor = ModelScore(70);
+    for (TableFsm::Arc& arc : task.fsm->all) arc.cost = min(arc.cost, ModelScore(5));
+    for (ModelScore& cost : task.fsm->finals) cost = ModelScore(1);
+    const Ref<TrellisTree> tree = makeTree(task);
+    tree->beamWidth = tree->wordBeamWidth = ModelScore(60);
+    const Ref<Decoder> decoder(new Decoder(tree.get(), task.fsm.get(), task.fsm.get()));
+    decoder->cleanUpN = 200;
+    task.decode(*decoder);
+    const Ref<Hypo> hypo = decoder->hypo(ModelScore(1), -1);
+    EXPECT_TRUE(hypo->endsInLastFrame);
+    int from = 0;
+    for (const HypoItem& item : hypo->items) {
+        ASSERT_EQ(item.from, from);
+        from = item.to + 1;
+        ASSERT_GE(item.score, ModelScore(70 * (from - item.from)));
+        ASSERT_LT(item.score, ModelScore(90 * (from - item.from)));
+    }
+    EXPECT_EQ(from, task.frameN);
+    EXPECT_GT(hypo->items.size(), 1000);
+    EXPECT_EQ(decoder->getBestScore(), ScoreBase::kWorstAlive);
+    EXPECT_GT(decoder->getLastFinalizedFrame(), task.frameN - 500);
+}
+
+TEST(Decoder, findsWordsWithNarrowBeams) {
+    std::mt19937 random(17);
+    const auto draw = [&](int n) { return static_cast<int>(random() % unsigned(n)); };
+    int foundN = 0;
+    for (int round = 0; round < 300; ++round) {
+        const SearchTask task(random);
+        const Ref<TrellisTree> tree = makeTree(task);
+        tree->beamWidth = ModelScore(draw(40));
+        tree->wordBeamWidth = ModelScore(draw(40));
+        tree->heapBeamWidth = ModelScore(draw(20));
+        tree->heapN = static_cast<unsigned short>(1 + draw(3));
+        if (draw(2)) tree->globalTopN = draw(8);
+        tree->cacheSize = 1 + draw(3);
+        const Ref<Decoder> decoder(new Decoder(tree.get(), task.fsm.get(), task.fsm.get()));
+        decoder->topN = draw(4);
+        decoder->cleanUpN = 1 + draw(3);
+        task.decode(*decoder);
+        const Ref<Hypo> hypo = decoder->hypo(ModelScore(0), -1);
+        if (!hypo->endsInLastFrame || decoder->getFrameIndex() != hypo->items.back().to + 1) {
+            continue;
+        }
+        ++foundN;
+        long long sum = 0;
+        int from = 0;
+        for (const HypoItem& item : hypo->items) {
+            ASSERT_EQ(item.from, from);
+            from = item.to + 1;
+            sum += item.score.raw() + item.cost.raw();
+        }
+        ASSERT_GE(sum, bestTotal(task, tree->fillerLmCost, true));
+        decoder->lattice(ModelScore(0), ModelScore(20), draw(4), -1);
+        decoder->getAcousticPortionOfBestScore();
+        decoder->getLastFinalizedFrame();
+    }
+    EXPECT_GT(foundN, 100);
+}
+
 TEST(Decoder, putsPunctuationBehindWords) {
     std::mt19937 random(12);
     int punctN = 0;
