@@ -1,0 +1,222 @@
+#include "decoder/PocketSphinx.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+// Its headers need others that no package installs. Objects are handled by address only.
+extern "C" {
+void const* ps_args();
+void* cmd_ln_init(void* config, void const* definitions, int strict, ...);
+void err_set_logfp(std::FILE* log);
+void* ps_init(void* config);
+int ps_free(void* decoder);
+int ps_start_utt(void* decoder);
+int ps_process_raw(void* decoder, std::int16_t const* samples, std::size_t n, int noSearch,
+                   int isWhole);
+int ps_end_utt(void* decoder);
+int ps_decode_senscr(void* decoder, std::FILE* scores);
+char const* ps_get_hyp(void* decoder, std::int32_t* score);
+char const* ps_get_search(void* decoder);
+void* ps_get_lm(void* decoder, char const* name);
+int ps_set_lm(void* decoder, char const* name, void* model);
+void* ngram_model_retain(void* model);
+std::uint32_t const* ngram_model_get_counts(void* model);
+char const* ngram_word(void* model, std::int32_t word);
+std::int32_t ngram_probv(void* model, char const* word, ...);
+void* bin_mdef_read(void* config, char const* path);
+int bin_mdef_phone_id_nearest(void* mdef, int centre, int left, int right, int position);
+}
+
+namespace {
+
+const std::string kModels = "/usr/share/pocketsphinx/model/en-us/";
+const std::string kSpeech =
+    "/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0870.wav";
+// The most frequent ones.
+constexpr std::size_t kWordN = 20000;
+// Scores of the engine are logarithms of this base.
+const double kLogOfBase = std::log(1.0001);
+
+std::vector<char> bytesOf(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+template <class T>
+T readAt(const char*& p) {
+    T x;
+    std::memcpy(&x, p, sizeof x);
+    p += sizeof x;
+    return x;
+}
+
+}  // namespace
+
+const SphinxTask* SphinxTask::get() {
+    static const bool isThere =
+        std::filesystem::exists(kModels) && std::filesystem::exists(kSpeech);
+    if (!isThere) return nullptr;
+    static const SphinxTask task;
+    return &task;
+}
+
+SphinxTask::SphinxTask() {
+    char name[] = "/tmp/decoderBenchmarkXXXXXX";
+    folder = std::string(mkdtemp(name)) + "/";
+    readModels();
+    scoreSpeech();
+    readScores();
+    writeWords();
+}
+
+/// Lets the engine write the scores of all senones, and takes the words of its language model.
+void SphinxTask::scoreSpeech() {
+    void* config = cmd_ln_init(nullptr, ps_args(), 1, "-hmm", (kModels + "en-us").c_str(), "-lm",
+                               (kModels + "en-us.lm.bin").c_str(), "-dict",
+                               (kModels + "cmudict-en-us.dict").c_str(), "-senlogdir",
+                               folder.c_str(), "-compallsen", "yes", "-fwdflat", "no", "-bestpath",
+                               "no", "-logfn", "/dev/null", nullptr);
+    void* decoder = ps_init(config);
+    const std::vector<char> wave = bytesOf(kSpeech);
+    std::vector<std::int16_t> samples((wave.size() - 44) / 2);
+    std::memcpy(samples.data(), wave.data() + 44, samples.size() * 2);
+    ps_start_utt(decoder);
+    ps_process_raw(decoder, samples.data(), samples.size(), 0, 1);
+    ps_end_utt(decoder);
+
+    std::map<std::string, int> numbers;
+    for (int p = 0; p < phoneN(); ++p) numbers[phones[static_cast<std::size_t>(p)]] = p;
+    void* model = ps_get_lm(decoder, ps_get_search(decoder));
+    std::map<std::string, double> costs;
+    for (std::uint32_t w = 0; w < ngram_model_get_counts(model)[0]; ++w) {
+        const char* word = ngram_word(model, static_cast<std::int32_t>(w));
+        const double cost = -ngram_probv(model, word, nullptr) * kLogOfBase;
+        // The model has all words of the dictionary, but knows only some.
+        if (cost < 100) costs[word] = cost;
+    }
+    std::vector<double> sorted;
+    for (const auto& [word, cost] : costs) sorted.push_back(cost);
+    std::sort(sorted.begin(), sorted.end());
+    const double highest = sorted[std::min(kWordN, sorted.size()) - 1];
+    std::ifstream file(kModels + "cmudict-en-us.dict");
+    for (std::string line; std::getline(file, line);) {
+        std::istringstream fields(line);
+        Word word;
+        fields >> word.text;
+        const auto cost = costs.find(word.text.substr(0, word.text.find('(')));
+        if (cost == costs.end() || cost->second > highest) continue;
+        word.cost = cost->second;
+        for (std::string phone; fields >> phone;) word.phones.push_back(numbers.at(phone));
+        words.push_back(word);
+    }
+    ps_free(decoder);
+}
+
+void SphinxTask::readScores() {
+    std::string path;
+    for (const auto& file : std::filesystem::directory_iterator(folder)) path = file.path();
+    std::filesystem::rename(path, folder + "scores");
+    const std::vector<char> bytes = bytesOf(folder + "scores");
+    const std::string text(bytes.data(), std::min<std::size_t>(bytes.size(), 1000));
+    const char* p = bytes.data() + text.find("endhdr\n") + 7 + 4;
+    while (p < bytes.data() + bytes.size()) {
+        const auto n = readAt<std::int16_t>(p);
+        scores.emplace_back(n);
+        std::memcpy(scores.back().data(), p, static_cast<std::size_t>(n) * 2);
+        p += 2 * n;
+    }
+}
+
+/// The file lists names, a tree to look phones up, the phones and their sequences of senones.
+void SphinxTask::readModels() {
+    const std::string path = kModels + "en-us/mdef";
+    mdef = bin_mdef_read(nullptr, path.c_str());
+    const std::vector<char> bytes = bytesOf(path);
+    const char* p = bytes.data() + 8;
+    const auto headerSize = readAt<std::int32_t>(p);
+    p += headerSize;
+    std::int32_t counts[10];
+    for (std::int32_t& count : counts) count = readAt<std::int32_t>(p);
+    const int phoneN = counts[0], allN = counts[1], treeN = counts[8];
+    silence = counts[9];
+    const char* names = p;
+    for (int i = 0; i < phoneN; ++i) {
+        phones.emplace_back(p);
+        p += phones.back().size() + 1;
+    }
+    p = names + (p - names + 3) / 4 * 4 + 8 * treeN;
+    for (int i = 0; i < allN; ++i) {
+        sequenceOfPhone.push_back(readAt<std::int32_t>(p));
+        p += 8;
+    }
+    senones.resize(static_cast<std::size_t>(readAt<std::int32_t>(p)));
+    std::memcpy(senones.data(), p, senones.size() * 2);
+}
+
+const std::uint16_t* SphinxTask::senonesOf(int phone, int left, int right) const {
+    const int id = bin_mdef_phone_id_nearest(mdef, phone, left, right, 0);
+    return senones.data() + 3 * sequenceOfPhone[static_cast<std::size_t>(id)];
+}
+
+/// The dictionary, and the words' probabilities as the whole language model.
+void SphinxTask::writeWords() {
+    std::ofstream dict(folder + "words.dict");
+    std::map<std::string, double> costs;
+    for (const Word& word : words) {
+        dict << word.text;
+        for (int p : word.phones) dict << ' ' << phones[static_cast<std::size_t>(p)];
+        dict << '\n';
+        costs[word.text.substr(0, word.text.find('('))] = word.cost;
+    }
+    std::ofstream model(folder + "words.arpa");
+    model << "\\data\\\nngram 1=" << costs.size() + 2 << "\n\n\\1-grams:\n-99 <s>\n-2 </s>\n";
+    for (const auto& [word, cost] : costs) model << -cost / std::log(10.0) << ' ' << word << '\n';
+    model << "\n\\end\\\n";
+}
+
+SphinxSearch::SphinxSearch() {
+    const std::string& folder = SphinxTask::get()->folder;
+    decoder = ps_init(cmd_ln_init(nullptr, ps_args(), 1, "-hmm", (kModels + "en-us").c_str(), "-lm",
+                                  (folder + "words.arpa").c_str(), "-dict",
+                                  (folder + "words.dict").c_str(), "-fwdflat", "no", "-bestpath",
+                                  "no", "-pl_window", "0", "-logfn", "/dev/null", nullptr));
+}
+
+SphinxSearch::~SphinxSearch() { ps_free(decoder); }
+
+long SphinxSearch::search() {
+    char* text = nullptr;
+    std::size_t size = 0;
+    std::FILE* log = open_memstream(&text, &size);
+    err_set_logfp(log);
+    std::FILE* scores = std::fopen((SphinxTask::get()->folder + "scores").c_str(), "rb");
+    ps_decode_senscr(decoder, scores);
+    std::fclose(scores);
+    err_set_logfp(nullptr);
+    std::fclose(log);
+    // "123 channels searched (4/fr)"
+    const char* line = std::strstr(text, " channels searched");
+    long n = 0;
+    if (line) {
+        while (line > text && std::strchr("0123456789", line[-1])) --line;
+        n = std::atol(line);
+    }
+    std::free(text);
+    return n;
+}
+
+void SphinxSearch::makeTree() {
+    const char* name = ps_get_search(decoder);
+    ps_set_lm(decoder, name, ngram_model_retain(ps_get_lm(decoder, name)));
+}
+
+std::string SphinxSearch::result() {
+    const char* text = ps_get_hyp(decoder, nullptr);
+    return text ? text : "";
+}

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+/// What the search needs to know of an utterance and of the models that it was scored with. From
+/// Debian's `pocketsphinx-en-us` and `pocketsphinx-testdata`.
+struct SphinxTask {
+    struct Word {
+        std::string text;
+        std::vector<int> phones;
+        double cost;  ///< The negative logarithm of its probability.
+    };
+
+    /// Null when a package is missing.
+    static const SphinxTask* get();
+
+    int phoneN() const { return static_cast<int>(phones.size()); }
+    int senoneN() const { return static_cast<int>(scores[0].size()); }
+    /// The senones of a phone between two others.
+    const std::uint16_t* senonesOf(int phone, int left, int right) const;
+
+    std::vector<std::string> phones;
+    int silence = 0;
+    std::vector<Word> words;
+    std::vector<std::vector<std::int16_t>> scores;  ///< By frame and senone.
+
+private:
+    friend class SphinxSearch;
+
+    SphinxTask();
+    void scoreSpeech();
+    void readScores();
+    void readModels();
+    void writeWords();
+
+    std::string folder;  // Of the files for the measured search.
+    void* mdef = nullptr;
+    std::vector<int> sequenceOfPhone;  // Of phones between others.
+    std::vector<std::uint16_t> senones;
+};
+
+/// Its first pass over the same words and scores.
+class SphinxSearch {
+public:
+    SphinxSearch();
+    ~SphinxSearch();
+    SphinxSearch(const SphinxSearch&) = delete;
+
+    /// Returns the number of HMMs that were evaluated.
+    long search();
+    /// Builds the tree of words anew.
+    void makeTree();
+    std::string result();
+
+private:
+    void* decoder;
+};
