@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -268,6 +269,24 @@ String FileSystem::createTempDir(const String& prefix, const String& suffix,
         if (::mkdir(osPath(name).c_str(), kDirectoryMode) == 0) return name;
         if (errno != EEXIST) throwMkdirError(errno, name);
     }
+}
+
+Array<String> FileSystem::listNames(const String& directory) {
+    std::vector<std::string> found;
+    std::error_code error;
+    std::filesystem::directory_iterator it(osPath(directory), error);
+    for (; !error && it != std::filesystem::directory_iterator(); it.increment(error)) {
+        found.push_back(it->path().filename().string());
+    }
+    std::sort(found.begin(), found.end());
+    Array<String> names;
+    for (const std::string& bytes : found) {
+        String name;
+        if (!bytes.starts_with('.') && osEncodedByteSeq2fileName(bytes.c_str(), name)) {
+            names.pushBack(name);
+        }
+    }
+    return names;
 }
 
 Array<String> FileSystem::glob(const String& pattern) {

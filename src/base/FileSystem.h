@@ -42,6 +42,9 @@ public:
     static String createTempDir(const String& prefix, const String& suffix,
                                 const String& directory);
 
+    /// The names in a directory but those that begin with '.', in ascending order of their bytes.
+    /// Names that are no text are left out.
+    static Array<String> listNames(const String& directory);
     /// The paths that match, in ascending order. Names that are no text are left out.
     static Array<String> glob(const String& pattern);
 };

@@ -17,6 +17,12 @@ constexpr const char* kAllContexts = "__GLOBALWA";
 constexpr const char* kAdaptationKeys[] = {"mapSpeakerData", "mllrSpeakerData",
                                            "adaptationFinalized", "adaptationSpeakerData"};
 
+/// No record is better than one that lost what it was kept for.
+[[noreturn]] void throwNotRegistered(const char* name) {
+    QEL_THROW(Exception, String("type com/velmorantigrix/tessaron/recognition/") + name +
+                             " is not registered in type registry for deserialization");
+}
+
 void appendAttribute(StringBuffer& text, const char* name, const String& value) {
     if (!value.isNull()) text->append_(" %s=\"%s\"", name, value.utf8());
 }
@@ -251,12 +257,7 @@ void DbUserProfile::readActivations(ObjectInputStream* in) {
 void DbUserProfile::readOldForm(ObjectInputStream* in, int version, unsigned short flags) {
     *Log::getInfo() << "Info: DbUserProfile reading from outdated file format version " << version;
     if (version >= 3) {
-        if (in->readBoolean()) {
-            // No record is better than one that lost what it was kept for.
-            QEL_THROW(IOException,
-                      "class com/velmorantigrix/tessaron/recognition/PropertyLm is not "
-                      "registered");
-        }
+        if (in->readBoolean()) throwNotRegistered("PropertyLm");
         in->readInt();
     }
     if (flags & kHasFeatureProperties) {
@@ -293,17 +294,16 @@ void DbUserProfile::readOldForm(ObjectInputStream* in, int version, unsigned sho
         if (version >= 2) {
             in->readString();
             for (int n = in->readCount(); n > 0; --n) {
-                if (in->readByte() == 0) continue;
-                QEL_THROW(IOException,
-                          "class com/velmorantigrix/tessaron/recognition/"
-                          "PropertyMllrData is not registered");
+                Matrix<double> transform;
+                if (in->readByte() != 0) QEL::read(in, transform);
+                if (transform.rows() > 0 && transform.cols() > 0) {
+                    throwNotRegistered("PropertyMllrData");
+                }
             }
             if (version >= 3) {
-                if (in->readBoolean()) {
-                    QEL_THROW(IOException,
-                              "class com/velmorantigrix/tessaron/recognition/"
-                              "PropertyMllrData is not registered");
-                }
+                // It belongs to the transforms, of which there are none.
+                Ref<RefObject> gaussSelector;
+                if (in->readBoolean()) QEL::read(in, gaussSelector);
                 in->readByte();
             }
         }

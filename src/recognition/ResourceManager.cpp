@@ -1,8 +1,6 @@
 #include "recognition/ResourceManager.h"
 
 #include <algorithm>
-#include <filesystem>
-#include <string_view>
 
 #include "base/Exception.h"
 #include "base/FileInputStream.h"
@@ -22,10 +20,6 @@ Ref<ObjectInputStream> openFile(const String& path) {
     return ObjectInputStream::construct(Ref(new FileInputStream(path)).get());
 }
 
-bool endsWith(const String& name, const char* suffix) {
-    return std::string_view(name.utf8()).ends_with(suffix);
-}
-
 void writeComponent(ObjectOutputStream* out, const IObjectDescriptor* descriptor,
                     const IInstallable* object) {
     out->writeReference(descriptor);
@@ -39,7 +33,7 @@ ResourceManager::ResourceManager(const String& basePath) : resourceCache_(new Re
     if (resolved.isNull()) {
         QEL_THROW(IllegalArgumentException, "Cannot resolve base path : " + basePath + "/");
     }
-    resolvedBasePath_ = endsWith(resolved, "/") ? resolved : resolved + "/";
+    resolvedBasePath_ = resolved.endsWith("/") ? resolved : resolved + "/";
 }
 
 Ref<ResourceManager> ResourceManager::construct() { return new ResourceManager(kDefaultBase); }
@@ -56,11 +50,11 @@ String ResourceManager::getFileName(const String& key) const {
 }
 
 String ResourceManager::getKeyFromFileName(const String& fileName) const {
-    if (fileName.isNull() || (!endsWith(fileName, ".tn") && !endsWith(fileName, ".tn.gz"))) {
+    if (fileName.isNull() || (!fileName.endsWith(".tn") && !fileName.endsWith(".tn.gz"))) {
         QEL_THROW(NoSuchElementException, "File '" + fileName + "' not a valid component name.");
     }
     std::string name = fileName.utf8();
-    name.resize(name.size() - (endsWith(fileName, ".gz") ? 6 : 3));
+    name.resize(name.size() - (fileName.endsWith(".gz") ? 6 : 3));
     std::string key = FileSystem::filename2text(name.c_str()).utf8();
     std::replace(key.begin(), key.end(), '/', '.');
     return key.c_str();
@@ -69,27 +63,14 @@ String ResourceManager::getKeyFromFileName(const String& fileName) const {
 // --- Index
 
 void ResourceManager::listFilesRec(const String& relativeDir, Array<String>& out) const {
-    namespace fs = std::filesystem;
-    const std::string directory =
-        std::string(resolvedBasePath_.utf8()) + (relativeDir.isNull() ? "" : relativeDir.utf8());
-    std::error_code error;
-    std::vector<std::string> names;
-    for (fs::directory_iterator it(directory, error), end; !error && it != end;
-         it.increment(error)) {
-        names.push_back(it->path().filename().string());
-    }
-    // By the bytes of the names, whatever the host's language.
-    std::sort(names.begin(), names.end());
-    for (const std::string& name : names) {
-        if (name.starts_with('.')) continue;
-        const std::string relative =
-            (relativeDir.isNull() || !*relativeDir.utf8() ? ""
-                                                          : relativeDir.utf8() + std::string("/")) +
-            name;
-        if (name.ends_with(".tn") || name.ends_with(".tn.gz")) {
-            out.pushBack(relative.c_str());
-        } else if (fs::is_directory(resolvedBasePath_.utf8() + relative, error)) {
-            listFilesRec(relative.c_str(), out);
+    const String prefix =
+        relativeDir.isNull() || !*relativeDir.utf8() ? String("") : relativeDir + "/";
+    for (const String& name : FileSystem::listNames(resolvedBasePath_ + prefix)) {
+        const String relative = prefix + name;
+        if (name.endsWith(".tn") || name.endsWith(".tn.gz")) {
+            out.pushBack(relative);
+        } else if (FileSystem::isDirectory(resolvedBasePath_ + relative)) {
+            listFilesRec(relative, out);
         }
     }
 }
@@ -115,7 +96,7 @@ void ResourceManager::refresh() {
             const Ref<IObjectDescriptor> descriptor =
                 ObjectDescriptor::construct(openFile(path).get());
             descriptors_.put(getKeyFromFileName(file), descriptor);
-        } catch (const Exception&) {
+        } catch (...) {
             *Log::getInfo() << "Corrupted component file: " << path << "\n";
         }
     }

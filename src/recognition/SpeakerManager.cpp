@@ -1,6 +1,7 @@
 #include "recognition/SpeakerManager.h"
 
 #include "base/Exception.h"
+#include "base/FileSystem.h"
 #include "base/ResourceLocator.h"
 #include "recognition/RecognizerSync.h"
 
@@ -27,9 +28,12 @@ Ref<SpeakerManager> SpeakerManager::construct(IRecognizer* recognizer) {
     return new SpeakerManager(Ref(new Db(path)).get(), r.getDefaultSpeaker());
 }
 
-/// Several names may mean one file.
+String SpeakerManager::fileOf(const String& name) const {
+    return FileSystem::normalizePath(store_->getFileName(name));
+}
+
 bool SpeakerManager::isDefaultSpeaker(const String& name) const {
-    return !name.isNull() && store_->getFileName(name) == store_->getFileName(defaultSpeaker_);
+    return !name.isNull() && fileOf(name) == fileOf(defaultSpeaker_);
 }
 
 // --- Lists
@@ -64,7 +68,7 @@ Ref<DbUserProfile> SpeakerManager::getRecord(const String& name) const {
     const Ref<DbUserProfile> record = checkedCast<DbUserProfile>(store_->get(name).get());
     if (!record) return nullptr;
     // A copied file still has the key of the first one.
-    if (store_->getFileName(record->getKey()) != store_->getFileName(name)) record->setKey(name);
+    if (fileOf(record->getKey()) != fileOf(name)) record->setKey(name);
     if (record->getParentGroup().isNull() && !isDefaultSpeaker(name)) {
         record->setParentGroup(defaultSpeaker_);
     }
@@ -73,10 +77,10 @@ Ref<DbUserProfile> SpeakerManager::getRecord(const String& name) const {
 
 void SpeakerManager::loadParents(DbUserProfile* profile) const {
     Ref<DbUserProfile> child(profile);
-    Array<String> files{store_->getFileName(profile->getKey())};
+    Array<String> files{fileOf(profile->getKey())};
     while (!child->getParentGroup().isNull()) {
         const String name = child->getParentGroup();
-        const String file = store_->getFileName(name);
+        const String file = fileOf(name);
         if (std::find(files.begin(), files.end(), file) != files.end()) {
             QEL_THROW(IllegalArgumentException, "Profile '" + name + "' is its own parent.");
         }

@@ -35,6 +35,8 @@ public:
     bool deleteRecord(const String& name);
 
 private:
+    /// Several names may mean one file.
+    String fileOf(const String& name) const;
     bool isDefaultSpeaker(const String& name) const;
     bool isKind(const String& name, bool isGroup) const;
     Array<String> listKind(bool isGroup) const;

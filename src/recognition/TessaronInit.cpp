@@ -20,7 +20,9 @@
 #include "fsm/FsmGraph.h"
 #include "fsm/FsmZeroCosts.h"
 #include "grammar/FsmGrammarSet.h"
+#include "grammar/RuleGrammarAbnf.h"
 #include "grammar/RuleGrammarJsgf.h"
+#include "grammar/RuleGrammarXml.h"
 #include "hmm/DurModel.h"
 #include "hmm/HmmMap.h"
 #include "hmm/InstProjector.h"
@@ -61,13 +63,25 @@
 
 namespace QEL {
 
-// One line a class, in the order of the headers above.
 void TessaronInit() {
     AdcSegmenterGsmVad::registerClassForDeserialization();
     VoiceActivityDetectorGsm::registerClassForDeserialization();
     GrammarDecoder::registerClassForDeserialization();
     HmmMultiplexerCopy::registerClassForDeserialization();
     InactiveTrellisTree::registerClassForDeserialization();
+    BbiTree::registerClassForDeserialization();
+    CFGTokenVocab::registerClassForDeserialization();
+    CompactFsmZeroCosts::registerClassForDeserialization();
+    DbUserProfile::registerClassForDeserialization();
+    DictBase::registerClassForDeserialization();
+    DictExt::registerClassForDeserialization();
+    Dictionary::registerClassForDeserialization();
+    DictionaryBase::registerClassForDeserialization();
+    DictZeroCost::registerClassForDeserialization();
+    DurModelExp::registerClassForDeserialization();
+    DurModelMap::registerClassForDeserialization();
+    EngineAcousticNoAdapt::registerClassForDeserialization();
+    FastMatch::registerClassForDeserialization();
     FeatAdc::registerClassForDeserialization();
     FeatCep::registerClassForDeserialization();
     FeatDelta::registerClassForDeserialization();
@@ -75,39 +89,49 @@ void TessaronInit() {
     FeatFft::registerClassForDeserialization();
     FeatFilter::registerClassForDeserialization();
     FeatFixedCep::registerClassForDeserialization();
-    FeatGaussianize::registerClassForDeserialization();
     FeatLinear::registerClassForDeserialization();
     FeatMel::registerClassForDeserialization();
     FeatMerge::registerClassForDeserialization();
     FeatNormMass::registerClassForDeserialization();
-    FeatNormPower::registerClassForDeserialization();
     FeatSelector::registerClassForDeserialization();
-    CompactFsmZeroCosts::registerClassForDeserialization();
     FsmGraph::registerClassForDeserialization();
     FsmZeroCosts::registerClassForDeserialization();
-    FsmGrammarSet::registerClassForDeserialization();
-    CFGTokenVocab::registerClassForDeserialization();
     GrammarSet::registerClassForDeserialization();
-    RuleData::registerClassForDeserialization();
-    RuleGrammarJsgf::registerClassForDeserialization();
-    DurModelExp::registerClassForDeserialization();
-    DurModelMap::registerClassForDeserialization();
     Hmm::registerClassForDeserialization();
     HmmMap::registerClassForDeserialization();
-    InstProjector::registerClassForDeserialization();
+    ImmutableInducerTree::registerClassForDeserialization();
+    ImmutableInstMap::registerClassForDeserialization();
+    InstSymbol::registerClassForDeserialization();
+    InterpolatedArray::registerClassForDeserialization();
+    MixGaussDiagMap32::registerClassForDeserialization();
+    MixGaussDiagMap8Linear::registerClassForDeserialization();
+    ObjectDescriptor::registerClassForDeserialization();
+    Properties::registerClassForDeserialization();
+    PropertyBoolean::registerClassForDeserialization();
+    PropertyFloat::registerClassForDeserialization();
+    PropertyInt::registerClassForDeserialization();
+    PropertyString::registerClassForDeserialization();
+    PropertyVectorFloat::registerClassForDeserialization();
+    RecognizerContextConfig::registerClassForDeserialization();
+    RecognizerContextGrammar::registerClassForDeserialization();
+    RecognizerSync::registerClassForDeserialization();
+    RejectionModel::registerClassForDeserialization();
+    RuleData::registerClassForDeserialization();
+    RuleGrammarJsgf::registerClassForDeserialization();
     TopoDurFwd::registerClassForDeserialization();
     TopoDurSkip::registerClassForDeserialization();
     TopoFwd::registerClassForDeserialization();
     TopoMap::registerClassForDeserialization();
     TopoSkip::registerClassForDeserialization();
+    VocabBase::registerClassForDeserialization();
+    VocabZeroSize::registerClassForDeserialization();
+    VoiceActivityDetectorGsm::registerClassForDeserialization();
+    WordActivation::registerClassForDeserialization();
+    WordInfo::registerClassForDeserialization();
+    XTree8Linear::registerClassForDeserialization();
     AttribBinary::registerClassForDeserialization();
     AttribClass::registerClassForDeserialization();
     AttribMap::registerClassForDeserialization();
-    DictBase::registerClassForDeserialization();
-    DictExt::registerClassForDeserialization();
-    DictZeroCost::registerClassForDeserialization();
-    ImmutableInducerTree::registerClassForDeserialization();
-    ImmutableInstMap::registerClassForDeserialization();
     InducerTable::registerClassForDeserialization();
     InducerTree::registerClassForDeserialization();
     InducerTreeLeaf::registerClassForDeserialization();
@@ -124,29 +148,16 @@ void TessaronInit() {
     MixGaussDiagMap32::registerClassForDeserialization();
     MixGaussDiagMap8Linear::registerClassForDeserialization();
     MixGaussRadMap8LinearNoAdapt::registerClassForDeserialization();
-    XTree8Linear::registerClassForDeserialization();
-    DbUserProfile::registerClassForDeserialization();
-    Dictionary::registerClassForDeserialization();
-    DictionaryBase::registerClassForDeserialization();
-    EngineAcousticNoAdapt::registerClassForDeserialization();
-    ObjectDescriptor::registerClassForDeserialization();
-    RecognizerContextConfig::registerClassForDeserialization();
-    RecognizerContextGrammar::registerClassForDeserialization();
-    RecognizerSync::registerClassForDeserialization();
+    InstProjector::registerClassForDeserialization();
+    FeatGaussianize::registerClassForDeserialization();
+    FeatNormPower::registerClassForDeserialization();
+    // These are written with what contexts hold.
+    FsmGrammarSet::registerClassForDeserialization();
     ResultFilter::registerClassForDeserialization();
     ResultFilterAll::registerClassForDeserialization();
-    WordActivation::registerClassForDeserialization();
-    RejectionModel::registerClassForDeserialization();
-    InterpolatedArray::registerClassForDeserialization();
-    Properties::registerClassForDeserialization();
-    PropertyBoolean::registerClassForDeserialization();
-    PropertyFloat::registerClassForDeserialization();
-    PropertyInt::registerClassForDeserialization();
-    PropertyString::registerClassForDeserialization();
-    PropertyVectorFloat::registerClassForDeserialization();
-    VocabBase::registerClassForDeserialization();
-    VocabZeroSize::registerClassForDeserialization();
-    WordInfo::registerClassForDeserialization();
+    RuleGrammar::registerClassForDeserialization();
+    RuleGrammarAbnf::registerClassForDeserialization();
+    RuleGrammarXml::registerClassForDeserialization();
 }
 
 }  // namespace QEL

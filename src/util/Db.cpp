@@ -1,10 +1,6 @@
 #include "util/Db.h"
 
-#include <algorithm>
 #include <cstring>
-#include <filesystem>
-#include <string>
-#include <vector>
 
 #include "base/Exception.h"
 #include "base/FileInputStream.h"
@@ -15,19 +11,6 @@ namespace QEL {
 namespace {
 
 constexpr char kSuffix[] = ".rcd";
-
-/// The names in a directory that don't start with '.', in ascending order of their bytes.
-std::vector<std::string> listNames(const String& directory) {
-    std::vector<std::string> names;
-    std::error_code error;
-    std::filesystem::directory_iterator it(fileName2osEncodedByteSeq(directory).data(), error);
-    for (; !error && it != std::filesystem::directory_iterator(); it.increment(error)) {
-        std::string name = it->path().filename().string();
-        if (!name.starts_with('.')) names.push_back(std::move(name));
-    }
-    std::sort(names.begin(), names.end());
-    return names;
-}
 
 }  // namespace
 
@@ -77,11 +60,9 @@ void Db::put(DbRecord* record) {
 bool Db::remove(const String& key) { return FileSystem::remove(getFileName(key)); }
 
 void Db::listKeysRec(const String& subPath, Array<String>& keys) const {
-    for (const std::string& name : listNames(root_ + "/" + subPath)) {
-        String text;
-        if (!osEncodedByteSeq2fileName(name.c_str(), text)) continue;
-        const String path = *subPath.utf8() ? subPath + "/" + text : text;
-        if (name.ends_with(kSuffix)) {
+    for (const String& name : FileSystem::listNames(root_ + "/" + subPath)) {
+        const String path = *subPath.utf8() ? subPath + "/" + name : name;
+        if (name.endsWith(kSuffix)) {
             keys.pushBack(getKeyFromFileName(path));
         } else if (FileSystem::isDirectory(root_ + "/" + path)) {
             listKeysRec(path, keys);

@@ -1,0 +1,349 @@
+#include <gtest/gtest.h>
+
+#include "base/IWriter.h"
+#include "base/Log.h"
+#include "base/Matrix.h"
+#include "base/MessageOf.h"
+#include "base/StreamBytes.h"
+#include "base/TempDir.h"
+#include "recognition/SpeakerManager.h"
+#include "recognition/TessaronInit.h"
+
+namespace QEL {
+namespace {
+
+using Words = std::vector<std::string>;
+
+Words textsOf(const Array<String>& texts) {
+    Words words;
+    for (const String& text : texts) words.push_back(text.isNull() ? "(null)" : text.utf8());
+    return words;
+}
+
+/// "+word" with its class, or "-word".
+Words changesOf(const WordActivation& activation) {
+    Words words;
+    for (const String& word : activation.getAddedWords()) {
+        const String wordClass = activation.getWordClass(word);
+        words.push_back(std::string("+") + word.utf8() +
+                        (wordClass.isNull() ? "" : std::string("=") + wordClass.utf8()));
+    }
+    for (const String& word : activation.getRemovedWords()) {
+        words.push_back(std::string("-") + word.utf8());
+    }
+    return words;
+}
+
+Ref<WordActivation> activationOf(const Words& changes) {
+    const Ref<WordActivation> activation(new WordActivation);
+    for (const std::string& change : changes) {
+        activation->words.put(change.c_str() + 1, change[0] == '+' ? String("") : String());
+    }
+    return activation;
+}
+
+TEST(WordActivation, keepsAddedAndRemovedWords) {
+    const Ref<WordActivation> own = activationOf({"+a", "-b"});
+    own->addWord("c", "city", 0.5f);
+    own->addWord("d", String(), 0.5f);
+    EXPECT_EQ(changesOf(*own), (Words{"+a", "+c=city", "+d", "-b"}));
+    EXPECT_EQ(own->getWordClassProb("c"), 0.5f);
+    EXPECT_EQ(own->getWordClassProb("d"), 0.0f);
+    EXPECT_EQ(messageOf([&] { own->getWordClass("b"); }), "Word removed, not added.");
+    EXPECT_EQ(messageOf([&] { own->getWordClassProb("x"); }), "No such word defined.");
+    EXPECT_EQ(
+        own->toString(),
+        "<WordActivation>\n  <Word key=\"a\" active=\"T\"/>\n  <Word key=\"b\" active=\"F\"/>\n"
+        "  <Word key=\"c\" active=\"T\" wordClass=\"city\" prob=\"0.500000\"/>\n"
+        "  <Word key=\"d\" active=\"T\"/>\n</WordActivation>");
+
+    const Ref<WordActivation> other = activationOf({"-a", "+b"});
+    other->addWord("c", "city", 0.25f);
+    const Ref<WordActivation> merged = own->copy();
+    EXPECT_TRUE(merged->equals(own.get()));
+    merged->merge(other.get());
+    EXPECT_EQ(changesOf(*merged), (Words{"+b", "+c=city", "+d", "-a"}));
+    EXPECT_EQ(merged->getWordClassProb("c"), 0.25f);
+    EXPECT_FALSE(merged->equals(own.get()));
+    merged->subtract(own.get());
+    EXPECT_EQ(changesOf(*merged), (Words{"+b", "+c=city", "-a"}));
+    merged->unAddWord("a");
+    merged->unRemoveWord("b");
+    merged->unRemoveWord("a");
+    merged->unAddWord("b");
+    EXPECT_EQ(changesOf(*merged), (Words{"+c=city"}));
+}
+
+TEST(WordActivation, comesBackFromItsStoredForm) {
+    const Ref<WordActivation> list = activationOf({"+a", "-b"});
+    list->addWord("c", "x", 0.5f);
+    const std::string bytes = written([&](ObjectOutputStream* out) { list->write(out); });
+    EXPECT_EQ(bytes, streamBytes('\1', 3, String("a"), String(""), String("b"), String(),
+                                 String("c"), String("x"), 0.5f));
+    EXPECT_TRUE(WordActivation::readAndConstruct(streamOver(bytes).get())->equals(list.get()));
+    const std::string old = streamBytes('\0', 2, String("a"), 'T', String("b"), 'F');
+    EXPECT_EQ(changesOf(*WordActivation::readAndConstruct(streamOver(old).get())),
+              (Words{"+a", "-b"}));
+}
+
+class ProfileTest : public testing::Test {
+protected:
+    static void SetUpTestSuite() { TessaronInit(); }
+
+    ProfileTest() {
+        parent->setParentGroup("root");
+        child->setParentProfile(parent.get());
+    }
+
+    static Ref<Properties> set(const char* name, int value) {
+        const Ref<Properties> properties(new Properties);
+        properties->setProperty(name, value);
+        return properties;
+    }
+    static Ref<DbUserProfile> readFrom(const std::string& bytes) {
+        return DbUserProfile::readAndConstruct(streamOver(bytes).get());
+    }
+    static std::string storedForm(const DbUserProfile& profile) {
+        return written([&](ObjectOutputStream* out) { profile.write(out); });
+    }
+
+    Ref<DbUserProfile> parent{new DbUserProfile("domain", true)};
+    Ref<DbUserProfile> child{new DbUserProfile("ann", false)};
+};
+
+TEST_F(ProfileTest, inheritsWhatItDoesNotHave) {
+    EXPECT_FALSE(child->getEngineProperties());
+    parent->setEngineProperties(set("a", 1).get());
+    parent->getOwnEngineProperties()->setProperty("b", 2);
+    child->setEngineProperties(set("a", 3).get());
+    parent->setFeatureProperties(set("mean", 1).get());
+    const Ref<Properties> settings = child->getEngineProperties();
+    EXPECT_EQ(settings->getInt("a"), 3);
+    EXPECT_EQ(settings->getInt("b"), 2);
+    settings->setProperty("b", 9);
+    child->getFeatureProperties()->setProperty("mean", 9);
+    EXPECT_EQ(child->getEngineProperties()->getInt("b"), 2);
+    EXPECT_EQ(child->getFeatureProperties()->getInt("mean"), 1);
+    // A set of its own hides that of the parents.
+    child->setFeatureProperties(set("ivar", 1).get());
+    EXPECT_FALSE(child->getFeatureProperties()->isDefined("mean"));
+
+    parent->setProperty("mapSpeakerData", 1);
+    child->setProperty("own", 2);
+    EXPECT_EQ(child->getProperty("mapSpeakerData"), parent->getProperty("mapSpeakerData"));
+    EXPECT_EQ(textsOf(child->getKeys()), (Words{"own", "mapSpeakerData"}));
+    EXPECT_TRUE(child->hasAcousticAdaptationData());
+    child->resetAcousticAdaptationData();
+    EXPECT_TRUE(child->hasAcousticAdaptationData());
+    EXPECT_THROW(parent->setParentProfile(child.get()), IllegalArgumentException);
+}
+
+TEST_F(ProfileTest, wordListsChangeThoseOfTheParents) {
+    parent->setWordActivation(String(), activationOf({"+all"}).get());
+    parent->setWordActivation("c", activationOf({"+a", "+b"}).get());
+    const Ref<WordActivation> given = activationOf({"+a", "-b"});
+    child->setWordActivation("c", given.get());
+    EXPECT_EQ(changesOf(*given), (Words{"+a", "-b"}));
+    EXPECT_EQ(changesOf(*child->getWordActivation("c")), (Words{"+a", "-b"}));
+    // Only the difference is the child's own.
+    parent->setWordActivation("c", nullptr);
+    EXPECT_EQ(changesOf(*child->getWordActivation("c")), (Words{"+all", "-b"}));
+    EXPECT_EQ(changesOf(*child->getWordActivation("unknown")), (Words{"+all"}));
+    EXPECT_EQ(textsOf(child->listWordActivationContextNames()), (Words{"(null)", "c"}));
+    parent->setWordActivation(String(), activationOf({}).get());
+    EXPECT_EQ(textsOf(child->listWordActivationContextNames()), (Words{"c"}));
+
+    const Ref<WordInfo> word(new WordInfo("w"));
+    parent->newWord(word.get());
+    UserProfile speaker(child.get());
+    EXPECT_EQ(speaker.getAddedWords().size(), 1);
+    EXPECT_FALSE(speaker.removeWord(word.get()));
+    speaker.addWord(word.get());
+    EXPECT_TRUE(speaker.removeWord(word.get()));
+    EXPECT_EQ(speaker.getAddedWords().size(), 1);
+}
+
+TEST_F(ProfileTest, callersSeeSettingsByKind) {
+    UserProfile speaker(child.get());
+    EXPECT_FALSE(speaker.hasInt("n"));
+    EXPECT_EQ(speaker.listIntProperties().size(), 0);
+    EXPECT_EQ(messageOf([&] { speaker.getInt("n"); }), "(null)");
+    parent->setEngineProperties(set("n", 1).get());
+    EXPECT_FALSE(speaker.hasPropertyInternal("engineProperties"));
+    speaker.set("x", 0.5f);
+    speaker.unset("n");
+    EXPECT_EQ(speaker.getInt("n"), 1);
+    EXPECT_EQ(textsOf(speaker.listFloatProperties()), (Words{"x"}));
+    EXPECT_FALSE(parent->getEngineProperties()->isDefined("x"));
+    speaker.setParentProfile(nullptr);
+    EXPECT_EQ(speaker.getDomainName(), "domain");
+    speaker.setProfileName("__tmp");
+    EXPECT_TRUE(speaker.getProfileName().isNull());
+}
+
+TEST_F(ProfileTest, comesBackWithItsParents) {
+    child->setEngineProperties(set("a", 3).get());
+    child->setProperty("own", 2);
+    child->setWordActivation("c", activationOf({"+a", "-b"}).get());
+    child->newWord(Ref(new WordInfo("w")).get());
+    parent->setProperty("mapSpeakerData", 1);
+    const std::string bytes = storedForm(*child);
+    EXPECT_EQ(bytes.substr(0, 4), std::string("\0\7\0\4", 4));
+    const Ref<DbUserProfile> back = readFrom(bytes);
+    EXPECT_EQ(storedForm(*back), bytes);
+    EXPECT_EQ(back->toString(), child->toString());
+    EXPECT_FALSE(back->hasOwnProperty("mapSpeakerData"));
+    EXPECT_EQ(back->getParent()->getKey(), "domain");
+    forEachDamage(bytes, [](const std::string& damaged) { readFrom(damaged)->toString(); });
+
+    const std::string record =
+        written([&](ObjectOutputStream* out) { out->writeReference(child); });
+    EXPECT_TRUE(DbUserProfile::isSpeakerProfile(streamOver(record).get()));
+    EXPECT_EQ(messageOf([] { DbUserProfile::isGroupProfile(streamOver("N").get()); }),
+              "DbUserProfile::isGroupProfile: corrupt speaker file");
+}
+
+TEST_F(ProfileTest, readsOldVersions) {
+    const Ref<StringWriter> log = StringWriter::construct();
+    Log::setInfo(log.get());
+    for (short version = -1; version <= 8; ++version) {
+        const std::string bytes = written([&](ObjectOutputStream* out) {
+            out->write(version);
+            out->write(static_cast<short>(1));
+            out->write(String("old"));
+            out->write(false);
+            for (const char* text : {"g", "s", "v"}) out->write(String(text));
+            if (version >= 5) {
+                set("own", 1)->write(out);
+                out->writeReference(set("mean", 1));
+                if (version >= 6) out->write(String());
+                if (version == 5) out->writeReference(activationOf({"+new", "-gone"}));
+                if (version >= 7) out->writeReference(Ref<DbUserProfile>());
+            } else {
+                if (version >= 3) {
+                    out->write(false);
+                    out->write(0);
+                }
+                if (version == 4) {
+                    const Ref<Properties> own = set("mean", 1);
+                    own->setProperty("own", 1);
+                    own->write(out);
+                } else {
+                    out->write(1.5);
+                    for (float x : {2.0f, 3.0f}) QEL::write(out, Array<float>{x});
+                    out->write(0);
+                    out->write(7);
+                }
+                out->write(0);
+                if (version == 4) out->write(0);
+                if (version >= 2) {
+                    out->write(String("model"));
+                    out->write(2);
+                    out->write('\0');
+                    out->write('\1');
+                    QEL::write(out, Matrix<double>(3, 0));
+                }
+                if (version >= 3) {
+                    out->write(false);
+                    out->write('x');
+                }
+                QEL::write(out, Array<String>{String("new"), String("gone")});
+                QEL::write(out, Array<String>{String("gone")});
+            }
+            out->write(1);
+            out->writeReference(Ref(new WordInfo("w")));
+        });
+        if (version > 7) {
+            EXPECT_THROW(readFrom(bytes), IOException);
+            continue;
+        }
+        const Ref<DbUserProfile> profile = readFrom(bytes);
+        const Ref<Properties> features = profile->getOwnFeatureProperties();
+        EXPECT_TRUE(features->isDefined("mean")) << version;
+        EXPECT_EQ(features->isDefined("warp"), version < 4) << version;
+        EXPECT_EQ(profile->hasOwnProperty("own"), version >= 4) << version;
+        EXPECT_FALSE(profile->hasOwnProperty("mean")) << version;
+        EXPECT_EQ(changesOf(*profile->getWordActivation("c")),
+                  version < 6 ? (Words{"+new", "-gone"}) : Words())
+            << version;
+        EXPECT_EQ(profile->getNewWords().size(), 1) << version;
+    }
+    Log::setInfo(nullptr);
+    EXPECT_NE(std::string(log->toString().utf8()).find("Unknown property: own\n"),
+              std::string::npos);
+}
+
+class SpeakerManagerTest : public ProfileTest {
+protected:
+    SpeakerManagerTest() {
+        Db(dir.path().c_str()).put(Ref(new DbUserProfile("__root", true)).get());
+        manager = SpeakerManager::construct(dir.path().c_str());
+    }
+
+    void save(const char* name, const char* domain = nullptr) {
+        manager->saveUserProfile(manager->getUserProfile(name, String(domain)).get());
+    }
+
+    const TempDir dir;
+    Ref<SpeakerManager> manager;
+};
+
+TEST_F(SpeakerManagerTest, keepsSpeakersBelowTheirDomains) {
+    const TempDir empty;
+    EXPECT_THROW(SpeakerManager::construct(empty.path().c_str()), NoSuchElementException);
+    parent->setParentGroup(String());
+    parent->setEngineProperties(set("n", 1).get());
+    manager->saveUserProfile(Ref(new UserProfile(parent.get())).get());
+    save("ann", "domain");
+    const Ref<IUserProfile> ann = manager->getUserProfile("ann");
+    EXPECT_EQ(ann->getInt("n"), 1);
+    EXPECT_EQ(ann->getParentProfile()->getParentProfile()->getProfileName(), "__root");
+    // The parents are not in the speaker's file.
+    EXPECT_EQ(dir.read("ann.rcd").find("__root"), std::string::npos);
+    EXPECT_EQ(manager->getUserProfile("ann", "__root")->getDomainName(), "__root");
+    EXPECT_EQ(messageOf([&] { save("domain"); }), "Expected speaker profile, got domain profile.");
+    EXPECT_THROW(save("lost", "nowhere"), NoSuchElementException);
+}
+
+TEST_F(SpeakerManagerTest, protectsTheRoot) {
+    for (const char* name : {"__root", "/__root", ".__root"}) {
+        EXPECT_EQ(messageOf([&] { manager->getUserProfile(name); }),
+                  "Refusing to hand you the root profile :)");
+        EXPECT_EQ(messageOf([&] { manager->removeUserProfile(name); }),
+                  "Cannot delete default speaker");
+        EXPECT_EQ(messageOf([&] { manager->getUserProfile(name, String()); }),
+                  "Expected speaker profile, got domain profile.");
+        child->setKey(name);
+        EXPECT_EQ(
+            messageOf([&] { manager->saveUserProfile(Ref(new UserProfile(child.get())).get()); }),
+            "Cannot overwrite root profile.");
+    }
+    EXPECT_EQ(messageOf([&] { save(nullptr); }), "Speaker name is null or '__tmp'.");
+}
+
+TEST_F(SpeakerManagerTest, oneOddRecordHidesNoOther) {
+    save("ann");
+    dir.write("bob.rcd", dir.read("ann.rcd"));
+    dir.write("broken.rcd", dir.read("ann.rcd").substr(0, 20));
+    dir.write("null.rcd", "N");
+    EXPECT_EQ(textsOf(manager->listSpeakerProfiles()), (Words{"ann", "bob"}));
+    EXPECT_EQ(textsOf(manager->listDomainProfiles()), (Words{"__root"}));
+    EXPECT_EQ(manager->listProfiles().size(), 5);
+    EXPECT_EQ(manager->getUserProfile("null")->getProfileName(), "null");
+
+    // A copied file still has the key of the first one.
+    const Ref<IUserProfile> bob = manager->getUserProfile("bob");
+    bob->set("n", 1);
+    manager->saveUserProfile(bob.get());
+    EXPECT_TRUE(bob->getParentProfile());
+    EXPECT_FALSE(manager->getUserProfile("ann")->hasInt("n"));
+    EXPECT_TRUE(manager->getUserProfile("bob")->hasInt("n"));
+
+    EXPECT_TRUE(manager->removeUserProfile("bob"));
+    EXPECT_FALSE(manager->removeUserProfile("bob"));
+    save("x", "ann");
+    EXPECT_THROW(save("ann", "x"), IllegalArgumentException);
+}
+
+}  // namespace
+}  // namespace QEL

@@ -1,0 +1,393 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+#include "base/Exception.h"
+#include "recognition/Script.h"
+
+namespace QEL {
+namespace {
+
+using script::Context;
+using script::Manner;
+using script::Moment;
+using script::Stage;
+
+constexpr int kWorst = 0x40000000;
+constexpr int kOne = 256;
+
+/// How contexts compete, written down rule by rule. Frames last 10 ms.
+class Rules {
+public:
+    Rules(const Stage& stage, const std::vector<Manner>& manners, int audioFrameN)
+        : stage_(stage), manners_(manners), searchN_(manners.size()), audioFrameN_(audioFrameN) {}
+
+    std::vector<std::string> events;
+    bool isProcessing = false;
+
+    void setAudioSource() { frameX_ = carriedMs_ = 0; }
+
+    void decode(int ms, bool finishNow) {
+        for (Record& r : active_) {
+            if (r.has && isProcessing) {
+                isProcessing = false;
+                handOver(r);
+                return;
+            }
+        }
+        for (Record& r : active_) r.has = false;
+        if (!isProcessing) start();
+        int frameN = 0;
+        if (ms > 0) {
+            carriedMs_ += ms;
+            frameN = carriedMs_ / 10;
+            carriedMs_ %= 10;
+        } else if (ms < 0) {
+            carriedMs_ = 0;
+            frameN = audioFrameN_ + 1;
+        }
+        const bool decodes = frameN > 0 || finishNow;
+        const bool isOver = decodes ? decodeFrames(frameN) || finishNow : active_.empty();
+        if (decodes) makeResults(isOver);
+        bool isHeld = false;
+        for (Record& r : active_) {
+            if (r.start > 0 && r.has) {
+                isHeld = true;
+                continue;
+            }
+            if (!r.has && !decodes) make(r, true);
+            if (r.has) handOver(r);
+        }
+        if (isOver && !isHeld) isProcessing = false;
+    }
+
+private:
+    struct Record {
+        std::size_t context;
+        int search;
+        int start = 0;
+        long long offset = 0;
+        int frameN = 0;
+        bool has = false;
+        bool isPartial = false;
+        int from = 0;
+        int to = 0;
+        long long key = 0;
+        std::vector<int> words{};
+    };
+
+    Moment now(const Record& r) const {
+        return stage_.script(static_cast<int>(r.context), r.search, r.frameN);
+    }
+    const Manner& mannerOf(const Record& r) const { return manners_[r.context]; }
+    static std::string nameOf(const Record& r) { return "c" + std::to_string(r.context); }
+
+    void handOver(Record& r) {
+        r.has = false;
+        events.push_back(nameOf(r) + (r.isPartial ? " partial " : " final ") +
+                         std::to_string(r.from) + "-" + std::to_string(r.to));
+    }
+
+    void start() {
+        isProcessing = true;
+        utteranceFrameX_ = 0;
+        startFrameX_ = frameX_;
+        active_.clear();
+        pruned_.clear();
+        for (std::size_t c = 0; c < manners_.size(); ++c) active_.push_back({c, searchN_[c]++});
+    }
+
+    static int timeOf(int frames) {
+        return static_cast<int>(static_cast<double>(static_cast<float>(frames) / 100.0f) * 1000.0);
+    }
+
+    void make(Record& r, bool isPartial) {
+        r.has = isPartial || now(r).isSentence;
+        r.isPartial = isPartial;
+        r.from = timeOf(startFrameX_) + timeOf(r.start);
+        r.to = frameX_ * 10;
+    }
+
+    bool decodeFrames(int frameN) {
+        for (int i = 0; i < frameN; ++i) {
+            if (frameX_ == audioFrameN_) return true;
+            for (Record& r : active_) {
+                ++r.frameN;
+                if (r.start == utteranceFrameX_) {
+                    events.push_back(nameOf(r) + " starts at " + std::to_string(frameX_));
+                }
+            }
+            ++frameX_;
+            const bool isComplete = (utteranceFrameX_ + 1) % 10 == 0 && check();
+            ++utteranceFrameX_;
+            if (isComplete) return true;
+        }
+        return false;
+    }
+
+    void makeResults(bool isOver) {
+        rank(isOver);
+        for (Record& r : active_) {
+            if (!r.has && (isOver || r.start == 0)) make(r, !isOver);
+        }
+        if (!isOver) return;
+        const int cut = active_[0].start;
+        for (std::size_t i = 1; i < active_.size(); ++i) {
+            Record& r = active_[i];
+            if (r.start > 0) r.has = false;
+            if (cut > 0) r.to = std::min(r.to, r.from + cut * 10);
+        }
+        for (const Record& r : active_) {
+            events.push_back(nameOf(r) + (r.has ? " ends with result" : " ends"));
+        }
+    }
+
+    bool check() {
+        prune();
+        rank(false);
+        const Moment leader = now(active_[0]);
+        const long long end = static_cast<long long>(leader.fillerEnd) - leader.fillerCost;
+        if (!leader.expanded || leader.best >= kWorst || end >= kWorst ||
+            end >= leader.best + 10LL * kOne) {
+            return false;
+        }
+        make(active_[0], false);
+        if (active_[0].has) {
+            events.push_back(nameOf(active_[0]) + " asked after " +
+                             std::to_string(leader.fillerFrameN));
+            if (leader.isComplete) return true;
+            active_[0].has = false;
+        }
+        for (const std::size_t c : std::exchange(pruned_, {})) {
+            const int wait = manners_[c].revivalFrameN;
+            const bool isJudgeBusy =
+                manners_[c].hasJudge &&
+                std::any_of(active_.begin(), active_.end(),
+                            [&](const Record& r) { return mannerOf(r).hasJudge; });
+            if (wait > 0 && wait < leader.fillerFrameN && !isJudgeBusy) {
+                active_.push_back({c, searchN_[c]++, utteranceFrameX_ + 1, leader.acoustic});
+            } else {
+                pruned_.push_back(c);
+            }
+        }
+        return false;
+    }
+
+    void prune() {
+        const auto scoreOf = [&](const Record& r) {
+            const Moment m = now(r);
+            return m.best >= kWorst ? kWorst : m.acoustic + r.offset;
+        };
+        long long best = kWorst;
+        float activeBeam = 0;
+        for (const Record& r : active_) {
+            if (r.start > 0 || scoreOf(r) >= best) continue;
+            best = scoreOf(r);
+            activeBeam = mannerOf(r).activeBeam;
+        }
+        for (std::size_t i = 0; i < active_.size() && active_.size() > 1; ++i) {
+            const float passiveBeam = mannerOf(active_[i]).passiveBeam;
+            const float beam = std::max(activeBeam, passiveBeam);
+            if (passiveBeam < 0 ||
+                scoreOf(active_[i]) - best <= static_cast<long long>(beam * 256)) {
+                continue;
+            }
+            events.push_back(nameOf(active_[i]) + " ends");
+            pruned_.push_back(active_[i].context);
+            active_.erase(active_.begin() + static_cast<long>(i));
+            return;
+        }
+    }
+
+    void rank(bool isFinal) {
+        if (active_.size() < 2) return;
+        std::vector<int> ends;
+        for (Record& r : active_) {
+            const Moment m = now(r);
+            const bool isEmpty = m.words.empty() || (isFinal && !m.isSentence);
+            r.words = isEmpty ? std::vector<int>() : m.words;
+            r.words.erase(std::remove(r.words.begin(), r.words.end(), 2), r.words.end());
+            const auto factor = static_cast<long long>(mannerOf(r).factor * 256);
+            r.key = ((isEmpty ? 0 : m.score) * factor >> 8) +
+                    static_cast<long long>(mannerOf(r).penalty * 256) + r.offset;
+            ends.push_back(r.start + (isEmpty ? 0 : m.end));
+        }
+        const int maxEnd = std::min(*std::max_element(ends.begin(), ends.end()),
+                                    static_cast<int>(stage_.silence.size()) - 1);
+        for (std::size_t i = 0; i < active_.size(); ++i) {
+            long long padding = 0;
+            for (int t = ends[i] + 1; t <= maxEnd; ++t) {
+                padding += stage_.silence[static_cast<std::size_t>(t)];
+            }
+            Record& r = active_[i];
+            r.key += static_cast<long long>(mannerOf(r).factor * static_cast<float>(padding));
+            if (now(r).best >= kWorst) r.key = kWorst;
+        }
+        std::stable_sort(active_.begin(), active_.end(),
+                         [](const Record& a, const Record& b) { return a.key < b.key; });
+        if (mannerOf(active_[0]).isDictation && !mannerOf(active_[1]).isDictation &&
+            active_[0].words == active_[1].words) {
+            std::swap(active_[0], active_[1]);
+        }
+    }
+
+    const Stage& stage_;
+    std::vector<Manner> manners_;
+    std::vector<int> searchN_;
+    int audioFrameN_;
+    std::vector<Record> active_;
+    std::vector<std::size_t> pruned_;
+    int frameX_ = 0;
+    int startFrameX_ = 0;
+    int carriedMs_ = 0;
+    int utteranceFrameX_ = 0;
+};
+
+/// Any moment, the same one whenever it is asked for.
+Moment anyMoment(int seed, int context, int search, int frameN) {
+    std::minstd_rand random(
+        static_cast<unsigned>(((seed * 31 + context) * 31 + search) * 1009 + frameN + 1));
+    random.discard(3);
+    const auto upTo = [&](int n) { return static_cast<int>(random() / 7 % (n + 1U)); };
+    Moment m{};
+    m.best = upTo(30) == 0 ? kWorst : upTo(100 * kOne);
+    m.acoustic = upTo(300 * kOne);
+    m.expanded = upTo(4) > 0;
+    m.fillerCost = upTo(5 * kOne);
+    m.fillerEnd = std::min(m.best + m.fillerCost + upTo(14 * kOne), kWorst);
+    m.fillerFrameN = upTo(30);
+    m.isSentence = upTo(4) > 0;
+    m.isComplete = upTo(10) == 0;
+    m.score = upTo(200 * kOne);
+    m.end = std::max(frameN - 1 - upTo(5), 0);
+    if (m.end > 3) m.words.resize(1 + static_cast<std::size_t>(upTo(2)));
+    for (int& word : m.words) word = upTo(2);
+    return m;
+}
+
+class RecognizerDecodingTest : public testing::Test {
+protected:
+    void use(const Ref<RecognizerSync>& recognizer) {
+        recognizer->resetState();
+        stage.recognizer = recognizer;
+        for (const auto& context : recognizer->getContexts()) {
+            recognizer->removeContext(context.get());
+        }
+    }
+
+    void setAudioSource() {
+        const Ref<training::SampleVector> source(
+            new training::SampleVector(std::vector<short>(samples), 16000));
+        stage.recognizer->setAudioSource(source.get());
+    }
+
+    /// Without anybody who listens.
+    int countFrames() {
+        setAudioSource();
+        stage.recognizer->decode(-1, false);
+        return static_cast<int>((stage.recognizer->getProcessedAudioTime() + 5) / 10);
+    }
+
+    std::vector<Ref<Context>> addContexts(const std::vector<Manner>& manners) {
+        std::vector<Ref<Context>> contexts;
+        for (const Manner& manner : manners) {
+            contexts.push_back(
+                new Context(stage, static_cast<int>(contexts.size()), manner, judge.get()));
+            contexts.back()->setActive(true);
+        }
+        return contexts;
+    }
+
+    std::vector<short> samples = sample::speech();
+    Ref<RejectionModel> judge{new RejectionModel};
+    Stage stage;
+};
+
+TEST_F(RecognizerDecodingTest, followsTheRulesWhateverContextsDo) {
+    const Ref<RecognizerSync> plain = sample::recognizer();
+    const Ref<RecognizerSync> recognizers[] = {plain, sample::withScoring(*plain, 7, false),
+                                               sample::withScoring(*plain, 0, true)};
+    int heldN = 0;
+    for (int seed = 0; seed < 100; ++seed) {
+        use(recognizers[seed % 20 < 2 ? 1 + seed % 20 : 0]);
+        const int audioFrameN = countFrames();
+        ASSERT_GT(audioFrameN, 100);
+        stage.script = [&](int context, int search, int frameN) {
+            return anyMoment(seed, context, search, frameN);
+        };
+        std::mt19937 random(static_cast<unsigned>(seed));
+        const auto pick = [&](auto... of) {
+            const std::vector values{of...};
+            return values[random() % values.size()];
+        };
+        std::vector<Manner> manners(1 + random() % 4);
+        for (Manner& m : manners) {
+            m.factor = pick(1.0f, 1.0f, 0.75f, 1.2f);
+            m.penalty = pick(0.0f, 5.5f, -3.0f);
+            m.activeBeam = pick(200.0f, 50.0f);
+            m.passiveBeam = pick(200.0f, 20.0f, -1.0f);
+            m.revivalFrameN = pick(-1, 1, 12);
+            m.isDictation = pick(false, true);
+            m.hasJudge = pick(false, false, true);
+        }
+        addContexts(manners);
+        Rules rules(stage, manners, audioFrameN);
+        for (int call = 0; call < 60; ++call) {
+            if (!rules.isProcessing && (call == 0 || stage.recognizer->isFinished())) {
+                setAudioSource();
+                rules.setAudioSource();
+            }
+            const int ms = pick(10, 25, 95, 100, 400, 1000, 0, -1);
+            const bool finishNow = random() % 10 == 0;
+            const Array<Ref<IRecognizerContext>> heard = stage.recognizer->decode(ms, finishNow);
+            rules.decode(ms, finishNow);
+            ASSERT_EQ(stage.events, rules.events) << "seed " << seed << " call " << call;
+            ASSERT_EQ(stage.recognizer->getState() == IRecognizer::PROCESSING, rules.isProcessing);
+            for (int i = 0; i < heard.size(); ++i) {
+                const std::string& event = stage.events[stage.events.size() - heard.size() + i];
+                ASSERT_EQ(event.substr(0, 2), heard[i]->getName().utf8());
+                heldN += rules.isProcessing == false && heard.size() == 1 && manners.size() > 1;
+            }
+            stage.events.clear();
+            rules.events.clear();
+        }
+    }
+    EXPECT_GT(heldN, 0);
+}
+
+TEST_F(RecognizerDecodingTest, isIdleAfterAnExceptionFromAnyHook) {
+    use(sample::recognizer());
+    stage.script = [](int context, int, int frameN) {
+        Moment m{};
+        m.expanded = m.isSentence = true;
+        m.score = context;
+        m.words = {context};
+        m.end = frameN - 1;
+        return m;
+    };
+    const auto contexts = addContexts({{}, {}});
+    const auto hear = [&] {
+        stage.events.clear();
+        setAudioSource();
+        stage.recognizer->decode(500, false);
+        stage.recognizer->decode(-1, false);
+        return stage.events;
+    };
+    const std::vector<std::string> whole = hear();
+    ASSERT_GT(whole.size(), 10u);
+    for (const char* hook : {"getDecoder", "firstFrame", "registerModels", "nextFrame",
+                             "isComplete", "endOfUtterance", "setResult"}) {
+        contexts[0]->breakAt(hook);
+        EXPECT_THROW(hear(), Exception) << hook;
+        EXPECT_EQ(stage.recognizer->getState(), IRecognizer::IDLE) << hook;
+        for (const Ref<Context>& context : contexts) {
+            EXPECT_FALSE(context->isResultAvailable()) << hook;
+            EXPECT_TRUE(context->isActive()) << hook;
+        }
+        EXPECT_EQ(hear(), whole) << hook;
+    }
+}
+
+}  // namespace
+}  // namespace QEL

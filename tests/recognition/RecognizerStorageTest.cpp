@@ -1,0 +1,185 @@
+#include <gtest/gtest.h>
+
+#include "base/MessageOf.h"
+#include "base/StreamBytes.h"
+#include "feature/FeatFeatureVector.h"
+#include "recognition/EngineAcousticNoAdapt.h"
+#include "recognition/RecognizerContextGrammar.h"
+#include "recognition/RecognizerSync.h"
+#include "recognition/TessaronInit.h"
+#include "training/RecognizerBuilder.h"
+
+namespace QEL {
+namespace {
+
+/// Two sounds and silence, each a state with one Gaussian.
+Ref<HmmMap> tinyHmms() {
+    const Ref<ImmutableInstMap> units = build::makeInstMap(
+        {{"phone", {"/sil/", "k", "a"}}, {"state", {"s0"}}},
+        {{"/sil/", {0, 255}}, {"k", {1, 255}}, {"a", {2, 255}}, {"s0", {255, 0}}});
+    const Ref<TopoMap> topos(new TopoMap(units.get()));
+    TopoFwd::newInstance("t", {3}, ModelScore(1), ModelScore(1), topos.get());
+    const Ref<MixGaussDiagMap32> models = build::makeModels({{"/sil/", {{{0, 0}, {1, 1}, 0}}},
+                                                             {"k", {{{5, 0}, {1, 1}, 0}}},
+                                                             {"a", {{{0, 5}, {1, 1}, 0}}}},
+                                                            false);
+    const auto treeOf = [&](Modeler* modeler, const std::vector<int>& models) {
+        std::vector<std::uint16_t> leaves;
+        for (int m : models) leaves.push_back(build::TreeBuilder::leaf(m));
+        return build::TreeBuilder().make(units.get(), modeler, 0, 0, leaves, {});
+    };
+    return new HmmMap(treeOf(topos.get(), {0, 0, 0, 0}).get(),
+                      treeOf(models.get(), {0, 0, 1, 2}).get());
+}
+
+Ref<RecognizerSync> tinyRecognizer() {
+    TessaronInit();
+    const Ref<EngineAcousticNoAdapt> engine(new EngineAcousticNoAdapt(tinyHmms().get()));
+    engine->setFeature(Ref(new FeatFeatureVector(2, 100)).get());
+    engine->setXTreeBeamRange({8, 6, 4});
+    const Ref<Vocab> words(new VocabBase(true));
+    const Ref<Dict> fillers(new DictBase(words.get(), engine->getInstMap().get()));
+    fillers->append(words->put("/sil/"), {0}, ModelScore(0));
+    const Ref<DbUserProfile> profile(new DbUserProfile("trained", false));
+    const Ref<RecognizerSync> recognizer(
+        new RecognizerSync(engine.get(), profile.get(), fillers.get()));
+    recognizer->setCompleteTimeout(251);
+    recognizer->setSpeedVsAccuracy(0.25f);
+    recognizer->setSkipNRange({1, 5});
+    recognizer->setWildcardModelPenalty(ModelScore(2.5f));
+    recognizer->setDefaultConfiguration(Ref(new RecognizerContextConfig).get());
+    recognizer->setDefaultRejectionModel(Ref(new RejectionModel).get());
+    const Ref<IRecognizerContextGrammar> context =
+        RecognizerContextGrammar::construct(recognizer.get());
+    const Ref<WordInfo> word(new WordInfo("go"));
+    word->setPronunciations({"k a"});
+    context->getDictionary()->addWord(word.get());
+    context->createAlignmentGrammar("g", "go go");
+    return recognizer;
+}
+
+std::string storedForm(const RecognizerSync& recognizer, bool withoutContexts = false) {
+    return written([&](ObjectOutputStream* out) { recognizer.write(out, withoutContexts); });
+}
+
+Ref<RecognizerSync> readFrom(const std::string& bytes) {
+    return RecognizerSync::readAndConstruct(streamOver(bytes).get());
+}
+
+TEST(RecognizerStorage, comesBackAsItWas) {
+    const Ref<RecognizerSync> recognizer = tinyRecognizer();
+    // The HMMs of words are kept in another order than they were found in.
+    const std::string bytes = storedForm(*readFrom(storedForm(*recognizer)));
+    const Ref<RecognizerSync> back = readFrom(bytes);
+    EXPECT_TRUE(storedForm(*back) == bytes);
+    EXPECT_EQ(back->getCompleteTimeout(), 251);
+    EXPECT_EQ(back->getSpeedVsAccuracy(), 0.25f);
+    EXPECT_EQ(back->getWildcardModelPenalty(), ModelScore(2.5f));
+    ASSERT_EQ(back->getContexts().size(), 1);
+    const Ref<IRecognizerContext> context = back->getContexts()[0];
+    EXPECT_FALSE(context->isActive());
+    context->setActive(true);
+    EXPECT_EQ(dynamicCast<IRecognizerContextGrammar>(context)->getProblemWords().size(), 0);
+    EXPECT_EQ(readFrom(storedForm(*recognizer, true))->getContexts().size(), 0);
+}
+
+TEST(RecognizerStorage, damagedFormsGiveAnExceptionOrARecognizer) {
+    forEachDamage(storedForm(*tinyRecognizer()), [](const std::string& damaged) {
+        const Ref<RecognizerSync> back = readFrom(damaged);
+        storedForm(*back);
+        back->decode(-1, false);
+        for (const Ref<IRecognizerContext>& context : back->getContexts()) context->setActive(true);
+        back->decode(-1, false);
+    });
+}
+
+TEST(RecognizerStorage, readsOldVersions) {
+    const Ref<RecognizerSync> recognizer = tinyRecognizer();
+    for (int version = 7; version <= 14; ++version) {
+        const std::string bytes = written([&](ObjectOutputStream* out) {
+            out->write(version);
+            out->writeReference(recognizer->getEngineAcoustic());
+            out->writeReference(Ref<DbUserProfile>());
+            if (version >= 11) {
+                out->writeReference(recognizer->getFillerDict());
+            } else {
+                recognizer->getFillerDict()->saveShallow(out);
+            }
+            out->writeReference(recognizer->getDescriptor());
+            out->write(version == 8 ? 300.0f : 299.0f);  // Milliseconds, then seconds.
+            out->write(0.75f);
+            out->writeReference(Ref<InterpolatedArray>());
+            out->write(3);
+            out->writeReference(Ref<InterpolatedArray>());
+            out->write(0.5f);
+            if (version >= 10) out->write(1.5f);
+            if (version >= 13) {
+                out->write(4);
+                out->write(false);
+            }
+            for (int i = version >= 12 ? 5 : 4; i > 0; --i) {
+                out->writeReference(Ref<InterpolatedArray>());
+            }
+            out->write(0);
+            if (version >= 9) out->write(false);
+        });
+        if (version < 8 || version > 13) {
+            EXPECT_THROW(readFrom(bytes), IOException) << version;
+            continue;
+        }
+        const Ref<RecognizerSync> back = readFrom(bytes);
+        EXPECT_EQ(back->getCompleteTimeout(), version == 8 ? 300 : 299000) << version;
+        EXPECT_EQ(back->getSpeedVsAccuracy(), 0.75f) << version;
+        EXPECT_EQ(back->getWildcardModelPenalty(), ModelScore(version >= 10 ? 1.5f : 0.0f));
+        EXPECT_EQ(back->getFillerDict()->getSize(), 1) << version;
+        EXPECT_EQ(storedForm(*back)[3], version == 13 ? 13 : 12);
+    }
+}
+
+TEST(RecognizerStorage, contextsOfOneStreamShareWhatTheyShared) {
+    const Ref<RecognizerSync> recognizer = tinyRecognizer();
+    const Ref<IRecognizerContextGrammar> other =
+        RecognizerContextGrammar::construct(recognizer.get());
+    const std::string bytes = written([&](ObjectOutputStream* out) {
+        for (const auto& context : recognizer->getContexts()) context->saveObject(out);
+    });
+    const Ref<ObjectInputStream> in = streamOver(bytes);
+    const auto first = RecognizerContextFactory::loadObject(in.get(), recognizer.get());
+    const auto second = RecognizerContextFactory::loadObject(in.get(), recognizer.get());
+    EXPECT_EQ(dynamicCast<RecognizerContext>(first)->getConfig(),
+              dynamicCast<RecognizerContext>(second)->getConfig());
+    EXPECT_EQ(recognizer->getContexts().size(), 4);
+    EXPECT_EQ(
+        messageOf([&] { RecognizerContextFactory::loadObject(streamOver(bytes).get(), nullptr); }),
+        "(null)");
+}
+
+TEST(RecognizerStorage, losesItsNamesForGood) {
+    const Ref<RecognizerSync> recognizer = tinyRecognizer();
+    recognizer->removeInstMapAndNames();
+    EXPECT_FALSE(recognizer->getEngineAcoustic()->getHmmSet()->getTopoMap()->getInstMap());
+    EXPECT_EQ(recognizer->getFillerDict()->getSize(), 1);
+    EXPECT_THROW(recognizer->getFillerDict()->getPron(0), Exception);
+}
+
+TEST(RecognizerSync, refusesWhatItCannotWorkWith) {
+    const Ref<RecognizerSync> recognizer = tinyRecognizer();
+    const Ref<AbstractEngineAcoustic>& engine = recognizer->getEngineAcoustic();
+    EXPECT_THROW(Ref(new RecognizerSync(nullptr, nullptr, recognizer->getFillerDict().get())),
+                 IllegalArgumentException);
+    EXPECT_THROW(Ref(new RecognizerSync(engine.get(), nullptr, nullptr)), IllegalArgumentException);
+    EXPECT_THROW(Ref(new EngineAcousticNoAdapt(static_cast<HmmSet*>(nullptr))),
+                 IllegalArgumentException);
+    EXPECT_THROW(dynamicCast<EngineAcousticNoAdapt>(engine)->setFeature(nullptr),
+                 IllegalArgumentException);
+    EXPECT_THROW(recognizer->setUserProfile(nullptr), IllegalArgumentException);
+    EXPECT_EQ(messageOf([&] {
+                  const Ref<IRecognizerContext> context = recognizer->getContexts()[0];
+                  recognizer->removeContext(context.get());
+                  recognizer->removeContext(context.get());
+              }),
+              "Given context undefined.");
+}
+
+}  // namespace
+}  // namespace QEL
