@@ -5,6 +5,7 @@
 #include "base/FileInputStream.h"
 #include "base/InputStreamReader.h"
 #include "base/Log.h"
+#include "base/MessageOf.h"
 #include "grammar/RuleGrammarJsgf.h"
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/SampleRecognizer.h"
@@ -133,6 +134,70 @@ TEST_F(RecognizerContextGrammarTest, hearsTheSameHoweverFramesAreScored) {
         EXPECT_GT(effort, 1000u);
         EXPECT_EQ(recognizer->getProcessingCyclesSpent(), effort) << ahead << threaded;
     }
+}
+
+TEST_F(RecognizerContextGrammarTest, allTimesOfASourceFitTogether) {
+    loadNumbers();
+    context->setActive(true);
+    auto& c = *dynamicCast<RecognizerContext>(context);
+    std::vector<short> samples = speech();
+    samples.resize(samples.size() + 16000);
+    const std::vector<short> more = speech("nine");
+    samples.insert(samples.end(), more.begin(), more.end());
+    const Ref<training::SampleVector> source(new training::SampleVector(samples, 16000));
+    recognizer->setAudioSource(source.get());
+    recognizer->decode(-1, false);
+    const long long firstEnd = c.getEndTime();
+    recognizer->decode(-1, false);
+    ASSERT_EQ(textOf(c), "nine ");
+    EXPECT_NEAR(c.getStartTime(), firstEnd, 1);
+    EXPECT_LT(c.getStartTime(), c.getStartTime(0));
+    EXPECT_LE(c.getEndTime(0), c.getEndTime());
+    EXPECT_EQ(c.getEndTime(), recognizer->getProcessedAudioTime());
+
+    // What is learnt from is counted from the start of the result.
+    const Ref<StringWriter> log = StringWriter::construct();
+    Log::setInfo(log.get());
+    EXPECT_EQ(messageOf([&] { c.tokenCorrection(true, 0, 1, String()); }),
+              "EngineAcousticNoAdapt::accumulateAdaptationData disabled");
+    Log::setInfo(nullptr);
+    const std::string frames =
+        "frames=(0, " + std::to_string((c.getEndTime() - c.getStartTime() + 5) / 10) + ")\n";
+    EXPECT_TRUE(std::string(log->toString().utf8()).ends_with(frames)) << log->toString().utf8();
+    EXPECT_EQ(messageOf([&] { c.tokenCorrection(true, 1, 1, String()); }),
+              "'from' token index out of bounds");
+    EXPECT_EQ(messageOf([&] { c.tokenCorrection(true, 0, 2, String()); }),
+              "'to' token index out of bounds");
+    EXPECT_EQ(c.tokenCorrection(false, 7, 7, String()), 0);
+}
+
+TEST_F(RecognizerContextGrammarTest, showsAlternativesAndStates) {
+    loadNumbers();
+    context->setActive(true);
+    ASSERT_EQ(hear(speech(), -1), "four seven two ");
+    const Ref<IResultGraphIterator> graph = context->getResultGraph();
+    ASSERT_TRUE(graph);
+    // The words that were heard are a path, from the start to an end.
+    const std::function<bool(unsigned long long, std::string)> leads =
+        [&](unsigned long long state, const std::string& rest) {
+            graph->seekState(state);
+            if (rest.empty() && graph->isStateFinal()) return true;
+            const Ref<IGraphIterator> arcs = graph->copy();
+            for (bool has = arcs->seekFirstArc(); has; has = arcs->nextArc()) {
+                const std::string word = arcs->getArcWord().utf8() + std::string(" ");
+                if (arcs->isArcEmpty()
+                        ? leads(arcs->getArcTargetState(), rest)
+                        : rest.starts_with(word) &&
+                              leads(arcs->getArcTargetState(), rest.substr(word.size()))) {
+                    return true;
+                }
+            }
+            return false;
+        };
+    EXPECT_EQ(graph->getStateTime(), 0u);
+    EXPECT_TRUE(leads(graph->getState(), "four seven two "));
+    EXPECT_FALSE(leads(0, "two four seven "));
+    EXPECT_TRUE(dynamicCast<RecognizerContext>(context)->getLabel()->getLabel());
 }
 
 TEST_F(RecognizerContextGrammarTest, recoversFromABrokenSource) {

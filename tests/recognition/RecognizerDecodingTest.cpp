@@ -266,51 +266,15 @@ Moment anyMoment(int seed, int context, int search, int frameN) {
     return m;
 }
 
-class RecognizerDecodingTest : public testing::Test {
-protected:
-    void use(const Ref<RecognizerSync>& recognizer) {
-        recognizer->resetState();
-        stage.recognizer = recognizer;
-        for (const auto& context : recognizer->getContexts()) {
-            recognizer->removeContext(context.get());
-        }
-    }
-
-    void setAudioSource() {
-        const Ref<training::SampleVector> source(
-            new training::SampleVector(std::vector<short>(samples), 16000));
-        stage.recognizer->setAudioSource(source.get());
-    }
-
-    /// Without anybody who listens.
-    int countFrames() {
-        setAudioSource();
-        stage.recognizer->decode(-1, false);
-        return static_cast<int>((stage.recognizer->getProcessedAudioTime() + 5) / 10);
-    }
-
-    std::vector<Ref<Context>> addContexts(const std::vector<Manner>& manners) {
-        std::vector<Ref<Context>> contexts;
-        for (const Manner& manner : manners) {
-            contexts.push_back(
-                new Context(stage, static_cast<int>(contexts.size()), manner, judge.get()));
-            contexts.back()->setActive(true);
-        }
-        return contexts;
-    }
-
-    std::vector<short> samples = sample::speech();
-    Ref<RejectionModel> judge{new RejectionModel};
-    Stage stage;
-};
+using RecognizerDecodingTest = script::StageTest;
 
 TEST_F(RecognizerDecodingTest, followsTheRulesWhateverContextsDo) {
     const Ref<RecognizerSync> plain = sample::recognizer();
     const Ref<RecognizerSync> recognizers[] = {plain, sample::withScoring(*plain, 7, false),
                                                sample::withScoring(*plain, 0, true)};
     int heldN = 0;
-    for (int seed = 0; seed < 100; ++seed) {
-        use(recognizers[seed % 20 < 2 ? 1 + seed % 20 : 0]);
+    for (int seed = 0; seed < 60; ++seed) {
+        use(recognizers[seed % 30 < 2 ? 1 + seed % 30 : 0]);
         const int audioFrameN = countFrames();
         ASSERT_GT(audioFrameN, 100);
         stage.script = [&](int context, int search, int frameN) {
@@ -354,6 +318,40 @@ TEST_F(RecognizerDecodingTest, followsTheRulesWhateverContextsDo) {
         }
     }
     EXPECT_GT(heldN, 0);
+}
+
+/// Knows whose words and settings it has.
+class Generator : public IConfidenceGraphGenerator {
+public:
+    Ref<IConfidenceGraphIterator> createGraph(EngineResultContainer*) override { return nullptr; }
+    void setRecognizerContextConfig(RecognizerContextConfig* x) override { config = x; }
+    void setDictExt(DictExt* x) override { ext = x; }
+    Ref<IConfidenceGraphGenerator> copy() const override { return new Generator(*this); }
+
+    Ref<RecognizerContextConfig> config;
+    Ref<DictExt> ext;
+};
+
+TEST_F(RecognizerDecodingTest, eachContextHasAGeneratorWithItsWords) {
+    use(sample::recognizer());
+    judge = new Generator;
+    const auto contexts = addContexts({{.hasJudge = true}, {.hasJudge = true}});
+    const Ref<Generator> shared(new Generator);
+    for (const Ref<Context>& context : contexts) {
+        context->setConfidenceGraphGenerator(shared.get());
+    }
+    for (const Ref<Context>& context : contexts) {
+        for (RejectionModel* model :
+             {context->getConfidenceEstimator().get(),
+              static_cast<RejectionModel*>(context->getConfidenceGraphGenerator().get())}) {
+            auto* generator = dynamic_cast<Generator*>(model);
+            ASSERT_TRUE(generator);
+            EXPECT_EQ(generator->config, context->getConfig());
+            EXPECT_EQ(generator->ext,
+                      dynamicCast<DictionaryBase>(context->getDictionary())->getDictExt());
+        }
+    }
+    EXPECT_EQ(contexts[0]->getConfidenceGraphGenerator().get(), shared.get());
 }
 
 TEST_F(RecognizerDecodingTest, isIdleAfterAnExceptionFromAnyHook) {

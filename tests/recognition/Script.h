@@ -1,5 +1,7 @@
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <functional>
 #include <string>
 #include <vector>
@@ -210,6 +212,45 @@ private:
     int searchN_ = 0;
     Ref<Search> search_;
     std::string broken_;
+};
+
+/// Gives tests a recognizer without contexts of its own.
+class StageTest : public testing::Test {
+protected:
+    void use(const Ref<RecognizerSync>& recognizer) {
+        recognizer->resetState();
+        stage.recognizer = recognizer;
+        for (const auto& context : recognizer->getContexts()) {
+            recognizer->removeContext(context.get());
+        }
+    }
+
+    void setAudioSource() {
+        const Ref<training::SampleVector> source(
+            new training::SampleVector(std::vector<short>(samples), 16000));
+        stage.recognizer->setAudioSource(source.get());
+    }
+
+    /// Without anybody who listens.
+    int countFrames() {
+        setAudioSource();
+        stage.recognizer->decode(-1, false);
+        return static_cast<int>((stage.recognizer->getProcessedAudioTime() + 5) / 10);
+    }
+
+    std::vector<Ref<Context>> addContexts(const std::vector<Manner>& manners) {
+        std::vector<Ref<Context>> contexts;
+        for (const Manner& manner : manners) {
+            contexts.push_back(
+                new Context(stage, static_cast<int>(contexts.size()), manner, judge.get()));
+            contexts.back()->setActive(true);
+        }
+        return contexts;
+    }
+
+    std::vector<short> samples = sample::speech();
+    Ref<RejectionModel> judge{new RejectionModel};
+    Stage stage;
 };
 
 }  // namespace QEL::script

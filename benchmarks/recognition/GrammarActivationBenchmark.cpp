@@ -1,0 +1,156 @@
+// What a host waits for when it changes what a recognizer listens to, beside PocketSphinx.
+
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <fstream>
+#include <map>
+#include <string>
+#include <vector>
+
+#ifdef HAVE_POCKETSPHINX
+#include <pocketsphinx.h>
+#endif
+
+#include "base/IReader.h"
+#include "base/MemoryOutputStream.h"
+#include "grammar/RuleGrammarJsgf.h"
+#include "recognition/RecognizerContextGrammar.h"
+#include "recognition/RecognizerSync.h"
+#include "recognition/ResourceManager.h"
+#include "recognition/TessaronInit.h"
+
+using namespace QEL;
+
+namespace {
+
+constexpr const char* kModels = "/usr/share/pocketsphinx/model/en-us/";
+
+/// Words of Debian's `pocketsphinx-en-us`, from all over the alphabet, with their pronunciations.
+struct KnownWords {
+    explicit KnownWords(std::size_t n) {
+        std::ifstream file(std::string(kModels) + "cmudict-en-us.dict");
+        std::map<std::string, Array<String>> all;
+        for (std::string line; std::getline(file, line);) {
+            const std::size_t end = line.find(' ');
+            // Another pronunciation has its number in parentheses.
+            const std::string word = line.substr(0, std::min(end, line.find('(')));
+            const bool isPlain =
+                std::all_of(word.begin(), word.end(), [](char c) { return c >= 'a' && c <= 'z'; });
+            if (!isPlain || line.find("ZH") != line.npos) continue;
+            all[word].pushBack(line.c_str() + end + 1);
+        }
+        if (all.size() < n) return;
+        std::size_t i = 0;
+        for (const auto& [word, prons] : all) {
+            if (i++ % (all.size() / n) == 0 && words.size() < n) words[word] = prons;
+        }
+        text = "#JSGF V1.0;\ngrammar words;\npublic <word> = ";
+        for (const auto& entry : words) {
+            text += (text.back() == ' ' ? "" : "\n | ") + entry.first;
+        }
+        text += ";\n";
+    }
+
+    std::map<std::string, Array<String>> words;
+    std::string text;
+};
+
+/// The recognizer that is shipped, and a stored context that knows the words.
+struct Engine {
+    explicit Engine(const KnownWords& known) {
+        TessaronInit();
+        recognizer = RecognizerSync::construct("en", ResourceManager::construct(RECOGNIZERS).get());
+        context = RecognizerContextGrammar::construct(recognizer.get());
+        for (const auto& [word, prons] : known.words) {
+            context->getDictionary()->addWord(
+                WordFactory::construct(word.c_str(), String(), prons, {}).get());
+        }
+        context->saveObject(ObjectOutputStream::construct(stored.get()).get());
+        stored->close();
+        recognizer->removeContext(context.get());
+    }
+
+    void renewContext() {
+        if (context) recognizer->removeContext(context.get());
+        const Ref<MemoryOutputStreamReader> bytes(new MemoryOutputStreamReader(stored.get()));
+        context = RecognizerContextGrammar::loadObject(
+            ObjectInputStream::construct(bytes.get()).get(), recognizer.get(), nullptr);
+    }
+    void activate(const std::string& text) {
+        RuleGrammarJsgf::loadJsgf(StringReader::construct(text.c_str()).get(), false,
+                                  context->getGrammarSet().get())
+            ->setEnabled(true);
+        context->setActive(true);
+    }
+
+    Ref<RecognizerSync> recognizer;
+    Ref<MemoryOutputStream> stored{new MemoryOutputStream(1 << 20)};
+    Ref<IRecognizerContextGrammar> context;
+};
+
+/// From the text to a context that listens. All words have their HMMs, as in any component.
+void activateGrammar(benchmark::State& state) {
+    const KnownWords known(static_cast<std::size_t>(state.range(0)));
+    if (known.words.empty()) return state.SkipWithError("pocketsphinx-en-us is missing");
+    Engine engine(known);
+    for (auto _ : state) {
+        state.PauseTiming();
+        engine.renewContext();
+        state.ResumeTiming();
+        engine.activate(known.text);
+    }
+}
+BENCHMARK(activateGrammar)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
+
+/// What every further utterance costs.
+void activateUnchangedGrammar(benchmark::State& state) {
+    const KnownWords known(static_cast<std::size_t>(state.range(0)));
+    if (known.words.empty()) return state.SkipWithError("pocketsphinx-en-us is missing");
+    Engine engine(known);
+    engine.activate(known.text);
+    for (auto _ : state) {
+        engine.context->setActive(false);
+        engine.context->setActive(true);
+    }
+}
+BENCHMARK(activateUnchangedGrammar)->Arg(10000)->Unit(benchmark::kMicrosecond);
+
+#ifdef HAVE_POCKETSPHINX
+ps_decoder_t* makeSphinx() {
+    const std::string folder(kModels);
+    cmd_ln_t* config =
+        cmd_ln_init(nullptr, ps_args(), 1, "-hmm", (folder + "en-us").c_str(), "-dict",
+                    (folder + "cmudict-en-us.dict").c_str(), "-logfn", "/dev/null", nullptr);
+    return ps_init(config);
+}
+
+void setJsgfStringOfSphinx(benchmark::State& state) {
+    const KnownWords known(static_cast<std::size_t>(state.range(0)));
+    ps_decoder_t* decoder = makeSphinx();
+    if (!decoder) return state.SkipWithError("pocketsphinx-en-us is missing");
+    for (auto _ : state) {
+        if (ps_set_jsgf_string(decoder, "words", known.text.c_str()) != 0 ||
+            ps_set_search(decoder, "words") != 0) {
+            return state.SkipWithError("PocketSphinx refuses the grammar");
+        }
+        state.PauseTiming();
+        ps_unset_search(decoder, "words");
+        state.ResumeTiming();
+    }
+    ps_free(decoder);
+}
+BENCHMARK(setJsgfStringOfSphinx)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
+
+void setSearchOfSphinx(benchmark::State& state) {
+    const KnownWords known(static_cast<std::size_t>(state.range(0)));
+    ps_decoder_t* decoder = makeSphinx();
+    if (!decoder) return state.SkipWithError("pocketsphinx-en-us is missing");
+    ps_set_jsgf_string(decoder, "words", known.text.c_str());
+    for (auto _ : state) benchmark::DoNotOptimize(ps_set_search(decoder, "words"));
+    ps_free(decoder);
+}
+BENCHMARK(setSearchOfSphinx)->Arg(10000)->Unit(benchmark::kMicrosecond);
+#endif
+
+}  // namespace

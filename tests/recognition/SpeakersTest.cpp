@@ -1,0 +1,121 @@
+#include <gtest/gtest.h>
+
+#include "base/Log.h"
+#include "base/MessageOf.h"
+#include "base/TempDir.h"
+#include "recognition/Script.h"
+#include "recognition/SpeakerManager.h"
+
+namespace QEL {
+namespace {
+
+using script::Context;
+
+/// Two speakers take turns on one recognizer with two contexts.
+class SpeakersTest : public script::StageTest {
+protected:
+    SpeakersTest() {
+        use(sample::recognizer());
+        contexts = addContexts({{}, {}});
+        for (const Ref<Context>& context : contexts) context->setActive(false);
+        Db(dir.path().c_str()).put(Ref(new DbUserProfile("__root", true)).get());
+        manager = SpeakerManager::construct(dir.path().c_str());
+    }
+
+    static void learn(const Ref<Context>& context, const char* word) {
+        context->learnt->addWord(word, String(), 0);
+    }
+    void save() { manager->saveUserProfile(stage.recognizer->getUserProfile().get()); }
+    /// What a stored record has of each context.
+    std::vector<std::string> wordsOf(const char* speaker) const {
+        std::vector<std::string> words;
+        for (const char* context : {"c0", "c1"}) {
+            for (const String& word :
+                 manager->getUserProfile(speaker)->getWordActivation(context)->getAddedWords()) {
+                words.push_back(std::string(context) + " " + word.utf8());
+            }
+        }
+        return words;
+    }
+
+    const TempDir dir;
+    Ref<SpeakerManager> manager;
+    std::vector<Ref<Context>> contexts;
+};
+
+using Words = std::vector<std::string>;
+
+TEST_F(SpeakersTest, eachRecordHoldsItsOwnSpeakerOnly) {
+    RecognizerSync& r = *stage.recognizer;
+    r.setUserProfile(manager->getUserProfile("ann").get());
+    r.setSpeedVsAccuracy(0.25f);
+    learn(contexts[0], "ann0");
+    save();
+
+    // What ann has said since must not be lost when bob can't be served.
+    learn(contexts[1], "ann1");
+    const Ref<IUserProfile> bob = manager->getUserProfile("bob");
+    bob->set("speedVsAccuracy", 0.75f);
+    bob->set("completeTimeout", 0.25f);
+    for (const Ref<Context>& broken : contexts) {
+        broken->breakAt("setProfile");
+        EXPECT_EQ(messageOf([&] { r.setUserProfile(bob.get()); }), "broken setProfile");
+        EXPECT_EQ(r.getSpeedVsAccuracy(), 0.25f);
+        EXPECT_EQ(r.getCompleteTimeout(), 400);
+        EXPECT_EQ(r.getUserProfile()->getProfileName(), "ann");
+    }
+    contexts[0]->getDictionary()->lock();
+    const Ref<WordInfo> word(new WordInfo("green"));
+    word->setPronunciations({"no such sound"});
+    bob->addWord(word.get());
+    EXPECT_EQ(messageOf([&] { r.setUserProfile(bob.get()); }), "DictionaryBase locked.");
+    contexts[0]->getDictionary()->unlock();
+    save();
+
+    // A word with unknown sounds keeps nobody out.
+    const Ref<StringWriter> log = StringWriter::construct();
+    Log::setInfo(log.get());
+    r.setUserProfile(bob.get());
+    Log::setInfo(nullptr);
+    EXPECT_NE(std::string(log->toString().utf8())
+                  .find("Failed to add word: Illegal pronunciation:no such sound\n"),
+              std::string::npos);
+    EXPECT_EQ(r.getSpeedVsAccuracy(), 0.75f);
+    EXPECT_EQ(r.getCompleteTimeout(), 250);
+    learn(contexts[0], "bob0");
+    // Something is in the way of the record.
+    dir.write("bob.rcd", "");
+    std::filesystem::remove(dir / "bob.rcd");
+    std::filesystem::create_directory(dir / "bob.rcd");
+    EXPECT_THROW(save(), IOException);
+    std::filesystem::remove(dir / "bob.rcd");
+    save();
+
+    EXPECT_EQ(wordsOf("ann"), (Words{"c0 ann0", "c1 ann1"}));
+    EXPECT_EQ(wordsOf("bob"), (Words{"c0 bob0"}));
+    EXPECT_EQ(manager->getUserProfile("ann")->getFloat("speedVsAccuracy"), 0.25f);
+    EXPECT_EQ(manager->getUserProfile("bob")->getFloat("speedVsAccuracy"), 0.75f);
+}
+
+TEST_F(SpeakersTest, worksWithoutAProfile) {
+    RecognizerSync& r = *stage.recognizer;
+    r.setProfile(nullptr);
+    EXPECT_FALSE(r.getUserProfile());
+    EXPECT_EQ(addContexts({{}})[0]->learnt->getAddedWords().size(), 0);
+    r.revertUserProfile();
+    EXPECT_TRUE(r.getUserProfile());
+    // Nobody's settings differ from the defaults.
+    EXPECT_FALSE(r.getUserProfile()->hasFloat("completeTimeout"));
+}
+
+TEST_F(SpeakersTest, timeoutsComeBackToTheMillisecond) {
+    for (int ms = 0; ms <= 60000; ++ms) {
+        stage.recognizer->setCompleteTimeout(ms);
+        ASSERT_EQ(stage.recognizer->getCompleteTimeout(), ms);
+    }
+    stage.recognizer->setCompleteTimeout(-5);
+    EXPECT_EQ(stage.recognizer->getCompleteTimeout(), 0);
+}
+
+}  // namespace
+}  // namespace QEL
