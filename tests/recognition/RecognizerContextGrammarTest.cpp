@@ -97,6 +97,59 @@ TEST_F(RecognizerContextGrammarTest, keepsItsTreeUntilAGrammarChanges) {
     EXPECT_NE(grammar->getTrellisTree().get(), tree.get());
 }
 
+TEST_F(RecognizerContextGrammarTest, noticesWhateverChangesWhatItMayHear) {
+    loadNumbers();
+    const Ref<IGrammarSet> set = context->getGrammarSet();
+    const Ref<IRuleGrammar> numbers = set->getGrammar("numbers");
+    const Ref<IRuleGrammar> other = context->createAlignmentGrammar("other", "zebra");
+    const auto& c = *dynamicCast<RecognizerContextGrammar>(context);
+    const auto activate = [&] {
+        context->setActive(false);
+        context->setActive(true);
+        return c.getTrellisTree();
+    };
+    context->setActive(true);
+    EXPECT_EQ(context->getProblemWords(), Array<String>{String("zebra")});
+    context->setActive(false);
+
+    const Ref<WordInfo> zebra(new WordInfo("zebra"));
+    zebra->setPronunciations({"Z IY B R AH"});
+    context->getDictionary()->addWord(zebra.get());
+    context->setActive(true);
+    EXPECT_EQ(context->getProblemWords().size(), 0);
+    Ref<TrellisTree> tree = c.getTrellisTree();
+    EXPECT_EQ(activate().get(), tree.get());
+
+    const struct {
+        const char* what;
+        std::function<void()> change;
+        bool renewsTree;
+    } cases[] = {
+        {"filler cost", [&] { context->setFillerCost(3); }, false},
+        {"weight", [&] { context->setLmWeight(2); }, true},
+        {"word", [&] { context->getDictionary()->removeWord("nine", String()); }, true},
+        {"rule", [&] { other->setRule("main", RuleToken::construct("one").get(), true); }, true},
+        {"rule off", [&] { other->setEnabled("main", false); }, true},
+        {"grammar", [&] { context->createAlignmentGrammar("third", "two"); }, true},
+        {"set", [&] { context->setGrammarSet(set.get()); }, true},
+    };
+    for (const auto& step : cases) {
+        context->setActive(false);
+        step.change();
+        context->setActive(true);
+        EXPECT_EQ(c.getTrellisTree() != tree, step.renewsTree) << step.what;
+        tree = c.getTrellisTree();
+        EXPECT_EQ(activate().get(), tree.get()) << step.what;
+    }
+    context->setActive(false);
+    for (const char* name : {"numbers", "other", "third"}) set->getGrammar(name)->setEnabled(false);
+    EXPECT_EQ(messageOf([&] { context->setActive(true); }),
+              "Not a single rule in the GrammarSet is enabled.");
+    numbers->setEnabled(true);
+    context->setActive(true);
+    EXPECT_EQ(hear(speech(), -1), "four seven two ");
+}
+
 TEST_F(RecognizerContextGrammarTest, hearsTheSameInPiecesOfAnyLength) {
     loadNumbers();
     context->setActive(true);
