@@ -13,7 +13,7 @@
 #endif
 
 #include "base/IReader.h"
-#include "base/MemoryOutputStream.h"
+#include "base/StreamBytes.h"
 #include "grammar/RuleGrammarJsgf.h"
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/RecognizerSync.h"
@@ -66,16 +66,13 @@ struct Engine {
             context->getDictionary()->addWord(
                 WordFactory::construct(word.c_str(), String(), prons, {}).get());
         }
-        context->saveObject(ObjectOutputStream::construct(stored.get()).get());
-        stored->close();
-        recognizer->removeContext(context.get());
+        stored = written([&](ObjectOutputStream* out) { context->saveObject(out); });
     }
 
     void renewContext() {
-        if (context) recognizer->removeContext(context.get());
-        const Ref<MemoryOutputStreamReader> bytes(new MemoryOutputStreamReader(stored.get()));
-        context = RecognizerContextGrammar::loadObject(
-            ObjectInputStream::construct(bytes.get()).get(), recognizer.get(), nullptr);
+        recognizer->removeContext(context.get());
+        context = RecognizerContextGrammar::loadObject(streamOver(stored).get(), recognizer.get(),
+                                                       nullptr);
     }
     void activate(const std::string& text) {
         RuleGrammarJsgf::loadJsgf(StringReader::construct(text.c_str()).get(), false,
@@ -85,7 +82,7 @@ struct Engine {
     }
 
     Ref<RecognizerSync> recognizer;
-    Ref<MemoryOutputStream> stored{new MemoryOutputStream(1 << 20)};
+    std::string stored;
     Ref<IRecognizerContextGrammar> context;
 };
 
@@ -100,6 +97,7 @@ void activateGrammar(benchmark::State& state) {
         state.ResumeTiming();
         engine.activate(known.text);
     }
+    if (!engine.context->getProblemWords().empty()) state.SkipWithError("some words are unknown");
 }
 BENCHMARK(activateGrammar)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 
