@@ -8,6 +8,10 @@
 #include "base/Log.h"
 #include "base/QuantileSelector.h"
 
+#ifdef __x86_64__
+#include <emmintrin.h>
+#endif
+
 namespace QEL {
 
 namespace {
@@ -15,7 +19,6 @@ namespace {
 constexpr int kMeanBits = 8;
 constexpr int kIsigmaBits = 6;
 constexpr int kMaxIsigmaCode = 63;
-constexpr int kSpareBytes = 16;  // What is read past the last Gaussian.
 constexpr float kTwoTo39 = 549755813888.0f;
 
 }  // namespace
@@ -42,9 +45,9 @@ Vector<int> GaussDiagArray8Linear::toDistances(const Vector<float>& costs) const
 }
 
 void GaussDiagArray8Linear::initGaussianStorage_() {
-    stride = 2 * dimN;
-    codes = Array<unsigned char>(static_cast<unsigned>(gaussN * stride + kSpareBytes),
-                                 static_cast<unsigned char>(0));
+    stride = (2 * dimN + 15) / 16 * 16;
+    codes =
+        Array<unsigned char>(static_cast<unsigned>(gaussN * stride), static_cast<unsigned char>(0));
 }
 
 void GaussDiagArray8Linear::commonEndOfConstructors() {
@@ -65,18 +68,19 @@ GaussDiagArray8Linear::GaussDiagArray8Linear(ObjectInputStream* in) {
     if (dimN < 0 || dimN > kMaxDimN || gaussN < 0 || gaussN > kMaxGaussN) {
         QEL_THROW(IOException, "GaussDiagArray8Linear: impossible size");
     }
-    stride = 2 * dimN;
-    const int size = gaussN * stride;
-    readElements(in, codes, size);
-    for (int i = 0; i < size; i += 2) {
-        codes[i] = static_cast<unsigned char>(rescaledCode(codes[i], meanBits, kMeanBits));
-        codes[i + 1] =
-            static_cast<unsigned char>(rescaledCode(codes[i + 1], isigmaBits, kIsigmaBits));
-        if (codes[i + 1] > kMaxIsigmaCode) {
+    const int rowSize = 2 * dimN;
+    Array<unsigned char> stored;
+    readElements(in, stored, gaussN * rowSize);
+    for (int i = 0; i < stored.size(); i += 2) {
+        stored[i] = static_cast<unsigned char>(rescaledCode(stored[i], meanBits, kMeanBits));
+        stored[i + 1] =
+            static_cast<unsigned char>(rescaledCode(stored[i + 1], isigmaBits, kIsigmaBits));
+        if (stored[i + 1] > kMaxIsigmaCode) {
             QEL_THROW(IOException, "GaussDiagArray8Linear: impossible inverse sigma");
         }
     }
-    codes.resize_(size + kSpareBytes, static_cast<unsigned char>(0));
+    initGaussianStorage_();
+    for (int g = 0; g < gaussN; ++g) std::copy_n(stored.data() + g * rowSize, rowSize, codesOf(g));
     const float meanMin = in->readFloat();
     meanRange.set(meanMin, in->readFloat());
     isigmaRange.set(0.0f, in->readFloat());
@@ -168,13 +172,80 @@ void GaussDiagArray8Linear::prepareFeature(const float* x, unsigned char (&out)[
     for (int d = 0; d < dimN; ++d) out[d] = meanRange.codeOf(x[d]);
 }
 
+#ifdef __x86_64__
+
+// A pair of codes is a number of 16 bits, whose low byte is the mean and whose high byte is the
+// inverse sigma. Eight dimensions of four Gaussians are compared at once.
+int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, int count,
+                                          const int* starts) const {
+    int lowest = INT_MAX;
+    int g = first;
+    const int end = first + count;
+    const auto addTerms = [&](__m128i& sums, const unsigned char* c, int d) {
+        const __m128i pairs = _mm_loadu_si128(reinterpret_cast<const __m128i*>(c + 2 * d));
+        const __m128i x = _mm_load_si128(reinterpret_cast<const __m128i*>(frame.codes + d));
+        const __m128i diff = _mm_sub_epi16(_mm_and_si128(pairs, _mm_set1_epi16(255)), x);
+        const __m128i deviation = _mm_mullo_epi16(diff, _mm_srli_epi16(pairs, 8));
+        sums = _mm_add_epi32(sums, _mm_madd_epi16(deviation, deviation));
+    };
+    // A lane holds the terms of 16 dimensions.
+    for (; dimN <= 64 && g + 4 <= end; g += 4) {
+        const unsigned char* c = codesOf(g);
+        __m128i a = _mm_setzero_si128();
+        __m128i b = a;
+        __m128i e = a;
+        __m128i f = a;
+        for (int d = 0; d < dimN; d += 8) {
+            addTerms(a, c, d);
+            addTerms(b, c + stride, d);
+            addTerms(e, c + 2 * stride, d);
+            addTerms(f, c + 3 * stride, d);
+        }
+        const __m128i start = _mm_loadu_si128(reinterpret_cast<const __m128i*>(starts + g));
+        const __m128i all = _mm_or_si128(_mm_or_si128(a, b), _mm_or_si128(e, f));
+        const __m128i tooFar = _mm_or_si128(_mm_srli_epi32(all, 28),
+                                            _mm_cmpgt_epi32(start, _mm_set1_epi32(0x3FFFFFFF)));
+        if (_mm_movemask_epi8(_mm_cmpeq_epi32(tooFar, _mm_setzero_si128())) != 0xFFFF) {
+            // The sums may pass 32 bits.
+            for (int i = g; i < g + 4; ++i) {
+                lowest = std::min(lowest, distance(frame.codes, i, starts[i], lowest));
+            }
+            continue;
+        }
+        const __m128i ab = _mm_add_epi32(_mm_unpacklo_epi32(a, b), _mm_unpackhi_epi32(a, b));
+        const __m128i ef = _mm_add_epi32(_mm_unpacklo_epi32(e, f), _mm_unpackhi_epi32(e, f));
+        const __m128i sums = _mm_add_epi32(
+            start, _mm_add_epi32(_mm_unpacklo_epi64(ab, ef), _mm_unpackhi_epi64(ab, ef)));
+        alignas(16) int distances[4];
+        _mm_store_si128(reinterpret_cast<__m128i*>(distances), sums);
+        for (const int distance : distances) lowest = std::min(lowest, distance);
+    }
+    for (; g < end; ++g) lowest = std::min(lowest, distance(frame.codes, g, starts[g], lowest));
+    return lowest;
+}
+
+#else
+
+int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, int count,
+                                          const int* starts) const {
+    int lowest = INT_MAX;
+    for (int g = first; g < first + count; ++g) {
+        lowest = std::min(lowest, distance(frame.codes, g, starts[g], lowest));
+    }
+    return lowest;
+}
+
+#endif
+
 void GaussDiagArray8Linear::write(ObjectOutputStream* out) const {
     out->write(0);
     out->write(dimN);
     out->write(gaussN);
     out->write(kMeanBits);
     out->write(kIsigmaBits);
-    out->write(reinterpret_cast<const char*>(codes.data()), static_cast<unsigned>(gaussN * stride));
+    for (int g = 0; g < gaussN; ++g) {
+        out->write(reinterpret_cast<const char*>(codesOf(g)), static_cast<unsigned>(2 * dimN));
+    }
     out->write(meanRange.min);
     out->write(meanRange.max);
     out->write(isigmaRange.max);

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <bit>
 #include <cmath>
+#include <cstring>
 
 #include "base/Array.h"
 #include "base/Matrix.h"
@@ -10,30 +12,23 @@
 #include "base/Vector.h"
 #include "modeler/LinearRange.h"
 
-#ifdef __x86_64__
-#include <emmintrin.h>
-#endif
-
 namespace QEL {
 
 /// A coded frame in the form that is compared fastest with many Gaussians.
-class ScoringFrame {
-public:
+struct ScoringFrame {
     static constexpr int kMaxDimN = 128;
+#ifdef __x86_64__
+    using Code = short;
+#else
+    using Code = unsigned char;
+#endif
 
     ScoringFrame() = default;
     ScoringFrame(const unsigned char* frameCodes, int dimN) {
         std::copy_n(frameCodes, dimN, codes);
     }
 
-private:
-    friend class GaussDiagArray8Linear;
-
-#ifdef __x86_64__
-    alignas(16) short codes[kMaxDimN] = {};
-#else
-    unsigned char codes[kMaxDimN] = {};
-#endif
+    alignas(16) Code codes[kMaxDimN] = {};
 };
 
 /// Diagonal Gaussians as pairs of codes: 8 bits for each mean, on one range for all dimensions, and
@@ -62,17 +57,21 @@ public:
 
     float getMeanScalar(int g, int d) const { return meanRange.valueOf(codesOf(g)[2 * d]); }
     float getIsigma(int g, int d) const { return isigmaRange.valueOf(codesOf(g)[2 * d + 1]); }
-    /// What each dimension of a frame adds to the cost.
+    /// What each dimension of a frame adds to the cost. Touches both arrays up to a multiple of 8.
     void squaredDeviations(const float* x, int g, float* out) const {
-        const unsigned char* c = codesOf(g);
-        const int n = dimN;
+        static_assert(std::endian::native == std::endian::little);
         const float min = meanRange.min;
         const float meanStep = meanRange.step();
         const float isigmaStep = isigmaRange.step();
-        for (int d = 0; d < n; ++d) {
-            const float u = x[d] - min - meanStep * static_cast<float>(c[2 * d]);
-            const float e = u * (isigmaStep * static_cast<float>(c[2 * d + 1]));
-            out[d] = e * e;
+        for (int d = 0; d < dimN; d += 8) {
+            // Compilers turn whole pairs into floats side by side, but not their bytes.
+            std::uint16_t pairs[8];
+            std::memcpy(pairs, codesOf(g) + 2 * d, sizeof pairs);
+            for (int i = 0; i < 8; ++i) {
+                const float u = x[d + i] - min - meanStep * static_cast<float>(pairs[i] & 255);
+                const float e = u * (isigmaStep * static_cast<float>(pairs[i] >> 8));
+                out[d + i] = e * e;
+            }
         }
     }
     void getMean(int g, Vector<float>& out) const;
@@ -94,7 +93,8 @@ public:
 
     /// The start plus the distance of a coded frame, at most 2^31 - 1. Looks no further once that
     /// reaches the threshold.
-    int distance(const unsigned char* frame, int g, int start, int threshold) const {
+    template <class Code>
+    int distance(const Code* frame, int g, int start, int threshold) const {
         if (start >= threshold) return start;
         // Up to the threshold there is never more room than 32 bits hold, nor are four terms more.
         std::uint32_t room =
@@ -126,58 +126,20 @@ public:
         return static_cast<int>(static_cast<std::uint32_t>(threshold) - room);
     }
 
-    /// The same number whenever that is below the threshold.
-    int distance(const ScoringFrame& frame, int g, int start, int threshold) const {
-#ifdef __x86_64__
-        return static_cast<int>(std::min<long long>(start + fullDistance(frame, g), INT_MAX));
-#else
-        return distance(frame.codes, g, start, threshold);
-#endif
-    }
+    /// The lowest distance of consecutive Gaussians, each from its own start on; 2^31 - 1 without
+    /// any.
+    int lowestDistance(const ScoringFrame& frame, int first, int count, const int* starts) const;
 
     friend void swap(GaussDiagArray8Linear& a, GaussDiagArray8Linear& b) {
         std::swap<GaussDiagArray8Linear>(a, b);
     }
 
 private:
-    static std::uint32_t term(const unsigned char* frame, const unsigned char* codes, int i) {
+    template <class Code>
+    static std::uint32_t term(const Code* frame, const unsigned char* codes, int i) {
         const int x = codes[2 * i + 1] * (frame[i] - codes[2 * i]);
         return static_cast<std::uint32_t>(x * x);
     }
-#ifdef __x86_64__
-    // Eight dimensions at once: with 16 bits for each pair of codes, the mean is the low byte and
-    // the inverse sigma the high one.
-    long long fullDistance(const ScoringFrame& frame, int g) const {
-        const unsigned char* c = codesOf(g);
-        const auto terms = [&](int d, __m128i mask) {
-            const __m128i pairs =
-                _mm_and_si128(_mm_loadu_si128(reinterpret_cast<const __m128i*>(c + 2 * d)), mask);
-            const __m128i x = _mm_load_si128(reinterpret_cast<const __m128i*>(frame.codes + d));
-            const __m128i diff = _mm_sub_epi16(x, _mm_and_si128(pairs, _mm_set1_epi16(255)));
-            const __m128i deviation = _mm_mullo_epi16(diff, _mm_srli_epi16(pairs, 8));
-            return _mm_madd_epi16(deviation, deviation);
-        };
-        __m128i sums = _mm_setzero_si128();
-        for (int d = 0; d < dimN;) {
-            // A lane of 32 bits holds the terms of 16 dimensions.
-            const int end = std::min(dimN, d + 64);
-            __m128i lanes = _mm_setzero_si128();
-            for (; d + 8 <= end; d += 8) {
-                lanes = _mm_add_epi32(lanes, terms(d, _mm_set1_epi16(-1)));
-            }
-            if (d < end) {
-                // Behind the last dimension stands the next Gaussian.
-                const __m128i mask = _mm_cmplt_epi16(_mm_setr_epi16(0, 1, 2, 3, 4, 5, 6, 7),
-                                                     _mm_set1_epi16(static_cast<short>(end - d)));
-                lanes = _mm_add_epi32(lanes, terms(d, mask));
-                d = end;
-            }
-            sums = _mm_add_epi64(sums, _mm_srli_epi64(lanes, 32));
-            sums = _mm_add_epi64(sums, _mm_and_si128(lanes, _mm_set1_epi64x(0xFFFFFFFF)));
-        }
-        return _mm_cvtsi128_si64(_mm_add_epi64(sums, _mm_unpackhi_epi64(sums, sums)));
-    }
-#endif
     const unsigned char* codesOf(int g) const {
         return codes.data() + static_cast<std::ptrdiff_t>(g) * stride;
     }
@@ -186,11 +148,10 @@ private:
     void initGaussianStorage_();
     void commonEndOfConstructors();
 
-    int stride = 0;  ///< Bytes of a Gaussian.
+    int stride = 0;  ///< Bytes of a Gaussian, a multiple of 16.
     int dimN = 0;
     int gaussN = 0;
-    /// For each dimension the mean, then the inverse sigma. Some spare bytes end it.
-    Array<unsigned char> codes;
+    Array<unsigned char> codes;  ///< For each dimension the mean, then the inverse sigma.
     LinearRange<255> meanRange;
     LinearRange<63> isigmaRange;  ///< From 0 on.
     float distScale = 0.0f;

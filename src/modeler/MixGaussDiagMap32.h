@@ -1,17 +1,17 @@
 #pragma once
 
 #include "base/Matrix.h"
-#include "modeler/MixGaussMap.h"
+#include "modeler/MixGaussDiagFloat.h"
 
 namespace QEL {
 
 /// Mixtures whose means and inverse variances are floats. A stored map may be in probability form
 /// (weights as probabilities, 1 / variance); the first scoring converts it.
-class MixGaussDiagMap32 : public MixGaussMap {
+class MixGaussDiagMap32 : public MixGaussDiagFloat<MixGaussDiagMap32, float> {
     QEL_OBJECT("com/velmorantigrix/tessaron/modeler/MixGaussDiagMap32", MixGaussMap)
 
 public:
-    using MixGaussMap::MixGaussMap;
+    using MixGaussDiagFloat::MixGaussDiagFloat;
     static Ref<MixGaussDiagMap32> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<MixGaussDiagMap32>(); }
 
@@ -28,28 +28,28 @@ public:
     float getWeight(int g) const override { return weights[g]; }
     void setWeight(int g, float w) override { weights[g] = w; }
 
-    using ModelerFeature::modelAccu;
-    using ModelerFeature::modelScore;
-    void modelScore(FeatureFrame* frame, int frameIndex, const int* models, ModelScore* costs,
-                    unsigned int count) override;
-    void computeGammas(FeatureFrame* frame, int frameIndex, int model,
-                       Vector<double>& gammas) override;
     void gaussScore(FeatureFrame* frame, unsigned int first, unsigned int count,
                     Array<ModelScore>& costs) override;
     void gaussScoreBackoff(FeatureFrame* frame, unsigned int first, unsigned int count,
                            Array<ModelScore>& costs, ModelScore beam) override;
-    void modelAccu(FeatureFrame* frame, int frameIndex, int model, ModelScore weight) override;
     Ref<ModelerFeature> copy() const override;
     void write(ObjectOutputStream* out) const override;
 
 private:
+    friend class MixGaussDiagFloat<MixGaussDiagMap32, float>;
+
+    struct Gauss {
+        float mean(int d) const { return means[d]; }
+        float ivar(int d) const { return ivars[d]; }
+
+        float weight;
+        const float* means;
+        const float* ivars;
+    };
+    Gauss gaussOf(int g) const { return {weights[g], means.row(g), invCovs.row(g)}; }
+    static constexpr unsigned int kMaxUnselected = 0;
+
     static void setRow(Matrix<float>& m, int g, const Vector<float>& v);
-    double fullCost(const float* x, int g) const;
-    void partialCost(const float* x, int g, double& best) const;
-    /// The cost in 16.16.
-    int fixedCost(const float* x, int g) const;
-    ModelScore bestGauss(const float* x, const MixGauss& mixture,
-                         const GaussActivation* activation) const;
 
     bool parametersConverted = true;
     Matrix<float> means;

@@ -77,15 +77,59 @@ MixGaussDiagMap8Linear::MixGaussDiagMap8Linear(const MixGaussMap& map, float mea
     commonEndOfConstructors();
 }
 
+Ref<MixGaussDiagMap8Linear> MixGaussDiagMap8Linear::construct(
+    const Matrix<float>& means, const Matrix<float>& invCovs, const Vector<float>& weightCosts,
+    const Array<MixGauss>& mixtures, bool topAll, float meanQuantil, float ivarQuantil) {
+    constexpr float kLn2Pi = 1.837877f;
+    constexpr double kLnOfNoVariance = 11.512925464970229;
+    constexpr float kMinReplacement = 42.0f;
+    const Ref<MixGaussDiagMap8Linear> map(new MixGaussDiagMap8Linear);
+    map->gaussians = GaussDiagArray8Linear(means, invCovs, meanQuantil, ivarQuantil);
+    map->dimN = means.cols();
+    map->topAll = topAll;
+    const int gaussN = map->getGaussN();
+    if (weightCosts.size() != gaussN) {
+        QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
+    }
+    // The constants go with the variances as they are coded.
+    Vector<float> costs(weightCosts);
+    for (int g = 0; g < gaussN; ++g) {
+        float sum = static_cast<float>(map->dimN) * kLn2Pi;
+        for (int d = 0; d < map->dimN; ++d) {
+            const float ivar = map->getInvCovScalar(g, d);
+            const double ln =
+                ivar > 0.0f ? std::log(static_cast<double>(ivar + ivar)) : kLnOfNoVariance;
+            sum = static_cast<float>(static_cast<double>(sum) - ln);
+        }
+        costs[g] += 0.5f * sum;
+        if (costs[g] >= 0.0f) continue;
+        const float exact = static_cast<float>(costOfVariances(invCovs.getRow(g))) + weightCosts[g];
+        if (exact > kMinReplacement) costs[g] = exact;
+    }
+    map->initWeights(costs);
+    for (const MixGauss& mixture : mixtures) {
+        if (!map->hasGaussians(mixture.firstGauss, mixture.gaussCount)) {
+            QEL_THROW(IndexOutOfBoundsException, "No such Gaussian");
+        }
+        map->put(mixture.name, mixture);
+    }
+    map->commonEndOfConstructors();
+    return map;
+}
+
 // Scoring
 
 int MixGaussDiagMap8Linear::best(const ScoringFrame& frame, const MixGauss& mixture,
                                  const GaussActivation* activation) const {
+    if (!activation) {
+        return gaussians.lowestDistance(frame, mixture.firstGauss, mixture.gaussCount,
+                                        weights.data());
+    }
     int lowest = INT_MAX;
     const int end = mixture.firstGauss + mixture.gaussCount;
     for (int g = mixture.firstGauss; g < end; ++g) {
-        if (activation && !activation->isActive(g)) continue;
-        lowest = std::min(lowest, gaussians.distance(frame, g, weights[g], lowest));
+        if (!activation->isActive(g)) continue;
+        lowest = std::min(lowest, gaussians.distance(frame.codes, g, weights[g], lowest));
     }
     return lowest;
 }
@@ -104,7 +148,7 @@ void MixGaussDiagMap8Linear::modelScore(FeatureFrame* frame, int, const int* mod
     for (unsigned int i = 0; i < count; ++i) {
         const MixGauss& mixture = map_.valueAt(models[i]);
         if (all) {
-            costs[i] = sumOf(mixture, activation.get(), [&](int g, float* terms) {
+            costs[i] = sumOf<float>(mixture, activation.get(), [&](int g, float* terms) {
                 gaussians.squaredDeviations(x.floats.data(), g, terms);
                 return getWeight(g);
             });
@@ -207,7 +251,7 @@ void MixGaussDiagMap8Linear::computeGammas(FeatureFrame* frame, int, int model,
                                            Vector<double>& gammas) {
     checkScoring(frame, &model, 1);
     const FrameFloats x(*frame);
-    CallBuffer<float, 128> terms(dimN);
+    CallBuffer<float, 135> terms(dimN + 7);
     const MixGauss& mixture = map_.valueAt(model);
     gammas.resize(mixture.gaussCount);
     for (int j = 0; j < mixture.gaussCount; ++j) {

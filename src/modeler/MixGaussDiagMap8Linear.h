@@ -22,6 +22,16 @@ public:
     explicit MixGaussDiagMap8Linear(ObjectInputStream* in);
     /// Codes the Gaussians of another map. The quantiles are those of the array.
     MixGaussDiagMap8Linear(const MixGaussMap& map, float meanQuantil, float ivarQuantil);
+    /// Makes models of plain numbers. Inverse covariances are 1 / (2 variance), and a Gaussian's
+    /// weight costs -ln of its part in the mixture. All dimensions share one range of 256 steps for
+    /// means and one of 64 steps for inverse sigmas, so features must have like scales. A sigma 126
+    /// times the smallest gets the code 0: the dimension no longer counts, and its Gaussian wins
+    /// everywhere. Keep every sigma below 20 times the smallest.
+    static Ref<MixGaussDiagMap8Linear> construct(const Matrix<float>& means,
+                                                 const Matrix<float>& invCovs,
+                                                 const Vector<float>& weightCosts,
+                                                 const Array<MixGauss>& mixtures, bool topAll,
+                                                 float meanQuantil, float ivarQuantil);
     static Ref<MixGaussDiagMap8Linear> readAndConstruct(ObjectInputStream* in) {
         return new MixGaussDiagMap8Linear(in);
     }

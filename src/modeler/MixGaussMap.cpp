@@ -5,8 +5,10 @@
 namespace QEL {
 
 FrameFloats::FrameFloats(const FeatureFrame& frame)
-    : CallBuffer(static_cast<int>(frame.getValueN())), size_(static_cast<int>(frame.getValueN())) {
+    : CallBuffer(static_cast<int>(frame.getValueN()) + 7),
+      size_(static_cast<int>(frame.getValueN())) {
     float* out = CallBuffer::data();
+    std::fill_n(out + size_, 7, 0.0f);
     const int* values = frame.values();
     for (int d = 0; d < size_; ++d) out[d] = static_cast<float>(values[d]) * (1.0f / 65536.0f);
 }
@@ -43,8 +45,7 @@ void MixGaussMap::readMixtures(ObjectInputStream* in, bool hasSelector) {
         const String mixtureName = in->readString();
         const int firstGauss = in->readInt();
         const int gaussCount = in->readInt();
-        if (firstGauss < 0 || gaussCount < 0 ||
-            static_cast<long long>(firstGauss) + gaussCount > getGaussN()) {
+        if (!hasGaussians(firstGauss, gaussCount)) {
             QEL_THROW(IOException, "Mixture reaches beyond the Gaussians");
         }
         put(mixtureName, {mixtureName, firstGauss, gaussCount, INDEXNULL});

@@ -38,8 +38,8 @@ private:
     std::vector<T> large_;
 };
 
-/// The values of a frame as floats.
-class FrameFloats : private CallBuffer<float, 128> {
+/// The values of a frame as floats, with some zeros behind them.
+class FrameFloats : private CallBuffer<float, 135> {
 public:
     explicit FrameFloats(const FeatureFrame& frame);
     const float* data() const { return CallBuffer::data(); }
@@ -151,12 +151,16 @@ protected:
     void readMixtures(ObjectInputStream* in, bool hasSelector);
     /// Frame and models come from separate objects of one file and need not agree.
     void checkScoring(const FeatureFrame* frame, const int* models, unsigned int count) const;
+    bool hasGaussians(int first, int count) const {
+        return first >= 0 && count >= 0 && static_cast<long long>(first) + count <= getGaussN();
+    }
     void checkGaussians(const FeatureFrame* frame, unsigned int first, unsigned int count) const;
     /// Asks the selector, which there must be.
     Ref<GaussActivation> select(const FrameFloats& x) const;
     /// The logarithmic sum over a mixture. `termsOf(g, terms)` writes what each dimension adds to
-    /// the cost of a Gaussian and returns its weight.
-    template <class TermsOf>
+    /// the cost of a Gaussian, and up to 7 numbers behind, and returns its weight. As a `Sum`
+    /// the result becomes a cost.
+    template <class Sum, class TermsOf>
     ModelScore sumOf(const MixGauss& mixture, const GaussActivation* activation,
                      TermsOf termsOf) const;
     static void costsToPosteriors(Vector<double>& costs);
@@ -194,12 +198,12 @@ private:
     int checked() const;
 };
 
-template <class TermsOf>
+template <class Sum, class TermsOf>
 ModelScore MixGaussMap::sumOf(const MixGauss& mixture, const GaussActivation* activation,
                               TermsOf termsOf) const {
     // Each cost is summed in order, so speed comes from several sums side by side.
     constexpr int kAtOnce = 8;
-    CallBuffer<float, kAtOnce * 64> termBuffer(kAtOnce * dimN);
+    CallBuffer<float, kAtOnce * 64 + 7> termBuffer(kAtOnce * dimN + 7);
     CallBuffer<float, 64> costBuffer(mixture.gaussCount);
     float* const terms = termBuffer.data();
     float* const costs = costBuffer.data();
@@ -225,8 +229,8 @@ ModelScore MixGaussMap::sumOf(const MixGauss& mixture, const GaussActivation* ac
     for (int k = 0; k < n; ++k) best = std::min(best, static_cast<double>(costs[k]));
     double sum = 0.0;
     for (int k = 0; k < n; ++k) sum += std::exp(best - static_cast<double>(costs[k]));
-    if (sum > 0.0) return ModelScore(static_cast<float>(best - std::log(sum)));
-    return activation ? backoffScore : ModelScore(static_cast<float>(best));
+    if (sum > 0.0) return ModelScore(static_cast<Sum>(best - std::log(sum)));
+    return activation ? backoffScore : ModelScore(static_cast<Sum>(best));
 }
 
 }  // namespace QEL

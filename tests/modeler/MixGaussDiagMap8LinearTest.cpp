@@ -195,6 +195,23 @@ TEST(MixGaussDiagMap8Linear, costsWhatTheCodesSay) {
     }
 }
 
+TEST(MixGaussDiagMap8Linear, isMadeOfPlainNumbers) {
+    Matrix<float> means(2, 2);
+    means[1][0] = means[1][1] = 10;
+    Matrix<float> invCovs(2, 2);
+    invCovs.fill(0.5f);  // A variance of 1.
+    const auto construct = [&](const Array<MixGauss>& mixtures) {
+        return MixGaussDiagMap8Linear::construct(means, invCovs, {1.0f, 2.0f}, mixtures, false, 0,
+                                                 0);
+    };
+    const Ref<MixGaussDiagMap8Linear> map = construct({{"a", 0, 1}, {"b", 1, 1}});
+    // ln 2 pi and the weight, then also half of 10^2 + 10^2
+    const std::vector<ModelScore> costs = scoresOf(*map, frameOf({0, 0}).get());
+    EXPECT_NEAR(costs[0].toFloat(), 2.838f, 0.01f);
+    EXPECT_NEAR(costs[1].toFloat(), 103.838f, 0.01f);
+    EXPECT_THROW(construct({{"a", 1, 2}}), IndexOutOfBoundsException);
+}
+
 TEST(MixGaussDiagMap8Linear, backsOffWithoutGaussians) {
     const PlainModel model(3, 40, 1);
     const Ref<MixGaussDiagMap8Linear> map = model.construct();

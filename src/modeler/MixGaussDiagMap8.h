@@ -1,0 +1,60 @@
+#pragma once
+
+#include "modeler/MixGaussDiagFloat.h"
+
+namespace QEL {
+
+/// Mixtures whose means and inverse variances are codes of one byte into two tables.
+class MixGaussDiagMap8 : public MixGaussDiagFloat<MixGaussDiagMap8, double> {
+    QEL_OBJECT("com/velmorantigrix/tessaron/modeler/MixGaussDiagMap8", MixGaussMap)
+
+public:
+    static Ref<MixGaussDiagMap8> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<MixGaussDiagMap8>(); }
+    void write(ObjectOutputStream* out) const override;
+
+    int getGaussN() const override { return meanCodes.rows(); }
+    float getMeanScalar(int g, int d) const override { return meanCB[meanCodes[g][d]]; }
+    void getMean(int g, Vector<float>& out) const override { decode(meanCodes, meanCB, g, out); }
+    void setMean(int g, const Vector<float>& v) override { encode(meanCodes, meanCB, g, v); }
+    void getInvCov(int g, Vector<float>& out) const override { decode(ivarCodes, ivarCB, g, out); }
+    void setInvCov(int g, Vector<float>& v) override { encode(ivarCodes, ivarCB, g, v); }
+    float getInvCovScalar(int g, int d) const override { return ivarCB[ivarCodes[g][d]]; }
+    float getWeight(int g) const override { return weights[g]; }
+    void setWeight(int g, float w) override { weights[g] = w; }
+
+    inline static int iterN_ = 30;  ///< Passes of the clustering that makes the tables.
+
+private:
+    friend class MixGaussDiagFloat<MixGaussDiagMap8, double>;
+
+    struct Gauss {
+        float mean(int d) const { return means[meanCodes[d]]; }
+        float ivar(int d) const { return ivars[ivarCodes[d]]; }
+
+        float weight;
+        const unsigned char* meanCodes;
+        const unsigned char* ivarCodes;
+        const float* means;
+        const float* ivars;
+    };
+    Gauss gaussOf(int g) const {
+        return {weights[g], meanCodes.row(g), ivarCodes.row(g), meanCB.data(), ivarCB.data()};
+    }
+    /// For so few mixtures selecting takes longer than scoring.
+    static constexpr unsigned int kMaxUnselected = 15;
+
+    void decode(const SimpleMatrix<unsigned char>& codes, const Vector<float>& table, int g,
+                Vector<float>& out) const;
+    /// Takes the nearest values of the table.
+    void encode(SimpleMatrix<unsigned char>& codes, const Vector<float>& table, int g,
+                const Vector<float>& v);
+
+    SimpleMatrix<unsigned char> meanCodes;
+    SimpleMatrix<unsigned char> ivarCodes;
+    Vector<float> meanCB;
+    Vector<float> ivarCB;
+    Vector<float> weights;
+};
+
+}  // namespace QEL
