@@ -4,6 +4,7 @@
 #include <iostream>
 
 #include "decoder/Decoder.h"
+#include "decoder/GrammarDecoder.h"
 #include "decoder/PocketSphinx.h"
 #include "hmm/ScoreCache.h"
 #include "hmm/Topo.h"
@@ -115,16 +116,22 @@ struct EnglishSearch {
     Ref<Decoder> search(TrellisTree* tree, F f) const {
         const Ref<Decoder> decoder(new Decoder(tree, loop.get(), loop.get()));
         decoder->cleanUpN = 200;
+        hear(*decoder, [&] { f(*tree); });
+        return decoder;
+    }
+
+    /// Calls f() in each frame.
+    template <class F>
+    void hear(DecoderBase& decoder, F f) const {
         const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(hmms->hmmMap.get(), 1));
         const Ref<FeatureFrame> frame(new FeatureFrame(1));
         for (int t = 0; t < frameN; ++t) {
             cache->add(t, frame.get());
-            decoder->registerModels(cache.get());
+            decoder.registerModels(cache.get());
             cache->computeScores(t);
-            f(*tree);
-            decoder->processRegisteredModels(cache.get());
+            f();
+            decoder.processRegisteredModels(cache.get());
         }
-        return decoder;
     }
 
     Ref<ImmutableInstMap> units;
@@ -173,6 +180,15 @@ const EnglishSearch* english(benchmark::State& state) {
     return &search;
 }
 
+std::string textOf(const DecoderBase& decoder) {
+    std::string text;
+    const Ref<Hypo> hypo = decoder.hypo(ModelScore(1), -1);
+    for (const Ref<HypoIterator> word = hypo->begin(); !word->isNull(); word->next()) {
+        if (!word->isFiller()) text += std::string(word->getWord().utf8()) + " ";
+    }
+    return text;
+}
+
 void report(benchmark::State& state, long hmmN, int frameN, const std::string& heard) {
     state.SetItemsProcessed(state.iterations() * hmmN);
     state.counters["hmms/frame"] = static_cast<double>(hmmN) / frameN;
@@ -189,13 +205,8 @@ void search(benchmark::State& state) {
     long hmmN = 0;
     const Ref<Decoder> first =
         task->search(tree.get(), [&](const TrellisTree& t) { hmmN += countHmms(t); });
-    std::string heard;
-    const Ref<Hypo> hypo = first->hypo(ModelScore(1), -1);
-    for (const Ref<HypoIterator> word = hypo->begin(); !word->isNull(); word->next()) {
-        if (!word->isFiller()) heard += std::string(word->getWord().utf8()) + " ";
-    }
     for (auto _ : state) task->search(tree.get(), [](const TrellisTree&) {});
-    report(state, hmmN, task->frameN, heard);
+    report(state, hmmN, task->frameN, textOf(*first));
 }
 BENCHMARK(search)->Unit(benchmark::kMillisecond);
 
@@ -228,6 +239,46 @@ void makeTreeSphinx(benchmark::State& state) {
     for (auto _ : state) sphinx.makeTree();
 }
 BENCHMARK(makeTreeSphinx)->Unit(benchmark::kMillisecond);
+
+// The same words as a grammar.
+
+Ref<GrammarDecoder> makeGrammarDecoder(const EnglishSearch& task) {
+    HmmMap* map = task.hmms->hmmMap.get();
+    const Ref<GrammarDecoder> decoder(new GrammarDecoder(
+        task.hmms->dict.get(), map, ModelScore(6.5f), ModelScore(0.4f), ModelScore(1)));
+    decoder->buildHmmDict(map);
+    decoder->putFillerVocabX(task.silence);
+    decoder->setFsm(task.loop.get());
+    decoder->setBeamWidth(ModelScore(110));
+    decoder->wordBeamWidth = ModelScore(65);
+    decoder->topN = 20;
+    return decoder;
+}
+
+void searchGrammar(benchmark::State& state) {
+    const EnglishSearch* task = english(state);
+    if (!task) return;
+    const Ref<GrammarDecoder> decoder = makeGrammarDecoder(*task);
+    long hmmN = 0;
+    for (auto _ : state) {
+        decoder->initiate(0);
+        hmmN = 0;
+        // The last unit of a word counts as one, though it may have several HMMs.
+        task->hear(*decoder, [&] { hmmN += decoder->getActiveNodeN(); });
+    }
+    report(state, hmmN, task->frameN, textOf(*decoder));
+}
+BENCHMARK(searchGrammar)->Unit(benchmark::kMillisecond);
+
+/// All words begin.
+void enterGrammarState(benchmark::State& state) {
+    const EnglishSearch* task = english(state);
+    if (!task) return;
+    const Ref<GrammarDecoder> decoder = makeGrammarDecoder(*task);
+    for (auto _ : state) decoder->initiate(0);
+    state.SetItemsProcessed(state.iterations() * task->hmms->dict->getSize());
+}
+BENCHMARK(enterGrammarState)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace QEL

@@ -9,24 +9,25 @@ namespace QEL {
 namespace {
 
 GramDecLeafItem* makeLeafItem(const HmmSet& hmmSet, int hmmX, HeapManager& heap) {
-    const Ref<Hmm>& hmm = hmmSet[hmmX];
-    return detail::makeWithTail<GramDecLeafItem, TrellisToken>(heap, hmm->getStateN() + 1, hmm);
+    const Hmm& hmm = hmmSet.at(hmmX);
+    return detail::makeWithTail<GramDecLeafItem, TrellisToken>(heap, hmm.getStateN() + 1, &hmm);
 }
 
 GramDecNode* makeNode(const HmmSet& hmmSet, int hmmX, HeapManager& heap) {
-    const Ref<Hmm>& hmm = hmmSet[hmmX];
-    return detail::makeWithTail<GramDecNode, TrellisToken>(heap, hmm->getStateN() + 1, hmm);
+    const Hmm& hmm = hmmSet.at(hmmX);
+    return detail::makeWithTail<GramDecNode, TrellisToken>(heap, hmm.getStateN() + 1, &hmm);
 }
 
 GramDecLeaf* makeLeaf(const HmmMultiplexerItem& item, int dictX, ModelScore cost,
                       HeapManager& heap) {
-    return detail::makeWithTail<GramDecLeaf, GramDecLeafItem*>(heap, item.getValues().size(), &item,
-                                                               dictX, cost);
+    void* block = heap.malloc(sizeof(GramDecLeaf));
+    return block ? new (block) GramDecLeaf(&item, dictX, cost) : nullptr;
 }
 
 void deallocate(GramDecLeaf* leaf, HeapManager& heap) {
     if (!leaf) return;
     for (GramDecLeafItem* item : leaf->leafItems()) detail::freeElement(item, heap);
+    heap.free(leaf->items);
     detail::freeElement(leaf, heap);
 }
 
@@ -174,6 +175,12 @@ bool GramDecLeaf::initiate(GrammarDecoder& decoder, const GramDecTrellisTree& tr
 
 bool GramDecLeaf::allocLeafItemsForTargetState(GrammarDecoder& decoder, unsigned long long target,
                                                HeapManager& heap) {
+    if (!items) {
+        const auto n = static_cast<std::size_t>(item->getValues().size());
+        items = static_cast<GramDecLeafItem**>(heap.malloc(n * sizeof(GramDecLeafItem*)));
+        if (!items) return false;
+        std::fill_n(items, n, nullptr);
+    }
     for (unsigned short c : decoder.fsmTrellis->lookAhead(target).classes) {
         GramDecLeafItem*& made = leafItems()[item->getClassSlots()[c]];
         if (!made) made = makeLeafItem(*decoder.getCopy().hmmSet, item->valueAt(c), heap);
@@ -428,14 +435,14 @@ void printHmm(IWriter* writer, HmmSet* hmmSet, const Hmm* hmm) {
 
 void GramDecLeafItem::print(IWriter* writer, HmmSet* hmmSet) const {
     *writer << "  leafItem ";
-    printHmm(writer, hmmSet, hmm.get());
+    printHmm(writer, hmmSet, hmm);
     *writer << " ";
     printTokens(writer, tokens().data(), static_cast<int>(tokens().size()));
 }
 
 void GramDecNode::print(IWriter* writer, HmmSet* hmmSet) const {
     *writer << "  node ";
-    printHmm(writer, hmmSet, hmm.get());
+    printHmm(writer, hmmSet, hmm);
     *writer << " ";
     printTokens(writer, tokens().data(), static_cast<int>(tokens().size()));
     *writer << "\n";

@@ -55,13 +55,11 @@ void freeElement(Element* element, HeapManager& heap) {
 /// An HMM with the best path to each of its states and out of it. At the end of a word there is one
 /// for each kind of right neighbour.
 struct GramDecLeafItem {
-    explicit GramDecLeafItem(const Ref<Hmm>& hmm) : hmm(hmm) {}
+    explicit GramDecLeafItem(const Hmm* hmm) : hmm(hmm), tokenN(hmm->getStateN() + 1) {}
 
-    std::span<TrellisToken> tokens() {
-        return detail::tailOf<TrellisToken>(this, hmm->getStateN() + 1);
-    }
+    std::span<TrellisToken> tokens() { return detail::tailOf<TrellisToken>(this, tokenN); }
     std::span<const TrellisToken> tokens() const {
-        return detail::tailOf<const TrellisToken>(this, hmm->getStateN() + 1);
+        return detail::tailOf<const TrellisToken>(this, tokenN);
     }
     bool isActive() const { return tokens()[0].isReachable(); }
     /// Whether this is the first path in it.
@@ -74,7 +72,8 @@ struct GramDecLeafItem {
     TrellisToken getBestTokenWithoutFsmScore() const;
     void print(IWriter* writer, HmmSet* hmmSet) const;
 
-    Ref<Hmm> hmm;
+    const Hmm* hmm;  ///< The decoder's set keeps it alive.
+    int tokenN;
 };
 
 /// What other units may follow.
@@ -118,14 +117,14 @@ struct GramDecLeaf {
     GramDecLeaf(const HmmMultiplexerItem* item, int dictX, ModelScore cost)
         : item(item), dictX(dictX), cost(cost) {}
 
+    /// By kind of right neighbour, null where there is none yet. Empty before the first path.
     std::span<GramDecLeafItem*> leafItems() const {
-        return detail::tailOf<GramDecLeafItem*>(const_cast<GramDecLeaf*>(this),
-                                                item->getValues().size());
+        return {items, items ? static_cast<std::size_t>(item->getValues().size()) : 0};
     }
     /// Whether this is the first path in it.
     bool initiate(GrammarDecoder& decoder, const GramDecTrellisTree& tree,
                   const TrellisToken& token, ModelScore threshold);
-    /// Makes the items for all that may follow in the state.
+    /// Makes the items for all that may follow in the state. False when there is no room.
     bool allocLeafItemsForTargetState(GrammarDecoder& decoder, unsigned long long target,
                                       HeapManager& heap);
     /// Writes the paths out of the word by right neighbour.
@@ -138,6 +137,7 @@ struct GramDecLeaf {
 
     const HmmMultiplexerItem* item;
     GramDecLeaf* nextSibling = nullptr;
+    GramDecLeafItem** items = nullptr;  ///< Of their own, since most leaves are never reached.
     int dictX;
     ModelScore cost;             ///< What a path pays that enters the leaf.
     bool itemsComplete = false;  ///< Whether there are items for all that may follow.
