@@ -6,25 +6,22 @@
 #include <utility>
 
 /// A recursive mutex whose owner can give it back, all levels at once, while it waits for another
-/// thread.
+/// thread. Threads get it in the order of their asking: one that feeds a long recording hardly ever
+/// lets go of it, and must not keep the others out.
 class ApiMutex {
 public:
     void lock() {
         std::unique_lock guard(mutex_);
-        const std::thread::id self = std::this_thread::get_id();
-        if (owner_ != self) {
-            free_.wait(guard, [&] { return depth_ == 0; });
-            owner_ = self;
+        if (isOwn()) {
+            ++depth_;
+        } else {
+            take(guard, 1);
         }
-        ++depth_;
     }
 
     void unlock() {
         const std::lock_guard guard(mutex_);
-        if (--depth_ == 0) {
-            owner_ = {};
-            free_.notify_one();
-        }
+        if (--depth_ == 0) pass();
     }
 
     /// Without the mutex for the length of a scope. Does nothing on a thread that doesn't own it.
@@ -32,17 +29,14 @@ public:
     public:
         explicit GivenBack(ApiMutex& mutex) : mutex_(mutex) {
             const std::lock_guard guard(mutex_.mutex_);
-            if (mutex_.owner_ != std::this_thread::get_id()) return;
+            if (!mutex_.isOwn()) return;
             depth_ = std::exchange(mutex_.depth_, 0);
-            mutex_.owner_ = {};
-            mutex_.free_.notify_one();
+            mutex_.pass();
         }
         ~GivenBack() {
             if (depth_ == 0) return;
             std::unique_lock guard(mutex_.mutex_);
-            mutex_.free_.wait(guard, [&] { return mutex_.depth_ == 0; });
-            mutex_.owner_ = std::this_thread::get_id();
-            mutex_.depth_ = depth_;
+            mutex_.take(guard, depth_);
         }
         GivenBack(const GivenBack&) = delete;
         GivenBack& operator=(const GivenBack&) = delete;
@@ -53,8 +47,24 @@ public:
     };
 
 private:
+    // With `mutex_`.
+    bool isOwn() const { return owner_ == std::this_thread::get_id(); }
+    void take(std::unique_lock<std::mutex>& guard, int depth) {
+        const unsigned int ticket = nextTicket_++;
+        free_.wait(guard, [&] { return ticket == served_; });
+        owner_ = std::this_thread::get_id();
+        depth_ = depth;
+    }
+    void pass() {
+        owner_ = {};
+        ++served_;
+        free_.notify_all();
+    }
+
     std::mutex mutex_;
     std::condition_variable free_;
     std::thread::id owner_;
     int depth_ = 0;
+    unsigned int nextTicket_ = 0;
+    unsigned int served_ = 0;  ///< Whose turn it is.
 };

@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <fstream>
 #include <future>
+#include <map>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -164,42 +165,78 @@ TEST(FacadeTest, EndsWhileTheCallbackBeginsAnew) {
     host.handle = orvInitialize(0, nullptr, nullptr);
 }
 
-// One thread feeds, one changes settings, and the callback does so too.
+// One thread feeds, one changes settings and grammars, and the callback does so too, pauses and
+// resumes. SOAK_SECONDS makes it longer.
 TEST(FacadeTest, NothingStandsStill) {
+    using Clock = std::chrono::steady_clock;
+    const char* const seconds = std::getenv("SOAK_SECONDS");
+    const Clock::time_point end = Clock::now() + std::chrono::seconds(seconds ? atoi(seconds) : 1);
+    const SilentDevice silence;
     Host host(true);
-    orvSetMode(host.handle, 0);
-    host.onEvent([&](const Seen& s) {
+    OrvDsrsRecognizer& facade = host.facade();
+    ASSERT_EQ(orvLoadRecognizer(host.handle, kRecognizer), 1) << host.log();
+    constexpr char kGrammar[] = "#JSGF V1.0; grammar g; public <r> = one | two;";
+    ASSERT_EQ(orvSetGrammars(host.handle, kGrammar), 1);
+
+    std::atomic<unsigned int> eventN{0};
+    host.onEvent([&](const Seen&) {
         orvSetSpeedVsAccuracy(host.handle, 0.25f);
-        host.facade().getSegmenterProperties();
-        if (s.state == ORV_UTTERANCE_STARTED) orvGetBufferedUtteranceCount(host.handle);
+        facade.getSegmenterProperties();
+        switch (eventN++ % 5) {
+            case 0:
+                facade.feedDataPause(false, false);
+                break;
+            case 1:
+                facade.feedDataResume(true, 1, 1);
+                break;
+            case 2:
+                orvResume(host.handle);
+                break;
+            case 3:
+                orvPause(host.handle, 0, 0);
+                break;
+            default:
+                orvGetBufferedUtteranceCount(host.handle);
+        }
     });
-    std::atomic<bool> stop{false};
     std::thread settings([&] {
-        while (!stop) {
-            host.facade().setSegmenterProperties("threshold=6000");
+        while (Clock::now() < end) {
+            facade.setSegmenterProperties("threshold=6000");
             orvSetConfidenceLevel(host.handle, 0.1f);
             orvGetVolume(host.handle);
+            orvSetGrammars(host.handle, kGrammar);
+            facade.setRuleGrammarEnabled("g", "r", true);
+            orvHasActiveGrammars(host.handle);
         }
     });
     const std::vector<short> samples = burst();
-    constexpr int kRounds = 20;
-    for (int i = 0; i < kRounds; ++i) {
-        ASSERT_EQ(host.facade().feedDataResume(true, 1, 1), 1);
-        feed(host.facade(), samples, 5000);
-        ASSERT_EQ(host.facade().feedDataPause(false, true), 1);
+    while (Clock::now() < end) {
+        orvPause(host.handle, 0, 1);
+        facade.feedDataResume(true, 1, 1);
+        for (std::size_t i = 0; i < samples.size(); i += 2000) {
+            facade.feedData(reinterpret_cast<const char*>(&samples[i]), 4000);
+        }
+        facade.feedDataPause(false, true);
     }
-    stop = true;
     settings.join();
-    std::vector<int> states;
-    for (const Seen& s : host.waitFor(ORV_RESULT_ACCEPTED, kRounds)) {
-        if (s.state != ORV_THREAD_STARTED) states.push_back(s.state);
+    host.onEvent(nullptr);
+    facade.feedDataPause(false, true);
+    orvPause(host.handle, 0, 1);
+
+    // Each utterance has all its events, in their order.
+    std::map<int, int> n;
+    for (const Seen& s : host.waitFor(ORV_RESULT_REJECTED)) {
+        ++n[s.state];
+        const int resultN = n[ORV_RESULT_ACCEPTED] + n[ORV_RESULT_REJECTED];
+        EXPECT_GE(n[ORV_UTTERANCE_STARTED], n[ORV_RESULT_CREATED]);
+        EXPECT_GE(n[ORV_UTTERANCE_ENDED], resultN);
+        EXPECT_GE(n[ORV_RESULT_CREATED], resultN);
     }
-    ASSERT_EQ(states.size(), 4u * kRounds);
-    for (int i = 0; i < kRounds; ++i) {
-        std::vector<int> round(states.begin() + 4 * i, states.begin() + 4 * i + 4);
-        EXPECT_EQ(round.front(), ORV_UTTERANCE_STARTED);
-        EXPECT_EQ(round.back(), ORV_RESULT_ACCEPTED);
-    }
+    EXPECT_EQ(n[ORV_UTTERANCE_ENDED], n[ORV_UTTERANCE_STARTED]);
+    EXPECT_EQ(n[ORV_RESULT_CREATED], n[ORV_UTTERANCE_STARTED]);
+    EXPECT_EQ(n[ORV_RESULT_ACCEPTED] + n[ORV_RESULT_REJECTED], n[ORV_UTTERANCE_STARTED]);
+    EXPECT_EQ(n[ORV_RECORDER_SUSPENDED], n[ORV_RECORDER_RESUMED]);
+    EXPECT_THAT(host.log(), Not(HasSubstr("can't recognize")));
 }
 
 // The host's callback may record anew at another rate, on the thread of the recorder that this
