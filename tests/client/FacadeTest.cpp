@@ -1,8 +1,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <cmath>
 #include <condition_variable>
 #include <cstdio>
 #include <cstdlib>
@@ -11,6 +13,7 @@
 #include <future>
 #include <map>
 #include <mutex>
+#include <random>
 #include <thread>
 #include <vector>
 
@@ -473,18 +476,59 @@ TEST(FacadeTest, TracesIntoNewFiles) {
     EXPECT_EQ(std::count(all.begin(), all.end(), 'y'), 2 * 2094);
 }
 
-// Against the plain sum at every third place.
 TEST(FacadeTest, DecimatorEqualsThePlainFilter) {
-    const std::vector<short> input(3000, 10000);
-    ORV::Decimator whole, pieces;
-    std::vector<short> a, b;
-    whole.add(input.data(), input.size(), a);
-    for (std::size_t i = 0; i < input.size(); i += 7) {
-        pieces.add(input.data() + i, std::min<std::size_t>(7, input.size() - i), b);
+    constexpr std::int64_t kFilter[] = {689135663,  578178791,  308431222, 26763062,
+                                        -132622362, -129159848, -26505207, 67819395,
+                                        83058307,   26079711,   -41203569};
+    std::minstd_rand random(1);
+    std::vector<short> input(3000);
+    for (short& x : input) x = static_cast<short>(random());
+    std::vector<short> expected;
+    for (int middle = 1; middle + 10 < static_cast<int>(input.size()); middle += 3) {
+        std::int64_t sum = 0;
+        for (int k = -10; k <= 10; ++k) {
+            if (middle + k >= 0) {
+                sum += kFilter[std::abs(k)] * input[static_cast<std::size_t>(middle + k)];
+            }
+        }
+        const double rounded = std::floor(static_cast<double>(sum + (1 << 30)) / 2147483648.0);
+        expected.push_back(static_cast<short>(std::clamp(rounded, -32768.0, 32767.0)));
     }
-    EXPECT_EQ(a, b);
-    EXPECT_EQ(a.size(), 997u);
-    EXPECT_EQ(a.back(), 10295);
+    for (const std::size_t pieceSize : {3000, 1024, 7, 1}) {
+        ORV::Decimator decimator;
+        std::vector<short> out;
+        for (std::size_t i = 0; i < input.size(); i += pieceSize) {
+            decimator.add(&input[i], std::min(pieceSize, input.size() - i), out);
+        }
+        EXPECT_EQ(out, expected);
+    }
+}
+
+// With auto pause a recording ends by itself behind the first utterance.
+TEST(FacadeTest, RecordsOneUtterance) {
+    const std::string file =
+        std::filesystem::temp_directory_path() / ("vevezuroz" + std::to_string(getpid()) + ".raw");
+    {
+        std::ofstream out(file, std::ios::binary);
+        for (const short x : burst()) {
+            const short three[] = {x, x, x};
+            out.write(reinterpret_cast<const char*>(three), sizeof three);
+        }
+    }
+    const SilentDevice microphone(file);
+    Host host(true);
+    orvSetMode(host.handle, 0);
+    host.facade().setAutoPauseEnabled(true);
+    ASSERT_EQ(orvResume(host.handle), 1) << host.log();
+    host.waitFor(ORV_RESULT_ACCEPTED);
+    const std::vector<Seen> events = host.waitFor(ORV_RECORDER_SUSPENDED);
+    EXPECT_THAT(events, UnorderedElementsAre(Seen{0, ""}, Seen{2, ""}, Seen{4, "820"},
+                                             Seen{5, "1860"}, Seen{8, ""}, Seen{3, "0"},
+                                             Seen{10,
+                                                  "dummy\x01"
+                                                  "dummy\x01"
+                                                  "820-1860\x01\x01\x01"}));
+    std::filesystem::remove(file);
 }
 
 }  // namespace
