@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <utility>
 
 // Its headers need others that no package installs. Objects are handled by address only.
 extern "C" {
@@ -25,6 +26,8 @@ char const* ps_get_hyp(void* decoder, std::int32_t* score);
 char const* ps_get_search(void* decoder);
 void* ps_get_lm(void* decoder, char const* name);
 int ps_set_lm(void* decoder, char const* name, void* model);
+int ps_set_jsgf_string(void* decoder, char const* name, char const* grammar);
+int ps_set_search(void* decoder, char const* name);
 void* ngram_model_retain(void* model);
 std::uint32_t const* ngram_model_get_counts(void* model);
 char const* ngram_word(void* model, std::int32_t word);
@@ -40,6 +43,7 @@ const std::string kSpeech =
     "/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0870.wav";
 // The most frequent ones.
 constexpr std::size_t kWordN = 20000;
+constexpr std::size_t kGrammarWordN = 2000;
 // Scores of the engine are logarithms of this base.
 const double kLogOfBase = std::log(1.0001);
 
@@ -178,6 +182,11 @@ void SphinxTask::writeWords() {
     model << "\\data\\\nngram 1=" << costs.size() + 2 << "\n\n\\1-grams:\n-99 <s>\n-2 </s>\n";
     for (const auto& [word, cost] : costs) model << -cost / std::log(10.0) << ' ' << word << '\n';
     model << "\n\\end\\\n";
+    std::size_t i = 0;
+    for (const auto& [word, cost] : costs) {
+        const bool isPlain = word.find_first_not_of("abcdefghijklmnopqrstuvwxyz") == word.npos;
+        if (isPlain && i++ % (kWordN / kGrammarWordN) == 0) grammarWords.push_back(word);
+    }
 }
 
 SphinxSearch::SphinxSearch() {
@@ -190,6 +199,16 @@ SphinxSearch::SphinxSearch() {
 
 SphinxSearch::~SphinxSearch() { ps_free(decoder); }
 
+void SphinxSearch::useGrammar() {
+    std::string text = "#JSGF V1.0;\ngrammar words;\npublic <words> = (";
+    const char* separator = "";
+    for (const std::string& word : SphinxTask::get()->grammarWords) {
+        text += std::exchange(separator, " | ") + word;
+    }
+    ps_set_jsgf_string(decoder, "words", (text + ")+;\n").c_str());
+    ps_set_search(decoder, "words");
+}
+
 long SphinxSearch::search() {
     char* text = nullptr;
     std::size_t size = 0;
@@ -200,8 +219,9 @@ long SphinxSearch::search() {
     std::fclose(scores);
     err_set_logfp(nullptr);
     std::fclose(log);
-    // "123 channels searched (4/fr)"
+    // "123 channels searched (4/fr)", or for grammars "123 HMMs (4/fr)"
     const char* line = std::strstr(text, " channels searched");
+    if (!line) line = std::strstr(text, " HMMs (");
     long n = 0;
     if (line) {
         while (line > text && std::strchr("0123456789", line[-1])) --line;

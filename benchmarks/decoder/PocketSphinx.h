@@ -26,6 +26,7 @@ struct SphinxTask {
     std::vector<std::string> phones;
     int silence = 0;
     std::vector<Word> words;
+    std::vector<std::string> grammarWords;  ///< Some of them, which may follow each other freely.
     std::vector<std::vector<std::int16_t>> scores;  ///< By frame and senone.
 
 private:
@@ -50,6 +51,8 @@ public:
     ~SphinxSearch();
     SphinxSearch(const SphinxSearch&) = delete;
 
+    /// Goes over to a grammar with the grammar words.
+    void useGrammar();
     /// Returns the number of HMMs that were evaluated.
     long search();
     /// Builds the tree of words anew.
