@@ -139,11 +139,22 @@ void GrammarDecoder::initiate(int frame) {
     initiate(frame, {fsm->initial()});
 }
 
-/// Words that the dictionary has got since the tree was built need HMMs.
+/// The words that could be recognised if they were in the tree.
+int GrammarDecoder::countMissingWords() const {
+    int n = 0;
+    for (int d = 0; d < dict_->getSize(); ++d) {
+        n += !inactiveTree->hasWord(d) && dict_->getCost(d) < WORSTSCORE;
+    }
+    return n;
+}
+
+/// Words that were added or allowed since the tree was built need HMMs.
 void GrammarDecoder::followDict() {
-    if (dict_->getSize() <= inactiveTree->wordNodeN) return;
+    if (countMissingWords() == missingWordN) return;
     auto* map = dynamicCast<HmmMap>(hmmSet);
     if (map && map->getModelInducer() && map->getTopoInducer()) buildHmmDict(map);
+    // There may be some without HMMs. They are not tried again.
+    missingWordN = countMissingWords();
 }
 
 void GrammarDecoder::initiate(int frame, const Array<unsigned long long>& states) {

@@ -144,6 +144,7 @@ private:
     };
 
     void buildSize1Mpx();
+    int countMissingWords() const;
     void followDict();
     void dropTrees();
     void dropLinks();
@@ -234,6 +235,7 @@ private:
     ScoreBase scoreBase;
     Ref<GramDecTrellisTree> bestTree;
     Ref<InactiveTrellisTree> inactiveTree;
+    int missingWordN = 0;
     Ref<Fsm> fsm;
     Ref<Fsm> searchedFsm;  // Of this utterance.
     Ref<FsmTrellis> fsmTrellis;

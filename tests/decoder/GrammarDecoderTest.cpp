@@ -191,6 +191,11 @@ TEST(GrammarDecoder, followsTheMachineAndTheDictionary) {
         task.dict->append(word, {static_cast<unsigned short>(random() % 8), 3}, ModelScore(0));
         task.fsm->all.push_back({0, 0, word, ModelScore(0)});
         check();
+        // Words that were forbidden.
+        for (int d = 0; d < task.dict->getSize(); ++d) {
+            if (task.dict->getCost(d) >= WORSTSCORE) task.dict->setCost(d, ModelScore(1));
+        }
+        check();
         // Another machine, which lasts as long as its results are asked for.
         const unsigned long long state = decoder->getBestFinalLink(ModelScore(0))->state();
         decoder->setFsm(Ref<Fsm>(new TableFsm(task.vocab.get(), {}, {WORSTSCORE})).get());
