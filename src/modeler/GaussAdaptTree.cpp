@@ -5,6 +5,7 @@
 
 #include "base/Exception.h"
 #include "base/Log.h"
+#include "base/Random.h"
 
 namespace QEL {
 

@@ -253,7 +253,8 @@ void MixGaussDiagAccu::addFrame(const Fixed16* x, int held, int share) {
 
 void MixGaussDiagAccu::addAccu(MixGaussDiagAccu* other) {
     if (other->getMixtureN() != getMixtureN() || other->meanSums.rows() != meanSums.rows() ||
-        other->getDimN() != getDimN() || other->isSparse != isSparse) {
+        other->getDimN() != getDimN() || other->isSparse != isSparse ||
+        !(other->mixtureIndexMap == mixtureIndexMap) || !(other->gaussIndexMap == gaussIndexMap)) {
         QEL_THROW(IllegalArgumentException, "Illegal dimensionality");
     }
     for (int m = 0; m < getMixtureN(); ++m) {
@@ -261,7 +262,7 @@ void MixGaussDiagAccu::addAccu(MixGaussDiagAccu* other) {
             QEL_THROW(IllegalArgumentException, "Mismatch between source vectors sizes");
         }
     }
-    *Log::getInfo() << "MERGE SPARSE=" << String::valueOf(isSparse) << "\n";
+    *Log::getInfo() << "MERGE SPARSE=" << (isSparse ? "true" : "false") << "\n";
     if (other->hasMass() && !other->getShallAccuVars()) setShallAccuVars(false);
     for (int g = 0; g < gaussMass.size(); ++g) addTogether(sumsOf(g), other->sumsOf(g));
     for (int m = 0; m < getMixtureN(); ++m) {

@@ -72,6 +72,12 @@ TEST(MixGaussDiagAccu, holdsSomeMixturesOnly) {
     EXPECT_EQ(bytesOf(*readFrom(bytesOf(*accu))), bytesOf(*accu));
     EXPECT_EQ(bytesOf(*accu->copy()), bytesOf(*accu));
     EXPECT_THROW(accu->addAccu(emptyAccu().get()), IllegalArgumentException);
+
+    // Equally large, but of other Gaussians.
+    const Ref<MixGaussDiagMap32> even = modelWith({{{0, 0}}, {{1, 1}}});
+    const Ref<MixGaussDiagAccu> first(new MixGaussDiagAccu(even.get(), true, 32, {0}));
+    const Ref<MixGaussDiagAccu> second(new MixGaussDiagAccu(even.get(), true, 32, {1}));
+    EXPECT_THROW(first->addAccu(second.get()), IllegalArgumentException);
     EXPECT_THROW(MixGaussDiagAccu(model.get(), true, 32, {2}), IndexOutOfBoundsException);
 }
 
