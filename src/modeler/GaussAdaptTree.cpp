@@ -119,18 +119,20 @@ public:
     }
 
 private:
-    using Centre = Vector<float>;
-
-    double distance(int i, const Centre& centre) const {
+    bool isInSecond(int i) const {
         const float* mean = means_.row(i);
-        double sum = 0.0;
+        const float* first = centres_[0].data();
+        const float* second = centres_[1].data();
+        double toFirst = 0.0;
+        double toSecond = 0.0;
         for (int d = 0; d < means_.cols(); ++d) {
-            const float diff = mean[d] - centre[d];
-            sum += static_cast<double>(diff * diff);
+            const float a = mean[d] - first[d];
+            const float b = mean[d] - second[d];
+            toFirst += static_cast<double>(a * a);
+            toSecond += static_cast<double>(b * b);
         }
-        return sum;
+        return toSecond <= toFirst;
     }
-    bool isInSecond(int i) const { return distance(i, centres_[1]) <= distance(i, centres_[0]); }
 
     void reorder(int left, const Array<int>& order) {
         Matrix<float> means(order.size(), means_.cols());
@@ -195,7 +197,7 @@ private:
     Matrix<float> means_;  // In the order of the indices.
     int iterationN_;
     Ref<Random> random_;
-    Centre centres_[2];
+    Vector<float> centres_[2];
 };
 
 void GaussAdaptTree::build(int depth, int iterationN, double seed) {

@@ -77,6 +77,7 @@ public:
 
 private:
     class Clustering;
+    struct Equations;
     struct Statistics;
 
     int createNode(int level, int depth, Clustering& clustering, int left, int right);
@@ -84,10 +85,12 @@ private:
 
     void checkReady() const;
     double getAccuMass(int first, int last) const;
-    Statistics getStatistics(const GaussAdaptTreeNode& node) const;
+    template <class F>
+    void forEachStatistics(const GaussAdaptTreeNode& node, F f) const;
     int estimateNode(int i, double minCount, bool full, ProgressIndicator* progress, int step);
-    Matrix<double> estimateTrfDiag(const Statistics& gaussians) const;
-    Matrix<double> estimateTrfFull(const Statistics& gaussians) const;
+    Matrix<double> estimateTrfDiag(const GaussAdaptTreeNode& node) const;
+    Matrix<double> estimateTrfFull(const GaussAdaptTreeNode& node) const;
+    static void addProducts(const Statistics& gaussians, int r, int k, Equations& equations);
     void checkTransforms() const;
     bool applyNode(int i);
     void applyTransform(const Matrix<double>& transform, int g);

@@ -8,39 +8,83 @@
 
 namespace QEL {
 
-namespace {
+/// g * x = z for a symmetric g, of which only the upper triangle is set.
+struct GaussAdaptTree::Equations {
+    explicit Equations(int n) : g(n, n), z(static_cast<unsigned>(n)) {}
 
-/// The solution of g * x = z that is nearest to `start`. Few Gaussians leave directions open, of
-/// which g has nothing but rounding noise: there the solution stays with the start.
-Vector<double> solveNear(const Matrix<double>& g, const Vector<double>& z,
-                         const Vector<double>& start) {
-    Vector<double> rest;
-    rest.add(1.0, z, -1.0, g * start);
-    Matrix<double> u(g);
-    Matrix<double> v;
-    Vector<double> w;
-    u.svd(w, v);
-    const double limit = 1e-12 * *std::max_element(w.begin(), w.end());
-    Vector<double> x(start);
-    for (int j = 0; j < w.size(); ++j) {
-        if (!(w[j] > limit)) continue;
-        double along = 0.0;
-        for (int i = 0; i < rest.size(); ++i) along += u[i][j] * rest[i];
-        along /= w[j];
-        for (int i = 0; i < x.size(); ++i) x[i] += v[i][j] * along;
+    /// The solution that is nearest to `start`. Few Gaussians leave directions open, of which g has
+    /// nothing but rounding noise: there the solution stays with the start.
+    Vector<double> solveNear(const Vector<double>& start) const {
+        Matrix<double> u(g);
+        for (int a = 0; a < u.rows(); ++a) {
+            for (int b = 0; b < a; ++b) u[a][b] = u[b][a];
+        }
+        Vector<double> rest;
+        rest.add(1.0, z, -1.0, u * start);
+        Matrix<double> v;
+        Vector<double> w;
+        u.svd(w, v);
+        const double limit = 1e-12 * *std::max_element(w.begin(), w.end());
+        Vector<double> x(start);
+        for (int j = 0; j < w.size(); ++j) {
+            if (!(w[j] > limit)) continue;
+            double along = 0.0;
+            for (int i = 0; i < rest.size(); ++i) along += u[i][j] * rest[i];
+            along /= w[j];
+            for (int i = 0; i < x.size(); ++i) x[i] += v[i][j] * along;
+        }
+        return x;
     }
-    return x;
-}
 
-}  // namespace
+    Matrix<double> g;
+    Vector<double> z;
+};
 
-/// The Gaussians of a node that have data, a row each.
+/// Some Gaussians that have data, a row each. Rows of zeros fill the last block.
 struct GaussAdaptTree::Statistics {
-    Array<double> masses;
+    static constexpr int kBlock = 4;
+    static constexpr int kMaxSize = 64;  // They stay in the cache while all equations take them.
+
+    Statistics(const MixGaussMap& map, const int* gauss, int n)
+        : rowN((n + kBlock - 1) / kBlock * kBlock),
+          masses(static_cast<unsigned>(rowN)),
+          sums(rowN, map.getDimN()),
+          means(rowN, map.getDimN() + 1),
+          invCovs(rowN, map.getDimN()) {
+        const MixGaussDiagAccu& accus = map.requireAccus();
+        Vector<float> values;
+        for (int k = 0; k < n; ++k) {
+            masses[k] = accus.getAccuMass(gauss[k]);
+            const Vector<double> sum = accus.getAccuMean(gauss[k]);
+            std::copy(sum.begin(), sum.end(), sums.row(k));
+            map.getMean(gauss[k], values);
+            std::copy(values.begin(), values.end(), means.row(k));
+            means[k][map.getDimN()] = 1.0;
+            map.getInvCov(gauss[k], values);
+            std::copy(values.begin(), values.end(), invCovs.row(k));
+        }
+    }
+
+    int rowN;
+    Vector<double> masses;
     Matrix<double> sums;
     Matrix<double> means;  // With a last column of ones.
     Matrix<double> invCovs;
 };
+
+/// Calls f(statistics) for all Gaussians of a node that have data, in their order.
+template <class F>
+void GaussAdaptTree::forEachStatistics(const GaussAdaptTreeNode& node, F f) const {
+    const MixGaussDiagAccu& accus = acousticModel->requireAccus();
+    Array<int> heard;
+    for (int i = node.leftmost; i <= node.rightmost; ++i) {
+        if (accus.getAccuMass(gaussIndices[i]) != 0.0) heard.pushBack(gaussIndices[i]);
+    }
+    for (int i = 0; i < heard.size(); i += Statistics::kMaxSize) {
+        const int n = std::min(heard.size() - i, Statistics::kMaxSize);
+        f(Statistics(*acousticModel, &heard[i], n));
+    }
+}
 
 void GaussAdaptTree::checkReady() const {
     if (!acousticModel) {
@@ -54,32 +98,6 @@ double GaussAdaptTree::getAccuMass(int first, int last) const {
     double mass = 0.0;
     for (int i = first; i <= last; ++i) mass += accus.getAccuMass(gaussIndices[i]);
     return mass;
-}
-
-GaussAdaptTree::Statistics GaussAdaptTree::getStatistics(const GaussAdaptTreeNode& node) const {
-    const MixGaussDiagAccu& accus = acousticModel->requireAccus();
-    Statistics found;
-    Array<int> heard;
-    for (int i = node.leftmost; i <= node.rightmost; ++i) {
-        const double mass = accus.getAccuMass(gaussIndices[i]);
-        if (mass == 0.0) continue;
-        heard.pushBack(gaussIndices[i]);
-        found.masses.pushBack(mass);
-    }
-    found.sums.resize(heard.size(), dimN);
-    found.means.resize(heard.size(), dimN + 1);
-    found.invCovs.resize(heard.size(), dimN);
-    Vector<float> values;
-    for (int k = 0; k < heard.size(); ++k) {
-        const Vector<double> sums = accus.getAccuMean(heard[k]);
-        std::copy(sums.begin(), sums.end(), found.sums.row(k));
-        acousticModel->getMean(heard[k], values);
-        std::copy(values.begin(), values.end(), found.means.row(k));
-        found.means[k][dimN] = 1.0;
-        acousticModel->getInvCov(heard[k], values);
-        std::copy(values.begin(), values.end(), found.invCovs.row(k));
-    }
-    return found;
 }
 
 // Estimation
@@ -126,8 +144,7 @@ int GaussAdaptTree::estimateNode(int i, double minCount, bool full, ProgressIndi
     }
     int ownN = 0;
     if (leftN == 0 || rightN == 0) {
-        const Statistics gaussians = getStatistics(node);
-        transforms[i] = full ? estimateTrfFull(gaussians) : estimateTrfDiag(gaussians);
+        transforms[i] = full ? estimateTrfFull(node) : estimateTrfDiag(node);
         ownN = 1;
     }
     if (progress) {
@@ -137,24 +154,28 @@ int GaussAdaptTree::estimateNode(int i, double minCount, bool full, ProgressIndi
 }
 
 /// Each dimension by itself: a * mean + b.
-Matrix<double> GaussAdaptTree::estimateTrfDiag(const Statistics& gaussians) const {
+Matrix<double> GaussAdaptTree::estimateTrfDiag(const GaussAdaptTreeNode& node) const {
+    Array<Equations> equations(static_cast<unsigned>(dimN), Equations(2));
+    forEachStatistics(node, [&](const Statistics& gaussians) {
+        for (int k = 0; k < gaussians.rowN; ++k) {
+            for (int d = 0; d < dimN; ++d) {
+                Matrix<double>& g = equations[d].g;
+                Vector<double>& z = equations[d].z;
+                const double mean = gaussians.means[k][d];
+                const double u = gaussians.invCovs[k][d] * gaussians.masses[k];
+                const double v = u * mean;
+                g[0][0] += v * mean;
+                g[0][1] += v;
+                g[1][1] += u;
+                const double w = gaussians.invCovs[k][d] * gaussians.sums[k][d];
+                z[0] += w * mean;
+                z[1] += w;
+            }
+        }
+    });
     Matrix<double> transform(1, 2 * dimN);
     for (int d = 0; d < dimN; ++d) {
-        Matrix<double> g(2, 2);
-        Vector<double> z{0.0, 0.0};
-        for (int k = 0; k < gaussians.masses.size(); ++k) {
-            const double mean = gaussians.means[k][d];
-            const double u = gaussians.invCovs[k][d] * gaussians.masses[k];
-            const double v = u * mean;
-            g[0][0] += v * mean;
-            g[0][1] += v;
-            g[1][1] += u;
-            const double w = gaussians.invCovs[k][d] * gaussians.sums[k][d];
-            z[0] += w * mean;
-            z[1] += w;
-        }
-        g[1][0] = g[0][1];
-        const Vector<double> solution = solveNear(g, z, {1.0, 0.0});
+        const Vector<double> solution = equations[d].solveNear({1.0, 0.0});
         transform[0][d] = solution[0];
         transform[0][dimN + d] = solution[1];
     }
@@ -162,32 +183,46 @@ Matrix<double> GaussAdaptTree::estimateTrfDiag(const Statistics& gaussians) cons
 }
 
 /// Row r makes the new value of dimension r from the whole old mean and 1.
-Matrix<double> GaussAdaptTree::estimateTrfFull(const Statistics& gaussians) const {
+Matrix<double> GaussAdaptTree::estimateTrfFull(const GaussAdaptTreeNode& node) const {
     const int n = dimN + 1;
-    Matrix<double> transform(dimN, dimN ? n : 0);
-    for (int r = 0; r < dimN; ++r) {
-        Matrix<double> g(n, n);
-        Vector<double> z(static_cast<unsigned>(n));
-        for (int k = 0; k < gaussians.masses.size(); ++k) {
-            const double* mean = gaussians.means.row(k);
-            const double u = gaussians.masses[k] * gaussians.invCovs[k][r];
-            const double w = gaussians.sums[k][r] * gaussians.invCovs[k][r];
-            for (int a = 0; a < n; ++a) {
-                double* row = g.row(a);
-                const double t = mean[a] * u;
-                for (int b = a; b < n; ++b) row[b] += mean[b] * t;
-                z[a] += mean[a] * w;
+    Array<Equations> equations(static_cast<unsigned>(dimN), Equations(n));
+    forEachStatistics(node, [&](const Statistics& gaussians) {
+        for (int r = 0; r < dimN; ++r) {
+            for (int k = 0; k < gaussians.rowN; k += Statistics::kBlock) {
+                addProducts(gaussians, r, k, equations[r]);
             }
         }
-        for (int a = 0; a < n; ++a) {
-            for (int b = 0; b < a; ++b) g[a][b] = g[b][a];
-        }
+    });
+    Matrix<double> transform(dimN, dimN ? n : 0);
+    for (int r = 0; r < dimN; ++r) {
         Vector<double> unchanged(static_cast<unsigned>(n));
         unchanged[r] = 1.0;
-        const Vector<double> solution = solveNear(g, z, unchanged);
+        const Vector<double> solution = equations[r].solveNear(unchanged);
         std::copy(solution.begin(), solution.end(), transform.row(r));
     }
     return transform;
+}
+
+/// Adds a block of Gaussians one after the other, but with one walk over the matrix for all.
+void GaussAdaptTree::addProducts(const Statistics& gaussians, int r, int k, Equations& equations) {
+    static_assert(Statistics::kBlock == 4);
+    const int n = equations.z.size();
+    const double* m[4];
+    double u[4];
+    double w[4];
+    for (int i = 0; i < 4; ++i) {
+        m[i] = gaussians.means.row(k + i);
+        u[i] = gaussians.masses[k + i] * gaussians.invCovs[k + i][r];
+        w[i] = gaussians.sums[k + i][r] * gaussians.invCovs[k + i][r];
+    }
+    for (int a = 0; a < n; ++a) {
+        const double t[4] = {m[0][a] * u[0], m[1][a] * u[1], m[2][a] * u[2], m[3][a] * u[3]};
+        double* __restrict row = equations.g.row(a);
+        for (int b = a; b < n; ++b) {
+            row[b] = row[b] + m[0][b] * t[0] + m[1][b] * t[1] + m[2][b] * t[2] + m[3][b] * t[3];
+        }
+        for (int i = 0; i < 4; ++i) equations.z[a] += m[i][a] * w[i];
+    }
 }
 
 // Application
