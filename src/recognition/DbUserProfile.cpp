@@ -2,8 +2,8 @@
 
 #include "base/Exception.h"
 #include "base/Log.h"
-#include "base/Matrix.h"
 #include "base/StringBuffer.h"
+#include "recognition/AdaptationProperties.h"
 #include "recognition/MergeableProperty.h"
 
 namespace QEL {
@@ -16,12 +16,6 @@ constexpr unsigned short kHasEngineProperties = 4;
 constexpr const char* kAllContexts = "__GLOBALWA";
 constexpr const char* kAdaptationKeys[] = {"mapSpeakerData", "mllrSpeakerData",
                                            "adaptationFinalized", "adaptationSpeakerData"};
-
-/// No record is better than one that lost what it was kept for.
-[[noreturn]] void throwNotRegistered(const char* name) {
-    QEL_THROW(Exception, String("type com/velmorantigrix/tessaron/recognition/") + name +
-                             " is not registered in type registry for deserialization");
-}
 
 void appendAttribute(StringBuffer& text, const char* name, const String& value) {
     if (!value.isNull()) text->append_(" %s=\"%s\"", name, value.utf8());
@@ -257,7 +251,12 @@ void DbUserProfile::readActivations(ObjectInputStream* in) {
 void DbUserProfile::readOldForm(ObjectInputStream* in, int version, unsigned short flags) {
     *Log::getInfo() << "Info: DbUserProfile reading from outdated file format version " << version;
     if (version >= 3) {
-        if (in->readBoolean()) throwNotRegistered("PropertyLm");
+        if (in->readBoolean()) {
+            // No record is better than one that lost what it was kept for.
+            QEL_THROW(Exception,
+                      "type com/velmorantigrix/tessaron/recognition/PropertyLm is not registered "
+                      "in type registry for deserialization");
+        }
         in->readInt();
     }
     if (flags & kHasFeatureProperties) {
@@ -292,20 +291,16 @@ void DbUserProfile::readOldForm(ObjectInputStream* in, int version, unsigned sho
             in->readInt();
         }
         if (version >= 2) {
-            in->readString();
-            for (int n = in->readCount(); n > 0; --n) {
-                Matrix<double> transform;
-                if (in->readByte() != 0) QEL::read(in, transform);
-                if (transform.rows() > 0 && transform.cols() > 0) {
-                    throwNotRegistered("PropertyMllrData");
-                }
-            }
+            const Ref<PropertyMllrData> transforms(new PropertyMllrData("mllrSpeakerData"));
+            transforms->acousticName = in->readString();
+            transforms->setMllrMatrices(PropertyMllrData::readTransforms(in));
             if (version >= 3) {
-                // It belongs to the transforms, of which there are none.
-                Ref<RefObject> gaussSelector;
-                if (in->readBoolean()) QEL::read(in, gaussSelector);
+                Ref<GaussSelector> selector;
+                if (in->readBoolean()) QEL::read(in, selector);
+                transforms->setGaussSelector(selector.get());
                 in->readByte();
             }
+            if (transforms->hasTransform()) setProperty(transforms.get());
         }
     }
     const Ref<WordActivation> activation(new WordActivation);

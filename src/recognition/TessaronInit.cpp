@@ -44,6 +44,7 @@
 #include "modeler/MixGaussDiagMap8Linear.h"
 #include "modeler/MixGaussRadMap8LinearNoAdapt.h"
 #include "modeler/XTree.h"
+#include "recognition/AdaptationProperties.h"
 #include "recognition/DbUserProfile.h"
 #include "recognition/Dictionary.h"
 #include "recognition/DictionaryBase.h"
@@ -65,10 +66,6 @@ namespace QEL {
 
 void TessaronInit() {
     AdcSegmenterGsmVad::registerClassForDeserialization();
-    VoiceActivityDetectorGsm::registerClassForDeserialization();
-    GrammarDecoder::registerClassForDeserialization();
-    HmmMultiplexerCopy::registerClassForDeserialization();
-    InactiveTrellisTree::registerClassForDeserialization();
     BbiTree::registerClassForDeserialization();
     CFGTokenVocab::registerClassForDeserialization();
     CompactFsmZeroCosts::registerClassForDeserialization();
@@ -96,6 +93,8 @@ void TessaronInit() {
     FeatSelector::registerClassForDeserialization();
     FsmGraph::registerClassForDeserialization();
     FsmZeroCosts::registerClassForDeserialization();
+    GaussAdaptTree::registerClassForDeserialization();
+    GaussAdaptTreeNode::registerClassForDeserialization();
     GrammarSet::registerClassForDeserialization();
     Hmm::registerClassForDeserialization();
     HmmMap::registerClassForDeserialization();
@@ -103,13 +102,17 @@ void TessaronInit() {
     ImmutableInstMap::registerClassForDeserialization();
     InstSymbol::registerClassForDeserialization();
     InterpolatedArray::registerClassForDeserialization();
+    MixGaussDiagAccu::registerClassForDeserialization();
     MixGaussDiagMap32::registerClassForDeserialization();
     MixGaussDiagMap8Linear::registerClassForDeserialization();
     ObjectDescriptor::registerClassForDeserialization();
     Properties::registerClassForDeserialization();
+    PropertyAdaptationData::registerClassForDeserialization();
     PropertyBoolean::registerClassForDeserialization();
     PropertyFloat::registerClassForDeserialization();
     PropertyInt::registerClassForDeserialization();
+    PropertyMapData::registerClassForDeserialization();
+    PropertyMllrData::registerClassForDeserialization();
     PropertyString::registerClassForDeserialization();
     PropertyVectorFloat::registerClassForDeserialization();
     RecognizerContextConfig::registerClassForDeserialization();
@@ -139,15 +142,10 @@ void TessaronInit() {
     InducerTreeTable::registerClassForDeserialization();
     InstMap::registerClassForDeserialization();
     InstSet::registerClassForDeserialization();
-    InstSymbol::registerClassForDeserialization();
-    BbiTree::registerClassForDeserialization();
-    FastMatch::registerClassForDeserialization();
-    GaussAdaptTree::registerClassForDeserialization();
-    GaussAdaptTreeNode::registerClassForDeserialization();
-    MixGaussDiagAccu::registerClassForDeserialization();
-    MixGaussDiagMap32::registerClassForDeserialization();
-    MixGaussDiagMap8Linear::registerClassForDeserialization();
     MixGaussRadMap8LinearNoAdapt::registerClassForDeserialization();
+    GrammarDecoder::registerClassForDeserialization();
+    HmmMultiplexerCopy::registerClassForDeserialization();
+    InactiveTrellisTree::registerClassForDeserialization();
     InstProjector::registerClassForDeserialization();
     FeatGaussianize::registerClassForDeserialization();
     FeatNormPower::registerClassForDeserialization();

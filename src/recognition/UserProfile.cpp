@@ -1,6 +1,7 @@
 #include "recognition/UserProfile.h"
 
 #include "base/Exception.h"
+#include "recognition/AdaptationProperties.h"
 #include "recognition/PropertyAccess.h"
 
 namespace QEL {
@@ -13,6 +14,28 @@ Ref<UserProfile> UserProfile::loadObject(ObjectInputStream* in, IResourceManager
 
 Ref<IUserProfile> UserProfileFactory::loadObject(ObjectInputStream* in) {
     return UserProfile::loadObject(in, nullptr);
+}
+
+void UserProfileFactory::mergeAdaptationData(IUserProfile* target, const IUserProfile* source) {
+    const auto* to = checkedCast<UserProfile>(target);
+    const auto* from = checkedCast<UserProfile>(const_cast<IUserProfile*>(source));
+    if (!to || !from) return;
+    DbUserProfile& record = *to->getDbUserProfile();
+    const char* key = "adaptationSpeakerData";
+    const Ref<Property> gathered = from->getDbUserProfile()->getProperty(key);
+    const auto* data = dynamicCast<PropertyAdaptationData>(gathered);
+    if (!data) return;
+    Ref<Property> sum = record.getProperty(key);
+    if (!dynamicCast<PropertyAdaptationData>(sum)) {
+        record.setProperty(data->copy().get());
+        return;
+    }
+    // What is inherited belongs to others too.
+    if (!record.hasOwnProperty(key)) {
+        sum = sum->copy();
+        record.setProperty(sum.get());
+    }
+    dynamicCast<PropertyAdaptationData>(sum)->addAccu(data->getAccu().get());
 }
 
 void write(ObjectOutputStream* out, const IUserProfile* profile) { profile->saveObject(out); }

@@ -64,6 +64,8 @@ private:
 class UserProfileFactory {
 public:
     static Ref<IUserProfile> loadObject(ObjectInputStream* in);
+    /// Adds what was gathered of one speaker's voice to another profile of that speaker.
+    static void mergeAdaptationData(IUserProfile* target, const IUserProfile* source);
 };
 
 void write(ObjectOutputStream* out, const IUserProfile* profile);

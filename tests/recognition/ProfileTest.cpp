@@ -6,8 +6,10 @@
 #include "base/MessageOf.h"
 #include "base/StreamBytes.h"
 #include "base/TempDir.h"
+#include "recognition/AdaptationProperties.h"
 #include "recognition/SpeakerManager.h"
 #include "recognition/TessaronInit.h"
+#include "training/RecognizerBuilder.h"
 
 namespace QEL {
 namespace {
@@ -241,7 +243,7 @@ TEST_F(ProfileTest, readsOldVersions) {
                     out->write(2);
                     out->write('\0');
                     out->write('\1');
-                    QEL::write(out, Matrix<double>(3, 0));
+                    QEL::write(out, Matrix<double>(3, version == 2 ? 1 : 0));
                 }
                 if (version >= 3) {
                     out->write(false);
@@ -267,10 +269,117 @@ TEST_F(ProfileTest, readsOldVersions) {
                   version < 6 ? (Words{"+new", "-gone"}) : Words())
             << version;
         EXPECT_EQ(profile->getNewWords().size(), 1) << version;
+        EXPECT_EQ(profile->hasOwnProperty("mllrSpeakerData"), version == 2) << version;
     }
     Log::setInfo(nullptr);
     EXPECT_NE(std::string(log->toString().utf8()).find("Unknown property: own\n"),
               std::string::npos);
+}
+
+using Numbers = std::vector<double>;
+
+Matrix<double> matrixOf(int rows, int cols, const Numbers& numbers) {
+    Matrix<double> m(rows, cols);
+    std::copy(numbers.begin(), numbers.end(), m.block().begin());
+    return m;
+}
+
+Numbers numbersOf(const Matrix<double>& m) { return {m.block().begin(), m.block().end()}; }
+
+TEST_F(ProfileTest, transformsFollowEachOther) {
+    PropertyMllrData data("d");
+    const Matrix<double> shift = matrixOf(2, 3, {1, 2, 3, 4, 5, 6});
+    data.updateMllrMatrices({shift, Matrix<double>()});
+    data.updateMllrMatrix(0, matrixOf(1, 3, {1, 10, 100}));
+    EXPECT_EQ(numbersOf(data.getMllrMatrix(0)), (Numbers{41, 52, 163}));
+    data.updateMllrMatrix(1, shift);
+    data.updateMllrMatrix(1, Matrix<double>());
+    EXPECT_EQ(numbersOf(data.getMllrMatrix(1)), numbersOf(shift));
+    const auto refuse = "Mismatch in number of MLLR adaptation transforms\n";
+    EXPECT_EQ(messageOf([&] { data.updateMllrMatrix(2, shift); }), refuse);
+    EXPECT_EQ(messageOf([&] { data.updateMllrMatrices({}); }), refuse);
+    EXPECT_EQ(messageOf([&] { data.getMllrMatrix(2); }), "Illegal MLLR index");
+    data.setMllrMatrix(3, Matrix<double>(3, 0));
+
+    const std::string bytes = written([&](ObjectOutputStream* out) { data.write(out); });
+    const auto back = PropertyMllrData::readAndConstruct(streamOver(bytes).get());
+    EXPECT_EQ(back->getMllrMatrix(3).rows(), 0);
+    data.setMllrMatrix(3, Matrix<double>());
+    EXPECT_TRUE(back->equal(&data) && data.equal(back->copy().get()));
+    EXPECT_EQ(back->toString(),
+              "<PropertyMllrData name=\"d\" mllrMatrices=\"4\" hasGaussSelector=\"F\" />");
+    data.acousticName = "";
+    EXPECT_FALSE(back->equal(&data));
+}
+
+TEST_F(ProfileTest, mergesWhatWasGatheredOfAVoice) {
+    const auto gathered = [](int frameN) {
+        const Ref<MixGaussDiagAccu> accu(new MixGaussDiagAccu(
+            build::makeModels({{"m", {{{0, 0}, {1, 1}, 0}}}}, false).get(), true, 32));
+        const Fixed16 frame[] = {Fixed16(1), Fixed16(2)};
+        for (int i = 0; i < frameN; ++i) accu->accu(frame, 2, 0, {Fixed16(1)});
+        const Ref<PropertyAdaptationData> data(new PropertyAdaptationData("adaptationSpeakerData"));
+        data->setAccu(accu.get());
+        return data;
+    };
+    const auto massOf = [](const DbUserProfile& profile) {
+        const Ref<Property> data = profile.getProperty("adaptationSpeakerData");
+        return data ? dynamicCast<PropertyAdaptationData>(data)->getAccu()->getAccuMass(0) : 0.0;
+    };
+    const Ref<DbUserProfile> other(new DbUserProfile("other", false));
+    const auto merge = [&] {
+        UserProfile target(child.get());
+        UserProfileFactory::mergeAdaptationData(&target, Ref(new UserProfile(other.get())).get());
+    };
+    merge();
+    EXPECT_FALSE(child->hasOwnProperty("adaptationSpeakerData"));
+    other->setProperty(gathered(2).get());
+    merge();
+    EXPECT_EQ(massOf(*child), 2);
+    merge();
+    EXPECT_EQ(massOf(*child), 4);
+    EXPECT_EQ(massOf(*other), 2);
+    // Nothing is added to what the parent has for all.
+    child->remove("adaptationSpeakerData");
+    parent->setProperty(gathered(10).get());
+    merge();
+    EXPECT_EQ(massOf(*child), 12);
+    EXPECT_EQ(massOf(*parent), 10);
+    EXPECT_EQ(massOf(*readFrom(storedForm(*child))), 12);
+}
+
+TEST_F(ProfileTest, adaptedModelsComeBack) {
+    const Ref<MixGaussDiagMap32> models = build::makeModels(
+        {{"m", {{{0, 0}, {1, 1}, 0}, {{5, 5}, {1, 1}, 0}}}, {"n", {{{9, 0}, {1, 1}, 0}}}}, false);
+    PropertyMapData data("mapSpeakerData");
+    data.setModeler(models.get());
+    data.acousticName = "a";
+    EXPECT_TRUE(data.equal(data.copy().get()));
+    const auto storedForm = [](const Property& property) {
+        return written([&](ObjectOutputStream* out) { property.write(out); });
+    };
+    const auto back = PropertyMapData::readAndConstruct(streamOver(storedForm(data)).get());
+    EXPECT_EQ(back->getModeler()->getGaussN(), 3);
+    EXPECT_FALSE(back->equal(&data));
+    EXPECT_EQ(back->toString(), "<PropertyMapData name=\"mapSpeakerData\" acousticName=\"a\" />");
+
+    PropertyAdaptationData gathered("g");
+    gathered.setAccu(Ref(new MixGaussDiagAccu(models.get(), true, 32)).get());
+    EXPECT_EQ(gathered.toString(), "<PropertyAdaptationData name=\"g\" accu=\"2\" />");
+    EXPECT_EQ(
+        messageOf([] { PropertyMapData::readAndConstruct(streamOver(streamBytes(3)).get()); }),
+        "PropertyMapData::loadObject cannot load version 3");
+    EXPECT_EQ(messageOf([] {
+                  PropertyAdaptationData::readAndConstruct(streamOver(streamBytes(0)).get());
+              }),
+              "PropertyAdaptationData::loadObject cannot load version 0");
+    forEachDamage(storedForm(data), [](const std::string& damaged) {
+        PropertyMapData::readAndConstruct(streamOver(damaged).get())->toString();
+    });
+    forEachDamage(storedForm(gathered), [](const std::string& damaged) {
+        const auto property = PropertyAdaptationData::readAndConstruct(streamOver(damaged).get());
+        EXPECT_TRUE(property->equal(property->copy().get()));
+    });
 }
 
 class SpeakerManagerTest : public ProfileTest {
