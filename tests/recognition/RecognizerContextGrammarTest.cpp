@@ -150,11 +150,72 @@ TEST_F(RecognizerContextGrammarTest, noticesWhateverChangesWhatItMayHear) {
     EXPECT_EQ(hear(speech(), -1), "four seven two ");
 }
 
+TEST_F(RecognizerContextGrammarTest, givesItsLocksBackWhenItGoes) {
+    const Ref<IDictionary> words = context->getDictionary();
+    const auto makeActive = [&] {
+        const auto other = RecognizerContextGrammar::construct(recognizer.get(), words.get());
+        other->createAlignmentGrammar("g", "one");
+        other->setActive(true);
+        EXPECT_TRUE(words->isLocked() && other->getGrammarSet()->isLocked());
+        return other;
+    };
+    const auto removed = makeActive();
+    recognizer->removeContext(removed.get());
+    EXPECT_FALSE(words->isLocked() || removed->getGrammarSet()->isLocked());
+    EXPECT_EQ(messageOf([&] { removed->setActive(true); }), "Recognizer PROCESSING");
+
+    const Ref<IGrammarSet> set = makeActive()->getGrammarSet();
+    recognizer = nullptr;
+    context = nullptr;
+    EXPECT_FALSE(words->isLocked() || set->isLocked());
+}
+
 TEST_F(RecognizerContextGrammarTest, hearsTheSameInPiecesOfAnyLength) {
     loadNumbers();
     context->setActive(true);
     for (int ms : {-1, 10, 95, 1000}) EXPECT_EQ(hear(speech(), ms), "four seven two ") << ms;
     EXPECT_STREQ(context->getRuleName()->getRuleName().utf8(), "numbers.numbers");
+}
+
+TEST_F(RecognizerContextGrammarTest, hearsPhrasesOneByOneInPiecesOfAnyLength) {
+    std::vector<short> samples;
+    for (const char* name : {"four-seven-two", "nine", "four-seven-two"}) {
+        const std::vector<short> phrase = speech(name);
+        samples.insert(samples.end(), phrase.begin(), phrase.end());
+        samples.resize(samples.size() + 12800);
+    }
+    // Everything that is final, with its times.
+    const auto resultsIn = [&](int ms) {
+        std::vector<std::string> results;
+        // The noise that the front end adds can move the end of a word by a frame.
+        recognizer->getEngineAcoustic()->getFeature()->resetRandomSeed(1);
+        const Ref<training::SampleVector> source(new training::SampleVector(samples, 16000));
+        recognizer->setAudioSource(source.get());
+        while (!recognizer->isFinished()) {
+            for (const Ref<IRecognizerContext>& heard : recognizer->decode(ms, false)) {
+                if (recognizer->getState() != IRecognizer::IDLE || heard->getTokenN() == 0)
+                    continue;
+                results.push_back(textOf(*heard) + std::to_string(heard->getStartTime(0)) + "-" +
+                                  std::to_string(heard->getEndTime()));
+            }
+        }
+        return results;
+    };
+    loadNumbers();
+    context->setActive(true);
+    for (const char* other : {"", "nine", "seven two four"}) {
+        if (*other) {
+            const auto rival = RecognizerContextGrammar::construct(recognizer.get(),
+                                                                   context->getDictionary().get());
+            rival->createAlignmentGrammar("rival", other);
+            rival->setActive(true);
+        }
+        const std::vector<std::string> whole = resultsIn(-1);
+        std::string text;
+        for (const std::string& result : whole) text += result;
+        EXPECT_GE(whole.size(), 3u) << text;
+        for (int ms : {10, 95, 1000}) EXPECT_EQ(resultsIn(ms), whole) << other << ms;
+    }
 }
 
 TEST_F(RecognizerContextGrammarTest, silenceEndsWithoutWordsAndTheNextUtteranceFollows) {
