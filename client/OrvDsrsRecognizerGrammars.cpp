@@ -1,10 +1,11 @@
 // What the host wants to hear.
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <utility>
 
 #include "base/FileInputStream.h"
-#include "base/FileSystem.h"
 #include "base/ObjectInputStream.h"
 #include "base/Tokenizer.h"
 #include "client/DRKQ1InputStream.h"
@@ -237,7 +238,7 @@ int OrvDsrsRecognizer::addRuleGrammar_(const String& source, bool reload) {
 
 Ref<IRuleGrammar> OrvDsrsRecognizer::loadGrammar(const String& source) {
     const bool isText = source.charAt(0) == '#' || source.charAt(0) == '<';
-    if (!isText && !FileSystem::exist(source)) {
+    if (!isText && access(toHost(source).c_str(), R_OK) != 0) {
         report("ERROR: can't find grammar: ", source);
         return nullptr;
     }

@@ -1,6 +1,7 @@
 #include "client/WaveInDevice.h"
 
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
 #include <string>
 
@@ -21,27 +22,34 @@ bool WaveInDevice::open(int deviceId) {
 }
 
 bool WaveInDevice::open(const char* name) {
-    if (snd_pcm_open(&pcm_, name, SND_PCM_STREAM_CAPTURE, 0) < 0) {
+    if (!succeeds(snd_pcm_open(&pcm_, name, SND_PCM_STREAM_CAPTURE, 0))) {
         pcm_ = nullptr;
         return false;
     }
     snd_pcm_hw_params_t* params = nullptr;
     unsigned int rate = kRate;
     const bool isSet =
-        snd_pcm_hw_params_malloc(&params) >= 0 && snd_pcm_hw_params_any(pcm_, params) >= 0 &&
-        snd_pcm_hw_params_set_access(pcm_, params, SND_PCM_ACCESS_RW_INTERLEAVED) >= 0 &&
-        snd_pcm_hw_params_set_format(pcm_, params, SND_PCM_FORMAT_S16_LE) >= 0 &&
-        snd_pcm_hw_params_set_rate_near(pcm_, params, &rate, nullptr) >= 0 &&
-        snd_pcm_hw_params_set_channels(pcm_, params, 1) >= 0 &&
-        snd_pcm_hw_params(pcm_, params) >= 0;
+        succeeds(snd_pcm_hw_params_malloc(&params)) &&
+        succeeds(snd_pcm_hw_params_any(pcm_, params)) &&
+        succeeds(snd_pcm_hw_params_set_access(pcm_, params, SND_PCM_ACCESS_RW_INTERLEAVED)) &&
+        succeeds(snd_pcm_hw_params_set_format(pcm_, params, SND_PCM_FORMAT_S16_LE)) &&
+        succeeds(snd_pcm_hw_params_set_rate_near(pcm_, params, &rate, nullptr)) &&
+        succeeds(snd_pcm_hw_params_set_channels(pcm_, params, 1)) &&
+        succeeds(snd_pcm_hw_params(pcm_, params));
     if (params) snd_pcm_hw_params_free(params);
     const int deviation = std::abs(static_cast<int>(rate) - static_cast<int>(kRate));
-    if (isSet && deviation <= static_cast<int>(kRate) / 100 && snd_pcm_prepare(pcm_) >= 0 &&
-        snd_pcm_nonblock(pcm_, 1) >= 0) {
+    if (isSet && deviation > static_cast<int>(kRate) / 100) status_ = -EINVAL;
+    if (status_ >= 0 && succeeds(snd_pcm_prepare(pcm_)) && succeeds(snd_pcm_nonblock(pcm_, 1))) {
         return true;
     }
     close();
     return false;
+}
+
+int WaveInDevice::getStatus(char* text, int size) const {
+    if (text && size > 0)
+        std::snprintf(text, static_cast<std::size_t>(size), "%s", snd_strerror(status_));
+    return status_;
 }
 
 void WaveInDevice::close() {

@@ -178,7 +178,7 @@ TEST(FacadeTest, NothingStandsStill) {
     Host host(true);
     OrvDsrsRecognizer& facade = host.facade();
     ASSERT_EQ(orvLoadRecognizer(host.handle, kRecognizer), 1) << host.log();
-    constexpr char kGrammar[] = "#JSGF V1.0; grammar g; public <r> = one | two;";
+    constexpr char kGrammar[] = "#JSGF V1.0; grammar g; public <r> = one;";
     ASSERT_EQ(orvSetGrammars(host.handle, kGrammar), 1);
 
     std::atomic<unsigned int> eventN{0};
@@ -376,6 +376,11 @@ TEST(FacadeTest, HearsWhatAGrammarAllows) {
         << host.log();
     EXPECT_EQ(orvHasActiveGrammars(host.handle), 1);
     EXPECT_EQ(orvLoadRecognizer(host.handle, kRecognizer), 0);
+    host.facade().addRuleGrammar(
+        "#JSGF V1.0; grammar w;\n//addWord wawa\n//addWord wawa \"wa wa\" \"W AA W AA\" 1.5\n"
+        "public <r> = wawa;");
+    EXPECT_THAT(host.log(), HasSubstr("(missing spoken form): //addWord wawa\nINFO: added 1 words\n"
+                                      "INFO: loaded grammar: "));
 
     // Noise is no number, but it gets its answer, and so does the next utterance.
     for (int i = 1; i <= 2; ++i) {

@@ -26,6 +26,16 @@ TEST(RecorderDeviceTest, SuspendsAlthoughAnotherThreadResumesAtOnce) {
     recorder.suspend();  // Lets a call go that missed the end it waited for.
 }
 
+TEST(RecorderDeviceTest, TellsWhyADeviceCantBeOpened) {
+    const SilentDevice silence;
+    ORV::WaveInDevice device;
+    EXPECT_FALSE(device.open(5));
+    char text[100];
+    EXPECT_LT(device.getStatus(text, sizeof text), 0);
+    EXPECT_STRNE(text, "");
+    EXPECT_TRUE(device.open(100));
+}
+
 TEST(RecorderDeviceTest, RefusesADeviceNameUntilAnIdReplacesIt) {
     ORV::RecorderDevice recorder(16000, 16, 1, 5);
     recorder.setDeviceName("microphone");
