@@ -17,6 +17,7 @@ struct EnglishWords {
             std::istringstream fields(line);
             std::string word;
             fields >> word;
+            spellings.push_back(word);
             words.emplace_back();
             for (std::string phone; fields >> phone;) {
                 const auto place = numbers.try_emplace(phone, static_cast<int>(phones.size()));
@@ -26,6 +27,16 @@ struct EnglishWords {
         }
     }
 
+    /// The phones as text.
+    std::string pron(std::size_t word) const {
+        std::string text;
+        for (int p : words[word]) {
+            text += (text.empty() ? "" : " ") + phones[static_cast<std::size_t>(p)];
+        }
+        return text;
+    }
+
     std::vector<std::string> phones;
+    std::vector<std::string> spellings;
     std::vector<std::vector<int>> words;
 };

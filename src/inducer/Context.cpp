@@ -128,11 +128,8 @@ void ContextState::mapIndices(IndexMapper<unsigned short>& mapper) const {
     mapper.put(state_);
 }
 
-FlatContext::FlatContext(int width) : width_(static_cast<short>(width)), state_(InstIndexNULL) {
-    if (width > kMaxWidth) {
-        QEL_THROW(Exception, "context width exceeds implementation restriction");
-    }
-    std::fill(std::begin(units_), std::end(units_), InstIndexNULL);
+void FlatContext::refuseWidth() {
+    QEL_THROW(Exception, "context width exceeds implementation restriction");
 }
 
 FlatContext::FlatContext(const Context* context, int width) : FlatContext(width) {

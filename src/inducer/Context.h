@@ -1,5 +1,8 @@
 #pragma once
 
+#include <algorithm>
+#include <iterator>
+
 #include "base/Array.h"
 #include "base/IndexMapper.h"
 #include "base/Ref.h"
@@ -136,14 +139,23 @@ struct FlatContext {
     static constexpr int kStateCode = 9;
 
     /// Without units.
-    explicit FlatContext(int width);
+    explicit FlatContext(int width) : width_(static_cast<short>(width)), state_(InstIndexNULL) {
+        if (width > kMaxWidth) refuseWidth();
+        std::fill(std::begin(units_), std::end(units_), InstIndexNULL);
+    }
     FlatContext(const Context* context, int width);
 
     Ref<ContextArray> toContext() const;
     /// The unit at offset code - 4, or the state for code 9.
     unsigned short at(unsigned int code) const { return code < 9 ? units_[code] : state_; }
+    /// The unit at any offset, or the state at its own.
+    unsigned short getAt(short offset) const {
+        if (offset == Context::kStateOffset) return state_;
+        return offset < -kMaxWidth || offset > kMaxWidth ? InstIndexNULL : unitAt(offset);
+    }
     unsigned short& unitAt(int offset) { return units_[offset + kMaxWidth]; }
     unsigned short unitAt(int offset) const { return units_[offset + kMaxWidth]; }
+    [[noreturn]] static void refuseWidth();
 
     short width_;
     unsigned short units_[9];

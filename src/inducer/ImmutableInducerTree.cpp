@@ -35,7 +35,8 @@ short offsetOf(unsigned char code) {
 
 ImmutableInducerTree::ImmutableInducerTree(AbstractInstMap* instMap, Modeler* modeler, int left,
                                            int right)
-    : Inducer(instMap, modeler, static_cast<short>(left), static_cast<short>(right)) {}
+    : Inducer(instMap, modeler, static_cast<short>(left), static_cast<short>(right)),
+      compactUnits_(dynamicCast<ImmutableInstMap>(instMap)) {}
 
 /// Turns the questions of an editable tree into nodes: one after the other, the last first that was
 /// met. A question with several answers becomes a chain of nodes, each of which tells one child
@@ -164,7 +165,8 @@ private:
 
 ImmutableInducerTree::ImmutableInducerTree(const InducerTree* source)
     : Inducer(source->getInstMap().get(), source->getModeler().get(), source->getContextLeft(),
-              source->getContextRight()) {
+              source->getContextRight()),
+      compactUnits_(dynamicCast<ImmutableInstMap>(source->getInstMap())) {
     if (!canSee(contextLeft_) || !canSee(contextRight_)) {
         QEL_THROW(Exception, "ImmutableInducerTree can't see more than 4 places away");
     }
@@ -189,24 +191,29 @@ void ImmutableInducerTree::getAllChildNodes(const InducerTreePartition* question
     children.put(fallbackChild);
 }
 
-unsigned int ImmutableInducerTree::slotOf(const FlatContext& context, unsigned int offset,
-                                          unsigned short attrib) const {
-    const unsigned short unit = context.at(offset);
-    if (unit == InstIndexNULL) return 0;
-    // The byte 255 means none as well.
-    return (instMap_->getAttribValue(unit, attrib) + 1u) & 0xFF;
-}
-
-int ImmutableInducerTree::getModelIndex(const FlatContext& context) const {
-    const unsigned int slot = slotOf(context, root_.offset, root_.attrib);
+template <class F>
+int ImmutableInducerTree::walk(F slotOf) const {
+    const unsigned int slot = slotOf(root_.offset, root_.attrib);
     unsigned short code =
         root_.children[slot < static_cast<unsigned>(root_.children.size()) ? slot : 0];
     while (!(code & kModelBit)) {
         const Node& node = partitions_[code];
-        const unsigned int s = slotOf(context, node.offset, node.attrib);
+        const unsigned int s = slotOf(node.offset, node.attrib);
         code = s < 64 && (node.mask >> s & 1) ? node.child1 : node.child0;
     }
     return code & ~kModelBit;
+}
+
+int ImmutableInducerTree::getModelIndex(const FlatContext& context) const {
+    // Values are bytes here, and 255 means none.
+    if (!compactUnits_) {
+        return walk([&](unsigned int offset, unsigned short attrib) -> unsigned char {
+            return instMap_->getAttribValue(context.at(offset), attrib) + 1;
+        });
+    }
+    return walk([&](unsigned int offset, unsigned short attrib) -> unsigned char {
+        return compactUnits_->getValues(context.at(offset))[attrib] + 1;
+    });
 }
 
 int ImmutableInducerTree::getModelIndex(const Context* context) const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "inducer/ImmutableInstMap.h"
 #include "inducer/InducerTree.h"
 
 namespace QEL {
@@ -58,9 +59,11 @@ private:
 
     ImmutableInducerTree(AbstractInstMap* instMap, Modeler* modeler, int left, int right);
     void check() const;
-    unsigned int slotOf(const FlatContext& context, unsigned int offset,
-                        unsigned short attrib) const;
+    /// slotOf(offset, attribute) tells which answer the context gives.
+    template <class F>
+    int walk(F slotOf) const;
 
+    const ImmutableInstMap* compactUnits_;  ///< The inventory, when it is of this kind.
     Root root_;
     Array<Node> partitions_;
 };

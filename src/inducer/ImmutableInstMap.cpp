@@ -73,6 +73,7 @@ void ImmutableInstMap::copyAttribs(const InstMap& source) {
         attribs_.pushBack(std::move(attrib));
     }
     if (attribNames_.getSize() < attribN) QEL_THROW(Exception, "duplicate attrib names?");
+    noValues_.resize_(attribN, kNoValue);
 }
 
 // version, attribute names, unit names, attributes with value names and default, values
@@ -106,6 +107,7 @@ ImmutableInstMap::ImmutableInstMap(ObjectInputStream* in) {
         values_.size() != static_cast<long long>(attribN) * getSize()) {
         QEL_THROW(IOException, "ImmutableInstMap: sizes disagree");
     }
+    noValues_.resize_(attribN, kNoValue);
 }
 
 Ref<ImmutableInstMap> ImmutableInstMap::readAndConstruct(ObjectInputStream* in) {

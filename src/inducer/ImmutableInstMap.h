@@ -30,12 +30,15 @@ public:
     using AbstractInstMap::toString;
     String toString(unsigned short unit) const override;
     unsigned short getAttribValue(unsigned short unit, unsigned short attrib) const override {
-        if (unit >= instNames_.getSize() || attrib >= attribNames_.getSize()) {
-            return AttribValueNULL;
-        }
-        const unsigned char value =
-            values_[static_cast<std::ptrdiff_t>(unit) * attribNames_.getSize() + attrib];
+        if (attrib >= attribNames_.getSize()) return AttribValueNULL;
+        const unsigned char value = getValues(unit)[attrib];
         return value == kNoValue ? AttribValueNULL : value;
+    }
+    /// The unit's values by attribute, 255 for none. As many of these for a unit that does not
+    /// exist.
+    const unsigned char* getValues(unsigned short unit) const {
+        if (unit >= instNames_.getSize()) return noValues_.begin();
+        return values_.begin() + static_cast<std::ptrdiff_t>(unit) * attribNames_.getSize();
     }
     unsigned short forDesc(const String& desc, unsigned short separator) override;
     /// Only looks at the first unit.
@@ -56,7 +59,8 @@ private:
     IndexSet<unsigned short, String> attribNames_;
     IndexSet<unsigned short, String> instNames_;
     Array<CompressedAttrib> attribs_;
-    Array<unsigned char> values_;  // Row by unit.
+    Array<unsigned char> values_;    // Row by unit.
+    Array<unsigned char> noValues_;  // The row of no unit.
     IndexMap<unsigned short, String, unsigned short> descCache_;
 };
 

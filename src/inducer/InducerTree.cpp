@@ -114,8 +114,10 @@ String InducerTreePartition::toString(const InducerTree*, bool) const {
 }
 
 int InducerTreePartition::advance(const Context* c, const AbstractInstMap* instMap) const {
-    const unsigned short unit =
-        offset_ == Context::kStateOffset ? c->getState() : c->getAt(offset_);
+    return childOf(offset_ == Context::kStateOffset ? c->getState() : c->getAt(offset_), instMap);
+}
+
+int InducerTreePartition::childOf(unsigned short unit, const AbstractInstMap* instMap) const {
     const unsigned short value =
         unit == InstIndexNULL ? AttribValueNULL : instMap->getAttribValue(unit, attrib_);
     if (value == AttribValueNULL) return noneNext_ != INDEXNULL ? noneNext_ : next_;
@@ -395,7 +397,17 @@ int InducerTree::getModelIndex(const Context* context) const {
 }
 
 int InducerTree::getModelIndex(const FlatContext& context) const {
-    return getModelIndex(context.toContext().get());
+    if (root_ == INDEXNULL) return INDEXNULL;
+    const InducerTreeItem* item = map_.valueAt(root_).get();
+    while (const auto* question = dynamicCast<InducerTreePartition>(item)) {
+        const int next = question->advance(context, instMap_.get());
+        if (next == INDEXNULL) return INDEXNULL;
+        item = map_.valueAt(next).get();
+    }
+    // Only tables look at the whole context.
+    const auto* table = dynamicCast<InducerTreeTable>(item);
+    if (!table || table->entries_.getSize() == 0) return item->getModel();
+    return table->getModel(context.toContext().get(), table_.get());
 }
 
 int InducerTree::put(const Context* context, int model, float count) {

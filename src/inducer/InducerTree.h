@@ -79,6 +79,9 @@ public:
     using InducerTreeItem::getGamma;
     double getGamma(Visited& visited, const InducerTree* tree) const override;
     int advance(const Context* c, const AbstractInstMap* instMap) const override;
+    int advance(const FlatContext& c, const AbstractInstMap* instMap) const {
+        return childOf(c.getAt(offset_), instMap);
+    }
     void mapIndices(Visited& visited, const InducerTree* tree, Numbers& numbers) const override;
     void write(ObjectOutputStream* out, const InducerTree* tree,
                const Numbers* numbers) const override;
@@ -95,6 +98,9 @@ public:
     short offset_;
     IntegerMap<int, unsigned short, int> children_;  ///< By value.
     int noneNext_ = INDEXNULL;  ///< Where there is no unit or no value. None for the default.
+
+private:
+    int childOf(unsigned short unit, const AbstractInstMap* instMap) const;
 };
 
 /// An answer.

@@ -54,17 +54,28 @@ String InstSymbol::toString(const InstMap* map, bool isShort) const {
     return head + "\">\n" + map->toString(inst_) + "\n</InstSymbol>";
 }
 
+const Inst* InstSymbol::getLastUnit(const InstMap* map) const {
+    const Inst* unit = this;
+    while (const auto* symbol = dynamicCast<InstSymbol>(unit)) {
+        if (symbol->inst_ == InstIndexNULL) return nullptr;
+        unit = map->getInst(symbol->inst_).get();
+    }
+    return unit;
+}
+
 unsigned short InstSymbol::getValue(unsigned short attrib, const InstMap* map) const {
-    return inst_ == InstIndexNULL ? AttribValueNULL : map->getInst(inst_)->getValue(attrib, map);
+    const Inst* unit = getLastUnit(map);
+    return unit ? unit->getValue(attrib, map) : AttribValueNULL;
 }
 
 Array<unsigned short> InstSymbol::getAttribs(const InstMap* map) const {
-    return inst_ == InstIndexNULL ? Array<unsigned short>() : map->getInst(inst_)->getAttribs(map);
+    const Inst* unit = getLastUnit(map);
+    return unit ? unit->getAttribs(map) : Array<unsigned short>();
 }
 
 Array<unsigned short> InstSymbol::getInstAttribs(const InstMap* map) const {
-    return inst_ == InstIndexNULL ? Array<unsigned short>()
-                                  : map->getInst(inst_)->getInstAttribs(map);
+    const Inst* unit = getLastUnit(map);
+    return unit ? unit->getInstAttribs(map) : Array<unsigned short>();
 }
 
 void InstSymbol::mapIndices(InstMap* map, bool shallow) const {

@@ -75,6 +75,9 @@ public:
     String name;
 
 private:
+    /// The unit at the end of a row of symbols that refer to each other, or null.
+    const Inst* getLastUnit(const InstMap* map) const;
+
     unsigned short inst_;
 };
 

@@ -7,6 +7,10 @@ namespace QEL {
 namespace {
 
 constexpr int kVersion = 8;
+/// Stands in a row where the attribute's default counts.
+constexpr unsigned short kDefaultValue = 0xFFFE;
+/// A damaged file can claim more units with more attributes than there is memory.
+constexpr long long kMaxRowValues = 1 << 22;
 
 /// An empty unit of a stored class.
 Ref<Inst> newInst(const String& className) {
@@ -39,8 +43,37 @@ unsigned short InstMap::forName(const String& name) const {
 }
 
 unsigned short InstMap::getAttribValue(unsigned short unit, unsigned short attrib) const {
+    if (unit < rowN_ && attrib < rowLength_) {
+        const unsigned short value = values_[unit * rowLength_ + attrib];
+        return value == kDefaultValue ? attribs_->map().valueAt(attrib)->getDefault() : value;
+    }
     if (unit >= getSize() || attrib >= attribs_->getSize()) return AttribValueNULL;
     return units_.keyAt(unit)->getValue(attrib, this);
+}
+
+void InstMap::fillRows() {
+    if (attribs_->getSize() != rowLength_) {
+        rowLength_ = attribs_->getSize();
+        rowN_ = 0;
+        values_.resize(0);
+    }
+    for (; rowN_ < getSize(); ++rowN_) {
+        const int start = values_.size();
+        if (start + rowLength_ > kMaxRowValues) return;
+        const Ref<Inst>& unit = units_.keyAt(static_cast<unsigned short>(rowN_));
+        if (const auto* symbol = dynamicCast<InstSymbol>(unit)) {
+            // The row of the unit that it refers to, which came before.
+            const int source = symbol->getValueUnit() < rowN_ ? symbol->getValueUnit() : -1;
+            for (int a = 0; a < rowLength_; ++a) {
+                values_.pushBack(source < 0 ? AttribValueNULL : values_[source * rowLength_ + a]);
+            }
+            continue;
+        }
+        values_.resize_(start + rowLength_, kDefaultValue);
+        for (const unsigned short a : unit->getAttribs(this)) {
+            if (a < rowLength_) values_[start + a] = unit->getValue(a, this);
+        }
+    }
 }
 
 unsigned short InstMap::getIndex(const Inst* unit) const {
@@ -48,7 +81,11 @@ unsigned short InstMap::getIndex(const Inst* unit) const {
                            [&](const Ref<Inst>& other) { return *other == *unit; });
 }
 
-Ref<Inst> InstMap::add(const Ref<Inst>& unit) { return units_.keyAt(units_.put(unit)); }
+Ref<Inst> InstMap::add(const Ref<Inst>& unit) {
+    const unsigned short index = units_.put(unit);
+    fillRows();
+    return units_.keyAt(index);
+}
 
 unsigned short InstMap::forDesc(const String& desc, unsigned short separator) {
     const unsigned short known = forName(desc);
@@ -118,6 +155,7 @@ Ref<InstMap> InstMap::readAndConstruct(ObjectInputStream* in) {
     if (map->getSize() != n) {
         QEL_THROW(IOException, "assertion failed: instN==result->getSize()");
     }
+    map->fillRows();
     return map;
 }
 

@@ -65,8 +65,14 @@ public:
     IndexMapper<unsigned short> unitMapper;
 
 private:
+    void fillRows();
+
     Ref<AttribMap> attribs_;
     IndexSet<unsigned short, Ref<Inst>> units_{16};
+    // What the units say of each attribute, row by unit: look-ups need not follow references.
+    Array<unsigned short> values_;
+    int rowN_ = 0;
+    int rowLength_ = 0;
 };
 
 class InstIterator : public IndexIterator<unsigned short> {

@@ -191,6 +191,7 @@ TEST(InducerTree, tablesKnowSingleContexts) {
         EXPECT_EQ(tree.getModel(alike.get()), 9);
         EXPECT_EQ(tree.getModel(other.get()), 7);
         EXPECT_EQ(tree.getModel(edge.get()), 4);
+        EXPECT_EQ(tree.getModelIndex(FlatContext(alike.get(), 2)), 9);
         EXPECT_EQ(tree.getTable()->counts(0), 4.5f);
     };
     check(*w.tree);

@@ -71,6 +71,14 @@ TEST(InstMap, combinesUnits) {
     EXPECT_EQ(map->getAttribValue(9999, 0), AttribValueNULL);
     EXPECT_EQ(map->getIndices(" p  t\n").size(), 2);
     EXPECT_THROW(map->getIndices("p x"), NoSuchElementException);
+
+    // Attributes may come behind the units.
+    AttribBinary::newInstance("late", map->getAttribMap().get());
+    EXPECT_EQ(valueOf(*map, "p", "late"), "false");
+    const Ref<Inst> late = InstBinary::newInstance("late", true, map.get());
+    InstSymbol::newInstance("x", map->getIndex(late.get()), map.get());
+    EXPECT_EQ(valueOf(*map, "p:x", "late"), "true");
+    expectInventory(*map);
 }
 
 TEST(InstMap, isStoredInBothForms) {
