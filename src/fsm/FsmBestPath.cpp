@@ -12,6 +12,10 @@ namespace {
 
 constexpr unsigned int kNone = 0xFFFFFFFF;
 
+/// How often each pair is expanded on average before a search with negative cycles settles. Others
+/// need fewer, or are not limited.
+constexpr int kStartsPerPair = 16;
+
 /// A pair of states that was reached, with the cheapest known way there.
 struct FsmBackPtr {
     unsigned long long state;
@@ -38,6 +42,11 @@ public:
     }
     unsigned long long stateAt(unsigned int index) const { return states_.keyAt(index); }
     State& at(unsigned int index) { return perState_[index]; }
+    /// The cost of a pair whose arcs come next.
+    ModelScore startFrom(unsigned int record) {
+        ++startN_;
+        return records_[record].cost;
+    }
 
     /// Takes an arc from a way that costs `cost` and ends at `back`. False when the pair is known
     /// at no higher cost.
@@ -53,7 +62,7 @@ public:
             return true;
         }
         FsmBackPtr& record = records_[known];
-        if (total >= record.cost || isOnWay(known, back)) return false;
+        if (total >= record.cost || !mayChangeWay(known, back)) return false;
         record.back = back;
         record.label = label;
         record.cost = total;
@@ -71,19 +80,27 @@ private:
         }
     };
 
-    /// Whether a way passes the pair. A way that came back would have a negative cycle, round which
-    /// the search would go for ever.
-    bool isOnWay(unsigned int record, unsigned int end) const {
-        if (!hasNegativeArcs_) return false;
-        while (end != kNone && end != record) end = records_[end].back;
-        return end == record || record == 0;
+    /// Whether a cheaper way to a pair may come from the pair `before`. It may not pass the pair
+    /// itself: that would be a negative cycle, round which the search would go for ever. With such
+    /// cycles the best way without repeats can't be found in useful time, so after a while all ways
+    /// stay as they are, and only their costs follow.
+    bool mayChangeWay(unsigned int record, unsigned int before) {
+        if (!hasNegativeArcs_) return true;
+        if (record != 0 && before == records_[record].back) return true;
+        if (hasNegativeCycles_ && startN_ / kStartsPerPair >= records_.size()) return false;
+        while (before != kNone && before != record) before = records_[before].back;
+        if (before != record && record != 0) return true;
+        hasNegativeCycles_ = true;
+        return false;
     }
 
     Array<FsmBackPtr> records_;
     IndexSet<unsigned int, Pair> pairs_{16};  // Numbered as the records are.
     IndexSet<unsigned int, unsigned long long> states_{16};
     Array<State> perState_;
+    long long startN_ = 0;
     bool hasNegativeArcs_ = false;
+    bool hasNegativeCycles_ = false;
 };
 
 /// What the labels of one vocabulary are in another.
@@ -189,7 +206,7 @@ Ref<FsmPath> Fsm::bestPath(const Fsm* rescoring, ModelScore rescoringArcWeight,
         table.at(index).isDone = true;
         gather(table.stateAt(index));
         for (unsigned int i = table.at(index).head; i != kNone; i = table.records()[i].chain) {
-            const ModelScore cost = table.records()[i].cost;
+            const ModelScore cost = table.startFrom(i);
             const Ref<FsmArcIterator> arc = rescoring->arcs(table.records()[i].rescoringState);
             for (const Step& step : steps) {
                 expand(step, arc.get(), cost, i, [&] {

@@ -1,3 +1,5 @@
+#include <numeric>
+
 #include "Machines.h"
 #include "fsm/FsmPath.h"
 
@@ -109,6 +111,29 @@ TEST(BestPath, endsWhereCyclesPay) {
         const Ref<FsmGraph> b = randomGraph(random, vocab.get(), {5, 12, 2});
         const Ref<FsmPath> path = a->bestPath(b.get(), one, one, one, one, raw(-100));
         ASSERT_LE(path->labels.size(), 26);
+    }
+    // The best way without repeats through a large machine would take years.
+    const Ref<FsmGraph> a = randomGraph(random, vocab.get(), {150, 600, 5});
+    const Ref<FsmGraph> b = randomGraph(random, vocab.get(), {50, 750, 5});
+    EXPECT_GT(a->bestPath(b.get(), one, one, one, one, raw(-2560))->labels.size(), 100);
+}
+
+// A cycle that pays has no say in the rest of the path.
+TEST(BestPath, correctsCostsBehindCyclesThatPay) {
+    const Ref<Vocab> vocab = letters();
+    std::mt19937 random(23);
+    const Ref<FsmGraph> any = graphOf(vocab.get(), {{0, "a", 0, 0}, {0, "b", 0, 0}}, {{0}});
+    const ModelScore one = raw(256);
+    for (int round = 0; round < 50; ++round) {
+        const Ref<FsmGraph> graph = randomGraph(random, vocab.get(), {60, 300, 2, true});
+        graph->setCost(59, raw(0));
+        const auto totalOf = [&](const FsmPath& path) {
+            return std::accumulate(path.costs.begin(), path.costs.end(), path.finalCost);
+        };
+        const Ref<FsmPath> plain = graph->bestPath(any.get(), one, one, one, one, raw(0));
+        for (unsigned s = 0; s < 60; s += 7) graph->put(s, 0, VOCABINDEXNULL, raw(-3), s);
+        const Ref<FsmPath> path = graph->bestPath(any.get(), one, one, one, one, raw(0));
+        ASSERT_EQ(totalOf(*path), totalOf(*plain)) << round;
     }
 }
 
