@@ -129,6 +129,9 @@ const Array<WordArc>& GrammarDecoder::copyArcs(unsigned long long state, int dic
     copyWordArcs(*searchedFsm, state, dict_->getVocabIndex(dictX), arcs);
     for (WordArc& arc : arcs) arc.cost = costOnArc(dictX, arc.cost);
     if (isFillerDictX(dictX)) arcs.pushBack({costAsFiller(dictX), state});
+    // A weight may have made an arc too expensive.
+    const auto isForbidden = [](const WordArc& arc) { return arc.cost >= WORSTSCORE; };
+    arcs.removeElements(std::remove_if(arcs.begin(), arcs.end(), isForbidden), arcs.end());
     return arcs;
 }
 
@@ -208,8 +211,8 @@ void GrammarDecoder::dropLinks() {
     for (CustomAllocPtr<GramDecBacktraceLink>& link : links) {
         detail::freeElement(link.release(), heap);
     }
-    links.resize(0);
-    linkFrames.resize(0);
+    links.removeAllElements();
+    linkFrames.removeAllElements();
     linkN = 0;
     cleanUpLinkN = kFirstCleanUpLinkN;
 }
@@ -289,16 +292,16 @@ void GrammarDecoder::expand() {
     }
 }
 
-bool GrammarDecoder::expandLeafForState(const GramDecLeaf& leaf, const WordArc& arc, int leftClass,
+void GrammarDecoder::expandLeafForState(const GramDecLeaf& leaf, const WordArc& arc, int leftClass,
                                         ModelScore threshold) {
     GramDecBacktraceLink* link = putLink(leaf.dictX, frameIndex, leaf.item, arc.target);
-    if (!link) return false;
+    if (!link) return;
     leaf.extractOverflowTokens(link->tokens().data());
     // The leaf has charged what the word costs on its first arc.
     for (TrellisToken& token : link->tokens()) {
         if (token.isReachable()) token.score = sumOf(token.score, arc.cost, -leaf.cost);
     }
-    return enterState(*link, leftClass, threshold);
+    enterState(*link, leftClass, threshold);
 }
 
 bool GrammarDecoder::enterState(const GramDecBacktraceLink& link, int leftClass,

@@ -168,7 +168,7 @@ private:
     void evaluate(const ScoreCache& cache);
     void propagate();
     void expand();
-    bool expandLeafForState(const GramDecLeaf& leaf, const WordArc& arc, int leftClass,
+    void expandLeafForState(const GramDecLeaf& leaf, const WordArc& arc, int leftClass,
                             ModelScore threshold);
     void nextFrame();
     void garbageCollectUnusedTrees();
@@ -177,7 +177,7 @@ private:
     /// Null when there is no room.
     GramDecBacktraceLink* putLink(int dictX, int frame, const HmmMultiplexerItem* item,
                                   unsigned long long state);
-    /// Lets paths go on from the newest link.
+    /// Lets paths go on from the newest link. False when there is no room for the words.
     bool enterState(const GramDecBacktraceLink& link, int leftClass, ModelScore threshold);
     bool freeUnusedLinks(Alternatives alternatives);
     /// By the place in `linkFrames`.

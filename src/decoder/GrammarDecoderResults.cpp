@@ -107,7 +107,7 @@ Ref<LabelMap> GrammarDecoder::getLabel(ScoreCache* cache, ModelScore weight, int
     const Ref<LabelMap> map(new LabelMap(dict_->getVocab().get(), hmmSet.get()));
     const GramDecBacktraceLink* word = getBestFinalLink(weight);
     if (!word || word->isStart()) {
-        Label::newInstance("foo", frameIndex, map.get());
+        Label::newInstance("foo", std::max(frameIndex, 0), map.get());
         return map;
     }
     Label* label = Label::newInstance("foo", word->frame + 1, map.get());

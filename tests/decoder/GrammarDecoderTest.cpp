@@ -279,6 +279,76 @@ TEST(GrammarDecoder, hearsLongUtterances) {
     }
 }
 
+TEST(GrammarDecoder, hearsTheWildcard) {
+    std::mt19937 random(28);
+    const SearchTask task(random);
+    const unsigned int word = task.vocab->put("%wildcard");
+    const int entry = task.dict->append(word, {5}, ModelScore(0));
+    task.fsm->all = {{0, 1, word, ModelScore(0)}};
+    const Ref<GrammarDecoder> decoder = makeDecoder(task);
+    EXPECT_EQ(decoder->getWildcardDictIndex(), entry);
+    decoder->initiate(0);
+    const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(task.world.map.get(), 1));
+    const Ref<FeatureFrame> frame(new FeatureFrame(1));
+    for (int t = 0; t < 5; ++t) {
+        cache->add(t, frame.get());
+        // Its cost follows that of the others.
+        cache->registerAll(true);
+        decoder->registerModels(cache.get());
+        cache->computeScores(t);
+        decoder->processRegisteredModels(cache.get());
+    }
+    const Ref<Hypo> hypo = decoder->hypo(ModelScore(0), -1);
+    ASSERT_EQ(hypo->items.size(), 1);
+    EXPECT_EQ(hypo->items[0].word, entry);
+    EXPECT_EQ(hypo->items[0].to, 4);
+}
+
+TEST(GrammarDecoder, refusesWhatItCannotDo) {
+    std::mt19937 random(29);
+    const SearchTask task(random);
+    EXPECT_EQ(messageOf([&] {
+                  GrammarDecoder(task.dict.get(), task.world.map.get(), ModelScore(0),
+                                 ModelScore(0), ModelScore(0));
+              }),
+              "GrammarDecoder:: Fsm weight must be positive.");
+    const Ref<GrammarDecoder> decoder = makeDecoder(task);
+    const unsigned int silent = task.vocab->put("silent");
+    EXPECT_EQ(messageOf([&] { decoder->putFillerVocabX(silent); }), "silent");
+    ModelScore finalCost(0);
+    EXPECT_EQ(messageOf([&] {
+                  decoder->bestBacktraceScore(ModelScore(0), GrammarDecoder::ALL, finalCost);
+              }),
+              "GrammarDecoder::bestBacktraceScore only implemented for FILLER_ONLY");
+    EXPECT_EQ(messageOf([&] { decoder->bestBacktraceFrameN(ModelScore(0), GrammarDecoder::ALL); }),
+              "GrammarDecoder::bestBacktraceFrameN only implemented for FILLER_ONLY");
+    decoder->topN = 0;
+    EXPECT_EQ(messageOf([&] { decoder->initiate(0); }), "cannot handle topN=0");
+    decoder->topN = 1000;
+    // Enough for the heap itself, but for no word.
+    decoder->setPrivateHeapSize(7000);
+    EXPECT_EQ(messageOf([&] { decoder->initiate(0); }),
+              "GrammarDecoder configured with insufficient privateHeapSize");
+    EXPECT_EQ(messageOf([&] { decoder->setPrivateHeapSize(100000); }),
+              "GrammarDecoder::setPrivateHeapSize may be called once, directly after object "
+              "construction only");
+}
+
+TEST(CustomAllocPtr, reportsLeaks) {
+    int element = 0;
+    const std::string message = "CustomAllocPtr detected heap leak";
+    EXPECT_EQ(messageOf([&] { CustomAllocPtr<int> p(&element); }), message);
+    // The first exception goes on.
+    EXPECT_EQ(messageOf([&] {
+                  CustomAllocPtr<int> p(&element);
+                  QEL_THROW(Exception, "first");
+              }),
+              "first");
+    CustomAllocPtr<int> p(&element);
+    EXPECT_EQ(messageOf([&] { p = CustomAllocPtr<int>(); }), message);
+    p.release();
+}
+
 // --- Stored form
 
 constexpr int kStoredFrameN = 12;
