@@ -32,7 +32,11 @@ public:
         T* const first = values.begin() + from;
         if (to < from + 2) return *first;
         T* const nth = first + std::min(rank, to - from - 1);
-        std::nth_element(first, nth, values.begin() + to);
+        // Not-a-number is the greatest: the algorithm needs a real order.
+        std::nth_element(first, nth, values.begin() + to, [](const T& a, const T& b) {
+            if constexpr (std::is_floating_point_v<T>) return a < b || (b != b && a == a);
+            return a < b;
+        });
         return *nth;
     }
 

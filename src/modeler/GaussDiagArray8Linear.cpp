@@ -174,6 +174,26 @@ void GaussDiagArray8Linear::prepareFeature(const float* x, unsigned char (&out)[
 
 #ifdef __x86_64__
 
+void GaussDiagArray8Linear::squaredDeviations(const float* x, int g, float* out) const {
+    const __m128 min = _mm_set1_ps(meanRange.min);
+    const __m128 meanStep = _mm_set1_ps(meanRange.step());
+    const __m128 isigmaStep = _mm_set1_ps(isigmaRange.step());
+    const auto square = [&](__m128i mean, __m128i isigma, int d) {
+        const __m128 value = _mm_sub_ps(_mm_loadu_ps(x + d), min);
+        const __m128 diff = _mm_sub_ps(value, _mm_mul_ps(meanStep, _mm_cvtepi32_ps(mean)));
+        const __m128 deviation = _mm_mul_ps(diff, _mm_mul_ps(isigmaStep, _mm_cvtepi32_ps(isigma)));
+        _mm_storeu_ps(out + d, _mm_mul_ps(deviation, deviation));
+    };
+    const __m128i zero = _mm_setzero_si128();
+    for (int d = 0; d < dimN; d += 8) {
+        const __m128i pairs = _mm_loadu_si128(reinterpret_cast<const __m128i*>(codesOf(g) + 2 * d));
+        const __m128i means = _mm_and_si128(pairs, _mm_set1_epi16(255));
+        const __m128i isigmas = _mm_srli_epi16(pairs, 8);
+        square(_mm_unpacklo_epi16(means, zero), _mm_unpacklo_epi16(isigmas, zero), d);
+        square(_mm_unpackhi_epi16(means, zero), _mm_unpackhi_epi16(isigmas, zero), d + 4);
+    }
+}
+
 // A pair of codes is a number of 16 bits, whose low byte is the mean and whose high byte is the
 // inverse sigma. Eight dimensions of four Gaussians are compared at once.
 int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, int count,
@@ -225,6 +245,15 @@ int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, 
 }
 
 #else
+
+void GaussDiagArray8Linear::squaredDeviations(const float* x, int g, float* out) const {
+    const unsigned char* c = codesOf(g);
+    for (int d = 0; d < dimN; ++d, c += 2) {
+        const float diff = x[d] - meanRange.min - meanRange.step() * static_cast<float>(c[0]);
+        const float deviation = diff * (isigmaRange.step() * static_cast<float>(c[1]));
+        out[d] = deviation * deviation;
+    }
+}
 
 int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, int count,
                                           const int* starts) const {

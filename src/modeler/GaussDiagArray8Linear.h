@@ -1,8 +1,6 @@
 #pragma once
 
-#include <bit>
 #include <cmath>
-#include <cstring>
 
 #include "base/Array.h"
 #include "base/Matrix.h"
@@ -58,22 +56,7 @@ public:
     float getMeanScalar(int g, int d) const { return meanRange.valueOf(codesOf(g)[2 * d]); }
     float getIsigma(int g, int d) const { return isigmaRange.valueOf(codesOf(g)[2 * d + 1]); }
     /// What each dimension of a frame adds to the cost. Touches both arrays up to a multiple of 8.
-    void squaredDeviations(const float* x, int g, float* out) const {
-        static_assert(std::endian::native == std::endian::little);
-        const float min = meanRange.min;
-        const float meanStep = meanRange.step();
-        const float isigmaStep = isigmaRange.step();
-        for (int d = 0; d < dimN; d += 8) {
-            // Compilers turn whole pairs into floats side by side, but not their bytes.
-            std::uint16_t pairs[8];
-            std::memcpy(pairs, codesOf(g) + 2 * d, sizeof pairs);
-            for (int i = 0; i < 8; ++i) {
-                const float u = x[d + i] - min - meanStep * static_cast<float>(pairs[i] & 255);
-                const float e = u * (isigmaStep * static_cast<float>(pairs[i] >> 8));
-                out[d + i] = e * e;
-            }
-        }
-    }
+    void squaredDeviations(const float* x, int g, float* out) const;
     void getMean(int g, Vector<float>& out) const;
     void setMean(int g, const Vector<float>& mean);
     void getInvCov(int g, Vector<float>& out) const;

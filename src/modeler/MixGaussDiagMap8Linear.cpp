@@ -313,6 +313,9 @@ Ref<ModelerFeature> MixGaussDiagMap8Linear::copy() const {
 
 Ref<MixGaussDiagMap8Linear> MixGaussDiagMap8Linear::sparseCopy(
     const Array<int>& models, const Array<Array<unsigned int>>& kept) const {
+    if (kept.size() != models.size()) {
+        QEL_THROW(IllegalArgumentException, "sparseCopy needs Gaussians for each mixture");
+    }
     const Ref<MixGaussDiagMap8Linear> map = copyWithoutMixtures();
     for (int i = 0; i < getModelN(); ++i) map->put(nameOf(i), {nameOf(i), 0, 0, INDEXNULL});
     Array<unsigned int> rows;

@@ -206,6 +206,8 @@ TEST(QuantileSelector, picksByRank) {
     for (const auto& c : cases) EXPECT_EQ(selector.getQuantile(c.q), c.expected) << c.q;
     Array<float> part(values);
     EXPECT_EQ(QuantileSelector<float>::selectNth(1, 2, 5, part), 3);
+    const QuantileSelector<float> odd(Array<float>{NAN, 2, NAN, 1});
+    EXPECT_EQ(odd.getQuantile(0.34f), 2);
     EXPECT_EQ(messageOf([] { QuantileSelector<ModelScore> none{Array<ModelScore>()}; }),
               "empty array in QuantileSelector");
 }
