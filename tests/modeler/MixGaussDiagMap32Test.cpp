@@ -169,5 +169,38 @@ TEST(FastMatch, sumsTheCostsOfAWindow) {
     EXPECT_EQ(named->slotOf(1), 1);
 }
 
+TEST(FastMatch, limitsHopelessCosts) {
+    const Ref<MixGaussDiagMap32> map =
+        mapOf({{{0.0f}, {1.0f}, 1e9f}, {{0.0f}, {1.0f}, 1e9f}}, 1, false);
+    const Ref<FastMatch> match(new FastMatch(map.get(), map.get()));
+    const Ref<FeatureFrame> frame = frameOf({0.0f});
+    match->map("0", "0");
+    for (int t = 0; t < 10; ++t) {
+        match->process(frame.get(), t);
+        EXPECT_EQ(match->costOf(0), t == 0 ? ModelScore(0) : WORSTSCORE) << t;
+    }
+    // A slot more begins a new window.
+    match->map("1", "1");
+    EXPECT_EQ(match->costOf(match->slotOf(1)), ModelScore(0));
+    match->process(frame.get(), 10);
+    EXPECT_EQ(match->costOf(0), ModelScore(0));
+}
+
+TEST(FastMatch, refusesDamagedStreams) {
+    MixGaussDiagMap32::registerClassForDeserialization();
+    const Ref<MixGaussDiagMap32> map =
+        mapOf({{{0.0f}, {1.0f}, 1.0f}, {{0.0f}, {1.0f}, 2.0f}}, 1, false);
+    const Ref<FastMatch> match(new FastMatch(map.get(), map.get()));
+    match->map("1", "0");
+    forEachDamage(written([&](ObjectOutputStream* out) { match->write(out); }),
+                  [](const std::string& damaged) {
+                      const Ref<FastMatch> read =
+                          FastMatch::readAndConstruct(streamOver(damaged).get());
+                      for (int t = 0; t < 3; ++t) read->process(frameOf({0.0f}).get(), t);
+                      read->costOf(read->slotOf(1));
+                      written([&](ObjectOutputStream* out) { read->write(out); });
+                  });
+}
+
 }  // namespace
 }  // namespace QEL
