@@ -46,7 +46,7 @@ OrvDsrsRecognizer::~OrvDsrsRecognizer() {
         if (hasThread) traced(" -> join()", [&] { ORV::Thread::join(); });
         events_.setCallback(nullptr, nullptr, nullptr, nullptr);
         replaceRecorder(nullptr);
-        releaseReplacedRecorders();  // Their threads need all members.
+        releaseUnusedRecorders();  // Their threads need all members.
     });
 }
 

@@ -277,9 +277,9 @@ private:
     // Recorder and segmenter.
     void chooseRate();
     std::shared_ptr<IRecorder> allocateRecorder();
-    void replaceRecorder(const std::shared_ptr<IRecorder>& device);
+    void replaceRecorder(std::shared_ptr<IRecorder> device);
     /// Waits for their threads, so call it without locks.
-    void releaseReplacedRecorders();
+    void releaseUnusedRecorders();
     std::shared_ptr<ISegmenter> allocateSegmenter();
     /// Null also when it is to be replaced as soon as no audio runs.
     std::shared_ptr<ISegmenter> lastingSegmenter() const;
@@ -385,8 +385,8 @@ private:
 
     mutable std::mutex devicesMutex_;  ///< Guards these pointers.
     std::shared_ptr<IRecorder> recorder_;
-    /// Their threads may still be telling the host of their end.
-    std::vector<std::shared_ptr<IRecorder>> replacedRecorders_;
+    /// Their threads may still be telling the host of their end, or have been the last to use them.
+    std::vector<IRecorder*> unusedRecorders_;
     std::shared_ptr<ISegmenter> segmenter_;
 
     // Guarded by `mutex_`, which also guards changes of the atomics.

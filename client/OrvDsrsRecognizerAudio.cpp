@@ -55,25 +55,29 @@ std::shared_ptr<IRecorder> OrvDsrsRecognizer::allocateRecorder() {
     if (device && (device->getSamplesPerSec() == samplesPerSec_ || recording_ != Off)) {
         return device;
     }
-    device.reset(createRecorder(samplesPerSec_, 16, 1, deviceId_),
-                 [](IRecorder* r) { r->release(); });
+    device.reset(createRecorder(samplesPerSec_, 16, 1, deviceId_), [this](IRecorder* r) {
+        const std::lock_guard lock(devicesMutex_);
+        unusedRecorders_.push_back(r);
+    });
     if (!deviceName_.empty()) device->setDeviceName(deviceName_.c_str());
     device->setRecorderListener(this);
     replaceRecorder(device);
     return device;
 }
 
-void OrvDsrsRecognizer::replaceRecorder(const std::shared_ptr<IRecorder>& device) {
+void OrvDsrsRecognizer::replaceRecorder(std::shared_ptr<IRecorder> device) {
     const std::lock_guard lock(devicesMutex_);
-    if (recorder_) replacedRecorders_.push_back(recorder_);
-    recorder_ = device;
+    recorder_.swap(device);
 }
 
-void OrvDsrsRecognizer::releaseReplacedRecorders() {
+void OrvDsrsRecognizer::releaseUnusedRecorders() {
     if (refusal() == Refusal::Recorder) return;  // It may be the one that runs this.
-    std::vector<std::shared_ptr<IRecorder>> replaced;
-    const std::lock_guard lock(devicesMutex_);
-    replaced.swap(replacedRecorders_);
+    std::vector<IRecorder*> unused;
+    {
+        const std::lock_guard lock(devicesMutex_);
+        unused.swap(unusedRecorders_);
+    }
+    for (IRecorder* r : unused) r->release();
 }
 
 std::shared_ptr<ISegmenter> OrvDsrsRecognizer::allocateSegmenter() {
@@ -151,7 +155,7 @@ int OrvDsrsRecognizer::resume() {
         report("ERROR: can't resume recorder");
     }
     events_.deliver();
-    releaseReplacedRecorders();
+    releaseUnusedRecorders();
     return isRunning;
 }
 
