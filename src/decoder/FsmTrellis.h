@@ -32,6 +32,11 @@ public:
 
     /// Valid until the next call.
     const FsmTrellisItem& lookAhead(unsigned long long state) const;
+    /// Forgets all states, since the sounds have got other classes.
+    void clear() {
+        items.clear();
+        lastSlot = INDEXNULL;
+    }
 
 private:
     Ref<const InstProjector> instProjector;

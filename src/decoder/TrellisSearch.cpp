@@ -59,13 +59,13 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
     int itemN = 0;
     for (int l : activeLeafs.of(frame)) {
         const TrellisLeaf& leaf = leafs_[l];
+        const Hmm* const* hmms = hmmsOf(leaf.mpx);
         itemN += leaf.items.size();
         for (int i = 0; i < leaf.items.size(); ++i) {
             if (leaf.items[i].score == WORSTSCORE) continue;
             const TrellisToken* row = leaf.tokens.data() + i * leaf.slotSize();
             for (int p = 0; p < leaf.rightN; ++p, row += leaf.tokenN) {
-                if (row->isReachable())
-                    registerRow(*cache, hmmOfPath(leaf, p), row, leaf.tokenN - 1);
+                if (row->isReachable()) registerRow(*cache, *hmms[p], row, leaf.tokenN - 1);
             }
         }
     }
@@ -169,12 +169,13 @@ void TrellisTree::evaluateLeafs(const ScoreCache& cache, int topN) {
         leaf.bestScore = WORSTSCORE;
         ModelScore wordEnd = WORSTSCORE;
         const int excluded = multiplexer->at(leaf.mpx).getUnknownSlot();
+        const Hmm* const* hmms = hmmsOf(leaf.mpx);
         for (int i = 0; i < leaf.items.size(); ++i) {
             TrellisLeafItem& item = leaf.items[i];
             if (item.score == WORSTSCORE) continue;
             const PathScores scores = evaluatePaths(
                 cache, leaf.tokens.data() + i * leaf.slotSize(), leaf.rightN, leaf.tokenN, excluded,
-                [&](int p) -> const Hmm& { return hmmOfPath(leaf, p); });
+                [hmms](int p) -> const Hmm& { return *hmms[p]; });
             item.score = min(sumOf(scores.best, item.cost), WORSTSCORE);
             item.wordEndScore = scores.exit < WORSTSCORE
                                     ? min(sumOf(scores.exit, item.cost), WORSTSCORE)
@@ -622,6 +623,7 @@ void TrellisTree::reset() {
         for (Array<int>& list : lists->lists) list.resize(0);
     }
     thrashingWarned = false;
+    takeNewNeighbours();
 }
 
 }  // namespace QEL

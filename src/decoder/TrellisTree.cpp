@@ -34,6 +34,8 @@ TrellisTree::TrellisTree(HmmDict* dict, ModelScore dictWeight, ModelScore lmWeig
     }
     fillerLmCost = fillerCost - lmPenalty / lmWeight;
     hmmDict->putAll();
+    leftClassN = multiplexer->leftProjector->getClassN();
+    rightClassN = multiplexer->rightProjector->getClassN();
     rootsOfClass.resize(multiplexer->rightProjector->getClassN());
     stubsOfClass.resize(multiplexer->rightProjector->getClassN());
 }
@@ -126,18 +128,48 @@ void TrellisTree::putAll() {
     for (int d = 0; d < dict->getSize(); ++d) putDictX(d, false);
 }
 
+void TrellisTree::findHmms(int mpx) {
+    if (mpx >= hmmsOfItem.size()) hmmsOfItem.resize(multiplexer->getSize());
+    Array<const Hmm*>& hmms = hmmsOfItem[mpx];
+    hmms.resize(0);
+    for (int hmm : multiplexer->at(mpx).getValues()) hmms.pushBack(&hmmMap->at(hmm));
+}
+
+/// The items of the multiplexer grow with the dictionary. Only while nothing is active.
+void TrellisTree::takeNewNeighbours() {
+    const int leftN = multiplexer->leftProjector->getClassN();
+    const int rightN = multiplexer->rightProjector->getClassN();
+    if (leftN == leftClassN && rightN == rightClassN) return;
+    for (TrellisRoot& root : roots_) root.tokenN = determineStateN_(root.mpx) + 1;
+    for (TrellisLeaf& leaf : leafs_) {
+        leaf.rightN = multiplexer->at(leaf.mpx).getValues().size();
+        leaf.tokenN = determineStateN_(leaf.mpx) + 1;
+        findHmms(leaf.mpx);
+    }
+    for (TrellisStub& stub : stubs_) findVariants(stub);
+    if (firstInstCache) firstInstCache->clear();
+    leftClassN = leftN;
+    rightClassN = rightN;
+}
+
+void TrellisTree::findVariants(TrellisStub& stub) {
+    stub.variants.removeAllElements();
+    for (int inner : multiplexer->at(stub.mpx).getValues()) {
+        stub.variants.pushBack(StubItem{.rightN = multiplexer->at(inner).getValues().size(),
+                                        .tokenN = determineStateN_(inner) + 1});
+        findHmms(inner);
+    }
+}
+
 int TrellisTree::makeStub(int entry, int mpx) {
     TrellisStub stub{.entry = entry, .vocabIndex = dict->getVocabIndex(entry), .mpx = mpx};
-    const bool isWildcard = dict->getVocab()->getWord(stub.vocabIndex) == "%wildcard";
-    for (int inner : multiplexer->at(mpx).getValues()) {
-        const int tokenN = determineStateN_(inner) + 1;
-        if (isWildcard && !stub.variants.empty() && tokenN != stub.variants[0].tokenN) {
-            QEL_THROW(Exception, "wildcard TrellisStub hmm size mismatch");
+    findVariants(stub);
+    if (dict->getVocab()->getWord(stub.vocabIndex) == "%wildcard") {
+        for (const StubItem& variant : stub.variants) {
+            if (variant.tokenN != stub.variants[0].tokenN) {
+                QEL_THROW(Exception, "wildcard TrellisStub hmm size mismatch");
+            }
         }
-        stub.variants.pushBack(
-            StubItem{.rightN = multiplexer->at(inner).getValues().size(), .tokenN = tokenN});
-    }
-    if (isWildcard) {
         // All its states have the model behind the last one, which the score cache knows.
         const Hmm& like = hmmMap->at(innerItem(stub, 0).getValues()[0]);
         const Array<int> models(static_cast<unsigned>(like.getStateN()),
@@ -154,6 +186,7 @@ int TrellisTree::makeLeaf(int entry, int mpx) {
                      .mpx = mpx,
                      .rightN = hmms.size(),
                      .tokenN = determineStateN_(mpx) + 1};
+    findHmms(mpx);
     if (fastMatch) leaf.fastMatchIndex = fastMatch->slotOf(hmmMap->at(hmms[0]).getModels()[0]);
     return leafs_.pushBack(std::move(leaf));
 }

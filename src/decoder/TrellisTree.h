@@ -322,15 +322,17 @@ private:
     int makeStub(int entry, int mpx);
     int makeLeaf(int entry, int mpx);
 
-    const Hmm& hmmOfPath(const TrellisLeaf& leaf, int path) const {
-        return hmmMap->at(multiplexer->at(leaf.mpx).getValues()[path]);
-    }
+    /// The HMMs of an item that ends words, by path.
+    const Hmm* const* hmmsOf(int mpx) const { return hmmsOfItem[mpx].data(); }
+    void findHmms(int mpx);
+    void findVariants(TrellisStub& stub);
+    void takeNewNeighbours();
     const HmmMultiplexerItem& innerItem(const TrellisStub& stub, int variant) const {
         return multiplexer->at(multiplexer->at(stub.mpx).getValues()[variant]);
     }
     const Hmm& hmmOfPath(const TrellisStub& stub, int variant, int path) const {
         return stub.wildcardHmm ? *stub.wildcardHmm
-                                : hmmMap->at(innerItem(stub, variant).getValues()[path]);
+                                : *hmmsOf(multiplexer->at(stub.mpx).getValues()[variant])[path];
     }
 
     void ensureCostCache(Fsm* lookaheadFsm);
@@ -368,6 +370,10 @@ private:
         lists.of(frame + 1).pushBack(index);
     }
 
+    Array<Array<const Hmm*>> hmmsOfItem;
+    // The neighbours that the elements know.
+    int leftClassN;
+    int rightClassN;
     Array<int> leafOfEntry;
     Array<int> stubOfEntry;
     Array<int> rootOfItem;

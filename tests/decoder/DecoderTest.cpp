@@ -10,13 +10,18 @@
 namespace QEL {
 namespace {
 
-Ref<TrellisTree> makeTree(const SearchTask& task) {
-    const Ref<TrellisTree> tree(new TrellisTree(task.hmms.get(), ModelScore(0.5f), task.lmWeight,
+Ref<TrellisTree> makeTree(const SearchTask& task, HmmDict* hmms) {
+    const Ref<TrellisTree> tree(new TrellisTree(hmms, ModelScore(0.5f), task.lmWeight,
                                                 task.lmPenalty, ModelScore(3), ModelScore(1),
                                                 nullptr));
+    tree->beamWidth = tree->wordBeamWidth = tree->heapBeamWidth = ModelScore::fromRaw(1 << 28);
+    return tree;
+}
+
+Ref<TrellisTree> makeTree(const SearchTask& task) {
+    const Ref<TrellisTree> tree = makeTree(task, task.hmms.get());
     tree->putAll();
     for (int w = 0; w < task.fillerN; ++w) tree->put(static_cast<unsigned>(w), true);
-    tree->beamWidth = tree->wordBeamWidth = tree->heapBeamWidth = ModelScore::fromRaw(1 << 28);
     return tree;
 }
 
@@ -231,6 +236,31 @@ TEST(Decoder, goesOnWhenScoresAreHigh) {
         ASSERT_EQ(wordsOf(*high->lattice(ModelScore(1), ModelScore(10), 0, -1)), words) << round;
     }
     EXPECT_GT(wordN, 100);
+}
+
+// New words bring neighbours that the HMMs of the old ones didn't know.
+TEST(Decoder, takesNewWordsBetweenUtterances) {
+    std::mt19937 random(18);
+    for (int round = 0; round < 100; ++round) {
+        const SearchTask task(random);
+        task.hmms->putAll();
+        const Ref<DictBase> dict(new DictBase(task.vocab.get(), task.world.units.get()));
+        const Ref<HmmDict> hmms(new HmmDict(task.world.map.get(), dict.get(), 100));
+        const Ref<TrellisTree> tree = makeTree(task, hmms.get());
+        for (int e = 0; e < task.dict->getSize(); ++e) {
+            dict->append(task.dict->getVocabIndex(e), task.dict->getPron(e), task.dict->getCost(e));
+            hmms->putAll();
+            tree->putDictX(e, task.isFiller(e));
+            const Ref<Decoder> decoder(new Decoder(tree.get(), task.fsm.get(), task.fsm.get()));
+            decoder->topN = 0;
+            task.decode(*decoder);
+            if (e + 1 < task.dict->getSize()) continue;
+            ModelScore finalCost(0);
+            ASSERT_EQ(decoder->bestBacktraceScore(ModelScore(0), Decoder::ALL, finalCost).raw(),
+                      bestTotal(task, tree->fillerLmCost, true))
+                << round;
+        }
+    }
 }
 
 // A quarter of an hour without a pause, at what 39 features cost.
