@@ -25,10 +25,9 @@ int ps_decode_senscr(void* decoder, std::FILE* scores);
 char const* ps_get_hyp(void* decoder, std::int32_t* score);
 char const* ps_get_search(void* decoder);
 void* ps_get_lm(void* decoder, char const* name);
-int ps_set_lm(void* decoder, char const* name, void* model);
+int ps_set_lm_file(void* decoder, char const* name, char const* path);
 int ps_set_jsgf_string(void* decoder, char const* name, char const* grammar);
 int ps_set_search(void* decoder, char const* name);
-void* ngram_model_retain(void* model);
 std::uint32_t const* ngram_model_get_counts(void* model);
 char const* ngram_word(void* model, std::int32_t word);
 std::int32_t ngram_probv(void* model, char const* word, ...);
@@ -232,8 +231,7 @@ long SphinxSearch::search() {
 }
 
 void SphinxSearch::makeTree() {
-    const char* name = ps_get_search(decoder);
-    ps_set_lm(decoder, name, ngram_model_retain(ps_get_lm(decoder, name)));
+    ps_set_lm_file(decoder, "other", (SphinxTask::get()->folder + "words.arpa").c_str());
 }
 
 std::string SphinxSearch::result() {

@@ -55,7 +55,7 @@ public:
     void useGrammar();
     /// Returns the number of HMMs that were evaluated.
     long search();
-    /// Builds the tree of words anew.
+    /// Builds the tree of words anew. That it reads their probabilities takes little of the time.
     void makeTree();
     std::string result();
 

@@ -48,10 +48,14 @@ public:
 
     /// `WORSTSCORE` when no word below the element can follow.
     ModelScore cost(TrellisCostIndex index, unsigned long long state) {
+        return costsBelow(index.root, state)[index.position];
+    }
+    /// The costs of all elements below a root, by position. Valid until the next question.
+    const ModelScore* costsBelow(std::uint32_t root, unsigned long long state) {
         if (lastSlot == INDEXNULL || state != lastState) find(state);
-        Array<ModelScore>& line = costs.valueAt(lastSlot).lines[index.root];
-        if (line.empty()) fill(index.root, line);
-        return line[index.position];
+        Array<ModelScore>& line = costs.valueAt(lastSlot).lines[root];
+        if (line.empty()) fill(root, line);
+        return line.data();
     }
     /// Ends a frame. Returns whether it asked for far more states than the cache holds.
     bool nextFrame();

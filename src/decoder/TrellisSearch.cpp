@@ -12,9 +12,8 @@ namespace QEL {
 namespace {
 
 /// Registers the models of the states that a row of tokens has reached.
-void registerRow(ScoreCache& cache, const Hmm& hmm, const TrellisToken* row, int stateN) {
-    for (int s = 0; s < stateN && row[s].isReachable(); ++s)
-        cache.registerModel(hmm.getModels()[s]);
+void registerRow(ScoreCache& cache, const int* models, const TrellisToken* row, int stateN) {
+    for (int s = 0; s < stateN && row[s].isReachable(); ++s) cache.registerModel(models[s]);
 }
 
 void clearRow(TrellisToken* row, int tokenN) {
@@ -38,7 +37,7 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
         for (int i = 0; i < root.items.size(); ++i) {
             const TrellisRootItem& item = root.items[i];
             if (item.score == WORSTSCORE) continue;
-            registerRow(*cache, hmmMap->at(item.hmm), root.row(i), root.tokenN - 1);
+            registerRow(*cache, hmmMap->at(item.hmm).getModels(), root.row(i), root.tokenN - 1);
         }
     }
     for (int s : activeStubs.of(frame)) {
@@ -48,9 +47,9 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
             const StubItem& variant = stub.variants[item.mpx];
             const TrellisToken* row = variant.tokensOf(item.slot);
             for (int p = 0; p < variant.rightN; ++p, row += variant.tokenN) {
-                const Hmm& hmm = hmmOfPath(stub, item.mpx, p);
+                const int* models = pathOf(stub, item.mpx, p).models;
                 for (int i = 0; i < variant.tokenN - 1; ++i) {
-                    if (row[i].isReachable()) cache->registerModel(hmm.getModels()[i]);
+                    if (row[i].isReachable()) cache->registerModel(models[i]);
                 }
             }
         }
@@ -59,13 +58,13 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
     int itemN = 0;
     for (int l : activeLeafs.of(frame)) {
         const TrellisLeaf& leaf = leafs_[l];
-        const Hmm* const* hmms = hmmsOf(leaf.mpx);
+        const Paths& paths = pathsOfItem[leaf.mpx];
         itemN += leaf.items.size();
         for (int i = 0; i < leaf.items.size(); ++i) {
             if (leaf.items[i].score == WORSTSCORE) continue;
             const TrellisToken* row = leaf.tokens.data() + i * leaf.slotSize();
             for (int p = 0; p < leaf.rightN; ++p, row += leaf.tokenN) {
-                if (row->isReachable()) registerRow(*cache, *hmms[p], row, leaf.tokenN - 1);
+                if (row->isReachable()) registerRow(*cache, paths.at(p).models, row, paths.stateN);
             }
         }
     }
@@ -85,16 +84,16 @@ void TrellisTree::registerNodeModels(ScoreCache& cache, const TrellisNode& node)
 
 // --- Evaluation
 
-template <class HmmOf>
+template <class PathOf>
 TrellisTree::PathScores TrellisTree::evaluatePaths(const ScoreCache& cache, TrellisToken* tokens,
                                                    int rightN, int tokenN, int excluded,
-                                                   HmmOf hmmOf) {
+                                                   PathOf pathOf) {
     PathScores scores;
     PathScores unknown;
     for (int p = 0; p < rightN; ++p, tokens += tokenN) {
         if (!tokens->isReachable()) continue;
-        const Hmm& hmm = hmmOf(p);
-        const ModelScore best = hmm.getTopo()->evaluate(hmm.getModels(), tokens, tokenN, cache);
+        const Path path = pathOf(p);
+        const ModelScore best = path.topo->evaluate(path.models, tokens, tokenN, cache);
         PathScores& to = p == excluded ? unknown : scores;
         to.best = min(to.best, best);
         to.exit = min(to.exit, tokens[tokenN - 1].score);
@@ -144,7 +143,7 @@ void TrellisTree::evaluateStubs(const ScoreCache& cache, int topN) {
             const PathScores scores =
                 evaluatePaths(cache, variant.tokensOf(item.slot), variant.rightN, variant.tokenN,
                               innerItem(stub, item.mpx).getUnknownSlot(),
-                              [&](int p) -> const Hmm& { return hmmOfPath(stub, item.mpx, p); });
+                              [&](int p) { return pathOf(stub, item.mpx, p); });
             if (scores.best >= WORSTSCORE) {
                 variant.giveBack(item.slot);
                 item.score = WORSTSCORE;
@@ -169,13 +168,13 @@ void TrellisTree::evaluateLeafs(const ScoreCache& cache, int topN) {
         leaf.bestScore = WORSTSCORE;
         ModelScore wordEnd = WORSTSCORE;
         const int excluded = multiplexer->at(leaf.mpx).getUnknownSlot();
-        const Hmm* const* hmms = hmmsOf(leaf.mpx);
+        const Paths& paths = pathsOfItem[leaf.mpx];
         for (int i = 0; i < leaf.items.size(); ++i) {
             TrellisLeafItem& item = leaf.items[i];
             if (item.score == WORSTSCORE) continue;
-            const PathScores scores = evaluatePaths(
-                cache, leaf.tokens.data() + i * leaf.slotSize(), leaf.rightN, leaf.tokenN, excluded,
-                [hmms](int p) -> const Hmm& { return *hmms[p]; });
+            const PathScores scores =
+                evaluatePaths(cache, leaf.tokens.data() + i * leaf.slotSize(), leaf.rightN,
+                              leaf.tokenN, excluded, [&](int p) { return paths.at(p); });
             item.score = min(sumOf(scores.best, item.cost), WORSTSCORE);
             item.wordEndScore = scores.exit < WORSTSCORE
                                     ? min(sumOf(scores.exit, item.cost), WORSTSCORE)
@@ -379,8 +378,8 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
             if (item.score == WORSTSCORE) continue;
             const TrellisToken exit = root.row(i)[root.tokenN - 1];
             if (exit.score >= min(threshold, WORSTSCORE)) continue;
-            propagateTo(root.firstChild, root.firstLeaf, item.state, exit, item.lmCost, *fsm,
-                        nodes);
+            propagateTo(root.firstChild, root.firstLeaf, item.state, exit, item.lmCost,
+                        costCache->costsBelow(root.costIndex.root, item.state), *fsm, nodes);
         }
     }
     const Array<int>& current = activeNodes.of(frame);
@@ -390,18 +389,19 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
             const TrellisToken exit = node.tokens[at];
             if (exit.score >= min(threshold, WORSTSCORE)) continue;
             const unsigned long long state = nodes[exit.index()].state;
-            const ModelScore lookAhead = costCache->cost(node.costIndex, state);
+            const ModelScore* costs = costCache->costsBelow(node.costIndex.root, state);
+            const ModelScore lookAhead = costs[node.costIndex.position];
             propagateTo(node.firstChild, node.firstLeaf, state, exit,
-                        sumOf(weigh(lmLaWeight, lookAhead), node.cost), *fsm, nodes);
+                        sumOf(weigh(lmLaWeight, lookAhead), node.cost), costs, *fsm, nodes);
         }
     }
 }
 
 void TrellisTree::propagateTo(int firstChild, int firstLeaf, unsigned long long state,
-                              const TrellisToken& exit, ModelScore lookAhead, Fsm& fsm,
-                              const Array<DecoderNode>& nodes) {
+                              const TrellisToken& exit, ModelScore lookAhead,
+                              const ModelScore* costs, Fsm& fsm, const Array<DecoderNode>& nodes) {
     for (int child = firstChild; child != INDEXNULL; child = nodes_[child].nextSibling) {
-        enterNode(child, state, exit, lookAhead, nodes);
+        enterNode(child, state, exit, lookAhead, costs, nodes);
     }
     for (int leaf = firstLeaf; leaf != INDEXNULL; leaf = leafs_[leaf].nextLeaf) {
         enterLeaf(leaf, state, exit, lookAhead, fsm);
@@ -409,9 +409,10 @@ void TrellisTree::propagateTo(int firstChild, int firstLeaf, unsigned long long 
 }
 
 void TrellisTree::enterNode(int n, unsigned long long state, const TrellisToken& exit,
-                            ModelScore lookAhead, const Array<DecoderNode>& nodes) {
+                            ModelScore lookAhead, const ModelScore* costs,
+                            const Array<DecoderNode>& nodes) {
     TrellisNode& node = nodes_[n];
-    const ModelScore nodeLookAhead = costCache->cost(node.costIndex, state);
+    const ModelScore nodeLookAhead = costs[node.costIndex.position];
     if (nodeLookAhead >= WORSTSCORE) return;
     const ModelScore score =
         sumOf(weigh(lmLaWeight, nodeLookAhead), node.cost, -lookAhead, exit.score);

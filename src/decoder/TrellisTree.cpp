@@ -128,11 +128,16 @@ void TrellisTree::putAll() {
     for (int d = 0; d < dict->getSize(); ++d) putDictX(d, false);
 }
 
-void TrellisTree::findHmms(int mpx) {
-    if (mpx >= hmmsOfItem.size()) hmmsOfItem.resize(multiplexer->getSize());
-    Array<const Hmm*>& hmms = hmmsOfItem[mpx];
-    hmms.resize(0);
-    for (int hmm : multiplexer->at(mpx).getValues()) hmms.pushBack(&hmmMap->at(hmm));
+void TrellisTree::findPaths(int mpx) {
+    if (mpx >= pathsOfItem.size()) pathsOfItem.resize(multiplexer->getSize());
+    Paths& paths = pathsOfItem[mpx];
+    if (!paths.topos.empty()) return;
+    paths.stateN = determineStateN_(mpx);
+    for (int h : multiplexer->at(mpx).getValues()) {
+        const Hmm& hmm = hmmMap->at(h);
+        paths.topos.pushBack(hmm.getTopo().get());
+        for (int s = 0; s < paths.stateN; ++s) paths.models.pushBack(hmm.getModels()[s]);
+    }
 }
 
 /// The items of the multiplexer grow with the dictionary. Only while nothing is active.
@@ -140,11 +145,13 @@ void TrellisTree::takeNewNeighbours() {
     const int leftN = multiplexer->leftProjector->getClassN();
     const int rightN = multiplexer->rightProjector->getClassN();
     if (leftN == leftClassN && rightN == rightClassN) return;
+    pathsOfItem.removeAllElements();
+    hmmsOfRoots.removeAllElements();
     for (TrellisRoot& root : roots_) root.tokenN = determineStateN_(root.mpx) + 1;
     for (TrellisLeaf& leaf : leafs_) {
         leaf.rightN = multiplexer->at(leaf.mpx).getValues().size();
         leaf.tokenN = determineStateN_(leaf.mpx) + 1;
-        findHmms(leaf.mpx);
+        findPaths(leaf.mpx);
     }
     for (TrellisStub& stub : stubs_) findVariants(stub);
     if (firstInstCache) firstInstCache->clear();
@@ -152,12 +159,23 @@ void TrellisTree::takeNewNeighbours() {
     rightClassN = rightN;
 }
 
+void TrellisTree::findRootHmms() {
+    const int neighbourN = multiplexer->leftProjector->getClassN() + 1;
+    hmmsOfRoots.ensureCapacity(static_cast<std::size_t>(neighbourN) *
+                               static_cast<std::size_t>(roots_.size()));
+    for (int left = 0; left < neighbourN; ++left) {
+        for (const TrellisRoot& root : roots_) {
+            hmmsOfRoots.pushBack(multiplexer->at(root.mpx).valueAt(left));
+        }
+    }
+}
+
 void TrellisTree::findVariants(TrellisStub& stub) {
     stub.variants.removeAllElements();
     for (int inner : multiplexer->at(stub.mpx).getValues()) {
         stub.variants.pushBack(StubItem{.rightN = multiplexer->at(inner).getValues().size(),
                                         .tokenN = determineStateN_(inner) + 1});
-        findHmms(inner);
+        findPaths(inner);
     }
 }
 
@@ -186,7 +204,7 @@ int TrellisTree::makeLeaf(int entry, int mpx) {
                      .mpx = mpx,
                      .rightN = hmms.size(),
                      .tokenN = determineStateN_(mpx) + 1};
-    findHmms(mpx);
+    findPaths(mpx);
     if (fastMatch) leaf.fastMatchIndex = fastMatch->slotOf(hmmMap->at(hmms[0]).getModels()[0]);
     return leafs_.pushBack(std::move(leaf));
 }
@@ -209,6 +227,7 @@ int TrellisTree::putRoot(int mpx, ModelScore cost) {
     int& root = rootOfItem[mpx];
     if (root == INDEXNULL) {
         root = roots_.pushBack(TrellisRoot(mpx, cost, determineStateN_(mpx) + 1));
+        hmmsOfRoots.removeAllElements();
     } else {
         roots_[root].cost = min(roots_[root].cost, cost);
     }

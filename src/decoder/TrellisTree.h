@@ -298,6 +298,19 @@ private:
             if (s < score) *this = {s, e};
         }
     };
+    /// The HMM of a word end between two neighbours.
+    struct Path {
+        const Topo* topo;
+        const int* models;
+    };
+    /// Those of an item of the multiplexer, with their models side by side.
+    struct Paths {
+        Path at(int path) const { return {topos[path], models.data() + path * stateN}; }
+
+        int stateN = 0;
+        Array<const Topo*> topos;
+        Array<int> models;
+    };
     struct PathScores {
         ModelScore best = WORSTSCORE;
         ModelScore exit = WORSTSCORE;
@@ -322,17 +335,18 @@ private:
     int makeStub(int entry, int mpx);
     int makeLeaf(int entry, int mpx);
 
-    /// The HMMs of an item that ends words, by path.
-    const Hmm* const* hmmsOf(int mpx) const { return hmmsOfItem[mpx].data(); }
-    void findHmms(int mpx);
+    void findPaths(int mpx);
+    void findRootHmms();
     void findVariants(TrellisStub& stub);
     void takeNewNeighbours();
     const HmmMultiplexerItem& innerItem(const TrellisStub& stub, int variant) const {
         return multiplexer->at(multiplexer->at(stub.mpx).getValues()[variant]);
     }
-    const Hmm& hmmOfPath(const TrellisStub& stub, int variant, int path) const {
-        return stub.wildcardHmm ? *stub.wildcardHmm
-                                : *hmmsOf(multiplexer->at(stub.mpx).getValues()[variant])[path];
+    Path pathOf(const TrellisStub& stub, int variant, int path) const {
+        if (stub.wildcardHmm) {
+            return {stub.wildcardHmm->getTopo().get(), stub.wildcardHmm->getModels()};
+        }
+        return pathsOfItem[multiplexer->at(stub.mpx).getValues()[variant]].at(path);
     }
 
     void ensureCostCache(Fsm* lookaheadFsm);
@@ -342,17 +356,18 @@ private:
     void evaluateLeafs(const ScoreCache& cache, int topN);
     void evaluateNodes(const ScoreCache& cache);
     void evaluateAndPruneNodes(const ScoreCache& cache);
-    template <class HmmOf>
+    template <class PathOf>
     static PathScores evaluatePaths(const ScoreCache& cache, TrellisToken* tokens, int rightN,
-                                    int tokenN, int excluded, HmmOf hmmOf);
+                                    int tokenN, int excluded, PathOf pathOf);
     void offerWordEnd(ModelScore score, int topN);
     void setBestNode(ModelScore score, int node);
 
+    // The look-ahead costs are those of the root for the state.
     void propagateTo(int firstChild, int firstLeaf, unsigned long long state,
-                     const TrellisToken& exit, ModelScore lookAhead, Fsm& fsm,
-                     const Array<DecoderNode>& nodes);
+                     const TrellisToken& exit, ModelScore lookAhead, const ModelScore* costs,
+                     Fsm& fsm, const Array<DecoderNode>& nodes);
     void enterNode(int node, unsigned long long state, const TrellisToken& exit,
-                   ModelScore lookAhead, const Array<DecoderNode>& nodes);
+                   ModelScore lookAhead, const ModelScore* costs, const Array<DecoderNode>& nodes);
     void enterLeaf(int leaf, unsigned long long state, const TrellisToken& exit,
                    ModelScore lookAhead, Fsm& fsm);
     /// Without a target there are several arcs with the word.
@@ -370,7 +385,8 @@ private:
         lists.of(frame + 1).pushBack(index);
     }
 
-    Array<Array<const Hmm*>> hmmsOfItem;
+    Array<Paths> pathsOfItem;
+    Array<int> hmmsOfRoots;  // By the word before and root. The search asks for all of them often.
     // The neighbours that the elements know.
     int leftClassN;
     int rightClassN;

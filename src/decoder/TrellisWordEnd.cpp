@@ -140,7 +140,7 @@ void TrellisTree::expand(TrellisTransitionQueue& queue, DecoderLattice& lattice,
 void TrellisTree::enterRoot(int r, unsigned long long state, ModelScore cost, int leftClass,
                             std::uint32_t from) {
     TrellisRoot& root = roots_[r];
-    const int hmm = multiplexer->at(root.mpx).valueAt(leftClass);
+    const int hmm = hmmsOfRoots[leftClass * roots_.size() + r];
     for (int i = 0; i < root.items.size(); ++i) {
         TrellisRootItem& item = root.items[i];
         if (item.state != state || item.hmm != hmm || item.score == WORSTSCORE) continue;
@@ -211,6 +211,7 @@ void TrellisTree::ensureCostCache(Fsm* lookaheadFsm) {
 void TrellisTree::initiate(int f, unsigned long long state, unsigned int from, Fsm* fsm,
                            Fsm* lookaheadFsm) {
     ensureCostCache(lookaheadFsm);
+    if (hmmsOfRoots.empty()) findRootHmms();
     frame = f - 1;
     lastPruneFrame = INDEXNULL;
     const int unknown = multiplexer->leftProjector->getClassN();
