@@ -78,6 +78,8 @@ SphinxTask::SphinxTask() {
     writeWords();
 }
 
+SphinxTask::~SphinxTask() { std::filesystem::remove_all(folder); }
+
 /// Lets the engine write the scores of all senones, and takes the words of its language model.
 void SphinxTask::scoreSpeech() {
     void* config = cmd_ln_init(nullptr, ps_args(), 1, "-hmm", (kModels + "en-us").c_str(), "-lm",

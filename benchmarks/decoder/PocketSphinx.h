@@ -17,6 +17,7 @@ struct SphinxTask {
 
     /// Null when a package is missing.
     static const SphinxTask* get();
+    ~SphinxTask();
 
     int phoneN() const { return static_cast<int>(phones.size()); }
     int senoneN() const { return static_cast<int>(scores[0].size()); }
