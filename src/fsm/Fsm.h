@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstddef>
+#include <cstring>
+
 #include "base/Array.h"
 #include "base/FixedPointNumber.h"
 #include "base/Ref.h"
@@ -63,17 +66,43 @@ struct FsmCfgArc {
     unsigned long long next;
 };
 
+namespace detail {
+
+/// The first of n sorted labels that is not below the label. They lie `stride` bytes apart.
+inline const unsigned char* findLabel(const unsigned char* first, int n, int stride,
+                                      unsigned int label) {
+    const auto isBelow = [&](int i) {
+        unsigned int other;
+        std::memcpy(&other, first + i * stride, sizeof other);
+        return other < label;
+    };
+    // No branch hangs on the labels, which the processor could not foretell. While the way is long
+    // it goes by quarters: memory delivers their three borders at once.
+    while (n > 32) {
+        const int quarter = n / 4;
+        const int skipped =
+            isBelow(quarter - 1) + isBelow(2 * quarter - 1) + isBelow(3 * quarter - 1);
+        first += skipped * quarter * stride;
+        n -= 3 * quarter;
+    }
+    while (n > 0) {
+        const int half = (n + 1) / 2;
+        first += -static_cast<int>(isBelow(half - 1)) & (half * stride);
+        n -= half;
+    }
+    return first;
+}
+
+}  // namespace detail
+
 /// The position of the first arc with the label, or -1. Arcs are sorted by label.
 template <class Arc>
 int findArc(const ArrayRange<Arc>& arcs, unsigned int label) {
-    const Arc* first = arcs.begin();
-    // No branch hangs on the labels: the processor could not foretell it.
-    for (int n = arcs.size(); n > 0;) {
-        const int half = (n + 1) / 2;
-        first += first[half - 1].inpLabel < label ? half : 0;
-        n -= half;
-    }
-    return first != arcs.end() && first->inpLabel == label ? static_cast<int>(first - arcs.begin())
+    static_assert(offsetof(Arc, inpLabel) == 0);
+    const auto* found = reinterpret_cast<const Arc*>(
+        detail::findLabel(reinterpret_cast<const unsigned char*>(arcs.begin()), arcs.size(),
+                          static_cast<int>(sizeof(Arc)), label));
+    return found != arcs.end() && found->inpLabel == label ? static_cast<int>(found - arcs.begin())
                                                            : -1;
 }
 

@@ -240,17 +240,12 @@ bool ZeroCostArcIterator<hasDenseStates>::nextArc(bool sameLabel) {
 /// The first arc with the label, or -1.
 template <bool hasDenseStates>
 int ZeroCostArcIterator<hasDenseStates>::find(unsigned int label) const {
-    const unsigned int begin = offset_ + node_.labelAt(0);
-    const unsigned int stride = node_.labelAt(1) - node_.labelAt(0);
-    const auto n = static_cast<unsigned int>(node_.arcN());
-    unsigned int first = 0;
-    // No branch hangs on the labels: the processor could not foretell it.
-    for (unsigned int left = n; left > 0;) {
-        const unsigned int half = (left + 1) / 2;
-        first += nodes_->wordAt(begin + (first + half - 1) * stride) < label ? half : 0;
-        left -= half;
-    }
-    return first < n && labelAt(static_cast<int>(first)) == label ? static_cast<int>(first) : -1;
+    const int n = node_.arcN();
+    const int shift = node_.type() == ZeroCostNode::GeneralNode ? 3 : 2;
+    const unsigned char* labels = nodes_->data() + offset_ + node_.labelAt(0);
+    const auto found =
+        static_cast<int>((detail::findLabel(labels, n, 1 << shift, label) - labels) >> shift);
+    return found < n && labelAt(found) == label ? found : -1;
 }
 
 template <bool hasDenseStates>

@@ -60,6 +60,7 @@ public:
     /// Writes to the info log how many nodes and arcs there are of each type.
     void logTypes() const;
 
+    const unsigned char* data() const { return bytes_.data(); }
     unsigned int size() const { return static_cast<unsigned int>(bytes_.size()); }
     int nodeN() const { return nodeN_; }
     /// Where the nodes lie.
