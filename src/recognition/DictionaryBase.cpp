@@ -47,19 +47,23 @@ void addWordOrLog(IDictionary* dictionary, const IWord* word) {
     }
 }
 
-String addWordBoundary(const String& pron, const AbstractInstMap* units) {
-    // Most inventories don't mark the ends of words.
-    if (!hasUnit(units, "ws")) return pron;
-    const char* begin = hasUnit(units, "wi") ? "wi" : "wb";
-    const char* end = hasUnit(units, "wf") ? "wf" : "we";
-    if (!hasUnit(units, begin) || !hasUnit(units, end)) return pron;
+WordEndMarks::WordEndMarks(const AbstractInstMap* units) {
+    const char* first = hasUnit(units, "wi") ? "wi" : "wb";
+    const char* last = hasUnit(units, "wf") ? "wf" : "we";
+    if (!hasUnit(units, "ws") || !hasUnit(units, first) || !hasUnit(units, last)) return;
+    begin = first;
+    end = last;
+}
+
+String addWordBoundary(const String& pron, const WordEndMarks& marks) {
+    if (!marks.begin) return pron;
     const Array<String> tokens = Tokenizer::constructStringArray(pron);
     if (tokens.empty()) return pron;
     if (tokens.size() == 1) return appendStringSymbol(pron, "ws");
-    StringBuffer text(appendStringSymbol(tokens[0], begin));
+    StringBuffer text(appendStringSymbol(tokens[0], marks.begin));
     for (int i = 1; i < tokens.size(); ++i) {
         text->append(" ");
-        text->append(i < tokens.size() - 1 ? tokens[i] : appendStringSymbol(tokens[i], end));
+        text->append(i < tokens.size() - 1 ? tokens[i] : appendStringSymbol(tokens[i], marks.end));
     }
     return text;
 }
@@ -90,6 +94,7 @@ DictionaryBase::DictionaryBase(const String& name, Dict* dict, PronBuilder* buil
 }
 
 void DictionaryBase::fixBase() {
+    if (dict_->getInstMap()) marks_ = WordEndMarks(dict_->getInstMap().get());
     baseEntryN_ = dict_->getSize();
     baseWordN_ = vocab_->getSize();
 }
@@ -183,7 +188,8 @@ void DictionaryBase::requireUnlocked() const {
 
 Array<unsigned short> DictionaryBase::unitsOf(const String& pron) const {
     const Ref<AbstractInstMap> units = dict_->getInstMap();
-    return units->getIndices(addWordBoundary(pron.trim(), units.get()));
+    if (!units) QEL_THROW(Exception, "ImmutableDict");  // The pronunciations were erased.
+    return units->getIndices(addWordBoundary(pron.trim(), marks_));
 }
 
 void DictionaryBase::addSinglePron(const IWord* word, const String& pron, float cost) {

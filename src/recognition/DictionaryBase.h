@@ -12,6 +12,15 @@ namespace QEL {
 class IRecognizer;
 class RecognizerSync;
 
+/// How an inventory marks the first and the last unit of a word. Most don't.
+struct WordEndMarks {
+    WordEndMarks() = default;
+    explicit WordEndMarks(const AbstractInstMap* units);
+
+    const char* begin = nullptr;
+    const char* end = nullptr;
+};
+
 /// The words of a context over a pronunciation dictionary. Removed words stay there and cost
 /// `WORSTSCORE`.
 class DictionaryBase : public IDictionary {
@@ -88,6 +97,7 @@ private:
 
     String name_;
     Ref<Dict> dict_;
+    WordEndMarks marks_;
     int baseEntryN_ = 0;
     unsigned int baseWordN_ = 0;
     Array<bool> isMerged_;  // Whether an entry behind the base came from another dictionary.
@@ -102,8 +112,10 @@ private:
 /// A word that is refused gets a line in the log.
 void addWordOrLog(IDictionary* dictionary, const IWord* word);
 
-// The marks of a word's first and last unit.
-String addWordBoundary(const String& pron, const AbstractInstMap* units);
+String addWordBoundary(const String& pron, const WordEndMarks& marks);
+inline String addWordBoundary(const String& pron, const AbstractInstMap* units) {
+    return addWordBoundary(pron, WordEndMarks(units));
+}
 String stripWordBoundaryInfo(const Array<unsigned short>& unitSequence, AbstractInstMap* units);
 
 }  // namespace QEL

@@ -225,6 +225,8 @@ TEST(DictionaryBase, comesBackFromItsStoredForm) {
     read->eraseProns();
     EXPECT_EQ(read->getDict()->getSize(), 3);
     EXPECT_EQ(messageOf([&] { read->isDefined("one"); }), "ImmutableDict");
+    EXPECT_EQ(messageOf([&] { read->addWord(word("one", String(), {"k"}).get()); }),
+              "ImmutableDict");
 }
 
 }  // namespace
