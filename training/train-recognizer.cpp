@@ -1,4 +1,5 @@
-// Makes a recognizer from recordings: train-recognizer DATA LISTS OUT [phones|contexts]
+// Makes a recognizer from recordings: train-recognizer DATA LISTS OUT [phones|contexts [TENTH]]
+// A tenth, 0 to 9, is left out, so that the recognizer can be judged by it.
 
 #include <cmath>
 #include <cstdio>
@@ -149,7 +150,7 @@ void install(const training::Trainer& trainer, const std::string& directory) {
 
 int main(int argc, char** argv) try {
     if (argc < 4) {
-        std::fprintf(stderr, "usage: %s DATA LISTS OUT [phones|contexts]\n", argv[0]);
+        std::fprintf(stderr, "usage: %s DATA LISTS OUT [phones|contexts [TENTH]]\n", argv[0]);
         return 2;
     }
     const std::string data = argv[1];
@@ -171,6 +172,7 @@ int main(int argc, char** argv) try {
             utterances.push_back(std::move(u));
         }
     }
+    if (argc > 5) training::leaveOut(utterances, training::tenthOf(names, std::atoi(argv[5])));
     std::printf("%zu utterances\n", utterances.size());
     training::Trainer trainer(utterances, lexicon);
     trainer.trainPhones();

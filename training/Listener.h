@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstdio>
+#include <string>
+
+#include "base/CharSetProvider.h"
+#include "base/FileInputStream.h"
+#include "base/InputStreamReader.h"
+#include "grammar/RuleGrammarJsgf.h"
+#include "recognition/RecognizerContextGrammar.h"
+#include "recognition/RecognizerSync.h"
+#include "recognition/ResourceManager.h"
+#include "training/SampleVector.h"
+
+namespace training {
+
+/// A stored recognizer with one grammar.
+class Listener {
+public:
+    Listener(const std::string& recognizers, const std::string& grammar)
+        : resources_(QEL::ResourceManager::construct(recognizers.c_str())),
+          recognizer_(QEL::RecognizerSync::construct("en", resources_.get())) {
+        using namespace QEL;
+        const auto context =
+            dynamicCast<IRecognizerContextGrammar>(recognizer_->getContexts()[0]);
+        const Ref<FileInputStream> file(new FileInputStream(grammar.c_str()));
+        const Ref<InputStreamReader> text =
+            InputStreamReader::construct(file.get(), CharSetProvider::getUtf8CharSet().get());
+        RuleGrammarJsgf::loadJsgf(text.get(), false, context->getGrammarSet().get())
+            ->setEnabled(true);
+        context->setActive(true);
+        for (const String& word : context->getProblemWords()) {
+            std::fprintf(stderr, "no pronunciation: %s\n", word.utf8());
+        }
+    }
+
+    /// The words of a recording with 16 kHz.
+    std::string hear(std::vector<short> recording) {
+        const QEL::Ref<SampleVector> samples(new SampleVector(std::move(recording), 16000));
+        recognizer_->setAudioSource(samples.get());
+        std::string text;
+        while (!recognizer_->isFinished()) {
+            for (const auto& context : recognizer_->decode(-1, false)) {
+                for (int i = 0; i < context->getTokenN(); ++i) {
+                    if (!text.empty()) text += ' ';
+                    text += context->getWrittenForm(static_cast<unsigned>(i)).utf8();
+                }
+            }
+        }
+        return text;
+    }
+
+private:
+    QEL::Ref<QEL::ResourceManager> resources_;
+    QEL::Ref<QEL::RecognizerSync> recognizer_;
+};
+
+}  // namespace training
