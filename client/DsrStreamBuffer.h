@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "audio/IAudioStream.h"
-#include "base/Mutex.h"
-#include "base/Signal.h"
+#include "base/os/linux/Mutex.h"
+#include "base/os/linux/Signal.h"
 #include "client/FeatureFrameCompressor.h"
 
 namespace QEL {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/Signal.h"
+#include "base/os/linux/Signal.h"
 #include "client/RefObject.h"
 
 namespace ORV {

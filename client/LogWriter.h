@@ -4,7 +4,7 @@
 
 #include "base/CharSet.h"
 #include "base/IWriter.h"
-#include "base/Mutex.h"
+#include "base/os/linux/Mutex.h"
 
 namespace ORV {
 

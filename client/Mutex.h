@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "base/Mutex.h"
+#include "base/os/linux/Mutex.h"
 
 namespace ORV {
 

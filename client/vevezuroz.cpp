@@ -1,6 +1,6 @@
 #include "client/vevezuroz.h"
 
-#include "base/Thread.h"
+#include "base/os/linux/Thread.h"
 #include "client/OrvDsrsRecognizer.h"
 #include "client/Version.h"
 

@@ -11,8 +11,8 @@
 #include "base/IndexMap.h"
 #include "base/InputStreamReader.h"
 #include "base/Log.h"
-#include "base/Mutex.h"
 #include "base/TableBasedCharSet.h"
+#include "base/os/linux/Mutex.h"
 
 namespace QEL {
 

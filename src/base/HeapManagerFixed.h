@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "base/HeapManager.h"
-#include "base/Mutex.h"
+#include "base/os/linux/Mutex.h"
 
 namespace QEL {
 

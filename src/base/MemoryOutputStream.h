@@ -2,8 +2,8 @@
 
 #include "base/IInputStream.h"
 #include "base/IOutputStream.h"
-#include "base/Mutex.h"
-#include "base/Signal.h"
+#include "base/os/linux/Mutex.h"
+#include "base/os/linux/Signal.h"
 
 namespace QEL {
 

@@ -1,5 +1,7 @@
 #include "base/ObjectInputStream.h"
 
+#include <algorithm>
+#include <climits>
 #include <string>
 
 #include "base/Scoped.h"
@@ -59,7 +61,8 @@ int ObjectInputStream::skip(int n) {
 }
 
 int ObjectInputStream::available() const {
-    return static_cast<int>(end_ - position_) + source_->available();
+    const long long n = (end_ - position_) + static_cast<long long>(source_->available());
+    return static_cast<int>(std::min<long long>(n, INT_MAX));
 }
 
 void ObjectInputStream::close() {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "base/Mutex.h"
 #include "base/RefObject.h"
+#include "base/os/linux/Mutex.h"
 
 namespace QEL {
 

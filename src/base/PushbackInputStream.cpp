@@ -1,6 +1,7 @@
 #include "base/PushbackInputStream.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
 
 #include "base/Exception.h"
@@ -33,6 +34,11 @@ int PushbackInputStream::skip(int n) {
     const int k = std::min(n, storage.size() - position);
     position += k;
     return k == n ? k : k + source->skip(n - k);
+}
+
+int PushbackInputStream::available() const {
+    const long long n = static_cast<long long>(source->available()) + storage.size() - position;
+    return static_cast<int>(std::min<long long>(n, INT_MAX));
 }
 
 void PushbackInputStream::unread(const char* bytes, int n) {

@@ -16,7 +16,7 @@ public:
     using IInputStream::read;
     int read(char* buffer, int n) override;
     int skip(int n) override;
-    int available() const override { return source->available() + storage.size() - position; }
+    int available() const override;
     bool isActive() const override { return source->isActive(); }
     void close() override { source->close(); }
 

@@ -9,10 +9,10 @@
 
 #include "base/Exception.h"
 #include "base/FileSystem.h"
-#include "base/Mutex.h"
 #include "base/StringBuffer.h"
 #include "base/SyntaxTable.h"
 #include "base/Tokenizer.h"
+#include "base/os/linux/Mutex.h"
 
 namespace QEL {
 

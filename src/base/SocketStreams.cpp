@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "base/Exception.h"
-#include "base/Thread.h"
+#include "base/os/linux/Thread.h"
 
 namespace QEL {
 

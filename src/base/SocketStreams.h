@@ -5,7 +5,7 @@
 #include "base/IInputStream.h"
 #include "base/IOutputStream.h"
 #include "base/Ref.h"
-#include "base/Socket.h"
+#include "base/os/linux/Socket.h"
 
 namespace QEL {
 

@@ -6,8 +6,8 @@
 #include "base/StringBuffer.h"
 #include "base/UtfPackage.h"
 #include "grammar/AbnfReader.h"
-#include "util/URLConnection.h"
 #include "xml/Syntax.h"
+#include "xml/URLConnection.h"
 
 namespace QEL {
 

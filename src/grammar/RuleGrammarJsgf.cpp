@@ -4,11 +4,11 @@
 #include "base/FileInputStream.h"
 #include "base/InputStreamReader.h"
 #include "base/Log.h"
-#include "base/Mutex.h"
 #include "base/ObjectOutputStream.h"
 #include "base/ResourceLocator.h"
 #include "base/StringBuffer.h"
 #include "base/Tokenizer.h"
+#include "base/os/linux/Mutex.h"
 
 namespace QEL {
 

@@ -3,8 +3,8 @@
 #include "base/StringBuffer.h"
 #include "grammar/Rule.h"
 #include "grammar/XmlGrammarHandler.h"
-#include "util/URLConnection.h"
 #include "xml/SAXParserFactory.h"
+#include "xml/URLConnection.h"
 
 namespace QEL {
 

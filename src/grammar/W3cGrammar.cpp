@@ -3,7 +3,7 @@
 #include "base/ObjectOutputStream.h"
 #include "grammar/RuleGrammarAbnf.h"
 #include "grammar/RuleGrammarXml.h"
-#include "util/URLConnection.h"
+#include "xml/URLConnection.h"
 
 namespace QEL {
 

@@ -2,7 +2,7 @@
 
 #include "grammar/Rule.h"
 #include "grammar/RuleGrammarProxy.h"
-#include "util/URL.h"
+#include "xml/URL.h"
 
 namespace QEL {
 

@@ -3,7 +3,7 @@
 #include <condition_variable>
 #include <exception>
 
-#include "base/Thread.h"
+#include "base/os/linux/Thread.h"
 #include "hmm/ScoreCache.h"
 
 namespace QEL {

@@ -2,7 +2,7 @@
 
 #include "base/Exception.h"
 #include "base/Log.h"
-#include "base/Timer.h"
+#include "base/os/linux/Timer.h"
 #include "recognition/RecognizerSync.h"
 
 namespace QEL {

@@ -4,7 +4,7 @@
 
 #include "base/Exception.h"
 #include "base/Log.h"
-#include "base/Timer.h"
+#include "base/os/linux/Timer.h"
 #include "recognition/RecognizerSync.h"
 #include "recognition/ResultGraphIterator.h"
 

@@ -5,7 +5,7 @@
 #include "audio/IVoiceActivityDetector.h"
 #include "base/Exception.h"
 #include "base/Log.h"
-#include "base/Timer.h"
+#include "base/os/linux/Timer.h"
 #include "hmm/ScoreCacheAllModels.h"
 #include "hmm/ScoreCacheAllModelsThread.h"
 #include "inducer/ImmutableDict.h"

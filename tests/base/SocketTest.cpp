@@ -4,7 +4,7 @@
 
 #include "base/Exception.h"
 #include "base/MessageOf.h"
-#include "base/Socket.h"
+#include "base/os/linux/Socket.h"
 
 namespace QEL {
 namespace {

@@ -5,8 +5,8 @@
 
 #include "base/Exception.h"
 #include "base/Log.h"
-#include "base/Thread.h"
-#include "base/Timer.h"
+#include "base/os/linux/Thread.h"
+#include "base/os/linux/Timer.h"
 
 namespace QEL {
 namespace {

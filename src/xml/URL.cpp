@@ -1,10 +1,10 @@
-#include "util/URL.h"
+#include "xml/URL.h"
 
 #include <cstring>
 
 #include "base/Exception.h"
-#include "util/URLConnection.h"
-#include "util/URLStreamHandler.h"
+#include "xml/URLConnection.h"
+#include "xml/URLStreamHandler.h"
 
 namespace QEL {
 

@@ -1,4 +1,4 @@
-#include "base/Socket.h"
+#include "base/os/linux/Socket.h"
 
 #include <netdb.h>
 #include <netinet/in.h>

@@ -1,4 +1,4 @@
-#include "util/HttpURLConnection.h"
+#include "xml/HttpURLConnection.h"
 
 #include <algorithm>
 #include <string_view>
@@ -7,8 +7,8 @@
 #include "base/Exception.h"
 #include "base/Log.h"
 #include "base/OutputStreamWriter.h"
-#include "base/Socket.h"
 #include "base/StringBuffer.h"
+#include "base/os/linux/Socket.h"
 
 namespace QEL {
 

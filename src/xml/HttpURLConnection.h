@@ -2,8 +2,8 @@
 
 #include "base/IOutputStream.h"
 #include "base/PushbackInputStream.h"
-#include "util/MessageHeader.h"
-#include "util/URLConnection.h"
+#include "xml/MessageHeader.h"
+#include "xml/URLConnection.h"
 
 namespace QEL {
 

@@ -3,8 +3,8 @@
 #include <atomic>
 #include <thread>
 
-#include "base/Mutex.h"
-#include "base/Signal.h"
+#include "base/os/linux/Mutex.h"
+#include "base/os/linux/Signal.h"
 
 namespace QEL {
 

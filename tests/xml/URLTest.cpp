@@ -6,9 +6,9 @@
 #include "base/Exception.h"
 #include "base/MessageOf.h"
 #include "base/TempDir.h"
-#include "util/URL.h"
-#include "util/URLConnection.h"
-#include "util/URLStreamHandler.h"
+#include "xml/URL.h"
+#include "xml/URLConnection.h"
+#include "xml/URLStreamHandler.h"
 
 namespace QEL {
 namespace {

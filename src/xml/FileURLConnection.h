@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/FileInputStream.h"
-#include "util/URLConnection.h"
+#include "xml/URLConnection.h"
 
 namespace QEL {
 

@@ -1,4 +1,4 @@
-#include "base/Signal.h"
+#include "base/os/linux/Signal.h"
 
 #include <chrono>
 #include <utility>

@@ -1,4 +1,4 @@
-#include "base/Thread.h"
+#include "base/os/linux/Thread.h"
 
 #include <time.h>
 

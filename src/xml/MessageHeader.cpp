@@ -1,4 +1,4 @@
-#include "util/MessageHeader.h"
+#include "xml/MessageHeader.h"
 
 #include <algorithm>
 #include <string>

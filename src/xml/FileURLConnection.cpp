@@ -1,4 +1,4 @@
-#include "util/FileURLConnection.h"
+#include "xml/FileURLConnection.h"
 
 #include "base/FileSystem.h"
 

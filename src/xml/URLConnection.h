@@ -3,7 +3,7 @@
 #include "base/IInputStream.h"
 #include "base/Ref.h"
 #include "base/String.h"
-#include "util/URL.h"
+#include "xml/URL.h"
 
 namespace QEL {
 

@@ -5,9 +5,9 @@
 
 #include "base/Exception.h"
 #include "base/MemoryInputStream.h"
-#include "base/Socket.h"
-#include "base/Thread.h"
-#include "util/HttpURLConnection.h"
+#include "base/os/linux/Socket.h"
+#include "base/os/linux/Thread.h"
+#include "xml/HttpURLConnection.h"
 
 namespace QEL {
 namespace {

@@ -1,13 +1,13 @@
-#include "util/URLStreamHandler.h"
+#include "xml/URLStreamHandler.h"
 
 #include <algorithm>
 #include <string>
 #include <string_view>
 
 #include "base/Exception.h"
-#include "util/FileURLConnection.h"
-#include "util/HttpURLConnection.h"
-#include "util/URL.h"
+#include "xml/FileURLConnection.h"
+#include "xml/HttpURLConnection.h"
+#include "xml/URL.h"
 
 namespace QEL {
 

@@ -1,4 +1,4 @@
-#include "util/URLConnection.h"
+#include "xml/URLConnection.h"
 
 #include "base/Exception.h"
 

@@ -1,4 +1,4 @@
-#include "base/Timer.h"
+#include "base/os/linux/Timer.h"
 
 #include <sys/time.h>
 
