@@ -165,6 +165,33 @@ TEST_F(ProfileTest, wordListsChangeThoseOfTheParents) {
     EXPECT_EQ(speaker.getAddedWords().size(), 1);
 }
 
+TEST_F(ProfileTest, takesOverTheDataOfAnother) {
+    child->setEngineProperties(set("a", 1).get());
+    child->setProperty("own", 1);
+    child->setWordActivation("c", activationOf({"+a", "+b"}).get());
+    const Ref<DbUserProfile> other(new DbUserProfile("other", true));
+    other->setFeatureProperties(set("mean", 2).get());
+    other->setProperty("own", 2);
+    other->setWordActivation("c", activationOf({"-b"}).get());
+    other->setWordActivation("d", activationOf({"+d"}).get());
+    other->newWord(Ref(new WordInfo("w")).get());
+    child->joinData(other.get());
+    EXPECT_EQ(child->getKey(), "ann");
+    EXPECT_FALSE(child->isGroup());
+    EXPECT_EQ(child->getEngineProperties()->getInt("a"), 1);
+    EXPECT_EQ(child->getFeatureProperties()->getInt("mean"), 2);
+    EXPECT_EQ(child->getInt("own"), 2);
+    EXPECT_EQ(changesOf(*child->getWordActivation("c")), (Words{"+a", "-b"}));
+    EXPECT_EQ(changesOf(*child->getWordActivation("d")), (Words{"+d"}));
+    EXPECT_EQ(child->getNewWords().size(), 1);
+
+    child->reset();
+    EXPECT_EQ(child->getKey(), "ann");
+    EXPECT_EQ(child->getInt("own"), 2);
+    EXPECT_FALSE(child->getParent() || child->getFeatureProperties());
+    EXPECT_EQ(child->listWordActivationContextNames().size() + child->getNewWords().size(), 0);
+}
+
 TEST_F(ProfileTest, callersSeeSettingsByKind) {
     UserProfile speaker(child.get());
     EXPECT_FALSE(speaker.hasInt("n"));

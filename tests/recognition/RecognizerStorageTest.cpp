@@ -162,6 +162,30 @@ TEST(RecognizerStorage, losesItsNamesForGood) {
     EXPECT_THROW(recognizer->getFillerDict()->getPron(0), Exception);
 }
 
+TEST(EngineAcousticNoAdapt, followsTheChoiceBetweenSpeedAndAccuracy) {
+    EngineAcousticNoAdapt engine(tinyHmms().get());
+    // Whether mixtures are summed stands before the fast match, of which there is none.
+    engine.setFeature(Ref(new FeatFeatureVector(2, 100)).get());
+    const auto sumsAll = [&] {
+        const std::string bytes = written([&](ObjectOutputStream* out) { engine.write(out); });
+        return bytes[bytes.size() - 2] == 'T';
+    };
+    EXPECT_EQ(engine.getXTreeBeam(), 0);
+    engine.setXTreeBeamRange({8, 6, 4});
+    engine.setTopAllRange({0, 1});
+    for (const auto& [s, beam] :
+         {std::pair(-1.0f, 8.0f), {0.25f, 7.0f}, {0.5f, 6.0f}, {1.3f, 4.0f}}) {
+        engine.setSpeedVsAccuracy(s);
+        EXPECT_EQ(engine.getXTreeBeam(), beam);
+        EXPECT_EQ(sumsAll(), s >= 0.5f);
+    }
+    EXPECT_EQ(messageOf([&] { engine.setXTreeBeamRange({}); }), "yVal empty.");
+    EXPECT_EQ(engine.getXTreeBeam(), 4);
+    EXPECT_EQ(messageOf([&] { engine.enableAdaptation(true); }),
+              "EngineAcousticNoAdapt::enableAdaptation disabled");
+    EXPECT_EQ(engine.getAccumulatedAdaptationN(), 0);
+}
+
 TEST(RecognizerSync, refusesWhatItCannotWorkWith) {
     const Ref<RecognizerSync> recognizer = tinyRecognizer();
     const Ref<AbstractEngineAcoustic>& engine = recognizer->getEngineAcoustic();
