@@ -1,7 +1,6 @@
 #include "recognition/ObjectDescriptor.h"
 
 #include "base/StringBuffer.h"
-#include "recognition/PropertyAccess.h"
 
 namespace QEL {
 
@@ -36,16 +35,6 @@ Ref<IObjectDescriptor> ObjectDescriptor::construct(ObjectInputStream* in) {
     Ref<IObjectDescriptor> descriptor;
     read(in, descriptor);
     return descriptor;
-}
-
-Array<String> ObjectDescriptor::listStringProperties() const {
-    return detail::namesOf<PropertyString>(properties_.get());
-}
-Array<String> ObjectDescriptor::listFloatProperties() const {
-    return detail::namesOf<PropertyFloat>(properties_.get());
-}
-Array<String> ObjectDescriptor::listIntProperties() const {
-    return detail::namesOf<PropertyInt>(properties_.get());
 }
 
 String ObjectDescriptor::toString() const {

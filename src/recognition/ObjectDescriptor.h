@@ -2,11 +2,11 @@
 
 #include "base/ObjectInputStream.h"
 #include "recognition/IProperties.h"
-#include "util/Properties.h"
+#include "recognition/PropertyHolder.h"
 
 namespace QEL {
 
-class ObjectDescriptor : public IObjectDescriptor {
+class ObjectDescriptor : public PropertyHolder<IObjectDescriptor> {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/ObjectDescriptor", IObjectDescriptor)
 
 public:
@@ -16,22 +16,7 @@ public:
     static void registerClassForDeserialization() { registerReader<ObjectDescriptor>(); }
     void write(ObjectOutputStream* out) const override;
 
-    void set(const String& name, const String& value) override {
-        properties_->setProperty(name, value);
-    }
-    void set(const String& name, float value) override { properties_->setProperty(name, value); }
-    void set(const String& name, int value) override { properties_->setProperty(name, value); }
     void unset(const String& name) override { properties_->remove(name); }
-    Array<String> listStringProperties() const override;
-    Array<String> listFloatProperties() const override;
-    Array<String> listIntProperties() const override;
-    bool hasProperty(const String& name) const override { return properties_->isDefined(name); }
-    bool hasString(const String& name) const override { return properties_->hasString(name); }
-    String getString(const String& name) const override { return properties_->getString(name); }
-    bool hasFloat(const String& name) const override { return properties_->hasFloat(name); }
-    float getFloat(const String& name) const override { return properties_->getFloat(name); }
-    bool hasInt(const String& name) const override { return properties_->hasInt(name); }
-    int getInt(const String& name) const override { return properties_->getInt(name); }
     String getType() const override { return type_; }
     String toString() const override;
 
@@ -40,6 +25,10 @@ public:
     /// No library belongs to a component here.
     void loadDlls() const {}
     const Array<String>& getLibraryNames() const { return libraryNames_; }
+
+protected:
+    Ref<Properties> getReadSet() const override { return properties_; }
+    Ref<Properties> getChangedSet() override { return properties_; }
 
 private:
     String type_;

@@ -2,7 +2,6 @@
 
 #include "base/Exception.h"
 #include "recognition/AdaptationProperties.h"
-#include "recognition/PropertyAccess.h"
 
 namespace QEL {
 
@@ -42,59 +41,16 @@ void write(ObjectOutputStream* out, const IUserProfile* profile) { profile->save
 
 // --- Settings
 
-Properties& UserProfile::ownSettings() {
+Ref<Properties> UserProfile::getChangedSet() {
     if (!profile_->getOwnEngineProperties()) {
-        profile_->setEngineProperties(Ref<Properties>(new Properties).get());
+        profile_->setEngineProperties(Ref(new Properties).get());
     }
-    return *profile_->getOwnEngineProperties();
+    return profile_->getOwnEngineProperties();
 }
-
-Ref<Properties> UserProfile::settings() const {
-    const Ref<Properties> settings = profile_->getEngineProperties();
-    if (!settings) throwException(NoSuchElementException(nullptr));
-    return settings;
-}
-
-void UserProfile::set(const String& name, const String& value) {
-    ownSettings().setProperty(name, value);
-}
-void UserProfile::set(const String& name, float value) { ownSettings().setProperty(name, value); }
-void UserProfile::set(const String& name, int value) { ownSettings().setProperty(name, value); }
 
 void UserProfile::unset(const String& name) {
     if (profile_->getOwnEngineProperties()) profile_->getOwnEngineProperties()->remove(name);
 }
-
-Array<String> UserProfile::listStringProperties() const {
-    return detail::namesOf<PropertyString>(profile_->getEngineProperties().get());
-}
-Array<String> UserProfile::listFloatProperties() const {
-    return detail::namesOf<PropertyFloat>(profile_->getEngineProperties().get());
-}
-Array<String> UserProfile::listIntProperties() const {
-    return detail::namesOf<PropertyInt>(profile_->getEngineProperties().get());
-}
-
-bool UserProfile::hasProperty(const String& name) const {
-    const Ref<Properties> set = profile_->getEngineProperties();
-    return set && set->isDefined(name);
-}
-bool UserProfile::hasString(const String& name) const {
-    const Ref<Properties> set = profile_->getEngineProperties();
-    return set && set->hasString(name);
-}
-bool UserProfile::hasFloat(const String& name) const {
-    const Ref<Properties> set = profile_->getEngineProperties();
-    return set && set->hasFloat(name);
-}
-bool UserProfile::hasInt(const String& name) const {
-    const Ref<Properties> set = profile_->getEngineProperties();
-    return set && set->hasInt(name);
-}
-
-String UserProfile::getString(const String& name) const { return settings()->getString(name); }
-float UserProfile::getFloat(const String& name) const { return settings()->getFloat(name); }
-int UserProfile::getInt(const String& name) const { return settings()->getInt(name); }
 
 // --- Names and words
 

@@ -3,11 +3,12 @@
 #include "recognition/DbUserProfile.h"
 #include "recognition/IResourceManager.h"
 #include "recognition/IUserProfile.h"
+#include "recognition/PropertyHolder.h"
 
 namespace QEL {
 
 /// A profile as callers see it: its settings by name. Several may share one record.
-class UserProfile : public IUserProfile {
+class UserProfile : public PropertyHolder<IUserProfile> {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/UserProfile", IUserProfile)
 
 public:
@@ -15,21 +16,7 @@ public:
     static Ref<UserProfile> loadObject(ObjectInputStream* in, IResourceManager* resources);
     const Ref<DbUserProfile>& getDbUserProfile() const { return profile_; }
 
-    void set(const String& name, const String& value) override;
-    void set(const String& name, float value) override;
-    void set(const String& name, int value) override;
     void unset(const String& name) override;
-    Array<String> listStringProperties() const override;
-    Array<String> listFloatProperties() const override;
-    Array<String> listIntProperties() const override;
-    bool hasProperty(const String& name) const override;
-    bool hasString(const String& name) const override;
-    String getString(const String& name) const override;
-    bool hasFloat(const String& name) const override;
-    float getFloat(const String& name) const override;
-    bool hasInt(const String& name) const override;
-    int getInt(const String& name) const override;
-
     String getProfileName() const override;
     void setProfileName(const String& name) override { profile_->setKey(name); }
     String getDomainName() const override { return profile_->getParentGroup(); }
@@ -54,10 +41,12 @@ public:
         return profile_->getWordActivation(context);
     }
 
-private:
-    Properties& ownSettings();
-    Ref<Properties> settings() const;
+protected:
+    /// The settings of the whole chain.
+    Ref<Properties> getReadSet() const override { return profile_->getEngineProperties(); }
+    Ref<Properties> getChangedSet() override;
 
+private:
     Ref<DbUserProfile> profile_;
 };
 
