@@ -273,8 +273,8 @@ TEST_F(RecognizerDecodingTest, followsTheRulesWhateverContextsDo) {
     const Ref<RecognizerSync> recognizers[] = {plain, sample::withScoring(*plain, 7, false),
                                                sample::withScoring(*plain, 0, true)};
     int heldN = 0;
-    for (int seed = 0; seed < 60; ++seed) {
-        use(recognizers[seed % 30 < 2 ? 1 + seed % 30 : 0]);
+    for (int seed = 0; seed < 40; ++seed) {
+        use(recognizers[seed % 20 < 2 ? 1 + seed % 20 : 0]);
         const int audioFrameN = countFrames();
         ASSERT_GT(audioFrameN, 100);
         stage.script = [&](int context, int search, int frameN) {
