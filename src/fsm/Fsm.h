@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstring>
 
@@ -71,11 +72,34 @@ namespace detail {
 /// The first of n sorted labels that is not below the label. They lie `stride` bytes apart.
 inline const unsigned char* findLabel(const unsigned char* first, int n, int stride,
                                       unsigned int label) {
-    const auto isBelow = [&](int i) {
+    const auto labelAt = [&](int i) {
         unsigned int other;
         std::memcpy(&other, first + i * stride, sizeof other);
-        return other < label;
+        return other;
     };
+    const auto isBelow = [&](int i) { return labelAt(i) < label; };
+    // Labels number the words of a vocabulary, so in a long row a label mostly stands about where
+    // its number says.
+    if (n > 64) {
+        constexpr int kReach = 4;
+        const unsigned int lowest = labelAt(0);
+        const unsigned int highest = labelAt(n - 1);
+        if (label <= lowest) return first;
+        if (label > highest) return first + n * stride;
+        const float share =
+            static_cast<float>(label - lowest) / static_cast<float>(highest - lowest);
+        const int guess = static_cast<int>(share * static_cast<float>(n - 1));
+        const int from = std::clamp(guess - kReach, 0, n - 2 * kReach);
+        if (!isBelow(from)) {
+            n = from;
+        } else if (isBelow(from + 2 * kReach - 1)) {
+            first += (from + 2 * kReach) * stride;
+            n -= from + 2 * kReach;
+        } else {
+            first += from * stride;
+            n = 2 * kReach;
+        }
+    }
     // No branch hangs on the labels, which the processor could not foretell. While the way is long
     // it goes by quarters: memory delivers their three borders at once.
     while (n > 32) {
