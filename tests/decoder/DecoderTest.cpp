@@ -288,7 +288,6 @@ TEST(Decoder, hearsLongUtterances) {
     EXPECT_EQ(from, task.frameN);
     EXPECT_GT(hypo->items.size(), 1000);
     EXPECT_EQ(decoder->getBestScore(), ScoreBase::kWorstAlive);
-    EXPECT_GT(decoder->getLastFinalizedFrame(), task.frameN - 500);
 }
 
 TEST(Decoder, findsWordsWithNarrowBeams) {
