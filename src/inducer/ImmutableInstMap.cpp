@@ -58,6 +58,10 @@ ImmutableInstMap::ImmutableInstMap(const InstMap* source) {
 
 void ImmutableInstMap::copyAttribs(const InstMap& source) {
     const int attribN = source.getAttribN();
+    // Stored inventories show the room of their sets.
+    if (attribN > attribNames_.getCapacity()) {
+        attribNames_.setCapacity(static_cast<unsigned short>(attribN));
+    }
     for (unsigned short a = 0; a < attribN; ++a) {
         attribNames_.put(source.getAttribName(a));
         CompressedAttrib attrib;
