@@ -165,6 +165,9 @@ public:
     // Sound.
     int resume();
     int pause(bool cancel, bool blocking);
+    /// The data types: 16-bit samples with the low (1) or the high byte first (2), mu-law (3),
+    /// A-law (4), feature frames (5) and compressed ones (6), Speex with "#!SPX" head or in Ogg
+    /// (7).
     int feedDataResume(bool useSegmenter, int dataType, int channels);
     int feedData(const char* data, int byteCount);
     int feedDataPause(bool cancel, bool blocking);

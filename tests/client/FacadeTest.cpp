@@ -521,18 +521,21 @@ TEST(FacadeTest, RecordsOneUtterance) {
         }
     }
     const SilentDevice microphone(file);
-    Host host(true);
-    orvSetMode(host.handle, 0);
-    host.facade().setAutoPauseEnabled(true);
-    ASSERT_EQ(orvResume(host.handle), 1) << host.log();
-    host.waitFor(ORV_RESULT_ACCEPTED);
-    const std::vector<Seen> events = host.waitFor(ORV_RECORDER_SUSPENDED);
-    EXPECT_THAT(events, UnorderedElementsAre(Seen{0, ""}, Seen{2, ""}, Seen{4, "820"},
-                                             Seen{5, "1860"}, Seen{8, ""}, Seen{3, "0"},
-                                             Seen{10,
-                                                  "dummy\x01"
-                                                  "dummy\x01"
-                                                  "820-1860\x01\x01\x01"}));
+    for (const int rate : {16000, 8000}) {
+        Host host(true);
+        orvSetMode(host.handle, 0);
+        orvSetSamplesPerSec(host.handle, rate);
+        host.facade().setAutoPauseEnabled(true);
+        ASSERT_EQ(orvResume(host.handle), 1) << host.log();
+        host.waitFor(ORV_RESULT_ACCEPTED);
+        const std::vector<Seen> events = host.waitFor(ORV_RECORDER_SUSPENDED);
+        EXPECT_THAT(events, UnorderedElementsAre(Seen{0, ""}, Seen{2, ""}, Seen{4, "820"},
+                                                 Seen{5, "1860"}, Seen{8, ""}, Seen{3, "0"},
+                                                 Seen{10,
+                                                      "dummy\x01"
+                                                      "dummy\x01"
+                                                      "820-1860\x01\x01\x01"}));
+    }
     std::filesystem::remove(file);
 }
 
