@@ -228,7 +228,13 @@ TEST(FacadeTest, NothingStandsStill) {
 
     // Each utterance has all its events, in their order.
     std::map<int, int> n;
-    for (const Seen& s : host.waitFor(ORV_RESULT_REJECTED)) {
+    const std::vector<Seen> events = host.waitUntil([](const std::vector<Seen>& all) {
+        const int resultN =
+            Host::count(all, ORV_RESULT_ACCEPTED) + Host::count(all, ORV_RESULT_REJECTED);
+        return resultN > 0 && resultN == Host::count(all, ORV_UTTERANCE_STARTED) &&
+               Host::count(all, ORV_RECORDER_SUSPENDED) == Host::count(all, ORV_RECORDER_RESUMED);
+    });
+    for (const Seen& s : events) {
         ++n[s.state];
         const int resultN = n[ORV_RESULT_ACCEPTED] + n[ORV_RESULT_REJECTED];
         EXPECT_GE(n[ORV_UTTERANCE_STARTED], n[ORV_RESULT_CREATED]);
@@ -237,8 +243,6 @@ TEST(FacadeTest, NothingStandsStill) {
     }
     EXPECT_EQ(n[ORV_UTTERANCE_ENDED], n[ORV_UTTERANCE_STARTED]);
     EXPECT_EQ(n[ORV_RESULT_CREATED], n[ORV_UTTERANCE_STARTED]);
-    EXPECT_EQ(n[ORV_RESULT_ACCEPTED] + n[ORV_RESULT_REJECTED], n[ORV_UTTERANCE_STARTED]);
-    EXPECT_EQ(n[ORV_RECORDER_SUSPENDED], n[ORV_RECORDER_RESUMED]);
     EXPECT_THAT(host.log(), Not(HasSubstr("can't recognize")));
 }
 

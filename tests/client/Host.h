@@ -39,13 +39,18 @@ public:
 
     OrvDsrsRecognizer& facade() { return *static_cast<OrvDsrsRecognizer*>(handle); }
 
+    static int count(const std::vector<Seen>& events, int state) {
+        return static_cast<int>(std::count_if(events.begin(), events.end(),
+                                              [&](const Seen& s) { return s.state == state; }));
+    }
     std::vector<Seen> waitFor(int state, int n = 1) {
+        return waitUntil([&](const std::vector<Seen>& all) { return count(all, state) >= n; });
+    }
+    std::vector<Seen> waitUntil(const std::function<bool(const std::vector<Seen>&)>& isThere) {
         std::unique_lock lock(mutex_);
-        const bool came = changed_.wait_for(lock, std::chrono::seconds(60), [&] {
-            return std::count_if(events_.begin(), events_.end(),
-                                 [&](const Seen& s) { return s.state == state; }) >= n;
-        });
-        EXPECT_TRUE(came) << "state " << state << " never came";
+        EXPECT_TRUE(changed_.wait_for(lock, std::chrono::seconds(60), [&] {
+            return isThere(events_);
+        })) << "what the test waits for never came";
         return events_;
     }
     std::vector<Seen> events() { return waitFor(-1, 0); }
