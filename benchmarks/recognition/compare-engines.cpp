@@ -6,12 +6,12 @@
 // recordings and hears just these. PocketSphinx gets the same recordings, grammars and words.
 
 #include <pocketsphinx.h>
-#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <ctime>
+#include <fstream>
 #include <functional>
 #include <numeric>
 #include <sstream>
@@ -33,7 +33,9 @@ struct Figures {
     int acceptedN = 0;
     double speech = 0;  // Seconds.
     double processor = 0;
-    double memory = 0;  // MB at most, without what the process has before it opens the engine.
+    // In MB, without what the process has before it opens the engine.
+    double memory = 0;     // At most, with the pages of files, which others may share.
+    double ownMemory = 0;  // At the end.
 
     void add(const Figures& other) {
         wordN += other.wordN;
@@ -43,6 +45,7 @@ struct Figures {
         speech += other.speech;
         processor += other.processor;
         memory = std::max(memory, other.memory);
+        ownMemory = std::max(ownMemory, other.ownMemory);
     }
 };
 
@@ -80,9 +83,9 @@ Engine openLibrary(const std::string& recognizers, const std::string& grammar) {
 Engine openSphinx(const std::string& lexicon, const std::string& grammar) {
     const std::string model = "/usr/share/pocketsphinx/model/en-us/en-us";
     // With this penalty it makes the fewest errors here.
-    cmd_ln_t* config = cmd_ln_init(nullptr, ps_args(), TRUE, "-hmm", model.c_str(), "-dict",
-                                   lexicon.c_str(), "-jsgf", grammar.c_str(), "-pip", "0.03",
-                                   "-logfn", "/dev/null", nullptr);
+    cmd_ln_t* config =
+        cmd_ln_init(nullptr, ps_args(), TRUE, "-hmm", model.c_str(), "-dict", lexicon.c_str(),
+                    "-jsgf", grammar.c_str(), "-pip", "0.03", "-logfn", "/dev/null", nullptr);
     ps_decoder_t* decoder = ps_init(config);
     if (!decoder) throw std::runtime_error("PocketSphinx doesn't start");
     return [decoder](const std::vector<short>& samples) {
@@ -94,11 +97,15 @@ Engine openSphinx(const std::string& lexicon, const std::string& grammar) {
     };
 }
 
-/// The most that the process ever took, in MB.
-double peakMemory() {
-    rusage usage;
-    getrusage(RUSAGE_SELF, &usage);
-    return double(usage.ru_maxrss) / 1024;
+/// A line of the process's state, in MB.
+double memoryOf(const std::string& name) {
+    std::ifstream status("/proc/self/status");
+    std::string field;
+    while (status >> field && field != name) {
+    }
+    double kilobytes = 0;
+    status >> kilobytes;
+    return kilobytes / 1024;
 }
 
 /// Lets an engine hear recordings in a process of its own, for its memory.
@@ -109,7 +116,8 @@ Figures measure(const std::function<Engine()>& open, const std::string& wavs,
     const pid_t child = fork();
     if (child == 0) {
         Figures figures;
-        const double before = peakMemory();
+        const double peakBefore = memoryOf("VmHWM:");
+        const double ownBefore = memoryOf("RssAnon:");
         try {
             const Engine hear = open();
             for (const training::Utterance& u : utterances) {
@@ -123,6 +131,7 @@ Figures measure(const std::function<Engine()>& open, const std::string& wavs,
                 figures.recordingN++;
                 figures.acceptedN += !heard.empty();
             }
+            figures.ownMemory = memoryOf("RssAnon:") - ownBefore;
         } catch (const QEL::Exception& e) {
             std::fprintf(stderr, "%s: %s\n", e.getName(), e.message());
             _exit(1);
@@ -130,7 +139,7 @@ Figures measure(const std::function<Engine()>& open, const std::string& wavs,
             std::fprintf(stderr, "%s\n", e.what());
             _exit(1);
         }
-        figures.memory = peakMemory() - before;
+        figures.memory = memoryOf("VmHWM:") - peakBefore;
         _exit(write(ends[1], &figures, sizeof figures) == sizeof figures ? 0 : 1);
     }
     close(ends[1]);
@@ -150,7 +159,8 @@ void print(const char* engine, const Figures& f, bool isOutside) {
         std::printf("%3d errors in %d words (%.1f %%)  ", f.errorN, f.wordN,
                     100.0 * f.errorN / f.wordN);
     }
-    std::printf("%.4f s for a second, %.1f MB\n", f.processor / f.speech, f.memory);
+    std::printf("%.4f s for a second, %.1f MB, %.1f of its own\n", f.processor / f.speech, f.memory,
+                f.ownMemory);
     std::fflush(stdout);
 }
 
@@ -186,9 +196,9 @@ int main(int argc, char** argv) try {
             std::vector<training::Utterance> utterances = training::listUtterances({list}, wavs);
             const std::set<std::string> ids = training::tenthOf({list}, tenth);
             std::erase_if(utterances, [&](const auto& u) { return !ids.contains(u.id); });
-            library.add(measure(
-                [&] { return openLibrary(tenths + "/" + std::to_string(tenth), grammar); }, wavs,
-                utterances));
+            library.add(
+                measure([&] { return openLibrary(tenths + "/" + std::to_string(tenth), grammar); },
+                        wavs, utterances));
             sphinx.add(
                 measure([&] { return openSphinx(data + "/lexicon", grammar); }, wavs, utterances));
         }
