@@ -57,9 +57,7 @@ int HmmDict::putHmmArray(int entry, const Array<int>& sequence) {
 
 void HmmDict::registerNeighbours(int entry) {
     // The first unit of a word can be the right neighbour of another.
-    const unsigned short first = dict->getFirstInst(entry);
-    if (first == InstIndexNULL) return;
-    multiplexer->rightProjector->registerInst(first);
+    multiplexer->rightProjector->registerInst(dict->getFirstInst(entry));
     multiplexer->leftProjector->registerInst(dict->getLastInst(entry));
 }
 
@@ -81,11 +79,16 @@ void HmmDict::updateExistingHmmSequences() {
     Array<int> stubs;
     Array<unsigned short> units;
     for (int e = 0; e < entries.size(); ++e) {
-        const HmmDictItem& item = entries[e];
+        HmmDictItem& item = entries[e];
         if (item.count == 0) continue;
         units.resize(0);
         dict->getPron(e, units);
-        if (units.size() != item.count) continue;
+        if (units.size() != item.count) {
+            // A stored sequence of another word. It can't follow the neighbours of this one.
+            item = {};
+            ++missingN;
+            continue;
+        }
         int* first = sequences.begin() + item.start;
         if (units.size() > 1) {
             multiplexer->updateHmmSequence(units, first, first + item.count, oldR, oldL);
@@ -109,6 +112,8 @@ void HmmDict::map(int entry, Array<unsigned short>& units) {
     dict->getPron(entry, units);
     try {
         putHmmArray(entry, multiplexer->map(units));
+    } catch (const OutOfMemoryError&) {
+        throw;
     } catch (const Exception& e) {
         if (dict->getCost(entry) >= WORSTSCORE) return;
         // One word must not keep the others from being recognised.
@@ -280,23 +285,27 @@ void HmmDict::loadShallow(ObjectInputStream* in) {
     multiplexer->read(in, units, hmms);
     Array<int> entryList;
     dict->loadSubset(in, entryList);
+    IndexMapper<int> dictEntries;
+    dictEntries.assign(entryList);
     const int entryN = in->readCount();
     in->readInt();
     const Checker checker(*this);
     Array<int> sequence;
     for (int i = 0; i < entryN; ++i) {
         const int number = in->readInt();
-        const int n = in->readInt();
-        if (number < 0 || number >= entryList.size() || n < 0 || n > 0xFFFF) {
-            QEL_THROW(IOException, "HmmDict: damaged entry");
+        if (number >= entryList.size()) {
+            QEL_THROW(IndexOutOfBoundsException, "IndexMapper<T_>::readInt");
         }
+        const int entry = dictEntries(number);
+        const int n = in->readInt();
+        if (n < 0 || n > 0xFFFF) QEL_THROW(IOException, "HmmDict: damaged entry");
         sequence.resize(0);
         for (int v = 0; v < n; ++v) {
             sequence.pushBack(v == 0 || v == n - 1 ? in->readInt() : hmms.readInt(in));
         }
         if (!checker.isSound(sequence)) QEL_THROW(IOException, "HmmDict: damaged sequence");
         // A word that this vocabulary does not take.
-        if (entryList[number] != INDEXNULL) putHmmArray(entryList[number], sequence);
+        if (entry != INDEXNULL) putHmmArray(entry, sequence);
     }
 }
 

@@ -53,6 +53,11 @@ HmmMultiplexer::HmmMultiplexer(HmmMap* map, int cacheSize)
       flatWidth(map->getFlatWidth()),
       cache(std::max(cacheSize, 0)),
       updated(std::max(cacheSize, 1)) {
+    // A stored map may lack them.
+    if (!map->getModelInducer() || !map->getTopoInducer() ||
+        !map->getModelInducer()->getInstMap()) {
+        QEL_THROW(Exception, "HmmMultiplexer: no inducers or no units");
+    }
     QEL_ASSERT(map->getModelInducer()->getInstMap() == map->getTopoInducer()->getInstMap());
     rightProjector = projectorFor(*map, 1);
     leftProjector = projectorFor(*map, -1);
@@ -200,14 +205,18 @@ int HmmMultiplexer::updateMultiplexerItem(FlatContext& context, int side,
     if (known != updated.none) return updated.valueAt(known);
 
     Array<int> perClass = at(item).getHmmSequence();
-    const bool wasTouched = isTouched(item);
     const int n = representatives.size();
-    if (!wasTouched) {
+    const bool wasTouched = isTouched(item);
+    // A damaged file can have an item at both sides of words, which have other neighbours.
+    const bool isForeign = perClass.size() != (wasTouched ? n : oldCount) + 1;
+    const bool inPlace = !wasTouched && !isForeign;
+    if (isForeign) perClass.resize_(oldCount + 1, perClass.back());
+    if (isForeign || inPlace) {
         perClass.resize_(n + 1, INDEXNULL);
         perClass[n] = perClass[oldCount];
         perClass[oldCount] = INDEXNULL;
-        touched[item] = true;
     }
+    if (inPlace) touched[item] = true;
     bool isChanged = false;
     for (int c = oldCount; c < n; ++c) {
         context.unitAt(side) = representatives[c];
@@ -217,8 +226,7 @@ int HmmMultiplexer::updateMultiplexerItem(FlatContext& context, int side,
         perClass[c] = hmm;
     }
     context.unitAt(side) = InstIndexNULL;
-    const int result =
-        !wasTouched || isChanged ? changeItem(item, !wasTouched, perClass, kind) : item;
+    const int result = inPlace || isChanged ? changeItem(item, inPlace, perClass, kind) : item;
     updated.put(key, result);
     return result;
 }

@@ -167,8 +167,9 @@ void HmmSet::loadSubset(ObjectInputStream* in, Array<int>& hmms) {
             models.append(model);
         } else {
             const int model = in->readInt();
-            if (model == ModelIndexNULL) continue;
-            if (model < 0 || model > modelN) QEL_THROW(IOException, "HmmSet: no such model");
+            if (model != ModelIndexNULL && (model < 0 || model > modelN)) {
+                QEL_THROW(IOException, "HmmSet: no such model");
+            }
             models.append(model);
         }
     }

@@ -9,8 +9,10 @@ namespace QEL {
 
 namespace {
 
-void requireModels(const Array<int>& models) {
-    if (models.empty()) QEL_THROW(IllegalStateException, "ScoreCache::min Cache is empty.");
+void requireScores(const ModelScore* scores, const Array<int>& models) {
+    if (!scores || models.empty()) {
+        QEL_THROW(IllegalStateException, "ScoreCache::min Cache is empty.");
+    }
 }
 
 /// Of the features' 16.16 values.
@@ -63,10 +65,10 @@ void ScoreCache::setSkipDist(ModelScore d) {
 }
 
 bool ScoreCache::reusesReference(int t, const FeatureFrame& frame) const {
-    return referenceFrameX != INDEXNULL && t - referenceFrameX < skipN &&
-           static_cast<int>(frame.getValueN()) == referenceFeature.size() &&
-           (referenceFeature.empty() ||
-            !(meanSquaredDistance(referenceFeature, frame) > skipDist.toFloat()));
+    if (referenceFrameX == INDEXNULL || t - referenceFrameX >= skipN) return false;
+    const auto n = static_cast<int>(frame.getValueN());
+    return n == 0 || (n == referenceFeature.size() &&
+                      !(meanSquaredDistance(referenceFeature, frame) > skipDist.toFloat()));
 }
 
 void ScoreCache::setReference(int t, const FeatureFrame& frame) {
@@ -149,21 +151,21 @@ void ScoreCache::scoreRows(const Array<Ref<ModelerFeature::PreparedFeature>>& fe
 }
 
 ModelScore ScoreCache::getMin(const ModelScore* scores, const Array<int>& models) const {
-    requireModels(models);
+    requireScores(scores, models);
     ModelScore best = scores[models[0]];
     for (int m : models) best = min(best, scores[m]);
     return best;
 }
 
 ModelScore ScoreCache::getMax(const ModelScore* scores, const Array<int>& models) const {
-    requireModels(models);
+    requireScores(scores, models);
     ModelScore worst = scores[models[0]];
     for (int m : models) worst = max(worst, scores[m]);
     return worst;
 }
 
 ModelScore ScoreCache::getMean(const ModelScore* scores, const Array<int>& models) const {
-    requireModels(models);
+    requireScores(scores, models);
     long long sum = 0;
     for (int m : models) sum += scores[m].raw();
     return ModelScore::fromRaw(static_cast<int>(sum / models.size()));

@@ -18,13 +18,13 @@ ScoreCacheAllModelsThread::ScoreCacheAllModelsThread(HmmSet* hmmSet, int frameN,
 }
 
 ScoreCacheAllModelsThread::~ScoreCacheAllModelsThread() {
+    *Log::getInfo() << "ScoreCacheAllModelsThread::~ScoreCacheAllModelsThread signaled scoring "
+                       "thread to exit\n";
     {
         const std::lock_guard lock(stateMutex);
         stopping = true;
     }
     changed.notify_all();
-    *Log::getInfo() << "ScoreCacheAllModelsThread::~ScoreCacheAllModelsThread signaled scoring "
-                       "thread to exit\n";
     waitUntilFinished();
 }
 

@@ -205,7 +205,7 @@ void SkipCosts::readTable(ObjectInputStream* in) {
 }
 
 int SkipCosts::position(int s, int kind, const char* operation) const {
-    if (s < 0 || 3 * s >= costs.size()) {
+    if (s < 0 || s >= costs.size() / 3) {
         QEL_THROW(IllegalArgumentException,
                   std::string(owner) + ":" + operation + "() No such state index.");
     }

@@ -60,7 +60,9 @@ void Viterbi::init(const Array<unsigned short>& units, const Array<int>& hmms, i
     ViterbiTrellis& first = trellises[0];
     first.frame = startFrame;
     first.bestScore = ModelScore(0);
-    columnOf(first)->score = ModelScore(0);
+    TrellisToken& start = *columnOf(first);
+    start.score = ModelScore(0);
+    start.setIndex(1);
 }
 
 TrellisToken* Viterbi::columnOf(ViterbiTrellis& trellis) const {

@@ -275,7 +275,7 @@ Ref<ImmutableInducerTree> ImmutableInducerTree::readAndConstruct(ObjectInputStre
     tree->xwContextRight_ = static_cast<short>(in->readInt());
     const int attribN = in->readInt();
     const int modelN = in->readInt();
-    if (attribN != instMap->getAttribN() || modelN != modeler->getModelN()) {
+    if (!instMap || attribN != instMap->getAttribN() || modelN != modeler->getModelN()) {
         QEL_THROW(Exception, "ImmutableInducerTree::readAndConstruct instMap/modeler mismatch");
     }
     tree->root_.offset = readOffset(in);

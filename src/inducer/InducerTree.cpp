@@ -512,6 +512,7 @@ Ref<InducerTree> InducerTree::readAndConstruct(ObjectInputStream* in, AbstractIn
     if (tree->table_->getInstMap() != instMap || tree->table_->getModeler() != modeler) {
         QEL_THROW(IOException, "InducerTree: a table of another tree");
     }
+    if (!instMap) QEL_THROW(IOException, "InducerTree: no unit inventory");
     Numbers numbers;
     if (!in->readBoolean()) {
         Array<unsigned short> attribs;

@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "base/MessageOf.h"
 #include "base/StreamBytes.h"
 #include "hmm/HmmDict.h"
 #include "hmm/HmmWorld.h"
@@ -183,13 +184,134 @@ TEST(HmmDict, damagedFilesGiveAnExceptionOrSoundSequences) {
         const Ref<DictBase> dict2 = dictOf();
         const Ref<HmmDict> read(new HmmDict(map.get(), dict2.get(), 20));
         read->loadShallow(streamOver(damaged).get());
-        Array<int> out;
-        for (int e = 0; e < dict2->getSize(); ++e) {
-            if (!read->hasSequence(e)) continue;
-            for (unsigned short unit = 0; unit < 9; ++unit) read->getHmmArray(unit, e, unit, out);
+        for (const Units& newWord : {Units{}, Units{4, 5}, Units{6}, Units{1, 7, 4}}) {
+            // New words bring new neighbours for what was read.
+            if (!newWord.empty()) {
+                dict2->append(dict2->vocab->put("new"), newWord, ModelScore(0));
+                read->putAll();
+            }
+            Array<int> out;
+            for (int e = 0; e < dict2->getSize(); ++e) {
+                if (!read->hasSequence(e)) continue;
+                for (unsigned short unit = 0; unit < 9; ++unit) {
+                    read->getHmmArray(unit, e, unit, out);
+                }
+            }
+            for (int hmm : out) (*map)[hmm];
         }
-        for (int hmm : out) (*map)[hmm];
     });
+}
+
+TEST(HmmDict, isEqualWhenItsWordsHaveTheSameHmms) {
+    std::mt19937 random(12);
+    const HmmWorld world(random);
+    const Ref<DictBase> dict(
+        new DictBase(Ref<Vocab>(new VocabBase(true)).get(), world.units.get()));
+    for (const Units& units : {Units{0}, Units{1, 2}, Units{2, 0, 3}}) {
+        dict->append(dict->vocab->put(String::valueOf(dict->getSize())), units, ModelScore(0));
+    }
+    const Ref<HmmDict> a(new HmmDict(world.map.get(), dict.get(), 20));
+    const Ref<HmmDict> b(new HmmDict(world.map.get(), dict.get(), 1));
+    a->putAll();
+    EXPECT_FALSE(*a == *b);
+    b->putAll();
+    EXPECT_TRUE(*a == *b);
+    b->clear();
+    EXPECT_FALSE(b->hasSequence(1));
+    b->putAll();
+    EXPECT_TRUE(*a == *b);
+}
+
+TEST(HmmMultiplexerItem, keepsEachHmmOnce) {
+    using Item = HmmMultiplexerItem;
+    const struct {
+        Array<int> perClass, values;
+        Array<unsigned short> slots;
+        int unknownSlot;
+    } cases[] = {
+        {{5, 3, 5}, {3, 5}, {1, 0, 1}, -1},
+        {{5, 70000, 3}, {3, 5, 70000}, {1, 2, 0}, 0},
+        {{4}, {4}, {0}, 0},
+        {{}, {}, {}, -1},
+    };
+    for (const auto& c : cases) {
+        const Item item(c.perClass, Item::KIND_LAST);
+        EXPECT_EQ(item.getHmmSequence(), c.perClass);
+        EXPECT_EQ(item.getValues(), c.values);
+        EXPECT_EQ(item.getClassSlots(), c.slots);
+        EXPECT_EQ(item.getUnknownSlot(), c.unknownSlot);
+        EXPECT_FALSE(item == Item(c.perClass, Item::KIND_FIRST));
+
+        const std::string bytes = written([&](ObjectOutputStream* out) { item.write(out); });
+        Item read;
+        read.read(streamOver(bytes).get());
+        EXPECT_TRUE(read == item);
+        EXPECT_EQ(read.getUnknownSlot(), c.unknownSlot);
+    }
+    EXPECT_STREQ(Item({5, 3, 5}, Item::KIND_LAST).toString().utf8(), "[3, 5]");
+}
+
+TEST(InstProjector, joinsUnitsThatLookAlike) {
+    const Ref<ImmutableInstMap> units = build::makeInstMap(
+        {{"voiced", {"no", "yes"}}, {"place", {"a", "b", "c"}}},
+        {{"p", {0, 0}}, {"b", {1, 0}}, {"t", {0, 1}}, {"d", {1, 1}}, {"k", {0, 2}}});
+    const Ref<InstProjector> all = InstProjector::construct(units.get(), {});
+    EXPECT_EQ(all->registerInst(3), 0);
+    EXPECT_EQ(all->entryOf(1), 0);
+    EXPECT_EQ(all->entryOf(InstIndexNULL), 1);
+    EXPECT_EQ(all->getRepresentatives(), Units{InstIndexNULL});
+
+    const Ref<InstProjector> places = InstProjector::construct(units.get(), {1});
+    EXPECT_EQ(places->registerInst(2), 0);
+    EXPECT_EQ(places->registerInst(1), 1);
+    EXPECT_EQ(places->registerInst(3), 0);
+    EXPECT_EQ(places->registerInst(InstIndexNULL), 2);
+    EXPECT_EQ(places->registerInst(200), 2);
+    EXPECT_EQ(places->classOf(0), 1);
+    EXPECT_EQ(places->classOf(4), InstProjector::kNoClass);
+    EXPECT_EQ(places->getRepresentatives(), (Units{2, 1}));
+
+    ImmutableInstMap::registerClassForDeserialization();
+    std::string bytes = written([&](ObjectOutputStream* out) { places->write(out); });
+    for (const char version : {2, 1}) {
+        bytes[1] = version;
+        const Ref<InstProjector> read = InstProjector::readAndConstruct(streamOver(bytes).get());
+        const int expected[] = {1, 1, 0, 0, 2, 2};
+        for (unsigned short unit = 0; unit < 6; ++unit) {
+            EXPECT_EQ(read->entryOf(unit), expected[unit]);
+            EXPECT_EQ(places->entryOf(unit), expected[unit]);
+        }
+        EXPECT_EQ(read->getRepresentatives(), (Units{2, 1}));
+        EXPECT_THROW(read->registerInst(4), Exception);
+    }
+    bytes[1] = 3;
+    EXPECT_THROW(InstProjector::readAndConstruct(streamOver(bytes).get()), IOException);
+}
+
+TEST(HmmSet, findsItsHmmsInOtherSets) {
+    std::mt19937 random(13);
+    const HmmWorld world(random);
+    const auto topo = [](const Ref<TopoMap>& topos, int t) { return (*topos)[t].get(); };
+    const Ref<HmmSet> set(new HmmSet(world.topos.get(), world.modeler.get()));
+    EXPECT_EQ(set->put(topo(world.topos, 0), Array<int>{3, 7}), 0);
+    EXPECT_EQ(set->put(topo(world.topos, 1), Array<int>{3, 7}), 1);
+    EXPECT_EQ(set->put(topo(world.topos, 0), Array<int>{3, 7}), 0);
+    EXPECT_EQ(HmmSet::mapHmmIndexes(set.get(), set.get()), (Array<int>{0, 1}));
+
+    // The same topologies by name, in another order.
+    const Ref<TopoMap> topos(new TopoMap(world.units.get()));
+    for (const char* name : {"t1", "t0"}) {
+        TopoFwd::newInstance(name, Units{8, 9}, ModelScore(1), ModelScore(1), topos.get());
+    }
+    const Ref<HmmSet> other(new HmmSet(topos.get(), world.modeler.get()));
+    EXPECT_EQ(other->put(topo(topos, 0), Array<int>{3, 7}), 0);
+    EXPECT_EQ(HmmSet::mapHmmIndexes(set.get(), other.get()), (Array<int>{1, 0}));
+
+    const Ref<ModelerFeature> fewer(new build::FunctionModeler(HmmWorld::kModelN - 1, nullptr));
+    EXPECT_EQ(messageOf([&] { set->setModeler(fewer.get()); }),
+              "HmmSet::setModeler got incompatible modeler");
+    EXPECT_STREQ(set->toString(1).utf8(), "<Hmm topo=\"t1\"> 3 7 </Hmm>");
+    EXPECT_THROW(set->toString(2), IndexOutOfBoundsException);
 }
 
 /// HMMs for all units between some neighbours.
@@ -208,8 +330,11 @@ Array<int> putSome(HmmMap& map) {
 TEST(HmmMap, givesTheHmmsOfTheInducers) {
     std::mt19937 random(9);
     const HmmWorld world(random);
-    EXPECT_EQ(world.map->getIndex(Ref<Context>(new ContextArray(Units{1}, 0, 0xFFFF)).get()),
-              INDEXNULL);
+    const Ref<Context> one(new ContextArray(Units{1}, 0, 0xFFFF));
+    EXPECT_EQ(world.map->getIndex(one.get()), INDEXNULL);
+    const Array<Ref<Context>> asked = world.map->modelerContextArray(one.get());
+    ASSERT_EQ(asked.size(), 2);
+    EXPECT_EQ(asked[1]->getState(), 9);
     // A cache changes nothing.
     for (int cacheSize : {0, 2}) {
         if (cacheSize > 0) world.map->createCache(cacheSize);

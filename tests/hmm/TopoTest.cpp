@@ -2,9 +2,11 @@
 
 #include <random>
 
+#include "base/MessageOf.h"
 #include "base/StreamBytes.h"
 #include "hmm/HmmMap.h"
 #include "hmm/ScoreCache.h"
+#include "hmm/TopoDur.h"
 #include "training/RecognizerBuilder.h"
 
 namespace QEL {
@@ -106,6 +108,46 @@ TEST(Topo, stepsFindTheBestTransitions) {
             expectedBest = min(expectedBest, expected[i].score);
         }
         ASSERT_EQ(best, expectedBest);
+    }
+}
+
+TEST(Topo, strictlyForwardPathsMoveEachFrame) {
+    Scores s;
+    s.costs = {raw(10), raw(20), raw(0), raw(0), raw(0), raw(0), raw(0), raw(0)};
+    s.compute(0, {0, 1});
+    struct Flat : DurModel {
+        Flat() : DurModel("t") {}
+        void rescale(double) override {}
+        ModelScore basePenalty() const override { return raw(1000); }
+        ModelScore incrPenalty(unsigned char) const override { return raw(100); }
+        ModelScore exitPenalty(unsigned char d) const override { return raw(10000 * d); }
+        void write(ObjectOutputStream*, DurModelMap*) const override {}
+    };
+    auto* timed = TopoDurStrictlyFwd::newInstance("t", Units{0, 0}, s.topos.get());
+    timed->setPenalties(*Ref<DurModel>(new Flat));
+    const struct {
+        const Topo* topo;
+        int expected[3];
+    } cases[] = {
+        {TopoStrictlyFwd::newInstance("s", Units{0, 0}, s.topos.get()), {15, 15, 27}},
+        // The second path is in its fourth frame.
+        {timed, {1115, 1115, 40127}},
+    };
+    for (const auto& c : cases) {
+        TrellisToken tokens[3] = {{raw(5), 1}, {raw(7), 3u << 24 | 2}, {raw(1), 9}};
+        const int models[] = {0, 1};
+        EXPECT_EQ(c.topo->evaluate(models, tokens, 3, *s.cache), raw(c.expected[0]));
+        const std::uint32_t indices[] = {1, 1, 2};
+        for (int i = 0; i < 3; ++i) {
+            EXPECT_EQ(tokens[i].score, raw(c.expected[i])) << c.topo->name.utf8() << i;
+            EXPECT_EQ(tokens[i].index(), indices[i]);
+        }
+        TinyTrellisToken tiny[3];
+        EXPECT_EQ(messageOf([&] {
+                      c.topo->normalizeAndEvaluate(models, tiny, 3, *s.cache,
+                                                   TinyScore::fromRaw(0));
+                  }),
+                  "Topo.normalizeAndEvaluate");
     }
 }
 
