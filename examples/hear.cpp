@@ -1,5 +1,5 @@
 // hear RECOGNIZER GRAMMAR RECORDING: prints the words in a recording (WAV or raw, 16 kHz, mono,
-// 16 bits).
+// 16 bits), or with "-" what the microphone hears until Enter is pressed.
 
 #include <cstdio>
 #include <cstring>
@@ -17,38 +17,52 @@ void print(OrvResult* result, void* user) {
     ++*static_cast<int*>(user);
 }
 
-}  // namespace
-
-int main(int argc, char** argv) {
-    if (argc != 4) {
-        std::fprintf(stderr, "usage: %s RECOGNIZER GRAMMAR RECORDING\n", argv[0]);
-        return 2;
-    }
-    std::FILE* file = std::fopen(argv[3], "rb");
+void hearFile(void* handle, const char* path) {
+    std::FILE* file = std::fopen(path, "rb");
     if (!file) {
-        std::perror(argv[3]);
-        return 1;
+        std::perror(path);
+        return;
     }
     char data[4096];
     std::size_t size = std::fread(data, 1, 44, file);
     if (size < 4 || std::memcmp(data, "RIFF", 4) != 0) std::rewind(file);
-
-    void* handle = orvInitialize(0, nullptr, nullptr);
     auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
+    recognizer->feedDataResume(false, 1, 1);
+    while ((size = std::fread(data, 1, sizeof data, file)) > 0) {
+        recognizer->feedData(data, static_cast<int>(size));
+    }
+    recognizer->feedDataPause(false, true);  // Waits for the results.
+    std::fclose(file);
+}
+
+void hearMicrophone(void* handle) {
+    if (!orvResume(handle)) {
+        std::fprintf(stderr, "can't record\n");
+        return;
+    }
+    std::fprintf(stderr, "Speak, then press Enter.\n");
+    for (int c = 0; c != '\n' && c != EOF;) c = std::getchar();
+    orvPause(handle, 0, 1);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    if (argc != 4) {
+        std::fprintf(stderr, "usage: %s RECOGNIZER GRAMMAR RECORDING|-\n", argv[0]);
+        return 2;
+    }
+    void* handle = orvInitialize(1, nullptr, nullptr);
     int resultN = 0;
     orvSetResultEvent(handle, print, &resultN, nullptr, nullptr);
     orvSetMode(handle, 3);  // Recognise, and tell the words only.
     if (!orvLoadRecognizer(handle, argv[1]) || !orvSetGrammars(handle, argv[2])) {
         std::fprintf(stderr, "can't load %s and %s\n", argv[1], argv[2]);
+    } else if (std::strcmp(argv[3], "-") == 0) {
+        hearMicrophone(handle);
     } else {
-        recognizer->feedDataResume(false, 1, 1);
-        while ((size = std::fread(data, 1, sizeof data, file)) > 0) {
-            recognizer->feedData(data, static_cast<int>(size));
-        }
-        recognizer->feedDataPause(false, false);
-        orvDecode(handle);
+        hearFile(handle, argv[3]);
     }
     orvTerminate(handle);
-    std::fclose(file);
     return resultN > 0 ? 0 : 1;
 }
