@@ -108,7 +108,6 @@ void BbiTree::allocLeaves_() {
 void BbiTree::construct(const GaussArray& gaussians) {
     const BbiBounds bounds(gaussians, threshold);
     *Log::getInfo() << "Building BBI tree";
-    dimN = bounds.dimN;
     build(1, 0, bounds, Array<bool>(static_cast<unsigned>(modelGaussN), true),
           std::max(static_cast<int>((2LL << depth) / 40), 1));
     long long activeN = 0;
@@ -132,6 +131,7 @@ void BbiTree::build(int node, int level, const BbiBounds& bounds, const Array<bo
     }
     const int activeN = static_cast<int>(std::count(active.begin(), active.end(), true));
     const BbiNode split = nodes[node] = bounds.bestSplit(active, activeN);
+    dimN = std::max(dimN, split.splitDimX + 1);
     Array<bool> left(active);
     Array<bool> right(active);
     if (split.splitDimX >= 0) {

@@ -244,6 +244,9 @@ bool GaussAdaptTree::apply() {
 
 /// Transforms come from files too, and a broken one would ruin the model.
 void GaussAdaptTree::checkTransforms() const {
+    if (transforms.size() != nodes.size()) {
+        QEL_THROW(Exception, "Mismatch between number of nodes and number of transformations");
+    }
     for (const Matrix<double>& transform : transforms) {
         const Array<double>& values = transform.block();
         if (values.empty()) continue;

@@ -191,7 +191,17 @@ int MixGaussDiagAccu::getHeldMixture(int mixture) const {
 bool MixGaussDiagAccu::isFor(const MixGaussMap& map) const {
     const int gaussN = isSparse ? gaussIndexMap.size() : gaussMass.size();
     const int mixtureN = isSparse ? mixtureIndexMap.size() : getMixtureN();
-    return getDimN() == map.getDimN() && gaussN == map.getGaussN() && mixtureN == map.getModelN();
+    if (getDimN() != map.getDimN() || gaussN != map.getGaussN() || mixtureN != map.getModelN()) {
+        return false;
+    }
+    for (int i = 0; i < mixtureN; ++i) {
+        const int held = getHeldMixture(i);
+        if (held < 0) continue;
+        const MixGauss& mixture = map.getMixture(i);
+        if (mixtureWeightSums[held].size() != mixture.gaussCount) return false;
+        if (!isSparse && firstGauss[held] != mixture.firstGauss) return false;
+    }
+    return true;
 }
 
 // Sums
@@ -461,8 +471,9 @@ Ref<MixGaussDiagAccu> MixGaussDiagAccu::readAndConstruct(ObjectInputStream* in) 
         new MixGaussDiagAccu(0, gaussN, dimN, shallAccuVars && !isQuantized, kPlainBitN));
     readElements(in, accu->mixtureWeightSums, mixtureN);
     read(in, accu->firstGauss, mixtureN);
-    if (version >= 3) accu->massThreshold = max(ModelScore(in->readFloat()), ModelScore{});
-    if (version >= 5 || accu->massThreshold != ModelScore{}) {
+    const ModelScore threshold = version >= 3 ? ModelScore(in->readFloat()) : ModelScore{};
+    accu->massThreshold = max(threshold, ModelScore{});
+    if (version >= 5 || threshold != ModelScore{}) {
         accu->readList(in, isQuantized);
     } else {
         accu->readTables(in);

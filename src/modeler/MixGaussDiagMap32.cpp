@@ -75,7 +75,7 @@ void MixGaussDiagMap32::gaussScoreBackoff(FeatureFrame* frame, unsigned int firs
         }
         if (c < threshold) {
             costs[j] = ModelScore::fromRawSaturated(c);
-            threshold = c + beam.raw();
+            threshold = std::min<long long>(c + beam.raw(), INT_MAX);
         }
     }
 }

@@ -76,8 +76,6 @@ public:
     /// The new mixture i is the old one order[i].
     Ref<MixGaussDiagMap8Linear> permutate(const Array<int>& order);
 
-    /// Gaussians that cost so much more than the best get no share of a frame in `modelAccu`.
-
     /// Gaussians that cost so much more than the best one get nothing of a frame's statistics.
     ModelScore accuBeam{23};
 

@@ -87,7 +87,7 @@ public:
     // Adaptation statistics, to which `modelAccu` adds.
     bool hasAccus() const { return static_cast<bool>(accus); }
     Ref<MixGaussDiagAccu> getAccus() const { return accus; }
-    /// Refuses to replace statistics.
+    /// Refuses to replace statistics, and those of another model. Null is accepted.
     void setAccus(MixGaussDiagAccu* newAccus);
     /// Does nothing when there are statistics.
     void createAccus();
@@ -96,7 +96,7 @@ public:
     void clearAccus();
     void scaleAccus(float maxMass);
     void wasteAccus() { accus = nullptr; }
-    /// The statistics; throws when there are none or when they are another model's.
+    /// The statistics; throws when there are none.
     MixGaussDiagAccu& requireAccus() const;
 
     /// Moves all Gaussians with at least `minCount` frames toward what the statistics say, the more

@@ -26,6 +26,9 @@ double costOfVariances(const Vector<float>& invCovs) {
 
 void MixGaussMap::setAccus(MixGaussDiagAccu* newAccus) {
     if (accus) QEL_THROW(IllegalStateException, "cannot reset accumulators");
+    if (newAccus && !newAccus->isFor(*this)) {
+        QEL_THROW(IllegalArgumentException, "Illegal dimensionality");
+    }
     accus = newAccus;
 }
 
@@ -53,7 +56,6 @@ void MixGaussMap::scaleAccus(float maxMass) {
 
 MixGaussDiagAccu& MixGaussMap::requireAccus() const {
     if (!accus) QEL_THROW(NoSuchElementException, "No Accu object available");
-    if (!accus->isFor(*this)) QEL_THROW(IllegalArgumentException, "Illegal dimensionality");
     return *accus;
 }
 

@@ -200,14 +200,12 @@ TEST(MixGaussMapAdaptation, recreatesStatisticsFromAnAdaptedModel) {
 
 TEST(MixGaussMapAdaptation, refusesStatisticsOfAnotherModel) {
     const Ref<MixGaussDiagMap32> map = modelWith({{{0, 0}, {1, 1}}, {{2, 2}}});
-    for (const auto& other : {modelWith({{{0, 0}, {1, 1}}}), modelWith({{{0}, {1}}, {{2}}}),
-                              modelWith({{{0, 0}}, {{1, 1}}})}) {
+    for (const auto& other :
+         {modelWith({{{0, 0}, {1, 1}}}), modelWith({{{0}, {1}}, {{2}}}),
+          modelWith({{{0, 0}}, {{1, 1}}}), modelWith({{{0, 0}}, {{1, 1}, {2, 2}}})}) {
         other->createAccus();
-        map->setAccus(other->getAccus().get());
-        EXPECT_THROW(adapt(*map), IllegalArgumentException);
-        EXPECT_THROW(map->modelAccu(frameOf({0, 0}).get(), 0, 1, ModelScore(1)),
-                     IllegalArgumentException);
-        map->wasteAccus();
+        EXPECT_THROW(map->setAccus(other->getAccus().get()), IllegalArgumentException);
+        EXPECT_FALSE(map->hasAccus());
     }
 }
 
