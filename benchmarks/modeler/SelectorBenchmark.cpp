@@ -36,6 +36,11 @@ void selectGaussians(benchmark::State& state) {
         }
     }
     state.SetItemsProcessed(state.iterations() * kFrameN);
+    std::size_t selectedN = 0;
+    for (const Vector<float>& frame : frames) {
+        selectedN += activeOf(*selector->score(frame), kCodedGaussN).size();
+    }
+    state.counters["selected"] = static_cast<double>(selectedN) / kFrameN;
 }
 BENCHMARK(selectGaussians<newXTree>);
 BENCHMARK(selectGaussians<newBbiTree>);
