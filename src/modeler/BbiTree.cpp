@@ -57,32 +57,28 @@ BbiTree::BbiBounds::BbiBounds(const GaussArray& gaussians, double threshold)
     *Log::getInfo() << "done.\n";
 }
 
-// The best place in a dimension is the median of the active edges.
+// The best place in a dimension is the median of the active edges. Then as many boxes lie wholly
+// behind it as before it, and the others straddle it.
 BbiTree::BbiNode BbiTree::BbiBounds::bestSplit(const Array<bool>& active, int activeN) const {
     BbiNode node;
     int best = activeN;
     for (int d = 0; d < dimN && activeN > 0; ++d) {
         const BbiBoundItem* item = begin(d);
-        const auto nextActive = [&] {
-            while (!active[item->gaussIndex]) ++item;
-            return item++;
-        };
-        int ended = 0;
-        int notStarted = activeN;
-        const BbiBoundItem* median = nullptr;
-        for (int i = 0; i < activeN; ++i) {
-            median = nextActive();
-            if (median->isLower) {
-                --notStarted;
-            } else {
-                ++ended;
-            }
+        int passedN = 0;
+        int endedN = 0;
+        for (; passedN < activeN; ++item) {
+            // Without branches, since nobody can foresee which boxes are active.
+            const int isActive = active[item->gaussIndex];
+            passedN += isActive;
+            endedN += isActive & !item->isLower;
         }
-        const int straddling = activeN - (ended + notStarted);
+        const int straddling = activeN - 2 * endedN;
         if (straddling >= best) continue;
         best = straddling;
+        const float before = item[-1].position;
+        while (!active[item->gaussIndex]) ++item;
         node.splitDimX = d;
-        node.splitPos = (median->position + nextActive()->position) * 0.5f;
+        node.splitPos = (before + item->position) * 0.5f;
     }
     return node;
 }
