@@ -10,6 +10,7 @@
 namespace QEL {
 
 class HmmSet;
+class MemoryReport;
 
 /// A topology with an acoustic model for each state. Never changes.
 class Hmm final : public RefObject {
@@ -31,6 +32,8 @@ public:
     String toString() const override;
     String toString(HmmSet* set) const;
     void write(ObjectOutputStream* out) const;
+    /// Nothing of this folder shows in the report.
+    void reportMemory(MemoryReport*) const {}
 
     const Ref<Topo>& getTopo() const { return topo; }
     int getStateN() const { return topo->getStateN(); }

@@ -29,6 +29,7 @@ public:
     int castIndex(int item) const { return set_.castIndex(item); }
     int getCacheSize() const { return cacheSize; }
     void resetCache() { cache.clear(); }
+    void reportMemory(MemoryReport*) const {}
     /// Remembers the HMMs inside of words while many are mapped. 0 forgets them.
     void expectWords(int n);
 

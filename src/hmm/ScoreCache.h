@@ -37,6 +37,7 @@ public:
     virtual void computeScores(int t) = 0;
     /// The best cost in the current frame, of these and of all models asked for before.
     virtual ModelScore approximateBestScore(const Array<int>& models) = 0;
+    virtual void reportMemory(MemoryReport*) const {}
     /// While the guard lives, no other thread scores: models may be changed. The holder must not
     /// ask for frames that the search hasn't asked for.
     virtual std::unique_lock<std::mutex> pause() { return {}; }
