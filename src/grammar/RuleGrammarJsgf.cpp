@@ -1,5 +1,7 @@
 #include "grammar/RuleGrammarJsgf.h"
 
+#include <algorithm>
+
 #include "base/CharSetProvider.h"
 #include "base/FileInputStream.h"
 #include "base/InputStreamReader.h"
@@ -237,8 +239,12 @@ Array<String> RuleGrammarJsgf::resolveImports(const IGrammarSet* set) {
 }
 
 Ref<IRuleName> RuleGrammarJsgf::resolve(const IRuleName* reference, const IGrammarSet* set) {
-    // As long as a grammar is missing, it may come at any time.
-    if (!isResolved_) isResolved_ = resolveImports(set).empty();
+    const auto isThere = [&](const String& name) { return set->contains(name); };
+    if (!isResolved_ || std::any_of(missing_.begin(), missing_.end(), isThere)) {
+        isResolved_ = false;
+        missing_ = resolveImports(set);
+        isResolved_ = true;
+    }
     const String grammarName = resolveGrammar(reference);
     if (grammarName.isNull()) return nullptr;
     // One that was there may have been removed since.

@@ -94,7 +94,8 @@ private:
     StringMap imports_;
     /// Which grammar a rule name leads to; null for more than one.
     StringMap resolution_;
-    bool isResolved_ = false;
+    bool isResolved_ = false;  ///< As far as that went without the missing grammars.
+    Array<String> missing_;
 };
 
 class RuleGrammarJsgfFactory {
