@@ -159,7 +159,10 @@ Ref<IRuleParse> FsmGrammarSetDet::getRuleParse(const Array<unsigned long long>& 
         parsedContent_ = content;
     }
     const Ref<IRuleParse> ruleParse = parser_->parse(words);
-    QEL_ASSERT(ruleParse != nullptr);
+    if (!ruleParse) {
+        detail::logAssertion(detail::SourcePath(__FILE__).text, __LINE__);
+        detail::assertionFailed("ruleParse!=NULL");
+    }
     return ruleParse;
 }
 

@@ -77,15 +77,14 @@ GrammarSet::Analysis::Node GrammarSet::Analysis::begin(const IRuleName* name) {
 
 unsigned int GrammarSet::Analysis::follow(const RuleName& name, IRuleGrammar* grammar) {
     const Ref<IRuleName> resolved = grammar->resolve(&name, &set_);
-    const Ref<IRuleGrammar> target =
-        resolved ? set_.getGrammar(resolved->getGrammarName()) : nullptr;
-    if (!target) {
-        QEL_THROW(IllegalStateException, "Unresolvable reference: " + name.getRuleName());
-    }
-    const String fullName = resolved->getRuleName();
+    const String fullName = resolved ? resolved->getRuleName() : String();
     const unsigned int known = rules_.getIndex(fullName);
     if (known != rules_.none) return known;
-    return rules_.put(fullName, {{target->getRule(resolved->getSimpleRuleName()), target}});
+    const Ref<IRuleGrammar> target =
+        resolved ? set_.getGrammar(resolved->getGrammarName()) : nullptr;
+    const Ref<IRule> rule = target ? target->getRule(resolved->getSimpleRuleName()) : nullptr;
+    if (!rule) QEL_THROW(IllegalStateException, "Unresolvable reference: " + name.getRuleName());
+    return rules_.put(fullName, {{rule, target}});
 }
 
 GrammarSet::Analysis::Answer GrammarSet::Analysis::testAll(const Array<Ref<IRule>>& rules,

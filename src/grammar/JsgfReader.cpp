@@ -549,7 +549,7 @@ float JsgfReader::readWeight() {
     }
     const auto weight = static_cast<float>(value);
     if (!std::isfinite(weight)) throwException("Bad weight (not a number): " + text);
-    if (weight < 0) throwException("Bad weight (value < 0.0): " + text);
+    if (value < 0) throwException("Bad weight (value < 0.0): " + text);
     return weight;
 }
 

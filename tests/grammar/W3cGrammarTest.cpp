@@ -424,6 +424,13 @@ TEST_F(W3cGrammarTest, enablesTheRootRule) {
     grammar->deleteRule("none");
 }
 
+TEST_F(W3cGrammarTest, doesNotAnalyseAnyWord) {
+    loadAbnf("public $a = x $GARBAGE;");
+    const Ref<RuleName> a(new RuleName("file:/g/a.abnf", "a"));
+    EXPECT_THAT(texts(set->first(a.get())), ElementsAre("x"));
+    EXPECT_EQ(thrown([&] { set->last(a.get()); }), "Exception: Unresolvable reference: GARBAGE");
+}
+
 TEST_F(W3cGrammarTest, loadsWhatDocumentsReferTo) {
     const TempDir dir;
     dir.write("a.grxml",
