@@ -292,7 +292,7 @@ unsigned long long FsmGrammarSet::enterRule(const Place& call) const {
     const unsigned long long key = positionOf(call);
     if (const unsigned long long* known = contextsByCall_.find(key)) return *known;
     const auto number = static_cast<unsigned long long>(contexts_.size()) + 1;
-    if (number >= bundleFlag_ / stateN) QEL_THROW(IndexOutOfBoundsException, kNoMessage);
+    if ((number + 1) * stateN >= bundleFlag_) QEL_THROW(IndexOutOfBoundsException, kNoMessage);
     const unsigned int rule = rules->getRuleIndex(call.state);
     const unsigned int start = rules->ruleStarts[rule];
     const RuleData& data = *rules->ruleData[rule];
@@ -630,8 +630,8 @@ Ref<IRuleParse> FsmGrammarSet::getRuleParse(const Array<unsigned long long>& sta
     Array<unsigned int> tokens;
     Array<unsigned int> labels;
     for (const String& word : words) {
-        const unsigned int token = vocabulary->texts.getIndex(word);
-        if (token >= static_cast<unsigned int>(vocXMap.size())) {
+        const unsigned int token = rules->findToken(word, *vocabulary);
+        if (token == static_cast<unsigned int>(rules->tokens.size())) {
             QEL_THROW(NoSuchElementException, "Undefined word:" + word);
         }
         tokens.pushBack(token);
@@ -658,7 +658,7 @@ Ref<IRuleParse> FsmGrammarSet::getRuleParse(const Array<unsigned long long>& sta
     } else {
         search.append(plain.back(), end + 1ULL, kNoToken, path);
     }
-    return rules->getRuleParse(path, vocabulary.get());
+    return rules->getRuleParse(path);
 }
 
 /// Puts members in place of a run of bundles from the position on, the lowest that fit the rest of
@@ -725,7 +725,7 @@ Ref<IRuleParse> FsmGrammarSet::getRuleParseForEmpty() const {
         bestPath = std::move(path);
     }
     if (best >= WORSTSCORE) QEL_THROW(GrammarException, "no valid empty parse in grammar");
-    return rules->getRuleParse(bestPath, grammarSet->getTokenVocab().get());
+    return rules->getRuleParse(bestPath);
 }
 
 Array<Ref<IRuleParse>> FsmGrammarSet::getRuleParses(const Array<String>& words) const {

@@ -361,6 +361,9 @@ bool GrammarSet::Compiler::run(Array<bool>& usedTokens, Array<String>& usedGramm
     usedTokens = Array<bool>(set_.tokenVocab_->texts.getHighWater(), false);
     if (!followReferences(usedTokens)) return false;
     result_.stateCount = static_cast<unsigned int>(stateCount_);
+    const IndexSet<unsigned int, String>& texts = set_.tokenVocab_->texts;
+    result_.tokens.resize(static_cast<int>(texts.getHighWater()));
+    texts.forEach([&](unsigned int i) { result_.tokens[i] = texts.keyAt(i); });
 
     usedGrammars.removeAllElements();
     for (const CompiledRules::Grammar& grammar : result_.grammars) {
@@ -683,8 +686,8 @@ unsigned int GrammarSet::getRuleStartIndex(const String& qualifiedRuleName) cons
 class CompiledRules::ParseBuilder {
 public:
     ParseBuilder(const CompiledRules& rules, const Array<unsigned int>& path,
-                 unsigned int& position, const CFGTokenVocab* tokens)
-        : rules_(rules), path_(path), position_(position), tokens_(tokens) {}
+                 unsigned int& position)
+        : rules_(rules), path_(path), position_(position) {}
 
     Ref<IRule> build(unsigned int rule, bool asParse);
 
@@ -717,7 +720,6 @@ private:
     const CompiledRules& rules_;
     const Array<unsigned int>& path_;
     unsigned int& position_;
-    const CFGTokenVocab* tokens_;
     int depth_ = 0;
 };
 
@@ -744,7 +746,7 @@ Ref<IRule> CompiledRules::ParseBuilder::buildNode(unsigned int rule) {
             return new RuleSequence(std::move(rules));
         case RuleData::RULE_TOKEN:
             ++position_;
-            return new RuleToken(tokens_->getWord(payload));
+            return new RuleToken(rules_.tokens[payload]);
         case RuleData::RULE_TAG: {
             ++position_;
             const String tag = rules_.grammars[rules_.ruleGrammars[rule]].strings->getWord(payload);
@@ -821,27 +823,32 @@ Ref<IRule> CompiledRules::ParseBuilder::buildCopies(unsigned int rule, std::uint
 }
 
 Ref<IRule> CompiledRules::getRule(unsigned int rule, const Array<unsigned int>& path,
-                                  unsigned int& position, bool asParse,
-                                  const CFGTokenVocab* tokens) const {
+                                  unsigned int& position, bool asParse) const {
     if (rule != kNoState && rule >= static_cast<unsigned int>(ruleStarts.size())) {
         QEL_THROW(IndexOutOfBoundsException, kNoMessage);
     }
-    return ParseBuilder(*this, path, position, tokens).build(rule, asParse);
+    return ParseBuilder(*this, path, position).build(rule, asParse);
 }
 
-Ref<IRuleParse> CompiledRules::getRuleParse(const Array<unsigned int>& path,
-                                            const CFGTokenVocab* tokens) const {
+Ref<IRuleParse> CompiledRules::getRuleParse(const Array<unsigned int>& path) const {
     unsigned int position = 0;
-    return checkedCast<IRuleParse>(getRule(kNoState, path, position, true, tokens).get());
+    return checkedCast<IRuleParse>(getRule(kNoState, path, position, true).get());
+}
+
+unsigned int CompiledRules::findToken(const String& word, const CFGTokenVocab& vocab) const {
+    const unsigned int token = vocab.texts.getIndex(word);
+    if (token < static_cast<unsigned int>(tokens.size()) && tokens[token] == word) return token;
+    return static_cast<unsigned int>(std::find(tokens.begin(), tokens.end(), word) -
+                                     tokens.begin());
 }
 
 Ref<IRule> GrammarSet::getRule(unsigned int rule, const Array<unsigned int>& path,
                                unsigned int& position, bool asParse) const {
-    return compiled_->getRule(rule, path, position, asParse, tokenVocab_.get());
+    return compiled_->getRule(rule, path, position, asParse);
 }
 
 Ref<IRuleParse> GrammarSet::getRuleParse(const Array<unsigned int>& path) const {
-    return compiled_->getRuleParse(path, tokenVocab_.get());
+    return compiled_->getRuleParse(path);
 }
 
 Ref<IRuleParse> GrammarSet::getRuleParse(const Array<unsigned long long>& path) const {

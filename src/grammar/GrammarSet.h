@@ -39,9 +39,10 @@ public:
     /// The tree that visited states spell out from the position on, which moves behind it. The rule
     /// `kNoState` is that of the state there.
     Ref<IRule> getRule(unsigned int rule, const Array<unsigned int>& path, unsigned int& position,
-                       bool asParse, const CFGTokenVocab* tokens) const;
-    Ref<IRuleParse> getRuleParse(const Array<unsigned int>& path,
-                                 const CFGTokenVocab* tokens) const;
+                       bool asParse) const;
+    Ref<IRuleParse> getRuleParse(const Array<unsigned int>& path) const;
+    /// The number that nodes have for a word, or that of `tokens` when they have none.
+    unsigned int findToken(const String& word, const CFGTokenVocab& vocab) const;
 
     unsigned int stateCount = 0;
     unsigned int entryRuleCount = 0;  ///< The rules that can be said come first.
@@ -52,6 +53,8 @@ public:
     Array<unsigned int> ruleSlots;
     Array<String> ruleNames;
     Array<Ref<const RuleData>> ruleData;
+    /// By the numbers in the nodes, which the vocabulary may give to other words later.
+    Array<String> tokens;
     /// By grammar slot; only those with compiled rules are filled.
     Array<Grammar> grammars;
     /// From states that refer to rules to rule numbers.

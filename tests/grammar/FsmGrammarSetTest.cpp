@@ -248,6 +248,16 @@ TEST(FsmGrammarSet, outlivesLaterCompilations) {
     m.set->getGrammar("g")->setRule("r", token("c").get(), true);
     m.set->commit();
     EXPECT_EQ(m.costOf({"a", "b"}).raw(), 0);
+
+    // Other words get the numbers of a removed grammar's words.
+    m.set->removeGrammar("g");
+    m.set->commit();
+    const Ref<IRuleGrammar> other = RuleGrammar::construct("other", m.set.get());
+    other->setRule("r", seq({token("b"), token("x")}).get(), true);
+    other->setEnabled(true);
+    m.set->commit();
+    EXPECT_EQ(m.parse({"a", "b"}),
+              "RuleParse(<g.r>, RuleSequence([RuleToken(\"a\"), RuleToken(\"b\")]))");
 }
 
 TEST(FsmGrammarSetCompact, numbersStatesAsTheyAreMet) {
