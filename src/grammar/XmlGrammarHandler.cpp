@@ -253,7 +253,7 @@ BuiltRule XmlGrammarHandler::repeat(const BuiltRule& body, const String& count) 
 
 BuiltRule XmlGrammarHandler::createRuleReference(const Element& element) {
     if (!element.name.isNull()) return {special(element.name), 1};
-    if (element.uri.isNull()) refuse("Rule ref does not define an URI");
+    if (element.uri.isNull() || element.uri == "#") refuse("Rule ref does not define an URI");
     if (element.uri.startsWith("#")) return {new RuleName(String(), element.uri.substring(1)), 1};
     const Ref<URL> base(new URL(grammar_->getGrammarName()));
     const URL url(base.get(), element.uri, nullptr);

@@ -284,6 +284,7 @@ TEST_F(W3cGrammarTest, refusesWrongXmlContent) {
          "Rule scope attribute may only be either public or private"},
         {"<ruleref special=\"x\"/>", "Special rules must be either NULL, VOID or GARBAGE"},
         {"<ruleref/>", "Rule ref does not define an URI"},
+        {"<ruleref uri=\"#\"/>", "Rule ref does not define an URI"},
         {"<metadata/>", "Unkown tag 'metadata'"},
         {"<token> </token>", "Empty rule token"},
         {"<item repeat=\"x\"/>", "Item repeat attribute is not a number 'x'"},
