@@ -1,5 +1,6 @@
 #include "grammar/JsgfReader.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstring>
@@ -77,6 +78,12 @@ JsgfReader::JsgfReader(IReader* source, int firstLine) {
         n = source->read(text_.data() + size, kBlock);
         text_.resize(size + n);
     }
+    Character* end = std::find(text_.begin(), text_.end(), Character{'\r'});
+    for (const Character* p = end; p != text_.end(); ++p) {
+        const bool isPair = *p == '\r' && p + 1 != text_.end() && p[1] == '\n';
+        if (!isPair) *end++ = *p == '\r' ? '\n' : *p;
+    }
+    text_.resize(static_cast<int>(end - text_.begin()));
     at_ = {text_.begin(), text_.end(), text_.begin(), -1, firstLine};
 }
 
@@ -90,11 +97,11 @@ int JsgfReader::nextChar() {
     if (at_.pushedBack >= 0) return std::exchange(at_.pushedBack, -1);
     if (at_.next == at_.end) return -1;
     const Character c = *at_.next++;
-    if (c != '\n' && c != '\r') return c;
-    if (c == '\r' && at_.next != at_.end && *at_.next == '\n') ++at_.next;
-    ++at_.line;
-    at_.lineBegin = at_.next;
-    return '\n';
+    if (c == '\n') {
+        ++at_.line;
+        at_.lineBegin = at_.next;
+    }
+    return c;
 }
 
 void JsgfReader::unread(int c) {

@@ -83,7 +83,7 @@ private:
     void joinSequence(int first);
     BuiltRule popAlternatives(int first, const Array<float>& weights);
 
-    Array<Character> text_;
+    Array<Character> text_;  ///< Each line break is a line feed.
     Cursor at_;
     int groupDepth_ = 0;
     Array<BuiltRule> items_;  ///< Of all open levels.

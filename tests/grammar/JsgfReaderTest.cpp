@@ -149,7 +149,7 @@ TEST(JsgfReader, namesTheLineAndTheReason) {
         {"<a> = /0/ yes | /0/ no;", "All weights zero."},
         {"<a> = x /*", "Unexpected EOF in comment (check for missing */)"},
         {"<a> = x /", "Missing / after:"},
-        {"<a> = (x", "Missing ) after:x"},
+        {"<a> = (x\r\ny\r", "Missing ) after:x\ny\n    In line 3: "},
         {"<a> = \"x", "Missing \" after:x"},
         {"<a> = ;", "Empty rule expansion rule a"},
         {"<b> = x; <a>", "Empty rule expansion rule a"},
