@@ -26,8 +26,6 @@ public:
 /// Data types: 1 = 16-bit little-endian, 2 = 16-bit big-endian, 3 = mu-law, 4 = A-law.
 class ISegmenter {
 public:
-    virtual ~ISegmenter() = default;
-
     /// Destroys the segmenter.
     virtual void release() { delete this; }
     /// The listener is not owned; null for none.
@@ -70,4 +68,6 @@ public:
     virtual int getAttackThreshold() const = 0;
     virtual int getOutThreshold() const = 0;
     virtual int getMVThreshold() const = 0;
+
+    virtual ~ISegmenter() = default;
 };

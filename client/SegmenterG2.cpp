@@ -597,10 +597,9 @@ void SegmenterG2::fireAudioStarted_(int start) {
     // What an utterance that was too long got already.
     first = std::max(first, provided_);
     speechEnergy_ = {};
-    reporter_.start(timeOf(first));
-    if (!active_) return;
     provided_ = first;
-    fireAudioProvided_(frameCount_);
+    reporter_.start(timeOf(first));
+    if (active_) fireAudioProvided_(frameCount_);
 }
 
 /// Hands out what the utterance has not got yet, up to this position.
@@ -614,7 +613,6 @@ void SegmenterG2::fireAudioProvided_(int to) {
         if (piece.unitCount == 0) break;
         reporter_.provide(piece.data, piece.byteCount);
     }
-    provided_ = std::max(provided_, to);
 }
 
 void SegmenterG2::fireAudioEnded_(int end) {

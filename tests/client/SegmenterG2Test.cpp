@@ -91,6 +91,16 @@ TEST(SegmenterG2, losesNothingBeforeALateStart) {
     EXPECT_EQ(heard.all[0].audio.size(), static_cast<std::size_t>(heard.all[0].endMs) * 16 - start);
 }
 
+TEST(SegmenterG2, startsBeforeTheAttackAfterALongUtteranceToo) {
+    SegmenterG2 segmenter(8000, 1, nullptr);
+    segmenter.setPrePostMinTime(600, 600, 100, 100, 200);
+    segmenter.setMaxTime(1000);
+    const Utterances heard =
+        segment(segmenter, voice(500, 0) + voice(1500, 10000) + voice(400, 0) + voice(300, 10000));
+    ASSERT_EQ(heard.events, "SELSE");
+    EXPECT_EQ(heard.all[1].startMs, 2400 + 20 - 600);
+}
+
 TEST(SegmenterG2, reportsClippedSpeech) {
     SegmenterG2 segmenter(8000, 1, nullptr);
     std::string square;
@@ -111,6 +121,25 @@ TEST(SegmenterG2, stopsWhenTheListenerSuspendsIt) {
     EXPECT_EQ(segmenter.getVolume(), 0);
     feed(segmenter, voice(1000, 10000), 3200);
     EXPECT_EQ(heard.events, "SE");
+}
+
+TEST(SegmenterG2, canBeSuspendedWhenAnUtteranceStarts) {
+    SegmenterG2 segmenter(8000, 1, nullptr);
+    struct : Utterances {
+        void audioStarted(int timeMs) override {
+            Utterances::audioStarted(timeMs);
+            segmenter->suspend();
+        }
+        SegmenterG2* segmenter;
+    } heard;
+    heard.segmenter = &segmenter;
+    segmenter.setSegmenterListener(&heard);
+    segmenter.resume();
+    const std::string bytes = voice(1000, 0) + voice(1000, 10000);
+    feed(segmenter, bytes, 3200);
+    ASSERT_EQ(heard.events, "SE");
+    const auto start = static_cast<std::size_t>(heard.all[0].startMs) * 16;
+    EXPECT_TRUE(heard.all[0].audio == bytes.substr(start, heard.all[0].audio.size()));
 }
 
 TEST(SegmenterG2, closesAnOpenUtteranceWhenSuspended) {
