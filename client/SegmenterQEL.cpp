@@ -173,6 +173,7 @@ void SegmenterQEL::resume() {
     const Samples input =
         new QEL::SampleStreamBuffer(static_cast<unsigned>(std::max<int>(samplesPerSec_, 0)), 0);
     input->setBufferSize(kBufferSize);
+    bytes_.clear();
     active_ = true;
     const std::lock_guard queueLock(queueMutex_);
     input_ = input;
@@ -207,10 +208,11 @@ void SegmenterQEL::addData(const char* data, int byteCount) {
     if (!active_) return log("ERROR: segmenter is not resumed\n");
     if (byteCount <= 0) return;
     const int type = dataType_;
-    const int count = byteCount / ORV::bytesPerSample(type);
+    bytes_.insert(bytes_.end(), data, data + byteCount);
+    const int count = static_cast<int>(bytes_.size()) / ORV::bytesPerSample(type);
     converted_.resize(static_cast<std::size_t>(count));
-    ORV::decodeSamples(reinterpret_cast<const unsigned char*>(data), count, type,
-                       converted_.data());
+    ORV::decodeSamples(bytes_.data(), count, type, converted_.data());
+    bytes_.erase(bytes_.begin(), bytes_.begin() + count * ORV::bytesPerSample(type));
     try {
         for (std::size_t i = 0; i < converted_.size(); i += kPieceSize) {
             const std::size_t n = std::min<std::size_t>(kPieceSize, converted_.size() - i);

@@ -45,7 +45,6 @@ public:
     /// Returns when the detector has seen all samples and all its segments were handed out.
     void suspend() override;
     bool isActive() const override { return active_; }
-    /// Takes whole samples only: an odd byte at the end is lost.
     void addData(const char* data, int byteCount) override;
     int getVolume() const override;
     void setVolumeMode(int) override {}
@@ -95,6 +94,7 @@ private:
     Settings settings_;
     ISegmenterListener* listener_ = nullptr;
     std::atomic<bool> active_{false};
+    std::vector<unsigned char> bytes_;  ///< What fills no whole sample waits for the next call.
     std::vector<short> converted_;
     Samples current_;  ///< The segment that is being handed out.
     long long providedCount_ = 0;

@@ -25,14 +25,14 @@ const char* const kSettings = "attackT=200 delayT=200 timeOut=400 threshold=0.05
 
 TEST(SegmenterQEL, handsOutWhatTheDetectorFinds) {
     for (const int type : {1, 2, 3}) {
-        for (const std::size_t piece : {3, 3200, 1000000}) {
+        for (const std::size_t piece : {333, 3200, 1000000}) {
             Logged l("Thresh", kSettings, type);
             for (int run = 0; run < 2; ++run) {
                 l.heard = {};
                 const std::vector<short> speech = recordedSpeech(40);
                 const std::string bytes = encode(speech, type);
                 l.segmenter.resume();
-                feed(l.segmenter, bytes, piece == 3 && type < 3 ? 2 * 333 : piece);
+                feed(l.segmenter, bytes, piece);
                 l.segmenter.suspend();
                 ASSERT_EQ(l.heard.events, "SESE") << type << ' ' << piece;
                 const int borders[][2] = {{1055, 2021}, {3666, 5523}};
