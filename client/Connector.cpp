@@ -54,6 +54,11 @@ bool Connector::isTimeoutOccurred() {
     return true;
 }
 
+bool Connector::isAnswerPending() const {
+    const std::lock_guard lock(responseMutex_);
+    return waitingCount_ >= 1 && now() - waitingStart_ <= responseTimeoutMs_;
+}
+
 int Connector::responseTimeLeft() const {
     const std::lock_guard lock(responseMutex_);
     if (waitingCount_ < 1) return 1000;
@@ -205,7 +210,7 @@ bool Connector::checkPrivateAddress(unsigned int address) {
 bool Connector::checkPrivateHostName(const char* name) {
     std::string_view rest = name;
     if (rest.find('.') == rest.npos) return true;
-    unsigned octets[3] = {0, 0, 0};
+    unsigned octets[3] = {0, 256, 0};  // A name with one dot has no second octet.
     int count = 0;
     for (std::size_t dot; (dot = rest.find('.')) != rest.npos; rest.remove_prefix(dot + 1)) {
         if (count == 3 || !readOctet(rest.substr(0, dot), octets[count++])) return false;

@@ -73,6 +73,8 @@ public:
     virtual int getResponseTime() const;
     /// Whether an answer is overdue. True once; then nothing is waited for any more.
     virtual bool isTimeoutOccurred();
+    /// Whether an answer is waited for and may still come in time.
+    bool isAnswerPending() const;
 
     void startResponseWaiting();
     void endResponseWaiting();

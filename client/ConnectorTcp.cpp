@@ -262,7 +262,7 @@ bool ConnectorTcp::fill() {
             loseByTimeout();
             break;
         }
-        const int waitMs = timeoutMs_ == 0 ? -1 : responseTimeLeft();
+        const int waitMs = timeoutMs_ == 0 ? -1 : timeoutEnabled_ ? responseTimeLeft() : 1000;
         const int n = socket_->recv(received_, sizeof received_, waitMs);
         if (n > 0) {
             receivedCount_ = n;

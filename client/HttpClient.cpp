@@ -136,8 +136,13 @@ bool HttpClient::isTimeLeft() {
     timeLeftMs_ = limit == 0 ? -1 : static_cast<int>(std::min<unsigned>(limit, INT_MAX));
     if (!timeoutEnabled_ || limit == 0) return true;
     const std::uint32_t used = now() - start_;
-    timedOut_ = used >= limit;
-    timeLeftMs_ = static_cast<int>(std::min<unsigned>(limit - used, INT_MAX));
+    if (used < limit) {
+        timeLeftMs_ = static_cast<int>(std::min<unsigned>(limit - used, INT_MAX));
+        return true;
+    }
+    // A long utterance gives the server more time than a request has.
+    timeLeftMs_ = 0;
+    timedOut_ = !connector_ || !connector_->isAnswerPending();
     return !timedOut_;
 }
 
@@ -198,7 +203,7 @@ bool HttpClient::fill() {
             timedOut_ = true;
             return false;
         }
-        // A long utterance gives the server more time than a request has.
+        // The answer may be given more time than the request.
         if (waitMs >= 0) waitMs = std::max(waitMs, 100);
     }
 }

@@ -164,6 +164,26 @@ TEST(ConnectorTcpHttp2, reportsALostSession) {
     }
 }
 
+TEST(ConnectorTcpHttp2, waitsLongerForTheResultOfALongUtterance) {
+    int requestCount = 0;
+    ScriptedServer relay([&](Connection& c) {
+        while (!c.receiveRequest().first.empty()) {
+            if (++requestCount == 1) {
+                c.send(response(message('I', "0"), "DSR-Session-Id: 1\r\n"));
+            } else {
+                std::this_thread::sleep_for(std::chrono::milliseconds(600));
+                c.send(response(message('A', "result")));
+            }
+        }
+    });
+    Link link(300);
+    ASSERT_EQ(link.connect(relay.name()), Connector::SERVER_CONNECT);
+    // A second of audio gives the server three.
+    EXPECT_TRUE(link.send(frame(22, std::string(16000, 'x')) + frame(12, "").substr(0, 1)));
+    link.connector.checkSendingData(12, 0);
+    EXPECT_THAT(link.messages.waitFor(2), ElementsAre("I0", "Aresult"));
+}
+
 TEST(ConnectorTcpHttp2, hasAllTheTimeWithoutALimit) {
     bool isOpen = false;
     ScriptedServer relay([&isOpen](Connection& c) {

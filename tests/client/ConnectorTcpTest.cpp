@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <ctime>
 #include <thread>
 
 #include "client/ConnectorTcp.h"
@@ -142,6 +143,24 @@ TEST(ConnectorTcp, canBeCancelledAtAnyPoint) {
     }
 }
 
+TEST(ConnectorTcp, restsWhileALateAnswerIsAllowed) {
+    ScriptedServer server([](auto& c) {
+        c.receiveFrame();
+        c.send(message('I', "0"));
+        c.receiveFrame();
+        c.send(message('U', "wait"));
+        std::this_thread::sleep_for(std::chrono::milliseconds(500));
+        c.send(message('9', "late"));
+        c.receive(1);
+    });
+    Link link(50);
+    ASSERT_EQ(link.connect(server.name()), Connector::SERVER_CONNECT);
+    link.connector.setTimeoutEnabled(false);
+    const std::clock_t start = std::clock();
+    EXPECT_TRUE(link.send(frame(2, "command"), true));
+    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 5) << "of the processor's time";
+}
+
 TEST(ConnectorTcp, endsAfterTheLastMessage) {
     ScriptedServer server([](auto& c) {
         c.receiveFrame();
@@ -193,7 +212,7 @@ TEST(Connector, knowsPrivateHosts) {
         EXPECT_TRUE(Connector::checkPrivateHostName(name)) << name;
     }
     for (const char* name : {"172.32.0.1", "127.1.0.1", "1234.5.6.7", "10.1.2.x", "10.x.2.1",
-                             "www.example.com", "10.1.2.3.4", "256.1.1.1"}) {
+                             "www.example.com", "10.1.2.3.4", "256.1.1.1", "127.5"}) {
         EXPECT_FALSE(Connector::checkPrivateHostName(name)) << name;
     }
     EXPECT_TRUE(Connector::checkPrivateAddress(inet_addr("172.16.0.1")));
