@@ -85,12 +85,11 @@ void FeatureFrameProducer::setMelParameters(int maxFrequency, int lowerLimit, in
 }
 
 void FeatureFrameProducer::setMelParameters(int maxFrequency, int lowerLimit, int upperLimit,
-                                            int firstPitchIndex, int lastPitchIndex) {
+                                            int firstCandidate, int candidateCount) {
     setMelParameters(-1, lowerLimit, upperLimit);
     const std::lock_guard lock(settingsMutex_);
     if (maxFrequency > 0) settings_.maxFrequency = maxFrequency;
-    pitchTracker_.roughPitchLowerLimit = firstPitchIndex;
-    pitchTracker_.roughPitchUpperLimit = lastPitchIndex;
+    pitchTracker_.setCandidates(firstCandidate, candidateCount);
 }
 
 void FeatureFrameProducer::applySettings() {

@@ -37,9 +37,10 @@ public:
     void setShiftN(int shift);
     /// Hertz; -1 keeps a value. Takes no maximum frequency once it is above 8000.
     void setMelParameters(int maxFrequency, int lowerLimit, int upperLimit);
-    /// Takes any maximum frequency, and limits for the coarse pitch.
-    void setMelParameters(int maxFrequency, int lowerLimit, int upperLimit, int firstPitchIndex,
-                          int lastPitchIndex);
+    /// Takes any maximum frequency. For the thread that feeds the frames, since the candidates of
+    /// the pitch are limited at once.
+    void setMelParameters(int maxFrequency, int lowerLimit, int upperLimit, int firstCandidate,
+                          int candidateCount);
 
     /// Starts an utterance.
     void resetFrames();

@@ -36,7 +36,7 @@ void FeatureFrameProducerG4::updateTables(int deltaCount) {
 
 void FeatureFrameProducerG4::resetFrames() {
     FeatureFrameProducer::resetFrames();
-    frameCount_ = cepstrumCenter_ = spectrumIndex_ = 0;
+    writtenSpectra_ = writtenCepstra_ = cepstrumCenter_ = spectrumIndex_ = 0;
 }
 
 int FeatureFrameProducerG4::nextFramesG4(const short* samples, int count) {
@@ -50,14 +50,12 @@ int FeatureFrameProducerG4::nextFrameG4_(const short* shiftSamples) {
     removeMean();
     const int exponent = computePower();
     power_.back() = exponent;
-    const auto place = static_cast<std::size_t>(frameCount_ % kRingSize);
-    spectra_[place] = power_;
+    spectra_[static_cast<std::size_t>(writtenSpectra_++ % kRingSize)] = power_;
     if (featureMode_ != 0) {
         computeBands();
         computeCepstrum(exponent);
-        cepstra_[place] = cepstrum_;
+        cepstra_[static_cast<std::size_t>(writtenCepstra_++ % kRingSize)] = cepstrum_;
     }
-    ++frameCount_;
 
     int size = 0;
     if (featureMode_ == 0) {
@@ -73,7 +71,7 @@ int FeatureFrameProducerG4::nextFrameG4_(const short* shiftSamples) {
 
 /// The differences around the center; false while too few frames follow it.
 bool FeatureFrameProducerG4::nextFrameG4ForDelta() {
-    if (frameCount_ <= 2 * kDistance) return false;
+    if (writtenCepstra_ <= 2 * kDistance) return false;
     const int c = cepstrumCenter_;
     const auto frame = [this](int position) {
         return cepstra_[static_cast<std::size_t>(position % kRingSize)].data();

@@ -63,7 +63,8 @@ private:
     std::array<std::vector<float>, kRingSize> cepstra_;
     std::array<std::vector<int>, kRingSize> spectra_;
     // These count frames since the reset; a place in a ring is the rest by its size.
-    int frameCount_ = 0;
+    int writtenSpectra_ = 0;
+    int writtenCepstra_ = 0;
     int cepstrumCenter_ = 0;
     int spectrumIndex_ = 0;
     std::vector<Delta> layout_;

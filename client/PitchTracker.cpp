@@ -56,7 +56,7 @@ void PitchTracker::_init() {
     firstCandidate_ = std::max(1, static_cast<int>(static_cast<float>(minPeriod_) / unit_));
     searchRange_ = std::max(2, static_cast<int>(unit_ / 2));
     searchStep_ = std::max(samplesPerSec_ / 1800, 1);
-    path_.emplace(candidateCount_, firstCandidate_, shift * 1000.0 / samplesPerSec_, lookAhead_);
+    makePath();
 
     const auto n = static_cast<std::size_t>(spectrumSize_);
     gauss_.resize(n);
@@ -73,7 +73,18 @@ void PitchTracker::_init() {
     fadingSums_.assign(static_cast<std::size_t>(maxPeriod_), {});
     latestCount_ = 0;
     needsInit = false;
+}
+
+void PitchTracker::makePath() {
+    path_.emplace(candidateCount_, firstCandidate_, shift * 1000.0 / samplesPerSec_, lookAhead_);
     needsRestart_ = true;
+}
+
+void PitchTracker::setCandidates(int first, int count) {
+    if (needsInit) return;
+    candidateCount_ = std::clamp(count, 2, spectrumSize_ / 2);
+    firstCandidate_ = std::clamp(first, 1, candidateCount_ - 1);
+    makePath();
 }
 
 void PitchTracker::resetFrames() {

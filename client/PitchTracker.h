@@ -32,6 +32,10 @@ public:
     int acSampleN = 50;       ///< How many products the alternative analysers add up.
     int negativeACSkipN = 0;  ///< How many lags they pass over after a negative one.
 
+    /// Limits the periods that are considered, in coarse steps, until the settings change. Starts a
+    /// new signal.
+    void setCandidates(int first, int count);
+
     /// Starts a new signal.
     void resetFrames();
     /// The period in samples; 0 for no pitch, negative while there is no result yet.
@@ -57,6 +61,7 @@ private:
     };
 
     void _init();
+    void makePath();
     void restart();
     void filter(const short* samples);
     void analyse(long long center);

@@ -202,6 +202,18 @@ TEST(PitchTracker, findsThePeriodOfVoices) {
     }
 }
 
+TEST(PitchTracker, looksOnlyAmongItsCandidates) {
+    const std::vector<short> samples = pulses(16000, 100, 16000);
+    PitchTracker tracker(16000, 160, 0);
+    tracker.exactSearch = true;
+    tracker.nextFrame(samples.data());
+    tracker.setCandidates(15, 25);
+    for (int call = 0; call < 100; ++call) {
+        const int found = tracker.nextFrame(samples.data() + call * 160);
+        EXPECT_TRUE(found < 0 || found >= 145) << found;
+    }
+}
+
 TEST(PitchTracker, canCorrelateAtOnce) {
     const std::vector<short> samples = pulses(16000, 100, 16000);
     for (const bool half : {false, true}) {

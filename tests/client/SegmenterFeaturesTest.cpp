@@ -68,5 +68,16 @@ TEST(FeatureFrameProducerG4, keepsSpectraAndDifferencesInStep) {
     }
 }
 
+TEST(FeatureFrameProducerG4, canChangeItsModeBetweenFrames) {
+    const std::vector<short> speech = recordedSpeech(20);
+    G4Frames whole(3), changed(0);
+    EXPECT_EQ(changed.producer.nextFramesG4(speech.data(), 10 * 80), 9 * 129);
+    changed.producer.setFeatureMode(3);
+    EXPECT_EQ(changed.producer.nextFramesG4(speech.data() + 10 * 80, 5 * 80), 32);
+    whole.producer.nextFramesG4(speech.data() + 9 * 80, 6 * 80);
+    EXPECT_EQ(changed.deltas.back(), whole.deltas.back());
+    EXPECT_EQ(changed.spectra.back(), whole.spectra.back());
+}
+
 }  // namespace
 }  // namespace ORV
