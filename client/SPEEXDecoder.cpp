@@ -30,13 +30,9 @@ public:
         std::memcpy(buffer, data, static_cast<std::size_t>(byteCount));
         ogg_sync_wrote(&sync_, byteCount);
         ogg_page page;
-        while (ogg_sync_pageout(&sync_, &page) == 1) {
-            if (isAtEnd_ || !addPage(page)) continue;
-            ogg_packet packet;
-            while (!isAtEnd_ && ogg_stream_packetout(&packets_, &packet) == 1) {
-                isAtEnd_ = packet.e_o_s != 0;
-                addPacket(packet, out);
-            }
+        while (const int found = ogg_sync_pageout(&sync_, &page)) {
+            if (found < 0) continue;  // Something is missing before the next one.
+            if (!isAtEnd_ && addPage(page)) decodePackets(out);
         }
     }
 
@@ -66,6 +62,16 @@ private:
             previousPosition_ = position;
         }
         return true;
+    }
+
+    void decodePackets(std::vector<short>& out) {
+        ogg_packet packet;
+        while (const int found = ogg_stream_packetout(&packets_, &packet)) {
+            if (found < 0) continue;  // As with pages.
+            addPacket(packet, out);
+            isAtEnd_ = packet.e_o_s != 0;
+            if (isAtEnd_) return;
+        }
     }
 
     void addPacket(ogg_packet& packet, std::vector<short>& out) {

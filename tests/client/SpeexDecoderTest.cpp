@@ -163,6 +163,17 @@ TEST(SpeexDecoder, readsOggFiles) {
     expectTone(whole);
 }
 
+TEST(SpeexDecoder, losesOnlyTheDamagedPage) {
+    const int count = 9 * kFrame;
+    std::string file = inOgg(10, count);
+    file[file.find("OggS", file.size() / 4) + 100] ^= 1;
+    for (const std::size_t pieceSize : {std::size_t{1 << 20}, std::size_t{13}}) {
+        SPEEXDecoder decoder;
+        decoder.open(nullptr, 0);
+        EXPECT_EQ(decode(decoder, file, pieceSize).size(), static_cast<std::size_t>(count) - 640);
+    }
+}
+
 TEST(SpeexDecoder, feedsTheFacade) {
     Host host(false);
     orvSetMode(host.handle, 0);
