@@ -85,6 +85,7 @@ public:
     /// Which models the frames of the result belong to.
     Ref<LabelIterator> getLabel() const { return result().getLabel(ModelScore(1)); }
     Ref<EngineResultContainer> getResultContainer() const { return &result(); }
+    Ref<EngineResultContainer> getEngineResultContainer() const { return getResultContainer(); }
     float getFramesPerSecond() const { return result().framesPerSecond; }
     const Ref<RecognizerContextConfig>& getConfig() const { return config; }
     const Ref<RejectionModel>& getConfidenceEstimator() const { return confidenceEstimator; }

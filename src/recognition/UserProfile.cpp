@@ -30,11 +30,9 @@ void UserProfileFactory::mergeAdaptationData(IUserProfile* target, const IUserPr
         return;
     }
     // What is inherited belongs to others too.
-    if (!record.hasOwnProperty(key)) {
-        sum = sum->copy();
-        record.setProperty(sum.get());
-    }
+    if (!record.hasOwnProperty(key)) sum = sum->copy();
     dynamicCast<PropertyAdaptationData>(sum)->addAccu(data->getAccu().get());
+    record.setProperty(sum.get());
 }
 
 void write(ObjectOutputStream* out, const IUserProfile* profile) { profile->saveObject(out); }

@@ -340,13 +340,15 @@ TEST_F(ProfileTest, transformsFollowEachOther) {
 }
 
 TEST_F(ProfileTest, mergesWhatWasGatheredOfAVoice) {
-    const auto gathered = [](int frameN) {
-        const Ref<MixGaussDiagAccu> accu(new MixGaussDiagAccu(
-            build::makeModels({{"m", {{{0, 0}, {1, 1}, 0}}}}, false).get(), true, 32));
-        const Fixed16 frame[] = {Fixed16(1), Fixed16(2)};
-        for (int i = 0; i < frameN; ++i) accu->accu(frame, 2, 0, {Fixed16(1)});
+    const auto emptyData = [](const Ref<MixGaussDiagMap32>& models) {
         const Ref<PropertyAdaptationData> data(new PropertyAdaptationData("adaptationSpeakerData"));
-        data->setAccu(accu.get());
+        data->setAccu(Ref(new MixGaussDiagAccu(models.get(), true, 32)).get());
+        return data;
+    };
+    const auto gathered = [&](int frameN) {
+        const auto data = emptyData(build::makeModels({{"m", {{{0, 0}, {1, 1}, 0}}}}, false));
+        const Fixed16 frame[] = {Fixed16(1), Fixed16(2)};
+        for (int i = 0; i < frameN; ++i) data->getAccu()->accu(frame, 2, 0, {Fixed16(1)});
         return data;
     };
     const auto massOf = [](const DbUserProfile& profile) {
@@ -373,6 +375,12 @@ TEST_F(ProfileTest, mergesWhatWasGatheredOfAVoice) {
     EXPECT_EQ(massOf(*child), 12);
     EXPECT_EQ(massOf(*parent), 10);
     EXPECT_EQ(massOf(*readFrom(storedForm(*child))), 12);
+
+    // Data of other models change nothing.
+    child->remove("adaptationSpeakerData");
+    other->setProperty(emptyData(build::makeModels({{"m", {{{0}, {1}, 0}}}}, false)).get());
+    EXPECT_EQ(messageOf(merge), "Illegal dimensionality");
+    EXPECT_FALSE(child->hasOwnProperty("adaptationSpeakerData"));
 }
 
 TEST_F(ProfileTest, adaptedModelsComeBack) {
