@@ -128,9 +128,9 @@ void install(const training::Trainer& trainer, const std::string& directory) {
     const Ref<RecognizerSync> recognizer = build::makeRecognizer(acoustics);
     const Ref<RecognizerContextConfig> config(new RecognizerContextConfig);
     config->costCacheSize = config->fsmCacheSize = 50;
-    // Wide enough that noise loses no words.
-    config->beamWidth = 120;
-    config->wordBeamWidth = 80;
+    // Wide enough that noise loses no words, and no wider: then silence would pass for a word.
+    config->beamWidth = 150;
+    config->wordBeamWidth = 120;
     config->heapBeamWidth = 30;
     recognizer->setDefaultConfiguration(config.get());
     const Ref<IRecognizerContextGrammar> context =
