@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "decoder/Decoder.h"
+#include "lattice/LatticeIterator.h"
 
 namespace QEL {
 

@@ -4,6 +4,7 @@
 
 #include "decoder/GrammarDecoder.h"
 #include "decoder/WordAlignment.h"
+#include "lattice/LatticeIterator.h"
 
 namespace QEL {
 

@@ -5,6 +5,7 @@
 #include "base/Exception.h"
 #include "base/IndexMapper.h"
 #include "base/StringBuffer.h"
+#include "lattice/LatticeIterator.h"
 
 namespace QEL {
 

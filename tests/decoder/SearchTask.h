@@ -11,7 +11,7 @@
 #include "hmm/HmmDict.h"
 #include "hmm/HmmWorld.h"
 #include "hmm/LabelItemIterator.h"
-#include "lattice/Lattice.h"
+#include "lattice/LatticeIterator.h"
 
 namespace QEL {
 

@@ -2,7 +2,7 @@
 
 #include "base/MessageOf.h"
 #include "base/StreamBytes.h"
-#include "lattice/Lattice.h"
+#include "lattice/LatticeIterator.h"
 #include "training/RecognizerBuilder.h"
 #include "word/Vocab.h"
 
