@@ -137,13 +137,14 @@ void Decoder::addHypoToken(Hypo* hypo, const Backtrace& word, long long before) 
     const DecoderArc& arc = lattice_.arcs[word.arc];
     const WordCost cost = costOf(from, arc, node);
     const int last = node.frame - 1;
-    hypo->put(arc.entry, trellisTree->isFiller(arc.entry), from.frame, last,
-              ScoreBase::limit(totalAt(node.frame, word.token.score) - before), cost.word,
-              cost.state, ModelScore(1), false);
+    // Punctuation first: of words with the same frames the newest one comes to stand in front.
     if (emitAutoPunct && node.autoPunctIndex != DecoderNode::kNoPunct) {
         hypo->put(punctuationOf(node), false, last, last, ModelScore(0), cost.punctuation,
                   node.state, ModelScore(1), true);
     }
+    hypo->put(arc.entry, trellisTree->isFiller(arc.entry), from.frame, last,
+              ScoreBase::limit(totalAt(node.frame, word.token.score) - before), cost.word,
+              cost.state, ModelScore(1), false);
 }
 
 Ref<Hypo> Decoder::hypo(ModelScore weight, int frameN) const {
@@ -158,7 +159,7 @@ Ref<Hypo> Decoder::hypo(ModelScore weight, int frameN) const {
         before = totalAt(words[i].frame, words[i].score);
     }
     hypo->finalCost = weigh(trellisTree->lmWeight, fsm->cost(lattice_.nodes[end.node].state));
-    hypo->endsInLastFrame = end.frame == lattice_.getLastFrame();
+    hypo->endsInLastFrame = end.frame == frameIndex;
     return hypo;
 }
 

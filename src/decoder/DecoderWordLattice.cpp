@@ -40,13 +40,19 @@ private:
         const HmmMultiplexerItem& item = decoder.trellisTree->multiplexer->at(arc.mpx);
         return arc.tokens[item.getClassSlots()[rightClass]];
     }
+    unsigned short leftContextOf(const DecoderNode& node) const {
+        return hasLeftContext ? node.leftContext : InstIndexNULL;
+    }
     int putNode(const DecoderNode& node, int rightClass);
     long long totalBefore(Boundary& boundary, unsigned int start, int firstClass) const;
     void putEnds(const DecoderNode& node, ModelScore weight, long long limit);
+    bool goesOnAlike(int node, int leftClass, int otherClass) const;
     bool isSame(int node, const DecoderNode& end) const;
     void putWordsBefore(int to, const DecoderNode& end, long long limit);
+    void putWordsBefore(int to, long long limit);
     void putArc(int from, int entry, bool isFiller, ModelScore score, ModelScore cost, int to);
-    void putWord(int from, int to, int entry, ModelScore score, const WordCost& cost);
+    void putWord(int from, int to, int entry, ModelScore score, const WordCost& cost,
+                 const DecoderNode& end);
 
     const Decoder& decoder;
     const bool hasState;
@@ -56,9 +62,9 @@ private:
 };
 
 int Decoder::LatticeMaker::putNode(const DecoderNode& node, int rightClass) {
-    const int i = lattice->putNode(
-        node.frame, hasState ? node.state : FSMSTATENULL, static_cast<unsigned short>(rightClass),
-        hasLeftContext ? node.leftContext : InstIndexNULL, decoder.punctuationOf(node));
+    const int i = lattice->putNode(node.frame, hasState ? node.state : FSMSTATENULL,
+                                   static_cast<unsigned short>(rightClass), leftContextOf(node),
+                                   decoder.punctuationOf(node));
     if (i >= boundaries.size()) boundaries.resize(i + 1);
     return i;
 }
@@ -82,18 +88,18 @@ void Decoder::LatticeMaker::putArc(int from, int entry, bool isFiller, ModelScor
 }
 
 void Decoder::LatticeMaker::putWord(int from, int to, int entry, ModelScore score,
-                                    const WordCost& cost) {
+                                    const WordCost& cost, const DecoderNode& end) {
     const bool isFiller = decoder.trellisTree->isFiller(entry);
-    const LatticeNode end = lattice->nodeAt(to);
-    if (end.autoPunctTokenIndex == INDEXNULL || !decoder.emitAutoPunct) {
+    const int punctuation = decoder.punctuationOf(end);
+    if (punctuation == INDEXNULL || !decoder.emitAutoPunct) {
         putArc(from, entry, isFiller, score, cost.word + cost.punctuation, to);
         return;
     }
-    const int between = lattice->putNode(end.frame, cost.state, end.inst, end.final, INDEXNULL);
+    const int between = lattice->putNode(end.frame, cost.state, lattice->nodeAt(to).inst,
+                                         leftContextOf(end), INDEXNULL);
     if (between >= boundaries.size()) boundaries.resize(between + 1);
     putArc(from, entry, isFiller, score, cost.word, between);
-    lattice->putArc(between, end.autoPunctTokenIndex, false, ModelScore(0), cost.punctuation, to,
-                    true);
+    lattice->putArc(between, punctuation, false, ModelScore(0), cost.punctuation, to, true);
 }
 
 void Decoder::LatticeMaker::putEnds(const DecoderNode& node, ModelScore weight, long long limit) {
@@ -112,22 +118,31 @@ void Decoder::LatticeMaker::putEnds(const DecoderNode& node, ModelScore weight, 
     }
 }
 
+/// Whether the next words have the same HMMs behind sounds of both classes.
+bool Decoder::LatticeMaker::goesOnAlike(int node, int leftClass, int otherClass) const {
+    for (int a = lattice->nodeAt(node).firstArc; a != LatticeIndexNULL;
+         a = lattice->arcAt(a).next) {
+        const LatticeArc& arc = lattice->arcAt(a);
+        if (arc.isAutoPunct) {
+            // Punctuation is not spoken: the words behind it count.
+            if (!goesOnAlike(arc.to, leftClass, otherClass)) return false;
+            continue;
+        }
+        const int first = decoder.hmmDict->getHmmArrayFirst(arc.word);
+        const Array<unsigned short>& slots =
+            decoder.trellisTree->multiplexer->at(first).getClassSlots();
+        if (slots[leftClass] != slots[otherClass]) return false;
+    }
+    return true;
+}
+
 /// Whether words that end in a node of the decoder can go on in a node of the lattice.
 bool Decoder::LatticeMaker::isSame(int node, const DecoderNode& end) const {
     const LatticeNode& n = lattice->nodeAt(node);
     if (n.autoPunctTokenIndex != decoder.punctuationOf(end)) return false;
     if (hasState && n.state != end.state) return false;
-    if (!hasLeftContext || n.final == end.leftContext) return true;
-    // Another sound before it makes no difference when the next words have the same HMMs.
-    for (int a = n.firstArc; a != LatticeIndexNULL; a = lattice->arcAt(a).next) {
-        const LatticeArc& arc = lattice->arcAt(a);
-        if (arc.isAutoPunct) continue;
-        const int first = decoder.hmmDict->getHmmArrayFirst(arc.word);
-        const Array<unsigned short>& slots =
-            decoder.trellisTree->multiplexer->at(first).getClassSlots();
-        if (slots[n.final] != slots[end.leftContext]) return false;
-    }
-    return true;
+    return !hasLeftContext || n.final == end.leftContext ||
+           goesOnAlike(node, n.final, end.leftContext);
 }
 
 void Decoder::LatticeMaker::putWordsBefore(int to, const DecoderNode& end, long long limit) {
@@ -147,7 +162,15 @@ void Decoder::LatticeMaker::putWordsBefore(int to, const DecoderNode& end, long 
         const long long before = totalBefore(boundaries[from], token.index(), firstClass);
         boundaries[from].toEnd = std::min(boundaries[from].toEnd, total - before);
         putWord(from, to, arc.entry, ScoreBase::limit(spoken - before),
-                decoder.costOf(start, arc, end));
+                decoder.costOf(start, arc, end), end);
+    }
+}
+
+void Decoder::LatticeMaker::putWordsBefore(int to, long long limit) {
+    const DecoderLattice& words = decoder.lattice_;
+    for (unsigned int n = words.firstNodeOfFrame[lattice->nodeAt(to).frame];
+         n != DecoderNode::kNone; n = words.nodes[n].next) {
+        if (isSame(to, words.nodes[n])) putWordsBefore(to, words.nodes[n], limit);
     }
 }
 
@@ -160,11 +183,11 @@ void Decoder::LatticeMaker::makeAll(int lastFrame, ModelScore weight, long long 
     for (int frame = lattice->getFrameN() - 1; frame > 0; --frame) {
         // Without those that come to stand before punctuation.
         const Ref<LatticeNodeIterator> nodes = lattice->nodesAt(frame);
-        for (; !nodes->isNull(); nodes->next()) {
-            const int to = nodes->getNodeIndex();
-            for (unsigned int n = words.firstNodeOfFrame[frame]; n != DecoderNode::kNone;
-                 n = words.nodes[n].next) {
-                if (isSame(to, words.nodes[n])) putWordsBefore(to, words.nodes[n], limit);
+        // What follows a node decides which words can lead there: punctuation comes first.
+        for (const bool isPunctuated : {true, false}) {
+            for (nodes->setIndex(0); !nodes->isNull(); nodes->next()) {
+                if ((nodes->getNode().autoPunctTokenIndex != INDEXNULL) != isPunctuated) continue;
+                putWordsBefore(nodes->getNodeIndex(), limit);
             }
         }
     }
@@ -186,7 +209,8 @@ void Decoder::LatticeMaker::makeBest(const Backtrace& end) {
             cost.punctuation = max(cost.punctuation, -cost.word);
         }
         putWord(from, to, arc.entry,
-                ScoreBase::limit(decoder.totalAt(word.frame, word.token.score) - before), cost);
+                ScoreBase::limit(decoder.totalAt(word.frame, word.token.score) - before), cost,
+                node);
         to = from;
     }
 }

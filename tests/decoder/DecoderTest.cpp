@@ -99,33 +99,67 @@ struct LatticeWord {
     auto operator<=>(const LatticeWord&) const = default;
 };
 
-std::vector<LatticeWord> wordsOf(const Lattice& lattice) {
-    std::vector<LatticeWord> words;
+/// Calls f(from, arc) for all arcs.
+template <class F>
+void forEachArc(const Lattice& lattice, F f) {
     for (int frame = 0; frame < lattice.getFrameN(); ++frame) {
         for (const Ref<LatticeNodeIterator> n = lattice.nodesAt(frame); !n->isNull(); n->next()) {
             for (const Ref<LatticeArcIterator> a = n->arcs(); !a->isNull(); a->next()) {
-                const LatticeArc& arc = a->getArc();
-                const LatticeNode& to = lattice.nodeAt(arc.to);
-                words.push_back({frame, to.frame, arc.word, arc.cost, arc.score, to.inst});
+                f(n->getNodeIndex(), a->getArc());
             }
         }
     }
+}
+
+LatticeWord wordOf(const Lattice& lattice, int from, const LatticeArc& arc) {
+    const LatticeNode& to = lattice.nodeAt(arc.to);
+    return {lattice.nodeAt(from).frame, to.frame, arc.word, arc.cost, arc.score, to.inst};
+}
+
+std::vector<LatticeWord> wordsOf(const Lattice& lattice) {
+    std::vector<LatticeWord> words;
+    forEachArc(lattice, [&](int from, const LatticeArc& arc) {
+        words.push_back(wordOf(lattice, from, arc));
+    });
     std::sort(words.begin(), words.end());
     return words;
 }
 
-/// Whether the word alone has the score between some neighbours.
-bool hasOwnScore(const SearchTask& task, const LatticeWord& word) {
+/// Whether the word alone has the score between the unit and some other.
+bool hasOwnScore(const SearchTask& task, const LatticeWord& word, unsigned short left) {
     for (int right = 0; right <= 8; ++right) {
         const auto next = static_cast<unsigned short>(right == 8 ? InstIndexNULL : right);
         if (task.hmms->multiplexer->rightProjector->entryOf(next) != word.rightClass) continue;
-        for (int left = 0; left <= 8; ++left) {
-            const auto last = static_cast<unsigned short>(left == 8 ? InstIndexNULL : left);
-            const auto costs = costsOfWord(task, last, word.word, next, word.from);
-            if (costs[static_cast<std::size_t>(word.to)] == word.score.raw()) return true;
-        }
+        const auto costs = costsOfWord(task, left, word.word, next, word.from);
+        if (costs[static_cast<std::size_t>(word.to)] == word.score.raw()) return true;
     }
     return false;
+}
+
+/// Whether the word alone has the score between some neighbours.
+bool hasOwnScore(const SearchTask& task, const LatticeWord& word) {
+    for (unsigned short left = 0; left < 8; ++left) {
+        if (hasOwnScore(task, word, left)) return true;
+    }
+    return hasOwnScore(task, word, InstIndexNULL);
+}
+
+/// Whether every word has its own score, behind each word that it may follow.
+void checkScores(const SearchTask& task, const Lattice& lattice) {
+    std::map<int, std::set<unsigned short>> unitsBefore;  // By node.
+    forEachArc(lattice, [&](int, const LatticeArc& arc) {
+        if (!arc.isAutoPunct) unitsBefore[arc.to].insert(task.dict->getLastInst(arc.word));
+    });
+    forEachArc(lattice, [&](int from, const LatticeArc& arc) {
+        if (arc.isAutoPunct) unitsBefore[arc.to].merge(std::set(unitsBefore[from]));
+    });
+    forEachArc(lattice, [&](int from, const LatticeArc& arc) {
+        if (arc.isAutoPunct) return;
+        if (lattice.nodeAt(from).frame == 0) unitsBefore[from] = {InstIndexNULL};
+        for (unsigned short left : unitsBefore[from]) {
+            EXPECT_TRUE(hasOwnScore(task, wordOf(lattice, from, arc), left));
+        }
+    });
 }
 
 TEST(Decoder, makesLattices) {
@@ -147,6 +181,7 @@ TEST(Decoder, makesLattices) {
             const Ref<Lattice> lattice = decoder->lattice(weight, ModelScore(20), mode, -1);
             if (mode == 0) {
                 ASSERT_EQ(bestThrough(*lattice), best.raw()) << round;
+                checkScores(task, *lattice);
             }
             for (const LatticeWord& word : wordsOf(*lattice)) {
                 ASSERT_TRUE(hasOwnScore(task, word)) << "round " << round << " mode " << mode;
@@ -308,9 +343,9 @@ TEST(Decoder, findsWordsWithNarrowBeams) {
         decoder->cleanUpN = 1 + draw(3);
         task.decode(*decoder);
         const Ref<Hypo> hypo = decoder->hypo(ModelScore(0), -1);
-        if (!hypo->endsInLastFrame || decoder->getFrameIndex() != hypo->items.back().to + 1) {
-            continue;
-        }
+        const int heardN = hypo->items.empty() ? 0 : hypo->items.back().to + 1;
+        ASSERT_EQ(hypo->endsInLastFrame, heardN == decoder->getFrameIndex());
+        if (!hypo->endsInLastFrame) continue;
         ++foundN;
         long long sum = 0;
         int from = 0;
@@ -328,7 +363,7 @@ TEST(Decoder, findsWordsWithNarrowBeams) {
 }
 
 TEST(Decoder, putsPunctuationBehindWords) {
-    std::mt19937 random(12);
+    std::mt19937 random(103);
     int punctN = 0;
     int latticeN = 0;
     for (int round = 0; round < 200; ++round) {
@@ -374,6 +409,7 @@ TEST(Decoder, putsPunctuationBehindWords) {
         ++latticeN;
         const Ref<Lattice> lattice = decoder->lattice(ModelScore(0), ModelScore(20), 0, -1);
         ASSERT_EQ(bestThrough(*lattice), best.raw());
+        checkScores(task, *lattice);
     }
     EXPECT_GT(punctN, 20);
     EXPECT_GT(latticeN, 20);

@@ -2,13 +2,16 @@
 
 #include "base/Exception.h"
 #include "base/MessageOf.h"
+#include "decoder/Decoder.h"
+#include "decoder/SearchTask.h"
 #include "decoder/TrellisIterator.h"
 #include "training/RecognizerBuilder.h"
 
 namespace QEL {
 namespace {
 
-/// Four sounds of two states, each with an HMM that hangs on no neighbour.
+/// Four sounds, each with an HMM that hangs on no neighbour. The last one has a single state, the
+/// others two.
 struct TrellisTreeTest : testing::Test {
     TrellisTreeTest() {
         units = build::makeInstMap({{"phone", {"a", "b", "c", "d"}}, {"state", {"s0", "s1"}}},
@@ -20,10 +23,11 @@ struct TrellisTreeTest : testing::Test {
                                     {"s1", {255, 1}}});
         const Ref<TopoMap> topos(new TopoMap(units.get()));
         TopoFwd::newInstance("t", {4, 5}, ModelScore(1), ModelScore(1), topos.get());
+        TopoFwd::newInstance("short", {4}, ModelScore(1), ModelScore(1), topos.get());
         const Ref<build::FunctionModeler> modeler(
             new build::FunctionModeler(8, [](int, int) { return ModelScore(1); }));
-        const Ref<Inducer> topoOf(new build::FunctionInducer(units.get(), topos.get(), 1,
-                                                             [](const FlatContext&) { return 0; }));
+        const Ref<Inducer> topoOf(new build::FunctionInducer(
+            units.get(), topos.get(), 1, [](const FlatContext& c) { return c.unitAt(0) == 3; }));
         const Ref<Inducer> modelOf(new build::FunctionInducer(
             units.get(), modeler.get(), 1,
             [](const FlatContext& c) { return 2 * c.unitAt(0) + (c.state_ == 5); }));
@@ -114,6 +118,27 @@ TEST_F(TrellisTreeTest, isWrittenAsText) {
     stub.items[0].score = ModelScore(1);
     EXPECT_GT(tree->stubs()->toString().indexOf(item), 0);
     EXPECT_GT(tree->toString().indexOf("<TrellisLeaf word=\"bad\" filler=\"F\" cost=\"50.0"), 0);
+}
+
+TEST_F(TrellisTreeTest, findsPunctuationBehindShortWords) {
+    add("word", "d");
+    add(",", "a");
+    const Ref<TrellisTree> tree = makeTree();
+    tree->putAll();
+    const unsigned int word = vocab->getIndex("word"), comma = vocab->getIndex(",");
+    const Ref<Fsm> fsm(new TableFsm(vocab.get(),
+                                    {{0, 1, word, ModelScore(0)}, {1, 0, comma, ModelScore(0)}},
+                                    {ModelScore(0), WORSTSCORE}));
+    const Ref<Decoder> decoder(new Decoder(tree.get(), fsm.get(), fsm.get()));
+    decoder->setAutoPunctTokens({","});
+    const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(map.get(), 1));
+    decoder->process(0, Ref<FeatureFrame>(new FeatureFrame(1)).get(), cache.get());
+    decoder->nextFrame();
+    const Ref<Hypo> hypo = decoder->hypo(ModelScore(1), -1);
+    ASSERT_EQ(hypo->items.size(), 2);
+    EXPECT_EQ(hypo->getWord(0), "word");
+    EXPECT_EQ(hypo->getWord(1), ",");
+    EXPECT_EQ(hypo->items[0].to, hypo->items[1].from);
 }
 
 }  // namespace
