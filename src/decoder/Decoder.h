@@ -55,7 +55,7 @@ public:
     Ref<Lattice> top1Lattice(ModelScore weight) const;
     int getActiveNodeN() const override { return trellisTree->getActiveN(); }
     int getWildcardDictIndex() const override;
-    String toString() const override { return "<Decoder>\n</Decoder>"; }
+    String toString() const override { return lattice_.toString(dict.get()); }
 
     const Ref<TrellisTree>& getTrellisTree() const { return trellisTree; }
     const Ref<Fsm>& getLookaheadFsm() const { return lookaheadFsm; }

@@ -54,7 +54,7 @@ unsigned int DecoderLattice::putArc(unsigned int node, int entry, int mpx, Model
                                     unsigned int stride) {
     for (unsigned int i = 0; i < n; ++i) {
         const std::uint32_t from = tokens[i * stride].index();
-        if (from != kNone && nodes[from].fanIn == 0xFFFFFF) {
+        if (from != kNone && nodes[from].fanIn >= 0xFFFFFF) {
             QEL_THROW(Exception, "DecoderNode fan in overflow");
         }
     }

@@ -6,6 +6,8 @@
 
 namespace QEL {
 
+class Dict;
+
 /// A place in time where words end, and the state of the search behind them.
 struct DecoderNode {
     static constexpr unsigned int kNone = 0xFFFFFF;
@@ -52,6 +54,9 @@ public:
     unsigned int findBestPredecessorArc(unsigned int node, int rightContext,
                                         const HmmMultiplexer& multiplexer, TrellisToken& token,
                                         ModelScore& score) const;
+
+    /// Not its content.
+    String toString(const Dict*) const { return "<Decoder>\n</Decoder>"; }
 
     /// The latest frame that has a place for nodes, or -1.
     int getLastFrame() const { return firstNodeOfFrame.size() - 1; }

@@ -5,41 +5,41 @@ namespace QEL {
 void ResultContainer::setResultFrameN(int n) {
     if (n == resultFrameN) return;
     resultFrameN = n;
-    hypo_ = nullptr;
-    labelMap_ = nullptr;
-    lattice_ = nullptr;
-    lastFinalizedFrame_ = INDEXNULL;
+    hypo = nullptr;
+    labelMap = nullptr;
+    lattice = nullptr;
+    lastFinalizedFrame = INDEXNULL;
 }
 
 Ref<Hypo> ResultContainer::getHypo(ModelScore weight) const {
-    if (!hypo_ || hypoWeight_ != weight) {
-        hypo_ = decoder_->hypo(weight, resultFrameN);
-        hypoWeight_ = weight;
+    if (!hypo || hypoWeight != weight) {
+        hypo = decoder->hypo(weight, resultFrameN);
+        hypoWeight = weight;
     }
-    return hypo_;
+    return hypo;
 }
 
 Ref<LabelIterator> ResultContainer::getLabel(ModelScore weight) const {
-    if (!labelMap_ || labelWeight_ != weight) {
-        labelMap_ = decoder_->getLabel(scoreCache_.get(), weight, resultFrameN);
-        labelWeight_ = weight;
+    if (!labelMap || labelWeight != weight) {
+        labelMap = decoder->getLabel(scoreCache.get(), weight, resultFrameN);
+        labelWeight = weight;
     }
-    return labelMap_ ? labelMap_->find("foo") : nullptr;
+    return labelMap ? labelMap->find("foo") : nullptr;
 }
 
 Ref<Lattice> ResultContainer::getLattice(ModelScore weight, ModelScore beam, int mode) const {
-    if (!lattice_ || latticeBeam_ != beam || latticeMode_ != mode || latticeWeight_ != weight) {
-        lattice_ = decoder_->lattice(weight, beam, mode, resultFrameN);
-        latticeBeam_ = beam;
-        latticeMode_ = mode;
-        latticeWeight_ = weight;
+    if (!lattice || latticeBeam != beam || latticeMode != mode || latticeWeight != weight) {
+        lattice = decoder->lattice(weight, beam, mode, resultFrameN);
+        latticeBeam = beam;
+        latticeMode = mode;
+        latticeWeight = weight;
     }
-    return lattice_;
+    return lattice;
 }
 
 int ResultContainer::getLastFinalizedFrame() const {
-    if (lastFinalizedFrame_ == INDEXNULL) lastFinalizedFrame_ = decoder_->getLastFinalizedFrame();
-    return lastFinalizedFrame_;
+    if (lastFinalizedFrame == INDEXNULL) lastFinalizedFrame = decoder->getLastFinalizedFrame();
+    return lastFinalizedFrame;
 }
 
 }  // namespace QEL

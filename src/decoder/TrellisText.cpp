@@ -1,5 +1,7 @@
 // The tree as text.
 
+#include <algorithm>
+
 #include "base/StringBuffer.h"
 #include "decoder/TrellisIterator.h"
 
@@ -120,10 +122,12 @@ String TrellisLeaf::toString(const TrellisTree& tree) const {
 String TrellisLeaf::toString(int item, const TrellisTree&) const {
     Element text("TrellisLeafItem");
     text.withState(items[item].state).with("cost", items[item].cost).open();
-    const TrellisToken* row = tokens.data() + item * slotSize();
-    for (int p = 0; p < rightN; ++p, row += tokenN) {
-        text.line(Element("TrellisLeafItemPath").open().tokens(row, tokenN).close());
+    const int begin = item * slotSize();
+    const int end = std::min(begin + slotSize(), tokens.size());
+    for (int at = begin; at < end; at += tokenN) {
+        text.line(Element("TrellisLeafItemPath").open().tokens(&tokens[at], tokenN).close());
     }
+    if (begin >= end) text.line("</TrellisLeafItemPath>");
     return text.close();
 }
 

@@ -59,7 +59,7 @@ String Hypo::getWord(unsigned short index) const {
 String Hypo::toString(unsigned short index) const {
     const HypoItem& item = items[index];
     StringBuffer text("'");
-    text->append(getWord(index));
+    if (item.word != INDEXNULL) text->append(getWord(index));
     text->append_("'(%d) from:%d to:%d score:", item.word, item.from, item.to);
     text->append(item.score);
     text->append(" cost:");

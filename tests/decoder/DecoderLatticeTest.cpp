@@ -27,6 +27,10 @@ TEST(DecoderLattice, knowsItsNodes) {
     EXPECT_EQ(lattice.getNode(4, 7), kNone);
     EXPECT_EQ(messageOf([&] { lattice.putNode(1, 0, 0, 256); }),
               "Illegal autopunct token index (req: 0 <= index < 256)");
+    lattice.nodes[n].fanIn = 0xFFFFFE;
+    putArc(lattice, n, putNode(lattice, 4));
+    EXPECT_EQ(messageOf([&] { putArc(lattice, n, putNode(lattice, 4)); }),
+              "DecoderNode fan in overflow");
 }
 
 TEST(DecoderLattice, cleansUpWhatNobodyNeeds) {
