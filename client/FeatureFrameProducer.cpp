@@ -123,9 +123,8 @@ void FeatureFrameProducer::initHamm() {
 }
 
 void FeatureFrameProducer::initMel() {
-    melBank_.emplace(bandCount_, binCount_,
-                     static_cast<float>(maxFrequency_) / static_cast<float>(binCount_),
-                     static_cast<float>(lowerLimit_), static_cast<float>(upperLimit_));
+    melBank_.emplace(bandCount_, binCount_, static_cast<double>(maxFrequency_) / binCount_,
+                     lowerLimit_, upperLimit_ - lowerLimit_);
 }
 
 void FeatureFrameProducer::initCep() {

@@ -23,7 +23,7 @@ FeatFixedCep::FeatFixedCep(Feature* source, unsigned int fftN, unsigned int melN
       fHigh(static_cast<float>(fHigh)),
       spectralSubtraction(spectralSubtraction),
       melBank(static_cast<int>(melN), static_cast<int>(binN), this->fmax / static_cast<float>(binN),
-              this->fLow, this->fHigh),
+              this->fLow, this->fHigh - this->fLow),
       dctTable(static_cast<int>(cepN), static_cast<int>(melN)),
       logMel(melN),
       power(binN) {

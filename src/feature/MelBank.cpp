@@ -4,10 +4,9 @@
 
 namespace QEL {
 
-MelBank::MelBank(int bandCount, int binCount, float binWidth, float lowest, float highest)
+MelBank::MelBank(int bandCount, int binCount, double binWidth, double lowest, double span)
     : bands_(static_cast<std::size_t>(bandCount), Band{0, {}}) {
-    forEachMelArea(bandCount, binCount, static_cast<double>(binWidth), static_cast<double>(lowest),
-                   static_cast<double>(highest - lowest),
+    forEachMelArea(bandCount, binCount, binWidth, lowest, span,
                    [&](int band, int first, int, double area) {
                        Band& b = bands_[static_cast<std::size_t>(band)];
                        b.first = first;

@@ -24,8 +24,8 @@ public:
         std::vector<int> weights;  ///< 32 times the area over each bin, at least 1.
     };
 
-    /// A bin covers `binWidth` Hz.
-    MelBank(int bandCount, int binCount, float binWidth, float lowest, float highest);
+    /// A bin covers `binWidth` Hz; the triangles cover `span` Hz from the lowest frequency on.
+    MelBank(int bandCount, int binCount, double binWidth, double lowest, double span);
 
     int getBandCount() const { return static_cast<int>(bands_.size()); }
     const Band& operator[](int i) const { return bands_[static_cast<std::size_t>(i)]; }

@@ -49,8 +49,7 @@ std::vector<double> expectedCepstrum(const short* x, int length, int fftSize, do
     }
     power.back() = power[power.size() - 2];
 
-    const QEL::MelBank bank(30, binCount, static_cast<float>(maxFrequency / binCount),
-                            static_cast<float>(lower), static_cast<float>(upper));
+    const QEL::MelBank bank(30, binCount, maxFrequency / binCount, lower, upper - lower);
     std::vector<double> logs(30);
     for (int b = 0; b < 30; ++b) {
         auto bin = power.begin() + bank[b].first;
