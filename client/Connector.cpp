@@ -48,20 +48,26 @@ int Connector::getResponseTime() const {
 bool Connector::isTimeoutOccurred() {
     if (timeoutMs_ == 0) return false;
     const std::lock_guard lock(responseMutex_);
-    if (waitingCount_ < 1 || now() - waitingStart_ <= responseTimeoutMs_) return false;
+    if (!isWaiting() || now() - waitingStart_ <= responseTimeoutMs_) return false;
     speed_ = 0;
     waitingCount_ = 0;
+    replyIsDue_ = false;
     return true;
 }
 
 bool Connector::isAnswerPending() const {
     const std::lock_guard lock(responseMutex_);
-    return waitingCount_ >= 1 && now() - waitingStart_ <= responseTimeoutMs_;
+    return isWaiting() && now() - waitingStart_ <= responseTimeoutMs_;
+}
+
+void Connector::expectReply(bool isExpected) {
+    const std::lock_guard lock(responseMutex_);
+    replyIsDue_ = isExpected;
 }
 
 int Connector::responseTimeLeft() const {
     const std::lock_guard lock(responseMutex_);
-    if (waitingCount_ < 1) return 1000;
+    if (!isWaiting()) return 1000;
     const std::uint32_t waited = now() - waitingStart_;
     if (waited > responseTimeoutMs_) return 0;
     return static_cast<int>(std::min<std::uint32_t>(responseTimeoutMs_ - waited + 1, 1000));

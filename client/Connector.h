@@ -105,6 +105,8 @@ protected:
     static ServerAddress parseServerName(const std::string& name, unsigned short defaultPort);
     /// The time until an answer is overdue, at most a second.
     int responseTimeLeft() const;
+    /// Whether `sendData` waits for a reply. Other messages don't end this wait.
+    void expectReply(bool isExpected);
     virtual void establishConnection(const char* serverName) {}
     virtual char* getIeProxyServerNameWithMemoryAlloc(const char* url) { return nullptr; }
 
@@ -114,10 +116,12 @@ protected:
 
 private:
     void startWaiting();
+    bool isWaiting() const { return waitingCount_ >= 1 || replyIsDue_; }
 
     mutable std::mutex responseMutex_;  ///< Guards what follows. Held for moments only.
     int speed_ = 4;
     int waitingCount_ = 0;
+    bool replyIsDue_ = false;
     /// The end of an utterance was sent and has no result yet.
     bool resultIsDue_ = false;
     std::uint32_t waitingStart_ = 0;  ///< Milliseconds of a clock that nobody sets.

@@ -111,6 +111,7 @@ bool ConnectorTcp::sendData(const char* data, int length, bool blocking) {
     if (!connected_ || !data || length < 1) return false;
     const char tag = data[0];
     const auto end = [this](bool result, const char* reason) {
+        expectReply(false);
         if (logger_) {
             logger_->logging("ConnectorTcp::sendData() [END] => [%s]%s", result ? "True" : "False",
                              reason);
@@ -122,6 +123,7 @@ bool ConnectorTcp::sendData(const char* data, int length, bool blocking) {
                          length, tag, blocking ? "True" : "False");
     }
     checkSendingData(tag, length - 5);
+    expectReply(blocking);
     answered_ = false;
 
     // The answer to the connect frame is waited for with a limit. Until it is there, `connect`

@@ -162,6 +162,7 @@ bool ConnectorTcpHttp2::sendData(const char* data, int length, bool blocking) {
     const MutexLock lock(sendMutex_);
     if (!connected_ || !data || length < 1) return false;
     const auto end = [this](const char* text) {
+        expectReply(false);
         if (logger_) logger_->logging("ConnectorTcpHttp2::sendData() [END] => %s", text);
     };
     const char tag = data[0];
@@ -171,6 +172,7 @@ bool ConnectorTcpHttp2::sendData(const char* data, int length, bool blocking) {
             tag, blocking ? "True" : "False");
     }
     checkSendingData(tag, length - 5);
+    expectReply(blocking);
     answered_ = false;
 
     if (tag == 1 || tag == 2 || tag == 3 || tag == 9 || tag == 10) sendingCancelled_ = false;

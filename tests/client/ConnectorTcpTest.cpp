@@ -83,16 +83,18 @@ TEST(ConnectorTcp, reportsEveryWayToFail) {
         {"answers something else",
          [](auto& c) {
              c.receiveFrame();
-             c.send(message('N', "wait"));
+             c.send(message('N', "wait") + message('A', "a result that nobody asked for"));
              c.receive(1);
          }},
     };
     for (const auto& c : cases) {
         ScriptedServer server(c.script);
         Link link(300);
+        const auto start = std::chrono::steady_clock::now();
         EXPECT_EQ(link.connect(server.name()), Connector::SERVER_CONNECT_ERROR) << c.what;
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5)) << c.what;
         EXPECT_FALSE(link.connector.isConnected()) << c.what;
-        for (const std::string& m : link.messages.all()) EXPECT_EQ(m, "Nwait") << c.what;
+        for (const std::string& m : link.messages.all()) EXPECT_NE(m[0], 'D') << c.what;
     }
     Link nameless;
     EXPECT_EQ(nameless.connect(""), Connector::SERVER_NOT_FOUND);
