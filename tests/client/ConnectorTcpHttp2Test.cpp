@@ -90,6 +90,24 @@ TEST(ConnectorTcpHttp2, carriesASession) {
     }
 }
 
+TEST(ConnectorTcpHttp2, goesThroughAProxy) {
+    ScriptedServer proxy([](Connection& c) {
+        c.receiveRequest();
+        c.send(response(""));
+    });
+    Link link;
+    EXPECT_EQ(link.connect("u:p@relay:81", "a:b@" + proxy.name()), Connector::SERVER_CONNECT_ERROR);
+    EXPECT_STREQ(link.connector.getHttpServerName(), "relay");
+    EXPECT_EQ(link.connector.getHttpServerPort(), 81);
+    EXPECT_STREQ(link.connector.getProxyServerName(), "127.0.0.1");
+    EXPECT_EQ(proxy.stop(),
+              "POST http://relay:81/ HTTP/1.1\r\nUser-Agent: Kestrune DSR Client\r\n"
+              "Host: relay:81\r\nContent-Length: 10\r\nCache-Control: no-cache\r\n"
+              "DSR-Command: open speech:14101\r\nProxy-Authorization: Basic YTpi\r\n"
+              "Authorization: Basic dTpw\r\n\r\n" +
+                  kConnect);
+}
+
 TEST(ConnectorTcpHttp2, saysWhyItCantConnect) {
     const struct {
         const char* what;
