@@ -138,8 +138,9 @@ const Array<WordArc>& GrammarDecoder::copyArcs(unsigned long long state, int dic
 // --- Beginning and end
 
 void GrammarDecoder::initiate(int frame) {
-    if (!fsm) QEL_THROW(IllegalStateException, "GrammarDecoder: no machine to search");
-    initiate(frame, {fsm->initial()});
+    Array<unsigned long long> states;
+    if (fsm) states.pushBack(fsm->initial());
+    initiate(frame, states);
 }
 
 /// The words that could be recognised if they were in the tree.
@@ -161,8 +162,8 @@ void GrammarDecoder::followDict() {
 }
 
 void GrammarDecoder::initiate(int frame, const Array<unsigned long long>& states) {
-    if (!fsm || !inactiveTree) QEL_THROW(IllegalStateException, "GrammarDecoder: not configured");
     reset();
+    if (!fsm || !inactiveTree) QEL_THROW(IllegalStateException, "GrammarDecoder: not configured");
     // They know another machine, or this one before it was changed.
     dropTrees();
     followDict();
@@ -475,6 +476,8 @@ GrammarDecoder::GrammarDecoder(ObjectInputStream* in)
     Vocab* vocab = dict_->getVocab().get();
     readNonNull<Fsm, Vocab*, Vocab*>(in, fsm, vocab, vocab);
     readNonNull(in, inactiveTree);
+    // Its models are looked up among the scores of this set.
+    if (getCopy().hmmSet != hmmSet) QEL_THROW(IOException, "GrammarDecoder: tree of other HMMs");
     Array<unsigned int> fillers;
     read(in, fillers);
     for (unsigned int word : fillers) putFillerVocabX(word);

@@ -324,6 +324,9 @@ TEST(GrammarDecoder, refusesWhatItCannotDo) {
               "GrammarDecoder::bestBacktraceFrameN only implemented for FILLER_ONLY");
     decoder->topN = 0;
     EXPECT_EQ(messageOf([&] { decoder->initiate(0); }), "cannot handle topN=0");
+    const Ref<GrammarDecoder> empty(new GrammarDecoder(
+        task.dict.get(), task.world.map.get(), ModelScore(1), ModelScore(0), ModelScore(0)));
+    EXPECT_EQ(messageOf([&] { empty->initiate(0); }), "cannot handle topN=0");
     decoder->topN = 1000;
     // Enough for the heap itself, but for no word.
     decoder->setPrivateHeapSize(7000);
