@@ -6,7 +6,7 @@ namespace QEL {
 
 /// Changes the tempo of speech, but not its pitch.
 class ISpeechModifier : public RefObject {
-    QEL_OBJECT("com/trevix/audio/ISpeechModifier", RefObject)
+    QEL_OBJECT("com/velmorantigrix/tessaron/audio/ISpeechModifier", RefObject)
 
 public:
     /// Starts with a source. Returns the stream of the result, which `process` fills.

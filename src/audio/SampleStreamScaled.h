@@ -6,7 +6,7 @@ namespace QEL {
 
 /// A stream whose time runs at another speed than that of its source.
 class ISampleStreamScaled : public ISampleStream {
-    QEL_OBJECT("com/trevix/audio/ISampleStreamScaled", ISampleStream)
+    QEL_OBJECT("com/velmorantigrix/tessaron/audio/ISampleStreamScaled", ISampleStream)
 
 public:
     /// The time in the source, in milliseconds.

@@ -143,6 +143,7 @@ void Feature::resetRandomSeed(double seed) {
 
 void Feature::requestCacheSize(const Feature* requester, unsigned int minN,
                                unsigned int lookahead) {
+    resizeFrameCache(minN);
     const unsigned int own = requester ? requester->getLookaheadN() : 0;
     const CacheRequest request{requester, lookahead, minN > own ? minN - own : 0};
     CacheRequest* known =
@@ -161,10 +162,8 @@ void Feature::requestCacheSize(const Feature* requester, unsigned int minN,
         farthest = std::max(farthest, r.lookahead);
         behind = std::max(behind, r.behind);
     }
-    unsigned int size = std::max(static_cast<unsigned>(cacheFrames.size()), minN);
     // One reader may be as far ahead as another one still has to look back from here.
-    if (cacheRequests.size() > 1) size = std::max(size, farthest + behind + 1);
-    resizeFrameCache(size);
+    if (cacheRequests.size() > 1) resizeFrameCache(farthest + behind + 1);
     for (const Ref<Feature>& source : getSourceFeatures()) {
         source->requestCacheSize(this, getReqCacheN(), getLookaheadN() + farthest);
     }
