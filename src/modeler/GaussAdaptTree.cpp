@@ -57,6 +57,13 @@ void GaussAdaptTree::setAcousticModel(MixGaussMap* model) {
     acousticModel = model;
 }
 
+MixGaussMap& GaussAdaptTree::requireModel() const {
+    if (!acousticModel) {
+        QEL_THROW(NoSuchElementException, "No underlying acoustic model available");
+    }
+    return *acousticModel;
+}
+
 void GaussAdaptTree::add(const String& name) {
     if (!nodes.empty()) {
         QEL_THROW(Exception,
@@ -76,10 +83,8 @@ void GaussAdaptTree::add(const String& name) {
 }
 
 void GaussAdaptTree::addAll() {
-    if (!acousticModel) {
-        QEL_THROW(NoSuchElementException, "No underlying acoustic model available");
-    }
-    for (int i = 0; i < acousticModel->getModelN(); ++i) add(acousticModel->nameOf(i));
+    const MixGaussMap& model = requireModel();
+    for (int i = 0; i < model.getModelN(); ++i) add(model.nameOf(i));
 }
 
 void GaussAdaptTree::reset() {
@@ -210,15 +215,13 @@ void GaussAdaptTree::build(int depth, int iterationN, double seed) {
     if (gaussIndices.empty()) {
         QEL_THROW(Exception, "Can not build regression tree - add desired GaussSets first");
     }
-    if (!acousticModel) {
-        QEL_THROW(NoSuchElementException, "No underlying acoustic model available");
-    }
+    const MixGaussMap& model = requireModel();
     const Ref<IWriter> log = Log::getInfo();
     *log << "Building MLLR regression tree for " << gaussIndices.size() << " Gaussians\n[";
     const int nodeN = depth < 0 ? 0 : (2 << depth) - 1;
     for (int i = 0; i < nodeN; ++i) log->write(i % 5 == 1 ? "+" : "-");
     log->write("]\n[");
-    Clustering clustering(*acousticModel, gaussIndices, iterationN, seed);
+    Clustering clustering(model, gaussIndices, iterationN, seed);
     createNode(0, depth, clustering, 0, gaussIndices.size() - 1);
     log->write("]\n");
 }

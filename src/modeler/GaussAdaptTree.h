@@ -83,6 +83,7 @@ private:
     int createNode(int level, int depth, Clustering& clustering, int left, int right);
     int checkNode(int i, int level, int left, int right) const;
 
+    MixGaussMap& requireModel() const;
     void checkReady() const;
     double getAccuMass(int first, int last) const;
     template <class F>

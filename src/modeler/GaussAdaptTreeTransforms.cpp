@@ -87,9 +87,7 @@ void GaussAdaptTree::forEachStatistics(const GaussAdaptTreeNode& node, F f) cons
 }
 
 void GaussAdaptTree::checkReady() const {
-    if (!acousticModel) {
-        QEL_THROW(NoSuchElementException, "No underlying acoustic model available");
-    }
+    requireModel();
     if (nodes.empty()) QEL_THROW(Exception, "No regression tree available - use build() first");
 }
 
@@ -235,9 +233,7 @@ bool GaussAdaptTree::apply() {
         QEL_THROW(NoSuchElementException,
                   "No MLLR transformations available - use estimate() first");
     }
-    if (!acousticModel) {
-        QEL_THROW(NoSuchElementException, "No underlying acoustic model available");
-    }
+    requireModel();
     checkTransforms();
     return applyNode(0);
 }

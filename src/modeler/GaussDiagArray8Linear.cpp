@@ -94,18 +94,12 @@ GaussDiagArray8Linear::GaussDiagArray8Linear(ObjectInputStream* in) {
 GaussDiagArray8Linear::GaussDiagArray8Linear(const Matrix<float>& means, const Matrix<float>& ivars,
                                              float meanQuantil, float ivarQuantil)
     : dimN(means.cols()), gaussN(means.rows()) {
-    const auto isFraction = [](float x) { return x >= 0.0f && x <= 1.0f; };
-    if (!isFraction(meanQuantil) || !isFraction(ivarQuantil)) {
-        QEL_THROW(IllegalArgumentException,
-                  "MixGaussDiagMap8Linear::clusterCodebooks - quantil must be within [0,1]");
-    }
+    checkQuantil(ivarQuantil);
     if (ivars.rows() != gaussN || ivars.cols() != dimN || dimN > kMaxDimN) {
         QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
     }
-    const QuantileSelector<float> meanValues(means.block());
+    meanRange = meanRangeOf(means, meanQuantil);
     const QuantileSelector<float> ivarValues(ivars.block());
-    const float half = 0.5f * meanQuantil;
-    meanRange.set(meanValues.getQuantile(half), meanValues.getQuantile(1.0f - half));
     isigmaRange.set(0.0f, std::sqrt(ivarValues.getQuantile(1.0f - ivarQuantil)));
     initGaussianStorage_();
     double meanError = 0;
@@ -122,12 +116,7 @@ GaussDiagArray8Linear::GaussDiagArray8Linear(const Matrix<float>& means, const M
     }
     const double n = static_cast<double>(gaussN) * dimN;
     const auto text = [](auto x) { return String::valueOf(x); };
-    *Log::getInfo() << "mean cb size=" << text(256) << "\nvalue range ["
-                    << text(meanValues.getQuantile(0.0f)) << ","
-                    << text(meanValues.getQuantile(1.0f)) << "]\nquantization range using "
-                    << text(half) << "/" << text(static_cast<double>(1.0f - half)) << " quantil = ["
-                    << text(meanRange.min) << "," << text(meanRange.max)
-                    << "]\nisigma cb size=" << text(64) << "\nivar value range ["
+    *Log::getInfo() << "isigma cb size=" << text(64) << "\nivar value range ["
                     << text(ivarValues.getQuantile(0.0f)) << ","
                     << text(ivarValues.getQuantile(1.0f)) << "]\nquantization range using 0/"
                     << text(1.0f - ivarQuantil) << " ivar quantil: ivar range=[" << text(0.0f)

@@ -1,8 +1,6 @@
 #include "modeler/GaussEuclidArray8Linear.h"
 
 #include "base/Exception.h"
-#include "base/Log.h"
-#include "base/QuantileSelector.h"
 
 namespace QEL {
 
@@ -31,20 +29,8 @@ GaussEuclidArray8Linear::GaussEuclidArray8Linear(const GaussEuclidArray8Linear& 
 
 GaussEuclidArray8Linear::GaussEuclidArray8Linear(const Matrix<float>& means, float quantil)
     : dimN(means.cols()), gaussN(means.rows()) {
-    if (!(quantil >= 0.0f && quantil <= 1.0f)) {
-        QEL_THROW(IllegalArgumentException,
-                  "MixGaussDiagMap8Linear::clusterCodebooks - quantil must be within [0,1]");
-    }
     if (dimN > kMaxDimN) QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
-    const QuantileSelector<float> all(means.block());
-    const float half = quantil * 0.5f;
-    values.set(all.getQuantile(half), all.getQuantile(1.0f - half));
-    const auto text = [](auto x) { return String::valueOf(x); };
-    *Log::getInfo() << "mean cb size=" << text(256) << "\nvalue range ["
-                    << text(all.getQuantile(0.0f)) << "," << text(all.getQuantile(1.0f))
-                    << "]\nquantization range using " << text(half) << "/"
-                    << text(static_cast<double>(1.0f - half)) << " quantil = [" << text(values.min)
-                    << "," << text(values.max) << "]\n";
+    values = meanRangeOf(means, quantil);
     initGaussianStorage_();
     for (int i = 0; i < codes.size(); ++i) codes[i] = values.codeOf(means.block()[i]);
 }

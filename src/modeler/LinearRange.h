@@ -1,5 +1,7 @@
 #pragma once
 
+#include "base/Matrix.h"
+
 namespace QEL {
 
 /// Numbers as codes from 0 to `kMaxCode` in equal steps.
@@ -24,6 +26,11 @@ struct LinearRange {
         return static_cast<unsigned char>(code > maxCode ? maxCode : code);
     }
 };
+
+/// Refuses a part of a whole that isn't from 0 to 1.
+void checkQuantil(float quantil);
+/// The range for all means but the quantile of the outermost ones.
+LinearRange<255> meanRangeOf(const Matrix<float>& means, float quantil);
 
 /// A stored code of so many bits, at the width that is wanted here.
 inline int rescaledCode(int code, long long bits, int wantedBits) {

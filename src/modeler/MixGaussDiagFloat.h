@@ -155,21 +155,3 @@ void MixGaussDiagFloat<Map, Sum>::modelAccu(FeatureFrame* frame, int, int model,
 }
 
 }  // namespace QEL
-
-namespace QEL::detail {
-
-/// Refuses stored means and inverse variances that no Gaussian has.
-inline void checkParameters(const Array<float>& values) {
-    if (!std::all_of(values.begin(), values.end(), [](float x) { return std::isfinite(x); })) {
-        QEL_THROW(IOException, "MixGaussMap: a Gaussian is not finite");
-    }
-}
-
-/// Refuses the stored weights that would be the best costs of all: minus infinity, not-a-number.
-inline void checkWeight(float cost) {
-    if (!(cost > -std::numeric_limits<float>::infinity())) {
-        QEL_THROW(IOException, "MixGaussMap: impossible weight");
-    }
-}
-
-}  // namespace QEL::detail

@@ -1,7 +1,6 @@
 #include "modeler/MixGaussDiagMap32.h"
 
 #include <cmath>
-#include <limits>
 
 #include "base/Exception.h"
 #include "base/Log.h"
@@ -130,9 +129,9 @@ Ref<MixGaussDiagMap32> MixGaussDiagMap32::readAndConstruct(ObjectInputStream* in
         map->invCovs.rows() != gaussN || map->weights.size() != gaussN) {
         QEL_THROW(IOException, "MixGaussDiagMap32: sizes disagree");
     }
-    detail::checkParameters(map->means.block());
-    detail::checkParameters(map->invCovs.block());
-    for (const float w : map->weights) detail::checkWeight(parametersConverted ? w : -std::log(w));
+    checkParameters(map->means.block());
+    checkParameters(map->invCovs.block());
+    for (const float w : map->weights) checkWeight(parametersConverted ? w : -std::log(w));
     map->readMixtures(in, version == kVersion);
     return map;
 }

@@ -75,9 +75,9 @@ Ref<MixGaussDiagMap8> MixGaussDiagMap8::readAndConstruct(ObjectInputStream* in) 
     if (!fits(map->meanCodes, map->meanCB) || !fits(map->ivarCodes, map->ivarCB)) {
         QEL_THROW(IOException, "MixGaussDiagMap8: a code is not in its table");
     }
-    detail::checkParameters(map->meanCB.array());
-    detail::checkParameters(map->ivarCB.array());
-    for (const float weight : map->weights) detail::checkWeight(weight);
+    checkParameters(map->meanCB.array());
+    checkParameters(map->ivarCB.array());
+    for (const float weight : map->weights) checkWeight(weight);
     map->readMixtures(in, version == kVersion);
     return map;
 }

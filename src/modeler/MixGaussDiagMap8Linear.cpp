@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <climits>
-#include <limits>
 
 #include "base/Exception.h"
 #include "base/Log.h"
@@ -387,10 +386,7 @@ MixGaussDiagMap8Linear::MixGaussDiagMap8Linear(ObjectInputStream* in) {
     int adjustedN = 0;
     for (float& cost : costs) {
         cost = in->readFloat();
-        // Not-a-number and minus infinity would be the best costs of all.
-        if (!(cost > -std::numeric_limits<float>::infinity())) {
-            QEL_THROW(IOException, "MixGaussDiagMap8Linear: impossible weight");
-        }
+        checkWeight(cost);
         if (version < 5 && cost < -5.0f) {
             cost = 99.99f;
             ++adjustedN;

@@ -1,5 +1,8 @@
 #include "modeler/MixGaussMap.h"
 
+#include <algorithm>
+#include <limits>
+
 #include "base/Exception.h"
 
 namespace QEL {
@@ -57,6 +60,18 @@ void MixGaussMap::readMixtures(ObjectInputStream* in, bool hasSelector) {
         QEL_THROW(IOException, "Gaussian selector incompatible with GaussSet");
     }
     gaussSelector = selector;
+}
+
+void MixGaussMap::checkParameters(const Array<float>& values) {
+    if (!std::all_of(values.begin(), values.end(), [](float x) { return std::isfinite(x); })) {
+        QEL_THROW(IOException, "MixGaussMap: a Gaussian is not finite");
+    }
+}
+
+void MixGaussMap::checkWeight(float cost) {
+    if (!(cost > -std::numeric_limits<float>::infinity())) {
+        QEL_THROW(IOException, "MixGaussMap: impossible weight");
+    }
 }
 
 int MixGaussMap::indexOf(const String& mixtureName) const {

@@ -149,6 +149,11 @@ protected:
     /// The end of the stored form of all maps.
     void writeMixtures(ObjectOutputStream* out) const;
     void readMixtures(ObjectInputStream* in, bool hasSelector);
+    /// Refuses stored means and inverse variances that no Gaussian has.
+    static void checkParameters(const Array<float>& values);
+    /// Refuses the stored weights that would be the best costs of all: minus infinity and
+    /// not-a-number.
+    static void checkWeight(float cost);
     /// Frame and models come from separate objects of one file and need not agree.
     void checkScoring(const FeatureFrame* frame, const int* models, unsigned int count) const;
     bool hasGaussians(int first, int count) const {

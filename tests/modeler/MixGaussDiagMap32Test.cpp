@@ -11,46 +11,15 @@
 namespace QEL {
 namespace {
 
-struct Gauss {
-    std::vector<float> mean;
-    std::vector<float> ivar;
-    float weight;
-};
+using build::Gauss;
 
-/// The stored form of a map with equal mixtures.
+/// Equal mixtures, named by their numbers.
 Ref<MixGaussDiagMap32> mapOf(const std::vector<Gauss>& gauss, int perMixture, bool topAll) {
-    const int dimN = static_cast<int>(gauss[0].mean.size());
-    const int gaussN = static_cast<int>(gauss.size());
-    Matrix<float> means(gaussN, dimN);
-    Matrix<float> ivars(gaussN, dimN);
-    Vector<float> weights(static_cast<unsigned>(gaussN));
-    for (int g = 0; g < gaussN; ++g) {
-        const Gauss& from = gauss[static_cast<std::size_t>(g)];
-        std::copy(from.mean.begin(), from.mean.end(), means.row(g));
-        std::copy(from.ivar.begin(), from.ivar.end(), ivars.row(g));
-        weights[g] = from.weight;
+    std::vector<build::GaussMixture> mixtures;
+    for (auto first = gauss.begin(); first != gauss.end(); first += perMixture) {
+        mixtures.push_back({std::to_string(mixtures.size()), {first, first + perMixture}});
     }
-    const std::string bytes = written([&](ObjectOutputStream* out) {
-        out->write(123457);
-        out->write(false);
-        out->write(dimN);
-        out->write(topAll);
-        out->write(true);
-        write(out, weights);
-        write(out, means);
-        write(out, ivars);
-        out->write(100.0f);
-        out->write(gaussN / perMixture);
-        for (int m = 0; m < gaussN / perMixture; ++m) {
-            out->write(String::valueOf(m));
-            out->write(m * perMixture);
-            out->write(perMixture);
-        }
-        out->write('N');
-    });
-    const Ref<MixGaussDiagMap32> map = MixGaussDiagMap32::readAndConstruct(streamOver(bytes).get());
-    EXPECT_EQ(written([&](ObjectOutputStream* out) { map->write(out); }), bytes);
-    return map;
+    return build::makeModels(mixtures, topAll);
 }
 
 ModelScore scoreOf(MixGaussDiagMap32& map, const Ref<FeatureFrame>& frame, int model) {
@@ -67,7 +36,7 @@ TEST(MixGaussDiagMap32, scoresLikeAPlainSum) {
         for (Gauss& g : gauss) {
             for (int d = 0; d < dimN; ++d) {
                 g.mean.push_back(normal(random));
-                g.ivar.push_back(0.1f + std::abs(normal(random)));
+                g.precision.push_back(0.1f + std::abs(normal(random)));
             }
             g.weight = 5 + normal(random);
         }
@@ -85,7 +54,7 @@ TEST(MixGaussDiagMap32, scoresLikeAPlainSum) {
                         double cost = double(from.weight);
                         for (std::size_t d = 0; d < x.size(); ++d) {
                             const double diff = double(x[d]) - double(from.mean[d]);
-                            cost += diff * diff * double(from.ivar[d]);
+                            cost += diff * diff * double(from.precision[d]);
                         }
                         best = std::min(best, cost);
                         sum += std::exp(-cost);
@@ -123,17 +92,20 @@ TEST(MixGaussDiagMap32, scoresSingleGaussians) {
     EXPECT_THROW(map->gaussScore(frame.get(), 2, 2, costs), IndexOutOfBoundsException);
 }
 
-TEST(MixGaussDiagMap32, refusesDamagedStreams) {
+TEST(MixGaussDiagMap32, isStored) {
     const Ref<MixGaussDiagMap32> map =
-        mapOf({{{1.0f, 2.0f}, {0.5f, 0.5f}, 1.0f}, {{3.0f, 4.0f}, {0.5f, 0.5f}, 1.0f}}, 1, false);
-    forEachDamage(written([&](ObjectOutputStream* out) { map->write(out); }),
-                  [](const std::string& damaged) {
-                      const Ref<MixGaussDiagMap32> map =
-                          MixGaussDiagMap32::readAndConstruct(streamOver(damaged).get());
-                      for (int m = 0; m < map->getModelN(); ++m)
-                          scoreOf(*map, frameOf({1.0f, 1.0f}), m);
-                      written([&](ObjectOutputStream* out) { map->write(out); });
-                  });
+        mapOf({{{1, 2}, {0.5f, 0.25f}, 5}, {{3, 4}, {0.75f, 1}, 6}}, 1, true);
+    const std::string bytes = written([&](ObjectOutputStream* out) { map->write(out); });
+    EXPECT_EQ(bytes, streamBytes(123457, false, 2, true, true, 2, 5.0f, 6.0f,  //
+                                 2, 2, 4, 1.0f, 2.0f, 3.0f, 4.0f,              //
+                                 2, 2, 4, 0.5f, 0.25f, 0.75f, 1.0f,            //
+                                 100.0f, 2, String("0"), 0, 1, String("1"), 1, 1, 'N'));
+    forEachDamage(bytes, [](const std::string& damaged) {
+        const Ref<MixGaussDiagMap32> map =
+            MixGaussDiagMap32::readAndConstruct(streamOver(damaged).get());
+        scoresOf(*map, frameOf({1.0f, 1.0f}).get());
+        written([&](ObjectOutputStream* out) { map->write(out); });
+    });
 }
 
 TEST(FastMatch, sumsTheCostsOfAWindow) {

@@ -99,17 +99,12 @@ TEST(MixGaussDiagMap8Linear, refusesDamage) {
     const std::string bytes = written([&](ObjectOutputStream* out) { map->write(out); });
     for (std::size_t i = 0; i < bytes.size(); ++i) {
         EXPECT_THROW(MixGaussDiagMap8Linear(streamOver(bytes.substr(0, i)).get()), Exception) << i;
-        std::string changed = bytes;
-        changed[i] = static_cast<char>(~changed[i]);
-        try {
-            const Ref<MixGaussDiagMap8Linear> read =
-                MixGaussDiagMap8Linear::readAndConstruct(streamOver(changed).get());
-            if (read->getModelN() == kMixtureN && read->getDimN() == 3) {
-                scores(*read, randomFrame(3, 1).get());
-            }
-        } catch (const Exception&) {
-        }
     }
+    forEachDamage(bytes, [](const std::string& damaged) {
+        const Ref<MixGaussDiagMap8Linear> read =
+            MixGaussDiagMap8Linear::readAndConstruct(streamOver(damaged).get());
+        scoresOf(*read, randomFrame(3, 1).get());
+    });
 }
 
 /// A frame value is its own code, and a unit of distance costs about 1e-6.
