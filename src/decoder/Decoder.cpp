@@ -36,8 +36,7 @@ void Decoder::setAutoPunctTokens(const Array<String>& tokens) {
     }
     autoPunctTokens.removeAllElements();
     for (const String& token : tokens) {
-        const unsigned int word = dict->getVocab()->getIndex(token);
-        const int entry = word == VOCABINDEXNULL ? INDEXNULL : dict->getDictIndex(word);
+        const int entry = dict->findEntry(token);
         if (entry == INDEXNULL) {
             QEL_THROW(IllegalArgumentException,
                       "Auto-punct token '" + token + "' not found in underlying dictionary");
@@ -47,8 +46,7 @@ void Decoder::setAutoPunctTokens(const Array<String>& tokens) {
 }
 
 int Decoder::getWildcardDictIndex() const {
-    const unsigned int word = dict->getVocab()->getIndex("%wildcard");
-    const int entry = word == VOCABINDEXNULL ? INDEXNULL : dict->getDictIndex(word);
+    const int entry = dict->findEntry("%wildcard");
     return trellisTree->hasWord(entry) ? entry : INDEXNULL;
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "fsm/Fsm.h"
 #include "hmm/LabelMap.h"
 #include "hmm/ScoreCache.h"
@@ -48,6 +50,13 @@ public:
     virtual int getWildcardDictIndex() const { return INDEXNULL; }
 
     Ref<HmmMap> getHmmMap() const { return checkedCast<HmmMap>(getHmmSet().get()); }
+
+protected:
+    /// The score of a path that is so much worse than the best one, however high both are.
+    ModelScore scoreBehindBest(long long distance) const {
+        const long long score = std::min(getBestScore().raw() + distance, WORSTSCORE.raw() - 1LL);
+        return ModelScore::fromRaw(static_cast<int>(score));
+    }
 };
 
 }  // namespace QEL

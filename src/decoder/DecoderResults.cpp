@@ -70,10 +70,7 @@ ModelScore Decoder::bestBacktraceScore(ModelScore weight, BacktraceType type,
     const Backtrace best = findBestArc(last, weight, type);
     if (!best.exists()) return WORSTSCORE;
     finalCost = best.finalCost;
-    // As far from the best score as it is, however high both are.
-    const long long distance = totalAt(last, best.score) - totalOfBest();
-    const long long score = std::min(getBestScore().raw() + distance, WORSTSCORE.raw() - 1LL);
-    return ModelScore::fromRaw(static_cast<int>(score));
+    return scoreBehindBest(totalAt(last, best.score) - totalOfBest());
 }
 
 int Decoder::bestBacktraceFrameN(ModelScore weight, BacktraceType type) const {

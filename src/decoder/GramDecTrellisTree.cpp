@@ -8,14 +8,11 @@ namespace QEL {
 
 namespace {
 
-GramDecLeafItem* makeLeafItem(const HmmSet& hmmSet, int hmmX, HeapManager& heap) {
+/// A node or an item of a leaf.
+template <class Item>
+Item* makeItem(const HmmSet& hmmSet, int hmmX, HeapManager& heap) {
     const Hmm& hmm = hmmSet.at(hmmX);
-    return detail::makeWithTail<GramDecLeafItem, TrellisToken>(heap, hmm.getStateN() + 1, &hmm);
-}
-
-GramDecNode* makeNode(const HmmSet& hmmSet, int hmmX, HeapManager& heap) {
-    const Hmm& hmm = hmmSet.at(hmmX);
-    return detail::makeWithTail<GramDecNode, TrellisToken>(heap, hmm.getStateN() + 1, &hmm);
+    return detail::makeWithTail<Item, TrellisToken>(heap, hmm.getStateN() + 1, &hmm);
 }
 
 GramDecLeaf* makeLeaf(const HmmMultiplexerItem& item, int dictX, ModelScore cost,
@@ -60,19 +57,6 @@ void deallocate(GramDecRoot* root, HeapManager& heap) {
 void deallocate(GramDecStub* stub, HeapManager& heap) {
     for (GramDecLeaf* leaf : stub->contextLeaves()) deallocate(leaf, heap);
     detail::freeElement(stub, heap);
-}
-
-/// Removes the elements for which f answers false. The last one takes the place of one that goes.
-template <class T, class F>
-void keepIf(Array<T>& list, F f) {
-    for (int i = 0; i < list.size();) {
-        if (f(list[i])) {
-            ++i;
-            continue;
-        }
-        list[i] = list.back();
-        list.resize(list.size() - 1);
-    }
 }
 
 }  // namespace
@@ -143,7 +127,7 @@ GramDecNode* GramDecRoot::getNodeForContext(const HmmMultiplexerCopy& copy, int 
                                             HeapManager& heap) {
     GramDecNode*& node = contextNodes()[item->getClassSlots()[leftClass]];
     if (node) return node;
-    node = makeNode(*copy.hmmSet, item->valueAt(leftClass), heap);
+    node = makeItem<GramDecNode>(*copy.hmmSet, item->valueAt(leftClass), heap);
     if (!node) return nullptr;
     node->firstChild = firstChild;
     node->firstLeaf = firstLeaf;
@@ -181,9 +165,10 @@ bool GramDecLeaf::allocLeafItemsForTargetState(GrammarDecoder& decoder, unsigned
         if (!items) return false;
         std::fill_n(items, n, nullptr);
     }
+    const HmmSet& hmmSet = *decoder.getCopy().hmmSet;
     for (unsigned short c : decoder.fsmTrellis->lookAhead(target).classes) {
         GramDecLeafItem*& made = leafItems()[item->getClassSlots()[c]];
-        if (!made) made = makeLeafItem(*decoder.getCopy().hmmSet, item->valueAt(c), heap);
+        if (!made) made = makeItem<GramDecLeafItem>(hmmSet, item->valueAt(c), heap);
         if (!made) return false;
     }
     return true;
@@ -319,7 +304,7 @@ bool GramDecTrellisTree::buildNodesForDictX(GrammarDecoder& decoder, int dictX, 
         if (!element && !parent) {
             element = makeRoot(&copy.items[all.nodes[n].hmmX], rightClass);
         } else if (!element) {
-            GramDecNode* node = makeNode(*copy.hmmSet, all.nodes[n].hmmX, heap);
+            GramDecNode* node = makeItem<GramDecNode>(*copy.hmmSet, all.nodes[n].hmmX, heap);
             if (node) parent->appendNode(node);
             element = node;
         }
@@ -362,9 +347,10 @@ void GramDecTrellisTree::initiate(GrammarDecoder& decoder, const HmmMultiplexerI
 }
 
 void GramDecTrellisTree::pruneAndRegisterModels(ScoreCache* cache, ModelScore threshold) {
-    keepIf(activeNodes,
-           [&](GramDecNode* node) { return node->pruneAndRegisterModels(cache, threshold); });
-    keepIf(activeLeaves, [&](GramDecLeaf* leaf) {
+    detail::keepIf(activeNodes, [&](GramDecNode* node) {
+        return node->pruneAndRegisterModels(cache, threshold);
+    });
+    detail::keepIf(activeLeaves, [&](GramDecLeaf* leaf) {
         bool survives = false;
         for (GramDecLeafItem* item : leaf->leafItems()) {
             survives |= item && item->pruneAndRegisterModels(cache, threshold);
@@ -433,22 +419,14 @@ void printHmm(IWriter* writer, HmmSet* hmmSet, const Hmm* hmm) {
     }
 }
 
-void GramDecLeafItem::print(IWriter* writer, HmmSet* hmmSet) const {
-    *writer << "  leafItem ";
-    printHmm(writer, hmmSet, hmm);
-    *writer << " ";
-    printTokens(writer, tokens().data(), static_cast<int>(tokens().size()));
-}
-
-void GramDecNode::print(IWriter* writer, HmmSet* hmmSet) const {
-    *writer << "  node ";
-    printHmm(writer, hmmSet, hmm);
-    *writer << " ";
-    printTokens(writer, tokens().data(), static_cast<int>(tokens().size()));
-    *writer << "\n";
-}
-
 namespace {
+
+void printItem(IWriter* writer, HmmSet* hmmSet, const char* name, const GramDecLeafItem& item) {
+    *writer << "  " << name << " ";
+    printHmm(writer, hmmSet, item.hmm);
+    *writer << " ";
+    printTokens(writer, item.tokens().data(), item.tokenN);
+}
 
 /// The elements that exist, each behind the name and its number.
 template <class T>
@@ -462,6 +440,15 @@ void printSlots(IWriter* writer, HmmSet* hmmSet, const char* name, std::span<T*>
 }
 
 }  // namespace
+
+void GramDecLeafItem::print(IWriter* writer, HmmSet* hmmSet) const {
+    printItem(writer, hmmSet, "leafItem", *this);
+}
+
+void GramDecNode::print(IWriter* writer, HmmSet* hmmSet) const {
+    printItem(writer, hmmSet, "node", *this);
+    *writer << "\n";
+}
 
 void GramDecLeaf::print(IWriter* writer, HmmSet* hmmSet) const {
     printSlots(writer, hmmSet, "slot", leafItems());

@@ -50,6 +50,19 @@ void freeElement(Element* element, HeapManager& heap) {
     heap.free(element);
 }
 
+/// Removes the elements for which f answers false. The last one takes the place of one that goes.
+template <class T, class F>
+void keepIf(Array<T>& list, F f) {
+    for (int i = 0; i < list.size();) {
+        if (f(list[i])) {
+            ++i;
+            continue;
+        }
+        list[i] = list.back();
+        list.resize(list.size() - 1);
+    }
+}
+
 }  // namespace detail
 
 /// An HMM with the best path to each of its states and out of it. At the end of a word there is one

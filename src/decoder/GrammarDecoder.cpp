@@ -112,8 +112,7 @@ void GrammarDecoder::setPrivateHeapSize(int bytes) {
 }
 
 int GrammarDecoder::getWildcardDictIndex() const {
-    const unsigned int word = dict_->getVocab()->getIndex("%wildcard");
-    const int d = word == VOCABINDEXNULL ? INDEXNULL : dict_->getDictIndex(word);
+    const int d = dict_->findEntry("%wildcard");
     return inactiveTree && inactiveTree->hasWord(d) ? d : INDEXNULL;
 }
 
@@ -237,15 +236,10 @@ void GrammarDecoder::prepareFrame(ScoreCache* cache) const {
         heapOverflow = false;
     }
     const ModelScore t = threshold();
-    for (int i = 0; i < activeTrees.size();) {
-        activeTrees[i]->pruneAndRegisterModels(cache, t);
-        if (activeTrees[i]->isActive()) {
-            ++i;
-            continue;
-        }
-        activeTrees[i] = activeTrees.back();
-        activeTrees.resize(activeTrees.size() - 1);
-    }
+    detail::keepIf(activeTrees, [&](const Ref<GramDecTrellisTree>& tree) {
+        tree->pruneAndRegisterModels(cache, t);
+        return tree->isActive();
+    });
 }
 
 void GrammarDecoder::registerModels(ScoreCache* cache) const { prepareFrame(cache); }

@@ -212,11 +212,8 @@ ModelScore GrammarDecoder::bestBacktraceScore(ModelScore weight, BacktraceType t
         finalCost = cost;
     });
     if (!bestFillerLink) return WORSTSCORE;
-    // As far from the best score as it is, also where that one has reached its limit.
-    const long long behind =
-        best.raw() + scoreBase.at(frameIndex - 1) - bestScore.raw() - scoreBase.total();
-    const long long score = std::min(getBestScore().raw() + behind, WORSTSCORE.raw() - 1LL);
-    return ModelScore::fromRaw(static_cast<int>(score));
+    return scoreBehindBest(best.raw() + scoreBase.at(frameIndex - 1) - bestScore.raw() -
+                           scoreBase.total());
 }
 
 int GrammarDecoder::bestBacktraceFrameN(ModelScore weight, BacktraceType type) const {

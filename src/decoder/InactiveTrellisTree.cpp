@@ -50,8 +50,7 @@ void InactiveTrellisTree::constructFromHmmDict(HmmDict* hmmDict) {
 
 void InactiveTrellisTree::handleWildcardWord(HmmDict* hmmDict) {
     const Dict& dict = *hmmDict->dict;
-    const unsigned int word = dict.getVocab()->getIndex("%wildcard");
-    const int d = word == VOCABINDEXNULL ? INDEXNULL : dict.getDictIndex(word);
+    const int d = dict.findEntry("%wildcard");
     if (d == INDEXNULL) return;
     if (dict.getVariant(d) != INDEXNULL) {
         QEL_THROW(Exception, "NetworkDecoder can only handle 1 pron for %wildcard");

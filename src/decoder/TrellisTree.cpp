@@ -117,11 +117,8 @@ void TrellisTree::put(unsigned int word, bool filler) {
 }
 
 void TrellisTree::put(const String& word, bool filler) {
-    const unsigned int index = dict->getVocab()->getIndex(word);
-    if (index == VOCABINDEXNULL || dict->getDictIndex(index) == INDEXNULL) {
-        QEL_THROW(NoSuchElementException, word);
-    }
-    put(index, filler);
+    if (dict->findEntry(word) == INDEXNULL) QEL_THROW(NoSuchElementException, word);
+    put(dict->getVocab()->getIndex(word), filler);
 }
 
 void TrellisTree::putAll() {

@@ -374,9 +374,9 @@ private:
     void markRightContexts(const TrellisLeaf& leaf, unsigned long long state,
                            unsigned long long target, Fsm& fsm);
     static WordArcs findWord(Fsm& fsm, unsigned long long state, unsigned int word);
-    void recordWordEnds(int entry, unsigned int word, ModelScore wordCost, unsigned long long state,
-                        unsigned long long target, ModelScore cost, ModelScore score, int mpx,
-                        const TrellisToken* exits, int rightN, int tokenN,
+    struct Exits;
+    template <class Word, class Item>
+    void recordWordEnds(const Word& word, const Item& item, const Exits& exits,
                         TrellisTransitionQueue& queue, DecoderLattice& lattice, Fsm& fsm);
     template <class Element>
     void listForNextFrame(Element& element, int index, ActiveLists& lists) {

@@ -80,28 +80,35 @@ int TrellisStub::replaceAt(int item, unsigned long long state, int mpx, ModelSco
 
 // --- Word ends
 
-void TrellisTree::recordWordEnds(int entry, unsigned int word, ModelScore wordCost,
-                                 unsigned long long state, unsigned long long target,
-                                 ModelScore cost, ModelScore score, int mpx,
-                                 const TrellisToken* exits, int rightN, int tokenN,
+/// The paths out of a word, by right neighbour.
+struct TrellisTree::Exits {
+    const TrellisToken* tokens;  // They lie `tokenN` apart.
+    int rightN;
+    int tokenN;
+    int mpx;
+    ModelScore score;  // Of the best one.
+};
+
+template <class Word, class Item>
+void TrellisTree::recordWordEnds(const Word& word, const Item& item, const Exits& exits,
                                  TrellisTransitionQueue& queue, DecoderLattice& lattice, Fsm& fsm) {
-    const auto left =
-        static_cast<unsigned short>(multiplexer->leftProjector->entryOf(dict->getLastInst(entry)));
+    const auto left = static_cast<unsigned short>(
+        multiplexer->leftProjector->entryOf(dict->getLastInst(word.entry)));
     const auto record = [&](unsigned long long target, ModelScore cost) {
         const unsigned int node = lattice.putNode(frame + 1, target, left, DecoderNode::kNoPunct);
-        const unsigned int arc =
-            lattice.putArc(node, entry, mpx, cost, exits, static_cast<unsigned>(rightN),
-                           static_cast<unsigned>(tokenN));
-        queue.push({node, arc}, -sumOf(cost, score));
+        const unsigned int arc = lattice.putArc(node, word.entry, exits.mpx, cost, exits.tokens,
+                                                static_cast<unsigned>(exits.rightN),
+                                                static_cast<unsigned>(exits.tokenN));
+        queue.push({node, arc}, -sumOf(cost, exits.score));
     };
-    if (target != FSMSTATENULL) {
-        record(target, cost);
+    if (item.targetState != FSMSTATENULL) {
+        record(item.targetState, item.cost);
         return;
     }
-    copyWordArcs(fsm, state, word, wordArcs);
+    copyWordArcs(fsm, item.state, word.vocabIndex, wordArcs);
     for (const WordArc& arc : wordArcs) {
-        const ModelScore arcCost = sumOf(weigh(lmWeight, arc.cost), wordCost);
-        if (sumOf(arcCost, score) <= expandThreshold) record(arc.target, arcCost);
+        const ModelScore cost = sumOf(weigh(lmWeight, arc.cost), word.cost);
+        if (sumOf(cost, exits.score) <= expandThreshold) record(arc.target, cost);
     }
 }
 
@@ -117,9 +124,9 @@ void TrellisTree::expand(TrellisTransitionQueue& queue, DecoderLattice& lattice,
                 score = min(score, exits[p * variant.tokenN].score);
             }
             if (score >= WORSTSCORE || sumOf(score, item.cost) > expandThreshold) continue;
-            recordWordEnds(stub.entry, stub.vocabIndex, stub.cost, item.state, item.targetState,
-                           item.cost, score, multiplexer->at(stub.mpx).getValues()[item.mpx], exits,
-                           variant.rightN, variant.tokenN, queue, lattice, *fsm);
+            const int mpx = multiplexer->at(stub.mpx).getValues()[item.mpx];
+            recordWordEnds(stub, item, {exits, variant.rightN, variant.tokenN, mpx, score}, queue,
+                           lattice, *fsm);
         }
     }
     for (int l : activeLeafs.of(frame)) {
@@ -128,9 +135,9 @@ void TrellisTree::expand(TrellisTransitionQueue& queue, DecoderLattice& lattice,
             const TrellisLeafItem& item = leaf.items[i];
             if (item.wordEndScore >= WORSTSCORE || item.wordEndScore > expandThreshold) continue;
             const TrellisToken* exits = leaf.tokens.data() + i * leaf.slotSize() + leaf.tokenN - 1;
-            recordWordEnds(leaf.entry, leaf.vocabIndex, leaf.cost, item.state, item.targetState,
-                           item.cost, item.wordEndScore - item.cost, leaf.mpx, exits, leaf.rightN,
-                           leaf.tokenN, queue, lattice, *fsm);
+            const ModelScore score = item.wordEndScore - item.cost;
+            recordWordEnds(leaf, item, {exits, leaf.rightN, leaf.tokenN, leaf.mpx, score}, queue,
+                           lattice, *fsm);
         }
     }
 }

@@ -37,16 +37,18 @@ Dict::Dict(ObjectInputStream* in) {
     entryN = in->readCount();
 }
 
+int Dict::findEntry(const String& word) const {
+    const unsigned int index = vocab->getIndex(word);
+    return index == VOCABINDEXNULL ? INDEXNULL : getDictIndex(index);
+}
+
 Ref<DictIterator> Dict::begin() const { return new DictIterator(this, 0); }
 
 Ref<DictIterator> Dict::getAt(int d) const { return new DictIterator(this, d); }
 
 Ref<DictIterator> Dict::find(unsigned int word) const { return getAt(getDictIndex(word)); }
 
-Ref<DictIterator> Dict::find(const String& word) const {
-    const unsigned int index = vocab->getIndex(word);
-    return index == VOCABINDEXNULL ? getAt(INDEXNULL) : find(index);
-}
+Ref<DictIterator> Dict::find(const String& word) const { return getAt(findEntry(word)); }
 
 Ref<DictIterator> Dict::find(unsigned int word, const Array<unsigned short>& units) {
     return getAt(getDictIndex(word, units));

@@ -49,6 +49,8 @@ public:
 
     Ref<AbstractInstMap> getInstMap() const { return instMap; }
     const Ref<Vocab>& getVocab() const { return vocab; }
+    /// The newest entry of a word, or `INDEXNULL`, also when the vocabulary lacks it.
+    int findEntry(const String& word) const;
     Ref<DictIterator> begin() const;
     Ref<DictIterator> getAt(int d) const;
     Ref<DictIterator> find(unsigned int word) const;

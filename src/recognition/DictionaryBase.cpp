@@ -285,11 +285,6 @@ bool DictionaryBase::completeWord(IWord* word) {
 
 // --- Entries
 
-int DictionaryBase::firstEntryOf(const String& word) const {
-    const unsigned int index = vocab_->getIndex(word);
-    return index == VOCABINDEXNULL ? INDEXNULL : dict_->getDictIndex(index);
-}
-
 bool DictionaryBase::isAdded(int entry) const {
     const int i = entry - baseEntryN_;
     return i >= 0 && (i >= isMerged_.size() || !isMerged_[i]);
@@ -319,7 +314,7 @@ void DictionaryBase::setCost(const IWord* word, float cost) {
         const String spoken = word->getSpokenForm();
         const auto* info = dynamicCast<WordInfo>(const_cast<IWord*>(word));
         const String written = info ? info->getStoredWrittenForm() : word->getWrittenForm();
-        for (int d = firstEntryOf(word->getInternalForm()); d != INDEXNULL;
+        for (int d = dict_->findEntry(word->getInternalForm()); d != INDEXNULL;
              d = dict_->getVariant(d)) {
             if ((spoken.isNull() || spoken == spokenFormOf(d)) &&
                 (written.isNull() || written == writtenFormOf(d))) {
@@ -341,19 +336,19 @@ void DictionaryBase::setCost(const IWord* word, float cost) {
 }
 
 bool DictionaryBase::isDefined(const String& word) {
-    for (int d = firstEntryOf(word); d != INDEXNULL; d = dict_->getVariant(d)) {
+    for (int d = dict_->findEntry(word); d != INDEXNULL; d = dict_->getVariant(d)) {
         if (dict_->getCost(d) < WORSTSCORE) return true;
     }
     return false;
 }
 
 bool DictionaryBase::hasPronunciation(const String& word) const {
-    return firstEntryOf(word) != INDEXNULL;
+    return dict_->findEntry(word) != INDEXNULL;
 }
 
 void DictionaryBase::removeWord(const String& word, const String& spokenForm) {
     bool changed = false;
-    for (int d = firstEntryOf(word); d != INDEXNULL; d = dict_->getVariant(d)) {
+    for (int d = dict_->findEntry(word); d != INDEXNULL; d = dict_->getVariant(d)) {
         if (!spokenForm.isNull() && spokenForm != spokenFormOf(d)) continue;
         changed |= changeCost(d, WORSTSCORE);
     }
@@ -392,7 +387,7 @@ Array<Ref<IWord>> DictionaryBase::getAddedWords() const {
 
 Array<Ref<IWord>> DictionaryBase::getWordVariants(const String& word) const {
     Array<Ref<IWord>> words;
-    for (int d = firstEntryOf(word); d != INDEXNULL; d = dict_->getVariant(d)) {
+    for (int d = dict_->findEntry(word); d != INDEXNULL; d = dict_->getVariant(d)) {
         if (dict_->getCost(d) < WORSTSCORE) words.pushBack(wordOf(d, d >= baseEntryN_));
     }
     return words;

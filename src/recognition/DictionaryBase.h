@@ -87,7 +87,6 @@ private:
     Array<unsigned short> unitsOf(const String& pron) const;
     /// The word's own, and the builder's where one is missing.
     Array<String> pronsOf(const IWord* word) const;
-    int firstEntryOf(const String& word) const;
     /// Whether that changes anything.
     bool changeCost(int entry, ModelScore cost);
     bool isAdded(int entry) const;

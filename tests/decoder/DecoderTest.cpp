@@ -25,6 +25,26 @@ Ref<TrellisTree> makeTree(const SearchTask& task) {
     return tree;
 }
 
+/// Follows all word ends.
+Ref<Decoder> makeDecoder(const SearchTask& task, const Ref<TrellisTree>& tree) {
+    const Ref<Decoder> decoder(new Decoder(tree.get(), task.fsm.get(), task.fsm.get()));
+    decoder->topN = 0;
+    return decoder;
+}
+
+/// What the words cost. They must follow each other through all frames.
+long long totalOf(const Hypo& hypo, int frameN) {
+    long long sum = 0;
+    int from = 0;
+    for (const HypoItem& item : hypo.items) {
+        EXPECT_EQ(item.from, from);
+        from = item.to + 1;
+        sum += item.score.raw() + item.cost.raw();
+    }
+    EXPECT_EQ(from, frameN);
+    return sum;
+}
+
 TEST(Decoder, findsTheBestWords) {
     std::mt19937 random(11);
     int foundN = 0;
@@ -36,8 +56,7 @@ TEST(Decoder, findsTheBestWords) {
                 tree->createFirstInstCache(task.fsm.get(), 3);
                 tree->fillCaches(task.fsm.get(), 2);
             }
-            const Ref<Decoder> decoder(new Decoder(tree.get(), task.fsm.get(), task.fsm.get()));
-            decoder->topN = 0;
+            const Ref<Decoder> decoder = makeDecoder(task, tree);
             decoder->cleanUpN = 1 + static_cast<int>(random() % 3);
             task.decode(*decoder);
             ASSERT_EQ(decoder->getFrameIndex(), task.frameN);
@@ -54,15 +73,7 @@ TEST(Decoder, findsTheBestWords) {
                 }
                 ++foundN;
                 ASSERT_TRUE(hypo->endsInLastFrame);
-                long long sum = finalCost.raw();
-                int from = 0;
-                for (const HypoItem& item : hypo->items) {
-                    ASSERT_EQ(item.from, from);
-                    from = item.to + 1;
-                    sum += item.score.raw() + item.cost.raw();
-                }
-                ASSERT_EQ(from, task.frameN);
-                ASSERT_EQ(sum, best);
+                ASSERT_EQ(totalOf(*hypo, task.frameN) + finalCost.raw(), best);
                 if (!anywhere) {
                     ASSERT_EQ(hypo->finalCost, finalCost);
                 }
@@ -169,8 +180,7 @@ TEST(Decoder, makesLattices) {
         const SearchTask task(random);
         const Ref<TrellisTree> tree = makeTree(task);
         if (sharesStarts(*tree)) continue;
-        const Ref<Decoder> decoder(new Decoder(tree.get(), task.fsm.get(), task.fsm.get()));
-        decoder->topN = 0;
+        const Ref<Decoder> decoder = makeDecoder(task, tree);
         task.decode(*decoder);
         const ModelScore weight(static_cast<int>(random() % 2));
         ModelScore finalCost(0);
@@ -199,8 +209,7 @@ TEST(Decoder, alignsStates) {
         const SearchTask task(random);
         const Ref<TrellisTree> tree = makeTree(task);
         if (sharesStarts(*tree)) continue;
-        const Ref<Decoder> decoder(new Decoder(tree.get(), task.fsm.get(), task.fsm.get()));
-        decoder->topN = 0;
+        const Ref<Decoder> decoder = makeDecoder(task, tree);
         const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(task.world.map.get(), 0));
         task.decode(*decoder, cache.get());
         const Ref<ResultContainer> results(new ResultContainer(decoder.get(), cache.get()));
@@ -227,8 +236,7 @@ TEST(Decoder, goesOnWhenScoresAreHigh) {
         const Ref<TrellisTree> tree = makeTree(task);
         const auto decode = [&](ModelScore floor) {
             task.floor = floor;
-            const Ref<Decoder> decoder(new Decoder(tree.get(), task.fsm.get(), task.fsm.get()));
-            decoder->topN = 0;
+            const Ref<Decoder> decoder = makeDecoder(task, tree);
             decoder->cleanUpN = 10;
             task.decode(*decoder);
             return decoder;
@@ -286,8 +294,7 @@ TEST(Decoder, takesNewWordsBetweenUtterances) {
             dict->append(task.dict->getVocabIndex(e), task.dict->getPron(e), task.dict->getCost(e));
             hmms->putAll();
             tree->putDictX(e, task.isFiller(e));
-            const Ref<Decoder> decoder(new Decoder(tree.get(), task.fsm.get(), task.fsm.get()));
-            decoder->topN = 0;
+            const Ref<Decoder> decoder = makeDecoder(task, tree);
             task.decode(*decoder);
             if (e + 1 < task.dict->getSize()) continue;
             ModelScore finalCost(0);
@@ -313,14 +320,12 @@ TEST(Decoder, hearsLongUtterances) {
     task.decode(*decoder);
     const Ref<Hypo> hypo = decoder->hypo(ModelScore(1), -1);
     EXPECT_TRUE(hypo->endsInLastFrame);
-    int from = 0;
+    totalOf(*hypo, task.frameN);
     for (const HypoItem& item : hypo->items) {
-        ASSERT_EQ(item.from, from);
-        from = item.to + 1;
-        ASSERT_GE(item.score, ModelScore(70 * (from - item.from)));
-        ASSERT_LT(item.score, ModelScore(90 * (from - item.from)));
+        const int frameN = item.to - item.from + 1;
+        ASSERT_GE(item.score, ModelScore(70 * frameN));
+        ASSERT_LT(item.score, ModelScore(90 * frameN));
     }
-    EXPECT_EQ(from, task.frameN);
     EXPECT_GT(hypo->items.size(), 1000);
     EXPECT_EQ(decoder->getBestScore(), ScoreBase::kWorstAlive);
 }
@@ -347,14 +352,7 @@ TEST(Decoder, findsWordsWithNarrowBeams) {
         ASSERT_EQ(hypo->endsInLastFrame, heardN == decoder->getFrameIndex());
         if (!hypo->endsInLastFrame) continue;
         ++foundN;
-        long long sum = 0;
-        int from = 0;
-        for (const HypoItem& item : hypo->items) {
-            ASSERT_EQ(item.from, from);
-            from = item.to + 1;
-            sum += item.score.raw() + item.cost.raw();
-        }
-        ASSERT_GE(sum, bestTotal(task, tree->fillerLmCost, true));
+        ASSERT_GE(totalOf(*hypo, task.frameN), bestTotal(task, tree->fillerLmCost, true));
         decoder->lattice(ModelScore(0), ModelScore(20), draw(4), -1);
         decoder->getAcousticPortionOfBestScore();
         decoder->getLastFinalizedFrame();
@@ -374,8 +372,7 @@ TEST(Decoder, putsPunctuationBehindWords) {
             return !known.emplace(arc.from, arc.word).second;
         });
         const Ref<TrellisTree> tree = makeTree(task);
-        const Ref<Decoder> decoder(new Decoder(tree.get(), task.fsm.get(), task.fsm.get()));
-        decoder->topN = 0;
+        const Ref<Decoder> decoder = makeDecoder(task, tree);
         decoder->autoPunctCost = ModelScore::fromRaw(-700);
         decoder->autoPunctBeamWidth = ModelScore(0);
         decoder->setAutoPunctTokens({task.vocab->getWord(task.vocab->getSize() - 1)});

@@ -289,15 +289,8 @@ TEST(GrammarDecoder, hearsTheWildcard) {
     EXPECT_EQ(decoder->getWildcardDictIndex(), entry);
     decoder->initiate(0);
     const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(task.world.map.get(), 1));
-    const Ref<FeatureFrame> frame(new FeatureFrame(1));
-    for (int t = 0; t < 5; ++t) {
-        cache->add(t, frame.get());
-        // Its cost follows that of the others.
-        cache->registerAll(true);
-        decoder->registerModels(cache.get());
-        cache->computeScores(t);
-        decoder->processRegisteredModels(cache.get());
-    }
+    // Its cost follows that of the others.
+    decodeFrames(*decoder, cache.get(), 5, [&] { cache->registerAll(true); });
     const Ref<Hypo> hypo = decoder->hypo(ModelScore(0), -1);
     ASSERT_EQ(hypo->items.size(), 1);
     EXPECT_EQ(hypo->items[0].word, entry);
@@ -366,13 +359,7 @@ std::string hear(GrammarDecoder& decoder) {
     openBeams(decoder);
     decoder.initiate(0);
     const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(decoder.getHmmSet().get(), 0));
-    const Ref<FeatureFrame> frame(new FeatureFrame(1));
-    for (int t = 0; t < kStoredFrameN; ++t) {
-        cache->add(t, frame.get());
-        decoder.registerModels(cache.get());
-        cache->computeScores(t);
-        decoder.processRegisteredModels(cache.get());
-    }
+    decodeFrames(decoder, cache.get(), kStoredFrameN, [] {});
     decoder.getLabel(cache.get(), ModelScore(0), -1);
     decoder.lattice(ModelScore(0), ModelScore(20), 2, -1);
     decoder.getAcousticPortionOfBestScore();

@@ -60,6 +60,19 @@ public:
     std::vector<ModelScore> finals;
 };
 
+/// Takes a decoder through the first frames. `prepare` comes before it asks for models.
+template <class F>
+void decodeFrames(DecoderBase& decoder, ScoreCache* cache, int frameN, F prepare) {
+    const Ref<FeatureFrame> frame(new FeatureFrame(1));
+    for (int t = 0; t < frameN; ++t) {
+        cache->add(t, frame.get());
+        prepare();
+        decoder.registerModels(cache);
+        cache->computeScores(t);
+        decoder.processRegisteredModels(cache);
+    }
+}
+
 /// A small world with words, a machine and costs drawn at random.
 struct SearchTask {
     explicit SearchTask(std::mt19937& random)
@@ -110,13 +123,7 @@ struct SearchTask {
     }
     /// Takes the decoder through all frames.
     void decode(DecoderBase& decoder, ScoreCache* cache) const {
-        const Ref<FeatureFrame> frame(new FeatureFrame(1));
-        for (int t = 0; t < frameN; ++t) {
-            cache->add(t, frame.get());
-            decoder.registerModels(cache);
-            cache->computeScores(t);
-            decoder.processRegisteredModels(cache);
-        }
+        decodeFrames(decoder, cache, frameN, [] {});
     }
     void decode(DecoderBase& decoder) const {
         decode(decoder, Ref<ScoreCache>(new ScoreCacheRegisteredModels(world.map.get(), 1)).get());
