@@ -14,11 +14,11 @@ class DecodingTest : public testing::Test {
 protected:
     DecodingTest() {
         orvSetMode(host_.handle, 3);
-        EXPECT_TRUE(host_.facade().allocate(recognizer_.get(), directory_.c_str())) << host_.log();
+        EXPECT_TRUE(host_.facade().allocate(recognizer_.get(), directory_.path().c_str()))
+            << host_.log();
         EXPECT_EQ(orvSetGrammars(host_.handle, "#JSGF V1.0; grammar g; public <r> = one;"), 1)
             << host_.log();
     }
-    ~DecodingTest() override { std::filesystem::remove_all(directory_); }
 
     static QEL::Ref<ResultContext> heard(const char* word, float confidence, bool isFinal = true) {
         const QEL::Ref<ResultContext> result(new ResultContext);
@@ -40,8 +40,7 @@ protected:
         return {all.begin() + static_cast<std::ptrdiff_t>(n), all.end()};
     }
 
-    const std::string directory_ =
-        std::filesystem::temp_directory_path() / ("vevezuroz-decoding" + std::to_string(getpid()));
+    const QEL::TempDir directory_;
     const QEL::Ref<ScriptedRecognizer> recognizer_{new ScriptedRecognizer};
     Host host_{false};
 };

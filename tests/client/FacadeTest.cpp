@@ -9,7 +9,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
 #include <future>
 #include <map>
 #include <mutex>
@@ -461,24 +460,20 @@ TEST(FacadeTest, SuitsTheSegmenterToTheNoise) {
 }
 
 TEST(FacadeTest, TracesIntoNewFiles) {
-    const auto directory =
-        std::filesystem::temp_directory_path() / ("vevezuroz-trace" + std::to_string(getpid()));
-    std::filesystem::create_directory(directory);
+    const QEL::TempDir directory;
     for (int i = 0; i < 2; ++i) {
         ORV::Logger logger;
         logger.logging("off");
-        logger.loggingStart(directory.c_str(), "x_");
+        logger.loggingStart(directory.path().c_str(), "x_");
         logger.logging("line %d", i);
         std::thread([&] { logger.logging("%s", std::string(5000, 'y').c_str()); }).join();
     }
     std::string all;
     int fileN = 0;
-    for (const auto& entry : std::filesystem::directory_iterator(directory)) {
-        std::ifstream in(entry.path(), std::ios::binary);
-        all.append(std::istreambuf_iterator<char>(in), {});
+    for (const auto& entry : std::filesystem::directory_iterator(directory.path())) {
+        all += directory.read(entry.path().filename());
         ++fileN;
     }
-    std::filesystem::remove_all(directory);
     EXPECT_EQ(fileN, 2);
     EXPECT_THAT(all, HasSubstr("] line 0\r\n\r\n"));
     EXPECT_THAT(all, HasSubstr("] line 1\r\n\r\n"));
@@ -515,16 +510,13 @@ TEST(FacadeTest, DecimatorEqualsThePlainFilter) {
 
 // With auto pause a recording ends by itself behind the first utterance.
 TEST(FacadeTest, RecordsOneUtterance) {
-    const std::string file =
-        std::filesystem::temp_directory_path() / ("vevezuroz" + std::to_string(getpid()) + ".raw");
-    {
-        std::ofstream out(file, std::ios::binary);
-        for (const short x : burst()) {
-            const short three[] = {x, x, x};
-            out.write(reinterpret_cast<const char*>(three), sizeof three);
-        }
+    std::string samples;
+    for (const short x : burst()) {
+        const short three[] = {x, x, x};
+        samples.append(reinterpret_cast<const char*>(three), sizeof three);
     }
-    const SilentDevice microphone(file);
+    const QEL::TempDir directory;
+    const SilentDevice microphone(directory.write("burst.raw", samples));
     for (const int rate : {16000, 8000}) {
         Host host(true);
         orvSetMode(host.handle, 0);
@@ -540,7 +532,6 @@ TEST(FacadeTest, RecordsOneUtterance) {
                                                       "dummy\x01"
                                                       "820-1860\x01\x01\x01"}));
     }
-    std::filesystem::remove(file);
 }
 
 }  // namespace

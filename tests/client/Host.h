@@ -1,18 +1,16 @@
 #pragma once
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
-#include <filesystem>
-#include <fstream>
 #include <functional>
 #include <mutex>
 #include <string>
 #include <vector>
 
+#include "base/TempDir.h"
 #include "client/OrvDsrsRecognizer.h"
 
 struct Seen {
@@ -26,16 +24,10 @@ inline void PrintTo(const Seen& s, std::ostream* out) { *out << s.state << " \""
 class Host {
 public:
     explicit Host(bool multiThread)
-        : log_((std::filesystem::temp_directory_path() /
-                ("vevezuroz" + std::to_string(getpid()) + ".log"))
-                   .string()),
-          handle(orvInitialize(multiThread, nullptr, log_.c_str())) {
+        : handle(orvInitialize(multiThread, nullptr, (directory_ / "log").c_str())) {
         orvSetResultEvent(handle, take, this, nullptr, nullptr);
     }
-    ~Host() {
-        EXPECT_EQ(orvTerminate(handle), 1);
-        std::filesystem::remove(log_);
-    }
+    ~Host() { EXPECT_EQ(orvTerminate(handle), 1); }
 
     OrvDsrsRecognizer& facade() { return *static_cast<OrvDsrsRecognizer*>(handle); }
 
@@ -54,10 +46,7 @@ public:
         return events_;
     }
     std::vector<Seen> events() { return waitFor(-1, 0); }
-    std::string log() {
-        std::ifstream in(log_);
-        return {std::istreambuf_iterator<char>(in), {}};
-    }
+    std::string log() { return directory_.read("log"); }
 
     void onEvent(std::function<void(const Seen&)> reaction) {
         const std::lock_guard lock(mutex_);
@@ -82,7 +71,7 @@ private:
     std::condition_variable changed_;
     std::vector<Seen> events_;
     std::function<void(const Seen&)> reaction_;
-    std::string log_;
+    const QEL::TempDir directory_;
 
 public:
     void* handle;
