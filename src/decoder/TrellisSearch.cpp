@@ -284,25 +284,27 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
 
 // --- Pruning
 
-void TrellisTree::prune() {
-    lastPruneFrame = frame;
-    // Frees items above the threshold and cuts the list behind the last one left.
-    const auto pruneItems = [&](auto& items, auto free) {
-        int kept = 0;
-        for (int i = 0; i < items.size(); ++i) {
-            if (items[i].score > threshold && free(items[i])) continue;
+/// Frees the items above the threshold and cuts the list behind the last one that is left. Whether
+/// there is any. `free` answers false for an item that stays as it is.
+template <class Item, class F>
+bool TrellisTree::pruneItems(Array<Item>& items, F free) const {
+    int kept = 0;
+    for (int i = 0; i < items.size(); ++i) {
+        if (items[i].score <= threshold || !free(items[i])) {
             kept = i + 1;
+            continue;
         }
-        items.resize(kept);
-        return kept > 0;
-    };
+        items[i].score = WORSTSCORE;
+        items[i].state = FSMSTATENULL;
+    }
+    items.resize(kept);
+    return kept > 0;
+}
+
+void TrellisTree::pruneRoots() {
     for (int r : activeRoots.of(frame)) {
         TrellisRoot& root = roots_[r];
-        const bool isActive = pruneItems(root.items, [](TrellisRootItem& item) {
-            item.score = WORSTSCORE;
-            item.state = FSMSTATENULL;
-            return true;
-        });
+        const bool isActive = pruneItems(root.items, [](const TrellisRootItem&) { return true; });
         root.tokens.resize(root.items.size() * root.tokenN);
         if (isActive) {
             listForNextFrame(root, r, activeRoots);
@@ -310,33 +312,36 @@ void TrellisTree::prune() {
             root.bestScore = WORSTSCORE;
         }
     }
-    if (globalTopNActive) {
-        for (int n : activeNodes.of(frame)) {
-            TrellisNode& node = nodes_[n];
-            int kept = 0;
-            for (int at = 0; at < node.tokens.size(); at += node.tokenN) {
-                TrellisToken* row = node.tokens.data() + at;
-                if (!row->isReachable()) continue;
-                if (bestOfRow(row, node.tokenN) < threshold) {
-                    kept = at + node.tokenN;
-                } else {
-                    clearRow(row, node.tokenN);
-                }
-            }
-            if (kept > 0) {
-                node.tokens.resize(kept);
-                activeNodes.of(frame + 1).pushBack(n);
+}
+
+void TrellisTree::pruneNodes() {
+    for (int n : activeNodes.of(frame)) {
+        TrellisNode& node = nodes_[n];
+        int kept = 0;
+        for (int at = 0; at < node.tokens.size(); at += node.tokenN) {
+            TrellisToken* row = node.tokens.data() + at;
+            if (!row->isReachable()) continue;
+            if (bestOfRow(row, node.tokenN) < threshold) {
+                kept = at + node.tokenN;
             } else {
-                node.tokens.removeAllElements();
-                node.bestScore = WORSTSCORE;
+                clearRow(row, node.tokenN);
             }
         }
+        if (kept > 0) {
+            node.tokens.resize(kept);
+            activeNodes.of(frame + 1).pushBack(n);
+        } else {
+            node.tokens.removeAllElements();
+            node.bestScore = WORSTSCORE;
+        }
     }
+}
+
+void TrellisTree::pruneLeafs() {
     for (int l : activeLeafs.of(frame)) {
         TrellisLeaf& leaf = leafs_[l];
         const bool isActive = pruneItems(leaf.items, [](TrellisLeafItem& item) {
-            item.score = item.wordEndScore = WORSTSCORE;
-            item.state = FSMSTATENULL;
+            item.wordEndScore = WORSTSCORE;
             return true;
         });
         if (isActive) {
@@ -348,13 +353,14 @@ void TrellisTree::prune() {
             leaf.bestScore = WORSTSCORE;
         }
     }
+}
+
+void TrellisTree::pruneStubs() {
     for (int s : activeStubs.of(frame)) {
         TrellisStub& stub = stubs_[s];
-        const bool isActive = pruneItems(stub.items, [&](TrellisStubItem& item) {
+        const bool isActive = pruneItems(stub.items, [&](const TrellisStubItem& item) {
             if (item.score == WORSTSCORE) return false;
             stub.variants[item.mpx].giveBack(item.slot);
-            item.score = WORSTSCORE;
-            item.state = FSMSTATENULL;
             return true;
         });
         if (isActive) {
@@ -363,6 +369,15 @@ void TrellisTree::prune() {
             stub.bestScore = WORSTSCORE;
         }
     }
+}
+
+void TrellisTree::prune() {
+    lastPruneFrame = frame;
+    pruneRoots();
+    // Otherwise they were pruned when they were evaluated.
+    if (globalTopNActive) pruneNodes();
+    pruneLeafs();
+    pruneStubs();
 }
 
 // --- Inside words

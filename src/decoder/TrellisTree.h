@@ -349,6 +349,8 @@ private:
         return pathsOfItem[multiplexer->at(stub.mpx).getValues()[variant]].at(path);
     }
 
+    /// The entry of a word that begins with an element, whose first leaf and child these are.
+    int anyWordBelow(int firstLeaf, int firstChild) const;
     void ensureCostCache(Fsm* lookaheadFsm);
     void registerNodeModels(ScoreCache& cache, const TrellisNode& node) const;
     void evaluateRoots(const ScoreCache& cache);
@@ -361,6 +363,13 @@ private:
                                     int tokenN, int excluded, PathOf pathOf);
     void offerWordEnd(ModelScore score, int topN);
     void setBestNode(ModelScore score, int node);
+
+    template <class Item, class F>
+    bool pruneItems(Array<Item>& items, F free) const;
+    void pruneRoots();
+    void pruneNodes();
+    void pruneLeafs();
+    void pruneStubs();
 
     // The look-ahead costs are those of the root for the state.
     void propagateTo(int firstChild, int firstLeaf, unsigned long long state,

@@ -47,6 +47,22 @@ int bestOf(const Array<Item>& items) {
     return best;
 }
 
+/// That of a leaf's best item. The path with the slot counts when there is no other.
+TrellisToken bestToken(const TrellisLeaf& leaf, int unknownSlot) {
+    const int i = bestOf(leaf.items);
+    if (i == INDEXNULL) return {};
+    const TrellisToken* row = leaf.tokens.data() + i * leaf.slotSize();
+    TrellisToken best;
+    TrellisToken unknown;
+    for (int p = 0; p < leaf.rightN; ++p, row += leaf.tokenN) {
+        if (!row->isReachable()) continue;
+        const TrellisToken& token = *bestToken(row, leaf.tokenN);
+        TrellisToken& to = p == unknownSlot ? unknown : best;
+        if (token.score < to.score) to = token;
+    }
+    return best.isReachable() ? best : unknown;
+}
+
 }  // namespace
 
 void TrellisRoot::initPath(int item, std::uint32_t from, ModelScore score) {
@@ -264,6 +280,14 @@ void TrellisTree::listActiveDecoderNodes(DecoderNodesContainer& container) const
     }
 }
 
+int TrellisTree::anyWordBelow(int leaf, int child) const {
+    while (leaf == INDEXNULL && child != INDEXNULL) {
+        leaf = nodes_[child].firstLeaf;
+        child = nodes_[child].firstChild;
+    }
+    return leaf == INDEXNULL ? INDEXNULL : leafs_[leaf].entry;
+}
+
 TrellisToken TrellisTree::getBestTokenWithoutFsmScore(const Array<DecoderNode>& nodes,
                                                       int& entry) const {
     TrellisToken best;
@@ -301,27 +325,9 @@ TrellisToken TrellisTree::getBestTokenWithoutFsmScore(const Array<DecoderNode>& 
     } else if (bestLeaf.element != INDEXNULL) {
         const TrellisLeaf& l = leafs_[bestLeaf.element];
         entry = l.entry;
-        const int excluded = multiplexer->at(l.mpx).getUnknownSlot();
-        if (const int i = bestOf(l.items); i != INDEXNULL) {
-            const TrellisToken* row = l.tokens.data() + i * l.slotSize();
-            TrellisToken unknown;
-            for (int p = 0; p < l.rightN; ++p, row += l.tokenN) {
-                if (!row->isReachable()) continue;
-                const TrellisToken& token = *bestToken(row, l.tokenN);
-                TrellisToken& to = p == excluded ? unknown : best;
-                if (token.score < to.score) to = token;
-            }
-            if (!best.isReachable()) best = unknown;
-        }
+        best = bestToken(l, multiplexer->at(l.mpx).getUnknownSlot());
     }
-    while (entry == INDEXNULL && (leaf != INDEXNULL || child != INDEXNULL)) {
-        if (leaf != INDEXNULL) {
-            entry = leafs_[leaf].entry;
-        } else {
-            leaf = nodes_[child].firstLeaf;
-            child = nodes_[child].firstChild;
-        }
-    }
+    if (entry == INDEXNULL) entry = anyWordBelow(leaf, child);
     if (!best.isReachable()) return {};
     return {best.score - lookAhead, best.index()};
 }
