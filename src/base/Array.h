@@ -169,6 +169,12 @@ public:
     }
     T* insert(T* pos, const T& value) { return insert(pos, 1, value); }
 
+    /// Removes the last element.
+    T takeBack() {
+        T last = std::move(back());
+        destroyFrom(end_ - 1);
+        return last;
+    }
     T* removeElement(T* pos) { return removeElements(pos, pos + 1); }
     T* removeElements(T* first, T* last) {
         if (first != last) destroyFrom(std::move(last, end_, first));

@@ -52,8 +52,7 @@ public:
         const I slot = topSlot();
         slots_[at(slot)].link = freeHead_;
         freeHead_ = slot;
-        const I last = heap_.back();
-        heap_.resize(heap_.size() - 1);
+        const I last = heap_.takeBack();
         if (!empty()) {
             heap_[0] = last;
             slots_[at(last)].link = 0;

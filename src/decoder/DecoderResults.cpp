@@ -215,8 +215,7 @@ int Decoder::getLastFinalizedFrame() const {
         if (lattice_.nodes[other.node].frame > lattice_.nodes[last.node].frame) {
             std::swap(last, other);
         }
-        const Place place = last;
-        open.resize(open.size() - 1);
+        const Place place = open.takeBack();
         const Backtrace word = predecessor(place.node, place.firstClass);
         if (!word.exists()) return -1;
         visit(word.token.index(), entryOf(word));

@@ -404,8 +404,7 @@ Array<bool> GrammarDecoder::findUsedFrames() {
         if (final) visitFrame(*findLinkFrame(final->frame));
     }
     while (!open.empty()) {
-        const GramDecBacktraceLink* link = open.back();
-        open.resize(open.size() - 1);
+        const GramDecBacktraceLink* link = open.takeBack();
         visitTokens(link->tokens());
     }
     return used;

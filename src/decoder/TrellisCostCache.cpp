@@ -32,8 +32,7 @@ int TrellisCostTree::countWords(std::uint32_t root, const TrellisTree& tree) con
     };
     addChildren(tree.roots_[root].firstChild);
     while (!open.empty()) {
-        const TrellisNode& node = tree.nodes_[open.back()];
-        open.resize(open.size() - 1);
+        const TrellisNode& node = tree.nodes_[open.takeBack()];
         countLeafs(node.firstLeaf);
         addChildren(node.firstChild);
     }
@@ -60,8 +59,7 @@ void TrellisCostTree::buildRoot(std::uint32_t root, TrellisTree* tree) {
             path.pushBack({child, tree->nodes_[child].firstChild, slots.size()});
             continue;
         }
-        const Level level = path.back();
-        path.resize(path.size() - 1);
+        const Level level = path.takeBack();
         const bool isRoot = level.node == INDEXNULL;
         int leaf = isRoot ? tree->roots_[root].firstLeaf : tree->nodes_[level.node].firstLeaf;
         const bool isLink = slots.size() - level.firstSlot < 2 && leaf == INDEXNULL;

@@ -63,8 +63,7 @@ public:
         start(from);
         while (!frames_.empty()) {
             if (!step(&arcs)) continue;
-            const Frame ended = frames_.back();
-            frames_.resize(frames_.size() - 1);
+            const Frame ended = frames_.takeBack();
             if (ended.context == 0 || ended.best >= WORSTSCORE) continue;
             const Context& context = fsm_.contextAt(ended.context);
             enter({context.caller, context.back}, ended.best);
@@ -76,8 +75,7 @@ public:
         start(from);
         while (!frames_.empty()) {
             if (!step(nullptr)) continue;
-            result = frames_.back().best;
-            frames_.resize(frames_.size() - 1);
+            result = frames_.takeBack().best;
             while (!frames_.empty() && !resume(frames_.back(), result)) result = WORSTSCORE;
         }
         return result;
@@ -166,8 +164,7 @@ private:
         Frame& frame = frames_.back();
         if (!frame.arcs.nextArc()) {
             if (pending_.size() == frame.pendingBase) return true;
-            const Pending next = pending_.back();
-            pending_.resize(pending_.size() - 1);
+            const Pending next = pending_.takeBack();
             frame.arrive(next.node, next.cost);
             return false;
         }
@@ -523,8 +520,7 @@ ModelScore FsmGrammarSet::PathSearch::find(unsigned int token, Array<unsigned in
     ModelScore best = WORSTSCORE;
     push({waypoints_[0], 1, token == kNoToken, false}, -1, ModelScore::fromRaw(0));
     while (!stack_.empty() && best.raw() != 0) {
-        const int r = stack_.back();
-        stack_.resize(stack_.size() - 1);
+        const int r = stack_.takeBack();
         if (r < 0) {
             followed_.put(records_[~r].key, records_[~r].cost);
             continue;

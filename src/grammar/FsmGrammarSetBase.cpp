@@ -31,8 +31,7 @@ void FsmGrammarSetBase::computeStats(unsigned long long state,
                                      int* stateCount, int* maxFanOut, int* arcCount) const {
     Array<unsigned long long> open{state};
     while (!open.empty()) {
-        const unsigned long long s = open.back();
-        open.resize(open.size() - 1);
+        const unsigned long long s = open.takeBack();
         if (visited.contains(s)) continue;
         visited.put(s);
         const Ref<FsmArcIterator> arcs = this->arcs(s);

@@ -518,8 +518,7 @@ bool GrammarSet::Compiler::search(const CompiledRules& compiled, unsigned int ru
     };
     push(walker.skipTrivial(from));
     while (!stack.empty()) {
-        const unsigned int node = stack.back();
-        stack.resize(stack.size() - 1);
+        const unsigned int node = stack.takeBack();
         if (toEnd && walker.ruleData->isEnd(node)) return true;
         walker.restart(node);
         while (walker.nextArc()) {
@@ -554,8 +553,7 @@ Array<bool> GrammarSet::Compiler::findNullable(const CompiledRules& compiled) {
     for (unsigned int rule = 0; rule < n; ++rule) queue[rule] = rule;
     Array<bool> reached;
     while (!queue.empty()) {
-        const unsigned int rule = queue.back();
-        queue.resize(queue.size() - 1);
+        const unsigned int rule = queue.takeBack();
         isQueued[rule] = false;
         if (nullable[rule] || !search(compiled, rule, 0, nullable, true, reached)) continue;
         nullable[rule] = true;

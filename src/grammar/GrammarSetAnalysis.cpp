@@ -137,8 +137,7 @@ bool GrammarSet::Analysis::epsilon(const Node& node) {
         } else if (open.empty()) {
             return answer == Yes;
         } else {
-            rules_.valueAt(open.back()).epsilon = answer;
-            open.resize(open.size() - 1);
+            rules_.valueAt(open.takeBack()).epsilon = answer;
         }
     }
 }
@@ -148,8 +147,7 @@ Array<String> GrammarSet::Analysis::edge(const Node& start, bool atEnd) {
     IndexSet<unsigned int, unsigned int> followed;
     Array<Node> stack{start};
     while (!stack.empty()) {
-        const Node node = stack.back();
-        stack.resize(stack.size() - 1);
+        const Node node = stack.takeBack();
         if (!node.rule) continue;
         const auto push = [&](const Ref<IRule>& rule) { stack.pushBack({rule, node.grammar}); };
         visitRule(*node.rule, RuleVisitor{
@@ -200,8 +198,7 @@ String GrammarSet::Analysis::regexp(const Node& start, Properties* substitutions
         return true;
     };
     while (!stack.empty()) {
-        const StackItemRegex item = stack.back();
-        stack.resize(stack.size() - 1);
+        const StackItemRegex item = stack.takeBack();
         text->append(kTexts[item.kind]);
         if (text->getByteLength() > kMaxRegexpLength) {
             QEL_THROW(IllegalStateException, "Regular expression too long.");

@@ -364,8 +364,7 @@ BuiltRule JsgfReader::parse(Character close) {
     Array<float> weights;
     const auto wrapLast = [&](const char* refusal, auto wrap) {
         if (items_.size() == start) throwException(refusal);
-        const BuiltRule item = items_.back();
-        items_.resize(items_.size() - 1);
+        const BuiltRule item = items_.takeBack();
         push(wrap(item.rule.get()), item.height + 1);
     };
     for (;;) {

@@ -59,8 +59,7 @@ void W3cGrammar::loadReferences(IRuleGrammar* grammar, IGrammarSet* set) {
         }
     };
     while (!open.empty()) {
-        const Ref<IRuleGrammar> next = open.back();
-        open.resize(open.size() - 1);
+        const Ref<IRuleGrammar> next = open.takeBack();
         if (const auto* xml = dynamicCast<RuleGrammarXml>(next)) {
             follow(*xml, [&](const Ref<URL>&, const String& address, GrammarType type) {
                 return type == TYPE_ABNF ? RuleGrammarAbnf::loadAbnf(address, false, set, false)

@@ -141,8 +141,7 @@ void XmlGrammarHandler::push(const Ref<IRule>& rule, int height) {
 void XmlGrammarHandler::pushTag(const String& tag, int firstItem) {
     BuiltRule before{special("NULL"), 1};
     if (items_.size() > firstItem) {
-        before = items_.back();
-        items_.resize(items_.size() - 1);
+        before = items_.takeBack();
     }
     push(new RuleTag(before.rule.get(), tag), before.height + 1);
 }
@@ -150,8 +149,7 @@ void XmlGrammarHandler::pushTag(const String& tag, int firstItem) {
 void XmlGrammarHandler::endElement(const String&, const String& localName) {
     if (elements_.empty()) refuse("No information conserning tag '" + localName + "' on stack");
     commitBuffer();
-    const Element element = std::move(elements_.back());
-    elements_.resize(elements_.size() - 1);
+    const Element element = elements_.takeBack();
     BuiltRule result{nullptr, 0};
     switch (element.type) {
         case Rule: {

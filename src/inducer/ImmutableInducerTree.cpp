@@ -49,8 +49,7 @@ public:
         if (source.isCyclic()) refuse("trees that lead back to themselves");
         flattenRoot();
         while (!open_.empty()) {
-            const int item = open_.back();
-            open_.resize(open_.size() - 1);
+            const int item = open_.takeBack();
             flatten(item);
         }
     }

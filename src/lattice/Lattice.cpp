@@ -271,8 +271,7 @@ bool Lattice::hasCircle() const {
         if (waitingFor[i] == 0) open.pushBack(i);
     });
     for (; !open.empty(); --leftN) {
-        const int node = open.back();
-        open.resize(open.size() - 1);
+        const int node = open.takeBack();
         forEachNeighbour(node, [&](int to) {
             if (--waitingFor[to] == 0) open.pushBack(to);
         });

@@ -466,8 +466,7 @@ Array<Ref<FsmPath>> RobustFsmParser::matchExactly(const Array<String>& words) co
     read(initial, kNone, 0, 0);
     for (int steps = 0, first = 0; first < open.size(); ++steps) {
         const bool isDepthFirst = steps < kMaxDepthFirst;
-        const unsigned int i = isDepthFirst ? open.back() : open[first++];
-        if (isDepthFirst) open.resize(open.size() - 1);
+        const unsigned int i = isDepthFirst ? open.takeBack() : open[first++];
         const ParserBackPtr entry = table[i];
         read(entry.key.grammarState, i, entry.key.tokenState, entry.cost.raw());
     }
