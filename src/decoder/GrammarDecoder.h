@@ -186,6 +186,7 @@ private:
     const LinkFrame* findLinkFrame(int frame) const;
 
     // Results.
+    class LatticeMaker;
     /// Calls f(link) for the word ends of a frame, the newest first.
     template <class F>
     void forEachLink(const LinkFrame& frame, F f) const {

@@ -130,62 +130,95 @@ Ref<LabelMap> GrammarDecoder::getLabel(ScoreCache* cache, ModelScore weight, int
 
 // --- The word lattice
 
-Ref<Lattice> GrammarDecoder::lattice(ModelScore weight, ModelScore beam, int mode, int) const {
-    const GramDecBacktraceLink* final = getBestFinalLink(weight);
-    if (!final || final->isStart()) return nullptr;
-    const Ref<Lattice> lattice(new Lattice(dict_.get()));
-    // By node the cost from there to the end.
-    Array<long long> rest;
-    const auto putNode = [&](int frame, const GramDecBacktraceLink& link, unsigned short next) {
-        const int node =
-            lattice->putNode(frame, link.state(), next, lastUnitOf(link), LatticeIndexNULL);
-        if (node >= rest.size()) rest.resize_(node + 1, WORSTSCORE.raw());
-        return node;
-    };
+/// Builds it from the last frame to the first.
+class GrammarDecoder::LatticeMaker {
+public:
+    LatticeMaker(const GrammarDecoder& decoder, int mode)
+        : decoder(decoder), mode(mode), lattice(new Lattice(decoder.dict_.get())) {}
 
+    /// The ends of all sentences whose last word ended in the frame.
+    void putEnds(const LinkFrame& ends, ModelScore weight, ModelScore beam);
+    void putWordsBefore(int to, const LinkFrame& ends);
+    Ref<Lattice> get() const { return lattice; }
+
+private:
+    int putNode(int frame, const GramDecBacktraceLink& link, unsigned short next);
+    /// Whether a word that ended there leads to the node.
+    bool leadsTo(const LatticeNode& node, const GramDecBacktraceLink& word) const {
+        return (mode > 0 || decoder.lastUnitOf(word) == node.final) &&
+               (mode > 1 || word.state() == node.state);
+    }
+
+    const GrammarDecoder& decoder;
+    const int mode;
+    Ref<Lattice> lattice;
+    Array<long long> rest;  // By node the cost from there to the end.
+    long long threshold = 0;
+};
+
+int GrammarDecoder::LatticeMaker::putNode(int frame, const GramDecBacktraceLink& link,
+                                          unsigned short next) {
+    const int node =
+        lattice->putNode(frame, link.state(), next, decoder.lastUnitOf(link), LatticeIndexNULL);
+    if (node >= rest.size()) rest.resize_(node + 1, WORSTSCORE.raw());
+    return node;
+}
+
+void GrammarDecoder::LatticeMaker::putEnds(const LinkFrame& ends, ModelScore weight,
+                                           ModelScore beam) {
     long long best = LLONG_MAX;
-    forEachLink(*findLinkFrame(final->frame), [&](const GramDecBacktraceLink& link) {
-        const ModelScore finalCost = weightedFinalCost(weigh(weight, fsmWeight), link.state());
+    decoder.forEachLink(ends, [&](const GramDecBacktraceLink& link) {
+        const ModelScore finalCost =
+            decoder.weightedFinalCost(weigh(weight, decoder.fsmWeight), link.state());
         if (finalCost >= WORSTSCORE) return;
         const int node = putNode(link.frame, link, InstIndexNULL);
         lattice->nodeAt(node).cost = finalCost;
         rest[node] = 0;
-        best = std::min(best, totalOf(link, getOverflowToken(&link, InstIndexNULL)));
+        best =
+            std::min(best, decoder.totalOf(link, decoder.getOverflowToken(&link, InstIndexNULL)));
     });
-    const long long threshold = best + beam.raw();
+    threshold = best + beam.raw();
+}
 
-    for (int f = final->frame; f > startFrame; --f) {
-        const LinkFrame* words = findLinkFrame(f);
-        if (!words) continue;
-        for (const auto at = lattice->nodesAt(f); !at->isNull(); at->next()) {
-            const int to = at->getNodeIndex();
-            const LatticeNode node = at->getNode();
-            bool hasLost = false;
-            for (int i = words->first; i < words->end; ++i) {
-                if (!links[i]) continue;
-                const GramDecBacktraceLink& word = *links[i];
-                if (mode <= 0 && lastUnitOf(word) != node.final) continue;
-                if (mode <= 1 && word.state() != node.state) continue;
-                const TrellisToken exit = getOverflowToken(&word, node.inst);
-                if (!exit.isReachable() || totalOf(word, exit) + rest[to] >= threshold) continue;
-                const GramDecBacktraceLink* before = linkBefore(exit);
-                if (!before) {
-                    hasLost = true;
-                    continue;
-                }
-                const TrellisToken entry = getOverflowToken(before, firstUnitOf(word));
-                const ModelScore cost = wordCost(*before, word);
-                const int from = putNode(before->isStart() ? before->frame + 1 : before->frame,
-                                         *before, knownUnit(firstUnitOf(word)));
-                lattice->putArc(from, word.dictX, isFillerDictX(word.dictX),
-                                acousticScore(*before, entry, word, exit, cost), cost, to, false);
-                rest[from] = totalOf(word, exit) - totalOf(*before, entry) + rest[to];
-            }
-            // All words that end here began behind one that the search has given up.
-            if (hasLost && lattice->nodeAt(to).fanIn == 0) lattice->removeNode(to);
+void GrammarDecoder::LatticeMaker::putWordsBefore(int to, const LinkFrame& ends) {
+    const LatticeNode node = lattice->nodeAt(to);
+    bool hasLost = false;
+    for (int i = ends.first; i < ends.end; ++i) {
+        if (!decoder.links[i] || !leadsTo(node, *decoder.links[i])) continue;
+        const GramDecBacktraceLink& word = *decoder.links[i];
+        const TrellisToken exit = decoder.getOverflowToken(&word, node.inst);
+        const long long total = decoder.totalOf(word, exit) + rest[to];
+        if (!exit.isReachable() || total >= threshold) continue;
+        const GramDecBacktraceLink* before = decoder.linkBefore(exit);
+        if (!before) {
+            hasLost = true;
+            continue;
         }
+        const unsigned short unit = decoder.firstUnitOf(word);
+        const TrellisToken entry = decoder.getOverflowToken(before, unit);
+        const ModelScore cost = decoder.wordCost(*before, word);
+        const int from = putNode(before->isStart() ? before->frame + 1 : before->frame, *before,
+                                 decoder.knownUnit(unit));
+        lattice->putArc(from, word.dictX, decoder.isFillerDictX(word.dictX),
+                        decoder.acousticScore(*before, entry, word, exit, cost), cost, to, false);
+        rest[from] = total - decoder.totalOf(*before, entry);
     }
-    return lattice;
+    // All words that end here began behind one that the search has given up.
+    if (hasLost && lattice->nodeAt(to).fanIn == 0) lattice->removeNode(to);
+}
+
+Ref<Lattice> GrammarDecoder::lattice(ModelScore weight, ModelScore beam, int mode, int) const {
+    const GramDecBacktraceLink* final = getBestFinalLink(weight);
+    if (!final || final->isStart()) return nullptr;
+    LatticeMaker maker(*this, mode);
+    maker.putEnds(*findLinkFrame(final->frame), weight, beam);
+    for (int f = final->frame; f > startFrame; --f) {
+        const LinkFrame* ends = findLinkFrame(f);
+        if (!ends) continue;
+        const Ref<LatticeNodeIterator> node = maker.get()->nodesAt(f);
+        for (; !node->isNull(); node->next()) maker.putWordsBefore(node->getNodeIndex(), *ends);
+    }
+    return maker.get();
 }
 
 // --- Fillers at the end

@@ -86,28 +86,29 @@ void TrellisTree::putDictX(int entry, bool filler) {
     insertSorted(rootsOfClass[c], root);
 
     int parent = INDEXNULL;  // The root.
-    const auto firstChildOf = [&](int p) -> int& {
-        return p == INDEXNULL ? roots_[root].firstChild : nodes_[p].firstChild;
-    };
-    for (int i = 1; i < n - 1; ++i) {
-        const Ref<Hmm>& hmm = (*hmmMap)[hmms[i]];
-        int last = INDEXNULL;
-        int node = firstChildOf(parent);
-        while (node != INDEXNULL && nodes_[node].hmm != hmm) {
-            last = node;
-            node = nodes_[node].nextSibling;
-        }
-        if (node == INDEXNULL) {
-            node = nodes_.pushBack(TrellisNode(hmm, cost));
-            (last == INDEXNULL ? firstChildOf(parent) : nodes_[last].nextSibling) = node;
-        } else {
-            nodes_[node].cost = min(nodes_[node].cost, cost);
-        }
-        parent = node;
-    }
+    for (int i = 1; i < n - 1; ++i) parent = putNode(root, parent, (*hmmMap)[hmms[i]], cost);
     int& firstLeaf = parent == INDEXNULL ? roots_[root].firstLeaf : nodes_[parent].firstLeaf;
     leafs_[word].nextLeaf = firstLeaf;
     firstLeaf = word;
+}
+
+int TrellisTree::putNode(int root, int parent, const Ref<Hmm>& hmm, ModelScore cost) {
+    const auto firstChild = [&]() -> int& {
+        return parent == INDEXNULL ? roots_[root].firstChild : nodes_[parent].firstChild;
+    };
+    int last = INDEXNULL;
+    int node = firstChild();
+    while (node != INDEXNULL && nodes_[node].hmm != hmm) {
+        last = node;
+        node = nodes_[node].nextSibling;
+    }
+    if (node != INDEXNULL) {
+        nodes_[node].cost = min(nodes_[node].cost, cost);
+        return node;
+    }
+    node = nodes_.pushBack(TrellisNode(hmm, cost));
+    (last == INDEXNULL ? firstChild() : nodes_[last].nextSibling) = node;
+    return node;
 }
 
 void TrellisTree::put(unsigned int word, bool filler) {

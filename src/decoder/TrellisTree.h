@@ -332,6 +332,8 @@ private:
                    ? stubOfEntry[entry]
                    : INDEXNULL;
     }
+    /// The element with the HMM below the parent, or below the root without one.
+    int putNode(int root, int parent, const Ref<Hmm>& hmm, ModelScore cost);
     int makeStub(int entry, int mpx);
     int makeLeaf(int entry, int mpx);
 
