@@ -39,6 +39,10 @@ struct Cluster {
         return sum;
     }
 
+    void start(const float* newMean, const float* newSpread) {
+        std::copy_n(newMean, mean.size(), mean.begin());
+        std::copy_n(newSpread, spread.size(), spread.begin());
+    }
     void clearSums() {
         count = 0;
         for (auto* sums : {&meanSum, &squareSum, &spreadSum}) {
@@ -75,6 +79,67 @@ struct Cluster {
     std::vector<double> squareSum;
     std::vector<double> spreadSum;
     int count = 0;
+};
+
+/// The Gaussians of a node, between two clusters.
+struct Division {
+    Division(const Matrix<float>& means, const Matrix<float>& spreads, int* gauss, int count)
+        : means(means),
+          spreads(spreads),
+          gauss(gauss),
+          count(count),
+          first(means.cols()),
+          second(means.cols()),
+          isFirst(static_cast<std::size_t>(count)),
+          terms(static_cast<std::size_t>(means.cols())) {}
+
+    void start(int seed1, int seed2) {
+        first.start(means[seed1], spreads[seed1]);
+        second.start(means[seed2], spreads[seed2]);
+    }
+    /// Gives each Gaussian to the cluster that it fits better, and moves both. Returns how badly
+    /// they fit on average.
+    double assign() {
+        first.clearSums();
+        second.clearSums();
+        double total = 0.0;
+        for (int i = 0; i < count; ++i) {
+            const float* mean = means[gauss[i]];
+            const float* spread = spreads[gauss[i]];
+            const double toFirst = first.divergence(mean, spread, terms.data());
+            const double toSecond = second.divergence(mean, spread, terms.data());
+            isFirst[i] = toFirst < toSecond;
+            total += isFirst[i] ? toFirst : toSecond;
+            (isFirst[i] ? first : second).add(mean, spread);
+        }
+        if (first.count > 0 && second.count > 0) {
+            first.update();
+            second.update();
+        }
+        return total / count;
+    }
+    /// Brings those of the first cluster to the front.
+    void order() {
+        std::vector<int> rest;
+        int* end = gauss;
+        for (int i = 0; i < count; ++i) {
+            if (isFirst[i]) {
+                *end++ = gauss[i];
+            } else {
+                rest.push_back(gauss[i]);
+            }
+        }
+        std::copy(rest.begin(), rest.end(), end);
+    }
+
+    const Matrix<float>& means;
+    const Matrix<float>& spreads;
+    int* gauss;
+    int count;
+    Cluster first;
+    Cluster second;
+    std::vector<char> isFirst;
+    std::vector<double> terms;
 };
 
 /// Two different Gaussians of the node, if a few draws find any.
@@ -138,58 +203,26 @@ void XTreeBase::build(Clustering& c, int node, int level, int start, int count) 
 int XTreeBase::split(Clustering& c, int node, int start, int count, int minN) {
     int* const gauss = c.gauss.begin() + start;
     Random random(0.123456789);
-    Cluster first(dimN);
-    Cluster second(dimN);
-    std::vector<char> isFirst(static_cast<std::size_t>(count));
-    std::vector<double> terms(static_cast<std::size_t>(dimN));
+    Division division(c.means, c.spreads, gauss, count);
     double lastMean = 1e10;
     for (int trial = 0; trial < maxTrial_; ++trial) {
         const auto [seed1, seed2] = drawSeeds(random, gauss, count);
-        first.mean.assign(c.means[seed1], c.means[seed1] + dimN);
-        first.spread.assign(c.spreads[seed1], c.spreads[seed1] + dimN);
-        second.mean.assign(c.means[seed2], c.means[seed2] + dimN);
-        second.spread.assign(c.spreads[seed2], c.spreads[seed2] + dimN);
+        division.start(seed1, seed2);
         bool isDone = false;
         for (int pass = 1; !isDone; ++pass) {
-            first.clearSums();
-            second.clearSums();
-            double total = 0.0;
-            for (int i = 0; i < count; ++i) {
-                const float* mean = c.means[gauss[i]];
-                const float* spread = c.spreads[gauss[i]];
-                const double toFirst = first.divergence(mean, spread, terms.data());
-                const double toSecond = second.divergence(mean, spread, terms.data());
-                isFirst[i] = toFirst < toSecond;
-                total += isFirst[i] ? toFirst : toSecond;
-                (isFirst[i] ? first : second).add(mean, spread);
-            }
-            if (first.count > 0 && second.count > 0) {
-                first.update();
-                second.update();
-            }
-            const double mean = total / count;
+            const double mean = division.assign();
             isDone = !(lastMean - mean > distThresh_ && pass < maxIter_);
             lastMean = mean;
         }
-        if (first.count < minN || second.count < minN) continue;
-
-        std::vector<int> rest;
-        int* end = gauss;
-        for (int i = 0; i < count; ++i) {
-            if (isFirst[i]) {
-                *end++ = gauss[i];
-            } else {
-                rest.push_back(gauss[i]);
-            }
-        }
-        std::copy(rest.begin(), rest.end(), end);
+        if (division.first.count < minN || division.second.count < minN) continue;
+        division.order();
         int child = 2 * node;
-        for (const Cluster* cluster : {&first, &second}) {
+        for (const Cluster* cluster : {&division.first, &division.second}) {
             std::copy(cluster->mean.begin(), cluster->mean.end(), c.nodeMeans[child]);
             for (int d = 0; d < dimN; ++d) c.nodeIvars[child][d] = 0.5f / cluster->spread[d];
             c.nodeConstants[child++] = cluster->constant();
         }
-        return first.count;
+        return division.first.count;
     }
     // No balanced split: halves, which look like their parent.
     for (const int child : {2 * node, 2 * node + 1}) {
