@@ -339,7 +339,12 @@ private:
     // Grammars, with the API mutex.
     int run(Command command);
     int execute(const Command& command);
+    /// Listens with the dictation, or else with the stored machine from states such as "-#1#2" on.
+    /// False when there is neither.
+    bool useOtherDecoder(const QEL::String& source);
     int addRuleGrammar_(const QEL::String& source, bool reload);
+    /// Remembers where a grammar came from.
+    void noteGrammar(const QEL::String& source, const QEL::String& name);
     int removeRuleGrammar_(const QEL::String& name);
     int removeAllRuleGrammars_();
     int setRuleGrammarEnabled_(const QEL::String& grammar, const QEL::String& rule, bool enabled);

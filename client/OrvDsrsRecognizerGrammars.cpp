@@ -161,32 +161,34 @@ void OrvDsrsRecognizer::applyPendingGrammars() {
     }
 }
 
+bool OrvDsrsRecognizer::useOtherDecoder(const String& source) {
+    if (engine_.dictation) {
+        engine_.dictationActive = true;
+        return true;
+    }
+    if (!engine_.fsm) return false;
+    engine_.fsmActive = true;
+    Array<unsigned long long> starts;
+    const Array<String> pieces = split(source, '#');
+    for (int i = 1; i < pieces.size(); ++i) {
+        if (!(pieces[i].length() > 0)) continue;
+        long long offset = 0;
+        if (!pieces[i].getLong(offset)) offset = 0;
+        pushBackUnique(starts, engine_.fsmInitialState + static_cast<unsigned long long>(offset));
+    }
+    if (starts.size() == 0) starts.pushBack(engine_.fsmInitialState);
+    if (auto* fsm = dynamicCast<IRecognizerContextFsm>(engine_.fsm)) {
+        fsm->defineStartingPoints(starts);
+    } else if (auto* fsm2 = dynamicCast<IRecognizerContextFsm2>(engine_.fsm)) {
+        fsm2->defineStartingPoints(starts);
+    }
+    return true;
+}
+
 int OrvDsrsRecognizer::addRuleGrammar_(const String& source, bool reload) {
     if (!(source.length() > 0)) return 0;
     if (source.charAt(0) == '-') {
-        if (engine_.dictation) {
-            engine_.dictationActive = true;
-        } else if (engine_.fsm) {
-            engine_.fsmActive = true;
-            Array<unsigned long long> starts;
-            const Array<String> pieces = split(source, '#');
-            for (int i = 1; i < pieces.size(); ++i) {
-                if (!(pieces[i].length() > 0)) continue;
-                long long offset = 0;
-                if (!pieces[i].getLong(offset)) offset = 0;
-                const unsigned long long state =
-                    engine_.fsmInitialState + static_cast<unsigned long long>(offset);
-                if (std::find(starts.begin(), starts.end(), state) == starts.end()) {
-                    starts.pushBack(state);
-                }
-            }
-            if (starts.size() == 0) starts.pushBack(engine_.fsmInitialState);
-            if (auto* fsm = dynamicCast<IRecognizerContextFsm>(engine_.fsm)) {
-                fsm->defineStartingPoints(starts);
-            } else if (auto* fsm2 = dynamicCast<IRecognizerContextFsm2>(engine_.fsm)) {
-                fsm2->defineStartingPoints(starts);
-            }
-        } else {
+        if (!useOtherDecoder(source)) {
             report("ERROR: can't load grammar: ", source, " [can't find dictation, fsm decoders]");
             return 0;
         }
@@ -215,7 +217,14 @@ int OrvDsrsRecognizer::addRuleGrammar_(const String& source, bool reload) {
         if (earlier && !(grammar->getGrammarName() == knownName)) set->removeGrammar(knownName);
     }
 
-    const String name = grammar->getGrammarName();
+    noteGrammar(source, grammar->getGrammarName());
+    grammar->setEnabled(isEnabled);
+    if (isEnabled) engine_.grammarActive = true;
+    return 1;
+}
+
+void OrvDsrsRecognizer::noteGrammar(const String& source, const String& name) {
+    const int known = indexOf(grammarSources_, source);
     const int named = indexOf(grammarNames_, name);
     if (known == kNotFound) {
         if (named == kNotFound) {
@@ -231,9 +240,6 @@ int OrvDsrsRecognizer::addRuleGrammar_(const String& source, bool reload) {
             grammarNames_.erase(grammarNames_.begin() + named);
         }
     }
-    grammar->setEnabled(isEnabled);
-    if (isEnabled) engine_.grammarActive = true;
-    return 1;
 }
 
 Ref<IRuleGrammar> OrvDsrsRecognizer::loadGrammar(const String& source) {
