@@ -207,6 +207,32 @@ bool RecognizerSync::feedBatch(FeatureFrame& scratch, int lookAhead) {
     return scoreCache_->hasFeatureFrame(utteranceFrameX_);
 }
 
+/// Whether the utterance is over, which it also is when there is no frame left.
+bool RecognizerSync::decodeFrame(FeatureFrame& scratch, int lookAhead) {
+    const bool hasFrame =
+        scoreRegisteredModelsOnly_ ? feedFrame(scratch, lookAhead) : feedBatch(scratch, lookAhead);
+    if (!hasFrame) {
+        finished_ = true;
+        return true;
+    }
+    scoreCache_->computeScores(utteranceFrameX_);
+    if (!activeDecoders_.empty() && silenceModelIndex_ != INDEXNULL) {
+        silenceScoresForArbiter_.pushBack(scoreCache_->getScores()[silenceModelIndex_]);
+    }
+    for (const ActiveDecoder& d : activeDecoders_) {
+        d.decoder_->processRegisteredModels(scoreCache_.get());
+        processingCyclesSpent_ += static_cast<unsigned>(d.decoder_->getActiveNodeN());
+        RecognizerContext& context = contextOf(d);
+        if (utteranceFrameX_ == d.revivalFrameX_) context.firstFrame(frameX_);
+        context.nextFrame(utteranceFrameX_ - d.revivalFrameX_, scoreCache_.get());
+    }
+    ++frameX_;
+    const bool isComplete =
+        (utteranceFrameX_ + 1) % 10 == 0 && !activeDecoders_.empty() && checkDecoders();
+    ++utteranceFrameX_;
+    return isComplete;
+}
+
 bool RecognizerSync::decodeNextFrames(int frameN, bool finishNow) {
     bool isOver = finishNow;
     if (frameN > 0 && !audioSource_) {
@@ -217,34 +243,9 @@ bool RecognizerSync::decodeNextFrames(int frameN, bool finishNow) {
         const Ref<FastMatch> fastMatch = engineAcoustic_->getFastMatch();
         const int lookAhead = fastMatch ? fastMatch->getLookAheadN() : 0;
         startFeeding(scratch, lookAhead);
-        for (int i = 0; i < frameN; ++i) {
-            const bool has = scoreRegisteredModelsOnly_ ? feedFrame(scratch, lookAhead)
-                                                        : feedBatch(scratch, lookAhead);
-            if (!has) {
-                finished_ = true;
-                isOver = true;
-                break;
-            }
-            scoreCache_->computeScores(utteranceFrameX_);
-            if (!activeDecoders_.empty() && silenceModelIndex_ != INDEXNULL) {
-                silenceScoresForArbiter_.pushBack(scoreCache_->getScores()[silenceModelIndex_]);
-            }
-            for (const ActiveDecoder& d : activeDecoders_) {
-                d.decoder_->processRegisteredModels(scoreCache_.get());
-                processingCyclesSpent_ += static_cast<unsigned>(d.decoder_->getActiveNodeN());
-                RecognizerContext& context = contextOf(d);
-                if (utteranceFrameX_ == d.revivalFrameX_) context.firstFrame(frameX_);
-                context.nextFrame(utteranceFrameX_ - d.revivalFrameX_, scoreCache_.get());
-            }
-            ++frameX_;
-            const bool isComplete =
-                (utteranceFrameX_ + 1) % 10 == 0 && !activeDecoders_.empty() && checkDecoders();
-            ++utteranceFrameX_;
-            if (isComplete) {
-                isOver = true;
-                break;
-            }
-        }
+        bool isLast = false;
+        for (int i = 0; i < frameN && !isLast; ++i) isLast = decodeFrame(scratch, lookAhead);
+        isOver |= isLast;
     }
     arbiter(activeDecoders_, ModelScore(isOver ? 1 : 0));
     if (activeDecoders_.empty()) return true;

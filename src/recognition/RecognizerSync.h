@@ -135,6 +135,7 @@ private:
     // The utterance.
     void prepareDecoding();
     int takeFrames(int ms);
+    bool decodeFrame(FeatureFrame& scratch, int lookAhead);
     bool decodeNextFrames(int frameN, bool finishNow);
     Array<Ref<IRecognizerContext>> handOverResults(bool hasDecoded, bool isOver);
     Array<Ref<IRecognizerContext>> handOverHeldResult(ActiveDecoder& d);
