@@ -171,12 +171,15 @@ long countHmms(const TrellisTree& tree) {
     return n;
 }
 
-const EnglishSearch* english(benchmark::State& state) {
+const SphinxTask* sphinxTask(benchmark::State& state) {
     const SphinxTask* task = SphinxTask::get();
-    if (!task) {
-        state.SkipWithError("pocketsphinx-en-us or pocketsphinx-testdata is missing");
-        return nullptr;
-    }
+    if (!task) state.SkipWithError("pocketsphinx-en-us or pocketsphinx-testdata is missing");
+    return task;
+}
+
+const EnglishSearch* english(benchmark::State& state) {
+    const SphinxTask* task = sphinxTask(state);
+    if (!task) return nullptr;
     static const EnglishSearch search(*task);
     return &search;
 }
@@ -211,16 +214,16 @@ void search(benchmark::State& state) {
 }
 BENCHMARK(search)->Unit(benchmark::kMillisecond);
 
-void searchSphinx(benchmark::State& state) {
-    const SphinxTask* task = SphinxTask::get();
-    if (!task) {
-        state.SkipWithError("pocketsphinx-en-us or pocketsphinx-testdata is missing");
-        return;
-    }
-    SphinxSearch sphinx;
+void searchWith(SphinxSearch& sphinx, benchmark::State& state) {
     const long hmmN = sphinx.search();
     for (auto _ : state) sphinx.search();
-    report(state, hmmN, static_cast<int>(task->scores.size()), sphinx.result());
+    report(state, hmmN, static_cast<int>(SphinxTask::get()->scores.size()), sphinx.result());
+}
+
+void searchSphinx(benchmark::State& state) {
+    if (!sphinxTask(state)) return;
+    SphinxSearch sphinx;
+    searchWith(sphinx, state);
 }
 BENCHMARK(searchSphinx)->Unit(benchmark::kMillisecond);
 
@@ -232,10 +235,7 @@ void makeTree(benchmark::State& state) {
 BENCHMARK(makeTree)->Unit(benchmark::kMillisecond);
 
 void makeTreeSphinx(benchmark::State& state) {
-    if (!SphinxTask::get()) {
-        state.SkipWithError("pocketsphinx-en-us or pocketsphinx-testdata is missing");
-        return;
-    }
+    if (!sphinxTask(state)) return;
     SphinxSearch sphinx;
     for (auto _ : state) sphinx.makeTree();
 }
@@ -281,16 +281,10 @@ void searchGrammar(benchmark::State& state) {
 BENCHMARK(searchGrammar)->Unit(benchmark::kMillisecond);
 
 void searchGrammarSphinx(benchmark::State& state) {
-    const SphinxTask* task = SphinxTask::get();
-    if (!task) {
-        state.SkipWithError("pocketsphinx-en-us or pocketsphinx-testdata is missing");
-        return;
-    }
+    if (!sphinxTask(state)) return;
     SphinxSearch sphinx;
     sphinx.useGrammar();
-    const long hmmN = sphinx.search();
-    for (auto _ : state) sphinx.search();
-    report(state, hmmN, static_cast<int>(task->scores.size()), sphinx.result());
+    searchWith(sphinx, state);
 }
 BENCHMARK(searchGrammarSphinx)->Unit(benchmark::kMillisecond);
 
@@ -304,10 +298,7 @@ void startGrammar(benchmark::State& state) {
 BENCHMARK(startGrammar)->Unit(benchmark::kMillisecond);
 
 void startGrammarSphinx(benchmark::State& state) {
-    if (!SphinxTask::get()) {
-        state.SkipWithError("pocketsphinx-en-us or pocketsphinx-testdata is missing");
-        return;
-    }
+    if (!sphinxTask(state)) return;
     SphinxSearch sphinx;
     for (auto _ : state) sphinx.useGrammar();
 }

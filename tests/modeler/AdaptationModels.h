@@ -1,6 +1,6 @@
 #pragma once
 
-#include "RandomModels.h"
+#include "modeler/RandomModels.h"
 
 namespace QEL {
 

@@ -2,10 +2,10 @@
 
 #include <cmath>
 
-#include "AdaptationModels.h"
 #include "base/Exception.h"
 #include "base/ProgressIndicator.h"
 #include "base/StreamBytes.h"
+#include "modeler/AdaptationModels.h"
 #include "modeler/GaussAdaptTree.h"
 #include "modeler/MixGaussDiagMap8Linear.h"
 

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "AdaptationModels.h"
 #include "base/Exception.h"
 #include "base/StreamBytes.h"
+#include "modeler/AdaptationModels.h"
 #include "modeler/MixGaussDiagAccu.h"
 #include "modeler/MixGaussDiagMap8Linear.h"
 

@@ -3,9 +3,9 @@
 #include <cmath>
 #include <random>
 
-#include "AdaptationModels.h"
 #include "base/Exception.h"
 #include "base/StreamBytes.h"
+#include "modeler/AdaptationModels.h"
 #include "modeler/MixGaussDiagMap8Linear.h"
 
 namespace QEL {
