@@ -312,7 +312,6 @@ private:
     const char* feedSpeex(const char* data, int byteCount);
     void feedConverted(const char* data, int byteCount);
     void feedSamples(const short* samples, int count);
-    bool pauseAfterUtterance();
 
     // Recognition.
     void process();

@@ -59,7 +59,6 @@ public:
 
     const Ref<TrellisTree>& getTrellisTree() const { return trellisTree; }
     const Ref<Fsm>& getLookaheadFsm() const { return lookaheadFsm; }
-    const DecoderLattice& getDecoderLattice() const { return lattice_; }
 
     int topN = 20;     ///< Word ends that are followed in each frame; 0 for all.
     int cleanUpN = 0;  ///< Frames from one clean-up to the next; 0 for none.
