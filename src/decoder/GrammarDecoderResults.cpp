@@ -23,7 +23,7 @@ ModelScore getTransitionCost(const Fsm* fsm, unsigned long long from, unsigned l
 
 int getArbitrarySuccessorDictX(const GramDecNode* node) {
     while (node && !node->firstLeaf) node = node->firstChild;
-    QEL_ASSERT(node != 0);
+    if (!node) detail::assertionFailed("node!=0");
     return node->firstLeaf->dictX;
 }
 

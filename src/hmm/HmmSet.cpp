@@ -8,13 +8,11 @@ namespace QEL {
 namespace {
 
 constexpr signed char kVersion = 6;
-constexpr int TopoIndexNULL = INDEXNULL;
-constexpr int ModelIndexNULL = INDEXNULL;
 
 }  // namespace
 
 HmmSet::HmmSet(TopoMap* topoMap, ModelerFeature* modeler) : modeler(modeler), topoMap(topoMap) {
-    QEL_ASSERT(topoMap != 0 && modeler != 0);
+    if (!topoMap || !modeler) detail::assertionFailed("topoMap!=0 && modeler!=0");
 }
 
 // version, topologies, models, HMMs
@@ -38,7 +36,7 @@ HmmSet::HmmSet(ObjectInputStream* in) {
         bool sound = static_cast<bool>(hmm);
         for (int i = 0; sound && i < hmm->getStateN(); ++i) {
             const int model = hmm->getModels()[i];
-            sound = model == ModelIndexNULL || (model >= 0 && model <= modelN);
+            sound = model == INDEXNULL || (model >= 0 && model <= modelN);
         }
         if (!sound) QEL_THROW(IOException, "HmmSet: damaged HMM");
     });
@@ -85,12 +83,12 @@ int HmmSet::mapHmmIndex(const HmmSet* from, int hmm, HmmSet* to) {
     const Hmm& old = *(*from)[hmm];
     const int newTopoX =
         Modeler::mapModelIndex(from->topoMap.get(), from->topoIndexOf(old), to->topoMap.get());
-    QEL_ASSERT(newTopoX != TopoIndexNULL);
+    if (newTopoX == INDEXNULL) detail::assertionFailed("newTopoX!=TopoIndexNULL");
     Array<int> models;
     for (int i = 0; i < old.getStateN(); ++i) {
         const int newModelX =
             Modeler::mapModelIndex(from->modeler.get(), old.getModels()[i], to->modeler.get());
-        QEL_ASSERT(newModelX != ModelIndexNULL);
+        if (newModelX == INDEXNULL) detail::assertionFailed("newModelX!=ModelIndexNULL");
         models.pushBack(newModelX);
     }
     return to->put((*to->topoMap)[newTopoX].get(), models);
@@ -119,7 +117,7 @@ void HmmSet::saveSubset(ObjectOutputStream* out, const Array<int>& hmms) const {
     for (int h : hmms) {
         const Hmm& hmm = *(*this)[h];
         const int topo = topoIndexOf(hmm);
-        if (topo == TopoIndexNULL) {
+        if (topo == INDEXNULL) {
             QEL_THROW(IllegalStateException, "HmmSet: a topology is not in the map");
         }
         topos.put(topo);
@@ -161,13 +159,13 @@ void HmmSet::loadSubset(ObjectInputStream* in, Array<int>& hmms) {
         if (named) {
             const String name = in->readString();
             const int model = modeler->indexOf(name);
-            if (model == ModelIndexNULL) {
+            if (model == INDEXNULL) {
                 QEL_THROW(NoSuchElementException, "HmmSet: Model '" + name + "' is not defined.");
             }
             models.append(model);
         } else {
             const int model = in->readInt();
-            if (model != ModelIndexNULL && (model < 0 || model > modelN)) {
+            if (model != INDEXNULL && (model < 0 || model > modelN)) {
                 QEL_THROW(IOException, "HmmSet: no such model");
             }
             models.append(model);

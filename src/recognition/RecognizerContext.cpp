@@ -40,11 +40,12 @@ RecognizerContext::RecognizerContext(const String& name, ResultFilter* resultFil
 void RecognizerContext::init(RecognizerSync* recognizer) {
     acousticEngine = recognizer->getEngineAcoustic();
     const Dict& fillers = *recognizer->getFillerDict();
-    constexpr unsigned int VocabIndexNULL = VOCABINDEXNULL;
     for (int d = 0; d < fillers.getSize(); ++d) {
         const unsigned int contextVocabX =
             dictionary->getVocab()->getIndex(fillers.getVocab()->getWord(fillers.getVocabIndex(d)));
-        QEL_ASSERT(contextVocabX != VocabIndexNULL);
+        if (contextVocabX == VOCABINDEXNULL) {
+            detail::assertionFailed("contextVocabX!=VocabIndexNULL");
+        }
         pushBackUnique(fillerVocabIndexes, contextVocabX);
     }
     if (auto* generator = dynamicCast<IConfidenceGraphGenerator>(confidenceEstimator)) {

@@ -419,9 +419,13 @@ long long RecognizerSync::getArbiterSilencePadding(int from, int to) const {
         QEL_THROW(Exception, "no /sil/ model in AMO - needed for arbitration");
     }
     if (from > to) return 0;
-    using Int = int;
-    QEL_ASSERT(0 <= from && from < (Int)silenceScoresForArbiter_.size());
-    QEL_ASSERT(0 <= to && to < (Int)silenceScoresForArbiter_.size());
+    const int n = silenceScoresForArbiter_.size();
+    if (from < 0 || from >= n) {
+        detail::assertionFailed("0<=from && from<(Int)silenceScoresForArbiter_.size()");
+    }
+    if (to < 0 || to >= n) {
+        detail::assertionFailed("0<=to && to <(Int)silenceScoresForArbiter_.size()");
+    }
     long long sum = 0;
     for (int t = from; t <= to; ++t) sum += silenceScoresForArbiter_[t].raw();
     return sum;

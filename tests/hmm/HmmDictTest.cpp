@@ -310,6 +310,12 @@ TEST(HmmSet, findsItsHmmsInOtherSets) {
     const Ref<ModelerFeature> fewer(new build::FunctionModeler(HmmWorld::kModelN - 1, nullptr));
     EXPECT_EQ(messageOf([&] { set->setModeler(fewer.get()); }),
               "HmmSet::setModeler got incompatible modeler");
+    const Ref<TopoMap> noTopos(new TopoMap(world.units.get()));
+    const Ref<HmmSet> bare(new HmmSet(noTopos.get(), world.modeler.get()));
+    EXPECT_EQ(messageOf([&] { HmmSet::mapHmmIndex(set.get(), 0, bare.get()); }),
+              "assertion failed: newTopoX!=TopoIndexNULL");
+    EXPECT_EQ(messageOf([&] { HmmSet(nullptr, world.modeler.get()); }),
+              "assertion failed: topoMap!=0 && modeler!=0");
     EXPECT_STREQ(set->toString(1).utf8(), "<Hmm topo=\"t1\"> 3 7 </Hmm>");
     EXPECT_THROW(set->toString(2), IndexOutOfBoundsException);
 }
