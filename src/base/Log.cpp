@@ -6,7 +6,6 @@
 #include "base/CharSetProvider.h"
 #include "base/Exception.h"
 #include "base/FileOutputStream.h"
-#include "base/FileSystem.h"
 #include "base/OutputStreamWriter.h"
 #include "base/ResourceLocator.h"
 
@@ -148,7 +147,7 @@ void Log::redirectAccordingToEnvironmentSettings() {
 }
 
 void Log::redirectAccordingToFileSystemPath(const String& path) {
-    redirect(FileSystem::normalizePath(path), CharSetProvider::getUtf8CharSet());
+    redirect(path, CharSetProvider::getUtf8CharSet());
 }
 
 void detail::logAssertion(const char* file, int line) {

@@ -148,5 +148,16 @@ TEST(Log, goesWhereTheEnvironmentSays) {
     EXPECT_EQ(logTo("/dev/full", String()), "caf\xC3\xA9\n");
 }
 
+TEST(Log, goesToTheFileOfAPath) {
+    const TempDir dir;
+    Log::redirectAccordingToFileSystemPath((dir / "new\\engine.log").c_str());
+    *Log::getInfo() << "info";
+    EXPECT_EQ(dir.read("new/engine.log"), "info");
+    // A directory is no log, and no reason to write to standard output without a word.
+    EXPECT_THROW(Log::redirectAccordingToFileSystemPath("/"), IOException);
+    Log::redirectAccordingToFileSystemPath("NONE");
+    EXPECT_EQ(Log::getErr().get(), NullWriter::getSingleton().get());
+}
+
 }  // namespace
 }  // namespace QEL
