@@ -54,7 +54,7 @@ struct ElementName {
 
     ElementName(Document& document, std::string_view name) {
         const std::size_t separator = name.find(kNamespaceSeparator, 1);
-        std::string_view uri;
+        std::string_view uri = "";
         if (separator != std::string_view::npos) {
             uri = name.substr(0, separator);
             name.remove_prefix(separator + 1);

@@ -25,7 +25,7 @@ public:
     void startDocument() override { log += "{"; }
     void startElement(const String& uri, const String& name,
                       const IndexMap<int, String, String>& attributes) override {
-        log += std::string("<") + uri.utf8() + "|" + name.utf8();
+        log += std::string("<") + (uri.isNull() ? "null" : uri.utf8()) + "|" + name.utf8();
         for (const char* key : {"a", "u b"}) {
             if (const int i = attributes.getIndex(key); i >= 0) {
                 log += std::string(" ") + key + "=" + attributes.get(key).utf8();
@@ -69,6 +69,7 @@ TEST(ExpatSAXParser, callsTheHandlerInDocumentOrder) {
     EXPECT_EQ(parse("<r xmlns='n' xmlns:x='u' a='1' x:b='&lt;2'><!-- c -->t&amp;u<x:e/>"
                     "<![CDATA[<v>]]></r>"),
               "{<n|r a=1 u b=<2>t&u<u|e></u|e>[<v>]</n|r>}");
+    EXPECT_EQ(parse("<r xmlns='n'><e xmlns=''/></r>"), "{<n|r><|e></|e></n|r>}");
     EXPECT_EQ(parse("<r>\xE9</r>", "ISO-8859-1"), "{<|r>\u00E9</|r>}");
     // Above U+FFFF, the engine's texts hold the halves of a pair.
     EXPECT_EQ(parse("<r>a\U00020BB7</r>"), "{<|r>a\xED\xA1\x82\xED\xBE\xB7</|r>}");
