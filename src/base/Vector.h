@@ -91,7 +91,12 @@ public:
         return *smallest;
     }
 
-    friend bool operator==(const Vector&, const Vector&) = default;
+    bool operator==(const Vector& other) const {
+        if (other.size() != size()) {
+            QEL_THROW(IllegalArgumentException, "Mismatch between source and target vector size");
+        }
+        return data_ == other.data_;
+    }
 
     Array<T>& array() { return data_; }
     const Array<T>& array() const { return data_; }

@@ -43,15 +43,6 @@ String PropertyVectorFloat::toString() const {
     return element("PropertyVectorFloat", name, values);
 }
 
-bool PropertyVectorFloat::equal(const Property* other) const {
-    const auto* same = dynamicCast<PropertyVectorFloat>(other);
-    if (!same) return false;
-    if (value.size() != same->value.size()) {
-        QEL_THROW(IllegalArgumentException, "Mismatch between source and target vector size");
-    }
-    return value == same->value;
-}
-
 PropertyProperties::PropertyProperties(const String& name, Properties* value)
     : Property(name), value(value) {}
 

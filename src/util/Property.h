@@ -90,13 +90,12 @@ public:
     String toString() const override;
 };
 
+/// Comparing vectors of different lengths throws.
 class PropertyVectorFloat : public ValueProperty<PropertyVectorFloat, Vector<float>> {
     QEL_OBJECT("com/velmorantigrix/tessaron/util/PropertyVectorFloat", Property)
 
 public:
     using ValueProperty::ValueProperty;
-    /// Throws when the lengths differ.
-    bool equal(const Property* other) const override;
     String toString() const override;
 };
 

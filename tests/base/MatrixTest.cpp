@@ -109,6 +109,12 @@ TEST(Matrix, activates) {
     EXPECT_NEAR(t[0][2], 0.4621, 0.03);
 }
 
+TEST(Matrix, printsItself) {
+    EXPECT_STREQ(matrixOf<float>(2, 1, {1, -2.5}).toString().utf8(),
+                 "        1.00000  \n       -2.50000  \n");
+    EXPECT_THROW(SimpleMatrix<Fixed16>(1, 1).toString(), Exception);
+}
+
 TEST(Matrix, storesItsShape) {
     const Matrix<float> m = matrixOf<float>(2, 2, {1, 2, 3, 4});
     const std::string bytes = written([&](ObjectOutputStream* out) { write(out, m); });
@@ -131,6 +137,11 @@ TEST(Vector, findsItsMinimum) {
     EXPECT_EQ((Vector<float>{3, 1, 1}).minimum(index), 1.0f);
     EXPECT_EQ(index, 1u);
     EXPECT_THROW(Vector<float>().minimum(index), Exception);
+}
+
+TEST(Vector, comparesOnlyEqualLengths) {
+    EXPECT_FALSE((Vector<float>{1, 2} == Vector<float>{1, 3}));
+    EXPECT_THROW((void)(Vector<float>{1, 2} == Vector<float>{1}), IllegalArgumentException);
 }
 
 TEST(Random, repeatsItsSequencesWithASeed) {

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <algorithm>
+
+#include "base/SimpleMatrix.h"
+
+namespace QEL {
+
+/// Adds what works for whole numbers too.
+template <class T>
+class IntegerMatrix : public SimpleMatrix<T> {
+public:
+    using SimpleMatrix<T>::SimpleMatrix;
+
+    /// A copy of the row; loops take `row`.
+    Vector<T> getRow(int r) const {
+        if (r < 0 || r >= this->rows_) {
+            QEL_THROW(IndexOutOfBoundsException, "Illegal IntegerMatrix indices");
+        }
+        Vector<T> copy;
+        copy.resize(this->cols_);
+        std::copy_n(this->row(r), this->cols_, copy.begin());
+        return copy;
+    }
+
+    // The result may be one of the operands.
+    void add(const IntegerMatrix& a, const IntegerMatrix& b) {
+        combine(a, b, [](T x, T y) { return static_cast<T>(x + y); });
+    }
+    void sub(const IntegerMatrix& a, const IntegerMatrix& b) {
+        combine(a, b, [](T x, T y) { return static_cast<T>(x - y); });
+    }
+    /// Element by element.
+    void prod(const IntegerMatrix& a, const IntegerMatrix& b) {
+        combine(a, b, [](T x, T y) { return static_cast<T>(x * y); });
+    }
+
+    Vector<T> operator*(const Vector<T>& v) const {
+        if (v.size() != this->cols_) {
+            QEL_THROW(IllegalArgumentException, "Mismatch between IntegerMatrix and Vector");
+        }
+        Vector<T> product;
+        product.resize(this->rows_);
+        for (int r = 0; r < this->rows_; ++r) {
+            const T* x = this->row(r);
+            T sum{};
+            for (int c = 0; c < this->cols_; ++c) sum = static_cast<T>(sum + x[c] * v[c]);
+            product[r] = sum;
+        }
+        return product;
+    }
+
+private:
+    template <class F>
+    void combine(const IntegerMatrix& a, const IntegerMatrix& b, F f) {
+        if (a.rows() != b.rows() || a.cols() != b.cols()) {
+            QEL_THROW(IllegalArgumentException, "Mismatch between source matrices");
+        }
+        this->resize(a.rows(), a.cols());
+        const int n = this->block_.size();
+        for (int i = 0; i < n; ++i) this->block_[i] = f(a.block()[i], b.block()[i]);
+    }
+};
+
+}  // namespace QEL
