@@ -3,8 +3,9 @@
 #include <cstring>
 
 #include "base/Exception.h"
+#include "xml/FileURLStreamHandler.h"
+#include "xml/HttpURLStreamHandler.h"
 #include "xml/URLConnection.h"
-#include "xml/URLStreamHandler.h"
 
 namespace QEL {
 

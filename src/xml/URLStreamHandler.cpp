@@ -5,8 +5,6 @@
 #include <string_view>
 
 #include "base/Exception.h"
-#include "xml/FileURLConnection.h"
-#include "xml/HttpURLConnection.h"
 #include "xml/URL.h"
 
 namespace QEL {
@@ -80,18 +78,6 @@ void URLStreamHandler::parseURL(URL* url, const String& spec, int start, int lim
     const std::string clean = withoutDotSegments(file.utf8());
     url->set(url->getProtocol(), host, port, String(clean.data(), clean.size()),
              url->getFragment());
-}
-
-Ref<URLConnection> FileURLStreamHandler::openConnection(URL* url) {
-    const String& host = url->getHost();
-    if (*host.utf8() != 0 && !(host == "~") && !(host == "localhost")) {
-        QEL_THROW(Exception, String("Unable to connect to: ") + url->toString());
-    }
-    return new FileURLConnection(url);
-}
-
-Ref<URLConnection> HttpURLStreamHandler::openConnection(URL* url) {
-    return new HttpURLConnection(url);
 }
 
 }  // namespace QEL

@@ -20,19 +20,4 @@ public:
     void parseURL(URL* url, const String& spec, int start, int limit);
 };
 
-class FileURLStreamHandler : public URLStreamHandler {
-    QEL_OBJECT("com/velmorantigrix/tessaron/xml/FileURLStreamHandler", URLStreamHandler)
-
-public:
-    /// Only files of this machine can be opened.
-    Ref<URLConnection> openConnection(URL* url) override;
-};
-
-class HttpURLStreamHandler : public URLStreamHandler {
-    QEL_OBJECT("com/velmorantigrix/tessaron/xml/HttpURLStreamHandler", URLStreamHandler)
-
-public:
-    Ref<URLConnection> openConnection(URL* url) override;
-};
-
 }  // namespace QEL
