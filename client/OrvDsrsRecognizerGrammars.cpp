@@ -416,12 +416,16 @@ int OrvDsrsRecognizer::listRuleGrammars(char* buffer, int size) {
                engine_.recognizer ? "grammar decoder]" : "recognizer]");
         return 0;
     }
-    std::string list;
-    for (const String& name : grammarNames_) {
-        const std::string item = (list.empty() ? "" : "|") + toHost(name);
-        if (list.size() + item.size() > static_cast<std::size_t>(size) - 1) return 0;
-        list += item;
-        std::copy(list.c_str(), list.c_str() + list.size() + 1, buffer);
+    std::size_t room = static_cast<std::size_t>(size) - 1;
+    const auto append = [&](const std::string& text) {
+        if (text.size() > room) return false;
+        room -= text.size();
+        buffer = std::copy(text.begin(), text.end(), buffer);
+        *buffer = 0;
+        return true;
+    };
+    for (std::size_t i = 0; i < grammarNames_.size(); ++i) {
+        if ((i > 0 && !append("|")) || !append(toHost(grammarNames_[i]))) return 0;
     }
     return 1;
 }
