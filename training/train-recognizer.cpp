@@ -111,7 +111,7 @@ void addWords(IDictionary& dictionary, const training::Lexicon& lexicon) {
                 phones += (phones.empty() ? "" : " ") + lexicon.phones[std::size_t(p)];
             texts.pushBack(phones.c_str());
         }
-        const Ref<WordInfo> word(new WordInfo(text.c_str(), ""));
+        const Ref<WordInfo> word(new WordInfo(text.c_str()));
         word->setPronunciations(texts);
         dictionary.addWord(word.get());
     }

@@ -9,7 +9,9 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <future>
+#include <iterator>
 #include <map>
 #include <mutex>
 #include <random>
@@ -33,6 +35,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
+using testing::StartsWith;
 using testing::UnorderedElementsAre;
 
 constexpr char kRecognizer[] = "recognizer/en.tn.gz";
@@ -384,6 +387,11 @@ TEST(FacadeTest, HearsWhatAGrammarAllows) {
         "public <r> = wawa;");
     EXPECT_THAT(host.log(), HasSubstr("(missing spoken form): //addWord wawa\nINFO: added 1 words\n"
                                       "INFO: loaded grammar: "));
+    char names[10] = "";
+    EXPECT_EQ(host.facade().listRuleGrammars(names, 9), 0);
+    EXPECT_STREQ(names, "numbers|");
+    EXPECT_EQ(host.facade().listRuleGrammars(names, 10), 1);
+    EXPECT_STREQ(names, "numbers|w");
 
     // Noise is no number, but it gets its answer, and so does the next utterance.
     for (int i = 1; i <= 2; ++i) {
@@ -396,6 +404,16 @@ TEST(FacadeTest, HearsWhatAGrammarAllows) {
         EXPECT_GE(events.back().state, ORV_RESULT_ACCEPTED);
         EXPECT_EQ(orvIsRecognizing(host.handle), 0);
     }
+
+    std::ifstream file(root + "tests/recognition/data/nine.wav", std::ios::binary);
+    const std::string wav{std::istreambuf_iterator<char>(file), {}};
+    ASSERT_GT(wav.size(), 44u);
+    host.facade().feedDataResume(false, 1, 1);
+    host.facade().feedData(wav.data() + 44, static_cast<int>(wav.size() - 44));
+    host.facade().feedDataPause(false, false);
+    ASSERT_EQ(orvDecode(host.handle), 1);
+    // The word as written and as spoken.
+    EXPECT_THAT(host.events().back().body, StartsWith("nine\x01nine\x01"));
     EXPECT_EQ(orvUnloadRecognizer(host.handle), 1);
 }
 
