@@ -262,7 +262,7 @@ void VocabZeroSize::write(ObjectOutputStream* out) const {
 }
 
 Ref<Vocab> VocabZeroSize::readAndConstruct(ObjectInputStream* in) {
-    const signed char version = in->readByte();
+    const auto version = static_cast<unsigned char>(in->readByte());
     if (version != 0) throwUnexpectedSerializedVersion(classInfo()->name, version);
     const Ref<VocabZeroSize> vocab(new VocabZeroSize(in->readBoolean()));
     vocab->size = static_cast<unsigned>(in->readCount());

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "base/MessageOf.h"
 #include "base/StreamBytes.h"
 #include "word/Vocab.h"
 #include "word/WordInfo.h"
@@ -91,6 +92,13 @@ TEST(VocabZeroSize, takesNumbersForWords) {
         EXPECT_EQ(vocab->getIndex(word), VOCABINDEXNULL) << word;
     }
     EXPECT_EQ(vocab->put(""), 0u);
+}
+
+TEST(VocabZeroSize, namesTheVersionThatItRefuses) {
+    const std::string bytes = fromHex("C8 54 00000001");
+    EXPECT_EQ(messageOf([&] { VocabZeroSize::readAndConstruct(streamOver(bytes).get()); }),
+              "cannot deserialized version 200 of object "
+              "com/velmorantigrix/tessaron/word/VocabZeroSize");
 }
 
 TEST(WordInfo, comesBackFromAStream) {
