@@ -109,7 +109,8 @@ Ref<RefObject> RecognizerContextGrammar::readAndConstruct(ObjectInputStream* in,
 }
 
 Ref<IRecognizerContextGrammar> RecognizerContextGrammar::construct(IRecognizer* recognizer) {
-    return construct(recognizer, Dictionary::construct(recognizer).get());
+    const Ref<Dictionary> words = recognizer ? Dictionary::construct(recognizer) : nullptr;
+    return construct(recognizer, words.get());
 }
 
 Ref<IRecognizerContextGrammar> RecognizerContextGrammar::construct(IRecognizer* recognizer,

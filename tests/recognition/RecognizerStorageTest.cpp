@@ -197,6 +197,7 @@ TEST(RecognizerSync, refusesWhatItCannotWorkWith) {
     EXPECT_THROW(dynamicCast<EngineAcousticNoAdapt>(engine)->setFeature(nullptr),
                  IllegalArgumentException);
     EXPECT_THROW(recognizer->setUserProfile(nullptr), IllegalArgumentException);
+    EXPECT_THROW(RecognizerContextGrammar::construct(nullptr), IllegalArgumentException);
     EXPECT_EQ(messageOf([&] {
                   const Ref<IRecognizerContext> context = recognizer->getContexts()[0];
                   recognizer->removeContext(context.get());
