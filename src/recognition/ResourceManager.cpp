@@ -97,7 +97,7 @@ void ResourceManager::refresh() {
                 ObjectDescriptor::construct(openFile(path).get());
             descriptors_.put(getKeyFromFileName(file), descriptor);
         } catch (...) {
-            *Log::getInfo() << "Corrupted component file: " << path << "\n";
+            *Log::getInfo() << "Corrupted component file: " << path;
         }
     }
     isRefreshed_ = true;

@@ -98,7 +98,7 @@ TEST_F(ResourceManagerTest, oneOddFileHidesNoOther) {
     Log::setInfo(nullptr);
     std::string lines;
     for (const char* name : {"cut.tn", "directory.tn", "empty.tn"}) {
-        lines += "Corrupted component file: " + dir / name + "\n";
+        lines += "Corrupted component file: " + dir / name;
     }
     EXPECT_EQ(log->toString(), lines.c_str());
     EXPECT_EQ(messageOf([&] { read("null"); }), "Expected type:note got:");
