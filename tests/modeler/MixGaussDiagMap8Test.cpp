@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "base/StreamBytes.h"
 #include "modeler/BbiTree.h"
 #include "modeler/MixGaussDiagMap8.h"
@@ -70,6 +72,8 @@ TEST(MixGaussDiagMap8, takesTheNearestCode) {
     map->setMean(0, {1.5f, 3.5f});
     EXPECT_EQ(map->getMeanScalar(0, 0), 1.0f);
     EXPECT_EQ(map->getMeanScalar(0, 1), 4.0f);
+    map->setMean(0, {NAN, 3.5f});
+    EXPECT_EQ(map->getMeanScalar(0, 0), 1.0f);
     EXPECT_THROW(map->setMean(0, {1.5f}), IllegalArgumentException);
     forEachDamage(storedMap(false), [](const std::string& damaged) {
         const Ref<MixGaussDiagMap8> damagedMap = read(damaged);
