@@ -386,11 +386,11 @@ MixGaussDiagMap8Linear::MixGaussDiagMap8Linear(ObjectInputStream* in) {
     int adjustedN = 0;
     for (float& cost : costs) {
         cost = in->readFloat();
-        checkWeight(cost);
         if (version < 5 && cost < -5.0f) {
             cost = 99.99f;
             ++adjustedN;
         }
+        checkWeight(cost);
     }
     if (version < 5) {
         *Log::getInfo() << "MixGaussDiagMap8Linear:: Adjusted weights for "

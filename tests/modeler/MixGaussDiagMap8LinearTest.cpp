@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "base/Exception.h"
 #include "base/StreamBytes.h"
 #include "modeler/BbiTree.h"
@@ -120,7 +122,7 @@ struct PlainModel {
 
     Ref<MixGaussDiagMap8Linear> construct() const {
         const std::string bytes = written([&](ObjectOutputStream* out) {
-            for (const int n : {7, 0, dimN, gaussN, 8, 6}) out->write(n);
+            for (const int n : {version, 0, dimN, gaussN, 8, 6}) out->write(n);
             for (const unsigned char code : codes) out->write(code);
             for (const float x : {0.0f, 255.0f, kIsigmaMax}) out->write(x);
             out->write(gaussN);
@@ -157,11 +159,24 @@ struct PlainModel {
 
     static constexpr float kIsigmaMax = 0.063f;
 
+    int version = 7;
     int dimN;
     int gaussN;
     std::vector<unsigned char> codes;
     std::vector<float> weights;
 };
+
+TEST(MixGaussDiagMap8Linear, mendsDegenerateWeightsOfOldFiles) {
+    PlainModel model(2, 3, 1);
+    model.weights = {-INFINITY, -5.5f, -5.0f};
+    model.version = 4;
+    const Ref<MixGaussDiagMap8Linear> map = model.construct();
+    EXPECT_NEAR(map->getWeight(0), 99.99f, 0.01f);
+    EXPECT_NEAR(map->getWeight(1), 99.99f, 0.01f);
+    EXPECT_NEAR(map->getWeight(2), -5.0f, 0.01f);
+    model.version = 5;
+    EXPECT_THROW(model.construct(), IOException);
+}
 
 // Far frames take the sums past 32 bits.
 TEST(MixGaussDiagMap8Linear, costsWhatTheCodesSay) {
