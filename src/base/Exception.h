@@ -110,8 +110,11 @@ void logAssertion(const char* file, int line);
                                       ::QEL::detail::messageText(message)))
 
 /// For our own mistakes, never for what a file, a peer or a caller sends.
-#define QEL_ASSERT(expression)                                                               \
-    ((expression)                                                                            \
+#define QEL_ASSERT(expression) QEL_ASSERT_AS((expression), #expression)
+
+/// The same with the condition's text as logs know it.
+#define QEL_ASSERT_AS(condition, quoted)                                                     \
+    ((condition)                                                                             \
          ? static_cast<void>(0)                                                              \
          : (::QEL::detail::logAssertion(::QEL::detail::SourcePath(__FILE__).text, __LINE__), \
-            ::QEL::detail::assertionFailed(#expression)))
+            ::QEL::detail::assertionFailed(quoted)))

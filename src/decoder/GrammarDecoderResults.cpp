@@ -23,7 +23,7 @@ ModelScore getTransitionCost(const Fsm* fsm, unsigned long long from, unsigned l
 
 int getArbitrarySuccessorDictX(const GramDecNode* node) {
     while (node && !node->firstLeaf) node = node->firstChild;
-    if (!node) detail::assertionFailed("node!=0");
+    QEL_ASSERT_AS(node, "node!=0");
     return node->firstLeaf->dictX;
 }
 

@@ -159,10 +159,7 @@ Ref<IRuleParse> FsmGrammarSetDet::getRuleParse(const Array<unsigned long long>& 
         parsedContent_ = content;
     }
     const Ref<IRuleParse> ruleParse = parser_->parse(words);
-    if (!ruleParse) {
-        detail::logAssertion(detail::SourcePath(__FILE__).text, __LINE__);
-        detail::assertionFailed("ruleParse!=NULL");
-    }
+    QEL_ASSERT_AS(ruleParse, "ruleParse!=NULL");
     return ruleParse;
 }
 

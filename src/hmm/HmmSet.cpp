@@ -12,7 +12,7 @@ constexpr signed char kVersion = 6;
 }  // namespace
 
 HmmSet::HmmSet(TopoMap* topoMap, ModelerFeature* modeler) : modeler(modeler), topoMap(topoMap) {
-    if (!topoMap || !modeler) detail::assertionFailed("topoMap!=0 && modeler!=0");
+    QEL_ASSERT_AS(topoMap && modeler, "topoMap!=0 && modeler!=0");
 }
 
 // version, topologies, models, HMMs
@@ -83,12 +83,12 @@ int HmmSet::mapHmmIndex(const HmmSet* from, int hmm, HmmSet* to) {
     const Hmm& old = *(*from)[hmm];
     const int newTopoX =
         Modeler::mapModelIndex(from->topoMap.get(), from->topoIndexOf(old), to->topoMap.get());
-    if (newTopoX == INDEXNULL) detail::assertionFailed("newTopoX!=TopoIndexNULL");
+    QEL_ASSERT_AS(newTopoX != INDEXNULL, "newTopoX!=TopoIndexNULL");
     Array<int> models;
     for (int i = 0; i < old.getStateN(); ++i) {
         const int newModelX =
             Modeler::mapModelIndex(from->modeler.get(), old.getModels()[i], to->modeler.get());
-        if (newModelX == INDEXNULL) detail::assertionFailed("newModelX!=ModelIndexNULL");
+        QEL_ASSERT_AS(newModelX != INDEXNULL, "newModelX!=ModelIndexNULL");
         models.pushBack(newModelX);
     }
     return to->put((*to->topoMap)[newTopoX].get(), models);

@@ -173,7 +173,7 @@ void TopoMap::loadSubset(ObjectInputStream* in, Array<int>& topos) {
             QEL_ASSERT(partial);
             if (topoX != INDEXNULL) in->mapIdToObject(id, (*this)[topoX].get());
         }
-        if (topoX == INDEXNULL) detail::assertionFailed("topoX!=TopoIndexNULL");
+        QEL_ASSERT_AS(topoX != INDEXNULL, "topoX!=TopoIndexNULL");
         topos.pushBack(topoX);
     }
     minimizeCapacity();

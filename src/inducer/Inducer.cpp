@@ -6,7 +6,7 @@ namespace QEL {
 
 void Inducer::init(AbstractInstMap* instMap, Modeler* modeler, short contextLeft,
                    short contextRight) {
-    if (!modeler) detail::assertionFailed("modeler!=0");
+    QEL_ASSERT_AS(modeler, "modeler!=0");
     modeler_ = modeler;
     instMap_ = instMap;
     contextLeft_ = contextLeft;

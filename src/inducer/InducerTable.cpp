@@ -69,11 +69,9 @@ int InducerTable::getModelIndex(const FlatContext& context) const {
 
 int InducerTable::put(const Context* context, int model, float count) {
     const InducerTableItem item = itemFor(context, model, count);
-    if (item.isEmpty()) {
-        detail::assertionFailed(
-            "(!context_.empty()) && context_.front()!=InstIndexNULL && "
-            "context_.back()!=InstIndexNULL");
-    }
+    QEL_ASSERT_AS(!item.isEmpty(),
+                  "(!context_.empty()) && context_.front()!=InstIndexNULL && "
+                  "context_.back()!=InstIndexNULL");
     const int known = entries_.getIndex(item);
     if (known == INDEXNULL) return entries_.put(item);
     // The count is no part of the key.

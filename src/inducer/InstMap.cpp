@@ -125,7 +125,8 @@ Ref<InstIterator> InstMap::find(int index) const {
 void InstMap::write(ObjectOutputStream* out) const {
     units_.forEach([&](unsigned short i) {
         // Checked first: half a component would be worth nothing.
-        if (const char* gap = units_.keyAt(i)->findGap()) detail::assertionFailed(gap);
+        const char* gap = units_.keyAt(i)->findGap();
+        QEL_ASSERT_AS(!gap, gap);
     });
     out->write(kVersion);
     out->writeReference(attribs_);

@@ -51,10 +51,8 @@ void XTreeBase::encode(Array<int>& list) {
         int previous = 0;
         for (const int* gauss = first; gauss < last; ++gauss) {
             const int diff = *gauss - previous;
-            if (diff < 0 || (diff == 0 && gauss != first)) {
-                detail::logAssertion(detail::SourcePath(__FILE__).text, __LINE__);
-                detail::assertionFailed("diff>0 || (k==startX && diff>=0)");
-            }
+            QEL_ASSERT_AS(diff > 0 || (diff == 0 && gauss == first),
+                          "diff>0 || (k==startX && diff>=0)");
             leafCodes.pushBack(static_cast<unsigned short>(diff < 0x8000 ? diff : diff | 0x8000));
             if (diff >= 0x8000) leafCodes.pushBack(static_cast<unsigned short>(diff >> 15));
             previous = *gauss;

@@ -70,9 +70,7 @@ String addWordBoundary(const String& pron, const WordEndMarks& marks) {
 
 String stripWordBoundaryInfo(const Array<unsigned short>& unitSequence, AbstractInstMap* units) {
     const unsigned short phonemeAttribX = units->getAttribIndex("phone");
-    if (phonemeAttribX == AttribIndexNULL) {
-        detail::assertionFailed("phonemeAttribX!=AttribIndexNULL");
-    }
+    QEL_ASSERT_AS(phonemeAttribX != AttribIndexNULL, "phonemeAttribX!=AttribIndexNULL");
     StringBuffer text;
     for (int i = 0; i < unitSequence.size(); ++i) {
         if (i > 0) text->append(" ");

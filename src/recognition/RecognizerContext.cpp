@@ -43,9 +43,7 @@ void RecognizerContext::init(RecognizerSync* recognizer) {
     for (int d = 0; d < fillers.getSize(); ++d) {
         const unsigned int contextVocabX =
             dictionary->getVocab()->getIndex(fillers.getVocab()->getWord(fillers.getVocabIndex(d)));
-        if (contextVocabX == VOCABINDEXNULL) {
-            detail::assertionFailed("contextVocabX!=VocabIndexNULL");
-        }
+        QEL_ASSERT_AS(contextVocabX != VOCABINDEXNULL, "contextVocabX!=VocabIndexNULL");
         pushBackUnique(fillerVocabIndexes, contextVocabX);
     }
     if (auto* generator = dynamicCast<IConfidenceGraphGenerator>(confidenceEstimator)) {

@@ -420,12 +420,8 @@ long long RecognizerSync::getArbiterSilencePadding(int from, int to) const {
     }
     if (from > to) return 0;
     const int n = silenceScoresForArbiter_.size();
-    if (from < 0 || from >= n) {
-        detail::assertionFailed("0<=from && from<(Int)silenceScoresForArbiter_.size()");
-    }
-    if (to < 0 || to >= n) {
-        detail::assertionFailed("0<=to && to <(Int)silenceScoresForArbiter_.size()");
-    }
+    QEL_ASSERT_AS(0 <= from && from < n, "0<=from && from<(Int)silenceScoresForArbiter_.size()");
+    QEL_ASSERT_AS(0 <= to && to < n, "0<=to && to <(Int)silenceScoresForArbiter_.size()");
     long long sum = 0;
     for (int t = from; t <= to; ++t) sum += silenceScoresForArbiter_[t].raw();
     return sum;
