@@ -1,0 +1,174 @@
+#pragma once
+
+#include <cstdint>
+
+#include "base/Array.h"
+#include "base/IndexSet.h"
+#include "base/ObjectInputStream.h"
+#include "base/ObjectOutputStream.h"
+#include "fsm/Fsm.h"
+#include "inducer/Dict.h"
+#include "lattice/Hypo.h"
+#include "lattice/Lattice.h"
+
+namespace QEL {
+
+class IWriter;
+class XLattice;
+class XLatticeNodeIterator;
+
+/// What can't be reached, and what has not been computed yet, in natural units.
+inline constexpr double kUnreachableCost = 4194304.0;
+
+/// A boundary between words in time.
+struct XLatticeNode {
+    int frameX = 0;                   ///< The first frame of the words that leave the node.
+    double alpha = kUnreachableCost;  ///< What it costs to come here from the start.
+    double beta = kUnreachableCost;   ///< What it costs to go from here to the end.
+    Array<int> inArcs;
+    Array<int> outArcs;
+};
+
+/// What a path pays for each word, by kind of word.
+struct XLatticePenalties {
+    float lmPenalty = 0;
+    float fillerPenalty = 0;
+    float autoPunctPenalty = 0;
+};
+
+/// A word between two nodes. Scores and costs are in natural units, lower is better.
+struct XLatticeArc {
+    int dictX = LatticeIndexNULL;  ///< None for an arc that only ends the utterance.
+    float score = 0;               ///< The acoustic part.
+    float cost = 0;                ///< The language's part, without weight and penalty.
+    float logpost = static_cast<float>(kUnreachableCost);  ///< Natural logarithm of the posterior.
+    int leftX = LatticeIndexNULL;
+    int rightX = LatticeIndexNULL;
+    std::int8_t wordN = 1;
+    bool isFiller = false;
+    bool isAutoPunct = false;
+
+    bool hasWord() const { return dictX != LatticeIndexNULL; }
+    int getFromX(const XLattice& graph) const;
+    /// The last frame; none without a right node.
+    int getToX(const XLattice& graph) const;
+    float getPenalty(const XLatticePenalties& penalties) const {
+        if (isFiller && wordN != 0) return penalties.fillerPenalty;
+        return isAutoPunct ? penalties.autoPunctPenalty : penalties.lmPenalty;
+    }
+};
+
+/// The words that may have been said as a graph in time: node 0 is the start, the last node the
+/// end, and arcs lead from lower to higher nodes. After `computePosteriors` each arc knows how
+/// probable its word is there.
+///
+///     const Ref<XLattice> graph(new XLattice(lattice, 1, lmWeight, 0, fillerCost, 0, true));
+///     graph->computePosteriors(scale);
+///     graph->prune(1e-5f);
+class XLattice : public RefObject {
+    QEL_OBJECT("com/velmorantigrix/tessaron/lattice/XLattice", RefObject)
+
+public:
+    XLattice(Lattice* lattice, float dictWeight, float lmWeight, float lmPenalty,
+             float fillerPenalty, float autoPunctPenalty, bool includeExitCosts);
+    /// A chain of the hypothesis's words.
+    XLattice(Hypo* hypo, Dict* dict, float dictWeight, float lmWeight, float lmPenalty,
+             float fillerPenalty, float autoPunctPenalty);
+    /// The paths of the lattice that the machine accepts, with the machine's costs. `stateLimit` is
+    /// the number of states kept for each node of the lattice, 0 for all.
+    XLattice(Lattice* lattice, Fsm* fsm, float dictWeight, float lmWeight, float lmPenalty,
+             float fillerPenalty, float autoPunctPenalty, float beam, int stateLimit,
+             bool includeExitCosts, unsigned long long startState);
+    /// With the settings of the other graph, and with its nodes and arcs when `copyGraph` is set.
+    XLattice(XLattice* other, bool copyGraph);
+    static Ref<XLattice> readAndConstruct(ObjectInputStream* in, Dict* dict);
+    static void registerClassForDeserialization() { registerReader<XLattice>(); }
+    void write(ObjectOutputStream* out) const;
+    void read(ObjectInputStream* in);
+    String toString() const override;
+
+    void build(Lattice* lattice, float dictWeight, float lmWeight, float lmPenalty,
+               float fillerPenalty, float autoPunctPenalty, bool includeExitCosts);
+    void build(Hypo* hypo, float dictWeight, float lmWeight, float lmPenalty, float fillerPenalty,
+               float autoPunctPenalty);
+    void buildFull(Lattice* lattice, Fsm* fsm, float dictWeight, float lmWeight, float lmPenalty,
+                   float fillerPenalty, float autoPunctPenalty, float beam, int stateLimit,
+                   bool includeExitCosts, unsigned long long startState);
+
+    int getNodeN() const { return nodes.size(); }
+    int getArcN() const { return arcs.size(); }
+    XLatticeNode& getNode(int i) { return nodes[checkedNode(i)]; }
+    const XLatticeNode& getNode(int i) const { return nodes[checkedNode(i)]; }
+    XLatticeArc& getArc(int i) { return arcs[checkedArc(i)]; }
+    const XLatticeArc& getArc(int i) const { return arcs[checkedArc(i)]; }
+    Ref<XLatticeNodeIterator> getNodeIterator(int i);
+    int getStartFrameX() const { return nodes.empty() ? 0 : nodes[0].frameX; }
+    int getFrameN() const { return nodes.empty() ? 0 : nodes.back().frameX; }
+    /// What all paths together cost, after a forward pass.
+    double getLikelihood() const { return getNode(getNodeN() - 1).alpha; }
+    XLatticePenalties getPenalties() const { return {lmPenalty, fillerPenalty, autoPunctPenalty}; }
+    /// The text of the arc's word, or "(exit cost)".
+    String getWord(const XLatticeArc& arc) const;
+
+    /// Appends the arc and enters it in the lists of its nodes.
+    int addArc(const XLatticeArc& arc);
+    void clearAlphasAndBetas();
+    void checkInvariants() const {}
+    bool isConnected(int from, int to) const;
+    bool isConnected() const { return isConnected(0, getNodeN() - 1); }
+    /// Whether arc B is arc A or can follow it.
+    bool isPrecedent(int arcA, int arcB) const;
+    /// Marks the arcs that can be reached from a node. The last node is never entered.
+    void leftToRightSweep(int node, Array<bool>& removed, Array<bool>& reached,
+                          Array<bool>& visited) const;
+    /// Marks the arcs that lead to a node. Node 0 is never entered.
+    void rightToLeftSweep(int node, Array<bool>& removed, Array<bool>& reached,
+                          Array<bool>& visited) const;
+    void markAsFiller(const String& word);
+    /// The last unit before and the first unit behind each arc, on the most probable arcs there.
+    void findLeftRightCtxs(Array<unsigned short>& leftCtx, Array<unsigned short>& rightCtx) const;
+    /// Numbers the nodes so that arcs lead upwards, in the order of frames.
+    void sortNodes();
+
+    void computeTotalArcScore(Array<double>& scores, float scale) const;
+    void computeAlphas(const Array<double>& scores);
+    void computeBetas(const Array<double>& scores);
+    /// What all paths together cost at this scale.
+    double calcLikelihood(float scale);
+    /// Fills `logpost`. Costs are divided by the scale first.
+    virtual void computePosteriors(float scale);
+    /// About the n-th largest posterior, but never less than the floor.
+    float posteriorOfNthArc(int n, float tolerance, float floor) const;
+    /// Removes less probable arcs, and what then lies on no path. Returns the number of arcs
+    /// removed.
+    int prune(float threshold);
+
+    /// Appends the arcs of the cheapest path.
+    void bestPath(Array<int>* path, float lmWeight, float lmPenalty, float fillerPenalty,
+                  float autoPunctPenalty) const;
+    Ref<Hypo> bestHypo(float lmWeight, float lmPenalty, float fillerPenalty,
+                       float autoPunctPenalty) const;
+    /// Gives each word the mean posterior of its frames. Returns how many got more than none.
+    int setHypoConfidences(Hypo* hypo) const;
+    void toGraphvizFormat(IWriter* writer, int firstFrame, int lastFrame) const;
+
+    /// Adds the nodes and arcs of another graph of the same utterance.
+    void merge(const Ref<XLattice>& other, bool useContexts);
+    /// Adds an arc for each row of 2 to `maxWords` words.
+    void addMultiWords(int maxWords);
+
+    Array<XLatticeNode> nodes;
+    Array<XLatticeArc> arcs;
+    Ref<Dict> dict;
+    float lmWeight = 1;
+    float lmPenalty = 0;
+    float fillerPenalty = 0;
+    float autoPunctPenalty = 0;
+    float posteriorScale = 1;  ///< Of the last `computePosteriors`.
+
+private:
+    int checkedNode(int i) const;
+    int checkedArc(int i) const;
+};
+
+}  // namespace QEL
