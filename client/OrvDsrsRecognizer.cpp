@@ -2,8 +2,8 @@
 
 #include "base/CharSetProvider.h"
 #include "base/Log.h"
-#include "client/HostText.h"
-#include "client/Version.h"
+#include "client/facade/HostText.h"
+#include "client/facade/Version.h"
 #include "parser/RobustGraphParser.h"
 #include "recognition/RedovaVe.h"
 

@@ -4,13 +4,13 @@
 #include <string_view>
 
 #include "client/OrvDsrsRecognizer.h"
-#include "client/SPEEXDecoder.h"
-#include "client/SPEEXDecoderHeaderless.h"
-#include "client/SampleData.h"
-#include "client/SegmenterG1.h"
-#include "client/SegmenterG2.h"
-#include "client/SegmenterG3.h"
-#include "client/SegmenterQEL.h"
+#include "client/segmenter/SampleData.h"
+#include "client/segmenter/SegmenterG1.h"
+#include "client/segmenter/SegmenterG2.h"
+#include "client/segmenter/SegmenterG3.h"
+#include "client/segmenter/SegmenterQEL.h"
+#include "client/speex/SPEEXDecoder.h"
+#include "client/speex/SPEEXDecoderHeaderless.h"
 
 using namespace QEL;
 

@@ -5,7 +5,7 @@
 
 #include "audio/SampleStreamTools.h"
 #include "client/OrvDsrsRecognizer.h"
-#include "client/OrvDsrsRecognizerTools.h"
+#include "client/facade/OrvDsrsRecognizerTools.h"
 #include "parser/IParser.h"
 
 using namespace QEL;

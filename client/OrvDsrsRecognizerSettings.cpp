@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <charconv>
 
-#include "client/NoiseLevelAnalyzer.h"
 #include "client/OrvDsrsRecognizer.h"
-#include "client/Version.h"
+#include "client/facade/Version.h"
+#include "client/recorder/NoiseLevelAnalyzer.h"
 
 using namespace QEL;
 

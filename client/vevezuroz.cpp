@@ -2,7 +2,7 @@
 
 #include "base/os/linux/Thread.h"
 #include "client/OrvDsrsRecognizer.h"
-#include "client/Version.h"
+#include "client/facade/Version.h"
 
 namespace {
 

@@ -12,7 +12,7 @@
 #include "audio/SampleStreamTools.h"
 #include "audio/SpeechModifierWSOLA.h"
 #include "audio/VoiceActivityDetectorGsm.h"
-#include "client/Utterances.h"
+#include "client/segmenter/Utterances.h"
 #include "training/SampleVector.h"
 
 // Everything handles the same seconds of speech, over and over.

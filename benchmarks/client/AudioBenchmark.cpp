@@ -6,14 +6,14 @@
 #include <cmath>
 #include <random>
 
-#include "client/DsrStreamBuffer.h"
-#include "client/FeatureDicSet.h"
-#include "client/FeatureFrameProducer.h"
-#include "client/FeatureFrameProducerG4.h"
-#include "client/MixtureModel.h"
-#include "client/SegmenterG2.h"
-#include "client/SegmenterG3.h"
-#include "client/Utterances.h"
+#include "client/features/DsrStreamBuffer.h"
+#include "client/features/FeatureFrameProducer.h"
+#include "client/features/FeatureFrameProducerG4.h"
+#include "client/features/MixtureModel.h"
+#include "client/segmenter/FeatureDicSet.h"
+#include "client/segmenter/SegmenterG2.h"
+#include "client/segmenter/SegmenterG3.h"
+#include "client/segmenter/Utterances.h"
 
 // Everything handles the same seven seconds of speech, over and over.
 

@@ -9,9 +9,9 @@
 #include <string>
 #include <thread>
 
-#include "client/ConnectorTcp.h"
-#include "client/HttpClient.h"
-#include "client/ScriptedServer.h"
+#include "client/link/ConnectorTcp.h"
+#include "client/link/HttpClient.h"
+#include "client/link/ScriptedServer.h"
 
 namespace {
 

@@ -10,10 +10,10 @@
 #include <thread>
 #include <vector>
 
-#include "client/Decimator.h"
 #include "client/OrvDsrsRecognizer.h"
-#include "client/OrvDsrsRecognizerTools.h"
-#include "client/ResultContext.h"
+#include "client/facade/OrvDsrsRecognizerTools.h"
+#include "client/facade/ResultContext.h"
+#include "client/recorder/Decimator.h"
 
 namespace {
 

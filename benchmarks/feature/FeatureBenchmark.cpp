@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "audio/SampleStreamTools.h"
-#include "client/Utterances.h"
+#include "client/segmenter/Utterances.h"
 #include "feature/FeatAdc.h"
 #include "feature/FeatDelta.h"
 #include "feature/FeatFixedCep.h"

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "client/Connector.h"
+#include "client/link/Connector.h"
 
 namespace ORV {
 

@@ -2,7 +2,7 @@
 
 #include <cstdio>
 
-#include "client/Thread.h"
+#include "client/runtime/Thread.h"
 #include "recognition/RecognizerSync.h"
 #include "recognition/ResourceManager.h"
 #include "recognition/TessaronInit.h"

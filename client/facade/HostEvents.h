@@ -1,0 +1,75 @@
+#pragma once
+
+#include <deque>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "client/facade/ApiMutex.h"
+#include "client/runtime/Logger.h"
+#include "client/vevezuroz.h"
+
+struct HostEvent {
+    int state;
+    std::optional<std::string> body{};
+};
+
+/// Says what a thread is doing for a facade. Lives as long as the call that it marks.
+class CallMark {
+public:
+    enum Role { None, Recognition, Recorder, Network };
+
+    CallMark(const void* owner, Role role, bool inCallback = false)
+        : owner_(owner), role_(role), inCallback_(inCallback), previous_(top_) {
+        top_ = this;
+    }
+    ~CallMark() { top_ = previous_; }
+    CallMark(const CallMark&) = delete;
+    CallMark& operator=(const CallMark&) = delete;
+
+    /// Inside a callback on any other thread this is `Recognition`.
+    static Role roleOf(const void* owner);
+    static bool inCallback(const void* owner);
+
+private:
+    const void* owner_;
+    Role role_;
+    bool inCallback_;
+    CallMark* previous_;
+    static thread_local CallMark* top_;
+};
+
+/// Calls the host, one event at a time and in their order, and without any lock of the facade that
+/// the host might need.
+class HostEvents {
+public:
+    HostEvents(const void* owner, ApiMutex& apiMutex, ORV::Logger& trace)
+        : owner_(owner), apiMutex_(apiMutex), trace_(trace) {}
+
+    /// Returns whether this is the first callback.
+    bool setCallback(OrvResultEvent callback, void* user, OrvResultEvent* previousCallback,
+                     void** previousUser);
+
+    /// Leaves the event for the next `deliver`. May be called under any lock.
+    void note(HostEvent event);
+    /// To be called without locks, after `note`. A host that is busy on another thread gets the
+    /// events there.
+    void deliver();
+    /// Returns when the host has seen the event. Needs the caller to hold no lock but the API
+    /// mutex.
+    void raise(const HostEvent& event);
+
+private:
+    std::optional<HostEvent> pop();
+    bool hasNoted();
+    void run(const HostEvent& event);
+
+    const void* owner_;
+    ApiMutex& apiMutex_;
+    ORV::Logger& trace_;
+    std::recursive_mutex callbackMutex_;
+    OrvResultEvent callback_ = nullptr;
+    void* user_ = nullptr;
+    std::mutex notedMutex_;
+    std::deque<HostEvent> noted_;
+};

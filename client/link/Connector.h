@@ -1,0 +1,134 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <string>
+
+#include "client/runtime/Mutex.h"
+
+namespace ORV {
+
+/// Hears from a recognition server.
+class ConnectorListener {
+public:
+    virtual ~ConnectorListener() = default;
+
+    /// A message of the server; the body is valid during the call only. Type 'D' says why the link
+    /// was lost.
+    ///
+    /// Comes on the receiving thread, or from inside `sendData` with the connector's lock held. So
+    /// take the data, note the event and return: wait for nobody and run no code of the host.
+    /// `disconnect` may be called, but the connector must not be destroyed.
+    virtual void dataReceived(char type, const char* body) {}
+};
+
+/// A link to a recognition server, used for one connection. Also watches how long the server takes
+/// to answer.
+class Connector {
+public:
+    enum Result {
+        SERVER_CONNECT_CANCEL = 39,
+        SERVER_CONNECT = 40,
+        SERVER_NOT_FOUND = 41,
+        SERVER_CONNECT_ERROR = 42,
+        PROXY_SERVER_AUTHENTICATION_REQUIRED = 43,
+        PROXY_SERVER_NOT_FOUND = 44,
+        PROXY_SERVER_CONNECT_ERROR = 45,
+        REQUEST_NOT_SENT = 46,
+        RESPONSE_NOT_RECEIVED = 47,
+        HTTP_SERVER_NOT_FOUND = 52,
+        HTTP_SERVER_CONNECT_ERROR = 53,
+    };
+
+    virtual ~Connector() = default;
+
+    /// Returns the previous listener. Neither is owned.
+    virtual ConnectorListener* setConnectorListener(ConnectorListener* listener) = 0;
+    /// In milliseconds; 0 for no limit.
+    virtual void setTimeout(unsigned int ms) = 0;
+    /// Whether a server that doesn't answer in time counts as lost.
+    virtual void setTimeoutEnabled(bool enabled) = 0;
+    /// Returns once the server has answered the connect frame, or a reason why it didn't. Names may
+    /// end in ":port"; those of the HTTP relay and proxy may begin with "user:password@".
+    virtual int connect(const char* dsrServerName, const char* httpServerName,
+                        const char* proxyServerName, const char* data, int length) = 0;
+    /// Cancels `connect` or closes the link. For any thread.
+    virtual void disconnect() = 0;
+    /// Sends a frame, whose first byte is its tag. When blocking, waits for the server's answer.
+    virtual bool sendData(const char* data, int length, bool blocking) = 0;
+    virtual bool isConnecting() const = 0;
+    virtual bool isConnected() const = 0;
+    virtual bool isErrorOccurred() const = 0;
+    // Host names and ports as the last `connect` read them; null and 0 where there are none.
+    virtual const char* getServerName() const = 0;
+    virtual unsigned short getServerPort() const = 0;
+    virtual const char* getProxyServerName() const = 0;
+    virtual unsigned short getProxyServerPort() const = 0;
+    virtual const char* getHttpServerName() const = 0;
+    virtual unsigned short getHttpServerPort() const = 0;
+    /// From 4, the fastest, to 0.
+    virtual int getResponseSpeed() const;
+    /// Of the latest answer, in milliseconds.
+    virtual int getResponseTime() const;
+    /// Whether an answer is overdue. True once; then nothing is waited for any more.
+    virtual bool isTimeoutOccurred();
+    /// Whether an answer is waited for and may still come in time.
+    bool isAnswerPending() const;
+
+    void startResponseWaiting();
+    void endResponseWaiting();
+    void restartResponseWaiting();
+    /// Notes a frame about to be sent.
+    void checkSendingData(char tag, int payloadLength);
+    /// Notes a message, or 'D' for a lost link.
+    void checkReceivedData(char type);
+
+    /// The seconds that these bytes of audio last, by the tag of their frames.
+    static int getUtteranceTime(int formatTag, int byteCount);
+    /// Both texts end in NUL. An empty text leaves the output as it is.
+    static void encodeBase64(const char* text, char* out);
+    static char encodeBase64c(char sixBits);
+    /// An IPv4 address in network byte order.
+    static bool checkPrivateAddress(unsigned int address);
+    static bool checkPrivateHostName(const char* name);
+    /// A server name as it may be logged: `***` in place of the credentials.
+    static std::string maskCredentials(const char* serverName);
+
+protected:
+    struct ServerAddress {
+        std::string host;
+        unsigned short port;
+    };
+
+    /// Splits a name at its first ':'.
+    static ServerAddress parseServerName(const std::string& name, unsigned short defaultPort);
+    /// The time until an answer is overdue, at most a second.
+    int responseTimeLeft() const;
+    /// Whether `sendData` waits for a reply. Other messages don't end this wait.
+    void expectReply(bool isExpected);
+    virtual void establishConnection(const char* serverName) {}
+    virtual char* getIeProxyServerNameWithMemoryAlloc(const char* url) { return nullptr; }
+
+    Mutex sendMutex_;  ///< Held while a frame is sent and answered.
+    std::atomic<unsigned> timeoutMs_{0};
+    std::atomic<bool> timeoutEnabled_{false};
+
+private:
+    void startWaiting();
+    bool isWaiting() const { return waitingCount_ >= 1 || replyIsDue_; }
+
+    mutable std::mutex responseMutex_;  ///< Guards what follows. Held for moments only.
+    int speed_ = 4;
+    int waitingCount_ = 0;
+    bool replyIsDue_ = false;
+    /// The end of an utterance was sent and has no result yet.
+    bool resultIsDue_ = false;
+    std::uint32_t waitingStart_ = 0;  ///< Milliseconds of a clock that nobody sets.
+    std::uint32_t waitingEnd_ = 0;
+    std::uint32_t responseTimeoutMs_ = 0;
+    int audioTag_ = 0;
+    int audioByteCount_ = 0;
+};
+
+}  // namespace ORV

@@ -1,0 +1,29 @@
+#include "client/link/ConnectorThread.h"
+
+#include <chrono>
+
+namespace ORV {
+
+void ConnectorThread::report(char type, const char* body) {
+    if (ConnectorListener* const listener = listener_) listener->dataReceived(type, body);
+}
+
+bool ConnectorThread::startAndWait() {
+    using Clock = std::chrono::steady_clock;
+    started_ = true;
+    Thread::start();
+    const unsigned limitMs = timeoutMs_;
+    const auto start = Clock::now();
+    while (isRunning() && !finished_ && !connected_ && connecting_) {
+        const auto waited =
+            std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
+        if (limitMs > 0 && waited >= limitMs) break;
+        progress_->wait(limitMs > 0 ? static_cast<unsigned>(limitMs - waited) : 1000);
+    }
+    if (!connecting_ || (!connected_ && !finished_ && isRunning())) return false;
+    // No result at all when no thread could be made.
+    if (result_ == 0) result_ = SERVER_CONNECT_ERROR;
+    return true;
+}
+
+}  // namespace ORV

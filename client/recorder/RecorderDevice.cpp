@@ -1,0 +1,193 @@
+#include "client/recorder/RecorderDevice.h"
+
+#include <chrono>
+#include <system_error>
+
+#include "audio/SampleStreamTools.h"
+#include "base/Exception.h"
+
+namespace ORV {
+
+namespace {
+
+constexpr int kDeviceRate = 16000;
+constexpr int kBlockMs = 200;
+constexpr std::chrono::milliseconds kPollInterval{20};
+
+}  // namespace
+
+RecorderDevice::RecorderDevice(int samplesPerSec, int bitsPerSample, int channels, int deviceId)
+    : samplesPerSec_(samplesPerSec),
+      bitsPerSample_(bitsPerSample),
+      channels_(channels),
+      stop_(bitsPerSample != 8 && bitsPerSample != 16),
+      deviceId_(deviceId) {}
+
+RecorderDevice::~RecorderDevice() {
+    {
+        const std::lock_guard lock(mutex_);
+        stop_ = true;
+    }
+    changed_.notify_all();
+    if (thread_.joinable()) thread_.join();
+}
+
+IRecorderListener* RecorderDevice::setRecorderListener(IRecorderListener* listener) {
+    const std::lock_guard lock(mutex_);
+    return std::exchange(listener_, listener);
+}
+
+int RecorderDevice::resume(int) {
+    std::unique_lock lock(mutex_);
+    const auto isClosing = [&] { return state_ == Closing || suspendRequested_; };
+    if (stop_ || (isClosing() && isOwnThread())) return 0;
+    if (!changed_.wait_for(lock, std::chrono::seconds(10), [&] { return !isClosing(); })) return 0;
+    if (!deviceName_.empty()) {  // Devices are found by their ids only.
+        deviceId_ = -1;
+        return 0;
+    }
+    if (state_ != Idle) return 0;
+    if (!thread_.joinable()) {
+        try {
+            thread_ = std::thread([this] { run(); });
+        } catch (const std::system_error&) {
+            return 0;
+        }
+    }
+    state_ = Opening;
+    opened_ = false;
+    changed_.notify_all();
+    changed_.wait(lock, [&] { return state_ != Opening; });
+    return opened_;
+}
+
+void RecorderDevice::suspend() {
+    std::unique_lock lock(mutex_);
+    if (state_ == Idle) return;
+    suspendRequested_ = true;
+    changed_.notify_all();
+    if (isOwnThread()) return;
+    // By the time this thread wakes up, another one may have resumed.
+    const unsigned int n = idleN_;
+    changed_.wait(lock, [&] { return idleN_ != n; });
+}
+
+bool RecorderDevice::isActive() const {
+    const std::lock_guard lock(mutex_);
+    return state_ == Capturing && !suspendRequested_;
+}
+
+int RecorderDevice::getDeviceId() const {
+    const std::lock_guard lock(mutex_);
+    return deviceId_;
+}
+
+void RecorderDevice::setDeviceId(int id) {
+    const std::lock_guard lock(mutex_);
+    deviceId_ = id;
+    deviceName_.clear();
+}
+
+void RecorderDevice::setDeviceName(const char* name) {
+    if (!name) return;
+    const std::lock_guard lock(mutex_);
+    deviceName_.assign(name, strnlen(name, 31));
+    deviceId_ = -1;
+}
+
+void RecorderDevice::becomeIdle() {
+    state_ = Idle;
+    suspendRequested_ = false;
+    ++idleN_;
+    changed_.notify_all();
+}
+
+void RecorderDevice::run() {
+    std::unique_lock lock(mutex_);
+    for (;;) {
+        changed_.wait(lock, [&] { return stop_ || state_ == Opening; });
+        if (stop_) break;
+        const int id = deviceId_;
+        IRecorderListener* listener = listener_;
+        lock.unlock();
+        const bool isOpen = device_.open(id);
+        if (isOpen && listener) listener->resumed();
+        lock.lock();
+        opened_ = isOpen;
+        if (!isOpen) {
+            becomeIdle();
+            continue;
+        }
+        state_ = Capturing;
+        changed_.notify_all();
+
+        lock.unlock();
+        capture(listener);
+        device_.close();
+        lock.lock();
+        state_ = Closing;
+        lock.unlock();
+        if (listener) listener->suspended();
+        lock.lock();
+        becomeIdle();
+    }
+    becomeIdle();
+}
+
+void RecorderDevice::capture(IRecorderListener* listener) {
+    if (samplesPerSec_ != kDeviceRate) {
+        recorded_ = new QEL::SampleStreamBuffer(kDeviceRate, 0);
+        converted_ = QEL::SampleStreamTools::resample(recorded_.get(), samplesPerSec_);
+    }
+    const std::size_t blockSize = static_cast<std::size_t>(samplesPerSec_) * kBlockMs / 1000;
+    std::vector<short> samples;
+    std::vector<short> block;
+    const auto handOver = [&] {
+        if (listener && !block.empty()) {
+            listener->audioRecorded(block.data(), static_cast<int>(2 * block.size()));
+        }
+        block.clear();
+    };
+    for (;;) {
+        {
+            std::unique_lock lock(mutex_);
+            if (changed_.wait_for(lock, samples.empty() ? kPollInterval : kPollInterval * 0,
+                                  [&] { return stop_ || suspendRequested_; })) {
+                break;
+            }
+        }
+        samples.clear();
+        device_.read(samples);
+        convert(samples, block);
+        if (block.size() >= blockSize) handOver();
+    }
+    if (recorded_) {
+        recorded_->deactivate();
+        for (short tail[256]; const unsigned int n = converted_->read(tail, 256);) {
+            block.insert(block.end(), tail, tail + n);
+        }
+        recorded_ = nullptr;
+        converted_ = nullptr;
+    }
+    handOver();
+}
+
+void RecorderDevice::convert(const std::vector<short>& samples, std::vector<short>& out) {
+    if (!recorded_) {
+        out.insert(out.end(), samples.begin(), samples.end());
+        return;
+    }
+    if (!samples.empty()) {
+        recorded_->writeResizing(samples.data(), static_cast<unsigned int>(samples.size()));
+    }
+    const unsigned int n = converted_->available();
+    const std::size_t size = out.size();
+    out.resize(size + n);
+    out.resize(size + converted_->read(out.data() + size, n));
+}
+
+}  // namespace ORV
+
+IRecorder* createRecorder(int samplesPerSec, int bitsPerSample, int channels, int deviceId) {
+    return new ORV::RecorderDevice(samplesPerSec, bitsPerSample, channels, deviceId);
+}

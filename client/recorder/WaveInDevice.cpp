@@ -1,0 +1,70 @@
+#include "client/recorder/WaveInDevice.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+
+namespace ORV {
+
+namespace {
+
+constexpr unsigned int kRate = 48000;
+
+}  // namespace
+
+bool WaveInDevice::open(int deviceId) {
+    close();
+    decimator_ = {};
+    if (deviceId < 0 || deviceId > 99) return open("default");
+    const std::string id = std::to_string(deviceId);
+    return open(("hw:" + id).c_str()) || open(("plughw:" + id).c_str());
+}
+
+bool WaveInDevice::open(const char* name) {
+    if (!succeeds(snd_pcm_open(&pcm_, name, SND_PCM_STREAM_CAPTURE, 0))) {
+        pcm_ = nullptr;
+        return false;
+    }
+    snd_pcm_hw_params_t* params = nullptr;
+    unsigned int rate = kRate;
+    const bool isSet =
+        succeeds(snd_pcm_hw_params_malloc(&params)) &&
+        succeeds(snd_pcm_hw_params_any(pcm_, params)) &&
+        succeeds(snd_pcm_hw_params_set_access(pcm_, params, SND_PCM_ACCESS_RW_INTERLEAVED)) &&
+        succeeds(snd_pcm_hw_params_set_format(pcm_, params, SND_PCM_FORMAT_S16_LE)) &&
+        succeeds(snd_pcm_hw_params_set_rate_near(pcm_, params, &rate, nullptr)) &&
+        succeeds(snd_pcm_hw_params_set_channels(pcm_, params, 1)) &&
+        succeeds(snd_pcm_hw_params(pcm_, params));
+    if (params) snd_pcm_hw_params_free(params);
+    const int deviation = std::abs(static_cast<int>(rate) - static_cast<int>(kRate));
+    if (isSet && deviation > static_cast<int>(kRate) / 100) status_ = -EINVAL;
+    if (status_ >= 0 && succeeds(snd_pcm_prepare(pcm_)) && succeeds(snd_pcm_nonblock(pcm_, 1))) {
+        return true;
+    }
+    close();
+    return false;
+}
+
+int WaveInDevice::getStatus(char* text, int size) const {
+    if (text && size > 0)
+        std::snprintf(text, static_cast<std::size_t>(size), "%s", snd_strerror(status_));
+    return status_;
+}
+
+void WaveInDevice::close() {
+    if (pcm_) snd_pcm_close(pcm_);
+    pcm_ = nullptr;
+}
+
+int WaveInDevice::read(std::vector<short>& out) {
+    if (!pcm_) return -EBADF;
+    const snd_pcm_sframes_t n = snd_pcm_readi(pcm_, block_.data(), block_.size());
+    if (n == -EPIPE || n == -ESTRPIPE) return snd_pcm_prepare(pcm_);  // Some audio was lost.
+    if (n == -EAGAIN) return 0;
+    if (n < 0) return static_cast<int>(n);
+    decimator_.add(block_.data(), static_cast<std::size_t>(n), out);
+    return 0;
+}
+
+}  // namespace ORV

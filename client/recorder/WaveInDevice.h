@@ -1,0 +1,38 @@
+#pragma once
+
+#include <alsa/asoundlib.h>
+
+#include <vector>
+
+#include "client/recorder/Decimator.h"
+
+namespace ORV {
+
+/// An ALSA capture device at 48 kHz that delivers samples at 16 kHz.
+class WaveInDevice {
+public:
+    WaveInDevice() = default;
+    ~WaveInDevice() { close(); }
+    WaveInDevice(const WaveInDevice&) = delete;
+    WaveInDevice& operator=(const WaveInDevice&) = delete;
+
+    /// An id outside 0 to 99 opens the default device.
+    bool open(int deviceId);
+    void close();
+    /// What the latest call of ALSA answered, below 0 an error, and its text if there is room.
+    int getStatus(char* text, int size) const;
+    /// Appends what has been recorded, without waiting. Returns 0 or an error code below 0.
+    int read(std::vector<short>& out);
+
+private:
+    /// Beyond 1 % of deviation speech would have another speed.
+    bool open(const char* name);
+    bool succeeds(int status) { return (status_ = status) >= 0; }
+
+    int status_ = -1;
+    snd_pcm_t* pcm_ = nullptr;
+    Decimator decimator_;
+    std::vector<short> block_ = std::vector<short>(9600);
+};
+
+}  // namespace ORV

@@ -1,0 +1,186 @@
+#pragma once
+
+#include <atomic>
+#include <vector>
+
+#include "client/runtime/Mutex.h"
+#include "client/segmenter/FourStateSegmenter.h"
+#include "client/segmenter/ISegmenter.h"
+#include "client/segmenter/SignalLevels.h"
+#include "client/segmenter/UnitBuffers.h"
+#include "client/segmenter/UtteranceReporter.h"
+
+namespace ORV {
+
+class Logger;
+
+/// The usual segmenter. Three detectors watch the volume of each 20 ms: one against thresholds that
+/// rise with the noise, one against the loudest volume so far, one for its variation. An utterance
+/// needs the first and the last; any of them can end it.
+class SegmenterG2 : public ISegmenter {
+public:
+    SegmenterG2(int samplesPerSec, int dataType, Logger* logger);
+
+    void setSegmenterListener(ISegmenterListener* listener) override;
+    void setSamplesPerSec(int samplesPerSec) override;
+    int getSamplesPerSec() const override { return samplesPerSec_; }
+    void setDataType(int dataType) override;
+    int getDataType() const override { return dataType_; }
+    void setOutDataType(int) override {}
+    int getOutDataType() const override { return 1; }
+    void setPrePostMinTime(int preTimeMs, int preForcedTimeMs, int postTimeMs, int postForcedTimeMs,
+                           int minTimeMs) override;
+    void setMaxTime(int ms) override;
+    void setMaxOutputTime(int) override {}
+    int getMaxOutputTime() override { return -1; }
+    void setThreshold(int threshold) override;
+    void setAttackThreshold(int threshold) override;
+    void setOutThreshold(int threshold) override;
+    void setMVThreshold(int threshold) override;
+    int setProperties(const char* text) override;
+    const char* getProperties() override;
+    void resume() override;
+    void suspend() override;
+    bool isActive() const override { return active_; }
+    void addData(const char* data, int byteCount) override;
+    int getVolume() const override { return levels_.get().volume; }
+    void setVolumeMode(int) override {}
+    int getVolumeMode() const override { return 0; }
+    int getSNR(int kind) const override { return levels_.get().getSNR(kind); }
+    int getThreshold() const override { return levels_.get().threshold; }
+    int getAttackThreshold() const override { return levels_.get().attackThreshold; }
+    int getOutThreshold() const override { return levels_.get().outThreshold; }
+    int getMVThreshold() const override { return levels_.get().mvThreshold; }
+
+    // Lengths and widths are counts of frames.
+    void setSpeechStartMinLength(short frameCount);
+    short getSpeechStartMinLength() const { return speechStartMin_; }
+    void setSpeechEndMinLength(short frameCount);
+    short getSpeechEndMinLength() const { return speechEndMin_; }
+    void setSmoothingWidth(short width);
+    short getSmoothingWidth() const { return smoothingWidth_; }
+    void setSmoothingWidth4mv(short width);
+    short getSmoothingWidth4mv() const { return smoothingWidth4mv_; }
+    void setSmoothingWidth4noiseVolume(short width);
+    short getSmoothingWidth4noiseVolume() const { return smoothingWidth4noiseVolume_; }
+    void setDecayThreshold100(short percentage);
+    short getDecayThreshold100() const { return decayThreshold100_; }
+    void setNoisePoolSize(int frameCount);
+    int getNoisePoolSize() const { return noisePoolSize_; }
+    void setNoiseLevelUpdateMVThreshold(int threshold);
+    int getNoiseLevelUpdateMVThreshold() const { return noiseLevelUpdateMVThreshold_; }
+    /// The noise level that the thresholds are meant for.
+    void setNoiseLevelBase(int level);
+
+private:
+    struct Properties;
+    using State = FourStateSegmenter::State;
+
+    // Positions count frames since `resume`.
+    static constexpr int kNone = 0x7FFFFFFF;
+    static constexpr int kHistorySize = 8192;
+
+    void segment_(const unsigned char* frame);
+    void measure(unsigned char* stored);
+    void adjustStored(unsigned char* stored) const;
+    int meanVolume(int width) const;
+    int variation() const;
+    void inSilence();
+    void inAttack();
+    void inSpeech();
+    void inRelease();
+    void decay();
+    void fireAudioStarted_(int start);
+    void fireAudioProvided_(int to);
+    void fireAudioEnded_(int end);
+    void updateNoiseLevel(int volume);
+    void increaseOutThreshold();
+    void resetParam();
+    void prepareBuffer_();
+    void prepareRestBuffer_();
+    void clearVolumeHistoryBuffer_();
+    void updateFilter();
+    void publishLevels();
+
+    template <class F>
+    void forEachDetector(F f) {
+        for (FourStateSegmenter* d : {&main_, &peakRelative_, &variation_}) f(*d);
+    }
+    int noiseOffset() const { return noiseLevel_ - noiseLevelBase_; }
+
+    FourStateSegmenter main_, peakRelative_, variation_;
+    Mutex mutex_;
+    int samplesPerSec_;
+    int dataType_;
+    int sampleCount_ = 0;  ///< Of a frame.
+    std::atomic<bool> active_{false};
+    UtteranceReporter reporter_;
+    PublishedLevels levels_;
+
+    // Settings, in frames where they are times.
+    int preFrames_ = 20;
+    int preForcedFrames_ = 10;
+    int postForcedFrames_ = 5;
+    int minFrames_ = 10;
+    int maxFrames_ = 0;
+    int threshold_ = 6144;
+    int attackThreshold_ = 6144;
+    int outThreshold_ = 6144;
+    int baseOutThreshold_ = 6144;
+    int mvThreshold_ = 50;
+    short speechStartMin_ = 3;
+    short speechEndMin_ = 30;
+    short decayThreshold100_ = 20;
+    short baseDecayThreshold100_ = 20;
+    short smoothingWidth_ = 1;
+    short smoothingWidth4mv_ = 10;
+    short smoothingWidth4noiseVolume_ = 1;
+    int decayFrames_ = 0;
+    int decayIntervalFrames_ = 75;
+    int decayFactor100_ = 50;
+    int volumeFilteringLow_ = 0;  ///< Hertz, as the next one.
+    int volumeFilteringHigh_ = 600;
+    int volumeFactor100_ = 100;
+    int noiseLevelBase_ = 0;
+    int noisePoolSize_ = 30;
+    int noiseLevelUpdateMVThreshold_ = 50;
+    int tooLoudVolume_ = 0;
+    int tooLoudThreshold_ = 0;
+    bool outputAdjustedSignal_ = false;
+
+    UnitRing ring_;
+    UnitCutter cutter_;
+    std::vector<short> samples_;
+    int lowHalfWidth_ = 0;   ///< Of the window whose mean is taken away, in samples; 0 for none.
+    int highHalfWidth_ = 0;  ///< Of the window that smooths.
+
+    // The current frame.
+    int offset_ = 0;  ///< The mean of the previous one.
+    float squares_ = 0;
+    int volume_ = 0;
+    ClipMeter clips_;
+
+    std::vector<int> volumes_ = std::vector<int>(kHistorySize);
+    int noiseLevel_ = 512;
+    std::vector<short> noisePool_;
+    std::size_t noiseIndex_ = 0;
+    std::size_t noiseCount_ = 0;
+    int maxVolume_ = 0;
+    EnergyMean noiseEnergy_, speechEnergy_;
+
+    // The utterance.
+    int frameCount_ = 0;
+    int provided_ = 0;
+    int startFrame_ = -1;
+    int endFrame_ = -1;
+    State state_ = State::Silence;
+    bool inUtterance_ = false;
+    bool tooLong_ = false;
+    bool silenceSeen_ = false;
+    /// Where the utterance ends if it does. While `endIsPending_`, audio from there on is held
+    /// back.
+    int pendingEnd_ = kNone;
+    bool endIsPending_ = false;
+};
+
+}  // namespace ORV

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <utility>
+
+#include "client/segmenter/ISegmenter.h"
+
+namespace ORV {
+
+/// Tells a listener of utterances. Each one ends once, whoever finds its end first.
+class UtteranceReporter {
+public:
+    enum class Companion { None, TooLong, TooLoud };
+
+    ISegmenterListener* listener = nullptr;
+    /// 0: `audioEnded` comes before the event that accompanies it, else after.
+    int endedEventOrder = 0;
+
+    bool isOpen() const { return open_; }
+
+    void start(int timeMs) {
+        open_ = true;
+        if (listener) listener->audioStarted(timeMs);
+    }
+
+    void provide(const void* samples, int sampleBytes, const void* frames = nullptr,
+                 int frameBytes = 0) {
+        if (listener) listener->audioProvided(samples, sampleBytes, frames, frameBytes);
+    }
+
+    void end(int timeMs, Companion companion) {
+        // Closed first: the listener may suspend the segmenter, which ends what is open.
+        if (!std::exchange(open_, false)) return;
+        if (endedEventOrder != 0) tell(companion);
+        if (listener) listener->audioEnded(timeMs);
+        if (endedEventOrder == 0) tell(companion);
+    }
+
+private:
+    void tell(Companion companion) {
+        if (!listener) return;
+        if (companion == Companion::TooLong) listener->audioTooLong();
+        if (companion == Companion::TooLoud) listener->audioTooLoud();
+    }
+
+    bool open_ = false;
+};
+
+}  // namespace ORV

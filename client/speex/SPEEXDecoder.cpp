@@ -1,0 +1,191 @@
+#include "client/speex/SPEEXDecoder.h"
+
+#include <ogg/ogg.h>
+#include <speex/speex_header.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <cstdio>
+#include <cstring>
+#include <optional>
+
+#include "client/speex/SpeexCodec.h"
+
+namespace ORV {
+
+class SPEEXDecoder::Stream {
+public:
+    Stream() { ogg_sync_init(&sync_); }
+    ~Stream() {
+        if (hasPages_) ogg_stream_clear(&packets_);
+        ogg_sync_clear(&sync_);
+    }
+    Stream(const Stream&) = delete;
+    Stream& operator=(const Stream&) = delete;
+
+    void decode(const char* data, int byteCount, std::vector<short>& out) {
+        char* const buffer = ogg_sync_buffer(&sync_, byteCount);
+        if (!buffer) return;
+        std::memcpy(buffer, data, static_cast<std::size_t>(byteCount));
+        ogg_sync_wrote(&sync_, byteCount);
+        ogg_page page;
+        while (const int found = ogg_sync_pageout(&sync_, &page)) {
+            if (found < 0) continue;  // Something is missing before the next one.
+            if (!isAtEnd_ && addPage(page)) decodePackets(out);
+        }
+    }
+
+    int samplesPerSec = 16000;
+    int channels = 1;
+
+private:
+    /// False for a page of another stream.
+    bool addPage(ogg_page& page) {
+        if (!hasPages_) {
+            ogg_stream_init(&packets_, ogg_page_serialno(&page));
+            hasPages_ = true;
+        }
+        if (ogg_stream_pagein(&packets_, &page) != 0) return false;
+        packetN_ = ogg_page_packets(&page);
+        packetIndex_ = 0;
+        // The position counts what is to be heard, so the rest is the codec's delay or, on the last
+        // page, what filled up its last frame.
+        const auto position = static_cast<std::int32_t>(ogg_page_granulepos(&page));
+        surplus_ = 0;
+        isLastPage_ = ogg_page_eos(&page) != 0;
+        if (position > 0) {
+            if (codec_) {
+                surplus_ = std::int64_t{framesPerPacket_} * packetN_ * codec_->frameSize() +
+                           previousPosition_ - position;
+            }
+            previousPosition_ = position;
+        }
+        return true;
+    }
+
+    void decodePackets(std::vector<short>& out) {
+        ogg_packet packet;
+        while (const int found = ogg_stream_packetout(&packets_, &packet)) {
+            if (found < 0) continue;  // As with pages.
+            addPacket(packet, out);
+            isAtEnd_ = packet.e_o_s != 0;
+            if (isAtEnd_) return;
+        }
+    }
+
+    void addPacket(ogg_packet& packet, std::vector<short>& out) {
+        if (headerN_ == 0) {
+            if (!readHeader(packet)) return;
+        } else if (headerN_ - 2 >= extraHeaderN_) {
+            ++packetIndex_;
+            decodePacket(packet, out);
+            return;
+        }
+        ++headerN_;
+    }
+
+    bool readHeader(ogg_packet& packet) {
+        const std::unique_ptr<SpeexHeader, void (*)(void*)> header(
+            speex_packet_to_header(reinterpret_cast<char*>(packet.packet),
+                                   static_cast<int>(packet.bytes)),
+            speex_header_free);
+        if (!header) {
+            std::puts("ERROR: can't read speex header");
+            return false;
+        }
+        const auto refuse = [](const char* what, int value) {
+            std::printf("ERROR: can't recognize speex header (illegal header %s: %d)\n", what,
+                        value);
+            return false;
+        };
+        if (header->speex_version_id > 1) return refuse("version", header->speex_version_id);
+        const SpeexMode* const mode = speex_lib_get_mode(header->mode);
+        if (!mode) return refuse("mode", header->mode);
+        if (mode->bitstream_version != header->mode_bitstream_version) {
+            return refuse("bitstream version", header->mode_bitstream_version);
+        }
+        channels = std::clamp(header->nb_channels, 1, 2);
+        codec_.emplace(mode, channels);
+        if (!codec_->isUsable()) {
+            codec_.reset();
+            std::puts("ERROR: can't initialize speex decoder");
+            return false;
+        }
+        framesPerPacket_ = std::max(header->frames_per_packet, 1);
+        extraHeaderN_ = std::max(header->extra_headers, 0);
+        samplesPerSec = header->rate;
+        frame_.resize(static_cast<std::size_t>(2 * codec_->frameSize()));
+        return true;
+    }
+
+    void decodePacket(ogg_packet& packet, std::vector<short>& out) {
+        codec_->read(reinterpret_cast<const char*>(packet.packet), static_cast<int>(packet.bytes));
+        const std::int64_t size = codec_->frameSize();
+        for (int i = 0; i < framesPerPacket_; ++i) {
+            const int result = codec_->decode(frame_.data());
+            if (result == -2) {
+                std::puts("ERROR: can't decode speex audio data (currupted speex audio data)");
+            }
+            if (result != 0) return;
+            std::int64_t begin = 0;
+            std::int64_t end = size;
+            if (!isLastPage_ && packetIndex_ == 1 && i == 0) {
+                begin = std::clamp<std::int64_t>(surplus_, 0, size);
+            } else if (isLastPage_ && packetIndex_ == packetN_ && surplus_ > 0) {
+                end = std::clamp<std::int64_t>(framesPerPacket_ * size - surplus_ - i * size, 0,
+                                               size);
+            }
+            std::transform(
+                frame_.begin() + begin * channels, frame_.begin() + end * channels,
+                std::back_inserter(out), [](float x) {
+                    return static_cast<short>(std::clamp(std::round(x), -32768.0f, 32767.0f));
+                });
+        }
+    }
+
+    ogg_sync_state sync_;
+    ogg_stream_state packets_;
+    bool hasPages_ = false;
+    bool isAtEnd_ = false;
+    std::optional<SpeexCodec> codec_;
+    std::vector<float> frame_;
+    int framesPerPacket_ = 2;
+    int extraHeaderN_ = 0;
+    int headerN_ = 0;  ///< Packets before the first that holds sound.
+
+    // Of the current page.
+    int packetN_ = 0;
+    int packetIndex_ = 0;
+    bool isLastPage_ = false;
+    std::int64_t surplus_ = 0;  ///< Decoded samples that are not to be heard.
+    std::int32_t previousPosition_ = 0;
+};
+
+SPEEXDecoder::SPEEXDecoder() = default;
+SPEEXDecoder::~SPEEXDecoder() = default;
+
+int SPEEXDecoder::open(const char*, int) {
+    if (isOpened()) return 0;
+    stream_ = std::make_unique<Stream>();
+    return 1;
+}
+
+int SPEEXDecoder::close() {
+    if (!isOpened()) return 0;
+    stream_ = nullptr;
+    output_.clear();
+    return 1;
+}
+
+int SPEEXDecoder::decode(const char* data, int byteCount) {
+    output_.clear();
+    if (!isOpened() || !data || byteCount <= 0) return 0;
+    stream_->decode(data, byteCount, output_);
+    return byteCount;
+}
+
+int SPEEXDecoder::getSamplesPerSec() const { return stream_ ? stream_->samplesPerSec : 0; }
+int SPEEXDecoder::getChannels() const { return stream_ ? stream_->channels : 0; }
+
+}  // namespace ORV

@@ -1,0 +1,115 @@
+#include <gmock/gmock.h>
+
+#include "client/facade/Host.h"
+#include "client/facade/ScriptedRecognizer.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+using Step = ScriptedRecognizer::Step;
+
+class DecodingTest : public testing::Test {
+protected:
+    DecodingTest() {
+        orvSetMode(host_.handle, 3);
+        EXPECT_TRUE(host_.facade().allocate(recognizer_.get(), directory_.path().c_str()))
+            << host_.log();
+        EXPECT_EQ(orvSetGrammars(host_.handle, "#JSGF V1.0; grammar g; public <r> = one;"), 1)
+            << host_.log();
+    }
+
+    static QEL::Ref<ResultContext> heard(const char* word, float confidence, bool isFinal = true) {
+        const QEL::Ref<ResultContext> result(new ResultContext);
+        if (word) result->tokens = {{word, word, confidence, 100, 400}};
+        result->confidence = confidence;
+        result->isFinal = isFinal;
+        return result;
+    }
+
+    /// The events of one utterance from the beginning of its recognition.
+    std::vector<Seen> decode(std::vector<Step> steps) {
+        recognizer_->steps = std::move(steps);
+        const std::size_t n = host_.events().size() + 2;
+        host_.facade().feedDataResume(false, 1, 1);
+        feed(host_.facade(), std::vector<short>(16000), 32000);
+        host_.facade().feedDataPause(false, false);
+        EXPECT_TRUE(host_.facade().decode());
+        const std::vector<Seen> all = host_.events();
+        return {all.begin() + static_cast<std::ptrdiff_t>(n), all.end()};
+    }
+
+    const QEL::TempDir directory_;
+    const QEL::Ref<ScriptedRecognizer> recognizer_{new ScriptedRecognizer};
+    Host host_{false};
+};
+
+TEST_F(DecodingTest, acceptsAndRejects) {
+    const Step nothing{};
+    const Step one{{heard("one", 0.5f)}};
+    const Step two{{heard("two", 0.75f)}};
+    const struct {
+        const char* what;
+        int completeTimeout;
+        std::vector<Step> steps;
+        int state;
+        const char* body;
+    } cases[] = {
+        {"at the confidence level", 30000, {nothing, one}, 10, "one\x01one\x01"},
+        {"nothing heard", 30000, {nothing, nothing}, 11, "o"},
+        {"too uncertain", 30000, {{{heard("one", 0.25f)}}}, 11, "o"},
+        {"no words", 30000, {{{heard(nullptr, 1)}}}, 11, "o"},
+        {"the second context", 30000, {{{heard("one", 0.25f), heard("two", 1)}}}, 10, "two\x01"},
+        {"the first result only", 30000, {one, two}, 10, "one\x01"},
+        {"several results",
+         400,
+         {one, two},
+         10,
+         "one\x01one\x01"
+         "100-400|100-400\x01\x01\x01\ntwo\x01"},
+        {"a failure", 400, {nothing, {{}, "broken"}}, 11, "?"},
+        {"a failure behind a result", 400, {one, {{}, "broken"}}, 11, "one\x01"},
+    };
+    orvSetConfidenceLevel(host_.handle, 0.5f);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        host_.facade().setCompleteTimeout(c.completeTimeout);
+        const std::vector<Seen> events = decode(c.steps);
+        ASSERT_EQ(events.size(), 2u);
+        EXPECT_EQ(events[0].state, ORV_RESULT_CREATED);
+        EXPECT_EQ(events[1].state, c.state);
+        EXPECT_THAT(events[1].body, StartsWith(c.body));
+    }
+    EXPECT_THAT(host_.log(), HasSubstr("ERROR: can't recognize sample stream buffer [broken]\n"));
+    EXPECT_THAT(host_.log(), Not(HasSubstr("PROCESSING")));
+}
+
+TEST_F(DecodingTest, tellsWhatItHearsMeanwhile) {
+    const Step open{{heard("one", 0.5f, false)}};
+    orvSetResultUpdatedInterval(host_.handle, 150);
+    const std::vector<Seen> events = decode({open, open, open, open, open});
+    ASSERT_EQ(events.size(), 4u);
+    EXPECT_EQ(events[1], (Seen{ORV_RESULT_UPDATED, "one"}));
+    EXPECT_EQ(events[2], (Seen{ORV_RESULT_UPDATED, "one"}));
+}
+
+// What was heard by then still counts, though it takes the recognizer another step to tell.
+TEST_F(DecodingTest, cancels) {
+    host_.onEvent([&](const Seen& s) {
+        if (s.state == ORV_RESULT_CREATED) orvCancelRecognizing(host_.handle);
+    });
+    EXPECT_EQ(decode({{}, {}, {}}).back(), (Seen{ORV_RESULT_REJECTED, "c"}));
+    EXPECT_EQ(decode({{}, {{heard("one", 1)}}}).back().state, ORV_RESULT_ACCEPTED);
+    EXPECT_EQ(recognizer_->finishNowN, 5);
+    EXPECT_THAT(host_.log(), HasSubstr("WARNING: canceled decoding\n"));
+}
+
+TEST_F(DecodingTest, hearsNothingWithoutGrammar) {
+    host_.facade().setRuleGrammarEnabled("*", "*", false);
+    EXPECT_EQ(decode({{}, {}}).back(), (Seen{ORV_RESULT_REJECTED, "x"}));
+    orvSetMode(host_.handle, 1);
+    EXPECT_THAT(decode({{}}).back().body, StartsWith("dummy\x01"));
+}
+
+}  // namespace

@@ -1,0 +1,555 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cmath>
+#include <condition_variable>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <future>
+#include <iterator>
+#include <map>
+#include <mutex>
+#include <random>
+#include <thread>
+#include <vector>
+
+#include "base/CharSetProvider.h"
+#include "base/MemoryInputStream.h"
+#include "client/OrvDsrsRecognizer.h"
+#include "client/facade/DRKQ1InputStream.h"
+#include "client/facade/GrammarText.h"
+#include "client/facade/Host.h"
+#include "client/facade/OrvDsrsRecognizerTools.h"
+#include "client/recorder/Decimator.h"
+#include "client/recorder/SilentDevice.h"
+#include "client/segmenter/Utterances.h"
+
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+using testing::UnorderedElementsAre;
+
+constexpr char kRecognizer[] = "recognizer/en.tn.gz";
+
+TEST(FacadeTest, NullHandleAnswersWithoutDoingAnything) {
+    EXPECT_EQ(orvTerminate(nullptr), 0);
+    EXPECT_STREQ(orvGetEncoding(nullptr), "");
+    EXPECT_EQ(orvGetConfidenceLevel(nullptr), -1.0f);
+    EXPECT_EQ(orvGetVolume(nullptr), -1);
+    EXPECT_EQ(orvGetAudioLogFormat(nullptr), -1);
+    EXPECT_EQ(orvGetDeviceName(nullptr, -1), nullptr);
+    EXPECT_STREQ(orvGetVersion(), "1.2.15");
+}
+
+// Without recognition an utterance still has all its events, in their order.
+TEST(FacadeTest, TellsOfAnUtteranceThatNobodyRecognises) {
+    Host host(true);
+    host.waitFor(ORV_THREAD_STARTED);
+    orvSetMode(host.handle, 0);
+    ASSERT_EQ(host.facade().feedDataResume(false, 1, 1), 1);
+    feed(host.facade(), std::vector<short>(16000), 999);
+    ASSERT_EQ(host.facade().feedDataPause(false, true), 1);
+    const std::vector<Seen> events = host.waitFor(ORV_RESULT_ACCEPTED);
+    // The result is created while the utterance goes on, or after it.
+    EXPECT_THAT(events,
+                UnorderedElementsAre(Seen{0, ""}, Seen{4, "0"}, Seen{5, "1000"}, Seen{8, ""},
+                                     Seen{10,
+                                          "dummy\x01"
+                                          "dummy\x01"
+                                          "0-1000\x01\x01\x01"}));
+    EXPECT_EQ(events[1].state, ORV_UTTERANCE_STARTED);
+    EXPECT_EQ(events.back().state, ORV_RESULT_ACCEPTED);
+}
+
+/// A second channel of noise behind each sample.
+std::string inStereo(const std::string& bytes, std::size_t sampleSize) {
+    std::string both;
+    for (std::size_t i = 0; i < bytes.size(); i += sampleSize) {
+        both += bytes.substr(i, sampleSize) + std::string(sampleSize, static_cast<char>(i * 7));
+    }
+    return both;
+}
+
+TEST(FacadeTest, PiecesOfAnySizeGiveTheSameUtterances) {
+    const std::vector<short> noise = burst();
+    const std::string plain = ORV::encode(noise, 1);
+    const struct {
+        int dataType;
+        int channelN;
+        std::string data;
+    } cases[] = {
+        {1, 1, plain},
+        {1, 2, inStereo(plain, 2)},
+        {2, 1, ORV::encode(noise, 2)},
+        {3, 2, inStereo(ORV::encode(noise, 3), 1)},
+        {4, 1, ORV::encode(noise, 4)},
+        {5, 1, plain.substr(0, 4800)},
+        {6, 1, plain.substr(0, 840)},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE("type " + std::to_string(c.dataType));
+        std::vector<Seen> whole;
+        for (const std::size_t size : {std::size_t{1 << 20}, std::size_t{4097}, std::size_t{333}}) {
+            Host host(false);
+            orvSetMode(host.handle, 0);
+            ASSERT_EQ(host.facade().feedDataResume(c.dataType < 5, c.dataType, c.channelN), 1);
+            for (std::size_t i = 0; i < c.data.size(); i += size) {
+                const std::string piece = c.data.substr(i, size);
+                host.facade().feedData(piece.data(), static_cast<int>(piece.size()));
+            }
+            host.facade().feedDataPause(false, false);
+            EXPECT_EQ(host.facade().decode(), 1);
+            const std::vector<Seen> events = host.events();
+            if (whole.empty()) whole = events;
+            EXPECT_EQ(events, whole);
+        }
+        // All of the burst, or 100 frames of 10 ms.
+        EXPECT_THAT(whole, Contains(Seen{ORV_UTTERANCE_STARTED, c.dataType < 5 ? "820" : "0"}));
+        EXPECT_THAT(whole, Contains(Seen{ORV_UTTERANCE_ENDED, c.dataType < 5 ? "1860" : "1000"}));
+    }
+}
+
+// What a host changes while audio runs holds for the next.
+TEST(FacadeTest, ChangesTheSegmenterBetweenRecordings) {
+    Host host(false);
+    orvSetMode(host.handle, 0);
+    ASSERT_EQ(host.facade().feedDataResume(true, 1, 1), 1);
+    feed(host.facade(), burst(), 60000);
+    host.facade().setSegmenterType("G1");
+    EXPECT_STREQ(host.facade().getSegmenterProperties(), "");
+    host.facade().feedDataPause(false, false);
+    EXPECT_EQ(host.events().size(), 2u);
+    ASSERT_EQ(host.facade().feedDataResume(true, 1, 1), 1);
+    EXPECT_THAT(host.facade().getSegmenterProperties(), Not(HasSubstr("mvThreshold")));
+}
+
+TEST(FacadeTest, RefusesWhatWouldWaitForItsOwnCallback) {
+    Host host(true);
+    orvSetMode(host.handle, 0);
+    std::vector<int> answers;
+    host.onEvent([&](const Seen& s) {
+        if (s.state != ORV_RESULT_ACCEPTED) return;
+        answers = {orvTerminate(host.handle), orvSetConfidenceLevel(host.handle, 0.5f),
+                   orvSetMode(host.handle, 0)};
+    });
+    host.facade().feedDataResume(false, 1, 1);
+    feed(host.facade(), std::vector<short>(1600), 3200);
+    host.facade().feedDataPause(false, true);
+    host.waitFor(ORV_RESULT_ACCEPTED);
+    EXPECT_THAT(answers, ElementsAre(0, 1, 1));
+    EXPECT_THAT(host.log(),
+                HasSubstr("ERROR: can't release tnwrapper [can't call this method on recognition "
+                          "thread]\n"));
+}
+
+// A host that always listens begins anew with each result, also with the one that the end brings.
+TEST(FacadeTest, EndsWhileTheCallbackBeginsAnew) {
+    Host host(true);
+    orvSetMode(host.handle, 0);
+    std::atomic<bool> beginsAnew{true};
+    host.onEvent([&](const Seen& s) {
+        if (s.state == ORV_RESULT_ACCEPTED && beginsAnew) host.facade().feedDataResume(false, 1, 1);
+    });
+    ASSERT_EQ(host.facade().feedDataResume(false, 1, 1), 1);
+    auto ended = std::async(std::launch::async, [&] { return orvTerminate(host.handle); });
+    if (ended.wait_for(std::chrono::seconds(30)) != std::future_status::ready) {
+        ADD_FAILURE() << "still waiting for the callback";
+        beginsAnew = false;
+        host.facade().feedDataPause(true, false);
+    }
+    EXPECT_EQ(ended.get(), 1);
+    host.handle = orvInitialize(0, nullptr, nullptr);
+}
+
+// One thread feeds, one changes settings and grammars, and the callback does so too, pauses and
+// resumes. SOAK_SECONDS makes it longer.
+TEST(FacadeTest, NothingStandsStill) {
+    using Clock = std::chrono::steady_clock;
+    const char* const seconds = std::getenv("SOAK_SECONDS");
+    const Clock::time_point end = Clock::now() + std::chrono::seconds(seconds ? atoi(seconds) : 1);
+    const SilentDevice silence;
+    Host host(true);
+    OrvDsrsRecognizer& facade = host.facade();
+    ASSERT_EQ(orvLoadRecognizer(host.handle, kRecognizer), 1) << host.log();
+    constexpr char kGrammar[] = "#JSGF V1.0; grammar g; public <r> = one;";
+    ASSERT_EQ(orvSetGrammars(host.handle, kGrammar), 1);
+
+    std::atomic<unsigned int> eventN{0};
+    host.onEvent([&](const Seen&) {
+        orvSetSpeedVsAccuracy(host.handle, 0.25f);
+        facade.getSegmenterProperties();
+        switch (eventN++ % 5) {
+            case 0:
+                facade.feedDataPause(false, false);
+                break;
+            case 1:
+                facade.feedDataResume(true, 1, 1);
+                break;
+            case 2:
+                orvResume(host.handle);
+                break;
+            case 3:
+                orvPause(host.handle, 0, 0);
+                break;
+            default:
+                orvGetBufferedUtteranceCount(host.handle);
+        }
+    });
+    std::thread settings([&] {
+        while (Clock::now() < end) {
+            facade.setSegmenterProperties("threshold=6000");
+            orvSetConfidenceLevel(host.handle, 0.1f);
+            orvGetVolume(host.handle);
+            orvSetGrammars(host.handle, kGrammar);
+            facade.setRuleGrammarEnabled("g", "r", true);
+            orvHasActiveGrammars(host.handle);
+        }
+    });
+    const std::vector<short> samples = burst();
+    while (Clock::now() < end) {
+        orvPause(host.handle, 0, 1);
+        facade.feedDataResume(true, 1, 1);
+        for (std::size_t i = 0; i < samples.size(); i += 2000) {
+            facade.feedData(reinterpret_cast<const char*>(&samples[i]), 4000);
+        }
+        facade.feedDataPause(false, true);
+    }
+    settings.join();
+    host.onEvent(nullptr);
+    facade.feedDataPause(false, true);
+    orvPause(host.handle, 0, 1);
+
+    // Each utterance has all its events, in their order.
+    std::map<int, int> n;
+    const std::vector<Seen> events = host.waitUntil([](const std::vector<Seen>& all) {
+        const int resultN =
+            Host::count(all, ORV_RESULT_ACCEPTED) + Host::count(all, ORV_RESULT_REJECTED);
+        return resultN > 0 && resultN == Host::count(all, ORV_UTTERANCE_STARTED) &&
+               Host::count(all, ORV_RECORDER_SUSPENDED) == Host::count(all, ORV_RECORDER_RESUMED);
+    });
+    for (const Seen& s : events) {
+        ++n[s.state];
+        const int resultN = n[ORV_RESULT_ACCEPTED] + n[ORV_RESULT_REJECTED];
+        EXPECT_GE(n[ORV_UTTERANCE_STARTED], n[ORV_RESULT_CREATED]);
+        EXPECT_GE(n[ORV_UTTERANCE_ENDED], resultN);
+        EXPECT_GE(n[ORV_RESULT_CREATED], resultN);
+    }
+    EXPECT_EQ(n[ORV_UTTERANCE_ENDED], n[ORV_UTTERANCE_STARTED]);
+    EXPECT_EQ(n[ORV_RESULT_CREATED], n[ORV_UTTERANCE_STARTED]);
+    EXPECT_THAT(host.log(), Not(HasSubstr("can't recognize")));
+}
+
+// The host's callback may record anew at another rate, on the thread of the recorder that this
+// replaces.
+TEST(FacadeTest, RecordsAtAnotherRateFromTheCallback) {
+    const SilentDevice silence;
+    Host host(true);
+    orvSetMode(host.handle, 0);
+    std::atomic<bool> isResumed{false};
+    int suspendedN = 0;
+    int answer = 0;
+    host.onEvent([&](const Seen& s) {
+        if (s.state == ORV_RECORDER_RESUMED && suspendedN == 0) {
+            orvPause(host.handle, 0, 0);
+        } else if (s.state == ORV_RECORDER_SUSPENDED && suspendedN++ == 0) {
+            isResumed.wait(false);
+            orvSetSamplesPerSec(host.handle, 8000);
+            answer = orvResume(host.handle);
+        }
+    });
+    ASSERT_EQ(orvResume(host.handle), 1) << host.log();
+    isResumed = true;
+    isResumed.notify_one();
+    host.waitFor(ORV_RECORDER_RESUMED, 2);
+    EXPECT_EQ(answer, 1) << host.log();
+    EXPECT_EQ(orvPause(host.handle, 1, 1), 1);
+    host.waitFor(ORV_RECORDER_SUSPENDED, 2);
+}
+
+TEST(FacadeTest, PausesThoughTheCallbackBeginsAnew) {
+    const SilentDevice silence;
+    Host host(true);
+    orvSetMode(host.handle, 0);
+    int suspendedN = 0;
+    host.onEvent([&](const Seen& s) {
+        if (s.state != ORV_RECORDER_SUSPENDED || suspendedN++ > 0) return;
+        orvSetSamplesPerSec(host.handle, 8000);
+        orvResume(host.handle);
+    });
+    ASSERT_EQ(orvResume(host.handle), 1) << host.log();
+    auto paused = std::async(std::launch::async, [&] { return orvPause(host.handle, 0, 1); });
+    EXPECT_EQ(paused.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+    host.waitFor(ORV_RECORDER_RESUMED, 2);
+    orvPause(host.handle, 1, 0);
+    EXPECT_EQ(paused.get(), 1);
+    host.waitFor(ORV_RECORDER_SUSPENDED, 2);
+}
+
+TEST(FacadeTest, PropertyTexts) {
+    Host host(false);
+    OrvDsrsRecognizer& facade = host.facade();
+    EXPECT_EQ(facade.setProperties("confidenceLevel=0.7 completeTimeout=abc"), 0);
+    EXPECT_FLOAT_EQ(facade.getConfidenceLevel(), 0.7f);
+    EXPECT_THAT(host.log(), HasSubstr("ERROR: can't set property: completeTimeout=abc\n"));
+    EXPECT_EQ(facade.setProperties("  autoPauseEnabled=2\n"), 1);
+    EXPECT_STREQ(facade.getProperties(),
+                 "speedVsAccuracy=0.50 confidenceLevel=0.70 adaptationConfidenceLevel=0.50 "
+                 "completeTimeout=30000 autoPauseEnabled=true");
+    EXPECT_EQ(facade.setProperties("autoPauseEnabled"), 0);
+    EXPECT_THAT(host.log(), HasSubstr("ERROR: can't set property: autoPauseEnabled=\n"));
+    EXPECT_EQ(facade.setSegmenterProperties("21 x=1"), 0);
+    EXPECT_EQ(facade.setSamplesPerSec(50), 0);
+
+    const auto items = OrvDsrsRecognizer::splitJoinedKeyAndValues("a=\"x \"\"y\"\" z\"w b c= =d");
+    std::vector<std::string> texts;
+    for (const QEL::String& item : items) texts.push_back(item.isNull() ? "(null)" : item.utf8());
+    EXPECT_THAT(texts, ElementsAre("a", "x \"y\" zw", "b", "(null)", "c", "", "", "d"));
+
+    QEL::String text = "a,b,,c";
+    OrvDsrsRecognizer::replace(text, ',', "--");
+    EXPECT_EQ(text, "a--b----c");
+    OrvDsrsRecognizer::replace(text, "---", "+");
+    OrvDsrsRecognizer::replace(text, "", "+");
+    EXPECT_EQ(text, "a--b+-c");
+}
+
+TEST(FacadeTest, AnswersOutliveWhatTheyTell) {
+    Host host(false);
+    OrvDsrsRecognizer& facade = host.facade();
+    const std::string first(20, 'a');
+    const std::string second(31, 'b');
+    facade.setDeviceName(first.c_str());
+    facade.setSegmenterType(first.c_str());
+    const char* const device = facade.getDeviceName(-1);
+    const char* const segmenter = facade.getSegmenterType();
+    facade.setDeviceName(second.c_str());
+    facade.setSegmenterType(second.c_str());
+    EXPECT_EQ(device, first);
+    EXPECT_EQ(segmenter, first);
+    EXPECT_EQ(facade.getDeviceName(-1), second);
+}
+
+TEST(FacadeTest, Tokens) {
+    const auto normal = [](const char* token, const char* filler, bool cut) {
+        return std::string(OrvDsrsRecognizerTools::normalizeToken(token, filler, cut).utf8());
+    };
+    EXPECT_EQ(normal("word\\x", "", true), "word");
+    EXPECT_EQ(normal("word\\x", "", false), "word\\x");
+    EXPECT_EQ(normal("\\x", "", true), "\\x");
+    EXPECT_EQ(normal("a|b c:d", "", true),
+              "a\xEF\xBD\x9C"
+              "b_c\xEF\xBC\x9A"
+              "d");
+    EXPECT_EQ(normal(nullptr, "", true), "<->");
+    EXPECT_EQ(normal("%wildcard", "", true), "%wildcard%");
+    EXPECT_EQ(normal("%um%", " ", true), "<->");
+    EXPECT_EQ(normal("%um%", "...", true), "...");
+    EXPECT_EQ(normal("%%", "...", true), "%%");
+}
+
+TEST(FacadeTest, CharacterSetsOfGrammarFiles) {
+    const auto utf16le = QEL::CharSetProvider::getUtf16LeCharSet();
+    const auto utf8 = QEL::CharSetProvider::getUtf8CharSet();
+    int skip = 0;
+    EXPECT_EQ(GrammarText::checkGrammarFileCharSet("\xFF\xFE#\0", 4, skip).get(), utf16le.get());
+    EXPECT_EQ(skip, 2);
+    EXPECT_EQ(GrammarText::checkGrammarFileCharSet("\xEF\xBB\xBF#JSGF", 8, skip).get(), utf8.get());
+    EXPECT_EQ(skip, 3);
+    EXPECT_EQ(GrammarText::checkGrammarFileCharSet("#JSGF V1.0 UTF-8;", 17, skip).get(),
+              utf8.get());
+    EXPECT_EQ(skip, 0);
+}
+
+TEST(FacadeTest, HearsWhatAGrammarAllows) {
+    Host host(false);
+    orvSetMode(host.handle, 3);
+    orvSetResultUpdatedInterval(host.handle, 0);
+    const std::string root = TEST_DATA "/../../../";
+    ASSERT_EQ(orvLoadRecognizer(host.handle, (root + kRecognizer).c_str()), 1) << host.log();
+    EXPECT_EQ(orvSetGrammars(host.handle, "/nowhere.jsgf"), 0);
+    EXPECT_THAT(host.log(), HasSubstr("ERROR: can't find grammar: /nowhere.jsgf\n"));
+    EXPECT_EQ(orvSetGrammars(host.handle, "#JSGF V1.0; grammar g; public <r> = (("), 0);
+    ASSERT_EQ(orvSetGrammars(host.handle, (root + "training/data/numbers.jsgf").c_str()), 1)
+        << host.log();
+    EXPECT_EQ(orvHasActiveGrammars(host.handle), 1);
+    EXPECT_EQ(orvLoadRecognizer(host.handle, kRecognizer), 0);
+    host.facade().addRuleGrammar(
+        "#JSGF V1.0; grammar w;\n//addWord wawa\n//addWord wawa \"wa wa\" \"W AA W AA\" 1.5\n"
+        "public <r> = wawa;");
+    EXPECT_THAT(host.log(), HasSubstr("(missing spoken form): //addWord wawa\nINFO: added 1 words\n"
+                                      "INFO: loaded grammar: "));
+    char names[10] = "";
+    EXPECT_EQ(host.facade().listRuleGrammars(names, 9), 0);
+    EXPECT_STREQ(names, "numbers|");
+    EXPECT_EQ(host.facade().listRuleGrammars(names, 10), 1);
+    EXPECT_STREQ(names, "numbers|w");
+
+    // Noise is no number, but it gets its answer, and so does the next utterance.
+    for (int i = 1; i <= 2; ++i) {
+        ASSERT_EQ(host.facade().feedDataResume(false, 1, 1), 1);
+        feed(host.facade(), burst(), 8000);
+        host.facade().feedDataPause(false, false);
+        ASSERT_EQ(orvDecode(host.handle), 1);
+        const std::vector<Seen> events = host.events();
+        ASSERT_EQ(events.size(), 4u * static_cast<unsigned>(i));
+        EXPECT_GE(events.back().state, ORV_RESULT_ACCEPTED);
+        EXPECT_EQ(orvIsRecognizing(host.handle), 0);
+    }
+
+    std::ifstream file(root + "tests/recognition/data/nine.wav", std::ios::binary);
+    const std::string wav{std::istreambuf_iterator<char>(file), {}};
+    ASSERT_GT(wav.size(), 44u);
+    host.facade().feedDataResume(false, 1, 1);
+    host.facade().feedData(wav.data() + 44, static_cast<int>(wav.size() - 44));
+    host.facade().feedDataPause(false, false);
+    ASSERT_EQ(orvDecode(host.handle), 1);
+    // The word as written and as spoken.
+    EXPECT_THAT(host.events().back().body, StartsWith("nine\x01nine\x01"));
+    EXPECT_EQ(orvUnloadRecognizer(host.handle), 1);
+}
+
+TEST(FacadeTest, ResetsBetweenUtterancesOnly) {
+    Host host(true);
+    const std::string root = TEST_DATA "/../../../";
+    ASSERT_EQ(orvLoadRecognizer(host.handle, (root + kRecognizer).c_str()), 1) << host.log();
+    ASSERT_EQ(orvSetGrammars(host.handle, "#JSGF V1.0; grammar g; public <r> = one | two;"), 1);
+    std::atomic<bool> stop{false};
+    std::thread other([&] {
+        while (!stop) host.facade().resetRecognizer();
+    });
+    for (int i = 0; i < 100; ++i) {
+        EXPECT_EQ(host.facade().feedDataResume(false, 1, 1), 1);
+        feed(host.facade(), std::vector<short>(1600), 3200);
+        EXPECT_EQ(host.facade().feedDataPause(false, true), 1);
+    }
+    stop = true;
+    other.join();
+    EXPECT_THAT(host.log(), Not(HasSubstr("can't recognize")));
+}
+
+// Plain and scrambled files, read in pieces of every size.
+TEST(FacadeTest, ReadsScrambledGrammars) {
+    const std::string text = "#JSGF V1.0; grammar g;";
+    std::string scrambled = std::string("DRKQ1\x04\x03\x02\x01", 9);
+    std::uint32_t key = 0x01020304;
+    for (const char c : text) {
+        key = key * 1103515245 + 12345;
+        scrambled += static_cast<char>(static_cast<unsigned char>(c) ^ key >> 24);
+    }
+    for (const std::string& file :
+         {text, scrambled, std::string("abcd"), std::string("DRKQ2abcdef")}) {
+        const std::string expected = file == scrambled ? text : file;
+        for (int size = 1; size < 12; ++size) {
+            for (int skipped = 0; skipped < 4; ++skipped) {
+                const auto in = DRKQ1InputStream::construct(
+                    QEL::MemoryInputStream::construct(file.data(), file.data() + file.size())
+                        .get());
+                EXPECT_EQ(in->skip(skipped), skipped);
+                std::string read;
+                char piece[16];
+                for (int n; (n = in->read(piece, size)) > 0;) {
+                    read.append(piece, static_cast<std::size_t>(n));
+                }
+                EXPECT_EQ(read, expected.substr(static_cast<std::size_t>(skipped)));
+            }
+        }
+    }
+}
+
+TEST(FacadeTest, SuitsTheSegmenterToTheNoise) {
+    Host host(false);
+    const std::vector<short> silence(3200);
+    const int size = static_cast<int>(2 * silence.size());
+    EXPECT_EQ(host.facade().updateSegmenterProperties(silence.data(), size), 0);
+    EXPECT_THAT(host.facade().getSegmenterProperties(), HasSubstr("attackThreshold=4000"));
+    const SilentDevice room;
+    EXPECT_EQ(host.facade().updateSegmenterProperties(nullptr, 0), 0);
+    host.facade().setSegmenterType("G1");
+    EXPECT_EQ(host.facade().updateSegmenterProperties(silence.data(), size), -2);
+}
+
+TEST(FacadeTest, TracesIntoNewFiles) {
+    const QEL::TempDir directory;
+    for (int i = 0; i < 2; ++i) {
+        ORV::Logger logger;
+        logger.logging("off");
+        logger.loggingStart(directory.path().c_str(), "x_");
+        logger.logging("line %d", i);
+        std::thread([&] { logger.logging("%s", std::string(5000, 'y').c_str()); }).join();
+    }
+    std::string all;
+    int fileN = 0;
+    for (const auto& entry : std::filesystem::directory_iterator(directory.path())) {
+        all += directory.read(entry.path().filename());
+        ++fileN;
+    }
+    EXPECT_EQ(fileN, 2);
+    EXPECT_THAT(all, HasSubstr("] line 0\r\n\r\n"));
+    EXPECT_THAT(all, HasSubstr("] line 1\r\n\r\n"));
+    EXPECT_EQ(std::count(all.begin(), all.end(), 'y'), 2 * 2094);
+}
+
+TEST(FacadeTest, DecimatorEqualsThePlainFilter) {
+    constexpr std::int64_t kFilter[] = {689135663,  578178791,  308431222, 26763062,
+                                        -132622362, -129159848, -26505207, 67819395,
+                                        83058307,   26079711,   -41203569};
+    std::minstd_rand random(1);
+    std::vector<short> input(3000);
+    for (short& x : input) x = static_cast<short>(random());
+    std::vector<short> expected;
+    for (int middle = 1; middle + 10 < static_cast<int>(input.size()); middle += 3) {
+        std::int64_t sum = 0;
+        for (int k = -10; k <= 10; ++k) {
+            if (middle + k >= 0) {
+                sum += kFilter[std::abs(k)] * input[static_cast<std::size_t>(middle + k)];
+            }
+        }
+        const double rounded = std::floor(static_cast<double>(sum + (1 << 30)) / 2147483648.0);
+        expected.push_back(static_cast<short>(std::clamp(rounded, -32768.0, 32767.0)));
+    }
+    for (const std::size_t pieceSize : {3000, 1024, 7, 1}) {
+        ORV::Decimator decimator;
+        std::vector<short> out;
+        for (std::size_t i = 0; i < input.size(); i += pieceSize) {
+            decimator.add(&input[i], std::min(pieceSize, input.size() - i), out);
+        }
+        EXPECT_EQ(out, expected);
+    }
+}
+
+// With auto pause a recording ends by itself behind the first utterance.
+TEST(FacadeTest, RecordsOneUtterance) {
+    std::string samples;
+    for (const short x : burst()) {
+        const short three[] = {x, x, x};
+        samples.append(reinterpret_cast<const char*>(three), sizeof three);
+    }
+    const QEL::TempDir directory;
+    const SilentDevice microphone(directory.write("burst.raw", samples));
+    for (const int rate : {16000, 8000}) {
+        Host host(true);
+        orvSetMode(host.handle, 0);
+        orvSetSamplesPerSec(host.handle, rate);
+        host.facade().setAutoPauseEnabled(true);
+        ASSERT_EQ(orvResume(host.handle), 1) << host.log();
+        host.waitFor(ORV_RESULT_ACCEPTED);
+        const std::vector<Seen> events = host.waitFor(ORV_RECORDER_SUSPENDED);
+        EXPECT_THAT(events, UnorderedElementsAre(Seen{0, ""}, Seen{2, ""}, Seen{4, "820"},
+                                                 Seen{5, "1860"}, Seen{8, ""}, Seen{3, "0"},
+                                                 Seen{10,
+                                                      "dummy\x01"
+                                                      "dummy\x01"
+                                                      "820-1860\x01\x01\x01"}));
+    }
+}
+
+}  // namespace

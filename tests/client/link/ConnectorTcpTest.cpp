@@ -1,0 +1,232 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <ctime>
+#include <thread>
+
+#include "client/Messages.h"
+#include "client/link/ConnectorTcp.h"
+#include "client/link/ScriptedServer.h"
+#include "client/runtime/LogLines.h"
+
+namespace ORV {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+const std::string kConnect = frame(9, "hello");
+
+/// A connector with its listener.
+struct Link {
+    Messages messages;
+    LogLines log;
+    ConnectorTcp connector{false, &log};
+
+    explicit Link(unsigned timeoutMs = 5000) {
+        connector.setConnectorListener(&messages);
+        connector.setTimeout(timeoutMs);
+        connector.setTimeoutEnabled(true);
+    }
+    int connect(const std::string& server) {
+        return connector.connect(server.c_str(), nullptr, "user:secret@proxy", kConnect.data(),
+                                 static_cast<int>(kConnect.size()));
+    }
+    bool send(const std::string& bytes, bool blocking = false) {
+        return connector.sendData(bytes.data(), static_cast<int>(bytes.size()), blocking);
+    }
+};
+
+TEST(ConnectorTcp, exchangesFramesAndMessages) {
+    for (const std::size_t piece : {std::size_t{1}, std::string::npos}) {
+        ScriptedServer server([piece](ScriptedServer::Connection& c) {
+            c.receiveFrame();
+            c.send("HTTP/1.0 200 OK\r\nA: b\r\n\r\n" + message('I', "1234"), piece);
+            c.receiveFrame();
+            c.send(std::string("\0S\0", 3) + message('U', "partial") + message('A', "text"), piece);
+            c.receiveFrame();
+            c.send(message('9', std::string(5000, 'x')), piece);
+            c.receive(1);
+        });
+        Link link;
+        ASSERT_EQ(link.connect(server.name()), Connector::SERVER_CONNECT);
+        EXPECT_TRUE(link.connector.isConnected());
+        EXPECT_FALSE(link.connector.isConnecting());
+        EXPECT_TRUE(link.send(frame(1, "start")));
+        link.messages.waitFor(5);
+        EXPECT_TRUE(link.send(frame(2, "command"), true));
+        link.connector.disconnect();
+        EXPECT_FALSE(link.send(frame(2, "command")));
+        EXPECT_THAT(link.messages.all(), ElementsAre("I1234", std::string(1, '\0'), "S", "Upartial",
+                                                     "Atext", "9" + std::string(5000, 'x')));
+        EXPECT_EQ(server.stop(), kConnect + frame(1, "start") + frame(2, "command"));
+        EXPECT_THAT(link.log.lines(), Contains(HasSubstr("header[HTTP/1.0 200 OK")));
+        EXPECT_THAT(link.log.lines(), Contains(HasSubstr("proxyServerName[***@proxy]")));
+        EXPECT_EQ(link.connect(server.name()), Connector::SERVER_CONNECT_ERROR) << "used up";
+    }
+}
+
+TEST(ConnectorTcp, reportsEveryWayToFail) {
+    const struct {
+        const char* what;
+        ScriptedServer::Script script;
+    } cases[] = {
+        {"hangs up at once", [](auto&) {}},
+        {"hangs up after the frame", [](auto& c) { c.receiveFrame(); }},
+        {"hangs up inside the answer",
+         [](auto& c) {
+             c.receiveFrame();
+             c.send("I 12");
+         }},
+        {"never answers", [](auto& c) { c.receive(100); }},
+        {"answers something else",
+         [](auto& c) {
+             c.receiveFrame();
+             c.send(message('N', "wait") + message('A', "a result that nobody asked for"));
+             c.receive(1);
+         }},
+    };
+    for (const auto& c : cases) {
+        ScriptedServer server(c.script);
+        Link link(300);
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_EQ(link.connect(server.name()), Connector::SERVER_CONNECT_ERROR) << c.what;
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5)) << c.what;
+        EXPECT_FALSE(link.connector.isConnected()) << c.what;
+        for (const std::string& m : link.messages.all()) EXPECT_NE(m[0], 'D') << c.what;
+    }
+    Link nameless;
+    EXPECT_EQ(nameless.connect(""), Connector::SERVER_NOT_FOUND);
+    EXPECT_EQ(nameless.connect("no such host.invalid"), Connector::SERVER_NOT_FOUND);
+}
+
+TEST(ConnectorTcp, reportsALostLink) {
+    const struct {
+        const char* reason;
+        ScriptedServer::Script rest;
+    } cases[] = {
+        {"Drecv", [](auto&) {}},
+        {"Drecv_timeout", [](auto& c) { c.receive(1000); }},
+    };
+    for (const auto& c : cases) {
+        ScriptedServer server([&c](auto& connection) {
+            connection.receiveFrame();
+            connection.send(message('I', "0"));
+            connection.receiveFrame();
+            connection.send(message('U', "last words"));
+            c.rest(connection);
+        });
+        Link link(300);
+        ASSERT_EQ(link.connect(server.name()), Connector::SERVER_CONNECT);
+        EXPECT_FALSE(link.send(frame(2, "command"), true)) << c.reason;
+        EXPECT_THAT(link.messages.waitFor(3), ElementsAre("I0", "Ulast words", c.reason));
+        EXPECT_TRUE(link.connector.isErrorOccurred());
+        EXPECT_EQ(link.connector.getResponseSpeed(), 0);
+    }
+}
+
+TEST(ConnectorTcp, canBeCancelledAtAnyPoint) {
+    // An address that never answers, a server that never accepts, one that never speaks.
+    ScriptedServer silent([](auto& c) { c.receive(1000); });
+    for (const std::string& name : {std::string("192.0.2.1"), silent.name()}) {
+        Link link(60000);
+        std::thread canceller([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            link.connector.disconnect();
+        });
+        const auto start = std::chrono::steady_clock::now();
+        const int result = link.connect(name);
+        canceller.join();
+        // Without a route to the first address the attempt fails before that.
+        EXPECT_TRUE(result == Connector::SERVER_CONNECT_CANCEL || name != silent.name());
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+        EXPECT_TRUE(link.messages.all().empty());
+    }
+}
+
+TEST(ConnectorTcp, restsWhileALateAnswerIsAllowed) {
+    ScriptedServer server([](auto& c) {
+        c.receiveFrame();
+        c.send(message('I', "0"));
+        c.receiveFrame();
+        c.send(message('U', "wait"));
+        std::this_thread::sleep_for(std::chrono::milliseconds(500));
+        c.send(message('9', "late"));
+        c.receive(1);
+    });
+    Link link(50);
+    ASSERT_EQ(link.connect(server.name()), Connector::SERVER_CONNECT);
+    link.connector.setTimeoutEnabled(false);
+    const std::clock_t start = std::clock();
+    EXPECT_TRUE(link.send(frame(2, "command"), true));
+    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 5) << "of the processor's time";
+}
+
+TEST(ConnectorTcp, endsAfterTheLastMessage) {
+    ScriptedServer server([](auto& c) {
+        c.receiveFrame();
+        c.send(message('I', "0") + message('T', "bye") + message('U', "too late"));
+        c.receive(1);
+    });
+    Link link;
+    ASSERT_EQ(link.connect(server.name()), Connector::SERVER_CONNECT);
+    EXPECT_THAT(link.messages.waitFor(2), ElementsAre("I0", "Tbye"));
+    EXPECT_FALSE(link.send(frame(2, "command"), true));
+}
+
+/// A connector whose frames go nowhere.
+class Timing : public ConnectorTcp {
+public:
+    Timing() : ConnectorTcp(false, nullptr) {}
+    int limitMs() const { return responseTimeLeft(); }
+};
+
+TEST(Connector, givesLongUtterancesMoreTime) {
+    Timing link;
+    link.setTimeout(100);
+    EXPECT_FALSE(link.isTimeoutOccurred());
+    link.checkSendingData(1, 0);
+    link.checkReceivedData('C');
+    EXPECT_EQ(link.getResponseSpeed(), 4);
+    link.checkSendingData(22, 16000);
+    link.checkSendingData(12, 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(120));
+    EXPECT_FALSE(link.isTimeoutOccurred()) << "three times a second";
+    link.checkSendingData(15, 0);
+    link.checkReceivedData('R');
+    EXPECT_EQ(link.limitMs(), 1000) << "one result answers the end and the cancel frame";
+
+    link.checkSendingData(2, 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(120));
+    EXPECT_TRUE(link.isTimeoutOccurred());
+    EXPECT_FALSE(link.isTimeoutOccurred());
+    EXPECT_EQ(link.getResponseSpeed(), 0);
+
+    EXPECT_EQ(Connector::getUtteranceTime(22, 96000), 6);
+    EXPECT_EQ(Connector::getUtteranceTime(26, 899), 0);
+    EXPECT_EQ(Connector::getUtteranceTime(99, 96000), 0);
+}
+
+TEST(Connector, knowsPrivateHosts) {
+    for (const char* name :
+         {"server", "10.1.2.3", "127.0.0.1", "192.168.0.1", "172.31.5.5", "10.7"}) {
+        EXPECT_TRUE(Connector::checkPrivateHostName(name)) << name;
+    }
+    for (const char* name : {"172.32.0.1", "127.1.0.1", "1234.5.6.7", "10.1.2.x", "10.x.2.1",
+                             "www.example.com", "10.1.2.3.4", "256.1.1.1", "127.5"}) {
+        EXPECT_FALSE(Connector::checkPrivateHostName(name)) << name;
+    }
+    EXPECT_TRUE(Connector::checkPrivateAddress(inet_addr("172.16.0.1")));
+    EXPECT_FALSE(Connector::checkPrivateAddress(inet_addr("172.15.0.1")));
+    EXPECT_EQ(Connector::maskCredentials("a:b@c@host:80"), "***@host:80");
+
+    char coded[9] = "untouch";
+    Connector::encodeBase64("", coded);
+    EXPECT_STREQ(coded, "untouch");
+    Connector::encodeBase64("ab", coded);
+    EXPECT_STREQ(coded, "YWI=");
+}
+
+}  // namespace
+}  // namespace ORV

@@ -1,0 +1,51 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <future>
+#include <thread>
+
+#include "client/recorder/RecorderDevice.h"
+#include "client/recorder/SilentDevice.h"
+
+namespace {
+
+TEST(RecorderDeviceTest, SuspendsAlthoughAnotherThreadResumesAtOnce) {
+    const SilentDevice silence;
+    ORV::RecorderDevice recorder(16000, 16, 1, -1);
+    std::atomic<bool> stop{false};
+    std::thread other([&] {
+        while (!stop) recorder.resume(0);
+    });
+    auto done = std::async(std::launch::async, [&] {
+        for (int i = 0; i < 500; ++i) recorder.suspend();
+    });
+    EXPECT_EQ(done.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+    stop = true;
+    other.join();
+    recorder.suspend();  // Lets a call go that missed the end it waited for.
+}
+
+TEST(RecorderDeviceTest, TellsWhyADeviceCantBeOpened) {
+    const SilentDevice silence;
+    ORV::WaveInDevice device;
+    EXPECT_FALSE(device.open(5));
+    char text[100];
+    EXPECT_LT(device.getStatus(text, sizeof text), 0);
+    EXPECT_STRNE(text, "");
+    EXPECT_TRUE(device.open(100));
+}
+
+TEST(RecorderDeviceTest, RefusesADeviceNameUntilAnIdReplacesIt) {
+    ORV::RecorderDevice recorder(16000, 16, 1, 5);
+    recorder.setDeviceName("microphone");
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        EXPECT_EQ(recorder.resume(0), 0);
+        EXPECT_EQ(recorder.getDeviceId(), -1);
+        EXPECT_STREQ(recorder.getDeviceName(), "microphone");
+    }
+    recorder.setDeviceId(0);
+    EXPECT_STREQ(recorder.getDeviceName(), "");
+}
+
+}  // namespace

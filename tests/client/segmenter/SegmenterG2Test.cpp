@@ -1,0 +1,212 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "client/segmenter/SegmenterG2.h"
+#include "client/segmenter/Utterances.h"
+
+namespace ORV {
+namespace {
+
+/// A tone at 8 kHz, modulated like speech. It begins with a louder wave, so that the rest doesn't
+/// count as clipped.
+std::string voice(int ms, int amplitude) {
+    std::vector<short> samples(static_cast<std::size_t>(ms * 8));
+    for (std::size_t i = 0; i < samples.size(); ++i) {
+        const auto t = static_cast<double>(i);
+        const double syllable =
+            i < 9 ? 1.1 : 0.05 + 0.95 * std::abs(std::cos(t / 8000 * 3.14159 * 4));
+        samples[i] = static_cast<short>(amplitude * syllable * std::sin(t * 0.7));
+    }
+    return encode(samples, 1);
+}
+
+TEST(SegmenterG2, cutsSpeechAtItsPauses) {
+    for (const int noise : {0, 40, 200}) {
+        SegmenterG2 segmenter(8000, 1, nullptr);
+        const Utterances heard = segment(segmenter, encode(recordedSpeech(noise), 1));
+        ASSERT_EQ(heard.events, "SESE") << noise;
+        const int borders[][2] = {{1055, 2021}, {3666, 5523}};
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_NEAR(heard.all[i].startMs, borders[i][0] - 200, 150) << noise;
+            EXPECT_GT(heard.all[i].endMs, borders[i][1] - 100) << noise;
+            EXPECT_LT(heard.all[i].endMs, borders[i][1] + 800) << noise;
+        }
+    }
+}
+
+TEST(SegmenterG2, handsOutItsInputWhateverThePieces) {
+    for (const int type : {1, 2, 3, 4}) {
+        const std::string bytes = encode(recordedSpeech(40), type);
+        const std::size_t bytesPerMs = type < 3 ? 16 : 8;
+        for (const std::size_t piece : {1, 333, 100000}) {
+            SegmenterG2 segmenter(8000, type, nullptr);
+            const Utterances heard = segment(segmenter, bytes, piece);
+            ASSERT_EQ(heard.events, "SESE") << type;
+            for (const auto& u : heard.all) {
+                const std::size_t start = static_cast<std::size_t>(u.startMs) * bytesPerMs;
+                const std::size_t end = static_cast<std::size_t>(u.endMs) * bytesPerMs;
+                EXPECT_TRUE(u.audio == bytes.substr(start, end - start)) << type << ' ' << piece;
+            }
+        }
+    }
+}
+
+TEST(SegmenterG2, startsBeforeTheAttack) {
+    SegmenterG2 segmenter(8000, 1, nullptr);
+    const Utterances heard =
+        segment(segmenter, voice(1000, 0) + voice(1000, 10000) + voice(1000, 0));
+    ASSERT_EQ(heard.events, "SE");
+    // The variation of the volume rises with the first loud frame, number 51; 10 frames before.
+    EXPECT_EQ(heard.all[0].startMs, 41 * 20);
+}
+
+TEST(SegmenterG2, endsLongUtterancesOnce) {
+    // Whatever the limit, also when the end itself passes it first.
+    for (int maxTime = 1000; maxTime < 2600; maxTime += 100) {
+        for (const int order : {0, 1}) {
+            SegmenterG2 segmenter(8000, 1, nullptr);
+            const std::string text = "maxTime=" + std::to_string(maxTime) +
+                                     " audioEndedEventOrder=" + std::to_string(order);
+            EXPECT_EQ(segmenter.setProperties(text.c_str()), 1);
+            const Utterances heard =
+                segment(segmenter, voice(500, 0) + voice(1500, 10000) + voice(1500, 0));
+            const bool isLong = heard.events.size() > 2;
+            EXPECT_EQ(heard.events, !isLong ? "SE" : order ? "SLE" : "SEL") << maxTime;
+            EXPECT_LE(heard.all[0].audio.size() / 16, maxTime) << maxTime;
+            EXPECT_TRUE(isLong || maxTime >= 1400) << maxTime;
+        }
+    }
+}
+
+TEST(SegmenterG2, losesNothingBeforeALateStart) {
+    SegmenterG2 segmenter(8000, 1, nullptr);
+    EXPECT_EQ(segmenter.setProperties("minTime=2000 preTime=1000 preForcedTime=500"), 3);
+    const std::string bytes = voice(1000, 0) + voice(3000, 10000) + voice(1500, 0);
+    const Utterances heard = segment(segmenter, bytes);
+    ASSERT_EQ(heard.events, "SE");
+    EXPECT_EQ(heard.all[0].startMs, 1020 - 500);
+    const auto start = static_cast<std::size_t>(heard.all[0].startMs) * 16;
+    EXPECT_TRUE(heard.all[0].audio == bytes.substr(start, heard.all[0].audio.size()));
+    EXPECT_EQ(heard.all[0].audio.size(), static_cast<std::size_t>(heard.all[0].endMs) * 16 - start);
+}
+
+TEST(SegmenterG2, startsBeforeTheAttackAfterALongUtteranceToo) {
+    SegmenterG2 segmenter(8000, 1, nullptr);
+    segmenter.setPrePostMinTime(600, 600, 100, 100, 200);
+    segmenter.setMaxTime(1000);
+    const Utterances heard =
+        segment(segmenter, voice(500, 0) + voice(1500, 10000) + voice(400, 0) + voice(300, 10000));
+    ASSERT_EQ(heard.events, "SELSE");
+    EXPECT_EQ(heard.all[1].startMs, 2400 + 20 - 600);
+}
+
+TEST(SegmenterG2, reportsClippedSpeech) {
+    SegmenterG2 segmenter(8000, 1, nullptr);
+    std::string square;
+    for (int i = 0; i < 8000; ++i) square += i / 4 % 2 ? "\xFF\x7F" : std::string("\0\x80", 2);
+    EXPECT_EQ(segment(segmenter, voice(500, 0) + square + voice(1500, 0)).events, "SEl");
+    EXPECT_GT(segmenter.getSNR(3), 1000);
+}
+
+TEST(SegmenterG2, stopsWhenTheListenerSuspendsIt) {
+    SegmenterG2 segmenter(8000, 1, nullptr);
+    Utterances heard;
+    heard.suspendAtEnd = &segmenter;
+    segmenter.setSegmenterListener(&heard);
+    segmenter.resume();
+    feed(segmenter, encode(recordedSpeech(40), 1), 200000);
+    EXPECT_EQ(heard.events, "SE");
+    EXPECT_FALSE(segmenter.isActive());
+    EXPECT_EQ(segmenter.getVolume(), 0);
+    feed(segmenter, voice(1000, 10000), 3200);
+    EXPECT_EQ(heard.events, "SE");
+}
+
+TEST(SegmenterG2, canBeSuspendedWhenAnUtteranceStarts) {
+    SegmenterG2 segmenter(8000, 1, nullptr);
+    struct : Utterances {
+        void audioStarted(int timeMs) override {
+            Utterances::audioStarted(timeMs);
+            segmenter->suspend();
+        }
+        SegmenterG2* segmenter;
+    } heard;
+    heard.segmenter = &segmenter;
+    segmenter.setSegmenterListener(&heard);
+    segmenter.resume();
+    const std::string bytes = voice(1000, 0) + voice(1000, 10000);
+    feed(segmenter, bytes, 3200);
+    ASSERT_EQ(heard.events, "SE");
+    const auto start = static_cast<std::size_t>(heard.all[0].startMs) * 16;
+    EXPECT_TRUE(heard.all[0].audio == bytes.substr(start, heard.all[0].audio.size()));
+}
+
+TEST(SegmenterG2, closesAnOpenUtteranceWhenSuspended) {
+    SegmenterG2 segmenter(8000, 1, nullptr);
+    const std::string bytes = voice(500, 0) + voice(1000, 10000);
+    const Utterances heard = segment(segmenter, bytes);
+    ASSERT_EQ(heard.events, "SE");
+    EXPECT_EQ(heard.all[0].endMs, 1500);
+    EXPECT_EQ(heard.all[0].audio.size(),
+              static_cast<std::size_t>(1500 - heard.all[0].startMs) * 16);
+}
+
+TEST(SegmenterG2, takesSettings) {
+    SegmenterG2 segmenter(8000, 1, nullptr);
+    const char* const defaults =
+        "preTime=400 preForcedTime=200 postTime=600 postForcedTime=100 minTime=200 maxTime=0 "
+        "threshold=6144 attackThreshold=6144 outThreshold=6144 mvThreshold=50 tooLoudVolume=0 "
+        "tooLoudThreshold=0 speechStartMinTime=60 speechEndMinTime=600 decayThreshold100=20 "
+        "smoothingTime=20 smoothingTime4mv=200 smoothingTime4noiseVolume=20 noisePoolSize=600 "
+        "noiseLevelUpdateMVThreshold=50 outputAdjustedSignal=0 audioEndedEventOrder=0 decayTime=0 "
+        "decayIntervalTime=1500 decayFactor100=50 volumeFilteringLow=0 volumeFilteringHigh=600 "
+        "volumeFactor100=100 noiseLevelBase=0";
+    EXPECT_STREQ(segmenter.getProperties(), defaults);
+
+    const struct {
+        const char* text;
+        int count;
+        const char* result;
+    } cases[] = {
+        {"minTime=10 decayFactor100=150 unknown=1 preTime= threshold=-5 x", 0, defaults},
+        {"audioEndedEventOrder=1", 0, "audioEndedEventOrder=1"},
+        {"audioEndedEventOrder=0", 0, defaults},
+        {"\tpostTime=+0.7e3\r\nmaxTime=30000", 2, "speechEndMinTime=700"},
+        {"threshold=1e12", 1, " threshold=2147483647"},
+        {"speechStartMinTime=40000", 0, "speechStartMinTime=60"},
+        {"preForcedTime=900", 1, "preForcedTime=400"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(segmenter.setProperties(c.text), c.count) << c.text;
+        EXPECT_NE(std::string(segmenter.getProperties()).find(c.result), std::string::npos)
+            << c.text;
+    }
+    segment(segmenter, voice(300, 10000));  // No arithmetic overflows with the limits.
+
+    segmenter.resume();
+    EXPECT_EQ(segmenter.setProperties("minTime=100"), 0);
+}
+
+TEST(SegmenterG2, measuresLevels) {
+    SegmenterG2 segmenter(8000, 1, nullptr);
+    EXPECT_EQ(segmenter.getSNR(0), 0);
+    EXPECT_EQ(segmenter.getThreshold(), 6144 + 512);
+    segmenter.resume();
+    feed(segmenter, voice(1000, 100) + voice(500, 10000), 3200);
+    EXPECT_NEAR(segmenter.getSNR(0), 40, 2);
+    EXPECT_NEAR(segmenter.getSNR(2), 34, 2);
+    // ln(1 + 8192 * (10000 / 32768)^2 / 2) * 4096
+    EXPECT_NEAR(segmenter.getVolume(), 24343, 200);
+
+    SegmenterG2 deaf(16000, 1, nullptr);
+    EXPECT_EQ(deaf.setProperties("volumeFilteringLow=1"), 1);
+    EXPECT_EQ(segment(deaf, voice(1000, 0) + voice(1000, 10000)).events, "");
+
+    SegmenterG2 noRate(40, 1, nullptr);
+    noRate.resume();
+    noRate.addData("1234", 4);
+}
+
+}  // namespace
+}  // namespace ORV

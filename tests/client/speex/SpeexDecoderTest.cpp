@@ -1,0 +1,224 @@
+#include <gtest/gtest.h>
+#include <ogg/ogg.h>
+#include <speex/speex.h>
+#include <speex/speex_header.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+#include "client/facade/Host.h"
+#include "client/speex/SPEEXDecoder.h"
+#include "client/speex/SPEEXDecoderHeaderless.h"
+
+namespace {
+
+using namespace ORV;
+
+constexpr int kFrame = 320;
+constexpr int kDelay = 143;
+
+std::vector<short> tone(int count) {
+    std::vector<short> samples(static_cast<std::size_t>(count));
+    for (std::size_t i = 0; i < samples.size(); ++i) {
+        samples[i] = static_cast<short>(8000 * std::sin(0.1 * static_cast<double>(i)));
+    }
+    return samples;
+}
+
+/// Wide band, quality 8: 70 bytes a frame.
+std::vector<std::string> encode(std::vector<short> samples) {
+    void* const encoder = speex_encoder_init(speex_lib_get_mode(1));
+    int quality = 8;
+    speex_encoder_ctl(encoder, SPEEX_SET_QUALITY, &quality);
+    SpeexBits bits;
+    speex_bits_init(&bits);
+    std::vector<std::string> frames;
+    for (std::size_t i = 0; i + kFrame <= samples.size(); i += kFrame) {
+        speex_bits_reset(&bits);
+        speex_encode_int(encoder, samples.data() + i, &bits);
+        char bytes[200];
+        frames.emplace_back(bytes, static_cast<std::size_t>(speex_bits_write(&bits, bytes, 200)));
+    }
+    speex_bits_destroy(&bits);
+    speex_encoder_destroy(encoder);
+    return frames;
+}
+
+std::string headless(int frameN) {
+    std::string stream("#!SPX\n\x80\x3E\x01\x08\x03\x8F\x46\x40\x01\x00", 16);
+    for (const std::string& frame : encode(tone(frameN * kFrame))) stream += frame;
+    return stream;
+}
+
+/// Speex in Ogg with two frames a page, of which `count` samples are to be heard.
+std::string inOgg(int frameN, int count) {
+    ogg_stream_state stream;
+    ogg_stream_init(&stream, 7);
+    std::string file;
+    const auto add = [&](std::string data, long long position, bool flush) {
+        ogg_packet packet{};
+        packet.packet = reinterpret_cast<unsigned char*>(data.data());
+        packet.bytes = static_cast<long>(data.size());
+        packet.granulepos = position;
+        packet.e_o_s = position == count;
+        ogg_stream_packetin(&stream, &packet);
+        ogg_page page;
+        while (flush && ogg_stream_flush(&stream, &page)) {
+            file.append(reinterpret_cast<char*>(page.header),
+                        static_cast<std::size_t>(page.header_len));
+            file.append(reinterpret_cast<char*>(page.body),
+                        static_cast<std::size_t>(page.body_len));
+        }
+    };
+    SpeexHeader header;
+    speex_init_header(&header, 16000, 1, speex_lib_get_mode(1));
+    header.frames_per_packet = 1;
+    int size = 0;
+    char* const bytes = speex_header_to_packet(&header, &size);
+    add({bytes, static_cast<std::size_t>(size)}, 0, true);
+    speex_header_free(bytes);
+    add("comment", 0, true);
+    int n = 0;
+    for (const std::string& frame : encode(tone(frameN * kFrame))) {
+        ++n;
+        add(frame, std::min(n * kFrame - kDelay, count), n % 2 == 0);
+    }
+    ogg_stream_clear(&stream);
+    return file;
+}
+
+std::vector<short> decode(ISPEEXDecoder& decoder, const std::string& data, std::size_t pieceSize) {
+    std::vector<short> all;
+    for (std::size_t i = 0; i < data.size(); i += pieceSize) {
+        const std::string piece = data.substr(i, pieceSize);
+        decoder.decode(piece.data(), static_cast<int>(piece.size()));
+        const short* samples = decoder.getDecodedData();
+        all.insert(all.end(), samples, samples + decoder.getDecodedDataSampleCount());
+    }
+    return all;
+}
+
+/// The codec changes the samples a little and delays them.
+void expectTone(const std::vector<short>& samples) {
+    const std::vector<short> expected = tone(static_cast<int>(samples.size()));
+    double smallest = 1e9;
+    for (std::size_t delay = 0; delay < 100; ++delay) {
+        double difference = 0;
+        for (std::size_t i = 640; i < samples.size(); ++i) {
+            difference += std::abs(samples[i] - expected[i - delay]);
+        }
+        smallest = std::min(smallest, difference / static_cast<double>(samples.size()));
+    }
+    EXPECT_LT(smallest, 500);
+}
+
+TEST(SpeexDecoder, readsStreamsWithoutContainer) {
+    const std::string stream = headless(10);
+    std::vector<short> whole;
+    for (const std::size_t pieceSize : {std::size_t{1 << 20}, std::size_t{69}, std::size_t{7}}) {
+        SPEEXDecoderHeaderless decoder;
+        ASSERT_EQ(decoder.open(stream.data(), 16), 1);
+        EXPECT_EQ(decoder.open(stream.data(), 16), 0);
+        EXPECT_EQ(decoder.getBytesPerFrame(), 70);
+        const std::vector<short> samples = decode(decoder, stream.substr(16), pieceSize);
+        EXPECT_EQ(samples.size(), 10u * kFrame - kDelay);
+        if (whole.empty()) whole = samples;
+        EXPECT_EQ(samples, whole);
+        EXPECT_EQ(decoder.close(), 1);
+        EXPECT_EQ(decoder.decode(stream.data(), 70), 0);
+    }
+    expectTone(whole);
+}
+
+TEST(SpeexDecoder, refusesBadHeads) {
+    const std::string good = headless(0);
+    const struct {
+        const char* what;
+        std::size_t at;
+        char value;
+    } cases[] = {{"tag", 0, '!'}, {"rate", 7, 0}, {"channels", 8, 3}, {"bytes per frame", 12, 0}};
+    for (const auto& c : cases) {
+        std::string head = good;
+        head[c.at] = c.value;
+        EXPECT_EQ(SPEEXDecoderHeaderless().open(head.data(), 16), 0) << c.what;
+    }
+    EXPECT_EQ(SPEEXDecoderHeaderless().open(good.data(), 15), 0);
+}
+
+TEST(SpeexDecoder, readsOggFiles) {
+    const int count = 9 * kFrame;
+    const std::string file = inOgg(10, count);
+    std::vector<short> whole;
+    for (const std::size_t pieceSize : {std::size_t{1 << 20}, std::size_t{13}}) {
+        SPEEXDecoder decoder;
+        ASSERT_EQ(decoder.open(nullptr, 0), 1);
+        const std::vector<short> samples = decode(decoder, file, pieceSize);
+        EXPECT_EQ(samples.size(), static_cast<std::size_t>(count));
+        EXPECT_EQ(decoder.getSamplesPerSec(), 16000);
+        if (whole.empty()) whole = samples;
+        EXPECT_EQ(samples, whole);
+    }
+    expectTone(whole);
+}
+
+TEST(SpeexDecoder, losesOnlyTheDamagedPage) {
+    const int count = 9 * kFrame;
+    std::string file = inOgg(10, count);
+    file[file.find("OggS", file.size() / 4) + 100] ^= 1;
+    for (const std::size_t pieceSize : {std::size_t{1 << 20}, std::size_t{13}}) {
+        SPEEXDecoder decoder;
+        decoder.open(nullptr, 0);
+        EXPECT_EQ(decode(decoder, file, pieceSize).size(), static_cast<std::size_t>(count) - 640);
+    }
+}
+
+TEST(SpeexDecoder, feedsTheFacade) {
+    Host host(false);
+    orvSetMode(host.handle, 0);
+    OrvDsrsRecognizer& facade = host.facade();
+    const std::string stream = headless(10);
+    ASSERT_EQ(facade.feedDataResume(false, 7, 1), 1);
+    EXPECT_EQ(facade.feedData("#!SP", 4), 0);
+    EXPECT_EQ(facade.feedData(stream.data(), 15), 0);
+    EXPECT_EQ(facade.feedData(stream.data(), 100), 1);
+    EXPECT_EQ(facade.feedData(stream.data() + 100, static_cast<int>(stream.size()) - 100), 1);
+    facade.feedDataPause(false, false);
+    EXPECT_EQ(host.events().back(), (Seen{ORV_UTTERANCE_ENDED, "190"}));
+    const std::string log = host.log();
+    EXPECT_NE(log.find("ERROR: can't feed audio data [unknown speex format]\n"), log.npos);
+    EXPECT_NE(log.find("ERROR: can't feed audio data [first data must be 16 bytes or more]\n"),
+              log.npos);
+
+    const std::string file = inOgg(10, 3200 - 320);
+    ASSERT_EQ(facade.feedDataResume(false, 7, 1), 1);
+    EXPECT_EQ(facade.feedData(file.data(), static_cast<int>(file.size())), 1);
+    facade.feedDataPause(false, false);
+    EXPECT_EQ(host.events().back(), (Seen{ORV_UTTERANCE_ENDED, "180"}));
+}
+
+// Each byte in turn is damaged; nothing but the sound may suffer.
+TEST(SpeexDecoder, survivesDamage) {
+    testing::internal::CaptureStdout();
+    testing::internal::CaptureStderr();
+    for (const bool isOgg : {false, true}) {
+        const std::string good = isOgg ? inOgg(4, 1000) : headless(4);
+        for (std::size_t i = 0; i < good.size(); ++i) {
+            std::string bad = good;
+            bad[i] = static_cast<char>(~static_cast<unsigned char>(bad[i]));
+            if (isOgg) {
+                SPEEXDecoder decoder;
+                decoder.open(nullptr, 0);
+                decode(decoder, bad, 100);
+            } else {
+                SPEEXDecoderHeaderless decoder;
+                if (decoder.open(bad.data(), 16)) decode(decoder, bad.substr(16), 100);
+            }
+        }
+    }
+    testing::internal::GetCapturedStdout();
+    testing::internal::GetCapturedStderr();
+}
+
+}  // namespace
