@@ -148,6 +148,12 @@ int LabelItemIterator::getModel() const {
     QEL_THROW(IndexOutOfBoundsException, text);
 }
 
+int LabelItemIterator::findModel() const {
+    if (isNull() || state_ < 0 || hmm_ == INDEXNULL || !hmms_) return INDEXNULL;
+    const Hmm& hmm = *(*hmms_)[hmm_];
+    return state_ < hmm.getStateN() ? hmm.getModels()[state_] : INDEXNULL;
+}
+
 const Ref<AbstractInstMap>& LabelItemIterator::getInstMap() const {
     if (!units_) {
         QEL_THROW(NullPointerException, "LabelItemIterator::getInstMap No AbstractInstMap defined");

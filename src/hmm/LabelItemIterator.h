@@ -39,6 +39,8 @@ public:
     std::int8_t getState() const { return onItem().state_; }
     /// The model of the state, or `INDEXNULL`.
     int getModel() const;
+    /// The same, but `INDEXNULL` also where `getModel` throws.
+    int findModel() const;
     /// How many frames the state lasts; `INDEXNULL` before the first state.
     int getStateLength() const;
     /// Throws when there is none.

@@ -55,7 +55,9 @@
 #include "recognition/RecognizerSync.h"
 #include "recognition/ResultFilter.h"
 #include "recognition/WordActivation.h"
-#include "tools/RejectionModel.h"
+#include "tools/RejectionModelCombo.h"
+#include "tools/RejectionModelMainAcoustic.h"
+#include "tools/RejectionModelMainAcousticAnti.h"
 #include "util/InterpolatedArray.h"
 #include "util/Properties.h"
 #include "util/Property.h"
@@ -119,6 +121,9 @@ void TessaronInit() {
     RecognizerContextGrammar::registerClassForDeserialization();
     RecognizerSync::registerClassForDeserialization();
     RejectionModel::registerClassForDeserialization();
+    RejectionModelCombo::registerClassForDeserialization();
+    RejectionModelMainAcoustic::registerClassForDeserialization();
+    RejectionModelMainAcousticAnti::registerClassForDeserialization();
     RuleData::registerClassForDeserialization();
     RuleGrammarJsgf::registerClassForDeserialization();
     TopoDurFwd::registerClassForDeserialization();

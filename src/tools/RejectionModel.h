@@ -2,6 +2,7 @@
 
 #include "decoder/ResultContainer.h"
 #include "inducer/AbstractInstMap.h"
+#include "util/InterpolatedArray.h"
 
 namespace QEL {
 
@@ -10,10 +11,19 @@ class RejectionModel : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/tools/RejectionModel", RefObject)
 
 public:
+    /// How much worse the words of a result fit than what they are compared with.
+    struct RejectionResultTupel {
+        bool valid = false;
+        float rejectionLevel = 0;
+    };
+
     static Ref<RejectionModel> readAndConstruct(ObjectInputStream*, AbstractInstMap*) {
         return new RejectionModel;
     }
     static void registerClassForDeserialization() { registerReader<RejectionModel>(); }
+    /// The confidence for a level, from a table of levels by confidence. What lies outside the
+    /// table has the confidence of its end, whatever the table's order.
+    static float forcedGetInverse(const InterpolatedArray& table, float level);
 
     /// Begins an utterance.
     virtual void reset(int) {}

@@ -22,6 +22,8 @@ public:
     /// The x of a y. Throws unless the y values strictly rise or strictly fall and reach y.
     float getInverse(float y) const;
     bool isInvertible(float y) const;
+    const Array<float>& getXVal() const { return xVal; }
+    const Array<float>& getYVal() const { return yVal; }
 
     String toString() const override;
     void write(ObjectOutputStream* out) const;

@@ -1,0 +1,85 @@
+#pragma once
+
+#include "hmm/LabelItemIterator.h"
+#include "hmm/ScoreCache.h"
+#include "tools/RejectionModel.h"
+#include "util/Histogram.h"
+
+namespace QEL {
+
+/// What the models that compare acoustic costs have in common: reference models, which the score
+/// cache scores in every frame, and a table that turns levels into confidences.
+class AcousticRejectionModel : public RejectionModel {
+public:
+    void registerModels(ScoreCache* cache) override;
+
+protected:
+    /// The name begins its messages.
+    explicit AcousticRejectionModel(const char* name) : name_(name) {}
+
+    /// Looks up the reference models of a new model.
+    void setModels(const Modeler* modeler, const String& models);
+    /// Refuses reference models that the modeler of `modelN_` models can't have.
+    void checkStoredModels() const;
+    /// Whether the frame is the next one, not the last one again. Throws for any other and for the
+    /// frames of another modeler.
+    bool expectsFrame(const ScoreCache& cache, int t) const;
+    void checkModeler(const ScoreCache& cache) const;
+    /// Throws unless all frames of the words were seen.
+    void checkFrames(const Hypo& hypo) const;
+    /// Whether it is one of the modeler's models: frames may have none, or the wildcard's.
+    bool isModel(int model) const { return model >= 0 && model < modelN_; }
+
+    /// The first value of the frame that was just scored, in 16.16 format.
+    static int firstFeature(const ScoreCache& cache);
+    /// The entry of the word that stands for any speech, or `INDEXNULL`.
+    static int findWildcard(const Hypo& hypo) { return hypo.getDict()->findEntry("%wildcard"); }
+    /// What a model costs in a frame. Afterwards the cache scores no other model.
+    static ModelScore frame2score(ScoreCache* cache, int model, int frame);
+
+    float confidenceOf(float level) const { return forcedGetInverse(*levelTable_, level); }
+
+    Array<int> models_;
+    Ref<InterpolatedArray> levelTable_;  // Levels by confidence.
+    int modelN_ = 0;                     // Of the modeler.
+    int frameN_ = 0;                     // Seen since the last reset.
+
+private:
+    const char* name_;
+};
+
+namespace detail {
+
+inline float tenthOf(int n, float) { return static_cast<float>(n / 10); }
+inline ModelScore tenthOf(int n, ModelScore) {
+    return ModelScore::fromRaw(static_cast<int>(std::int64_t{n} * 65536 / 2560));
+}
+inline float countAs(int n, float) { return static_cast<float>(n); }
+inline ModelScore countAs(int n, ModelScore) { return ModelScore(n); }
+
+}  // namespace detail
+
+/// The loudness from which on frames of fillers count: that far up the way from what is quiet in
+/// the utterance to what is loud in its words. `features` has a value for each frame.
+template <class T>
+T fillerThreshold(const Hypo& hypo, const Array<T>& features, T lowest, T highest, T weight) {
+    constexpr unsigned kBinN = 32;
+    Histogram<T> all(kBinN, lowest, highest);
+    for (const T& x : features) all.addSample(x);
+    Histogram<T> ofWords(kBinN, lowest, highest);
+    for (const HypoItem& item : hypo.items) {
+        if (item.isFiller || item.isAutoPunct) continue;
+        for (int t = item.from; t <= item.to && t < features.size(); ++t) {
+            ofWords.addSample(features[t]);
+        }
+    }
+    const int n = all.sampleCount;
+    const int wordFrameN = ofWords.sampleCount;
+    const T quiet = n > 0 ? all.getQuantileAbs(detail::tenthOf(n, T())) : T();
+    if (wordFrameN == 0) return quiet;
+    const T loud = ofWords.getQuantileAbs(
+        detail::countAs(static_cast<int>(std::int64_t{wordFrameN} * 8 / 10), T()));
+    return quiet + (loud - quiet) * weight;
+}
+
+}  // namespace QEL
