@@ -22,31 +22,31 @@ char* copyOf(const char* text, std::size_t length) {
 
 Exception::Exception(const char* message) : Exception(0, nullptr, message) {}
 
-Exception::Exception(int line, const char* file, const char* message) : line(line) {
-    if (file) this->file = copyOf(file, std::strlen(file));
+Exception::Exception(int line, const char* file, const char* message) : line_(line) {
+    if (file) this->file_ = copyOf(file, std::strlen(file));
     if (!message) return;
-    messageLength = static_cast<unsigned>(std::strlen(message));
-    message_ = copyOf(message, messageLength);
+    messageLength_ = static_cast<unsigned>(std::strlen(message));
+    message_ = copyOf(message, messageLength_);
 }
 
 Exception::Exception(const Exception& other)
-    : messageLength(other.messageLength), line(other.line) {
-    if (other.message_) message_ = copyOf(other.message_, messageLength);
-    if (other.file) file = copyOf(other.file, std::strlen(other.file));
+    : messageLength_(other.messageLength_), line_(other.line_) {
+    if (other.message_) message_ = copyOf(other.message_, messageLength_);
+    if (other.file_) file_ = copyOf(other.file_, std::strlen(other.file_));
 }
 
 Exception& Exception::operator=(const Exception& other) {
     Exception copy(other);
     std::swap(message_, copy.message_);
-    std::swap(messageLength, copy.messageLength);
-    std::swap(file, copy.file);
-    std::swap(line, copy.line);
+    std::swap(messageLength_, copy.messageLength_);
+    std::swap(file_, copy.file_);
+    std::swap(line_, copy.line_);
     return *this;
 }
 
 Exception::~Exception() {
     getUpoHeapManager().free(message_);
-    getUpoHeapManager().free(file);
+    getUpoHeapManager().free(file_);
 }
 
 const char* Exception::getName() const { return "Exception"; }

@@ -21,14 +21,14 @@ public:
     virtual const char* getName() const;
     virtual const char* message() const;
 
-    const char* getFile() const { return file; }
-    int getLine() const { return line; }
+    const char* getFile() const { return file_; }
+    int getLine() const { return line_; }
 
 private:
     char* message_ = nullptr;
-    unsigned messageLength = 0;
-    char* file = nullptr;
-    int line = 0;
+    unsigned messageLength_ = 0;
+    char* file_ = nullptr;
+    int line_ = 0;
 };
 
 #define QEL_EXCEPTION(Name, Base)             \

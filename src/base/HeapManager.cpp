@@ -31,8 +31,8 @@ struct OutOfMemoryErrorHandler::List {
     OutOfMemoryErrorHandler last;
 
     List() {
-        first.next = &last;
-        last.prev = &first;
+        first.next_ = &last;
+        last.prev_ = &first;
     }
 };
 
@@ -44,25 +44,25 @@ OutOfMemoryErrorHandler::List& OutOfMemoryErrorHandler::list() {
 void OutOfMemoryErrorHandler::freeSomeMemory() {}
 
 OutOfMemoryErrorHandler::~OutOfMemoryErrorHandler() {
-    if (prev) unregisterOutOfMemoryErrorHandler(this);
+    if (prev_) unregisterOutOfMemoryErrorHandler(this);
 }
 
 void OutOfMemoryErrorHandler::registerOutOfMemoryErrorHandler(OutOfMemoryErrorHandler* handler) {
     List& all = list();
     const std::lock_guard lock(all.mutex);
-    if (handler->prev) return;
-    handler->prev = all.last.prev;
-    handler->next = &all.last;
-    handler->prev->next = handler;
-    all.last.prev = handler;
+    if (handler->prev_) return;
+    handler->prev_ = all.last.prev_;
+    handler->next_ = &all.last;
+    handler->prev_->next_ = handler;
+    all.last.prev_ = handler;
 }
 
 void OutOfMemoryErrorHandler::unregisterOutOfMemoryErrorHandler(OutOfMemoryErrorHandler* handler) {
     const std::lock_guard lock(list().mutex);
-    if (!handler->prev) return;
-    handler->prev->next = handler->next;
-    handler->next->prev = handler->prev;
-    handler->prev = nullptr;
+    if (!handler->prev_) return;
+    handler->prev_->next_ = handler->next_;
+    handler->next_->prev_ = handler->prev_;
+    handler->prev_ = nullptr;
 }
 
 void OutOfMemoryErrorHandler::invokeHandlers() {
@@ -72,7 +72,7 @@ void OutOfMemoryErrorHandler::invokeHandlers() {
     List& all = list();
     const std::lock_guard lock(all.mutex);
     running = true;
-    for (OutOfMemoryErrorHandler* h = all.last.prev; h; h = h->prev) {
+    for (OutOfMemoryErrorHandler* h = all.last.prev_; h; h = h->prev_) {
         try {
             h->freeSomeMemory();
         } catch (...) {

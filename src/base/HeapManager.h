@@ -44,8 +44,8 @@ private:
     struct List;
     static List& list();
 
-    OutOfMemoryErrorHandler* prev = nullptr;
-    OutOfMemoryErrorHandler* next = nullptr;
+    OutOfMemoryErrorHandler* prev_ = nullptr;
+    OutOfMemoryErrorHandler* next_ = nullptr;
 };
 
 /// The heap of the process, which lives as long as the process.

@@ -17,22 +17,22 @@ int IReader::read(unsigned short* buffer, int n) {
 }
 
 String IReader::getLine() {
-    lineBuffer->setLength(0);
+    lineBuffer_->setLength(0);
     int c = read();
-    if (c == '\n' && afterCarriageReturn) {
+    if (c == '\n' && afterCarriageReturn_) {
         // The second half of the line end before.
-        afterCarriageReturn = false;
+        afterCarriageReturn_ = false;
         c = read();
     }
     for (; c >= 0; c = read()) {
-        afterCarriageReturn = c == '\r';
+        afterCarriageReturn_ = c == '\r';
         if (c == '\r' || c == '\n') {
-            lineBuffer->append("\n");
-            return lineBuffer;
+            lineBuffer_->append("\n");
+            return lineBuffer_;
         }
-        lineBuffer->utfAppend_(static_cast<unsigned short>(c));
+        lineBuffer_->utfAppend_(static_cast<unsigned short>(c));
     }
-    return lineBuffer->getByteLength() ? String(lineBuffer) : String();
+    return lineBuffer_->getByteLength() ? String(lineBuffer_) : String();
 }
 
 Ref<StringReader> StringReader::construct(const String& text) { return new StringReader(text); }
@@ -45,30 +45,30 @@ int StringReader::read() {
 }
 
 PushbackReader::PushbackReader(IReader* source, int size)
-    : source(source),
-      pushback(static_cast<unsigned>(std::max(size, 0)), 0),
-      position(pushback.size()) {}
+    : source_(source),
+      pushback_(static_cast<unsigned>(std::max(size, 0)), 0),
+      position_(pushback_.size()) {}
 
 Ref<PushbackReader> PushbackReader::construct(IReader* source, int size) {
     return new PushbackReader(source, size);
 }
 
 int PushbackReader::read() {
-    return position < pushback.size() ? pushback[position++] : source->read();
+    return position_ < pushback_.size() ? pushback_[position_++] : source_->read();
 }
 
 int PushbackReader::read(unsigned short* buffer, int n) {
     if (n < 1) return 0;
-    const int k = std::min(n, pushback.size() - position);
-    std::copy_n(pushback.begin() + position, k, buffer);
-    position += k;
-    return k == n ? k : k + source->read(buffer + k, n - k);
+    const int k = std::min(n, pushback_.size() - position_);
+    std::copy_n(pushback_.begin() + position_, k, buffer);
+    position_ += k;
+    return k == n ? k : k + source_->read(buffer + k, n - k);
 }
 
 void PushbackReader::unread(const unsigned short* chars, int n) {
-    if (n > position) QEL_THROW(IOException, "Pushback buffer is full");
-    position -= n;
-    std::copy_n(chars, n, pushback.begin() + position);
+    if (n > position_) QEL_THROW(IOException, "Pushback buffer is full");
+    position_ -= n;
+    std::copy_n(chars, n, pushback_.begin() + position_);
 }
 
 void PushbackReader::unread(const String& text) {

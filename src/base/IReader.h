@@ -23,8 +23,8 @@ public:
     String getLine();
 
 private:
-    bool afterCarriageReturn = false;
-    StringBuffer lineBuffer{16};
+    bool afterCarriageReturn_ = false;
+    StringBuffer lineBuffer_{16};
 };
 
 class StringReader : public IReader {
@@ -53,7 +53,7 @@ public:
 
     int read() override;
     int read(unsigned short* buffer, int n) override;
-    void close() override { source->close(); }
+    void close() override { source_->close(); }
 
     void unread(unsigned short c) { unread(&c, 1); }
     void unread(const unsigned short* chars, int n);
@@ -61,9 +61,9 @@ public:
     void unread(const Array<unsigned short>& chars) { unread(chars.data(), chars.size()); }
 
 private:
-    Ref<IReader> source;
-    Array<unsigned short> pushback;
-    int position;
+    Ref<IReader> source_;
+    Array<unsigned short> pushback_;
+    int position_;
 };
 
 }  // namespace QEL

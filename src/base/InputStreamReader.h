@@ -16,13 +16,13 @@ public:
 
     using IReader::read;
     int read() override;
-    void close() override { stream->close(); }
+    void close() override { stream_->close(); }
 
 private:
-    Ref<IInputStream> stream;
-    Ref<const CharSet> charSet;
+    Ref<IInputStream> stream_;
+    Ref<const CharSet> charSet_;
     bool ascii_;
-    unsigned short pendingSecond = 0;
+    unsigned short pendingSecond_ = 0;
 };
 
 }  // namespace QEL

@@ -12,16 +12,16 @@ Ref<MemoryInputStream> MemoryInputStream::construct(const char* begin, const cha
 }
 
 int MemoryInputStream::read(char* buffer, int n) {
-    if (closed) QEL_THROW(Exception, "invalid MemoryInputStream::read after close");
+    if (closed_) QEL_THROW(Exception, "invalid MemoryInputStream::read after close");
     n = std::clamp(n, 0, available());
-    if (n) std::memcpy(buffer, position, static_cast<std::size_t>(n));
-    position += n;
+    if (n) std::memcpy(buffer, position_, static_cast<std::size_t>(n));
+    position_ += n;
     return n;
 }
 
 int MemoryInputStream::skip(int n) {
     n = std::clamp(n, 0, available());
-    position += n;
+    position_ += n;
     return n;
 }
 

@@ -10,25 +10,25 @@ class MemoryInputStream : public IInputStream {
 
 public:
     /// The caller keeps the bytes alive.
-    MemoryInputStream(const char* begin, const char* end) : position(begin), end(end) {}
+    MemoryInputStream(const char* begin, const char* end) : position_(begin), end_(end) {}
     explicit MemoryInputStream(const Array<char>& bytes)
-        : position(nullptr), end(nullptr), copy_(bytes) {
-        position = copy_.begin();
-        end = copy_.end();
+        : position_(nullptr), end_(nullptr), copy_(bytes) {
+        position_ = copy_.begin();
+        end_ = copy_.end();
     }
     static Ref<MemoryInputStream> construct(const char* begin, const char* end);
 
     using IInputStream::read;
     int read(char* buffer, int n) override;
     int skip(int n) override;
-    int available() const override { return static_cast<int>(end - position); }
+    int available() const override { return static_cast<int>(end_ - position_); }
     bool isActive() const override { return false; }
-    void close() override { closed = true; }
+    void close() override { closed_ = true; }
 
 private:
-    const char* position;
-    const char* end;
-    bool closed = false;
+    const char* position_;
+    const char* end_;
+    bool closed_ = false;
     const Array<char> copy_;
 };
 

@@ -8,83 +8,84 @@
 namespace QEL {
 
 MemoryOutputStream::MemoryOutputStream(unsigned int initialCapacity)
-    : storage(std::max(initialCapacity, 1u), '\0') {}
+    : storage_(std::max(initialCapacity, 1u), '\0') {}
 
 void MemoryOutputStream::write(const char* bytes, unsigned int n) {
-    const MutexLock lock(mutex);
-    if (closed) throwException(IllegalStateException(nullptr));
-    const auto room = static_cast<unsigned>(storage.size() - available());
+    const MutexLock lock(mutex_);
+    if (closed_) throwException(IllegalStateException(nullptr));
+    const auto room = static_cast<unsigned>(storage_.size() - available());
     if (n >= room) resize(n + 1);
     const int count = static_cast<int>(n);
-    const int first = std::min(count, storage.size() - writeIndex);
-    if (first) std::memcpy(storage.data() + writeIndex, bytes, static_cast<std::size_t>(first));
+    const int first = std::min(count, storage_.size() - writeIndex_);
+    if (first) std::memcpy(storage_.data() + writeIndex_, bytes, static_cast<std::size_t>(first));
     if (count > first) {
-        std::memcpy(storage.data(), bytes + first, static_cast<std::size_t>(count - first));
+        std::memcpy(storage_.data(), bytes + first, static_cast<std::size_t>(count - first));
     }
-    writeIndex = (writeIndex + count) % storage.size();
-    signal.signal();
+    writeIndex_ = (writeIndex_ + count) % storage_.size();
+    signal_.signal();
 }
 
 void MemoryOutputStream::close() {
-    const MutexLock lock(mutex);
-    closed = true;
-    signal.signal();
+    const MutexLock lock(mutex_);
+    closed_ = true;
+    signal_.signal();
 }
 
 int MemoryOutputStream::available() const {
-    const MutexLock lock(mutex);
-    const int n = writeIndex - readIndex;
-    return n < 0 ? n + storage.size() : n;
+    const MutexLock lock(mutex_);
+    const int n = writeIndex_ - readIndex_;
+    return n < 0 ? n + storage_.size() : n;
 }
 
 bool MemoryOutputStream::isActive() const {
-    const MutexLock lock(mutex);
-    return !closed;
+    const MutexLock lock(mutex_);
+    return !closed_;
 }
 
 int MemoryOutputStream::read(char* buffer, int n) {
     if (n < 1) return 0;
-    const MutexLock lock(mutex);
+    const MutexLock lock(mutex_);
     const int stored = available();
     if (stored < n) {
-        if (!closed) QEL_THROW(IndexOutOfBoundsException, "No blocking read semantics!");
+        if (!closed_) QEL_THROW(IndexOutOfBoundsException, "No blocking read semantics!");
         n = stored;
     }
-    const int first = std::min(n, storage.size() - readIndex);
-    if (first) std::memcpy(buffer, storage.data() + readIndex, static_cast<std::size_t>(first));
-    if (n > first) std::memcpy(buffer + first, storage.data(), static_cast<std::size_t>(n - first));
-    readIndex = (readIndex + n) % storage.size();
+    const int first = std::min(n, storage_.size() - readIndex_);
+    if (first) std::memcpy(buffer, storage_.data() + readIndex_, static_cast<std::size_t>(first));
+    if (n > first)
+        std::memcpy(buffer + first, storage_.data(), static_cast<std::size_t>(n - first));
+    readIndex_ = (readIndex_ + n) % storage_.size();
     return n;
 }
 
 int MemoryOutputStream::readBlocking(char* buffer, int n) {
     while (isActive() && available() < n) {
-        signal.wait(1000);
-        signal.clear();
+        signal_.wait(1000);
+        signal_.clear();
     }
     return read(buffer, n);
 }
 
 void MemoryOutputStream::resize(unsigned int extra) {
-    const MutexLock lock(mutex);
+    const MutexLock lock(mutex_);
     const auto needed = static_cast<unsigned long long>(available()) + extra;
-    const int oldCapacity = storage.size();
+    const int oldCapacity = storage_.size();
     auto capacity = static_cast<unsigned long long>(oldCapacity);
     if (needed < capacity) return;
     while (capacity <= needed) capacity *= 2;
     if (capacity > 0x7FFFFFFF) throwException(OutOfMemoryError("out of memory"));
-    storage.resize_(static_cast<int>(capacity), '\0');
-    if (readIndex > writeIndex) {
-        const int tail = oldCapacity - readIndex;
-        std::memmove(storage.end() - tail, storage.data() + readIndex,
+    storage_.resize_(static_cast<int>(capacity), '\0');
+    if (readIndex_ > writeIndex_) {
+        const int tail = oldCapacity - readIndex_;
+        std::memmove(storage_.end() - tail, storage_.data() + readIndex_,
                      static_cast<std::size_t>(tail));
-        readIndex = storage.size() - tail;
+        readIndex_ = storage_.size() - tail;
     }
 }
 
 int MemoryOutputStreamReader::read(char* buffer, int n) {
-    if (closed) QEL_THROW(Exception, "invalid MemoryOutputStreamReader::read after close");
-    return source->readBlocking(buffer, n);
+    if (closed_) QEL_THROW(Exception, "invalid MemoryOutputStreamReader::read after close");
+    return source_->readBlocking(buffer, n);
 }
 
 }  // namespace QEL

@@ -29,12 +29,12 @@ public:
     void resize(unsigned int extra);
 
 private:
-    bool closed = false;
-    Array<char> storage;
-    Signal signal;
-    mutable Mutex mutex;
-    int readIndex = 0;
-    int writeIndex = 0;
+    bool closed_ = false;
+    Array<char> storage_;
+    Signal signal_;
+    mutable Mutex mutex_;
+    int readIndex_ = 0;
+    int writeIndex_ = 0;
 };
 
 /// The reading end of a memory output stream.
@@ -42,17 +42,17 @@ class MemoryOutputStreamReader : public IInputStream {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/MemoryOutputStreamReader", IInputStream)
 
 public:
-    explicit MemoryOutputStreamReader(MemoryOutputStream* source) : source(source) {}
+    explicit MemoryOutputStreamReader(MemoryOutputStream* source) : source_(source) {}
 
     using IInputStream::read;
     int read(char* buffer, int n) override;
-    int available() const override { return source->available(); }
-    bool isActive() const override { return !closed && source->isActive(); }
-    void close() override { closed = true; }
+    int available() const override { return source_->available(); }
+    bool isActive() const override { return !closed_ && source_->isActive(); }
+    void close() override { closed_ = true; }
 
 private:
-    bool closed = false;
-    Ref<MemoryOutputStream> source;
+    bool closed_ = false;
+    Ref<MemoryOutputStream> source_;
 };
 
 }  // namespace QEL

@@ -8,7 +8,7 @@
 namespace QEL {
 
 OutputStreamWriter::OutputStreamWriter(IOutputStream* stream, const CharSet* charSet)
-    : stream(stream), charSet(charSet), ascii_(charSet->isAsciiTransparent()) {}
+    : stream_(stream), charSet_(charSet), ascii_(charSet->isAsciiTransparent()) {}
 
 Ref<OutputStreamWriter> OutputStreamWriter::construct(IOutputStream* stream,
                                                       const CharSet* charSet) {
@@ -18,8 +18,8 @@ Ref<OutputStreamWriter> OutputStreamWriter::construct(IOutputStream* stream,
 int OutputStreamWriter::encode(unsigned short c, unsigned short& pair, char* out,
                                int capacity) const {
     int written = 0;
-    charSet->fromUnicode(c, pair, out, capacity, written);
-    if (pair == 0 && written == 0) charSet->fromUnicode('?', pair, out, capacity, written);
+    charSet_->fromUnicode(c, pair, out, capacity, written);
+    if (pair == 0 && written == 0) charSet_->fromUnicode('?', pair, out, capacity, written);
     return written;
 }
 
@@ -42,7 +42,7 @@ void OutputStreamWriter::write(const char* text) {
     // On the stack, so that two threads can't mix their bytes inside a line.
     char buffer[512];
     int fill = 0;
-    unsigned short pair = pairState.load(std::memory_order_relaxed);
+    unsigned short pair = pairState_.load(std::memory_order_relaxed);
     while (*text) {
         if (static_cast<unsigned char>(*text) < 0x80 && ascii_ && pair == 0) {
             buffer[fill++] = *text++;
@@ -54,24 +54,24 @@ void OutputStreamWriter::write(const char* text) {
             text += length ? length : 1;
         }
         if (fill > 500) {
-            stream->write(buffer, static_cast<unsigned>(fill));
+            stream_->write(buffer, static_cast<unsigned>(fill));
             fill = 0;
         }
     }
-    pairState.store(pair, std::memory_order_relaxed);
-    if (fill) stream->write(buffer, static_cast<unsigned>(fill));
+    pairState_.store(pair, std::memory_order_relaxed);
+    if (fill) stream_->write(buffer, static_cast<unsigned>(fill));
 }
 
 void OutputStreamWriter::write(wchar_t c) {
     char bytes[8];
-    unsigned short pair = pairState.load(std::memory_order_relaxed);
+    unsigned short pair = pairState_.load(std::memory_order_relaxed);
     const int n = encode(static_cast<unsigned short>(c), pair, bytes, sizeof bytes);
-    pairState.store(pair, std::memory_order_relaxed);
-    if (n) stream->write(bytes, static_cast<unsigned>(n));
+    pairState_.store(pair, std::memory_order_relaxed);
+    if (n) stream_->write(bytes, static_cast<unsigned>(n));
 }
 
 String OutputStreamWriter::toString() const {
-    return String("<OutputStreamWriter>\n") + stream->toString() + "</OutputStreamWriter>";
+    return String("<OutputStreamWriter>\n") + stream_->toString() + "</OutputStreamWriter>";
 }
 
 Ref<AutoFlushingWriter> AutoFlushingWriter::construct(IWriter* target) {
@@ -79,17 +79,17 @@ Ref<AutoFlushingWriter> AutoFlushingWriter::construct(IWriter* target) {
 }
 
 void AutoFlushingWriter::write(const char* text) {
-    target->write(text);
-    target->flush();
+    target_->write(text);
+    target_->flush();
 }
 
 void AutoFlushingWriter::write(wchar_t c) {
-    target->write(c);
-    target->flush();
+    target_->write(c);
+    target_->flush();
 }
 
 String AutoFlushingWriter::toString() const {
-    return String("<AutoFlushingWriter>\n") + target->toString() + "</AutoFlushingWriter>";
+    return String("<AutoFlushingWriter>\n") + target_->toString() + "</AutoFlushingWriter>";
 }
 
 Ref<DuplicatingWriter> DuplicatingWriter::construct(IWriter* first, IWriter* second) {
@@ -97,27 +97,27 @@ Ref<DuplicatingWriter> DuplicatingWriter::construct(IWriter* first, IWriter* sec
 }
 
 void DuplicatingWriter::write(const char* text) {
-    first->write(text);
-    second->write(text);
+    first_->write(text);
+    second_->write(text);
 }
 
 void DuplicatingWriter::write(wchar_t c) {
-    first->write(c);
-    second->write(c);
+    first_->write(c);
+    second_->write(c);
 }
 
 void DuplicatingWriter::flush() {
-    first->flush();
-    second->flush();
+    first_->flush();
+    second_->flush();
 }
 
 void DuplicatingWriter::close() {
-    first->close();
-    second->close();
+    first_->close();
+    second_->close();
 }
 
 String DuplicatingWriter::toString() const {
-    return String("<DuplicatingWriter>\n") + first->toString() + second->toString() +
+    return String("<DuplicatingWriter>\n") + first_->toString() + second_->toString() +
            "</DuplicatingWriter>";
 }
 

@@ -18,19 +18,19 @@ public:
 
     void write(const char* text) override;
     void write(wchar_t c) override;
-    void flush() override { stream->flush(); }
-    void close() override { stream->close(); }
+    void flush() override { stream_->flush(); }
+    void close() override { stream_->close(); }
     String toString() const override;
 
 private:
     /// Returns the number of bytes written.
     int encode(unsigned short c, unsigned short& pair, char* out, int capacity) const;
 
-    Ref<IOutputStream> stream;
-    Ref<const CharSet> charSet;
+    Ref<IOutputStream> stream_;
+    Ref<const CharSet> charSet_;
     bool ascii_;
     /// Half a pair between two writes. Atomic, since threads share the writers of the log.
-    std::atomic<unsigned short> pairState{0};
+    std::atomic<unsigned short> pairState_{0};
 };
 
 /// Flushes after every write.
@@ -38,17 +38,17 @@ class AutoFlushingWriter : public IWriter {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/AutoFlushingWriter", IWriter)
 
 public:
-    explicit AutoFlushingWriter(IWriter* target) : target(target) {}
+    explicit AutoFlushingWriter(IWriter* target) : target_(target) {}
     static Ref<AutoFlushingWriter> construct(IWriter* target);
 
     void write(const char* text) override;
     void write(wchar_t c) override;
     void flush() override {}
-    void close() override { target->close(); }
+    void close() override { target_->close(); }
     String toString() const override;
 
 private:
-    Ref<IWriter> target;
+    Ref<IWriter> target_;
 };
 
 /// Sends everything to two writers.
@@ -56,7 +56,7 @@ class DuplicatingWriter : public IWriter {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/DuplicatingWriter", IWriter)
 
 public:
-    DuplicatingWriter(IWriter* first, IWriter* second) : first(first), second(second) {}
+    DuplicatingWriter(IWriter* first, IWriter* second) : first_(first), second_(second) {}
     static Ref<DuplicatingWriter> construct(IWriter* first, IWriter* second);
 
     void write(const char* text) override;
@@ -66,8 +66,8 @@ public:
     String toString() const override;
 
 private:
-    Ref<IWriter> first;
-    Ref<IWriter> second;
+    Ref<IWriter> first_;
+    Ref<IWriter> second_;
 };
 
 /// Standard output, which stays open.

@@ -17,16 +17,16 @@ public:
     int read(char* buffer, int n) override;
     int skip(int n) override;
     int available() const override;
-    bool isActive() const override { return source->isActive(); }
-    void close() override { source->close(); }
+    bool isActive() const override { return source_->isActive(); }
+    void close() override { source_->close(); }
 
     void unread(const char* bytes, int n);
     void unread(const Array<char>& bytes) { unread(bytes.data(), bytes.size()); }
 
 private:
-    Ref<IInputStream> source;
-    Array<char> storage;
-    int position;  // Of the next byte that was put back; the size when there is none.
+    Ref<IInputStream> source_;
+    Array<char> storage_;
+    int position_;  // Of the next byte that was put back; the size when there is none.
 };
 
 }  // namespace QEL

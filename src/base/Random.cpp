@@ -132,11 +132,12 @@ int Random::multinomial(const Vector<double>& cumulative) {
 }
 
 unsigned int RandomInt::next() {
-    return state = (multiplier * (state % quotient) - remainder * (state / quotient)) % modulus;
+    return state_ =
+               (multiplier_ * (state_ % quotient_) - remainder_ * (state_ / quotient_)) % modulus_;
 }
 
 float RandomInt::uniform(float a, float b) {
-    return a + (static_cast<float>(next()) / static_cast<float>(modulus)) * (b - a);
+    return a + (static_cast<float>(next()) / static_cast<float>(modulus_)) * (b - a);
 }
 
 }  // namespace QEL

@@ -46,11 +46,11 @@ public:
     float uniform(float a, float b);
 
 private:
-    unsigned int multiplier = 784588716;
-    unsigned int modulus = 2147483647;
-    unsigned int quotient = 2;
-    unsigned int remainder = 578306215;
-    unsigned int state = 93186752;
+    unsigned int multiplier_ = 784588716;
+    unsigned int modulus_ = 2147483647;
+    unsigned int quotient_ = 2;
+    unsigned int remainder_ = 578306215;
+    unsigned int state_ = 93186752;
 };
 
 }  // namespace QEL

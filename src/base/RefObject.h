@@ -21,18 +21,18 @@ public:
     RefObject(const RefObject& other) : Object(other) {}
     RefObject& operator=(const RefObject&) { return *this; }
 
-    void incrRefCount() const { refCount.fetch_add(1); }
+    void incrRefCount() const { refCount_.fetch_add(1); }
     void decrRefCount() const {
-        if (refCount.fetch_sub(1) == 1) delete this;
+        if (refCount_.fetch_sub(1) == 1) delete this;
     }
     /// For owners that ask whether anybody else still holds the object.
-    int getRefCount() const { return refCount.load(); }
+    int getRefCount() const { return refCount_.load(); }
 
     /// A new, empty report.
     Ref<MemoryReport> memoryDump() const;
 
 private:
-    mutable std::atomic<int> refCount{0};
+    mutable std::atomic<int> refCount_{0};
 };
 
 /// An object that containers hold by reference and store.

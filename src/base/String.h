@@ -32,10 +32,10 @@ public:
     static std::uint32_t hashCode(const char* text);
 
     void incrRefCount() {
-        if (this != nullStringObj()) refCount.fetch_add(1, std::memory_order_relaxed);
+        if (this != nullStringObj()) refCount_.fetch_add(1, std::memory_order_relaxed);
     }
     void decrRefCount() {
-        if (this != nullStringObj() && refCount.fetch_sub(1) == 1) release();
+        if (this != nullStringObj() && refCount_.fetch_sub(1) == 1) release();
     }
 
 private:
@@ -44,7 +44,7 @@ private:
 
     static const int nullText_[2];
 
-    std::atomic<int> refCount{0};
+    std::atomic<int> refCount_{0};
 };
 
 /// Immutable text with cheap copies. Indexes and lengths count 16-bit characters. The null String

@@ -36,9 +36,9 @@ private:
 
 }  // namespace
 
-StringBufferObj::StringBufferObj(int capacity) : capacity(std::max(capacity, 0)) {
-    data = static_cast<char*>(upo_throwing_malloc(std::size_t(this->capacity) + 1));
-    data[0] = 0;
+StringBufferObj::StringBufferObj(int capacity) : capacity_(std::max(capacity, 0)) {
+    data_ = static_cast<char*>(upo_throwing_malloc(std::size_t(this->capacity_) + 1));
+    data_[0] = 0;
 }
 
 StringBufferObj::StringBufferObj(const char* text)
@@ -46,19 +46,19 @@ StringBufferObj::StringBufferObj(const char* text)
     append(text);
 }
 
-StringBufferObj::~StringBufferObj() { getUpoHeapManager().free(data); }
+StringBufferObj::~StringBufferObj() { getUpoHeapManager().free(data_); }
 
 void StringBufferObj::ensureCapacity(int minimum) {
-    if (capacity >= minimum) return;
+    if (capacity_ >= minimum) return;
     if (minimum > kMaxByteLength) getUpoHeapManager().throwOutOfMemoryError();
     const long long wanted =
-        std::max(2 * (static_cast<long long>(capacity) + 1), static_cast<long long>(minimum));
+        std::max(2 * (static_cast<long long>(capacity_) + 1), static_cast<long long>(minimum));
     const int newCapacity = static_cast<int>(std::min<long long>(wanted, kMaxByteLength));
     auto* block = static_cast<char*>(upo_throwing_malloc(std::size_t(newCapacity) + 1));
-    std::memcpy(block, data, std::size_t(length) + 1);
-    getUpoHeapManager().free(data);
-    data = block;
-    capacity = newCapacity;
+    std::memcpy(block, data_, std::size_t(length_) + 1);
+    getUpoHeapManager().free(data_);
+    data_ = block;
+    capacity_ = newCapacity;
 }
 
 void StringBufferObj::append(const char* text) {
@@ -67,13 +67,13 @@ void StringBufferObj::append(const char* text) {
 
 void StringBufferObj::append(const char* text, int byteCount) {
     if (byteCount <= 0) return;
-    if (byteCount > kMaxByteLength - length) getUpoHeapManager().throwOutOfMemoryError();
-    const bool own = text >= data && text <= data + length;
-    const std::ptrdiff_t offset = own ? text - data : 0;
-    ensureCapacity(length + byteCount);
-    std::memcpy(data + length, own ? data + offset : text, std::size_t(byteCount));
-    length += byteCount;
-    data[length] = 0;
+    if (byteCount > kMaxByteLength - length_) getUpoHeapManager().throwOutOfMemoryError();
+    const bool own = text >= data_ && text <= data_ + length_;
+    const std::ptrdiff_t offset = own ? text - data_ : 0;
+    ensureCapacity(length_ + byteCount);
+    std::memcpy(data_ + length_, own ? data_ + offset : text, std::size_t(byteCount));
+    length_ += byteCount;
+    data_[length_] = 0;
 }
 
 void StringBufferObj::append(ModelScore cost) {
@@ -95,15 +95,15 @@ void StringBufferObj::append_(const char* format, ...) {
         // The arguments may point into this buffer, so its block must not move before they are
         // read.
         StringBufferObj whole(n);
-        std::vsnprintf(whole.data, std::size_t(n) + 1, format, again);
-        append(whole.data, n);
+        std::vsnprintf(whole.data_, std::size_t(n) + 1, format, again);
+        append(whole.data_, n);
     }
     va_end(again);
 }
 
 void StringBufferObj::utfAppend_(unsigned short c) {
-    ensureCapacity(length + 3);
-    length += UtfPackage::unicode2utf(data + length, c);
+    ensureCapacity(length_ + 3);
+    length_ += UtfPackage::unicode2utf(data_ + length_, c);
 }
 
 void StringBufferObj::setLength(int n) {
@@ -111,18 +111,18 @@ void StringBufferObj::setLength(int n) {
         throwException(
             StringIndexOutOfBoundsException(__LINE__, detail::SourcePath(__FILE__).text, nullptr));
     }
-    int count = n == 0 ? 0 : UtfPackage::utfStringLength(data);
+    int count = n == 0 ? 0 : UtfPackage::utfStringLength(data_);
     for (; count < n; ++count) utfAppend_(0);
-    length = n == 0 ? 0 : UtfPackage::utfCharOffset(data, n);
-    data[length] = 0;
+    length_ = n == 0 ? 0 : UtfPackage::utfCharOffset(data_, n);
+    data_[length_] = 0;
 }
 
-bool StringBufferObj::equals(const char* text) const { return std::strcmp(data, text) == 0; }
+bool StringBufferObj::equals(const char* text) const { return std::strcmp(data_, text) == 0; }
 
 bool StringBufferObj::startsWith(const char* prefix) const {
-    return std::strncmp(data, prefix, std::strlen(prefix)) == 0;
+    return std::strncmp(data_, prefix, std::strlen(prefix)) == 0;
 }
 
-int StringBufferObj::hashCode() const { return static_cast<int>(StringObj::hashCode(data)); }
+int StringBufferObj::hashCode() const { return static_cast<int>(StringObj::hashCode(data_)); }
 
 }  // namespace QEL

@@ -31,14 +31,14 @@ public:
     bool startsWith(const char* prefix) const;
     int hashCode() const override;
 
-    const char* utf8() const { return data; }
-    int getByteLength() const { return length; }
-    int getCapacity() const { return capacity; }
+    const char* utf8() const { return data_; }
+    int getByteLength() const { return length_; }
+    int getCapacity() const { return capacity_; }
 
 private:
-    char* data;
-    int length = 0;
-    int capacity;
+    char* data_;
+    int length_ = 0;
+    int capacity_;
 };
 
 /// A counted handle: copies share one buffer.

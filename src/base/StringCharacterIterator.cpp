@@ -8,11 +8,11 @@
 namespace QEL {
 
 StringCharacterIterator::StringCharacterIterator(const String& text)
-    : text(text), bytes(this->text.utf8()), begin(0), end(text.length() - 1) {}
+    : text_(text), bytes_(this->text_.utf8()), begin_(0), end_(text.length() - 1) {}
 
 StringCharacterIterator::StringCharacterIterator(const String& text, int first, int last,
                                                  int position)
-    : text(text), bytes(this->text.utf8()), begin(first), end(last) {
+    : text_(text), bytes_(this->text_.utf8()), begin_(first), end_(last) {
     if (last < first) QEL_THROW(IllegalArgumentException, "Empty range.");
     // Both ends must lie in the text.
     setIndex(first);
@@ -20,45 +20,45 @@ StringCharacterIterator::StringCharacterIterator(const String& text, int first, 
     setIndex(position);
 }
 
-unsigned short StringCharacterIterator::first() { return end < begin ? DONE : setIndex(begin); }
+unsigned short StringCharacterIterator::first() { return end_ < begin_ ? DONE : setIndex(begin_); }
 
-unsigned short StringCharacterIterator::last() { return end < begin ? DONE : setIndex(end); }
+unsigned short StringCharacterIterator::last() { return end_ < begin_ ? DONE : setIndex(end_); }
 
 unsigned short StringCharacterIterator::current() const {
-    if (position < begin || position > end) return DONE;
-    return UtfPackage::utf2unicode(bytes + offset);
+    if (position_ < begin_ || position_ > end_) return DONE;
+    return UtfPackage::utf2unicode(bytes_ + offset_);
 }
 
 unsigned short StringCharacterIterator::next() {
-    if (position >= end) {
-        position = end + 1;
+    if (position_ >= end_) {
+        position_ = end_ + 1;
         return DONE;
     }
-    if (position < begin) return setIndex(begin);
-    offset += UtfPackage::utfCharLength(bytes + offset);
-    ++position;
-    return UtfPackage::utf2unicode(bytes + offset);
+    if (position_ < begin_) return setIndex(begin_);
+    offset_ += UtfPackage::utfCharLength(bytes_ + offset_);
+    ++position_;
+    return UtfPackage::utf2unicode(bytes_ + offset_);
 }
 
 unsigned short StringCharacterIterator::previous() {
-    if (position <= begin) {
-        position = begin - 1;
+    if (position_ <= begin_) {
+        position_ = begin_ - 1;
         return DONE;
     }
-    if (position > end) return setIndex(end);
-    offset -= UtfPackage::utfCharLengthLeft(bytes + offset);
-    --position;
-    return UtfPackage::utf2unicode(bytes + offset);
+    if (position_ > end_) return setIndex(end_);
+    offset_ -= UtfPackage::utfCharLengthLeft(bytes_ + offset_);
+    --position_;
+    return UtfPackage::utf2unicode(bytes_ + offset_);
 }
 
 unsigned short StringCharacterIterator::setIndex(int index) {
-    if (index < begin || index > end) {
+    if (index < begin_ || index > end_) {
         QEL_THROW(IllegalArgumentException,
                   "Character index out of bounds:" + std::to_string(index));
     }
-    offset = UtfPackage::utfCharOffset(bytes, index);
-    position = index;
-    return UtfPackage::utf2unicode(bytes + offset);
+    offset_ = UtfPackage::utfCharOffset(bytes_, index);
+    position_ = index;
+    return UtfPackage::utf2unicode(bytes_ + offset_);
 }
 
 }  // namespace QEL

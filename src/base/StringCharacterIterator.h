@@ -25,16 +25,16 @@ public:
     unsigned short previous();
     unsigned short setIndex(int index);
 
-    int getPosition() const { return position; }
-    int getEnd() const { return end; }
+    int getPosition() const { return position_; }
+    int getEnd() const { return end_; }
 
 private:
-    String text;
-    int position = 0;
-    const char* bytes;
-    int begin;
-    int end;  // The last index, not one past it.
-    int offset = 0;
+    String text_;
+    int position_ = 0;
+    const char* bytes_;
+    int begin_;
+    int end_;  // The last index, not one past it.
+    int offset_ = 0;
 };
 
 }  // namespace QEL

@@ -6,20 +6,20 @@
 
 namespace QEL {
 
-SyntaxTable::SyntaxTable() : classes(65536) { SyntaxTable::defaultSyntax(); }
+SyntaxTable::SyntaxTable() : classes_(65536) { SyntaxTable::defaultSyntax(); }
 
 void SyntaxTable::resetSyntax() {
-    std::memset(classes.data(), Word, static_cast<std::size_t>(classes.size()));
+    std::memset(classes_.data(), Word, static_cast<std::size_t>(classes_.size()));
     setClasses("\n\r", EndOfLine);
 }
 
 void SyntaxTable::setClasses(const char* chars, unsigned char charClass) {
-    for (; *chars; ++chars) classes[static_cast<unsigned char>(*chars)] = charClass;
+    for (; *chars; ++chars) classes_[static_cast<unsigned char>(*chars)] = charClass;
 }
 
 void SyntaxTable::setBlanks(bool wideOnes) {
-    for (int c = 0; c <= 32; ++c) classes[c] = WhiteSpace;
-    if (wideOnes) classes[0x2028] = classes[0x2029] = classes[0x3000] = WhiteSpace;
+    for (int c = 0; c <= 32; ++c) classes_[c] = WhiteSpace;
+    if (wideOnes) classes_[0x2028] = classes_[0x2029] = classes_[0x3000] = WhiteSpace;
     setClasses("\n\r", EndOfLine);
 }
 
@@ -51,7 +51,7 @@ void SyntaxTable::plainSyntax() {
 bool SyntaxTable::isBlank(const String& text) const {
     for (const char* p = text.utf8(); *p;) {
         int n;
-        const unsigned char charClass = classes[UtfPackage::utf2unicode(p, n)];
+        const unsigned char charClass = classes_[UtfPackage::utf2unicode(p, n)];
         if (charClass != WhiteSpace && charClass != EndOfLine) return false;
         p += n;
     }
@@ -61,7 +61,7 @@ bool SyntaxTable::isBlank(const String& text) const {
 bool SyntaxTable::isUserClass(int charClass, const String& text) const {
     for (const char* p = text.utf8(); *p;) {
         int n;
-        if (classes[UtfPackage::utf2unicode(p, n)] != charClass) return false;
+        if (classes_[UtfPackage::utf2unicode(p, n)] != charClass) return false;
         p += n;
     }
     return true;
@@ -69,7 +69,7 @@ bool SyntaxTable::isUserClass(int charClass, const String& text) const {
 
 String SyntaxTable::trim(const String& text) const {
     const auto isBlankAt = [&](const char* p, int& n) {
-        const unsigned char charClass = classes[UtfPackage::utf2unicode(p, n)];
+        const unsigned char charClass = classes_[UtfPackage::utf2unicode(p, n)];
         return charClass == WhiteSpace || charClass == EndOfLine;
     };
     const char* begin = text.utf8();

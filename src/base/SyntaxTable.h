@@ -31,8 +31,8 @@ public:
     void gsgSyntax();
     void plainSyntax();
 
-    unsigned char getClassOf(unsigned short c) const { return classes[c]; }
-    void setClassOf(unsigned short c, unsigned char charClass) { classes[c] = charClass; }
+    unsigned char getClassOf(unsigned short c) const { return classes_[c]; }
+    void setClassOf(unsigned short c, unsigned char charClass) { classes_[c] = charClass; }
 
     bool isBlank(const String& text) const;
     bool isUserClass(int charClass, const String& text) const;
@@ -65,7 +65,7 @@ private:
     void setClasses(const char* chars, unsigned char charClass);
     void setBlanks(bool wideOnes);
 
-    Array<unsigned char> classes;
+    Array<unsigned char> classes_;
 };
 
 }  // namespace QEL

@@ -8,33 +8,33 @@
 namespace QEL {
 
 unsigned short Tokenizer::readChar() {
-    if (!hasPeekedChar) return getChar();
-    hasPeekedChar = false;
-    return peekedChar;
+    if (!hasPeekedChar_) return getChar();
+    hasPeekedChar_ = false;
+    return peekedChar_;
 }
 
 void Tokenizer::putBack(unsigned short c) {
-    peekedChar = c;
-    hasPeekedChar = true;
+    peekedChar_ = c;
+    hasPeekedChar_ = true;
 }
 
 int Tokenizer::nextToken() {
     enum { Plain, RestOfLine, Quoted, Group } state = Plain;
-    lexeme->setLength(0);
-    tokenType = 0;
+    lexeme_->setLength(0);
+    tokenType_ = 0;
     bool begun = false;
     int depth = 0;
     unsigned short quote = 0;
     for (;;) {
         const unsigned short c = readChar();
-        const unsigned short before = previousChar;
-        previousChar = c;
+        const unsigned short before = previousChar_;
+        previousChar_ = c;
         if (c == 0) {
             // Whatever is still open ends here as well.
-            if (begun) return tokenType = kWord;
-            return tokenType = kEndOfInput;
+            if (begun) return tokenType_ = kWord;
+            return tokenType_ = kEndOfInput;
         }
-        const unsigned char charClass = syntax->getClassOf(c);
+        const unsigned char charClass = syntax_->getClassOf(c);
         if (state == Quoted) {
             if (charClass != SyntaxTable::Quote) {
                 append(c);
@@ -53,14 +53,14 @@ int Tokenizer::nextToken() {
         }
         switch (charClass) {
             case SyntaxTable::WhiteSpace:
-                if (begun) return tokenType = kWord;
+                if (begun) return tokenType_ = kWord;
                 break;
             case SyntaxTable::Word:
                 append(c);
                 begun = true;
                 break;
             case SyntaxTable::RestOfLine:
-                if (begun) return tokenType = kWord;
+                if (begun) return tokenType_ = kWord;
                 state = RestOfLine;
                 break;
             case SyntaxTable::Quote:
@@ -74,9 +74,9 @@ int Tokenizer::nextToken() {
                 state = Plain;
                 if (begun) {
                     putBack(c);
-                    return tokenType = kWord;
+                    return tokenType_ = kWord;
                 }
-                if (eolIsSignificant) return tokenType = kEndOfLine;
+                if (eolIsSignificant_) return tokenType_ = kEndOfLine;
                 break;
             case SyntaxTable::OpenGroup:
                 if (depth > 0) append(c);
@@ -86,7 +86,7 @@ int Tokenizer::nextToken() {
                 break;
             case SyntaxTable::CloseGroup:
                 if (depth == 0) QEL_THROW(ParseException, "Unmatched close brace.");
-                if (--depth == 0) return tokenType = kWord;
+                if (--depth == 0) return tokenType_ = kWord;
                 append(c);
                 break;
             case SyntaxTable::Single:
@@ -95,7 +95,7 @@ int Tokenizer::nextToken() {
                 } else {
                     append(c);
                 }
-                return tokenType = kWord;
+                return tokenType_ = kWord;
             default:
                 throwException(NotImplementedException(nullptr));
         }
@@ -103,22 +103,22 @@ int Tokenizer::nextToken() {
 }
 
 int Tokenizer::nextLexeme() {
-    lexeme->setLength(0);
-    tokenType = 0;
+    lexeme_->setLength(0);
+    tokenType_ = 0;
     unsigned short quote = 0;
     for (;;) {
         const unsigned short c = readChar();
-        const unsigned short before = previousChar;
-        previousChar = c;
-        const bool begun = lexeme->getByteLength() > 0;
-        if (c == 0) return tokenType = begun ? kWord : kEndOfInput;
-        const int charClass = before == '\\' ? int{SyntaxTable::Word} : syntax->getClassOf(c);
+        const unsigned short before = previousChar_;
+        previousChar_ = c;
+        const bool begun = lexeme_->getByteLength() > 0;
+        if (c == 0) return tokenType_ = begun ? kWord : kEndOfInput;
+        const int charClass = before == '\\' ? int{SyntaxTable::Word} : syntax_->getClassOf(c);
         if (quote) {
             if (charClass != SyntaxTable::Quote) {
                 append(c);
             } else if (c == quote) {
                 append(c);
-                return tokenType = kWord;
+                return tokenType_ = kWord;
             }
             continue;
         }
@@ -126,14 +126,14 @@ int Tokenizer::nextLexeme() {
             case SyntaxTable::WhiteSpace:
                 if (!begun) break;
                 putBack(c);
-                return tokenType = kWord;
+                return tokenType_ = kWord;
             case SyntaxTable::Word:
                 append(c);
                 break;
             case SyntaxTable::Quote:
                 if (begun) {
                     putBack(c);
-                    return tokenType = kWord;
+                    return tokenType_ = kWord;
                 }
                 append(c);
                 quote = c;
@@ -142,9 +142,9 @@ int Tokenizer::nextLexeme() {
                 if (c == '\n' && before == '\r') break;
                 if (begun) {
                     putBack(c);
-                    return tokenType = kWord;
+                    return tokenType_ = kWord;
                 }
-                if (eolIsSignificant) return tokenType = kEndOfLine;
+                if (eolIsSignificant_) return tokenType_ = kEndOfLine;
                 break;
             case SyntaxTable::Single:
                 if (begun) {
@@ -152,7 +152,7 @@ int Tokenizer::nextLexeme() {
                 } else {
                     append(c);
                 }
-                return tokenType = kWord;
+                return tokenType_ = kWord;
             default:
                 throwException(NotImplementedException(nullptr));
         }
@@ -160,15 +160,15 @@ int Tokenizer::nextLexeme() {
 }
 
 bool Tokenizer::isWhitespace() {
-    if (!hasPeekedChar) putBack(getChar());
-    return syntax->getClassOf(peekedChar) == SyntaxTable::WhiteSpace;
+    if (!hasPeekedChar_) putBack(getChar());
+    return syntax_->getClassOf(peekedChar_) == SyntaxTable::WhiteSpace;
 }
 
 void Tokenizer::constructLexemeArray(Array<String>& out) {
     int type;
     do {
         type = nextLexeme();
-        out.pushBack(lexeme);
+        out.pushBack(lexeme_);
     } while (type != kEndOfInput);
 }
 
@@ -209,8 +209,8 @@ unsigned short StringTokenizer::getChar() {
 
 void StringTokenizer::reset(const String& text) {
     characters_ = new StringCharacterIterator(text);
-    previousChar = ' ';
-    hasPeekedChar = false;
+    previousChar_ = ' ';
+    hasPeekedChar_ = false;
 }
 
 unsigned short StreamTokenizer::getChar() {

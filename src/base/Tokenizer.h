@@ -17,7 +17,7 @@ public:
     static constexpr int kEndOfLine = 10;
 
     Tokenizer() : Tokenizer(new SyntaxTable) {}
-    explicit Tokenizer(SyntaxTable* table) : syntax(table) {}
+    explicit Tokenizer(SyntaxTable* table) : syntax_(table) {}
 
     /// The next character, or 0 at the end.
     virtual unsigned short getChar() = 0;
@@ -29,26 +29,26 @@ public:
     bool isWhitespace();
     void constructLexemeArray(Array<String>& out);
 
-    int getTokenType() const { return tokenType; }
-    String getLexeme() const { return lexeme; }
-    void setEolIsSignificant(bool value) { eolIsSignificant = value; }
+    int getTokenType() const { return tokenType_; }
+    String getLexeme() const { return lexeme_; }
+    void setEolIsSignificant(bool value) { eolIsSignificant_ = value; }
 
     static Array<String> constructStringArray(const String& text);
     static Array<String> constructStringArray(const String& text, unsigned short separator);
 
 protected:
-    int tokenType = kEndOfLine;
-    StringBuffer lexeme{16};
-    Ref<SyntaxTable> syntax;
-    bool eolIsSignificant = true;
-    unsigned short peekedChar = 0;
-    bool hasPeekedChar = false;
-    unsigned short previousChar = 0;
+    int tokenType_ = kEndOfLine;
+    StringBuffer lexeme_{16};
+    Ref<SyntaxTable> syntax_;
+    bool eolIsSignificant_ = true;
+    unsigned short peekedChar_ = 0;
+    bool hasPeekedChar_ = false;
+    unsigned short previousChar_ = 0;
 
 private:
     unsigned short readChar();
     void putBack(unsigned short c);
-    void append(unsigned short c) { lexeme->utfAppend_(c); }
+    void append(unsigned short c) { lexeme_->utfAppend_(c); }
 };
 
 class StringTokenizer : public Tokenizer {

@@ -5,11 +5,11 @@
 namespace QEL {
 
 Decoder::Decoder(TrellisTree* tree, Fsm* fsm, Fsm* lookaheadFsm)
-    : fsm(fsm),
-      lookaheadFsm(lookaheadFsm),
-      hmmDict(tree->hmmDict),
-      dict(tree->dict),
-      trellisTree(tree),
+    : fsm_(fsm),
+      lookaheadFsm_(lookaheadFsm),
+      hmmDict_(tree->hmmDict),
+      dict_(tree->dict),
+      trellisTree_(tree),
       lattice_(300, 500, 500) {
     tree->reset();
     const unsigned long long initial = fsm->initial();
@@ -21,33 +21,33 @@ Decoder::Decoder(TrellisTree* tree, Fsm* fsm, Fsm* lookaheadFsm)
 }
 
 void Decoder::addInitialState(unsigned long long state) {
-    if (frameIndex != 0) {
+    if (frameIndex_ != 0) {
         QEL_THROW(Exception,
                   "Seeding in frames != 0 might work already, but we never tried -> remove this "
                   "exception and debug!");
     }
     const unsigned int node = lattice_.putNode(0, state, 0, DecoderNode::kNoPunct);
-    trellisTree->initiate(0, state, node, fsm.get(), lookaheadFsm.get());
+    trellisTree_->initiate(0, state, node, fsm_.get(), lookaheadFsm_.get());
 }
 
 void Decoder::setAutoPunctTokens(const Array<String>& tokens) {
     if (tokens.size() > DecoderNode::kNoPunct) {
         QEL_THROW(IllegalArgumentException, "Decoder: too many auto-punct tokens");
     }
-    autoPunctTokens.removeAllElements();
+    autoPunctTokens_.removeAllElements();
     for (const String& token : tokens) {
-        const int entry = dict->findEntry(token);
+        const int entry = dict_->findEntry(token);
         if (entry == INDEXNULL) {
             QEL_THROW(IllegalArgumentException,
                       "Auto-punct token '" + token + "' not found in underlying dictionary");
         }
-        autoPunctTokens.pushBack(entry);
+        autoPunctTokens_.pushBack(entry);
     }
 }
 
 int Decoder::getWildcardDictIndex() const {
-    const int entry = dict->findEntry("%wildcard");
-    return trellisTree->hasWord(entry) ? entry : INDEXNULL;
+    const int entry = dict_->findEntry("%wildcard");
+    return trellisTree_->hasWord(entry) ? entry : INDEXNULL;
 }
 
 // --- The frame
@@ -72,21 +72,21 @@ void Decoder::search(const ScoreCache* cache) {
 }
 
 int Decoder::nextFrame() {
-    ++frameIndex;
-    const int activeN = trellisTree->nextFrame();
-    if (activeN <= 0) trellisTree->reset();
-    if (isAlive() && trellisTree->bestScore > ScoreBase::kLimit) {
+    ++frameIndex_;
+    const int activeN = trellisTree_->nextFrame();
+    if (activeN <= 0) trellisTree_->reset();
+    if (isAlive() && trellisTree_->bestScore > ScoreBase::kLimit) {
         // The words of this frame are recorded already.
-        scoreBase.lower(frameIndex + 1, trellisTree->bestScore);
-        trellisTree->lowerScores(trellisTree->bestScore);
+        scoreBase_.lower(frameIndex_ + 1, trellisTree_->bestScore);
+        trellisTree_->lowerScores(trellisTree_->bestScore);
     }
-    if (cleanUpN != 0 && (frameIndex + 1) % cleanUpN == 0) finalizeCleanUp();
+    if (cleanUpN != 0 && (frameIndex_ + 1) % cleanUpN == 0) finalizeCleanUp();
     return activeN;
 }
 
 void Decoder::finalizeCleanUp() {
     DecoderNodesContainer container(static_cast<unsigned>(lattice_.nodes.size()), false);
-    trellisTree->listActiveDecoderNodes(container);
+    trellisTree_->listActiveDecoderNodes(container);
     // What the result would end with now, even when nothing follows any more.
     for (ModelScore weight : {ModelScore(0), ModelScore(1)}) {
         const int frame = findBestFinalArc(weight, -1).frame;
@@ -102,85 +102,87 @@ void Decoder::finalizeCleanUp() {
 // --- From word to word
 
 WordArc Decoder::arcOf(unsigned long long state, int entry) const {
-    const Ref<FsmArcIterator> arc = fsm->arcs(state);
-    if (!arc->seekLabel(dict->getVocabIndex(entry))) return {WORSTSCORE, FSMSTATENULL};
+    const Ref<FsmArcIterator> arc = fsm_->arcs(state);
+    if (!arc->seekLabel(dict_->getVocabIndex(entry))) return {WORSTSCORE, FSMSTATENULL};
     return {arc->cost, arc->next};
 }
 
 void Decoder::clearEntryCosts() {
-    rootEntryCost.clear();
-    stubEntryCost.clear();
+    rootEntryCost_.clear();
+    stubEntryCost_.clear();
 }
 
 int Decoder::expand(int topN) {
-    if (trellisTree->fastMatch && fastMatchOfClass.empty()) initFastMatch();
-    transitionQueue.clear();
-    trellisTree->expand(transitionQueue, lattice_, fsm.get());
-    const int classN = trellisTree->multiplexer->rightProjector->getClassN();
-    rootEntryCost.resize(trellisTree->roots_.size());
-    stubEntryCost.resize(trellisTree->stubs_.size());
+    if (trellisTree_->fastMatch && fastMatchOfClass_.empty()) initFastMatch();
+    transitionQueue_.clear();
+    trellisTree_->expand(transitionQueue_, lattice_, fsm_.get());
+    const int classN = trellisTree_->multiplexer->rightProjector->getClassN();
+    rootEntryCost_.resize(trellisTree_->roots_.size());
+    stubEntryCost_.resize(trellisTree_->stubs_.size());
     const bool isLimited = topN != 0 && topN != 0xFFFFFF;
     int takenN = 0;
-    for (; !transitionQueue.empty() && (!isLimited || takenN < topN); ++takenN) {
-        const TrellisTransitionKey key = transitionQueue.top();
+    for (; !transitionQueue_.empty() && (!isLimited || takenN < topN); ++takenN) {
+        const TrellisTransitionKey key = transitionQueue_.top();
         const DecoderNode node = lattice_.nodes[key.node];
         // Valid until punctuation adds arcs.
         const DecoderArc& arc = lattice_.arcs[key.arc];
-        const Array<unsigned short>& slots = trellisTree->multiplexer->at(arc.mpx).getClassSlots();
+        const Array<unsigned short>& slots = trellisTree_->multiplexer->at(arc.mpx).getClassSlots();
         const auto follow = [&](int c) {
             const ModelScore score = arc.tokens[slots[c]].score;
             if (score >= WORSTSCORE) return;
             followTransition(node.state, sumOf(score, arc.cost), c, node.leftContext, key.node);
         };
         clearEntryCosts();
-        if (trellisTree->firstInstCache) {
+        if (trellisTree_->firstInstCache) {
             const Array<unsigned short>& classes =
-                trellisTree->firstInstCache->lookAhead(node.state).classes;
+                trellisTree_->firstInstCache->lookAhead(node.state).classes;
             for (unsigned short c : classes) {
                 if (c != classN) follow(c);
             }
         } else {
             for (int c = 0; c < classN; ++c) follow(c);
-            if (!autoPunctTokens.empty()) followWithPunctuation(key.node, key.arc);
+            if (!autoPunctTokens_.empty()) followWithPunctuation(key.node, key.arc);
         }
-        transitionQueue.pop();
+        transitionQueue_.pop();
     }
     return takenN;
 }
 
 void Decoder::followTransition(unsigned long long state, ModelScore cost, int firstClass,
                                int leftContext, unsigned int node) {
-    TrellisTree& tree = *trellisTree;
+    TrellisTree& tree = *trellisTree_;
     if (cost >= tree.wordThreshold) return;
     if (firstClass >= tree.rootsOfClass.size()) return;
-    if (tree.fastMatch && fastMatchOfClass[firstClass] != INDEXNULL) {
-        const ModelScore ahead = tree.fastMatch->costOf(fastMatchOfClass[firstClass]);
+    if (tree.fastMatch && fastMatchOfClass_[firstClass] != INDEXNULL) {
+        const ModelScore ahead = tree.fastMatch->costOf(fastMatchOfClass_[firstClass]);
         if (sumOf(cost, weigh(tree.fastMatchWeight, ahead)) >= tree.threshold) return;
     }
     for (int r : tree.rootsOfClass[firstClass]) {
-        if (rootEntryCost.improve(r, cost)) tree.enterRoot(r, state, cost, leftContext, node);
+        if (rootEntryCost_.improve(r, cost)) tree.enterRoot(r, state, cost, leftContext, node);
     }
     for (int s : tree.stubsOfClass[firstClass]) {
-        if (stubEntryCost.improve(s, cost)) tree.enterStub(s, state, cost, leftContext, node, *fsm);
+        if (stubEntryCost_.improve(s, cost))
+            tree.enterStub(s, state, cost, leftContext, node, *fsm_);
     }
 }
 
 void Decoder::followWithPunctuation(unsigned int n, unsigned int a) {
     const DecoderNode node = lattice_.nodes[n];
     const int entry = lattice_.arcs[a].entry;
-    if (trellisTree->isFiller(entry)) return;
+    if (trellisTree_->isFiller(entry)) return;
     const int mpx = lattice_.arcs[a].mpx;
     const ModelScore cost = lattice_.arcs[a].cost;
     // A copy: new arcs move the old ones.
     const Array<TrellisToken> tokens(lattice_.arcs[a].tokens);
-    const Array<unsigned short>& slots = trellisTree->multiplexer->at(mpx).getClassSlots();
-    const int classN = trellisTree->multiplexer->rightProjector->getClassN();
-    for (int i = 0; i < autoPunctTokens.size(); ++i) {
-        const WordArc arc = arcOf(node.state, autoPunctTokens[i]);
+    const Array<unsigned short>& slots = trellisTree_->multiplexer->at(mpx).getClassSlots();
+    const int classN = trellisTree_->multiplexer->rightProjector->getClassN();
+    for (int i = 0; i < autoPunctTokens_.size(); ++i) {
+        const WordArc arc = arcOf(node.state, autoPunctTokens_[i]);
         if (arc.target == FSMSTATENULL || arc.cost >= WORSTSCORE) continue;
         if (autoPunctBeamWidth > ModelScore(0) && arc.cost >= autoPunctBeamWidth) continue;
         const unsigned int behind = lattice_.putNode(node.frame, arc.target, node.leftContext, i);
-        const ModelScore total = sumOf(cost, weigh(trellisTree->lmWeight, arc.cost), autoPunctCost);
+        const ModelScore total =
+            sumOf(cost, weigh(trellisTree_->lmWeight, arc.cost), autoPunctCost);
         lattice_.putArc(behind, entry, mpx, total, tokens.data(),
                         static_cast<unsigned>(tokens.size()), 1);
         // The state is another one.
@@ -194,22 +196,22 @@ void Decoder::followWithPunctuation(unsigned int n, unsigned int a) {
 }
 
 void Decoder::initFastMatch() {
-    const TrellisTree& tree = *trellisTree;
+    const TrellisTree& tree = *trellisTree_;
     if (!tree.fastMatch) return;
     const auto slotOf = [&](int hmm) {
         return tree.fastMatch->slotOf(tree.hmmMap->at(hmm).getModels()[0]);
     };
     const HmmMultiplexer& items = *tree.multiplexer;
-    fastMatchOfClass.resize_(items.rightProjector->getClassN(), INDEXNULL);
+    fastMatchOfClass_.resize_(items.rightProjector->getClassN(), INDEXNULL);
     for (int c = 0; c < tree.rootsOfClass.size(); ++c) {
         if (!tree.rootsOfClass[c].empty()) {
             const TrellisRoot& root = tree.roots_[tree.rootsOfClass[c][0]];
-            fastMatchOfClass[c] = slotOf(items.at(root.mpx).getValues()[0]);
+            fastMatchOfClass_[c] = slotOf(items.at(root.mpx).getValues()[0]);
         }
         if (!tree.stubsOfClass[c].empty()) {
             const TrellisStub& stub = tree.stubs_[tree.stubsOfClass[c][0]];
             const int inner = items.at(stub.mpx).getValues()[0];
-            fastMatchOfClass[c] = slotOf(items.at(inner).getValues()[0]);
+            fastMatchOfClass_[c] = slotOf(items.at(inner).getValues()[0]);
         }
     }
 }

@@ -22,25 +22,25 @@ public:
     void process(int frame, FeatureFrame* features, ScoreCache* scoreCache);
 
     // The steps of a frame.
-    ModelScore evaluate(const ScoreCache* cache) { return trellisTree->evaluate(cache, topN); }
-    void prune() { trellisTree->prune(); }
-    void propagate() { trellisTree->propagate(fsm.get(), lookaheadFsm.get(), lattice_.nodes); }
+    ModelScore evaluate(const ScoreCache* cache) { return trellisTree_->evaluate(cache, topN); }
+    void prune() { trellisTree_->prune(); }
+    void propagate() { trellisTree_->propagate(fsm_.get(), lookaheadFsm_.get(), lattice_.nodes); }
     /// Follows the best ends of words into the next words. Returns their number.
     int expand(int topN);
     /// Returns the number of elements that are active in the next frame.
     int nextFrame();
 
-    Ref<Fsm> getFsm() const override { return fsm; }
-    Ref<HmmSet> getHmmSet() const override { return Ref<HmmSet>(trellisTree->hmmMap); }
-    int getFrameIndex() const override { return frameIndex; }
-    void registerModels(ScoreCache* cache) const override { trellisTree->registerModels(cache); }
+    Ref<Fsm> getFsm() const override { return fsm_; }
+    Ref<HmmSet> getHmmSet() const override { return Ref<HmmSet>(trellisTree_->hmmMap); }
+    int getFrameIndex() const override { return frameIndex_; }
+    void registerModels(ScoreCache* cache) const override { trellisTree_->registerModels(cache); }
     void processRegisteredModels(ScoreCache* cache) override;
     ModelScore getBestScore() const override {
         return isAlive() ? ScoreBase::limit(totalOfBest()) : WORSTSCORE;
     }
     ModelScore getAcousticPortionOfBestScore() const override;
     bool didExpandWordsInLastFrame() const override {
-        return lattice_.getLastFrame() == frameIndex;
+        return lattice_.getLastFrame() == frameIndex_;
     }
     ModelScore bestBacktraceScore(ModelScore weight, BacktraceType type,
                                   ModelScore& finalCost) const override;
@@ -53,12 +53,12 @@ public:
     Ref<Lattice> lattice(ModelScore weight, ModelScore beam, int mode, int frameN) const override;
     /// Only the best words.
     Ref<Lattice> top1Lattice(ModelScore weight) const;
-    int getActiveNodeN() const override { return trellisTree->getActiveN(); }
+    int getActiveNodeN() const override { return trellisTree_->getActiveN(); }
     int getWildcardDictIndex() const override;
-    String toString() const override { return lattice_.toString(dict.get()); }
+    String toString() const override { return lattice_.toString(dict_.get()); }
 
-    const Ref<TrellisTree>& getTrellisTree() const { return trellisTree; }
-    const Ref<Fsm>& getLookaheadFsm() const { return lookaheadFsm; }
+    const Ref<TrellisTree>& getTrellisTree() const { return trellisTree_; }
+    const Ref<Fsm>& getLookaheadFsm() const { return lookaheadFsm_; }
 
     int topN = 20;     ///< Word ends that are followed in each frame; 0 for all.
     int cleanUpN = 0;  ///< Frames from one clean-up to the next; 0 for none.
@@ -120,7 +120,7 @@ private:
     void initFastMatch();
 
     int firstClassOf(int entry) const {
-        return trellisTree->multiplexer->rightProjector->entryOf(dict->getFirstInst(entry));
+        return trellisTree_->multiplexer->rightProjector->entryOf(dict_->getFirstInst(entry));
     }
     /// The best word before one that begins with the entry's first sound.
     Backtrace predecessor(unsigned int node, int firstClass) const;
@@ -138,32 +138,32 @@ private:
     /// The entry of the punctuation behind a node's words, or none.
     int punctuationOf(const DecoderNode& node) const {
         return node.autoPunctIndex == DecoderNode::kNoPunct ? INDEXNULL
-                                                            : autoPunctTokens[node.autoPunctIndex];
+                                                            : autoPunctTokens_[node.autoPunctIndex];
     }
     WordCost costOf(const DecoderNode& from, const DecoderArc& arc, const DecoderNode& to) const;
     /// `before` is the total up to the word.
     void addHypoToken(Hypo* hypo, const Backtrace& word, long long before) const;
 
-    bool isAlive() const { return trellisTree->bestScore < WORSTSCORE; }
+    bool isAlive() const { return trellisTree_->bestScore < WORSTSCORE; }
     /// From the start of the utterance.
-    long long totalOfBest() const { return scoreBase.total() + trellisTree->bestScore.raw(); }
+    long long totalOfBest() const { return scoreBase_.total() + trellisTree_->bestScore.raw(); }
     long long totalAt(int frame, ModelScore score) const {
-        return scoreBase.at(frame) + score.raw();
+        return scoreBase_.at(frame) + score.raw();
     }
 
-    int frameIndex = 0;
-    Ref<Fsm> fsm;
-    Ref<Fsm> lookaheadFsm;
-    Ref<HmmDict> hmmDict;
-    Ref<Dict> dict;
-    Ref<TrellisTree> trellisTree;
-    TrellisTransitionQueue transitionQueue;
-    Array<int> autoPunctTokens;
+    int frameIndex_ = 0;
+    Ref<Fsm> fsm_;
+    Ref<Fsm> lookaheadFsm_;
+    Ref<HmmDict> hmmDict_;
+    Ref<Dict> dict_;
+    Ref<TrellisTree> trellisTree_;
+    TrellisTransitionQueue transitionQueue_;
+    Array<int> autoPunctTokens_;
     DecoderLattice lattice_;
-    ScoreBase scoreBase;  // By the frames of the lattice's nodes.
-    EntryCosts rootEntryCost;
-    EntryCosts stubEntryCost;
-    Array<int> fastMatchOfClass;  // The slot by the class of a word's first sound.
+    ScoreBase scoreBase_;  // By the frames of the lattice's nodes.
+    EntryCosts rootEntryCost_;
+    EntryCosts stubEntryCost_;
+    Array<int> fastMatchOfClass_;  // The slot by the class of a word's first sound.
 };
 
 }  // namespace QEL

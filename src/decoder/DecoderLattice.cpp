@@ -25,9 +25,9 @@ unsigned int DecoderLattice::putNode(int frame, unsigned long long state,
             return n;
         }
     }
-    unsigned int n = freeNode;
+    unsigned int n = firstFreeNode_;
     if (n != kNone) {
-        freeNode = nodes[n].next;
+        firstFreeNode_ = nodes[n].next;
     } else {
         n = static_cast<unsigned int>(nodes.size());
         if (n >= kNone) QEL_THROW(Exception, "DecoderLattice: too many nodes");
@@ -58,9 +58,9 @@ unsigned int DecoderLattice::putArc(unsigned int node, int entry, int mpx, Model
             QEL_THROW(Exception, "DecoderNode fan in overflow");
         }
     }
-    unsigned int a = freeArc;
+    unsigned int a = firstFreeArc_;
     if (a != kNone) {
-        freeArc = arcs[a].next;
+        firstFreeArc_ = arcs[a].next;
     } else {
         a = static_cast<unsigned int>(arcs.size());
         if (a >= kNone) QEL_THROW(Exception, "DecoderLattice: too many arcs");
@@ -83,8 +83,8 @@ unsigned int DecoderLattice::putArc(unsigned int node, int entry, int mpx, Model
 
 void DecoderLattice::freeArc_(unsigned int arc) {
     arcs[arc].tokens.resize(0);
-    arcs[arc].next = freeArc;
-    freeArc = arc;
+    arcs[arc].next = firstFreeArc_;
+    firstFreeArc_ = arc;
 }
 
 void DecoderLattice::freeNode_(unsigned int node) {
@@ -92,8 +92,8 @@ void DecoderLattice::freeNode_(unsigned int node) {
     while (*link != node) link = &nodes[*link].next;
     *link = nodes[node].next;
     nodes[node] = DecoderNode();
-    nodes[node].next = freeNode;
-    freeNode = node;
+    nodes[node].next = firstFreeNode_;
+    firstFreeNode_ = node;
 }
 
 int DecoderLattice::removeNode(unsigned int node, const Array<bool>& keep) {

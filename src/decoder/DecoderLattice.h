@@ -74,8 +74,8 @@ private:
     void freeNode_(unsigned int node);
     void freeArc_(unsigned int arc);
 
-    unsigned int freeNode = kNone;
-    unsigned int freeArc = kNone;
+    unsigned int firstFreeNode_ = kNone;
+    unsigned int firstFreeArc_ = kNone;
 };
 
 }  // namespace QEL

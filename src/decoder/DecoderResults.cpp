@@ -9,7 +9,7 @@ namespace QEL {
 
 Decoder::Backtrace Decoder::predecessor(unsigned int node, int firstClass) const {
     Backtrace best{.node = node};
-    best.arc = lattice_.findBestPredecessorArc(node, firstClass, *trellisTree->multiplexer,
+    best.arc = lattice_.findBestPredecessorArc(node, firstClass, *trellisTree_->multiplexer,
                                                best.token, best.score);
     best.frame = lattice_.nodes[node].frame;
     return best;
@@ -17,7 +17,7 @@ Decoder::Backtrace Decoder::predecessor(unsigned int node, int firstClass) const
 
 ModelScore Decoder::weightedFinalCost(ModelScore weight, unsigned long long state) const {
     if (weight == ModelScore(0)) return weight;
-    return weigh(weigh(weight, trellisTree->lmWeight), fsm->cost(state));
+    return weigh(weigh(weight, trellisTree_->lmWeight), fsm_->cost(state));
 }
 
 Decoder::Backtrace Decoder::backtrace(unsigned int n, ModelScore weight, BacktraceType type,
@@ -30,9 +30,9 @@ Decoder::Backtrace Decoder::backtrace(unsigned int n, ModelScore weight, Backtra
         const DecoderArc& arc = lattice_.arcs[a];
         const bool fits =
             type == ALL ||
-            type == (trellisTree->isFiller(arc.entry) ? FILLER_ONLY : NON_FILLER_ONLY);
+            type == (trellisTree_->isFiller(arc.entry) ? FILLER_ONLY : NON_FILLER_ONLY);
         if (!fits) continue;
-        const int slot = trellisTree->multiplexer->at(arc.mpx).getClassSlots()[rightClass];
+        const int slot = trellisTree_->multiplexer->at(arc.mpx).getClassSlots()[rightClass];
         const TrellisToken& token = arc.tokens[slot];
         if (!token.isReachable()) continue;
         const ModelScore score = sumOf(arc.cost, token.score, finalCost);
@@ -44,7 +44,7 @@ Decoder::Backtrace Decoder::backtrace(unsigned int n, ModelScore weight, Backtra
 Decoder::Backtrace Decoder::findBestArc(int frame, ModelScore weight, BacktraceType type) const {
     Backtrace best;
     if (frame < 0 || frame > lattice_.getLastFrame()) return best;
-    const int unknown = trellisTree->multiplexer->rightProjector->getClassN();
+    const int unknown = trellisTree_->multiplexer->rightProjector->getClassN();
     for (unsigned int n = lattice_.firstNodeOfFrame[frame]; n != DecoderNode::kNone;
          n = lattice_.nodes[n].next) {
         const Backtrace end = backtrace(n, weight, type, unknown);
@@ -78,7 +78,7 @@ int Decoder::bestBacktraceFrameN(ModelScore weight, BacktraceType type) const {
     Backtrace end = findBestArc(last, weight, type);
     if (!end.exists()) return 0;
     TrellisToken token = end.token;
-    while (type != NON_FILLER_ONLY && end.exists() && trellisTree->isFiller(entryOf(end))) {
+    while (type != NON_FILLER_ONLY && end.exists() && trellisTree_->isFiller(entryOf(end))) {
         token = end.token;
         // Only the last word end has an exit cost.
         end = backtrace(token.index(), ModelScore(0), ALL, firstClassOf(entryOf(end)));
@@ -89,9 +89,9 @@ int Decoder::bestBacktraceFrameN(ModelScore weight, BacktraceType type) const {
 ModelScore Decoder::getAcousticPortionOfBestScore() const {
     if (!isAlive()) return WORSTSCORE;
     int entry;
-    const TrellisToken best = trellisTree->getBestTokenWithoutFsmScore(lattice_.nodes, entry);
+    const TrellisToken best = trellisTree_->getBestTokenWithoutFsmScore(lattice_.nodes, entry);
     if (!best.isReachable() || entry == INDEXNULL) return getBestScore();
-    long long score = scoreBase.total() + best.score.raw();
+    long long score = scoreBase_.total() + best.score.raw();
     for (Backtrace word = predecessor(best.index(), firstClassOf(entry)); word.exists();
          word = predecessor(word.token.index(), firstClassOf(entryOf(word)))) {
         score -= lattice_.arcs[word.arc].cost.raw();
@@ -115,14 +115,14 @@ Decoder::WordCost Decoder::costOf(const DecoderNode& from, const DecoderArc& arc
     if (to.autoPunctIndex == DecoderNode::kNoPunct) return {arc.cost, ModelScore(0), to.state};
     // Several arcs may have the word: the cheapest way to the state counts.
     Array<WordArc> wordArcs;
-    copyWordArcs(*fsm, from.state, dict->getVocabIndex(arc.entry), wordArcs);
+    copyWordArcs(*fsm_, from.state, dict_->getVocabIndex(arc.entry), wordArcs);
     ModelScore best = WORSTSCORE;
     WordCost result{arc.cost, ModelScore(0), from.state};
     for (const WordArc& word : wordArcs) {
         const WordArc punct = arcOf(word.target, punctuationOf(to));
         if (punct.target != to.state || sumOf(word.cost, punct.cost) >= best) continue;
         best = sumOf(word.cost, punct.cost);
-        const ModelScore cost = sumOf(weigh(trellisTree->lmWeight, punct.cost), autoPunctCost);
+        const ModelScore cost = sumOf(weigh(trellisTree_->lmWeight, punct.cost), autoPunctCost);
         result = {arc.cost - cost, cost, word.target};
     }
     return result;
@@ -139,13 +139,13 @@ void Decoder::addHypoToken(Hypo* hypo, const Backtrace& word, long long before) 
         hypo->put(punctuationOf(node), false, last, last, ModelScore(0), cost.punctuation,
                   node.state, ModelScore(1), true);
     }
-    hypo->put(arc.entry, trellisTree->isFiller(arc.entry), from.frame, last,
+    hypo->put(arc.entry, trellisTree_->isFiller(arc.entry), from.frame, last,
               ScoreBase::limit(totalAt(node.frame, word.token.score) - before), cost.word,
               cost.state, ModelScore(1), false);
 }
 
 Ref<Hypo> Decoder::hypo(ModelScore weight, int frameN) const {
-    const Ref<Hypo> hypo(new Hypo(dict.get()));
+    const Ref<Hypo> hypo(new Hypo(dict_.get()));
     const Backtrace end = findBestFinalArc(weight, frameN);
     if (!end.exists()) return hypo;
     const Array<Backtrace> words = wordsUpTo(end);
@@ -155,15 +155,15 @@ Ref<Hypo> Decoder::hypo(ModelScore weight, int frameN) const {
         addHypoToken(hypo.get(), words[i], before);
         before = totalAt(words[i].frame, words[i].score);
     }
-    hypo->finalCost = weigh(trellisTree->lmWeight, fsm->cost(lattice_.nodes[end.node].state));
-    hypo->endsInLastFrame = end.frame == frameIndex;
+    hypo->finalCost = weigh(trellisTree_->lmWeight, fsm_->cost(lattice_.nodes[end.node].state));
+    hypo->endsInLastFrame = end.frame == frameIndex_;
     return hypo;
 }
 
 // --- Its states
 
 Ref<LabelMap> Decoder::getLabel(ScoreCache* cache, ModelScore weight, int frameN) const {
-    const Ref<LabelMap> map(new LabelMap(dict->getVocab().get(), trellisTree->hmmMap.get()));
+    const Ref<LabelMap> map(new LabelMap(dict_->getVocab().get(), trellisTree_->hmmMap.get()));
     const Backtrace end = findBestFinalArc(weight, frameN);
     if (!end.exists()) return map;
     Label* label = Label::newInstance("foo", end.frame, map.get());
@@ -173,9 +173,9 @@ Ref<LabelMap> Decoder::getLabel(ScoreCache* cache, ModelScore weight, int frameN
         const int entry = entryOf(words[i]);
         const int right = i > 0 ? entryOf(words[i - 1]) : INDEXNULL;
         const int from = startOf(words[i]).frame;
-        alignWord(label, dict->getVocabIndex(entry), from, words[i].frame - 1,
-                  trellisTree->beamWidth, cache, [&] {
-                      return Ref<Viterbi>(new Viterbi(left, entry, right, hmmDict.get(), from));
+        alignWord(label, dict_->getVocabIndex(entry), from, words[i].frame - 1,
+                  trellisTree_->beamWidth, cache, [&] {
+                      return Ref<Viterbi>(new Viterbi(left, entry, right, hmmDict_.get(), from));
                   });
         left = entry;
     }
@@ -190,7 +190,7 @@ int Decoder::getLastFinalizedFrame() const {
         int firstClass;
     };
     DecoderNodesContainer container(static_cast<unsigned>(lattice_.nodes.size()), true);
-    trellisTree->listActiveDecoderNodes(container);
+    trellisTree_->listActiveDecoderNodes(container);
     IndexSet<int, LongPair> seen;
     Array<Place> open;
     const auto visit = [&](std::uint32_t node, int entry) {

@@ -34,22 +34,22 @@ void FsmTrellisItem::init(unsigned long long state, const InstProjector* instPro
 
 FsmTrellis::FsmTrellis(Fsm* fsm, const InstProjector* instProjector, Dict* dict,
                        const Array<unsigned int>& fillers, unsigned long long cacheSize)
-    : instProjector(instProjector), dict(dict), fsm(fsm), items(slotLimit(cacheSize)) {
-    for (unsigned int word : fillers) addClasses(*instProjector, *dict, word, fillerClasses);
+    : instProjector_(instProjector), dict_(dict), fsm_(fsm), items_(slotLimit(cacheSize)) {
+    for (unsigned int word : fillers) addClasses(*instProjector, *dict, word, fillerClasses_);
 }
 
 const FsmTrellisItem& FsmTrellis::lookAhead(unsigned long long state) const {
-    if (lastSlot == INDEXNULL || state != lastState) {
-        lastSlot = INDEXNULL;
-        const auto place = items.getSlot(state);
+    if (lastSlot_ == INDEXNULL || state != lastState_) {
+        lastSlot_ = INDEXNULL;
+        const auto place = items_.getSlot(state);
         if (place.isNew) {
-            items.valueAt(place.slot)
-                .init(state, instProjector.get(), dict.get(), fsm.get(), fillerClasses);
+            items_.valueAt(place.slot)
+                .init(state, instProjector_.get(), dict_.get(), fsm_.get(), fillerClasses_);
         }
-        lastSlot = place.slot;
-        lastState = state;
+        lastSlot_ = place.slot;
+        lastState_ = state;
     }
-    return items.valueAt(lastSlot);
+    return items_.valueAt(lastSlot_);
 }
 
 }  // namespace QEL

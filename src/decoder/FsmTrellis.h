@@ -34,19 +34,19 @@ public:
     const FsmTrellisItem& lookAhead(unsigned long long state) const;
     /// Forgets all states, since the sounds have got other classes.
     void clear() {
-        items.clear();
-        lastSlot = INDEXNULL;
+        items_.clear();
+        lastSlot_ = INDEXNULL;
     }
 
 private:
-    Ref<const InstProjector> instProjector;
-    Ref<Dict> dict;
-    Ref<Fsm> fsm;
-    Array<unsigned short> fillerClasses;
-    mutable LruMap<unsigned long long, FsmTrellisItem> items;
+    Ref<const InstProjector> instProjector_;
+    Ref<Dict> dict_;
+    Ref<Fsm> fsm_;
+    Array<unsigned short> fillerClasses_;
+    mutable LruMap<unsigned long long, FsmTrellisItem> items_;
     // The state of the last question.
-    mutable unsigned long long lastState = 0;
-    mutable int lastSlot = INDEXNULL;
+    mutable unsigned long long lastState_ = 0;
+    mutable int lastSlot_ = INDEXNULL;
 };
 
 }  // namespace QEL

@@ -147,7 +147,7 @@ bool GramDecLeaf::initiate(GrammarDecoder& decoder, const GramDecTrellisTree& tr
     if (entered.score > threshold || !entered.isReachable()) return false;
     if (!itemsComplete) {
         itemsComplete = true;
-        for (const WordArc& arc : decoder.copyArcs(tree.state, dictX, decoder.leafArcs)) {
+        for (const WordArc& arc : decoder.copyArcs(tree.state, dictX, decoder.leafArcs_)) {
             itemsComplete &= allocLeafItemsForTargetState(decoder, arc.target, decoder.getHeap());
         }
     }
@@ -166,7 +166,7 @@ bool GramDecLeaf::allocLeafItemsForTargetState(GrammarDecoder& decoder, unsigned
         std::fill_n(items, n, nullptr);
     }
     const HmmSet& hmmSet = *decoder.getCopy().hmmSet;
-    for (unsigned short c : decoder.fsmTrellis->lookAhead(target).classes) {
+    for (unsigned short c : decoder.fsmTrellis_->lookAhead(target).classes) {
         GramDecLeafItem*& made = leafItems()[item->getClassSlots()[c]];
         if (!made) made = makeItem<GramDecLeafItem>(hmmSet, item->valueAt(c), heap);
         if (!made) return false;
@@ -234,61 +234,61 @@ ModelScore GramDecExpandCandidates::getExpandBeam() const {
 // --- Building a tree
 
 void GramDecElementMap::start(int nodeN) {
-    if (slots.size() != nodeN) {
-        slots.resize(0);
-        slots.resize(nodeN);
+    if (slots_.size() != nodeN) {
+        slots_.resize(0);
+        slots_.resize(nodeN);
     }
-    ++stamp;
-    if (others.getSize() > 0) others.removeAllElements();
+    ++stamp_;
+    if (others_.getSize() > 0) others_.removeAllElements();
 }
 
 bool GramDecElementMap::mark(int node) {
-    if (slots[node].stamp == stamp) return false;
+    if (slots_[node].stamp == stamp_) return false;
     at(node);
     return true;
 }
 
 GramDecElement*& GramDecElementMap::operator()(int node, int rightClass) {
     const LongPair key{node, rightClass};
-    const int known = others.getIndex(key);
-    return others.valueAt(known != others.none ? known : others.put(key, nullptr));
+    const int known = others_.getIndex(key);
+    return others_.valueAt(known != others_.none ? known : others_.put(key, nullptr));
 }
 
 GramDecTrellisTree::~GramDecTrellisTree() {
-    for (CustomAllocPtr<GramDecRoot>& root : roots) deallocate(root.release(), heap);
-    for (CustomAllocPtr<GramDecStub>& stub : stubs) deallocate(stub.release(), heap);
+    for (CustomAllocPtr<GramDecRoot>& root : roots) deallocate(root.release(), heap_);
+    for (CustomAllocPtr<GramDecStub>& stub : stubs) deallocate(stub.release(), heap_);
 }
 
 bool GramDecTrellisTree::buildNodes(GrammarDecoder& decoder) {
     const Dict& dict = *decoder.dict_;
-    decoder.elementMap.start(decoder.inactiveTree->nodes.size());
-    const Ref<FsmArcIterator> arc = decoder.searchedFsm->arcs(state);
+    decoder.elementMap_.start(decoder.inactiveTree_->nodes.size());
+    const Ref<FsmArcIterator> arc = decoder.searchedFsm_->arcs(state);
     for (bool more = arc->begin(); more; more = arc->nextArc(false)) {
         if (arc->cost >= WORSTSCORE) continue;
         for (int d = dict.getDictIndex(arc->inpLabel); d != INDEXNULL; d = dict.getVariant(d)) {
             if (!buildNodesForDictX(decoder, d, decoder.costOnArc(d, arc->cost))) return false;
         }
     }
-    for (int d : decoder.fillerDictXs) {
+    for (int d : decoder.fillerDictXs_) {
         if (!buildNodesForDictX(decoder, d, decoder.costAsFiller(d))) return false;
     }
     return true;
 }
 
 bool GramDecTrellisTree::buildNodesForDictX(GrammarDecoder& decoder, int dictX, ModelScore cost) {
-    const InactiveTrellisTree& all = *decoder.inactiveTree;
+    const InactiveTrellisTree& all = *decoder.inactiveTree_;
     if (!all.hasWord(dictX) || cost >= WORSTSCORE) return true;
     const HmmMultiplexerCopy& copy = *all.hmmMultiplexerCopy;
     const int rightClass = copy.rightProjector->entryOf(decoder.dict_->getFirstInst(dictX));
     const InactiveTrellisTreeNode& word = all.nodes[dictX];
     const HmmMultiplexerItem* item = &copy.items[word.hmmX];
     if (word.parentX == -1) {
-        auto* stub = detail::makeWithTail<GramDecStub, GramDecLeaf*>(heap, item->getValues().size(),
-                                                                     item, dictX, cost, rightClass);
+        auto* stub = detail::makeWithTail<GramDecStub, GramDecLeaf*>(
+            heap_, item->getValues().size(), item, dictX, cost, rightClass);
         if (stub) stubs.pushBack(CustomAllocPtr<GramDecStub>(stub));
         return stub != nullptr;
     }
-    GramDecElementMap& elements = decoder.elementMap;
+    GramDecElementMap& elements = decoder.elementMap_;
     if (!elements.mark(dictX)) return true;
 
     Array<int>& path = elements.path;
@@ -304,20 +304,20 @@ bool GramDecTrellisTree::buildNodesForDictX(GrammarDecoder& decoder, int dictX, 
         if (!element && !parent) {
             element = makeRoot(&copy.items[all.nodes[n].hmmX], rightClass);
         } else if (!element) {
-            GramDecNode* node = makeItem<GramDecNode>(*copy.hmmSet, all.nodes[n].hmmX, heap);
+            GramDecNode* node = makeItem<GramDecNode>(*copy.hmmSet, all.nodes[n].hmmX, heap_);
             if (node) parent->appendNode(node);
             element = node;
         }
         if (!element) return false;
         parent = element;
     }
-    GramDecLeaf* leaf = makeLeaf(*item, dictX, cost, heap);
+    GramDecLeaf* leaf = makeLeaf(*item, dictX, cost, heap_);
     if (leaf) parent->appendLeaf(leaf);
     return leaf != nullptr;
 }
 
 GramDecElement* GramDecTrellisTree::makeRoot(const HmmMultiplexerItem* item, int rightClass) {
-    auto* root = detail::makeWithTail<GramDecRoot, GramDecNode*>(heap, item->getValues().size(),
+    auto* root = detail::makeWithTail<GramDecRoot, GramDecNode*>(heap_, item->getValues().size(),
                                                                  item, rightClass);
     if (root) roots.pushBack(CustomAllocPtr<GramDecRoot>(root));
     return root;
@@ -334,14 +334,14 @@ void GramDecTrellisTree::initiate(GrammarDecoder& decoder, const HmmMultiplexerI
     for (CustomAllocPtr<GramDecRoot>& root : roots) {
         const TrellisToken entered{tokens[slots[root->rightClass]].score, linkIndex};
         if (entered.score >= threshold) continue;
-        GramDecNode* node = root->getNodeForContext(copy, leftClass, heap);
+        GramDecNode* node = root->getNodeForContext(copy, leftClass, heap_);
         if (!node) return;
         if (node->initiate(entered)) activeNodes.pushBack(node);
     }
     for (CustomAllocPtr<GramDecStub>& stub : stubs) {
         const TrellisToken entered{tokens[slots[stub->rightClass]].score, linkIndex};
         if (entered.score >= threshold) continue;
-        GramDecLeaf* leaf = stub->getLeafForContext(copy, leftClass, heap);
+        GramDecLeaf* leaf = stub->getLeafForContext(copy, leftClass, heap_);
         if (leaf && leaf->initiate(decoder, *this, entered, threshold)) activeLeaves.pushBack(leaf);
     }
 }

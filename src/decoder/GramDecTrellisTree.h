@@ -221,20 +221,20 @@ private:
     };
 
     Slot& at(int node) {
-        Slot& slot = slots[node];
-        if (slot.stamp != stamp) slot = {stamp, nullptr};
+        Slot& slot = slots_[node];
+        if (slot.stamp != stamp_) slot = {stamp_, nullptr};
         return slot;
     }
 
-    Array<Slot> slots;
-    std::uint32_t stamp = 0;
-    IndexMap<int, LongPair, GramDecElement*> others;
+    Array<Slot> slots_;
+    std::uint32_t stamp_ = 0;
+    IndexMap<int, LongPair, GramDecElement*> others_;
 };
 
 /// The words that may follow in a state of the machine, and the paths in them.
 class GramDecTrellisTree : public RefObject {
 public:
-    GramDecTrellisTree(unsigned long long state, HeapManager& heap) : state(state), heap(heap) {}
+    GramDecTrellisTree(unsigned long long state, HeapManager& heap) : state(state), heap_(heap) {}
     ~GramDecTrellisTree() override;
 
     /// False when the heap has no room.
@@ -277,7 +277,7 @@ private:
     bool buildNodesForDictX(GrammarDecoder& decoder, int dictX, ModelScore cost);
     GramDecElement* makeRoot(const HmmMultiplexerItem* item, int rightClass);
 
-    HeapManager& heap;
+    HeapManager& heap_;
 };
 
 }  // namespace QEL

@@ -20,12 +20,12 @@ constexpr int kFirstCleanUpLinkN = 1 << 16;
 
 GrammarDecoder::GrammarDecoder(Dict* dict, HmmSet* hmmSet, ModelScore fsmWeight,
                                ModelScore wordPenalty, ModelScore fillerPenalty)
-    : hmmSet(hmmSet),
+    : hmmSet_(hmmSet),
       dict_(dict),
-      fsmWeight(fsmWeight),
-      wordPenalty(wordPenalty),
-      fillerPenalty(fillerPenalty),
-      size1Mpx({}, HmmMultiplexerItem::KIND_LAST) {
+      fsmWeight_(fsmWeight),
+      wordPenalty_(wordPenalty),
+      fillerPenalty_(fillerPenalty),
+      size1Mpx_({}, HmmMultiplexerItem::KIND_LAST) {
     *Log::getInfo() << "GrammarDecoder using " << int{sizeof(TrellisToken)}
                     << "byte TrellisToken\n";
     if (fsmWeight <= ModelScore(0)) {
@@ -41,21 +41,21 @@ GrammarDecoder::~GrammarDecoder() {
 void* GrammarDecoder::SearchHeap::malloc(std::size_t size) {
     void* block = base().malloc(size);
     for (Alternatives alternatives : {Alternatives::Keep, Alternatives::Free}) {
-        if (!block && decoder.freeUnusedLinks(alternatives)) block = base().malloc(size);
+        if (!block && decoder_.freeUnusedLinks(alternatives)) block = base().malloc(size);
     }
-    if (!block) decoder.heapOverflow = true;
+    if (!block) decoder_.heapOverflow_ = true;
     return block;
 }
 
 // --- Settings
 
 void GrammarDecoder::buildHmmDict(HmmMap* hmmMap) {
-    if (hmmMap != hmmSet.get()) {
-        if (hmmMap->getSize() > 0 || hmmSet->getSize() > 0) {
+    if (hmmMap != hmmSet_.get()) {
+        if (hmmMap->getSize() > 0 || hmmSet_->getSize() > 0) {
             QEL_THROW(Exception, "GrammarDecoder::buildHmmDict expected empty hmmMap & hmmSet");
         }
-        if (hmmMap->getModeler() != hmmSet->getModeler() ||
-            hmmMap->getTopoMap() != hmmSet->getTopoMap()) {
+        if (hmmMap->getModeler() != hmmSet_->getModeler() ||
+            hmmMap->getTopoMap() != hmmSet_->getTopoMap()) {
             QEL_THROW(Exception,
                       "GrammarDecoder::buildHmmDict expected compatible hmmMap & hmmSet");
         }
@@ -67,25 +67,25 @@ void GrammarDecoder::buildHmmDict(HmmMap* hmmMap) {
     hmmDict->putAll();
     *log << "done\n";
     log->flush();
-    if (hmmMap != hmmSet.get()) {
-        for (int h = 0; h < hmmMap->getSize(); ++h) hmmSet->put((*hmmMap)[h]);
+    if (hmmMap != hmmSet_.get()) {
+        for (int h = 0; h < hmmMap->getSize(); ++h) hmmSet_->put((*hmmMap)[h]);
     }
     const Ref<HmmMultiplexerCopy> copy(
-        new HmmMultiplexerCopy(hmmDict->multiplexer.get(), hmmSet.get()));
+        new HmmMultiplexerCopy(hmmDict->multiplexer.get(), hmmSet_.get()));
     const Ref<InactiveTrellisTree> tree(
         new InactiveTrellisTree(copy.get(), dict_->getInstMap().get()));
     tree->constructFromHmmDict(hmmDict.get());
     // Both point into the old items.
     dropTrees();
     dropLinks();
-    inactiveTree = tree;
+    inactiveTree_ = tree;
     buildSize1Mpx();
 }
 
 void GrammarDecoder::buildSize1Mpx() {
     const int classN = getCopy().rightProjector->getClassN();
-    size1Mpx = HmmMultiplexerItem(Array<int>(static_cast<unsigned>(classN + 1), 0),
-                                  HmmMultiplexerItem::KIND_LAST);
+    size1Mpx_ = HmmMultiplexerItem(Array<int>(static_cast<unsigned>(classN + 1), 0),
+                                   HmmMultiplexerItem::KIND_LAST);
 }
 
 void GrammarDecoder::setDict(Dict* dict) {
@@ -95,37 +95,37 @@ void GrammarDecoder::setDict(Dict* dict) {
 }
 
 void GrammarDecoder::putFillerVocabX(unsigned int word) {
-    if (find(fillerVocabXs, word) >= 0) return;
+    if (find(fillerVocabXs_, word) >= 0) return;
     int d = dict_->getDictIndex(word);
     if (d == INDEXNULL) QEL_THROW(NoSuchElementException, dict_->getVocab()->getWord(word));
-    fillerVocabXs.pushBack(word);
+    fillerVocabXs_.pushBack(word);
     for (; d != INDEXNULL; d = dict_->getVariant(d)) putFillerDictX(d);
 }
 
 void GrammarDecoder::setPrivateHeapSize(int bytes) {
-    if (privateHeap || !links.empty() || !activeTrees.empty() || trees.getHighWater() > 0) {
+    if (privateHeap_ || !links_.empty() || !activeTrees_.empty() || trees_.getHighWater() > 0) {
         QEL_THROW(Exception,
                   "GrammarDecoder::setPrivateHeapSize may be called once, directly after object "
                   "construction only");
     }
-    privateHeap.reset(new HeapManagerFixedArray(bytes));
+    privateHeap_.reset(new HeapManagerFixedArray(bytes));
 }
 
 int GrammarDecoder::getWildcardDictIndex() const {
     const int d = dict_->findEntry("%wildcard");
-    return inactiveTree && inactiveTree->hasWord(d) ? d : INDEXNULL;
+    return inactiveTree_ && inactiveTree_->hasWord(d) ? d : INDEXNULL;
 }
 
 // --- Costs
 
 ModelScore GrammarDecoder::weighted(ModelScore cost, ModelScore penalty) const {
-    const ModelScore weighted = weigh(fsmWeight, cost);
+    const ModelScore weighted = weigh(fsmWeight_, cost);
     return weighted >= WORSTSCORE ? WORSTSCORE : sumOf(weighted, penalty);
 }
 
 const Array<WordArc>& GrammarDecoder::copyArcs(unsigned long long state, int dictX,
                                                Array<WordArc>& arcs) const {
-    copyWordArcs(*searchedFsm, state, dict_->getVocabIndex(dictX), arcs);
+    copyWordArcs(*searchedFsm_, state, dict_->getVocabIndex(dictX), arcs);
     for (WordArc& arc : arcs) arc.cost = costOnArc(dictX, arc.cost);
     if (isFillerDictX(dictX)) arcs.pushBack({costAsFiller(dictX), state});
     // A weight may have made an arc too expensive.
@@ -138,7 +138,7 @@ const Array<WordArc>& GrammarDecoder::copyArcs(unsigned long long state, int dic
 
 void GrammarDecoder::initiate(int frame) {
     Array<unsigned long long> states;
-    if (fsm) states.pushBack(fsm->initial());
+    if (fsm_) states.pushBack(fsm_->initial());
     initiate(frame, states);
 }
 
@@ -146,51 +146,51 @@ void GrammarDecoder::initiate(int frame) {
 int GrammarDecoder::countMissingWords() const {
     int n = 0;
     for (int d = 0; d < dict_->getSize(); ++d) {
-        n += !inactiveTree->hasWord(d) && dict_->getCost(d) < WORSTSCORE;
+        n += !inactiveTree_->hasWord(d) && dict_->getCost(d) < WORSTSCORE;
     }
     return n;
 }
 
 /// Words that were added or allowed since the tree was built need HMMs.
 void GrammarDecoder::followDict() {
-    if (countMissingWords() == missingWordN) return;
-    auto* map = dynamicCast<HmmMap>(hmmSet);
+    if (countMissingWords() == missingWordN_) return;
+    auto* map = dynamicCast<HmmMap>(hmmSet_);
     if (map && map->getModelInducer() && map->getTopoInducer()) buildHmmDict(map);
     // There may be some without HMMs. They are not tried again.
-    missingWordN = countMissingWords();
+    missingWordN_ = countMissingWords();
 }
 
 void GrammarDecoder::initiate(int frame, const Array<unsigned long long>& states) {
     reset();
-    if (!fsm || !inactiveTree) QEL_THROW(IllegalStateException, "GrammarDecoder: not configured");
+    if (!fsm_ || !inactiveTree_) QEL_THROW(IllegalStateException, "GrammarDecoder: not configured");
     // They know another machine, or this one before it was changed.
     dropTrees();
     followDict();
-    searchedFsm = fsm;
-    fsmTrellis = new FsmTrellis(fsm.get(), getCopy().rightProjector.get(), dict_.get(),
-                                fillerVocabXs, kLookAheadStateN);
-    startFrame = frame;
-    frameIndex = frame;
-    preparedFrame = INDEXNULL;
-    cleanUpFrames[0] = cleanUpFrames[1] = INDEXNULL;
-    bestScore = ModelScore(0);
-    beamOffset = ModelScore(0);
-    heapOverflow = false;
-    scoreBase.clear();
+    searchedFsm_ = fsm_;
+    fsmTrellis_ = new FsmTrellis(fsm_.get(), getCopy().rightProjector.get(), dict_.get(),
+                                 fillerVocabXs_, kLookAheadStateN);
+    startFrame_ = frame;
+    frameIndex_ = frame;
+    preparedFrame_ = INDEXNULL;
+    cleanUpFrames_[0] = cleanUpFrames_[1] = INDEXNULL;
+    bestScore_ = ModelScore(0);
+    beamOffset_ = ModelScore(0);
+    heapOverflow_ = false;
+    scoreBase_.clear();
     const int unknown = getCopy().leftProjector->getClassN();
     for (unsigned long long state : states) {
         if (state == FSMSTATENULL) continue;
-        GramDecBacktraceLink* start = putLink(INDEXNULL, frame - 1, &size1Mpx, state);
+        GramDecBacktraceLink* start = putLink(INDEXNULL, frame - 1, &size1Mpx_, state);
         if (start) start->tokens()[0].score = ModelScore(0);
-        if (!start || !enterState(*start, unknown, beamWidth)) {
+        if (!start || !enterState(*start, unknown, beamWidth_)) {
             QEL_THROW(Exception, "GrammarDecoder configured with insufficient privateHeapSize");
         }
     }
 }
 
 void GrammarDecoder::endOfUtterance() {
-    for (const Ref<GramDecTrellisTree>& tree : activeTrees) tree->deactivate();
-    activeTrees.resize(0);
+    for (const Ref<GramDecTrellisTree>& tree : activeTrees_) tree->deactivate();
+    activeTrees_.resize(0);
 }
 
 void GrammarDecoder::reset() {
@@ -201,42 +201,42 @@ void GrammarDecoder::reset() {
 
 void GrammarDecoder::dropTrees() {
     endOfUtterance();
-    bestTree = nullptr;
-    trees.removeAllElements();
-    fsmTrellis = nullptr;
+    bestTree_ = nullptr;
+    trees_.removeAllElements();
+    fsmTrellis_ = nullptr;
 }
 
 void GrammarDecoder::dropLinks() {
-    bestFillerLink = nullptr;
-    for (CustomAllocPtr<GramDecBacktraceLink>& link : links) {
-        detail::freeElement(link.release(), heap);
+    bestFillerLink_ = nullptr;
+    for (CustomAllocPtr<GramDecBacktraceLink>& link : links_) {
+        detail::freeElement(link.release(), heap_);
     }
-    links.removeAllElements();
-    linkFrames.removeAllElements();
-    linkN = 0;
-    cleanUpLinkN = kFirstCleanUpLinkN;
+    links_.removeAllElements();
+    linkFrames_.removeAllElements();
+    linkN_ = 0;
+    cleanUpLinkN_ = kFirstCleanUpLinkN;
 }
 
 // --- The frame
 
 ModelScore GrammarDecoder::threshold() const {
-    return min(sumOf(bestScore, beamWidth, -beamOffset), WORSTSCORE);
+    return min(sumOf(bestScore_, beamWidth_, -beamOffset_), WORSTSCORE);
 }
 
 /// Prunes. Without a cache no models are registered.
 void GrammarDecoder::prepareFrame(ScoreCache* cache) const {
-    bestFillerLink = nullptr;
-    if (preparedFrame != frameIndex) {
-        preparedFrame = frameIndex;
-        if (heapOverflow && beamOffset.raw() < beamWidth.raw() / 2) {
-            beamOffset += kBeamStep;
-        } else if (!heapOverflow && beamOffset >= kBeamStep) {
-            beamOffset -= kBeamStep;
+    bestFillerLink_ = nullptr;
+    if (preparedFrame_ != frameIndex_) {
+        preparedFrame_ = frameIndex_;
+        if (heapOverflow_ && beamOffset_.raw() < beamWidth_.raw() / 2) {
+            beamOffset_ += kBeamStep;
+        } else if (!heapOverflow_ && beamOffset_ >= kBeamStep) {
+            beamOffset_ -= kBeamStep;
         }
-        heapOverflow = false;
+        heapOverflow_ = false;
     }
     const ModelScore t = threshold();
-    detail::keepIf(activeTrees, [&](const Ref<GramDecTrellisTree>& tree) {
+    detail::keepIf(activeTrees_, [&](const Ref<GramDecTrellisTree>& tree) {
         tree->pruneAndRegisterModels(cache, t);
         return tree->isActive();
     });
@@ -246,7 +246,7 @@ void GrammarDecoder::registerModels(ScoreCache* cache) const { prepareFrame(cach
 
 void GrammarDecoder::processRegisteredModels(ScoreCache* cache) {
     // Caches that score all models ahead ask nobody which ones are needed.
-    if (preparedFrame != frameIndex) prepareFrame(nullptr);
+    if (preparedFrame_ != frameIndex_) prepareFrame(nullptr);
     evaluate(*cache);
     propagate();
     expand();
@@ -255,33 +255,33 @@ void GrammarDecoder::processRegisteredModels(ScoreCache* cache) {
 }
 
 void GrammarDecoder::evaluate(const ScoreCache& cache) {
-    candidates.clear();
-    candidates.topN = topN;
-    candidates.wordBeamWidth = wordBeamWidth;
-    bestScore = WORSTSCORE;
-    bestTree = nullptr;
-    for (const Ref<GramDecTrellisTree>& tree : activeTrees) {
-        const ModelScore score = tree->normalizeAndEvaluate(cache, candidates);
-        if (score >= bestScore) continue;
-        bestScore = score;
-        bestTree = tree;
+    candidates_.clear();
+    candidates_.topN = topN;
+    candidates_.wordBeamWidth = wordBeamWidth;
+    bestScore_ = WORSTSCORE;
+    bestTree_ = nullptr;
+    for (const Ref<GramDecTrellisTree>& tree : activeTrees_) {
+        const ModelScore score = tree->normalizeAndEvaluate(cache, candidates_);
+        if (score >= bestScore_) continue;
+        bestScore_ = score;
+        bestTree_ = tree;
     }
 }
 
 void GrammarDecoder::propagate() {
     const ModelScore t = threshold();
-    for (const Ref<GramDecTrellisTree>& tree : activeTrees) tree->propagate(*this, t);
+    for (const Ref<GramDecTrellisTree>& tree : activeTrees_) tree->propagate(*this, t);
 }
 
 void GrammarDecoder::expand() {
-    if (candidates.heap.empty()) return;
+    if (candidates_.heap.empty()) return;
     const ModelScore t = threshold();
-    const ModelScore limit = min(t, candidates.getExpandBeam());
-    for (const GramDecExpandCandidate& candidate : candidates.heap.elements()) {
+    const ModelScore limit = min(t, candidates_.getExpandBeam());
+    for (const GramDecExpandCandidate& candidate : candidates_.heap.elements()) {
         if (candidate.score > limit) continue;
         const int dictX = candidate.leaf->dictX;
         const int leftClass = getCopy().leftProjector->entryOf(dict_->getLastInst(dictX));
-        for (const WordArc& arc : copyArcs(candidate.tree->state, dictX, expandArcs)) {
+        for (const WordArc& arc : copyArcs(candidate.tree->state, dictX, expandArcs_)) {
             expandLeafForState(*candidate.leaf, arc, leftClass, t);
         }
     }
@@ -289,7 +289,7 @@ void GrammarDecoder::expand() {
 
 void GrammarDecoder::expandLeafForState(const GramDecLeaf& leaf, const WordArc& arc, int leftClass,
                                         ModelScore threshold) {
-    GramDecBacktraceLink* link = putLink(leaf.dictX, frameIndex, leaf.item, arc.target);
+    GramDecBacktraceLink* link = putLink(leaf.dictX, frameIndex_, leaf.item, arc.target);
     if (!link) return;
     leaf.extractOverflowTokens(link->tokens().data());
     // The leaf has charged what the word costs on its first arc.
@@ -305,41 +305,41 @@ bool GrammarDecoder::enterState(const GramDecBacktraceLink& link, int leftClass,
     if (!tree) return false;
     const bool wasActive = tree->isActive();
     tree->initiate(*this, *link.item, link.tokens().data(),
-                   static_cast<std::uint32_t>(links.size() - 1), leftClass, threshold);
-    if (!wasActive && tree->isActive()) activeTrees.pushBack(tree);
+                   static_cast<std::uint32_t>(links_.size() - 1), leftClass, threshold);
+    if (!wasActive && tree->isActive()) activeTrees_.pushBack(tree);
     return true;
 }
 
 void GrammarDecoder::nextFrame() {
-    ++frameIndex;
-    if (bestScore <= ScoreBase::kLimit || bestScore >= WORSTSCORE) return;
-    for (const Ref<GramDecTrellisTree>& tree : activeTrees) {
+    ++frameIndex_;
+    if (bestScore_ <= ScoreBase::kLimit || bestScore_ >= WORSTSCORE) return;
+    for (const Ref<GramDecTrellisTree>& tree : activeTrees_) {
         tree->forEachActive([&](GramDecLeafItem& item) {
             for (TrellisToken& token : item.tokens()) {
-                if (token.isReachable()) token.score -= bestScore;
+                if (token.isReachable()) token.score -= bestScore_;
             }
         });
     }
-    scoreBase.lower(frameIndex, bestScore);
-    bestScore = ModelScore(0);
+    scoreBase_.lower(frameIndex_, bestScore_);
+    bestScore_ = ModelScore(0);
 }
 
 Ref<GramDecTrellisTree> GrammarDecoder::getTrellisTreeForState(unsigned long long state) {
-    const int known = trees.getIndex(state);
-    if (known != trees.none) return trees.valueAt(known);
-    const Ref<GramDecTrellisTree> tree(new GramDecTrellisTree(state, heap));
+    const int known = trees_.getIndex(state);
+    if (known != trees_.none) return trees_.valueAt(known);
+    const Ref<GramDecTrellisTree> tree(new GramDecTrellisTree(state, heap_));
     if (!tree->buildNodes(*this)) return nullptr;
-    trees.put(state, tree);
+    trees_.put(state, tree);
     return tree;
 }
 
 void GrammarDecoder::garbageCollectUnusedTrees() {
-    for (int i = 0; i < trees.getHighWater(); ++i) {
-        if (!trees.isLive(i) || trees.valueAt(i)->isActive()) continue;
-        if (trees.valueAt(i)->idleFrames++ <= kMaxIdleFrames) continue;
-        const unsigned long long state = trees.keyAt(i);
-        trees.valueAt(i) = nullptr;
-        trees.remove(state);
+    for (int i = 0; i < trees_.getHighWater(); ++i) {
+        if (!trees_.isLive(i) || trees_.valueAt(i)->isActive()) continue;
+        if (trees_.valueAt(i)->idleFrames++ <= kMaxIdleFrames) continue;
+        const unsigned long long state = trees_.keyAt(i);
+        trees_.valueAt(i) = nullptr;
+        trees_.remove(state);
     }
 }
 
@@ -347,41 +347,41 @@ void GrammarDecoder::garbageCollectUnusedTrees() {
 
 GramDecBacktraceLink* GrammarDecoder::putLink(int dictX, int frame, const HmmMultiplexerItem* item,
                                               unsigned long long state) {
-    if (links.size() >= static_cast<int>(TrellisToken::kNoIndex)) {
-        heapOverflow = true;
+    if (links_.size() >= static_cast<int>(TrellisToken::kNoIndex)) {
+        heapOverflow_ = true;
         return nullptr;
     }
-    if (!privateHeap && linkN >= cleanUpLinkN) {
+    if (!privateHeap_ && linkN_ >= cleanUpLinkN_) {
         freeUnusedLinks(Alternatives::Keep);
-        cleanUpLinkN = std::max(kFirstCleanUpLinkN, 2 * linkN);
+        cleanUpLinkN_ = std::max(kFirstCleanUpLinkN, 2 * linkN_);
     }
     auto* link = detail::makeWithTail<GramDecBacktraceLink, TrellisToken>(
-        heap, item->getValues().size(), dictX, frame, item, state);
+        heap_, item->getValues().size(), dictX, frame, item, state);
     if (!link) return nullptr;
-    if (linkFrames.empty() || linkFrames.back().frame != frame) {
-        linkFrames.pushBack({frame, links.size(), links.size()});
+    if (linkFrames_.empty() || linkFrames_.back().frame != frame) {
+        linkFrames_.pushBack({frame, links_.size(), links_.size()});
     }
-    links.pushBack(CustomAllocPtr<GramDecBacktraceLink>(link));
-    linkFrames.back().end = links.size();
-    ++linkN;
+    links_.pushBack(CustomAllocPtr<GramDecBacktraceLink>(link));
+    linkFrames_.back().end = links_.size();
+    ++linkN_;
     return link;
 }
 
 const GrammarDecoder::LinkFrame* GrammarDecoder::findLinkFrame(int frame) const {
-    const LinkFrame* at = std::ranges::lower_bound(linkFrames, frame, {}, &LinkFrame::frame);
-    return at != linkFrames.end() && at->frame == frame ? at : nullptr;
+    const LinkFrame* at = std::ranges::lower_bound(linkFrames_, frame, {}, &LinkFrame::frame);
+    return at != linkFrames_.end() && at->frame == frame ? at : nullptr;
 }
 
 /// Those in which words ended that paths have come through, or that a result may end with.
 Array<bool> GrammarDecoder::findUsedFrames() {
-    ++collection;
-    Array<bool> used(static_cast<unsigned>(linkFrames.size()), false);
+    ++collection_;
+    Array<bool> used(static_cast<unsigned>(linkFrames_.size()), false);
     Array<const GramDecBacktraceLink*> open;
     const auto visit = [&](int i) {
-        GramDecBacktraceLink* link = links[i].get();
-        if (!link || link->collection == collection) return;
-        link->collection = collection;
-        used[findLinkFrame(link->frame) - linkFrames.begin()] = true;
+        GramDecBacktraceLink* link = links_[i].get();
+        if (!link || link->collection == collection_) return;
+        link->collection = collection_;
+        used[findLinkFrame(link->frame) - linkFrames_.begin()] = true;
         open.pushBack(link);
     };
     const auto visitTokens = [&](std::span<const TrellisToken> tokens) {
@@ -394,11 +394,11 @@ Array<bool> GrammarDecoder::findUsedFrames() {
     const auto visitFrame = [&](const LinkFrame& frame) {
         for (int i = frame.first; i < frame.end; ++i) visit(i);
     };
-    for (const Ref<GramDecTrellisTree>& tree : activeTrees) {
+    for (const Ref<GramDecTrellisTree>& tree : activeTrees_) {
         tree->forEachActive([&](const GramDecLeafItem& item) { visitTokens(item.tokens()); });
     }
     // The links that are just being followed.
-    if (!linkFrames.empty()) visitFrame(linkFrames.back());
+    if (!linkFrames_.empty()) visitFrame(linkFrames_.back());
     for (ModelScore weight : {ModelScore(0), ModelScore(1)}) {
         const GramDecBacktraceLink* final = getBestFinalLink(weight);
         if (final) visitFrame(*findLinkFrame(final->frame));
@@ -413,24 +413,24 @@ Array<bool> GrammarDecoder::findUsedFrames() {
 /// Frees the word ends of all other frames, and those in the used ones that no path has come
 /// through unless they are kept as alternatives. Whether there were any.
 bool GrammarDecoder::freeUnusedLinks(Alternatives alternatives) {
-    int& lastFrame = cleanUpFrames[static_cast<int>(alternatives)];
-    if (lastFrame == frameIndex) return false;
-    lastFrame = frameIndex;
+    int& lastFrame = cleanUpFrames_[static_cast<int>(alternatives)];
+    if (lastFrame == frameIndex_) return false;
+    lastFrame = frameIndex_;
     const Array<bool> used = findUsedFrames();
-    const int oldLinkN = linkN;
+    const int oldLinkN = linkN_;
     int usedN = 0;
     for (int f = 0; f < used.size(); ++f) {
-        const LinkFrame frame = linkFrames[f];
-        if (used[f]) linkFrames[usedN++] = frame;
+        const LinkFrame frame = linkFrames_[f];
+        if (used[f]) linkFrames_[usedN++] = frame;
         if (used[f] && alternatives == Alternatives::Keep) continue;
         for (int i = frame.first; i < frame.end; ++i) {
-            if (!links[i] || links[i]->collection == collection) continue;
-            detail::freeElement(links[i].release(), heap);
-            --linkN;
+            if (!links_[i] || links_[i]->collection == collection_) continue;
+            detail::freeElement(links_[i].release(), heap_);
+            --linkN_;
         }
     }
-    linkFrames.resize(usedN);
-    return linkN < oldLinkN;
+    linkFrames_.resize(usedN);
+    return linkN_ < oldLinkN;
 }
 
 // --- Stored form
@@ -439,38 +439,38 @@ bool GrammarDecoder::freeUnusedLinks(Alternatives alternatives) {
 void GrammarDecoder::write(ObjectOutputStream* out) const {
     out->write(kVersion);
     out->writeReference(dict_);
-    out->writeReference(hmmSet);
-    out->write(fsmWeight);
-    out->write(wordPenalty);
-    out->write(fillerPenalty);
-    out->write(beamWidth);
+    out->writeReference(hmmSet_);
+    out->write(fsmWeight_);
+    out->write(wordPenalty_);
+    out->write(fillerPenalty_);
+    out->write(beamWidth_);
     out->write(topN);
     out->write(wordBeamWidth);
-    out->writeReference(fsm);
-    out->writeReference(inactiveTree);
-    QEL::write(out, fillerVocabXs);
-    out->write(privateHeap ? privateHeap->getSize() : 0);
+    out->writeReference(fsm_);
+    out->writeReference(inactiveTree_);
+    QEL::write(out, fillerVocabXs_);
+    out->write(privateHeap_ ? privateHeap_->getSize() : 0);
 }
 
 GrammarDecoder::GrammarDecoder(ObjectInputStream* in)
-    : size1Mpx({}, HmmMultiplexerItem::KIND_LAST) {
+    : size1Mpx_({}, HmmMultiplexerItem::KIND_LAST) {
     const int version = in->readShort();
     if (version != 1 && version != kVersion) {
         throwUnexpectedSerializedVersion(classInfo()->name, version);
     }
     readNonNull(in, dict_);
-    readNonNull(in, hmmSet);
-    readItem(in, fsmWeight);
-    readItem(in, wordPenalty);
-    readItem(in, fillerPenalty);
-    readItem(in, beamWidth);
+    readNonNull(in, hmmSet_);
+    readItem(in, fsmWeight_);
+    readItem(in, wordPenalty_);
+    readItem(in, fillerPenalty_);
+    readItem(in, beamWidth_);
     topN = in->readInt();
     readItem(in, wordBeamWidth);
     Vocab* vocab = dict_->getVocab().get();
-    readNonNull<Fsm, Vocab*, Vocab*>(in, fsm, vocab, vocab);
-    readNonNull(in, inactiveTree);
+    readNonNull<Fsm, Vocab*, Vocab*>(in, fsm_, vocab, vocab);
+    readNonNull(in, inactiveTree_);
     // Its models are looked up among the scores of this set.
-    if (getCopy().hmmSet != hmmSet) QEL_THROW(IOException, "GrammarDecoder: tree of other HMMs");
+    if (getCopy().hmmSet != hmmSet_) QEL_THROW(IOException, "GrammarDecoder: tree of other HMMs");
     Array<unsigned int> fillers;
     read(in, fillers);
     for (unsigned int word : fillers) putFillerVocabX(word);

@@ -20,8 +20,8 @@ struct GramDecBacktraceLink {
         : item(item),
           dictX(dictX),
           frame(frame),
-          stateLow(static_cast<std::uint32_t>(state)),
-          stateHigh(static_cast<std::uint32_t>(state >> 32)) {}
+          stateLow_(static_cast<std::uint32_t>(state)),
+          stateHigh_(static_cast<std::uint32_t>(state >> 32)) {}
 
     std::span<TrellisToken> tokens() {
         return detail::tailOf<TrellisToken>(this, item->getValues().size());
@@ -29,7 +29,7 @@ struct GramDecBacktraceLink {
     std::span<const TrellisToken> tokens() const {
         return detail::tailOf<const TrellisToken>(this, item->getValues().size());
     }
-    unsigned long long state() const { return std::uint64_t{stateHigh} << 32 | stateLow; }
+    unsigned long long state() const { return std::uint64_t{stateHigh_} << 32 | stateLow_; }
     bool isStart() const { return dictX == INDEXNULL; }
 
     const HmmMultiplexerItem* item;
@@ -39,8 +39,8 @@ struct GramDecBacktraceLink {
 
 private:
     // In halves, since the heap aligns to words only.
-    std::uint32_t stateLow;
-    std::uint32_t stateHigh;
+    std::uint32_t stateLow_;
+    std::uint32_t stateHigh_;
 };
 
 /// The search for grammars: builds a small tree of words for each state of the machine that it
@@ -68,13 +68,13 @@ public:
     /// Takes a dictionary that numbers the words alike.
     void setDict(Dict* dict);
     /// Takes the machine for the next utterance.
-    void setFsm(Fsm* fsm) { this->fsm = fsm; }
-    void setBeamWidth(ModelScore width) { beamWidth = width; }
-    ModelScore getBeamWidth() const { return beamWidth; }
+    void setFsm(Fsm* fsm) { this->fsm_ = fsm; }
+    void setBeamWidth(ModelScore width) { beamWidth_ = width; }
+    ModelScore getBeamWidth() const { return beamWidth_; }
     /// A word that may be spoken anywhere.
     void putFillerVocabX(unsigned int word);
-    void putFillerDictX(int dictX) { fillerDictXs.pushBack(dictX); }
-    bool isFillerDictX(int dictX) const { return find(fillerDictXs, dictX) >= 0; }
+    void putFillerDictX(int dictX) { fillerDictXs_.pushBack(dictX); }
+    bool isFillerDictX(int dictX) const { return find(fillerDictXs_, dictX) >= 0; }
     /// Only before the first utterance.
     void setPrivateHeapSize(int bytes);
 
@@ -84,9 +84,9 @@ public:
     /// Forgets the results.
     void reset();
 
-    Ref<Fsm> getFsm() const override { return fsm; }
-    Ref<HmmSet> getHmmSet() const override { return hmmSet; }
-    int getFrameIndex() const override { return frameIndex; }
+    Ref<Fsm> getFsm() const override { return fsm_; }
+    Ref<HmmSet> getHmmSet() const override { return hmmSet_; }
+    int getFrameIndex() const override { return frameIndex_; }
     void registerModels(ScoreCache* cache) const override;
     void processRegisteredModels(ScoreCache* cache) override;
     ModelScore getBestScore() const override;
@@ -120,7 +120,7 @@ private:
     /// Lets the decoder make room when there is none.
     class SearchHeap : public HeapManager {
     public:
-        explicit SearchHeap(GrammarDecoder& decoder) : decoder(decoder) {}
+        explicit SearchHeap(GrammarDecoder& decoder) : decoder_(decoder) {}
         ~SearchHeap() noexcept override = default;
         using HeapManager::malloc;
         void* malloc(std::size_t size) override;
@@ -128,9 +128,9 @@ private:
 
     private:
         HeapManager& base() const {
-            return decoder.privateHeap ? *decoder.privateHeap : getUpoHeapManager();
+            return decoder_.privateHeap_ ? *decoder_.privateHeap_ : getUpoHeapManager();
         }
-        GrammarDecoder& decoder;
+        GrammarDecoder& decoder_;
     };
 
     /// Whether a lattice can still show other words that ended with those on a path.
@@ -148,16 +148,16 @@ private:
     void followDict();
     void dropTrees();
     void dropLinks();
-    HeapManager& getHeap() { return heap; }
-    const HmmMultiplexerCopy& getCopy() const { return *inactiveTree->hmmMultiplexerCopy; }
+    HeapManager& getHeap() { return heap_; }
+    const HmmMultiplexerCopy& getCopy() const { return *inactiveTree_->hmmMultiplexerCopy; }
 
     // What a path pays for a word.
     ModelScore weighted(ModelScore cost, ModelScore penalty) const;
     ModelScore costOnArc(int dictX, ModelScore arcCost) const {
-        return weighted(sumOf(dict_->getCost(dictX), arcCost), wordPenalty);
+        return weighted(sumOf(dict_->getCost(dictX), arcCost), wordPenalty_);
     }
     ModelScore costAsFiller(int dictX) const {
-        return weighted(dict_->getCost(dictX), fillerPenalty);
+        return weighted(dict_->getCost(dictX), fillerPenalty_);
     }
     /// Where a word leads from a state, and at which of these costs.
     const Array<WordArc>& copyArcs(unsigned long long state, int dictX, Array<WordArc>& arcs) const;
@@ -191,7 +191,7 @@ private:
     template <class F>
     void forEachLink(const LinkFrame& frame, F f) const {
         for (int i = frame.end - 1; i >= frame.first; --i) {
-            if (links[i]) f(*links[i]);
+            if (links_[i]) f(*links_[i]);
         }
     }
     const GramDecBacktraceLink* linkBefore(const TrellisToken& token) const;
@@ -206,7 +206,7 @@ private:
         return dict_->getInstMap() ? unit : InstIndexNULL;
     }
     long long totalOf(const GramDecBacktraceLink& link, const TrellisToken& token) const {
-        return token.score.raw() + scoreBase.at(link.frame);
+        return token.score.raw() + scoreBase_.at(link.frame);
     }
     ModelScore wordCost(const GramDecBacktraceLink& from, const GramDecBacktraceLink& word) const;
     ModelScore acousticScore(const GramDecBacktraceLink& from, const TrellisToken& entry,
@@ -215,46 +215,46 @@ private:
     ModelScore weightedFinalCost(ModelScore weight, unsigned long long state) const;
 
     // Before all that lives in it.
-    AutoPtr<HeapManagerFixedArray> privateHeap;
-    SearchHeap heap{*this};
+    AutoPtr<HeapManagerFixedArray> privateHeap_;
+    SearchHeap heap_{*this};
 
-    Ref<HmmSet> hmmSet;
+    Ref<HmmSet> hmmSet_;
     Ref<Dict> dict_;
-    Array<unsigned int> fillerVocabXs;
-    Array<int> fillerDictXs;
-    ModelScore fsmWeight;
-    ModelScore wordPenalty;
-    ModelScore fillerPenalty;
-    ModelScore beamWidth{0};
+    Array<unsigned int> fillerVocabXs_;
+    Array<int> fillerDictXs_;
+    ModelScore fsmWeight_;
+    ModelScore wordPenalty_;
+    ModelScore fillerPenalty_;
+    ModelScore beamWidth_{0};
     // Of what a full heap takes off the beam. The search prunes before it registers models.
-    mutable ModelScore beamOffset{0};
-    mutable bool heapOverflow = false;
-    int startFrame = 0;
-    int frameIndex = INDEXNULL;
-    mutable int preparedFrame = INDEXNULL;
-    ModelScore bestScore = WORSTSCORE;
-    ScoreBase scoreBase;
-    Ref<GramDecTrellisTree> bestTree;
-    Ref<InactiveTrellisTree> inactiveTree;
-    int missingWordN = 0;
-    Ref<Fsm> fsm;
-    Ref<Fsm> searchedFsm;  // Of this utterance.
-    Ref<FsmTrellis> fsmTrellis;
-    IndexMap<int, unsigned long long, Ref<GramDecTrellisTree>> trees;
-    mutable Array<Ref<GramDecTrellisTree>> activeTrees;
-    Array<CustomAllocPtr<GramDecBacktraceLink>> links;  // Null where one was freed.
-    Array<LinkFrame> linkFrames;                        // Those that have links.
-    mutable const GramDecBacktraceLink* bestFillerLink = nullptr;
-    HmmMultiplexerItem size1Mpx;
+    mutable ModelScore beamOffset_{0};
+    mutable bool heapOverflow_ = false;
+    int startFrame_ = 0;
+    int frameIndex_ = INDEXNULL;
+    mutable int preparedFrame_ = INDEXNULL;
+    ModelScore bestScore_ = WORSTSCORE;
+    ScoreBase scoreBase_;
+    Ref<GramDecTrellisTree> bestTree_;
+    Ref<InactiveTrellisTree> inactiveTree_;
+    int missingWordN_ = 0;
+    Ref<Fsm> fsm_;
+    Ref<Fsm> searchedFsm_;  // Of this utterance.
+    Ref<FsmTrellis> fsmTrellis_;
+    IndexMap<int, unsigned long long, Ref<GramDecTrellisTree>> trees_;
+    mutable Array<Ref<GramDecTrellisTree>> activeTrees_;
+    Array<CustomAllocPtr<GramDecBacktraceLink>> links_;  // Null where one was freed.
+    Array<LinkFrame> linkFrames_;                        // Those that have links.
+    mutable const GramDecBacktraceLink* bestFillerLink_ = nullptr;
+    HmmMultiplexerItem size1Mpx_;
 
-    int linkN = 0;  // Not freed.
-    int cleanUpLinkN = 0;
-    int cleanUpFrames[2] = {INDEXNULL, INDEXNULL};  // The last ones, with each kind.
-    std::uint32_t collection = 0;
-    GramDecExpandCandidates candidates;
-    GramDecElementMap elementMap;
-    Array<WordArc> leafArcs;
-    Array<WordArc> expandArcs;
+    int linkN_ = 0;  // Not freed.
+    int cleanUpLinkN_ = 0;
+    int cleanUpFrames_[2] = {INDEXNULL, INDEXNULL};  // The last ones, with each kind.
+    std::uint32_t collection_ = 0;
+    GramDecExpandCandidates candidates_;
+    GramDecElementMap elementMap_;
+    Array<WordArc> leafArcs_;
+    Array<WordArc> expandArcs_;
 };
 
 /// The cost of the cheapest arc with a label from one state to another.

@@ -35,16 +35,16 @@ bool contains(const Array<CustomAllocPtr<GramDecBacktraceLink>>& links,
 /// Null behind the beginning, and for a link that was freed.
 const GramDecBacktraceLink* GrammarDecoder::linkBefore(const TrellisToken& token) const {
     return token.index() == TrellisToken::kNoIndex ? nullptr
-                                                   : links[static_cast<int>(token.index())].get();
+                                                   : links_[static_cast<int>(token.index())].get();
 }
 
 ModelScore GrammarDecoder::wordCost(const GramDecBacktraceLink& from,
                                     const GramDecBacktraceLink& word) const {
-    const ModelScore arcCost = getTransitionCost(searchedFsm.get(), from.state(), word.state(),
+    const ModelScore arcCost = getTransitionCost(searchedFsm_.get(), from.state(), word.state(),
                                                  dict_->getVocabIndex(word.dictX));
-    const ModelScore cost = weighted(arcCost, wordPenalty);
+    const ModelScore cost = weighted(arcCost, wordPenalty_);
     const bool isLoop = from.state() == word.state() && isFillerDictX(word.dictX);
-    return isLoop ? min(cost, fillerPenalty) : cost;
+    return isLoop ? min(cost, fillerPenalty_) : cost;
 }
 
 ModelScore GrammarDecoder::acousticScore(const GramDecBacktraceLink& from,
@@ -56,7 +56,7 @@ ModelScore GrammarDecoder::acousticScore(const GramDecBacktraceLink& from,
 
 /// `WORSTSCORE` where the machine does not accept, unless the weight is 0.
 ModelScore GrammarDecoder::weightedFinalCost(ModelScore weight, unsigned long long state) const {
-    return weight == ModelScore(0) ? weight : weigh(weight, searchedFsm->cost(state));
+    return weight == ModelScore(0) ? weight : weigh(weight, searchedFsm_->cost(state));
 }
 
 TrellisToken GrammarDecoder::getOverflowToken(const GramDecBacktraceLink* link,
@@ -68,8 +68,8 @@ TrellisToken GrammarDecoder::getOverflowToken(const GramDecBacktraceLink* link,
 const GramDecBacktraceLink* GrammarDecoder::getBestFinalLink(ModelScore weight) const {
     const GramDecBacktraceLink* best = nullptr;
     ModelScore bestTotal = WORSTSCORE;
-    for (int f = linkFrames.size() - 1; f >= 0 && !best; --f) {
-        forEachLink(linkFrames[f], [&](const GramDecBacktraceLink& link) {
+    for (int f = linkFrames_.size() - 1; f >= 0 && !best; --f) {
+        forEachLink(linkFrames_[f], [&](const GramDecBacktraceLink& link) {
             const TrellisToken exit = getOverflowToken(&link, InstIndexNULL);
             if (!exit.isReachable()) return;
             const ModelScore total = sumOf(exit.score, weightedFinalCost(weight, link.state()));
@@ -87,8 +87,8 @@ Ref<Hypo> GrammarDecoder::hypo(ModelScore weight, int) const {
     const Ref<Hypo> hypo(new Hypo(dict_.get()));
     const GramDecBacktraceLink* word = getBestFinalLink(weight);
     if (!word || word->isStart()) return hypo;
-    hypo->finalCost = weigh(fsmWeight, searchedFsm->cost(word->state()));
-    hypo->endsInLastFrame = word->frame + 1 == frameIndex;
+    hypo->finalCost = weigh(fsmWeight_, searchedFsm_->cost(word->state()));
+    hypo->endsInLastFrame = word->frame + 1 == frameIndex_;
     TrellisToken exit = getOverflowToken(word, InstIndexNULL);
     while (!word->isStart()) {
         const GramDecBacktraceLink* before = linkBefore(exit);
@@ -105,10 +105,10 @@ Ref<Hypo> GrammarDecoder::hypo(ModelScore weight, int) const {
 }
 
 Ref<LabelMap> GrammarDecoder::getLabel(ScoreCache* cache, ModelScore weight, int) const {
-    const Ref<LabelMap> map(new LabelMap(dict_->getVocab().get(), hmmSet.get()));
+    const Ref<LabelMap> map(new LabelMap(dict_->getVocab().get(), hmmSet_.get()));
     const GramDecBacktraceLink* word = getBestFinalLink(weight);
     if (!word || word->isStart()) {
-        Label::newInstance("foo", std::max(frameIndex, 0), map.get());
+        Label::newInstance("foo", std::max(frameIndex_, 0), map.get());
         return map;
     }
     Label* label = Label::newInstance("foo", word->frame + 1, map.get());
@@ -118,8 +118,8 @@ Ref<LabelMap> GrammarDecoder::getLabel(ScoreCache* cache, ModelScore weight, int
     while (!word->isStart()) {
         const GramDecBacktraceLink* before = linkBefore(exit);
         const int from = before->frame + 1;
-        inactiveTree->getHmmArray(lastUnitOf(*before), word->dictX, right, hmms);
-        alignWord(label, dict_->getVocabIndex(word->dictX), from, word->frame, beamWidth, cache,
+        inactiveTree_->getHmmArray(lastUnitOf(*before), word->dictX, right, hmms);
+        alignWord(label, dict_->getVocabIndex(word->dictX), from, word->frame, beamWidth_, cache,
                   [&] { return Ref<Viterbi>(new Viterbi(hmms, getCopy().hmmSet.get(), from)); });
         exit = getOverflowToken(before, firstUnitOf(*word));
         right = knownUnit(firstUnitOf(*word));
@@ -134,77 +134,77 @@ Ref<LabelMap> GrammarDecoder::getLabel(ScoreCache* cache, ModelScore weight, int
 class GrammarDecoder::LatticeMaker {
 public:
     LatticeMaker(const GrammarDecoder& decoder, int mode)
-        : decoder(decoder), mode(mode), lattice(new Lattice(decoder.dict_.get())) {}
+        : decoder_(decoder), mode_(mode), lattice_(new Lattice(decoder.dict_.get())) {}
 
     /// The ends of all sentences whose last word ended in the frame.
     void putEnds(const LinkFrame& ends, ModelScore weight, ModelScore beam);
     void putWordsBefore(int to, const LinkFrame& ends);
-    Ref<Lattice> get() const { return lattice; }
+    Ref<Lattice> get() const { return lattice_; }
 
 private:
     int putNode(int frame, const GramDecBacktraceLink& link, unsigned short next);
     /// Whether a word that ended there leads to the node.
     bool leadsTo(const LatticeNode& node, const GramDecBacktraceLink& word) const {
-        return (mode > 0 || decoder.lastUnitOf(word) == node.final) &&
-               (mode > 1 || word.state() == node.state);
+        return (mode_ > 0 || decoder_.lastUnitOf(word) == node.final) &&
+               (mode_ > 1 || word.state() == node.state);
     }
 
-    const GrammarDecoder& decoder;
-    const int mode;
-    Ref<Lattice> lattice;
-    Array<long long> rest;  // By node the cost from there to the end.
-    long long threshold = 0;
+    const GrammarDecoder& decoder_;
+    const int mode_;
+    Ref<Lattice> lattice_;
+    Array<long long> rest_;  // By node the cost from there to the end.
+    long long threshold_ = 0;
 };
 
 int GrammarDecoder::LatticeMaker::putNode(int frame, const GramDecBacktraceLink& link,
                                           unsigned short next) {
     const int node =
-        lattice->putNode(frame, link.state(), next, decoder.lastUnitOf(link), LatticeIndexNULL);
-    if (node >= rest.size()) rest.resize_(node + 1, WORSTSCORE.raw());
+        lattice_->putNode(frame, link.state(), next, decoder_.lastUnitOf(link), LatticeIndexNULL);
+    if (node >= rest_.size()) rest_.resize_(node + 1, WORSTSCORE.raw());
     return node;
 }
 
 void GrammarDecoder::LatticeMaker::putEnds(const LinkFrame& ends, ModelScore weight,
                                            ModelScore beam) {
     long long best = LLONG_MAX;
-    decoder.forEachLink(ends, [&](const GramDecBacktraceLink& link) {
+    decoder_.forEachLink(ends, [&](const GramDecBacktraceLink& link) {
         const ModelScore finalCost =
-            decoder.weightedFinalCost(weigh(weight, decoder.fsmWeight), link.state());
+            decoder_.weightedFinalCost(weigh(weight, decoder_.fsmWeight_), link.state());
         if (finalCost >= WORSTSCORE) return;
         const int node = putNode(link.frame, link, InstIndexNULL);
-        lattice->nodeAt(node).cost = finalCost;
-        rest[node] = 0;
+        lattice_->nodeAt(node).cost = finalCost;
+        rest_[node] = 0;
         best =
-            std::min(best, decoder.totalOf(link, decoder.getOverflowToken(&link, InstIndexNULL)));
+            std::min(best, decoder_.totalOf(link, decoder_.getOverflowToken(&link, InstIndexNULL)));
     });
-    threshold = best + beam.raw();
+    threshold_ = best + beam.raw();
 }
 
 void GrammarDecoder::LatticeMaker::putWordsBefore(int to, const LinkFrame& ends) {
-    const LatticeNode node = lattice->nodeAt(to);
+    const LatticeNode node = lattice_->nodeAt(to);
     bool hasLost = false;
     for (int i = ends.first; i < ends.end; ++i) {
-        if (!decoder.links[i] || !leadsTo(node, *decoder.links[i])) continue;
-        const GramDecBacktraceLink& word = *decoder.links[i];
-        const TrellisToken exit = decoder.getOverflowToken(&word, node.inst);
-        const long long total = decoder.totalOf(word, exit) + rest[to];
-        if (!exit.isReachable() || total >= threshold) continue;
-        const GramDecBacktraceLink* before = decoder.linkBefore(exit);
+        if (!decoder_.links_[i] || !leadsTo(node, *decoder_.links_[i])) continue;
+        const GramDecBacktraceLink& word = *decoder_.links_[i];
+        const TrellisToken exit = decoder_.getOverflowToken(&word, node.inst);
+        const long long total = decoder_.totalOf(word, exit) + rest_[to];
+        if (!exit.isReachable() || total >= threshold_) continue;
+        const GramDecBacktraceLink* before = decoder_.linkBefore(exit);
         if (!before) {
             hasLost = true;
             continue;
         }
-        const unsigned short unit = decoder.firstUnitOf(word);
-        const TrellisToken entry = decoder.getOverflowToken(before, unit);
-        const ModelScore cost = decoder.wordCost(*before, word);
+        const unsigned short unit = decoder_.firstUnitOf(word);
+        const TrellisToken entry = decoder_.getOverflowToken(before, unit);
+        const ModelScore cost = decoder_.wordCost(*before, word);
         const int from = putNode(before->isStart() ? before->frame + 1 : before->frame, *before,
-                                 decoder.knownUnit(unit));
-        lattice->putArc(from, word.dictX, decoder.isFillerDictX(word.dictX),
-                        decoder.acousticScore(*before, entry, word, exit, cost), cost, to, false);
-        rest[from] = total - decoder.totalOf(*before, entry);
+                                 decoder_.knownUnit(unit));
+        lattice_->putArc(from, word.dictX, decoder_.isFillerDictX(word.dictX),
+                         decoder_.acousticScore(*before, entry, word, exit, cost), cost, to, false);
+        rest_[from] = total - decoder_.totalOf(*before, entry);
     }
     // All words that end here began behind one that the search has given up.
-    if (hasLost && lattice->nodeAt(to).fanIn == 0) lattice->removeNode(to);
+    if (hasLost && lattice_->nodeAt(to).fanIn == 0) lattice_->removeNode(to);
 }
 
 Ref<Lattice> GrammarDecoder::lattice(ModelScore weight, ModelScore beam, int mode, int) const {
@@ -212,7 +212,7 @@ Ref<Lattice> GrammarDecoder::lattice(ModelScore weight, ModelScore beam, int mod
     if (!final || final->isStart()) return nullptr;
     LatticeMaker maker(*this, mode);
     maker.putEnds(*findLinkFrame(final->frame), weight, beam);
-    for (int f = final->frame; f > startFrame; --f) {
+    for (int f = final->frame; f > startFrame_; --f) {
         const LinkFrame* ends = findLinkFrame(f);
         if (!ends) continue;
         const Ref<LatticeNodeIterator> node = maker.get()->nodesAt(f);
@@ -229,9 +229,9 @@ ModelScore GrammarDecoder::bestBacktraceScore(ModelScore weight, BacktraceType t
         QEL_THROW(NotImplementedException,
                   "GrammarDecoder::bestBacktraceScore only implemented for FILLER_ONLY");
     }
-    bestFillerLink = nullptr;
-    const LinkFrame* ends = findLinkFrame(frameIndex - 1);
-    if (!ends || bestScore >= WORSTSCORE) return WORSTSCORE;
+    bestFillerLink_ = nullptr;
+    const LinkFrame* ends = findLinkFrame(frameIndex_ - 1);
+    if (!ends || bestScore_ >= WORSTSCORE) return WORSTSCORE;
     ModelScore best = WORSTSCORE;
     forEachLink(*ends, [&](const GramDecBacktraceLink& link) {
         if (link.isStart() || !isFillerDictX(link.dictX)) return;
@@ -241,12 +241,12 @@ ModelScore GrammarDecoder::bestBacktraceScore(ModelScore weight, BacktraceType t
         const ModelScore total = sumOf(exit.score, cost);
         if (total >= best) return;
         best = total;
-        bestFillerLink = &link;
+        bestFillerLink_ = &link;
         finalCost = cost;
     });
-    if (!bestFillerLink) return WORSTSCORE;
-    return scoreBehindBest(best.raw() + scoreBase.at(frameIndex - 1) - bestScore.raw() -
-                           scoreBase.total());
+    if (!bestFillerLink_) return WORSTSCORE;
+    return scoreBehindBest(best.raw() + scoreBase_.at(frameIndex_ - 1) - bestScore_.raw() -
+                           scoreBase_.total());
 }
 
 int GrammarDecoder::bestBacktraceFrameN(ModelScore weight, BacktraceType type) const {
@@ -254,37 +254,37 @@ int GrammarDecoder::bestBacktraceFrameN(ModelScore weight, BacktraceType type) c
         QEL_THROW(NotImplementedException,
                   "GrammarDecoder::bestBacktraceFrameN only implemented for FILLER_ONLY");
     }
-    if (!bestFillerLink || bestFillerLink->frame != frameIndex - 1) {
+    if (!bestFillerLink_ || bestFillerLink_->frame != frameIndex_ - 1) {
         ModelScore finalCost(0);
         bestBacktraceScore(weight, FILLER_ONLY, finalCost);
     }
-    if (!bestFillerLink) return 0;
+    if (!bestFillerLink_) return 0;
     unsigned short next = InstIndexNULL;
-    const GramDecBacktraceLink* word = bestFillerLink;
+    const GramDecBacktraceLink* word = bestFillerLink_;
     while (!word->isStart() && isFillerDictX(word->dictX)) {
         const GramDecBacktraceLink* before = linkBefore(getOverflowToken(word, next));
         next = firstUnitOf(*word);
         word = before;
     }
-    return frameIndex - 1 - word->frame;
+    return frameIndex_ - 1 - word->frame;
 }
 
 // --- Scores
 
 ModelScore GrammarDecoder::getBestScore() const {
-    if (bestScore >= WORSTSCORE) return WORSTSCORE;
-    return ScoreBase::limit(scoreBase.total() + bestScore.raw());
+    if (bestScore_ >= WORSTSCORE) return WORSTSCORE;
+    return ScoreBase::limit(scoreBase_.total() + bestScore_.raw());
 }
 
 ModelScore GrammarDecoder::getAcousticPortionOfBestScore() const {
-    if (!bestTree || bestScore >= WORSTSCORE) return getBestScore();
-    const GramDecNode* node = bestTree->bestNode;
-    const GramDecLeaf* leaf = bestTree->bestLeaf;
+    if (!bestTree_ || bestScore_ >= WORSTSCORE) return getBestScore();
+    const GramDecNode* node = bestTree_->bestNode;
+    const GramDecLeaf* leaf = bestTree_->bestLeaf;
     const TrellisToken best =
         node ? node->getBestTokenWithoutFsmScore() : leaf->getBestTokenWithoutFsmScore();
     const GramDecBacktraceLink* word = linkBefore(best);
     if (!word) return getBestScore();
-    long long score = scoreBase.total() + best.score.raw();
+    long long score = scoreBase_.total() + best.score.raw();
     unsigned short next =
         dict_->getFirstInst(node ? getArbitrarySuccessorDictX(node) : leaf->dictX);
     while (!word->isStart()) {
@@ -299,19 +299,19 @@ ModelScore GrammarDecoder::getAcousticPortionOfBestScore() const {
 // --- Questions
 
 bool GrammarDecoder::didExpandWordsInLastFrame() const {
-    return !linkFrames.empty() && linkFrames.back().frame == frameIndex - 1;
+    return !linkFrames_.empty() && linkFrames_.back().frame == frameIndex_ - 1;
 }
 
 int GrammarDecoder::getActiveNodeN() const {
     int n = 0;
-    for (const Ref<GramDecTrellisTree>& tree : activeTrees) n += tree->getActiveN();
+    for (const Ref<GramDecTrellisTree>& tree : activeTrees_) n += tree->getActiveN();
     return n;
 }
 
 void GrammarDecoder::print(IWriter* writer) const {
-    *writer << "frame" << frameIndex << " " << activeTrees.size() << "/" << trees.getSize()
+    *writer << "frame" << frameIndex_ << " " << activeTrees_.size() << "/" << trees_.getSize()
             << "active trees\n";
-    for (const Ref<GramDecTrellisTree>& tree : activeTrees) tree->print(writer, hmmSet.get());
+    for (const Ref<GramDecTrellisTree>& tree : activeTrees_) tree->print(writer, hmmSet_.get());
 }
 
 }  // namespace QEL

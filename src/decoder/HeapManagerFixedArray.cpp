@@ -15,6 +15,9 @@ unsigned int bytesFor(int size) {
 }  // namespace
 
 HeapManagerFixedArray::HeapManagerFixedArray(int size)
-    : size(size), buffer(bytesFor(size)), fixed(buffer.begin(), buffer.end()), pooled(fixed) {}
+    : size_(size),
+      buffer_(bytesFor(size)),
+      fixed_(buffer_.begin(), buffer_.end()),
+      pooled_(fixed_) {}
 
 }  // namespace QEL

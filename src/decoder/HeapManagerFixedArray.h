@@ -13,16 +13,16 @@ public:
     explicit HeapManagerFixedArray(int size);
 
     using HeapManager::malloc;
-    void* malloc(std::size_t size) override { return pooled.malloc(size); }
-    void free(void* block) override { pooled.free(block); }
+    void* malloc(std::size_t size) override { return pooled_.malloc(size); }
+    void free(void* block) override { pooled_.free(block); }
     /// As given.
-    int getSize() const { return size; }
+    int getSize() const { return size_; }
 
 private:
-    int size;
-    Array<char> buffer;
-    HeapManagerFixed fixed;
-    HeapManagerPooled pooled;
+    int size_;
+    Array<char> buffer_;
+    HeapManagerFixed fixed_;
+    HeapManagerPooled pooled_;
 };
 
 }  // namespace QEL

@@ -118,29 +118,29 @@ void InactiveTrellisTree::write(ObjectOutputStream* out) const {
 /// Tells whether the search can follow a stored tree.
 struct InactiveTrellisTree::Checker {
     explicit Checker(const InactiveTrellisTree& tree)
-        : tree(tree),
-          copy(*tree.hmmMultiplexerCopy),
-          leftN(copy.leftProjector->getClassN() + 1),
-          rightN(copy.rightProjector->getClassN() + 1) {
-        for (int h = 0; h < copy.hmmSet->set().getHighWater(); ++h) {
-            hmms.pushBack(copy.hmmSet->set().isLive(h) && hasAllModels(copy.hmmSet->at(h)));
+        : tree_(tree),
+          copy_(*tree.hmmMultiplexerCopy),
+          leftN_(copy_.leftProjector->getClassN() + 1),
+          rightN_(copy_.rightProjector->getClassN() + 1) {
+        for (int h = 0; h < copy_.hmmSet->set().getHighWater(); ++h) {
+            hmms_.pushBack(copy_.hmmSet->set().isLive(h) && hasAllModels(copy_.hmmSet->at(h)));
         }
         // What each item can be used as.
-        for (const HmmMultiplexerItem& item : copy.items) {
-            const bool holdsHmms = hasAll(item, hmms);
-            lefts.pushBack(holdsHmms && item.getEntryN() == leftN);
-            rights.pushBack(holdsHmms && item.getEntryN() == rightN);
+        for (const HmmMultiplexerItem& item : copy_.items) {
+            const bool holdsHmms = hasAll(item, hmms_);
+            lefts_.pushBack(holdsHmms && item.getEntryN() == leftN_);
+            rights_.pushBack(holdsHmms && item.getEntryN() == rightN_);
         }
-        for (const HmmMultiplexerItem& item : copy.items) {
-            singles.pushBack(item.getEntryN() == leftN && hasAll(item, rights));
+        for (const HmmMultiplexerItem& item : copy_.items) {
+            singles_.pushBack(item.getEntryN() == leftN_ && hasAll(item, rights_));
         }
     }
 
     bool isSound() const {
-        const int nodeN = tree.nodes.size();
-        if (tree.wordNodeN < 0 || tree.wordNodeN > nodeN) return false;
+        const int nodeN = tree_.nodes.size();
+        if (tree_.wordNodeN < 0 || tree_.wordNodeN > nodeN) return false;
         for (int i = 0; i < nodeN; ++i) {
-            if (!(i < tree.wordNodeN ? isWord(tree.nodes[i]) : isUnit(i))) return false;
+            if (!(i < tree_.wordNodeN ? isWord(tree_.nodes[i]) : isUnit(i))) return false;
         }
         return true;
     }
@@ -157,26 +157,27 @@ private:
     }
 
     bool isWord(const InactiveTrellisTreeNode& node) const {
-        if (node.parentX == -1) return node.hmmX == INDEXNULL || has(singles, node.hmmX);
-        return node.parentX >= tree.wordNodeN && node.parentX < tree.nodes.size() &&
-               has(rights, node.hmmX);
+        if (node.parentX == -1) return node.hmmX == INDEXNULL || has(singles_, node.hmmX);
+        return node.parentX >= tree_.wordNodeN && node.parentX < tree_.nodes.size() &&
+               has(rights_, node.hmmX);
     }
     /// A parent inside of words comes first, so that walks end.
     bool isUnit(int i) const {
-        const InactiveTrellisTreeNode& node = tree.nodes[i];
-        if (node.parentX == -1) return has(lefts, node.hmmX);
-        return node.parentX >= tree.wordNodeN && node.parentX < tree.nodes.size() &&
-               (node.parentX < i || tree.nodes[node.parentX].parentX == -1) && has(hmms, node.hmmX);
+        const InactiveTrellisTreeNode& node = tree_.nodes[i];
+        if (node.parentX == -1) return has(lefts_, node.hmmX);
+        return node.parentX >= tree_.wordNodeN && node.parentX < tree_.nodes.size() &&
+               (node.parentX < i || tree_.nodes[node.parentX].parentX == -1) &&
+               has(hmms_, node.hmmX);
     }
 
-    const InactiveTrellisTree& tree;
-    const HmmMultiplexerCopy& copy;
-    int leftN;
-    int rightN;
-    Array<bool> hmms;
-    Array<bool> lefts;
-    Array<bool> rights;
-    Array<bool> singles;
+    const InactiveTrellisTree& tree_;
+    const HmmMultiplexerCopy& copy_;
+    int leftN_;
+    int rightN_;
+    Array<bool> hmms_;
+    Array<bool> lefts_;
+    Array<bool> rights_;
+    Array<bool> singles_;
 };
 
 InactiveTrellisTree::InactiveTrellisTree(ObjectInputStream* in) {

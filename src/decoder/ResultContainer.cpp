@@ -3,43 +3,43 @@
 namespace QEL {
 
 void ResultContainer::setResultFrameN(int n) {
-    if (n == resultFrameN) return;
-    resultFrameN = n;
-    hypo = nullptr;
-    labelMap = nullptr;
-    lattice = nullptr;
-    lastFinalizedFrame = INDEXNULL;
+    if (n == resultFrameN_) return;
+    resultFrameN_ = n;
+    hypo_ = nullptr;
+    labelMap_ = nullptr;
+    lattice_ = nullptr;
+    lastFinalizedFrame_ = INDEXNULL;
 }
 
 Ref<Hypo> ResultContainer::getHypo(ModelScore weight) const {
-    if (!hypo || hypoWeight != weight) {
-        hypo = decoder->hypo(weight, resultFrameN);
-        hypoWeight = weight;
+    if (!hypo_ || hypoWeight_ != weight) {
+        hypo_ = decoder_->hypo(weight, resultFrameN_);
+        hypoWeight_ = weight;
     }
-    return hypo;
+    return hypo_;
 }
 
 Ref<LabelIterator> ResultContainer::getLabel(ModelScore weight) const {
-    if (!labelMap || labelWeight != weight) {
-        labelMap = decoder->getLabel(scoreCache.get(), weight, resultFrameN);
-        labelWeight = weight;
+    if (!labelMap_ || labelWeight_ != weight) {
+        labelMap_ = decoder_->getLabel(scoreCache_.get(), weight, resultFrameN_);
+        labelWeight_ = weight;
     }
-    return labelMap ? labelMap->find("foo") : nullptr;
+    return labelMap_ ? labelMap_->find("foo") : nullptr;
 }
 
 Ref<Lattice> ResultContainer::getLattice(ModelScore weight, ModelScore beam, int mode) const {
-    if (!lattice || latticeBeam != beam || latticeMode != mode || latticeWeight != weight) {
-        lattice = decoder->lattice(weight, beam, mode, resultFrameN);
-        latticeBeam = beam;
-        latticeMode = mode;
-        latticeWeight = weight;
+    if (!lattice_ || latticeBeam_ != beam || latticeMode_ != mode || latticeWeight_ != weight) {
+        lattice_ = decoder_->lattice(weight, beam, mode, resultFrameN_);
+        latticeBeam_ = beam;
+        latticeMode_ = mode;
+        latticeWeight_ = weight;
     }
-    return lattice;
+    return lattice_;
 }
 
 int ResultContainer::getLastFinalizedFrame() const {
-    if (lastFinalizedFrame == INDEXNULL) lastFinalizedFrame = decoder->getLastFinalizedFrame();
-    return lastFinalizedFrame;
+    if (lastFinalizedFrame_ == INDEXNULL) lastFinalizedFrame_ = decoder_->getLastFinalizedFrame();
+    return lastFinalizedFrame_;
 }
 
 }  // namespace QEL

@@ -10,7 +10,7 @@ class ResultContainer : public RefObject {
 
 public:
     ResultContainer(DecoderBase* decoder, ScoreCache* scoreCache)
-        : decoder(decoder), scoreCache(scoreCache) {}
+        : decoder_(decoder), scoreCache_(scoreCache) {}
 
     /// Limits the results to the first n frames.
     virtual void setResultFrameN(int n);
@@ -19,26 +19,26 @@ public:
     Ref<LabelIterator> getLabel(ModelScore weight) const;
     Ref<Lattice> getLattice(ModelScore weight, ModelScore beam, int mode) const;
     int getLastFinalizedFrame() const;
-    Ref<Fsm> getFsm() const { return decoder->getFsm(); }
-    Ref<HmmSet> getHmmSet() const { return decoder->getHmmSet(); }
-    const Ref<DecoderBase>& getDecoder() const { return decoder; }
-    const Ref<ScoreCache>& getScoreCache() const { return scoreCache; }
+    Ref<Fsm> getFsm() const { return decoder_->getFsm(); }
+    Ref<HmmSet> getHmmSet() const { return decoder_->getHmmSet(); }
+    const Ref<DecoderBase>& getDecoder() const { return decoder_; }
+    const Ref<ScoreCache>& getScoreCache() const { return scoreCache_; }
 
 protected:
-    int resultFrameN = -1;
+    int resultFrameN_ = -1;
 
 private:
-    Ref<DecoderBase> decoder;
-    Ref<ScoreCache> scoreCache;
-    mutable Ref<LabelMap> labelMap;
-    mutable Ref<Hypo> hypo;
-    mutable ModelScore hypoWeight{0};
-    mutable ModelScore labelWeight{0};
-    mutable Ref<Lattice> lattice;
-    mutable int latticeMode = 0;
-    mutable ModelScore latticeBeam{0};
-    mutable ModelScore latticeWeight{0};
-    mutable int lastFinalizedFrame = INDEXNULL;
+    Ref<DecoderBase> decoder_;
+    Ref<ScoreCache> scoreCache_;
+    mutable Ref<LabelMap> labelMap_;
+    mutable Ref<Hypo> hypo_;
+    mutable ModelScore hypoWeight_{0};
+    mutable ModelScore labelWeight_{0};
+    mutable Ref<Lattice> lattice_;
+    mutable int latticeMode_ = 0;
+    mutable ModelScore latticeBeam_{0};
+    mutable ModelScore latticeWeight_{0};
+    mutable int lastFinalizedFrame_ = INDEXNULL;
 };
 
 }  // namespace QEL

@@ -21,14 +21,14 @@ public:
     /// The highest score of a search that is alive.
     static constexpr ModelScore kWorstAlive = ModelScore::fromRaw(0x3FF00000);
 
-    void clear() { steps.resize(0); }
+    void clear() { steps_.resize(0); }
     /// From the frame on, scores are lower by this much more.
-    void lower(int frame, ModelScore by) { steps.pushBack({frame, total() + by.raw()}); }
-    long long total() const { return steps.empty() ? 0 : steps.back().sum; }
+    void lower(int frame, ModelScore by) { steps_.pushBack({frame, total() + by.raw()}); }
+    long long total() const { return steps_.empty() ? 0 : steps_.back().sum; }
     long long at(int frame) const {
-        int i = steps.size();
-        while (i > 0 && steps[i - 1].frame > frame) --i;
-        return i == 0 ? 0 : steps[i - 1].sum;
+        int i = steps_.size();
+        while (i > 0 && steps_[i - 1].frame > frame) --i;
+        return i == 0 ? 0 : steps_[i - 1].sum;
     }
     /// A sum from the start of the utterance as the score of a search that is alive.
     static ModelScore limit(long long sum) {
@@ -42,7 +42,7 @@ private:
         int frame;
         long long sum;
     };
-    Array<Step> steps;
+    Array<Step> steps_;
 };
 
 }  // namespace QEL

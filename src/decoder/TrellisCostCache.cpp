@@ -7,14 +7,14 @@
 
 namespace QEL {
 
-TrellisCostTree::TrellisCostTree(TrellisTree* tree) : fillerLmCost(tree->fillerLmCost) {
-    subtrees.resize(tree->roots_.size());
+TrellisCostTree::TrellisCostTree(TrellisTree* tree) : fillerLmCost_(tree->fillerLmCost) {
+    subtrees_.resize(tree->roots_.size());
     int wordN = 0;
-    for (int r = 0; r < subtrees.size(); ++r) {
+    for (int r = 0; r < subtrees_.size(); ++r) {
         buildRoot(static_cast<std::uint32_t>(r), tree);
-        wordN = std::max(wordN, subtrees[r].words.size());
+        wordN = std::max(wordN, subtrees_[r].words.size());
     }
-    scratch.resize(wordN + 1);
+    scratch_.resize(wordN + 1);
 }
 
 /// Counts the words below a root that are no fillers.
@@ -40,7 +40,7 @@ int TrellisCostTree::countWords(std::uint32_t root, const TrellisTree& tree) con
 }
 
 void TrellisCostTree::buildRoot(std::uint32_t root, TrellisTree* tree) {
-    TrellisCostSubtree& subtree = subtrees[root];
+    TrellisCostSubtree& subtree = subtrees_[root];
     const int fillerSlot = countWords(root, *tree);
     subtree.words.ensureCapacity(static_cast<std::size_t>(fillerSlot));
 
@@ -83,11 +83,11 @@ void TrellisCostTree::buildRoot(std::uint32_t root, TrellisTree* tree) {
 
 void TrellisCostTree::fillCostLine(std::uint32_t root, Array<ModelScore>& line,
                                    FsmArcIterator* arcs) const {
-    const TrellisCostSubtree& subtree = subtrees[root];
+    const TrellisCostSubtree& subtree = subtrees_[root];
     line.resize(static_cast<int>(subtree.lineN));
-    arcs->minCost(subtree.words, scratch);
-    ModelScore* slots = scratch.data();
-    slots[subtree.words.size()] = fillerLmCost;
+    arcs->minCost(subtree.words, scratch_);
+    ModelScore* slots = scratch_.data();
+    slots[subtree.words.size()] = fillerLmCost_;
     const int* p = subtree.program.begin();
     for (ModelScore& cost : line) {
         const int n = *p++;
@@ -99,45 +99,45 @@ void TrellisCostTree::fillCostLine(std::uint32_t root, Array<ModelScore>& line,
 }
 
 TrellisCostCache::TrellisCostCache(TrellisTree* tree, unsigned int cacheSize, Fsm* fsm, int)
-    : rootN(tree->roots_.size()),
-      costTree(tree),
-      fsm(fsm),
-      cacheSize(static_cast<int>(std::min<unsigned>(cacheSize, INT_MAX))),
-      costs(this->cacheSize) {}
+    : rootN_(tree->roots_.size()),
+      costTree_(tree),
+      fsm_(fsm),
+      cacheSize_(static_cast<int>(std::min<unsigned>(cacheSize, INT_MAX))),
+      costs_(this->cacheSize_) {}
 
 void TrellisCostCache::find(unsigned long long state) {
-    lastSlot = INDEXNULL;
-    const auto place = costs.getSlot(state);
-    TrellisCost& cost = costs.valueAt(place.slot);
+    lastSlot_ = INDEXNULL;
+    const auto place = costs_.getSlot(state);
+    TrellisCost& cost = costs_.valueAt(place.slot);
     if (place.isNew) {
         cost.arcs = nullptr;
-        cost.lines.resize(rootN);
+        cost.lines.resize(rootN_);
         for (Array<ModelScore>& line : cost.lines) line.resize(0);
         // An iterator of its own: the machine may hand out this one again.
-        cost.arcs = fsm->arcs(state)->copy();
+        cost.arcs = fsm_->arcs(state)->copy();
         cost.arcs->compile();
     }
-    if (cost.lastFrame != frameCount || place.isNew) ++frameRequestN;
-    cost.lastFrame = frameCount;
-    lastState = state;
-    lastSlot = place.slot;
+    if (cost.lastFrame != frameCount_ || place.isNew) ++frameRequestN_;
+    cost.lastFrame = frameCount_;
+    lastState_ = state;
+    lastSlot_ = place.slot;
 }
 
 void TrellisCostCache::fill(std::uint32_t root, Array<ModelScore>& line) {
-    costTree.fillCostLine(root, line, costs.valueAt(lastSlot).arcs.get());
+    costTree_.fillCostLine(root, line, costs_.valueAt(lastSlot_).arcs.get());
 }
 
 bool TrellisCostCache::nextFrame() {
-    const bool isThrashing = frameRequestN > 30LL * cacheSize;
-    frameRequestN = 0;
-    ++frameCount;
+    const bool isThrashing = frameRequestN_ > 30LL * cacheSize_;
+    frameRequestN_ = 0;
+    ++frameCount_;
     return isThrashing;
 }
 
 String TrellisCostCache::toString() const {
     // Nothing counts look-ups, so the shares are those of nothing.
     StringBuffer text;
-    text->append_("cacheSize:%d n:0 missN:0 (-nan%%) buildN:0 (-nan%%", cacheSize);
+    text->append_("cacheSize:%d n:0 missN:0 (-nan%%) buildN:0 (-nan%%", cacheSize_);
     return text;
 }
 

@@ -33,9 +33,9 @@ private:
     void buildRoot(std::uint32_t root, TrellisTree* tree);
     int countWords(std::uint32_t root, const TrellisTree& tree) const;
 
-    ModelScore fillerLmCost;
-    mutable Array<ModelScore> scratch;
-    Array<TrellisCostSubtree> subtrees;
+    ModelScore fillerLmCost_;
+    mutable Array<ModelScore> scratch_;
+    Array<TrellisCostSubtree> subtrees_;
 };
 
 /// Looks ahead in the language model: the lowest cost of all words that a path through an element
@@ -52,8 +52,8 @@ public:
     }
     /// The costs of all elements below a root, by position. Valid until the next question.
     const ModelScore* costsBelow(std::uint32_t root, unsigned long long state) {
-        if (lastSlot == INDEXNULL || state != lastState) find(state);
-        Array<ModelScore>& line = costs.valueAt(lastSlot).lines[root];
+        if (lastSlot_ == INDEXNULL || state != lastState_) find(state);
+        Array<ModelScore>& line = costs_.valueAt(lastSlot_).lines[root];
         if (line.empty()) fill(root, line);
         return line.data();
     }
@@ -71,15 +71,15 @@ private:
     void find(unsigned long long state);
     void fill(std::uint32_t root, Array<ModelScore>& line);
 
-    int rootN;
-    TrellisCostTree costTree;
-    Ref<Fsm> fsm;
-    int cacheSize;
-    LruMap<unsigned long long, TrellisCost> costs;
-    int frameCount = 0;
-    int frameRequestN = 0;
-    unsigned long long lastState = 0;
-    int lastSlot = INDEXNULL;
+    int rootN_;
+    TrellisCostTree costTree_;
+    Ref<Fsm> fsm_;
+    int cacheSize_;
+    LruMap<unsigned long long, TrellisCost> costs_;
+    int frameCount_ = 0;
+    int frameRequestN_ = 0;
+    unsigned long long lastState_ = 0;
+    int lastSlot_ = INDEXNULL;
 };
 
 }  // namespace QEL

@@ -32,7 +32,7 @@ ModelScore bestOfRow(const TrellisToken* row, int tokenN) {
 // --- Models
 
 int TrellisTree::registerModels(ScoreCache* cache) const {
-    for (int r : activeRoots.of(frame)) {
+    for (int r : activeRoots_.of(frame)) {
         const TrellisRoot& root = roots_[r];
         for (int i = 0; i < root.items.size(); ++i) {
             const TrellisRootItem& item = root.items[i];
@@ -40,7 +40,7 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
             registerRow(*cache, hmmMap->at(item.hmm).getModels(), root.row(i), root.tokenN - 1);
         }
     }
-    for (int s : activeStubs.of(frame)) {
+    for (int s : activeStubs_.of(frame)) {
         const TrellisStub& stub = stubs_[s];
         for (const TrellisStubItem& item : stub.items) {
             if (item.score == WORSTSCORE) continue;
@@ -54,11 +54,11 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
             }
         }
     }
-    for (int n : activeNodes.of(frame)) registerNodeModels(*cache, nodes_[n]);
+    for (int n : activeNodes_.of(frame)) registerNodeModels(*cache, nodes_[n]);
     int itemN = 0;
-    for (int l : activeLeafs.of(frame)) {
+    for (int l : activeLeafs_.of(frame)) {
         const TrellisLeaf& leaf = leafs_[l];
-        const Paths& paths = pathsOfItem[leaf.mpx];
+        const Paths& paths = pathsOfItem_[leaf.mpx];
         itemN += leaf.items.size();
         for (int i = 0; i < leaf.items.size(); ++i) {
             if (leaf.items[i].score == WORSTSCORE) continue;
@@ -104,17 +104,17 @@ TrellisTree::PathScores TrellisTree::evaluatePaths(const ScoreCache& cache, Trel
 
 void TrellisTree::offerWordEnd(ModelScore score, int topN) {
     if (score >= WORSTSCORE) return;
-    bestWordEndScore = min(bestWordEndScore, score);
-    if (topN == 0 || wordEnds.size() < topN) {
-        wordEnds.push(score);
-    } else if (score < wordEnds.top()) {
-        wordEnds.replaceTop(score);
+    bestWordEndScore_ = min(bestWordEndScore_, score);
+    if (topN == 0 || wordEnds_.size() < topN) {
+        wordEnds_.push(score);
+    } else if (score < wordEnds_.top()) {
+        wordEnds_.replaceTop(score);
     }
 }
 
 void TrellisTree::evaluateRoots(const ScoreCache& cache) {
-    bestRoot = Best();
-    for (int r : activeRoots.of(frame)) {
+    bestRoot_ = Best();
+    for (int r : activeRoots_.of(frame)) {
         TrellisRoot& root = roots_[r];
         root.bestScore = WORSTSCORE;
         for (int i = 0; i < root.items.size(); ++i) {
@@ -126,14 +126,14 @@ void TrellisTree::evaluateRoots(const ScoreCache& cache) {
                     WORSTSCORE);
             root.bestScore = min(root.bestScore, item.score);
         }
-        if (globalTopNActive) frameScores.pushBack(root.bestScore);
-        bestRoot.offer(root.bestScore, r);
+        if (globalTopNActive_) frameScores_.pushBack(root.bestScore);
+        bestRoot_.offer(root.bestScore, r);
     }
 }
 
 void TrellisTree::evaluateStubs(const ScoreCache& cache, int topN) {
-    bestStub = Best();
-    for (int s : activeStubs.of(frame)) {
+    bestStub_ = Best();
+    for (int s : activeStubs_.of(frame)) {
         TrellisStub& stub = stubs_[s];
         stub.bestScore = WORSTSCORE;
         ModelScore wordEnd = WORSTSCORE;
@@ -155,20 +155,20 @@ void TrellisTree::evaluateStubs(const ScoreCache& cache, int topN) {
             stub.bestScore = min(stub.bestScore, item.score);
             if (scores.exit < WORSTSCORE) wordEnd = min(wordEnd, sumOf(scores.exit, item.cost));
         }
-        if (globalTopNActive) frameScores.pushBack(stub.bestScore);
-        bestStub.offer(stub.bestScore, s);
+        if (globalTopNActive_) frameScores_.pushBack(stub.bestScore);
+        bestStub_.offer(stub.bestScore, s);
         offerWordEnd(wordEnd, topN);
     }
 }
 
 void TrellisTree::evaluateLeafs(const ScoreCache& cache, int topN) {
-    bestLeaf = Best();
-    for (int l : activeLeafs.of(frame)) {
+    bestLeaf_ = Best();
+    for (int l : activeLeafs_.of(frame)) {
         TrellisLeaf& leaf = leafs_[l];
         leaf.bestScore = WORSTSCORE;
         ModelScore wordEnd = WORSTSCORE;
         const int excluded = multiplexer->at(leaf.mpx).getUnknownSlot();
-        const Paths& paths = pathsOfItem[leaf.mpx];
+        const Paths& paths = pathsOfItem_[leaf.mpx];
         for (int i = 0; i < leaf.items.size(); ++i) {
             TrellisLeafItem& item = leaf.items[i];
             if (item.score == WORSTSCORE) continue;
@@ -182,21 +182,21 @@ void TrellisTree::evaluateLeafs(const ScoreCache& cache, int topN) {
             leaf.bestScore = min(leaf.bestScore, item.score);
             wordEnd = min(wordEnd, item.wordEndScore);
         }
-        if (globalTopNActive) frameScores.pushBack(leaf.bestScore);
-        bestLeaf.offer(leaf.bestScore, l);
+        if (globalTopNActive_) frameScores_.pushBack(leaf.bestScore);
+        bestLeaf_.offer(leaf.bestScore, l);
         offerWordEnd(wordEnd, topN);
     }
 }
 
 void TrellisTree::setBestNode(ModelScore score, int node) {
-    bestNode.offer(score, node);
+    bestNode_.offer(score, node);
     if (score >= bestScore) return;
     bestScore = score;
     threshold = sumOf(bestScore, beamWidth);
 }
 
 void TrellisTree::evaluateNodes(const ScoreCache& cache) {
-    for (int n : activeNodes.of(frame)) {
+    for (int n : activeNodes_.of(frame)) {
         TrellisNode& node = nodes_[n];
         node.bestScore = WORSTSCORE;
         TrellisToken* end = node.tokens.end();
@@ -207,14 +207,14 @@ void TrellisTree::evaluateNodes(const ScoreCache& cache) {
                     node.hmm->getTopo()->evaluate(node.hmm->getModels(), row, node.tokenN, cache));
             }
         }
-        frameScores.pushBack(node.bestScore);
+        frameScores_.pushBack(node.bestScore);
         setBestNode(node.bestScore, n);
     }
 }
 
 void TrellisTree::evaluateAndPruneNodes(const ScoreCache& cache) {
-    const Array<int>& current = activeNodes.of(frame);
-    Array<int>& next = activeNodes.of(frame + 1);
+    const Array<int>& current = activeNodes_.of(frame);
+    Array<int>& next = activeNodes_.of(frame + 1);
     const int count = current.size();
     // To and fro: good paths are often where they were, and then prune the others early.
     const bool forward = frame & 1;
@@ -254,31 +254,31 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     if (topN < 0 || globalTopN < 0) {
         QEL_THROW(IllegalArgumentException, "TrellisTree: negative limit of paths");
     }
-    bestWordEndScore = WORSTSCORE;
-    wordEnds.clear();
-    wordEnds.ensureCapacity(std::min(topN, 1000));
-    globalTopNActive = globalTopN < getActiveN();
-    frameScores.resize(0);
+    bestWordEndScore_ = WORSTSCORE;
+    wordEnds_.clear();
+    wordEnds_.ensureCapacity(std::min(topN, 1000));
+    globalTopNActive_ = globalTopN < getActiveN();
+    frameScores_.resize(0);
     evaluateRoots(*cache);
     evaluateStubs(*cache, topN);
     evaluateLeafs(*cache, topN);
-    bestScore = min(bestRoot.score, min(bestStub.score, bestLeaf.score));
+    bestScore = min(bestRoot_.score, min(bestStub_.score, bestLeaf_.score));
     threshold = sumOf(bestScore, beamWidth);
-    bestNode = Best();
-    if (globalTopNActive) {
+    bestNode_ = Best();
+    if (globalTopNActive_) {
         evaluateNodes(*cache);
     } else {
         evaluateAndPruneNodes(*cache);
     }
-    wordThreshold = min(sumOf(bestWordEndScore, wordBeamWidth), WORSTSCORE);
-    if (globalTopNActive && globalTopN < frameScores.size()) {
+    wordThreshold = min(sumOf(bestWordEndScore_, wordBeamWidth), WORSTSCORE);
+    if (globalTopNActive_ && globalTopN < frameScores_.size()) {
         const auto rank = static_cast<unsigned>(globalTopN);
-        const auto n = static_cast<unsigned>(frameScores.size());
+        const auto n = static_cast<unsigned>(frameScores_.size());
         threshold =
-            min(threshold, QuantileSelector<ModelScore>::selectNth(rank, 0, n, frameScores));
+            min(threshold, QuantileSelector<ModelScore>::selectNth(rank, 0, n, frameScores_));
     }
-    const bool isFull = topN != 0 && wordEnds.size() >= topN;
-    expandThreshold = isFull ? min(wordEnds.top(), wordThreshold) : wordThreshold;
+    const bool isFull = topN != 0 && wordEnds_.size() >= topN;
+    expandThreshold = isFull ? min(wordEnds_.top(), wordThreshold) : wordThreshold;
     return bestScore;
 }
 
@@ -302,12 +302,12 @@ bool TrellisTree::pruneItems(Array<Item>& items, F free) const {
 }
 
 void TrellisTree::pruneRoots() {
-    for (int r : activeRoots.of(frame)) {
+    for (int r : activeRoots_.of(frame)) {
         TrellisRoot& root = roots_[r];
         const bool isActive = pruneItems(root.items, [](const TrellisRootItem&) { return true; });
         root.tokens.resize(root.items.size() * root.tokenN);
         if (isActive) {
-            listForNextFrame(root, r, activeRoots);
+            listForNextFrame(root, r, activeRoots_);
         } else {
             root.bestScore = WORSTSCORE;
         }
@@ -315,7 +315,7 @@ void TrellisTree::pruneRoots() {
 }
 
 void TrellisTree::pruneNodes() {
-    for (int n : activeNodes.of(frame)) {
+    for (int n : activeNodes_.of(frame)) {
         TrellisNode& node = nodes_[n];
         int kept = 0;
         for (int at = 0; at < node.tokens.size(); at += node.tokenN) {
@@ -329,7 +329,7 @@ void TrellisTree::pruneNodes() {
         }
         if (kept > 0) {
             node.tokens.resize(kept);
-            activeNodes.of(frame + 1).pushBack(n);
+            activeNodes_.of(frame + 1).pushBack(n);
         } else {
             node.tokens.removeAllElements();
             node.bestScore = WORSTSCORE;
@@ -338,7 +338,7 @@ void TrellisTree::pruneNodes() {
 }
 
 void TrellisTree::pruneLeafs() {
-    for (int l : activeLeafs.of(frame)) {
+    for (int l : activeLeafs_.of(frame)) {
         TrellisLeaf& leaf = leafs_[l];
         const bool isActive = pruneItems(leaf.items, [](TrellisLeafItem& item) {
             item.wordEndScore = WORSTSCORE;
@@ -346,7 +346,7 @@ void TrellisTree::pruneLeafs() {
         });
         if (isActive) {
             leaf.tokens.resize(leaf.items.size() * leaf.slotSize());
-            activeLeafs.of(frame + 1).pushBack(l);
+            activeLeafs_.of(frame + 1).pushBack(l);
         } else {
             leaf.items.removeAllElements();
             leaf.tokens.removeAllElements();
@@ -356,7 +356,7 @@ void TrellisTree::pruneLeafs() {
 }
 
 void TrellisTree::pruneStubs() {
-    for (int s : activeStubs.of(frame)) {
+    for (int s : activeStubs_.of(frame)) {
         TrellisStub& stub = stubs_[s];
         const bool isActive = pruneItems(stub.items, [&](const TrellisStubItem& item) {
             if (item.score == WORSTSCORE) return false;
@@ -364,7 +364,7 @@ void TrellisTree::pruneStubs() {
             return true;
         });
         if (isActive) {
-            listForNextFrame(stub, s, activeStubs);
+            listForNextFrame(stub, s, activeStubs_);
         } else {
             stub.bestScore = WORSTSCORE;
         }
@@ -372,10 +372,10 @@ void TrellisTree::pruneStubs() {
 }
 
 void TrellisTree::prune() {
-    lastPruneFrame = frame;
+    lastPruneFrame_ = frame;
     pruneRoots();
     // Otherwise they were pruned when they were evaluated.
-    if (globalTopNActive) pruneNodes();
+    if (globalTopNActive_) pruneNodes();
     pruneLeafs();
     pruneStubs();
 }
@@ -383,10 +383,10 @@ void TrellisTree::prune() {
 // --- Inside words
 
 void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode>& nodes) {
-    if (lastPruneFrame != frame) QEL_THROW(Exception, "TrellisTree: propagate needs prune");
+    if (lastPruneFrame_ != frame) QEL_THROW(Exception, "TrellisTree: propagate needs prune");
     // Settings may change, and clear it, while an utterance goes on.
     ensureCostCache(lookaheadFsm);
-    for (int r : activeRoots.of(frame)) {
+    for (int r : activeRoots_.of(frame)) {
         const TrellisRoot& root = roots_[r];
         for (int i = 0; i < root.items.size(); ++i) {
             const TrellisRootItem& item = root.items[i];
@@ -397,7 +397,7 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
                         costCache->costsBelow(root.costIndex.root, item.state), *fsm, nodes);
         }
     }
-    const Array<int>& current = activeNodes.of(frame);
+    const Array<int>& current = activeNodes_.of(frame);
     for (int k = 0; k < current.size(); ++k) {
         const TrellisNode& node = nodes_[current[k]];
         for (int at = node.tokenN - 1; at < node.tokens.size(); at += node.tokenN) {
@@ -456,7 +456,7 @@ void TrellisTree::enterNode(int n, unsigned long long state, const TrellisToken&
     if (free) {
         *free = entered;
     } else if (node.tokens.size() / node.tokenN < heapN) {
-        if (node.tokens.empty()) activeNodes.of(frame + 1).pushBack(n);
+        if (node.tokens.empty()) activeNodes_.of(frame + 1).pushBack(n);
         const int at = node.tokens.size();
         node.tokens.resize(at + node.tokenN);
         std::fill(node.tokens.begin() + at, node.tokens.end(), TrellisToken());
@@ -491,19 +491,19 @@ TrellisTree::WordArcs TrellisTree::findWord(Fsm& fsm, unsigned long long state, 
 
 void TrellisTree::markRightContexts(const TrellisLeaf& leaf, unsigned long long state,
                                     unsigned long long target, Fsm& fsm) {
-    rightContextMask.resize(0);
-    rightContextMask.resize_(leaf.rightN, false);
+    rightContextMask_.resize(0);
+    rightContextMask_.resize_(leaf.rightN, false);
     const Array<unsigned short>& slots = multiplexer->at(leaf.mpx).getClassSlots();
     const auto mark = [&](unsigned long long target) {
         for (unsigned short c : firstInstCache->lookAhead(target).classes) {
-            rightContextMask[slots[c]] = true;
+            rightContextMask_[slots[c]] = true;
         }
     };
     if (target != FSMSTATENULL) {
         mark(target);
     } else {
-        copyWordArcs(fsm, state, leaf.vocabIndex, wordArcs);
-        for (const WordArc& arc : wordArcs) mark(arc.target);
+        copyWordArcs(fsm, state, leaf.vocabIndex, wordArcs_);
+        for (const WordArc& arc : wordArcs_) mark(arc.target);
     }
 }
 
@@ -547,19 +547,19 @@ void TrellisTree::enterLeaf(int l, unsigned long long state, const TrellisToken&
     const bool isRestricted = leaf.rightN > 1 && firstInstCache;
     if (isRestricted) markRightContexts(leaf, state, word.target, fsm);
     for (int p = 0; p < leaf.rightN; ++p, row += leaf.tokenN) {
-        if (!isRestricted || rightContextMask[p]) *row = entered;
+        if (!isRestricted || rightContextMask_[p]) *row = entered;
     }
-    if (isNew) activeLeafs.of(frame + 1).pushBack(l);
+    if (isNew) activeLeafs_.of(frame + 1).pushBack(l);
 }
 
 // --- Frames
 
 int TrellisTree::nextFrame() {
-    if (costCache && costCache->nextFrame() && !thrashingWarned) {
+    if (costCache && costCache->nextFrame() && !thrashingWarned_) {
         *Log::getInfo() << "WARNING: TrellisCostCache thrashing detected\n";
-        thrashingWarned = true;
+        thrashingWarned_ = true;
     }
-    for (ActiveLists* lists : {&activeRoots, &activeNodes, &activeLeafs, &activeStubs}) {
+    for (ActiveLists* lists : {&activeRoots_, &activeNodes_, &activeLeafs_, &activeStubs_}) {
         lists->of(frame).resize(0);
     }
     ++frame;
@@ -573,18 +573,18 @@ void TrellisTree::lowerScores(ModelScore by) {
     const auto lowerRow = [&](TrellisToken* row, int n) {
         for (int i = 0; i < n; ++i) lower(row[i].score);
     };
-    for (int r : activeRoots.of(frame)) {
+    for (int r : activeRoots_.of(frame)) {
         TrellisRoot& root = roots_[r];
         for (TrellisRootItem& item : root.items) lower(item.score);
         lowerRow(root.tokens.data(), root.tokens.size());
         lower(root.bestScore);
     }
-    for (int n : activeNodes.of(frame)) {
+    for (int n : activeNodes_.of(frame)) {
         TrellisNode& node = nodes_[n];
         lowerRow(node.tokens.data(), node.tokens.size());
         lower(node.bestScore);
     }
-    for (int l : activeLeafs.of(frame)) {
+    for (int l : activeLeafs_.of(frame)) {
         TrellisLeaf& leaf = leafs_[l];
         for (TrellisLeafItem& item : leaf.items) {
             lower(item.score);
@@ -593,7 +593,7 @@ void TrellisTree::lowerScores(ModelScore by) {
         lowerRow(leaf.tokens.data(), leaf.tokens.size());
         lower(leaf.bestScore);
     }
-    for (int s : activeStubs.of(frame)) {
+    for (int s : activeStubs_.of(frame)) {
         TrellisStub& stub = stubs_[s];
         for (TrellisStubItem& item : stub.items) {
             if (item.score == WORSTSCORE) continue;
@@ -603,7 +603,7 @@ void TrellisTree::lowerScores(ModelScore by) {
         }
         lower(stub.bestScore);
     }
-    for (Best* best : {&bestRoot, &bestNode, &bestLeaf, &bestStub}) lower(best->score);
+    for (Best* best : {&bestRoot_, &bestNode_, &bestLeaf_, &bestStub_}) lower(best->score);
     lower(bestScore);
 }
 
@@ -635,10 +635,10 @@ void TrellisTree::reset() {
         leaf.tokens.removeAllElements();
         leaf.bestScore = WORSTSCORE;
     }
-    for (ActiveLists* lists : {&activeRoots, &activeNodes, &activeLeafs, &activeStubs}) {
+    for (ActiveLists* lists : {&activeRoots_, &activeNodes_, &activeLeafs_, &activeStubs_}) {
         for (Array<int>& list : lists->lists) list.resize(0);
     }
-    thrashingWarned = false;
+    thrashingWarned_ = false;
     takeNewNeighbours();
 }
 

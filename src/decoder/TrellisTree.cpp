@@ -34,8 +34,8 @@ TrellisTree::TrellisTree(HmmDict* dict, ModelScore dictWeight, ModelScore lmWeig
     }
     fillerLmCost = fillerCost - lmPenalty / lmWeight;
     hmmDict->putAll();
-    leftClassN = multiplexer->leftProjector->getClassN();
-    rightClassN = multiplexer->rightProjector->getClassN();
+    leftClassN_ = multiplexer->leftProjector->getClassN();
+    rightClassN_ = multiplexer->rightProjector->getClassN();
     rootsOfClass.resize(multiplexer->rightProjector->getClassN());
     stubsOfClass.resize(multiplexer->rightProjector->getClassN());
 }
@@ -127,8 +127,8 @@ void TrellisTree::putAll() {
 }
 
 void TrellisTree::findPaths(int mpx) {
-    if (mpx >= pathsOfItem.size()) pathsOfItem.resize(multiplexer->getSize());
-    Paths& paths = pathsOfItem[mpx];
+    if (mpx >= pathsOfItem_.size()) pathsOfItem_.resize(multiplexer->getSize());
+    Paths& paths = pathsOfItem_[mpx];
     if (!paths.topos.empty()) return;
     paths.stateN = determineStateN_(mpx);
     for (int h : multiplexer->at(mpx).getValues()) {
@@ -142,9 +142,9 @@ void TrellisTree::findPaths(int mpx) {
 void TrellisTree::takeNewNeighbours() {
     const int leftN = multiplexer->leftProjector->getClassN();
     const int rightN = multiplexer->rightProjector->getClassN();
-    if (leftN == leftClassN && rightN == rightClassN) return;
-    pathsOfItem.removeAllElements();
-    hmmsOfRoots.removeAllElements();
+    if (leftN == leftClassN_ && rightN == rightClassN_) return;
+    pathsOfItem_.removeAllElements();
+    hmmsOfRoots_.removeAllElements();
     for (TrellisRoot& root : roots_) root.tokenN = determineStateN_(root.mpx) + 1;
     for (TrellisLeaf& leaf : leafs_) {
         leaf.rightN = multiplexer->at(leaf.mpx).getValues().size();
@@ -153,17 +153,17 @@ void TrellisTree::takeNewNeighbours() {
     }
     for (TrellisStub& stub : stubs_) findVariants(stub);
     if (firstInstCache) firstInstCache->clear();
-    leftClassN = leftN;
-    rightClassN = rightN;
+    leftClassN_ = leftN;
+    rightClassN_ = rightN;
 }
 
 void TrellisTree::findRootHmms() {
     const int neighbourN = multiplexer->leftProjector->getClassN() + 1;
-    hmmsOfRoots.ensureCapacity(static_cast<std::size_t>(neighbourN) *
-                               static_cast<std::size_t>(roots_.size()));
+    hmmsOfRoots_.ensureCapacity(static_cast<std::size_t>(neighbourN) *
+                                static_cast<std::size_t>(roots_.size()));
     for (int left = 0; left < neighbourN; ++left) {
         for (const TrellisRoot& root : roots_) {
-            hmmsOfRoots.pushBack(multiplexer->at(root.mpx).valueAt(left));
+            hmmsOfRoots_.pushBack(multiplexer->at(root.mpx).valueAt(left));
         }
     }
 }
@@ -209,7 +209,7 @@ int TrellisTree::makeLeaf(int entry, int mpx) {
 
 int TrellisTree::putWord(int entry, const ArrayRange<int>& hmms, bool filler, ModelScore cost) {
     const bool isStub = hmms.size() < 2;
-    Array<int>& places = isStub ? stubOfEntry : leafOfEntry;
+    Array<int>& places = isStub ? stubOfEntry_ : leafOfEntry_;
     if (entry >= places.size()) places.resize_(entry + 1, INDEXNULL);
     if (places[entry] == INDEXNULL) {
         places[entry] = isStub ? makeStub(entry, hmms[0]) : makeLeaf(entry, hmms[hmms.size() - 1]);
@@ -221,11 +221,11 @@ int TrellisTree::putWord(int entry, const ArrayRange<int>& hmms, bool filler, Mo
 }
 
 int TrellisTree::putRoot(int mpx, ModelScore cost) {
-    if (mpx >= rootOfItem.size()) rootOfItem.resize_(mpx + 1, INDEXNULL);
-    int& root = rootOfItem[mpx];
+    if (mpx >= rootOfItem_.size()) rootOfItem_.resize_(mpx + 1, INDEXNULL);
+    int& root = rootOfItem_[mpx];
     if (root == INDEXNULL) {
         root = roots_.pushBack(TrellisRoot(mpx, cost, determineStateN_(mpx) + 1));
-        hmmsOfRoots.removeAllElements();
+        hmmsOfRoots_.removeAllElements();
     } else {
         roots_[root].cost = min(roots_[root].cost, cost);
     }
@@ -251,7 +251,7 @@ Array<unsigned int> TrellisTree::getFillers() const {
 
 int TrellisTree::getActiveN() const {
     int n = 0;
-    for (const ActiveLists* lists : {&activeNodes, &activeLeafs, &activeRoots, &activeStubs}) {
+    for (const ActiveLists* lists : {&activeNodes_, &activeLeafs_, &activeRoots_, &activeStubs_}) {
         n += lists->of(frame).size();
     }
     return n;

@@ -159,20 +159,20 @@ struct TrellisStub {
 class DecoderNodesContainer {
 public:
     DecoderNodesContainer(unsigned int nodeN, bool collect)
-        : marks(nodeN, false), nodeN(nodeN), collect(collect) {}
+        : marks(nodeN, false), nodeN_(nodeN), collect_(collect) {}
 
     void put(std::uint32_t node) {
-        if (node >= nodeN || marks[node]) return;
+        if (node >= nodeN_ || marks[node]) return;
         marks[node] = true;
-        if (collect) list.pushBack(node);
+        if (collect_) list.pushBack(node);
     }
 
     Array<unsigned int> list;
     Array<bool> marks;
 
 private:
-    unsigned int nodeN;
-    bool collect;
+    unsigned int nodeN_;
+    bool collect_;
 };
 
 /// All words of a search in one tree, in which words that begin alike share their first sounds, and
@@ -323,13 +323,13 @@ private:
     };
 
     int leafAt(int entry) const {
-        return static_cast<unsigned>(entry) < static_cast<unsigned>(leafOfEntry.size())
-                   ? leafOfEntry[entry]
+        return static_cast<unsigned>(entry) < static_cast<unsigned>(leafOfEntry_.size())
+                   ? leafOfEntry_[entry]
                    : INDEXNULL;
     }
     int stubAt(int entry) const {
-        return static_cast<unsigned>(entry) < static_cast<unsigned>(stubOfEntry.size())
-                   ? stubOfEntry[entry]
+        return static_cast<unsigned>(entry) < static_cast<unsigned>(stubOfEntry_.size())
+                   ? stubOfEntry_[entry]
                    : INDEXNULL;
     }
     /// The element with the HMM below the parent, or below the root without one.
@@ -348,7 +348,7 @@ private:
         if (stub.wildcardHmm) {
             return {stub.wildcardHmm->getTopo().get(), stub.wildcardHmm->getModels()};
         }
-        return pathsOfItem[multiplexer->at(stub.mpx).getValues()[variant]].at(path);
+        return pathsOfItem_[multiplexer->at(stub.mpx).getValues()[variant]].at(path);
     }
 
     /// The entry of a word that begins with an element, whose first leaf and child these are.
@@ -396,30 +396,30 @@ private:
         lists.of(frame + 1).pushBack(index);
     }
 
-    Array<Paths> pathsOfItem;
-    Array<int> hmmsOfRoots;  // By the word before and root. The search asks for all of them often.
+    Array<Paths> pathsOfItem_;
+    Array<int> hmmsOfRoots_;  // By the word before and root. The search asks for all of them often.
     // The neighbours that the elements know.
-    int leftClassN;
-    int rightClassN;
-    Array<int> leafOfEntry;
-    Array<int> stubOfEntry;
-    Array<int> rootOfItem;
-    ActiveLists activeNodes;
-    ActiveLists activeLeafs;
-    ActiveLists activeRoots;
-    ActiveLists activeStubs;
-    int lastPruneFrame = INDEXNULL;
-    Best bestRoot;
-    Best bestNode;
-    Best bestLeaf;
-    Best bestStub;
-    ModelScore bestWordEndScore = WORSTSCORE;
-    Array<bool> rightContextMask;
-    Array<WordArc> wordArcs;
-    Array<ModelScore> frameScores;
-    Heap<ModelScore> wordEnds;  // The best topN of the frame.
-    bool globalTopNActive = false;
-    bool thrashingWarned = false;
+    int leftClassN_;
+    int rightClassN_;
+    Array<int> leafOfEntry_;
+    Array<int> stubOfEntry_;
+    Array<int> rootOfItem_;
+    ActiveLists activeNodes_;
+    ActiveLists activeLeafs_;
+    ActiveLists activeRoots_;
+    ActiveLists activeStubs_;
+    int lastPruneFrame_ = INDEXNULL;
+    Best bestRoot_;
+    Best bestNode_;
+    Best bestLeaf_;
+    Best bestStub_;
+    ModelScore bestWordEndScore_ = WORSTSCORE;
+    Array<bool> rightContextMask_;
+    Array<WordArc> wordArcs_;
+    Array<ModelScore> frameScores_;
+    Heap<ModelScore> wordEnds_;  // The best topN of the frame.
+    bool globalTopNActive_ = false;
+    bool thrashingWarned_ = false;
 };
 
 }  // namespace QEL

@@ -121,15 +121,15 @@ void TrellisTree::recordWordEnds(const Word& word, const Item& item, const Exits
         record(item.targetState, item.cost);
         return;
     }
-    copyWordArcs(fsm, item.state, word.vocabIndex, wordArcs);
-    for (const WordArc& arc : wordArcs) {
+    copyWordArcs(fsm, item.state, word.vocabIndex, wordArcs_);
+    for (const WordArc& arc : wordArcs_) {
         const ModelScore cost = sumOf(weigh(lmWeight, arc.cost), word.cost);
         if (sumOf(cost, exits.score) <= expandThreshold) record(arc.target, cost);
     }
 }
 
 void TrellisTree::expand(TrellisTransitionQueue& queue, DecoderLattice& lattice, Fsm* fsm) {
-    for (int s : activeStubs.of(frame)) {
+    for (int s : activeStubs_.of(frame)) {
         const TrellisStub& stub = stubs_[s];
         for (const TrellisStubItem& item : stub.items) {
             if (item.score == WORSTSCORE) continue;
@@ -145,7 +145,7 @@ void TrellisTree::expand(TrellisTransitionQueue& queue, DecoderLattice& lattice,
                            lattice, *fsm);
         }
     }
-    for (int l : activeLeafs.of(frame)) {
+    for (int l : activeLeafs_.of(frame)) {
         const TrellisLeaf& leaf = leafs_[l];
         for (int i = 0; i < leaf.items.size(); ++i) {
             const TrellisLeafItem& item = leaf.items[i];
@@ -163,7 +163,7 @@ void TrellisTree::expand(TrellisTransitionQueue& queue, DecoderLattice& lattice,
 void TrellisTree::enterRoot(int r, unsigned long long state, ModelScore cost, int leftClass,
                             std::uint32_t from) {
     TrellisRoot& root = roots_[r];
-    const int hmm = hmmsOfRoots[leftClass * roots_.size() + r];
+    const int hmm = hmmsOfRoots_[leftClass * roots_.size() + r];
     for (int i = 0; i < root.items.size(); ++i) {
         TrellisRootItem& item = root.items[i];
         if (item.state != state || item.hmm != hmm || item.score == WORSTSCORE) continue;
@@ -189,7 +189,7 @@ void TrellisTree::enterRoot(int r, unsigned long long state, ModelScore cost, in
     root.items[i] = {state, hmm, lmCost, score};
     root.initPath(i, from, score);
     root.bestScore = min(root.bestScore, score);
-    listForNextFrame(root, r, activeRoots);
+    listForNextFrame(root, r, activeRoots_);
 }
 
 void TrellisTree::enterStub(int s, unsigned long long state, ModelScore cost, int leftClass,
@@ -222,7 +222,7 @@ void TrellisTree::enterStub(int s, unsigned long long state, ModelScore cost, in
     TrellisToken* row = variant.tokensOf(stub.items[i].slot);
     for (int p = 0; p < variant.rightN; ++p, row += variant.tokenN) *row = entered;
     stub.bestScore = min(stub.bestScore, score);
-    listForNextFrame(stub, s, activeStubs);
+    listForNextFrame(stub, s, activeStubs_);
 }
 
 void TrellisTree::ensureCostCache(Fsm* lookaheadFsm) {
@@ -234,9 +234,9 @@ void TrellisTree::ensureCostCache(Fsm* lookaheadFsm) {
 void TrellisTree::initiate(int f, unsigned long long state, unsigned int from, Fsm* fsm,
                            Fsm* lookaheadFsm) {
     ensureCostCache(lookaheadFsm);
-    if (hmmsOfRoots.empty()) findRootHmms();
+    if (hmmsOfRoots_.empty()) findRootHmms();
     frame = f - 1;
-    lastPruneFrame = INDEXNULL;
+    lastPruneFrame_ = INDEXNULL;
     const int unknown = multiplexer->leftProjector->getClassN();
     for (int r = 0; r < roots_.size(); ++r) enterRoot(r, state, ModelScore(0), unknown, from);
     for (int s = 0; s < stubs_.size(); ++s) enterStub(s, state, ModelScore(0), unknown, from, *fsm);
@@ -253,14 +253,14 @@ void TrellisTree::listActiveDecoderNodes(DecoderNodesContainer& container) const
             }
         }
     };
-    for (int l : activeLeafs.of(frame)) {
+    for (int l : activeLeafs_.of(frame)) {
         const TrellisLeaf& leaf = leafs_[l];
         for (int i = 0; i < leaf.items.size(); ++i) {
             if (leaf.items[i].score == WORSTSCORE) continue;
             listRows(leaf.tokens.data() + i * leaf.slotSize(), leaf.rightN, leaf.tokenN);
         }
     }
-    for (int s : activeStubs.of(frame)) {
+    for (int s : activeStubs_.of(frame)) {
         const TrellisStub& stub = stubs_[s];
         for (const TrellisStubItem& item : stub.items) {
             if (item.score == WORSTSCORE) continue;
@@ -268,13 +268,13 @@ void TrellisTree::listActiveDecoderNodes(DecoderNodesContainer& container) const
             listRows(variant.tokensOf(item.slot), variant.rightN, variant.tokenN);
         }
     }
-    for (int r : activeRoots.of(frame)) {
+    for (int r : activeRoots_.of(frame)) {
         const TrellisRoot& root = roots_[r];
         for (int i = 0; i < root.items.size(); ++i) {
             if (root.items[i].score != WORSTSCORE) listRows(root.row(i), 1, root.tokenN);
         }
     }
-    for (int n : activeNodes.of(frame)) {
+    for (int n : activeNodes_.of(frame)) {
         const TrellisNode& node = nodes_[n];
         listRows(node.tokens.data(), node.tokens.size() / node.tokenN, node.tokenN);
     }
@@ -295,23 +295,23 @@ TrellisToken TrellisTree::getBestTokenWithoutFsmScore(const Array<DecoderNode>& 
     int leaf = INDEXNULL;
     int child = INDEXNULL;
     entry = INDEXNULL;
-    if (bestScore >= bestStub.score && bestStub.element != INDEXNULL) {
-        const TrellisStub& stub = stubs_[bestStub.element];
+    if (bestScore >= bestStub_.score && bestStub_.element != INDEXNULL) {
+        const TrellisStub& stub = stubs_[bestStub_.element];
         entry = stub.entry;
         if (const int i = bestOf(stub.items); i != INDEXNULL && stub.items[i].score < WORSTSCORE) {
             const StubItem& variant = stub.variants[stub.items[i].mpx];
             best = *bestToken(variant.tokensOf(stub.items[i].slot), variant.slotSize());
         }
-    } else if (bestScore >= bestRoot.score && bestRoot.element != INDEXNULL) {
-        const TrellisRoot& root = roots_[bestRoot.element];
+    } else if (bestScore >= bestRoot_.score && bestRoot_.element != INDEXNULL) {
+        const TrellisRoot& root = roots_[bestRoot_.element];
         leaf = root.firstLeaf;
         child = root.firstChild;
         if (const int i = bestOf(root.items); i != INDEXNULL) {
             best = *bestToken(root.row(i), root.tokenN);
             lookAhead = root.items[i].lmCost;
         }
-    } else if (bestNode.score <= bestScore && bestNode.element != INDEXNULL) {
-        const TrellisNode& node = nodes_[bestNode.element];
+    } else if (bestNode_.score <= bestScore && bestNode_.element != INDEXNULL) {
+        const TrellisNode& node = nodes_[bestNode_.element];
         leaf = node.firstLeaf;
         child = node.firstChild;
         if (!node.tokens.empty()) {
@@ -322,8 +322,8 @@ TrellisToken TrellisTree::getBestTokenWithoutFsmScore(const Array<DecoderNode>& 
                     node.cost);
             }
         }
-    } else if (bestLeaf.element != INDEXNULL) {
-        const TrellisLeaf& l = leafs_[bestLeaf.element];
+    } else if (bestLeaf_.element != INDEXNULL) {
+        const TrellisLeaf& l = leafs_[bestLeaf_.element];
         entry = l.entry;
         best = bestToken(l, multiplexer->at(l.mpx).getUnknownSlot());
     }

@@ -20,20 +20,20 @@ double single(double x) { return static_cast<double>(static_cast<float>(x)); }
 }  // namespace
 
 void DiscreteCosineTransform::prepare(int rows, int cols) const {
-    if (matrix.rows() == rows && matrix.cols() == cols) return;
-    matrix.resize(rows, cols);
+    if (matrix_.rows() == rows && matrix_.cols() == cols) return;
+    matrix_.resize(rows, cols);
     initialize();
 }
 
 void DiscreteCosineTransform::initialize() const {
-    const int rows = matrix.rows();
-    const int cols = matrix.cols();
+    const int rows = matrix_.rows();
+    const int cols = matrix_.cols();
     for (int i = 0; i < rows; ++i) {
         for (int j = 0; j < cols; ++j) {
-            matrix[i][j] =
-                single(!inverse ? std::cos(std::numbers::pi * i * (j + 0.5) / cols)
-                       : j == 0 ? 1.0 / rows
-                                : 2.0 / rows * std::cos(std::numbers::pi * j * (i + 0.5) / rows));
+            matrix_[i][j] =
+                single(!inverse_ ? std::cos(std::numbers::pi * i * (j + 0.5) / cols)
+                       : j == 0  ? 1.0 / rows
+                                 : 2.0 / rows * std::cos(std::numbers::pi * j * (i + 0.5) / rows));
         }
     }
 }
@@ -49,7 +49,7 @@ int DiscreteCosineTransform::blockStart(const Matrix<float>& model, unsigned int
 void DiscreteCosineTransform::transform(const Vector<float>& in, Vector<float>& out) const {
     prepare(out.size(), in.size());
     for (int i = 0; i < out.size(); ++i) {
-        const double* factors = matrix[i];
+        const double* factors = matrix_[i];
         double sum = 0.0;
         for (int j = 0; j < in.size(); ++j) sum += static_cast<double>(in[j]) * factors[j];
         out[i] = static_cast<float>(sum);
@@ -59,12 +59,12 @@ void DiscreteCosineTransform::transform(const Vector<float>& in, Vector<float>& 
 void DiscreteCosineTransform::mean2Cepstra(Matrix<float>& means, unsigned int row,
                                            unsigned int block,
                                            const Vector<double>& logSpectrum) const {
-    check(!inverse);
+    check(!inverse_);
     const int n = logSpectrum.size();
     float* cepstra = means[row] + blockStart(means, row, block, n);
     for (int i = 0; i < n; ++i) {
         double sum = 0.0;
-        for (int j = 0; j < n; ++j) sum += matrix[i][j] * logSpectrum[j];
+        for (int j = 0; j < n; ++j) sum += matrix_[i][j] * logSpectrum[j];
         check(!std::isnan(sum));
         cepstra[i] = static_cast<float>(sum);
     }
@@ -73,12 +73,12 @@ void DiscreteCosineTransform::mean2Cepstra(Matrix<float>& means, unsigned int ro
 void DiscreteCosineTransform::mean2LogSpectrum(const Matrix<float>& means, unsigned int row,
                                                unsigned int block,
                                                Vector<double>& logSpectrum) const {
-    check(inverse);
+    check(inverse_);
     const int n = logSpectrum.size();
     const float* cepstra = means[row] + blockStart(means, row, block, n);
     for (int i = 0; i < n; ++i) {
         double sum = 0.0;
-        for (int j = 0; j < n; ++j) sum += matrix[i][j] * static_cast<double>(cepstra[j]);
+        for (int j = 0; j < n; ++j) sum += matrix_[i][j] * static_cast<double>(cepstra[j]);
         check(!std::isnan(sum));
         logSpectrum[i] = single(sum);
     }
@@ -88,7 +88,7 @@ void DiscreteCosineTransform::var2LogSpectrum(const Matrix<float>& vars, unsigne
                                               unsigned int block,
                                               Matrix<double>& covariance) const {
     constexpr double kHighest = 1e18;
-    check(inverse && covariance.rows() == covariance.cols());
+    check(inverse_ && covariance.rows() == covariance.cols());
     const int n = covariance.rows();
     const float* stored = vars[row] + blockStart(vars, row, block, n);
     Array<double> variances;
@@ -99,7 +99,7 @@ void DiscreteCosineTransform::var2LogSpectrum(const Matrix<float>& vars, unsigne
     for (int i = 0; i < n; ++i) {
         for (int k = 0; k < n; ++k) {
             double sum = 0.0;
-            for (int j = 0; j < n; ++j) sum += matrix[i][j] * matrix[k][j] * variances[j];
+            for (int j = 0; j < n; ++j) sum += matrix_[i][j] * matrix_[k][j] * variances[j];
             check(!std::isnan(sum));
             covariance[i][k] = single(sum);
         }
@@ -108,7 +108,7 @@ void DiscreteCosineTransform::var2LogSpectrum(const Matrix<float>& vars, unsigne
 
 void DiscreteCosineTransform::var2Cepstra(Matrix<float>& vars, unsigned int row, unsigned int block,
                                           const Matrix<double>& covariance) const {
-    check(!inverse && covariance.rows() == covariance.cols());
+    check(!inverse_ && covariance.rows() == covariance.cols());
     const int n = covariance.rows();
     float* stored = vars[row] + blockStart(vars, row, block, n);
     for (int i = 0; i < 2; ++i) *Log::getErr() << "Disabled by !_TESSARON_FULL\n";
@@ -116,18 +116,18 @@ void DiscreteCosineTransform::var2Cepstra(Matrix<float>& vars, unsigned int row,
 }
 
 void DiscreteCosineTransform::reportMemory(const RefObject* owner, MemoryReport* report) const {
-    report->increment(owner, matrix.rows() * (4 + matrix.cols() * 8), 1);
+    report->increment(owner, matrix_.rows() * (4 + matrix_.cols() * 8), 1);
 }
 
 void IntDiscreteCosineTransform::initialize(bool inverse) const {
     constexpr auto kPi = std::numbers::pi_v<float>;
-    table.resize(static_cast<int>(inN * outN));
-    int* entry = table.data();
-    const float share = 1.0f / static_cast<float>(outN);
-    for (unsigned int i = 0; i < outN; ++i) {
-        const float forwardStep = kPi / static_cast<float>(inN) * static_cast<float>(i);
+    table_.resize(static_cast<int>(inN_ * outN_));
+    int* entry = table_.data();
+    const float share = 1.0f / static_cast<float>(outN_);
+    for (unsigned int i = 0; i < outN_; ++i) {
+        const float forwardStep = kPi / static_cast<float>(inN_) * static_cast<float>(i);
         const float inverseStep = share * kPi * (static_cast<float>(i) + 0.5f);
-        for (unsigned int j = 0; j < inN; ++j) {
+        for (unsigned int j = 0; j < inN_; ++j) {
             const double x =
                 !inverse ? std::cos((j + 0.5) * static_cast<double>(forwardStep)) * 65536.0
                 : j == 0 ? static_cast<double>(share) * 65536.0
@@ -139,11 +139,11 @@ void IntDiscreteCosineTransform::initialize(bool inverse) const {
 }
 
 void IntDiscreteCosineTransform::transform(const Vector<Fixed16>& in, Vector<Fixed16>& out) const {
-    if (in.size() != static_cast<int>(inN) || out.size() != static_cast<int>(outN) ||
-        table.size() != in.size() * out.size()) {
+    if (in.size() != static_cast<int>(inN_) || out.size() != static_cast<int>(outN_) ||
+        table_.size() != in.size() * out.size()) {
         QEL_THROW(IllegalArgumentException, "wrong input vector size");
     }
-    const int* entry = table.data();
+    const int* entry = table_.data();
     for (Fixed16& result : out) {
         result = Fixed16::fromRaw(0);
         for (Fixed16 x : in) result += Fixed16::fromRaw(*entry++) * x;

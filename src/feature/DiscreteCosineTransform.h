@@ -12,7 +12,7 @@ class MemoryReport;
 /// an object at a time.
 class DiscreteCosineTransform {
 public:
-    explicit DiscreteCosineTransform(bool inverse = false) : inverse(inverse) {}
+    explicit DiscreteCosineTransform(bool inverse = false) : inverse_(inverse) {}
 
     /// Gives as many values as `out` has room for.
     void transform(const Vector<float>& in, Vector<float>& out) const;
@@ -36,22 +36,22 @@ private:
     /// The first column of the block, whose n values must lie in the row.
     int blockStart(const Matrix<float>& model, unsigned int row, unsigned int block, int n) const;
 
-    mutable SimpleMatrix<double> matrix;
-    bool inverse;
+    mutable SimpleMatrix<double> matrix_;
+    bool inverse_;
 };
 
 /// The same for 16.16 numbers.
 class IntDiscreteCosineTransform {
 public:
-    IntDiscreteCosineTransform(unsigned int inN, unsigned int outN) : inN(inN), outN(outN) {}
+    IntDiscreteCosineTransform(unsigned int inN, unsigned int outN) : inN_(inN), outN_(outN) {}
 
     void initialize(bool inverse) const;
     void transform(const Vector<Fixed16>& in, Vector<Fixed16>& out) const;
 
 private:
-    unsigned int inN;
-    unsigned int outN;
-    mutable Array<int> table;
+    unsigned int inN_;
+    unsigned int outN_;
+    mutable Array<int> table_;
 };
 
 }  // namespace QEL

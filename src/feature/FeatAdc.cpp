@@ -17,139 +17,139 @@ int saturatingSum(int a, long long b) {
 }  // namespace
 
 FeatAdc::FeatAdc(unsigned int sampleRate, unsigned int shiftN, unsigned int windowN)
-    : shiftN(shiftN),
-      windowN(windowN),
-      sampleRate(sampleRate),
-      samples(windowN, 0),
-      random(new Random(0.987654321)) {
+    : shiftN_(shiftN),
+      windowN_(windowN),
+      sampleRate_(sampleRate),
+      samples_(windowN, 0),
+      random_(new Random(0.987654321)) {
     if (shiftN == 0 || windowN == 0) {
         QEL_THROW(IllegalArgumentException, "windowN and shiftN must be >=1");
     }
 }
 
 void FeatAdc::setNoiseLevel(int level) {
-    noiseLevel = level;
+    noiseLevel_ = level;
     *Log::getInfo() << "FeatAdc::noiseLevel=" << level << "\n";
 }
 
 bool FeatAdc::resetFeature(IAudioStream* newStream, bool) {
     emptyCache();
-    stream = dynamicCast<ISampleStream>(newStream);
-    if (!stream) return newStream == nullptr;
-    ringPos = 0;
-    if (stream->getFrameRate() != sampleRate) {
+    stream_ = dynamicCast<ISampleStream>(newStream);
+    if (!stream_) return newStream == nullptr;
+    ringPos_ = 0;
+    if (stream_->getFrameRate() != sampleRate_) {
         *Log::getInfo() << "Sampling rates must match. Use SampleStreamResampler. Expected="
-                        << static_cast<int>(sampleRate)
-                        << " got=" << static_cast<int>(stream->getFrameRate()) << "\n";
-        stream = nullptr;
+                        << static_cast<int>(sampleRate_)
+                        << " got=" << static_cast<int>(stream_->getFrameRate()) << "\n";
+        stream_ = nullptr;
         return false;
     }
     return true;
 }
 
 unsigned int FeatAdc::getSupportedFrameRateFeature(const IAudioStream* other) {
-    return dynamicCast<ISampleStream>(other) ? sampleRate : 0;
+    return dynamicCast<ISampleStream>(other) ? sampleRate_ : 0;
 }
 
 bool FeatAdc::readWindow() {
-    if (currentFrameX == FrameIndexNULL || shiftN > windowN) {
-        const unsigned int gap = shiftN - windowN;
-        if (currentFrameX != FrameIndexNULL && stream->skipFrames(gap) < gap) return false;
-        if (stream->read(samples.data(), windowN) < windowN) return false;
-        lastSample = 0.0f;
+    if (currentFrameX_ == FrameIndexNULL || shiftN_ > windowN_) {
+        const unsigned int gap = shiftN_ - windowN_;
+        if (currentFrameX_ != FrameIndexNULL && stream_->skipFrames(gap) < gap) return false;
+        if (stream_->read(samples_.data(), windowN_) < windowN_) return false;
+        lastSample_ = 0.0f;
         return true;
     }
-    const unsigned int p = ringPos;
-    ringPos = (p + shiftN) % windowN;
+    const unsigned int p = ringPos_;
+    ringPos_ = (p + shiftN_) % windowN_;
     // The sample before the new window is about to be overwritten.
-    if (shiftN < windowN) lastSample = samples[(ringPos + windowN - 1) % windowN];
-    const unsigned int first = std::min(shiftN, windowN - p);
-    if (stream->read(samples.data() + p, first) < first) return false;
-    const unsigned int rest = shiftN - first;
-    return rest == 0 || stream->read(samples.data(), rest) == rest;
+    if (shiftN_ < windowN_) lastSample_ = samples_[(ringPos_ + windowN_ - 1) % windowN_];
+    const unsigned int first = std::min(shiftN_, windowN_ - p);
+    if (stream_->read(samples_.data() + p, first) < first) return false;
+    const unsigned int rest = shiftN_ - first;
+    return rest == 0 || stream_->read(samples_.data(), rest) == rest;
 }
 
 void FeatAdc::fillPlain(int* out) const {
     long long sum = 0;
-    if (removeMean) {
-        for (short x : samples) sum += x;
+    if (removeMean_) {
+        for (short x : samples_) sum += x;
     }
-    const int mean = static_cast<int>(sum / static_cast<long long>(windowN));
+    const int mean = static_cast<int>(sum / static_cast<long long>(windowN_));
     const auto put = [&](const short* from, unsigned int n) {
         for (unsigned int i = 0; i < n; ++i) {
             out[i] = std::clamp(from[i] - mean, -32768, 32767) * 65536;
         }
         out += n;
     };
-    put(samples.data() + ringPos, windowN - ringPos);
-    put(samples.data(), ringPos);
+    put(samples_.data() + ringPos_, windowN_ - ringPos_);
+    put(samples_.data(), ringPos_);
 }
 
 void FeatAdc::fillEmphasised(int* out) {
-    float before = lastSample;
+    float before = lastSample_;
     int sum = 0;
     int* to = out;
     const auto put = [&](const short* from, unsigned int n) {
         for (unsigned int i = 0; i < n; ++i) {
             const auto x = static_cast<float>(from[i]);
-            const int value = saturate<int>((x + preEmphasis * before) * 65536.0f);
+            const int value = saturate<int>((x + preEmphasis_ * before) * 65536.0f);
             before = x;
             *to++ = value;
-            if (removeMean) {
+            if (removeMean_) {
                 sum = saturate<int>(static_cast<float>(sum) + static_cast<float>(value) / 65536.0f);
             }
         }
     };
-    put(samples.data() + ringPos, windowN - ringPos);
-    put(samples.data(), ringPos);
-    lastSample = before;
-    if (!removeMean) return;
-    const double mean = static_cast<double>(sum) / windowN;
+    put(samples_.data() + ringPos_, windowN_ - ringPos_);
+    put(samples_.data(), ringPos_);
+    lastSample_ = before;
+    if (!removeMean_) return;
+    const double mean = static_cast<double>(sum) / windowN_;
     const int offset = saturate<int>(static_cast<float>(mean) * 65536.0f);
-    for (unsigned int i = 0; i < windowN; ++i) {
+    for (unsigned int i = 0; i < windowN_; ++i) {
         out[i] = saturatingSum(out[i], -static_cast<long long>(offset));
     }
 }
 
 bool FeatAdc::nextFrame() {
-    if (!stream || !readWindow()) return false;
-    int* out = nextOutput(windowN);
-    if (preEmphasis == 0.0f) {
+    if (!stream_ || !readWindow()) return false;
+    int* out = nextOutput(windowN_);
+    if (preEmphasis_ == 0.0f) {
         fillPlain(out);
     } else {
         fillEmphasised(out);
     }
-    if (noiseLevel > 0) {
-        const double half = noiseLevel / 2.0;
-        for (unsigned int i = 0; i < windowN; ++i) {
+    if (noiseLevel_ > 0) {
+        const double half = noiseLevel_ / 2.0;
+        for (unsigned int i = 0; i < windowN_; ++i) {
             out[i] =
-                saturatingSum(out[i], saturate<int>(random->uniformFast(-half, half) * 65536.0));
+                saturatingSum(out[i], saturate<int>(random_->uniformFast(-half, half) * 65536.0));
         }
     }
     return true;
 }
 
 int FeatAdc::getLastAvailableFrameX(bool& ended) {
-    if (!stream) return FrameIndexNULL;
-    const unsigned int a = stream->available();
-    const bool first = currentFrameX == FrameIndexNULL;
-    ended = !stream->isActive();
-    if (first && a < windowN) return FrameIndexNULL;
-    const unsigned int n = first ? (a - windowN) / shiftN + 1 : a / shiftN;
-    const int last = (first ? -1 : currentFrameX) + static_cast<int>(n);
+    if (!stream_) return FrameIndexNULL;
+    const unsigned int a = stream_->available();
+    const bool first = currentFrameX_ == FrameIndexNULL;
+    ended = !stream_->isActive();
+    if (first && a < windowN_) return FrameIndexNULL;
+    const unsigned int n = first ? (a - windowN_) / shiftN_ + 1 : a / shiftN_;
+    const int last = (first ? -1 : currentFrameX_) + static_cast<int>(n);
     return last < 0 ? FrameIndexNULL : last;
 }
 
 // version, sample rate, shift, window, noise level, pre-emphasis, mean removal, name
 void FeatAdc::write(ObjectOutputStream* out) const {
     out->write(kVersion);
-    out->write(sampleRate);
-    out->write(shiftN);
-    out->write(windowN);
-    out->write(noiseLevel);
-    out->write(preEmphasis);
-    out->write(removeMean ? -1 : 0);
-    out->write(name);
+    out->write(sampleRate_);
+    out->write(shiftN_);
+    out->write(windowN_);
+    out->write(noiseLevel_);
+    out->write(preEmphasis_);
+    out->write(removeMean_ ? -1 : 0);
+    out->write(name_);
 }
 
 Ref<Feature> FeatAdc::readAndConstruct(ObjectInputStream* in) {
@@ -165,10 +165,10 @@ Ref<Feature> FeatAdc::readAndConstruct(ObjectInputStream* in) {
                                        static_cast<unsigned>(windowN)));
     adc->setNoiseLevel(in->readInt());
     if (version == kVersion) {
-        adc->preEmphasis = in->readFloat();
-        adc->removeMean = in->readInt() != 0;
+        adc->preEmphasis_ = in->readFloat();
+        adc->removeMean_ = in->readInt() != 0;
     }
-    adc->name = in->readString();
+    adc->name_ = in->readString();
     return adc;
 }
 

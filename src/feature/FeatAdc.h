@@ -15,22 +15,22 @@ public:
     static void registerClassForDeserialization() { registerReader<FeatAdc>(); }
 
     /// y = x + c * x_previous; 0 is off.
-    void setPreEmphasis(float c) { preEmphasis = c; }
-    void setRemoveMean(bool value) { removeMean = value; }
+    void setPreEmphasis(float c) { preEmphasis_ = c; }
+    void setRemoveMean(bool value) { removeMean_ = value; }
     /// The width of the noise that is added to each sample.
     void setNoiseLevel(int level);
-    unsigned int getSampleRate() const { return sampleRate; }
-    unsigned int getShiftN() const { return shiftN; }
+    unsigned int getSampleRate() const { return sampleRate_; }
+    unsigned int getShiftN() const { return shiftN_; }
 
     bool nextFrame() override;
     int getLastAvailableFrameX(bool& ended) override;
-    unsigned int getDimN() const override { return windowN; }
+    unsigned int getDimN() const override { return windowN_; }
     Array<Ref<Feature>> getSourceFeatures() const override { return {}; }
     float getFramesPerSecond() const override {
-        return static_cast<float>(sampleRate) / static_cast<float>(shiftN);
+        return static_cast<float>(sampleRate_) / static_cast<float>(shiftN_);
     }
     void write(ObjectOutputStream* out) const override;
-    void setRandomSeed(double seed) override { random = new Random(seed); }
+    void setRandomSeed(double seed) override { random_ = new Random(seed); }
     bool resetFeature(IAudioStream* stream, bool flag) override;
     unsigned int getSupportedFrameRateFeature(const IAudioStream* stream) override;
 
@@ -39,17 +39,17 @@ private:
     void fillPlain(int* out) const;
     void fillEmphasised(int* out);
 
-    Ref<ISampleStream> stream;
-    unsigned int shiftN;
-    unsigned int windowN;
-    unsigned int sampleRate;
-    Array<short> samples;  // A ring.
-    unsigned int ringPos = 0;
-    float preEmphasis = 0.0f;
-    float lastSample = 0.0f;
-    bool removeMean = false;
-    int noiseLevel = 0;
-    Ref<Random> random;
+    Ref<ISampleStream> stream_;
+    unsigned int shiftN_;
+    unsigned int windowN_;
+    unsigned int sampleRate_;
+    Array<short> samples_;  // A ring.
+    unsigned int ringPos_ = 0;
+    float preEmphasis_ = 0.0f;
+    float lastSample_ = 0.0f;
+    bool removeMean_ = false;
+    int noiseLevel_ = 0;
+    Ref<Random> random_;
 };
 
 }  // namespace QEL

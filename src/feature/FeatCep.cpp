@@ -12,25 +12,25 @@ constexpr int kMaxTransformSize = 1 << 22;
 }  // namespace
 
 FeatCep::FeatCep(Feature* source, unsigned int dimN)
-    : SingleSourceFeature(source), dimN(dimN), work(source->getDimN()), cepstra(dimN) {
+    : SingleSourceFeature(source), dimN_(dimN), work_(source->getDimN()), cepstra_(dimN) {
     if (dimN == 0) throwException(IllegalArgumentException(nullptr));
 }
 
 bool FeatCep::nextFrame() {
     const FeatureFrame* frame = nextSourceFrame();
     if (!frame) return false;
-    for (int j = 0; j < work.size(); ++j) work[j] = FeatLog::getLog((*frame)[j]);
-    dct.transform(work, cepstra);
-    int* out = nextOutput(dimN);
-    for (unsigned int i = 0; i < dimN; ++i) out[i] = toValue(cepstra[i]);
+    for (int j = 0; j < work_.size(); ++j) work_[j] = FeatLog::getLog((*frame)[j]);
+    dct_.transform(work_, cepstra_);
+    int* out = nextOutput(dimN_);
+    for (unsigned int i = 0; i < dimN_; ++i) out[i] = toValue(cepstra_[i]);
     return true;
 }
 
 // source, dimension, name
 void FeatCep::write(ObjectOutputStream* out) const {
-    out->writeReference(source);
-    out->write(dimN);
-    out->write(name);
+    out->writeReference(source_);
+    out->write(dimN_);
+    out->write(name_);
 }
 
 Ref<Feature> FeatCep::readAndConstruct(ObjectInputStream* in) {
@@ -39,7 +39,7 @@ Ref<Feature> FeatCep::readAndConstruct(ObjectInputStream* in) {
     const int sourceN = std::max(static_cast<int>(source->getDimN()), 1);
     const int dimN = in->readSize(std::min(kMaxMelBandN, kMaxTransformSize / sourceN));
     const Ref<FeatCep> cep(new FeatCep(source.get(), static_cast<unsigned>(dimN)));
-    cep->name = in->readString();
+    cep->name_ = in->readString();
     return cep;
 }
 

@@ -16,14 +16,14 @@ public:
     static void registerClassForDeserialization() { registerReader<FeatCep>(); }
 
     bool nextFrame() override;
-    unsigned int getDimN() const override { return dimN; }
+    unsigned int getDimN() const override { return dimN_; }
     void write(ObjectOutputStream* out) const override;
 
 private:
-    unsigned int dimN;
-    Vector<float> work;  // The logarithms of the current frame.
-    Vector<float> cepstra;
-    DiscreteCosineTransform dct;
+    unsigned int dimN_;
+    Vector<float> work_;  // The logarithms of the current frame.
+    Vector<float> cepstra_;
+    DiscreteCosineTransform dct_;
 };
 
 }  // namespace QEL

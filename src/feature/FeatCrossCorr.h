@@ -18,14 +18,14 @@ public:
 
     bool nextFrame() override;
     unsigned int getDimN() const override { return 1; }
-    Array<Ref<Feature>> getSourceFeatures() const override { return {lagSource, adc}; }
-    float getFramesPerSecond() const override { return lagSource->getFramesPerSecond(); }
+    Array<Ref<Feature>> getSourceFeatures() const override { return {lagSource_, adc_}; }
+    float getFramesPerSecond() const override { return lagSource_->getFramesPerSecond(); }
     void write(ObjectOutputStream* out) const override;
 
 private:
-    Ref<Feature> lagSource;
-    Ref<FeatAdc> adc;
-    std::vector<int> signal;  // What starts with the current frame.
+    Ref<Feature> lagSource_;
+    Ref<FeatAdc> adc_;
+    std::vector<int> signal_;  // What starts with the current frame.
 };
 
 }  // namespace QEL

@@ -3,23 +3,23 @@
 namespace QEL {
 
 FeatDelta::FeatDelta(Feature* source, int dimN, int w)
-    : SingleSourceFeature(source), dimN(static_cast<unsigned>(dimN)), w(w) {
+    : SingleSourceFeature(source), dimN_(static_cast<unsigned>(dimN)), w_(w) {
     if (dimN <= 0 || w < 0) throwException(IllegalArgumentException(nullptr));
     source->requestCacheSize(this, getReqCacheN(), getLookaheadN());
 }
 
 void FeatDelta::updateTables(unsigned int newSourceDimN) {
-    sourceDimN = newSourceDimN;
-    kind = Array<int>(dimN);
-    index = Array<int>(dimN);
+    sourceDimN_ = newSourceDimN;
+    kind_ = Array<int>(dimN_);
+    index_ = Array<int>(dimN_);
     const int perPass[] = {4, 2, 1};
     int taken[3] = {};
-    for (unsigned int i = 0; i < dimN;) {
+    for (unsigned int i = 0; i < dimN_;) {
         for (int k = Value; k <= Second; ++k) {
-            for (int j = 0; j < perPass[k] && i < dimN; ++j) {
-                if (taken[k] == static_cast<int>(sourceDimN)) break;
-                kind[i] = k;
-                index[i++] = taken[k]++;
+            for (int j = 0; j < perPass[k] && i < dimN_; ++j) {
+                if (taken[k] == static_cast<int>(sourceDimN_)) break;
+                kind_[i] = k;
+                index_[i++] = taken[k]++;
             }
         }
     }
@@ -41,23 +41,23 @@ int secondDifference(int before, int now, int after) {
 
 bool FeatDelta::nextFrame() {
     const int t = wantedFrameX();
-    pull(source.get(), t + 2 * w);
-    const int last = source->getCurrentFrameX();
+    pull(source_.get(), t + 2 * w_);
+    const int last = source_->getCurrentFrameX();
     if (last == FrameIndexNULL || last < t) return false;
 
     // At the edges the nearest frame there is stands in.
-    const int before = t - w >= 0 ? t - w : t;
-    const int after = t + w <= last ? t + w : t;
-    const int* now = frameOf(source.get(), t).values();
-    const int* m1 = frameOf(source.get(), before).values();
-    const int* m2 = frameOf(source.get(), t - 2 * w >= 0 ? t - 2 * w : before).values();
-    const int* p1 = frameOf(source.get(), after).values();
-    const int* p2 = frameOf(source.get(), t + 2 * w <= last ? t + 2 * w : after).values();
+    const int before = t - w_ >= 0 ? t - w_ : t;
+    const int after = t + w_ <= last ? t + w_ : t;
+    const int* now = frameOf(source_.get(), t).values();
+    const int* m1 = frameOf(source_.get(), before).values();
+    const int* m2 = frameOf(source_.get(), t - 2 * w_ >= 0 ? t - 2 * w_ : before).values();
+    const int* p1 = frameOf(source_.get(), after).values();
+    const int* p2 = frameOf(source_.get(), t + 2 * w_ <= last ? t + 2 * w_ : after).values();
 
-    const unsigned int n = frameOf(source.get(), t).getValueN();
-    if (dimN > 3 * n) throwException(IllegalArgumentException(nullptr));
-    int* out = nextOutput(dimN);
-    if (dimN == 3 * n) {
+    const unsigned int n = frameOf(source_.get(), t).getValueN();
+    if (dimN_ > 3 * n) throwException(IllegalArgumentException(nullptr));
+    int* out = nextOutput(dimN_);
+    if (dimN_ == 3 * n) {
         for (unsigned int j = 0; j < n; ++j) {
             out[j] = now[j];
             out[n + j] = firstDifference(m1[j], p1[j]);
@@ -65,22 +65,22 @@ bool FeatDelta::nextFrame() {
         }
         return true;
     }
-    if (n != sourceDimN) updateTables(n);
-    for (unsigned int i = 0; i < dimN; ++i) {
-        const int j = index[i];
-        out[i] = kind[i] == Value   ? now[j]
-                 : kind[i] == First ? firstDifference(m1[j], p1[j])
-                                    : secondDifference(m2[j], now[j], p2[j]);
+    if (n != sourceDimN_) updateTables(n);
+    for (unsigned int i = 0; i < dimN_; ++i) {
+        const int j = index_[i];
+        out[i] = kind_[i] == Value   ? now[j]
+                 : kind_[i] == First ? firstDifference(m1[j], p1[j])
+                                     : secondDifference(m2[j], now[j], p2[j]);
     }
     return true;
 }
 
 // source, dimension, distance, name
 void FeatDelta::write(ObjectOutputStream* out) const {
-    out->writeReference(source);
-    out->write(dimN);
-    out->write(w);
-    out->write(name);
+    out->writeReference(source_);
+    out->write(dimN_);
+    out->write(w_);
+    out->write(name_);
 }
 
 Ref<Feature> FeatDelta::readAndConstruct(ObjectInputStream* in) {
@@ -88,7 +88,7 @@ Ref<Feature> FeatDelta::readAndConstruct(ObjectInputStream* in) {
     const int dimN = in->readSize(kMaxFeatureSize);
     const int w = in->readSize(1 << 12);
     const Ref<FeatDelta> delta(new FeatDelta(source.get(), dimN, w));
-    delta->name = in->readString();
+    delta->name_ = in->readString();
     return delta;
 }
 

@@ -15,22 +15,22 @@ public:
     static void registerClassForDeserialization() { registerReader<FeatDelta>(); }
 
     bool nextFrame() override;
-    unsigned int getDimN() const override { return dimN; }
+    unsigned int getDimN() const override { return dimN_; }
     void write(ObjectOutputStream* out) const override;
-    unsigned int getReqCacheN() const override { return static_cast<unsigned>(4 * w + 1); }
-    unsigned int getLookaheadN() const override { return static_cast<unsigned>(2 * w); }
+    unsigned int getReqCacheN() const override { return static_cast<unsigned>(4 * w_ + 1); }
+    unsigned int getLookaheadN() const override { return static_cast<unsigned>(2 * w_); }
 
 private:
     enum Kind { Value = 0, First = 1, Second = 2 };
 
     void updateTables(unsigned int newSourceDimN);
 
-    unsigned int dimN;
-    unsigned int sourceDimN = 0;
+    unsigned int dimN_;
+    unsigned int sourceDimN_ = 0;
     // What each output value is, and of which source value; only when some are left out.
-    Array<int> kind;
-    Array<int> index;
-    int w;
+    Array<int> kind_;
+    Array<int> index_;
+    int w_;
 };
 
 }  // namespace QEL

@@ -11,24 +11,24 @@ class FeatFeatureVector : public Feature {
 public:
     /// Uses the first dimN values of each frame.
     FeatFeatureVector(unsigned int dimN, unsigned int framesPerSecond)
-        : framesPerSecond(framesPerSecond), dimN(dimN) {}
+        : framesPerSecond_(framesPerSecond), dimN_(dimN) {}
     static Ref<Feature> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<FeatFeatureVector>(); }
 
     bool nextFrame() override;
     int getLastAvailableFrameX(bool& ended) override;
-    unsigned int getDimN() const override { return dimN; }
+    unsigned int getDimN() const override { return dimN_; }
     Array<Ref<Feature>> getSourceFeatures() const override { return {}; }
-    float getFramesPerSecond() const override { return static_cast<float>(framesPerSecond); }
+    float getFramesPerSecond() const override { return static_cast<float>(framesPerSecond_); }
     void write(ObjectOutputStream* out) const override;
     bool resetFeature(IAudioStream* newStream, bool flag) override;
     unsigned int getSupportedFrameRateFeature(const IAudioStream* other) override;
 
 private:
-    Ref<IDsrStream> stream;
-    unsigned int framesPerSecond;
-    unsigned int dimN;
-    Array<float> frameBuffer;
+    Ref<IDsrStream> stream_;
+    unsigned int framesPerSecond_;
+    unsigned int dimN_;
+    Array<float> frameBuffer_;
 };
 
 }  // namespace QEL

@@ -17,15 +17,15 @@ public:
     static void registerClassForDeserialization() { registerReader<FeatFft>(); }
 
     bool nextFrame() override;
-    unsigned int getDimN() const override { return fftN / 2 + 1; }
+    unsigned int getDimN() const override { return fftN_ / 2 + 1; }
     void write(ObjectOutputStream* out) const override;
 
 private:
     void resizeHamming(unsigned int n);
 
-    unsigned int fftN;
-    std::vector<double> hamming;  // As long as the source's frames.
-    std::vector<double> buffer;
+    unsigned int fftN_;
+    std::vector<double> hamming_;  // As long as the source's frames.
+    std::vector<double> buffer_;
 };
 
 }  // namespace QEL

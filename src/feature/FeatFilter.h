@@ -18,20 +18,20 @@ public:
 
     bool nextFrame() override;
     int getLastAvailableFrameX(bool& ended) override;
-    unsigned int getDimN() const override { return dimN; }
+    unsigned int getDimN() const override { return dimN_; }
     void write(ObjectOutputStream* out) const override;
     unsigned int getReqCacheN() const override;
     unsigned int getLookaheadN() const override;
 
 private:
-    int framesAhead() const { return lastTap > 0 ? lastTap : 0; }
+    int framesAhead() const { return lastTap_ > 0 ? lastTap_ : 0; }
 
-    unsigned int dimN;
-    Array<float> coefficients;
-    Array<int> fixedCoefficients;
-    int offset;
-    int lastTap;  // How far ahead the last coefficient lies.
-    bool dropMissing;
+    unsigned int dimN_;
+    Array<float> coefficients_;
+    Array<int> fixedCoefficients_;
+    int offset_;
+    int lastTap_;  // How far ahead the last coefficient lies.
+    bool dropMissing_;
 };
 
 }  // namespace QEL

@@ -16,33 +16,33 @@ constexpr float kOverSubtraction = 2.0f;
 FeatFixedCep::FeatFixedCep(Feature* source, unsigned int fftN, unsigned int melN, double fmax,
                            double fLow, double fHigh, unsigned int cepN, bool spectralSubtraction)
     : FeatFixedFft(source, fftN),
-      melN(melN),
-      cepN(cepN),
-      fmax(static_cast<float>(fmax)),
-      fLow(static_cast<float>(fLow)),
-      fHigh(static_cast<float>(fHigh)),
-      spectralSubtraction(spectralSubtraction),
-      melBank(static_cast<int>(melN), static_cast<int>(binN), this->fmax / static_cast<float>(binN),
-              this->fLow, this->fHigh - this->fLow),
-      dctTable(static_cast<int>(cepN), static_cast<int>(melN)),
-      logMel(melN),
-      power(binN) {
+      melN_(melN),
+      cepN_(cepN),
+      fmax_(static_cast<float>(fmax)),
+      fLow_(static_cast<float>(fLow)),
+      fHigh_(static_cast<float>(fHigh)),
+      spectralSubtraction_(spectralSubtraction),
+      melBank_(static_cast<int>(melN), static_cast<int>(binN_),
+               this->fmax_ / static_cast<float>(binN_), this->fLow_, this->fHigh_ - this->fLow_),
+      dctTable_(static_cast<int>(cepN), static_cast<int>(melN)),
+      logMel_(melN),
+      power_(binN_) {
     for (unsigned int k = 0; k < cepN; ++k) {
         for (unsigned int j = 0; j < melN; ++j) {
-            dctTable[k][j] =
+            dctTable_[k][j] =
                 static_cast<short>(512 * std::cos((j + 0.5) * (std::numbers::pi / melN) * k));
         }
     }
     if (spectralSubtraction) {
         for (unsigned int i = 0; i < melN; ++i) {
-            noiseTrackers.emplace_back(new MinimaTracker(0.2f, 200, 1));
+            noiseTrackers_.emplace_back(new MinimaTracker(0.2f, 200, 1));
         }
     }
 }
 
 std::uint32_t FeatFixedCep::subtractNoise(int band, std::uint32_t energy) {
     const auto x = static_cast<float>(energy);
-    MinimaTracker& tracker = *noiseTrackers[static_cast<std::size_t>(band)];
+    MinimaTracker& tracker = *noiseTrackers_[static_cast<std::size_t>(band)];
     tracker.addSample(x);
     const auto noise = static_cast<float>(saturate<int>(tracker.getNoiseEstimate() * 65536.0f));
     return std::max(saturate<std::uint32_t>(x - kOverSubtraction * (1.0f / 65536.0f) * noise),
@@ -53,34 +53,34 @@ bool FeatFixedCep::nextFrame() {
     const FeatureFrame* frame = nextSourceFrame();
     if (!frame) return false;
     const int exponent = transform(*frame);
-    spectrum[fftN / 2] = spectrum[fftN / 2 - 1];
+    spectrum_[fftN_ / 2] = spectrum_[fftN_ / 2 - 1];
 
-    std::uint32_t* powers = power.data();
-    const ComplexFreqPoint* points = spectrum.data();
-    for (unsigned int j = 0; j < binN; ++j) {
+    std::uint32_t* powers = power_.data();
+    const ComplexFreqPoint* points = spectrum_.data();
+    for (unsigned int j = 0; j < binN_; ++j) {
         const int re = points[j].re;
         const int im = points[j].im;
         powers[j] =
             (static_cast<std::uint32_t>(re * re) + static_cast<std::uint32_t>(im * im)) / 32;
     }
     const int scale = FixedFft::logInt12(1u << 2 * exponent);
-    for (int i = 0; i < static_cast<int>(melN); ++i) {
-        const MelBank::Band& band = melBank[i];
+    for (int i = 0; i < static_cast<int>(melN_); ++i) {
+        const MelBank::Band& band = melBank_[i];
         const std::uint32_t* from = powers + band.first;
         const int* weights = band.weights.data();
         std::uint32_t energy = 0;
         for (std::size_t j = 0; j < band.weights.size(); ++j) {
             energy += from[j] * static_cast<std::uint32_t>(weights[j]);
         }
-        if (spectralSubtraction) energy = subtractNoise(i, energy);
-        logMel[static_cast<std::size_t>(i)] = scale + FixedFft::logInt12(energy + 1);
+        if (spectralSubtraction_) energy = subtractNoise(i, energy);
+        logMel_[static_cast<std::size_t>(i)] = scale + FixedFft::logInt12(energy + 1);
     }
 
-    int* out = nextOutput(cepN);
-    for (unsigned int k = 0; k < cepN; ++k) {
-        const short* row = dctTable[k];
+    int* out = nextOutput(cepN_);
+    for (unsigned int k = 0; k < cepN_; ++k) {
+        const short* row = dctTable_[k];
         long long sum = 0;
-        for (unsigned int j = 0; j < melN; ++j) sum += static_cast<long long>(logMel[j]) * row[j];
+        for (unsigned int j = 0; j < melN_; ++j) sum += static_cast<long long>(logMel_[j]) * row[j];
         out[k] = static_cast<int>(std::clamp<long long>(sum >> 5, INT_MIN, INT_MAX));
     }
     return true;
@@ -89,15 +89,15 @@ bool FeatFixedCep::nextFrame() {
 // version, source, transform length, bands, fmax, lower and upper edge, cepstra, subtraction, name
 void FeatFixedCep::write(ObjectOutputStream* out) const {
     out->write(kVersion);
-    out->writeReference(source);
-    out->write(fftN);
-    out->write(melN);
-    out->write(fmax);
-    out->write(fLow);
-    out->write(fHigh);
-    out->write(cepN);
-    out->write(spectralSubtraction);
-    out->write(name);
+    out->writeReference(source_);
+    out->write(fftN_);
+    out->write(melN_);
+    out->write(fmax_);
+    out->write(fLow_);
+    out->write(fHigh_);
+    out->write(cepN_);
+    out->write(spectralSubtraction_);
+    out->write(name_);
 }
 
 Ref<Feature> FeatFixedCep::readAndConstruct(ObjectInputStream* in) {
@@ -120,7 +120,7 @@ Ref<Feature> FeatFixedCep::readAndConstruct(ObjectInputStream* in) {
     const Ref<FeatFixedCep> cep(new FeatFixedCep(
         source.get(), fftN, melN, static_cast<double>(fmax), static_cast<double>(fLow),
         static_cast<double>(fHigh), cepN, spectralSubtraction));
-    cep->name = in->readString();
+    cep->name_ = in->readString();
     return cep;
 }
 

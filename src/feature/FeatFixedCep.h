@@ -24,23 +24,23 @@ public:
     static void registerClassForDeserialization() { registerReader<FeatFixedCep>(); }
 
     bool nextFrame() override;
-    unsigned int getDimN() const override { return cepN; }
+    unsigned int getDimN() const override { return cepN_; }
     void write(ObjectOutputStream* out) const override;
 
 private:
     std::uint32_t subtractNoise(int band, std::uint32_t energy);
 
-    unsigned int melN;
-    unsigned int cepN;
-    float fmax;
-    float fLow;
-    float fHigh;
-    bool spectralSubtraction;
-    MelBank melBank;
-    SimpleMatrix<short> dctTable;
-    std::vector<int> logMel;
-    std::vector<std::uint32_t> power;  // A 32nd of it, for each bin.
-    std::vector<Ref<MinimaTracker>> noiseTrackers;
+    unsigned int melN_;
+    unsigned int cepN_;
+    float fmax_;
+    float fLow_;
+    float fHigh_;
+    bool spectralSubtraction_;
+    MelBank melBank_;
+    SimpleMatrix<short> dctTable_;
+    std::vector<int> logMel_;
+    std::vector<std::uint32_t> power_;  // A 32nd of it, for each bin.
+    std::vector<Ref<MinimaTracker>> noiseTrackers_;
 };
 
 }  // namespace QEL

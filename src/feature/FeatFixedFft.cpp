@@ -5,32 +5,32 @@
 namespace QEL {
 
 FeatFixedFft::FeatFixedFft(Feature* source, unsigned int fftN)
-    : SingleSourceFeature(source), fftN(fftN), binN(fftN / 2 + 1) {
+    : SingleSourceFeature(source), fftN_(fftN), binN_(fftN / 2 + 1) {
     source->requestCacheSize(this, 1, 0);
 }
 
 int FeatFixedFft::transform(const FeatureFrame& frame) {
     const int n = static_cast<int>(frame.getValueN());
-    if (n != hamming.size()) {
-        if (static_cast<unsigned>(n) > fftN) {
+    if (n != hamming_.size()) {
+        if (static_cast<unsigned>(n) > fftN_) {
             QEL_THROW(IllegalArgumentException, "Sample size must be smaller than FFT frame size");
         }
-        hamming = FixedFft::hamming(n);
+        hamming_ = FixedFft::hamming(n);
     }
-    if (fftN > 512 || !FixedFft::isSupported(static_cast<int>(fftN))) {
+    if (fftN_ > 512 || !FixedFft::isSupported(static_cast<int>(fftN_))) {
         QEL_THROW(IllegalArgumentException, "Integer fft only defined for 64, 256 and 512 points");
     }
-    fftInput.resize(static_cast<int>(fftN));
-    spectrum.resize(static_cast<int>(binN));
+    fftInput_.resize(static_cast<int>(fftN_));
+    spectrum_.resize(static_cast<int>(binN_));
     const int* values = frame.values();
-    const short* window = hamming.data();
-    short* input = fftInput.data();
+    const short* window = hamming_.data();
+    short* input = fftInput_.data();
     for (int i = 0; i < n; ++i) {
         input[i] = static_cast<short>((values[i] >> 16) * window[i] / 32768);
     }
-    std::fill(input + n, input + fftN, short{0});
+    std::fill(input + n, input + fftN_, short{0});
     std::int8_t exponent = 0;
-    FixedFft::transform(input, spectrum.data(), exponent, static_cast<int>(fftN));
+    FixedFft::transform(input, spectrum_.data(), exponent, static_cast<int>(fftN_));
     return exponent;
 }
 
@@ -38,31 +38,31 @@ bool FeatFixedFft::nextFrame() {
     const FeatureFrame* frame = nextSourceFrame();
     if (!frame) return false;
     const int exponent = transform(*frame);
-    int* out = nextOutput(binN);
+    int* out = nextOutput(binN_);
     const auto factor = static_cast<float>(1 << 2 * exponent);
-    for (unsigned int k = 0; k < fftN / 2; ++k) {
-        const auto re = static_cast<std::int32_t>(spectrum[k].re);
-        const auto im = static_cast<std::int32_t>(spectrum[k].im);
+    for (unsigned int k = 0; k < fftN_ / 2; ++k) {
+        const auto re = static_cast<std::int32_t>(spectrum_[k].re);
+        const auto im = static_cast<std::int32_t>(spectrum_[k].im);
         const auto power =
             static_cast<std::uint32_t>(re * re) + static_cast<std::uint32_t>(im * im);
         out[k] = saturate<int>(static_cast<float>(power) * factor * 65536.0f);
     }
-    out[fftN / 2] = 0;
+    out[fftN_ / 2] = 0;
     return true;
 }
 
 // source, transform length, name
 void FeatFixedFft::write(ObjectOutputStream* out) const {
-    out->writeReference(source);
-    out->write(fftN);
-    out->write(name);
+    out->writeReference(source_);
+    out->write(fftN_);
+    out->write(name_);
 }
 
 Ref<Feature> FeatFixedFft::readAndConstruct(ObjectInputStream* in) {
     const Ref<Feature> source = readSource(in);
     const int fftN = in->readSize(kMaxFeatureSize);
     const Ref<FeatFixedFft> fft(new FeatFixedFft(source.get(), static_cast<unsigned>(fftN)));
-    fft->name = in->readString();
+    fft->name_ = in->readString();
     return fft;
 }
 

@@ -15,18 +15,18 @@ public:
     static void registerClassForDeserialization() { registerReader<FeatFixedFft>(); }
 
     bool nextFrame() override;
-    unsigned int getDimN() const override { return binN; }
+    unsigned int getDimN() const override { return binN_; }
     void write(ObjectOutputStream* out) const override;
 
 protected:
     /// Windows and transforms the source's frame. Returns the exponent of the spectrum.
     int transform(const FeatureFrame& frame);
 
-    unsigned int fftN;
-    unsigned int binN;
-    Array<short> hamming;
-    Array<short> fftInput;
-    Array<ComplexFreqPoint> spectrum;  // One point more than the transform gives.
+    unsigned int fftN_;
+    unsigned int binN_;
+    Array<short> hamming_;
+    Array<short> fftInput_;
+    Array<ComplexFreqPoint> spectrum_;  // One point more than the transform gives.
 };
 
 }  // namespace QEL

@@ -46,51 +46,51 @@ int countBelow(const float* values, unsigned int n, float limit) {
 FeatGaussianize::FeatGaussianize(Feature* source, Feature*, float parameter, unsigned int historyN,
                                  unsigned int lookaheadN)
     : SingleSourceFeature(source),
-      dimN(source->getDimN()),
-      parameter(parameter),
-      historyN(historyN),
-      lookaheadN(lookaheadN),
-      history(static_cast<int>(dimN), static_cast<int>(historyN)),
-      quantileTable(normalQuantiles()) {
+      dimN_(source->getDimN()),
+      parameter_(parameter),
+      historyN_(historyN),
+      lookaheadN_(lookaheadN),
+      history_(static_cast<int>(dimN_), static_cast<int>(historyN)),
+      quantileTable_(normalQuantiles()) {
     if (historyN == 0) QEL_THROW(IllegalArgumentException, "historyN must be >=1");
     source->requestCacheSize(this, getReqCacheN(), getLookaheadN());
 }
 
 bool FeatGaussianize::resetFeature(IAudioStream*, bool flag) {
     if (flag) {
-        position = 0;
-        full = false;
+        position_ = 0;
+        full_ = false;
     }
     emptyCache();
     return false;
 }
 
 void FeatGaussianize::remember(const FeatureFrame& frame) {
-    for (unsigned int d = 0; d < dimN; ++d) history[d][position] = toReal(frame.values()[d]);
-    if (++position == historyN) {
-        position = 0;
-        full = true;
+    for (unsigned int d = 0; d < dimN_; ++d) history_[d][position_] = toReal(frame.values()[d]);
+    if (++position_ == historyN_) {
+        position_ = 0;
+        full_ = true;
     }
 }
 
 bool FeatGaussianize::nextFrame() {
     const int t = wantedFrameX();
-    const int until = t + static_cast<int>(lookaheadN);
-    pull(source.get(), until);
-    const int last = source->getCurrentFrameX();
+    const int until = t + static_cast<int>(lookaheadN_);
+    pull(source_.get(), until);
+    const int last = source_->getCurrentFrameX();
     if (last == FrameIndexNULL) return false;
     for (int u = t == 0 ? 0 : until; u <= std::min(until, last); ++u) {
-        remember(frameOf(source.get(), u));
+        remember(frameOf(source_.get(), u));
     }
     if (t > last) return false;
 
-    const int* in = frameOf(source.get(), t).values();
-    int* out = nextOutput(dimN);
-    const unsigned int n = full ? historyN : position;
+    const int* in = frameOf(source_.get(), t).values();
+    int* out = nextOutput(dimN_);
+    const unsigned int n = full_ ? historyN_ : position_;
     const float scale = 1.0f / static_cast<float>(n + 1);
-    for (unsigned int d = 0; d < dimN; ++d) {
-        const int rank = 1 + countBelow(history[d], n, toReal(in[d]));
-        out[d] = toValue(quantileTable.getValue(static_cast<float>(rank) * scale));
+    for (unsigned int d = 0; d < dimN_; ++d) {
+        const int rank = 1 + countBelow(history_[d], n, toReal(in[d]));
+        out[d] = toValue(quantileTable_.getValue(static_cast<float>(rank) * scale));
     }
     return true;
 }
@@ -98,12 +98,12 @@ bool FeatGaussianize::nextFrame() {
 // version, source, second source, parameter, history, look-ahead, name
 void FeatGaussianize::write(ObjectOutputStream* out) const {
     out->write(kVersion);
-    out->writeReference(source);
+    out->writeReference(source_);
     out->writeReference(Ref<Feature>());
-    out->write(parameter);
-    out->write(historyN);
-    out->write(lookaheadN);
-    out->write(name);
+    out->write(parameter_);
+    out->write(historyN_);
+    out->write(lookaheadN_);
+    out->write(name_);
 }
 
 Ref<Feature> FeatGaussianize::readAndConstruct(ObjectInputStream* in) {
@@ -119,7 +119,7 @@ Ref<Feature> FeatGaussianize::readAndConstruct(ObjectInputStream* in) {
     const Ref<FeatGaussianize> stage(new FeatGaussianize(source.get(), secondSource.get(),
                                                          parameter, static_cast<unsigned>(historyN),
                                                          static_cast<unsigned>(lookaheadN)));
-    stage->name = in->readString();
+    stage->name_ = in->readString();
     return stage;
 }
 

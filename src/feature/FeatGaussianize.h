@@ -19,24 +19,24 @@ public:
     static void registerClassForDeserialization() { registerReader<FeatGaussianize>(); }
 
     bool nextFrame() override;
-    unsigned int getDimN() const override { return dimN; }
+    unsigned int getDimN() const override { return dimN_; }
     void write(ObjectOutputStream* out) const override;
-    unsigned int getReqCacheN() const override { return lookaheadN + 1; }
-    unsigned int getLookaheadN() const override { return lookaheadN; }
+    unsigned int getReqCacheN() const override { return lookaheadN_ + 1; }
+    unsigned int getLookaheadN() const override { return lookaheadN_; }
     /// With the flag the latest values are forgotten too.
     bool resetFeature(IAudioStream* stream, bool flag) override;
 
 private:
     void remember(const FeatureFrame& frame);
 
-    unsigned int dimN;
-    float parameter;
-    unsigned int historyN;
-    unsigned int lookaheadN;
-    SimpleMatrix<float> history;  // A ring in each row, which belongs to one value.
-    bool full = false;
-    unsigned int position = 0;
-    InterpolatedArray quantileTable;
+    unsigned int dimN_;
+    float parameter_;
+    unsigned int historyN_;
+    unsigned int lookaheadN_;
+    SimpleMatrix<float> history_;  // A ring in each row, which belongs to one value.
+    bool full_ = false;
+    unsigned int position_ = 0;
+    InterpolatedArray quantileTable_;
 };
 
 }  // namespace QEL

@@ -15,7 +15,7 @@ Matrix<float> readMatrix(ObjectInputStream* in) {
 }  // namespace
 
 FeatLinear::FeatLinear(Feature* source, const Matrix<float>& transform, unsigned int dimN)
-    : SingleSourceFeature(source), transform(transform), dimN(dimN) {
+    : SingleSourceFeature(source), transform_(transform), dimN_(dimN) {
     const int n = static_cast<int>(source->getDimN());
     const int rows = transform.rows();
     const bool hasShifts = transform.cols() == n + 1;
@@ -39,18 +39,18 @@ bool FeatLinear::nextFrame() {
     const FeatureFrame* frame = nextSourceFrame();
     if (!frame) return false;
     const int n = static_cast<int>(frame->getValueN());
-    const bool hasShifts = transform.cols() == n + 1;
-    if ((transform.cols() != n && !hasShifts) || (hasShifts && transform.rows() < n)) {
+    const bool hasShifts = transform_.cols() == n + 1;
+    if ((transform_.cols() != n && !hasShifts) || (hasShifts && transform_.rows() < n)) {
         QEL_THROW(Exception, "Illegal input vector dimensionality");
     }
-    shifted.resize(static_cast<std::size_t>(n));
-    float* x = shifted.data();
+    shifted_.resize(static_cast<std::size_t>(n));
+    float* x = shifted_.data();
     for (int j = 0; j < n; ++j) {
-        x[j] = toReal(frame->values()[j]) + (hasShifts ? transform[j][n] : 0.0f);
+        x[j] = toReal(frame->values()[j]) + (hasShifts ? transform_[j][n] : 0.0f);
     }
-    int* out = nextOutput(dimN);
-    for (unsigned int i = 0; i < dimN; ++i) {
-        const float* row = transform[i];
+    int* out = nextOutput(dimN_);
+    for (unsigned int i = 0; i < dimN_; ++i) {
+        const float* row = transform_[i];
         double sum = 0.0;
         for (int j = 0; j < n; ++j) sum += static_cast<double>(x[j] * row[j]);
         out[i] = toValue(static_cast<float>(sum));
@@ -60,17 +60,17 @@ bool FeatLinear::nextFrame() {
 
 // source, dimension, matrix, name
 void FeatLinear::write(ObjectOutputStream* out) const {
-    out->writeReference(source);
-    out->write(dimN);
-    QEL::write(out, transform);
-    out->write(name);
+    out->writeReference(source_);
+    out->write(dimN_);
+    QEL::write(out, transform_);
+    out->write(name_);
 }
 
 Ref<Feature> FeatLinear::readAndConstruct(ObjectInputStream* in) {
     const Ref<Feature> source = readSource(in);
     const auto dimN = static_cast<unsigned>(in->readSize(kMaxFeatureSize));
     const Ref<FeatLinear> linear(new FeatLinear(source.get(), readMatrix(in), dimN));
-    linear->name = in->readString();
+    linear->name_ = in->readString();
     return linear;
 }
 

@@ -21,13 +21,13 @@ public:
     static void registerClassForDeserialization() { registerReader<FeatLinear>(); }
 
     bool nextFrame() override;
-    unsigned int getDimN() const override { return dimN; }
+    unsigned int getDimN() const override { return dimN_; }
     void write(ObjectOutputStream* out) const override;
 
 private:
-    Matrix<float> transform;
-    unsigned int dimN;
-    std::vector<float> shifted;  // The source's values of the current frame.
+    Matrix<float> transform_;
+    unsigned int dimN_;
+    std::vector<float> shifted_;  // The source's values of the current frame.
 };
 
 }  // namespace QEL

@@ -4,7 +4,7 @@
 
 namespace QEL {
 
-FeatLog::FeatLog(Feature* source, unsigned int dimN) : SingleSourceFeature(source), dimN(dimN) {
+FeatLog::FeatLog(Feature* source, unsigned int dimN) : SingleSourceFeature(source), dimN_(dimN) {
     if (dimN > source->getDimN()) {
         QEL_THROW(IllegalArgumentException, "FeatLog: more values than the source has");
     }
@@ -19,23 +19,24 @@ float FeatLog::getLog(int value) {
 bool FeatLog::nextFrame() {
     const FeatureFrame* frame = nextSourceFrame();
     if (!frame) return false;
-    int* out = nextOutput(dimN);
-    for (unsigned int i = 0; i < dimN; ++i) out[i] = toValue(getLog((*frame)[static_cast<int>(i)]));
+    int* out = nextOutput(dimN_);
+    for (unsigned int i = 0; i < dimN_; ++i)
+        out[i] = toValue(getLog((*frame)[static_cast<int>(i)]));
     return true;
 }
 
 // source, dimension, name
 void FeatLog::write(ObjectOutputStream* out) const {
-    out->writeReference(source);
-    out->write(dimN);
-    out->write(name);
+    out->writeReference(source_);
+    out->write(dimN_);
+    out->write(name_);
 }
 
 Ref<Feature> FeatLog::readAndConstruct(ObjectInputStream* in) {
     const Ref<Feature> source = readSource(in);
     const int dimN = in->readSize(kMaxFeatureSize);
     const Ref<FeatLog> log(new FeatLog(source.get(), static_cast<unsigned>(dimN)));
-    log->name = in->readString();
+    log->name_ = in->readString();
     return log;
 }
 

@@ -18,11 +18,11 @@ public:
     static float getLog(int value);
 
     bool nextFrame() override;
-    unsigned int getDimN() const override { return dimN; }
+    unsigned int getDimN() const override { return dimN_; }
     void write(ObjectOutputStream* out) const override;
 
 private:
-    unsigned int dimN;
+    unsigned int dimN_;
 };
 
 }  // namespace QEL

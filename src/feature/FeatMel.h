@@ -19,7 +19,7 @@ public:
     static void registerClassForDeserialization() { registerReader<FeatMel>(); }
 
     bool nextFrame() override;
-    unsigned int getDimN() const override { return dimN; }
+    unsigned int getDimN() const override { return dimN_; }
     void write(ObjectOutputStream* out) const override;
 
 private:
@@ -30,12 +30,12 @@ private:
 
     void updateParameters(unsigned int n);
 
-    double fmax;
-    unsigned int dimN;
-    std::vector<Band> bands;
-    unsigned int spectrumN = 0;  // What the bands were made for.
-    double fLow;
-    double fHigh;
+    double fmax_;
+    unsigned int dimN_;
+    std::vector<Band> bands_;
+    unsigned int spectrumN_ = 0;  // What the bands were made for.
+    double fLow_;
+    double fHigh_;
 };
 
 }  // namespace QEL

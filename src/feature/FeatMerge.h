@@ -17,17 +17,17 @@ public:
     static void registerClassForDeserialization() { registerReader<FeatMerge>(); }
 
     bool nextFrame() override;
-    unsigned int getDimN() const override { return dimN; }
-    Array<Ref<Feature>> getSourceFeatures() const override { return sources; }
+    unsigned int getDimN() const override { return dimN_; }
+    Array<Ref<Feature>> getSourceFeatures() const override { return sources_; }
     float getFramesPerSecond() const override {
-        return sources.empty() ? 0.0f : sources[0]->getFramesPerSecond();
+        return sources_.empty() ? 0.0f : sources_[0]->getFramesPerSecond();
     }
     void write(ObjectOutputStream* out) const override;
 
 private:
-    Array<Ref<Feature>> sources;
-    Array<int> cuts;
-    unsigned int dimN = 0;
+    Array<Ref<Feature>> sources_;
+    Array<int> cuts_;
+    unsigned int dimN_ = 0;
 };
 
 }  // namespace QEL

@@ -14,62 +14,63 @@ constexpr int kVersion = 3;
 
 FeatNormMass::FeatNormMass(Feature* source, int lookaheadN)
     : SingleSourceFeature(source),
-      dimension(source->getDimN()),
-      mean(dimension),
-      isd(dimension),
-      sum(dimension),
-      sumSq(dimension),
-      lookaheadN(lookaheadN),
-      minLookaheadN(lookaheadN),
-      currentLookaheadN(lookaheadN) {
+      dimension_(source->getDimN()),
+      mean_(dimension_),
+      isd_(dimension_),
+      sum_(dimension_),
+      sumSq_(dimension_),
+      lookaheadN_(lookaheadN),
+      minLookaheadN_(lookaheadN),
+      currentLookaheadN_(lookaheadN) {
     if (lookaheadN < 0) QEL_THROW(IllegalArgumentException, "lookaheadN must be >=0");
     zeroMeanUnitVar();
     source->requestCacheSize(this, getReqCacheN(), getLookaheadN());
 }
 
 void FeatNormMass::setMinLookAheadN(int n) {
-    minLookaheadN = n >= 0 && n <= lookaheadN ? n : lookaheadN;
-    currentLookaheadN = lookaheadN;
+    minLookaheadN_ = n >= 0 && n <= lookaheadN_ ? n : lookaheadN_;
+    currentLookaheadN_ = lookaheadN_;
 }
 
 void FeatNormMass::zeroMeanUnitVar() {
-    std::fill(mean.begin(), mean.end(), 0.0f);
-    std::fill(isd.begin(), isd.end(), 1.0f);
-    std::fill(sum.begin(), sum.end(), 0.0);
-    std::fill(sumSq.begin(), sumSq.end(), 0.0);
-    count = 0;
-    mass = 0.0f;
+    std::fill(mean_.begin(), mean_.end(), 0.0f);
+    std::fill(isd_.begin(), isd_.end(), 1.0f);
+    std::fill(sum_.begin(), sum_.end(), 0.0);
+    std::fill(sumSq_.begin(), sumSq_.end(), 0.0);
+    count_ = 0;
+    mass_ = 0.0f;
 }
 
 void FeatNormMass::setMean(const Vector<float>& newMean, float newMass) {
-    if (normalizesVariance) {
+    if (normalizesVariance_) {
         QEL_THROW(Exception, "Variance normalization requires to set both mean and isd");
     }
-    if (newMean.size() != mean.size()) {
+    if (newMean.size() != mean_.size()) {
         QEL_THROW(IllegalArgumentException, "Invalid dimension of mean vector");
     }
-    mean = newMean;
-    for (int i = 0; i < mean.size(); ++i) sum[i] = static_cast<double>(newMass * mean[i]);
-    mass = newMass;
-    count = 0;
+    mean_ = newMean;
+    for (int i = 0; i < mean_.size(); ++i) sum_[i] = static_cast<double>(newMass * mean_[i]);
+    mass_ = newMass;
+    count_ = 0;
 }
 
 void FeatNormMass::setMeanIsd(const Vector<float>& newMean, const Vector<float>& newIsd,
                               float newMass) {
-    if (newMean.size() != mean.size() || newIsd.size() != mean.size()) {
+    if (newMean.size() != mean_.size() || newIsd.size() != mean_.size()) {
         QEL_THROW(IllegalArgumentException, "Invalid dimension of isd vector");
     }
     if (!(newMass > 1.0f)) QEL_THROW(IllegalArgumentException, "Mass must be > 1");
-    mean = newMean;
-    isd = newIsd;
+    mean_ = newMean;
+    isd_ = newIsd;
     bool hasZero = false;
-    for (int i = 0; i < mean.size(); ++i) {
-        hasZero = hasZero || isd[i] == 0.0f;
-        sum[i] = static_cast<double>(mean[i] * newMass);
-        sumSq[i] = static_cast<double>((1.0f / (isd[i] * isd[i]) + mean[i] * mean[i]) * newMass);
+    for (int i = 0; i < mean_.size(); ++i) {
+        hasZero = hasZero || isd_[i] == 0.0f;
+        sum_[i] = static_cast<double>(mean_[i] * newMass);
+        sumSq_[i] =
+            static_cast<double>((1.0f / (isd_[i] * isd_[i]) + mean_[i] * mean_[i]) * newMass);
     }
-    mass = newMass;
-    count = 0;
+    mass_ = newMass;
+    count_ = 0;
     if (hasZero) {
         *Log::getErr() << "WARNING: FeatNormMass: Inverse standard deviation can't be 0. Resetting "
                           "means.\n";
@@ -78,68 +79,68 @@ void FeatNormMass::setMeanIsd(const Vector<float>& newMean, const Vector<float>&
 }
 
 void FeatNormMass::update() {
-    const float m = static_cast<float>(count) + mass;
+    const float m = static_cast<float>(count_) + mass_;
     if (m == 0.0f) QEL_THROW(Exception, "FeatNorm: No frames accumulated, can not update");
-    mass = m;
-    if (m > maxMass) {
-        const auto factor = static_cast<double>(maxMass / m);
-        for (int i = 0; i < sum.size(); ++i) {
-            sum[i] *= factor;
-            sumSq[i] *= factor;
+    mass_ = m;
+    if (m > maxMass_) {
+        const auto factor = static_cast<double>(maxMass_ / m);
+        for (int i = 0; i < sum_.size(); ++i) {
+            sum_[i] *= factor;
+            sumSq_[i] *= factor;
         }
-        mass = maxMass;
+        mass_ = maxMass_;
     }
-    for (int i = 0; i < mean.size(); ++i) {
-        if (!(sumSq[i] > 0.0)) continue;
-        mean[i] = static_cast<float>(sum[i]) / mass;
+    for (int i = 0; i < mean_.size(); ++i) {
+        if (!(sumSq_[i] > 0.0)) continue;
+        mean_[i] = static_cast<float>(sum_[i]) / mass_;
         const double variance =
-            sumSq[i] / static_cast<double>(mass) - static_cast<double>(mean[i] * mean[i]);
+            sumSq_[i] / static_cast<double>(mass_) - static_cast<double>(mean_[i] * mean_[i]);
         // A value that hardly moves would get an infinite factor, and the profile with it.
-        if (variance > 0.0) isd[i] = static_cast<float>(1.0 / std::sqrt(variance));
+        if (variance > 0.0) isd_[i] = static_cast<float>(1.0 / std::sqrt(variance));
     }
-    count = 0;
+    count_ = 0;
 }
 
 void FeatNormMass::clear() {
-    if (mass == 0.0f) {
+    if (mass_ == 0.0f) {
         zeroMeanUnitVar();
-    } else if (normalizesVariance) {
-        setMeanIsd(Vector<float>(mean), Vector<float>(isd), mass);
+    } else if (normalizesVariance_) {
+        setMeanIsd(Vector<float>(mean_), Vector<float>(isd_), mass_);
     } else {
-        setMean(Vector<float>(mean), mass);
+        setMean(Vector<float>(mean_), mass_);
     }
 }
 
 void FeatNormMass::setMass(float newMass) {
-    if (static_cast<float>(count) + mass == 0.0f) {
+    if (static_cast<float>(count_) + mass_ == 0.0f) {
         clear();
         return;
     }
-    if (count != 0) update();
-    const auto factor = static_cast<double>(newMass / mass);
-    for (int i = 0; i < sum.size(); ++i) {
-        sum[i] *= factor;
-        sumSq[i] *= factor;
+    if (count_ != 0) update();
+    const auto factor = static_cast<double>(newMass / mass_);
+    for (int i = 0; i < sum_.size(); ++i) {
+        sum_[i] *= factor;
+        sumSq_[i] *= factor;
     }
-    mass = newMass;
+    mass_ = newMass;
 }
 
 bool FeatNormMass::resetFeature(IAudioStream*, bool flag) {
-    if (flag) currentLookaheadN = lookaheadN;
+    if (flag) currentLookaheadN_ = lookaheadN_;
     emptyCache();
     return false;
 }
 
 int FeatNormMass::getLastAvailableFrameX(bool& ended) {
-    return getLastAvailableFrameX_(ended, currentLookaheadN);
+    return getLastAvailableFrameX_(ended, currentLookaheadN_);
 }
 
 void FeatNormMass::getFeatureProperties(Properties* properties) {
     properties->setProperty(
-        new PropertyVectorFloat(getPropertyName("mean"), Vector<float>(dimension)));
+        new PropertyVectorFloat(getPropertyName("mean"), Vector<float>(dimension_)));
     properties->setProperty(getPropertyName("meanFrameN"), -1);
-    if (!normalizesVariance) return;
-    Vector<float> ones(dimension);
+    if (!normalizesVariance_) return;
+    Vector<float> ones(dimension_);
     std::fill(ones.begin(), ones.end(), 1.0f);
     properties->setProperty(new PropertyVectorFloat(getPropertyName("ivar"), ones));
 }
@@ -148,7 +149,7 @@ void FeatNormMass::setFeatureProfile(Properties* profile) {
     const String meanKey = getPropertyName("mean");
     const String isdKey = getPropertyName("ivar");
     const bool usable =
-        profile->isDefined(meanKey) && (!normalizesVariance || profile->isDefined(isdKey));
+        profile->isDefined(meanKey) && (!normalizesVariance_ || profile->isDefined(isdKey));
     if (!usable) {
         *Log::getInfo() << "Resetting means.\n";
         zeroMeanUnitVar();
@@ -157,8 +158,8 @@ void FeatNormMass::setFeatureProfile(Properties* profile) {
     const Ref<PropertyVectorFloat> newMean = profile->get<PropertyVectorFloat>(meanKey);
     const String massKey = getPropertyName("meanFrameN");
     int n = profile->isDefined(massKey) ? profile->getInt(massKey) : 0;
-    if (n < 1) n = saturate<int>(profileMass);
-    if (normalizesVariance) {
+    if (n < 1) n = saturate<int>(profileMass_);
+    if (normalizesVariance_) {
         const Ref<PropertyVectorFloat> newIsd = profile->get<PropertyVectorFloat>(isdKey);
         setMeanIsd(newMean->getValue(), newIsd->getValue(), static_cast<float>(std::max(n, 2)));
     } else {
@@ -168,62 +169,63 @@ void FeatNormMass::setFeatureProfile(Properties* profile) {
 
 void FeatNormMass::updateFeatureProfile(Properties* profile) {
     // A new speaker's profile must be readable before anything was heard.
-    if (static_cast<float>(count) + mass == 0.0f) return;
+    if (static_cast<float>(count_) + mass_ == 0.0f) return;
     update();
-    profile->setProperty(new PropertyVectorFloat(getPropertyName("mean"), mean));
-    if (normalizesVariance) {
-        profile->setProperty(new PropertyVectorFloat(getPropertyName("ivar"), isd));
+    profile->setProperty(new PropertyVectorFloat(getPropertyName("mean"), mean_));
+    if (normalizesVariance_) {
+        profile->setProperty(new PropertyVectorFloat(getPropertyName("ivar"), isd_));
     } else {
         profile->remove(getPropertyName("ivar"));
     }
-    profile->setProperty(getPropertyName("meanFrameN"), saturate<int>(mass));
+    profile->setProperty(getPropertyName("meanFrameN"), saturate<int>(mass_));
 }
 
 void FeatNormMass::addFrame(const FeatureFrame& frame) {
-    if (count > 2000000000) {
+    if (count_ > 2000000000) {
         *Log::getErr() << "WARNING: FeatNorm: accu overflow, clearing accus\n";
-        std::fill(sum.begin(), sum.end(), 0.0);
-        std::fill(sumSq.begin(), sumSq.end(), 0.0);
-        mass = 0.0f;
-        count = 0;
+        std::fill(sum_.begin(), sum_.end(), 0.0);
+        std::fill(sumSq_.begin(), sumSq_.end(), 0.0);
+        mass_ = 0.0f;
+        count_ = 0;
     }
-    if (frame.getValueN() != dimension) {
+    if (frame.getValueN() != dimension_) {
         QEL_THROW(Exception, "FATAL: FeatNorm: feature / mean vector mismatch");
     }
     const int* values = frame.values();
-    for (unsigned int i = 0; i < dimension; ++i) {
+    for (unsigned int i = 0; i < dimension_; ++i) {
         const float x = toReal(values[i]);
-        sum[i] += static_cast<double>(x);
-        sumSq[i] += static_cast<double>(x * x);
+        sum_[i] += static_cast<double>(x);
+        sumSq_[i] += static_cast<double>(x * x);
     }
-    ++count;
+    ++count_;
 }
 
 bool FeatNormMass::nextFrame() {
     const int want = wantedFrameX();
-    const bool shrinks = want % 2 == 1 && currentLookaheadN > minLookaheadN;
-    if (shrinks) --currentLookaheadN;
-    const int until = want + currentLookaheadN;
-    const bool complete = pull(source.get(), until);
-    const int last = source->getCurrentFrameX();
+    const bool shrinks = want % 2 == 1 && currentLookaheadN_ > minLookaheadN_;
+    if (shrinks) --currentLookaheadN_;
+    const int until = want + currentLookaheadN_;
+    const bool complete = pull(source_.get(), until);
+    const int last = source_->getCurrentFrameX();
     const int first = want == 0 ? 0 : shrinks ? until + 1 : until;
     for (int t = first; t <= until && t <= last; ++t) {
-        addFrame(frameOf(source.get(), t));
-        if (updateInterval != 0 && (count >= static_cast<unsigned>(updateInterval) || !complete)) {
+        addFrame(frameOf(source_.get(), t));
+        if (updateInterval_ != 0 &&
+            (count_ >= static_cast<unsigned>(updateInterval_) || !complete)) {
             update();
         }
     }
     if (last == FrameIndexNULL || last < want) return false;
 
-    const FeatureFrame& frame = frameOf(source.get(), want);
-    if (frame.getValueN() != dimension) {
+    const FeatureFrame& frame = frameOf(source_.get(), want);
+    if (frame.getValueN() != dimension_) {
         QEL_THROW(Exception, "FATAL: FeatNorm: feature / mean vector mismatch");
     }
     const int* in = frame.values();
-    int* out = nextOutput(dimension);
-    for (unsigned int i = 0; i < dimension; ++i) {
-        const float x = toReal(in[i]) - mean[i];
-        out[i] = saturate<int>(normalizesVariance ? isd[i] * 65536.0f * x : x * 65536.0f);
+    int* out = nextOutput(dimension_);
+    for (unsigned int i = 0; i < dimension_; ++i) {
+        const float x = toReal(in[i]) - mean_[i];
+        out[i] = saturate<int>(normalizesVariance_ ? isd_[i] * 65536.0f * x : x * 65536.0f);
     }
     return true;
 }
@@ -231,18 +233,18 @@ bool FeatNormMass::nextFrame() {
 // source, version, look-ahead, minimum look-ahead, maximum mass, profile mass, mass, update
 // interval, mean, variance normalisation, with it the inverse deviations, name
 void FeatNormMass::write(ObjectOutputStream* out) const {
-    out->writeReference(source);
+    out->writeReference(source_);
     out->write(kVersion);
-    out->write(lookaheadN);
-    out->write(minLookaheadN);
-    out->write(maxMass);
-    out->write(profileMass);
-    out->write(mass);
-    out->write(updateInterval);
-    QEL::write(out, mean);
-    out->write(normalizesVariance);
-    if (normalizesVariance) QEL::write(out, isd);
-    out->write(name);
+    out->write(lookaheadN_);
+    out->write(minLookaheadN_);
+    out->write(maxMass_);
+    out->write(profileMass_);
+    out->write(mass_);
+    out->write(updateInterval_);
+    QEL::write(out, mean_);
+    out->write(normalizesVariance_);
+    if (normalizesVariance_) QEL::write(out, isd_);
+    out->write(name_);
 }
 
 Ref<Feature> FeatNormMass::readAndConstruct(ObjectInputStream* in) {
@@ -262,10 +264,10 @@ Ref<Feature> FeatNormMass::readAndConstruct(ObjectInputStream* in) {
     const bool normalizesVariance = in->readBoolean();
     const Ref<FeatNormMass> norm(new FeatNormMass(source.get(), lookaheadN));
     if (updateInterval == 1) throwException(IllegalArgumentException(nullptr));
-    norm->maxMass = maxMass;
-    norm->profileMass = profileMass;
-    norm->updateInterval = updateInterval;
-    norm->normalizesVariance = normalizesVariance;
+    norm->maxMass_ = maxMass;
+    norm->profileMass_ = profileMass;
+    norm->updateInterval_ = updateInterval;
+    norm->normalizesVariance_ = normalizesVariance;
     norm->setMinLookAheadN(minLookaheadN);
     if (normalizesVariance) {
         Vector<float> isd;
@@ -274,7 +276,7 @@ Ref<Feature> FeatNormMass::readAndConstruct(ObjectInputStream* in) {
     } else if (mass > 0.0f) {
         norm->setMean(mean, mass);
     }
-    norm->name = in->readString();
+    norm->name_ = in->readString();
     return norm;
 }
 

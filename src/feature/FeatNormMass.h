@@ -28,32 +28,32 @@ public:
 
     bool nextFrame() override;
     int getLastAvailableFrameX(bool& ended) override;
-    unsigned int getDimN() const override { return dimension; }
+    unsigned int getDimN() const override { return dimension_; }
     void updateFeatureProfile(Properties* profile) override;
     void setFeatureProfile(Properties* profile) override;
     void getFeatureProperties(Properties* properties) override;
     void write(ObjectOutputStream* out) const override;
-    unsigned int getReqCacheN() const override { return static_cast<unsigned>(lookaheadN + 1); }
-    unsigned int getLookaheadN() const override { return static_cast<unsigned>(lookaheadN); }
+    unsigned int getReqCacheN() const override { return static_cast<unsigned>(lookaheadN_ + 1); }
+    unsigned int getLookaheadN() const override { return static_cast<unsigned>(lookaheadN_); }
     bool resetFeature(IAudioStream* stream, bool flag) override;
 
 private:
     void addFrame(const FeatureFrame& frame);
 
-    unsigned int dimension;
-    Vector<float> mean;
-    Vector<float> isd;
-    Vector<double> sum;
-    Vector<double> sumSq;
-    unsigned int count = 0;
-    bool normalizesVariance = false;
-    float mass = 0.0f;
-    float maxMass = 1000.0f;
-    int updateInterval = 0;  // 0: frames that pass change nothing.
-    float profileMass = 1000.0f;
-    int lookaheadN;
-    int minLookaheadN;
-    int currentLookaheadN;
+    unsigned int dimension_;
+    Vector<float> mean_;
+    Vector<float> isd_;
+    Vector<double> sum_;
+    Vector<double> sumSq_;
+    unsigned int count_ = 0;
+    bool normalizesVariance_ = false;
+    float mass_ = 0.0f;
+    float maxMass_ = 1000.0f;
+    int updateInterval_ = 0;  // 0: frames that pass change nothing.
+    float profileMass_ = 1000.0f;
+    int lookaheadN_;
+    int minLookaheadN_;
+    int currentLookaheadN_;
 };
 
 }  // namespace QEL

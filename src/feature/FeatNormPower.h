@@ -32,14 +32,14 @@ private:
     void add(float power);
     void updateLimits();
 
-    float range;
-    float floor;
-    Array<float> powers;  // A ring.
-    int writeIndex = 0;
-    bool wrapped = false;
-    int updateInterval;  // Below 1: never.
-    float minPower;
-    float maxPower;
+    float range_;
+    float floor_;
+    Array<float> powers_;  // A ring.
+    int writeIndex_ = 0;
+    bool wrapped_ = false;
+    int updateInterval_;  // Below 1: never.
+    float minPower_;
+    float maxPower_;
 };
 
 }  // namespace QEL

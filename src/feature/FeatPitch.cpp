@@ -11,82 +11,82 @@ constexpr int kTailN = 4;
 }  // namespace
 
 FeatPitch::FeatPitch(Feature* adc, unsigned int delayMs)
-    : SingleSourceFeature(adc), delayMs(delayMs), tailN(kTailN) {
+    : SingleSourceFeature(adc), delayMs_(delayMs), tailN_(kTailN) {
     const Ref<FeatAdc> framing = checkedCast<FeatAdc>(adc);
     const unsigned int sampleRate = framing->getSampleRate();
-    shiftN = framing->getShiftN();
+    shiftN_ = framing->getShiftN();
     const unsigned long long frames =
-        (framing->getDimN() + 1ull * delayMs * sampleRate / 1000) / shiftN + 3;
+        (framing->getDimN() + 1ull * delayMs * sampleRate / 1000) / shiftN_ + 3;
     if (frames > kMaxFeatureSize) QEL_THROW(IllegalArgumentException, "FeatPitch: delay too long");
-    lookaheadN = static_cast<unsigned>(frames);
+    lookaheadN_ = static_cast<unsigned>(frames);
 
-    tracker.callback = this;
-    tracker.samplesPerSec = static_cast<int>(sampleRate);
-    tracker.blockSize = static_cast<int>(shiftN);
-    tracker.startOffset = 0;
-    tracker.minF0 = 50;
-    tracker.maxF0 = 550;
-    tracker.lookAheadMs = static_cast<int>(delayMs);
-    source->requestCacheSize(this, lookaheadN, lookaheadN);
+    tracker_.callback = this;
+    tracker_.samplesPerSec = static_cast<int>(sampleRate);
+    tracker_.blockSize = static_cast<int>(shiftN_);
+    tracker_.startOffset = 0;
+    tracker_.minF0 = 50;
+    tracker_.maxF0 = 550;
+    tracker_.lookAheadMs = static_cast<int>(delayMs);
+    source_->requestCacheSize(this, lookaheadN_, lookaheadN_);
 }
 
 bool FeatPitch::resetFeature(IAudioStream*, bool) {
     emptyCache();
-    tracker.restart();
-    pending.clear();
-    consumedN = 0;
-    lastPitch = 0.0f;
-    tailN = kTailN;
+    tracker_.restart();
+    pending_.clear();
+    consumedN_ = 0;
+    lastPitch_ = 0.0f;
+    tailN_ = kTailN;
     return false;
 }
 
 void FeatPitch::ProcessPitchData(const int* values, int n) {
-    pending.insert(pending.end(), values, values + n);
+    pending_.insert(pending_.end(), values, values + n);
 }
 
 /// Gives the tracker what the next frame adds to the signal, or the signal's end.
 void FeatPitch::feedTracker() {
-    if (!pull(source.get(), consumedN)) {
-        tracker.CompleteSampleData();
+    if (!pull(source_.get(), consumedN_)) {
+        tracker_.CompleteSampleData();
         return;
     }
-    const FeatureFrame& frame = frameOf(source.get(), consumedN);
+    const FeatureFrame& frame = frameOf(source_.get(), consumedN_);
     const unsigned int windowN = frame.getValueN();
-    const unsigned int n = consumedN++ == 0 ? windowN : std::min(shiftN, windowN);
-    samples.resize(n);
-    std::transform(frame.values() + windowN - n, frame.values() + windowN, samples.begin(),
+    const unsigned int n = consumedN_++ == 0 ? windowN : std::min(shiftN_, windowN);
+    samples_.resize(n);
+    std::transform(frame.values() + windowN - n, frame.values() + windowN, samples_.begin(),
                    [](int value) { return static_cast<short>(value >> 16); });
-    tracker.ProcessSampleData(samples.data(), static_cast<int>(n));
-    tracker.Flush();
+    tracker_.ProcessSampleData(samples_.data(), static_cast<int>(n));
+    tracker_.Flush();
 }
 
 bool FeatPitch::nextFrame() {
-    while (pending.empty() && !tracker.isComplete()) feedTracker();
-    if (!pending.empty()) {
-        const int value = toValue(static_cast<float>(pending.front()));
-        pending.pop_front();
-        lastPitch = toReal(value);
+    while (pending_.empty() && !tracker_.isComplete()) feedTracker();
+    if (!pending_.empty()) {
+        const int value = toValue(static_cast<float>(pending_.front()));
+        pending_.pop_front();
+        lastPitch_ = toReal(value);
         *nextOutput(1) = value;
         return true;
     }
-    if (tailN < 1) return false;
-    --tailN;
-    *nextOutput(1) = toValue(lastPitch);
+    if (tailN_ < 1) return false;
+    --tailN_;
+    *nextOutput(1) = toValue(lastPitch_);
     return true;
 }
 
 // source, delay, name
 void FeatPitch::write(ObjectOutputStream* out) const {
-    out->writeReference(source);
-    out->write(delayMs);
-    out->write(name);
+    out->writeReference(source_);
+    out->write(delayMs_);
+    out->write(name_);
 }
 
 Ref<Feature> FeatPitch::readAndConstruct(ObjectInputStream* in) {
     const Ref<Feature> source = readSource(in);
     const int delayMs = in->readSize(kMaxFeatureSize);
     const Ref<FeatPitch> pitch(new FeatPitch(source.get(), static_cast<unsigned>(delayMs)));
-    pitch->name = in->readString();
+    pitch->name_ = in->readString();
     return pitch;
 }
 

@@ -19,28 +19,28 @@ public:
     static void registerClassForDeserialization() { registerReader<FeatPitch>(); }
 
     /// Below it, a frame has no pitch.
-    void setCorrelationThreshold(float threshold) { tracker.voicingThreshold = threshold; }
+    void setCorrelationThreshold(float threshold) { tracker_.voicingThreshold = threshold; }
 
     bool nextFrame() override;
     unsigned int getDimN() const override { return 1; }
     void write(ObjectOutputStream* out) const override;
-    unsigned int getReqCacheN() const override { return lookaheadN; }
-    unsigned int getLookaheadN() const override { return lookaheadN; }
+    unsigned int getReqCacheN() const override { return lookaheadN_; }
+    unsigned int getLookaheadN() const override { return lookaheadN_; }
     bool resetFeature(IAudioStream* stream, bool flag) override;
 
 private:
     void ProcessPitchData(const int* values, int n) override;
     void feedTracker();
 
-    unsigned int shiftN;
-    unsigned int delayMs;
-    unsigned int lookaheadN;
-    int consumedN = 0;  // Frames that the tracker has.
-    float lastPitch = 0.0f;
-    int tailN;  // Frames to repeat the last pitch for, at the end.
-    CPitchTracker tracker;
-    std::deque<int> pending;
-    std::vector<short> samples;
+    unsigned int shiftN_;
+    unsigned int delayMs_;
+    unsigned int lookaheadN_;
+    int consumedN_ = 0;  // Frames that the tracker has.
+    float lastPitch_ = 0.0f;
+    int tailN_;  // Frames to repeat the last pitch for, at the end.
+    CPitchTracker tracker_;
+    std::deque<int> pending_;
+    std::vector<short> samples_;
 };
 
 }  // namespace QEL

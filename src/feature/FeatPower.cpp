@@ -30,13 +30,13 @@ bool FeatPower::nextFrame() {
 
 // source, name
 void FeatPower::write(ObjectOutputStream* out) const {
-    out->writeReference(source);
-    out->write(name);
+    out->writeReference(source_);
+    out->write(name_);
 }
 
 Ref<Feature> FeatPower::readAndConstruct(ObjectInputStream* in) {
     const Ref<FeatPower> power(new FeatPower(readSource(in).get()));
-    power->name = in->readString();
+    power->name_ = in->readString();
     return power;
 }
 

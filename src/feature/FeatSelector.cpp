@@ -12,7 +12,7 @@ constexpr int kVersion = 2;
 
 }  // namespace
 
-FeatSelector::FeatSelector(const Array<Ref<Feature>>& sources) : sources(sources) {
+FeatSelector::FeatSelector(const Array<Ref<Feature>>& sources) : sources_(sources) {
     if (sources.empty()) QEL_THROW(IllegalArgumentException, "No source features.");
     for (const Ref<Feature>& source : sources) {
         if (source->getDimN() != getDimN()) {
@@ -22,15 +22,15 @@ FeatSelector::FeatSelector(const Array<Ref<Feature>>& sources) : sources(sources
 }
 
 float FeatSelector::getFramesPerSecond() const {
-    float lowest = sources[0]->getFramesPerSecond();
+    float lowest = sources_[0]->getFramesPerSecond();
     float highest = lowest;
     float rate = lowest;
-    for (const Ref<Feature>& source : sources) {
+    for (const Ref<Feature>& source : sources_) {
         rate = source->getFramesPerSecond();
         lowest = std::min(lowest, rate);
         highest = std::max(highest, rate);
     }
-    if (selected) rate = selected->getFramesPerSecond();
+    if (selected_) rate = selected_->getFramesPerSecond();
     if (highest - lowest > 1.0f) {
         *Log::getInfo() << "WARNING: FeatSelector source features frame-per-second range is ["
                         << lowest << ", " << highest << "], using " << rate << "\n";
@@ -39,10 +39,10 @@ float FeatSelector::getFramesPerSecond() const {
 }
 
 int FeatSelector::getLastAvailableFrameX(bool& ended) {
-    if (selected) return selected->getLastAvailableFrameX(ended);
+    if (selected_) return selected_->getLastAvailableFrameX(ended);
     ended = true;
     int last = -1;
-    for (const Ref<Feature>& source : sources) {
+    for (const Ref<Feature>& source : sources_) {
         bool sourceEnded = false;
         const int x = source->getLastAvailableFrameX(sourceEnded);
         if (x <= last) continue;
@@ -54,14 +54,14 @@ int FeatSelector::getLastAvailableFrameX(bool& ended) {
 
 bool FeatSelector::resetFeature(IAudioStream*, bool) {
     emptyCache();
-    selected = nullptr;
+    selected_ = nullptr;
     return false;
 }
 
 bool FeatSelector::nextFrame() {
-    if (!selected) {
+    if (!selected_) {
         Feature* active = nullptr;
-        for (const Ref<Feature>& source : sources) {
+        for (const Ref<Feature>& source : sources_) {
             if (!source->nextFrame()) continue;
             if (active) {
                 QEL_THROW(Exception,
@@ -70,11 +70,11 @@ bool FeatSelector::nextFrame() {
             active = source.get();
         }
         if (!active) return false;
-        selected = active;
+        selected_ = active;
     }
     const int want = wantedFrameX();
-    if (!pull(selected.get(), want)) return false;
-    const FeatureFrame& frame = frameOf(selected.get(), want);
+    if (!pull(selected_.get(), want)) return false;
+    const FeatureFrame& frame = frameOf(selected_.get(), want);
     std::copy_n(frame.values(), frame.getValueN(), nextOutput(frame.getValueN()));
     return true;
 }
@@ -82,8 +82,8 @@ bool FeatSelector::nextFrame() {
 // version, source count, sources
 void FeatSelector::write(ObjectOutputStream* out) const {
     out->write(kVersion);
-    out->write(sources.size());
-    for (const Ref<Feature>& source : sources) out->writeReference(source);
+    out->write(sources_.size());
+    for (const Ref<Feature>& source : sources_) out->writeReference(source);
 }
 
 Ref<Feature> FeatSelector::readAndConstruct(ObjectInputStream* in) {

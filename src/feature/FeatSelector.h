@@ -16,15 +16,15 @@ public:
 
     bool nextFrame() override;
     int getLastAvailableFrameX(bool& ended) override;
-    unsigned int getDimN() const override { return sources[0]->getDimN(); }
-    Array<Ref<Feature>> getSourceFeatures() const override { return sources; }
+    unsigned int getDimN() const override { return sources_[0]->getDimN(); }
+    Array<Ref<Feature>> getSourceFeatures() const override { return sources_; }
     float getFramesPerSecond() const override;
     void write(ObjectOutputStream* out) const override;
     bool resetFeature(IAudioStream* stream, bool flag) override;
 
 private:
-    Array<Ref<Feature>> sources;  // Never empty.
-    Ref<Feature> selected;        // Null until a stream's first frame.
+    Array<Ref<Feature>> sources_;  // Never empty.
+    Ref<Feature> selected_;        // Null until a stream's first frame.
 };
 
 }  // namespace QEL

@@ -15,8 +15,8 @@ String FeatureFrame::toString() const {
 }
 
 Feature::Feature() {
-    cacheFrames.pushBack(new FeatureFrame);
-    cacheFrameX.pushBack(FrameIndexNULL);
+    cacheFrames_.pushBack(new FeatureFrame);
+    cacheFrameX_.pushBack(FrameIndexNULL);
 }
 
 int Feature::getLastAvailableFrameX(bool& ended) {
@@ -34,40 +34,40 @@ int Feature::getLastAvailableFrameX(bool& ended) {
 }
 
 int Feature::slotOf(int frameX) const {
-    const auto n = static_cast<unsigned>(cacheFrames.size());
-    const unsigned slot = static_cast<unsigned>(frameX) + n + static_cast<unsigned>(cacheSlot) -
-                          static_cast<unsigned>(currentFrameX) % n;
+    const auto n = static_cast<unsigned>(cacheFrames_.size());
+    const unsigned slot = static_cast<unsigned>(frameX) + n + static_cast<unsigned>(cacheSlot_) -
+                          static_cast<unsigned>(currentFrameX_) % n;
     return static_cast<int>(slot % n);
 }
 
 Ref<FeatureFrame> Feature::getCachedFrame(int frameX) {
-    if (currentFrameX == FrameIndexNULL || frameX > currentFrameX) {
+    if (currentFrameX_ == FrameIndexNULL || frameX > currentFrameX_) {
         QEL_THROW(IllegalStateException, "Requested frame not yet computed");
     }
     const int slot = slotOf(frameX);
-    if (frameX >= 0 && cacheFrameX[slot] == frameX) return cacheFrames[slot];
+    if (frameX >= 0 && cacheFrameX_[slot] == frameX) return cacheFrames_[slot];
 
     const Ref<IWriter> err = Log::getErr();
-    *err << "Feature cache mod=" << cacheFrames.size() << " line=" << slot << " f=" << currentFrameX
-         << " c=" << cacheSlot << " req=" << frameX << "\n";
-    for (int i = 0; i < cacheFrameX.size(); ++i) {
-        *err << "cache[" << i << "] -> " << cacheFrameX[i] << "\n";
+    *err << "Feature cache mod=" << cacheFrames_.size() << " line=" << slot
+         << " f=" << currentFrameX_ << " c=" << cacheSlot_ << " req=" << frameX << "\n";
+    for (int i = 0; i < cacheFrameX_.size(); ++i) {
+        *err << "cache[" << i << "] -> " << cacheFrameX_[i] << "\n";
     }
     QEL_THROW(IllegalStateException, "Requested frame no longer cached " + std::to_string(frameX) +
-                                         "/" + std::to_string(currentFrameX));
+                                         "/" + std::to_string(currentFrameX_));
 }
 
 const Ref<FeatureFrame>& Feature::getCurrentFrame() const {
-    if (currentFrameX == FrameIndexNULL) {
+    if (currentFrameX_ == FrameIndexNULL) {
         QEL_THROW(IllegalStateException,
                   "Current frame-index is FrameIndexNULL, call 'nextFrame' first!");
     }
-    return cacheFrames[cacheSlot];
+    return cacheFrames_[cacheSlot_];
 }
 
 void Feature::emptyCache() {
-    std::fill(cacheFrameX.begin(), cacheFrameX.end(), FrameIndexNULL);
-    cacheSlot = currentFrameX = FrameIndexNULL;
+    std::fill(cacheFrameX_.begin(), cacheFrameX_.end(), FrameIndexNULL);
+    cacheSlot_ = currentFrameX_ = FrameIndexNULL;
 }
 
 bool Feature::resetFeature(IAudioStream*, bool) {
@@ -147,41 +147,41 @@ void Feature::requestCacheSize(const Feature* requester, unsigned int minN,
     const unsigned int own = requester ? requester->getLookaheadN() : 0;
     const CacheRequest request{requester, lookahead, minN > own ? minN - own : 0};
     CacheRequest* known =
-        std::find_if(cacheRequests.begin(), cacheRequests.end(),
+        std::find_if(cacheRequests_.begin(), cacheRequests_.end(),
                      [&](const CacheRequest& r) { return r.requester == requester; });
-    if (known != cacheRequests.end()) {
+    if (known != cacheRequests_.end()) {
         // The sources have heard of it, too.
         if (known->lookahead == lookahead && known->behind == request.behind) return;
         *known = request;
     } else {
-        cacheRequests.pushBack(request);
+        cacheRequests_.pushBack(request);
     }
     unsigned int farthest = 0;
     unsigned int behind = 0;
-    for (const CacheRequest& r : cacheRequests) {
+    for (const CacheRequest& r : cacheRequests_) {
         farthest = std::max(farthest, r.lookahead);
         behind = std::max(behind, r.behind);
     }
     // One reader may be as far ahead as another one still has to look back from here.
-    if (cacheRequests.size() > 1) resizeFrameCache(farthest + behind + 1);
+    if (cacheRequests_.size() > 1) resizeFrameCache(farthest + behind + 1);
     for (const Ref<Feature>& source : getSourceFeatures()) {
         source->requestCacheSize(this, getReqCacheN(), getLookaheadN() + farthest);
     }
 }
 
 String Feature::getPropertyName(const String& key) const {
-    return name.isNull() ? key : name + "." + key;
+    return name_.isNull() ? key : name_ + "." + key;
 }
 
 FeatureFrame* Feature::getNextCacheFrame() {
-    if (currentFrameX == FrameIndexNULL) {
-        currentFrameX = cacheSlot = 0;
+    if (currentFrameX_ == FrameIndexNULL) {
+        currentFrameX_ = cacheSlot_ = 0;
     } else {
-        ++currentFrameX;
-        cacheSlot = (cacheSlot + 1) % cacheFrames.size();
+        ++currentFrameX_;
+        cacheSlot_ = (cacheSlot_ + 1) % cacheFrames_.size();
     }
-    cacheFrameX[cacheSlot] = currentFrameX;
-    return cacheFrames[cacheSlot].get();
+    cacheFrameX_[cacheSlot_] = currentFrameX_;
+    return cacheFrames_[cacheSlot_].get();
 }
 
 int* Feature::nextOutput(unsigned int n) {
@@ -191,21 +191,21 @@ int* Feature::nextOutput(unsigned int n) {
 }
 
 void Feature::resizeFrameCache(unsigned int n) {
-    const int oldSize = cacheFrames.size();
+    const int oldSize = cacheFrames_.size();
     const int added = static_cast<int>(n) - oldSize;
     if (added <= 0) return;
-    for (int i = 0; i < added; ++i) cacheFrames.pushBack(new FeatureFrame);
-    cacheFrameX.resize_(static_cast<int>(n), FrameIndexNULL);
-    if (cacheSlot == FrameIndexNULL) return;
+    for (int i = 0; i < added; ++i) cacheFrames_.pushBack(new FeatureFrame);
+    cacheFrameX_.resize_(static_cast<int>(n), FrameIndexNULL);
+    if (cacheSlot_ == FrameIndexNULL) return;
     // The empty slots go right behind the newest frame.
-    for (int k = oldSize - 1; k > cacheSlot; --k) {
-        std::swap(cacheFrames[k], cacheFrames[k + added]);
-        cacheFrameX[k + added] = std::exchange(cacheFrameX[k], FrameIndexNULL);
+    for (int k = oldSize - 1; k > cacheSlot_; --k) {
+        std::swap(cacheFrames_[k], cacheFrames_[k + added]);
+        cacheFrameX_[k + added] = std::exchange(cacheFrameX_[k], FrameIndexNULL);
     }
 }
 
 bool Feature::pull(Feature* source, int frameX) {
-    while (source->currentFrameX == FrameIndexNULL || source->currentFrameX < frameX) {
+    while (source->currentFrameX_ == FrameIndexNULL || source->currentFrameX_ < frameX) {
         if (!source->nextFrame()) return false;
     }
     return true;
@@ -218,7 +218,7 @@ Ref<Feature> Feature::readSource(ObjectInputStream* in) {
 }
 
 int SingleSourceFeature::getLastAvailableFrameX_(bool& ended, int framesAhead) {
-    const int x = source->getLastAvailableFrameX(ended);
+    const int x = source_->getLastAvailableFrameX(ended);
     if (ended || x == FrameIndexNULL) return x;
     return x < framesAhead ? FrameIndexNULL : x - framesAhead;
 }

@@ -67,10 +67,10 @@ public:
     /// The key under which this stage keeps a value in profiles.
     String getPropertyName(const String& key) const;
 
-    int getCurrentFrameX() const { return currentFrameX; }
+    int getCurrentFrameX() const { return currentFrameX_; }
     const Ref<FeatureFrame>& getCurrentFrame() const;
-    const String& getName() const { return name; }
-    void setName(const String& value) { name = value; }
+    const String& getName() const { return name_; }
+    void setName(const String& value) { name_ = value; }
 
 protected:
     FeatureFrame* getNextCacheFrame();
@@ -79,7 +79,7 @@ protected:
     void resizeFrameCache(unsigned int n);
     void emptyCache();
     /// The index of the frame to compute.
-    int wantedFrameX() const { return currentFrameX == FrameIndexNULL ? 0 : currentFrameX + 1; }
+    int wantedFrameX() const { return currentFrameX_ == FrameIndexNULL ? 0 : currentFrameX_ + 1; }
     /// Lets a source compute its frames up to an index. False when it can't.
     static bool pull(Feature* source, int frameX);
     /// The frame of a source. Holds no count: the source's cache does.
@@ -93,8 +93,8 @@ protected:
     static float toReal(int value) { return static_cast<float>(value) * (1.0f / 65536.0f); }
     static int toValue(float x) { return saturate<int>(x * 65536.0f); }
 
-    String name;
-    int currentFrameX = FrameIndexNULL;
+    String name_;
+    int currentFrameX_ = FrameIndexNULL;
 
 private:
     struct CacheRequest {
@@ -105,30 +105,30 @@ private:
 
     int slotOf(int frameX) const;
 
-    Array<Ref<FeatureFrame>> cacheFrames;
-    Array<int> cacheFrameX;
-    int cacheSlot = FrameIndexNULL;
-    Array<CacheRequest> cacheRequests;
+    Array<Ref<FeatureFrame>> cacheFrames_;
+    Array<int> cacheFrameX_;
+    int cacheSlot_ = FrameIndexNULL;
+    Array<CacheRequest> cacheRequests_;
 };
 
 /// What stages that read one other stage have in common.
 class SingleSourceFeature : public Feature {
 public:
-    Array<Ref<Feature>> getSourceFeatures() const override { return {source}; }
-    float getFramesPerSecond() const override { return source->getFramesPerSecond(); }
+    Array<Ref<Feature>> getSourceFeatures() const override { return {source_}; }
+    float getFramesPerSecond() const override { return source_->getFramesPerSecond(); }
 
 protected:
-    explicit SingleSourceFeature(Feature* source) : source(source) {}
+    explicit SingleSourceFeature(Feature* source) : source_(source) {}
 
     /// The source's frame for the next output frame; null when there is none now.
     const FeatureFrame* nextSourceFrame() {
         const int want = wantedFrameX();
-        return pull(source.get(), want) ? &frameOf(source.get(), want) : nullptr;
+        return pull(source_.get(), want) ? &frameOf(source_.get(), want) : nullptr;
     }
     /// The newest frame that can be computed when this many more of the source are needed.
     int getLastAvailableFrameX_(bool& ended, int framesAhead);
 
-    const Ref<Feature> source;
+    const Ref<Feature> source_;
 };
 
 }  // namespace QEL

@@ -20,20 +20,20 @@ public:
     /// Takes the minimum of the window that has just ended into the estimate.
     bool updateNoiseEstimate();
     bool smoothNoiseEstimate(float value);
-    float getNoiseEstimate() const { return estimate; }
+    float getNoiseEstimate() const { return estimate_; }
 
     void write(ObjectOutputStream* out) const;
 
 private:
-    Array<float> window;
-    unsigned int pos = 0;
-    unsigned int windowN;
-    float alpha;
-    float estimate = 0.0f;
-    unsigned int subWindowN;
-    float smoothing = 0.2f;
-    int windowMin = 0;
-    unsigned int minPos = 0;
+    Array<float> window_;
+    unsigned int pos_ = 0;
+    unsigned int windowN_;
+    float alpha_;
+    float estimate_ = 0.0f;
+    unsigned int subWindowN_;
+    float smoothing_ = 0.2f;
+    int windowMin_ = 0;
+    unsigned int minPos_ = 0;
 };
 
 }  // namespace QEL

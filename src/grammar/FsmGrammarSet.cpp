@@ -48,7 +48,7 @@ String FsmStateIndexBundle::toString() const {
 /// on a stack of their own.
 class FsmGrammarSet::Walk {
 public:
-    explicit Walk(const FsmGrammarSet& fsm) : fsm_(fsm), rules_(*fsm.rules) {}
+    explicit Walk(const FsmGrammarSet& fsm) : fsm_(fsm), rules_(*fsm.rules_) {}
 
     /// Forgets where the last walks have been.
     void begin() {
@@ -196,8 +196,8 @@ private:
     void addWord(const Frame& frame, RuleNodeIndex node, ModelScore cost, Array<FsmCfgArc>& out) {
         const RuleData& data = *frame.arcs.ruleData;
         const std::uint32_t token = RuleData::payloadOf(data.nodes[node]);
-        if (token >= static_cast<std::uint32_t>(fsm_.vocXMap.size())) return;
-        const unsigned int word = fsm_.vocXMap[token];
+        if (token >= static_cast<std::uint32_t>(fsm_.vocXMap_.size())) return;
+        const unsigned int word = fsm_.vocXMap_[token];
         if (word == VOCABINDEXNULL) return;
         const RuleNodeIndex next = data.skipTrivial(node + 1);
         out.pushBack(
@@ -246,19 +246,19 @@ Ref<RefObject> FsmGrammarSet::readAndConstruct(ObjectInputStream* in, Vocab*, Vo
 }
 
 void FsmGrammarSet::setUsableBits(int bits) {
-    const int before = usableBits;
+    const int before = usableBits_;
     FsmGrammarSetAbstract::setUsableBits(bits);
-    if (stateN >= 1ULL << (bits - 1)) {
-        usableBits = before;
+    if (stateN_ >= 1ULL << (bits - 1)) {
+        usableBits_ = before;
         QEL_THROW(IndexOutOfBoundsException, "Too many grammar states for the usable bits.");
     }
     bundleFlag_ = 1ULL << (bits - 1);
 }
 
 unsigned long long FsmGrammarSet::initialRuleStateX(const String& ruleName) const {
-    const unsigned int start = rules->getRuleStart(ruleName);
+    const unsigned int start = rules_->getRuleStart(ruleName);
     // Throws when the set has no such grammar.
-    if (start == CompiledRules::kNoState) grammarSet->getRuleStartIndex(ruleName);
+    if (start == CompiledRules::kNoState) grammarSet_->getRuleStartIndex(ruleName);
     return start + 1;
 }
 
@@ -273,9 +273,9 @@ String FsmGrammarSet::toString(unsigned long long state) const {
 }
 
 FsmGrammarSet::Place FsmGrammarSet::placeOf(unsigned long long state) const {
-    const unsigned long long context = (state - 1) / stateN;
+    const unsigned long long context = (state - 1) / stateN_;
     if (context != 0) contextAt(context);
-    return {context, static_cast<unsigned int>((state - 1) % stateN)};
+    return {context, static_cast<unsigned int>((state - 1) % stateN_)};
 }
 
 const FsmGrammarSet::Context& FsmGrammarSet::contextAt(unsigned long long number) const {
@@ -289,10 +289,10 @@ unsigned long long FsmGrammarSet::enterRule(const Place& call) const {
     const unsigned long long key = positionOf(call);
     if (const unsigned long long* known = contextsByCall_.find(key)) return *known;
     const auto number = static_cast<unsigned long long>(contexts_.size()) + 1;
-    if ((number + 1) * stateN >= bundleFlag_) QEL_THROW(IndexOutOfBoundsException, kNoMessage);
-    const unsigned int rule = rules->getRuleIndex(call.state);
-    const unsigned int start = rules->ruleStarts[rule];
-    const RuleData& data = *rules->ruleData[rule];
+    if ((number + 1) * stateN_ >= bundleFlag_) QEL_THROW(IndexOutOfBoundsException, kNoMessage);
+    const unsigned int rule = rules_->getRuleIndex(call.state);
+    const unsigned int start = rules_->ruleStarts[rule];
+    const RuleData& data = *rules_->ruleData[rule];
     const RuleNodeIndex behind = call.state - start + 1;
     const RuleNodeIndex back = data.skipTrivial(behind);
     const unsigned long long target = targetOf({call.context, start + back}, data.isEnd(back));
@@ -322,11 +322,11 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
             }
         }
     } else if (state == 0) {
-        for (unsigned int entry : rules->getEntryPoints()) {
+        for (unsigned int entry : rules_->getEntryPoints()) {
             walk_->begin();
             walk_->findArcs({0, entry}, arcs);
         }
-    } else if (stateN != 0) {
+    } else if (stateN_ != 0) {
         walk_->begin();
         walk_->findArcs(placeOf(state), arcs);
     }
@@ -399,11 +399,11 @@ ModelScore FsmGrammarSet::cost(unsigned long long state) const {
             if (result.raw() == 0) return result;
         }
     } else if (state == 0) {
-        for (unsigned int entry : rules->getEntryPoints()) {
+        for (unsigned int entry : rules_->getEntryPoints()) {
             walk_->begin();
             result = min(result, walk_->computeCost({0, entry}));
         }
-    } else if (stateN != 0) {
+    } else if (stateN_ != 0) {
         walk_->begin();
         Place place = placeOf(state);
         result = walk_->computeCost(place);
@@ -420,7 +420,7 @@ ModelScore FsmGrammarSet::cost(unsigned long long state) const {
 /// Finds the nodes that lie between two states of a path.
 class FsmGrammarSet::PathSearch {
 public:
-    explicit PathSearch(const FsmGrammarSet& fsm) : fsm_(fsm), rules_(*fsm.rules) {}
+    explicit PathSearch(const FsmGrammarSet& fsm) : fsm_(fsm), rules_(*fsm.rules_) {}
 
     /// Appends the grammar states from one machine state to another, with one token in between.
     void append(unsigned long long from, unsigned long long to, unsigned int token,
@@ -610,7 +610,7 @@ void FsmGrammarSet::PathSearch::expand(int parent, const Key& key, unsigned int 
 
 void FsmGrammarSet::checkStart(unsigned long long state) const {
     if (state == 0) return;
-    for (unsigned int entry : rules->getEntryPoints()) {
+    for (unsigned int entry : rules_->getEntryPoints()) {
         if (state == entry + 1ULL) return;
     }
     QEL_THROW(IllegalArgumentException, "The path does not start where a rule begins.");
@@ -622,16 +622,16 @@ Ref<IRuleParse> FsmGrammarSet::getRuleParse(const Array<unsigned long long>& sta
         QEL_THROW(IllegalArgumentException, "len(states) should equal len(tokens)+1");
     }
     if (words.empty()) return getRuleParseForEmpty();
-    const Ref<CFGTokenVocab> vocabulary = grammarSet->getTokenVocab();
+    const Ref<CFGTokenVocab> vocabulary = grammarSet_->getTokenVocab();
     Array<unsigned int> tokens;
     Array<unsigned int> labels;
     for (const String& word : words) {
-        const unsigned int token = rules->findToken(word, *vocabulary);
-        if (token == static_cast<unsigned int>(rules->tokens.size())) {
+        const unsigned int token = rules_->findToken(word, *vocabulary);
+        if (token == static_cast<unsigned int>(rules_->tokens.size())) {
             QEL_THROW(NoSuchElementException, "Undefined word:" + word);
         }
         tokens.pushBack(token);
-        labels.pushBack(vocXMap[token]);
+        labels.pushBack(vocXMap_[token]);
     }
     checkStart(states[0]);
     Array<unsigned long long> plain(states);
@@ -648,13 +648,13 @@ Ref<IRuleParse> FsmGrammarSet::getRuleParse(const Array<unsigned long long>& sta
         path.resize(path.size() - 1);  // The next segment begins with it.
     }
     if (path.empty()) return nullptr;
-    const unsigned int end = rules->getRuleEnd(rules->getRuleIndex(path[0]));
+    const unsigned int end = rules_->getRuleEnd(rules_->getRuleIndex(path[0]));
     if (plain.back() == end + 1ULL) {
         path.pushBack(end);
     } else {
         search.append(plain.back(), end + 1ULL, kNoToken, path);
     }
-    return rules->getRuleParse(path);
+    return rules_->getRuleParse(path);
 }
 
 /// Puts members in place of a run of bundles from the position on, the lowest that fit the rest of
@@ -713,7 +713,7 @@ Ref<IRuleParse> FsmGrammarSet::getRuleParseForEmpty() const {
     PathSearch search(*this);
     Array<unsigned int> bestPath;
     ModelScore best = WORSTSCORE;
-    for (unsigned int entry : rules->getEntryPoints()) {
+    for (unsigned int entry : rules_->getEntryPoints()) {
         Array<unsigned int> path;
         const ModelScore cost = search.appendEmpty(entry, path);
         if (cost >= best) continue;
@@ -721,7 +721,7 @@ Ref<IRuleParse> FsmGrammarSet::getRuleParseForEmpty() const {
         bestPath = std::move(path);
     }
     if (best >= WORSTSCORE) QEL_THROW(GrammarException, "no valid empty parse in grammar");
-    return rules->getRuleParse(bestPath);
+    return rules_->getRuleParse(bestPath);
 }
 
 Array<Ref<IRuleParse>> FsmGrammarSet::getRuleParses(const Array<String>& words) const {
@@ -733,7 +733,7 @@ Array<Ref<IRuleParse>> FsmGrammarSet::getRuleParses(const Array<String>& words) 
     if (words.empty()) return parses;
     Array<unsigned int> labels;
     for (const String& word : words) {
-        labels.pushBack(vocab->getIndex(word));
+        labels.pushBack(vocab_->getIndex(word));
         if (labels.back() == VOCABINDEXNULL) {
             QEL_THROW(NoSuchElementException, "Undefined word:" + word);
         }

@@ -73,7 +73,7 @@ private:
     class Walk;
     class PathSearch;
 
-    unsigned long long positionOf(const Place& p) const { return p.context * stateN + p.state; }
+    unsigned long long positionOf(const Place& p) const { return p.context * stateN_ + p.state; }
     /// The place of a state that is neither the first nor a bundle.
     Place placeOf(unsigned long long state) const;
     const Context& contextAt(unsigned long long number) const;

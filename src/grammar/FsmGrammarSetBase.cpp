@@ -56,12 +56,12 @@ Array<unsigned int> FsmGrammarSetAbstract::mapTokens(const GrammarSet& set, cons
 
 FsmGrammarSetAbstract::FsmGrammarSetAbstract(GrammarSet* grammarSet, Vocab* vocab,
                                              Array<unsigned int> vocXMap)
-    : grammarSet(grammarSet),
-      vocab(vocab),
-      rules(grammarSet->getCompiledRules()),
-      vocXMap(std::move(vocXMap)),
-      stateN(rules->stateCount) {
-    if (stateN == 0) {
+    : grammarSet_(grammarSet),
+      vocab_(vocab),
+      rules_(grammarSet->getCompiledRules()),
+      vocXMap_(std::move(vocXMap)),
+      stateN_(rules_->stateCount) {
+    if (stateN_ == 0) {
         Log::getInfo()->write(
             "FsmGrammarSetAbstract::FsmGrammarSetAbstract grammarSet.getStateN()==0. (did you "
             "commit it?)\n");
@@ -71,21 +71,21 @@ FsmGrammarSetAbstract::FsmGrammarSetAbstract(GrammarSet* grammarSet, Vocab* voca
 void FsmGrammarSetAbstract::setUsableBits(int bits) {
     constexpr const char* kNoMessage = nullptr;
     if (bits < 8 || bits > 64) QEL_THROW(IllegalArgumentException, kNoMessage);
-    usableBits = bits;
+    usableBits_ = bits;
 }
 
 Array<String> FsmGrammarSetAbstract::getTopLevelRuleNames() const {
     Array<String> names;
-    for (unsigned int rule = 0; rule < rules->entryRuleCount; ++rule) {
-        names.pushBack(rules->getRuleName(rule));
+    for (unsigned int rule = 0; rule < rules_->entryRuleCount; ++rule) {
+        names.pushBack(rules_->getRuleName(rule));
     }
     return names;
 }
 
 // words, grammar set
 void FsmGrammarSetAbstract::write(ObjectOutputStream* out) const {
-    out->writeReference(vocab);
-    out->writeReference(grammarSet);
+    out->writeReference(vocab_);
+    out->writeReference(grammarSet_);
 }
 
 }  // namespace QEL

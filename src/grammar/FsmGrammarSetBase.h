@@ -45,23 +45,23 @@ public:
     FsmGrammarSetAbstract(GrammarSet* grammarSet, Vocab* vocab, Array<unsigned int> vocXMap);
 
     unsigned long long initial() const override { return 0; }
-    Ref<Vocab> getInputVocab() const override { return vocab; }
+    Ref<Vocab> getInputVocab() const override { return vocab_; }
     void setUsableBits(int bits) override;
-    const Array<unsigned int>& getVocXMap() const override { return vocXMap; }
+    const Array<unsigned int>& getVocXMap() const override { return vocXMap_; }
     Array<String> getTopLevelRuleNames() const override;
-    bool isRecursive() const override { return rules->recursive; }
+    bool isRecursive() const override { return rules_->recursive; }
     void write(ObjectOutputStream* out) const override;
 
 protected:
     static Array<unsigned int> mapTokens(const GrammarSet& set, const Vocab& vocab);
 
-    const Ref<GrammarSet> grammarSet;
-    const Ref<Vocab> vocab;
+    const Ref<GrammarSet> grammarSet_;
+    const Ref<Vocab> vocab_;
     /// The set as it was compiled when the machine was made.
-    const Ref<const CompiledRules> rules;
-    const Array<unsigned int> vocXMap;
-    unsigned long long stateN;
-    int usableBits = 64;
+    const Ref<const CompiledRules> rules_;
+    const Array<unsigned int> vocXMap_;
+    unsigned long long stateN_;
+    int usableBits_ = 64;
 };
 
 }  // namespace QEL

@@ -20,14 +20,14 @@ String markerOf(const String& ruleName) { return "<" + ruleName + ">"; }
 }  // namespace
 
 FsmGrammarSetDet::FsmGrammarSetDet(GrammarSet* grammarSet, Vocab* vocab, unsigned int)
-    : FsmGrammarSetAbstract(grammarSet, vocab), graph(new FsmGraph(vocab, nullptr)) {
-    for (unsigned int rule = 0; rule < rules->entryRuleCount; ++rule) {
-        topLevelRules.pushBack({rules->getRuleName(rule),
-                                rules->grammars[rules->ruleGrammars[rule]].name,
-                                rules->ruleNames[rule], 0});
-        vocab->put(topLevelRules.back().fullName);
+    : FsmGrammarSetAbstract(grammarSet, vocab), graph_(new FsmGraph(vocab, nullptr)) {
+    for (unsigned int rule = 0; rule < rules_->entryRuleCount; ++rule) {
+        topLevelRules_.pushBack({rules_->getRuleName(rule),
+                                 rules_->grammars[rules_->ruleGrammars[rule]].name,
+                                 rules_->ruleNames[rule], 0});
+        vocab->put(topLevelRules_.back().fullName);
     }
-    graph->putState(0);
+    graph_->putState(0);
     determinize();
 }
 
@@ -45,24 +45,24 @@ Ref<RefObject> FsmGrammarSetDet::readAndConstruct(ObjectInputStream* in, Vocab*,
 void FsmGrammarSetDet::determinize() {
     if (isRecursive()) QEL_THROW(GrammarException, "Grammar recursive.");
     // A copy, since others see which rules of the set are enabled.
-    const Ref<GrammarSet> set = grammarSet->copy_();
-    for (TopLevelRule& rule : topLevelRules) {
+    const Ref<GrammarSet> set = grammarSet_->copy_();
+    for (TopLevelRule& rule : topLevelRules_) {
         set->enableOnly(rule.grammarName, rule.ruleName);
         set->commit();
-        const Ref<FsmGrammarSet> fsm(new FsmGrammarSet(set.get(), vocab.get(), 0, vocXMap));
+        const Ref<FsmGrammarSet> fsm(new FsmGrammarSet(set.get(), vocab_.get(), 0, vocXMap_));
         const Ref<Fsm> block = FsmTools::determinizeWeightedFsm(fsm.get());
-        rule.start = graph->getStateBound();
+        rule.start = graph_->getStateBound();
         // Before the block: one without states still takes up a number.
-        graph->put(0, markerOf(rule.fullName), ModelScore::fromRaw(0), rule.start);
-        graph->copy(checkedCast<FsmGraph>(block.get()), rule.start);
+        graph_->put(0, markerOf(rule.fullName), ModelScore::fromRaw(0), rule.start);
+        graph_->copy(checkedCast<FsmGraph>(block.get()), rule.start);
     }
 }
 
 Ref<FsmArcIterator> FsmGrammarSetDet::arcs(unsigned long long state) const {
     const Ref<FsmArrayArcIterator> iterator(new FsmArrayArcIterator);
-    const unsigned int index = graph->graph.indexOf(state);
-    if (index != graph->graph.none) {
-        const Array<FsmGraphArc>& arcs = graph->graph.arcs[index];
+    const unsigned int index = graph_->graph.indexOf(state);
+    if (index != graph_->graph.none) {
+        const Array<FsmGraphArc>& arcs = graph_->graph.arcs[index];
         iterator->arcs.ensureCapacity(static_cast<std::size_t>(arcs.size()));
         for (const FsmGraphArc& arc : arcs) {
             iterator->arcs.pushBack({arc.inpLabel, arc.cost, arc.next});
@@ -73,18 +73,18 @@ Ref<FsmArcIterator> FsmGrammarSetDet::arcs(unsigned long long state) const {
 }
 
 String FsmGrammarSetDet::toString() const {
-    return "<FsmGrammarSetDet>\n" + graph->toString() + "\n</FsmGrammarSetDet>\n";
+    return "<FsmGrammarSetDet>\n" + graph_->toString() + "\n</FsmGrammarSetDet>\n";
 }
 
 unsigned long long FsmGrammarSetDet::initialRuleStateX(const String& ruleName) const {
-    const Array<FsmGraphArc>& markers = graph->graph.arcs[graph->graph.indexOf(0)];
+    const Array<FsmGraphArc>& markers = graph_->graph.arcs[graph_->graph.indexOf(0)];
     const String marker = markerOf(ruleName);
     for (const FsmGraphArc& arc : markers) {
-        const String word = vocab->getWord(arc.inpLabel);
+        const String word = vocab_->getWord(arc.inpLabel);
         if (word == marker || word == ruleName) return arc.next;
     }
     for (const FsmGraphArc& arc : markers) {
-        if (std::strstr(vocab->getWord(arc.inpLabel).utf8(), ruleName.utf8())) return arc.next;
+        if (std::strstr(vocab_->getWord(arc.inpLabel).utf8(), ruleName.utf8())) return arc.next;
     }
     Log::getInfo()->write(
         ("Possble ERROR - FsmGrammarSetDet does not contain rulename -" + ruleName + "\n").utf8());
@@ -93,9 +93,9 @@ unsigned long long FsmGrammarSetDet::initialRuleStateX(const String& ruleName) c
 
 String FsmGrammarSetDet::getRuleName(unsigned long long state) const {
     const TopLevelRule* next = std::upper_bound(
-        topLevelRules.begin(), topLevelRules.end(), state,
+        topLevelRules_.begin(), topLevelRules_.end(), state,
         [](unsigned long long s, const TopLevelRule& rule) { return s < rule.start; });
-    if (next == topLevelRules.begin()) {
+    if (next == topLevelRules_.begin()) {
         QEL_THROW(IllegalArgumentException, "No rule name available for FsmStateIndex" +
                                                 String::valueOf(static_cast<int>(state)));
     }
@@ -110,7 +110,7 @@ const FsmGrammarSetDet::TopLevelRule& FsmGrammarSetDet::checked(const TopLevelRu
 }
 
 Ref<IRuleGrammar> FsmGrammarSetDet::grammarOf(const TopLevelRule& rule) const {
-    const Ref<IRuleGrammar> grammar = grammarSet->getGrammar(checked(rule).grammarName);
+    const Ref<IRuleGrammar> grammar = grammarSet_->getGrammar(checked(rule).grammarName);
     if (!grammar) {
         QEL_THROW(Exception,
                   "No rule grammar of name: " + rule.grammarName + " found in grammar set");
@@ -120,21 +120,22 @@ Ref<IRuleGrammar> FsmGrammarSetDet::grammarOf(const TopLevelRule& rule) const {
 
 void FsmGrammarSetDet::enableOnly(const String& ruleName) const {
     // Rule names may have dots of their own.
-    for (const TopLevelRule& rule : topLevelRules) {
+    for (const TopLevelRule& rule : topLevelRules_) {
         if (!(rule.fullName == ruleName)) continue;
-        return grammarSet->enableOnly(checked(rule).grammarName, rule.ruleName);
+        return grammarSet_->enableOnly(checked(rule).grammarName, rule.ruleName);
     }
     const Ref<RuleName> name(new RuleName(ruleName));
     checked({ruleName, name->grammarName, name->simpleRuleName, 0});
-    grammarSet->enableOnly(name->grammarName, name->simpleRuleName);
+    grammarSet_->enableOnly(name->grammarName, name->simpleRuleName);
 }
 
 void FsmGrammarSetDet::enableAll() const {
-    for (const TopLevelRule& rule : topLevelRules) grammarOf(rule)->setEnabled(rule.ruleName, true);
+    for (const TopLevelRule& rule : topLevelRules_)
+        grammarOf(rule)->setEnabled(rule.ruleName, true);
 }
 
 void FsmGrammarSetDet::checkEnabling() const {
-    for (const TopLevelRule& rule : topLevelRules) grammarOf(rule);
+    for (const TopLevelRule& rule : topLevelRules_) grammarOf(rule);
 }
 
 Ref<IRuleParse> FsmGrammarSetDet::getRuleParse(const Array<unsigned long long>& states,
@@ -143,13 +144,13 @@ Ref<IRuleParse> FsmGrammarSetDet::getRuleParse(const Array<unsigned long long>& 
         QEL_THROW(IllegalArgumentException, "len(states) should equal len(tokens)+1");
     }
     const TopLevelRule* rule =
-        std::find_if(topLevelRules.begin(), topLevelRules.end(),
+        std::find_if(topLevelRules_.begin(), topLevelRules_.end(),
                      [&](const TopLevelRule& r) { return r.start == states[0]; });
-    if (rule == topLevelRules.end()) QEL_THROW(NoSuchElementException, kNoMessage);
-    const unsigned int content = grammarSet->getContentId(0);
+    if (rule == topLevelRules_.end()) QEL_THROW(NoSuchElementException, kNoMessage);
+    const unsigned int content = grammarSet_->getContentId(0);
     if (!parser_ || parsedRule_ != rule || parsedContent_ != content) {
         parser_ = nullptr;
-        const Ref<GrammarSet> set = grammarSet->copy_();
+        const Ref<GrammarSet> set = grammarSet_->copy_();
         set->enableOnly(checked(*rule).grammarName, rule->ruleName);
         const Ref<RobustGraphParser> parser = RobustGraphParser::construct();
         parser->setGrammarSet(set.get());

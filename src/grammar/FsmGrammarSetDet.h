@@ -19,9 +19,9 @@ public:
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in, Vocab* input, Vocab* output);
     static void registerClassForDeserialization() { registerReader<FsmGrammarSetDet>(); }
 
-    unsigned long long initial() const override { return graph->initial(); }
+    unsigned long long initial() const override { return graph_->initial(); }
     Ref<FsmArcIterator> arcs(unsigned long long state) const override;
-    ModelScore cost(unsigned long long state) const override { return graph->cost(state); }
+    ModelScore cost(unsigned long long state) const override { return graph_->cost(state); }
     using Fsm::toString;
     String toString() const override;
     /// Also finds a rule by a part of its name, when none has the whole name.
@@ -51,8 +51,8 @@ private:
     static const TopLevelRule& checked(const TopLevelRule& rule);
     Ref<IRuleGrammar> grammarOf(const TopLevelRule& rule) const;
 
-    Array<TopLevelRule> topLevelRules;  ///< By first state.
-    const Ref<FsmGraph> graph;
+    Array<TopLevelRule> topLevelRules_;  ///< By first state.
+    const Ref<FsmGraph> graph_;
 
     // The parser of the rule that was asked for last.
     mutable Ref<RobustGraphParser> parser_;

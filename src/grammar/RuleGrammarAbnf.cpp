@@ -56,7 +56,7 @@ Ref<RuleGrammarAbnf> RuleGrammarAbnf::loadObject(ObjectInputStream* in, bool loa
 }
 
 Ref<IRuleGrammar> RuleGrammarAbnf::copy(CFGTokenVocab* tokens, bool keep) const {
-    const Ref<RuleGrammarAbnf> result(new RuleGrammarAbnf(rules->copy_(tokens, keep).get()));
+    const Ref<RuleGrammarAbnf> result(new RuleGrammarAbnf(rules_->copy_(tokens, keep).get()));
     result->copyDocument(*this);
     result->baseUri = baseUri;
     result->textEncoding = textEncoding;
@@ -74,7 +74,7 @@ Ref<URL> RuleGrammarAbnf::getBaseURI() const {
     if (sourceUrl) return sourceUrl;
     // One that came from a stream has the address of its text for a name.
     try {
-        return new URL(rules->name);
+        return new URL(rules_->name);
     } catch (const Exception&) {
         return nullptr;
     }

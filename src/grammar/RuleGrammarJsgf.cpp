@@ -81,23 +81,23 @@ Ref<IRuleGrammarJsgf> RuleGrammarJsgf::construct(const String& name, IGrammarSet
 }
 
 const String& RuleGrammarJsgf::localName(const String& name, String& simplified) const {
-    if (rules->isDefined(name)) return name;
+    if (rules_->isDefined(name)) return name;
     return simplified = simplifyRuleName(name);
 }
 
 Ref<IRule> RuleGrammarJsgf::getRule(const String& name) const {
     String simplified;
-    return rules->getRule(localName(name, simplified));
+    return rules_->getRule(localName(name, simplified));
 }
 
 void RuleGrammarJsgf::setRule(const String& name, const IRule* rule, bool isPublic) {
     if (name.isNull()) QEL_THROW(IllegalArgumentException, "null ruleName");
-    rules->setRule(simplifyRuleName(name), rule, isPublic);
+    rules_->setRule(simplifyRuleName(name), rule, isPublic);
     isResolved_ = false;
 }
 
 void RuleGrammarJsgf::deleteRules() {
-    rules->deleteRules();
+    rules_->deleteRules();
     ruleDocComments_.removeAllElements();
     resolution_.removeAllElements();
     isResolved_ = false;
@@ -105,33 +105,33 @@ void RuleGrammarJsgf::deleteRules() {
 
 void RuleGrammarJsgf::deleteRule(const String& name) {
     String simplified;
-    rules->deleteRule(localName(name, simplified));
+    rules_->deleteRule(localName(name, simplified));
     isResolved_ = false;
 }
 
 bool RuleGrammarJsgf::isRuleDefined(const String& name) const {
     String simplified;
-    return rules->isDefined(localName(name, simplified));
+    return rules_->isDefined(localName(name, simplified));
 }
 
 bool RuleGrammarJsgf::isRulePublic(const String& name) const {
     String simplified;
-    return rules->isRulePublic(localName(name, simplified));
+    return rules_->isRulePublic(localName(name, simplified));
 }
 
 bool RuleGrammarJsgf::isEnabled(const String& name) const {
     String simplified;
-    return rules->isEnabled(localName(name, simplified));
+    return rules_->isEnabled(localName(name, simplified));
 }
 
 void RuleGrammarJsgf::setEnabled(const String& name, bool value) {
     String simplified;
-    rules->setEnabled(localName(name, simplified), value);
+    rules_->setEnabled(localName(name, simplified), value);
 }
 
 Array<Ref<RuleName>> RuleGrammarJsgf::listImplicitImports() const {
     Array<Ref<RuleName>> names;
-    for (const String& text : rules->listReferredNames()) {
+    for (const String& text : rules_->listReferredNames()) {
         const Ref<RuleName> name(new RuleName(text));
         if (!name->grammarName.isNull()) names.pushBack(name);
     }
@@ -140,18 +140,18 @@ Array<Ref<RuleName>> RuleGrammarJsgf::listImplicitImports() const {
 
 bool RuleGrammarJsgf::isLocal(const IRuleName* name) const {
     const String grammarName = name->getGrammarName();
-    if (grammarName.isNull()) return rules->isDefined(name->getSimpleRuleName());
-    return grammarName == rules->name || grammarName == simpleName_;
+    if (grammarName.isNull()) return rules_->isDefined(name->getSimpleRuleName());
+    return grammarName == rules_->name || grammarName == simpleName_;
 }
 
 String RuleGrammarJsgf::resolveGrammar(const IRuleName* name) const {
-    if (isLocal(name)) return rules->name;
+    if (isLocal(name)) return rules_->name;
     const String key = name->getRuleName();
     const unsigned int i = resolution_.getIndex(key);
     if (i == StringMap::none) return {};
     if (resolution_.valueAt(i).isNull()) {
         QEL_THROW(GrammarException,
-                  "Ambiguous reference/rule name '" + key + "' in Grammar " + rules->name);
+                  "Ambiguous reference/rule name '" + key + "' in Grammar " + rules_->name);
     }
     return resolution_.valueAt(i);
 }
@@ -167,7 +167,7 @@ void RuleGrammarJsgf::addRuleResolveDetail(const String& key, const String& gram
 
 void RuleGrammarJsgf::addRuleResolve(const String& ruleName, const IRuleGrammar* grammar) {
     const String grammarName = grammar->getGrammarName();
-    if (grammarName == rules->name || ruleName.isNull()) return;
+    if (grammarName == rules_->name || ruleName.isNull()) return;
     addRuleResolveDetail(ruleName, grammarName);
     addRuleResolveDetail(RuleName::getQualifiedRuleName(grammarName, ruleName), grammarName);
     addRuleResolveDetail(grammarName + "." + ruleName, grammarName);
@@ -203,7 +203,7 @@ Array<String> RuleGrammarJsgf::resolveImports(const IGrammarSet* set) {
         const String grammarName = resolveGrammar(name.get());
         if (!grammarName.isNull()) {
             const char* what =
-                grammarName == rules->name ? "local rule: " : "explicitly imported rule: ";
+                grammarName == rules_->name ? "local rule: " : "explicitly imported rule: ";
             Log::getInfo()->write(
                 ("Over-specified reference to " + String(what) + name->getRuleName() + "\n")
                     .utf8());
@@ -228,8 +228,8 @@ Array<String> RuleGrammarJsgf::resolveImports(const IGrammarSet* set) {
     }
     if (!missing.empty()) return missing;
 
-    for (const String& text : rules->listReferredNames()) {
-        if (rules->isDefined(text)) continue;
+    for (const String& text : rules_->listReferredNames()) {
+        if (rules_->isDefined(text)) continue;
         const Ref<RuleName> name(new RuleName(text));
         if (resolveGrammar(name.get()).isNull()) {
             QEL_THROW(GrammarException, "Unresolved reference: " + text);
@@ -248,24 +248,24 @@ Ref<IRuleName> RuleGrammarJsgf::resolve(const IRuleName* reference, const IGramm
     const String grammarName = resolveGrammar(reference);
     if (grammarName.isNull()) return nullptr;
     // One that was there may have been removed since.
-    if (!(grammarName == rules->name) && !set->contains(grammarName)) return nullptr;
+    if (!(grammarName == rules_->name) && !set->contains(grammarName)) return nullptr;
     return RuleName::construct(grammarName, reference->getSimpleRuleName());
 }
 
 void RuleGrammarJsgf::addImport(const IRuleName* name) {
     if (isLocked()) QEL_THROW(IllegalStateException, "Grammar locked.");
-    ++rules->contentId;
+    ++rules_->contentId;
     imports_.put(name->getRuleName(), String());
     isResolved_ = false;
 }
 
 void RuleGrammarJsgf::removeImport(const IRuleName* name) {
-    rules->requireUnlocked();
+    rules_->requireUnlocked();
     const String text = name->getRuleName();
     if (!imports_.contains(text)) {
         QEL_THROW(IllegalArgumentException, text + " not imported.");
     }
-    ++rules->contentId;
+    ++rules_->contentId;
     imports_.remove(text);
     resolution_.removeAllElements();
     isResolved_ = false;
@@ -278,7 +278,7 @@ Array<Ref<IRuleName>> RuleGrammarJsgf::listImports() const {
 }
 
 Ref<IRuleGrammar> RuleGrammarJsgf::copy(CFGTokenVocab* tokens, bool keep) const {
-    const Ref<RuleGrammarJsgf> result(new RuleGrammarJsgf(rules->copy_(tokens, keep).get()));
+    const Ref<RuleGrammarJsgf> result(new RuleGrammarJsgf(rules_->copy_(tokens, keep).get()));
     result->docComment_ = docComment_;
     result->ruleDocComments_ = ruleDocComments_;
     result->importDocComments_ = importDocComments_;
@@ -289,8 +289,8 @@ Ref<IRuleGrammar> RuleGrammarJsgf::copy(CFGTokenVocab* tokens, bool keep) const 
 // version, name, rules, imports, an empty list
 void RuleGrammarJsgf::write(ObjectOutputStream* out) const {
     out->write(kVersion);
-    out->write(rules->name);
-    rules->write(out);
+    out->write(rules_->name);
+    rules_->write(out);
     QEL::write(out, imports_.getKeys());
     out->write(0);
 }
@@ -385,7 +385,7 @@ void RuleGrammarJsgf::loadJsgfBody(JsgfReader* reader) {
             key = import->getRuleName();
             imports_.put(key, String());
         } else {
-            rules->setRule(name, reader->getRule().get(), reader->isPublic());
+            rules_->setRule(name, reader->getRule().get(), reader->isPublic());
         }
         if (!reader->getDocComment().isNull()) {
             (isImport ? importDocComments_ : ruleDocComments_).put(key, reader->getDocComment());
@@ -405,7 +405,7 @@ void RuleGrammarJsgf::addWord(const String& entry) {
         for (int i = 3; i < parts.size(); ++i) pron = pron + " " + parts[i];
         word->setPronunciations({pron});
     }
-    rules->addedWords.pushBack(word);
+    rules_->addedWords.pushBack(word);
 }
 
 void RuleGrammarJsgf::loadImports(IGrammarSet* set) {

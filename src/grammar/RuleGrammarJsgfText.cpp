@@ -166,7 +166,7 @@ String RuleGrammarJsgf::toText(bool oneAlternativeALine) const {
     };
     if (!docComment_.isNull()) text->append(toDocString(docComment_));
     text->append("grammar ");
-    text->append(rules->name);
+    text->append(rules_->name);
     text->append(";\n");
     imports_.forEach([&](unsigned int i) {
         appendDoc(importDocComments_, imports_.keyAt(i));
@@ -175,11 +175,11 @@ String RuleGrammarJsgf::toText(bool oneAlternativeALine) const {
         text->append(">\n");
     });
     if (imports_.getSize()) text->append("\n");
-    rules->rules.forEach([&](unsigned int k) {
-        const String& name = rules->rules.keyAt(k);
+    rules_->rules.forEach([&](unsigned int k) {
+        const String& name = rules_->rules.keyAt(k);
         appendDoc(ruleDocComments_, name);
-        appendRuleHead(name, rules->rules.valueAt(k)->isPublic, *text);
-        const Ref<IRule> rule = rules->getRule(name);
+        appendRuleHead(name, rules_->rules.valueAt(k)->isPublic, *text);
+        const Ref<IRule> rule = rules_->getRule(name);
         const auto* alternatives = dynamicCast<RuleAlternatives>(rule);
         if (oneAlternativeALine && alternatives && !alternatives->rules().empty()) {
             for (int i = 0; i < alternatives->rules().size(); ++i) {
@@ -213,7 +213,7 @@ String RuleGrammarJsgf::toMsSapiDocString(const String& doc) {
 String RuleGrammarJsgf::toMsSapiString(int) const {
     Array<String> extraRules;
     for (const String& name : listRuleNames()) {
-        Rule::toMsSapiString(rules->getRule(name).get(), name, extraRules);
+        Rule::toMsSapiString(rules_->getRule(name).get(), name, extraRules);
     }
     QEL_THROW(NotImplementedException, "Import resolution in toMsSapiString not implemented");
 }
@@ -222,7 +222,7 @@ String RuleGrammarJsgf::simplifyRuleName(const String& name) const {
     const Ref<RuleName> parsed(new RuleName(name));
     const String& grammarName = parsed->grammarName;
     const bool isLocal =
-        grammarName.isNull() || grammarName == rules->name || grammarName == simpleName_;
+        grammarName.isNull() || grammarName == rules_->name || grammarName == simpleName_;
     return isLocal ? parsed->simpleRuleName : name;
 }
 

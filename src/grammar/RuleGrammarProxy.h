@@ -9,39 +9,39 @@ namespace QEL {
 template <class Interface>
 class RuleGrammarProxy : public Interface {
 public:
-    bool isLocked() const override { return rules->isLocked(); }
-    String getGrammarName() const override { return rules->getGrammarName(); }
-    String getGrammarLang() const override { return rules->getGrammarLang(); }
-    void setGrammarLang(const String& language) override { rules->setGrammarLang(language); }
-    String getTagFormat() const override { return rules->getTagFormat(); }
-    void setTagFormat(const String& format) override { rules->setTagFormat(format); }
-    Array<String> listRuleNames() const override { return rules->listRuleNames(); }
-    Ref<IRule> getRule(const String& name) const override { return rules->getRule(name); }
+    bool isLocked() const override { return rules_->isLocked(); }
+    String getGrammarName() const override { return rules_->getGrammarName(); }
+    String getGrammarLang() const override { return rules_->getGrammarLang(); }
+    void setGrammarLang(const String& language) override { rules_->setGrammarLang(language); }
+    String getTagFormat() const override { return rules_->getTagFormat(); }
+    void setTagFormat(const String& format) override { rules_->setTagFormat(format); }
+    Array<String> listRuleNames() const override { return rules_->listRuleNames(); }
+    Ref<IRule> getRule(const String& name) const override { return rules_->getRule(name); }
     void setRule(const String& name, const IRule* rule, bool isPublic) override {
-        rules->setRule(name, rule, isPublic);
+        rules_->setRule(name, rule, isPublic);
     }
-    void deleteRules() override { rules->deleteRules(); }
-    void deleteRule(const String& name) override { rules->deleteRule(name); }
-    bool isRuleDefined(const String& name) const override { return rules->isRuleDefined(name); }
-    bool isRulePublic(const String& name) const override { return rules->isRulePublic(name); }
-    void setEnabled(bool value) override { rules->setEnabled(value); }
-    void setEnabled(const String& name, bool value) override { rules->setEnabled(name, value); }
-    bool isEnabled() const override { return rules->isEnabled(); }
-    bool isEnabled(const String& name) const override { return rules->isEnabled(name); }
+    void deleteRules() override { rules_->deleteRules(); }
+    void deleteRule(const String& name) override { rules_->deleteRule(name); }
+    bool isRuleDefined(const String& name) const override { return rules_->isRuleDefined(name); }
+    bool isRulePublic(const String& name) const override { return rules_->isRulePublic(name); }
+    void setEnabled(bool value) override { rules_->setEnabled(value); }
+    void setEnabled(const String& name, bool value) override { rules_->setEnabled(name, value); }
+    bool isEnabled() const override { return rules_->isEnabled(); }
+    bool isEnabled(const String& name) const override { return rules_->isEnabled(name); }
     void saveObject(ObjectOutputStream* out) const override { out->writeReference(this); }
-    void lock() override { rules->lock(); }
-    bool unlock() override { return rules->unlock(); }
-    unsigned int getContentId() const override { return rules->getContentId(); }
-    void touch(unsigned int id) override { rules->touch(id); }
-    Array<Ref<IWord>> getAddedWords() const override { return rules->getAddedWords(); }
-    Ref<CFGTokenVocab> getTokenVocab() const override { return rules->getTokenVocab(); }
-    Ref<CFGTagVocab> getStringTable() const override { return rules->getStringTable(); }
-    const RuleTable& getRules() const override { return rules->getRules(); }
+    void lock() override { rules_->lock(); }
+    bool unlock() override { return rules_->unlock(); }
+    unsigned int getContentId() const override { return rules_->getContentId(); }
+    void touch(unsigned int id) override { rules_->touch(id); }
+    Array<Ref<IWord>> getAddedWords() const override { return rules_->getAddedWords(); }
+    Ref<CFGTokenVocab> getTokenVocab() const override { return rules_->getTokenVocab(); }
+    Ref<CFGTagVocab> getStringTable() const override { return rules_->getStringTable(); }
+    const RuleTable& getRules() const override { return rules_->getRules(); }
 
 protected:
-    explicit RuleGrammarProxy(RuleGrammar* rules) : rules(rules) {}
+    explicit RuleGrammarProxy(RuleGrammar* rules) : rules_(rules) {}
 
-    const Ref<RuleGrammar> rules;
+    const Ref<RuleGrammar> rules_;
 };
 
 /// Puts a grammar into a set and takes it out again, unless the load succeeds. An earlier grammar

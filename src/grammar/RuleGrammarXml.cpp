@@ -138,7 +138,7 @@ Ref<RuleGrammarXml> RuleGrammarXml::loadObject(ObjectInputStream* in, bool loadR
 }
 
 Ref<IRuleGrammar> RuleGrammarXml::copy(CFGTokenVocab* tokens, bool keep) const {
-    const Ref<RuleGrammarXml> result(new RuleGrammarXml(rules->copy_(tokens, keep).get()));
+    const Ref<RuleGrammarXml> result(new RuleGrammarXml(rules_->copy_(tokens, keep).get()));
     result->copyDocument(*this);
     return result;
 }

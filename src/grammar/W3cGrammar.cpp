@@ -85,32 +85,32 @@ void W3cGrammar::loadReferences(IRuleGrammar* grammar, IGrammarSet* set) {
 template <class Interface>
 void W3cRuleGrammar<Interface>::setRule(const String& name, const IRule* rule, bool isPublic) {
     if (name.isNull()) QEL_THROW(IllegalArgumentException, "null ruleName");
-    this->rules->setRule(name, rule, isPublic);
+    this->rules_->setRule(name, rule, isPublic);
 }
 
 template <class Interface>
 void W3cRuleGrammar<Interface>::deleteRule(const String& name) {
-    if (this->rules->isDefined(name)) this->rules->deleteRule(name);
+    if (this->rules_->isDefined(name)) this->rules_->deleteRule(name);
 }
 
 template <class Interface>
 bool W3cRuleGrammar<Interface>::isRulePublic(const String& name) const {
-    return this->rules->isDefined(name) && this->rules->isRulePublic(name);
+    return this->rules_->isDefined(name) && this->rules_->isRulePublic(name);
 }
 
 template <class Interface>
 bool W3cRuleGrammar<Interface>::isEnabled(const String& name) const {
-    return this->rules->isDefined(name) && this->rules->isEnabled(name);
+    return this->rules_->isDefined(name) && this->rules_->isEnabled(name);
 }
 
 template <class Interface>
 void W3cRuleGrammar<Interface>::setEnabled(const String& name, bool value) {
-    if (this->rules->isDefined(name)) this->rules->setEnabled(name, value);
+    if (this->rules_->isDefined(name)) this->rules_->setEnabled(name, value);
 }
 
 template <class Interface>
 void W3cRuleGrammar<Interface>::setEnabled(bool value) {
-    RuleGrammar& grammar = *this->rules;
+    RuleGrammar& grammar = *this->rules_;
     grammar.requireUnlocked();
     const String root = getRootRuleName();
     if (!*root.utf8()) return grammar.setEnabled(value);
@@ -131,11 +131,11 @@ Ref<IRuleName> W3cRuleGrammar<Interface>::resolve(const IRuleName* reference,
                                                   const IGrammarSet* set) {
     const String grammarName = reference->getGrammarName();
     const String ruleName = reference->getSimpleRuleName();
-    const String& ownName = this->rules->name;
+    const String& ownName = this->rules_->name;
     if (grammarName.isNull()) return RuleName::construct(ownName, ruleName);
     // Rule names may have dots, at which a stored reference is split.
     const String whole = reference->getRuleName();
-    if (this->rules->isDefined(whole)) return RuleName::construct(ownName, whole);
+    if (this->rules_->isDefined(whole)) return RuleName::construct(ownName, whole);
 
     String address;
     try {
@@ -157,8 +157,8 @@ Ref<IRuleName> W3cRuleGrammar<Interface>::resolve(const IRuleName* reference,
 template <class Interface>
 void W3cRuleGrammar<Interface>::write(ObjectOutputStream* out) const {
     out->write(kVersion);
-    out->write(this->rules->name);
-    this->rules->write(out);
+    out->write(this->rules_->name);
+    this->rules_->write(out);
 }
 
 template <class Interface>
@@ -173,8 +173,8 @@ Ref<RuleGrammar> W3cRuleGrammar<Interface>::readRules(ObjectInputStream* in,
 template <class Interface>
 Array<String> W3cRuleGrammar<Interface>::listGrammarReferences() const {
     IndexSet<int, String> names;
-    for (const String& text : this->rules->listReferredNames()) {
-        if (this->rules->isDefined(text)) continue;
+    for (const String& text : this->rules_->listReferredNames()) {
+        if (this->rules_->isDefined(text)) continue;
         const Ref<RuleName> name(new RuleName(text));
         if (!name->grammarName.isNull()) names.put(name->grammarName);
     }

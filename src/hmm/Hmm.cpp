@@ -27,13 +27,13 @@ std::uint32_t Hmm::hashCodeOf(const Topo& topo, const int* models) {
 }
 
 bool Hmm::equals(const Topo* topo, const int* models) const {
-    return this->topo == topo && std::equal(models, models + getStateN(), getModels());
+    return this->topo_ == topo && std::equal(models, models + getStateN(), getModels());
 }
 
 // version, topology, models
 void Hmm::write(ObjectOutputStream* out) const {
     out->write(static_cast<signed char>(0));
-    out->writeReference(topo);
+    out->writeReference(topo_);
     out->write(getStateN());
     for (int i = 0; i < getStateN(); ++i) out->write(getModels()[i]);
 }
@@ -53,7 +53,7 @@ String Hmm::toString() const {
     text->append("([");
     for (int i = 0; i < getStateN(); ++i) text->append_(i ? ", %d" : "%d", getModels()[i]);
     text->append("], ");
-    text->append(topo->toString());
+    text->append(topo_->toString());
     text->append(")");
     return text;
 }
@@ -61,7 +61,7 @@ String Hmm::toString() const {
 String Hmm::toString(HmmSet* set) const {
     const Modeler& modeler = *set->getModeler();
     StringBuffer text("<Hmm topo=\"");
-    text->append(topo->name);
+    text->append(topo_->name);
     text->append("\"> ");
     for (int i = 0; i < getStateN(); ++i) {
         const int model = getModels()[i];

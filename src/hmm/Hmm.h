@@ -21,10 +21,10 @@ public:
     static Ref<Hmm> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<Hmm>(); }
 
-    int hashCode() const override { return static_cast<int>(hashCodeOf(*topo, getModels())); }
+    int hashCode() const override { return static_cast<int>(hashCodeOf(*topo_, getModels())); }
     /// The same topology object with the same models.
     bool operator==(const Hmm& other) const {
-        return this == &other || equals(other.topo.get(), other.getModels());
+        return this == &other || equals(other.topo_.get(), other.getModels());
     }
     /// The same without an HMM for the question.
     static std::uint32_t hashCodeOf(const Topo& topo, const int* models);
@@ -35,8 +35,8 @@ public:
     /// Nothing of this folder shows in the report.
     void reportMemory(MemoryReport*) const {}
 
-    const Ref<Topo>& getTopo() const { return topo; }
-    int getStateN() const { return topo->getStateN(); }
+    const Ref<Topo>& getTopo() const { return topo_; }
+    int getStateN() const { return topo_->getStateN(); }
     /// One for each state, `INDEXNULL` for none.
     const int* getModels() const { return reinterpret_cast<const int*>(this + 1); }
 
@@ -44,13 +44,13 @@ public:
     static void operator delete(void* block) noexcept { RefObject::operator delete(block); }
 
 private:
-    explicit Hmm(Topo* topo) : topo(topo) {}
+    explicit Hmm(Topo* topo) : topo_(topo) {}
     static void* operator new(std::size_t size, int modelN) {
         return RefObject::operator new(size + static_cast<std::size_t>(modelN) * sizeof(int));
     }
     static void operator delete(void* block, int) noexcept { RefObject::operator delete(block); }
 
-    Ref<Topo> topo;
+    Ref<Topo> topo_;
 };
 
 /// HMMs that say the same are one.

@@ -34,9 +34,9 @@ HmmDict::HmmDict(HmmMap* map, Dict* dict, int cacheSize, bool)
 
 void HmmDict::clear() {
     multiplexer = new HmmMultiplexer(hmmMap.get(), multiplexer->getCacheSize());
-    entries.removeAllElements();
-    sequences.removeAllElements();
-    missingN = 0;
+    entries_.removeAllElements();
+    sequences_.removeAllElements();
+    missingN_ = 0;
 }
 
 int HmmDict::putHmmArray(int entry, const Array<int>& sequence) {
@@ -44,14 +44,14 @@ int HmmDict::putHmmArray(int entry, const Array<int>& sequence) {
     if (sequence.size() > 0xFFFF) {
         QEL_THROW(IllegalArgumentException, "HmmDict: too many units");
     }
-    if (dict->getSize() > entries.size()) {
-        missingN += dict->getSize() - entries.size();
-        entries.resize(dict->getSize());
+    if (dict->getSize() > entries_.size()) {
+        missingN_ += dict->getSize() - entries_.size();
+        entries_.resize(dict->getSize());
     }
-    if (entries[entry].count > 0 || sequence.empty()) return entry;
-    entries[entry] = {sequences.size(), static_cast<unsigned short>(sequence.size())};
-    for (int value : sequence) sequences.pushBack(value);
-    --missingN;
+    if (entries_[entry].count > 0 || sequence.empty()) return entry;
+    entries_[entry] = {sequences_.size(), static_cast<unsigned short>(sequence.size())};
+    for (int value : sequence) sequences_.pushBack(value);
+    --missingN_;
     return entry;
 }
 
@@ -78,18 +78,18 @@ void HmmDict::updateExistingHmmSequences() {
     } update(*multiplexer);
     Array<int> stubs;
     Array<unsigned short> units;
-    for (int e = 0; e < entries.size(); ++e) {
-        HmmDictItem& item = entries[e];
+    for (int e = 0; e < entries_.size(); ++e) {
+        HmmDictItem& item = entries_[e];
         if (item.count == 0) continue;
         units.resize(0);
         dict->getPron(e, units);
         if (units.size() != item.count) {
             // A stored sequence of another word. It can't follow the neighbours of this one.
             item = {};
-            ++missingN;
+            ++missingN_;
             continue;
         }
-        int* first = sequences.begin() + item.start;
+        int* first = sequences_.begin() + item.start;
         if (units.size() > 1) {
             multiplexer->updateHmmSequence(units, first, first + item.count, oldR, oldL);
         } else {
@@ -103,7 +103,7 @@ void HmmDict::updateExistingHmmSequences() {
     for (int e : stubs) {
         units.resize(0);
         dict->getPron(e, units);
-        multiplexer->updateStubPart2(units, sequences.begin() + entries[e].start, oldR, oldL);
+        multiplexer->updateStubPart2(units, sequences_.begin() + entries_[e].start, oldR, oldL);
     }
 }
 
@@ -130,18 +130,18 @@ void HmmDict::map(int entry, Array<unsigned short>& units) {
 
 void HmmDict::putAll() {
     const int n = dict->getSize();
-    if (n <= entries.size() && missingN == 0) return;
+    if (n <= entries_.size() && missingN_ == 0) return;
     updateExistingHmmSequences();
     Array<unsigned short> units;
-    multiplexer->expectWords(n - entries.size() + missingN);
+    multiplexer->expectWords(n - entries_.size() + missingN_);
     for (int e = 0; e < n; ++e) {
         if (!hasSequence(e)) map(e, units);
     }
     multiplexer->expectWords(0);
     // Entries without a sequence at the end still count as seen.
-    if (n > entries.size()) {
-        missingN += n - entries.size();
-        entries.resize(n);
+    if (n > entries_.size()) {
+        missingN_ += n - entries_.size();
+        entries_.resize(n);
     }
 }
 
@@ -149,8 +149,8 @@ ArrayRange<int> HmmDict::getSequence(int entry) const {
     if (!hasSequence(entry)) {
         QEL_THROW(Exception, "HmmDict::getHmmArray - word is not in HmmDict");
     }
-    const int* first = sequences.begin() + entries[entry].start;
-    return {first, first + entries[entry].count};
+    const int* first = sequences_.begin() + entries_[entry].start;
+    return {first, first + entries_[entry].count};
 }
 
 void HmmDict::getHmmArray(int entry, Array<int>& out) const {
@@ -184,8 +184,8 @@ void HmmDict::saveShallow(ObjectOutputStream* out) const {
     IndexMapper<unsigned short> units;
     IndexMapper<int> hmms;
     multiplexer->mapIndices(units, hmms);
-    for (const HmmDictItem& item : entries) {
-        const int* first = sequences.begin() + item.start;
+    for (const HmmDictItem& item : entries_) {
+        const int* first = sequences_.begin() + item.start;
         hmms.put(first + 1, first + item.count - 1);
     }
     Array<int> all;
@@ -198,11 +198,11 @@ void HmmDict::saveShallow(ObjectOutputStream* out) const {
     dict->getInstMap()->saveSubset(out, units.getInverse());
     multiplexer->write(out, units, hmms);
     dict->saveSubset(out, all);
-    out->write(entries.size());
-    out->write(sequences.size());
-    for (int e = 0; e < entries.size(); ++e) {
-        const int n = entries[e].count;
-        const int* sequence = sequences.begin() + entries[e].start;
+    out->write(entries_.size());
+    out->write(sequences_.size());
+    for (int e = 0; e < entries_.size(); ++e) {
+        const int n = entries_[e].count;
+        const int* sequence = sequences_.begin() + entries_[e].start;
         out->write(e);
         out->write(n);
         for (int i = 0; i < n; ++i) {
@@ -218,55 +218,55 @@ void HmmDict::saveShallow(ObjectOutputStream* out) const {
 /// Tells which stored sequences the search can follow.
 struct HmmDict::Checker {
     explicit Checker(const HmmDict& dict)
-        : multiplexer(*dict.multiplexer),
-          leftN(multiplexer.leftProjector->getClassN() + 1),
-          rightN(multiplexer.rightProjector->getClassN() + 1),
-          hmms(dict.hmmMap->set().getHighWater()),
-          ends(multiplexer.getSize()),
-          singles(multiplexer.getSize()) {
-        for (int h = 0; h < hmms.size(); ++h) {
+        : multiplexer_(*dict.multiplexer),
+          leftN_(multiplexer_.leftProjector->getClassN() + 1),
+          rightN_(multiplexer_.rightProjector->getClassN() + 1),
+          hmms_(dict.hmmMap->set().getHighWater()),
+          ends_(multiplexer_.getSize()),
+          singles_(multiplexer_.getSize()) {
+        for (int h = 0; h < hmms_.size(); ++h) {
             if (!dict.hmmMap->set().isLive(h)) continue;
             // The search doesn't expect states without a model.
             const Hmm& hmm = dict.hmmMap->at(h);
             const int* end = hmm.getModels() + hmm.getStateN();
-            if (std::find(hmm.getModels(), end, INDEXNULL) == end) hmms.set(h);
+            if (std::find(hmm.getModels(), end, INDEXNULL) == end) hmms_.set(h);
         }
-        for (int i = 0; i < ends.size(); ++i) {
-            if (kindOf(i) != Kind::KIND_SINGLE && hasAll(i, hmms)) ends.set(i);
+        for (int i = 0; i < ends_.size(); ++i) {
+            if (kindOf(i) != Kind::KIND_SINGLE && hasAll(i, hmms_)) ends_.set(i);
         }
-        for (int i = 0; i < ends.size(); ++i) {
-            if (kindOf(i) != Kind::KIND_SINGLE || !hasAll(i, ends)) continue;
+        for (int i = 0; i < ends_.size(); ++i) {
+            if (kindOf(i) != Kind::KIND_SINGLE || !hasAll(i, ends_)) continue;
             bool sound = true;
-            for (int item : multiplexer.at(i).getValues()) sound = sound && isEnd(item, rightN);
-            if (sound) singles.set(i);
+            for (int item : multiplexer_.at(i).getValues()) sound = sound && isEnd(item, rightN_);
+            if (sound) singles_.set(i);
         }
     }
 
     bool isSound(const Array<int>& sequence) const {
         const int n = sequence.size();
         if (n == 0) return true;
-        if (n == 1) return has(singles, sequence[0]) && entryN(sequence[0]) >= leftN;
-        return isEnd(sequence[0], leftN) && isEnd(sequence[n - 1], rightN) &&
+        if (n == 1) return has(singles_, sequence[0]) && entryN(sequence[0]) >= leftN_;
+        return isEnd(sequence[0], leftN_) && isEnd(sequence[n - 1], rightN_) &&
                std::all_of(sequence.begin() + 1, sequence.end() - 1,
-                           [&](int hmm) { return has(hmms, hmm); });
+                           [&](int hmm) { return has(hmms_, hmm); });
     }
 
 private:
     static bool has(const BitSet& set, int i) { return i >= 0 && i < set.size() && set.test(i); }
-    Kind kindOf(int item) const { return multiplexer.at(item).getKind(); }
-    int entryN(int item) const { return multiplexer.at(item).getEntryN(); }
-    bool isEnd(int item, int n) const { return has(ends, item) && entryN(item) >= n; }
+    Kind kindOf(int item) const { return multiplexer_.at(item).getKind(); }
+    int entryN(int item) const { return multiplexer_.at(item).getEntryN(); }
+    bool isEnd(int item, int n) const { return has(ends_, item) && entryN(item) >= n; }
     bool hasAll(int item, const BitSet& set) const {
-        const Array<int>& values = multiplexer.at(item).getValues();
+        const Array<int>& values = multiplexer_.at(item).getValues();
         return std::all_of(values.begin(), values.end(), [&](int v) { return has(set, v); });
     }
 
-    const HmmMultiplexer& multiplexer;
-    int leftN;
-    int rightN;
-    BitSet hmms;
-    BitSet ends;     // Items of HMMs.
-    BitSet singles;  // Items of items.
+    const HmmMultiplexer& multiplexer_;
+    int leftN_;
+    int rightN_;
+    BitSet hmms_;
+    BitSet ends_;     // Items of HMMs.
+    BitSet singles_;  // Items of items.
 };
 
 void HmmDict::loadShallow(ObjectInputStream* in) {
@@ -310,14 +310,14 @@ void HmmDict::loadShallow(ObjectInputStream* in) {
 }
 
 bool HmmDict::operator==(const HmmDict& other) const {
-    if (hmmMap != other.hmmMap || dict != other.dict || entries.size() != other.entries.size()) {
+    if (hmmMap != other.hmmMap || dict != other.dict || entries_.size() != other.entries_.size()) {
         return false;
     }
-    for (int e = 0; e < entries.size(); ++e) {
-        const int n = entries[e].count;
-        if (n != other.entries[e].count) return false;
-        const int* a = sequences.begin() + entries[e].start;
-        const int* b = other.sequences.begin() + other.entries[e].start;
+    for (int e = 0; e < entries_.size(); ++e) {
+        const int n = entries_[e].count;
+        if (n != other.entries_[e].count) return false;
+        const int* a = sequences_.begin() + entries_[e].start;
+        const int* b = other.sequences_.begin() + other.entries_[e].start;
         for (int i = 0; i < n; ++i) {
             const bool same = i == 0 || i == n - 1
                                   ? equalMultiplexers(*multiplexer, a[i], *other.multiplexer, b[i])

@@ -22,7 +22,7 @@ public:
     void clear();
 
     bool hasSequence(int entry) const {
-        return entry >= 0 && entry < entries.size() && entries[entry].count > 0;
+        return entry >= 0 && entry < entries_.size() && entries_[entry].count > 0;
     }
     /// Appends the HMMs of the word between two units.
     void getHmmArray(unsigned short left, int entry, unsigned short right, Array<int>& out) const;
@@ -51,9 +51,9 @@ private:
     void registerNeighbours(int entry);
     void map(int entry, Array<unsigned short>& units);
 
-    Array<HmmDictItem> entries;
-    Array<int> sequences;
-    int missingN = 0;  // Entries without a sequence.
+    Array<HmmDictItem> entries_;
+    Array<int> sequences_;
+    int missingN_ = 0;  // Entries without a sequence.
 };
 
 }  // namespace QEL

@@ -35,69 +35,69 @@ std::u16string HmmCache::keyOf(const FlatContext& context) const {
 HmmMap::HmmMap(Inducer* topoInducer, Inducer* modelInducer)
     : HmmSet(checkedCast<TopoMap>(topoInducer->getModeler().get()),
              checkedCast<ModelerFeature>(modelInducer->getModeler().get())),
-      modelInducer(modelInducer),
-      topoInducer(topoInducer) {}
+      modelInducer_(modelInducer),
+      topoInducer_(topoInducer) {}
 
 // the HMM set, version, inducers
 void HmmMap::write(ObjectOutputStream* out) const {
     HmmSet::write(out);
     out->write(kVersion);
-    out->writeReference(topoInducer);
-    out->writeReference(modelInducer);
+    out->writeReference(topoInducer_);
+    out->writeReference(modelInducer_);
 }
 
 HmmMap::HmmMap(ObjectInputStream* in) : HmmSet(in) {
     const int version = in->readByte();
     if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
-    AbstractInstMap* units = topoMap->getInstMap().get();
-    read<Inducer, AbstractInstMap*, Modeler*>(in, topoInducer, units, topoMap.get());
-    read<Inducer, AbstractInstMap*, Modeler*>(in, modelInducer, units, modeler.get());
+    AbstractInstMap* units = topoMap_->getInstMap().get();
+    read<Inducer, AbstractInstMap*, Modeler*>(in, topoInducer_, units, topoMap_.get());
+    read<Inducer, AbstractInstMap*, Modeler*>(in, modelInducer_, units, modeler_.get());
     // A reference can lead to an inducer that was read with other models.
-    if (modelInducer && modelInducer->getModeler()->getModelN() > modeler->getModelN()) {
+    if (modelInducer_ && modelInducer_->getModeler()->getModelN() > modeler_->getModelN()) {
         QEL_THROW(IOException, "HmmMap: an inducer of models that don't exist");
     }
 }
 
 void HmmMap::requireInducers(const char* operation) const {
-    if (modelInducer && topoInducer) return;
+    if (modelInducer_ && topoInducer_) return;
     QEL_THROW(Exception, std::string("HmmMap::") + operation + " no Inducers");
 }
 
 template <class C>
 Topo* HmmMap::resolve(const C& context, Array<int>& models) const {
-    const int topoX = askFor(context, *topoInducer);
+    const int topoX = askFor(context, *topoInducer_);
     if (topoX == INDEXNULL) return nullptr;
-    Topo* topo = (*topoMap)[topoX].get();
-    FlatContext flat =
-        flatten(context, std::max(modelInducer->getContextLeft(), modelInducer->getContextRight()));
+    Topo* topo = (*topoMap_)[topoX].get();
+    FlatContext flat = flatten(
+        context, std::max(modelInducer_->getContextLeft(), modelInducer_->getContextRight()));
     return buildModelArray(flat, topo, models) ? topo : nullptr;
 }
 
 int HmmMap::getIndex(const Context* context) {
     requireInducers("getIndex");
-    if (cache) {
-        const int known = cache->get(context);
+    if (cache_) {
+        const int known = cache_->get(context);
         if (known != INDEXNULL) return known;
     }
     Array<int> models;
     const Topo* topo = resolve(context, models);
     const int hmm = topo ? getIndex(topo, models.data()) : INDEXNULL;
-    if (cache && hmm != INDEXNULL) cache->put(context, hmm);
+    if (cache_ && hmm != INDEXNULL) cache_->put(context, hmm);
     return hmm;
 }
 
 template <class C>
 int HmmMap::put_(const C& context) {
     requireInducers("put");
-    if (cache) {
-        const int known = cache->get(context);
+    if (cache_) {
+        const int known = cache_->get(context);
         if (known != INDEXNULL) return known;
     }
     Array<int> models;
     Topo* topo = resolve(context, models);
     if (!topo) return INDEXNULL;
     const int hmm = put(topo, models);
-    return cache ? cache->put(context, hmm) : hmm;
+    return cache_ ? cache_->put(context, hmm) : hmm;
 }
 
 int HmmMap::put(const Context* context) { return put_(context); }
@@ -110,7 +110,7 @@ bool HmmMap::buildModelArray(FlatContext& context, Topo* topo, Array<int>& model
     bool complete = true;
     for (unsigned short state : states) {
         context.state_ = state;
-        models.pushBack(modelInducer->getModelIndex(context));
+        models.pushBack(modelInducer_->getModelIndex(context));
         complete = complete && models.back() != INDEXNULL;
     }
     return complete;
@@ -118,19 +118,19 @@ bool HmmMap::buildModelArray(FlatContext& context, Topo* topo, Array<int>& model
 
 Array<Ref<Context>> HmmMap::modelerContextArray(Context* context) const {
     requireInducers("modelerContextArray");
-    const int topoX = topoInducer->getModel(context);
+    const int topoX = topoInducer_->getModel(context);
     if (topoX == INDEXNULL) {
         QEL_THROW(NoSuchElementException, "Couldn't find topology for context.");
     }
     Array<Ref<Context>> contexts;
-    for (unsigned short state : (*topoMap)[topoX]->getStateArray()) {
-        contexts.pushBack(new ContextState(context, state, topoMap->getInstMap().get()));
+    for (unsigned short state : (*topoMap_)[topoX]->getStateArray()) {
+        contexts.pushBack(new ContextState(context, state, topoMap_->getInstMap().get()));
     }
     return contexts;
 }
 
 void HmmMap::createCache(int cacheSize) {
-    cache.emplace(cacheSize, getMaxLeftContext(), getMaxRightContext());
+    cache_.emplace(cacheSize, getMaxLeftContext(), getMaxRightContext());
 }
 
 }  // namespace QEL

@@ -68,17 +68,17 @@ public:
     short getMaxRightXWContext() const { return widest(&Inducer::getXwContextRight); }
     /// Enough for a flat context of either inducer.
     int getFlatWidth() const { return std::max(getMaxLeftContext(), getMaxRightContext()); }
-    const Ref<Inducer>& getModelInducer() const { return modelInducer; }
-    const Ref<Inducer>& getTopoInducer() const { return topoInducer; }
+    const Ref<Inducer>& getModelInducer() const { return modelInducer_; }
+    const Ref<Inducer>& getTopoInducer() const { return topoInducer_; }
 
     void createCache(int cacheSize);
-    void deleteCache() { cache.reset(); }
+    void deleteCache() { cache_.reset(); }
 
 private:
     /// A stored map may lack its inducers.
     short widest(short (Inducer::*width)() const) const {
-        return std::max(modelInducer ? (modelInducer.get()->*width)() : short{0},
-                        topoInducer ? (topoInducer.get()->*width)() : short{0});
+        return std::max(modelInducer_ ? (modelInducer_.get()->*width)() : short{0},
+                        topoInducer_ ? (topoInducer_.get()->*width)() : short{0});
     }
     void requireInducers(const char* operation) const;
     /// The topology, and the models of its states; null without an answer.
@@ -87,9 +87,9 @@ private:
     template <class C>
     int put_(const C& context);
 
-    Ref<Inducer> modelInducer;
-    Ref<Inducer> topoInducer;
-    std::optional<HmmCache> cache;
+    Ref<Inducer> modelInducer_;
+    Ref<Inducer> topoInducer_;
+    std::optional<HmmCache> cache_;
 };
 
 }  // namespace QEL

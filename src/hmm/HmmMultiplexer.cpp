@@ -49,10 +49,10 @@ void registerAll(InstProjector& projector, const Units& representatives, bool is
 
 HmmMultiplexer::HmmMultiplexer(HmmMap* map, int cacheSize)
     : hmmMap(map),
-      cacheSize(cacheSize),
-      flatWidth(map->getFlatWidth()),
-      cache(std::max(cacheSize, 0)),
-      updated(std::max(cacheSize, 1)) {
+      cacheSize_(cacheSize),
+      flatWidth_(map->getFlatWidth()),
+      cache_(std::max(cacheSize, 0)),
+      updated_(std::max(cacheSize, 1)) {
     // A stored map may lack them.
     if (!map->getModelInducer() || !map->getTopoInducer() ||
         !map->getModelInducer()->getInstMap()) {
@@ -64,9 +64,9 @@ HmmMultiplexer::HmmMultiplexer(HmmMap* map, int cacheSize)
 }
 
 FlatContext HmmMultiplexer::contextAt(const Units& units, int position) const {
-    FlatContext context(flatWidth);
-    const int first = std::max(-flatWidth, -position);
-    const int last = std::min(flatWidth, units.size() - 1 - position);
+    FlatContext context(flatWidth_);
+    const int first = std::max(-flatWidth_, -position);
+    const int last = std::min(flatWidth_, units.size() - 1 - position);
     for (int o = first; o <= last; ++o) context.unitAt(o) = units[position + o];
     return context;
 }
@@ -74,7 +74,7 @@ FlatContext HmmMultiplexer::contextAt(const Units& units, int position) const {
 std::u16string HmmMultiplexer::keyOf(const FlatContext& context, Kind kind) const {
     std::u16string key(1, static_cast<char16_t>(kind));
     // The neighbour of a word of one unit may lie beyond what the models see.
-    for (int o = -flatWidth; o <= flatWidth; ++o) {
+    for (int o = -flatWidth_; o <= flatWidth_; ++o) {
         key += static_cast<char16_t>(context.unitAt(o));
     }
     return key;
@@ -112,28 +112,28 @@ int HmmMultiplexer::putItem(Array<int>& perClass, int unknown, Kind kind) {
 int HmmMultiplexer::findOrBuildItem(FlatContext& context, int side, const Units& representatives,
                                     Kind kind) {
     const std::u16string key = keyOf(context, kind);
-    const int slot = cache.find(key);
-    if (slot != cache.none) return cache.valueAt(slot);
+    const int slot = cache_.find(key);
+    if (slot != cache_.none) return cache_.valueAt(slot);
     const int item = buildMultiplexerItem(context, side, representatives, kind);
-    if (item != INDEXNULL) cache.put(key, item);
+    if (item != INDEXNULL) cache_.put(key, item);
     return item;
 }
 
 void HmmMultiplexer::expectWords(int n) {
-    innerHmms.removeAllElements();
+    innerHmms_.removeAllElements();
     // For some words it isn't worth the memory.
     constexpr int kLargest = 1 << 15;
     if (n >= 256)
-        innerHmms.resize(static_cast<int>(std::bit_ceil(unsigned(std::min(n, kLargest)))));
+        innerHmms_.resize(static_cast<int>(std::bit_ceil(unsigned(std::min(n, kLargest)))));
 }
 
 int HmmMultiplexer::putInner(const FlatContext& context) {
-    if (innerHmms.empty()) return hmmMap->put(context);
+    if (innerHmms_.empty()) return hmmMap->put(context);
     std::uint64_t hash = 0;
-    for (int o = -flatWidth; o <= flatWidth; ++o) {
+    for (int o = -flatWidth_; o <= flatWidth_; ++o) {
         hash = (hash ^ context.unitAt(o)) * 0x9E3779B97F4A7C15;
     }
-    InnerHmm& place = innerHmms[static_cast<int>(hash >> 40) & (innerHmms.size() - 1)];
+    InnerHmm& place = innerHmms_[static_cast<int>(hash >> 40) & (innerHmms_.size() - 1)];
     if (place.hmm == INDEXNULL ||
         !std::equal(std::begin(place.units), std::end(place.units), std::begin(context.units_))) {
         place.hmm = hmmMap->put(context);
@@ -175,14 +175,14 @@ Array<int> HmmMultiplexer::map(const Units& units) {
 // --- New classes of neighbours
 
 void HmmMultiplexer::beginMultiplexerUpdate() {
-    touched.removeAllElements();
-    touched.resize_(getSize(), false);
-    updated.clear();
+    touched_.removeAllElements();
+    touched_.resize_(getSize(), false);
+    updated_.clear();
 }
 
 void HmmMultiplexer::finishMultiplexerUpdate() {
-    touched.removeAllElements();
-    updated.clear();
+    touched_.removeAllElements();
+    updated_.clear();
     resetCache();
 }
 
@@ -201,8 +201,8 @@ int HmmMultiplexer::updateMultiplexerItem(FlatContext& context, int side,
     key += static_cast<char16_t>(side);
     key += static_cast<char16_t>(item);
     key += static_cast<char16_t>(item >> 16);
-    const int known = updated.find(key);
-    if (known != updated.none) return updated.valueAt(known);
+    const int known = updated_.find(key);
+    if (known != updated_.none) return updated_.valueAt(known);
 
     Array<int> perClass = at(item).getHmmSequence();
     const int n = representatives.size();
@@ -216,7 +216,7 @@ int HmmMultiplexer::updateMultiplexerItem(FlatContext& context, int side,
         perClass[n] = perClass[oldCount];
         perClass[oldCount] = INDEXNULL;
     }
-    if (inPlace) touched[item] = true;
+    if (inPlace) touched_[item] = true;
     bool isChanged = false;
     for (int c = oldCount; c < n; ++c) {
         context.unitAt(side) = representatives[c];
@@ -227,7 +227,7 @@ int HmmMultiplexer::updateMultiplexerItem(FlatContext& context, int side,
     }
     context.unitAt(side) = InstIndexNULL;
     const int result = inPlace || isChanged ? changeItem(item, inPlace, perClass, kind) : item;
-    updated.put(key, result);
+    updated_.put(key, result);
     return result;
 }
 
@@ -263,7 +263,7 @@ void HmmMultiplexer::updateStubPart1(const Units& units, int* entry, int oldR, i
     if (!wasTouched || isChanged) {
         *entry = changeItem(old, !wasTouched, perClass, Kind::KIND_SINGLE);
     }
-    if (old < touched.size()) touched[old] = true;
+    if (old < touched_.size()) touched_[old] = true;
 }
 
 /// Gives a word of one unit items for the new left neighbours.

@@ -27,8 +27,8 @@ public:
     /// The same without a check.
     const HmmMultiplexerItem& at(int item) const { return set_.keyAt(item); }
     int castIndex(int item) const { return set_.castIndex(item); }
-    int getCacheSize() const { return cacheSize; }
-    void resetCache() { cache.clear(); }
+    int getCacheSize() const { return cacheSize_; }
+    void resetCache() { cache_.clear(); }
     void reportMemory(MemoryReport*) const {}
     /// Remembers the HMMs inside of words while many are mapped. 0 forgets them.
     void expectWords(int n);
@@ -66,7 +66,7 @@ private:
     int findOrBuildItem(FlatContext& context, int side, const Units& representatives, Kind kind);
     int updateMultiplexerItem(FlatContext& context, int side, const Units& representatives,
                               int item, int oldCount);
-    bool isTouched(int item) const { return item >= touched.size() || touched[item]; }
+    bool isTouched(int item) const { return item >= touched_.size() || touched_[item]; }
     /// Changes the item itself for the first word that needs it otherwise, and makes a new one for
     /// further ones.
     int changeItem(int item, bool inPlace, const Array<int>& perClass, Kind kind);
@@ -78,12 +78,12 @@ private:
     };
     int putInner(const FlatContext& context);
 
-    int cacheSize;
-    int flatWidth;
-    LruMap<std::u16string, int> cache;  // By context and kind.
-    Array<InnerHmm> innerHmms;          // A power of two, or none.
-    Array<bool> touched;                // During an update.
-    LruMap<std::u16string, int> updated;
+    int cacheSize_;
+    int flatWidth_;
+    LruMap<std::u16string, int> cache_;  // By context and kind.
+    Array<InnerHmm> innerHmms_;          // A power of two, or none.
+    Array<bool> touched_;                // During an update.
+    LruMap<std::u16string, int> updated_;
 };
 
 }  // namespace QEL

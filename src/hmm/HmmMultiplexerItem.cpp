@@ -22,50 +22,50 @@ HmmMultiplexerItem::Kind readKind(ObjectInputStream* in) {
 }  // namespace
 
 HmmMultiplexerItem::HmmMultiplexerItem(const Array<int>& perClass, Kind kind)
-    : values(perClass), kind(kind) {
-    std::sort(values.begin(), values.end());
-    values.resize(static_cast<int>(std::unique(values.begin(), values.end()) - values.begin()));
-    values.minimizeCapacity();
-    classSlots.ensureCapacity(static_cast<std::size_t>(perClass.size()));
+    : values_(perClass), kind_(kind) {
+    std::sort(values_.begin(), values_.end());
+    values_.resize(static_cast<int>(std::unique(values_.begin(), values_.end()) - values_.begin()));
+    values_.minimizeCapacity();
+    classSlots_.ensureCapacity(static_cast<std::size_t>(perClass.size()));
     for (int value : perClass) {
-        const int* place = std::lower_bound(values.begin(), values.end(), value);
-        classSlots.pushBack(static_cast<unsigned short>(place - values.begin()));
+        const int* place = std::lower_bound(values_.begin(), values_.end(), value);
+        classSlots_.pushBack(static_cast<unsigned short>(place - values_.begin()));
     }
-    if (classSlots.empty()) return;
-    const unsigned short last = classSlots.back();
-    const unsigned short* end = classSlots.end() - 1;
-    if (std::find(classSlots.begin(), classSlots.end() - 1, last) == end) {
-        unknownSlot = static_cast<short>(last);
+    if (classSlots_.empty()) return;
+    const unsigned short last = classSlots_.back();
+    const unsigned short* end = classSlots_.end() - 1;
+    if (std::find(classSlots_.begin(), classSlots_.end() - 1, last) == end) {
+        unknownSlot_ = static_cast<short>(last);
     }
 }
 
 Array<int> HmmMultiplexerItem::getHmmSequence() const {
     Array<int> sequence;
     sequence.ensureCapacity(static_cast<std::size_t>(getEntryN()));
-    for (unsigned short slot : classSlots) sequence.pushBack(values[slot]);
+    for (unsigned short slot : classSlots_) sequence.pushBack(values_[slot]);
     return sequence;
 }
 
 int HmmMultiplexerItem::hashCode() const {
-    auto h = static_cast<std::uint32_t>(kind);
-    for (unsigned short slot : classSlots) {
-        h = std::rotl(h, 5) ^ (static_cast<std::uint32_t>(values[slot]) & 0xFFFF);
+    auto h = static_cast<std::uint32_t>(kind_);
+    for (unsigned short slot : classSlots_) {
+        h = std::rotl(h, 5) ^ (static_cast<std::uint32_t>(values_[slot]) & 0xFFFF);
     }
     return static_cast<int>(h);
 }
 
 String HmmMultiplexerItem::toString() const {
     StringBuffer text("[");
-    for (int i = 0; i < values.size(); ++i) text->append_(i ? ", %d" : "%d", values[i]);
+    for (int i = 0; i < values_.size(); ++i) text->append_(i ? ", %d" : "%d", values_[i]);
     text->append("]");
     return text;
 }
 
 String HmmMultiplexerItem::toString(const HmmMultiplexer& multiplexer) const {
     StringBuffer text("<HmmMultiplexerItem>\n");
-    for (int value : values) {
-        text->append(kind == KIND_SINGLE ? multiplexer[value].toString(multiplexer)
-                                         : multiplexer.hmmMap->toString(value));
+    for (int value : values_) {
+        text->append(kind_ == KIND_SINGLE ? multiplexer[value].toString(multiplexer)
+                                          : multiplexer.hmmMap->toString(value));
         text->append("\n");
     }
     text->append("</HmmMultiplexerItem>");
@@ -73,30 +73,30 @@ String HmmMultiplexerItem::toString(const HmmMultiplexer& multiplexer) const {
 }
 
 void HmmMultiplexerItem::mapIndices(IndexMapper<int>& hmms) const {
-    if (kind != KIND_SINGLE) hmms.put(values);
+    if (kind_ != KIND_SINGLE) hmms.put(values_);
 }
 
 // kind, unknown slot, slots, values
 void HmmMultiplexerItem::write(ObjectOutputStream* out) const {
-    out->write(static_cast<signed char>(kind));
-    out->write(int{static_cast<unsigned short>(unknownSlot)});
-    out->write(classSlots.size());
-    for (unsigned short slot : classSlots) out->write(int{slot});
-    QEL::write(out, values);
+    out->write(static_cast<signed char>(kind_));
+    out->write(int{static_cast<unsigned short>(unknownSlot_)});
+    out->write(classSlots_.size());
+    for (unsigned short slot : classSlots_) out->write(int{slot});
+    QEL::write(out, values_);
 }
 
 void HmmMultiplexerItem::read(ObjectInputStream* in) {
     HmmMultiplexerItem item;
-    item.kind = readKind(in);
-    item.unknownSlot = static_cast<short>(in->readInt());
-    readElements<int>(in, item.classSlots, in->readCount(),
+    item.kind_ = readKind(in);
+    item.unknownSlot_ = static_cast<short>(in->readInt());
+    readElements<int>(in, item.classSlots_, in->readCount(),
                       [](int slot) { return static_cast<unsigned short>(slot); });
-    QEL::read(in, item.values);
-    if (item.unknownSlot < -1 || item.unknownSlot >= item.values.size()) {
+    QEL::read(in, item.values_);
+    if (item.unknownSlot_ < -1 || item.unknownSlot_ >= item.values_.size()) {
         QEL_THROW(IOException, "HmmMultiplexerItem: no such value");
     }
-    for (unsigned short slot : item.classSlots) {
-        if (slot >= item.values.size()) {
+    for (unsigned short slot : item.classSlots_) {
+        if (slot >= item.values_.size()) {
             QEL_THROW(IOException, "HmmMultiplexerItem: no such value");
         }
     }
@@ -104,13 +104,13 @@ void HmmMultiplexerItem::read(ObjectInputStream* in) {
 }
 
 void HmmMultiplexerItem::write(ObjectOutputStream* out, const IndexMapper<int>& hmms) const {
-    out->write(static_cast<signed char>(kind));
+    out->write(static_cast<signed char>(kind_));
     out->write(getEntryN());
-    for (unsigned short slot : classSlots) {
-        if (kind == KIND_SINGLE) {
-            out->write(values[slot]);
+    for (unsigned short slot : classSlots_) {
+        if (kind_ == KIND_SINGLE) {
+            out->write(values_[slot]);
         } else {
-            hmms.writeInt(out, values[slot]);
+            hmms.writeInt(out, values_[slot]);
         }
     }
 }

@@ -24,18 +24,18 @@ public:
     HmmMultiplexerItem(const Array<int>& perClass, Kind kind);
 
     /// The value for an entry of the projector.
-    int valueAt(int entry) const { return values[classSlots[entry]]; }
-    int getEntryN() const { return classSlots.size(); }
+    int valueAt(int entry) const { return values_[classSlots_[entry]]; }
+    int getEntryN() const { return classSlots_.size(); }
     Array<int> getHmmSequence() const;
-    const Array<int>& getValues() const { return values; }
-    const Array<unsigned short>& getClassSlots() const { return classSlots; }
-    Kind getKind() const { return kind; }
+    const Array<int>& getValues() const { return values_; }
+    const Array<unsigned short>& getClassSlots() const { return classSlots_; }
+    Kind getKind() const { return kind_; }
     /// The slot that only an unknown neighbour uses, or -1.
-    short getUnknownSlot() const { return unknownSlot; }
+    short getUnknownSlot() const { return unknownSlot_; }
 
     int hashCode() const;
     bool operator==(const HmmMultiplexerItem& other) const {
-        return kind == other.kind && values == other.values && classSlots == other.classSlots;
+        return kind_ == other.kind_ && values_ == other.values_ && classSlots_ == other.classSlots_;
     }
     String toString() const;
     String toString(const HmmMultiplexer& multiplexer) const;
@@ -48,10 +48,10 @@ public:
     static HmmMultiplexerItem read(ObjectInputStream* in, const IndexMapper<int>& hmms);
 
 private:
-    Array<unsigned short> classSlots;
-    Array<int> values;  // Ascending.
-    Kind kind = KIND_UNSET;
-    short unknownSlot = -1;
+    Array<unsigned short> classSlots_;
+    Array<int> values_;  // Ascending.
+    Kind kind_ = KIND_UNSET;
+    short unknownSlot_ = -1;
 };
 
 }  // namespace QEL

@@ -11,26 +11,26 @@ constexpr signed char kVersion = 6;
 
 }  // namespace
 
-HmmSet::HmmSet(TopoMap* topoMap, ModelerFeature* modeler) : modeler(modeler), topoMap(topoMap) {
+HmmSet::HmmSet(TopoMap* topoMap, ModelerFeature* modeler) : modeler_(modeler), topoMap_(topoMap) {
     QEL_ASSERT_AS(topoMap && modeler, "topoMap!=0 && modeler!=0");
 }
 
 // version, topologies, models, HMMs
 void HmmSet::write(ObjectOutputStream* out) const {
     out->write(kVersion);
-    out->writeReference(topoMap);
-    out->writeReference(modeler);
+    out->writeReference(topoMap_);
+    out->writeReference(modeler_);
     detail::IndexSetSerializer<int, Ref<Hmm>>::write(out, set_);
 }
 
 HmmSet::HmmSet(ObjectInputStream* in) {
     const int version = in->readByte();
     if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
-    readNonNull(in, topoMap);
-    readNonNull(in, modeler);
+    readNonNull(in, topoMap_);
+    readNonNull(in, modeler_);
     detail::IndexSetSerializer<int, Ref<Hmm>>::read(in, set_);
     // The number behind the last model is that of the wildcard.
-    const int modelN = modeler->getModelN();
+    const int modelN = modeler_->getModelN();
     set_.forEach([&](int h) {
         const Ref<Hmm>& hmm = set_.keyAt(h);
         bool sound = static_cast<bool>(hmm);
@@ -65,10 +65,10 @@ bool isCompatibleModeler(Modeler* current, Modeler* other) {
 }
 
 void HmmSet::setModeler(ModelerFeature* modeler) {
-    if (!isCompatibleModeler(this->modeler.get(), modeler)) {
+    if (!isCompatibleModeler(this->modeler_.get(), modeler)) {
         QEL_THROW(Exception, "HmmSet::setModeler got incompatible modeler");
     }
-    this->modeler = modeler;
+    this->modeler_ = modeler;
 }
 
 void HmmSet::mapIndices(IndexMapper<int>& topos, IndexMapper<int>& models) const {
@@ -82,21 +82,21 @@ void HmmSet::mapIndices(IndexMapper<int>& topos, IndexMapper<int>& models) const
 int HmmSet::mapHmmIndex(const HmmSet* from, int hmm, HmmSet* to) {
     const Hmm& old = *(*from)[hmm];
     const int newTopoX =
-        Modeler::mapModelIndex(from->topoMap.get(), from->topoIndexOf(old), to->topoMap.get());
+        Modeler::mapModelIndex(from->topoMap_.get(), from->topoIndexOf(old), to->topoMap_.get());
     QEL_ASSERT_AS(newTopoX != INDEXNULL, "newTopoX!=TopoIndexNULL");
     Array<int> models;
     for (int i = 0; i < old.getStateN(); ++i) {
         const int newModelX =
-            Modeler::mapModelIndex(from->modeler.get(), old.getModels()[i], to->modeler.get());
+            Modeler::mapModelIndex(from->modeler_.get(), old.getModels()[i], to->modeler_.get());
         QEL_ASSERT_AS(newModelX != INDEXNULL, "newModelX!=ModelIndexNULL");
         models.pushBack(newModelX);
     }
-    return to->put((*to->topoMap)[newTopoX].get(), models);
+    return to->put((*to->topoMap_)[newTopoX].get(), models);
 }
 
 Array<int> HmmSet::mapHmmIndexes(const HmmSet* from, HmmSet* to) {
-    const bool compatible = isCompatibleModeler(from->topoMap.get(), to->topoMap.get()) &&
-                            isCompatibleModeler(from->modeler.get(), to->modeler.get());
+    const bool compatible = isCompatibleModeler(from->topoMap_.get(), to->topoMap_.get()) &&
+                            isCompatibleModeler(from->modeler_.get(), to->modeler_.get());
     Array<int> result;
     from->set_.forEach([&](int h) {
         if (!compatible) {
@@ -123,13 +123,13 @@ void HmmSet::saveSubset(ObjectOutputStream* out, const Array<int>& hmms) const {
         topos.put(topo);
         models.put(hmm.getModels(), hmm.getModels() + hmm.getStateN());
     }
-    topoMap->saveSubset(out, topos.getInverse());
-    const bool named = modeler->hasNames();
+    topoMap_->saveSubset(out, topos.getInverse());
+    const bool named = modeler_->hasNames();
     out->write(named);
     out->write(models.getInverse().size());
     for (int model : models.getInverse()) {
         if (named) {
-            out->write(modeler->nameOf(model));
+            out->write(modeler_->nameOf(model));
         } else {
             out->write(model);
         }
@@ -146,19 +146,19 @@ void HmmSet::saveSubset(ObjectOutputStream* out, const Array<int>& hmms) const {
 
 void HmmSet::loadSubset(ObjectInputStream* in, Array<int>& hmms) {
     Array<int> topoList;
-    topoMap->loadSubset(in, topoList);
+    topoMap_->loadSubset(in, topoList);
     IndexMapper<int> topos;
     topos.assign(topoList);
     IndexMapper<int> models;
     const bool named = in->readBoolean();
-    if (named && !modeler->hasNames()) {
+    if (named && !modeler_->hasNames()) {
         QEL_THROW(IllegalStateException, "HmmSet: Modeler has no names defined.");
     }
-    const int modelN = modeler->getModelN();
+    const int modelN = modeler_->getModelN();
     for (int n = in->readCount(); n > 0; --n) {
         if (named) {
             const String name = in->readString();
-            const int model = modeler->indexOf(name);
+            const int model = modeler_->indexOf(name);
             if (model == INDEXNULL) {
                 QEL_THROW(NoSuchElementException, "HmmSet: Model '" + name + "' is not defined.");
             }
@@ -173,7 +173,7 @@ void HmmSet::loadSubset(ObjectInputStream* in, Array<int>& hmms) {
     }
     for (int n = in->readCount(); n > 0; --n) {
         in->readInt();
-        Topo* topo = (*topoMap)[topos.readInt(in)].get();
+        Topo* topo = (*topoMap_)[topos.readInt(in)].get();
         Array<int> states;
         if (in->readInt() != topo->getStateN()) QEL_THROW(IOException, "HmmSet: damaged HMM");
         for (int i = 0; i < topo->getStateN(); ++i) states.pushBack(models.readInt(in));

@@ -33,8 +33,8 @@ public:
     /// The same without a check.
     const Hmm& at(int hmm) const { return *set_.keyAt(hmm); }
 
-    const Ref<ModelerFeature>& getModeler() const { return modeler; }
-    const Ref<TopoMap>& getTopoMap() const { return topoMap; }
+    const Ref<ModelerFeature>& getModeler() const { return modeler_; }
+    const Ref<TopoMap>& getTopoMap() const { return topoMap_; }
     /// Takes models of the same number and names.
     void setModeler(ModelerFeature* modeler);
 
@@ -47,11 +47,11 @@ public:
     static Array<int> mapHmmIndexes(const HmmSet* from, HmmSet* to);
 
 protected:
-    Ref<ModelerFeature> modeler;
-    Ref<TopoMap> topoMap;
+    Ref<ModelerFeature> modeler_;
+    Ref<TopoMap> topoMap_;
 
 private:
-    int topoIndexOf(const Hmm& hmm) const { return topoMap->indexOf(hmm.getTopo()->name); }
+    int topoIndexOf(const Hmm& hmm) const { return topoMap_->indexOf(hmm.getTopo()->name); }
 };
 
 /// Whether the other can take the place of the current one.

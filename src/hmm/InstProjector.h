@@ -33,14 +33,14 @@ public:
     /// The position of a neighbour in the tables: its class, or the last one for any that is
     /// unknown. Never throws.
     int entryOf(unsigned short unit) const {
-        if (unit < instClasses.size() && instClasses[unit] != kNoClass) return instClasses[unit];
+        if (unit < instClasses_.size() && instClasses_[unit] != kNoClass) return instClasses_[unit];
         return entryOf_(unit);
     }
-    int getClassN() const { return representatives.size(); }
+    int getClassN() const { return representatives_.size(); }
     /// The first unit of each class; `InstIndexNULL` for the only class without attributes.
-    const Array<unsigned short>& getRepresentatives() const { return representatives; }
+    const Array<unsigned short>& getRepresentatives() const { return representatives_; }
     void projectInst(unsigned short unit, Array<unsigned short>& out) const;
-    unsigned short getInstN() const { return instMap->getSize(); }
+    unsigned short getInstN() const { return instMap_->getSize(); }
 
 private:
     InstProjector(AbstractInstMap* instMap, const Array<unsigned short>& attribs);
@@ -48,11 +48,11 @@ private:
     std::u16string projectionOf(unsigned short unit) const;
     int entryOf_(unsigned short unit) const;
 
-    Ref<AbstractInstMap> instMap;
-    Array<unsigned short> attribs;
-    std::optional<IndexSet<unsigned short, std::u16string>> classSet;  // None in a stored one.
-    mutable Array<unsigned short> instClasses;                         // By unit, as far as asked.
-    Array<unsigned short> representatives;
+    Ref<AbstractInstMap> instMap_;
+    Array<unsigned short> attribs_;
+    std::optional<IndexSet<unsigned short, std::u16string>> classSet_;  // None in a stored one.
+    mutable Array<unsigned short> instClasses_;                         // By unit, as far as asked.
+    Array<unsigned short> representatives_;
 };
 
 }  // namespace QEL

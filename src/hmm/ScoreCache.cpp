@@ -32,69 +32,69 @@ float meanSquaredDistance(const Array<int>& reference, const FeatureFrame& frame
 // --- ScoreCache
 
 ScoreCache::ScoreCache(HmmSet* hmmSet, int frameN)
-    : hmmSet(hmmSet),
-      modeler(hmmSet->getModeler()),
-      modelN(modeler->getModelN()),
-      rowN(modelN + 1),
-      registeredSet(rowN),
-      frameN(frameN) {
-    registeredModels.ensureCapacity(static_cast<std::size_t>(rowN));
+    : hmmSet_(hmmSet),
+      modeler_(hmmSet->getModeler()),
+      modelN_(modeler_->getModelN()),
+      rowN_(modelN_ + 1),
+      registeredSet_(rowN_),
+      frameN_(frameN) {
+    registeredModels_.ensureCapacity(static_cast<std::size_t>(rowN_));
 }
 
 void ScoreCache::reset() {
-    registeredSet.clearAll();
-    registeredModels.resize(0);
-    referenceFrameX = INDEXNULL;
+    registeredSet_.clearAll();
+    registeredModels_.resize(0);
+    referenceFrameX_ = INDEXNULL;
 }
 
 void ScoreCache::clear() {
-    frameX = INDEXNULL;
-    frames.removeAllElements();
-    frameIndices.removeAllElements();
+    frameX_ = INDEXNULL;
+    frames_.removeAllElements();
+    frameIndices_.removeAllElements();
     reset();
 }
 
 void ScoreCache::registerAll(bool wildcard) {
-    for (int m = 0; m < modelN; ++m) registerModel(m);
-    if (wildcard) registeredSet.set(modelN);
+    for (int m = 0; m < modelN_; ++m) registerModel(m);
+    if (wildcard) registeredSet_.set(modelN_);
 }
 
 void ScoreCache::setSkipDist(ModelScore d) {
     if (d < ModelScore(0)) QEL_THROW(IllegalArgumentException, "Illegal skip distance");
-    skipDist = d;
+    skipDist_ = d;
 }
 
 bool ScoreCache::reusesReference(int t, const FeatureFrame& frame) const {
-    if (referenceFrameX == INDEXNULL || t - referenceFrameX >= skipN) return false;
+    if (referenceFrameX_ == INDEXNULL || t - referenceFrameX_ >= skipN_) return false;
     const auto n = static_cast<int>(frame.getValueN());
-    return n == 0 || (n == referenceFeature.size() &&
-                      !(meanSquaredDistance(referenceFeature, frame) > skipDist.toFloat()));
+    return n == 0 || (n == referenceFeature_.size() &&
+                      !(meanSquaredDistance(referenceFeature_, frame) > skipDist_.toFloat()));
 }
 
 void ScoreCache::setReference(int t, const FeatureFrame& frame) {
-    referenceFrameX = t;
-    referenceFeature.resize(static_cast<int>(frame.getValueN()));
-    std::copy_n(frame.values(), frame.getValueN(), referenceFeature.begin());
+    referenceFrameX_ = t;
+    referenceFeature_.resize(static_cast<int>(frame.getValueN()));
+    std::copy_n(frame.values(), frame.getValueN(), referenceFeature_.begin());
 }
 
 void ScoreCache::store(int t) {
     const int slot = slotOf(t);
-    if (slot >= frames.size()) {
-        frames.resize(slot + 1);
-        frameIndices.resize_(slot + 1, INDEXNULL);
+    if (slot >= frames_.size()) {
+        frames_.resize(slot + 1);
+        frameIndices_.resize_(slot + 1, INDEXNULL);
     }
-    if (referenceFrameX != t && frameN != 1) {
+    if (referenceFrameX_ != t && frameN_ != 1) {
         const Ref<FeatureFrame> previous = getFeatureFrame(t - 1);
-        frames[slot] = previous;
-        frameIndices[slot] = t;
+        frames_[slot] = previous;
+        frameIndices_[slot] = t;
         return;
     }
-    frameIndices[slot] = t;
+    frameIndices_[slot] = t;
     // Somebody else may still hold the old frame.
-    if (!frames[slot] || frames[slot]->getRefCount() > 1) frames[slot] = new FeatureFrame;
-    FeatureFrame& frame = *frames[slot];
-    frame.resize(static_cast<unsigned>(referenceFeature.size()));
-    std::copy(referenceFeature.begin(), referenceFeature.end(), frame.values());
+    if (!frames_[slot] || frames_[slot]->getRefCount() > 1) frames_[slot] = new FeatureFrame;
+    FeatureFrame& frame = *frames_[slot];
+    frame.resize(static_cast<unsigned>(referenceFeature_.size()));
+    std::copy(referenceFeature_.begin(), referenceFeature_.end(), frame.values());
 }
 
 void ScoreCache::add(int t, const Matrix<float>& features) {
@@ -111,7 +111,7 @@ void ScoreCache::add(int t, const Matrix<float>& features) {
 bool ScoreCache::hasFeatureFrame(int t) const {
     if (t < 0) return false;
     const int slot = slotOf(t);
-    return slot < frameIndices.size() && frameIndices[slot] == t;
+    return slot < frameIndices_.size() && frameIndices_[slot] == t;
 }
 
 Ref<FeatureFrame> ScoreCache::getFeatureFrame(int t) const {
@@ -119,30 +119,30 @@ Ref<FeatureFrame> ScoreCache::getFeatureFrame(int t) const {
         QEL_THROW(NoSuchElementException,
                   "ScoreCache::getFeatureFrame Requested frame not in buffer.");
     }
-    return frames[slotOf(t)];
+    return frames_[slotOf(t)];
 }
 
 std::optional<ModelScore> ScoreCache::takeWildcardOff() {
-    if (!registeredSet.test(modelN)) return {};
-    int* end = registeredModels.end();
-    int* place = std::find(registeredModels.begin(), end, modelN);
+    if (!registeredSet_.test(modelN_)) return {};
+    int* end = registeredModels_.end();
+    int* place = std::find(registeredModels_.begin(), end, modelN_);
     if (place != end) {
-        *place = registeredModels.back();
-        registeredModels.resize(registeredModels.size() - 1);
+        *place = registeredModels_.back();
+        registeredModels_.resize(registeredModels_.size() - 1);
     }
-    return wildcardModelPenalty;
+    return wildcardModelPenalty_;
 }
 
 void ScoreCache::setWildcard(ModelScore* scores, const Array<int>& models,
                              ModelScore penalty) const {
     const ModelScore best = models.empty() ? ModelScore(0) : getMin(scores, models);
-    scores[modelN] = min(best + penalty, WORSTSCORE);
+    scores[modelN_] = min(best + penalty, WORSTSCORE);
 }
 
 void ScoreCache::scoreRows(const Array<Ref<ModelerFeature::PreparedFeature>>& features,
                            const Array<int>& models, Array<ModelScore*>& rows,
                            std::optional<ModelScore> wildcardPenalty) const {
-    if (!models.empty() && !features.empty()) modeler->modelScore(features, models, rows);
+    if (!models.empty() && !features.empty()) modeler_->modelScore(features, models, rows);
     for (ModelScore* row : rows) {
         // A model that training never saw has no finite cost.
         for (int m : models) row[m] = min(row[m], WORSTSCORE);
@@ -173,14 +173,14 @@ ModelScore ScoreCache::getMean(const ModelScore* scores, const Array<int>& model
 
 String ScoreCache::toString() const {
     StringBuffer text;
-    text->append_("registerN:%d frame:%d", registeredModels.size(), frameX);
-    if (registeredModels.empty() || !scores) return text;
+    text->append_("registerN:%d frame:%d", registeredModels_.size(), frameX_);
+    if (registeredModels_.empty() || !scores_) return text;
     text->append(" min:");
-    text->append(getMin(scores, registeredModels));
+    text->append(getMin(scores_, registeredModels_));
     text->append(" max:");
-    text->append(getMax(scores, registeredModels));
+    text->append(getMax(scores_, registeredModels_));
     text->append(" mean:");
-    text->append(getMean(scores, registeredModels));
+    text->append(getMean(scores_, registeredModels_));
     return text;
 }
 
@@ -188,20 +188,20 @@ String ScoreCache::toString() const {
 
 ScoreCacheRegisteredModels::ScoreCacheRegisteredModels(HmmSet* hmmSet, int frameN)
     : ScoreCache(hmmSet, frameN),
-      row(static_cast<unsigned>(rowN), WORSTSCORE),
-      scratch(static_cast<unsigned>(rowN), WORSTSCORE) {
-    scores = row.data();
+      row_(static_cast<unsigned>(rowN_), WORSTSCORE),
+      scratch_(static_cast<unsigned>(rowN_), WORSTSCORE) {
+    scores_ = row_.data();
 }
 
 void ScoreCacheRegisteredModels::reset() {
     ScoreCache::reset();
-    scoredN = 0;
+    scoredN_ = 0;
 }
 
 void ScoreCacheRegisteredModels::add(int t, FeatureFrame* frame) {
     if (t < 0) QEL_THROW(IllegalArgumentException, "ScoreCache: negative frame");
     if (reusesReference(t, *frame)) {
-        scoredN = registeredModels.size();
+        scoredN_ = registeredModels_.size();
     } else {
         reset();
         setReference(t, *frame);
@@ -210,30 +210,30 @@ void ScoreCacheRegisteredModels::add(int t, FeatureFrame* frame) {
 }
 
 void ScoreCacheRegisteredModels::scoreFrom(int first, int t) {
-    const int n = registeredModels.size() - first;
+    const int n = registeredModels_.size() - first;
     if (n <= 0) return;
     const Ref<FeatureFrame> frame = getFeatureFrame(t);
-    const int* models = registeredModels.data() + first;
-    modeler->modelScore(frame.get(), t, models, scratch.data(), static_cast<unsigned>(n));
+    const int* models = registeredModels_.data() + first;
+    modeler_->modelScore(frame.get(), t, models, scratch_.data(), static_cast<unsigned>(n));
     // A model that training never saw has no finite cost.
-    for (int i = 0; i < n; ++i) row[models[i]] = min(scratch[i], WORSTSCORE);
+    for (int i = 0; i < n; ++i) row_[models[i]] = min(scratch_[i], WORSTSCORE);
 }
 
 void ScoreCacheRegisteredModels::computeScores(int t) {
-    frameX = t;
+    frameX_ = t;
     const std::optional<ModelScore> wildcardPenalty = takeWildcardOff();
-    scoredN = std::min(scoredN, registeredModels.size());
-    scoreFrom(scoredN, t);
-    if (wildcardPenalty && !registeredModels.empty()) {
-        setWildcard(row.data(), registeredModels, *wildcardPenalty);
+    scoredN_ = std::min(scoredN_, registeredModels_.size());
+    scoreFrom(scoredN_, t);
+    if (wildcardPenalty && !registeredModels_.empty()) {
+        setWildcard(row_.data(), registeredModels_, *wildcardPenalty);
     }
 }
 
 ModelScore ScoreCacheRegisteredModels::approximateBestScore(const Array<int>& models) {
-    const int before = registeredModels.size();
+    const int before = registeredModels_.size();
     for (int m : models) registerModel(m);
-    scoreFrom(before, frameX);
-    return getMin(row.data(), registeredModels);
+    scoreFrom(before, frameX_);
+    return getMin(row_.data(), registeredModels_);
 }
 
 }  // namespace QEL

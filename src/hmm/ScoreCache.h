@@ -45,28 +45,28 @@ public:
     virtual void registerAll(bool wildcard);
 
     void registerModel(int m) {
-        if (registeredSet.test(m)) return;
-        registeredSet.set(m);
-        registeredModels.pushBack(m);
+        if (registeredSet_.test(m)) return;
+        registeredSet_.set(m);
+        registeredModels_.pushBack(m);
     }
     /// By model. Only models that were asked for have a cost.
-    const ModelScore* getScores() const { return scores; }
-    int getFrameX() const { return frameX; }
+    const ModelScore* getScores() const { return scores_; }
+    int getFrameX() const { return frameX_; }
 
     void add(int t, const Matrix<float>& features);
-    void setSkipN(int n) { skipN = n; }
+    void setSkipN(int n) { skipN_ = n; }
     void setSkipDist(ModelScore d);
-    void setWildcardModelPenalty(ModelScore p) { wildcardModelPenalty = p; }
+    void setWildcardModelPenalty(ModelScore p) { wildcardModelPenalty_ = p; }
     bool hasFeatureFrame(int t) const;
     Ref<FeatureFrame> getFeatureFrame(int t) const;
 
     ModelScore getMin(const ModelScore* scores, const Array<int>& models) const;
     ModelScore getMax(const ModelScore* scores, const Array<int>& models) const;
     ModelScore getMean(const ModelScore* scores, const Array<int>& models) const;
-    Ref<HmmSet> getHmmSet() const { return hmmSet; }
-    Ref<HmmMap> getHmmMap() const { return checkedCast<HmmMap>(hmmSet.get()); }
-    int getModelN() const { return modelN; }
-    const Array<int>& getRegisteredModels() const { return registeredModels; }
+    Ref<HmmSet> getHmmSet() const { return hmmSet_; }
+    Ref<HmmMap> getHmmMap() const { return checkedCast<HmmMap>(hmmSet_.get()); }
+    int getModelN() const { return modelN_; }
+    const Array<int>& getRegisteredModels() const { return registeredModels_; }
     String toString() const override;
 
 protected:
@@ -75,7 +75,7 @@ protected:
     void setReference(int t, const FeatureFrame& frame);
     /// Puts the reference frame, or for a frame that reuses it the one before, into the ring.
     void store(int t);
-    int slotOf(int t) const { return frameN >= 1 ? t % frameN : t; }
+    int slotOf(int t) const { return frameN_ >= 1 ? t % frameN_ : t; }
     /// Takes the wildcard off the list; its bit stays. Returns its penalty if it was asked for.
     std::optional<ModelScore> takeWildcardOff();
     /// `models` are those with costs.
@@ -85,22 +85,22 @@ protected:
                    const Array<int>& models, Array<ModelScore*>& rows,
                    std::optional<ModelScore> wildcardPenalty) const;
 
-    Ref<HmmSet> hmmSet;
-    Ref<ModelerFeature> modeler;
-    int frameX = INDEXNULL;
-    int modelN;
-    int rowN;
-    BitSet registeredSet;
-    Array<int> registeredModels;
-    ModelScore* scores = nullptr;
-    ModelScore wildcardModelPenalty{0};
-    int frameN;
-    Array<Ref<FeatureFrame>> frames;
-    Array<int> frameIndices;
-    int skipN = 1;
-    ModelScore skipDist{0};
-    int referenceFrameX = INDEXNULL;
-    Array<int> referenceFeature;
+    Ref<HmmSet> hmmSet_;
+    Ref<ModelerFeature> modeler_;
+    int frameX_ = INDEXNULL;
+    int modelN_;
+    int rowN_;
+    BitSet registeredSet_;
+    Array<int> registeredModels_;
+    ModelScore* scores_ = nullptr;
+    ModelScore wildcardModelPenalty_{0};
+    int frameN_;
+    Array<Ref<FeatureFrame>> frames_;
+    Array<int> frameIndices_;
+    int skipN_ = 1;
+    ModelScore skipDist_{0};
+    int referenceFrameX_ = INDEXNULL;
+    Array<int> referenceFeature_;
 };
 
 /// Scores only the models that were asked for.
@@ -119,9 +119,9 @@ public:
 private:
     void scoreFrom(int first, int t);
 
-    Array<ModelScore> row;
-    Array<ModelScore> scratch;
-    int scoredN = 0;  // Models of the list whose costs stay valid.
+    Array<ModelScore> row_;
+    Array<ModelScore> scratch_;
+    int scoredN_ = 0;  // Models of the list whose costs stay valid.
 };
 
 }  // namespace QEL

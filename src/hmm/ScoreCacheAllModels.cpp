@@ -8,23 +8,23 @@
 namespace QEL {
 
 ScoreCacheAllModels::ScoreCacheAllModels(HmmSet* hmmSet, int frameN, int scoreFrameN)
-    : ScoreCache(hmmSet, frameN), scoreFrameN(scoreFrameN) {
+    : ScoreCache(hmmSet, frameN), scoreFrameN_(scoreFrameN) {
     QEL_ASSERT(scoreFrameN > 0);
     QEL_ASSERT(frameN == 0 || frameN >= scoreFrameN);
     const int n = std::max(frameN, scoreFrameN);
     *Log::getInfo() << "ScoreCache::ensureCapacity " << n << " frames\n";
     const auto capacity = static_cast<std::size_t>(n);
-    frames.ensureCapacity(capacity);
-    frameIndices.ensureCapacity(capacity);
-    rows.ensureCapacity(capacity);
+    frames_.ensureCapacity(capacity);
+    frameIndices_.ensureCapacity(capacity);
+    rows_.ensureCapacity(capacity);
 }
 
 void ScoreCacheAllModels::clear() {
     ScoreCache::clear();
-    scores = nullptr;
-    current = nullptr;
-    rows.removeAllElements();
-    lastAdded = -1;
+    scores_ = nullptr;
+    current_ = nullptr;
+    rows_.removeAllElements();
+    lastAdded_ = -1;
 }
 
 void ScoreCacheAllModels::add(int t, FeatureFrame* frame) {
@@ -33,40 +33,40 @@ void ScoreCacheAllModels::add(int t, FeatureFrame* frame) {
     if (!reuses) setReference(t, *frame);
     store(t);
     const int slot = slotOf(t);
-    if (slot >= rows.size()) rows.resize(slot + 1);
+    if (slot >= rows_.size()) rows_.resize(slot + 1);
     if (reuses) {
-        rows[slot] = rows[slotOf(t - 1)];
+        rows_[slot] = rows_[slotOf(t - 1)];
     } else {
-        rows[slot] = new ModelScoreArray(rowN);
-        rows[slot]->feature = modeler->prepareFeature(frames[slot].get(), t);
+        rows_[slot] = new ModelScoreArray(rowN_);
+        rows_[slot]->feature = modeler_->prepareFeature(frames_[slot].get(), t);
     }
-    lastAdded = t;
+    lastAdded_ = t;
 }
 
 void ScoreCacheAllModels::computeScores(int t) {
     if (!hasFeatureFrame(t)) {
         QEL_THROW(IllegalStateException, "ScoreCache: the frame was not added");
     }
-    if (!rows[slotOf(t)]->isScored) computeScoresMultiFrame(t);
-    frameX = t;
-    current = rows[slotOf(t)];
-    scores = current->scores.data();
+    if (!rows_[slotOf(t)]->isScored) computeScoresMultiFrame(t);
+    frameX_ = t;
+    current_ = rows_[slotOf(t)];
+    scores_ = current_->scores.data();
 }
 
 void ScoreCacheAllModels::computeScoresMultiFrame(int t) {
     Array<Ref<ModelScoreArray>> batch;
     Array<Ref<ModelerFeature::PreparedFeature>> features;
     Array<ModelScore*> batchRows;
-    for (int x = t; x - t < scoreFrameN && x <= lastAdded; ++x) {
+    for (int x = t; x - t < scoreFrameN_ && x <= lastAdded_; ++x) {
         if (!hasFeatureFrame(x)) continue;
-        const Ref<ModelScoreArray>& row = rows[slotOf(x)];
+        const Ref<ModelScoreArray>& row = rows_[slotOf(x)];
         if (row->isScored || (!batch.empty() && batch.back() == row)) continue;
         batch.pushBack(row);
         features.pushBack(row->feature);
         batchRows.pushBack(row->scores.data());
     }
     const std::optional<ModelScore> wildcardPenalty = takeWildcardOff();
-    scoreRows(features, registeredModels, batchRows, wildcardPenalty);
+    scoreRows(features, registeredModels_, batchRows, wildcardPenalty);
     for (const Ref<ModelScoreArray>& row : batch) {
         row->isScored = true;
         row->feature = nullptr;
@@ -74,7 +74,7 @@ void ScoreCacheAllModels::computeScoresMultiFrame(int t) {
 }
 
 ModelScore ScoreCacheAllModels::approximateBestScore(const Array<int>&) {
-    return getMin(scores, registeredModels);
+    return getMin(scores_, registeredModels_);
 }
 
 }  // namespace QEL

@@ -22,10 +22,10 @@ public:
     void computeScoresMultiFrame(int t);
 
 private:
-    int scoreFrameN;
-    int lastAdded = INDEXNULL;
-    Ref<ModelScoreArray> current;
-    Array<Ref<ModelScoreArray>> rows;  // By frame. Those that reuse another one share its row.
+    int scoreFrameN_;
+    int lastAdded_ = INDEXNULL;
+    Ref<ModelScoreArray> current_;
+    Array<Ref<ModelScoreArray>> rows_;  // By frame. Those that reuse another one share its row.
 };
 
 }  // namespace QEL

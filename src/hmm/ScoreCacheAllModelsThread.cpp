@@ -10,10 +10,10 @@ namespace QEL {
 
 ScoreCacheAllModelsThread::ScoreCacheAllModelsThread(HmmSet* hmmSet, int frameN, int scoreRingN)
     : ScoreCache(hmmSet, frameN),
-      allModels(static_cast<unsigned>(modelN)),
-      scoreRingN(scoreRingN),
-      privateRow(static_cast<unsigned>(rowN), WORSTSCORE) {
-    std::iota(allModels.begin(), allModels.end(), 0);
+      allModels_(static_cast<unsigned>(modelN_)),
+      scoreRingN_(scoreRingN),
+      privateRow_(static_cast<unsigned>(rowN_), WORSTSCORE) {
+    std::iota(allModels_.begin(), allModels_.end(), 0);
     start();
 }
 
@@ -21,22 +21,22 @@ ScoreCacheAllModelsThread::~ScoreCacheAllModelsThread() {
     *Log::getInfo() << "ScoreCacheAllModelsThread::~ScoreCacheAllModelsThread signaled scoring "
                        "thread to exit\n";
     {
-        const std::lock_guard lock(stateMutex);
-        stopping = true;
+        const std::lock_guard lock(stateMutex_);
+        stopping_ = true;
     }
-    changed.notify_all();
+    changed_.notify_all();
     waitUntilFinished();
 }
 
 void ScoreCacheAllModelsThread::clear() {
-    const std::lock_guard lock(stateMutex);
+    const std::lock_guard lock(stateMutex_);
     ScoreCache::clear();
-    scores = nullptr;
-    current = nullptr;
-    rows.removeAllElements();
-    lastAdded = lastScored = -1;
-    failure = nullptr;
-    ++generation;
+    scores_ = nullptr;
+    current_ = nullptr;
+    rows_.removeAllElements();
+    lastAdded_ = lastScored_ = -1;
+    failure_ = nullptr;
+    ++generation_;
 }
 
 void ScoreCacheAllModelsThread::add(int t, FeatureFrame* frame) {
@@ -44,87 +44,87 @@ void ScoreCacheAllModelsThread::add(int t, FeatureFrame* frame) {
     const bool reuses = reusesReference(t, *frame);
     if (!reuses) setReference(t, *frame);
     {
-        const std::lock_guard lock(stateMutex);
+        const std::lock_guard lock(stateMutex_);
         store(t);
         const int slot = rowSlotOf(t);
-        if (slot >= rows.size()) rows.resize(slot + 1);
+        if (slot >= rows_.size()) rows_.resize(slot + 1);
         if (reuses) {
-            rows[slot] = rows[rowSlotOf(t - 1)];
-        } else if (!rows[slot] || rows[slot]->getRefCount() > 1) {
+            rows_[slot] = rows_[rowSlotOf(t - 1)];
+        } else if (!rows_[slot] || rows_[slot]->getRefCount() > 1) {
             // The search may still read the old row, or the thread write it.
-            rows[slot] = new ModelScoreArray(rowN);
+            rows_[slot] = new ModelScoreArray(rowN_);
         } else {
-            rows[slot]->isScored = false;
+            rows_[slot]->isScored = false;
         }
-        if (lastAdded < 0 || t <= lastScored) {
-            lastScored = t - 1;
-            ++generation;
+        if (lastAdded_ < 0 || t <= lastScored_) {
+            lastScored_ = t - 1;
+            ++generation_;
         }
-        lastAdded = t;
+        lastAdded_ = t;
     }
-    changed.notify_all();
+    changed_.notify_all();
 }
 
 void ScoreCacheAllModelsThread::computeScores(int t) {
-    std::unique_lock lock(stateMutex);
-    if (!hasFeatureFrame(t) || t > lastAdded) {
+    std::unique_lock lock(stateMutex_);
+    if (!hasFeatureFrame(t) || t > lastAdded_) {
         QEL_THROW(IllegalStateException, "ScoreCache: the frame was not added");
     }
     if (!hasRow(t)) {
-        frameX = t;
+        frameX_ = t;
         lock.unlock();
         recomputeScores(t);
         return;
     }
-    const Ref<ModelScoreArray> row = rows[rowSlotOf(t)];
-    changed.wait(lock, [&] { return row->isScored || failure; });
-    if (!row->isScored) std::rethrow_exception(failure);
-    frameX = t;
-    current = row;
-    scores = row->scores.data();
+    const Ref<ModelScoreArray> row = rows_[rowSlotOf(t)];
+    changed_.wait(lock, [&] { return row->isScored || failure_; });
+    if (!row->isScored) std::rethrow_exception(failure_);
+    frameX_ = t;
+    current_ = row;
+    scores_ = row->scores.data();
 }
 
 void ScoreCacheAllModelsThread::recomputeScores(int t) {
     // A frame that reuses another one is the same object.
     int reference = t;
-    while (hasFeatureFrame(reference - 1) && frames[slotOf(reference - 1)] == frames[slotOf(t)]) {
+    while (hasFeatureFrame(reference - 1) && frames_[slotOf(reference - 1)] == frames_[slotOf(t)]) {
         --reference;
     }
     const std::optional<ModelScore> wildcardPenalty = takeWildcardOff();
-    std::fill(privateRow.begin(), privateRow.end(), WORSTSCORE);
-    Array<ModelScore*> row{privateRow.data()};
-    scoreRows({modeler->prepareFeature(frames[slotOf(t)].get(), reference)}, registeredModels, row,
-              wildcardPenalty);
-    scores = privateRow.data();
+    std::fill(privateRow_.begin(), privateRow_.end(), WORSTSCORE);
+    Array<ModelScore*> row{privateRow_.data()};
+    scoreRows({modeler_->prepareFeature(frames_[slotOf(t)].get(), reference)}, registeredModels_,
+              row, wildcardPenalty);
+    scores_ = privateRow_.data();
 }
 
 ModelScore ScoreCacheAllModelsThread::approximateBestScore(const Array<int>&) {
-    return getMin(scores, registeredModels);
+    return getMin(scores_, registeredModels_);
 }
 
 std::unique_lock<std::mutex> ScoreCacheAllModelsThread::pause() {
     // Otherwise the thread could take the mutex for its next batch again and again.
     {
-        const std::lock_guard lock(stateMutex);
-        ++pausing;
+        const std::lock_guard lock(stateMutex_);
+        ++pausing_;
     }
-    std::unique_lock guard(batchMutex);
+    std::unique_lock guard(batchMutex_);
     {
-        const std::lock_guard lock(stateMutex);
-        --pausing;
+        const std::lock_guard lock(stateMutex_);
+        --pausing_;
     }
-    changed.notify_all();
+    changed_.notify_all();
     return guard;
 }
 
 void ScoreCacheAllModelsThread::run() {
     for (;;) {
         {
-            std::unique_lock lock(stateMutex);
-            changed.wait(lock, [&] { return stopping || (pausing == 0 && hasWork()); });
-            if (stopping) break;
+            std::unique_lock lock(stateMutex_);
+            changed_.wait(lock, [&] { return stopping_ || (pausing_ == 0 && hasWork()); });
+            if (stopping_) break;
         }
-        const std::lock_guard batch(batchMutex);
+        const std::lock_guard batch(batchMutex_);
         scoreBatch();
     }
     *Log::getInfo() << "ScoreCacheAllModelsThread::run scoring thread exiting\n";
@@ -132,8 +132,8 @@ void ScoreCacheAllModelsThread::run() {
 
 /// The lead over the search at most doubles, so that a search that waits gets its frame at once.
 int ScoreCacheAllModelsThread::batchSize() const {
-    if (frameX == INDEXNULL) return 1;
-    const int n = std::min(lastScored + 1 - frameX, lastAdded - lastScored);
+    if (frameX_ == INDEXNULL) return 1;
+    const int n = std::min(lastScored_ + 1 - frameX_, lastAdded_ - lastScored_);
     return std::max(n > 2 ? n & ~1 : n, 1);
 }
 
@@ -141,17 +141,17 @@ void ScoreCacheAllModelsThread::scoreBatch() {
     Array<Ref<ModelScoreArray>> batch;
     Array<Ref<FeatureFrame>> batchFrames;
     Array<int> indices;
-    std::unique_lock lock(stateMutex);
+    std::unique_lock lock(stateMutex_);
     if (!hasWork()) return;
-    const int ofGeneration = generation;
-    const ModelScore wildcardPenalty = wildcardModelPenalty;
-    const int last = lastScored + batchSize();
-    for (int t = lastScored + 1; t <= last; ++t) {
+    const int ofGeneration = generation_;
+    const ModelScore wildcardPenalty = wildcardModelPenalty_;
+    const int last = lastScored_ + batchSize();
+    for (int t = lastScored_ + 1; t <= last; ++t) {
         if (!hasFeatureFrame(t) || !hasRow(t)) continue;
-        const Ref<ModelScoreArray>& row = rows[rowSlotOf(t)];
+        const Ref<ModelScoreArray>& row = rows_[rowSlotOf(t)];
         if (row->isScored || (!batch.empty() && batch.back() == row)) continue;
         batch.pushBack(row);
-        batchFrames.pushBack(frames[slotOf(t)]);
+        batchFrames.pushBack(frames_[slotOf(t)]);
         indices.pushBack(t);
     }
     lock.unlock();
@@ -161,24 +161,24 @@ void ScoreCacheAllModelsThread::scoreBatch() {
         Array<Ref<ModelerFeature::PreparedFeature>> features;
         Array<ModelScore*> batchRows;
         for (int i = 0; i < batch.size(); ++i) {
-            features.pushBack(modeler->prepareFeature(batchFrames[i].get(), indices[i]));
+            features.pushBack(modeler_->prepareFeature(batchFrames[i].get(), indices[i]));
             batchRows.pushBack(batch[i]->scores.data());
         }
-        scoreRows(features, allModels, batchRows, wildcardPenalty);
+        scoreRows(features, allModels_, batchRows, wildcardPenalty);
     } catch (...) {
         thrown = std::current_exception();
     }
 
     lock.lock();
-    if (generation != ofGeneration) return;
+    if (generation_ != ofGeneration) return;
     if (thrown) {
-        failure = std::move(thrown);
+        failure_ = std::move(thrown);
     } else {
         for (const Ref<ModelScoreArray>& row : batch) row->isScored = true;
-        lastScored = last;
+        lastScored_ = last;
     }
     lock.unlock();
-    changed.notify_all();
+    changed_.notify_all();
 }
 
 }  // namespace QEL

@@ -28,28 +28,29 @@ public:
 
 private:
     void run() override;
-    bool hasWork() const { return lastAdded > lastScored && !failure; }
+    bool hasWork() const { return lastAdded_ > lastScored_ && !failure_; }
     int batchSize() const;
     void scoreBatch();
     void recomputeScores(int t);
-    int rowSlotOf(int t) const { return scoreRingN >= 1 ? t % scoreRingN : t; }
-    bool hasRow(int t) const { return scoreRingN < 1 || lastAdded - t < scoreRingN; }
+    int rowSlotOf(int t) const { return scoreRingN_ >= 1 ? t % scoreRingN_ : t; }
+    bool hasRow(int t) const { return scoreRingN_ < 1 || lastAdded_ - t < scoreRingN_; }
 
-    Array<int> allModels;
-    int scoreRingN;
-    Array<ModelScore> privateRow;  // Of a frame that is scored again.
-    Ref<ModelScoreArray> current;
+    Array<int> allModels_;
+    int scoreRingN_;
+    Array<ModelScore> privateRow_;  // Of a frame that is scored again.
+    Ref<ModelScoreArray> current_;
 
-    std::mutex batchMutex;  // Held while the thread scores. Locked before the other.
-    std::mutex stateMutex;  // Guards all that follows, `frameX`, and changes of the ring of frames.
-    std::condition_variable changed;
-    Array<Ref<ModelScoreArray>> rows;  // Frames that reuse another one share its row.
-    int lastAdded = -1;
-    int lastScored = -1;
-    int generation = 0;  // Costs of an earlier one come too late.
-    int pausing = 0;
-    bool stopping = false;
-    std::exception_ptr failure;
+    std::mutex batchMutex_;  // Held while the thread scores. Locked before the other.
+    std::mutex
+        stateMutex_;  // Guards all that follows, `frameX`, and changes of the ring of frames.
+    std::condition_variable changed_;
+    Array<Ref<ModelScoreArray>> rows_;  // Frames that reuse another one share its row.
+    int lastAdded_ = -1;
+    int lastScored_ = -1;
+    int generation_ = 0;  // Costs of an earlier one come too late.
+    int pausing_ = 0;
+    bool stopping_ = false;
+    std::exception_ptr failure_;
 };
 
 }  // namespace QEL

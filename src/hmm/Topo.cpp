@@ -118,10 +118,10 @@ TopoFwd::TopoFwd(ObjectInputStream* in) : Topo(in) {
 }
 
 void TopoFwd::setCosts(ModelScore loopCost, ModelScore fwdCost) {
-    this->loopCost = detail::limitCost(loopCost);
-    this->fwdCost = detail::limitCost(fwdCost);
-    tinyLoopCost = TinyScore(this->loopCost);
-    tinyFwdCost = TinyScore(this->fwdCost);
+    this->loopCost_ = detail::limitCost(loopCost);
+    this->fwdCost_ = detail::limitCost(fwdCost);
+    tinyLoopCost_ = TinyScore(this->loopCost_);
+    tinyFwdCost_ = TinyScore(this->fwdCost_);
 }
 
 TopoFwd* TopoFwd::newInstance(const String& name, const Array<unsigned short>& insts,
@@ -131,15 +131,15 @@ TopoFwd* TopoFwd::newInstance(const String& name, const Array<unsigned short>& i
 }
 
 void TopoFwd::writeCosts(ObjectOutputStream* out) const {
-    out->write(loopCost);
-    out->write(fwdCost);
+    out->write(loopCost_);
+    out->write(fwdCost_);
 }
 
 String TopoFwd::toText(const TopoMap* map) const {
     StringBuffer text;
     detail::appendHead(text, "TopoFwd name", name);
-    detail::appendCost(text, "loopCost", loopCost);
-    detail::appendCost(text, "fwdCost", fwdCost);
+    detail::appendCost(text, "loopCost", loopCost_);
+    detail::appendCost(text, "fwdCost", fwdCost_);
     text->append(">\n");
     detail::appendStates(text, map, insts);
     text->append("</TopoFwd>");
@@ -151,7 +151,7 @@ ModelScore TopoFwd::evaluate(const int* models, TrellisToken* tokens, int n,
     const detail::PlainTokens t{cache.getScores()};
     if (n != 4 || !tokens[2].isReachable() || !tokens[0].isReachable() ||
         !tokens[1].isReachable()) {
-        return detail::stepForward(t, models, tokens, n, loopCost, fwdCost);
+        return detail::stepForward(t, models, tokens, n, loopCost_, fwdCost_);
     }
     // By far the most frequent case: three states, all of them reached. Without branches.
     const ModelScore e0 = t.accumulate(tokens[0].score, models[0]);
@@ -160,14 +160,14 @@ ModelScore TopoFwd::evaluate(const int* models, TrellisToken* tokens, int n,
     const std::uint32_t w0 = tokens[0].word;
     const std::uint32_t w1 = tokens[1].word;
     const std::uint32_t w2 = tokens[2].word;
-    const ModelScore loop1 = e1 + loopCost;
-    const ModelScore loop2 = e2 + loopCost;
-    const ModelScore from0 = e0 + fwdCost;
-    const ModelScore from1 = e1 + fwdCost;
-    const ModelScore s0 = e0 + loopCost;
+    const ModelScore loop1 = e1 + loopCost_;
+    const ModelScore loop2 = e2 + loopCost_;
+    const ModelScore from0 = e0 + fwdCost_;
+    const ModelScore from1 = e1 + fwdCost_;
+    const ModelScore s0 = e0 + loopCost_;
     const ModelScore s1 = min(loop1, from0);
     const ModelScore s2 = min(loop2, from1);
-    const ModelScore s3 = e2 + fwdCost;
+    const ModelScore s3 = e2 + fwdCost_;
     tokens[0] = {s0, w0};
     tokens[1] = {s1, from0 < loop1 ? w0 : w1};
     tokens[2] = {s2, from1 < loop2 ? w1 : w2};
@@ -178,16 +178,16 @@ ModelScore TopoFwd::evaluate(const int* models, TrellisToken* tokens, int n,
 TinyScore TopoFwd::normalizeAndEvaluate(const int* models, TinyTrellisToken* tokens, int n,
                                         const ScoreCache& cache, TinyScore norm) const {
     return detail::stepForward(detail::TinyTokens{cache.getScores(), norm}, models, tokens, n,
-                               tinyLoopCost, tinyFwdCost);
+                               tinyLoopCost_, tinyFwdCost_);
 }
 
 // --- SkipCosts
 
 SkipCosts::SkipCosts(const char* owner, int stateN, ModelScore loopCost, ModelScore fwdCost,
                      ModelScore skipCost)
-    : costs(3u * static_cast<unsigned>(stateN)),
-      tinyCosts(3u * static_cast<unsigned>(stateN)),
-      owner(owner) {
+    : costs_(3u * static_cast<unsigned>(stateN)),
+      tinyCosts_(3u * static_cast<unsigned>(stateN)),
+      owner_(owner) {
     for (int s = 0; s < stateN; ++s) {
         setLoopCost(s, loopCost);
         setFwdCost(s, fwdCost);
@@ -205,22 +205,22 @@ void SkipCosts::readTable(ObjectInputStream* in) {
 }
 
 int SkipCosts::position(int s, int kind, const char* operation) const {
-    if (s < 0 || s >= costs.size() / 3) {
+    if (s < 0 || s >= costs_.size() / 3) {
         QEL_THROW(IllegalArgumentException,
-                  std::string(owner) + ":" + operation + "() No such state index.");
+                  std::string(owner_) + ":" + operation + "() No such state index.");
     }
     return 3 * s + kind;
 }
 
 void SkipCosts::set(int position, ModelScore cost) {
-    costs[position] = detail::limitCost(cost);
-    tinyCosts[position] = TinyScore(costs[position]);
+    costs_[position] = detail::limitCost(cost);
+    tinyCosts_[position] = TinyScore(costs_[position]);
 }
 
 void SkipCosts::appendItems(StringBuffer& text, const TopoMap* map,
                             const Array<unsigned short>& insts) const {
     for (int s = 0; s < insts.size(); ++s) {
-        text->append_("<%sItem", owner);
+        text->append_("<%sItem", owner_);
         if (!map) text->append_(" inst=\"%u\"", unsigned{insts[s]});
         detail::appendCost(text, "loopCost", getLoopCost(s));
         detail::appendCost(text, "fwdCost", getFwdCost(s));
@@ -228,7 +228,7 @@ void SkipCosts::appendItems(StringBuffer& text, const TopoMap* map,
         if (map) {
             text->append(">\n");
             text->append(nameOf(map, insts[s]));
-            text->append_("\n</%sItem>", owner);
+            text->append_("\n</%sItem>", owner_);
         } else {
             text->append("/>\n");
         }
@@ -265,13 +265,13 @@ String TopoSkip::toText(const TopoMap* map) const {
 ModelScore TopoSkip::evaluate(const int* models, TrellisToken* tokens, int n,
                               const ScoreCache& cache) const {
     return detail::stepSkip(detail::PlainTokens{cache.getScores()}, models, tokens, n,
-                            costs.data());
+                            costs_.data());
 }
 
 TinyScore TopoSkip::normalizeAndEvaluate(const int* models, TinyTrellisToken* tokens, int n,
                                          const ScoreCache& cache, TinyScore norm) const {
     return detail::stepSkip(detail::TinyTokens{cache.getScores(), norm}, models, tokens, n,
-                            tinyCosts.data());
+                            tinyCosts_.data());
 }
 
 // --- TopoStrictlyFwd

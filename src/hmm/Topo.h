@@ -94,18 +94,18 @@ private:
     void setCosts(ModelScore loopCost, ModelScore fwdCost);
     void writeCosts(ObjectOutputStream* out) const override;
 
-    ModelScore fwdCost;
-    ModelScore loopCost;
-    TinyScore tinyFwdCost;
-    TinyScore tinyLoopCost;
+    ModelScore fwdCost_;
+    ModelScore loopCost_;
+    TinyScore tinyFwdCost_;
+    TinyScore tinyLoopCost_;
 };
 
 /// The costs of staying in each state, of going on, and of going on past the next state.
 class SkipCosts {
 public:
-    ModelScore getLoopCost(int s) const { return costs[position(s, 0, "getLoopCost")]; }
-    ModelScore getFwdCost(int s) const { return costs[position(s, 1, "getFwdCost")]; }
-    ModelScore getSkipCost(int s) const { return costs[position(s, 2, "getSkipCost")]; }
+    ModelScore getLoopCost(int s) const { return costs_[position(s, 0, "getLoopCost")]; }
+    ModelScore getFwdCost(int s) const { return costs_[position(s, 1, "getFwdCost")]; }
+    ModelScore getSkipCost(int s) const { return costs_[position(s, 2, "getSkipCost")]; }
     void setLoopCost(int s, ModelScore c) { set(position(s, 0, "setLoopCost"), c); }
     void setFwdCost(int s, ModelScore c) { set(position(s, 1, "setFwdCost"), c); }
     void setSkipCost(int s, ModelScore c) { set(position(s, 2, "setSkipCost"), c); }
@@ -115,19 +115,19 @@ protected:
     SkipCosts(const char* owner, int stateN, ModelScore loopCost, ModelScore fwdCost,
               ModelScore skipCost);
     void readTable(ObjectInputStream* in);
-    void writeTable(ObjectOutputStream* out) const { QEL::write(out, costs); }
+    void writeTable(ObjectOutputStream* out) const { QEL::write(out, costs_); }
     /// An element with its costs for each state.
     void appendItems(StringBuffer& text, const TopoMap* map,
                      const Array<unsigned short>& insts) const;
 
-    Array<ModelScore> costs;  // Loop, forward and skip for each state.
-    Array<TinyScore> tinyCosts;
+    Array<ModelScore> costs_;  // Loop, forward and skip for each state.
+    Array<TinyScore> tinyCosts_;
 
 private:
     int position(int s, int kind, const char* operation) const;
     void set(int position, ModelScore cost);
 
-    const char* owner;
+    const char* owner_;
 };
 
 /// From left to right, past one state as well, with costs of their own for each state.

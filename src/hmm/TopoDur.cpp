@@ -24,18 +24,18 @@ ModelScore checked(ModelScore penalty, const char* what) {
 
 TopoDur::TopoDur(const String& name, const Array<unsigned short>& insts)
     : Topo(name, insts),
-      incrPenalty(kDurationN, ModelScore(0)),
-      exitPenalty(kDurationN, ModelScore(0)) {}
+      incrPenalty_(kDurationN, ModelScore(0)),
+      exitPenalty_(kDurationN, ModelScore(0)) {}
 
 TopoDur::TopoDur(ObjectInputStream* in)
-    : Topo(in), incrPenalty(kDurationN, ModelScore(0)), exitPenalty(kDurationN, ModelScore(0)) {}
+    : Topo(in), incrPenalty_(kDurationN, ModelScore(0)), exitPenalty_(kDurationN, ModelScore(0)) {}
 
 template <class Base, class Incr, class Exit>
 void TopoDur::setPenalties_(Base base, Incr incr, Exit exit) {
-    basePenalty = checked(base(), "base");
+    basePenalty_ = checked(base(), "base");
     for (int d = 0; d < kDurationN; ++d) {
-        incrPenalty[d] = checked(incr(static_cast<unsigned char>(d)), "incremental");
-        exitPenalty[d] = checked(exit(static_cast<unsigned char>(d)), "exit");
+        incrPenalty_[d] = checked(incr(static_cast<unsigned char>(d)), "incremental");
+        exitPenalty_[d] = checked(exit(static_cast<unsigned char>(d)), "exit");
     }
 }
 
@@ -52,20 +52,20 @@ void TopoDur::readDurPenalties(ObjectInputStream* in) {
 
 void TopoDur::writeDurPenalties(ObjectOutputStream* out) const {
     const auto write = [&](ModelScore penalty) { out->write(penalty.raw() * 0.00390625); };
-    write(basePenalty);
+    write(basePenalty_);
     for (int d = 0; d < kDurationN; ++d) {
-        write(incrPenalty[d]);
-        write(exitPenalty[d]);
+        write(incrPenalty_[d]);
+        write(exitPenalty_[d]);
     }
 }
 
 detail::TimedTokens TopoDur::timed(const ScoreCache& cache) const {
-    return {{cache.getScores()}, basePenalty, incrPenalty.data(), exitPenalty.data()};
+    return {{cache.getScores()}, basePenalty_, incrPenalty_.data(), exitPenalty_.data()};
 }
 
 void TopoDur::appendPenalties(StringBuffer& text) const {
     text->append("basePenalty=\"");
-    text->append(basePenalty);
+    text->append(basePenalty_);
     const auto appendTable = [&](const char* name, const Array<ModelScore>& penalties) {
         text->append_("\"\n%s=\"", name);
         for (ModelScore penalty : penalties) {
@@ -73,8 +73,8 @@ void TopoDur::appendPenalties(StringBuffer& text) const {
             text->append(" ");
         }
     };
-    appendTable("incrPenaltyA", incrPenalty);
-    appendTable("exitPenaltyA", exitPenalty);
+    appendTable("incrPenaltyA", incrPenalty_);
+    appendTable("exitPenaltyA", exitPenalty_);
     text->append("\"\n");
 }
 
@@ -83,14 +83,14 @@ void TopoDur::appendPenalties(StringBuffer& text) const {
 TopoDurFwd::TopoDurFwd(const String& name, const Array<unsigned short>& insts, float loopCost,
                        float fwdCost)
     : TopoDur(name, insts),
-      fwdCost(detail::limitCost(ModelScore(fwdCost))),
-      loopCost(detail::limitCost(ModelScore(loopCost))) {}
+      fwdCost_(detail::limitCost(ModelScore(fwdCost))),
+      loopCost_(detail::limitCost(ModelScore(loopCost))) {}
 
 TopoDurFwd::TopoDurFwd(ObjectInputStream* in) : TopoDur(in) {
-    readItem(in, loopCost);
-    readItem(in, fwdCost);
-    loopCost = detail::limitCost(loopCost);
-    fwdCost = detail::limitCost(fwdCost);
+    readItem(in, loopCost_);
+    readItem(in, fwdCost_);
+    loopCost_ = detail::limitCost(loopCost_);
+    fwdCost_ = detail::limitCost(fwdCost_);
     readDurPenalties(in);
 }
 
@@ -102,8 +102,8 @@ TopoDurFwd* TopoDurFwd::newInstance(const String& name, const Array<unsigned sho
 
 // costs, penalties
 void TopoDurFwd::writeCosts(ObjectOutputStream* out) const {
-    out->write(loopCost);
-    out->write(fwdCost);
+    out->write(loopCost_);
+    out->write(fwdCost_);
     writeDurPenalties(out);
 }
 
@@ -111,9 +111,9 @@ String TopoDurFwd::toText(const TopoMap* map) const {
     StringBuffer text;
     detail::appendHead(text, "TopoDurFwd name", name);
     text->append(" loopCost=\"");
-    text->append(loopCost);
+    text->append(loopCost_);
     text->append("\" fwdCost=\"");
-    text->append(fwdCost);
+    text->append(fwdCost_);
     text->append("\">\n");
     appendPenalties(text);
     detail::appendStates(text, map, insts);
@@ -123,7 +123,8 @@ String TopoDurFwd::toText(const TopoMap* map) const {
 
 ModelScore TopoDurFwd::evaluate(const int* models, TrellisToken* tokens, int n,
                                 const ScoreCache& cache) const {
-    return min(detail::stepForward(timed(cache), models, tokens, n, loopCost, fwdCost), WORSTSCORE);
+    return min(detail::stepForward(timed(cache), models, tokens, n, loopCost_, fwdCost_),
+               WORSTSCORE);
 }
 
 // --- TopoDurSkip
@@ -165,7 +166,7 @@ String TopoDurSkip::toText(const TopoMap* map) const {
 
 ModelScore TopoDurSkip::evaluate(const int* models, TrellisToken* tokens, int n,
                                  const ScoreCache& cache) const {
-    return detail::stepSkip(timed(cache), models, tokens, n, costs.data());
+    return detail::stepSkip(timed(cache), models, tokens, n, costs_.data());
 }
 
 // --- TopoDurStrictlyFwd

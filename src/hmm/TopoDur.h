@@ -31,9 +31,9 @@ private:
     template <class Base, class Incr, class Exit>
     void setPenalties_(Base base, Incr incr, Exit exit);
 
-    ModelScore basePenalty{0};
-    Array<ModelScore> incrPenalty;  // By the number of frames, up to 255.
-    Array<ModelScore> exitPenalty;
+    ModelScore basePenalty_{0};
+    Array<ModelScore> incrPenalty_;  // By the number of frames, up to 255.
+    Array<ModelScore> exitPenalty_;
 };
 
 class TopoDurFwd : public TopoDur {
@@ -57,8 +57,8 @@ private:
     String toText(const TopoMap* map) const;
     void writeCosts(ObjectOutputStream* out) const override;
 
-    ModelScore fwdCost;
-    ModelScore loopCost;
+    ModelScore fwdCost_;
+    ModelScore loopCost_;
 };
 
 class TopoDurSkip : public TopoDur, public SkipCosts {

@@ -26,7 +26,7 @@ void takePenalties(Topo* topo, const DurModelMap& durModels) {
 }  // namespace
 
 int TopoMap::put(Topo* topo) {
-    if (durModelMap) takePenalties(topo, *durModelMap);
+    if (durModelMap_) takePenalties(topo, *durModelMap_);
     return map_.put(topo->name, topo);
 }
 
@@ -35,11 +35,11 @@ void TopoMap::setDurModelMap(DurModelMap* map) {
         QEL_THROW(IllegalArgumentException, "TopoMap: the topologies need duration models");
     }
     for (const Ref<Topo>& topo : map_.values()) takePenalties(topo.get(), *map);
-    durModelMap = map;
+    durModelMap_ = map;
 }
 
 void TopoMap::requireInstMap() const {
-    if (!instMap) QEL_THROW(IllegalStateException, "TopoMap: no unit inventory");
+    if (!instMap_) QEL_THROW(IllegalStateException, "TopoMap: no unit inventory");
 }
 
 Ref<TopoIterator> TopoMap::find(const String& name) const {
@@ -68,20 +68,20 @@ void TopoMap::setInstMap(AbstractInstMap* map) {
             for (unsigned short& unit : insts) {
                 if (unit == InstIndexNULL) continue;
                 requireInstMap();
-                unit = AbstractInstMap::mapInstIndex(instMap.get(), unit, map);
+                unit = AbstractInstMap::mapInstIndex(instMap_.get(), unit, map);
             }
             translated.pushBack(std::move(insts));
         }
         for (int t = 0; t < getSize(); ++t) map_.valueAt(t)->insts = std::move(translated[t]);
     }
-    instMap = map;
+    instMap_ = map;
 }
 
 // version, units, duration models, names, topologies
 void TopoMap::write(ObjectOutputStream* out) const {
     out->write(kVersion);
-    out->writeReference(instMap);
-    out->writeReference(durModelMap);
+    out->writeReference(instMap_);
+    out->writeReference(durModelMap_);
     detail::IndexSetSerializer<int, String>::write(out, map_.keys());
     QEL::write(out, map_.values());
 }
@@ -89,17 +89,17 @@ void TopoMap::write(ObjectOutputStream* out) const {
 TopoMap::TopoMap(ObjectInputStream* in) {
     const int version = in->readByte();
     if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
-    read(in, instMap);
-    read(in, durModelMap);
+    read(in, instMap_);
+    read(in, durModelMap_);
     detail::IndexSetSerializer<int, String>::read(in, map_.keys());
     read(in, map_.values());
     const int n = map_.keys().getSize();
     bool sound = map_.keys().getHighWater() == n && map_.values().size() == n;
     for (const Ref<Topo>& topo : map_.values()) {
         sound = sound && topo;
-        if (!sound || !instMap) continue;
+        if (!sound || !instMap_) continue;
         for (unsigned short unit : topo->insts) {
-            sound = sound && (unit == InstIndexNULL || unit < instMap->getSize());
+            sound = sound && (unit == InstIndexNULL || unit < instMap_->getSize());
         }
     }
     if (!sound) QEL_THROW(IOException, "TopoMap: damaged topologies");
@@ -111,7 +111,7 @@ void TopoMap::saveShallow(ObjectOutputStream* out) const {
     IndexMapper<unsigned short> mapper;
     for (const Ref<Topo>& topo : map_.values()) mapper.put(topo->insts);
     out->writeReferenceHeader(this);
-    instMap->saveSubset(out, mapper.getInverse());
+    instMap_->saveSubset(out, mapper.getInverse());
     out->write(getSize());
     for (const Ref<Topo>& topo : map_.values()) {
         if (out->writeReferenceHeader(topo.get())) continue;
@@ -127,7 +127,7 @@ void TopoMap::loadShallow(ObjectInputStream* in) {
     requireInstMap();
     in->skipReferenceHeader(classInfo());
     Array<unsigned short> units;
-    instMap->loadSubset(in, units);
+    instMap_->loadSubset(in, units);
     for (int n = in->readCount(); n > 0; --n) {
         Ref<Topo> topo;
         readNonNull(in, topo);
@@ -143,7 +143,7 @@ void TopoMap::loadShallow(ObjectInputStream* in) {
 void TopoMap::saveSubset(ObjectOutputStream* out, const Array<int>& topos) const {
     requireInstMap();
     for (int t : topos) map_.castIndex(t);
-    instMap->saveSubset(out, Array<unsigned short>());
+    instMap_->saveSubset(out, Array<unsigned short>());
     out->write(topos.size());
     for (int t : topos) {
         const Topo* topo = map_.valueAt(t).get();
@@ -156,7 +156,7 @@ void TopoMap::saveSubset(ObjectOutputStream* out, const Array<int>& topos) const
 void TopoMap::loadSubset(ObjectInputStream* in, Array<int>& topos) {
     requireInstMap();
     Array<unsigned short> units;
-    instMap->loadSubset(in, units);
+    instMap_->loadSubset(in, units);
     for (int n = in->readCount(); n > 0; --n) {
         String className;
         int id;

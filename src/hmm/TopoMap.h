@@ -18,7 +18,7 @@ class TopoMap : public IndexMapRef<Modeler, int, String, Ref<Topo>> {
 public:
     /// Both may be null.
     explicit TopoMap(AbstractInstMap* instMap, DurModelMap* durModelMap = nullptr)
-        : instMap(instMap), durModelMap(durModelMap) {}
+        : instMap_(instMap), durModelMap_(durModelMap) {}
     explicit TopoMap(ObjectInputStream* in);
     static Ref<TopoMap> readAndConstruct(ObjectInputStream* in) { return new TopoMap(in); }
     static void registerClassForDeserialization() { registerReader<TopoMap>(); }
@@ -46,13 +46,13 @@ public:
     Ref<TopoIterator> find(const String& name) const;
     Ref<TopoIterator> begin() const;
 
-    const Ref<AbstractInstMap>& getInstMap() const { return instMap; }
+    const Ref<AbstractInstMap>& getInstMap() const { return instMap_; }
     /// Gives the states the units of the same names there. With null the topologies stay as they
     /// are.
     void setInstMap(AbstractInstMap* map);
 
-    bool hasDurModelMap() const { return static_cast<bool>(durModelMap); }
-    const Ref<DurModelMap>& getDurModelMap() const { return durModelMap; }
+    bool hasDurModelMap() const { return static_cast<bool>(durModelMap_); }
+    const Ref<DurModelMap>& getDurModelMap() const { return durModelMap_; }
     /// The topologies take the penalties of these models. Null only for an empty map.
     void setDurModelMap(DurModelMap* map);
 
@@ -67,8 +67,8 @@ private:
     void minimizeCapacity() { map_.minimizeCapacity(); }
     void requireInstMap() const;
 
-    Ref<AbstractInstMap> instMap;
-    Ref<DurModelMap> durModelMap;
+    Ref<AbstractInstMap> instMap_;
+    Ref<DurModelMap> durModelMap_;
 };
 
 class TopoIterator : public MapIterator<int, const TopoMap> {

@@ -19,20 +19,20 @@ const TrellisToken& exitOf(const ViterbiTrellis& trellis) { return trellis.token
 
 }  // namespace
 
-Viterbi::Viterbi(const Array<int>& hmms, HmmSet* hmmSet, int startFrame) : hmmSet(hmmSet) {
+Viterbi::Viterbi(const Array<int>& hmms, HmmSet* hmmSet, int startFrame) : hmmSet_(hmmSet) {
     init(Array<unsigned short>(static_cast<unsigned>(hmms.size()), InstIndexNULL), hmms,
          startFrame);
 }
 
 Viterbi::Viterbi(const Array<unsigned short>& units, const Array<int>& hmms, HmmSet* hmmSet,
                  int startFrame)
-    : hmmSet(hmmSet) {
+    : hmmSet_(hmmSet) {
     init(units, hmms, startFrame);
 }
 
 Viterbi::Viterbi(unsigned short left, int entry, unsigned short right, HmmDict* dict,
                  int startFrame)
-    : hmmSet(dict->hmmMap) {
+    : hmmSet_(dict->hmmMap) {
     Array<int> hmms;
     dict->getHmmArray(left, entry, right, hmms);
     init(dict->dict->getPron(entry), hmms, startFrame);
@@ -48,16 +48,16 @@ void Viterbi::init(const Array<unsigned short>& units, const Array<int>& hmms, i
         QEL_THROW(IllegalArgumentException, "Viterbi::Viterbi Array sizes do not match.");
     }
     if (hmms.empty()) QEL_THROW(IllegalArgumentException, "Viterbi: no HMMs");
-    frame = startFrame;
-    trellises.resize(hmms.size());
+    frame_ = startFrame;
+    trellises_.resize(hmms.size());
     for (int k = 0; k < hmms.size(); ++k) {
-        ViterbiTrellis& trellis = trellises[k];
+        ViterbiTrellis& trellis = trellises_[k];
         trellis.unit = units[k];
         trellis.hmmIndex = hmms[k];
-        trellis.hmm = (*hmmSet)[hmms[k]];
+        trellis.hmm = (*hmmSet_)[hmms[k]];
         trellis.stateN = static_cast<unsigned short>(trellis.hmm->getStateN());
     }
-    ViterbiTrellis& first = trellises[0];
+    ViterbiTrellis& first = trellises_[0];
     first.frame = startFrame;
     first.bestScore = ModelScore(0);
     TrellisToken& start = *columnOf(first);
@@ -70,16 +70,16 @@ TrellisToken* Viterbi::columnOf(ViterbiTrellis& trellis) const {
     Array<TrellisToken>& tokens = trellis.tokens;
     if (tokens.empty()) {
         tokens.resize(stateN + 1);
-        trellis.frames.pushBack(frame);
-    } else if (trellis.frames.back() != frame) {
+        trellis.frames.pushBack(frame_);
+    } else if (trellis.frames.back() != frame_) {
         const int begin = tokens.size() - 1;
         tokens.resize(begin + stateN + 1);
-        if (trellis.frames.back() == frame - 1) {
+        if (trellis.frames.back() == frame_ - 1) {
             std::copy_n(tokens.begin() + begin - stateN, stateN, tokens.begin() + begin);
         } else {
             tokens[begin] = TrellisToken();
         }
-        trellis.frames.pushBack(frame);
+        trellis.frames.pushBack(frame_);
     }
     return lastColumn(trellis);
 }
@@ -103,7 +103,7 @@ void Viterbi::process(int frame, FeatureFrame* feature, ScoreCache* cache) {
 }
 
 void Viterbi::registerModels(ScoreCache* cache) {
-    for (ViterbiTrellis& trellis : trellises) {
+    for (ViterbiTrellis& trellis : trellises_) {
         if (!isActive(trellis)) continue;
         const TrellisToken* column = columnOf(trellis);
         const int* models = trellis.hmm->getModels();
@@ -114,8 +114,8 @@ void Viterbi::registerModels(ScoreCache* cache) {
 }
 
 ModelScore Viterbi::evaluate(ScoreCache* cache) {
-    bestScore = WORSTSCORE;
-    for (ViterbiTrellis& trellis : trellises) {
+    bestScore_ = WORSTSCORE;
+    for (ViterbiTrellis& trellis : trellises_) {
         if (!isActive(trellis)) continue;
         TrellisToken* column = lastColumn(trellis);
         const auto n = static_cast<std::uint32_t>(trellis.stateN + 1);
@@ -124,18 +124,18 @@ ModelScore Viterbi::evaluate(ScoreCache* cache) {
                                                              static_cast<int>(n), *cache);
         // How many states back the path was before this frame.
         for (std::uint32_t s = 0; s < n; ++s) column[s].setIndex(s - column[s].index());
-        if (&trellis != &trellises.back()) bestScore = min(bestScore, trellis.bestScore);
+        if (&trellis != &trellises_.back()) bestScore_ = min(bestScore_, trellis.bestScore);
     }
-    threshold = static_cast<long long>(bestScore.raw()) + beam.raw();
-    return bestScore;
+    threshold_ = static_cast<long long>(bestScore_.raw()) + beam.raw();
+    return bestScore_;
 }
 
 void Viterbi::propagate(ScoreCache*) {
-    for (int k = 0; k + 1 < trellises.size(); ++k) {
-        if (!isActive(trellises[k])) continue;
-        ViterbiTrellis& next = trellises[k + 1];
-        TrellisToken entry = exitOf(trellises[k]);
-        if (entry.score.raw() >= threshold && k + 2 < trellises.size()) continue;
+    for (int k = 0; k + 1 < trellises_.size(); ++k) {
+        if (!isActive(trellises_[k])) continue;
+        ViterbiTrellis& next = trellises_[k + 1];
+        TrellisToken entry = exitOf(trellises_[k]);
+        if (entry.score.raw() >= threshold_ && k + 2 < trellises_.size()) continue;
         entry.setDur(0);
         if (isActive(next)) {
             TrellisToken& first = *lastColumn(next);
@@ -143,7 +143,7 @@ void Viterbi::propagate(ScoreCache*) {
             next.bestScore = min(next.bestScore, entry.score);
             continue;
         }
-        next.frame = frame;
+        next.frame = frame_;
         TrellisToken* column = columnOf(next);
         column[0] = entry;
         std::fill(column + 1, column + next.stateN + 1, TrellisToken());
@@ -152,40 +152,40 @@ void Viterbi::propagate(ScoreCache*) {
 }
 
 void Viterbi::nextFrame() {
-    for (ViterbiTrellis& trellis : trellises) {
+    for (ViterbiTrellis& trellis : trellises_) {
         if (!isActive(trellis)) continue;
-        if (trellis.bestScore.raw() < threshold) {
-            trellis.frame = frame + 1;
+        if (trellis.bestScore.raw() < threshold_) {
+            trellis.frame = frame_ + 1;
             continue;
         }
         trellis.bestScore = WORSTSCORE;
-        trellis.frame = &trellis == &trellises.back() ? frame + 1 : INDEXNULL;
+        trellis.frame = &trellis == &trellises_.back() ? frame_ + 1 : INDEXNULL;
     }
-    ++frame;
+    ++frame_;
 }
 
 ModelScore Viterbi::score(int frame) const {
-    const ViterbiTrellis& last = trellises.back();
+    const ViterbiTrellis& last = trellises_.back();
     return last.frames.empty() || last.frames.back() != frame ? WORSTSCORE : exitOf(last).score;
 }
 
 ModelScore Viterbi::backtrace(int frame, Label* label) const {
     const ModelScore result = score(frame);
-    int k = trellises.size() - 1;
-    const int exitStep = result < WORSTSCORE ? static_cast<int>(exitOf(trellises[k]).index()) : 0;
+    int k = trellises_.size() - 1;
+    const int exitStep = result < WORSTSCORE ? static_cast<int>(exitOf(trellises_[k]).index()) : 0;
     // A path that is reachable has come from a state; one that no frame has led on has not.
-    if (exitStep < 1 || exitStep > trellises[k].stateN) return WORSTSCORE;
+    if (exitStep < 1 || exitStep > trellises_[k].stateN) return WORSTSCORE;
 
     const auto write = [&](int state, bool beginsHmm) {
         LabelItem& item = (*label)[label->addFrame(frame)];
         item.state = static_cast<std::int8_t>(state);
         if (!beginsHmm) return;
-        item.inst = trellises[k].unit;
-        item.hmm = trellises[k].hmmIndex;
+        item.inst = trellises_[k].unit;
+        item.hmm = trellises_[k].hmmIndex;
     };
-    int state = trellises[k].stateN - exitStep;  // Which the frame was spoken in.
+    int state = trellises_[k].stateN - exitStep;  // Which the frame was spoken in.
     for (;; --frame) {
-        const ViterbiTrellis& trellis = trellises[k];
+        const ViterbiTrellis& trellis = trellises_[k];
         const int* at = std::lower_bound(trellis.frames.begin(), trellis.frames.end(), frame - 1);
         if (at == trellis.frames.end() || *at != frame - 1) break;
         const auto column = (at - trellis.frames.begin()) * trellis.stateN;
@@ -199,7 +199,7 @@ ModelScore Viterbi::backtrace(int frame, Label* label) const {
         if (k == 0) break;
         write(state, true);
         --k;
-        state = trellises[k].stateN - step;
+        state = trellises_[k].stateN - step;
     }
     write(state, true);
     return result;

@@ -55,9 +55,9 @@ public:
     void propagate(ScoreCache* cache);
     void nextFrame();
 
-    int size() const { return trellises.size(); }
-    Array<ViterbiTrellis>& getTrellisArray() { return trellises; }
-    const Ref<HmmSet>& getHmmSet() const { return hmmSet; }
+    int size() const { return trellises_.size(); }
+    Array<ViterbiTrellis>& getTrellisArray() { return trellises_; }
+    const Ref<HmmSet>& getHmmSet() const { return hmmSet_; }
 
     /// HMMs that are worse than the best one by this much are given up.
     ModelScore beam = ModelScore(100);
@@ -65,15 +65,15 @@ public:
 private:
     /// The unit lists of words have the length of their HMMs.
     void init(const Array<unsigned short>& units, const Array<int>& hmms, int startFrame);
-    bool isActive(const ViterbiTrellis& trellis) const { return trellis.frame == frame; }
+    bool isActive(const ViterbiTrellis& trellis) const { return trellis.frame == frame_; }
     /// The trellis's tokens of the current frame.
     TrellisToken* columnOf(ViterbiTrellis& trellis) const;
 
-    Ref<HmmSet> hmmSet;
-    int frame = 0;
-    ModelScore bestScore{0};
-    long long threshold = 0;  // The raw sum of two scores, each up to `WORSTSCORE`.
-    Array<ViterbiTrellis> trellises;
+    Ref<HmmSet> hmmSet_;
+    int frame_ = 0;
+    ModelScore bestScore_{0};
+    long long threshold_ = 0;  // The raw sum of two scores, each up to `WORSTSCORE`.
+    Array<ViterbiTrellis> trellises_;
 };
 
 }  // namespace QEL

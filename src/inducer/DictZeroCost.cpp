@@ -13,7 +13,7 @@ constexpr unsigned short kMaxInst = 255;
 }  // namespace
 
 DictZeroCost::DictZeroCost(Dict* source)
-    : Dict(source->getVocab().get(), source->getInstMap().get()), origDict(source) {
+    : Dict(source->getVocab().get(), source->getInstMap().get()), origDict_(source) {
     const int n = source->getSize();
     for (int d = 0; d < n; ++d) {
         if (source->getCost(d) != ModelScore(0)) {
@@ -25,8 +25,8 @@ DictZeroCost::DictZeroCost(Dict* source)
                                  vocab->getWord(word) + "' " + hint);
     };
     if (vocab->getSize() > kMaxWordN) QEL_THROW(Exception, "DictZeroCost: too many words");
-    vocabDelta.resize_(n, static_cast<unsigned short>(0));
-    dictDelta.resize_(static_cast<int>(vocab->getSize()), static_cast<unsigned short>(0));
+    vocabDelta_.resize_(n, static_cast<unsigned short>(0));
+    dictDelta_.resize_(static_cast<int>(vocab->getSize()), static_cast<unsigned short>(0));
     for (int d = 0; d < n; ++d) {
         const unsigned int word = source->getVocabIndex(d);
         const unsigned int delta = static_cast<unsigned>(d) - word;
@@ -35,7 +35,7 @@ DictZeroCost::DictZeroCost(Dict* source)
                    "(either you have >64k prons or your upo file doesn't list the filler dict "
                    "entries in exact filler dict order at the beginning)");
         }
-        vocabDelta[d] = dictDelta[static_cast<int>(word)] = static_cast<unsigned short>(delta);
+        vocabDelta_[d] = dictDelta_[static_cast<int>(word)] = static_cast<unsigned short>(delta);
     }
     for (unsigned int word = 0; word < vocab->getSize(); ++word) {
         for (int d = source->getDictIndex(word); d != INDEXNULL;) {
@@ -52,8 +52,8 @@ DictZeroCost::DictZeroCost(Dict* source)
         if (first > kMaxInst || last > kMaxInst) {
             QEL_THROW(Exception, "cannot compress dict because of InstIndex>255");
         }
-        firstInst.pushBack(static_cast<unsigned char>(first));
-        lastInst.pushBack(static_cast<unsigned char>(last));
+        firstInst_.pushBack(static_cast<unsigned char>(first));
+        lastInst_.pushBack(static_cast<unsigned char>(last));
     }
     entryN = source->entryN;
 }
@@ -62,8 +62,8 @@ void DictZeroCost::setInstMap(AbstractInstMap* map) {
     if (map == instMap) return;
     // All units first: the new inventory may lack one.
     Array<unsigned short> table(instMap->getSize(), InstIndexNULL);
-    Array<unsigned char> first(firstInst);
-    Array<unsigned char> last(lastInst);
+    Array<unsigned char> first(firstInst_);
+    Array<unsigned char> last(lastInst_);
     for (int d = 0; d < first.size(); ++d) {
         for (unsigned char* unit : {&first[d], &last[d]}) {
             unsigned short& mapped = table[*unit];
@@ -77,14 +77,14 @@ void DictZeroCost::setInstMap(AbstractInstMap* map) {
             *unit = static_cast<unsigned char>(mapped);
         }
     }
-    firstInst.swap(first);
-    lastInst.swap(last);
+    firstInst_.swap(first);
+    lastInst_.swap(last);
     instMap = map;
 }
 
 int DictZeroCost::append(unsigned int word, const Array<unsigned short>& units, ModelScore cost) {
-    if (!origDict) QEL_THROW(Exception, "DictZeroCost::append");
-    return origDict->append(word, units, cost);
+    if (!origDict_) QEL_THROW(Exception, "DictZeroCost::append");
+    return origDict_->append(word, units, cost);
 }
 
 void DictZeroCost::setCost(int, ModelScore cost) {
@@ -93,13 +93,13 @@ void DictZeroCost::setCost(int, ModelScore cost) {
 
 unsigned int DictZeroCost::getVocabIndex(int d) const {
     if (!isEntry(d)) throwException(NoSuchElementException(nullptr));
-    return static_cast<unsigned>(d) - vocabDelta[d];
+    return static_cast<unsigned>(d) - vocabDelta_[d];
 }
 
 int DictZeroCost::getDictIndex(unsigned int word) const {
-    if (word >= static_cast<unsigned>(dictDelta.size())) return INDEXNULL;
+    if (word >= static_cast<unsigned>(dictDelta_.size())) return INDEXNULL;
     // A word without entries has no mark of its own.
-    const int d = static_cast<int>(word + dictDelta[static_cast<int>(word)]);
+    const int d = static_cast<int>(word + dictDelta_[static_cast<int>(word)]);
     return isEntry(d) && getVocabIndex(d) == word ? d : INDEXNULL;
 }
 
@@ -108,7 +108,7 @@ int DictZeroCost::getDictIndex(unsigned int, const Array<unsigned short>&) {
 }
 
 int DictZeroCost::getVariant(int d) const {
-    return isEntry(d) && d > 0 && vocabDelta[d] == vocabDelta[d - 1] + 1 ? d - 1 : INDEXNULL;
+    return isEntry(d) && d > 0 && vocabDelta_[d] == vocabDelta_[d - 1] + 1 ? d - 1 : INDEXNULL;
 }
 
 Array<unsigned short> DictZeroCost::getPron(int d) const {
@@ -118,8 +118,8 @@ Array<unsigned short> DictZeroCost::getPron(int d) const {
 }
 
 void DictZeroCost::getPron(int d, Array<unsigned short>& out) const {
-    if (!origDict) QEL_THROW(Exception, "DictZeroCost::getPron unavailable");
-    origDict->getPron(d, out);
+    if (!origDict_) QEL_THROW(Exception, "DictZeroCost::getPron unavailable");
+    origDict_->getPron(d, out);
 }
 
 void DictZeroCost::loadShallow(ObjectInputStream*) {
@@ -134,26 +134,26 @@ void DictZeroCost::saveShallow(ObjectOutputStream*) const {
 void DictZeroCost::write(ObjectOutputStream* out) const {
     Dict::write(out);
     out->write(kVersion);
-    QEL::write(out, firstInst);
-    QEL::write(out, lastInst);
-    QEL::write(out, vocabDelta);
-    QEL::write(out, dictDelta);
+    QEL::write(out, firstInst_);
+    QEL::write(out, lastInst_);
+    QEL::write(out, vocabDelta_);
+    QEL::write(out, dictDelta_);
     out->writeReference(Ref<Dict>());
 }
 
 DictZeroCost::DictZeroCost(ObjectInputStream* in) : Dict(in) {
     const signed char version = in->readByte();
     if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
-    read(in, firstInst);
-    read(in, lastInst);
-    read(in, vocabDelta);
-    read(in, dictDelta);
-    read(in, origDict);
-    bool isSound = instMap && vocabDelta.size() == entryN && firstInst.size() == entryN &&
-                   lastInst.size() == entryN;
+    read(in, firstInst_);
+    read(in, lastInst_);
+    read(in, vocabDelta_);
+    read(in, dictDelta_);
+    read(in, origDict_);
+    bool isSound = instMap && vocabDelta_.size() == entryN && firstInst_.size() == entryN &&
+                   lastInst_.size() == entryN;
     for (int d = 0; isSound && d < entryN; ++d) {
-        isSound = vocabDelta[d] <= d && vocab->defined(getVocabIndex(d)) &&
-                  firstInst[d] < instMap->getSize() && lastInst[d] < instMap->getSize();
+        isSound = vocabDelta_[d] <= d && vocab->defined(getVocabIndex(d)) &&
+                  firstInst_[d] < instMap->getSize() && lastInst_[d] < instMap->getSize();
     }
     if (!isSound) QEL_THROW(IOException, "DictZeroCost: damaged tables");
 }

@@ -18,7 +18,7 @@ public:
     }
     static void registerClassForDeserialization() { registerReader<DictZeroCost>(); }
     void write(ObjectOutputStream* out) const override;
-    void releaseOrigDict() { origDict = nullptr; }
+    void releaseOrigDict() { origDict_ = nullptr; }
 
     void setInstMap(AbstractInstMap* map) override;
     /// Only the original dictionary gets the entry.
@@ -34,24 +34,24 @@ public:
     bool canGetPron() const override { return false; }
     void getPron(int d, Array<unsigned short>& out) const override;
     unsigned short getFirstInst(int d) const override {
-        return isEntry(d) ? firstInst[d] : InstIndexNULL;
+        return isEntry(d) ? firstInst_[d] : InstIndexNULL;
     }
     unsigned short getLastInst(int d) const override {
-        return isEntry(d) ? lastInst[d] : InstIndexNULL;
+        return isEntry(d) ? lastInst_[d] : InstIndexNULL;
     }
     void loadShallow(ObjectInputStream* in) override;
     void saveShallow(ObjectOutputStream* out) const override;
 
 private:
     bool isEntry(int d) const {
-        return static_cast<unsigned>(d) < static_cast<unsigned>(vocabDelta.size());
+        return static_cast<unsigned>(d) < static_cast<unsigned>(vocabDelta_.size());
     }
 
-    Array<unsigned char> firstInst;
-    Array<unsigned char> lastInst;
-    Array<unsigned short> vocabDelta;  ///< What a word's number lies below that of the entry.
-    Array<unsigned short> dictDelta;   ///< By word: what its newest entry lies above it.
-    Ref<Dict> origDict;
+    Array<unsigned char> firstInst_;
+    Array<unsigned char> lastInst_;
+    Array<unsigned short> vocabDelta_;  ///< What a word's number lies below that of the entry.
+    Array<unsigned short> dictDelta_;   ///< By word: what its newest entry lies above it.
+    Ref<Dict> origDict_;
 };
 
 }  // namespace QEL

@@ -13,14 +13,14 @@ constexpr signed char kVersion = 0;
 void ImmutableDict::refuse() { QEL_THROW(Exception, "ImmutableDict"); }
 
 ImmutableDict::ImmutableDict(const Dict* source) : Dict(source->getVocab().get(), nullptr) {
-    for (int d = 0; d < source->getSize(); ++d) vocabIndices.pushBack(source->getVocabIndex(d));
+    for (int d = 0; d < source->getSize(); ++d) vocabIndices_.pushBack(source->getVocabIndex(d));
 }
 
 unsigned int ImmutableDict::getVocabIndex(int d) const {
-    if (static_cast<unsigned>(d) >= static_cast<unsigned>(vocabIndices.size())) {
+    if (static_cast<unsigned>(d) >= static_cast<unsigned>(vocabIndices_.size())) {
         throwException(NoSuchElementException(nullptr));
     }
-    return vocabIndices[d];
+    return vocabIndices_[d];
 }
 
 void ImmutableDict::setInstMap(AbstractInstMap* map) {
@@ -31,13 +31,13 @@ void ImmutableDict::setInstMap(AbstractInstMap* map) {
 void ImmutableDict::write(ObjectOutputStream* out) const {
     Dict::write(out);
     out->write(kVersion);
-    QEL::write(out, vocabIndices);
+    QEL::write(out, vocabIndices_);
 }
 
 ImmutableDict::ImmutableDict(ObjectInputStream* in) : Dict(in) {
     const signed char version = in->readByte();
     if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
-    read(in, vocabIndices);
+    read(in, vocabIndices_);
 }
 
 }  // namespace QEL

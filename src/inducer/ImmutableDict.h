@@ -18,7 +18,7 @@ public:
     static void registerClassForDeserialization() { registerReader<ImmutableDict>(); }
     void write(ObjectOutputStream* out) const override;
 
-    int getSize() const override { return vocabIndices.size(); }
+    int getSize() const override { return vocabIndices_.size(); }
     unsigned int getVocabIndex(int d) const override;
     ModelScore getCost(int) const override { return ModelScore(0); }
     /// Only null.
@@ -40,7 +40,7 @@ public:
 private:
     [[noreturn]] static void refuse();
 
-    Array<unsigned int> vocabIndices;
+    Array<unsigned int> vocabIndices_;
 };
 
 }  // namespace QEL

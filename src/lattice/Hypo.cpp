@@ -53,7 +53,7 @@ ModelScore Hypo::getCost() const {
 }
 
 String Hypo::getWord(unsigned short index) const {
-    return dict->getVocab()->getWord(dict->getVocabIndex(items[index].word));
+    return dict_->getVocab()->getWord(dict_->getVocabIndex(items[index].word));
 }
 
 String Hypo::toString(unsigned short index) const {
@@ -85,7 +85,7 @@ void Hypo::write(ObjectOutputStream* out) const {
     IndexMapper<int> words;
     for (const HypoItem& item : items) words.put(item.word);
     out->write(kVersion);
-    dict->saveSubset(out, words.getInverse());
+    dict_->saveSubset(out, words.getInverse());
     out->write(items.size());
     for (const HypoItem& item : items) {
         words.writeInt(out, item.word);
@@ -111,7 +111,7 @@ Ref<Hypo> Hypo::readAndConstruct(ObjectInputStream* in, Dict* dict) {
 
 void Hypo::read(ObjectInputStream* in, int version) {
     Array<int> entries;
-    dict->loadSubset(in, entries);
+    dict_->loadSubset(in, entries);
     IndexMapper<int> words;
     words.assign(entries);
     const int n = in->readCount();

@@ -28,13 +28,13 @@ class Hypo : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/lattice/Hypo", RefObject)
 
 public:
-    explicit Hypo(Dict* dict) : dict(dict) {}
+    explicit Hypo(Dict* dict) : dict_(dict) {}
     static Ref<Hypo> readAndConstruct(ObjectInputStream* in, Dict* dict);
     static void registerClassForDeserialization() { registerReader<Hypo>(); }
     void write(ObjectOutputStream* out) const;
     void read(ObjectInputStream* in, int version);
 
-    const Ref<Dict>& getDict() const { return dict; }
+    const Ref<Dict>& getDict() const { return dict_; }
     /// Puts the word before those that begin and end with it. Returns its place.
     unsigned short put(int word, bool isFiller, int from, int to, ModelScore score, ModelScore cost,
                        unsigned long long toState, ModelScore confidence, bool isAutoPunct);
@@ -53,7 +53,7 @@ public:
     ModelScore finalCost = WORSTSCORE;
 
 private:
-    Ref<Dict> dict;
+    Ref<Dict> dict_;
 };
 
 class HypoIterator : public MapIterator<unsigned short, const Hypo> {

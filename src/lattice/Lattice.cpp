@@ -30,7 +30,7 @@ void appendCost(StringBuffer& text, const char* name, ModelScore cost) {
 int Lattice::getNode(int frame, unsigned long long state, unsigned short inst, unsigned short final,
                      int autoPunctTokenIndex) const {
     if (frame >= getFrameN()) return LatticeIndexNULL;
-    int i = firstNodeOfFrame[frame];
+    int i = firstNodeOfFrame_[frame];
     for (; i != LatticeIndexNULL; i = nodes_[i].next) {
         const LatticeNode& node = nodes_[i];
         if (node.state == state && node.inst == inst && node.final == final &&
@@ -45,7 +45,7 @@ int Lattice::putNode(int frame, unsigned long long state, unsigned short inst, u
                      int autoPunctTokenIndex) {
     const int known = getNode(frame, state, inst, final, autoPunctTokenIndex);
     if (known != LatticeIndexNULL) return known;
-    if (frame >= getFrameN()) firstNodeOfFrame.resize_(frame + 1, LatticeIndexNULL);
+    if (frame >= getFrameN()) firstNodeOfFrame_.resize_(frame + 1, LatticeIndexNULL);
     const LatticeNode node{frame,
                            state,
                            inst,
@@ -54,15 +54,15 @@ int Lattice::putNode(int frame, unsigned long long state, unsigned short inst, u
                            autoPunctTokenIndex,
                            WORSTSCORE,
                            LatticeIndexNULL,
-                           firstNodeOfFrame[frame]};
-    int i = freeNode;
+                           firstNodeOfFrame_[frame]};
+    int i = freeNode_;
     if (i == LatticeIndexNULL) {
         i = nodes_.pushBack(node);
     } else {
-        freeNode = nodes_[i].next;
+        freeNode_ = nodes_[i].next;
         nodes_[i] = node;
     }
-    return firstNodeOfFrame[frame] = i;
+    return firstNodeOfFrame_[frame] = i;
 }
 
 int Lattice::putArc(int from, int word, bool isFiller, ModelScore score, ModelScore cost, int to,
@@ -80,11 +80,11 @@ int Lattice::putArc(int from, int word, bool isFiller, ModelScore score, ModelSc
         return a;
     }
     const LatticeArc arc{word, isFiller, score, cost, to, isAutoPunct, nodes_[from].firstArc};
-    int a = freeArc;
+    int a = freeArc_;
     if (a == LatticeIndexNULL) {
         a = arcs_.pushBack(arc);
     } else {
-        freeArc = arcs_[a].next;
+        freeArc_ = arcs_[a].next;
         arcs_[a] = arc;
     }
     if (to != LatticeIndexNULL) ++nodes_[to].fanIn;
@@ -92,19 +92,19 @@ int Lattice::putArc(int from, int word, bool isFiller, ModelScore score, ModelSc
 }
 
 bool Lattice::isLive(int node) const {
-    for (int i = firstNodeOfFrame[nodes_[node].frame]; i != LatticeIndexNULL; i = nodes_[i].next) {
+    for (int i = firstNodeOfFrame_[nodes_[node].frame]; i != LatticeIndexNULL; i = nodes_[i].next) {
         if (i == node) return true;
     }
     return false;
 }
 
 void Lattice::unlink(int node) {
-    int* link = &firstNodeOfFrame[nodes_[node].frame];
+    int* link = &firstNodeOfFrame_[nodes_[node].frame];
     while (*link != node) link = &nodes_[*link].next;
     *link = nodes_[node].next;
     nodes_[node].firstArc = LatticeIndexNULL;
-    nodes_[node].next = freeNode;
-    freeNode = node;
+    nodes_[node].next = freeNode_;
+    freeNode_ = node;
 }
 
 bool Lattice::removeNode(int node) {
@@ -119,8 +119,8 @@ bool Lattice::removeNode(int node) {
         const int a = steps.back().arc;
         steps.back().arc = arcs_[a].next;
         arcs_[a].to = LatticeIndexNULL;
-        arcs_[a].next = freeArc;
-        freeArc = a;
+        arcs_[a].next = freeArc_;
+        freeArc_ = a;
     };
     while (!steps.empty()) {
         const Step step = steps.back();
@@ -143,7 +143,7 @@ bool Lattice::removeNode(int node) {
 
 int Lattice::getStartFrameX() const {
     int frame = 0;
-    while (frame < getFrameN() && firstNodeOfFrame[frame] == LatticeIndexNULL) ++frame;
+    while (frame < getFrameN() && firstNodeOfFrame_[frame] == LatticeIndexNULL) ++frame;
     return frame;
 }
 
@@ -152,7 +152,7 @@ Ref<LatticeNodeIterator> Lattice::nodesAt(int frame) const {
         QEL_THROW(IllegalArgumentException, "Frame index out of range.");
     }
     Array<int> list;
-    for (int i = firstNodeOfFrame[frame]; i != LatticeIndexNULL; i = nodes_[i].next) {
+    for (int i = firstNodeOfFrame_[frame]; i != LatticeIndexNULL; i = nodes_[i].next) {
         list.pushBack(i);
     }
     return new LatticeNodeIterator(this, frame, std::move(list));
@@ -283,7 +283,7 @@ String Lattice::toString() const {
     StringBuffer text(256);
     text->append_("<Lattice arcN=\"%d\" nodeN=\"%d\" >\n", arcs_.size(), nodes_.size());
     for (int frame = 0; frame < getFrameN(); ++frame) {
-        if (firstNodeOfFrame[frame] == LatticeIndexNULL) continue;
+        if (firstNodeOfFrame_[frame] == LatticeIndexNULL) continue;
         const Ref<LatticeNodeIterator> node = nodesAt(frame);
         for (; !node->isNull(); node->next()) {
             text->append(node->toString());

@@ -58,12 +58,12 @@ public:
 
     int getNode(int frame, unsigned long long state, unsigned short inst, unsigned short final,
                 int autoPunctTokenIndex) const;
-    int getFrameN() const { return firstNodeOfFrame.size(); }
+    int getFrameN() const { return firstNodeOfFrame_.size(); }
     /// With removed ones.
     int getNodeN() const { return nodes_.size(); }
     /// From there `next` leads to the others of the frame.
     int getFirstNode(int frame) const {
-        return frame < getFrameN() ? firstNodeOfFrame[frame] : LatticeIndexNULL;
+        return frame < getFrameN() ? firstNodeOfFrame_[frame] : LatticeIndexNULL;
     }
     int getStartFrameX() const;
     Ref<LatticeNodeIterator> nodesAt(int frame) const;
@@ -81,7 +81,7 @@ private:
     /// Calls f(node) in the order of frames and chains.
     template <class F>
     void forEachNode(F f) const {
-        for (int i : firstNodeOfFrame) {
+        for (int i : firstNodeOfFrame_) {
             for (; i != LatticeIndexNULL; i = nodes_[i].next) f(i);
         }
     }
@@ -93,10 +93,10 @@ private:
     bool isLive(int node) const;
     void unlink(int node);
 
-    int freeNode = LatticeIndexNULL;
-    int freeArc = LatticeIndexNULL;
+    int freeNode_ = LatticeIndexNULL;
+    int freeArc_ = LatticeIndexNULL;
     Array<LatticeNode> nodes_;
-    Array<int> firstNodeOfFrame;
+    Array<int> firstNodeOfFrame_;
     Array<LatticeArc> arcs_;
 };
 

@@ -84,9 +84,9 @@ BbiTree::BbiNode BbiTree::BbiBounds::bestSplit(const Array<bool>& active, int ac
 }
 
 BbiTree::BbiTree(int gaussN, int depth, double threshold)
-    : GaussSelector(gaussN), depth(depth), threshold(threshold) {
+    : GaussSelector(gaussN), depth_(depth), threshold_(threshold) {
     if (depth < 0 || depth > kMaxDepth) QEL_THROW(IllegalArgumentException, "Illegal depth");
-    nodes.resize_(1 << depth, BbiNode());
+    nodes_.resize_(1 << depth, BbiNode());
     allocLeaves_();
 }
 
@@ -97,37 +97,37 @@ BbiTree::BbiTree(MixGaussMap* map, int depth, double threshold, ProgressIndicato
 }
 
 void BbiTree::allocLeaves_() {
-    leaves.removeAllElements();
-    for (int leaf = 0; leaf < 1 << depth; ++leaf) leaves.pushBack(new GaussActivation);
+    leaves_.removeAllElements();
+    for (int leaf = 0; leaf < 1 << depth_; ++leaf) leaves_.pushBack(new GaussActivation);
 }
 
 void BbiTree::construct(const GaussArray& gaussians) {
-    const BbiBounds bounds(gaussians, threshold);
+    const BbiBounds bounds(gaussians, threshold_);
     *Log::getInfo() << "Building BBI tree";
-    build(1, 0, bounds, Array<bool>(static_cast<unsigned>(modelGaussN), true),
-          std::max(static_cast<int>((2LL << depth) / 40), 1));
+    build(1, 0, bounds, Array<bool>(static_cast<unsigned>(modelGaussN_), true),
+          std::max(static_cast<int>((2LL << depth_) / 40), 1));
     long long activeN = 0;
-    for (const Ref<GaussActivation>& leaf : leaves) {
+    for (const Ref<GaussActivation>& leaf : leaves_) {
         for (const unsigned int word : leaf->words) activeN += std::popcount(word);
     }
     *Log::getInfo() << "done.\nAverage #Gaussians per leaf:"
-                    << String::valueOf(static_cast<double>(activeN) / leaves.size()) << "\n";
+                    << String::valueOf(static_cast<double>(activeN) / leaves_.size()) << "\n";
 }
 
 void BbiTree::build(int node, int level, const BbiBounds& bounds, const Array<bool>& active,
                     int dotEvery) {
     if (node % dotEvery == 0) *Log::getInfo() << ".";
-    if (level >= depth) {
-        GaussActivation& leaf = *leaves[node - (1 << depth)];
-        leaf.resize(modelGaussN);
-        for (int g = 0; g < modelGaussN; ++g) {
+    if (level >= depth_) {
+        GaussActivation& leaf = *leaves_[node - (1 << depth_)];
+        leaf.resize(modelGaussN_);
+        for (int g = 0; g < modelGaussN_; ++g) {
             if (active[g]) leaf.activate(g);
         }
         return;
     }
     const int activeN = static_cast<int>(std::count(active.begin(), active.end(), true));
-    const BbiNode split = nodes[node] = bounds.bestSplit(active, activeN);
-    dimN = std::max(dimN, split.splitDimX + 1);
+    const BbiNode split = nodes_[node] = bounds.bestSplit(active, activeN);
+    dimN_ = std::max(dimN_, split.splitDimX + 1);
     Array<bool> left(active);
     Array<bool> right(active);
     if (split.splitDimX >= 0) {
@@ -144,44 +144,44 @@ void BbiTree::build(int node, int level, const BbiBounds& bounds, const Array<bo
 
 Ref<GaussSelector> BbiTree::cloneForDifferentModeler(MixGaussMap* map,
                                                      ProgressIndicator* progress) const {
-    return new BbiTree(map, depth, threshold, progress);
+    return new BbiTree(map, depth_, threshold_, progress);
 }
 
 Ref<GaussActivation> BbiTree::score(const Vector<float>& frame) const {
-    if (frame.size() < dimN) QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
+    if (frame.size() < dimN_) QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
     int node = 1;
-    for (int level = 0; level < depth; ++level) {
-        const BbiNode& split = nodes[node];
+    for (int level = 0; level < depth_; ++level) {
+        const BbiNode& split = nodes_[node];
         const bool isRight = split.splitDimX >= 0 && frame[split.splitDimX] >= split.splitPos;
         node = 2 * node + isRight;
     }
-    return leaves[node - (1 << depth)];
+    return leaves_[node - (1 << depth_)];
 }
 
 String BbiTree::getNodeDesc(unsigned int node) const {
-    if (node == 0 || node >= 1u << depth) {
+    if (node == 0 || node >= 1u << depth_) {
         QEL_THROW(IllegalArgumentException, "Illegal node index");
     }
-    const BbiNode& split = nodes[node];
+    const BbiNode& split = nodes_[node];
     return String("SplitDimX: ") + String::valueOf(split.splitDimX) +
            " SplitPos: " + String::valueOf(split.splitPos);
 }
 
 String BbiTree::toString() const {
-    return String("GaussN: ") + String::valueOf(modelGaussN) + " Depth: " + String::valueOf(depth) +
-           " Threshold: " + String::valueOf(threshold);
+    return String("GaussN: ") + String::valueOf(modelGaussN_) +
+           " Depth: " + String::valueOf(depth_) + " Threshold: " + String::valueOf(threshold_);
 }
 
 // Gaussians, depth, threshold, splits from the root on, leaves
 void BbiTree::write(ObjectOutputStream* out) const {
-    out->write(modelGaussN);
-    out->write(depth);
-    out->write(threshold);
-    for (int node = 1; node < nodes.size(); ++node) {
-        out->write(nodes[node].splitDimX);
-        out->write(nodes[node].splitPos);
+    out->write(modelGaussN_);
+    out->write(depth_);
+    out->write(threshold_);
+    for (int node = 1; node < nodes_.size(); ++node) {
+        out->write(nodes_[node].splitDimX);
+        out->write(nodes_[node].splitPos);
     }
-    for (const Ref<GaussActivation>& leaf : leaves) leaf->write(out);
+    for (const Ref<GaussActivation>& leaf : leaves_) leaf->write(out);
 }
 
 Ref<BbiTree> BbiTree::readAndConstruct(ObjectInputStream* in) {
@@ -193,7 +193,7 @@ Ref<BbiTree> BbiTree::readAndConstruct(ObjectInputStream* in) {
     }
     // Nodes and leaves are added as they come, since a short file can claim very many.
     const Ref<BbiTree> tree(new BbiTree(gaussN, 0, threshold));
-    tree->depth = depth;
+    tree->depth_ = depth;
     for (int node = 1; node < 1 << depth; ++node) {
         BbiNode split;
         split.splitDimX = in->readInt();
@@ -201,17 +201,17 @@ Ref<BbiTree> BbiTree::readAndConstruct(ObjectInputStream* in) {
         if (split.splitDimX < -1 || split.splitDimX == INT_MAX) {
             QEL_THROW(IOException, "BbiTree: impossible dimension");
         }
-        tree->dimN = std::max(tree->dimN, split.splitDimX + 1);
-        tree->nodes.pushBack(split);
+        tree->dimN_ = std::max(tree->dimN_, split.splitDimX + 1);
+        tree->nodes_.pushBack(split);
     }
-    tree->leaves.removeAllElements();
+    tree->leaves_.removeAllElements();
     for (int leaf = 0; leaf < 1 << depth; ++leaf) {
         const Ref<GaussActivation> activation(new GaussActivation);
         activation->read(in);
         if (activation->words.size() != gaussN / 32 + 1) {
             QEL_THROW(IOException, "BbiTree: a leaf is for other Gaussians");
         }
-        tree->leaves.pushBack(activation);
+        tree->leaves_.pushBack(activation);
     }
     return tree;
 }

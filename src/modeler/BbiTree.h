@@ -43,11 +43,11 @@ private:
     void build(int node, int level, const BbiBounds& bounds, const Array<bool>& active,
                int dotEvery);
 
-    Array<BbiNode> nodes;
-    Array<Ref<GaussActivation>> leaves;
-    int depth;
-    double threshold;
-    int dimN = 0;  ///< The features that the nodes ask for.
+    Array<BbiNode> nodes_;
+    Array<Ref<GaussActivation>> leaves_;
+    int depth_;
+    double threshold_;
+    int dimN_ = 0;  ///< The features that the nodes ask for.
 };
 
 }  // namespace QEL

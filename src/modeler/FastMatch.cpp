@@ -12,80 +12,80 @@ constexpr int kVersion = 1;
 }  // namespace
 
 FastMatch::FastMatch(ModelerFeature* detailed, ModelerFeature* fastMatch)
-    : detailedModeler(detailed), fastMatchModeler(fastMatch) {
-    modelToSlot.resize_(detailed->getModelN(), fastMatch->getModelN());
+    : detailedModeler_(detailed), fastMatchModeler_(fastMatch) {
+    modelToSlot_.resize_(detailed->getModelN(), fastMatch->getModelN());
     reset();
 }
 
 void FastMatch::map(const String& detailedName, const String& fastMatchName) {
-    const int d = detailedModeler->indexOf(detailedName);
+    const int d = detailedModeler_->indexOf(detailedName);
     if (d == INDEXNULL) {
         QEL_THROW(IllegalArgumentException,
                   String("No such model in underlying detailed Modeler object: ") + detailedName);
     }
-    const int f = fastMatchModeler->indexOf(fastMatchName);
+    const int f = fastMatchModeler_->indexOf(fastMatchName);
     if (f == INDEXNULL) {
         QEL_THROW(IllegalArgumentException,
                   "No such model in underlying fast-match Modeler object");
     }
-    int slot = find(slotModels, f);
-    if (slot < 0) slot = slotModels.pushBack(f);
-    if (d >= modelToSlot.size()) modelToSlot.resize_(d + 1, fastMatchModeler->getModelN());
-    modelToSlot[d] = slot;
+    int slot = find(slotModels_, f);
+    if (slot < 0) slot = slotModels_.pushBack(f);
+    if (d >= modelToSlot_.size()) modelToSlot_.resize_(d + 1, fastMatchModeler_->getModelN());
+    modelToSlot_[d] = slot;
 }
 
 void FastMatch::reset() {
-    const int slotN = slotModels.size();
-    window.resize(lookAheadN, slotN);
+    const int slotN = slotModels_.size();
+    window_.resize(lookAheadN_, slotN);
     // Rows from before must not be taken off the new sums.
-    window.fill(ModelScore::fromRaw(0));
-    lastFrame = INDEXNULL;
-    slotScores.resize_(slotN, ModelScore::fromRaw(0));
-    lookAheadCosts.resize_(slotN, ModelScore::fromRaw(0));
-    windowSums = Array<long long>(static_cast<unsigned>(slotN), 0LL);
+    window_.fill(ModelScore::fromRaw(0));
+    lastFrame_ = INDEXNULL;
+    slotScores_.resize_(slotN, ModelScore::fromRaw(0));
+    lookAheadCosts_.resize_(slotN, ModelScore::fromRaw(0));
+    windowSums_ = Array<long long>(static_cast<unsigned>(slotN), 0LL);
 }
 
 void FastMatch::process(FeatureFrame* frame, int t) {
-    const int slotN = slotModels.size();
-    if ((lastFrame != INDEXNULL && t != lastFrame + 1) || slotScores.size() != slotN) reset();
-    fastMatchModeler->modelScore(frame, t, slotModels.data(), slotScores.data(),
-                                 static_cast<unsigned>(slotN));
-    lastFrame = t;
-    ModelScore* row = window[t % lookAheadN];
+    const int slotN = slotModels_.size();
+    if ((lastFrame_ != INDEXNULL && t != lastFrame_ + 1) || slotScores_.size() != slotN) reset();
+    fastMatchModeler_->modelScore(frame, t, slotModels_.data(), slotScores_.data(),
+                                  static_cast<unsigned>(slotN));
+    lastFrame_ = t;
+    ModelScore* row = window_[t % lookAheadN_];
     const long long worst = WORSTSCORE.raw();
     long long best = worst;
     for (int i = 0; i < slotN; ++i) {
-        const ModelScore score = min(slotScores[i], WORSTSCORE);
-        windowSums[i] += score.raw() - row[i].raw();
+        const ModelScore score = min(slotScores_[i], WORSTSCORE);
+        windowSums_[i] += score.raw() - row[i].raw();
         row[i] = score;
-        best = std::min(best, windowSums[i]);
+        best = std::min(best, windowSums_[i]);
     }
-    if (!normalizeCosts) best = 0;
+    if (!normalizeCosts_) best = 0;
     for (int i = 0; i < slotN; ++i) {
-        lookAheadCosts[i] =
-            ModelScore::fromRaw(static_cast<int>(std::min(windowSums[i] - best, worst)));
+        lookAheadCosts_[i] =
+            ModelScore::fromRaw(static_cast<int>(std::min(windowSums_[i] - best, worst)));
     }
 }
 
 void FastMatch::setLookAheadN(int n) {
     if (n < 1) QEL_THROW(IllegalArgumentException, "lookAheadN must be >= 1");
-    if (static_cast<long long>(n) * std::max(slotModels.size(), 1) > kMaxWindow) {
+    if (static_cast<long long>(n) * std::max(slotModels_.size(), 1) > kMaxWindow) {
         QEL_THROW(IOException, "FastMatch: impossible look-ahead");
     }
-    lookAheadN = n;
+    lookAheadN_ = n;
     reset();
 }
 
 // version, both modelers, slots of the models, models of the slots, window, reserved, normalisation
 void FastMatch::write(ObjectOutputStream* out) const {
     out->write(kVersion);
-    out->writeReference(detailedModeler);
-    out->writeReference(fastMatchModeler);
-    QEL::write(out, modelToSlot);
-    QEL::write(out, slotModels);
-    out->write(lookAheadN);
+    out->writeReference(detailedModeler_);
+    out->writeReference(fastMatchModeler_);
+    QEL::write(out, modelToSlot_);
+    QEL::write(out, slotModels_);
+    out->write(lookAheadN_);
     out->write(0.0f);
-    out->write(normalizeCosts);
+    out->write(normalizeCosts_);
 }
 
 Ref<FastMatch> FastMatch::readAndConstruct(ObjectInputStream* in) {
@@ -97,22 +97,22 @@ Ref<FastMatch> FastMatch::readAndConstruct(ObjectInputStream* in) {
     readNonNull(in, small);
     const Ref<FastMatch> match(new FastMatch(detailed.get(), small.get()));
     const int none = small->getModelN();
-    read(in, match->modelToSlot);
-    read(in, match->slotModels);
-    for (int model : match->slotModels) {
+    read(in, match->modelToSlot_);
+    read(in, match->slotModels_);
+    for (int model : match->slotModels_) {
         if (model < 0 || model >= none) QEL_THROW(IOException, "FastMatch: no such model");
     }
-    for (int slot : match->modelToSlot) {
-        if (slot != none && (slot < 0 || slot >= match->slotModels.size())) {
+    for (int slot : match->modelToSlot_) {
+        if (slot != none && (slot < 0 || slot >= match->slotModels_.size())) {
             QEL_THROW(IOException, "FastMatch: no such slot");
         }
     }
-    if (match->modelToSlot.size() < detailed->getModelN()) {
-        match->modelToSlot.resize_(detailed->getModelN(), none);
+    if (match->modelToSlot_.size() < detailed->getModelN()) {
+        match->modelToSlot_.resize_(detailed->getModelN(), none);
     }
     match->setLookAheadN(in->readInt());
     in->readFloat();
-    match->normalizeCosts = in->readBoolean();
+    match->normalizeCosts_ = in->readBoolean();
     return match;
 }
 
@@ -122,16 +122,16 @@ void FastMatch::saveWithoutModelers(ObjectOutputStream* out) const {
         QEL_THROW(IllegalStateException, "FastMatch is in the stream already");
     }
     out->writeReferenceHeader(this);
-    const auto isMapped = [&](int slot) { return slot >= 0 && slot < slotModels.size(); };
-    out->write(static_cast<int>(std::count_if(modelToSlot.begin(), modelToSlot.end(), isMapped)));
-    for (int d = 0; d < modelToSlot.size(); ++d) {
-        if (!isMapped(modelToSlot[d])) continue;
-        out->write(detailedModeler->nameOf(d));
-        out->write(fastMatchModeler->nameOf(slotModels[modelToSlot[d]]));
+    const auto isMapped = [&](int slot) { return slot >= 0 && slot < slotModels_.size(); };
+    out->write(static_cast<int>(std::count_if(modelToSlot_.begin(), modelToSlot_.end(), isMapped)));
+    for (int d = 0; d < modelToSlot_.size(); ++d) {
+        if (!isMapped(modelToSlot_[d])) continue;
+        out->write(detailedModeler_->nameOf(d));
+        out->write(fastMatchModeler_->nameOf(slotModels_[modelToSlot_[d]]));
     }
-    out->write(lookAheadN);
+    out->write(lookAheadN_);
     out->write(0.0f);
-    out->write(normalizeCosts);
+    out->write(normalizeCosts_);
 }
 
 Ref<FastMatch> FastMatch::loadWithoutModelers(ObjectInputStream* in, ModelerFeature* detailed,
@@ -150,7 +150,7 @@ Ref<FastMatch> FastMatch::loadWithoutModelers(ObjectInputStream* in, ModelerFeat
     }
     match->setLookAheadN(in->readInt());
     in->readFloat();
-    match->normalizeCosts = in->readBoolean();
+    match->normalizeCosts_ = in->readBoolean();
     return match;
 }
 

@@ -26,17 +26,17 @@ public:
 
     /// The slot of a detailed model, or none.
     int slotOf(int model) const {
-        return static_cast<unsigned>(model) < static_cast<unsigned>(modelToSlot.size())
-                   ? modelToSlot[model]
+        return static_cast<unsigned>(model) < static_cast<unsigned>(modelToSlot_.size())
+                   ? modelToSlot_[model]
                    : INDEXNULL;
     }
     /// The cost of a slot, 0 for none.
     ModelScore costOf(int slot) const {
-        return static_cast<unsigned>(slot) < static_cast<unsigned>(lookAheadCosts.size())
-                   ? lookAheadCosts[slot]
+        return static_cast<unsigned>(slot) < static_cast<unsigned>(lookAheadCosts_.size())
+                   ? lookAheadCosts_[slot]
                    : ModelScore::fromRaw(0);
     }
-    int getLookAheadN() const { return lookAheadN; }
+    int getLookAheadN() const { return lookAheadN_; }
 
     String toString() const override { return "<FastMatch/>"; }
     void write(ObjectOutputStream* out) const;
@@ -47,17 +47,17 @@ private:
 
     void setLookAheadN(int n);
 
-    Array<int> modelToSlot;  // The number of small models where there is none.
-    Array<int> slotModels;
-    Array<ModelScore> slotScores;
-    int lookAheadN = 4;
-    Array<ModelScore> lookAheadCosts;
-    Array<long long> windowSums;
-    SimpleMatrix<ModelScore> window;  // Frame t in row t mod lookAheadN.
-    int lastFrame = INDEXNULL;
-    bool normalizeCosts = true;
-    Ref<ModelerFeature> detailedModeler;
-    Ref<ModelerFeature> fastMatchModeler;
+    Array<int> modelToSlot_;  // The number of small models where there is none.
+    Array<int> slotModels_;
+    Array<ModelScore> slotScores_;
+    int lookAheadN_ = 4;
+    Array<ModelScore> lookAheadCosts_;
+    Array<long long> windowSums_;
+    SimpleMatrix<ModelScore> window_;  // Frame t in row t mod lookAheadN.
+    int lastFrame_ = INDEXNULL;
+    bool normalizeCosts_ = true;
+    Ref<ModelerFeature> detailedModeler_;
+    Ref<ModelerFeature> fastMatchModeler_;
 };
 
 }  // namespace QEL

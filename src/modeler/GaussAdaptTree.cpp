@@ -48,38 +48,38 @@ Ref<GaussAdaptTreeNode> GaussAdaptTreeNode::readAndConstruct(ObjectInputStream* 
 
 void GaussAdaptTree::setAcousticModel(MixGaussMap* model) {
     if (model) {
-        for (const int g : gaussIndices) {
+        for (const int g : gaussIndices_) {
             if (g < model->getGaussN()) continue;
             QEL_THROW(IllegalArgumentException, "Regression tree of a model with more Gaussians");
         }
-        dimN = model->getDimN();
+        dimN_ = model->getDimN();
     }
-    acousticModel = model;
+    acousticModel_ = model;
 }
 
 MixGaussMap& GaussAdaptTree::requireModel() const {
-    if (!acousticModel) {
+    if (!acousticModel_) {
         QEL_THROW(NoSuchElementException, "No underlying acoustic model available");
     }
-    return *acousticModel;
+    return *acousticModel_;
 }
 
 void GaussAdaptTree::add(const String& name) {
-    if (!nodes.empty()) {
+    if (!nodes_.empty()) {
         QEL_THROW(Exception,
                   "Can not add Gaussians to a previously build regression tree - reset first");
     }
-    if (!acousticModel) QEL_THROW(Exception, "No underlying acoustic model defined");
-    const Ref<MixGaussIterator> found = acousticModel->find(name);
+    if (!acousticModel_) QEL_THROW(Exception, "No underlying acoustic model defined");
+    const Ref<MixGaussIterator> found = acousticModel_->find(name);
     if (found->isNull()) QEL_THROW(Exception, "No such element: " + name);
 
     const MixGauss& mixture = found->getMixture();
-    const int oldN = gaussIndices.size();
-    gaussIndices.resize(oldN + mixture.gaussCount);
-    std::iota(gaussIndices.begin() + oldN, gaussIndices.end(), mixture.firstGauss);
-    std::inplace_merge(gaussIndices.begin(), gaussIndices.begin() + oldN, gaussIndices.end());
-    gaussIndices.removeElements(std::unique(gaussIndices.begin(), gaussIndices.end()),
-                                gaussIndices.end());
+    const int oldN = gaussIndices_.size();
+    gaussIndices_.resize(oldN + mixture.gaussCount);
+    std::iota(gaussIndices_.begin() + oldN, gaussIndices_.end(), mixture.firstGauss);
+    std::inplace_merge(gaussIndices_.begin(), gaussIndices_.begin() + oldN, gaussIndices_.end());
+    gaussIndices_.removeElements(std::unique(gaussIndices_.begin(), gaussIndices_.end()),
+                                 gaussIndices_.end());
 }
 
 void GaussAdaptTree::addAll() {
@@ -88,9 +88,9 @@ void GaussAdaptTree::addAll() {
 }
 
 void GaussAdaptTree::reset() {
-    gaussIndices.removeAllElements();
-    nodes.removeAllElements();
-    transforms.removeAllElements();
+    gaussIndices_.removeAllElements();
+    nodes_.removeAllElements();
+    transforms_.removeAllElements();
 }
 
 // Building
@@ -209,26 +209,26 @@ void GaussAdaptTree::build(int depth, int iterationN, double seed) {
     if (depth > kMaxDepth) {
         QEL_THROW(IllegalArgumentException, "illegal value for depth parameter - too large");
     }
-    if (!nodes.empty()) {
+    if (!nodes_.empty()) {
         QEL_THROW(Exception, "Can not build regression tree - reset existing one first");
     }
-    if (gaussIndices.empty()) {
+    if (gaussIndices_.empty()) {
         QEL_THROW(Exception, "Can not build regression tree - add desired GaussSets first");
     }
     const MixGaussMap& model = requireModel();
     const Ref<IWriter> log = Log::getInfo();
-    *log << "Building MLLR regression tree for " << gaussIndices.size() << " Gaussians\n[";
+    *log << "Building MLLR regression tree for " << gaussIndices_.size() << " Gaussians\n[";
     const int nodeN = depth < 0 ? 0 : (2 << depth) - 1;
     for (int i = 0; i < nodeN; ++i) log->write(i % 5 == 1 ? "+" : "-");
     log->write("]\n[");
-    Clustering clustering(model, gaussIndices, iterationN, seed);
-    createNode(0, depth, clustering, 0, gaussIndices.size() - 1);
+    Clustering clustering(model, gaussIndices_, iterationN, seed);
+    createNode(0, depth, clustering, 0, gaussIndices_.size() - 1);
     log->write("]\n");
 }
 
 int GaussAdaptTree::createNode(int level, int depth, Clustering& clustering, int left, int right) {
     const Ref<GaussAdaptTreeNode> node(new GaussAdaptTreeNode(left, right));
-    const int i = nodes.pushBack(node);
+    const int i = nodes_.pushBack(node);
     Log::getInfo()->write("|");
     if (level < depth) {
         const int middle = clustering.split(left, right);
@@ -244,23 +244,23 @@ int GaussAdaptTree::createNode(int level, int depth, Clustering& clustering, int
 
 // Gaussians, nodes
 void GaussAdaptTree::write(ObjectOutputStream* out) const {
-    QEL::write(out, gaussIndices);
-    QEL::write(out, nodes);
+    QEL::write(out, gaussIndices_);
+    QEL::write(out, nodes_);
 }
 
 Ref<GaussAdaptTree> GaussAdaptTree::readAndConstruct(ObjectInputStream* in) {
     const Ref<GaussAdaptTree> tree(new GaussAdaptTree(nullptr));
-    readElements(in, tree->gaussIndices, in->readCount());
-    for (const int g : tree->gaussIndices) {
+    readElements(in, tree->gaussIndices_, in->readCount());
+    for (const int g : tree->gaussIndices_) {
         if (g < 0) QEL_THROW(IOException, "GaussAdaptTree: no such Gaussian");
     }
     for (int n = in->readCount(); n > 0; --n) {
         Ref<GaussAdaptTreeNode> node;
         readNonNull(in, node);
-        tree->nodes.pushBack(node);
+        tree->nodes_.pushBack(node);
     }
-    const int nodeN = tree->nodes.size();
-    if (nodeN > 0 && tree->checkNode(0, 0, 0, tree->gaussIndices.size() - 1) != nodeN) {
+    const int nodeN = tree->nodes_.size();
+    if (nodeN > 0 && tree->checkNode(0, 0, 0, tree->gaussIndices_.size() - 1) != nodeN) {
         QEL_THROW(IOException, "GaussAdaptTree: nodes outside the tree");
     }
     return tree;
@@ -269,15 +269,15 @@ Ref<GaussAdaptTree> GaussAdaptTree::readAndConstruct(ObjectInputStream* in) {
 /// Refuses a subtree that `build` can't make for these positions. Returns the node behind it.
 int GaussAdaptTree::checkNode(int i, int level, int left, int right) const {
     const auto refuse = [] { QEL_THROW(IOException, "GaussAdaptTree: impossible tree"); };
-    if (level > kMaxDepth || i >= nodes.size()) refuse();
-    const GaussAdaptTreeNode& node = *nodes[i];
+    if (level > kMaxDepth || i >= nodes_.size()) refuse();
+    const GaussAdaptTreeNode& node = *nodes_[i];
     if (node.leftmost != left || node.rightmost != right) refuse();
     if (node.leftChild == GaussAdaptTreeNode::kNone &&
         node.rightChild == GaussAdaptTreeNode::kNone) {
         return i + 1;
     }
-    if (node.leftChild != i + 1 || node.leftChild >= nodes.size()) refuse();
-    const int middle = nodes[node.leftChild]->rightmost;
+    if (node.leftChild != i + 1 || node.leftChild >= nodes_.size()) refuse();
+    const int middle = nodes_[node.leftChild]->rightmost;
     if (middle < left - 1 || middle > right) refuse();
     const int next = checkNode(node.leftChild, level + 1, left, middle);
     if (node.rightChild != next) refuse();

@@ -67,13 +67,13 @@ public:
     /// One transform for all Gaussians.
     int estimateSingle(bool full);
     bool apply() override;
-    Array<Matrix<double>>& getTransforms() override { return transforms; }
+    Array<Matrix<double>>& getTransforms() override { return transforms_; }
     void setTransforms(const Array<Matrix<double>>& given) override;
     void saveTransforms(ObjectOutputStream* out) const;
     void loadTransforms(ObjectInputStream* in);
 
-    const Array<int>& getGaussIndices() const { return gaussIndices; }
-    const Array<Ref<GaussAdaptTreeNode>>& getNodes() const { return nodes; }
+    const Array<int>& getGaussIndices() const { return gaussIndices_; }
+    const Array<Ref<GaussAdaptTreeNode>>& getNodes() const { return nodes_; }
 
 private:
     class Clustering;
@@ -96,11 +96,11 @@ private:
     bool applyNode(int i);
     void applyTransform(const Matrix<double>& transform, int g);
 
-    Array<int> gaussIndices;  // In the order of the leaves.
-    Array<Ref<GaussAdaptTreeNode>> nodes;
-    Array<Matrix<double>> transforms;
-    int dimN = 0;
-    Ref<MixGaussMap> acousticModel;
+    Array<int> gaussIndices_;  // In the order of the leaves.
+    Array<Ref<GaussAdaptTreeNode>> nodes_;
+    Array<Matrix<double>> transforms_;
+    int dimN_ = 0;
+    Ref<MixGaussMap> acousticModel_;
 };
 
 }  // namespace QEL

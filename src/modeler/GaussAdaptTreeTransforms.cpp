@@ -75,26 +75,26 @@ struct GaussAdaptTree::Statistics {
 /// Calls f(statistics) for all Gaussians of a node that have data, in their order.
 template <class F>
 void GaussAdaptTree::forEachStatistics(const GaussAdaptTreeNode& node, F f) const {
-    const MixGaussDiagAccu& accus = acousticModel->requireAccus();
+    const MixGaussDiagAccu& accus = acousticModel_->requireAccus();
     Array<int> heard;
     for (int i = node.leftmost; i <= node.rightmost; ++i) {
-        if (accus.getAccuMass(gaussIndices[i]) != 0.0) heard.pushBack(gaussIndices[i]);
+        if (accus.getAccuMass(gaussIndices_[i]) != 0.0) heard.pushBack(gaussIndices_[i]);
     }
     for (int i = 0; i < heard.size(); i += Statistics::kMaxSize) {
         const int n = std::min(heard.size() - i, Statistics::kMaxSize);
-        f(Statistics(*acousticModel, &heard[i], n));
+        f(Statistics(*acousticModel_, &heard[i], n));
     }
 }
 
 void GaussAdaptTree::checkReady() const {
     requireModel();
-    if (nodes.empty()) QEL_THROW(Exception, "No regression tree available - use build() first");
+    if (nodes_.empty()) QEL_THROW(Exception, "No regression tree available - use build() first");
 }
 
 double GaussAdaptTree::getAccuMass(int first, int last) const {
-    const MixGaussDiagAccu& accus = acousticModel->requireAccus();
+    const MixGaussDiagAccu& accus = acousticModel_->requireAccus();
     double mass = 0.0;
-    for (int i = first; i <= last; ++i) mass += accus.getAccuMass(gaussIndices[i]);
+    for (int i = first; i <= last; ++i) mass += accus.getAccuMass(gaussIndices_[i]);
     return mass;
 }
 
@@ -102,12 +102,12 @@ double GaussAdaptTree::getAccuMass(int first, int last) const {
 
 int GaussAdaptTree::estimate(double minCount, bool full, ProgressIndicator* progress) {
     checkReady();
-    transforms.removeAllElements();
-    transforms.resize(nodes.size());
+    transforms_.removeAllElements();
+    transforms_.resize(nodes_.size());
     Log::getInfo()->write("Estimating MLLR transformations in regression tree nodes ...");
     int step = 0;
     if (progress) {
-        const auto count = std::count_if(nodes.begin(), nodes.end(), [&](const auto& node) {
+        const auto count = std::count_if(nodes_.begin(), nodes_.end(), [&](const auto& node) {
             return getAccuMass(node->leftmost, node->rightmost) >= minCount;
         });
         if (count > 0) step = static_cast<int>(100.0 / static_cast<double>(count) + 0.5);
@@ -123,12 +123,12 @@ int GaussAdaptTree::estimate(double minCount, bool full, ProgressIndicator* prog
 
 int GaussAdaptTree::estimateSingle(bool full) {
     checkReady();
-    return estimate(getAccuMass(nodes[0]->leftmost, nodes[0]->rightmost), full, nullptr);
+    return estimate(getAccuMass(nodes_[0]->leftmost, nodes_[0]->rightmost), full, nullptr);
 }
 
 int GaussAdaptTree::estimateNode(int i, double minCount, bool full, ProgressIndicator* progress,
                                  int step) {
-    const GaussAdaptTreeNode& node = *nodes[i];
+    const GaussAdaptTreeNode& node = *nodes_[i];
     const double mass = getAccuMass(node.leftmost, node.rightmost);
     *Log::getInfo() << " node=" << i << " gauss(" << node.leftmost << ", " << node.rightmost
                     << ") mass=" << String::valueOf(mass) << "\n";
@@ -142,7 +142,7 @@ int GaussAdaptTree::estimateNode(int i, double minCount, bool full, ProgressIndi
     }
     int ownN = 0;
     if (leftN == 0 || rightN == 0) {
-        transforms[i] = full ? estimateTrfFull(node) : estimateTrfDiag(node);
+        transforms_[i] = full ? estimateTrfFull(node) : estimateTrfDiag(node);
         ownN = 1;
     }
     if (progress) {
@@ -153,10 +153,10 @@ int GaussAdaptTree::estimateNode(int i, double minCount, bool full, ProgressIndi
 
 /// Each dimension by itself: a * mean + b.
 Matrix<double> GaussAdaptTree::estimateTrfDiag(const GaussAdaptTreeNode& node) const {
-    Array<Equations> equations(static_cast<unsigned>(dimN), Equations(2));
+    Array<Equations> equations(static_cast<unsigned>(dimN_), Equations(2));
     forEachStatistics(node, [&](const Statistics& gaussians) {
         for (int k = 0; k < gaussians.rowN; ++k) {
-            for (int d = 0; d < dimN; ++d) {
+            for (int d = 0; d < dimN_; ++d) {
                 Matrix<double>& g = equations[d].g;
                 Vector<double>& z = equations[d].z;
                 const double mean = gaussians.means[k][d];
@@ -171,28 +171,28 @@ Matrix<double> GaussAdaptTree::estimateTrfDiag(const GaussAdaptTreeNode& node) c
             }
         }
     });
-    Matrix<double> transform(1, 2 * dimN);
-    for (int d = 0; d < dimN; ++d) {
+    Matrix<double> transform(1, 2 * dimN_);
+    for (int d = 0; d < dimN_; ++d) {
         const Vector<double> solution = equations[d].solveNear({1.0, 0.0});
         transform[0][d] = solution[0];
-        transform[0][dimN + d] = solution[1];
+        transform[0][dimN_ + d] = solution[1];
     }
     return transform;
 }
 
 /// Row r makes the new value of dimension r from the whole old mean and 1.
 Matrix<double> GaussAdaptTree::estimateTrfFull(const GaussAdaptTreeNode& node) const {
-    const int n = dimN + 1;
-    Array<Equations> equations(static_cast<unsigned>(dimN), Equations(n));
+    const int n = dimN_ + 1;
+    Array<Equations> equations(static_cast<unsigned>(dimN_), Equations(n));
     forEachStatistics(node, [&](const Statistics& gaussians) {
-        for (int r = 0; r < dimN; ++r) {
+        for (int r = 0; r < dimN_; ++r) {
             for (int k = 0; k < gaussians.rowN; k += Statistics::kBlock) {
                 addProducts(gaussians, r, k, equations[r]);
             }
         }
     });
-    Matrix<double> transform(dimN, dimN ? n : 0);
-    for (int r = 0; r < dimN; ++r) {
+    Matrix<double> transform(dimN_, dimN_ ? n : 0);
+    for (int r = 0; r < dimN_; ++r) {
         Vector<double> unchanged(static_cast<unsigned>(n));
         unchanged[r] = 1.0;
         const Vector<double> solution = equations[r].solveNear(unchanged);
@@ -226,10 +226,10 @@ void GaussAdaptTree::addProducts(const Statistics& gaussians, int r, int k, Equa
 // Application
 
 bool GaussAdaptTree::apply() {
-    if (nodes.empty()) {
+    if (nodes_.empty()) {
         QEL_THROW(NoSuchElementException, "No regression tree available - use build() first");
     }
-    if (transforms.empty()) {
+    if (transforms_.empty()) {
         QEL_THROW(NoSuchElementException,
                   "No MLLR transformations available - use estimate() first");
     }
@@ -240,14 +240,14 @@ bool GaussAdaptTree::apply() {
 
 /// Transforms come from files too, and a broken one would ruin the model.
 void GaussAdaptTree::checkTransforms() const {
-    if (transforms.size() != nodes.size()) {
+    if (transforms_.size() != nodes_.size()) {
         QEL_THROW(Exception, "Mismatch between number of nodes and number of transformations");
     }
-    for (const Matrix<double>& transform : transforms) {
+    for (const Matrix<double>& transform : transforms_) {
         const Array<double>& values = transform.block();
         if (values.empty()) continue;
-        const bool isFull = transform.rows() == dimN && transform.cols() == dimN + 1;
-        const bool isDiag = transform.rows() == 1 && transform.cols() == 2 * dimN;
+        const bool isFull = transform.rows() == dimN_ && transform.cols() == dimN_ + 1;
+        const bool isDiag = transform.rows() == 1 && transform.cols() == 2 * dimN_;
         if (!isFull && !isDiag) {
             QEL_THROW(IllegalArgumentException, "MLLR transformation for another dimensionality");
         }
@@ -258,47 +258,47 @@ void GaussAdaptTree::checkTransforms() const {
 }
 
 bool GaussAdaptTree::applyNode(int i) {
-    const GaussAdaptTreeNode& node = *nodes[i];
+    const GaussAdaptTreeNode& node = *nodes_[i];
     const bool left = !node.isLeaf() && applyNode(node.leftChild);
     const bool right = !node.isLeaf() && applyNode(node.rightChild);
-    if (transforms[i].block().empty()) return left || right;
-    const int first = left ? nodes[node.leftChild]->rightmost + 1 : node.leftmost;
-    const int last = right ? nodes[node.rightChild]->leftmost - 1 : node.rightmost;
-    for (int k = first; k <= last; ++k) applyTransform(transforms[i], gaussIndices[k]);
+    if (transforms_[i].block().empty()) return left || right;
+    const int first = left ? nodes_[node.leftChild]->rightmost + 1 : node.leftmost;
+    const int last = right ? nodes_[node.rightChild]->leftmost - 1 : node.rightmost;
+    for (int k = first; k <= last; ++k) applyTransform(transforms_[i], gaussIndices_[k]);
     return true;
 }
 
 void GaussAdaptTree::applyTransform(const Matrix<double>& transform, int g) {
     Vector<float> mean;
-    acousticModel->getMean(g, mean);
-    Vector<float> moved(static_cast<unsigned>(dimN));
-    for (int r = 0; r < dimN; ++r) {
-        if (transform.rows() == dimN) {
+    acousticModel_->getMean(g, mean);
+    Vector<float> moved(static_cast<unsigned>(dimN_));
+    for (int r = 0; r < dimN_; ++r) {
+        if (transform.rows() == dimN_) {
             double sum = 0.0;
-            for (int j = 0; j < dimN; ++j) sum += static_cast<double>(mean[j]) * transform[r][j];
-            moved[r] = static_cast<float>(sum + transform[r][dimN]);
+            for (int j = 0; j < dimN_; ++j) sum += static_cast<double>(mean[j]) * transform[r][j];
+            moved[r] = static_cast<float>(sum + transform[r][dimN_]);
         } else {
-            moved[r] = static_cast<float>(transform[0][dimN + r] +
+            moved[r] = static_cast<float>(transform[0][dimN_ + r] +
                                           static_cast<double>(mean[r]) * transform[0][r]);
         }
     }
-    acousticModel->setMean(g, moved);
+    acousticModel_->setMean(g, moved);
 }
 
 void GaussAdaptTree::setTransforms(const Array<Matrix<double>>& given) {
-    if (given.size() != nodes.size()) {
+    if (given.size() != nodes_.size()) {
         QEL_THROW(Exception, "Mismatch between number of nodes and number of transformations");
     }
-    transforms = given;
+    transforms_ = given;
 }
 
 // count; for each: whether there is one, the matrix
 void GaussAdaptTree::saveTransforms(ObjectOutputStream* out) const {
-    if (transforms.empty()) {
+    if (transforms_.empty()) {
         QEL_THROW(NoSuchElementException, "No transformations available");
     }
-    out->write(transforms.size());
-    for (const Matrix<double>& transform : transforms) {
+    out->write(transforms_.size());
+    for (const Matrix<double>& transform : transforms_) {
         const bool isPresent = !transform.block().empty();
         out->write(static_cast<unsigned char>(isPresent));
         if (isPresent) QEL::write(out, transform);
@@ -306,15 +306,15 @@ void GaussAdaptTree::saveTransforms(ObjectOutputStream* out) const {
 }
 
 void GaussAdaptTree::loadTransforms(ObjectInputStream* in) {
-    if (in->readInt() != nodes.size()) {
+    if (in->readInt() != nodes_.size()) {
         QEL_THROW(Exception, "Mismatch between number of nodes and transformations");
     }
     Array<Matrix<double>> loaded;
-    loaded.resize(nodes.size());
+    loaded.resize(nodes_.size());
     for (Matrix<double>& transform : loaded) {
         if (in->readByte() != 0) read(in, transform);
     }
-    transforms.swap(loaded);
+    transforms_.swap(loaded);
 }
 
 }  // namespace QEL

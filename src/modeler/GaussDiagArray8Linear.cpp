@@ -24,15 +24,15 @@ constexpr float kTwoTo39 = 549755813888.0f;
 }  // namespace
 
 int GaussDiagArray8Linear::toDistance(int rawCost) const {
-    if (rawCost >= saturate<int>(distScale * kTwoTo39)) return INT_MAX;
-    if (rawCost <= saturate<int>(distScale * -kTwoTo39)) return INT_MIN;
-    return saturate<int>(static_cast<float>(rawCost) * 0.00390625f / distScale);
+    if (rawCost >= saturate<int>(distScale_ * kTwoTo39)) return INT_MAX;
+    if (rawCost <= saturate<int>(distScale_ * -kTwoTo39)) return INT_MIN;
+    return saturate<int>(static_cast<float>(rawCost) * 0.00390625f / distScale_);
 }
 
 Vector<int> GaussDiagArray8Linear::toDistances(const Vector<float>& costs) const {
-    const float factor = 0.00390625f / distScale;
-    const int high = saturate<int>(distScale * kTwoTo39);
-    const int low = saturate<int>(distScale * -kTwoTo39);
+    const float factor = 0.00390625f / distScale_;
+    const int high = saturate<int>(distScale_ * kTwoTo39);
+    const int low = saturate<int>(distScale_ * -kTwoTo39);
     Vector<int> distances;
     distances.resize(costs.size());
     for (int i = 0; i < costs.size(); ++i) {
@@ -45,14 +45,14 @@ Vector<int> GaussDiagArray8Linear::toDistances(const Vector<float>& costs) const
 }
 
 void GaussDiagArray8Linear::initGaussianStorage_() {
-    stride = (2 * dimN + 15) / 16 * 16;
-    codes =
-        Array<unsigned char>(static_cast<unsigned>(gaussN * stride), static_cast<unsigned char>(0));
+    stride_ = (2 * dimN_ + 15) / 16 * 16;
+    codes_ = Array<unsigned char>(static_cast<unsigned>(gaussN_ * stride_),
+                                  static_cast<unsigned char>(0));
 }
 
 void GaussDiagArray8Linear::commonEndOfConstructors() {
-    const float unit = meanRange.range * isigmaRange.max * 6.224712e-5f;
-    distScale = unit * unit;
+    const float unit = meanRange_.range * isigmaRange_.max * 6.224712e-5f;
+    distScale_ = unit * unit;
 }
 
 GaussDiagArray8Linear::GaussDiagArray8Linear(ObjectInputStream* in) {
@@ -61,16 +61,16 @@ GaussDiagArray8Linear::GaussDiagArray8Linear(ObjectInputStream* in) {
         QEL_THROW(Exception, "GaussDiagArray8Linear::loadObject cannot load serialized version " +
                                  std::to_string(version));
     }
-    dimN = in->readInt();
-    gaussN = in->readInt();
+    dimN_ = in->readInt();
+    gaussN_ = in->readInt();
     const int meanBits = in->readInt();
     const int isigmaBits = in->readInt();
-    if (dimN < 0 || dimN > kMaxDimN || gaussN < 0 || gaussN > kMaxGaussN) {
+    if (dimN_ < 0 || dimN_ > kMaxDimN || gaussN_ < 0 || gaussN_ > kMaxGaussN) {
         QEL_THROW(IOException, "GaussDiagArray8Linear: impossible size");
     }
-    const int rowSize = 2 * dimN;
+    const int rowSize = 2 * dimN_;
     Array<unsigned char> stored;
-    readElements(in, stored, gaussN * rowSize);
+    readElements(in, stored, gaussN_ * rowSize);
     for (int i = 0; i < stored.size(); i += 2) {
         stored[i] = static_cast<unsigned char>(rescaledCode(stored[i], meanBits, kMeanBits));
         stored[i + 1] =
@@ -80,33 +80,33 @@ GaussDiagArray8Linear::GaussDiagArray8Linear(ObjectInputStream* in) {
         }
     }
     initGaussianStorage_();
-    for (int g = 0; g < gaussN; ++g) std::copy_n(stored.data() + g * rowSize, rowSize, codesOf(g));
+    for (int g = 0; g < gaussN_; ++g) std::copy_n(stored.data() + g * rowSize, rowSize, codesOf(g));
     const float meanMin = in->readFloat();
-    meanRange.set(meanMin, in->readFloat());
-    isigmaRange.set(0.0f, in->readFloat());
-    *Log::getInfo() << "GaussDiagArray8Linear:: meanRange=[" << String::valueOf(meanRange.min)
-                    << ", " << String::valueOf(meanRange.max) << "] ivarRange=["
+    meanRange_.set(meanMin, in->readFloat());
+    isigmaRange_.set(0.0f, in->readFloat());
+    *Log::getInfo() << "GaussDiagArray8Linear:: meanRange=[" << String::valueOf(meanRange_.min)
+                    << ", " << String::valueOf(meanRange_.max) << "] ivarRange=["
                     << String::valueOf(0) << ", "
-                    << String::valueOf(isigmaRange.max * isigmaRange.max) << "]\n";
+                    << String::valueOf(isigmaRange_.max * isigmaRange_.max) << "]\n";
     commonEndOfConstructors();
 }
 
 GaussDiagArray8Linear::GaussDiagArray8Linear(const Matrix<float>& means, const Matrix<float>& ivars,
                                              float meanQuantil, float ivarQuantil)
-    : dimN(means.cols()), gaussN(means.rows()) {
+    : dimN_(means.cols()), gaussN_(means.rows()) {
     checkQuantil(ivarQuantil);
-    if (ivars.rows() != gaussN || ivars.cols() != dimN || dimN > kMaxDimN) {
+    if (ivars.rows() != gaussN_ || ivars.cols() != dimN_ || dimN_ > kMaxDimN) {
         QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
     }
-    meanRange = meanRangeOf(means, meanQuantil);
+    meanRange_ = meanRangeOf(means, meanQuantil);
     const QuantileSelector<float> ivarValues(ivars.block());
-    isigmaRange.set(0.0f, std::sqrt(ivarValues.getQuantile(1.0f - ivarQuantil)));
+    isigmaRange_.set(0.0f, std::sqrt(ivarValues.getQuantile(1.0f - ivarQuantil)));
     initGaussianStorage_();
     double meanError = 0;
     double ivarError = 0;
-    for (int g = 0; g < gaussN; ++g) {
-        for (int d = 0; d < dimN; ++d) {
-            codesOf(g)[2 * d] = meanRange.codeOf(means[g][d]);
+    for (int g = 0; g < gaussN_; ++g) {
+        for (int d = 0; d < dimN_; ++d) {
+            codesOf(g)[2 * d] = meanRange_.codeOf(means[g][d]);
             codesOf(g)[2 * d + 1] = isigmaCode(ivars[g][d]);
             const float meanDiff = means[g][d] - getMeanScalar(g, d);
             const float ivarDiff = ivars[g][d] - getIsigma(g, d) * getIsigma(g, d);
@@ -114,13 +114,13 @@ GaussDiagArray8Linear::GaussDiagArray8Linear(const Matrix<float>& means, const M
             ivarError += static_cast<double>(ivarDiff * ivarDiff);
         }
     }
-    const double n = static_cast<double>(gaussN) * dimN;
+    const double n = static_cast<double>(gaussN_) * dimN_;
     const auto text = [](auto x) { return String::valueOf(x); };
     *Log::getInfo() << "isigma cb size=" << text(64) << "\nivar value range ["
                     << text(ivarValues.getQuantile(0.0f)) << ","
                     << text(ivarValues.getQuantile(1.0f)) << "]\nquantization range using 0/"
                     << text(1.0f - ivarQuantil) << " ivar quantil: ivar range=[" << text(0.0f)
-                    << "," << text(isigmaRange.max * isigmaRange.max)
+                    << "," << text(isigmaRange_.max * isigmaRange_.max)
                     << "]\nmeanMSE=" << text(meanError / n) << " ivarMSE=" << text(ivarError / n)
                     << "\n";
     commonEndOfConstructors();
@@ -129,44 +129,44 @@ GaussDiagArray8Linear::GaussDiagArray8Linear(const Matrix<float>& means, const M
 void GaussDiagArray8Linear::copyContentsFrom(const GaussDiagArray8Linear& src,
                                              const Array<unsigned int>& rows) {
     GaussDiagArray8Linear copy(src);
-    copy.gaussN = rows.size();
+    copy.gaussN_ = rows.size();
     copy.initGaussianStorage_();
     for (int g = 0; g < rows.size(); ++g) {
-        std::copy_n(src.codesOf(static_cast<int>(rows[g])), src.stride, copy.codesOf(g));
+        std::copy_n(src.codesOf(static_cast<int>(rows[g])), src.stride_, copy.codesOf(g));
     }
     *this = copy;
 }
 
 void GaussDiagArray8Linear::getMean(int g, Vector<float>& out) const {
-    out.resize(dimN);
-    for (int d = 0; d < dimN; ++d) out[d] = getMeanScalar(g, d);
+    out.resize(dimN_);
+    for (int d = 0; d < dimN_; ++d) out[d] = getMeanScalar(g, d);
 }
 
 void GaussDiagArray8Linear::getInvCov(int g, Vector<float>& out) const {
-    out.resize(dimN);
-    for (int d = 0; d < dimN; ++d) out[d] = getIsigma(g, d) * getIsigma(g, d);
+    out.resize(dimN_);
+    for (int d = 0; d < dimN_; ++d) out[d] = getIsigma(g, d) * getIsigma(g, d);
 }
 
 void GaussDiagArray8Linear::setMean(int g, const Vector<float>& mean) {
-    if (mean.size() != dimN) QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
-    for (int d = 0; d < dimN; ++d) codesOf(g)[2 * d] = meanRange.codeOf(mean[d]);
+    if (mean.size() != dimN_) QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
+    for (int d = 0; d < dimN_; ++d) codesOf(g)[2 * d] = meanRange_.codeOf(mean[d]);
 }
 
 void GaussDiagArray8Linear::setInvCov(int g, const Vector<float>& ivar) {
-    if (ivar.size() != dimN) QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
-    for (int d = 0; d < dimN; ++d) codesOf(g)[2 * d + 1] = isigmaCode(ivar[d]);
+    if (ivar.size() != dimN_) QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
+    for (int d = 0; d < dimN_; ++d) codesOf(g)[2 * d + 1] = isigmaCode(ivar[d]);
 }
 
 void GaussDiagArray8Linear::prepareFeature(const float* x, unsigned char (&out)[kMaxDimN]) const {
-    for (int d = 0; d < dimN; ++d) out[d] = meanRange.codeOf(x[d]);
+    for (int d = 0; d < dimN_; ++d) out[d] = meanRange_.codeOf(x[d]);
 }
 
 #ifdef __x86_64__
 
 void GaussDiagArray8Linear::squaredDeviations(const float* x, int g, float* out) const {
-    const __m128 min = _mm_set1_ps(meanRange.min);
-    const __m128 meanStep = _mm_set1_ps(meanRange.step());
-    const __m128 isigmaStep = _mm_set1_ps(isigmaRange.step());
+    const __m128 min = _mm_set1_ps(meanRange_.min);
+    const __m128 meanStep = _mm_set1_ps(meanRange_.step());
+    const __m128 isigmaStep = _mm_set1_ps(isigmaRange_.step());
     const auto square = [&](__m128i mean, __m128i isigma, int d) {
         const __m128 value = _mm_sub_ps(_mm_loadu_ps(x + d), min);
         const __m128 diff = _mm_sub_ps(value, _mm_mul_ps(meanStep, _mm_cvtepi32_ps(mean)));
@@ -174,7 +174,7 @@ void GaussDiagArray8Linear::squaredDeviations(const float* x, int g, float* out)
         _mm_storeu_ps(out + d, _mm_mul_ps(deviation, deviation));
     };
     const __m128i zero = _mm_setzero_si128();
-    for (int d = 0; d < dimN; d += 8) {
+    for (int d = 0; d < dimN_; d += 8) {
         const __m128i pairs = _mm_loadu_si128(reinterpret_cast<const __m128i*>(codesOf(g) + 2 * d));
         const __m128i means = _mm_and_si128(pairs, _mm_set1_epi16(255));
         const __m128i isigmas = _mm_srli_epi16(pairs, 8);
@@ -198,17 +198,17 @@ int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, 
         sums = _mm_add_epi32(sums, _mm_madd_epi16(deviation, deviation));
     };
     // A lane holds the terms of 16 dimensions.
-    for (; dimN <= 64 && g + 4 <= end; g += 4) {
+    for (; dimN_ <= 64 && g + 4 <= end; g += 4) {
         const unsigned char* c = codesOf(g);
         __m128i a = _mm_setzero_si128();
         __m128i b = a;
         __m128i e = a;
         __m128i f = a;
-        for (int d = 0; d < dimN; d += 8) {
+        for (int d = 0; d < dimN_; d += 8) {
             addTerms(a, c, d);
-            addTerms(b, c + stride, d);
-            addTerms(e, c + 2 * stride, d);
-            addTerms(f, c + 3 * stride, d);
+            addTerms(b, c + stride_, d);
+            addTerms(e, c + 2 * stride_, d);
+            addTerms(f, c + 3 * stride_, d);
         }
         const __m128i start = _mm_loadu_si128(reinterpret_cast<const __m128i*>(starts + g));
         const __m128i all = _mm_or_si128(_mm_or_si128(a, b), _mm_or_si128(e, f));
@@ -257,20 +257,20 @@ int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, 
 
 void GaussDiagArray8Linear::write(ObjectOutputStream* out) const {
     out->write(0);
-    out->write(dimN);
-    out->write(gaussN);
+    out->write(dimN_);
+    out->write(gaussN_);
     out->write(kMeanBits);
     out->write(kIsigmaBits);
-    for (int g = 0; g < gaussN; ++g) {
-        out->write(reinterpret_cast<const char*>(codesOf(g)), static_cast<unsigned>(2 * dimN));
+    for (int g = 0; g < gaussN_; ++g) {
+        out->write(reinterpret_cast<const char*>(codesOf(g)), static_cast<unsigned>(2 * dimN_));
     }
-    out->write(meanRange.min);
-    out->write(meanRange.max);
-    out->write(isigmaRange.max);
+    out->write(meanRange_.min);
+    out->write(meanRange_.max);
+    out->write(isigmaRange_.max);
 }
 
 void GaussDiagArray8Linear::reportMemoryLocal(const RefObject* owner, MemoryReport* report) const {
-    if (codes.capacity() > 0) report->increment(owner, codes.capacity(), 1);
+    if (codes_.capacity() > 0) report->increment(owner, codes_.capacity(), 1);
 }
 
 }  // namespace QEL

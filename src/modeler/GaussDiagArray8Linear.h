@@ -48,13 +48,13 @@ public:
     void write(ObjectOutputStream* out) const;
     void reportMemoryLocal(const RefObject* owner, MemoryReport* report) const;
 
-    int getDimN() const { return dimN; }
-    int getGaussN() const { return gaussN; }
+    int getDimN() const { return dimN_; }
+    int getGaussN() const { return gaussN_; }
     /// What one unit of distance costs.
-    float getDistScale() const { return distScale; }
+    float getDistScale() const { return distScale_; }
 
-    float getMeanScalar(int g, int d) const { return meanRange.valueOf(codesOf(g)[2 * d]); }
-    float getIsigma(int g, int d) const { return isigmaRange.valueOf(codesOf(g)[2 * d + 1]); }
+    float getMeanScalar(int g, int d) const { return meanRange_.valueOf(codesOf(g)[2 * d]); }
+    float getIsigma(int g, int d) const { return isigmaRange_.valueOf(codesOf(g)[2 * d + 1]); }
     /// What each dimension of a frame adds to the cost. Touches both arrays up to a multiple of 8.
     void squaredDeviations(const float* x, int g, float* out) const;
     void getMean(int g, Vector<float>& out) const;
@@ -71,7 +71,7 @@ public:
     Vector<int> toDistances(const Vector<float>& costs) const;
     ModelScore toCost(int distance) const {
         return ModelScore::fromRaw(
-            saturate<int>(static_cast<float>(distance) * (distScale * 256.0f)));
+            saturate<int>(static_cast<float>(distance) * (distScale_ * 256.0f)));
     }
 
     /// The start plus the distance of a coded frame, at most 2^31 - 1. Looks no further once that
@@ -88,20 +88,20 @@ public:
         };
         const unsigned char* c = codesOf(g);
         int d = 0;
-        for (; d + 4 <= dimN; d += 4, c += 8) {
+        for (; d + 4 <= dimN_; d += 4, c += 8) {
             const std::uint32_t terms = term(frame + d, c, 0) + term(frame + d, c, 1) +
                                         term(frame + d, c, 2) + term(frame + d, c, 3);
             if (terms >= room) return beyond(terms);
             room -= terms;
         }
-        if (d + 2 <= dimN) {
+        if (d + 2 <= dimN_) {
             const std::uint32_t terms = term(frame + d, c, 0) + term(frame + d, c, 1);
             if (terms >= room) return beyond(terms);
             room -= terms;
             d += 2;
             c += 4;
         }
-        if (d < dimN) {
+        if (d < dimN_) {
             const std::uint32_t terms = term(frame + d, c, 0);
             if (terms >= room) return beyond(terms);
             room -= terms;
@@ -124,20 +124,22 @@ private:
         return static_cast<std::uint32_t>(x * x);
     }
     const unsigned char* codesOf(int g) const {
-        return codes.data() + static_cast<std::ptrdiff_t>(g) * stride;
+        return codes_.data() + static_cast<std::ptrdiff_t>(g) * stride_;
     }
-    unsigned char* codesOf(int g) { return codes.data() + static_cast<std::ptrdiff_t>(g) * stride; }
-    unsigned char isigmaCode(float ivar) const { return isigmaRange.codeOf(std::sqrt(ivar)); }
+    unsigned char* codesOf(int g) {
+        return codes_.data() + static_cast<std::ptrdiff_t>(g) * stride_;
+    }
+    unsigned char isigmaCode(float ivar) const { return isigmaRange_.codeOf(std::sqrt(ivar)); }
     void initGaussianStorage_();
     void commonEndOfConstructors();
 
-    int stride = 0;  ///< Bytes of a Gaussian, a multiple of 16.
-    int dimN = 0;
-    int gaussN = 0;
-    Array<unsigned char> codes;  ///< For each dimension the mean, then the inverse sigma.
-    LinearRange<255> meanRange;
-    LinearRange<63> isigmaRange;  ///< From 0 on.
-    float distScale = 0.0f;
+    int stride_ = 0;  ///< Bytes of a Gaussian, a multiple of 16.
+    int dimN_ = 0;
+    int gaussN_ = 0;
+    Array<unsigned char> codes_;  ///< For each dimension the mean, then the inverse sigma.
+    LinearRange<255> meanRange_;
+    LinearRange<63> isigmaRange_;  ///< From 0 on.
+    float distScale_ = 0.0f;
 };
 
 }  // namespace QEL

@@ -22,10 +22,10 @@ public:
     GaussEuclidArray8Linear(const Matrix<float>& means, float quantil);
     void write(ObjectOutputStream* out) const;
 
-    int getDimN() const { return dimN; }
-    int getGaussN() const { return gaussN; }
+    int getDimN() const { return dimN_; }
+    int getGaussN() const { return gaussN_; }
     /// What one unit of distance is as a square of values.
-    float getStepSquared() const { return values.step() * values.step(); }
+    float getStepSquared() const { return values_.step() * values_.step(); }
     Vector<float> getMean(int gauss) const;
     void setMean(int gauss, const Vector<float>& mean);
 
@@ -42,17 +42,17 @@ public:
 
 private:
     unsigned char* codesOf(int gauss) {
-        return codes.data() + static_cast<std::ptrdiff_t>(gauss) * dimN;
+        return codes_.data() + static_cast<std::ptrdiff_t>(gauss) * dimN_;
     }
     const unsigned char* codesOf(int gauss) const {
-        return codes.data() + static_cast<std::ptrdiff_t>(gauss) * dimN;
+        return codes_.data() + static_cast<std::ptrdiff_t>(gauss) * dimN_;
     }
     void initGaussianStorage_();
 
-    int dimN = 0;
-    int gaussN = 0;
-    Array<unsigned char> codes;
-    LinearRange<255> values;
+    int dimN_ = 0;
+    int gaussN_ = 0;
+    Array<unsigned char> codes_;
+    LinearRange<255> values_;
 };
 
 }  // namespace QEL

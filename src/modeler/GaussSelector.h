@@ -29,7 +29,7 @@ class GaussSelector : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/modeler/GaussSelector", RefObject)
 
 public:
-    explicit GaussSelector(int modelGaussN = 0) : modelGaussN(modelGaussN) {}
+    explicit GaussSelector(int modelGaussN = 0) : modelGaussN_(modelGaussN) {}
     static Ref<GaussSelector> loadObject(ObjectInputStream* in);
 
     /// The same kind of selector over another model. `progress` may be null.
@@ -43,10 +43,10 @@ public:
     virtual bool wouldSelectionSaveTime(int evaluations) const = 0;
     virtual void write(ObjectOutputStream* out) const = 0;
 
-    int getModelGaussN() const { return modelGaussN; }
+    int getModelGaussN() const { return modelGaussN_; }
 
 protected:
-    int modelGaussN;
+    int modelGaussN_;
 };
 
 }  // namespace QEL

@@ -125,12 +125,12 @@ struct MixGaussDiagAccu::MeanQuantizer {
 
 MixGaussDiagAccu::MixGaussDiagAccu(int mixtureN, int gaussN, int dimN, bool shallAccuVars,
                                    int meanQuantBitN)
-    : gaussMass(static_cast<unsigned>(gaussN)),
-      meanSums(gaussN, dimN),
-      meanQuantBitN(meanQuantBitN) {
-    mixtureWeightSums.resize(mixtureN);
-    firstGauss.resize(mixtureN);
-    if (shallAccuVars) varSums = meanSums;
+    : gaussMass_(static_cast<unsigned>(gaussN)),
+      meanSums_(gaussN, dimN),
+      meanQuantBitN_(meanQuantBitN) {
+    mixtureWeightSums_.resize(mixtureN);
+    firstGauss_.resize(mixtureN);
+    if (shallAccuVars) varSums_ = meanSums_;
 }
 
 MixGaussDiagAccu::MixGaussDiagAccu(const MixGaussMap* map, bool shallAccuVars, int meanQuantBitN)
@@ -138,59 +138,59 @@ MixGaussDiagAccu::MixGaussDiagAccu(const MixGaussMap* map, bool shallAccuVars, i
                        meanQuantBitN) {
     for (int i = 0; i < map->getModelN(); ++i) {
         const MixGauss& mixture = mixtureOf(*map, i);
-        mixtureWeightSums[i] = Vector<ModelScore>(static_cast<unsigned>(mixture.gaussCount));
-        firstGauss[i] = mixture.firstGauss;
+        mixtureWeightSums_[i] = Vector<ModelScore>(static_cast<unsigned>(mixture.gaussCount));
+        firstGauss_[i] = mixture.firstGauss;
     }
 }
 
 MixGaussDiagAccu::MixGaussDiagAccu(const MixGaussMap* map, bool shallAccuVars, int meanQuantBitN,
                                    const Array<int>& mixtures)
-    : isSparse(true), meanQuantBitN(meanQuantBitN) {
-    gaussIndexMap.resize_(map->getGaussN(), -1);
-    mixtureIndexMap.resize_(map->getModelN(), -1);
+    : isSparse_(true), meanQuantBitN_(meanQuantBitN) {
+    gaussIndexMap_.resize_(map->getGaussN(), -1);
+    mixtureIndexMap_.resize_(map->getModelN(), -1);
     int heldN = 0;
     for (const int i : mixtures) {
         const MixGauss& mixture = mixtureOf(*map, i);
-        mixtureIndexMap[i] = firstGauss.pushBack(heldN);
-        mixtureWeightSums.pushBack(Vector<ModelScore>(static_cast<unsigned>(mixture.gaussCount)));
+        mixtureIndexMap_[i] = firstGauss_.pushBack(heldN);
+        mixtureWeightSums_.pushBack(Vector<ModelScore>(static_cast<unsigned>(mixture.gaussCount)));
         for (int k = 0; k < mixture.gaussCount; ++k) {
-            gaussIndexMap[mixture.firstGauss + k] = heldN++;
+            gaussIndexMap_[mixture.firstGauss + k] = heldN++;
         }
     }
-    gaussMass = Vector<ModelScore>(static_cast<unsigned>(heldN));
-    meanSums = SimpleMatrix<ModelScore>(heldN, map->getDimN());
-    if (shallAccuVars) varSums = meanSums;
+    gaussMass_ = Vector<ModelScore>(static_cast<unsigned>(heldN));
+    meanSums_ = SimpleMatrix<ModelScore>(heldN, map->getDimN());
+    if (shallAccuVars) varSums_ = meanSums_;
 }
 
 Ref<MixGaussDiagAccu> MixGaussDiagAccu::copy() const {
-    const Ref<MixGaussDiagAccu> accu(new MixGaussDiagAccu(0, 0, 0, false, meanQuantBitN));
-    accu->mixtureWeightSums = mixtureWeightSums;
-    accu->firstGauss = firstGauss;
-    accu->gaussMass = gaussMass;
-    accu->meanSums = meanSums;
-    accu->varSums = varSums;
-    accu->isSparse = isSparse;
+    const Ref<MixGaussDiagAccu> accu(new MixGaussDiagAccu(0, 0, 0, false, meanQuantBitN_));
+    accu->mixtureWeightSums_ = mixtureWeightSums_;
+    accu->firstGauss_ = firstGauss_;
+    accu->gaussMass_ = gaussMass_;
+    accu->meanSums_ = meanSums_;
+    accu->varSums_ = varSums_;
+    accu->isSparse_ = isSparse_;
     accu->massThreshold = massThreshold;
-    accu->gaussIndexMap = gaussIndexMap;
-    accu->mixtureIndexMap = mixtureIndexMap;
+    accu->gaussIndexMap_ = gaussIndexMap_;
+    accu->mixtureIndexMap_ = mixtureIndexMap_;
     return accu;
 }
 
 // What is held
 
 int MixGaussDiagAccu::getHeldGauss(int gauss) const {
-    if (isSparse) return entryOf(gaussIndexMap, gauss);
-    return gauss < 0 || gauss >= gaussMass.size() ? -1 : gauss;
+    if (isSparse_) return entryOf(gaussIndexMap_, gauss);
+    return gauss < 0 || gauss >= gaussMass_.size() ? -1 : gauss;
 }
 
 int MixGaussDiagAccu::getHeldMixture(int mixture) const {
-    if (isSparse) return entryOf(mixtureIndexMap, mixture);
+    if (isSparse_) return entryOf(mixtureIndexMap_, mixture);
     return mixture < 0 || mixture >= getMixtureN() ? -1 : mixture;
 }
 
 bool MixGaussDiagAccu::isFor(const MixGaussMap& map) const {
-    const int gaussN = isSparse ? gaussIndexMap.size() : gaussMass.size();
-    const int mixtureN = isSparse ? mixtureIndexMap.size() : getMixtureN();
+    const int gaussN = isSparse_ ? gaussIndexMap_.size() : gaussMass_.size();
+    const int mixtureN = isSparse_ ? mixtureIndexMap_.size() : getMixtureN();
     if (getDimN() != map.getDimN() || gaussN != map.getGaussN() || mixtureN != map.getModelN()) {
         return false;
     }
@@ -198,8 +198,8 @@ bool MixGaussDiagAccu::isFor(const MixGaussMap& map) const {
         const int held = getHeldMixture(i);
         if (held < 0) continue;
         const MixGauss& mixture = map.getMixture(i);
-        if (mixtureWeightSums[held].size() != mixture.gaussCount) return false;
-        if (!isSparse && firstGauss[held] != mixture.firstGauss) return false;
+        if (mixtureWeightSums_[held].size() != mixture.gaussCount) return false;
+        if (!isSparse_ && firstGauss_[held] != mixture.firstGauss) return false;
     }
     return true;
 }
@@ -207,24 +207,24 @@ bool MixGaussDiagAccu::isFor(const MixGaussMap& map) const {
 // Sums
 
 std::array<MixGaussDiagAccu::Sums, 3> MixGaussDiagAccu::sumsOf(int held) {
-    return {Sums{&gaussMass[held], 1},
-            Sums{meanSums.row(held), static_cast<std::size_t>(meanSums.cols())},
-            Sums{varSums.row(held), static_cast<std::size_t>(varSums.cols())}};
+    return {Sums{&gaussMass_[held], 1},
+            Sums{meanSums_.row(held), static_cast<std::size_t>(meanSums_.cols())},
+            Sums{varSums_.row(held), static_cast<std::size_t>(varSums_.cols())}};
 }
 
 template <class F>
 void MixGaussDiagAccu::forEachSum(F f) {
-    std::for_each(gaussMass.begin(), gaussMass.end(), f);
-    std::for_each(meanSums.block().begin(), meanSums.block().end(), f);
-    std::for_each(varSums.block().begin(), varSums.block().end(), f);
-    for (Vector<ModelScore>& sums : mixtureWeightSums) std::for_each(sums.begin(), sums.end(), f);
+    std::for_each(gaussMass_.begin(), gaussMass_.end(), f);
+    std::for_each(meanSums_.block().begin(), meanSums_.block().end(), f);
+    std::for_each(varSums_.block().begin(), varSums_.block().end(), f);
+    for (Vector<ModelScore>& sums : mixtureWeightSums_) std::for_each(sums.begin(), sums.end(), f);
 }
 
 void MixGaussDiagAccu::accu(const Fixed16* x, int dimN, int mixture, const Array<Fixed16>& gammas) {
     if (dimN != getDimN()) QEL_THROW(IllegalArgumentException, "Illegal dimensionality");
     const int m = getHeldMixture(mixture);
     if (m < 0) return;
-    Vector<ModelScore>& weightSums = mixtureWeightSums[m];
+    Vector<ModelScore>& weightSums = mixtureWeightSums_[m];
     if (gammas.size() != weightSums.size()) {
         QEL_THROW(IllegalArgumentException, "Mismatch in mixture size");
     }
@@ -235,16 +235,16 @@ void MixGaussDiagAccu::accu(const Fixed16* x, int dimN, int mixture, const Array
             std::for_each(weightSums.begin(), weightSums.end(), halve);
         }
         weightSums[k] += ModelScore::fromRaw(share);
-        addFrame(x, firstGauss[m] + k, share);
+        addFrame(x, firstGauss_[m] + k, share);
     }
 }
 
 void MixGaussDiagAccu::addFrame(const Fixed16* x, int held, int share) {
-    ModelScore* means = meanSums.row(held);
-    ModelScore* vars = getShallAccuVars() ? varSums.row(held) : nullptr;
+    ModelScore* means = meanSums_.row(held);
+    ModelScore* vars = getShallAccuVars() ? varSums_.row(held) : nullptr;
     const auto forEachAddition = [&](auto add) {
-        add(gaussMass[held], share);
-        for (int d = 0; d < meanSums.cols(); ++d) {
+        add(gaussMass_[held], share);
+        for (int d = 0; d < meanSums_.cols(); ++d) {
             const int value = x[d].raw() >> 8;
             const int weighted = product(value, share);
             add(means[d], weighted);
@@ -262,21 +262,22 @@ void MixGaussDiagAccu::addFrame(const Fixed16* x, int held, int share) {
 }
 
 void MixGaussDiagAccu::addAccu(MixGaussDiagAccu* other) {
-    if (other->getMixtureN() != getMixtureN() || other->meanSums.rows() != meanSums.rows() ||
-        other->getDimN() != getDimN() || other->isSparse != isSparse ||
-        !(other->mixtureIndexMap == mixtureIndexMap) || !(other->gaussIndexMap == gaussIndexMap)) {
+    if (other->getMixtureN() != getMixtureN() || other->meanSums_.rows() != meanSums_.rows() ||
+        other->getDimN() != getDimN() || other->isSparse_ != isSparse_ ||
+        !(other->mixtureIndexMap_ == mixtureIndexMap_) ||
+        !(other->gaussIndexMap_ == gaussIndexMap_)) {
         QEL_THROW(IllegalArgumentException, "Illegal dimensionality");
     }
     for (int m = 0; m < getMixtureN(); ++m) {
-        if (other->mixtureWeightSums[m].size() != mixtureWeightSums[m].size()) {
+        if (other->mixtureWeightSums_[m].size() != mixtureWeightSums_[m].size()) {
             QEL_THROW(IllegalArgumentException, "Mismatch between source vectors sizes");
         }
     }
-    *Log::getInfo() << "MERGE SPARSE=" << (isSparse ? "true" : "false") << "\n";
+    *Log::getInfo() << "MERGE SPARSE=" << (isSparse_ ? "true" : "false") << "\n";
     if (other->hasMass() && !other->getShallAccuVars()) setShallAccuVars(false);
-    for (int g = 0; g < gaussMass.size(); ++g) addTogether(sumsOf(g), other->sumsOf(g));
+    for (int g = 0; g < gaussMass_.size(); ++g) addTogether(sumsOf(g), other->sumsOf(g));
     for (int m = 0; m < getMixtureN(); ++m) {
-        addTogether<1>({spanOf(mixtureWeightSums[m])}, {spanOf(other->mixtureWeightSums[m])});
+        addTogether<1>({spanOf(mixtureWeightSums_[m])}, {spanOf(other->mixtureWeightSums_[m])});
     }
 }
 
@@ -297,9 +298,9 @@ void MixGaussDiagAccu::setAccu(int gauss, ModelScore mass, const Vector<ModelSco
     }
     const int held = getHeldGauss(gauss);
     if (held < 0) return;
-    gaussMass[held] = mass;
-    std::copy(means.begin(), means.end(), meanSums.row(held));
-    if (getShallAccuVars()) std::copy(vars.begin(), vars.end(), varSums.row(held));
+    gaussMass_[held] = mass;
+    std::copy(means.begin(), means.end(), meanSums_.row(held));
+    if (getShallAccuVars()) std::copy(vars.begin(), vars.end(), varSums_.row(held));
 }
 
 void MixGaussDiagAccu::scale(float maxMass) {
@@ -313,13 +314,13 @@ void MixGaussDiagAccu::scale(float maxMass) {
 }
 
 bool MixGaussDiagAccu::hasMass() const {
-    return std::any_of(gaussMass.begin(), gaussMass.end(),
+    return std::any_of(gaussMass_.begin(), gaussMass_.end(),
                        [](ModelScore mass) { return mass != ModelScore{}; });
 }
 
 long long MixGaussDiagAccu::getWideMass() const {
     long long total = 0;
-    for (const ModelScore mass : gaussMass) total += mass.raw();
+    for (const ModelScore mass : gaussMass_) total += mass.raw();
     return total;
 }
 
@@ -329,9 +330,9 @@ ModelScore MixGaussDiagAccu::getTotalMass() const {
 
 void MixGaussDiagAccu::setShallAccuVars(bool value) {
     if (!value) {
-        varSums = {};
+        varSums_ = {};
     } else if (!getShallAccuVars() && !hasMass()) {
-        varSums = SimpleMatrix<ModelScore>(meanSums.rows(), meanSums.cols());
+        varSums_ = SimpleMatrix<ModelScore>(meanSums_.rows(), meanSums_.cols());
     }
 }
 
@@ -339,7 +340,7 @@ void MixGaussDiagAccu::setShallAccuVars(bool value) {
 
 double MixGaussDiagAccu::getAccuMass(int gauss) const {
     const int held = getHeldGauss(gauss);
-    return held < 0 ? 0.0 : gaussMass[held].raw() * kUnit;
+    return held < 0 ? 0.0 : gaussMass_[held].raw() * kUnit;
 }
 
 Vector<double> MixGaussDiagAccu::getAccuMean(int gauss) const {
@@ -347,7 +348,7 @@ Vector<double> MixGaussDiagAccu::getAccuMean(int gauss) const {
     if (held < 0) {
         QEL_THROW(IllegalArgumentException, "No accumulator available for this model");
     }
-    return toDoubles(meanSums.row(held), meanSums.cols());
+    return toDoubles(meanSums_.row(held), meanSums_.cols());
 }
 
 void MixGaussDiagAccu::getAccuMean(int gauss, Vector<double>& out) const {
@@ -362,7 +363,7 @@ Vector<double> MixGaussDiagAccu::getAccuVar(int gauss) const {
     if (!getShallAccuVars()) {
         QEL_THROW(Exception, "MixGaussDiagAccu was configured to not accu variances");
     }
-    return toDoubles(varSums.row(held), varSums.cols());
+    return toDoubles(varSums_.row(held), varSums_.cols());
 }
 
 void MixGaussDiagAccu::getAccuVar(int gauss, Vector<double>& out) const { out = getAccuVar(gauss); }
@@ -370,22 +371,22 @@ void MixGaussDiagAccu::getAccuVar(int gauss, Vector<double>& out) const { out = 
 Vector<double> MixGaussDiagAccu::getAccuWeights(int mixture) const {
     const int held = getHeldMixture(mixture);
     if (held < 0) return {};
-    return toDoubles(mixtureWeightSums[held].data(), mixtureWeightSums[held].size());
+    return toDoubles(mixtureWeightSums_[held].data(), mixtureWeightSums_[held].size());
 }
 
 // Storage
 
 Array<int> MixGaussDiagAccu::getStoredGauss() const {
     Array<int> stored;
-    for (int g = 0; g < gaussMass.size(); ++g) {
-        if (gaussMass[g] > max(massThreshold, ModelScore{})) stored.pushBack(g);
+    for (int g = 0; g < gaussMass_.size(); ++g) {
+        if (gaussMass_[g] > max(massThreshold, ModelScore{})) stored.pushBack(g);
     }
     return stored;
 }
 
 ModelScore MixGaussDiagAccu::getMean(int held, int d) const {
-    return ModelScore::fromRawSaturated(static_cast<long long>(meanSums[held][d].raw()) * 256 /
-                                        gaussMass[held].raw());
+    return ModelScore::fromRawSaturated(static_cast<long long>(meanSums_[held][d].raw()) * 256 /
+                                        gaussMass_[held].raw());
 }
 
 /// Covers all but the outermost means of a sample.
@@ -409,7 +410,7 @@ MixGaussDiagAccu::MeanQuantizer MixGaussDiagAccu::makeQuantizer(const Array<int>
     const float high = selector.getQuantile(0.995f).toFloat();
     *Log::getInfo() << "quantizing means in quantile range[" << String::valueOf(low) << ", "
                     << String::valueOf(high) << "]\n";
-    return {low, high, meanQuantBitN};
+    return {low, high, meanQuantBitN_};
 }
 
 // version, sizes, whether there are variances, whether means are quantised, sums of the
@@ -418,19 +419,19 @@ void MixGaussDiagAccu::write(ObjectOutputStream* out) const {
     const Array<int> stored = getStoredGauss();
     const int dimN = getDimN();
     // Without any mean there is no range of codes.
-    const bool isQuantized = meanQuantBitN >= 1 && meanQuantBitN < kPlainBitN &&
+    const bool isQuantized = meanQuantBitN_ >= 1 && meanQuantBitN_ < kPlainBitN &&
                              !getShallAccuVars() && !stored.empty() && dimN > 0;
     out->write(kVersion);
     out->write(getMixtureN());
-    out->write(gaussMass.size());
+    out->write(gaussMass_.size());
     out->write(dimN);
     out->write(getShallAccuVars());
     out->write(isQuantized);
-    for (const Vector<ModelScore>& sums : mixtureWeightSums) QEL::write(out, sums);
-    QEL::write(out, firstGauss);
+    for (const Vector<ModelScore>& sums : mixtureWeightSums_) QEL::write(out, sums);
+    QEL::write(out, firstGauss_);
     out->write(massThreshold);
     out->write(stored.size());
-    *Log::getInfo() << "Saving " << stored.size() << " of " << gaussMass.size()
+    *Log::getInfo() << "Saving " << stored.size() << " of " << gaussMass_.size()
                     << " accumulators.\n";
     if (isQuantized) {
         const MeanQuantizer quantizer = makeQuantizer(stored);
@@ -439,22 +440,22 @@ void MixGaussDiagAccu::write(ObjectOutputStream* out) const {
         out->write(quantizer.bitN);
         for (const int g : stored) {
             out->write(g);
-            out->write(gaussMass[g]);
+            out->write(gaussMass_[g]);
             quantizer.write(out, dimN, [&](int d) { return getMean(g, d).toFloat(); });
         }
     } else {
         for (const int g : stored) {
             out->write(g);
-            out->write(gaussMass[g]);
+            out->write(gaussMass_[g]);
             for (int d = 0; d < dimN; ++d) {
-                out->write(meanSums[g][d]);
-                if (getShallAccuVars()) out->write(varSums[g][d]);
+                out->write(meanSums_[g][d]);
+                if (getShallAccuVars()) out->write(varSums_[g][d]);
             }
         }
     }
-    out->write(isSparse);
-    QEL::write(out, gaussIndexMap);
-    QEL::write(out, mixtureIndexMap);
+    out->write(isSparse_);
+    QEL::write(out, gaussIndexMap_);
+    QEL::write(out, mixtureIndexMap_);
 }
 
 Ref<MixGaussDiagAccu> MixGaussDiagAccu::readAndConstruct(ObjectInputStream* in) {
@@ -469,8 +470,8 @@ Ref<MixGaussDiagAccu> MixGaussDiagAccu::readAndConstruct(ObjectInputStream* in) 
     const bool isQuantized = version >= 5 && in->readBoolean();
     const Ref<MixGaussDiagAccu> accu(
         new MixGaussDiagAccu(0, gaussN, dimN, shallAccuVars && !isQuantized, kPlainBitN));
-    readElements(in, accu->mixtureWeightSums, mixtureN);
-    read(in, accu->firstGauss, mixtureN);
+    readElements(in, accu->mixtureWeightSums_, mixtureN);
+    read(in, accu->firstGauss_, mixtureN);
     const ModelScore threshold = version >= 3 ? ModelScore(in->readFloat()) : ModelScore{};
     accu->massThreshold = max(threshold, ModelScore{});
     if (version >= 5 || threshold != ModelScore{}) {
@@ -478,9 +479,9 @@ Ref<MixGaussDiagAccu> MixGaussDiagAccu::readAndConstruct(ObjectInputStream* in) 
     } else {
         accu->readTables(in);
     }
-    accu->isSparse = in->readBoolean();
-    read(in, accu->gaussIndexMap);
-    read(in, accu->mixtureIndexMap);
+    accu->isSparse_ = in->readBoolean();
+    read(in, accu->gaussIndexMap_);
+    read(in, accu->mixtureIndexMap_);
     accu->checkIndices();
     return accu;
 }
@@ -491,45 +492,46 @@ void MixGaussDiagAccu::readList(ObjectInputStream* in, bool isQuantized) {
     if (isQuantized) {
         quantizer.low = in->readFloat();
         quantizer.high = in->readFloat();
-        quantizer.bitN = meanQuantBitN = in->readInt();
+        quantizer.bitN = meanQuantBitN_ = in->readInt();
         if (quantizer.bitN < 1 || quantizer.bitN >= kPlainBitN) {
             QEL_THROW(IOException, "MixGaussDiagAccu: impossible bit count");
         }
     }
     for (int i = 0; i < count; ++i) {
         const int g = in->readInt();
-        if (g < 0 || g >= gaussMass.size()) {
+        if (g < 0 || g >= gaussMass_.size()) {
             QEL_THROW(IOException, "MixGaussDiagAccu: no such Gaussian");
         }
-        readItem(in, gaussMass[g]);
+        readItem(in, gaussMass_[g]);
         if (isQuantized) {
-            const auto mass = static_cast<float>(gaussMass[g].raw());
+            const auto mass = static_cast<float>(gaussMass_[g].raw());
             quantizer.read(in, getDimN(), [&](int d, float mean) {
-                meanSums[g][d] = ModelScore::fromRaw(saturate<int>(mean * mass));
+                meanSums_[g][d] = ModelScore::fromRaw(saturate<int>(mean * mass));
             });
             continue;
         }
         for (int d = 0; d < getDimN(); ++d) {
-            readItem(in, meanSums[g][d]);
-            if (getShallAccuVars()) readItem(in, varSums[g][d]);
+            readItem(in, meanSums_[g][d]);
+            if (getShallAccuVars()) readItem(in, varSums_[g][d]);
         }
     }
 }
 
 void MixGaussDiagAccu::readTables(ObjectInputStream* in) {
-    read(in, gaussMass, gaussMass.size());
-    read(in, meanSums, meanSums.rows(), meanSums.cols());
-    read(in, varSums);
-    if (varSums.cols() == 0) {
-        varSums = {};
-    } else if (varSums.rows() != meanSums.rows() || varSums.cols() != meanSums.cols()) {
+    read(in, gaussMass_, gaussMass_.size());
+    read(in, meanSums_, meanSums_.rows(), meanSums_.cols());
+    read(in, varSums_);
+    if (varSums_.cols() == 0) {
+        varSums_ = {};
+    } else if (varSums_.rows() != meanSums_.rows() || varSums_.cols() != meanSums_.cols()) {
         QEL_THROW(IOException, "MixGaussDiagAccu: sizes disagree");
     }
 }
 
 void MixGaussDiagAccu::checkIndices() const {
     for (int m = 0; m < getMixtureN(); ++m) {
-        if (firstGauss[m] < 0 || firstGauss[m] > gaussMass.size() - mixtureWeightSums[m].size()) {
+        if (firstGauss_[m] < 0 ||
+            firstGauss_[m] > gaussMass_.size() - mixtureWeightSums_[m].size()) {
             QEL_THROW(IOException, "MixGaussDiagAccu: mixture reaches beyond the Gaussians");
         }
     }
@@ -538,8 +540,8 @@ void MixGaussDiagAccu::checkIndices() const {
             if (i < -1 || i >= heldN) QEL_THROW(IOException, "MixGaussDiagAccu: no such entry");
         }
     };
-    check(gaussIndexMap, gaussMass.size());
-    check(mixtureIndexMap, getMixtureN());
+    check(gaussIndexMap_, gaussMass_.size());
+    check(mixtureIndexMap_, getMixtureN());
 }
 
 }  // namespace QEL

@@ -51,20 +51,20 @@ public:
     Vector<double> getAccuWeights(int mixture) const;
     ModelScore getTotalMass() const;
 
-    int getMixtureN() const { return firstGauss.size(); }
-    int getDimN() const { return meanSums.cols(); }
+    int getMixtureN() const { return firstGauss_.size(); }
+    int getDimN() const { return meanSums_.cols(); }
     /// The position of a Gaussian of the model among those held, or -1.
     int getHeldGauss(int gauss) const;
     int getHeldMixture(int mixture) const;
     /// Whether the set can have been gathered with such a model.
     bool isFor(const MixGaussMap& map) const;
 
-    bool getShallAccuVars() const { return varSums.cols() != 0; }
+    bool getShallAccuVars() const { return varSums_.cols() != 0; }
     /// Sums of squares that begin later than the mass would give wrong variances, so a set that
     /// has gathered without them stays without.
     void setShallAccuVars(bool value);
-    int getMeanQuantBitN() const { return meanQuantBitN; }
-    void setMeanQuantBitN(int value) { meanQuantBitN = value; }
+    int getMeanQuantBitN() const { return meanQuantBitN_; }
+    void setMeanQuantBitN(int value) { meanQuantBitN_ = value; }
 
     /// Only Gaussians with more mass are stored.
     ModelScore massThreshold{};
@@ -87,15 +87,15 @@ private:
     void readTables(ObjectInputStream* in);
     void checkIndices() const;
 
-    Array<Vector<ModelScore>> mixtureWeightSums;
-    Array<int> firstGauss;
-    Vector<ModelScore> gaussMass;
-    SimpleMatrix<ModelScore> meanSums;
-    SimpleMatrix<ModelScore> varSums;
-    bool isSparse = false;
-    Array<int> gaussIndexMap;
-    Array<int> mixtureIndexMap;
-    int meanQuantBitN;
+    Array<Vector<ModelScore>> mixtureWeightSums_;
+    Array<int> firstGauss_;
+    Vector<ModelScore> gaussMass_;
+    SimpleMatrix<ModelScore> meanSums_;
+    SimpleMatrix<ModelScore> varSums_;
+    bool isSparse_ = false;
+    Array<int> gaussIndexMap_;
+    Array<int> mixtureIndexMap_;
+    int meanQuantBitN_;
 };
 
 }  // namespace QEL

@@ -43,7 +43,7 @@ template <class Map, class Sum>
 double MixGaussDiagFloat<Map, Sum>::fullCost(const float* x, int g) const {
     const auto gauss = self().gaussOf(g);
     double cost = static_cast<double>(gauss.weight);
-    for (int d = 0; d < dimN; ++d) cost += static_cast<double>(term(x, gauss, d));
+    for (int d = 0; d < dimN_; ++d) cost += static_cast<double>(term(x, gauss, d));
     return cost;
 }
 
@@ -53,15 +53,15 @@ void MixGaussDiagFloat<Map, Sum>::partialCost(const float* x, int g, double& bes
     const auto t = [&](int d) { return term(x, gauss, d); };
     double cost = static_cast<double>(gauss.weight);
     int d = 0;
-    for (; d + 4 <= dimN; d += 4) {
+    for (; d + 4 <= dimN_; d += 4) {
         if (cost >= best) return;
         cost += static_cast<double>(((t(d) + t(d + 1)) + t(d + 2)) + t(d + 3));
     }
-    if (d + 1 < dimN && cost < best) {
+    if (d + 1 < dimN_ && cost < best) {
         cost += static_cast<double>(t(d) + t(d + 1));
         d += 2;
     }
-    if (d < dimN && cost < best) cost += static_cast<double>(t(d));
+    if (d < dimN_ && cost < best) cost += static_cast<double>(t(d));
     if (cost < best) best = cost;
 }
 
@@ -86,12 +86,12 @@ void MixGaussDiagFloat<Map, Sum>::modelScore(FeatureFrame* frame, int, const int
     toScoringForm();
     const FrameFloats floats(*frame);
     const float* x = floats.data();
-    const bool all = topAll.load(std::memory_order_relaxed);
+    const bool all = topAll_.load(std::memory_order_relaxed);
     Ref<GaussActivation> activation;
-    if (gaussSelector && (all || count > Map::kMaxUnselected)) activation = select(floats);
+    if (gaussSelector_ && (all || count > Map::kMaxUnselected)) activation = select(floats);
     const auto termsOf = [&](int g, float* terms) {
         const auto gauss = self().gaussOf(g);
-        const int n = dimN;
+        const int n = dimN_;
         for (int d = 0; d < n; ++d) terms[d] = term(x, gauss, d);
         return gauss.weight;
     };
@@ -121,7 +121,7 @@ int MixGaussDiagFloat<Map, Sum>::fixedCost(const float* x, int g) const {
     constexpr long long kWorst = 0x7FFF0000;
     const auto gauss = self().gaussOf(g);
     long long cost = saturate<int>(gauss.weight * 65536.0f);
-    for (int d = 0; d < dimN; ++d) {
+    for (int d = 0; d < dimN_; ++d) {
         const float diff = x[d] - gauss.mean(d);
         cost += saturate<int>(diff * diff * 65536.0f * gauss.ivar(d));
     }

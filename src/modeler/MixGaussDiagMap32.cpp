@@ -20,10 +20,10 @@ void MixGaussDiagMap32::setRow(Matrix<float>& m, int g, const Vector<float>& v) 
 }
 
 void MixGaussDiagMap32::convertParameters(bool isForScoring) {
-    if (parametersConverted == isForScoring) return;
-    for (float& x : invCovs.block()) x = isForScoring ? x * 0.5f : x + x;
-    for (float& w : weights) w = isForScoring ? -std::log(w) : std::exp(-w);
-    parametersConverted = isForScoring;
+    if (parametersConverted_ == isForScoring) return;
+    for (float& x : invCovs_.block()) x = isForScoring ? x * 0.5f : x + x;
+    for (float& w : weights_) w = isForScoring ? -std::log(w) : std::exp(-w);
+    parametersConverted_ = isForScoring;
 }
 
 void MixGaussDiagMap32::gaussScore(FeatureFrame* frame, unsigned int first, unsigned int count,
@@ -35,10 +35,10 @@ void MixGaussDiagMap32::gaussScore(FeatureFrame* frame, unsigned int first, unsi
     costs.resize(static_cast<int>(count));
     for (unsigned int j = 0; j < count; ++j) {
         const int g = static_cast<int>(first + j);
-        long long c = saturate<int>(weights[g] * 256.0f);
-        for (int d = 0; d < dimN; ++d) {
-            const float diff = x[d] - means[g][d];
-            c += saturate<int>(diff * diff * 256.0f * invCovs[g][d]);
+        long long c = saturate<int>(weights_[g] * 256.0f);
+        for (int d = 0; d < dimN_; ++d) {
+            const float diff = x[d] - means_[g][d];
+            c += saturate<int>(diff * diff * 256.0f * invCovs_[g][d]);
         }
         costs[j] = ModelScore::fromRawSaturated(c);
     }
@@ -47,7 +47,7 @@ void MixGaussDiagMap32::gaussScore(FeatureFrame* frame, unsigned int first, unsi
 void MixGaussDiagMap32::gaussScoreBackoff(FeatureFrame* frame, unsigned int first,
                                           unsigned int count, Array<ModelScore>& costs,
                                           ModelScore beam) {
-    if (!gaussSelector) return gaussScore(frame, first, count, costs);
+    if (!gaussSelector_) return gaussScore(frame, first, count, costs);
     checkGaussians(frame, first, count);
     convertParameters(true);
     const FrameFloats floats(*frame);
@@ -61,16 +61,16 @@ void MixGaussDiagMap32::gaussScoreBackoff(FeatureFrame* frame, unsigned int firs
         if (!activation->isActive(g)) continue;
         const Gauss gauss = gaussOf(g);
         const auto t = [&](int d) { return term(x, gauss, d); };
-        long long c = saturate<int>(weights[g] * 256.0f);
+        long long c = saturate<int>(weights_[g] * 256.0f);
         int d = 0;
-        for (; d + 4 <= dimN && c < threshold; d += 4) {
+        for (; d + 4 <= dimN_ && c < threshold; d += 4) {
             c += saturate<int>((((t(d) + t(d + 1)) + t(d + 2)) + t(d + 3)) * 256.0f);
         }
-        d = dimN / 4 * 4;
-        if (dimN > d + 1 && c < threshold) c += saturate<int>((t(d) + t(d + 1)) * 256.0f);
-        if (dimN % 2 == 1 && c < threshold) {
-            const float diff = x[dimN - 1] - gauss.mean(dimN - 1);
-            c += saturate<int>(gauss.ivar(dimN - 1) * 256.0f * (diff * diff));
+        d = dimN_ / 4 * 4;
+        if (dimN_ > d + 1 && c < threshold) c += saturate<int>((t(d) + t(d + 1)) * 256.0f);
+        if (dimN_ % 2 == 1 && c < threshold) {
+            const float diff = x[dimN_ - 1] - gauss.mean(dimN_ - 1);
+            c += saturate<int>(gauss.ivar(dimN_ - 1) * 256.0f * (diff * diff));
         }
         if (c < threshold) {
             costs[j] = ModelScore::fromRawSaturated(c);
@@ -80,15 +80,15 @@ void MixGaussDiagMap32::gaussScoreBackoff(FeatureFrame* frame, unsigned int firs
 }
 
 Ref<ModelerFeature> MixGaussDiagMap32::copy() const {
-    const Ref<MixGaussDiagMap32> map(new MixGaussDiagMap32(static_cast<unsigned>(dimN)));
-    map->parametersConverted = parametersConverted;
-    map->means = means;
-    map->invCovs = invCovs;
-    map->weights = weights;
-    map->topAll = topAll.load();
+    const Ref<MixGaussDiagMap32> map(new MixGaussDiagMap32(static_cast<unsigned>(dimN_)));
+    map->parametersConverted_ = parametersConverted_;
+    map->means_ = means_;
+    map->invCovs_ = invCovs_;
+    map->weights_ = weights_;
+    map->topAll_ = topAll_.load();
     map->backoffScore = backoffScore;
     map_.forEach([&](int i) { map->put(map_.keyAt(i), map_.valueAt(i)); });
-    map->gaussSelector = gaussSelector;
+    map->gaussSelector_ = gaussSelector_;
     return map;
 }
 
@@ -96,12 +96,12 @@ Ref<ModelerFeature> MixGaussDiagMap32::copy() const {
 void MixGaussDiagMap32::write(ObjectOutputStream* out) const {
     out->write(kVersion);
     out->write(false);
-    out->write(dimN);
-    out->write(topAll.load());
-    out->write(parametersConverted);
-    QEL::write(out, weights);
-    QEL::write(out, means);
-    QEL::write(out, invCovs);
+    out->write(dimN_);
+    out->write(topAll_.load());
+    out->write(parametersConverted_);
+    QEL::write(out, weights_);
+    QEL::write(out, means_);
+    QEL::write(out, invCovs_);
     writeMixtures(out);
 }
 
@@ -119,19 +119,19 @@ Ref<MixGaussDiagMap32> MixGaussDiagMap32::readAndConstruct(ObjectInputStream* in
     const bool topAll = in->readBoolean();
     const bool parametersConverted = in->readBoolean();
     const Ref<MixGaussDiagMap32> map(new MixGaussDiagMap32(static_cast<unsigned>(dimN)));
-    map->topAll = topAll;
-    map->parametersConverted = parametersConverted;
-    read(in, map->weights);
-    read(in, map->means);
-    read(in, map->invCovs);
-    const int gaussN = map->means.rows();
-    if (dimN < 0 || map->means.cols() != dimN || map->invCovs.cols() != dimN ||
-        map->invCovs.rows() != gaussN || map->weights.size() != gaussN) {
+    map->topAll_ = topAll;
+    map->parametersConverted_ = parametersConverted;
+    read(in, map->weights_);
+    read(in, map->means_);
+    read(in, map->invCovs_);
+    const int gaussN = map->means_.rows();
+    if (dimN < 0 || map->means_.cols() != dimN || map->invCovs_.cols() != dimN ||
+        map->invCovs_.rows() != gaussN || map->weights_.size() != gaussN) {
         QEL_THROW(IOException, "MixGaussDiagMap32: sizes disagree");
     }
-    checkParameters(map->means.block());
-    checkParameters(map->invCovs.block());
-    for (const float w : map->weights) checkWeight(parametersConverted ? w : -std::log(w));
+    checkParameters(map->means_.block());
+    checkParameters(map->invCovs_.block());
+    for (const float w : map->weights_) checkWeight(parametersConverted ? w : -std::log(w));
     map->readMixtures(in, version == kVersion);
     return map;
 }

@@ -18,15 +18,15 @@ public:
     void convertParameters(bool isForScoring);
     void toScoringForm() override { convertParameters(true); }
 
-    int getGaussN() const override { return means.rows(); }
-    float getMeanScalar(int g, int d) const override { return means[g][d]; }
-    void getMean(int g, Vector<float>& out) const override { out = means.getRow(g); }
-    void setMean(int g, const Vector<float>& v) override { setRow(means, g, v); }
-    void getInvCov(int g, Vector<float>& out) const override { out = invCovs.getRow(g); }
-    void setInvCov(int g, Vector<float>& v) override { setRow(invCovs, g, v); }
-    float getInvCovScalar(int g, int d) const override { return invCovs[g][d]; }
-    float getWeight(int g) const override { return weights[g]; }
-    void setWeight(int g, float w) override { weights[g] = w; }
+    int getGaussN() const override { return means_.rows(); }
+    float getMeanScalar(int g, int d) const override { return means_[g][d]; }
+    void getMean(int g, Vector<float>& out) const override { out = means_.getRow(g); }
+    void setMean(int g, const Vector<float>& v) override { setRow(means_, g, v); }
+    void getInvCov(int g, Vector<float>& out) const override { out = invCovs_.getRow(g); }
+    void setInvCov(int g, Vector<float>& v) override { setRow(invCovs_, g, v); }
+    float getInvCovScalar(int g, int d) const override { return invCovs_[g][d]; }
+    float getWeight(int g) const override { return weights_[g]; }
+    void setWeight(int g, float w) override { weights_[g] = w; }
 
     void gaussScore(FeatureFrame* frame, unsigned int first, unsigned int count,
                     Array<ModelScore>& costs) override;
@@ -46,15 +46,15 @@ private:
         const float* means;
         const float* ivars;
     };
-    Gauss gaussOf(int g) const { return {weights[g], means.row(g), invCovs.row(g)}; }
+    Gauss gaussOf(int g) const { return {weights_[g], means_.row(g), invCovs_.row(g)}; }
     static constexpr unsigned int kMaxUnselected = 0;
 
     static void setRow(Matrix<float>& m, int g, const Vector<float>& v);
 
-    bool parametersConverted = true;
-    Matrix<float> means;
-    Matrix<float> invCovs;
-    Vector<float> weights;
+    bool parametersConverted_ = true;
+    Matrix<float> means_;
+    Matrix<float> invCovs_;
+    Vector<float> weights_;
 };
 
 }  // namespace QEL

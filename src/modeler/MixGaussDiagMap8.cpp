@@ -18,14 +18,14 @@ bool fits(const SimpleMatrix<unsigned char>& codes, const Vector<float>& table) 
 
 void MixGaussDiagMap8::decode(const SimpleMatrix<unsigned char>& codes, const Vector<float>& table,
                               int g, Vector<float>& out) const {
-    out.resize(dimN);
-    for (int d = 0; d < dimN; ++d) out[d] = table[codes[g][d]];
+    out.resize(dimN_);
+    for (int d = 0; d < dimN_; ++d) out[d] = table[codes[g][d]];
 }
 
 void MixGaussDiagMap8::encode(SimpleMatrix<unsigned char>& codes, const Vector<float>& table, int g,
                               const Vector<float>& v) {
-    if (v.size() != dimN) QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
-    for (int d = 0; d < dimN; ++d) {
+    if (v.size() != dimN_) QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
+    for (int d = 0; d < dimN_; ++d) {
         float best = 1e10f;
         int code = 0;
         for (int i = 0; i < table.size(); ++i) {
@@ -42,13 +42,13 @@ void MixGaussDiagMap8::encode(SimpleMatrix<unsigned char>& codes, const Vector<f
 void MixGaussDiagMap8::write(ObjectOutputStream* out) const {
     out->write(kVersion);
     out->write(false);
-    out->write(dimN);
-    out->write(topAll.load());
-    QEL::write(out, weights);
-    QEL::write(out, meanCodes);
-    QEL::write(out, ivarCodes);
-    QEL::write(out, meanCB);
-    QEL::write(out, ivarCB);
+    out->write(dimN_);
+    out->write(topAll_.load());
+    QEL::write(out, weights_);
+    QEL::write(out, meanCodes_);
+    QEL::write(out, ivarCodes_);
+    QEL::write(out, meanCB_);
+    QEL::write(out, ivarCB_);
     writeMixtures(out);
 }
 
@@ -59,25 +59,25 @@ Ref<MixGaussDiagMap8> MixGaussDiagMap8::readAndConstruct(ObjectInputStream* in) 
     }
     in->readByte();
     const Ref<MixGaussDiagMap8> map(new MixGaussDiagMap8);
-    map->dimN = in->readInt();
-    map->topAll = in->readBoolean();
-    read(in, map->weights);
-    read(in, map->meanCodes);
-    read(in, map->ivarCodes);
-    read(in, map->meanCB);
-    read(in, map->ivarCB);
-    const int gaussN = map->weights.size();
-    for (const auto* codes : {&map->meanCodes, &map->ivarCodes}) {
-        if (codes->rows() != gaussN || codes->cols() != map->dimN) {
+    map->dimN_ = in->readInt();
+    map->topAll_ = in->readBoolean();
+    read(in, map->weights_);
+    read(in, map->meanCodes_);
+    read(in, map->ivarCodes_);
+    read(in, map->meanCB_);
+    read(in, map->ivarCB_);
+    const int gaussN = map->weights_.size();
+    for (const auto* codes : {&map->meanCodes_, &map->ivarCodes_}) {
+        if (codes->rows() != gaussN || codes->cols() != map->dimN_) {
             QEL_THROW(IOException, "MixGaussDiagMap8: sizes disagree");
         }
     }
-    if (!fits(map->meanCodes, map->meanCB) || !fits(map->ivarCodes, map->ivarCB)) {
+    if (!fits(map->meanCodes_, map->meanCB_) || !fits(map->ivarCodes_, map->ivarCB_)) {
         QEL_THROW(IOException, "MixGaussDiagMap8: a code is not in its table");
     }
-    checkParameters(map->meanCB.array());
-    checkParameters(map->ivarCB.array());
-    for (const float weight : map->weights) checkWeight(weight);
+    checkParameters(map->meanCB_.array());
+    checkParameters(map->ivarCB_.array());
+    for (const float weight : map->weights_) checkWeight(weight);
     map->readMixtures(in, version == kVersion);
     return map;
 }

@@ -13,15 +13,17 @@ public:
     static void registerClassForDeserialization() { registerReader<MixGaussDiagMap8>(); }
     void write(ObjectOutputStream* out) const override;
 
-    int getGaussN() const override { return meanCodes.rows(); }
-    float getMeanScalar(int g, int d) const override { return meanCB[meanCodes[g][d]]; }
-    void getMean(int g, Vector<float>& out) const override { decode(meanCodes, meanCB, g, out); }
-    void setMean(int g, const Vector<float>& v) override { encode(meanCodes, meanCB, g, v); }
-    void getInvCov(int g, Vector<float>& out) const override { decode(ivarCodes, ivarCB, g, out); }
-    void setInvCov(int g, Vector<float>& v) override { encode(ivarCodes, ivarCB, g, v); }
-    float getInvCovScalar(int g, int d) const override { return ivarCB[ivarCodes[g][d]]; }
-    float getWeight(int g) const override { return weights[g]; }
-    void setWeight(int g, float w) override { weights[g] = w; }
+    int getGaussN() const override { return meanCodes_.rows(); }
+    float getMeanScalar(int g, int d) const override { return meanCB_[meanCodes_[g][d]]; }
+    void getMean(int g, Vector<float>& out) const override { decode(meanCodes_, meanCB_, g, out); }
+    void setMean(int g, const Vector<float>& v) override { encode(meanCodes_, meanCB_, g, v); }
+    void getInvCov(int g, Vector<float>& out) const override {
+        decode(ivarCodes_, ivarCB_, g, out);
+    }
+    void setInvCov(int g, Vector<float>& v) override { encode(ivarCodes_, ivarCB_, g, v); }
+    float getInvCovScalar(int g, int d) const override { return ivarCB_[ivarCodes_[g][d]]; }
+    float getWeight(int g) const override { return weights_[g]; }
+    void setWeight(int g, float w) override { weights_[g] = w; }
 
     inline static int iterN_ = 30;  ///< Passes of the clustering that makes the tables.
 
@@ -39,7 +41,7 @@ private:
         const float* ivars;
     };
     Gauss gaussOf(int g) const {
-        return {weights[g], meanCodes.row(g), ivarCodes.row(g), meanCB.data(), ivarCB.data()};
+        return {weights_[g], meanCodes_.row(g), ivarCodes_.row(g), meanCB_.data(), ivarCB_.data()};
     }
     /// For so few mixtures selecting takes longer than scoring.
     static constexpr unsigned int kMaxUnselected = 15;
@@ -50,11 +52,11 @@ private:
     void encode(SimpleMatrix<unsigned char>& codes, const Vector<float>& table, int g,
                 const Vector<float>& v);
 
-    SimpleMatrix<unsigned char> meanCodes;
-    SimpleMatrix<unsigned char> ivarCodes;
-    Vector<float> meanCB;
-    Vector<float> ivarCB;
-    Vector<float> weights;
+    SimpleMatrix<unsigned char> meanCodes_;
+    SimpleMatrix<unsigned char> ivarCodes_;
+    Vector<float> meanCB_;
+    Vector<float> ivarCB_;
+    Vector<float> weights_;
 };
 
 }  // namespace QEL

@@ -37,39 +37,39 @@ String MixGaussDiagMap8Linear::PreparedFeature8Linear::toString() const {
 // Weights
 
 float MixGaussDiagMap8Linear::getWeight(int g) const {
-    const float scale = gaussians.getDistScale() * 256.0f;
-    return static_cast<float>(saturate<int>(scale * static_cast<float>(weights[g]))) * 0.00390625f;
+    const float scale = gaussians_.getDistScale() * 256.0f;
+    return static_cast<float>(saturate<int>(scale * static_cast<float>(weights_[g]))) * 0.00390625f;
 }
 
 void MixGaussDiagMap8Linear::setWeight(int g, float cost) {
-    weights[g] = gaussians.toDistance(saturate<int>(cost * 256.0f));
+    weights_[g] = gaussians_.toDistance(saturate<int>(cost * 256.0f));
 }
 
 void MixGaussDiagMap8Linear::initWeights(const Vector<float>& costs) {
-    weights = gaussians.toDistances(costs);
-    for (int& weight : weights) weight = std::min(weight, kMaxInitialWeight);
+    weights_ = gaussians_.toDistances(costs);
+    for (int& weight : weights_) weight = std::min(weight, kMaxInitialWeight);
 }
 
 void MixGaussDiagMap8Linear::commonEndOfConstructors() {
-    gaussPerModel = getModelN() > 0 ? getGaussN() / getModelN() : 0;
+    gaussPerModel_ = getModelN() > 0 ? getGaussN() / getModelN() : 0;
 }
 
 MixGaussDiagMap8Linear::MixGaussDiagMap8Linear(const MixGaussMap& map, float meanQuantil,
                                                float ivarQuantil)
     : MixGaussMap(static_cast<unsigned>(map.getDimN())) {
     const int gaussN = map.getGaussN();
-    Matrix<float> means(gaussN, dimN);
-    Matrix<float> ivars(gaussN, dimN);
+    Matrix<float> means(gaussN, dimN_);
+    Matrix<float> ivars(gaussN, dimN_);
     Vector<float> costs;
     costs.resize(gaussN);
     for (int g = 0; g < gaussN; ++g) {
-        for (int d = 0; d < dimN; ++d) {
+        for (int d = 0; d < dimN_; ++d) {
             means[g][d] = map.getMeanScalar(g, d);
             ivars[g][d] = map.getInvCovScalar(g, d);
         }
         costs[g] = map.getWeight(g);
     }
-    gaussians = GaussDiagArray8Linear(means, ivars, meanQuantil, ivarQuantil);
+    gaussians_ = GaussDiagArray8Linear(means, ivars, meanQuantil, ivarQuantil);
     initWeights(costs);
     backoffScore = map.backoffScore;
     for (int i = 0; i < map.getModelN(); ++i) put(map.nameOf(i), map.getMixture(i));
@@ -83,9 +83,9 @@ Ref<MixGaussDiagMap8Linear> MixGaussDiagMap8Linear::construct(
     constexpr double kLnOfNoVariance = 11.512925464970229;
     constexpr float kMinReplacement = 42.0f;
     const Ref<MixGaussDiagMap8Linear> map(new MixGaussDiagMap8Linear);
-    map->gaussians = GaussDiagArray8Linear(means, invCovs, meanQuantil, ivarQuantil);
-    map->dimN = means.cols();
-    map->topAll = topAll;
+    map->gaussians_ = GaussDiagArray8Linear(means, invCovs, meanQuantil, ivarQuantil);
+    map->dimN_ = means.cols();
+    map->topAll_ = topAll;
     const int gaussN = map->getGaussN();
     if (weightCosts.size() != gaussN) {
         QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
@@ -93,8 +93,8 @@ Ref<MixGaussDiagMap8Linear> MixGaussDiagMap8Linear::construct(
     // The constants go with the variances as they are coded.
     Vector<float> costs(weightCosts);
     for (int g = 0; g < gaussN; ++g) {
-        float sum = static_cast<float>(map->dimN) * kLn2Pi;
-        for (int d = 0; d < map->dimN; ++d) {
+        float sum = static_cast<float>(map->dimN_) * kLn2Pi;
+        for (int d = 0; d < map->dimN_; ++d) {
             const float ivar = map->getInvCovScalar(g, d);
             const double ln =
                 ivar > 0.0f ? std::log(static_cast<double>(ivar + ivar)) : kLnOfNoVariance;
@@ -121,14 +121,14 @@ Ref<MixGaussDiagMap8Linear> MixGaussDiagMap8Linear::construct(
 int MixGaussDiagMap8Linear::best(const ScoringFrame& frame, const MixGauss& mixture,
                                  const GaussActivation* activation) const {
     if (!activation) {
-        return gaussians.lowestDistance(frame, mixture.firstGauss, mixture.gaussCount,
-                                        weights.data());
+        return gaussians_.lowestDistance(frame, mixture.firstGauss, mixture.gaussCount,
+                                         weights_.data());
     }
     int lowest = INT_MAX;
     const int end = mixture.firstGauss + mixture.gaussCount;
     for (int g = mixture.firstGauss; g < end; ++g) {
         if (!activation->isActive(g)) continue;
-        lowest = std::min(lowest, gaussians.distance(frame.codes, g, weights[g], lowest));
+        lowest = std::min(lowest, gaussians_.distance(frame.codes, g, weights_[g], lowest));
     }
     return lowest;
 }
@@ -136,42 +136,42 @@ int MixGaussDiagMap8Linear::best(const ScoringFrame& frame, const MixGauss& mixt
 void MixGaussDiagMap8Linear::modelScore(FeatureFrame* frame, int, const int* models,
                                         ModelScore* costs, unsigned int count) {
     checkScoring(frame, models, count);
-    const Frame x(*frame, gaussians);
-    const ScoringFrame codes(x.codes, dimN);
-    const bool all = topAll.load(std::memory_order_relaxed);
+    const Frame x(*frame, gaussians_);
+    const ScoringFrame codes(x.codes, dimN_);
+    const bool all = topAll_.load(std::memory_order_relaxed);
     Ref<GaussActivation> activation;
-    if (gaussSelector &&
-        (all || gaussSelector->wouldSelectionSaveTime(gaussPerModel * static_cast<int>(count)))) {
+    if (gaussSelector_ &&
+        (all || gaussSelector_->wouldSelectionSaveTime(gaussPerModel_ * static_cast<int>(count)))) {
         activation = select(x.floats);
     }
     for (unsigned int i = 0; i < count; ++i) {
         const MixGauss& mixture = map_.valueAt(models[i]);
         if (all) {
             costs[i] = sumOf<float>(mixture, activation.get(), [&](int g, float* terms) {
-                gaussians.squaredDeviations(x.floats.data(), g, terms);
+                gaussians_.squaredDeviations(x.floats.data(), g, terms);
                 return getWeight(g);
             });
             continue;
         }
         const int distance = best(codes, mixture, activation.get());
         costs[i] =
-            gaussians.toCost(activation && distance == INT_MAX ? getQuantizedBoScore() : distance);
+            gaussians_.toCost(activation && distance == INT_MAX ? getQuantizedBoScore() : distance);
     }
 }
 
 Ref<ModelerFeature::PreparedFeature> MixGaussDiagMap8Linear::prepareFeature(FeatureFrame* frame,
                                                                             int frameIndex) {
     checkScoring(frame, nullptr, 0);
-    const Frame x(*frame, gaussians);
+    const Frame x(*frame, gaussians_);
     const Ref<PreparedFeature8Linear> prepared(new PreparedFeature8Linear);
     prepared->frameIndex = frameIndex;
-    std::copy_n(x.codes, dimN, prepared->frameCodes);
-    if (!gaussSelector) return prepared;
+    std::copy_n(x.codes, dimN_, prepared->frameCodes);
+    if (!gaussSelector_) return prepared;
     if (frameIndex >= 1) {
         prepared->activation = select(x.floats);
     } else {
         const Ref<GaussActivation> everything(new GaussActivation);
-        everything->resize(gaussSelector->getModelGaussN());
+        everything->resize(gaussSelector_->getModelGaussN());
         for (unsigned int& word : everything->words) word = ~0u;
         prepared->activation = everything;
     }
@@ -180,10 +180,10 @@ Ref<ModelerFeature::PreparedFeature> MixGaussDiagMap8Linear::prepareFeature(Feat
 
 void MixGaussDiagMap8Linear::modelScore(const Array<Ref<PreparedFeature>>& frames,
                                         const Array<int>& models, Array<ModelScore*>& costs) {
-    if (topAll) {
+    if (topAll_) {
         QEL_THROW(
             NotImplementedException,
-            gaussSelector
+            gaussSelector_
                 ? "MixGaussDiagMap8Linear::modelScore not implemented -- gauss select -- topAll"
                 : "MixGaussDiagMap8Linear::modelScore not implemented -- no gauss select -- "
                   "topAll");
@@ -195,7 +195,7 @@ void MixGaussDiagMap8Linear::modelScore(const Array<Ref<PreparedFeature>>& frame
         const int end = std::min(begin + kBlock, frames.size());
         for (int f = begin; f < end; ++f) {
             const auto& frame = static_cast<const PreparedFeature8Linear&>(*frames[f]);
-            block[f - begin] = ScoringFrame(frame.frameCodes, dimN);
+            block[f - begin] = ScoringFrame(frame.frameCodes, dimN_);
         }
         for (const int m : models) {
             if (m < 0 || m >= getModelN()) QEL_THROW(IndexOutOfBoundsException, "No such mixture");
@@ -203,8 +203,8 @@ void MixGaussDiagMap8Linear::modelScore(const Array<Ref<PreparedFeature>>& frame
             for (int f = begin; f < end; ++f) {
                 const auto& frame = static_cast<const PreparedFeature8Linear&>(*frames[f]);
                 const int distance = best(block[f - begin], mixture,
-                                          gaussSelector ? frame.activation.get() : nullptr);
-                costs[f][m] = gaussians.toCost(distance == INT_MAX ? backoff : distance);
+                                          gaussSelector_ ? frame.activation.get() : nullptr);
+                costs[f][m] = gaussians_.toCost(distance == INT_MAX ? backoff : distance);
             }
         }
     }
@@ -213,12 +213,12 @@ void MixGaussDiagMap8Linear::modelScore(const Array<Ref<PreparedFeature>>& frame
 void MixGaussDiagMap8Linear::gaussScore(FeatureFrame* frame, unsigned int first, unsigned int count,
                                         Array<ModelScore>& costs) {
     checkGaussians(frame, first, count);
-    const Frame x(*frame, gaussians);
+    const Frame x(*frame, gaussians_);
     costs.resize(static_cast<int>(count));
     for (unsigned int j = 0; j < count; ++j) {
         const int g = static_cast<int>(first + j);
         costs[static_cast<int>(j)] =
-            gaussians.toCost(gaussians.distance(x.codes, g, weights[g], INT_MAX));
+            gaussians_.toCost(gaussians_.distance(x.codes, g, weights_[g], INT_MAX));
     }
 }
 
@@ -232,14 +232,14 @@ void MixGaussDiagMap8Linear::scoreInBeam(FeatureFrame* frame, unsigned int first
                                          unsigned int count, Array<ModelScore>& costs,
                                          ModelScore beam, ModelScore excluded) const {
     checkGaussians(frame, first, count);
-    const Frame x(*frame, gaussians);
-    const long long width = gaussians.toDistance(beam.raw());
+    const Frame x(*frame, gaussians_);
+    const long long width = gaussians_.toDistance(beam.raw());
     int threshold = INT_MAX;
     costs.resize(static_cast<int>(count));
     for (unsigned int j = 0; j < count; ++j) {
         const int g = static_cast<int>(first + j);
-        const int d = gaussians.distance(x.codes, g, weights[g], threshold);
-        costs[static_cast<int>(j)] = d < threshold ? gaussians.toCost(d) : excluded;
+        const int d = gaussians_.distance(x.codes, g, weights_[g], threshold);
+        costs[static_cast<int>(j)] = d < threshold ? gaussians_.toCost(d) : excluded;
         // It follows the latest that passed, not the best.
         if (d < threshold)
             threshold = static_cast<int>(std::clamp<long long>(width + d, INT_MIN, INT_MAX));
@@ -250,14 +250,14 @@ void MixGaussDiagMap8Linear::computeGammas(FeatureFrame* frame, int, int model,
                                            Vector<double>& gammas) {
     checkScoring(frame, &model, 1);
     const FrameFloats x(*frame);
-    CallBuffer<float, 135> terms(dimN + 7);
+    CallBuffer<float, 135> terms(dimN_ + 7);
     const MixGauss& mixture = map_.valueAt(model);
     gammas.resize(mixture.gaussCount);
     for (int j = 0; j < mixture.gaussCount; ++j) {
         const int g = mixture.firstGauss + j;
         double cost = static_cast<double>(getWeight(g));
-        gaussians.squaredDeviations(x.data(), g, terms.data());
-        for (int d = 0; d < dimN; ++d) cost += static_cast<double>(terms.data()[d]);
+        gaussians_.squaredDeviations(x.data(), g, terms.data());
+        for (int d = 0; d < dimN_; ++d) cost += static_cast<double>(terms.data()[d]);
         gammas[j] = cost;
     }
     costsToPosteriors(gammas);
@@ -294,19 +294,19 @@ void MixGaussDiagMap8Linear::modelAccu(FeatureFrame* frame, int, int model, Mode
 
 Ref<MixGaussDiagMap8Linear> MixGaussDiagMap8Linear::copyWithoutMixtures() const {
     const Ref<MixGaussDiagMap8Linear> map(new MixGaussDiagMap8Linear);
-    map->dimN = dimN;
-    map->topAll = topAll.load();
+    map->dimN_ = dimN_;
+    map->topAll_ = topAll_.load();
     map->backoffScore = backoffScore;
-    map->gaussPerModel = gaussPerModel;
+    map->gaussPerModel_ = gaussPerModel_;
     return map;
 }
 
 Ref<ModelerFeature> MixGaussDiagMap8Linear::copy() const {
     const Ref<MixGaussDiagMap8Linear> map = copyWithoutMixtures();
-    map->gaussians = gaussians;
-    map->weights = weights;
+    map->gaussians_ = gaussians_;
+    map->weights_ = weights_;
     for (int i = 0; i < getModelN(); ++i) map->put(nameOf(i), getMixture(i));
-    map->gaussSelector = gaussSelector;
+    map->gaussSelector_ = gaussSelector_;
     return map;
 }
 
@@ -329,9 +329,9 @@ Ref<MixGaussDiagMap8Linear> MixGaussDiagMap8Linear::sparseCopy(
         }
         map->put(mixture.name, {mixture.name, first, rows.size() - first, INDEXNULL});
     }
-    map->gaussians.copyContentsFrom(gaussians, rows);
-    map->weights.resize(rows.size());
-    for (int g = 0; g < rows.size(); ++g) map->weights[g] = weights[rows[g]];
+    map->gaussians_.copyContentsFrom(gaussians_, rows);
+    map->weights_.resize(rows.size());
+    for (int g = 0; g < rows.size(); ++g) map->weights_[g] = weights_[rows[g]];
     return map;
 }
 
@@ -341,13 +341,13 @@ Ref<MixGaussDiagMap8Linear> MixGaussDiagMap8Linear::permutate(const Array<int>& 
     };
     if (order.size() != getModelN()) refuse();
     const Ref<MixGaussDiagMap8Linear> map = copyWithoutMixtures();
-    map->gaussians = gaussians;
-    map->weights = weights;
+    map->gaussians_ = gaussians_;
+    map->weights_ = weights_;
     for (const int i : order) {
         if (i < 0 || i >= getModelN() || map->indexOf(nameOf(i)) != INDEXNULL) refuse();
         map->put(nameOf(i), getMixture(i));
     }
-    map->gaussSelector = gaussSelector;
+    map->gaussSelector_ = gaussSelector_;
     return map;
 }
 
@@ -355,11 +355,11 @@ Ref<MixGaussDiagMap8Linear> MixGaussDiagMap8Linear::permutate(const Array<int>& 
 
 void MixGaussDiagMap8Linear::write(ObjectOutputStream* out) const {
     out->write(kVersion);
-    gaussians.write(out);
-    out->write(weights.size());
-    for (int g = 0; g < weights.size(); ++g) out->write(getWeight(g));
+    gaussians_.write(out);
+    out->write(weights_.size());
+    for (int g = 0; g < weights_.size(); ++g) out->write(getWeight(g));
     out->write(false);
-    out->write(topAll.load());
+    out->write(topAll_.load());
     writeMixtures(out);
     out->write(getResourceName());
     out->write(shallAccuVars ? 1 : 0);
@@ -376,8 +376,8 @@ MixGaussDiagMap8Linear::MixGaussDiagMap8Linear(ObjectInputStream* in) {
             << "WARNING! Old MixGaussDiagMap8Linear format. MAP adaptation might result "
                "in +bad+ recognition accuracy.";
     }
-    gaussians = GaussDiagArray8Linear(in);
-    dimN = gaussians.getDimN();
+    gaussians_ = GaussDiagArray8Linear(in);
+    dimN_ = gaussians_.getDimN();
     if (in->readInt() != getGaussN()) {
         QEL_THROW(IOException, "MixGaussDiagMap8Linear: sizes disagree");
     }
@@ -398,7 +398,7 @@ MixGaussDiagMap8Linear::MixGaussDiagMap8Linear(ObjectInputStream* in) {
     }
     initWeights(costs);
     if (in->readBoolean()) throwException(IllegalStateException(nullptr));
-    topAll = in->readBoolean();
+    topAll_ = in->readBoolean();
     readMixtures(in, version >= 4);
     if (version >= 6) setResourceName(in->readString());
     if (version >= 7) {

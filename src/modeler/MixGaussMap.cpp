@@ -39,7 +39,7 @@ void MixGaussMap::writeMixtures(ObjectOutputStream* out) const {
         out->write(mixture.firstGauss);
         out->write(mixture.gaussCount);
     }
-    out->writeReference(gaussSelector);
+    out->writeReference(gaussSelector_);
 }
 
 void MixGaussMap::readMixtures(ObjectInputStream* in, bool hasSelector) {
@@ -59,7 +59,7 @@ void MixGaussMap::readMixtures(ObjectInputStream* in, bool hasSelector) {
     if (selector && selector->getModelGaussN() != getGaussN()) {
         QEL_THROW(IOException, "Gaussian selector incompatible with GaussSet");
     }
-    gaussSelector = selector;
+    gaussSelector_ = selector;
 }
 
 void MixGaussMap::checkParameters(const Array<float>& values) {
@@ -91,12 +91,12 @@ void MixGaussMap::attachGaussSelector(GaussSelector* selector) {
     if (selector && selector->getModelGaussN() != getGaussN()) {
         QEL_THROW(IllegalArgumentException, "Gaussian selector incompatible with GaussSet");
     }
-    gaussSelector = selector;
+    gaussSelector_ = selector;
 }
 
 void MixGaussMap::setSpeedVsAccuracy(bool newTopAll, float beam) {
-    topAll.store(newTopAll, std::memory_order_relaxed);
-    if (beam != 0.0f && gaussSelector) gaussSelector->setBeamWidth(beam);
+    topAll_.store(newTopAll, std::memory_order_relaxed);
+    if (beam != 0.0f && gaussSelector_) gaussSelector_->setBeamWidth(beam);
 }
 
 void MixGaussMap::gaussScore(FeatureFrame*, unsigned int, unsigned int, Array<ModelScore>&) {
@@ -114,7 +114,7 @@ Ref<ModelerFeature> MixGaussMap::constructTrainingModeler() {
 
 void MixGaussMap::checkScoring(const FeatureFrame* frame, const int* models,
                                unsigned int count) const {
-    if (frame->getValueN() < static_cast<unsigned>(dimN)) {
+    if (frame->getValueN() < static_cast<unsigned>(dimN_)) {
         QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
     }
     const auto modelN = static_cast<unsigned>(map_.getSize());
@@ -134,7 +134,7 @@ void MixGaussMap::checkGaussians(const FeatureFrame* frame, unsigned int first,
 }
 
 Ref<GaussActivation> MixGaussMap::select(const FrameFloats& x) const {
-    return gaussSelector->score(x.toVector());
+    return gaussSelector_->score(x.toVector());
 }
 
 void MixGaussMap::costsToPosteriors(Vector<double>& costs) {

@@ -60,9 +60,9 @@ class MixGaussMap : public IndexMapRef<ModelerFeature, int, String, MixGauss> {
     QEL_OBJECT("com/velmorantigrix/tessaron/modeler/MixGaussMap", ModelerFeature)
 
 public:
-    explicit MixGaussMap(unsigned int dimN = 0) : dimN(static_cast<int>(dimN)) {}
+    explicit MixGaussMap(unsigned int dimN = 0) : dimN_(static_cast<int>(dimN)) {}
     /// Empty: what the map holds is the business of the derived classes.
-    MixGaussMap(MixtureMap*, bool topAll) : dimN(0), topAll(topAll) {}
+    MixGaussMap(MixtureMap*, bool topAll) : dimN_(0), topAll_(topAll) {}
 
     /// Replaces a mixture of the same name.
     int put(const String& mixtureName, const MixGauss& mixture);
@@ -72,21 +72,21 @@ public:
     const String& nameOf(int i) const override { return map_.getKey(i); }
     /// The mixture; throws when there is none with this index.
     const MixGauss& getMixture(int i) const { return map_.getValue(i); }
-    int getDimN() const { return dimN; }
+    int getDimN() const { return dimN_; }
     Ref<MixGaussIterator> begin() const;
     Ref<MixGaussIterator> find(int i) const;
     Ref<MixGaussIterator> find(const String& mixtureName) const;
 
     /// Null detaches. Refuses a selector for another number of Gaussians.
     void attachGaussSelector(GaussSelector* selector);
-    void detachGaussSelector() { gaussSelector = nullptr; }
-    bool hasGaussSelector() const { return static_cast<bool>(gaussSelector); }
-    Ref<GaussSelector> getGaussSelector() const { return gaussSelector; }
+    void detachGaussSelector() { gaussSelector_ = nullptr; }
+    bool hasGaussSelector() const { return static_cast<bool>(gaussSelector_); }
+    Ref<GaussSelector> getGaussSelector() const { return gaussSelector_; }
     void setSpeedVsAccuracy(bool newTopAll, float beam) override;
 
     // Adaptation statistics, to which `modelAccu` adds.
-    bool hasAccus() const { return static_cast<bool>(accus); }
-    Ref<MixGaussDiagAccu> getAccus() const { return accus; }
+    bool hasAccus() const { return static_cast<bool>(accus_); }
+    Ref<MixGaussDiagAccu> getAccus() const { return accus_; }
     /// Refuses to replace statistics, and those of another model. Null is accepted.
     void setAccus(MixGaussDiagAccu* newAccus);
     /// Does nothing when there are statistics.
@@ -95,7 +95,7 @@ public:
     void createAccus(const Array<int>& mixtures);
     void clearAccus();
     void scaleAccus(float maxMass);
-    void wasteAccus() { accus = nullptr; }
+    void wasteAccus() { accus_ = nullptr; }
     /// The statistics; throws when there are none.
     MixGaussDiagAccu& requireAccus() const;
 
@@ -172,10 +172,10 @@ protected:
     /// Adds a frame with its posteriors to the statistics.
     void accumulate(const FeatureFrame& frame, int mixture, const Array<Fixed16>& posteriors);
 
-    int dimN;
-    std::atomic<bool> topAll{false};
-    Ref<GaussSelector> gaussSelector;
-    Ref<MixGaussDiagAccu> accus;
+    int dimN_;
+    std::atomic<bool> topAll_{false};
+    Ref<GaussSelector> gaussSelector_;
+    Ref<MixGaussDiagAccu> accus_;
 
 private:
     double normOf(int g, double varFloor) const;
@@ -208,22 +208,22 @@ ModelScore MixGaussMap::sumOf(const MixGauss& mixture, const GaussActivation* ac
                               TermsOf termsOf) const {
     // Each cost is summed in order, so speed comes from several sums side by side.
     constexpr int kAtOnce = 8;
-    CallBuffer<float, kAtOnce * 64 + 7> termBuffer(kAtOnce * dimN + 7);
+    CallBuffer<float, kAtOnce * 64 + 7> termBuffer(kAtOnce * dimN_ + 7);
     CallBuffer<float, 64> costBuffer(mixture.gaussCount);
     float* const terms = termBuffer.data();
     float* const costs = costBuffer.data();
     const auto addTerms = [&](float* sums, auto n) {
         float c[kAtOnce];
         for (int j = 0; j < n; ++j) c[j] = sums[j];
-        for (int d = 0; d < dimN; ++d) {
-            for (int j = 0; j < n; ++j) c[j] += terms[j * dimN + d];
+        for (int d = 0; d < dimN_; ++d) {
+            for (int j = 0; j < n; ++j) c[j] += terms[j * dimN_ + d];
         }
         for (int j = 0; j < n; ++j) sums[j] = c[j];
     };
     int n = 0;
     for (int g = mixture.firstGauss; g < mixture.firstGauss + mixture.gaussCount; ++g) {
         if (activation && !activation->isActive(g)) continue;
-        costs[n] = termsOf(g, terms + n % kAtOnce * dimN);
+        costs[n] = termsOf(g, terms + n % kAtOnce * dimN_);
         if (++n % kAtOnce == 0) {
             addTerms(costs + n - kAtOnce, std::integral_constant<int, kAtOnce>());
         }

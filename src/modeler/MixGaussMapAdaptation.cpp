@@ -25,54 +25,54 @@ double costOfVariances(const Vector<float>& invCovs) {
 // Statistics
 
 void MixGaussMap::setAccus(MixGaussDiagAccu* newAccus) {
-    if (accus) QEL_THROW(IllegalStateException, "cannot reset accumulators");
+    if (accus_) QEL_THROW(IllegalStateException, "cannot reset accumulators");
     if (newAccus && !newAccus->isFor(*this)) {
         QEL_THROW(IllegalArgumentException, "Illegal dimensionality");
     }
-    accus = newAccus;
+    accus_ = newAccus;
 }
 
 void MixGaussMap::createAccus() {
-    if (!accus) accus = new MixGaussDiagAccu(this, shallAccuVars, meanQuantBitN);
+    if (!accus_) accus_ = new MixGaussDiagAccu(this, shallAccuVars, meanQuantBitN);
 }
 
 void MixGaussMap::createAccus(const Array<int>& mixtures) {
-    if (!accus) accus = new MixGaussDiagAccu(this, shallAccuVars, meanQuantBitN, mixtures);
+    if (!accus_) accus_ = new MixGaussDiagAccu(this, shallAccuVars, meanQuantBitN, mixtures);
 }
 
 void MixGaussMap::clearAccus() {
-    if (!accus) {
+    if (!accus_) {
         QEL_THROW(IllegalStateException, "No associated MixGaussDiagAccu object available");
     }
-    accus->clear();
+    accus_->clear();
 }
 
 void MixGaussMap::scaleAccus(float maxMass) {
-    if (!accus) {
+    if (!accus_) {
         QEL_THROW(IllegalStateException, "No associated MixGaussDiagAccu object available");
     }
-    accus->scale(maxMass);
+    accus_->scale(maxMass);
 }
 
 MixGaussDiagAccu& MixGaussMap::requireAccus() const {
-    if (!accus) QEL_THROW(NoSuchElementException, "No Accu object available");
-    return *accus;
+    if (!accus_) QEL_THROW(NoSuchElementException, "No Accu object available");
+    return *accus_;
 }
 
 void MixGaussMap::accumulate(const FeatureFrame& frame, int mixture,
                              const Array<Fixed16>& posteriors) {
     Array<Fixed16> values;
-    values.ensureCapacity(static_cast<std::size_t>(dimN));
-    for (int d = 0; d < dimN; ++d) values.pushBack(Fixed16::fromRaw(frame.values()[d]));
-    accus->accu(values.data(), dimN, mixture, posteriors);
+    values.ensureCapacity(static_cast<std::size_t>(dimN_));
+    for (int d = 0; d < dimN_; ++d) values.pushBack(Fixed16::fromRaw(frame.values()[d]));
+    accus_->accu(values.data(), dimN_, mixture, posteriors);
 }
 
 // Adaptation
 
 double MixGaussMap::normOf(int g, double varFloor) const {
     Vector<float> invCovs;
-    invCovs.resize(dimN);
-    for (int d = 0; d < dimN; ++d) {
+    invCovs.resize(dimN_);
+    for (int d = 0; d < dimN_; ++d) {
         const float v = getInvCovScalar(g, d);
         invCovs[d] = v > 0.0f ? v : static_cast<float>(0.5 / varFloor);
     }
@@ -80,14 +80,14 @@ double MixGaussMap::normOf(int g, double varFloor) const {
 }
 
 bool MixGaussMap::isTrained(int g) const {
-    for (int d = 0; d < dimN; ++d) {
+    for (int d = 0; d < dimN_; ++d) {
         if (getInvCovScalar(g, d) > 0.0f) return true;
     }
     return false;
 }
 
 double MixGaussMap::getTrainedMass(int mixture, int g) const {
-    if (isTrained(g)) return accus->getAccuMass(g);
+    if (isTrained(g)) return accus_->getAccuMass(g);
     *Log::getInfo() << "WARNING!! found accumulation for untrained model (modelX=" << mixture
                     << " gaussX=" << g << ") --> ignored\n";
     return 0.0;
@@ -111,18 +111,18 @@ void MixGaussMap::mapEst(double minCount, double varFloor, double tauMean, doubl
 }
 
 void MixGaussMap::adaptGauss(int g, double mass, double varFloor, double tauMean, double tauVar) {
-    const Vector<double> sums = accus->getAccuMean(g);
+    const Vector<double> sums = accus_->getAccuMean(g);
     const double r = 1 / (mass + tauMean);
-    Vector<float> means(static_cast<unsigned>(dimN));
-    for (int d = 0; d < dimN; ++d) {
+    Vector<float> means(static_cast<unsigned>(dimN_));
+    for (int d = 0; d < dimN_; ++d) {
         const auto oldMean = static_cast<double>(getMeanScalar(g, d));
         means[d] = static_cast<float>((sums[d] + oldMean * tauMean) * r);
     }
     if (tauVar >= 0) {
-        const Vector<double> squares = accus->getAccuVar(g);
+        const Vector<double> squares = accus_->getAccuVar(g);
         const double q = 1 / mass;
-        Vector<float> invCovs(static_cast<unsigned>(dimN));
-        for (int d = 0; d < dimN; ++d) {
+        Vector<float> invCovs(static_cast<unsigned>(dimN_));
+        for (int d = 0; d < dimN_; ++d) {
             const auto oldInvCov = static_cast<double>(getInvCovScalar(g, d));
             if (oldInvCov == 0.0) continue;  // This dimension doesn't count.
             const double heard = q * sums[d];
@@ -189,12 +189,12 @@ void MixGaussMap::invMapEstGauss(int g, MixGaussMap* adapted, double N, double t
     }
     toScoringForm();
     adapted->toScoringForm();
-    Vector<ModelScore> means(static_cast<unsigned>(dimN));
-    Vector<ModelScore> vars(static_cast<unsigned>(dimN));
+    Vector<ModelScore> means(static_cast<unsigned>(dimN_));
+    Vector<ModelScore> vars(static_cast<unsigned>(dimN_));
     const auto toDouble = [](float x) { return static_cast<double>(x); };
     const auto meanN = static_cast<float>(tauMean + N);
     const auto varN = static_cast<float>(tauVar + N);
-    for (int d = 0; d < dimN; ++d) {
+    for (int d = 0; d < dimN_; ++d) {
         const float mean = getMeanScalar(g, d);
         const float var = 0.5f / getInvCovScalar(g, d);
         auto sum = static_cast<float>(toDouble(mean) * N);
@@ -219,15 +219,15 @@ void MixGaussMap::invMapEstGauss(int g, MixGaussMap* adapted, double N, double t
 }
 
 double MixGaussMap::remakeGauss(int g, double minCount, double varFloor, int& flooredN) {
-    Vector<float> means(static_cast<unsigned>(dimN));
-    Vector<float> invCovs(static_cast<unsigned>(dimN));
+    Vector<float> means(static_cast<unsigned>(dimN_));
+    Vector<float> invCovs(static_cast<unsigned>(dimN_));
     std::fill(invCovs.begin(), invCovs.end(), 1e-10f);
-    const double mass = accus->getAccuMass(g);
+    const double mass = accus_->getAccuMass(g);
     if (isEnough(mass, minCount)) {
-        const Vector<double> sums = accus->getAccuMean(g);
-        const Vector<double> squares = accus->getAccuVar(g);
+        const Vector<double> sums = accus_->getAccuMean(g);
+        const Vector<double> squares = accus_->getAccuVar(g);
         const double q = 1 / mass;
-        for (int d = 0; d < dimN; ++d) {
+        for (int d = 0; d < dimN_; ++d) {
             const double mean = q * sums[d];
             const double var = q * squares[d] - mean * mean;
             if (var < varFloor) ++flooredN;

@@ -14,76 +14,76 @@ constexpr int kMaxWeightShift = 23;
 }  // namespace
 
 MixGaussRadMap8LinearNoAdapt::MixGaussRadMap8LinearNoAdapt(const MixGaussRadMap8Linear& model)
-    : gaussians(model.gaussians),
-      weightAndIvar(model.weightAndIvar),
-      backoffScore(model.backoffScore),
-      featureScale(model.featureScale),
-      weightShift(model.weightShift),
-      scoreOffset(model.scoreOffset),
-      gaussSelector(model.gaussSelector) {
-    mixtureBounds.pushBack(0);
+    : gaussians_(model.gaussians),
+      weightAndIvar_(model.weightAndIvar),
+      backoffScore_(model.backoffScore),
+      featureScale_(model.featureScale),
+      weightShift_(model.weightShift),
+      scoreOffset_(model.scoreOffset),
+      gaussSelector_(model.gaussSelector) {
+    mixtureBounds_.pushBack(0);
     for (int m = 0; m < model.mixtures.size(); ++m) {
         const MixGauss& mixture = model.mixtures[m];
         const int first = mixture.firstGauss;
-        if (first != mixtureBounds.back()) {
+        if (first != mixtureBounds_.back()) {
             QEL_THROW(Exception, "MixGaussRadMap8LinearNoAdapt: gap in gaussian array");
         }
         const bool isDisabled =
-            first >= weightAndIvar.size() || weightAndIvar[first].ivarFactor == 0;
+            first >= weightAndIvar_.size() || weightAndIvar_[first].ivarFactor == 0;
         if (mixture.gaussCount > 0) {
             if (isDisabled) *Log::getInfo() << "WARNING: found model with ivar==0\n";
-            mixtureBounds.pushBack(static_cast<int>(
+            mixtureBounds_.pushBack(static_cast<int>(
                 std::min<long long>(static_cast<long long>(first) + mixture.gaussCount, INT_MAX)));
         } else {
             *Log::getInfo() << "disabled untrained model " << mixture.name << "\n";
             if (!isDisabled) QEL_THROW(Exception, "detected untrained gaussian with ivar!=0");
-            mixtureBounds.pushBack(m + 1 < model.mixtures.size() ? model.mixtures[m + 1].firstGauss
-                                                                 : first);
+            mixtureBounds_.pushBack(m + 1 < model.mixtures.size() ? model.mixtures[m + 1].firstGauss
+                                                                  : first);
         }
-        names.put(mixture.name);
+        names_.put(mixture.name);
     }
     commonEndOfConstructors();
 }
 
 MixGaussRadMap8LinearNoAdapt::MixGaussRadMap8LinearNoAdapt(
     const MixGaussRadMap8LinearNoAdapt& source, const Array<int>& models)
-    : backoffScore(source.backoffScore),
-      featureScale(source.featureScale),
-      weightShift(source.weightShift),
-      scoreOffset(source.scoreOffset) {
+    : backoffScore_(source.backoffScore_),
+      featureScale_(source.featureScale_),
+      weightShift_(source.weightShift_),
+      scoreOffset_(source.scoreOffset_) {
     Array<int> taken;
-    mixtureBounds.pushBack(0);
+    mixtureBounds_.pushBack(0);
     for (const int m : models) {
         if (m < 0 || m >= source.getModelN()) {
             QEL_THROW(IndexOutOfBoundsException, "No such mixture");
         }
-        if (source.hasNames()) names.put(source.nameOf(m));
-        for (int g = source.mixtureBounds[m]; g < source.mixtureBounds[m + 1]; ++g) {
+        if (source.hasNames()) names_.put(source.nameOf(m));
+        for (int g = source.mixtureBounds_[m]; g < source.mixtureBounds_[m + 1]; ++g) {
             taken.pushBack(g);
-            weightAndIvar.pushBack(source.weightAndIvar[g]);
+            weightAndIvar_.pushBack(source.weightAndIvar_[g]);
         }
-        mixtureBounds.pushBack(taken.size());
+        mixtureBounds_.pushBack(taken.size());
     }
-    gaussians = GaussEuclidArray8Linear(source.gaussians, taken);
+    gaussians_ = GaussEuclidArray8Linear(source.gaussians_, taken);
     commonEndOfConstructors();
 }
 
 /// Refuses what scoring could not index with.
 void MixGaussRadMap8LinearNoAdapt::commonEndOfConstructors() {
-    const int gaussN = gaussians.getGaussN();
-    if (mixtureBounds.empty() || mixtureBounds[0] != 0 || mixtureBounds.back() > gaussN ||
-        !std::is_sorted(mixtureBounds.begin(), mixtureBounds.end())) {
+    const int gaussN = gaussians_.getGaussN();
+    if (mixtureBounds_.empty() || mixtureBounds_[0] != 0 || mixtureBounds_.back() > gaussN ||
+        !std::is_sorted(mixtureBounds_.begin(), mixtureBounds_.end())) {
         QEL_THROW(IOException, "MixGaussRadMap8LinearNoAdapt: mixtures reach beyond the Gaussians");
     }
-    if (weightAndIvar.size() != gaussN || weightShift < 0 || weightShift > kMaxWeightShift ||
-        featureScale.size() > GaussEuclidArray8Linear::kMaxDimN ||
-        (hasNames() && names.getSize() != getModelN())) {
+    if (weightAndIvar_.size() != gaussN || weightShift_ < 0 || weightShift_ > kMaxWeightShift ||
+        featureScale_.size() > GaussEuclidArray8Linear::kMaxDimN ||
+        (hasNames() && names_.getSize() != getModelN())) {
         QEL_THROW(IOException, "MixGaussRadMap8LinearNoAdapt: sizes disagree");
     }
-    if (gaussSelector && gaussSelector->getModelGaussN() != gaussN) {
+    if (gaussSelector_ && gaussSelector_->getModelGaussN() != gaussN) {
         QEL_THROW(IOException, "Gaussian selector incompatible with GaussSet");
     }
-    gaussPerModel = getModelN() > 0 ? gaussN / getModelN() : 0;
+    gaussPerModel_ = getModelN() > 0 ? gaussN / getModelN() : 0;
 }
 
 Ref<MixGaussRadMap8LinearNoAdapt> MixGaussRadMap8LinearNoAdapt::cloneSubset(
@@ -92,24 +92,24 @@ Ref<MixGaussRadMap8LinearNoAdapt> MixGaussRadMap8LinearNoAdapt::cloneSubset(
 }
 
 int MixGaussRadMap8LinearNoAdapt::indexOf(const String& mixtureName) const {
-    const int i = names.getIndex(mixtureName);
-    return i == names.none ? INDEXNULL : i;
+    const int i = names_.getIndex(mixtureName);
+    return i == names_.none ? INDEXNULL : i;
 }
 
 const String& MixGaussRadMap8LinearNoAdapt::nameOf(int i) const {
     if (!hasNames()) QEL_THROW(Exception, "MixGaussRadMap8LinearNoAdapt::nameOf no names");
-    return names.getKey(i);
+    return names_.getKey(i);
 }
 
 void MixGaussRadMap8LinearNoAdapt::setGaussSelector(GaussSelector* selector) {
-    if (selector && selector->getModelGaussN() != gaussians.getGaussN()) {
+    if (selector && selector->getModelGaussN() != gaussians_.getGaussN()) {
         QEL_THROW(IllegalArgumentException, "Gaussian selector incompatible with GaussSet");
     }
-    gaussSelector = selector;
+    gaussSelector_ = selector;
 }
 
 void MixGaussRadMap8LinearNoAdapt::setSpeedVsAccuracy(bool, float beam) {
-    if (beam != 0.0f && gaussSelector) gaussSelector->setBeamWidth(beam);
+    if (beam != 0.0f && gaussSelector_) gaussSelector_->setBeamWidth(beam);
 }
 
 void MixGaussRadMap8LinearNoAdapt::modelAccu(FeatureFrame*, int, int, ModelScore) {
@@ -124,38 +124,38 @@ Ref<ModelerFeature> MixGaussRadMap8LinearNoAdapt::copy() const {
 
 ModelScore MixGaussRadMap8LinearNoAdapt::scoreMixture(const unsigned char* frame, int model,
                                                       const GaussActivation* activation) const {
-    const int first = mixtureBounds[model];
-    const int end = mixtureBounds[model + 1];
-    if (first >= weightAndIvar.size() || weightAndIvar[first].ivarFactor == 0) return WORSTSCORE;
+    const int first = mixtureBounds_[model];
+    const int end = mixtureBounds_[model + 1];
+    if (first >= weightAndIvar_.size() || weightAndIvar_[first].ivarFactor == 0) return WORSTSCORE;
     long long best = INT_MAX;
     bool isScored = false;
     for (int g = first; g < end; ++g) {
         if (activation && !activation->isActive(g)) continue;
         isScored = true;
-        const auto [ivarFactor, weight] = weightAndIvar[g];
-        best = std::min(best,
-                        gaussians.distance(frame, g, static_cast<long long>(weight) << weightShift,
-                                           ivarFactor, best));
+        const auto [ivarFactor, weight] = weightAndIvar_[g];
+        best = std::min(
+            best, gaussians_.distance(frame, g, static_cast<long long>(weight) << weightShift_,
+                                      ivarFactor, best));
     }
-    if (!isScored) return backoffScore;
-    const float scale = gaussians.getStepSquared() * 256.0f;
-    return ModelScore::fromRaw(saturate<int>(scale * static_cast<float>(best + scoreOffset)));
+    if (!isScored) return backoffScore_;
+    const float scale = gaussians_.getStepSquared() * 256.0f;
+    return ModelScore::fromRaw(saturate<int>(scale * static_cast<float>(best + scoreOffset_)));
 }
 
 void MixGaussRadMap8LinearNoAdapt::modelScore(FeatureFrame* frame, int, const int* models,
                                               ModelScore* costs, unsigned int count) {
     const FrameFloats x(*frame);
-    if (x.size() < featureScale.size()) {
+    if (x.size() < featureScale_.size()) {
         QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
     }
     float scaled[GaussEuclidArray8Linear::kMaxDimN];
-    for (int d = 0; d < featureScale.size(); ++d) scaled[d] = x.data()[d] * featureScale[d];
+    for (int d = 0; d < featureScale_.size(); ++d) scaled[d] = x.data()[d] * featureScale_[d];
     unsigned char codes[GaussEuclidArray8Linear::kMaxDimN];
-    gaussians.prepareFeature(scaled, codes, featureScale.size());
+    gaussians_.prepareFeature(scaled, codes, featureScale_.size());
     Ref<GaussActivation> activation;
-    if (gaussSelector && gaussSelector->wouldSelectionSaveTime(
-                             saturate<int>(static_cast<double>(gaussPerModel) * count))) {
-        activation = gaussSelector->score(x.toVector());
+    if (gaussSelector_ && gaussSelector_->wouldSelectionSaveTime(
+                              saturate<int>(static_cast<double>(gaussPerModel_) * count))) {
+        activation = gaussSelector_->score(x.toVector());
     }
     for (unsigned int i = 0; i < count; ++i) {
         if (models[i] < 0 || models[i] >= getModelN()) {
@@ -170,36 +170,36 @@ void MixGaussRadMap8LinearNoAdapt::modelScore(FeatureFrame* frame, int, const in
 // version, means, weights and variances, back-off, scales, shift, offset, mixtures, selector, names
 void MixGaussRadMap8LinearNoAdapt::write(ObjectOutputStream* out) const {
     out->write(kVersion);
-    gaussians.write(out);
-    out->write(weightAndIvar.size());
-    for (const auto& [ivarFactor, weight] : weightAndIvar) {
+    gaussians_.write(out);
+    out->write(weightAndIvar_.size());
+    for (const auto& [ivarFactor, weight] : weightAndIvar_) {
         out->write(ivarFactor);
         out->write(weight);
     }
-    out->write(backoffScore);
-    QEL::write(out, featureScale);
-    out->write(weightShift);
-    out->write(scoreOffset);
-    QEL::write(out, mixtureBounds);
-    out->writeReference(gaussSelector);
-    detail::IndexSetSerializer<int, String>::write(out, names);
+    out->write(backoffScore_);
+    QEL::write(out, featureScale_);
+    out->write(weightShift_);
+    out->write(scoreOffset_);
+    QEL::write(out, mixtureBounds_);
+    out->writeReference(gaussSelector_);
+    detail::IndexSetSerializer<int, String>::write(out, names_);
 }
 
 MixGaussRadMap8LinearNoAdapt::MixGaussRadMap8LinearNoAdapt(ObjectInputStream* in) {
     const int version = in->readInt();
     if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
-    gaussians = GaussEuclidArray8Linear(in);
+    gaussians_ = GaussEuclidArray8Linear(in);
     for (int n = in->readCount(); n > 0; --n) {
         const auto ivarFactor = static_cast<unsigned char>(in->readByte());
-        weightAndIvar.pushBack({ivarFactor, static_cast<unsigned char>(in->readByte())});
+        weightAndIvar_.pushBack({ivarFactor, static_cast<unsigned char>(in->readByte())});
     }
-    backoffScore = ModelScore(in->readFloat());
-    read(in, featureScale);
-    weightShift = in->readInt();
-    scoreOffset = in->readInt();
-    read(in, mixtureBounds);
-    read(in, gaussSelector);
-    detail::IndexSetSerializer<int, String>::read(in, names);
+    backoffScore_ = ModelScore(in->readFloat());
+    read(in, featureScale_);
+    weightShift_ = in->readInt();
+    scoreOffset_ = in->readInt();
+    read(in, mixtureBounds_);
+    read(in, gaussSelector_);
+    detail::IndexSetSerializer<int, String>::read(in, names_);
     commonEndOfConstructors();
 }
 

@@ -41,9 +41,9 @@ public:
     /// A model of these mixtures, without selector.
     Ref<MixGaussRadMap8LinearNoAdapt> cloneSubset(const Array<int>& models) const;
 
-    bool hasNames() const override { return names.getSize() > 0; }
-    void eraseNames() override { names = IndexSet<int, String>(); }
-    int getModelN() const override { return mixtureBounds.size() - 1; }
+    bool hasNames() const override { return names_.getSize() > 0; }
+    void eraseNames() override { names_ = IndexSet<int, String>(); }
+    int getModelN() const override { return mixtureBounds_.size() - 1; }
     int indexOf(const String& mixtureName) const override;
     const String& nameOf(int i) const override;
 
@@ -66,16 +66,16 @@ private:
     ModelScore scoreMixture(const unsigned char* frame, int model,
                             const GaussActivation* activation) const;
 
-    GaussEuclidArray8Linear gaussians;
-    Array<MGRM8L_WeightAndIvarFactor> weightAndIvar;
-    ModelScore backoffScore;
-    int gaussPerModel = 0;
-    Vector<float> featureScale;  ///< Frames are multiplied by it; further features don't count.
-    int weightShift = 0;
-    int scoreOffset = 0;
-    Array<int> mixtureBounds;  ///< Mixture m has the Gaussians from [m] to before [m + 1].
-    Ref<GaussSelector> gaussSelector;
-    IndexSet<int, String> names;
+    GaussEuclidArray8Linear gaussians_;
+    Array<MGRM8L_WeightAndIvarFactor> weightAndIvar_;
+    ModelScore backoffScore_;
+    int gaussPerModel_ = 0;
+    Vector<float> featureScale_;  ///< Frames are multiplied by it; further features don't count.
+    int weightShift_ = 0;
+    int scoreOffset_ = 0;
+    Array<int> mixtureBounds_;  ///< Mixture m has the Gaussians from [m] to before [m + 1].
+    Ref<GaussSelector> gaussSelector_;
+    IndexSet<int, String> names_;
 };
 
 }  // namespace QEL

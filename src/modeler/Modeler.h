@@ -19,13 +19,13 @@ class ModelerPartition : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/modeler/ModelerPartition", RefObject)
 
 public:
-    explicit ModelerPartition(const Array<Array<int>>& groups) : groups(groups) {}
+    explicit ModelerPartition(const Array<Array<int>>& groups) : groups_(groups) {}
 
     virtual double partition(const Array<Array<int>>& parts, unsigned int first, unsigned int count,
                              double minGain, Array<Array<unsigned int>>& result) const = 0;
 
 protected:
-    Array<Array<int>> groups;
+    Array<Array<int>> groups_;
 };
 
 /// A numbered set of models, which may have names.

@@ -4,40 +4,40 @@ namespace QEL {
 
 ModelerFeatureInt::ModelerFeatureInt(const Array<Ref<ModelerFeature>>& modelers,
                                      const Array<double>& weights)
-    : subModelers(modelers), modelerWeights(weights) {
+    : subModelers_(modelers), modelerWeights_(weights) {
     if (modelers.empty() || modelers.size() != weights.size()) {
         QEL_THROW(IllegalArgumentException, "ModelerFeatureInt needs a weight for each modeler");
     }
 }
 
 int ModelerFeatureInt::indexOf(const String& modelName) const {
-    const int known = intItems.getIndex(modelName);
-    if (known != intItems.none) return known;
+    const int known = intItems_.getIndex(modelName);
+    if (known != intItems_.none) return known;
     IntItem item;
-    for (int k = 0; k < subModelers.size(); ++k) {
-        item.indices.pushBack(subModelers[k]->indexOf(modelName));
+    for (int k = 0; k < subModelers_.size(); ++k) {
+        item.indices.pushBack(subModelers_[k]->indexOf(modelName));
         if (isNullModel(item.indices.back())) {
             QEL_THROW(
                 IllegalArgumentException,
                 String("Model ") + modelName + " not defined in Modeler " + String::valueOf(k));
         }
     }
-    return intItems.put(modelName, item);
+    return intItems_.put(modelName, item);
 }
 
 const String& ModelerFeatureInt::nameOf(int i) const {
-    return subModelers[0]->nameOf(intItems.getValue(i).indices[0]);
+    return subModelers_[0]->nameOf(intItems_.getValue(i).indices[0]);
 }
 
 void ModelerFeatureInt::modelScore(FeatureFrame* frame, int frameIndex, const int* models,
                                    ModelScore* costs, unsigned int count) {
     for (unsigned int i = 0; i < count; ++i) {
-        const IntItem& item = intItems.getValue(models[i]);
+        const IntItem& item = intItems_.getValue(models[i]);
         long long total = 0;
-        for (int k = 0; k < subModelers.size(); ++k) {
+        for (int k = 0; k < subModelers_.size(); ++k) {
             ModelScore cost = WORSTSCORE;
-            subModelers[k]->modelScore(frame, frameIndex, &item.indices[k], &cost, 1);
-            total += weigh(ModelScore(modelerWeights[k]), cost).raw();
+            subModelers_[k]->modelScore(frame, frameIndex, &item.indices[k], &cost, 1);
+            total += weigh(ModelScore(modelerWeights_[k]), cost).raw();
         }
         costs[i] = ModelScore::fromRawSaturated(total);
     }
@@ -45,9 +45,9 @@ void ModelerFeatureInt::modelScore(FeatureFrame* frame, int frameIndex, const in
 
 void ModelerFeatureInt::modelAccu(FeatureFrame* frame, int frameIndex, int model,
                                   ModelScore weight) {
-    const IntItem& item = intItems.getValue(model);
-    for (int k = 0; k < subModelers.size(); ++k) {
-        subModelers[k]->modelAccu(frame, frameIndex, item.indices[k], weight);
+    const IntItem& item = intItems_.getValue(model);
+    for (int k = 0; k < subModelers_.size(); ++k) {
+        subModelers_[k]->modelAccu(frame, frameIndex, item.indices[k], weight);
     }
 }
 
@@ -57,7 +57,7 @@ String ModelerFeatureInt::toString() const {
         text->append("<IntItem ");
         text->append(nameOf(i));
         text->append(" ");
-        for (const int index : intItems.getValue(i).indices) text->append_("%d ", index);
+        for (const int index : intItems_.getValue(i).indices) text->append_("%d ", index);
         text->append(">\n");
     }
     text->append("</ModelerFeatureInt>");

@@ -23,7 +23,7 @@ public:
     ModelerFeatureInt(const Array<Ref<ModelerFeature>>& modelers, const Array<double>& weights);
 
     bool hasNames() const override { return true; }
-    int getModelN() const override { return intItems.getSize(); }
+    int getModelN() const override { return intItems_.getSize(); }
     /// Makes the model on first use. Throws when a modeler has none of this name.
     int indexOf(const String& modelName) const override;
     const String& nameOf(int i) const override;
@@ -39,9 +39,9 @@ public:
     void write(ObjectOutputStream* out) const override;
 
 private:
-    mutable IndexMap<int, String, IntItem> intItems;  // Grows with the names that are asked for.
-    Array<Ref<ModelerFeature>> subModelers;
-    Array<double> modelerWeights;
+    mutable IndexMap<int, String, IntItem> intItems_;  // Grows with the names that are asked for.
+    Array<Ref<ModelerFeature>> subModelers_;
+    Array<double> modelerWeights_;
 };
 
 }  // namespace QEL

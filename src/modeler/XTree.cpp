@@ -16,24 +16,24 @@ constexpr int kMaxDepth = 30;
 
 String XTreeBase::toString() const {
     StringBuffer text("<XTreeTemplate");
-    text->append_(" depth=\"%d\" dimN=\"%d\" gaussN=\"%d\"/>", depth, dimN, gaussN);
+    text->append_(" depth=\"%d\" dimN=\"%d\" gaussN=\"%d\"/>", depth_, dimN_, gaussN_);
     return text;
 }
 
 void XTreeBase::setBeamWidth(float width) {
     if (width <= 0.0f) QEL_THROW(IllegalArgumentException, "beamWidth should be > 0.0");
-    beamWidth.store(width, std::memory_order_relaxed);
+    beamWidth_.store(width, std::memory_order_relaxed);
 }
 
 void XTreeBase::setStartDepth(int level) {
-    if (level < 1 || level > depth) {
+    if (level < 1 || level > depth_) {
         QEL_THROW(IllegalArgumentException, "Illegal value for start depth");
     }
-    startDepth = level;
+    startDepth_ = level;
 }
 
 bool XTreeBase::wouldSelectionSaveTime(int evaluations) const {
-    return evaluations >= 75LL * evaluations / 100 + (1LL << depth);
+    return evaluations >= 75LL * evaluations / 100 + (1LL << depth_);
 }
 
 // Leaves
@@ -41,20 +41,20 @@ bool XTreeBase::wouldSelectionSaveTime(int evaluations) const {
 // A difference is one word, or from 32768 on two: the low 15 bits with the highest bit set, then
 // the rest.
 void XTreeBase::encode(Array<int>& list) {
-    leafCodes.removeAllElements();
-    leafCodes.ensureCapacity(static_cast<std::size_t>(list.size()));
-    for (int leaf = 0; leaf < leafStarts.size(); ++leaf) {
-        int* const first = list.begin() + leafStarts[leaf];
-        int* const last = first + leafSizes[leaf];
+    leafCodes_.removeAllElements();
+    leafCodes_.ensureCapacity(static_cast<std::size_t>(list.size()));
+    for (int leaf = 0; leaf < leafStarts_.size(); ++leaf) {
+        int* const first = list.begin() + leafStarts_[leaf];
+        int* const last = first + leafSizes_[leaf];
         std::sort(first, last);
-        leafStarts[leaf] = leafCodes.size();
+        leafStarts_[leaf] = leafCodes_.size();
         int previous = 0;
         for (const int* gauss = first; gauss < last; ++gauss) {
             const int diff = *gauss - previous;
             QEL_ASSERT_AS(diff > 0 || (diff == 0 && gauss == first),
                           "diff>0 || (k==startX && diff>=0)");
-            leafCodes.pushBack(static_cast<unsigned short>(diff < 0x8000 ? diff : diff | 0x8000));
-            if (diff >= 0x8000) leafCodes.pushBack(static_cast<unsigned short>(diff >> 15));
+            leafCodes_.pushBack(static_cast<unsigned short>(diff < 0x8000 ? diff : diff | 0x8000));
+            if (diff >= 0x8000) leafCodes_.pushBack(static_cast<unsigned short>(diff >> 15));
             previous = *gauss;
         }
     }
@@ -65,15 +65,15 @@ Array<int> XTreeBase::decodeOldLeaves() {
     constexpr int kMaxOffset = 65500;
     Array<int> list;
     bool isWarned = false;
-    for (int leaf = 0; leaf < leafStarts.size(); ++leaf) {
-        const unsigned short* code = leafCodes.data() + leafStarts[leaf];
-        const unsigned short* const end = code + leafSizes[leaf];
-        leafStarts[leaf] = list.size();
+    for (int leaf = 0; leaf < leafStarts_.size(); ++leaf) {
+        const unsigned short* code = leafCodes_.data() + leafStarts_[leaf];
+        const unsigned short* const end = code + leafSizes_[leaf];
+        leafStarts_[leaf] = list.size();
         long long base = 0;
         for (; code < end; ++code) {
             if (*code > kMaxOffset) {
                 base += static_cast<long long>(*code - kMaxOffset) * kMaxOffset;
-            } else if (base + *code < gaussN) {
+            } else if (base + *code < gaussN_) {
                 list.pushBack(static_cast<int>(base + *code));
             } else if (!isWarned) {
                 isWarned = true;
@@ -81,24 +81,24 @@ Array<int> XTreeBase::decodeOldLeaves() {
                                   "Please upgrade to new XTree version.\n";
             }
         }
-        leafSizes[leaf] = list.size() - leafStarts[leaf];
+        leafSizes_[leaf] = list.size() - leafStarts_[leaf];
     }
     return list;
 }
 
 void XTreeBase::checkLeaves() const {
-    for (int leaf = 0; leaf < leafStarts.size(); ++leaf) {
-        const unsigned short* code = leafCodes.data() + leafStarts[leaf];
+    for (int leaf = 0; leaf < leafStarts_.size(); ++leaf) {
+        const unsigned short* code = leafCodes_.data() + leafStarts_[leaf];
         long long gauss = 0;
-        for (int n = leafSizes[leaf]; n > 0; --n) {
-            const bool isLong = code < leafCodes.end() && *code & 0x8000;
-            if (leafCodes.end() - code < (isLong ? 2 : 1)) {
+        for (int n = leafSizes_[leaf]; n > 0; --n) {
+            const bool isLong = code < leafCodes_.end() && *code & 0x8000;
+            if (leafCodes_.end() - code < (isLong ? 2 : 1)) {
                 QEL_THROW(IOException, "XTree: a leaf reaches beyond the codes");
             }
             gauss += *code & 0x7FFF;
             if (isLong) gauss += static_cast<long long>(code[1]) << 15;
             code += isLong ? 2 : 1;
-            if (gauss >= gaussN) QEL_THROW(IOException, "XTree: no such Gaussian");
+            if (gauss >= gaussN_) QEL_THROW(IOException, "XTree: no such Gaussian");
         }
     }
 }
@@ -108,15 +108,15 @@ void XTreeBase::checkLeaves() const {
 // version, Gaussians, depth, dimensions, nodes, leaves, start depth, beam
 void XTreeBase::write(ObjectOutputStream* out) const {
     out->write(kVersion);
-    out->write(gaussN);
-    out->write(depth);
-    out->write(dimN);
+    out->write(gaussN_);
+    out->write(depth_);
+    out->write(dimN_);
     saveGaussDiagArray(out);
-    out->write(leafCodes.size());
-    QEL::write(out, leafCodes);
-    QEL::write(out, leafStarts);
-    QEL::write(out, leafSizes);
-    out->write(startDepth);
+    out->write(leafCodes_.size());
+    QEL::write(out, leafCodes_);
+    QEL::write(out, leafStarts_);
+    QEL::write(out, leafSizes_);
+    out->write(startDepth_);
     out->write(getBeamWidth());
 }
 
@@ -124,34 +124,34 @@ int XTreeBase::readSizes(ObjectInputStream* in) {
     int version = in->readInt();
     if (version > 10) {
         // The oldest form begins with the number of Gaussians.
-        gaussN = version;
+        gaussN_ = version;
         version = 0;
     } else if (version < 1 || version > kVersion) {
         QEL_THROW(Exception, "XTree::loadObject cannot read version " + std::to_string(version));
     } else {
-        gaussN = in->readInt();
+        gaussN_ = in->readInt();
     }
-    depth = in->readInt();
-    dimN = in->readInt();
-    if (depth <= 1) QEL_THROW(Exception, "XTree depth must be greater than 1");
-    if (depth > kMaxDepth || gaussN < 0 || gaussN > GaussDiagArray8Linear::kMaxGaussN) {
+    depth_ = in->readInt();
+    dimN_ = in->readInt();
+    if (depth_ <= 1) QEL_THROW(Exception, "XTree depth must be greater than 1");
+    if (depth_ > kMaxDepth || gaussN_ < 0 || gaussN_ > GaussDiagArray8Linear::kMaxGaussN) {
         QEL_THROW(IOException, "XTree: impossible size");
     }
-    modelGaussN = gaussN;
+    modelGaussN_ = gaussN_;
     return version;
 }
 
 void XTreeBase::readLeaves(ObjectInputStream* in, int version) {
     in->readInt();
-    read(in, leafCodes);
-    read(in, leafStarts, 1 << depth);
-    read(in, leafSizes, 1 << depth);
+    read(in, leafCodes_);
+    read(in, leafStarts_, 1 << depth_);
+    read(in, leafSizes_, 1 << depth_);
     // Every Gaussian has a code of its own, so a small file can't describe endless work.
     long long codeN = 0;
-    for (int leaf = 0; leaf < leafStarts.size(); ++leaf) {
-        codeN += leafSizes[leaf];
-        if (leafStarts[leaf] < 0 || leafSizes[leaf] < 0 || codeN > leafCodes.size() ||
-            leafStarts[leaf] > leafCodes.size() - leafSizes[leaf]) {
+    for (int leaf = 0; leaf < leafStarts_.size(); ++leaf) {
+        codeN += leafSizes_[leaf];
+        if (leafStarts_[leaf] < 0 || leafSizes_[leaf] < 0 || codeN > leafCodes_.size() ||
+            leafStarts_[leaf] > leafCodes_.size() - leafSizes_[leaf]) {
             QEL_THROW(IOException, "XTree: a leaf reaches beyond the codes");
         }
     }
@@ -165,9 +165,9 @@ void XTreeBase::readLeaves(ObjectInputStream* in, int version) {
 template <class Centroids>
 XTreeTemplate<Centroids>::XTreeTemplate(ObjectInputStream* in) {
     const int version = readSizes(in);
-    read(in, nodeOffsets, 2 << depth);
-    centroids = Centroids(in);
-    if (centroids.getGaussN() != nodeOffsets.size() || centroids.getDimN() != dimN) {
+    read(in, nodeOffsets_, 2 << depth_);
+    centroids_ = Centroids(in);
+    if (centroids_.getGaussN() != nodeOffsets_.size() || centroids_.getDimN() != dimN_) {
         QEL_THROW(IOException, "XTree: sizes disagree");
     }
     readLeaves(in, version);
@@ -175,8 +175,8 @@ XTreeTemplate<Centroids>::XTreeTemplate(ObjectInputStream* in) {
 
 template <class Centroids>
 void XTreeTemplate<Centroids>::saveGaussDiagArray(ObjectOutputStream* out) const {
-    QEL::write(out, nodeOffsets);
-    centroids.write(out);
+    QEL::write(out, nodeOffsets_);
+    centroids_.write(out);
 }
 
 // Construction
@@ -200,34 +200,34 @@ void XTreeTemplate<Centroids>::construct(const GaussArray& gaussians, int treeDe
     cluster(c, gaussians, treeDepth, featureN);
     if (progress) progress->setLocalPercentDone(50);
     *Log::getInfo() << "\nQuantizing Gaussians";
-    centroids = Centroids(c.nodeMeans, c.nodeIvars, 0.0f, 0.0f);
+    centroids_ = Centroids(c.nodeMeans, c.nodeIvars, 0.0f, 0.0f);
     *Log::getInfo() << "\n";
     if (progress) progress->setLocalPercentDone(100);
-    nodeOffsets = centroids.toDistances(c.nodeConstants);
+    nodeOffsets_ = centroids_.toDistances(c.nodeConstants);
 }
 
 // Selection
 
 template <class Centroids>
 Ref<GaussActivation> XTreeTemplate<Centroids>::score(const Vector<float>& frame) const {
-    if (frame.size() < dimN) QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
+    if (frame.size() < dimN_) QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
     unsigned char codes[Centroids::kMaxDimN];
-    centroids.prepareFeature(frame.data(), codes);
-    const long long beam = centroids.toDistance(saturate<int>(getBeamWidth() * 256.0f));
+    centroids_.prepareFeature(frame.data(), codes);
+    const long long beam = centroids_.toDistance(saturate<int>(getBeamWidth() * 256.0f));
 
-    const std::size_t leafN = std::size_t{1} << depth;
+    const std::size_t leafN = std::size_t{1} << depth_;
     std::vector<int> parents(leafN);
     std::vector<int> nodes(leafN);
     std::vector<int> distances(leafN);
-    int parentN = 1 << (startDepth - 1);
+    int parentN = 1 << (startDepth_ - 1);
     for (int i = 0; i < parentN; ++i) parents[i] = parentN + i;
-    for (int level = startDepth; level <= depth; ++level) {
+    for (int level = startDepth_; level <= depth_; ++level) {
         int best = INT_MAX;
         int threshold = INT_MAX;
         int n = 0;
         for (int i = 0; i < 2 * parentN; ++i) {
             const int node = 2 * parents[i / 2] + i % 2;
-            const int distance = centroids.distance(codes, node, nodeOffsets[node], threshold);
+            const int distance = centroids_.distance(codes, node, nodeOffsets_[node], threshold);
             if (distance > threshold) continue;
             nodes[n] = node;
             distances[n++] = distance;
@@ -242,7 +242,7 @@ Ref<GaussActivation> XTreeTemplate<Centroids>::score(const Vector<float>& frame)
         }
     }
     const Ref<GaussActivation> activation(new GaussActivation);
-    if (gaussN > 0) activation->resize(gaussN);
+    if (gaussN_ > 0) activation->resize(gaussN_);
     for (int i = 0; i < parentN; ++i) {
         forEachInLeaf(parents[i] - static_cast<int>(leafN),
                       [&](int gauss) { activation->activate(gauss); });
@@ -254,9 +254,9 @@ template class XTreeTemplate<GaussDiagArray8Linear>;
 
 Ref<GaussSelector> XTree8Linear::cloneForDifferentModeler(MixGaussMap* map,
                                                           ProgressIndicator* progress) const {
-    const Ref<XTree8Linear> tree(new XTree8Linear(map, depth, dimN, progress));
+    const Ref<XTree8Linear> tree(new XTree8Linear(map, depth_, dimN_, progress));
     tree->setBeamWidth(getBeamWidth());
-    tree->setStartDepth(startDepth);
+    tree->setStartDepth(startDepth_);
     return tree;
 }
 

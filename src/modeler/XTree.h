@@ -22,12 +22,12 @@ public:
     String toString() const override;
     /// Safe while other threads select.
     void setBeamWidth(float width) override;
-    float getBeamWidth() const override { return beamWidth.load(std::memory_order_relaxed); }
+    float getBeamWidth() const override { return beamWidth_.load(std::memory_order_relaxed); }
     /// The level on which the search begins, from 1 to the depth.
     void setStartDepth(int level);
-    int getStartDepth() const { return startDepth; }
-    int getDepth() const { return depth; }
-    int getDimN() const { return dimN; }
+    int getStartDepth() const { return startDepth_; }
+    int getDepth() const { return depth_; }
+    int getDimN() const { return dimN_; }
     bool wouldSelectionSaveTime(int evaluations) const override;
     void write(ObjectOutputStream* out) const override;
 
@@ -43,9 +43,9 @@ protected:
     /// Calls f with each Gaussian of a leaf.
     template <class F>
     void forEachInLeaf(int leaf, F f) const {
-        const unsigned short* code = leafCodes.data() + leafStarts[leaf];
+        const unsigned short* code = leafCodes_.data() + leafStarts_[leaf];
         int gauss = 0;
-        for (int n = leafSizes[leaf]; n > 0; --n) {
+        for (int n = leafSizes_[leaf]; n > 0; --n) {
             gauss += *code & 0x7FFF;
             if (*code++ & 0x8000) gauss += *code++ << 15;
             f(gauss);
@@ -56,14 +56,14 @@ protected:
     int readSizes(ObjectInputStream* in);
     void readLeaves(ObjectInputStream* in, int version);
 
-    int gaussN = 0;
-    int depth = 0;
-    int dimN = 0;  ///< Features beyond are not looked at.
-    int startDepth = 1;
-    std::atomic<float> beamWidth{50.0f};
-    Array<unsigned short> leafCodes;  ///< Differences of ascending Gaussians.
-    Array<int> leafStarts;
-    Array<int> leafSizes;  ///< In Gaussians, not in codes.
+    int gaussN_ = 0;
+    int depth_ = 0;
+    int dimN_ = 0;  ///< Features beyond are not looked at.
+    int startDepth_ = 1;
+    std::atomic<float> beamWidth_{50.0f};
+    Array<unsigned short> leafCodes_;  ///< Differences of ascending Gaussians.
+    Array<int> leafStarts_;
+    Array<int> leafSizes_;  ///< In Gaussians, not in codes.
 
 private:
     /// Distributes a part of the Gaussians over the leaves below the node.
@@ -89,8 +89,8 @@ protected:
 private:
     void construct(const GaussArray& gaussians, int depth, int dimN, ProgressIndicator* progress);
 
-    Centroids centroids;      ///< By node.
-    Vector<int> nodeOffsets;  ///< Constant costs of the nodes, as distances.
+    Centroids centroids_;      ///< By node.
+    Vector<int> nodeOffsets_;  ///< Constant costs of the nodes, as distances.
 };
 
 extern template class XTreeTemplate<GaussDiagArray8Linear>;

@@ -158,14 +158,14 @@ std::pair<int, int> drawSeeds(Random& random, const int* gauss, int count) {
 }  // namespace
 
 void XTreeBase::cluster(Clustering& c, const GaussArray& gaussians, int treeDepth, int featureN) {
-    gaussN = modelGaussN = gaussians.getGaussN();
-    depth = treeDepth;
-    dimN = featureN;
-    c.means.resize(gaussN, dimN);
-    c.spreads.resize(gaussN, dimN);
-    for (int g = 0; g < gaussN; ++g) {
+    gaussN_ = modelGaussN_ = gaussians.getGaussN();
+    depth_ = treeDepth;
+    dimN_ = featureN;
+    c.means.resize(gaussN_, dimN_);
+    c.spreads.resize(gaussN_, dimN_);
+    for (int g = 0; g < gaussN_; ++g) {
         double sum = 0.0;
-        for (int d = 0; d < dimN; ++d) {
+        for (int d = 0; d < dimN_; ++d) {
             c.means[g][d] = gaussians.getMeanScalar(g, d);
             c.spreads[g][d] = 0.5f / gaussians.getIvarScalar(g, d);
             sum += static_cast<double>(c.spreads[g][d]);
@@ -173,28 +173,28 @@ void XTreeBase::cluster(Clustering& c, const GaussArray& gaussians, int treeDept
         if (sum < 1e8) c.gauss.pushBack(g);
     }
     *Log::getInfo() << "Building X-Tree on " << String::valueOf(c.gauss.size()) << " out of "
-                    << String::valueOf(gaussN) << " Gaussians\nBuilding X-Tree";
-    if (c.gauss.size() < 1LL << std::min(depth, 31)) {
+                    << String::valueOf(gaussN_) << " Gaussians\nBuilding X-Tree";
+    if (c.gauss.size() < 1LL << std::min(depth_, 31)) {
         QEL_THROW(Exception, "Can not cluster XTree -- not enough Gaussians for desired depth");
     }
-    leafStarts.resize_(1 << depth, 0);
-    leafSizes.resize_(1 << depth, 0);
-    c.nodeMeans = Matrix<float>(2 << depth, dimN);
-    c.nodeIvars = Matrix<float>(2 << depth, dimN);
-    c.nodeConstants = Vector<float>(2u << depth);
+    leafStarts_.resize_(1 << depth_, 0);
+    leafSizes_.resize_(1 << depth_, 0);
+    c.nodeMeans = Matrix<float>(2 << depth_, dimN_);
+    c.nodeIvars = Matrix<float>(2 << depth_, dimN_);
+    c.nodeConstants = Vector<float>(2u << depth_);
     build(c, 1, 0, 0, c.gauss.size());
     encode(c.gauss);
 }
 
 void XTreeBase::build(Clustering& c, int node, int level, int start, int count) {
-    if (level >= depth) {
-        const int leaf = node - (1 << depth);
-        leafStarts[leaf] = start;
-        leafSizes[leaf] = count;
-        if (node % ((1 << depth) / 50 + 1) == 0) *Log::getInfo() << ".";
+    if (level >= depth_) {
+        const int leaf = node - (1 << depth_);
+        leafStarts_[leaf] = start;
+        leafSizes_[leaf] = count;
+        if (node % ((1 << depth_) / 50 + 1) == 0) *Log::getInfo() << ".";
         return;
     }
-    const int firstN = split(c, node, start, count, 1 << (depth - level - 1));
+    const int firstN = split(c, node, start, count, 1 << (depth_ - level - 1));
     build(c, 2 * node, level + 1, start, firstN);
     build(c, 2 * node + 1, level + 1, start + firstN, count - firstN);
 }
@@ -219,15 +219,15 @@ int XTreeBase::split(Clustering& c, int node, int start, int count, int minN) {
         int child = 2 * node;
         for (const Cluster* cluster : {&division.first, &division.second}) {
             std::copy(cluster->mean.begin(), cluster->mean.end(), c.nodeMeans[child]);
-            for (int d = 0; d < dimN; ++d) c.nodeIvars[child][d] = 0.5f / cluster->spread[d];
+            for (int d = 0; d < dimN_; ++d) c.nodeIvars[child][d] = 0.5f / cluster->spread[d];
             c.nodeConstants[child++] = cluster->constant();
         }
         return division.first.count;
     }
     // No balanced split: halves, which look like their parent.
     for (const int child : {2 * node, 2 * node + 1}) {
-        std::copy_n(c.nodeMeans[node], dimN, c.nodeMeans[child]);
-        std::copy_n(c.nodeIvars[node], dimN, c.nodeIvars[child]);
+        std::copy_n(c.nodeMeans[node], dimN_, c.nodeMeans[child]);
+        std::copy_n(c.nodeIvars[node], dimN_, c.nodeIvars[child]);
         c.nodeConstants[child] = c.nodeConstants[node];
     }
     return count / 2;

@@ -132,7 +132,7 @@ void RobustFsmParser::reset() {
 }
 
 unsigned int RobustFsmParser::wordIndex(const String& word) const {
-    const Ref<Vocab> vocab = baseFsm->getInputVocab();
+    const Ref<Vocab> vocab = baseFsm_->getInputVocab();
     return vocab->extendable ? vocab->put(word) : vocab->getIndex(word);
 }
 
@@ -219,7 +219,7 @@ private:
 RobustFsmParser::Search::Search(const RobustFsmParser& parser, Fsm* input, int n)
     : parser_(parser),
       input_(*input),
-      grammar_(*parser.baseFsm),
+      grammar_(*parser.baseFsm_),
       inputVocab_(input->getInputVocab()),
       grammarVocab_(grammar_.getInputVocab()),
       canInsert_(parser.insertions_.arePossible(parser.insertable_)),
@@ -424,7 +424,7 @@ Array<Ref<FsmPath>> RobustFsmParser::fsmParse(const Array<String>& words) const 
 }
 
 unsigned int RobustFsmParser::getWildcard() const {
-    const Ref<Vocab> vocab = baseFsm->getInputVocab();
+    const Ref<Vocab> vocab = baseFsm_->getInputVocab();
     const unsigned int wildcard = vocab->getIndex("%wildcard%");
     // What rules make of GARBAGE.
     return wildcard != VOCABINDEXNULL ? wildcard : vocab->getIndex("%wildcard");
@@ -435,9 +435,9 @@ Array<Ref<FsmPath>> RobustFsmParser::matchExactly(const Array<String>& words) co
     // Depth first decides between ways of equal cost. But ways of falling cost can make it visit
     // one entry without end, so that a long search goes on word by word.
     constexpr int kMaxDepthFirst = 1 << 20;
-    const Ref<Vocab> vocab = baseFsm->getInputVocab();
+    const Ref<Vocab> vocab = baseFsm_->getInputVocab();
     const unsigned int wildcard = getWildcard();
-    const unsigned long long initial = baseFsm->initial();
+    const unsigned long long initial = baseFsm_->initial();
     if (initial == FSMSTATENULL) {
         QEL_THROW(IllegalStateException, "This FSM has no initial state.");
     }
@@ -447,7 +447,7 @@ Array<Ref<FsmPath>> RobustFsmParser::matchExactly(const Array<String>& words) co
     const auto read = [&](unsigned long long state, unsigned int from, unsigned long long at,
                           std::int64_t cost) {
         const String& word = words[static_cast<std::ptrdiff_t>(at)];
-        const StateArcs arcs(*baseFsm, state);
+        const StateArcs arcs(*baseFsm_, state);
         const auto follow = [&](unsigned int label, int extra) {
             for (const FsmCfgArc& arc : arcs.withLabel(label)) {
                 const std::int64_t total = cost + arc.cost.raw() + extra;
@@ -476,7 +476,7 @@ Array<Ref<FsmPath>> RobustFsmParser::matchExactly(const Array<String>& words) co
     ModelScore bestExit = WORSTSCORE;
     for (unsigned int i = 0; i < static_cast<unsigned int>(table.size()); ++i) {
         if (table[i].key.tokenState != n) continue;
-        const ModelScore exit = baseFsm->cost(table[i].key.grammarState);
+        const ModelScore exit = baseFsm_->cost(table[i].key.grammarState);
         if (exit >= WORSTSCORE || std::int64_t{exit.raw()} + table[i].cost.raw() >= bestTotal) {
             continue;
         }

@@ -15,7 +15,7 @@ class RobustFsmParser : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/parser/RobustFsmParser", RefObject)
 
 public:
-    explicit RobustFsmParser(Fsm* grammar) : baseFsm(grammar) {}
+    explicit RobustFsmParser(Fsm* grammar) : baseFsm_(grammar) {}
     static Ref<RobustFsmParser> construct(Fsm* grammar) { return new RobustFsmParser(grammar); }
 
     // What edits cost. That of a word comes before the general one.
@@ -59,7 +59,7 @@ public:
     unsigned int getWildcard() const;
 
 protected:
-    const Ref<Fsm> baseFsm;
+    const Ref<Fsm> baseFsm_;
 
 private:
     class Search;

@@ -59,7 +59,7 @@ void requireVersion(int version, int known, const char* kind) {
 String AcousticProperty::textOf(const char* kind) const {
     StringBuffer text("<");
     text->append(kind);
-    text->append_(" name=\"%s\"", name.utf8());
+    text->append_(" name=\"%s\"", name_.utf8());
     if (!acousticName.isNull()) text->append_(" acousticName=\"%s\"", acousticName.utf8());
     return text;
 }
@@ -71,62 +71,62 @@ bool AcousticProperty::isOfSameModel(const AcousticProperty& other) const {
 // --- Transforms
 
 bool PropertyMllrData::hasTransform() const {
-    return !std::all_of(mllrMatrices.begin(), mllrMatrices.end(), isEmpty);
+    return !std::all_of(mllrMatrices_.begin(), mllrMatrices_.end(), isEmpty);
 }
 
 Matrix<double> PropertyMllrData::getMllrMatrix(unsigned int index) const {
-    if (index >= static_cast<unsigned>(mllrMatrices.size())) {
+    if (index >= static_cast<unsigned>(mllrMatrices_.size())) {
         QEL_THROW(IllegalArgumentException, "Illegal MLLR index");
     }
-    return mllrMatrices[index];
+    return mllrMatrices_[index];
 }
 
 void PropertyMllrData::setMllrMatrix(unsigned int index, const Matrix<double>& m) {
     const Matrix<double> own = m;
-    if (index >= static_cast<unsigned>(mllrMatrices.size())) {
-        mllrMatrices.resize_(static_cast<int>(index) + 1, Matrix<double>());
+    if (index >= static_cast<unsigned>(mllrMatrices_.size())) {
+        mllrMatrices_.resize_(static_cast<int>(index) + 1, Matrix<double>());
     }
-    mllrMatrices[index] = own;
+    mllrMatrices_[index] = own;
 }
 
 void PropertyMllrData::updateMllrMatrix(unsigned int index, const Matrix<double>& m) {
-    if (index >= static_cast<unsigned>(mllrMatrices.size())) refuseTransforms();
-    mllrMatrices[index] = joined(mllrMatrices[index], m);
+    if (index >= static_cast<unsigned>(mllrMatrices_.size())) refuseTransforms();
+    mllrMatrices_[index] = joined(mllrMatrices_[index], m);
 }
 
 void PropertyMllrData::updateMllrMatrices(const Transforms& list) {
-    if (mllrMatrices.empty()) {
-        mllrMatrices = list;
+    if (mllrMatrices_.empty()) {
+        mllrMatrices_ = list;
         return;
     }
-    if (list.size() != mllrMatrices.size()) refuseTransforms();
+    if (list.size() != mllrMatrices_.size()) refuseTransforms();
     Transforms updated;
-    for (int i = 0; i < list.size(); ++i) updated.pushBack(joined(mllrMatrices[i], list[i]));
-    mllrMatrices = updated;
+    for (int i = 0; i < list.size(); ++i) updated.pushBack(joined(mllrMatrices_[i], list[i]));
+    mllrMatrices_ = updated;
 }
 
 void PropertyMllrData::reset() {
-    mllrMatrices = {};
-    gaussSelector = nullptr;
+    mllrMatrices_ = {};
+    gaussSelector_ = nullptr;
 }
 
 // name, model, transforms with a byte before each that tells empty ones, selector
 void PropertyMllrData::write(ObjectOutputStream* out) const {
-    out->write(name);
+    out->write(name_);
     out->write(acousticName);
-    out->write(mllrMatrices.size());
-    for (const Matrix<double>& m : mllrMatrices) {
+    out->write(mllrMatrices_.size());
+    for (const Matrix<double>& m : mllrMatrices_) {
         out->write(static_cast<signed char>(isEmpty(m) ? 0 : 1));
         if (!isEmpty(m)) QEL::write(out, m);
     }
-    writeSelector(out, gaussSelector);
+    writeSelector(out, gaussSelector_);
 }
 
 Ref<PropertyMllrData> PropertyMllrData::readAndConstruct(ObjectInputStream* in) {
     const Ref<PropertyMllrData> property(new PropertyMllrData(in->readString()));
     property->acousticName = in->readString();
-    property->mllrMatrices = readTransforms(in);
-    property->gaussSelector = readSelector(in);
+    property->mllrMatrices_ = readTransforms(in);
+    property->gaussSelector_ = readSelector(in);
     return property;
 }
 
@@ -142,23 +142,23 @@ PropertyMllrData::Transforms PropertyMllrData::readTransforms(ObjectInputStream*
 
 String PropertyMllrData::toString() const {
     StringBuffer text(textOf("PropertyMllrData"));
-    text->append_(" mllrMatrices=\"%d\" hasGaussSelector=\"%c\" />", mllrMatrices.size(),
-                  gaussSelector ? 'T' : 'F');
+    text->append_(" mllrMatrices=\"%d\" hasGaussSelector=\"%c\" />", mllrMatrices_.size(),
+                  gaussSelector_ ? 'T' : 'F');
     return text;
 }
 
 bool PropertyMllrData::equal(const Property* other) const {
     const auto* same = dynamicCast<PropertyMllrData>(other);
-    return same && isOfSameModel(*same) && mllrMatrices.size() == same->mllrMatrices.size() &&
-           std::equal(mllrMatrices.begin(), mllrMatrices.end(), same->mllrMatrices.begin()) &&
-           static_cast<bool>(gaussSelector) == static_cast<bool>(same->gaussSelector);
+    return same && isOfSameModel(*same) && mllrMatrices_.size() == same->mllrMatrices_.size() &&
+           std::equal(mllrMatrices_.begin(), mllrMatrices_.end(), same->mllrMatrices_.begin()) &&
+           static_cast<bool>(gaussSelector_) == static_cast<bool>(same->gaussSelector_);
 }
 
 Ref<Property> PropertyMllrData::copy() const {
-    const Ref<PropertyMllrData> property(new PropertyMllrData(name));
+    const Ref<PropertyMllrData> property(new PropertyMllrData(name_));
     property->acousticName = acousticName;
-    property->mllrMatrices = mllrMatrices;
-    property->gaussSelector = gaussSelector;
+    property->mllrMatrices_ = mllrMatrices_;
+    property->gaussSelector_ = gaussSelector_;
     return property;
 }
 
@@ -167,19 +167,19 @@ Ref<Property> PropertyMllrData::copy() const {
 // version, name, model, models, their selector
 void PropertyMapData::write(ObjectOutputStream* out) const {
     out->write(kMapVersion);
-    out->write(name);
+    out->write(name_);
     out->write(acousticName);
-    out->writeReference(modeler);
-    writeSelector(out, modeler ? modeler->getGaussSelector() : nullptr);
+    out->writeReference(modeler_);
+    writeSelector(out, modeler_ ? modeler_->getGaussSelector() : nullptr);
 }
 
 Ref<PropertyMapData> PropertyMapData::readAndConstruct(ObjectInputStream* in) {
     requireVersion(in->readInt(), kMapVersion, "PropertyMapData");
     const Ref<PropertyMapData> property(new PropertyMapData(in->readString()));
     property->acousticName = in->readString();
-    read(in, property->modeler);
+    read(in, property->modeler_);
     const Ref<GaussSelector> selector = readSelector(in);
-    if (selector && property->modeler) property->modeler->attachGaussSelector(selector.get());
+    if (selector && property->modeler_) property->modeler_->attachGaussSelector(selector.get());
     return property;
 }
 
@@ -187,13 +187,13 @@ String PropertyMapData::toString() const { return textOf("PropertyMapData") + " 
 
 bool PropertyMapData::equal(const Property* other) const {
     const auto* same = dynamicCast<PropertyMapData>(other);
-    return same && isOfSameModel(*same) && modeler == same->modeler;
+    return same && isOfSameModel(*same) && modeler_ == same->modeler_;
 }
 
 Ref<Property> PropertyMapData::copy() const {
-    const Ref<PropertyMapData> property(new PropertyMapData(name));
+    const Ref<PropertyMapData> property(new PropertyMapData(name_));
     property->acousticName = acousticName;
-    property->modeler = modeler;
+    property->modeler_ = modeler_;
     return property;
 }
 
@@ -201,24 +201,24 @@ Ref<Property> PropertyMapData::copy() const {
 
 void PropertyAdaptationData::addAccu(MixGaussDiagAccu* other) {
     if (!other) return;
-    if (accu) {
-        accu->addAccu(other);
+    if (accu_) {
+        accu_->addAccu(other);
     } else {
-        accu = other->copy();
+        accu_ = other->copy();
     }
 }
 
 // version, name, statistics
 void PropertyAdaptationData::write(ObjectOutputStream* out) const {
     out->write(kAdaptationVersion);
-    out->write(name);
-    out->writeReference(accu);
+    out->write(name_);
+    out->writeReference(accu_);
 }
 
 Ref<PropertyAdaptationData> PropertyAdaptationData::readAndConstruct(ObjectInputStream* in) {
     requireVersion(in->readInt(), kAdaptationVersion, "PropertyAdaptationData");
     const Ref<PropertyAdaptationData> property(new PropertyAdaptationData(in->readString()));
-    read(in, property->accu);
+    read(in, property->accu_);
     return property;
 }
 
@@ -232,15 +232,15 @@ bool PropertyAdaptationData::equal(const Property* other) const {
     const auto* same = dynamicCast<PropertyAdaptationData>(other);
     if (!same || !isOfSameModel(*same) || getMixtureN() != same->getMixtureN()) return false;
     for (int g = 0; g < getMixtureN(); ++g) {
-        if (accu->getAccuMass(g) != same->accu->getAccuMass(g)) return false;
+        if (accu_->getAccuMass(g) != same->accu_->getAccuMass(g)) return false;
     }
     return true;
 }
 
 Ref<Property> PropertyAdaptationData::copy() const {
-    const Ref<PropertyAdaptationData> property(new PropertyAdaptationData(name));
+    const Ref<PropertyAdaptationData> property(new PropertyAdaptationData(name_));
     property->acousticName = acousticName;
-    if (accu) property->accu = accu->copy();
+    if (accu_) property->accu_ = accu_->copy();
     return property;
 }
 

@@ -36,19 +36,19 @@ public:
     /// The list alone.
     static Transforms readTransforms(ObjectInputStream* in);
 
-    int getNumMllrMatrices() const { return mllrMatrices.size(); }
+    int getNumMllrMatrices() const { return mllrMatrices_.size(); }
     /// Whether any class has one.
     bool hasTransform() const;
-    const Transforms& getMllrMatrices() const { return mllrMatrices; }
+    const Transforms& getMllrMatrices() const { return mllrMatrices_; }
     Matrix<double> getMllrMatrix(unsigned int index) const;
     /// Makes empty ones up to the index.
     void setMllrMatrix(unsigned int index, const Matrix<double>& m);
-    void setMllrMatrices(const Transforms& list) { mllrMatrices = list; }
+    void setMllrMatrices(const Transforms& list) { mllrMatrices_ = list; }
     /// From now on m follows the transform that is there.
     void updateMllrMatrix(unsigned int index, const Matrix<double>& m);
     void updateMllrMatrices(const Transforms& list);
-    const Ref<GaussSelector>& getGaussSelector() const { return gaussSelector; }
-    void setGaussSelector(GaussSelector* selector) { gaussSelector = selector; }
+    const Ref<GaussSelector>& getGaussSelector() const { return gaussSelector_; }
+    void setGaussSelector(GaussSelector* selector) { gaussSelector_ = selector; }
     void reset();
 
     String toString() const override;
@@ -56,8 +56,8 @@ public:
     Ref<Property> copy() const override;
 
 private:
-    Transforms mllrMatrices;
-    Ref<GaussSelector> gaussSelector;
+    Transforms mllrMatrices_;
+    Ref<GaussSelector> gaussSelector_;
 };
 
 /// Models of the speaker's own.
@@ -70,8 +70,8 @@ public:
     static void registerClassForDeserialization() { registerReader<PropertyMapData>(); }
     void write(ObjectOutputStream* out) const override;
 
-    const Ref<MixGaussMap>& getModeler() const { return modeler; }
-    void setModeler(MixGaussMap* map) { modeler = map; }
+    const Ref<MixGaussMap>& getModeler() const { return modeler_; }
+    void setModeler(MixGaussMap* map) { modeler_ = map; }
 
     String toString() const override;
     /// Whether both have the very same models.
@@ -79,7 +79,7 @@ public:
     Ref<Property> copy() const override;
 
 private:
-    Ref<MixGaussMap> modeler;
+    Ref<MixGaussMap> modeler_;
 };
 
 /// What was gathered for the next adaptation.
@@ -92,8 +92,8 @@ public:
     static void registerClassForDeserialization() { registerReader<PropertyAdaptationData>(); }
     void write(ObjectOutputStream* out) const override;
 
-    const Ref<MixGaussDiagAccu>& getAccu() const { return accu; }
-    void setAccu(MixGaussDiagAccu* x) { accu = x; }
+    const Ref<MixGaussDiagAccu>& getAccu() const { return accu_; }
+    void setAccu(MixGaussDiagAccu* x) { accu_ = x; }
     void addAccu(MixGaussDiagAccu* other);
 
     String toString() const override;
@@ -101,9 +101,9 @@ public:
     Ref<Property> copy() const override;
 
 private:
-    int getMixtureN() const { return accu ? accu->getMixtureN() : 0; }
+    int getMixtureN() const { return accu_ ? accu_->getMixtureN() : 0; }
 
-    Ref<MixGaussDiagAccu> accu;
+    Ref<MixGaussDiagAccu> accu_;
 };
 
 }  // namespace QEL

@@ -14,11 +14,11 @@ EngineAcousticNoAdapt::EngineAcousticNoAdapt(HmmSet* hmmSet) : AbstractEngineAco
 void EngineAcousticNoAdapt::write(ObjectOutputStream* out) const {
     AbstractEngineAcoustic::write(out);
     out->write(0);
-    out->writeReference(feature);
-    out->writeReference(xTreeBeamRange);
-    out->writeReference(topAllRange);
-    out->write(topAll);
-    out->writeReference(fastMatch);
+    out->writeReference(feature_);
+    out->writeReference(xTreeBeamRange_);
+    out->writeReference(topAllRange_);
+    out->write(topAll_);
+    out->writeReference(fastMatch_);
 }
 
 EngineAcousticNoAdapt::EngineAcousticNoAdapt(ObjectInputStream* in) : AbstractEngineAcoustic(in) {
@@ -30,10 +30,10 @@ EngineAcousticNoAdapt::EngineAcousticNoAdapt(ObjectInputStream* in) : AbstractEn
         QEL_THROW(IOException, "EngineAcousticNoAdapt: no frame rate");
     }
     setFeature(stage.get());
-    read(in, xTreeBeamRange);
-    read(in, topAllRange);
-    topAll = in->readBoolean();
-    read(in, fastMatch);
+    read(in, xTreeBeamRange_);
+    read(in, topAllRange_);
+    topAll_ = in->readBoolean();
+    read(in, fastMatch_);
     updateParams();
 }
 
@@ -45,52 +45,52 @@ void EngineAcousticNoAdapt::setFeature(Feature* feature) {
     if (!feature || !(feature->getFramesPerSecond() > 0)) {
         QEL_THROW(IllegalArgumentException, "The acoustic engine needs features at some rate.");
     }
-    this->feature = feature;
-    framesPerSecond = feature->getFramesPerSecond();
-    *Log::getInfo() << "EngineAcousticNoAdapt: " << framesPerSecond << " frames per second\n";
+    this->feature_ = feature;
+    framesPerSecond_ = feature->getFramesPerSecond();
+    *Log::getInfo() << "EngineAcousticNoAdapt: " << framesPerSecond_ << " frames per second\n";
 }
 
 void EngineAcousticNoAdapt::setProfile(DbUserProfile* profile) {
     Ref<Properties> state = profile ? profile->getFeatureProperties() : nullptr;
     if (!state) state = new Properties;
-    if (feature) feature->setProfile(state.get());
+    if (feature_) feature_->setProfile(state.get());
 }
 
 void EngineAcousticNoAdapt::updateProfile(DbUserProfile* profile, ResultContainer*) {
     Ref<Properties> state = profile->getFeatureProperties();
     if (!state) state = new Properties;
-    if (feature) feature->updateProfile(state.get());
+    if (feature_) feature_->updateProfile(state.get());
     // An empty set would hide that of the parents.
     if (!state->getKeys().empty()) profile->setFeatureProperties(state.get());
 }
 
 void EngineAcousticNoAdapt::setSpeedVsAccuracy(float value) {
-    speedVsAccuracy = value;
+    speedVsAccuracy_ = value;
     updateParams();
 }
 
 void EngineAcousticNoAdapt::setXTreeBeamRange(const Array<float>& values) {
-    xTreeBeamRange = new InterpolatedArray(values);
+    xTreeBeamRange_ = new InterpolatedArray(values);
     updateParams();
 }
 
 void EngineAcousticNoAdapt::setTopAllRange(const Array<float>& values) {
-    topAllRange = new InterpolatedArray(values);
+    topAllRange_ = new InterpolatedArray(values);
     updateParams();
 }
 
 void EngineAcousticNoAdapt::setBatchScoring(bool value) {
-    batchScoring = value;
+    batchScoring_ = value;
     updateParams();
 }
 
 float EngineAcousticNoAdapt::getXTreeBeam() const {
-    return xTreeBeamRange ? xTreeBeamRange->getValue(speedVsAccuracy) : 0.0f;
+    return xTreeBeamRange_ ? xTreeBeamRange_->getValue(speedVsAccuracy_) : 0.0f;
 }
 
 void EngineAcousticNoAdapt::updateParams() {
-    if (topAllRange) topAll = topAllRange->getValue(speedVsAccuracy) >= 0.5f;
-    getModelerFeature()->setSpeedVsAccuracy(topAll && !batchScoring, getXTreeBeam());
+    if (topAllRange_) topAll_ = topAllRange_->getValue(speedVsAccuracy_) >= 0.5f;
+    getModelerFeature()->setSpeedVsAccuracy(topAll_ && !batchScoring_, getXTreeBeam());
 }
 
 }  // namespace QEL

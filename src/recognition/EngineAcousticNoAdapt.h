@@ -19,9 +19,9 @@ public:
     static void registerClassForDeserialization() { registerReader<EngineAcousticNoAdapt>(); }
     void write(ObjectOutputStream* out) const override;
 
-    Ref<FastMatch> getFastMatch() const override { return fastMatch; }
-    Ref<Feature> getFeature() override { return feature; }
-    float getFramesPerSecond() const override { return framesPerSecond; }
+    Ref<FastMatch> getFastMatch() const override { return fastMatch_; }
+    Ref<Feature> getFeature() override { return feature_; }
+    float getFramesPerSecond() const override { return framesPerSecond_; }
     void updateProfile(DbUserProfile* profile, ResultContainer* result) override;
     void setProfile(DbUserProfile* profile) override;
     void resetFeatureProperties(DbUserProfile* profile) override { setProfile(profile); }
@@ -40,7 +40,7 @@ public:
     float getAdaptConfidence() override { refuse("getAdaptConfidence"); }
 
     void setFeature(Feature* feature);
-    void setFastMatch(FastMatch* fastMatch) { this->fastMatch = fastMatch; }
+    void setFastMatch(FastMatch* fastMatch) { this->fastMatch_ = fastMatch; }
     void setXTreeBeamRange(const Array<float>& values);
     void setTopAllRange(const Array<float>& values);
     float getXTreeBeam() const;
@@ -51,14 +51,14 @@ public:
 private:
     [[noreturn]] static void refuse(const char* operation);
 
-    Ref<Feature> feature;
-    float framesPerSecond = 0;
-    bool topAll = false;
-    bool batchScoring = false;
-    float speedVsAccuracy = 0.5f;
-    Ref<FastMatch> fastMatch;
-    Ref<InterpolatedArray> xTreeBeamRange;
-    Ref<InterpolatedArray> topAllRange;
+    Ref<Feature> feature_;
+    float framesPerSecond_ = 0;
+    bool topAll_ = false;
+    bool batchScoring_ = false;
+    float speedVsAccuracy_ = 0.5f;
+    Ref<FastMatch> fastMatch_;
+    Ref<InterpolatedArray> xTreeBeamRange_;
+    Ref<InterpolatedArray> topAllRange_;
 };
 
 }  // namespace QEL

@@ -10,11 +10,11 @@ EngineResultContainer::EngineResultContainer(DecoderBase* decoder, ScoreCache* s
     : ResultContainer(decoder, scoreCache),
       startTime(startTime),
       framesPerSecond(framesPerSecond),
-      resultFilter(resultFilter),
-      frameN(frameN),
+      resultFilter_(resultFilter),
+      frameN_(frameN),
       isPartial_(isPartial),
-      rejectionModel(rejectionModel),
-      confidenceGraphGenerator(confidenceGraphGenerator) {}
+      rejectionModel_(rejectionModel),
+      confidenceGraphGenerator_(confidenceGraphGenerator) {}
 
 Ref<EngineResultContainer> EngineResultContainer::construct(
     DecoderBase* decoder, ScoreCache* scoreCache, ResultFilter* resultFilter, long long startTime,
@@ -29,29 +29,29 @@ Ref<EngineResultContainer> EngineResultContainer::construct(
 }
 
 const Array<Ref<ResultToken>>& EngineResultContainer::getTokens(bool withConfidence) const {
-    if (withConfidence && rejectionModel && !confidenceValid) {
-        confidence =
-            rejectionModel->acceptHypo(const_cast<EngineResultContainer*>(this), getFinalWeight());
-        confidenceValid = true;
+    if (withConfidence && rejectionModel_ && !confidenceValid_) {
+        confidence_ =
+            rejectionModel_->acceptHypo(const_cast<EngineResultContainer*>(this), getFinalWeight());
+        confidenceValid_ = true;
         // The model has written into the words.
-        tokensValid = false;
+        tokensValid_ = false;
     }
-    if (tokensValid) return tokens;
+    if (tokensValid_) return tokens_;
     const Ref<Hypo> hypo = getHypo(getFinalWeight());
     const Array<Ref<ResultToken>> all =
-        resultFilter->getHypoTokens(hypo.get(), startTime, framesPerSecond);
+        resultFilter_->getHypoTokens(hypo.get(), startTime, framesPerSecond);
     const auto sequence = PartialResultTokenSequence::construct(
         all, isPartial_ ? getFinalizedHypoItemN(hypo.get()) : all.size(), isPartial_);
-    resultFilter->filterPartial(sequence.get());
-    tokens = sequence->getTokens();
-    finalizedTokenN = sequence->getFinalizedTokenN();
-    tokensValid = true;
-    return tokens;
+    resultFilter_->filterPartial(sequence.get());
+    tokens_ = sequence->getTokens();
+    finalizedTokenN_ = sequence->getFinalizedTokenN();
+    tokensValid_ = true;
+    return tokens_;
 }
 
 int EngineResultContainer::getFinalizedTokenN() const {
     getTokens(false);
-    return finalizedTokenN;
+    return finalizedTokenN_;
 }
 
 int EngineResultContainer::getFinalizedHypoItemN(const Hypo* hypo) const {
@@ -62,8 +62,8 @@ int EngineResultContainer::getFinalizedHypoItemN(const Hypo* hypo) const {
 }
 
 float EngineResultContainer::getConfidence() const {
-    if (rejectionModel && !confidenceValid) getTokens(true);
-    return confidence;
+    if (rejectionModel_ && !confidenceValid_) getTokens(true);
+    return confidence_;
 }
 
 long long EngineResultContainer::getEndTime() const {
@@ -71,23 +71,23 @@ long long EngineResultContainer::getEndTime() const {
         return static_cast<long long>(frames * 1000.0 / static_cast<double>(framesPerSecond));
     };
     // The frames are counted from the start of the source, those of the limit from the result's.
-    const long long end = timeOf(frameN);
-    return resultFrameN < 0 ? end : std::min(end, startTime + timeOf(resultFrameN));
+    const long long end = timeOf(frameN_);
+    return resultFrameN_ < 0 ? end : std::min(end, startTime + timeOf(resultFrameN_));
 }
 
 Ref<IConfidenceGraphIterator> EngineResultContainer::getConfidenceGraph() {
-    if (!confidenceGraph && confidenceGraphGenerator) {
-        confidenceGraph = confidenceGraphGenerator->createGraph(this);
+    if (!confidenceGraph_ && confidenceGraphGenerator_) {
+        confidenceGraph_ = confidenceGraphGenerator_->createGraph(this);
     }
-    return confidenceGraph;
+    return confidenceGraph_;
 }
 
 void EngineResultContainer::setResultFrameN(int n) {
-    if (n == resultFrameN) return;
+    if (n == resultFrameN_) return;
     ResultContainer::setResultFrameN(n);
-    tokens.removeAllElements();
-    tokensValid = false;
-    confidenceGraph = nullptr;
+    tokens_.removeAllElements();
+    tokensValid_ = false;
+    confidenceGraph_ = nullptr;
 }
 
 }  // namespace QEL

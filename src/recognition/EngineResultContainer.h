@@ -38,17 +38,17 @@ public:
     const float framesPerSecond;
 
 private:
-    Ref<ResultFilter> resultFilter;
-    mutable Array<Ref<ResultToken>> tokens;
-    mutable int finalizedTokenN = 0;
-    mutable bool tokensValid = false;
-    mutable bool confidenceValid = false;
-    mutable float confidence = 1.0f;
-    int frameN;
+    Ref<ResultFilter> resultFilter_;
+    mutable Array<Ref<ResultToken>> tokens_;
+    mutable int finalizedTokenN_ = 0;
+    mutable bool tokensValid_ = false;
+    mutable bool confidenceValid_ = false;
+    mutable float confidence_ = 1.0f;
+    int frameN_;
     bool isPartial_;
-    Ref<RejectionModel> rejectionModel;
-    Ref<IConfidenceGraphGenerator> confidenceGraphGenerator;
-    Ref<IConfidenceGraphIterator> confidenceGraph;
+    Ref<RejectionModel> rejectionModel_;
+    Ref<IConfidenceGraphGenerator> confidenceGraphGenerator_;
+    Ref<IConfidenceGraphIterator> confidenceGraph_;
 };
 
 }  // namespace QEL

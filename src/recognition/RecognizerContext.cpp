@@ -24,11 +24,11 @@ RecognizerContext::RecognizerContext(const String& name, ResultFilter* resultFil
                                      DictionaryBase* dictionary,
                                      RejectionModel* confidenceEstimator,
                                      RecognizerContextConfig* config, RecognizerSync* recognizer)
-    : name(name),
-      dictionary(dictionary),
-      confidenceEstimator(confidenceEstimator),
-      config(config),
-      resultFilter(resultFilter) {
+    : name_(name),
+      dictionary_(dictionary),
+      confidenceEstimator_(confidenceEstimator),
+      config_(config),
+      resultFilter_(resultFilter) {
     if (!recognizer) throwException(NullPointerException(nullptr));
     if (!dictionary || !config) {
         QEL_THROW(IllegalArgumentException, "A context needs a dictionary and a configuration.");
@@ -38,21 +38,21 @@ RecognizerContext::RecognizerContext(const String& name, ResultFilter* resultFil
 }
 
 void RecognizerContext::init(RecognizerSync* recognizer) {
-    acousticEngine = recognizer->getEngineAcoustic();
+    acousticEngine_ = recognizer->getEngineAcoustic();
     const Dict& fillers = *recognizer->getFillerDict();
     for (int d = 0; d < fillers.getSize(); ++d) {
-        const unsigned int contextVocabX =
-            dictionary->getVocab()->getIndex(fillers.getVocab()->getWord(fillers.getVocabIndex(d)));
+        const unsigned int contextVocabX = dictionary_->getVocab()->getIndex(
+            fillers.getVocab()->getWord(fillers.getVocabIndex(d)));
         QEL_ASSERT_AS(contextVocabX != VOCABINDEXNULL, "contextVocabX!=VocabIndexNULL");
-        pushBackUnique(fillerVocabIndexes, contextVocabX);
+        pushBackUnique(fillerVocabIndexes_, contextVocabX);
     }
-    if (auto* generator = dynamicCast<IConfidenceGraphGenerator>(confidenceEstimator)) {
-        confidenceEstimator = adopt(generator);
+    if (auto* generator = dynamicCast<IConfidenceGraphGenerator>(confidenceEstimator_)) {
+        confidenceEstimator_ = adopt(generator);
     }
 }
 
 RecognizerContext::~RecognizerContext() {
-    if (active) dictionary->unlock();
+    if (active_) dictionary_->unlock();
 }
 
 // --- Stored form
@@ -60,14 +60,14 @@ RecognizerContext::~RecognizerContext() {
 // version, descriptor, name, vocabulary, dictionary, configuration, judge, filter, graph generator
 void RecognizerContext::write(ObjectOutputStream* out, bool flag) const {
     out->write(kVersion);
-    out->writeReference(descriptor);
-    out->write(name);
-    out->writeReference(dictionary->getVocab());
-    out->writeReference(dictionary, flag);
-    out->writeReference(config);
-    out->writeReference(confidenceEstimator);
-    out->writeReference(resultFilter);
-    out->writeReference(confidenceGraphGenerator);
+    out->writeReference(descriptor_);
+    out->write(name_);
+    out->writeReference(dictionary_->getVocab());
+    out->writeReference(dictionary_, flag);
+    out->writeReference(config_);
+    out->writeReference(confidenceEstimator_);
+    out->writeReference(resultFilter_);
+    out->writeReference(confidenceGraphGenerator_);
 }
 
 RecognizerContext::RecognizerContext(ObjectInputStream* in, RecognizerSync* recognizer) {
@@ -78,17 +78,17 @@ RecognizerContext::RecognizerContext(ObjectInputStream* in, RecognizerSync* reco
     if (version != kVersion) {
         throwUnexpectedSerializedVersion(RecognizerContext::classInfo()->name, version);
     }
-    read(in, descriptor);
-    name = in->readString();
+    read(in, descriptor_);
+    name_ = in->readString();
     Ref<Vocab> vocab;
     readNonNull(in, vocab);
     const Ref<AbstractEngineAcoustic>& engine = recognizer->getEngineAcoustic();
     readNonNull<DictionaryBase, AbstractInstMap*, HmmMap*, Vocab*>(
-        in, dictionary, engine->getInstMap().get(), engine->getHmmMap().get(), vocab.get());
-    readNonNull(in, config);
-    const Ref<AbstractInstMap> units = dictionary->getDict()->getInstMap();
-    read<RejectionModel, AbstractInstMap*>(in, confidenceEstimator, units.get());
-    read<ResultFilter, IDictionary*>(in, resultFilter, dictionary.get());
+        in, dictionary_, engine->getInstMap().get(), engine->getHmmMap().get(), vocab.get());
+    readNonNull(in, config_);
+    const Ref<AbstractInstMap> units = dictionary_->getDict()->getInstMap();
+    read<RejectionModel, AbstractInstMap*>(in, confidenceEstimator_, units.get());
+    read<ResultFilter, IDictionary*>(in, resultFilter_, dictionary_.get());
     Ref<IConfidenceGraphGenerator> generator;
     read<IConfidenceGraphGenerator, AbstractInstMap*>(in, generator, units.get());
     setConfidenceGraphGenerator(generator.get());
@@ -110,14 +110,14 @@ Ref<IRecognizerContext> RecognizerContextFactory::loadObject(ObjectInputStream* 
 // --- State
 
 void RecognizerContext::setActive(bool value) {
-    if (recognizerState != IRecognizer::IDLE) {
+    if (recognizerState_ != IRecognizer::IDLE) {
         QEL_THROW(IllegalStateException, "Recognizer PROCESSING");
     }
-    if (value == active) return;
+    if (value == active_) return;
     if (value) {
         stateChangeActive();
-        dictionary->lock();
-        active = true;
+        dictionary_->lock();
+        active_ = true;
     } else {
         deactivate();
     }
@@ -125,18 +125,18 @@ void RecognizerContext::setActive(bool value) {
 
 void RecognizerContext::deactivate() {
     setResult(nullptr);
-    active = false;
-    dictionary->unlock();
+    active_ = false;
+    dictionary_->unlock();
     stateChangeInactive();
 }
 
 void RecognizerContext::setRecognizerState(IRecognizer::State state) {
-    recognizerState = state;
-    if (state == IRecognizer::DETACHED && active) deactivate();
+    recognizerState_ = state;
+    if (state == IRecognizer::DETACHED && active_) deactivate();
 }
 
 void RecognizerContext::ensureInactive() const {
-    if (active) QEL_THROW(IllegalStateException, "Context active, cannot be modified.");
+    if (active_) QEL_THROW(IllegalStateException, "Context active, cannot be modified.");
 }
 
 void RecognizerContext::setWeight(float& weight, float value) {
@@ -145,7 +145,7 @@ void RecognizerContext::setWeight(float& weight, float value) {
 }
 
 void RecognizerContext::setConfidenceGraphGenerator(IConfidenceGraphGenerator* generator) {
-    confidenceGraphGenerator = generator ? adopt(generator) : nullptr;
+    confidenceGraphGenerator_ = generator ? adopt(generator) : nullptr;
 }
 
 Ref<IConfidenceGraphGenerator> RecognizerContext::adopt(
@@ -153,70 +153,70 @@ Ref<IConfidenceGraphGenerator> RecognizerContext::adopt(
     const bool isTaken = generator->servedContext && generator->servedContext != this;
     const Ref<IConfidenceGraphGenerator> own = isTaken ? generator->copy() : Ref(generator);
     own->servedContext = this;
-    own->setDictExt(dictionary->getDictExt().get());
-    own->setRecognizerContextConfig(config.get());
+    own->setDictExt(dictionary_->getDictExt().get());
+    own->setRecognizerContextConfig(config_.get());
     return own;
 }
 
 const Ref<ResultFilter>& RecognizerContext::getResultFilter() const {
-    if (!resultFilter) resultFilter = new ResultFilter(dictionary.get());
-    return resultFilter;
+    if (!resultFilter_) resultFilter_ = new ResultFilter(dictionary_.get());
+    return resultFilter_;
 }
 
 const Ref<ObjectDescriptor>& RecognizerContext::getDescriptor() const {
-    if (!descriptor) descriptor = new ObjectDescriptor(getClass()->name);
-    return descriptor;
+    if (!descriptor_) descriptor_ = new ObjectDescriptor(getClass()->name);
+    return descriptor_;
 }
 
 // --- Frames
 
 void RecognizerContext::firstFrame(int frame) {
-    if (confidenceEstimator) confidenceEstimator->reset(frame);
+    if (confidenceEstimator_) confidenceEstimator_->reset(frame);
 }
 
 void RecognizerContext::registerModels(ScoreCache* cache) {
-    if (confidenceEstimator) confidenceEstimator->registerModels(cache);
+    if (confidenceEstimator_) confidenceEstimator_->registerModels(cache);
 }
 
 void RecognizerContext::nextFrame(int frame, ScoreCache* cache) {
-    if (confidenceEstimator) confidenceEstimator->nextFrame(cache, frame);
+    if (confidenceEstimator_) confidenceEstimator_->nextFrame(cache, frame);
 }
 
 bool RecognizerContext::isComplete(EngineResultContainer* result, bool, int timeoutFrameN,
                                    int fillerFrameN) {
     const float rate = result->framesPerSecond;
     const int limit =
-        config->completeTimeoutMs > 0 ? framesOf(rate, config->completeTimeoutMs) : timeoutFrameN;
+        config_->completeTimeoutMs > 0 ? framesOf(rate, config_->completeTimeoutMs) : timeoutFrameN;
     const Ref<Hypo> hypo = result->getHypo(ModelScore(1));
     if (fillerFrameN > limit) return hypo->endsInLastFrame;
-    if (config->incompleteTimeoutMs <= 0 || hypo->items.empty()) return false;
+    if (config_->incompleteTimeoutMs <= 0 || hypo->items.empty()) return false;
     // A shorter wait is enough where the grammar can't go on.
     const Ref<FsmArcIterator> arcs = result->getFsm()->arcs(hypo->items.back().toState);
-    if (arcs->begin() || fillerFrameN <= framesOf(rate, config->incompleteTimeoutMs)) return false;
+    if (arcs->begin() || fillerFrameN <= framesOf(rate, config_->incompleteTimeoutMs)) return false;
     *Log::getInfo() << "RecognizerContextGrammar::isComplete final timeout silFrameN"
                     << fillerFrameN << "\n";
     return hypo->endsInLastFrame;
 }
 
 void RecognizerContext::setResult(EngineResultContainer* result) {
-    if (result) ++resultId;
-    resultContainer = result;
+    if (result) ++resultId_;
+    resultContainer_ = result;
 }
 
 // --- Results
 
 void RecognizerContext::ensureResultAvailability() const {
-    if (!resultContainer) QEL_THROW(IllegalStateException, "isResultAvailable=false");
+    if (!resultContainer_) QEL_THROW(IllegalStateException, "isResultAvailable=false");
 }
 
 EngineResultContainer& RecognizerContext::result() const {
     ensureResultAvailability();
-    return *resultContainer;
+    return *resultContainer_;
 }
 
 void RecognizerContext::ensureResultFinal() const {
-    if (!resultContainer) QEL_THROW(IllegalStateException, "No result available");
-    if (recognizerState != IRecognizer::IDLE) QEL_THROW(IllegalStateException, "Result not final");
+    if (!resultContainer_) QEL_THROW(IllegalStateException, "No result available");
+    if (recognizerState_ != IRecognizer::IDLE) QEL_THROW(IllegalStateException, "Result not final");
 }
 
 const ResultToken& RecognizerContext::token(unsigned int i) const {
@@ -230,7 +230,7 @@ const ResultToken& RecognizerContext::token(unsigned int i) const {
 Array<Ref<ResultToken>> RecognizerContext::getResult(bool withConfidence) const {
     return result().getTokens(withConfidence);
 }
-int RecognizerContext::getResultId() const { return result(), resultId; }
+int RecognizerContext::getResultId() const { return result(), resultId_; }
 bool RecognizerContext::isResultFinal() const { return !result().isPartial(); }
 int RecognizerContext::getTokenN() const { return result().getTokens(false).size(); }
 int RecognizerContext::getFinalizedTokenN() const { return result().getFinalizedTokenN(); }
@@ -255,10 +255,10 @@ Ref<IConfidenceGraphIterator> RecognizerContext::getConfidenceGraph() const {
 
 Ref<IResultGraphIterator> RecognizerContext::getResultGraph() const {
     const Ref<Lattice> lattice =
-        result().getLattice(ModelScore(recognizerState == IRecognizer::IDLE ? 1 : 0),
-                            ModelScore(config->latticeBeamWidth), config->rescoreLattice ? 2 : 0);
+        result().getLattice(ModelScore(recognizerState_ == IRecognizer::IDLE ? 1 : 0),
+                            ModelScore(config_->latticeBeamWidth), config_->rescoreLattice ? 2 : 0);
     if (!lattice || lattice->getNodeN() < 2) return nullptr;
-    return new ResultGraphIterator(lattice.get(), dictionary->getDictExt().get(),
+    return new ResultGraphIterator(lattice.get(), dictionary_->getDictExt().get(),
                                    static_cast<unsigned int>(result().startTime),
                                    result().framesPerSecond);
 }
@@ -289,10 +289,10 @@ int RecognizerContext::tokenCorrection(bool correct, unsigned int from, unsigned
     *Log::getInfo() << "tokens=(" << static_cast<int>(from) << ", " << static_cast<int>(to)
                     << ") ms=(" << static_cast<int>(start) << ", " << static_cast<int>(end)
                     << ") frames=(" << startFrame << ", " << endFrame << ")\n";
-    const float before = acousticEngine->getAccumulatedAdaptationN();
+    const float before = acousticEngine_->getAccumulatedAdaptationN();
     const float after =
-        acousticEngine->accumulateAdaptationData(resultContainer.get(), startFrame, endFrame);
-    return saturate<int>((after - before) * 1000.0f / acousticEngine->getFramesPerSecond());
+        acousticEngine_->accumulateAdaptationData(resultContainer_.get(), startFrame, endFrame);
+    return saturate<int>((after - before) * 1000.0f / acousticEngine_->getFramesPerSecond());
 }
 
 }  // namespace QEL

@@ -25,10 +25,10 @@ public:
     Ref<IObjectDescriptor> getObjectDescriptor() const override { return getDescriptor(); }
     void saveObject(ObjectOutputStream* out) const override { out->writeReference(this, true); }
     void setActive(bool value) override;
-    bool isActive() const override { return active; }
-    Ref<IDictionary> getDictionary() const override { return Ref<IDictionary>(dictionary.get()); }
+    bool isActive() const override { return active_; }
+    Ref<IDictionary> getDictionary() const override { return Ref<IDictionary>(dictionary_.get()); }
 
-    bool isResultAvailable() const override { return static_cast<bool>(resultContainer); }
+    bool isResultAvailable() const override { return static_cast<bool>(resultContainer_); }
     Array<Ref<ResultToken>> getResult(bool withConfidence) const override;
     int getResultId() const override;
     bool isResultFinal() const override;
@@ -50,15 +50,15 @@ public:
     int tokenCorrection(bool correct, unsigned int from, unsigned int to,
                         const String& text) override;
 
-    const String& getName() const override { return name; }
-    void setDictWeight(float value) override { setWeight(config->dictWeight, value); }
-    float getDictWeight() const override { return config->dictWeight; }
-    void setLmWeight(float value) override { setWeight(config->lmWeight, value); }
-    float getLmWeight() const override { return config->lmWeight; }
-    void setLmPenalty(float value) override { setWeight(config->lmPenalty, value); }
-    float getLmPenalty() const override { return config->lmPenalty; }
-    void setFillerCost(float value) override { setWeight(config->fillerCost, value); }
-    float getFillerCost() const override { return config->fillerCost; }
+    const String& getName() const override { return name_; }
+    void setDictWeight(float value) override { setWeight(config_->dictWeight, value); }
+    float getDictWeight() const override { return config_->dictWeight; }
+    void setLmWeight(float value) override { setWeight(config_->lmWeight, value); }
+    float getLmWeight() const override { return config_->lmWeight; }
+    void setLmPenalty(float value) override { setWeight(config_->lmPenalty, value); }
+    float getLmPenalty() const override { return config_->lmPenalty; }
+    void setFillerCost(float value) override { setWeight(config_->fillerCost, value); }
+    float getFillerCost() const override { return config_->fillerCost; }
     void write(ObjectOutputStream* out, bool flag) const override;
 
     // What the recognizer calls while it decodes.
@@ -74,7 +74,7 @@ public:
     virtual void dropTransientObjects() {}
     virtual void setProfile(DbUserProfile*) {}
     virtual void updateProfile(DbUserProfile*) {}
-    virtual void setSpeedVsAccuracy(float value) { config->setSpeedVsAccuracy(value); }
+    virtual void setSpeedVsAccuracy(float value) { config_->setSpeedVsAccuracy(value); }
     virtual void setRecognizerState(IRecognizer::State state);
     virtual void removeInstMapAndNames() {}
 
@@ -87,21 +87,21 @@ public:
     Ref<EngineResultContainer> getResultContainer() const { return &result(); }
     Ref<EngineResultContainer> getEngineResultContainer() const { return getResultContainer(); }
     float getFramesPerSecond() const { return result().framesPerSecond; }
-    const Ref<RecognizerContextConfig>& getConfig() const { return config; }
-    const Ref<RejectionModel>& getConfidenceEstimator() const { return confidenceEstimator; }
+    const Ref<RecognizerContextConfig>& getConfig() const { return config_; }
+    const Ref<RejectionModel>& getConfidenceEstimator() const { return confidenceEstimator_; }
     const Ref<IConfidenceGraphGenerator>& getConfidenceGraphGenerator() const {
-        return confidenceGraphGenerator;
+        return confidenceGraphGenerator_;
     }
     void setConfidenceGraphGenerator(IConfidenceGraphGenerator* generator);
     const Ref<ResultFilter>& getResultFilter() const;
     const Ref<ObjectDescriptor>& getDescriptor() const;
-    void setObjectDescriptor(ObjectDescriptor* value) { descriptor = value; }
-    float getAcousticScoreFactor() const { return config->acousticScoreFactor; }
-    float getAcousticScorePenalty() const { return config->acousticScorePenalty; }
-    float getActiveDecoderBeamWidth() const { return config->activeDecoderBeamWidth; }
-    float getPassiveDecoderBeamWidth() const { return config->passiveDecoderBeamWidth; }
-    int getRevivalFrameN() const { return config->revivalFrameN; }
-    void setRevivalFrameN(int n) { config->revivalFrameN = n; }
+    void setObjectDescriptor(ObjectDescriptor* value) { descriptor_ = value; }
+    float getAcousticScoreFactor() const { return config_->acousticScoreFactor; }
+    float getAcousticScorePenalty() const { return config_->acousticScorePenalty; }
+    float getActiveDecoderBeamWidth() const { return config_->activeDecoderBeamWidth; }
+    float getPassiveDecoderBeamWidth() const { return config_->passiveDecoderBeamWidth; }
+    int getRevivalFrameN() const { return config_->revivalFrameN; }
+    void setRevivalFrameN(int n) { config_->revivalFrameN = n; }
 
 protected:
     RecognizerContext(const String& name, ResultFilter* resultFilter, DictionaryBase* dictionary,
@@ -115,13 +115,13 @@ protected:
     void ensureInactive() const;
     EngineResultContainer& result() const;
 
-    String name;
-    Ref<DictionaryBase> dictionary;
-    Ref<RejectionModel> confidenceEstimator;
-    Ref<RecognizerContextConfig> config;
-    int recognizerState = IRecognizer::DETACHED;
-    Ref<AbstractEngineAcoustic> acousticEngine;
-    Array<unsigned int> fillerVocabIndexes;
+    String name_;
+    Ref<DictionaryBase> dictionary_;
+    Ref<RejectionModel> confidenceEstimator_;
+    Ref<RecognizerContextConfig> config_;
+    int recognizerState_ = IRecognizer::DETACHED;
+    Ref<AbstractEngineAcoustic> acousticEngine_;
+    Array<unsigned int> fillerVocabIndexes_;
 
 private:
     void init(RecognizerSync* recognizer);
@@ -131,12 +131,12 @@ private:
     const ResultToken& token(unsigned int i) const;
     void setWeight(float& weight, float value);
 
-    int resultId = 0;
-    mutable Ref<ObjectDescriptor> descriptor;
-    mutable Ref<ResultFilter> resultFilter;
-    bool active = false;
-    Ref<EngineResultContainer> resultContainer;
-    Ref<IConfidenceGraphGenerator> confidenceGraphGenerator;
+    int resultId_ = 0;
+    mutable Ref<ObjectDescriptor> descriptor_;
+    mutable Ref<ResultFilter> resultFilter_;
+    bool active_ = false;
+    Ref<EngineResultContainer> resultContainer_;
+    Ref<IConfidenceGraphGenerator> confidenceGraphGenerator_;
 };
 
 class RecognizerContextFactory {

@@ -164,7 +164,7 @@ void RecognizerContextGrammar::setGrammarSet(IGrammarSet* set) {
 
 void RecognizerContextGrammar::setSpeedVsAccuracy(float value) {
     RecognizerContext::setSpeedVsAccuracy(value);
-    tree_.configure(*config);
+    tree_.configure(*config_);
 }
 
 void RecognizerContextGrammar::dropCompiled() {
@@ -175,7 +175,7 @@ void RecognizerContextGrammar::dropCompiled() {
 
 bool RecognizerContextGrammar::isUpToDate() const {
     return tree_ && fsmGrammarSet_ && grammarSet_->getContentId(0) == setContentId_ &&
-           dictionary->getContentId() == dictionaryContentId_;
+           dictionary_->getContentId() == dictionaryContentId_;
 }
 
 /// Whether the set of used grammars or one of them has changed.
@@ -193,7 +193,7 @@ bool RecognizerContextGrammar::addWordsOfNewGrammars(const Array<String>& usedGr
         }
         isChanged = true;
         for (const Ref<IWord>& word : grammar->getAddedWords()) {
-            addWordOrLog(dictionary.get(), word.get());
+            addWordOrLog(dictionary_.get(), word.get());
         }
     }
     return isChanged;
@@ -201,14 +201,14 @@ bool RecognizerContextGrammar::addWordsOfNewGrammars(const Array<String>& usedGr
 
 void RecognizerContextGrammar::buildTree(const Array<bool>& usedTokens) {
     problemWords_.removeAllElements();
-    auto* words = checkedCast<Dictionary>(dictionary.get());
+    auto* words = checkedCast<Dictionary>(dictionary_.get());
     const Array<unsigned int>& wordOfToken = fsmGrammarSet_->getVocXMap();
-    const Ref<TrellisTree> tree =
-        ContextTree::make(words->getHmmDict().get(), *config, acousticEngine->getFastMatch().get());
+    const Ref<TrellisTree> tree = ContextTree::make(words->getHmmDict().get(), *config_,
+                                                    acousticEngine_->getFastMatch().get());
     for (int t = 0; t < usedTokens.size(); ++t) {
         if (!usedTokens[t]) continue;
         const unsigned int word = wordOfToken[t];
-        bool isKnown = word != VOCABINDEXNULL && hasLivePron(*dictionary->getDict(), word);
+        bool isKnown = word != VOCABINDEXNULL && hasLivePron(*dictionary_->getDict(), word);
         try {
             if (isKnown) tree->put(word, false);
         } catch (const NoSuchElementException&) {
@@ -225,15 +225,15 @@ void RecognizerContextGrammar::buildTree(const Array<bool>& usedTokens) {
             *Log::getInfo() << "          " << problemWords_[i] << "\n";
         }
     }
-    for (unsigned int word : fillerVocabIndexes) tree->put(word, true);
-    tree_.keep(tree, fsmGrammarSet_.get(), *config);
+    for (unsigned int word : fillerVocabIndexes_) tree->put(word, true);
+    tree_.keep(tree, fsmGrammarSet_.get(), *config_);
 }
 
 void RecognizerContextGrammar::stateChangeActive() {
-    tree_.dropIfReweighted(*config);
+    tree_.dropIfReweighted(*config_);
     if (isUpToDate()) {
         *Log::getInfo() << "Committing RuleGrammars, used grammars=" << usedGrammarN_ << "\n";
-        tree_.configure(*config);
+        tree_.configure(*config_);
     } else {
         Array<bool> usedTokens;
         Array<String> usedGrammars;
@@ -250,13 +250,13 @@ void RecognizerContextGrammar::stateChangeActive() {
             QEL_THROW(Exception, "Not a single rule in the GrammarSet is enabled.");
         }
         const bool isChanged = addWordsOfNewGrammars(usedGrammars);
-        if (isChanged || !fsmGrammarSet_ || dictionary->getContentId() != dictionaryContentId_) {
+        if (isChanged || !fsmGrammarSet_ || dictionary_->getContentId() != dictionaryContentId_) {
             dropCompiled();
-            fsmGrammarSet_ = newFsmGrammarSetWithAutoAddedWords(grammarSet_.get(), dictionary.get(),
-                                                                config->fsmCacheSize, usedTokens);
+            fsmGrammarSet_ = newFsmGrammarSetWithAutoAddedWords(
+                grammarSet_.get(), dictionary_.get(), config_->fsmCacheSize, usedTokens);
         }
         if (tree_) {
-            tree_.configure(*config);
+            tree_.configure(*config_);
         } else {
             buildTree(usedTokens);
         }
@@ -265,7 +265,7 @@ void RecognizerContextGrammar::stateChangeActive() {
             grammarContentIds_.put(name, grammarSet_->getGrammar(name)->getContentId());
         }
         usedGrammarN_ = usedGrammars.size();
-        dictionaryContentId_ = dictionary->getContentId();
+        dictionaryContentId_ = dictionary_->getContentId();
         setContentId_ = grammarSet_->getContentId(0);
     }
     grammarSet_->lock();
@@ -278,7 +278,7 @@ void RecognizerContextGrammar::stateChangeInactive() {
 
 Ref<DecoderBase> RecognizerContextGrammar::getDecoder() {
     if (!fsmGrammarSet_ || !isActive()) return nullptr;
-    return tree_.newDecoder(fsmGrammarSet_.get(), fsmGrammarSet_.get(), *config);
+    return tree_.newDecoder(fsmGrammarSet_.get(), fsmGrammarSet_.get(), *config_);
 }
 
 // --- Results

@@ -23,38 +23,38 @@ public:
     static void registerClassForDeserialization() { registerReader<ResultToken>(); }
     void write(ObjectOutputStream* out) const;
 
-    long long getStartTime() const { return startTime; }
-    long long getEndTime() const { return endTime; }
-    float getConfidence() const { return confidence; }
-    const String& getInternalForm() const { return internal; }
-    const String& getSpokenForm() const { return spoken; }
-    const String& getWrittenForm() const { return written; }
+    long long getStartTime() const { return startTime_; }
+    long long getEndTime() const { return endTime_; }
+    float getConfidence() const { return confidence_; }
+    const String& getInternalForm() const { return internal_; }
+    const String& getSpokenForm() const { return spoken_; }
+    const String& getWrittenForm() const { return written_; }
     /// False for silence and noise.
     bool isGrammarToken() const { return isGrammarToken_; }
-    int getNextTokenCase() const { return nextTokenCase; }
-    int getSpacingFlags() const { return spacingFlags; }
-    bool isAutoPunct() const { return autoPunct; }
-    const Ref<Properties>& getProperties() const { return properties; }
+    int getNextTokenCase() const { return nextTokenCase_; }
+    int getSpacingFlags() const { return spacingFlags_; }
+    bool isAutoPunct() const { return autoPunct_; }
+    const Ref<Properties>& getProperties() const { return properties_; }
     /// The same token as it is shown.
     Ref<ResultToken> withWrittenForm(const String& text) const;
 
-    String toString() const override { return written; }
+    String toString() const override { return written_; }
     String toXmlString() const;
 
 private:
     ResultToken() = default;
 
-    String internal;
-    String spoken;
-    String written;
-    long long startTime = 0;
-    long long endTime = 0;
-    float confidence = 0;
+    String internal_;
+    String spoken_;
+    String written_;
+    long long startTime_ = 0;
+    long long endTime_ = 0;
+    float confidence_ = 0;
     bool isGrammarToken_ = false;
-    int nextTokenCase = CaseKeep;
-    int spacingFlags = 0;
-    bool autoPunct = false;
-    Ref<Properties> properties;
+    int nextTokenCase_ = CaseKeep;
+    int spacingFlags_ = 0;
+    bool autoPunct_ = false;
+    Ref<Properties> properties_;
 };
 
 }  // namespace QEL

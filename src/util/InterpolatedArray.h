@@ -22,8 +22,8 @@ public:
     /// The x of a y. Throws unless the y values strictly rise or strictly fall and reach y.
     float getInverse(float y) const;
     bool isInvertible(float y) const;
-    const Array<float>& getXVal() const { return xVal; }
-    const Array<float>& getYVal() const { return yVal; }
+    const Array<float>& getXVal() const { return xVal_; }
+    const Array<float>& getYVal() const { return yVal_; }
 
     String toString() const override;
     void write(ObjectOutputStream* out) const;
@@ -31,8 +31,8 @@ public:
 private:
     void checkOrder();
 
-    Array<float> xVal;
-    Array<float> yVal;  // Never empty.
+    Array<float> xVal_;
+    Array<float> yVal_;  // Never empty.
     bool rises_ = true;
     bool falls_ = true;
 };

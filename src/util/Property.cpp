@@ -23,28 +23,28 @@ String element(const char* kind, const String& name, const String& value) {
 
 }  // namespace
 
-String PropertyString::toString() const { return element("PropertyString", name, value); }
+String PropertyString::toString() const { return element("PropertyString", name_, value_); }
 
 String PropertyInt::toString() const {
-    return element("PropertyInt", name, String::valueOf(value));
+    return element("PropertyInt", name_, String::valueOf(value_));
 }
 
 String PropertyFloat::toString() const {
-    return element("PropertyFloat", name, String::valueOf(value));
+    return element("PropertyFloat", name_, String::valueOf(value_));
 }
 
 String PropertyBoolean::toString() const {
-    return element("PropertyBoolean", name, String::valueOf(value));
+    return element("PropertyBoolean", name_, String::valueOf(value_));
 }
 
 String PropertyVectorFloat::toString() const {
     StringBuffer values(16);
-    for (float x : value) values->append_("%.4f ", static_cast<double>(x));
-    return element("PropertyVectorFloat", name, values);
+    for (float x : value_) values->append_("%.4f ", static_cast<double>(x));
+    return element("PropertyVectorFloat", name_, values);
 }
 
 PropertyProperties::PropertyProperties(const String& name, Properties* value)
-    : Property(name), value(value) {}
+    : Property(name), value_(value) {}
 
 PropertyProperties::~PropertyProperties() = default;
 
@@ -56,25 +56,25 @@ Ref<Property> PropertyProperties::readAndConstruct(ObjectInputStream* in) {
 }
 
 String PropertyProperties::toString() const {
-    return String("<PropertyProperties name=\"") + name + "\"> <args>\n" +
-           (value ? value->toString(false) : String("")) + "\n</args></PropertyProperties>";
+    return String("<PropertyProperties name=\"") + name_ + "\"> <args>\n" +
+           (value_ ? value_->toString(false) : String("")) + "\n</args></PropertyProperties>";
 }
 
 bool PropertyProperties::equal(const Property* other) const {
     const auto* same = dynamicCast<PropertyProperties>(other);
     if (!same) return false;
-    if (!value || !same->value) return value == same->value;
-    return value->equal(same->value.get());
+    if (!value_ || !same->value_) return value_ == same->value_;
+    return value_->equal(same->value_.get());
 }
 
 Ref<Property> PropertyProperties::copy() const {
-    const Ref<Properties> nested = value ? value->copy() : Ref<Properties>();
-    return new PropertyProperties(name, nested.get());
+    const Ref<Properties> nested = value_ ? value_->copy() : Ref<Properties>();
+    return new PropertyProperties(name_, nested.get());
 }
 
 void PropertyProperties::write(ObjectOutputStream* out) const {
-    out->write(name);
-    out->writeReference(value);
+    out->write(name_);
+    out->writeReference(value_);
 }
 
 PropertyHistogramSet::PropertyHistogramSet(const String& name,
@@ -82,7 +82,7 @@ PropertyHistogramSet::PropertyHistogramSet(const String& name,
     : Property(name) {
     for (const Ref<HistogramFloat>& histogram : value) {
         if (!histogram) QEL_THROW(IllegalArgumentException, "PropertyHistogramSet: null histogram");
-        this->value.pushBack(histogram->copy());
+        this->value_.pushBack(histogram->copy());
     }
 }
 
@@ -97,9 +97,9 @@ Ref<Property> PropertyHistogramSet::readAndConstruct(ObjectInputStream* in) {
 String PropertyHistogramSet::toString() const {
     StringBuffer text(64);
     text->append("<PropertyHistogramSet name=\"");
-    text->append(name);
+    text->append(name_);
     text->append("\">\n");
-    for (const Ref<HistogramFloat>& histogram : value) {
+    for (const Ref<HistogramFloat>& histogram : value_) {
         text->append("   <HistogramFloat>\n       ");
         text->append(histogram->toString());
         text->append("\n   </HistogramFloat>\n");
@@ -108,11 +108,11 @@ String PropertyHistogramSet::toString() const {
     return text;
 }
 
-Ref<Property> PropertyHistogramSet::copy() const { return new PropertyHistogramSet(name, value); }
+Ref<Property> PropertyHistogramSet::copy() const { return new PropertyHistogramSet(name_, value_); }
 
 void PropertyHistogramSet::write(ObjectOutputStream* out) const {
-    out->write(name);
-    QEL::write(out, value);
+    out->write(name_);
+    QEL::write(out, value_);
 }
 
 Ref<Property> PropertyRefObject::readAndConstruct(ObjectInputStream* in) {
@@ -123,25 +123,25 @@ Ref<Property> PropertyRefObject::readAndConstruct(ObjectInputStream* in) {
 }
 
 String PropertyRefObject::toString() const {
-    return String("<PropertyRefObject name=\"") + name + "\">\n" +
-           (value ? value->toString() : String("")) + "</PropertyRefObject/>";
+    return String("<PropertyRefObject name=\"") + name_ + "\">\n" +
+           (value_ ? value_->toString() : String("")) + "</PropertyRefObject/>";
 }
 
 bool PropertyRefObject::equal(const Property* other) const {
     const auto* same = dynamicCast<PropertyRefObject>(other);
-    return same && value == same->value;
+    return same && value_ == same->value_;
 }
 
-Ref<Property> PropertyRefObject::copy() const { return new PropertyRefObject(name, value.get()); }
+Ref<Property> PropertyRefObject::copy() const { return new PropertyRefObject(name_, value_.get()); }
 
 void PropertyRefObject::write(ObjectOutputStream* out) const {
     // The base of storable objects has no record of its own, so the engine's own casts can't tell.
-    const auto* storable = dynamic_cast<const SerializableRefObject*>(value.get());
-    if (value && !storable) {
+    const auto* storable = dynamic_cast<const SerializableRefObject*>(value_.get());
+    if (value_ && !storable) {
         QEL_THROW(Exception, String("PropertyRefObject: can't store an object of class ") +
-                                 value->getClass()->name);
+                                 value_->getClass()->name);
     }
-    out->write(name);
+    out->write(name_);
     out->writeReference(storable);
 }
 

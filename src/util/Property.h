@@ -16,9 +16,9 @@ class Property : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/util/Property", RefObject)
 
 public:
-    explicit Property(const String& name) : name(name) {}
+    explicit Property(const String& name) : name_(name) {}
 
-    const String& getName() const { return name; }
+    const String& getName() const { return name_; }
     String toString() const override = 0;
     virtual bool equal(const Property* other) const = 0;
     virtual Ref<Property> copy() const = 0;
@@ -27,14 +27,14 @@ public:
     void reportMemory(MemoryReport*) const {}
 
 protected:
-    const String name;
+    const String name_;
 };
 
 /// What the kinds with a plain value share: the name and the value make up the stored form.
 template <class Kind, class Value>
 class ValueProperty : public Property {
 public:
-    ValueProperty(const String& name, const Value& value) : Property(name), value(value) {}
+    ValueProperty(const String& name, const Value& value) : Property(name), value_(value) {}
     static Ref<Property> readAndConstruct(ObjectInputStream* in) {
         const String name = in->readString();
         Value value{};
@@ -43,19 +43,19 @@ public:
     }
     static void registerClassForDeserialization() { registerReader<Kind>(); }
 
-    const Value& getValue() const { return value; }
+    const Value& getValue() const { return value_; }
     bool equal(const Property* other) const override {
         const Kind* same = dynamicCast<Kind>(other);
-        return same && value == same->value;
+        return same && value_ == same->value_;
     }
-    Ref<Property> copy() const override { return new Kind(name, value); }
+    Ref<Property> copy() const override { return new Kind(name_, value_); }
     void write(ObjectOutputStream* out) const override {
-        out->write(name);
-        writeItem(out, value);
+        out->write(name_);
+        writeItem(out, value_);
     }
 
 protected:
-    const Value value;
+    const Value value_;
 };
 
 class PropertyString : public ValueProperty<PropertyString, String> {
@@ -109,14 +109,14 @@ public:
     static Ref<Property> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<PropertyProperties>(); }
 
-    const Ref<Properties>& getValue() const { return value; }
+    const Ref<Properties>& getValue() const { return value_; }
     String toString() const override;
     bool equal(const Property* other) const override;
     Ref<Property> copy() const override;
     void write(ObjectOutputStream* out) const override;
 
 private:
-    const Ref<Properties> value;
+    const Ref<Properties> value_;
 };
 
 /// Owns copies of the histograms. Never equals anything, not even itself.
@@ -128,14 +128,14 @@ public:
     static Ref<Property> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<PropertyHistogramSet>(); }
 
-    const Array<Ref<HistogramFloat>>& getValue() const { return value; }
+    const Array<Ref<HistogramFloat>>& getValue() const { return value_; }
     String toString() const override;
     bool equal(const Property*) const override { return false; }
     Ref<Property> copy() const override;
     void write(ObjectOutputStream* out) const override;
 
 private:
-    Array<Ref<HistogramFloat>> value;
+    Array<Ref<HistogramFloat>> value_;
 };
 
 /// Any object, or null. Copies share it. Only a `SerializableRefObject` can be stored.
@@ -143,18 +143,18 @@ class PropertyRefObject : public Property {
     QEL_OBJECT("com/velmorantigrix/tessaron/util/PropertyRefObject", Property)
 
 public:
-    PropertyRefObject(const String& name, RefObject* value) : Property(name), value(value) {}
+    PropertyRefObject(const String& name, RefObject* value) : Property(name), value_(value) {}
     static Ref<Property> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<PropertyRefObject>(); }
 
-    const Ref<RefObject>& getValue() const { return value; }
+    const Ref<RefObject>& getValue() const { return value_; }
     String toString() const override;
     bool equal(const Property* other) const override;
     Ref<Property> copy() const override;
     void write(ObjectOutputStream* out) const override;
 
 private:
-    const Ref<RefObject> value;
+    const Ref<RefObject> value_;
 };
 
 }  // namespace QEL

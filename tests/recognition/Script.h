@@ -131,10 +131,10 @@ public:
           number_(number),
           manner_(manner) {
         // Each context numbers the words in another way.
-        const Ref<Dict>& dict = dictionary->getDict();
+        const Ref<Dict>& dict = dictionary_->getDict();
         const Dict& fillers = *stage.recognizer->getFillerDict();
         for (int i = 0; i < 3; ++i) {
-            dict->append(dictionary->getVocab()->put(kWords[(i + number) % 3]), fillers.getPron(0),
+            dict->append(dictionary_->getVocab()->put(kWords[(i + number) % 3]), fillers.getPron(0),
                          ModelScore(0));
         }
         stage.recognizer->addContext(this);
@@ -147,7 +147,7 @@ public:
     }
     Ref<DecoderBase> getDecoder() override {
         hook("getDecoder");
-        search_ = new Search(stage_, number_, searchN_++, dictionary->getDict());
+        search_ = new Search(stage_, number_, searchN_++, dictionary_->getDict());
         return search_;
     }
     void firstFrame(int frame) override {

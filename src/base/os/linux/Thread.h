@@ -32,7 +32,7 @@ protected:
     /// uses members that are gone when the destructor of this class begins.
     void waitUntilFinished();
 
-    Mutex mutex;  ///< For subclasses.
+    Mutex mutex_;  ///< For subclasses.
 
 private:
     static void threadEntryFct(Thread* thread);
