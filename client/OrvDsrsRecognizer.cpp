@@ -2,7 +2,6 @@
 
 #include "base/CharSetProvider.h"
 #include "base/Log.h"
-#include "client/facade/HostText.h"
 #include "client/facade/Version.h"
 #include "parser/RobustGraphParser.h"
 #include "recognition/RedovaVe.h"
@@ -11,7 +10,10 @@ using namespace QEL;
 
 OrvDsrsRecognizer::OrvDsrsRecognizer(bool multiThread, const char* characterTables,
                                      const char* messageLog)
-    : ORV::Thread(nullptr), multiThread_(multiThread), events_(this, apiMutex_, trace_) {
+    : ORV::Thread(nullptr),
+      multiThread_(multiThread),
+      log_(messageLog),
+      events_(this, apiMutex_, trace_) {
     static std::mutex startUp;
     const std::lock_guard lock(startUp);
     static const bool isEngineStarted = (RedovaVe::init(), true);
@@ -20,8 +22,7 @@ OrvDsrsRecognizer::OrvDsrsRecognizer(bool multiThread, const char* characterTabl
     Log::setErr(nullptr);
     if (characterTables && *characterTables) CharSetProvider::setDirectory(characterTables);
     parser_ = ParserFactory::construct();
-    log_ = ORV::LogWriter::construct(CharSetProvider::getUtf8CharSet().get(), messageLog);
-    report("INFO: tnwrapper version ", kVersion, " ", kInternalVersion);
+    report("INFO: tnwrapper version ", ORV::kVersion, " ", ORV::kInternalVersion);
 }
 
 OrvDsrsRecognizer::~OrvDsrsRecognizer() {
@@ -50,14 +51,6 @@ OrvDsrsRecognizer::~OrvDsrsRecognizer() {
     });
 }
 
-void OrvDsrsRecognizer::reportFailure() const noexcept {
-    try {
-        report("ERROR: ", currentMessage());
-    } catch (...) {
-        // Nobody is left to tell.
-    }
-}
-
 bool OrvDsrsRecognizer::release() {
     if (refuse("release tnwrapper")) return false;
     delete this;
@@ -81,7 +74,7 @@ bool OrvDsrsRecognizer::startThread() {
 bool OrvDsrsRecognizer::hasWork() const { return current_ && (!recognise_ || loaded_); }
 
 void OrvDsrsRecognizer::run() {
-    const CallMark mark(this, CallMark::Recognition);
+    const ORV::CallMark mark(this, ORV::CallMark::Recognition);
     events_.raise({ORV_THREAD_STARTED});
     for (;;) {
         {
@@ -105,7 +98,7 @@ void OrvDsrsRecognizer::run() {
 
 void OrvDsrsRecognizer::waitUntilIdle(bool cancel) {
     while (recognizing_ != 0) {
-        const ApiMutex::GivenBack givenBack(apiMutex_);
+        const ORV::ApiMutex::GivenBack givenBack(apiMutex_);
         std::unique_lock lock(mutex_);
         if (cancel && recognizing_ != 0) cancel_ = true;
         changed_.wait(lock, [&] { return recognizing_ == 0; });
@@ -113,14 +106,14 @@ void OrvDsrsRecognizer::waitUntilIdle(bool cancel) {
 }
 
 OrvDsrsRecognizer::Refusal OrvDsrsRecognizer::refusal() const {
-    switch (CallMark::roleOf(this)) {
-        case CallMark::Recognition:
+    switch (ORV::CallMark::roleOf(this)) {
+        case ORV::CallMark::Recognition:
             return Refusal::Recognition;
-        case CallMark::Recorder:
+        case ORV::CallMark::Recorder:
             return Refusal::Recorder;
-        case CallMark::Network:
+        case ORV::CallMark::Network:
             return Refusal::Network;
-        case CallMark::None:
+        case ORV::CallMark::None:
             break;
     }
     return Refusal::None;
@@ -146,28 +139,4 @@ void OrvDsrsRecognizer::setRecording(RecordingState state) {
         recording_ = state;
     }
     changed_.notify_all();
-}
-
-void OrvDsrsRecognizer::write(const std::string& line) const {
-    const MutexLock lock(log_->mutex);
-    log_->write(line.c_str());
-    log_->flush();
-}
-
-std::string OrvDsrsRecognizer::currentMessage() {
-    try {
-        throw;
-    } catch (const Exception& e) {
-        return piece(e.message());
-    } catch (const std::exception& e) {
-        return e.what();
-    }
-}
-
-std::string OrvDsrsRecognizer::toHost(const String& text) {
-    return ModifiedUTF8_to_UTF8(text.utf8()).get();
-}
-
-String OrvDsrsRecognizer::toString(const char* text) {
-    return ::toString(text, CharSetProvider::getUtf8CharSet().get());
 }

@@ -8,22 +8,19 @@
 #include <string>
 #include <vector>
 
-#include "audio/DsrStreamLogger.h"
-#include "audio/SampleStreamLogger.h"
 #include "base/Exception.h"
 #include "base/IReader.h"
 #include "client/facade/ApiMutex.h"
 #include "client/facade/HostEvents.h"
-#include "client/facade/UtteranceBuffers.h"
+#include "client/facade/LoadedRecognizer.h"
+#include "client/facade/MessageLog.h"
+#include "client/facade/Utterance.h"
 #include "client/recorder/IRecorder.h"
 #include "client/recorder/IRecorderListener.h"
-#include "client/runtime/LogWriter.h"
 #include "client/runtime/Thread.h"
 #include "client/segmenter/ISegmenter.h"
 #include "client/speex/ISPEEXDecoder.h"
 #include "parser/IParser.h"
-#include "recognition/IRecognizer.h"
-#include "recognition/IResourceManager.h"
 
 /// A class of words as hosts name it, and as the recognizer does.
 class UserClassMap : public QEL::RefObject {
@@ -66,7 +63,7 @@ public:
     OrvDsrsRecognizer(bool multiThread, const char* characterTables, const char* messageLog);
 
     /// Writes what is being handled as an exception to the message log.
-    void reportFailure() const noexcept;
+    void reportFailure() const noexcept { log_.reportFailure(); }
 
     /// Destroys the object, unless the caller is one that this would have to wait for.
     bool release();
@@ -192,36 +189,9 @@ private:
     enum RecordingState { Off, Starting, On, Ending };
     enum class Refusal { None, Recognition, Recorder, Network };
 
-    /// A recognizer with all that was made for it.
-    struct Loaded {
-        QEL::Ref<QEL::IResourceManager> resources;
-        QEL::Ref<QEL::IRecognizer> recognizer;
-        QEL::Ref<QEL::ISpeakerManager> speakers;
-        QEL::Ref<QEL::IRecognizerContextDictation> dictation;
-        QEL::Ref<QEL::IRecognizerContextGrammar> grammar;
-        QEL::Ref<QEL::IRecognizerContext> fsm;
-        QEL::String fileName{""};
-        unsigned long long fsmInitialState = 0;
-        bool dictationActive = false;
-        bool grammarActive = false;
-        bool fsmActive = false;
-
-        bool isActive() const { return dictationActive || grammarActive || fsmActive; }
-    };
-
-    struct Utterance {
-        QEL::Ref<SampleStreamBufferEx> samples;  ///< Or:
-        QEL::Ref<DsrStreamBufferEx> frames;
-        unsigned int rate;
-        int startTime;
-        std::atomic<unsigned int> sampleCount{0};
-        long long frameBytes = 0;
-
-        QEL::IAudioStream* stream() const {
-            return samples ? static_cast<QEL::IAudioStream*>(samples.get()) : frames.get();
-        }
-        void deactivate() { samples ? samples->deactivate() : frames->deactivate(); }
-    };
+    using Loaded = ORV::LoadedRecognizer;
+    using Utterance = ORV::Utterance;
+    using UtteranceAudio = ORV::UtteranceAudio;
 
     /// A grammar operation that waits until no utterance is being recognised.
     struct Command {
@@ -230,7 +200,6 @@ private:
         QEL::String rule{""};
     };
 
-    class UtteranceAudio;
     class SpeedSteering;
 
     ~OrvDsrsRecognizer() override;
@@ -249,20 +218,13 @@ private:
         return settings_.*member;
     }
 
-    // The message log.
-    static std::string piece(const char* text) { return text ? text : ""; }
-    static std::string piece(const std::string& text) { return text; }
-    static std::string piece(const QEL::String& text) { return toHost(text); }
-    static std::string piece(int n) { return std::to_string(n); }
     template <class... T>
     void report(const T&... pieces) const {
-        write((piece(pieces) + ...) + '\n');
+        log_.report(pieces...);
     }
-    void write(const std::string& line) const;
-    /// Of the exception that is being handled.
-    static std::string currentMessage();
-    static std::string toHost(const QEL::String& text);
-    static QEL::String toString(const char* text);
+    static std::string currentMessage() { return ORV::MessageLog::currentMessage(); }
+    static std::string toHost(const QEL::String& text) { return ORV::MessageLog::toHost(text); }
+    static QEL::String toString(const char* text) { return ORV::MessageLog::fromHost(text); }
 
     // Threads.
     void run() override;
@@ -292,7 +254,7 @@ private:
     /// Does something for the recorder's thread, which no exception may leave.
     template <class F>
     void listen(F f) {
-        const CallMark mark(this, CallMark::Recorder);
+        const ORV::CallMark mark(this, ORV::CallMark::Recorder);
         try {
             f();
         } catch (...) {
@@ -331,7 +293,6 @@ private:
     // Loading, with the API mutex.
     bool refuseSecond() const;
     bool take(Loaded& loaded, const QEL::String& directory);
-    static void findContexts(Loaded& loaded);
     void adopt(Loaded& loaded);
     void applySettings(const Loaded& loaded);
 
@@ -355,11 +316,11 @@ private:
 
     // Never change.
     const bool multiThread_;
-    QEL::Ref<ORV::LogWriter> log_;
+    const ORV::MessageLog log_;
 
-    mutable ApiMutex apiMutex_;
+    mutable ORV::ApiMutex apiMutex_;
     mutable ORV::Logger trace_;
-    mutable HostEvents events_;
+    mutable ORV::HostEvents events_;
 
     mutable std::mutex settingsMutex_;
     RecognitionSettings settings_;  ///< Changed with both mutexes, read with any of them.

@@ -88,7 +88,7 @@ std::shared_ptr<ISegmenter> OrvDsrsRecognizer::allocateSegmenter() {
     const auto release = [](ISegmenter* x) { x->release(); };
     if (segmenterType_ == "Gsm" || segmenterType_ == "Tel" || segmenterType_ == "Thresh") {
         s.reset(new SegmenterQEL(samplesPerSec_, 1, segmenterType_.c_str(),
-                                 segmenterProperties_.c_str(), log_.get()),
+                                 segmenterProperties_.c_str(), log_.getWriter()),
                 release);
     } else {
         s.reset(createSegmenter(samplesPerSec_, segmenterType_), release);
@@ -131,7 +131,7 @@ int OrvDsrsRecognizer::resume() {
         if (recording_ == Ending) {
             // The recorder thread can't wait for its own end.
             if (refusal() == Refusal::Recorder) return refuse("");
-            const ApiMutex::GivenBack givenBack(apiMutex_);
+            const ORV::ApiMutex::GivenBack givenBack(apiMutex_);
             std::unique_lock lock(mutex_);
             changed_.wait(lock, [&] { return recording_ != Ending; });
         }
@@ -171,7 +171,7 @@ int OrvDsrsRecognizer::pause(bool cancel, bool blocking) {
         if (!multiThread_) return refuse(" in single thread mode");
         if (feeding_) return refuse(" [already started feeding data]");
         if (recording_ == Starting && refusal() != Refusal::Recorder) {
-            const ApiMutex::GivenBack givenBack(apiMutex_);
+            const ORV::ApiMutex::GivenBack givenBack(apiMutex_);
             std::unique_lock lock(mutex_);
             changed_.wait(lock, [&] { return recording_ != Starting; });
         }
@@ -338,7 +338,7 @@ int OrvDsrsRecognizer::feedDataResume(bool useSegmenter, int dataType, int chann
         if (lacksTarget()) return refuse("can't find recognizer or speaker recognizer");
         if (recording_ == Ending && refusal() != Refusal::Recorder) {
             // Its end would otherwise suspend the segmenter under the new audio.
-            const ApiMutex::GivenBack givenBack(apiMutex_);
+            const ORV::ApiMutex::GivenBack givenBack(apiMutex_);
             std::unique_lock lock(mutex_);
             changed_.wait(lock, [&] { return recording_ != Ending; });
         }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <chrono>
 
-#include "audio/SampleStreamTools.h"
 #include "client/OrvDsrsRecognizer.h"
 #include "client/facade/OrvDsrsRecognizerTools.h"
 #include "parser/IParser.h"
@@ -21,61 +20,6 @@ constexpr int kOneResult = 30000;
 String decimal(double x) { return String::valueOf(static_cast<float>(x)); }
 
 }  // namespace
-
-/// An utterance as the recognizer reads it.
-class OrvDsrsRecognizer::UtteranceAudio {
-public:
-    UtteranceAudio(const std::shared_ptr<Utterance>& u, int rate) : utterance_(u), rate_(rate) {
-        if (u->samples) {
-            const bool resamples = rate > 0 && static_cast<unsigned>(rate) != u->rate;
-            const Ref<ISampleStream> source =
-                resamples ? SampleStreamTools::resample(u->samples.get(), rate)
-                          : Ref<ISampleStream>(u->samples.get());
-            samples = SampleStreamLogger::construct(source.get());
-        } else {
-            if (static_cast<int>(u->rate) != rate) {
-                QEL_THROW(IllegalArgumentException,
-                          "sampling rate of DSR stream does not match with recognizer");
-            }
-            frames = DsrStreamLogger::construct(u->frames.get());
-        }
-    }
-
-    IAudioStream* stream() const {
-        return samples ? static_cast<IAudioStream*>(samples.get()) : frames.get();
-    }
-    int startTime() const { return utterance_->startTime; }
-    /// Of what was read, in milliseconds.
-    int length() const {
-        return static_cast<int>(samples ? samples->getCurrentEndTime()
-                                        : utterance_->frames->getCurrentEndTime());
-    }
-    /// In milliseconds; 0 while the end is still to come.
-    long long completeLength() const {
-        if (samples) {
-            if (samples->isActive()) return 0;
-            return (1000LL * samples->getCurrentEndTimeInSamples() +
-                    1000LL * samples->available()) /
-                   std::max(rate_, 1);
-        }
-        const DsrStreamBufferEx& buffer = *utterance_->frames;
-        if (buffer.isActive()) return 0;
-        return (1000LL * buffer.getCurrentEndTimeInSamples() + 1000LL * buffer.available()) / 100;
-    }
-    /// Reads to the end, and waits for it.
-    void consume() const {
-        const unsigned int second = samples ? static_cast<unsigned>(std::max(rate_, 1000)) : 1;
-        while (stream()->skipFrames(second) > 0) {
-        }
-    }
-
-    Ref<SampleStreamLogger> samples;  ///< Or:
-    Ref<DsrStreamLogger> frames;
-
-private:
-    const std::shared_ptr<Utterance> utterance_;
-    const int rate_;
-};
 
 /// Trades accuracy for speed while the search is slower than the host wants.
 class OrvDsrsRecognizer::SpeedSteering {
@@ -125,7 +69,7 @@ bool OrvDsrsRecognizer::decode() {
         recognizing_ = 1;
     }
     {
-        const CallMark mark(this, CallMark::Recognition);
+        const ORV::CallMark mark(this, ORV::CallMark::Recognition);
         process();
     }
     {
@@ -382,8 +326,7 @@ void OrvDsrsRecognizer::ignore_(const std::shared_ptr<Utterance>& utterance) {
 void OrvDsrsRecognizer::finishUtterance(const std::shared_ptr<Utterance>& utterance,
                                         bool accepted) {
     try {  // The host hears of the end before the result.
-        while (utterance->stream()->skipFrames(utterance->samples ? utterance->rate : 1) > 0) {
-        }
+        utterance->consume();
     } catch (...) {
         report("WARNING: can't end decoding [", currentMessage(), "]");
     }

@@ -255,16 +255,17 @@ Ref<IRuleGrammar> OrvDsrsRecognizer::loadGrammar(const String& source) {
                 DRKQ1InputStream::construct(Ref(new FileInputStream(source)).get()).get()));
             return RuleGrammarJsgfFactory::loadObject(in.get(), true, set);
         }
-        const GrammarText text = isText ? GrammarText::of(source) : GrammarText::read(source);
+        const ORV::GrammarText text =
+            isText ? ORV::GrammarText::of(source) : ORV::GrammarText::read(source);
         addWords(text.reader().get());
         const String uri = isText ? String("file:-") : String("file:") + source;
         switch (text.format()) {
-            case GrammarText::Xml:
+            case ORV::GrammarText::Xml:
                 return RuleGrammarXmlFactory::loadXml(text.bytes().get(), uri, "UTF-8", true, set);
-            case GrammarText::Abnf:
+            case ORV::GrammarText::Abnf:
                 return RuleGrammarAbnfFactory::loadAbnf(text.bytes().get(), uri, "UTF-8", true,
                                                         set);
-            case GrammarText::Jsgf:
+            case ORV::GrammarText::Jsgf:
                 break;
         }
         return RuleGrammarJsgfFactory::loadJsgf(text.reader().get(), true, set);

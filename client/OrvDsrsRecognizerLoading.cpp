@@ -84,7 +84,7 @@ bool OrvDsrsRecognizer::take(Loaded& loaded, const String& directory) {
         }
         loaded.speakers = SpeakerManagerFactory::construct(profilePath_);
         failure = "allocate recognizer";
-        findContexts(loaded);
+        loaded.findContexts();
         failure = "create recognizer";
         adopt(loaded);
     } catch (...) {
@@ -105,21 +105,6 @@ bool OrvDsrsRecognizer::take(Loaded& loaded, const String& directory) {
         reportFailure();  // Whoever records or feeds tries again.
     }
     return true;
-}
-
-void OrvDsrsRecognizer::findContexts(Loaded& loaded) {
-    for (const Ref<IRecognizerContext>& context : loaded.recognizer->getContexts()) {
-        if (auto* dictation = dynamicCast<IRecognizerContextDictation>(context)) {
-            loaded.dictation = dictation;
-        } else if (auto* grammar = dynamicCast<IRecognizerContextGrammar>(context)) {
-            loaded.grammar = grammar;
-        } else {
-            loaded.fsm = context;
-        }
-    }
-    if (!loaded.dictation && !loaded.grammar && !loaded.fsm) {
-        QEL_THROW(IllegalStateException, "can't find decoders");
-    }
 }
 
 void OrvDsrsRecognizer::adopt(Loaded& loaded) {
@@ -146,15 +131,6 @@ void OrvDsrsRecognizer::adopt(Loaded& loaded) {
         report("WARNING: can't get adapt confidence [", e.message(), "]");
     }
     setWildcardModelPenalty(recognizer.getWildcardModelPenalty().toFloat());
-    if (loaded.fsm) {
-        const Array<unsigned long long>* starts = nullptr;
-        if (const auto* fsm = dynamicCast<IRecognizerContextFsm>(loaded.fsm)) {
-            starts = &fsm->getStartingPoints();
-        } else if (const auto* fsm2 = dynamicCast<IRecognizerContextFsm2>(loaded.fsm)) {
-            starts = &fsm2->getStartingPoints();
-        }
-        if (starts && starts->size() > 0) loaded.fsmInitialState = (*starts)[0];
-    }
     commands_.clear();
     pendingGrammars_ = "";
     grammarSources_.clear();

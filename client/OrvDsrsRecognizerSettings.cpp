@@ -159,7 +159,7 @@ int OrvDsrsRecognizer::updateSegmenterProperties(const void* data, int byteCount
         setRecording(Starting);
         device->setRecorderListener(&analyzer);
         {
-            const ApiMutex::GivenBack givenBack(apiMutex_);
+            const ORV::ApiMutex::GivenBack givenBack(apiMutex_);
             if (device->resume(0)) {
                 analyzer.wait();
                 device->suspend();
@@ -307,7 +307,7 @@ int OrvDsrsRecognizer::setProperties(const char* text) {
         } else if (name == "debugPath") {
             if (value.length() > 0) {
                 trace_.loggingStart(toHost(value).c_str(), "vevezuroz_");
-                trace_.logging("vevezuroz version %s %s", kVersion, kInternalVersion);
+                trace_.logging("vevezuroz version %s %s", ORV::kVersion, ORV::kInternalVersion);
             } else {
                 trace_.loggingStop();
             }

@@ -35,8 +35,8 @@ void* orvInitialize(int multiThread, const char* characterTables, const char* me
 }
 
 int orvTerminate(void* handle) { ORV_CALL(0, r.release()); }
-const char* orvGetVersion(void) { return kVersion; }
-const char* orvGetInternalVersion(void) { return kInternalVersion; }
+const char* orvGetVersion(void) { return ORV::kVersion; }
+const char* orvGetInternalVersion(void) { return ORV::kInternalVersion; }
 const char* orvGetEncoding(void* handle) { ORV_CALL("", r.getEncoding()); }
 
 int orvSetResultEvent(void* handle, OrvResultEvent callback, void* user,

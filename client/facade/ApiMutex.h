@@ -5,6 +5,8 @@
 #include <thread>
 #include <utility>
 
+namespace ORV {
+
 /// A recursive mutex whose owner can give it back, all levels at once, while it waits for another
 /// thread. Threads get it in the order of their asking: one that feeds a long recording hardly ever
 /// lets go of it, and must not keep the others out.
@@ -68,3 +70,5 @@ private:
     unsigned int nextTicket_ = 0;
     unsigned int served_ = 0;  ///< Whose turn it is.
 };
+
+}  // namespace ORV

@@ -14,6 +14,8 @@
 #include "base/StreamTools.h"
 #include "client/facade/DRKQ1InputStream.h"
 
+namespace ORV {
+
 using namespace QEL;
 
 namespace {
@@ -108,3 +110,5 @@ GrammarText::Format GrammarText::format() const {
     if (text_.startsWith("<")) return Xml;
     return text_.startsWith("#A") || text_.startsWith("# A") ? Abnf : Jsgf;
 }
+
+}  // namespace ORV

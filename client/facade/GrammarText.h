@@ -6,6 +6,8 @@
 #include "base/IInputStream.h"
 #include "base/IReader.h"
 
+namespace ORV {
+
 /// The text of a grammar from a file in any of the encodings that it may declare, or from the host.
 class GrammarText {
 public:
@@ -30,3 +32,5 @@ private:
 
     QEL::String text_;
 };
+
+}  // namespace ORV

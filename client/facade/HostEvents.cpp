@@ -2,6 +2,8 @@
 
 #include <utility>
 
+namespace ORV {
+
 thread_local CallMark* CallMark::top_ = nullptr;
 
 CallMark::Role CallMark::roleOf(const void* owner) {
@@ -87,3 +89,5 @@ void HostEvents::run(const HostEvent& event) {
     }
     trace_.logging("callBack_ [END]");
 }
+
+}  // namespace ORV

@@ -9,6 +9,8 @@
 #include "client/runtime/Logger.h"
 #include "client/vevezuroz.h"
 
+namespace ORV {
+
 struct HostEvent {
     int state;
     std::optional<std::string> body{};
@@ -43,7 +45,7 @@ private:
 /// the host might need.
 class HostEvents {
 public:
-    HostEvents(const void* owner, ApiMutex& apiMutex, ORV::Logger& trace)
+    HostEvents(const void* owner, ApiMutex& apiMutex, Logger& trace)
         : owner_(owner), apiMutex_(apiMutex), trace_(trace) {}
 
     /// Returns whether this is the first callback.
@@ -66,10 +68,12 @@ private:
 
     const void* owner_;
     ApiMutex& apiMutex_;
-    ORV::Logger& trace_;
+    Logger& trace_;
     std::recursive_mutex callbackMutex_;
     OrvResultEvent callback_ = nullptr;
     void* user_ = nullptr;
     std::mutex notedMutex_;
     std::deque<HostEvent> noted_;
 };
+
+}  // namespace ORV

@@ -360,11 +360,13 @@ TEST(FacadeTest, CharacterSetsOfGrammarFiles) {
     const auto utf16le = QEL::CharSetProvider::getUtf16LeCharSet();
     const auto utf8 = QEL::CharSetProvider::getUtf8CharSet();
     int skip = 0;
-    EXPECT_EQ(GrammarText::checkGrammarFileCharSet("\xFF\xFE#\0", 4, skip).get(), utf16le.get());
+    EXPECT_EQ(ORV::GrammarText::checkGrammarFileCharSet("\xFF\xFE#\0", 4, skip).get(),
+              utf16le.get());
     EXPECT_EQ(skip, 2);
-    EXPECT_EQ(GrammarText::checkGrammarFileCharSet("\xEF\xBB\xBF#JSGF", 8, skip).get(), utf8.get());
+    EXPECT_EQ(ORV::GrammarText::checkGrammarFileCharSet("\xEF\xBB\xBF#JSGF", 8, skip).get(),
+              utf8.get());
     EXPECT_EQ(skip, 3);
-    EXPECT_EQ(GrammarText::checkGrammarFileCharSet("#JSGF V1.0 UTF-8;", 17, skip).get(),
+    EXPECT_EQ(ORV::GrammarText::checkGrammarFileCharSet("#JSGF V1.0 UTF-8;", 17, skip).get(),
               utf8.get());
     EXPECT_EQ(skip, 0);
 }

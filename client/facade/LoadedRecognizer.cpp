@@ -1,0 +1,32 @@
+#include "client/facade/LoadedRecognizer.h"
+
+#include "base/Exception.h"
+
+namespace ORV {
+
+using namespace QEL;
+
+void LoadedRecognizer::findContexts() {
+    for (const Ref<IRecognizerContext>& context : recognizer->getContexts()) {
+        if (auto* dictationContext = dynamicCast<IRecognizerContextDictation>(context)) {
+            dictation = dictationContext;
+        } else if (auto* grammarContext = dynamicCast<IRecognizerContextGrammar>(context)) {
+            grammar = grammarContext;
+        } else {
+            fsm = context;
+        }
+    }
+    if (!dictation && !grammar && !fsm) {
+        QEL_THROW(IllegalStateException, "can't find decoders");
+    }
+    if (!fsm) return;
+    const Array<unsigned long long>* starts = nullptr;
+    if (const auto* machine = dynamicCast<IRecognizerContextFsm>(fsm)) {
+        starts = &machine->getStartingPoints();
+    } else if (const auto* machine2 = dynamicCast<IRecognizerContextFsm2>(fsm)) {
+        starts = &machine2->getStartingPoints();
+    }
+    if (starts && starts->size() > 0) fsmInitialState = (*starts)[0];
+}
+
+}  // namespace ORV

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <string>
+
+#include "base/Ref.h"
+#include "base/String.h"
+#include "client/runtime/LogWriter.h"
+
+namespace ORV {
+
+/// The file in which the host reads what was done and what failed. Any thread may write to it.
+///
+///     log.report("ERROR: can't load grammar: ", name, " [", MessageLog::currentMessage(), "]");
+class MessageLog {
+public:
+    /// The names are those of `LogWriter`.
+    explicit MessageLog(const char* name);
+
+    /// Writes the pieces as one line.
+    template <class... T>
+    void report(const T&... pieces) const {
+        write((piece(pieces) + ...) + '\n');
+    }
+    /// Reports the exception that is being handled.
+    void reportFailure() const noexcept;
+
+    /// The message of the exception that is being handled.
+    static std::string currentMessage();
+    /// A text of the engine as hosts read it, in UTF-8.
+    static std::string toHost(const QEL::String& text);
+    /// A host's text as the engine reads it.
+    static QEL::String fromHost(const char* text);
+
+    LogWriter* getWriter() const { return writer_.get(); }
+
+private:
+    static std::string piece(const char* text) { return text ? text : ""; }
+    static std::string piece(const std::string& text) { return text; }
+    static std::string piece(const QEL::String& text) { return toHost(text); }
+    static std::string piece(int n) { return std::to_string(n); }
+    void write(const std::string& line) const;
+
+    QEL::Ref<LogWriter> writer_;
+};
+
+}  // namespace ORV

@@ -1,0 +1,56 @@
+#include "client/facade/Utterance.h"
+
+#include <algorithm>
+
+#include "audio/SampleStreamTools.h"
+#include "base/Exception.h"
+
+namespace ORV {
+
+using namespace QEL;
+
+void Utterance::consume() const {
+    while (stream()->skipFrames(samples ? rate : 1) > 0) {
+    }
+}
+
+UtteranceAudio::UtteranceAudio(const std::shared_ptr<Utterance>& utterance, int rate)
+    : utterance_(utterance), rate_(rate) {
+    if (utterance->samples) {
+        const bool resamples = rate > 0 && static_cast<unsigned>(rate) != utterance->rate;
+        const Ref<ISampleStream> source =
+            resamples ? SampleStreamTools::resample(utterance->samples.get(), rate)
+                      : Ref<ISampleStream>(utterance->samples.get());
+        samples = SampleStreamLogger::construct(source.get());
+        return;
+    }
+    if (static_cast<int>(utterance->rate) != rate) {
+        QEL_THROW(IllegalArgumentException,
+                  "sampling rate of DSR stream does not match with recognizer");
+    }
+    frames = DsrStreamLogger::construct(utterance->frames.get());
+}
+
+int UtteranceAudio::length() const {
+    return static_cast<int>(samples ? samples->getCurrentEndTime()
+                                    : utterance_->frames->getCurrentEndTime());
+}
+
+long long UtteranceAudio::completeLength() const {
+    if (samples) {
+        if (samples->isActive()) return 0;
+        return (1000LL * samples->getCurrentEndTimeInSamples() + 1000LL * samples->available()) /
+               std::max(rate_, 1);
+    }
+    const DsrStreamBufferEx& buffer = *utterance_->frames;
+    if (buffer.isActive()) return 0;
+    return (1000LL * buffer.getCurrentEndTimeInSamples() + 1000LL * buffer.available()) / 100;
+}
+
+void UtteranceAudio::consume() const {
+    const unsigned int second = samples ? static_cast<unsigned>(std::max(rate_, 1000)) : 1;
+    while (stream()->skipFrames(second) > 0) {
+    }
+}
+
+}  // namespace ORV
