@@ -47,7 +47,8 @@ struct RecognitionSettings {
     int targetResponseTime = 0;
     float targetDecodingRate = 0.0f;
 
-    bool has(int bit) const { return (static_cast<unsigned>(mode) >> bit & 1u) != 0; }
+    /// Takes one of the `ORV_MODE_` bits.
+    bool has(int bit) const { return (mode & bit) != 0; }
 };
 
 /// The object behind a handle of the C interface: takes sound from the recorder or the host, cuts

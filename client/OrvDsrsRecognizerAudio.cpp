@@ -143,7 +143,8 @@ int OrvDsrsRecognizer::resume() {
         allocateSegmenter();
         if (recognizerRate_ == 0) recognizerRate_ = samplesPerSec_;
         useSegmenter_ = true;
-        dataType_ = channels_ = 1;
+        dataType_ = ORV_DATA_PCM_LSB;
+        channels_ = 1;
         audioRate_ = device->getSamplesPerSec();
         pauseRequested_ = false;
         recorderErrorCode_ = 0;
@@ -246,8 +247,8 @@ void OrvDsrsRecognizer::audioStarted(int timeMs) {
     u->rate = static_cast<unsigned>(audioRate_);
     u->startTime = timeMs + audioOffsetTime_;
     try {
-        if (dataType_ == 5 || dataType_ == 6) {
-            const bool compressed = dataType_ == 6;
+        if (dataType_ == ORV_DATA_FRAMES || dataType_ == ORV_DATA_COMPRESSED_FRAMES) {
+            const bool compressed = dataType_ == ORV_DATA_COMPRESSED_FRAMES;
             u->frames = new DsrStreamBufferEx(u->rate, 100, u->startTime, compressed,
                                               compressed ? 4000 : 24000, "", "");
         } else {
@@ -294,8 +295,9 @@ void OrvDsrsRecognizer::audioProvided(const void* samples, int sampleBytes, cons
             const auto* bytes = static_cast<const char*>(frames);
             if (isWanted) u->frames->write(bytes, static_cast<unsigned>(frameBytes));
             u->frameBytes += frameBytes;
-            const long long frameN = dataType_ == 5 ? u->frameBytes / kPlainFrameBytes
-                                                    : std::max(u->frameBytes - 40, 0LL) / 8;
+            const long long frameN = dataType_ == ORV_DATA_FRAMES
+                                         ? u->frameBytes / kPlainFrameBytes
+                                         : std::max(u->frameBytes - 40, 0LL) / 8;
             u->sampleCount = u->rate / 100 * static_cast<unsigned>(frameN);
         }
     } catch (...) {
@@ -349,12 +351,14 @@ int OrvDsrsRecognizer::feedDataResume(bool useSegmenter, int dataType, int chann
             return 0;
         }
         if (!startThread()) return refuse("can't create recognition thread");
-        dataType_ = dataType >= 1 && dataType <= 7 ? dataType : 1;
+        dataType_ = dataType >= ORV_DATA_PCM_LSB && dataType <= ORV_DATA_SPEEX ? dataType
+                                                                               : ORV_DATA_PCM_LSB;
         channels_ = channels == 0 ? 1 : channels;
         rest_.clear();
         speexDecoder_ = nullptr;
         pauseRequested_ = false;
-        if (useSegmenter && (dataType_ == 5 || dataType_ == 6)) {
+        if (useSegmenter &&
+            (dataType_ == ORV_DATA_FRAMES || dataType_ == ORV_DATA_COMPRESSED_FRAMES)) {
             report(
                 "WARNING: can't use segmenter [segmenter does not support feature frame format "
                 "audio data]");
@@ -388,7 +392,7 @@ int OrvDsrsRecognizer::feedData(const char* data, int byteCount) {
         if (lacksTarget()) return refuse("can't find recognizer or speaker recognizer");
         if (recording_ != Off) return refuse("already resumed recorder");
         if (!feeding_) return refuse("already stopped feeding data");
-        if (dataType_ != 7) {
+        if (dataType_ != ORV_DATA_SPEEX) {
             feedConverted(data, byteCount);
         } else if (const char* reason = feedSpeex(data, byteCount)) {
             return refuse(reason);
@@ -423,13 +427,14 @@ const char* OrvDsrsRecognizer::feedSpeex(const char* data, int byteCount) {
 }
 
 void OrvDsrsRecognizer::feedConverted(const char* data, int byteCount) {
-    if (dataType_ == 6) {
+    if (dataType_ == ORV_DATA_COMPRESSED_FRAMES) {
         audioProvided(nullptr, 0, data, byteCount);
         return;
     }
     // Whole frames of all channels; what is left of one waits for the next call.
     const int channelN = channels_ == 1 ? 1 : 2;
-    const int unit = dataType_ == 5 ? kPlainFrameBytes : channelN * ORV::bytesPerSample(dataType_);
+    const int unit =
+        dataType_ == ORV_DATA_FRAMES ? kPlainFrameBytes : channelN * ORV::bytesPerSample(dataType_);
     std::string joined;
     if (!rest_.empty()) {
         joined = rest_ + std::string(data, static_cast<std::size_t>(byteCount));
@@ -439,7 +444,7 @@ void OrvDsrsRecognizer::feedConverted(const char* data, int byteCount) {
     const int unitN = byteCount / unit;
     rest_.assign(data + unitN * unit, static_cast<std::size_t>(byteCount - unitN * unit));
     if (unitN == 0) return;
-    if (dataType_ == 5) {
+    if (dataType_ == ORV_DATA_FRAMES) {
         audioProvided(nullptr, 0, data, unitN * unit);
         return;
     }

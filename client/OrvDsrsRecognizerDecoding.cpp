@@ -219,8 +219,8 @@ int OrvDsrsRecognizer::recognise(const Loaded& loaded, const RecognitionSettings
             if (updateCountdown > 0) continue;
             updateCountdown = s.resultUpdatedInterval;
             if (first.getTokenN() > 0) {
-                const auto finalizedN =
-                    static_cast<unsigned>(s.has(15) ? first.getFinalizedTokenN() : 0);
+                const auto finalizedN = static_cast<unsigned>(
+                    s.has(ORV_MODE_UPDATED_FINAL) ? first.getFinalizedTokenN() : 0);
                 resultUpdated(s, audio, &first, previousFinalizedN, finalizedN);
                 previousFinalizedN = finalizedN;
             }
@@ -247,9 +247,9 @@ int OrvDsrsRecognizer::recognise(const Loaded& loaded, const RecognitionSettings
 bool OrvDsrsRecognizer::resultAccepted(const Loaded& loaded, const RecognitionSettings& s,
                                        const UtteranceAudio& audio, IRecognizerContext* context) {
     const int start = audio.startTime();
-    if (!s.has(1)) {
-        Tools::makeDummyAcceptedResultData(start, start + audio.length(), s.has(6), s.has(14),
-                                           result_);
+    if (!s.has(ORV_MODE_RESULTS)) {
+        Tools::makeDummyAcceptedResultData(start, start + audio.length(), s.has(ORV_MODE_TIMES),
+                                           s.has(ORV_MODE_UTTERANCE), result_);
     } else {
         Array<unsigned long long> path;
         if (const auto* fsm = dynamicCast<IRecognizerContextFsm>(context)) {
@@ -260,8 +260,10 @@ bool OrvDsrsRecognizer::resultAccepted(const Loaded& loaded, const RecognitionSe
         for (unsigned long long& state : path) state -= loaded.fsmInitialState;
         if (!Tools::makeAcceptedResultData(
                 context, dynamicCast<IRecognizerContextGrammar>(context), path,
-                s.has(9) ? parser_.get() : nullptr, nullptr, start, s.has(2), s.has(3), s.has(6),
-                s.has(12), s.has(14), s.confidenceLevel, s.unifiedFillerToken, true, result_)) {
+                s.has(ORV_MODE_TAGS) ? parser_.get() : nullptr, nullptr, start,
+                s.has(ORV_MODE_ALTERNATIVES), s.has(ORV_MODE_CONFIDENCES), s.has(ORV_MODE_TIMES),
+                s.has(ORV_MODE_SPOKEN_FORMS), s.has(ORV_MODE_UTTERANCE), s.confidenceLevel,
+                s.unifiedFillerToken, true, result_)) {
             return false;
         }
     }
@@ -276,11 +278,13 @@ void OrvDsrsRecognizer::resultRejected(const RecognitionSettings& s, const Utter
                                        const IRecognizerContext* context, char reason) {
     const int start = audio.startTime();
     const int end = start + audio.length();
-    if (s.has(1)) {
+    if (s.has(ORV_MODE_RESULTS)) {
         Tools::makeRejectedResultData(context, start, start, end,
-                                      static_cast<unsigned char>(reason), s.has(14), result_);
+                                      static_cast<unsigned char>(reason), s.has(ORV_MODE_UTTERANCE),
+                                      result_);
     } else {
-        Tools::makeDummyAcceptedResultData(start, end, s.has(6), s.has(14), result_);
+        Tools::makeDummyAcceptedResultData(start, end, s.has(ORV_MODE_TIMES),
+                                           s.has(ORV_MODE_UTTERANCE), result_);
     }
 }
 
@@ -289,8 +293,10 @@ void OrvDsrsRecognizer::resultUpdated(const RecognitionSettings& s, const Uttera
                                       unsigned int previousFinalizedN, unsigned int finalizedN) {
     Tools::makeUpdatedResultData(context, dynamicCast<IRecognizerContextGrammar>(context),
                                  audio.startTime(), static_cast<unsigned>(context->getTokenN()),
-                                 previousFinalizedN, finalizedN, s.has(15), s.has(16), s.has(17),
-                                 s.has(12), s.has(21), s.unifiedFillerToken, true, result_);
+                                 previousFinalizedN, finalizedN, s.has(ORV_MODE_UPDATED_FINAL),
+                                 s.has(ORV_MODE_UPDATED_CONFIDENCES), s.has(ORV_MODE_UPDATED_TIMES),
+                                 s.has(ORV_MODE_SPOKEN_FORMS), s.has(ORV_MODE_UPDATED_TAGS),
+                                 s.unifiedFillerToken, true, result_);
     events_.raise({ORV_RESULT_UPDATED, toHost(String(result_).substring(2))});
 }
 
@@ -312,7 +318,8 @@ void OrvDsrsRecognizer::ignore_(const std::shared_ptr<Utterance>& utterance) {
         // The audio itself was not kept.
         const long long ms = utterance->sampleCount / std::max(utterance->rate / 100, 1u) * 10;
         const int start = utterance->startTime;
-        Tools::makeDummyAcceptedResultData(start, start + static_cast<int>(ms), s.has(6), s.has(14),
+        Tools::makeDummyAcceptedResultData(start, start + static_cast<int>(ms),
+                                           s.has(ORV_MODE_TIMES), s.has(ORV_MODE_UTTERANCE),
                                            result_);
         isConsumed = true;
     } catch (...) {

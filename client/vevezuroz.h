@@ -38,6 +38,34 @@ enum {
     ORV_NOTIFICATION = 21
 };
 
+/* The bits of `orvSetMode`: what is recognized and what results hold. */
+enum {
+    ORV_MODE_RECOGNIZE = 0x1,        /* else utterances are only cut and logged */
+    ORV_MODE_RESULTS = 0x2,          /* else each result reads "dummy" */
+    ORV_MODE_ALTERNATIVES = 0x4,     /* other words that it may have been */
+    ORV_MODE_CONFIDENCES = 0x8,      /* of each word */
+    ORV_MODE_TIMES = 0x40,           /* of each word */
+    ORV_MODE_TAGS = 0x200,           /* of up to ten parses */
+    ORV_MODE_FILTER = 0x400,         /* texts go through the result text filter */
+    ORV_MODE_SPOKEN_FORMS = 0x1000,  /* of each word */
+    ORV_MODE_UTTERANCE = 0x4000,     /* confidence and times of the whole utterance instead */
+    ORV_MODE_UPDATED_FINAL = 0x8000, /* updated results tell which words stay as they are, */
+    ORV_MODE_UPDATED_CONFIDENCES = 0x10000, /* how sure each word is, */
+    ORV_MODE_UPDATED_TIMES = 0x20000,       /* when it was said, */
+    ORV_MODE_UPDATED_TAGS = 0x200000        /* and what the grammar makes of them */
+};
+
+/* The kinds of sound that a host can feed. */
+enum {
+    ORV_DATA_PCM_LSB = 1, /* 16 bits, little-endian */
+    ORV_DATA_PCM_MSB = 2, /* 16 bits, big-endian */
+    ORV_DATA_MU_LAW = 3,
+    ORV_DATA_A_LAW = 4,
+    ORV_DATA_FRAMES = 5, /* feature frames */
+    ORV_DATA_COMPRESSED_FRAMES = 6,
+    ORV_DATA_SPEEX = 7
+};
+
 /* The text is valid until the callback returns. */
 typedef struct OrvResult {
     int state;

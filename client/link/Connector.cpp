@@ -7,6 +7,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "client/link/FrameTag.h"
 #include "client/runtime/OrvTools.h"
 
 namespace ORV {
@@ -97,28 +98,28 @@ void Connector::restartResponseWaiting() {
 void Connector::checkSendingData(char tag, int payloadLength) {
     const std::lock_guard lock(responseMutex_);
     switch (static_cast<signed char>(tag)) {
-        case 1:  // An utterance starts.
-        case 10:
+        case FrameTag::UtteranceStart:
+        case FrameTag::OldUtteranceStart:
             audioTag_ = audioByteCount_ = 0;
             resultIsDue_ = false;
             break;
-        case 2:
+        case FrameTag::Command:
             break;
-        case 3:
-        case 9:  // The session starts.
+        case FrameTag::Connect:
+        case FrameTag::ConnectRelay:
             speed_ = 4;
             [[fallthrough]];
-        case -1:  // The session ends.
+        case FrameTag::Disconnect:
             waitingCount_ = 0;
             resultIsDue_ = false;
             break;
-        case 12:    // The utterance ends,
-        case 15: {  // or is given up.
+        case FrameTag::UtteranceEnd:
+        case FrameTag::UtteranceCancel: {
             const std::uint32_t utteranceMs =
                 3000u * static_cast<std::uint32_t>(getUtteranceTime(audioTag_, audioByteCount_));
             responseTimeoutMs_ = std::max<std::uint32_t>(timeoutMs_, utteranceMs);
             // One result answers both.
-            if (tag == 15 && resultIsDue_) {
+            if (tag == FrameTag::UtteranceCancel && resultIsDue_) {
                 waitingStart_ = now();
                 return;
             }
@@ -160,33 +161,33 @@ void Connector::checkReceivedData(char type) {
 int Connector::getUtteranceTime(int formatTag, int byteCount) {
     switch (formatTag) {
         case 4:
-        case 14:
+        case FrameTag::MuLaw:
             return byteCount / 8000;
-        case 5:
-        case 6:
-        case 7:
+        case FrameTag::CompressedFrames16k:
+        case FrameTag::CompressedFrames8k:
+        case FrameTag::CompressedFrames11k:
             return byteCount / 800;
-        case 11:
+        case FrameTag::Msb16k:
             return byteCount / 32000;
-        case 13:
-        case 16:
-        case 24:
+        case FrameTag::Frames16k:
+        case FrameTag::Frames11k:
+        case FrameTag::Frames8k:
             return byteCount / 1900;
-        case 17:
+        case FrameTag::Msb11k:
             return byteCount / 22050;
         case 18:
             return byteCount / 5512;
-        case 19:
+        case FrameTag::Msb22k:
             return byteCount / 44100;
         case 20:
             return byteCount / 11025;
-        case 22:
+        case FrameTag::Msb8k:
             return byteCount / 16000;
         case 23:
             return byteCount / 4000;
-        case 25:
-        case 26:
-        case 27:
+        case FrameTag::PitchFrames16k:
+        case FrameTag::PitchFrames8k:
+        case FrameTag::PitchFrames11k:
             return byteCount / 900;
         case 29:
         case 30:

@@ -23,7 +23,7 @@ public:
 
 /// Cuts recorded or fed audio into utterances. Created inactive; settings outlive `suspend`.
 ///
-/// Data types: 1 = 16-bit little-endian, 2 = 16-bit big-endian, 3 = mu-law, 4 = A-law.
+/// Data types are `ORV_DATA_PCM_LSB` to `ORV_DATA_A_LAW`.
 class ISegmenter {
 public:
     /// Destroys the segmenter.

@@ -8,15 +8,15 @@ namespace ORV {
 
 void decodeSamples(const unsigned char* bytes, int count, int dataType, short* out) {
     switch (dataType) {
-        case 2:
+        case ORV_DATA_PCM_MSB:
             for (int i = 0; i < count; ++i) {
                 out[i] = static_cast<short>(bytes[2 * i] << 8 | bytes[2 * i + 1]);
             }
             break;
-        case 3:
+        case ORV_DATA_MU_LAW:
             std::transform(bytes, bytes + count, out, QEL::ulaw2linear);
             break;
-        case 4:
+        case ORV_DATA_A_LAW:
             std::transform(bytes, bytes + count, out, QEL::alaw2linear);
             break;
         default:

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "audio/G711.h"
+#include "client/vevezuroz.h"
 
 namespace ORV {
 
@@ -23,14 +24,9 @@ int add(int threshold, int noise) {
 }  // namespace
 
 SegmenterG1::SegmenterG1(int samplesPerSec, int dataType, Logger*)
-    : samplesPerSec_(samplesPerSec), dataType_(dataType) {
+    : SegmenterBase(samplesPerSec, dataType) {
     prepareRestBuffer_();
     publishLevels();
-}
-
-void SegmenterG1::setSegmenterListener(ISegmenterListener* listener) {
-    const MutexLock lock(mutex_);
-    reporter_.listener = listener;
 }
 
 void SegmenterG1::setSamplesPerSec(int samplesPerSec) {
@@ -84,8 +80,8 @@ void SegmenterG1::prepareBuffer_() {
 }
 
 void SegmenterG1::prepareRestBuffer_() {
-    unitCount_ = static_cast<int>(std::int64_t{std::max(samplesPerSec_, 0)} * kBlockMs / 1000);
-    if (dataType_ == 3 || dataType_ == 4) unitCount_ /= 2;
+    unitCount_ = static_cast<int>(std::int64_t{std::max<int>(samplesPerSec_, 0)} * kBlockMs / 1000);
+    if (dataType_ == ORV_DATA_MU_LAW || dataType_ == ORV_DATA_A_LAW) unitCount_ /= 2;
     cutter_.resize(unitCount_ * 2);
     prepareBuffer_();
 }
@@ -119,7 +115,9 @@ void SegmenterG1::suspend() {
     const MutexLock lock(mutex_);
     if (!active_) return;
     if (inSpeech_) {
-        const unsigned char silence = dataType_ == 3 ? 0xFF : dataType_ == 4 ? 0xD5 : 0;
+        const unsigned char silence = dataType_ == ORV_DATA_MU_LAW  ? 0xFF
+                                      : dataType_ == ORV_DATA_A_LAW ? 0xD5
+                                                                    : 0;
         cutter_.finish(silence, [this](const unsigned char* block) { segment_(block); });
     }
     // Before the listener hears of the end, since it may call this again.
@@ -148,12 +146,12 @@ void SegmenterG1::addData(const char* data, int byteCount) {
 /// The sample in 16 bits, or the larger magnitude of two coded ones.
 int SegmenterG1::decode(const unsigned char* unit) const {
     switch (dataType_) {
-        case 2:
+        case ORV_DATA_PCM_MSB:
             return static_cast<short>(unit[0] << 8 | unit[1]);
-        case 3:
+        case ORV_DATA_MU_LAW:
             return std::max(magnitudeOf(QEL::ulaw2linear(unit[0])),
                             magnitudeOf(QEL::ulaw2linear(unit[1])));
-        case 4:
+        case ORV_DATA_A_LAW:
             return std::max(magnitudeOf(QEL::alaw2linear(unit[0])),
                             magnitudeOf(QEL::alaw2linear(unit[1])));
         default:

@@ -1,13 +1,10 @@
 #pragma once
 
-#include <atomic>
 #include <vector>
 
-#include "client/runtime/Mutex.h"
-#include "client/segmenter/ISegmenter.h"
+#include "client/segmenter/SegmenterBase.h"
 #include "client/segmenter/SignalLevels.h"
 #include "client/segmenter/UnitBuffers.h"
-#include "client/segmenter/UtteranceReporter.h"
 
 namespace ORV {
 
@@ -15,40 +12,24 @@ class Logger;
 
 /// The simplest segmenter: a run of loud blocks of 80 ms starts an utterance, a run of quiet ones
 /// ends it. What is loud depends on the noise. Has no properties.
-class SegmenterG1 : public ISegmenter {
+class SegmenterG1 : public SegmenterBase {
 public:
     SegmenterG1(int samplesPerSec, int dataType, Logger* logger);
 
-    void setSegmenterListener(ISegmenterListener* listener) override;
     void setSamplesPerSec(int samplesPerSec) override;
-    int getSamplesPerSec() const override { return samplesPerSec_; }
     void setDataType(int dataType) override;
-    int getDataType() const override { return dataType_; }
-    void setOutDataType(int) override {}
-    int getOutDataType() const override { return 1; }
     void setPrePostMinTime(int preTimeMs, int preForcedTimeMs, int postTimeMs, int postForcedTimeMs,
                            int minTimeMs) override;
     void setMaxTime(int ms) override;
-    void setMaxOutputTime(int) override {}
-    int getMaxOutputTime() override { return -1; }
     void setThreshold(int threshold) override;
     void setAttackThreshold(int threshold) override;
     void setOutThreshold(int threshold) override;
-    void setMVThreshold(int) override {}
     int setProperties(const char*) override { return 0; }
     const char* getProperties() override { return ""; }
     void resume() override;
     void suspend() override;
-    bool isActive() const override { return active_; }
     void addData(const char* data, int byteCount) override;
-    int getVolume() const override { return levels_.get().volume; }
-    void setVolumeMode(int) override {}
-    int getVolumeMode() const override { return 0; }
     int getSNR(int) const override { return 0; }
-    int getThreshold() const override { return levels_.get().threshold; }
-    int getAttackThreshold() const override { return levels_.get().attackThreshold; }
-    int getOutThreshold() const override { return levels_.get().outThreshold; }
-    int getMVThreshold() const override { return 0; }
 
 private:
     static constexpr int kHistorySize = 8192;
@@ -70,13 +51,7 @@ private:
     void clearVolumeHistoryBuffer_();
     void publishLevels();
 
-    Mutex mutex_;
-    int samplesPerSec_;
-    int dataType_;
     int unitCount_ = 0;  ///< Of 16 bits in a block.
-    std::atomic<bool> active_{false};
-    UtteranceReporter reporter_;
-    PublishedLevels levels_;
 
     // Settings, in blocks where they are times.
     int preBlocks_ = 5;

@@ -31,7 +31,7 @@ int percentOf(int value, int percentage) {
 }  // namespace
 
 SegmenterG2::SegmenterG2(int samplesPerSec, int dataType, Logger*)
-    : samplesPerSec_(samplesPerSec), dataType_(dataType) {
+    : SegmenterBase(samplesPerSec, dataType) {
     main_.attackThreshold = attackThreshold_;
     main_.speechThreshold = threshold_;
     main_.outThreshold = outThreshold_;
@@ -47,11 +47,6 @@ SegmenterG2::SegmenterG2(int samplesPerSec, int dataType, Logger*)
 }
 
 // Settings
-
-void SegmenterG2::setSegmenterListener(ISegmenterListener* listener) {
-    const MutexLock lock(mutex_);
-    reporter_.listener = listener;
-}
 
 void SegmenterG2::setSamplesPerSec(int samplesPerSec) {
     const MutexLock lock(mutex_);
@@ -273,7 +268,7 @@ void SegmenterG2::prepareBuffer_() {
 }
 
 void SegmenterG2::prepareRestBuffer_() {
-    sampleCount_ = std::max(samplesPerSec_, 0) / (1000 / kFrameMs);
+    sampleCount_ = std::max<int>(samplesPerSec_, 0) / (1000 / kFrameMs);
     // Coded frames fill whole 16-bit units too.
     if (bytesPerSample(dataType_) == 1) sampleCount_ = sampleCount_ / 2 * 2;
     samples_.assign(static_cast<std::size_t>(sampleCount_), 0);
@@ -405,8 +400,8 @@ void SegmenterG2::measure(unsigned char* stored) {
 
 /// Takes the mean of the previous frame away from what the listener will hear.
 void SegmenterG2::adjustStored(unsigned char* stored) const {
-    if (dataType_ != 1 && dataType_ != 2) return;
-    const int low = dataType_ == 1 ? 0 : 1;
+    if (dataType_ != ORV_DATA_PCM_LSB && dataType_ != ORV_DATA_PCM_MSB) return;
+    const int low = dataType_ == ORV_DATA_PCM_LSB ? 0 : 1;
     for (const short x : samples_) {
         const int adjusted = std::clamp(x - offset_, -32768, 32767);
         stored[low] = static_cast<unsigned char>(adjusted);

@@ -1,14 +1,11 @@
 #pragma once
 
-#include <atomic>
 #include <vector>
 
-#include "client/runtime/Mutex.h"
 #include "client/segmenter/FourStateSegmenter.h"
-#include "client/segmenter/ISegmenter.h"
+#include "client/segmenter/SegmenterBase.h"
 #include "client/segmenter/SignalLevels.h"
 #include "client/segmenter/UnitBuffers.h"
-#include "client/segmenter/UtteranceReporter.h"
 
 namespace ORV {
 
@@ -17,22 +14,15 @@ class Logger;
 /// The usual segmenter. Three detectors watch the volume of each 20 ms: one against thresholds that
 /// rise with the noise, one against the loudest volume so far, one for its variation. An utterance
 /// needs the first and the last; any of them can end it.
-class SegmenterG2 : public ISegmenter {
+class SegmenterG2 : public SegmenterBase {
 public:
     SegmenterG2(int samplesPerSec, int dataType, Logger* logger);
 
-    void setSegmenterListener(ISegmenterListener* listener) override;
     void setSamplesPerSec(int samplesPerSec) override;
-    int getSamplesPerSec() const override { return samplesPerSec_; }
     void setDataType(int dataType) override;
-    int getDataType() const override { return dataType_; }
-    void setOutDataType(int) override {}
-    int getOutDataType() const override { return 1; }
     void setPrePostMinTime(int preTimeMs, int preForcedTimeMs, int postTimeMs, int postForcedTimeMs,
                            int minTimeMs) override;
     void setMaxTime(int ms) override;
-    void setMaxOutputTime(int) override {}
-    int getMaxOutputTime() override { return -1; }
     void setThreshold(int threshold) override;
     void setAttackThreshold(int threshold) override;
     void setOutThreshold(int threshold) override;
@@ -41,16 +31,7 @@ public:
     const char* getProperties() override;
     void resume() override;
     void suspend() override;
-    bool isActive() const override { return active_; }
     void addData(const char* data, int byteCount) override;
-    int getVolume() const override { return levels_.get().volume; }
-    void setVolumeMode(int) override {}
-    int getVolumeMode() const override { return 0; }
-    int getSNR(int kind) const override { return levels_.get().getSNR(kind); }
-    int getThreshold() const override { return levels_.get().threshold; }
-    int getAttackThreshold() const override { return levels_.get().attackThreshold; }
-    int getOutThreshold() const override { return levels_.get().outThreshold; }
-    int getMVThreshold() const override { return levels_.get().mvThreshold; }
 
     // Lengths and widths are counts of frames.
     void setSpeechStartMinLength(short frameCount);
@@ -109,13 +90,7 @@ private:
     int noiseOffset() const { return noiseLevel_ - noiseLevelBase_; }
 
     FourStateSegmenter main_, peakRelative_, variation_;
-    Mutex mutex_;
-    int samplesPerSec_;
-    int dataType_;
     int sampleCount_ = 0;  ///< Of a frame.
-    std::atomic<bool> active_{false};
-    UtteranceReporter reporter_;
-    PublishedLevels levels_;
 
     // Settings, in frames where they are times.
     int preFrames_ = 20;

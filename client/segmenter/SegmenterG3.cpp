@@ -23,7 +23,7 @@ int timeOf(int position) {
 }  // namespace
 
 SegmenterG3::SegmenterG3(int samplesPerSec, int dataType, FeatureFrameProducerG3* producer, Logger*)
-    : samplesPerSec_(samplesPerSec), dataType_(dataType), producer_(producer) {
+    : SegmenterBase(samplesPerSec, dataType), producer_(producer) {
     if (!producer_) producer_.reset(createFeatureFrameProducerG3());
     const struct {
         Unit unit;
@@ -48,11 +48,6 @@ FeatureFrameProducerG3* SegmenterG3::createFeatureFrameProducerG3() const {
 
 // Set up
 
-void SegmenterG3::setSegmenterListener(ISegmenterListener* listener) {
-    const MutexLock lock(mutex_);
-    reporter_.listener = listener;
-}
-
 void SegmenterG3::setSamplesPerSec(int samplesPerSec) {
     const MutexLock lock(mutex_);
     const bool wasActive = active_;
@@ -73,7 +68,7 @@ void SegmenterG3::setDataType(int dataType) {
 
 void SegmenterG3::setOutDataType(int dataType) {
     const MutexLock lock(mutex_);
-    if (dataType != 3) outDataType_ = dataType;
+    if (dataType != ORV_DATA_MU_LAW) outDataType_ = dataType;
 }
 
 void SegmenterG3::setPrePostMinTime(int preTimeMs, int preForcedTimeMs, int postTimeMs,
@@ -395,7 +390,7 @@ void SegmenterG3::provideFrame(const FeatureFrame& frame) {
         case 1:
         case 2:
         case 0x20:
-            encode(frame.samples.data(), shift_, outDataType_ == 2 ? 2 : dataType_);
+            encode(frame.samples.data(), shift_, outDataType_ == 2 ? 2 : dataType_.load());
             reporter_.provide(encoded_.data(), static_cast<int>(encoded_.size()));
             break;
         case 4:
@@ -405,7 +400,7 @@ void SegmenterG3::provideFrame(const FeatureFrame& frame) {
             char record[50];
             const int size =
                 producer_->getCompressor().compress(frame.cepstrum.data(), frame.pitch, record);
-            encode(frame.samples.data(), shift_, dataType_ == 2 ? 2 : 1);
+            encode(frame.samples.data(), shift_, dataType_ == ORV_DATA_PCM_MSB ? 2 : 1);
             reporter_.provide(encoded_.data(), static_cast<int>(encoded_.size()), record, size);
             break;
         }
@@ -421,13 +416,13 @@ void SegmenterG3::encode(const short* samples, int count, int dataType) {
         const auto low = static_cast<unsigned char>(x);
         const auto high = static_cast<unsigned char>(x >> 8);
         switch (dataType) {
-            case 1:
+            case ORV_DATA_PCM_LSB:
                 encoded_.insert(encoded_.end(), {low, high});
                 break;
-            case 2:
+            case ORV_DATA_PCM_MSB:
                 encoded_.insert(encoded_.end(), {high, low});
                 break;
-            case 3:
+            case ORV_DATA_MU_LAW:
                 encoded_.push_back(QEL::linear2ulaw(x));
                 break;
             default:
@@ -451,7 +446,7 @@ void SegmenterG3::fireAudioEnded_(int end) {
         // The audio ends with a whole window.
         const std::vector<short>& samples = frameAt(end - 1).samples;
         encode(samples.data() + shift_, static_cast<int>(samples.size()) - shift_,
-               outDataType_ == 2 ? 2 : dataType_);
+               outDataType_ == 2 ? 2 : dataType_.load());
         reporter_.provide(encoded_.data(), static_cast<int>(encoded_.size()));
     }
     const bool isTooLoud = clips_.isTooLoud(samplesPerSec_);

@@ -1,18 +1,15 @@
 #pragma once
 
-#include <atomic>
 #include <memory>
 #include <string>
 #include <vector>
 
 #include "client/features/FeatureFrameProducerG3.h"
-#include "client/runtime/Mutex.h"
 #include "client/segmenter/FeatureDicSet.h"
 #include "client/segmenter/FourStateSegmenterG3.h"
-#include "client/segmenter/ISegmenter.h"
+#include "client/segmenter/SegmenterBase.h"
 #include "client/segmenter/SignalLevels.h"
 #include "client/segmenter/UnitBuffers.h"
-#include "client/segmenter/UtteranceReporter.h"
 
 namespace ORV {
 
@@ -20,16 +17,13 @@ class Logger;
 
 /// Decides on features instead of mere volume: the power of three bands, its variation and how
 /// periodic the signal is add up to scores. Can hand out feature frames with the samples.
-class SegmenterG3 : public ISegmenter {
+class SegmenterG3 : public SegmenterBase {
 public:
     /// Takes over the producer; null makes one.
     SegmenterG3(int samplesPerSec, int dataType, FeatureFrameProducerG3* producer, Logger* logger);
 
-    void setSegmenterListener(ISegmenterListener* listener) override;
     void setSamplesPerSec(int samplesPerSec) override;
-    int getSamplesPerSec() const override { return samplesPerSec_; }
     void setDataType(int dataType) override;
-    int getDataType() const override { return dataType_; }
     /// 1 and 0x20: as the input; 2: big-endian samples; 4, 8: samples and compressed frames, with
     /// 0x10 also the pitch.
     void setOutDataType(int dataType) override;
@@ -40,23 +34,12 @@ public:
     void setMaxOutputTime(int ms) override;
     int getMaxOutputTime() override;
     void setThreshold(int threshold) override;
-    void setAttackThreshold(int) override {}
-    void setOutThreshold(int) override {}
     void setMVThreshold(int threshold) override;
     int setProperties(const char* text) override;
     const char* getProperties() override;
     void resume() override;
     void suspend() override;
-    bool isActive() const override { return active_; }
     void addData(const char* data, int byteCount) override;
-    int getVolume() const override { return levels_.get().volume; }
-    void setVolumeMode(int) override {}
-    int getVolumeMode() const override { return 0; }
-    int getSNR(int kind) const override { return levels_.get().getSNR(kind); }
-    int getThreshold() const override { return levels_.get().threshold; }
-    int getAttackThreshold() const override { return levels_.get().attackThreshold; }
-    int getOutThreshold() const override { return levels_.get().outThreshold; }
-    int getMVThreshold() const override { return levels_.get().mvThreshold; }
 
     FeatureFrameProducerG3* createFeatureFrameProducerG3() const;
     /// Loads recorded sounds that must not start an utterance. Returns 1, or 0 when there are none.
@@ -174,13 +157,7 @@ private:
     void resetParam();
     void resetDetection_();
 
-    Mutex mutex_;
-    int samplesPerSec_;
-    int dataType_;
     int outDataType_ = 1;
-    std::atomic<bool> active_{false};
-    UtteranceReporter reporter_;
-    PublishedLevels levels_;
     Settings settings_;
     FourStateSegmenterG3 units_[kUnitCount];
     std::unique_ptr<FeatureFrameProducerG3> producer_;

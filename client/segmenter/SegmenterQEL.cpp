@@ -24,11 +24,7 @@ std::string messageOf(const QEL::Exception& e) { return e.message() ? e.message(
 
 SegmenterQEL::SegmenterQEL(int samplesPerSec, int dataType, const char* type,
                            const char* properties, ORV::LogWriter* log)
-    : Thread(nullptr),
-      log_(log),
-      samplesPerSec_(samplesPerSec),
-      dataType_(dataType),
-      type_(type ? type : "") {
+    : SegmenterBase(samplesPerSec, dataType), Thread(nullptr), log_(log), type_(type ? type : "") {
     Thread::start();
     setProperties_(properties, true);
 }
@@ -44,11 +40,6 @@ void SegmenterQEL::log(const std::string& line) const {
     const QEL::MutexLock lock(log_->mutex);
     log_->write(line.c_str());
     log_->flush();
-}
-
-void SegmenterQEL::setSegmenterListener(ISegmenterListener* listener) {
-    const ORV::MutexLock lock(mutex_);
-    listener_ = listener;
 }
 
 QEL::Ref<QEL::IVoiceActivityDetector> SegmenterQEL::detector() const {
@@ -238,7 +229,7 @@ void SegmenterQEL::checkEvents_() {
         if (event.segment) {
             current_ = event.segment;
             providedCount_ = 0;
-            if (listener_) listener_->audioStarted(static_cast<int>(current_->getStartTime()));
+            reporter_.start(static_cast<int>(current_->getStartTime()));
             continue;
         }
         // All of it is there by now.
@@ -248,7 +239,7 @@ void SegmenterQEL::checkEvents_() {
             static_cast<float>(providedCount_) / static_cast<float>(samplesPerSec_) * 1000;
         const int end = QEL::saturate<int>(static_cast<float>(current_->getStartTime()) + ms);
         current_ = nullptr;
-        if (listener_) listener_->audioEnded(end);
+        reporter_.end(end, ORV::UtteranceReporter::Companion::None);
     }
 }
 
@@ -258,7 +249,7 @@ void SegmenterQEL::provide() {
         const unsigned int n =
             current_->read(samples, std::min(current_->available(), kHandOverSize));
         providedCount_ += n;
-        if (listener_) listener_->audioProvided(samples, static_cast<int>(2 * n), nullptr, 0);
+        reporter_.provide(samples, static_cast<int>(2 * n));
     }
 }
 

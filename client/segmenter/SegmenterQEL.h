@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
@@ -10,52 +9,37 @@
 #include "audio/IVoiceActivityDetector.h"
 #include "audio/SampleStreamBuffer.h"
 #include "client/runtime/LogWriter.h"
-#include "client/runtime/Mutex.h"
 #include "client/runtime/Thread.h"
-#include "client/segmenter/ISegmenter.h"
+#include "client/segmenter/SegmenterBase.h"
 
 /// Lets one of the engine's detectors find the utterances. The detector pulls its samples on a
 /// thread of its own; the listener hears of what it found inside `addData` and `suspend`.
-class SegmenterQEL : public ISegmenter, public ORV::Thread {
+class SegmenterQEL : public ORV::SegmenterBase, public ORV::Thread {
 public:
     /// The type is "Thresh" or "Gsm". With any other one all later uses only log an error.
     SegmenterQEL(int samplesPerSec, int dataType, const char* type, const char* properties,
                  ORV::LogWriter* log);
     ~SegmenterQEL() override;
 
-    void setSegmenterListener(ISegmenterListener* listener) override;
     void setSamplesPerSec(int samplesPerSec) override { samplesPerSec_ = samplesPerSec; }
-    int getSamplesPerSec() const override { return samplesPerSec_; }
     void setDataType(int dataType) override { dataType_ = dataType; }
-    int getDataType() const override { return dataType_; }
-    void setOutDataType(int) override {}
-    int getOutDataType() const override { return 1; }
     void setPrePostMinTime(int, int, int, int, int) override {}
     void setMaxTime(int) override {}
     void setMaxOutputTime(int) override {}
     int getMaxOutputTime() override { return 0; }
     void setThreshold(int) override {}
-    void setAttackThreshold(int) override {}
-    void setOutThreshold(int) override {}
-    void setMVThreshold(int) override {}
     /// Returns how many settings changed.
     int setProperties(const char* text) override;
     const char* getProperties() override;
     void resume() override;
     /// Returns when the detector has seen all samples and all its segments were handed out.
     void suspend() override;
-    bool isActive() const override { return active_; }
     void addData(const char* data, int byteCount) override;
     int getVolume() const override;
-    void setVolumeMode(int) override {}
-    int getVolumeMode() const override { return 0; }
     int getSNR(int) const override { return -2; }
-    int getThreshold() const override { return 0; }
-    int getAttackThreshold() const override { return 0; }
-    int getOutThreshold() const override { return 0; }
-    int getMVThreshold() const override { return 0; }
 
 private:
+    using SegmenterBase::mutex_;  // Not the thread's.
     using Samples = QEL::Ref<QEL::SampleStreamBuffer>;
 
     /// A segment starts, or without samples the latest one ends.
@@ -86,14 +70,9 @@ private:
     void log(const std::string& line) const;
     QEL::Ref<QEL::IVoiceActivityDetector> detector() const;
 
-    ORV::Mutex mutex_;  ///< Of all callers; held while the listener is called.
     QEL::Ref<ORV::LogWriter> log_;
-    std::atomic<int> samplesPerSec_;
-    std::atomic<int> dataType_;
     std::string type_;
     Settings settings_;
-    ISegmenterListener* listener_ = nullptr;
-    std::atomic<bool> active_{false};
     std::vector<unsigned char> bytes_;  ///< What fills no whole sample waits for the next call.
     std::vector<short> converted_;
     Samples current_;  ///< The segment that is being handed out.

@@ -11,7 +11,6 @@ namespace QEL {
 namespace {
 
 constexpr int kVersion = 1;
-constexpr unsigned int kStep = 500;
 constexpr const char* kNoMessage = nullptr;
 /// Parses nest at most this deep, which threads with a small stack can still walk.
 constexpr int kMaxParseDepth = 2000;
@@ -71,13 +70,13 @@ void GrammarSet::putGrammar(IRuleGrammar* grammar, bool topLevel) {
     const String name = grammar->getGrammarName();
     const unsigned int removed = removedContentIds_.getIndex(name);
     if (removed != removedContentIds_.none) {
-        grammar->touch(removedContentIds_.valueAt(removed) + kStep);
+        grammar->touch(removedContentIds_.valueAt(removed) + kWordChange);
     }
     const Ref<IRuleGrammar> old = getGrammar(name);
-    if (old) grammar->touch(old->getContentId() + kStep);
+    if (old) grammar->touch(old->getContentId() + kWordChange);
     grammars_.put(name, {holder, topLevel, grammar->getContentId()});
     if (old && old != holder) pushBackUnique(formerGrammars_, old);
-    getContentId(kStep);
+    getContentId(kWordChange);
 }
 
 void GrammarSet::removeGrammar(const String& name) {
@@ -93,7 +92,7 @@ void GrammarSet::removeGrammar(const String& name) {
     grammars_.remove(key);
     grammars_.valueAt(slot) = {};
     pushBackUnique(formerGrammars_, grammar);
-    getContentId(kStep);
+    getContentId(kWordChange);
     removedSinceCommit_ = true;
 }
 
@@ -147,7 +146,7 @@ unsigned int GrammarSet::getContentId(unsigned int step) {
         std::int64_t change = std::int64_t{id} - element.contentId;
         if (change < 0) {
             Log::getErr()->write("GrammarSet::getContentId messed up assumptions!!!");
-            change = kStep;
+            change = kWordChange;
         }
         growth = std::max(growth, change);
         element.contentId = id;

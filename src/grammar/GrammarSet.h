@@ -71,6 +71,9 @@ class GrammarSet : public IGrammarSet {
 
 public:
     static constexpr unsigned int kNoState = CompiledRules::kNoState;
+    /// A grammar's content id grows by this much when its words may have changed, by less when they
+    /// are the same.
+    static constexpr unsigned int kWordChange = 500;
 
     GrammarSet();
     /// Shares the tokens, which all member grammars must have.

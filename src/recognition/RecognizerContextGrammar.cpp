@@ -5,6 +5,7 @@
 #include "base/Exception.h"
 #include "base/Log.h"
 #include "base/Tokenizer.h"
+#include "grammar/GrammarSet.h"
 #include "grammar/Rule.h"
 #include "grammar/RuleGrammar.h"
 #include "recognition/RecognizerSync.h"
@@ -188,8 +189,7 @@ bool RecognizerContextGrammar::addWordsOfNewGrammars(const Array<String>& usedGr
             const unsigned int step = grammar->getContentId() - grammarContentIds_.valueAt(known);
             if (step == 0) continue;
             isChanged = true;
-            // Smaller steps leave the words of the grammar as they were.
-            if (step < 500) continue;
+            if (step < GrammarSet::kWordChange) continue;
         }
         isChanged = true;
         for (const Ref<IWord>& word : grammar->getAddedWords()) {

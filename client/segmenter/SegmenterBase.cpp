@@ -1,0 +1,10 @@
+#include "client/segmenter/SegmenterBase.h"
+
+namespace ORV {
+
+void SegmenterBase::setSegmenterListener(ISegmenterListener* listener) {
+    const MutexLock lock(mutex_);
+    reporter_.listener = listener;
+}
+
+}  // namespace ORV
