@@ -341,13 +341,12 @@ void Matrix<T>::softmax() {
         T highest = 0;
         for (int c = 0; c < last; ++c) highest = std::max(highest, x[c]);
         x[last] = highest < T(300) ? static_cast<T>(fastExp(-static_cast<double>(highest))) : T(0);
-        double sum = 0.0;
+        double sum = static_cast<double>(x[last]);
         for (int c = 0; c < last; ++c) {
-            const T d = x[c] - highest;
-            x[c] = d > T(-300) ? static_cast<T>(fastExp(static_cast<double>(d))) : T(0);
+            const double d = static_cast<double>(x[c]) - static_cast<double>(highest);
+            x[c] = d > -300.0 ? static_cast<T>(fastExp(d)) : T(0);
             sum += static_cast<double>(x[c]);
         }
-        sum += static_cast<double>(x[last]);
         const T factor = T(1) / static_cast<T>(sum);
         for (int c = 0; c <= last; ++c) x[c] *= factor;
     }
@@ -383,7 +382,7 @@ void Matrix<T>::linearDelta(const Matrix& output, const Matrix& targets) {
 }
 
 template <class T>
-void Matrix<T>::linearDelta(const Matrix& output, const Vector<int>& targetX) {
+void Matrix<T>::linearDelta(const Matrix& output, const Vector<short>& targetX) {
     checkTargets(output.rows() == targetX.size());
     this->resize(output.rows(), output.cols());
     for (int r = 0; r < output.rows(); ++r) {
@@ -394,7 +393,7 @@ void Matrix<T>::linearDelta(const Matrix& output, const Vector<int>& targetX) {
 }
 
 template <class T>
-void Matrix<T>::softmaxDelta(const Matrix& output, const Vector<int>& targetX) {
+void Matrix<T>::softmaxDelta(const Matrix& output, const Vector<short>& targetX) {
     checkTargets(output.rows() == targetX.size());
     this->resize(output.rows(), std::max(output.cols() - 1, 0));
     for (int r = 0; r < output.rows(); ++r) {

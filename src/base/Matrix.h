@@ -27,9 +27,9 @@ public:
 
     // Differences of targets and outputs. A target is a row of numbers or the index of a class.
     void linearDelta(const Matrix& output, const Matrix& targets);
-    void linearDelta(const Matrix& output, const Vector<int>& targetX);
+    void linearDelta(const Matrix& output, const Vector<short>& targetX);
     void softmaxDelta(const Matrix& output, const Matrix& targets);
-    void softmaxDelta(const Matrix& output, const Vector<int>& targetX);
+    void softmaxDelta(const Matrix& output, const Vector<short>& targetX);
 
     /// The logarithm of the product of the diagonal; turns `sign` for each negative element.
     double logdet(double& sign) const;

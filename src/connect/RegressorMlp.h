@@ -1,0 +1,21 @@
+#pragma once
+
+#include "connect/Network.h"
+
+namespace QEL {
+
+/// A regressor with a layer of hidden units.
+class RegressorMlp : public FloatNetwork<Regressor> {
+    QEL_OBJECT("com/velmorantigrix/tessaron/connect/RegressorMlp", Regressor)
+
+public:
+    /// With random weights.
+    RegressorMlp(int outputN, int hiddenN, int inputN);
+    static Ref<RefObject> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<RegressorMlp>(); }
+
+private:
+    explicit RegressorMlp(const Shape& shape) : FloatNetwork(shape) {}
+};
+
+}  // namespace QEL

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "connect/ClassifierMlp.h"
+
+namespace training {
+
+/// A `ClassifierMlp` that optimizers can train with classes as targets. Is stored as its base.
+class TrainableMlp : public QEL::ClassifierMlp {
+public:
+    using ClassifierMlp::ClassifierMlp;
+
+    void eval(QEL::Matrix<float>& out, const QEL::Matrix<float>& in) override;
+    using ClassifierMlp::errorGrad;
+    double errorGrad(QEL::Vector<float>& grad, const QEL::Vector<float>& w,
+                     const QEL::Vector<short>& targetX, const QEL::Matrix<float>& in,
+                     bool withError) override;
+};
+
+}  // namespace training
