@@ -29,18 +29,19 @@ template <class... Bases, class T>
 void* castStep(const T* object, const Class* target) {
     if (target == T::classInfo()) return const_cast<T*>(object);
     void* found = nullptr;
-    (void)((found = object->Bases::dynamicCastNonVirtual_(target)) || ...);
+    (void)((found = static_cast<const Bases*>(object)->dynamicCastNonVirtual_(target)) || ...);
     return found;
 }
 
 }  // namespace QEL::detail
 
 /// Gives a class its record, `classInfo`, `getClass` and the casts. Names the registry name and
-/// then the object classes among the bases, in the order of the class head.
+/// then the object classes among the bases, in the order of the class head. Records stay visible:
+/// a host compiled with hidden symbols would get records of its own otherwise, and casts would fail.
 #define QEL_OBJECT(registryName, ...)                                                         \
-    static constexpr ::QEL::Class class_{registryName,                                        \
-                                         std::size(::QEL::detail::superClasses<__VA_ARGS__>), \
-                                         ::QEL::detail::superClasses<__VA_ARGS__>};           \
+    [[gnu::visibility("default")]] static constexpr ::QEL::Class class_{                      \
+        registryName, std::size(::QEL::detail::superClasses<__VA_ARGS__>),                    \
+        ::QEL::detail::superClasses<__VA_ARGS__>};                                            \
                                                                                               \
 public:                                                                                       \
     static constexpr const ::QEL::Class* classInfo() { return &class_; }                      \

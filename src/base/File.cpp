@@ -23,16 +23,17 @@ void File::open(const String& name, const String& mode) {
     name_ = name;
     mode_ = mode;
     const Array<char> path = fileName2osEncodedByteSeq(name);
+    const String osMode = mode + "e";  // Programs that the host starts don't inherit the file.
     if (name.endsWith(".gz")) {
         const bool reads = mode.startsWith("rb");
         if (!reads && !mode.startsWith("wb")) {
             QEL_THROW(IllegalArgumentException,
                       "For gzip use access modes 'rb', 'wb', 'wb1' , ... ,'wb9'");
         }
-        compressed_ = ::gzopen(path.begin(), mode.utf8());
+        compressed_ = ::gzopen(path.begin(), osMode.utf8());
         if (compressed_ && reads) ::gzbuffer(compressed_, kReadBufferSize);
     } else {
-        plain_ = std::fopen(path.begin(), mode.utf8());
+        plain_ = std::fopen(path.begin(), osMode.utf8());
     }
     if (!plain_ && !compressed_) {
         QEL_THROW(IOException, String("cannot open file '") + name + "' in mode " + mode);

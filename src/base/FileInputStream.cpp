@@ -15,7 +15,8 @@ constexpr int kBufferSize = 16 * 1024;
 
 }  // namespace
 
-FileInputStream::FileInputStream(const String& path) : file_(path, "rb"), path_(path) {}
+FileInputStream::FileInputStream(const String& path)
+    : file_(path, "rb"), path_(path), readsAhead_(FileSystem::isRegularFile(path)) {}
 
 Ref<FileInputStream> FileInputStream::construct(const String& path) {
     return new FileInputStream(path);
@@ -24,7 +25,9 @@ Ref<FileInputStream> FileInputStream::construct(const String& path) {
 int FileInputStream::read(char* buffer, int n) {
     if (n < 0) QEL_THROW(IllegalArgumentException, static_cast<const char*>(nullptr));
     int done = 0;
-    while (done < n) {
+    // A pipe or a serial line would make the reader wait for what nobody asked for.
+    if (!readsAhead_) done = readFile(buffer, n);
+    while (readsAhead_ && done < n) {
         if (bufferBegin_ == bufferEnd_) {
             if (n - done >= kBufferSize) {
                 done += readFile(buffer + done, n - done);

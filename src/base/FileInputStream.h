@@ -31,6 +31,7 @@ private:
     long long position_ = 0;
     File file_;
     String path_;
+    bool readsAhead_;
     // Bytes read ahead, for the callers that take one at a time.
     std::unique_ptr<char[]> buffer_;
     int bufferBegin_ = 0;

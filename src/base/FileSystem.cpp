@@ -231,6 +231,11 @@ long FileSystem::getFileLength(const String& path) {
     return static_cast<long>(std::min<long long>(status.st_size, LONG_MAX));
 }
 
+bool FileSystem::isRegularFile(const String& path) {
+    struct stat status {};
+    return ::stat(osPath(path).c_str(), &status) == 0 && S_ISREG(status.st_mode);
+}
+
 String FileSystem::createTempName(const String& prefix, const String& suffix,
                                   const String& directory) {
     while (true) {
@@ -317,6 +322,8 @@ String osEncodedByteSeq2fileName(const char* bytes) {
 bool osEncodedByteSeq2fileName(const char* bytes, String& name) {
     try {
         name = osEncodedByteSeq2fileName(bytes);
+    } catch (const OutOfMemoryError&) {
+        throw;  // Else a file vanishes from its folder's listing.
     } catch (const Exception&) {
         return false;
     }

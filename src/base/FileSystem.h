@@ -32,6 +32,8 @@ public:
     static void replaceFile(const String& path, const std::function<void(IOutputStream*)>& write);
     /// The size on disk; 0 for anything but a regular file.
     static long getFileLength(const String& path);
+    /// Else it is a pipe, a device or a folder, or missing.
+    static bool isRegularFile(const String& path);
 
     /// A name that is free now and may be taken a moment later.
     static String createTempName(const String& prefix, const String& suffix,

@@ -61,7 +61,8 @@ public:
 
 private:
     template <class F>
-    static void attempt(F f) {
+    void attempt(F f) {
+        const std::lock_guard lock(mutex_);
         try {
             f();
         } catch (const IOException&) {
@@ -69,6 +70,7 @@ private:
         }
     }
 
+    std::mutex mutex_;  // Threads log at once, and a compressed file keeps a state.
     Ref<FileOutputStream> file_;
 };
 

@@ -10,7 +10,8 @@ class String;
 
 /// Root of the object classes. Objects live on the engine's heap.
 class Object {
-    static constexpr Class class_{"com/velmorantigrix/tessaron/base/Object", 0, nullptr};
+    [[gnu::visibility("default")]] static constexpr Class class_{
+        "com/velmorantigrix/tessaron/base/Object", 0, nullptr};
 
 public:
     static constexpr const Class* classInfo() { return &class_; }

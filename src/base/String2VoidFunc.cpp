@@ -66,11 +66,16 @@ String currentName(const String& name) {
 
 }  // namespace
 
-void String2VoidFunc::put(const String& name, Function function, const std::type_info& type) {
+void String2VoidFunc::put(const String& name, Function function, const std::type_info& type,
+                          const Class* readClass) {
     const unsigned short i = functions_.getIndex(name);
     if (i == functions_.none) {
-        functions_.put(name, {function, &type});
-    } else if (functions_.valueAt(i).function != function) {
+        functions_.put(name, {function, &type, readClass});
+        return;
+    }
+    const Entry& known = functions_.valueAt(i);
+    const bool isSameClass = readClass && known.readClass == readClass && *known.type == type;
+    if (known.function != function && !isSameClass) {
         QEL_THROW(Exception, "registerType got for the same typeName different funcs");
     }
 }

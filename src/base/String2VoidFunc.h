@@ -23,7 +23,10 @@ class String2VoidFunc {
 public:
     using Function = void (*)();
 
-    void put(const String& name, Function function, const std::type_info& type);
+    /// The class tells that two functions do the same: a host and the library each have a copy of
+    /// a class's reader.
+    void put(const String& name, Function function, const std::type_info& type,
+             const Class* readClass = nullptr);
     /// Maps names of older files to the present ones.
     Function get(const String& name, const std::type_info& type) const;
 
@@ -31,8 +34,8 @@ public:
     Function find(const String& name, const std::type_info& type) const;
 
     template <class F>
-    void put(const String& name, F* function) {
-        put(name, reinterpret_cast<Function>(function), typeid(F*));
+    void put(const String& name, F* function, const Class* readClass = nullptr) {
+        put(name, reinterpret_cast<Function>(function), typeid(F*), readClass);
     }
     template <class F>
     F get(const String& name) const {
@@ -43,6 +46,7 @@ private:
     struct Entry {
         Function function = nullptr;
         const std::type_info* type = nullptr;
+        const Class* readClass = nullptr;
     };
 
     IndexMap<unsigned short, String, Entry> functions_;
@@ -71,7 +75,8 @@ struct ReaderAdaptor<readAndConstruct> {
 template <class T>
 void registerReader() {
     detail::getTypeRegistryForDeserialization().put(
-        String(T::classInfo()->name), &detail::ReaderAdaptor<&T::readAndConstruct>::read);
+        String(T::classInfo()->name), &detail::ReaderAdaptor<&T::readAndConstruct>::read,
+        T::classInfo());
 }
 
 }  // namespace QEL

@@ -16,7 +16,7 @@ public:
     static constexpr int kWord = -3;
     static constexpr int kEndOfLine = 10;
 
-    Tokenizer() : Tokenizer(new SyntaxTable) {}
+    Tokenizer() : Tokenizer(Ref<SyntaxTable>(new SyntaxTable).get()) {}
     explicit Tokenizer(SyntaxTable* table) : syntax_(table) {}
 
     /// The next character, or 0 at the end.

@@ -183,9 +183,12 @@ Array<String> RuleGrammarJsgf::resolveImports(const IGrammarSet* set) {
         imports_.put(import->getRuleName(), isThere ? grammarName : String());
         if (!isThere) pushBackUnique(missing, grammarName);
     }
-    if (!missing.empty()) return missing;
+    // What is there resolves all the same. A short name may mean a grammar that is still missing, so
+    // the checks of references wait for that.
+    const bool isWhole = missing.empty();
 
     for (const Ref<IRuleName>& import : imports) {
+        if (!set->contains(import->getGrammarName())) continue;
         const Ref<IRuleGrammar> grammar = set->getGrammar(import->getGrammarName());
         if (!grammar) {
             QEL_THROW(GrammarException, "Unresovable explicit import:" + import->getRuleName());
@@ -211,10 +214,12 @@ Array<String> RuleGrammarJsgf::resolveImports(const IGrammarSet* set) {
         }
         const Ref<IRuleGrammar> grammar = set->getGrammar(name->grammarName);
         if (!grammar) {
-            pushBackUnique(missing, name->grammarName);
+            if (isWhole) pushBackUnique(missing, name->grammarName);
             continue;
         }
         const String& ruleName = name->simpleRuleName;
+        const bool isOpen = grammar->isRuleDefined(ruleName) && grammar->isRulePublic(ruleName);
+        if (!isOpen && !isWhole) continue;
         const auto refuse = [&](const String& reason) {
             QEL_THROW(GrammarException,
                       "Can't resolve import :" + name->getRuleName() + ", error:" + reason);

@@ -186,7 +186,7 @@ void HmmDict::saveShallow(ObjectOutputStream* out) const {
     multiplexer->mapIndices(units, hmms);
     for (const HmmDictItem& item : entries_) {
         const int* first = sequences_.begin() + item.start;
-        hmms.put(first + 1, first + item.count - 1);
+        if (item.count > 2) hmms.put(first + 1, first + item.count - 1);
     }
     Array<int> all;
     for (int e = 0; e < dict->getSize(); ++e) all.pushBack(e);

@@ -11,11 +11,6 @@ constexpr signed char kVersion = 2;
 const FlatContext& flatten(const FlatContext& context, int) { return context; }
 FlatContext flatten(const Context* context, int width) { return FlatContext(context, width); }
 
-int askFor(const FlatContext& context, const Inducer& inducer) {
-    return inducer.getModelIndex(context);
-}
-int askFor(const Context* context, const Inducer& inducer) { return inducer.getModel(context); }
-
 }  // namespace
 
 std::u16string HmmCache::keyOf(const Context* context) const {
@@ -65,11 +60,12 @@ void HmmMap::requireInducers(const char* operation) const {
 
 template <class C>
 Topo* HmmMap::resolve(const C& context, Array<int>& models) const {
-    const int topoX = askFor(context, *topoInducer_);
+    // Both forms of a context show the inducers the same units, also when a tree asks beyond its
+    // width: search and alignment need the same HMMs.
+    FlatContext flat = flatten(context, getFlatWidth());
+    const int topoX = topoInducer_->getModelIndex(flat);
     if (topoX == INDEXNULL) return nullptr;
     Topo* topo = (*topoMap_)[topoX].get();
-    FlatContext flat = flatten(
-        context, std::max(modelInducer_->getContextLeft(), modelInducer_->getContextRight()));
     return buildModelArray(flat, topo, models) ? topo : nullptr;
 }
 
@@ -118,7 +114,7 @@ bool HmmMap::buildModelArray(FlatContext& context, Topo* topo, Array<int>& model
 
 Array<Ref<Context>> HmmMap::modelerContextArray(Context* context) const {
     requireInducers("modelerContextArray");
-    const int topoX = topoInducer_->getModel(context);
+    const int topoX = topoInducer_->getModelIndex(FlatContext(context, getFlatWidth()));
     if (topoX == INDEXNULL) {
         QEL_THROW(NoSuchElementException, "Couldn't find topology for context.");
     }

@@ -138,7 +138,10 @@ int InducerTreePartition::partition(Array<Array<unsigned short>>& sets, Array<in
         sets[k].pushBack(value);
     };
     if (noneNext_ != INDEXNULL) add(AttribValueNULL, noneNext_);
-    children_.forEachByBucket(add);
+    children_.forEachByBucket([&](unsigned short value, int child) {
+        const int taken = child != INDEXNULL ? child : next_;
+        if (taken != INDEXNULL) add(value, taken);
+    });
     return nodes.size();
 }
 
