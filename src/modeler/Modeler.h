@@ -49,7 +49,7 @@ public:
 };
 
 /// Models that turn a frame of speech into a cost. Scoring writes nothing into the models, so
-/// several threads may score with them.
+/// several threads may score with them. Net trees are the exception: one thread at a time.
 class ModelerFeature : public Modeler {
     QEL_OBJECT("com/velmorantigrix/tessaron/modeler/ModelerFeature", Modeler)
 

@@ -1,6 +1,9 @@
 #include "recognition/TessaronInit.h"
 
 #include "audio/VoiceActivityDetectorGsm.h"
+#include "connect/ClassifierMlp.h"
+#include "connect/HnnClassifier.h"
+#include "connect/HnnTree.h"
 #include "decoder/GrammarDecoder.h"
 #include "feature/FeatAdc.h"
 #include "feature/FeatCep.h"
@@ -70,6 +73,7 @@ void TessaronInit() {
     AdcSegmenterGsmVad::registerClassForDeserialization();
     BbiTree::registerClassForDeserialization();
     CFGTokenVocab::registerClassForDeserialization();
+    ClassifierMlp::registerClassForDeserialization();
     CompactFsmZeroCosts::registerClassForDeserialization();
     DbUserProfile::registerClassForDeserialization();
     DictBase::registerClassForDeserialization();
@@ -100,6 +104,10 @@ void TessaronInit() {
     GrammarSet::registerClassForDeserialization();
     Hmm::registerClassForDeserialization();
     HmmMap::registerClassForDeserialization();
+    HnnClassifier::registerClassForDeserialization();
+    HnnLeaf::registerClassForDeserialization();
+    HnnNode::registerClassForDeserialization();
+    HnnTree::registerClassForDeserialization();
     ImmutableInducerTree::registerClassForDeserialization();
     ImmutableInstMap::registerClassForDeserialization();
     InstSymbol::registerClassForDeserialization();
