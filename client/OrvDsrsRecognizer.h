@@ -14,6 +14,7 @@
 #include "client/facade/HostEvents.h"
 #include "client/facade/LoadedRecognizer.h"
 #include "client/facade/MessageLog.h"
+#include "client/facade/UserClassMap.h"
 #include "client/facade/Utterance.h"
 #include "client/recorder/IRecorder.h"
 #include "client/recorder/IRecorderListener.h"
@@ -21,14 +22,6 @@
 #include "client/segmenter/ISegmenter.h"
 #include "client/speex/ISPEEXDecoder.h"
 #include "parser/IParser.h"
-
-/// A class of words as hosts name it, and as the recognizer does.
-class UserClassMap : public QEL::RefObject {
-public:
-    QEL::String className;
-    QEL::String userClassName;
-    float weight = 0.0f;
-};
 
 /// What the host tunes. Each utterance works on a copy, taken when its recognition begins.
 struct RecognitionSettings {

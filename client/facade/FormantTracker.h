@@ -1,22 +1,20 @@
 #pragma once
 
-#include <cmath>
-#include <numbers>
+#include <array>
 #include <vector>
 
 namespace ORV {
 
-/// What the search for formants in a window of samples needs.
+/// Finds the formants in windows of samples: the resonances of the vocal tract, as the roots of a
+/// linear prediction tell them.
 struct FormantTracker {
-    FormantTracker(int samplesPerSec, int windowLength, int iterationCount)
-        : sampleRate(samplesPerSec),
-          analysisSize(windowLength),
-          iterations(iterationCount),
-          samples(static_cast<std::size_t>(windowLength)) {
-        for (int i = 0; i < windowLength; ++i) {
-            window.push_back(0.54 - 0.46 * std::cos(2 * std::numbers::pi * i / (windowLength - 1)));
-        }
-    }
+    static constexpr int kFormantN = 5;
+
+    /// The analysis takes in so many samples; a window may be shorter.
+    FormantTracker(int samplesPerSec, int analysisSize, int maxIterationCount);
+
+    /// In Hz, in ascending order; -1 for each that is missing.
+    std::array<int, kFormantN> find(const short* window, int windowLength);
 
     int sampleRate;
     int analysisSize;

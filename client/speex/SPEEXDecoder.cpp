@@ -14,6 +14,13 @@
 
 namespace ORV {
 
+namespace {
+
+// As the codec has it. A damaged count would turn a packet of zeros into minutes of sound.
+constexpr int kMaxFramesPerPacket = 10;
+
+}  // namespace
+
 class SPEEXDecoder::Stream {
 public:
     Stream() { ogg_sync_init(&sync_); }
@@ -112,7 +119,7 @@ private:
             std::puts("ERROR: can't initialize speex decoder");
             return false;
         }
-        framesPerPacket_ = std::max(header->frames_per_packet, 1);
+        framesPerPacket_ = std::clamp(header->frames_per_packet, 1, kMaxFramesPerPacket);
         extraHeaderN_ = std::max(header->extra_headers, 0);
         samplesPerSec = header->rate;
         frame_.resize(static_cast<std::size_t>(2 * codec_->frameSize()));

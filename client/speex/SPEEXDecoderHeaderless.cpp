@@ -21,7 +21,9 @@ int SPEEXDecoderHeaderless::open(const char* data, int byteCount) {
     if (head.bytesPerFrame == 0 || head.samplesPerFrame == 0) return 0;
     const int band = head.samplesPerSec <= 12500 ? 0 : head.samplesPerSec <= 25000 ? 1 : 2;
     codec_.emplace(speex_lib_get_mode(band), head.channels);
-    if (!codec_->isUsable()) {
+    // Another count than the codec's would cut the sound to pieces.
+    if (!codec_->isUsable() ||
+        head.samplesPerFrame / std::max(head.partN, 1) != codec_->frameSize()) {
         codec_.reset();
         return 0;
     }
@@ -54,15 +56,15 @@ int SPEEXDecoderHeaderless::decode(const char* data, int byteCount) {
 
 void SPEEXDecoderHeaderless::decodeFrame(const char* data) {
     codec_->read(data, head_.bytesPerFrame);
-    // A head may promise more than the codec gives.
-    const int count =
-        std::min(head_.samplesPerFrame / std::max(head_.partN, 1), codec_->frameSize());
-    do {
+    const int count = codec_->frameSize();
+    // Zeros, as they stand for lost data, would pass for many frames that are tiny.
+    for (int i = 0; i < std::max(head_.partN, 1); ++i) {
         if (codec_->decode(frame_.data()) != 0) return;
         const int first = std::min(std::exchange(skippedN_, 0), count);
         output_.insert(output_.end(), frame_.begin() + first * head_.channels,
                        frame_.begin() + count * head_.channels);
-    } while (codec_->remainingBits() > 0);
+        if (codec_->remainingBits() <= 0) return;
+    }
 }
 
 }  // namespace ORV

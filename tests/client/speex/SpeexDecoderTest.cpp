@@ -138,13 +138,26 @@ TEST(SpeexDecoder, refusesBadHeads) {
         const char* what;
         std::size_t at;
         char value;
-    } cases[] = {{"tag", 0, '!'}, {"rate", 7, 0}, {"channels", 8, 3}, {"bytes per frame", 12, 0}};
+    } cases[] = {{"tag", 0, '!'},
+                 {"rate", 7, 0},
+                 {"channels", 8, 3},
+                 {"bytes per frame", 12, 0},
+                 {"samples per frame", 13, 0x20},
+                 {"parts of a frame", 15, 2}};
     for (const auto& c : cases) {
         std::string head = good;
         head[c.at] = c.value;
         EXPECT_EQ(SPEEXDecoderHeaderless().open(head.data(), 16), 0) << c.what;
     }
     EXPECT_EQ(SPEEXDecoderHeaderless().open(good.data(), 15), 0);
+}
+
+// Each would pass for many frames without sound.
+TEST(SpeexDecoder, givesLostDataTheirLength) {
+    const std::string head = headless(0);
+    SPEEXDecoderHeaderless decoder;
+    ASSERT_EQ(decoder.open(head.data(), 16), 1);
+    EXPECT_EQ(decode(decoder, std::string(10 * 70, '\0'), 700).size(), 10u * kFrame - kDelay);
 }
 
 TEST(SpeexDecoder, readsOggFiles) {

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <string>
+
+#include "audio/SampleStreamLogger.h"
+#include "client/facade/MessageLog.h"
+
+namespace ORV {
+
+/// Analyses an utterance frame by frame.
+class AudioTracks {
+public:
+    enum Type { Power, Pitch, Spectrum, Formants };
+
+    explicit AudioTracks(const MessageLog& log) : log_(log) {}
+
+    /// The number of frames, that of values in each, and all values, with blanks between them.
+    /// Null when it failed, as it does without an utterance. Valid until the next call.
+    const char* getExtendedResultData(int type, QEL::SampleStreamLogger* utterance);
+
+private:
+    const MessageLog& log_;
+    std::string text_;
+};
+
+}  // namespace ORV

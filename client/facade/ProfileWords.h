@@ -1,0 +1,71 @@
+#pragma once
+
+#include <atomic>
+#include <string>
+
+#include "client/facade/MessageLog.h"
+#include "client/facade/ProfileTarget.h"
+#include "recognition/IUserProfile.h"
+
+namespace ORV {
+
+/// The words that hosts add for a speaker, and the text that surrounds a dictation.
+///
+/// Words are entries separated by '|', with fields separated by blanks: written form, spoken form,
+/// class with an optional ":probability", sounds (in double quotes when there are several), cost,
+/// and the class as the recognizer names it. "form  (disable)" stands for a word that is switched
+/// off.
+///
+/// Guarded by its owner's mutex, but for `getKeepAttribute`. Results are 1 for success and 0 for
+/// failure.
+class ProfileWords {
+public:
+    using Target = ProfileTarget;
+
+    explicit ProfileWords(const MessageLog& log) : log_(log) {}
+
+    /// Whether the host sees the class that is kept within written forms.
+    bool getKeepAttribute() const { return keepAttribute_; }
+    void setKeepAttribute(bool keep) { keepAttribute_ = keep; }
+
+    /// Notes what `setProfileWords_` is to apply.
+    void requestWords(const QEL::String& words);
+    const QEL::String& getRequestedWords() const { return requestedWords_; }
+    /// As the host set them or the profile has them. Valid until the next call.
+    const char* getProfileWords();
+    /// Puts the words into the recognizer's profile and its dictation, in place of those before.
+    /// The name is that of the profile, for messages.
+    int setProfileWords_(const QEL::String& words, const Target& target, const QEL::String& name);
+    /// Takes over the words of a profile; without one, of the recognizer's.
+    int getProfileWords_(const Target& target, const QEL::String& name,
+                         QEL::IUserProfile* profile = nullptr);
+
+    /// "left|words||right|words".
+    void requestTextualContext(const char* text);
+    const char* getTextualContext();
+    /// For the utterance that begins.
+    int setTextualContext_(const Target& target);
+
+    /// Forgets what was applied to a recognizer that is gone.
+    void forgetApplied();
+
+private:
+    struct Entry;
+
+    QEL::String shownForm(const QEL::String& written) const;
+    QEL::String classOf(const QEL::String& written, const Target& target) const;
+    void addEntry(const QEL::String& entry, const Target& target, QEL::IUserProfile& profile,
+                  QEL::IDictionary* checking) const;
+    void disable(const QEL::String& form, const Target& target) const;
+    QEL::Array<QEL::String> contextWords(const QEL::String& part, const Target& target) const;
+
+    const MessageLog& log_;
+    std::atomic<bool> keepAttribute_{false};
+    QEL::String requestedWords_{""};
+    QEL::String appliedWords_{""};
+    QEL::String requestedContext_{""};
+    QEL::String appliedContext_{""};
+    std::string wordsAnswer_, contextAnswer_;
+};
+
+}  // namespace ORV

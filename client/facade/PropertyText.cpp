@@ -1,0 +1,91 @@
+#include "client/facade/PropertyText.h"
+
+#include <string>
+
+using namespace QEL;
+
+namespace ORV {
+
+Array<String> PropertyText::splitJoinedKeyAndValues(const String& text) {
+    enum { Start, Name, AfterEquals, Plain, QuoteOpened, Quoted, QuoteClosed } state = Start;
+    std::string name, value;
+    bool hasValue = false;
+    Array<String> items;
+    const auto emit = [&] {
+        items.pushBack(String(name.c_str()));
+        items.pushBack(hasValue ? String(value.c_str()) : String());
+        name.clear();
+        value.clear();
+        hasValue = false;
+        state = Start;
+    };
+    for (const char* p = text.utf8(); *p; ++p) {
+        const char c = *p;
+        const bool isBlank = c == ' ' || c == '\t' || c == '\r' || c == '\n';
+        switch (state) {
+            case Start:
+            case Name:
+                if (isBlank) {
+                    if (state == Name) emit();
+                } else if (c == '=') {
+                    hasValue = true;
+                    state = AfterEquals;
+                } else {
+                    name += c;
+                    state = Name;
+                }
+                break;
+            case AfterEquals:
+            case Plain:
+                if (isBlank) {
+                    emit();
+                } else if (c == '"' && state == AfterEquals) {
+                    state = QuoteOpened;
+                } else {
+                    value += c;
+                    state = Plain;
+                }
+                break;
+            case QuoteOpened:
+            case Quoted:
+                if (c == '"') {
+                    state = QuoteClosed;
+                } else {
+                    value += c;
+                    state = Quoted;
+                }
+                break;
+            case QuoteClosed:
+                if (isBlank) {
+                    emit();
+                } else {
+                    value += c;
+                    state = c == '"' ? Quoted : Plain;
+                }
+        }
+    }
+    if (state != Start) emit();
+    return items;
+}
+
+Array<String> PropertyText::split(const String& text, unsigned short separator) {
+    const auto byte = static_cast<unsigned char>(separator);
+    Array<String> pieces;
+    std::string piece;
+    for (const char* p = text.utf8(); *p; ++p) {
+        if (static_cast<unsigned char>(*p) == byte) {
+            pieces.pushBack(String(piece.c_str()));
+            piece.clear();
+        } else {
+            piece += *p;
+        }
+    }
+    pieces.pushBack(String(piece.c_str()));
+    return pieces;
+}
+
+String PropertyText::quoteIfNeeded(const String& value) {
+    return value.indexOf(' ') < 0 ? value : "\"" + value + "\"";
+}
+
+}  // namespace ORV

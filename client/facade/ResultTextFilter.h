@@ -1,0 +1,35 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "base/String.h"
+#include "filter/IResultFilter.h"
+
+namespace ORV {
+
+/// A filter that gives texts the form in which people want to read them, and the settings that it
+/// was made with.
+class ResultTextFilter {
+public:
+    /// Makes the filter when there is none, or none with these settings: "name=value name=value" or
+    /// "name value|name value".
+    void update(const QEL::String& properties);
+    /// Null before the first update.
+    IResultFilter* get() const { return filter_.get(); }
+    /// A null text when there is no translation.
+    QEL::String translate(const QEL::String& text) const;
+
+private:
+    struct Release {
+        void operator()(IResultFilter* filter) const { filter->decrRefCount(); }
+    };
+
+    std::unique_ptr<IResultFilter, Release> filter_;
+    std::optional<QEL::String> properties_;
+};
+
+/// What one filter makes of a text; a null text without a translation.
+QEL::String translate(IResultFilter& filter, const QEL::String& text);
+
+}  // namespace ORV

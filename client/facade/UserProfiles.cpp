@@ -1,0 +1,364 @@
+#include "client/facade/UserProfiles.h"
+
+#include <algorithm>
+#include <climits>
+#include <mutex>
+
+#include "client/facade/HostAnswer.h"
+#include "client/link/OrvDsrcTools.h"
+#include "recognition/DbUserProfile.h"
+#include "recognition/SpeakerManager.h"
+#include "recognition/UserProfile.h"
+
+using namespace QEL;
+
+namespace ORV {
+
+namespace {
+
+constexpr int kAllLearning = 3;
+constexpr const char* kRootProfile = "__root";
+
+/// Facades of one process never use their stores at the same time.
+std::mutex& storeMutex() {
+    static std::mutex& mutex = *new std::mutex;
+    return mutex;
+}
+
+/// All profiles inherit from one record, which a new store lacks.
+void createRootProfile(const String& path) {
+    Db store(path);
+    if (store.hasRecord(kRootProfile)) return;
+    const Ref<DbUserProfile> root(new DbUserProfile(kRootProfile, true));
+    store.put(root.get());
+}
+
+Ref<ISpeakerManager> open(const String& path) {
+    const std::lock_guard lock(storeMutex());
+    try {
+        createRootProfile(path);
+    } catch (const Exception&) {
+        // Where the store can't be written to, opening it tells whether it can be used.
+    }
+    return SpeakerManagerFactory::construct(path);
+}
+
+String temporaryName() {
+    static constexpr char kLetters[] = "abcdefghkmnpqrstuvwxyzABCDEFGHJKLMNPQRSTUVWXYZ0123456789";
+    std::string name = "tmp.";
+    for (int i = 0; i < 10; ++i) {
+        const auto random = static_cast<unsigned short>(OrvDsrcTools::random());
+        name += kLetters[random % (sizeof kLetters - 1)];
+    }
+    return name.c_str();
+}
+
+}  // namespace
+
+// The store
+
+const char* UserProfiles::getProfilePathName() {
+    if (!(path_.length() > 0)) return nullptr;
+    pathAnswer_ = MessageLog::toHost(path_);
+    return pathAnswer_.c_str();
+}
+
+int UserProfiles::setProfilePathName(const char* path) {
+    path_ = MessageLog::fromHost(path);
+    if (!store_) return 1;
+    try {
+        store_ = open(path_);
+        return 1;
+    } catch (...) {
+        log_.report("ERROR: can't create speaker manager [", MessageLog::currentMessage(), "]");
+        store_ = nullptr;
+        return 0;
+    }
+}
+
+void UserProfiles::openStore(const String& directory) {
+    if (!(path_.length() > 0)) path_ = directory + "/profiles";
+    store_ = open(path_);
+}
+
+void UserProfiles::closeStore() {
+    store_ = nullptr;
+    profile_ = nullptr;
+}
+
+// The profile in use
+
+void UserProfiles::requestProfileId(const char* id) { requestedId_ = MessageLog::fromHost(id); }
+
+const char* UserProfiles::getProfileId() {
+    idAnswer_ = cutHostText(MessageLog::toHost(requestedId_), 63);
+    return idAnswer_.c_str();
+}
+
+/// Null when there is none.
+Ref<IUserProfile> UserProfiles::readProfile(const String& id, bool isStrangerNamed) const {
+    const int colon = id.indexOf(':');
+    String speaker = colon < 0 ? id : id.substring(0, colon);
+    if (speaker.length() == 0 && isStrangerNamed) speaker = temporaryName();
+    const std::lock_guard lock(storeMutex());
+    if (colon < 0) return store_->getUserProfile(speaker);
+    const String domain = id.substring(colon + 1);
+    return store_->getUserProfile(speaker, domain.length() > 0 ? domain : String(kRootProfile));
+}
+
+/// The dictation keeps the words that it was given, so that they would get into the next profile.
+void UserProfiles::handOver(const IUserProfile* profile, const Target& target) {
+    if (!target.recognizer) return;
+    if (target.dictation) target.dictation->resetWordlistChanges();
+    if (profile) {
+        target.recognizer->setUserProfile(profile);
+    } else {
+        target.recognizer->revertUserProfile();
+    }
+}
+
+/// After a failure: what is heard and learnt from now on belongs to nobody.
+void UserProfiles::dropProfile(const Target& target) {
+    profile_ = nullptr;
+    isSet_ = false;
+    try {
+        handOver(nullptr, target);
+    } catch (...) {
+        log_.report("WARNING: can't revert profile [", MessageLog::currentMessage(), "]");
+    }
+    noteAdaptationTime(target.recognizer);
+}
+
+UserProfiles::Change UserProfiles::setProfile_(const String& id, const Target& target) {
+    const String shown = id.length() > 0 ? id : String("-");
+    if (!target.isLoaded()) {
+        log_.report("ERROR: can't set profile: ", shown,
+                    " [can't find recognizer or speaker recognizer]");
+        return {0, false};
+    }
+    if (id == name_) {
+        if (learning_ == 0 && target.recognizer) target.recognizer->resetFeatureProperties();
+        return {1, false};
+    }
+    name_ = id;
+    const auto fail = [&](const std::string& reason) {
+        log_.report("ERROR: can't set profile: ", shown, " [", reason, "]");
+        dropProfile(target);
+        return Change{0, true};
+    };
+    try {
+        Ref<IUserProfile> profile;
+        if (id.length() > 0) {
+            if (!store_) return fail("can't find speaker manager");
+            profile = readProfile(id, true);
+            if (!profile) return fail("can't find profile");
+        }
+        handOver(profile.get(), target);
+        profile_ = profile;
+        isSet_ = static_cast<bool>(profile);
+    } catch (...) {
+        return fail(MessageLog::currentMessage());
+    }
+    noteAdaptationTime(target.recognizer);
+    log_.report("INFO: set profile: ", shown);
+    return {1, true};
+}
+
+UserProfiles::Change UserProfiles::resetProfile_(const Target& target) {
+    const String shown = getShownName();
+    const auto fail = [&](const std::string& reason) {
+        log_.report("ERROR: can't reset profile: ", shown, " [", reason, "]");
+        return Change{0, false};
+    };
+    if (!target.isLoaded()) return fail("can't find recognizer or speaker recognizer");
+    try {
+        Ref<IUserProfile> profile;
+        if (name_.length() > 0) {
+            if (!store_) return fail("can't find speaker manager");
+            profile = readProfile(name_, false);
+            if (!profile) return fail("can't find profile");
+        }
+        handOver(profile.get(), target);
+        profile_ = profile;
+        isSet_ = static_cast<bool>(profile);
+    } catch (...) {
+        return fail(MessageLog::currentMessage());
+    }
+    noteAdaptationTime(target.recognizer);
+    log_.report("INFO: reset profile: ", shown);
+    return {1, true};
+}
+
+int UserProfiles::saveProfile_(const Target& target) {
+    const String shown = getShownName();
+    const auto fail = [&](const std::string& reason) {
+        log_.report("ERROR: can't save profile: ", shown, " [", reason, "]");
+        return 0;
+    };
+    if (!target.isLoaded()) return fail("can't find recognizer or speaker recognizer");
+    if (!(name_.length() > 0) || name_.charAt(0) == ':') {
+        log_.report("WARNING: can't save profile: -");
+        return 0;
+    }
+    if (!store_) return fail("can't find speaker manager");
+    try {
+        const Ref<IUserProfile> profile = isSet_ ? findProfile(target) : nullptr;
+        if (!profile) return fail("can't find profile");
+        const std::lock_guard lock(storeMutex());
+        store_->saveUserProfile(profile.get());
+        log_.report("INFO: saved profile: ", name_);
+        return 1;
+    } catch (...) {
+        return fail(MessageLog::currentMessage());
+    }
+}
+
+Ref<IUserProfile> UserProfiles::findProfile(const Target& target) const {
+    return target.recognizer ? target.recognizer->getUserProfile() : profile_;
+}
+
+void UserProfiles::takeProfile(IUserProfile* profile, const Target& target) {
+    const Ref<IUserProfile> taken(profile);
+    if (target.recognizer) target.recognizer->setUserProfile(profile);
+    profile_ = taken;
+}
+
+void UserProfiles::forgetApplied() {
+    name_ = "";
+    isSet_ = false;
+    isLearning_ = false;
+    hasRefusedLearning_ = false;
+    adaptationTime_ = -1;
+}
+
+// Learning
+
+void UserProfiles::noteAdaptationTime(IRecognizer* recognizer) {
+    long long time = -1;
+    try {
+        if (recognizer) time = recognizer->getAccumulatedAdaptationT();
+    } catch (const Exception&) {
+        time = 0;  // It can't learn.
+    }
+    adaptationTime_ = static_cast<int>(std::clamp<long long>(time, INT_MIN, INT_MAX));
+}
+
+void UserProfiles::startLearning(const Target& target) {
+    applyLearning();
+    IRecognizer& recognizer = *target.recognizer;
+    const bool isWanted = learning_ == kAllLearning && name_.length() > 0 && isSet_;
+    try {
+        if (isWanted) {
+            recognizer.enableAdaptation();
+            isLearning_ = true;
+        } else if (isLearning_.exchange(false)) {
+            recognizer.disableAdaptation();
+        }
+    } catch (...) {
+        isLearning_ = false;
+        if (std::exchange(hasRefusedLearning_, true)) return;
+        log_.report("WARNING: can't enable adaptation [", MessageLog::currentMessage(), "]");
+    }
+}
+
+void UserProfiles::learn(IRecognizer& recognizer, IRecognizerContext& result) {
+    if (!isLearning_) return;
+    try {
+        result.tokenCorrection(true, 0, static_cast<unsigned>(result.getTokenN()), "");
+        noteAdaptationTime(&recognizer);
+    } catch (...) {
+        log_.report("WARNING: can't learn from result [", MessageLog::currentMessage(), "]");
+    }
+}
+
+int UserProfiles::adaptProfile(const Target& target, const char* busyReason) {
+    const char* const reason = target.recognizer ? busyReason : "can't find recognizer";
+    if (reason) {
+        log_.report("ERROR: can't adapt profile [", reason, "]");
+        return 0;
+    }
+    applyLearning();
+    if (learning_ != kAllLearning || !(name_.length() > 0) || !isSet_) return 0;
+    try {
+        target.recognizer->enableAdaptation();
+        isLearning_ = true;
+        const bool isAdapted = target.recognizer->performAdaptation();
+        noteAdaptationTime(target.recognizer);
+        if (isAdapted) {
+            log_.report("INFO: adapted profile: ", name_);
+            return 2;
+        }
+        log_.report("WARNING: can't adapt profile: ", name_, " [insufficient adaptation data]");
+        return 1;
+    } catch (...) {
+        log_.report("ERROR: can't adapt profile: - [", MessageLog::currentMessage(), "]");
+        return 0;
+    }
+}
+
+bool UserProfiles::refuseChange(const char* action, const Target& target,
+                                const char* busyReason) const {
+    const char* const reason = !target.recognizer ? "can't find recognizer"
+                               : !store_          ? "can't find speaker manager"
+                                                  : busyReason;
+    if (!reason) return false;
+    log_.report("ERROR: can't ", action, " [", reason, "]");
+    return true;
+}
+
+int UserProfiles::clearProfileAdaptationData(const Target& target, const char* busyReason) {
+    constexpr const char* kAction = "clear profile adaptation data";
+    if (refuseChange(kAction, target, busyReason)) return 0;
+    try {
+        const Ref<IUserProfile> profile = target.recognizer->getUserProfile();
+        if (!profile) {
+            log_.report("ERROR: can't ", kAction, " [can't get profile]");
+            return 0;
+        }
+        // What was gathered, and what was made of it.
+        for (const char* name : {"adaptationSpeakerData", "mapSpeakerData", "mllrSpeakerData",
+                                 "adaptationFinalized"}) {
+            profile->unsetInternal(name);
+        }
+        takeProfile(profile.get(), target);
+        noteAdaptationTime(target.recognizer);
+        log_.report("INFO: cleared profile adaptation data");
+        return 1;
+    } catch (...) {
+        log_.report("ERROR: can't ", kAction, " [", MessageLog::currentMessage(), "]");
+        return 0;
+    }
+}
+
+int UserProfiles::mergeProfileAdaptationData(const char* speaker, const Target& target,
+                                             const char* busyReason) {
+    constexpr const char* kAction = "merge profile";
+    if (!speaker || refuseChange(kAction, target, busyReason)) return 0;
+    const auto fail = [&](const std::string& reason) {
+        log_.report("ERROR: can't ", kAction, " [", reason, "]");
+        return 0;
+    };
+    try {
+        const Ref<IUserProfile> profile = target.recognizer->getUserProfile();
+        if (!profile) return fail("can't get profile");
+        const String name = MessageLog::fromHost(speaker);
+        Ref<IUserProfile> other;
+        {
+            const std::lock_guard lock(storeMutex());
+            if (!store_->isSpeakerProfile(name)) {
+                return fail("can't get merging profile: " + MessageLog::toHost(name));
+            }
+            other = store_->getUserProfile(name);
+        }
+        if (!other) return fail("can't load merging profile: " + MessageLog::toHost(name));
+        UserProfileFactory::mergeAdaptationData(profile.get(), other.get());
+        takeProfile(profile.get(), target);
+        noteAdaptationTime(target.recognizer);
+        log_.report("INFO: merged profile");
+        return 1;
+    } catch (...) {
+        return fail(MessageLog::currentMessage());
+    }
+}
+
+}  // namespace ORV

@@ -1,0 +1,100 @@
+#pragma once
+
+#include <atomic>
+#include <string>
+
+#include "client/facade/MessageLog.h"
+#include "client/facade/ProfileTarget.h"
+#include "recognition/IUserProfile.h"
+
+namespace ORV {
+
+/// The store of speakers' profiles, the one in use, and how it learns the speaker's voice.
+///
+/// Guarded by its owner's mutex, but for `getProfileAdaptationTime` and `getLearning`. Results are
+/// 1 for success and 0 for failure.
+class UserProfiles {
+public:
+    using Target = ProfileTarget;
+
+    explicit UserProfiles(const MessageLog& log) : log_(log) {}
+
+    // The store.
+
+    /// Null until it is known. Valid until the next call.
+    const char* getProfilePathName();
+    int setProfilePathName(const char* path);
+    /// Opens the store for a recognizer from this directory. Throws what the engine throws.
+    void openStore(const QEL::String& directory);
+    void closeStore();
+    QEL::ISpeakerManager* getStore() const { return store_.get(); }
+
+    // The profile in use. An id is a speaker, "speaker:domain", ":domain" for a stranger, or "" for
+    // nobody.
+
+    /// Notes what `setProfile_` is to apply.
+    void requestProfileId(const char* id);
+    const QEL::String& getRequestedProfileId() const { return requestedId_; }
+    /// At most 63 bytes. Valid until the next call.
+    const char* getProfileId();
+
+    struct Change {
+        int result;
+        /// Whether the recognizer has another speaker's words and voice now.
+        bool isOther;
+    };
+    Change setProfile_(const QEL::String& id, const Target& target);
+    Change resetProfile_(const Target& target);
+    int saveProfile_(const Target& target);
+    /// That of the recognizer, or without one the one in use. May be null.
+    QEL::Ref<QEL::IUserProfile> findProfile(const Target& target) const;
+    /// Takes over a profile that has learnt.
+    void takeProfile(QEL::IUserProfile* profile, const Target& target);
+    /// As set last, also when that failed.
+    const QEL::String& getProfileName() const { return name_; }
+    /// For messages: "-" for nobody.
+    QEL::String getShownName() const { return name_.length() > 0 ? name_ : QEL::String("-"); }
+    /// Forgets what was applied to a recognizer that is gone.
+    void forgetApplied();
+
+    // Learning. `busyReason` is null when the recognizer is free.
+
+    int getLearning() const { return requestedLearning_; }
+    void requestLearning(int level) { requestedLearning_ = level; }
+    /// Puts the requested level into force.
+    void applyLearning() { learning_ = requestedLearning_; }
+    /// Tells the recognizer whether to learn from the utterance that begins.
+    void startLearning(const Target& target);
+    /// Confirms a result to the recognizer that learns. For the thread that recognizes.
+    void learn(QEL::IRecognizer& recognizer, QEL::IRecognizerContext& result);
+    /// 2: adapted, 1: not enough speech, 0: failed.
+    int adaptProfile(const Target& target, const char* busyReason);
+    /// Of the speech that was learnt from, in milliseconds; -1 without a recognizer.
+    int getProfileAdaptationTime() const { return adaptationTime_; }
+    int clearProfileAdaptationData(const Target& target, const char* busyReason);
+    int mergeProfileAdaptationData(const char* speaker, const Target& target,
+                                   const char* busyReason);
+
+private:
+    QEL::Ref<QEL::IUserProfile> readProfile(const QEL::String& id, bool isStrangerNamed) const;
+    void dropProfile(const Target& target);
+    static void handOver(const QEL::IUserProfile* profile, const Target& target);
+    bool refuseChange(const char* action, const Target& target, const char* busyReason) const;
+    void noteAdaptationTime(QEL::IRecognizer* recognizer);
+
+    const MessageLog& log_;
+    QEL::String path_{""};
+    std::string pathAnswer_, idAnswer_;
+    QEL::Ref<QEL::ISpeakerManager> store_;
+    QEL::Ref<QEL::IUserProfile> profile_;
+    QEL::String requestedId_{""};
+    QEL::String name_{""};
+    bool isSet_ = false;  ///< Whether the named profile is really in use.
+    std::atomic<int> requestedLearning_{0};
+    int learning_ = 0;
+    std::atomic<bool> isLearning_{false};
+    bool hasRefusedLearning_ = false;  ///< Said once for each recognizer.
+    std::atomic<int> adaptationTime_{-1};
+};
+
+}  // namespace ORV
