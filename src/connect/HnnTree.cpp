@@ -493,17 +493,22 @@ void HnnTree::checkPrefix(const String& prefix) const {
     });
 }
 
-int HnnTree::makeNode(const Array<int>& members, int& counter, const String& prefix) {
+int HnnTree::makeNode(const Array<int>& members, int& counter, const String& prefix,
+                      const String& description) {
     const Ref<HnnNode> node(new HnnNode(prefix + String::valueOf(counter)));
     node->childA = members;
-    String names;
-    for (int k = 0; k < members.size(); ++k)
-        names = names + (k > 0 ? " ," : "") + nameOf(members[k]);
-    *Log::getInfo() << "[ " + String::valueOf(counter) + " ]  " + node->name + " <-- [ " + names +
-                           " ]\n";
+    *Log::getInfo() << "[ " + String::valueOf(counter) + " ]  " + node->name + description + "\n";
     ++counter;
     raiseChildBits(members.size());
     return put(node.get());
+}
+
+int HnnTree::joinMembers(const Array<int>& members, int& counter, const String& prefix) {
+    String names;
+    for (const int member : members) {
+        names = names + (names.isNull() ? "" : " ,") + nameOf(member);
+    }
+    return makeNode(members, counter, prefix, " <-- [ " + names + " ]");
 }
 
 Array<int> HnnTree::mergeDFS(int x, int levelN, int& counter, const String& prefix) {
@@ -534,7 +539,7 @@ Array<int> HnnTree::mergeDFS(int x, int levelN, int& counter, const String& pref
             const Part part = std::move(open.back());
             open.pop_back();
             if (part.height == levelN) {
-                add(0, {makeNode(part.members, counter, prefix)});
+                add(0, {joinMembers(part.members, counter, prefix)});
             } else {
                 add(part.height, part.members);
             }
@@ -552,7 +557,7 @@ String HnnTree::merge(const String& name, int levelN, const String& prefix) {
     int counter = 1;
     Array<int> members = mergeDFS(x, levelN, counter, prefix);
     members.removeElement(members.begin());
-    return nameOf(members.size() == 1 ? members[0] : makeNode(members, counter, prefix));
+    return nameOf(members.size() == 1 ? members[0] : joinMembers(members, counter, prefix));
 }
 
 String HnnTree::merge(int levelN, const String& prefix) {
@@ -609,10 +614,19 @@ void HnnTree::modelAccu(FeatureFrame* frame, int t, int model, ModelScore gamma)
     accu(frame, t, model, gamma.raw() / 256.0);
 }
 
-void HnnTree::accu(FeatureFrame* frame, int, int model, double gamma) {
+void HnnTree::accu(FeatureFrame* frame, int t, int model, double gamma) {
     map_.castIndex(model);
-    if (!train) QEL_THROW(NoSuchElementException, "No GaussAccuPool available");
-    if (saturate<int>(gamma * 256.0) == 0) return;
+    const ModelScore weight = ModelScore::fromRaw(saturate<int>(gamma * 256.0));
+    if (!train) {
+        checkPool();
+        const HnnLeaf* leaf = leafAt(model);
+        if (leaf->gaussX < 0 || leaf->gaussX >= accuPool_->size) {
+            QEL_THROW(IllegalArgumentException, "No accumulator for " + leaf->name);
+        }
+        accuPool_->modelAccu(frame, t, leaf->gaussX, weight);
+        return;
+    }
+    if (weight.raw() == 0) return;
     if (rootX_ == INDEXNULL) QEL_THROW(Exception, "No root node defined");
     follow(model, [&](const HnnNode* node, int position) {
         if (node->sampler && flush_) {
@@ -633,6 +647,22 @@ void HnnTree::count(int model) {
 void HnnTree::clearCounts() {
     if (rootX_ == INDEXNULL) QEL_THROW(Exception, "No root node defined");
     walk(rootX_, [&](int x, int, int, int) { map_.valueAt(x)->count = 0.0; });
+}
+
+void HnnTree::createAccus() {
+    const Array<int> leaves = allLeaves();
+    accuPool_ = new GaussAccuPoolDiag(getSize(), static_cast<unsigned>(dimN_));
+    std::vector<bool> isUsed(static_cast<std::size_t>(leaves.size()));
+    bool areSound = true;
+    for (const int x : leaves) {
+        const int g = accuPool_->add();
+        int& gaussX = leafAt(x)->gaussX;
+        if (gaussX == INDEXNULL) gaussX = g;
+        areSound = areSound && gaussX >= 0 && gaussX < leaves.size() && !isUsed[gaussX];
+        if (areSound) isUsed[gaussX] = true;
+    }
+    // Stored numbers may belong to another pool.
+    for (int g = 0; !areSound && g < leaves.size(); ++g) leafAt(leaves[g])->gaussX = g;
 }
 
 void HnnTree::createSamplers(double minCount, bool flush) {

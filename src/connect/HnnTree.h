@@ -1,7 +1,10 @@
 #pragma once
 
+#include <vector>
+
+#include "base/IndexPriorityQueue.h"
 #include "connect/HnnItem.h"
-#include "modeler/Modeler.h"
+#include "modeler/GaussAccuPoolDiag.h"
 
 namespace QEL {
 
@@ -87,16 +90,40 @@ public:
     // Statistics.
     using ModelerFeature::modelAccu;
     void modelAccu(FeatureFrame* frame, int t, int model, ModelScore gamma) override;
-    /// Gives the frame to the samplers on the way to the model.
+    /// Adds the frame to the leaf's accumulator, or with `train` to the samplers on its way.
     void accu(FeatureFrame* frame, int t, int model, double gamma);
     void count(int model);
     void clearCounts();
+    /// An empty accumulator for each leaf.
+    void createAccus();
+    Ref<GaussAccuPoolDiag> getAccuPool() const { return accuPool_; }
     /// For nodes that were seen at least `minCount` times. With `flush`, full samplers go to files.
     void createSamplers(double minCount, bool flush);
     void clearSamplers();
     void destroySamplers();
     void saveSamplers(int minCount, bool flag);
     void normalizeSamplers(const Vector<float>& mean, const Vector<float>& scale);
+
+    // Clustering makes nodes over leaves whose accumulators hold something. They are named by the
+    // prefix and a number, and may replace nodes of such names. `penalty` favours clusters of like
+    // mass; below `minMass` nothing else counts. The forms without leaves take all, and make the
+    // new top the root.
+
+    /// Joins the nearest two until one is left.
+    int clusterBU(const Array<int>& leaves, double penalty, double minMass, const String& prefix);
+    String clusterBU(double penalty, double minMass, const String& prefix);
+    String clusterBU(const Array<String>& names, double penalty, double minMass,
+                     const String& prefix);
+    /// The k nearest among the Gaussians below that of position i, the nearest on top.
+    IndexPriorityQueue<int, int, float> buildDPQ(const Array<int>& gaussA, int i, int k,
+                                                 double penalty, double minMass) const;
+    /// Divides the leaves into `arity` clusters, and those in turn. Uses 2 * `arity` accumulators
+    /// from `meanX` on.
+    int clusterTD(const Array<int>& leaves, int meanX, int arity, int& counter, double penalty,
+                  double minMass, double& minPrior, const String& prefix);
+    String clusterTD(int arity, double penalty, double minMass, const String& prefix);
+    String clusterTD(const Array<String>& names, int arity, double penalty, double minMass,
+                     const String& prefix);
 
     static int defaultBufferN_;
 
@@ -155,7 +182,28 @@ private:
     Ref<HnnNode> addNode(const String& name, const Array<String>& childNames, Source source);
     void raiseChildBits(int childN);
     void checkPrefix(const String& prefix) const;
-    int makeNode(const Array<int>& members, int& counter, const String& prefix);
+    /// Also writes a line that ends with the description.
+    int makeNode(const Array<int>& members, int& counter, const String& prefix,
+                 const String& description);
+    int joinMembers(const Array<int>& members, int& counter, const String& prefix);
+
+    struct TopDown {
+        int meanX;
+        int arity;
+        double penalty;
+        double minMass;
+        String prefix;
+    };
+    void checkPool() const;
+    HnnLeaf* leafAt(int x) const;
+    double massOf(int leaf) const;
+    Array<int> leavesOf(const Array<String>& names) const;
+    Array<int> allLeaves() const;
+    void checkLeaves(const Array<int>& leaves, const String& prefix) const;
+    int clusterTopDown(const Array<int>& given, int arity, double penalty, double minMass,
+                       const String& prefix);
+    int clusterTD_(const Array<int>& leaves, const TopDown& how, int& counter, double& minPrior);
+    std::vector<Array<int>> divide(const Array<int>& leaves, const TopDown& how, double& total);
 
     void place() const;
     /// The items from the model up to the root, in `way_`. Returns how many there are.
@@ -172,6 +220,7 @@ private:
     void beginCall();
 
     int dimN_;
+    Ref<GaussAccuPoolDiag> accuPool_;
     Ref<HnnPredictorMap> predictors_;
     int rootX_ = INDEXNULL;
     int childBits_ = 0;
