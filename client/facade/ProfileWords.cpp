@@ -18,6 +18,10 @@ constexpr const char* kDisable = "(disable)";
 
 bool isEmpty(const String& text) { return !(text.length() > 0); }
 
+String quoteIfNeeded(const String& text) {
+    return text.indexOf(' ') < 0 ? text : "\"" + text + "\"";
+}
+
 /// The fields of an entry, with empty ones. Quotes around the fourth, the sounds, keep its blanks
 /// together.
 std::vector<std::string> fieldsOf(const String& entry) {
@@ -75,7 +79,7 @@ int ProfileWords::setProfileWords_(const String& words, const Target& target, co
     }
     if (words == appliedWords_) return 1;
     appliedWords_ = words;
-    const Array<String> entries = PropertyText::split(words, '|');
+    const Array<String> entries = splitText(words, '|');
     try {
         if (target.dictation) {
             target.dictation->resetWordlistChanges();
@@ -206,8 +210,7 @@ int ProfileWords::getProfileWords_(const Target& target, const String& name,
             (entry += ' ') += word->getSpokenForm().utf8();
             (entry += ' ') += classOf(written, target).utf8();
             const Array<String> sounds = word->getPronunciations();
-            (entry += ' ') +=
-                sounds.size() > 0 ? PropertyText::quoteIfNeeded(sounds[0]).utf8() : "";
+            (entry += ' ') += sounds.size() > 0 ? quoteIfNeeded(sounds[0]).utf8() : "";
             const Array<float> costs = word->getCosts();
             (entry += ' ') += costs.size() > 0 ? decimalText(costs[0]) : "";
             entry.erase(entry.find_last_not_of(' ') + 1);
@@ -241,7 +244,7 @@ const char* ProfileWords::getTextualContext() {
 Array<String> ProfileWords::contextWords(const String& part, const Target& target) const {
     Array<String> words;
     if (isEmpty(part)) return words;
-    for (const String& piece : PropertyText::split(part, '|')) {
+    for (const String& piece : splitText(part, '|')) {
         const int colon = piece.indexOf(':');
         const String word = colon > 0 ? piece.substring(0, colon) : piece;
         const Array<String> forms = keepAttribute_ ? Array<String>() : internalForms(word, target);

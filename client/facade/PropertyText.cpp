@@ -1,12 +1,13 @@
 #include "client/facade/PropertyText.h"
 
 #include <string>
-
-using namespace QEL;
+#include <string_view>
 
 namespace ORV {
 
-Array<String> PropertyText::splitJoinedKeyAndValues(const String& text) {
+using namespace QEL;
+
+Array<String> splitProperties(const String& text) {
     enum { Start, Name, AfterEquals, Plain, QuoteOpened, Quoted, QuoteClosed } state = Start;
     std::string name, value;
     bool hasValue = false;
@@ -68,7 +69,7 @@ Array<String> PropertyText::splitJoinedKeyAndValues(const String& text) {
     return items;
 }
 
-Array<String> PropertyText::split(const String& text, unsigned short separator) {
+Array<String> splitText(const String& text, unsigned short separator) {
     const auto byte = static_cast<unsigned char>(separator);
     Array<String> pieces;
     std::string piece;
@@ -84,8 +85,16 @@ Array<String> PropertyText::split(const String& text, unsigned short separator) 
     return pieces;
 }
 
-String PropertyText::quoteIfNeeded(const String& value) {
-    return value.indexOf(' ') < 0 ? value : "\"" + value + "\"";
+void replaceText(String& text, const char* pattern, const char* replacement) {
+    const std::string_view all = text.utf8();
+    const std::string_view searched = pattern;
+    if (searched.empty() || all.find(searched) == all.npos) return;
+    std::string result;
+    std::size_t from = 0;
+    for (std::size_t at; (at = all.find(searched, from)) != all.npos; from = at + searched.size()) {
+        result.append(all, from, at - from) += replacement;
+    }
+    text = String(result.append(all, from).c_str());
 }
 
 }  // namespace ORV

@@ -5,16 +5,13 @@
 
 namespace ORV {
 
-/// Texts in which hosts give names and values.
-class PropertyText {
-public:
-    /// Names and values by turns; the value of a name without '=' is null. Blanks stand between the
-    /// items; double quotes enclose a value that holds some.
-    static QEL::Array<QEL::String> splitJoinedKeyAndValues(const QEL::String& text);
-    /// Keeps empty pieces.
-    static QEL::Array<QEL::String> split(const QEL::String& text, unsigned short separator);
-    /// In quotes if it holds a blank.
-    static QEL::String quoteIfNeeded(const QEL::String& value);
-};
+// Lists and properties as hosts write them.
+
+/// Of a text such as `name=value other="a b"`: names and values by turns. The value of a name
+/// without '=' is null.
+QEL::Array<QEL::String> splitProperties(const QEL::String& text);
+/// The separator is a byte.
+QEL::Array<QEL::String> splitText(const QEL::String& text, unsigned short separator);
+void replaceText(QEL::String& text, const char* pattern, const char* replacement);
 
 }  // namespace ORV

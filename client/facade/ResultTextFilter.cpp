@@ -35,11 +35,11 @@ void ResultTextFilter::update(const String& properties) {
     const int equals = properties.indexOf('=');
     const int blank = properties.indexOf(' ');
     if (equals >= 0 && (blank < 0 || equals < blank)) {
-        const Array<String> items = PropertyText::splitJoinedKeyAndValues(properties);
+        const Array<String> items = splitProperties(properties);
         for (int i = 0; i + 1 < items.size(); i += 2) set(*filter_, items[i], items[i + 1]);
         return;
     }
-    for (const String& item : PropertyText::split(properties, '|')) {
+    for (const String& item : splitText(properties, '|')) {
         const int end = item.indexOf(' ');
         if (end < 0) continue;
         set(*filter_, item.substring(0, end).trim(), item.substring(end + 1).trim());
