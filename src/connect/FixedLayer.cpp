@@ -1,5 +1,8 @@
 #include "connect/FixedLayer.h"
 
+#include <climits>
+#include <cstring>
+
 #include "base/SampledFunctions.h"
 
 #ifdef __ARM_FEATURE_SIMD32
@@ -46,8 +49,8 @@ std::int64_t multiplyBlock(const short* h, const short* l, const short* h2, cons
         hh = __smlad(highs, highs2, hh);
         hl = __smlad(highs, lows2, hl);
         lh = __smlad(lows, highs2, lh);
-        ll += __smulbb(lows, lows2) >> 16;
-        ll += __smultt(lows, lows2) >> 16;
+        ll += static_cast<short>(lows) * static_cast<short>(lows2) >> 16;
+        ll += (lows >> 16) * (lows2 >> 16) >> 16;
     }
     return std::int64_t{hh} * 65536 + hl + lh + ll;
 }

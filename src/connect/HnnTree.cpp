@@ -329,30 +329,35 @@ void HnnTree::write(ObjectOutputStream* out) const {
     if (!predictors_) {
         QEL_THROW(Exception, "HnnTree::write fails: getPredictorMap()==null");
     }
+    isWrittenInOrder();  // Throws before the first byte.
     out->write(0);
     predictors_->write(out);
     savePartial(out);
     out->write(divPriors);
 }
 
-void HnnTree::savePartial(ObjectOutputStream* out) const {
+bool HnnTree::isWrittenInOrder() const {
+    if (rootX_ == INDEXNULL) return true;
     // Readers number the leaves first. Where others know them by numbers, those have to stay.
     bool areLeavesFirst = true;
     int seenN = 0;
     map_.forEach([&](int i) {
         if (!nodeOf(map_.valueAt(i))) areLeavesFirst = areLeavesFirst && i == seenN++;
     });
-    const bool inOrder = rootX_ == INDEXNULL || !areLeavesFirst;
-    if (rootX_ != INDEXNULL && inOrder) {
-        map_.forEach([&](int i) {
-            const HnnNode* node = nodeOf(map_.valueAt(i));
-            if (node && std::any_of(node->childA.begin(), node->childA.end(),
-                                    [&](int child) { return child >= i; })) {
-                QEL_THROW(IllegalStateException,
-                          "HnnTree: a child of " + node->name + " has a higher number");
-            }
-        });
-    }
+    if (areLeavesFirst) return false;
+    map_.forEach([&](int i) {
+        const HnnNode* node = nodeOf(map_.valueAt(i));
+        if (node && std::any_of(node->childA.begin(), node->childA.end(),
+                                [&](int child) { return child >= i; })) {
+            QEL_THROW(IllegalStateException,
+                      "HnnTree: a child of " + node->name + " has a higher number");
+        }
+    });
+    return true;
+}
+
+void HnnTree::savePartial(ObjectOutputStream* out) const {
+    const bool inOrder = isWrittenInOrder();
     out->write('O');
     out->write(classInfo()->name);
     out->write(dimN_);
@@ -401,7 +406,7 @@ Ref<HnnTree> HnnTree::loadPartial(ObjectInputStream* in, HnnPredictorMap* predic
     if (dimN < 1) QEL_THROW(IOException, "HnnTree: features without values");
     const Ref<HnnTree> tree = construct(dimN, predictors);
     const String root = in->readString();
-    for (int n = in->readInt(); n > 0; --n) {
+    for (int n = in->readCount(); n > 0; --n) {
         Ref<HnnItem> item;
         readNonNull<HnnItem, HnnTree*>(in, item, tree.get());
     }
@@ -675,7 +680,7 @@ void HnnTree::createSamplers(double minCount, bool flush) {
         n += node->createSampler(level < bufferNA.size() ? bufferNA[level] : defaultBufferN_, dimN_,
                                  level < targetNA.size() ? targetNA[level] : 0);
     });
-    *Log::getInfo() << "Created " + String::valueOf(n) + " Samplers";
+    *Log::getInfo() << "Created " + String::valueOf(n) + " Samplers\n";
 }
 
 void HnnTree::clearSamplers() {

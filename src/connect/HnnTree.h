@@ -181,6 +181,8 @@ private:
     int enter(HnnItem* item);
     Ref<HnnNode> addNode(const String& name, const Array<String>& childNames, Source source);
     void raiseChildBits(int childN);
+    /// Whether the stored items follow their numbers. Fails when they should but can't.
+    bool isWrittenInOrder() const;
     void checkPrefix(const String& prefix) const;
     /// Also writes a line that ends with the description.
     int makeNode(const Array<int>& members, int& counter, const String& prefix,
