@@ -20,10 +20,12 @@ public:
     }
 
     /// The smallest value for 0, the greatest for 1.
-    T getQuantile(float q) const {
-        const int last = values_.size() - 1;
+    T getQuantile(float q) const { return getQuantile(q, values_); }
+    /// The same of at least one value, which are reordered.
+    static T getQuantile(float q, Array<T>& values) {
+        const int last = values.size() - 1;
         const int rank = std::clamp(saturate<int>(static_cast<float>(last) * q), 0, last);
-        return selectNth(static_cast<unsigned>(rank), 0, static_cast<unsigned>(last) + 1, values_);
+        return selectNth(static_cast<unsigned>(rank), 0, static_cast<unsigned>(last) + 1, values);
     }
 
     /// The value of the rank, from 0, among the positions from `from` to before `to`, which are

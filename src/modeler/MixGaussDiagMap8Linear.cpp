@@ -222,6 +222,17 @@ void MixGaussDiagMap8Linear::gaussScore(FeatureFrame* frame, unsigned int first,
     }
 }
 
+void MixGaussDiagMap8Linear::gaussScore(FeatureFrame* frame, const Array<unsigned int>& gauss,
+                                        Array<ModelScore>& costs) {
+    for (const unsigned int g : gauss) checkGaussians(frame, g, 1);
+    const Frame x(*frame, gaussians_);
+    costs.resize(0);
+    for (const unsigned int u : gauss) {
+        const int g = static_cast<int>(u);
+        costs.pushBack(gaussians_.toCost(gaussians_.distance(x.codes, g, weights_[g], INT_MAX)));
+    }
+}
+
 void MixGaussDiagMap8Linear::gaussScoreBackoff(FeatureFrame* frame, unsigned int first,
                                                unsigned int count, Array<ModelScore>& costs,
                                                ModelScore beam) {

@@ -65,6 +65,8 @@ public:
                        Vector<double>& gammas) override;
     void gaussScore(FeatureFrame* frame, unsigned int first, unsigned int count,
                     Array<ModelScore>& costs) override;
+    void gaussScore(FeatureFrame* frame, const Array<unsigned int>& gauss,
+                    Array<ModelScore>& costs) override;
     void gaussScoreBackoff(FeatureFrame* frame, unsigned int first, unsigned int count,
                            Array<ModelScore>& costs, ModelScore beam) override;
     void modelAccu(FeatureFrame* frame, int frameIndex, int model, ModelScore weight) override;

@@ -103,6 +103,16 @@ void MixGaussMap::gaussScore(FeatureFrame*, unsigned int, unsigned int, Array<Mo
     throwException(NotImplementedException(__LINE__, detail::SourcePath(__FILE__).text, nullptr));
 }
 
+void MixGaussMap::gaussScore(FeatureFrame* frame, const Array<unsigned int>& gauss,
+                             Array<ModelScore>& costs) {
+    Array<ModelScore> cost;
+    costs.resize(0);
+    for (const unsigned int g : gauss) {
+        gaussScore(frame, g, 1, cost);
+        costs.pushBack(cost[0]);
+    }
+}
+
 void MixGaussMap::gaussScoreBackoff(FeatureFrame*, unsigned int, unsigned int, Array<ModelScore>&,
                                     ModelScore) {
     throwException(NotImplementedException(__LINE__, detail::SourcePath(__FILE__).text, nullptr));

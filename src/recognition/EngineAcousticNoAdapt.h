@@ -48,9 +48,7 @@ public:
     /// For caches that score many frames at once, which need each mixture's best Gaussian.
     void setBatchScoring(bool value) override;
 
-private:
-    [[noreturn]] static void refuse(const char* operation);
-
+protected:
     Ref<Feature> feature_;
     float framesPerSecond_ = 0;
     bool topAll_ = false;
@@ -59,6 +57,9 @@ private:
     Ref<FastMatch> fastMatch_;
     Ref<InterpolatedArray> xTreeBeamRange_;
     Ref<InterpolatedArray> topAllRange_;
+
+private:
+    [[noreturn]] static void refuse(const char* operation);
 };
 
 }  // namespace QEL

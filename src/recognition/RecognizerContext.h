@@ -12,6 +12,12 @@ class AbstractEngineAcoustic;
 class DbUserProfile;
 class RecognizerSync;
 
+/// Where a phone or noise begins.
+struct InstBound {
+    int time;  ///< In milliseconds of the audio source.
+    String instName;
+};
+
 /// What all contexts have in common: they follow the recognizer's state, lock their words while
 /// they are active, and answer from their latest result.
 class RecognizerContext : public virtual IRecognizerContext {
@@ -84,6 +90,8 @@ public:
     Ref<Hypo> getHypo() const { return getHypo(result().getFinalWeight()); }
     /// Which models the frames of the result belong to.
     Ref<LabelIterator> getLabel() const { return result().getLabel(ModelScore(1)); }
+    /// The phones and noises of the result, in their order.
+    Array<InstBound> getInstBounds() const;
     Ref<EngineResultContainer> getResultContainer() const { return &result(); }
     Ref<EngineResultContainer> getEngineResultContainer() const { return getResultContainer(); }
     float getFramesPerSecond() const { return result().framesPerSecond; }
@@ -138,6 +146,9 @@ private:
     Ref<EngineResultContainer> resultContainer_;
     Ref<IConfidenceGraphGenerator> confidenceGraphGenerator_;
 };
+
+/// The same for callers that know only the interface.
+Array<InstBound> getInstBounds(IRecognizerContext* context);
 
 class RecognizerContextFactory {
 public:

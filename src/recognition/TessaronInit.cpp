@@ -4,6 +4,7 @@
 #include "connect/ClassifierMlp.h"
 #include "connect/HnnClassifier.h"
 #include "connect/HnnTree.h"
+#include "biometrics/SpeakerRecognitionUbm.h"
 #include "decoder/GrammarDecoder.h"
 #include "feature/FeatAdc.h"
 #include "feature/FeatCep.h"
@@ -51,6 +52,7 @@
 #include "recognition/DbUserProfile.h"
 #include "recognition/Dictionary.h"
 #include "recognition/DictionaryBase.h"
+#include "recognition/EngineAcoustic.h"
 #include "recognition/EngineAcousticNoAdapt.h"
 #include "recognition/ObjectDescriptor.h"
 #include "recognition/RecognizerContextConfig.h"
@@ -83,6 +85,7 @@ void TessaronInit() {
     DictZeroCost::registerClassForDeserialization();
     DurModelExp::registerClassForDeserialization();
     DurModelMap::registerClassForDeserialization();
+    EngineAcoustic::registerClassForDeserialization();
     EngineAcousticNoAdapt::registerClassForDeserialization();
     FastMatch::registerClassForDeserialization();
     FeatAdc::registerClassForDeserialization();
@@ -132,6 +135,8 @@ void TessaronInit() {
     RejectionModelCombo::registerClassForDeserialization();
     RejectionModelMainAcoustic::registerClassForDeserialization();
     RejectionModelMainAcousticAnti::registerClassForDeserialization();
+    SpeakerRecognitionUbm::registerClassForDeserialization();
+    SpeechPrintUbm::registerClassForDeserialization();
     RuleData::registerClassForDeserialization();
     RuleGrammarJsgf::registerClassForDeserialization();
     TopoDurFwd::registerClassForDeserialization();

@@ -269,6 +269,18 @@ TEST_F(RecognizerContextGrammarTest, allTimesOfASourceFitTogether) {
     EXPECT_LE(c.getEndTime(0), c.getEndTime());
     EXPECT_EQ(c.getEndTime(), recognizer->getProcessedAudioTime());
 
+    const Array<InstBound> units = getInstBounds(&c);
+    std::string names;
+    bool wordHasStarted = false;
+    for (int i = 0; i < units.size(); ++i) {
+        names += units[i].instName.utf8();
+        names += ' ';
+        wordHasStarted |= units[i].time == c.getStartTime(0);
+        EXPECT_GE(units[i].time, i > 0 ? units[i - 1].time : c.getStartTime());
+    }
+    EXPECT_TRUE(wordHasStarted) << "Tokens and units begin at the same times.";
+    EXPECT_EQ(names, "/sil/ N AY N /sil/ ");
+
     // What is learnt from is counted from the start of the result.
     const Ref<StringWriter> log = StringWriter::construct();
     Log::setInfo(log.get());
