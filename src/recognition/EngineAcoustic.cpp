@@ -1,0 +1,525 @@
+#include "recognition/EngineAcoustic.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/Exception.h"
+#include "base/Log.h"
+#include "hmm/LabelItemIterator.h"
+#include "hmm/LabelMap.h"
+#include "inducer/Inducer.h"
+#include "inducer/InstMap.h"
+#include "recognition/DbUserProfile.h"
+#include "recognition/EngineResultContainer.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr int kVersion = 14;
+constexpr int kOldestVersion = 10;
+constexpr int kLongAgo = 8;
+constexpr double kTreeSeed = 12345.6;
+/// Gaussians with less are not stored: half a frame.
+constexpr ModelScore kStoredMass = ModelScore::fromRaw(128);
+
+const char* const kMapData = "mapSpeakerData";
+const char* const kMllrData = "mllrSpeakerData";
+const char* const kStatistics = "adaptationSpeakerData";
+const char* const kFinalized = "adaptationFinalized";
+const char* const kTreeDepth = "recomputeMllrTree";
+
+float frameNOf(const MixGaussDiagAccu& accu) { return accu.getTotalMass().toFloat(); }
+
+Ref<MixGaussMap> copyOf(const MixGaussMap& model) {
+    const Ref<ModelerFeature> copy = model.copy();
+    return checkedCast<MixGaussMap>(copy.get());
+}
+
+Ref<GaussAdaptTree> makeTree(MixGaussMap* model, int depth, int iterationN) {
+    const Ref<GaussAdaptTree> tree(new GaussAdaptTree(model));
+    tree->addAll();
+    tree->build(depth, iterationN, kTreeSeed);
+    return tree;
+}
+
+Ref<GaussAdaptTree> makeTreeOfDepth(MixGaussMap* model, int depth) {
+    return makeTree(model, depth, 4);
+}
+
+Ref<GaussAdaptTree> makeGlobalTree(MixGaussMap* model) { return makeTree(model, 0, 1); }
+
+void recomputeGaussSelector(MixGaussMap* model, ProgressIndicator* progress) {
+    const Ref<GaussSelector> old = model->getGaussSelector();
+    if (old) model->attachGaussSelector(old->cloneForDifferentModeler(model, progress).get());
+}
+
+void logIncompatible(const Exception& e) { *Log::getErr() << "Incompatible acoustic: " << e; }
+
+/// What is not a number leaves the setting as it is.
+void readSetting(ObjectInputStream* in, float& setting) {
+    const float value = in->readFloat();
+    if (!std::isnan(value)) setting = value;
+}
+
+/// Puts the former models back at its end.
+class ModelerInForce {
+public:
+    ModelerInForce(HmmSet* hmmSet, ModelerFeature* modeler)
+        : hmmSet_(hmmSet), former_(hmmSet->getModeler()) {
+        hmmSet->setModeler(modeler);
+    }
+    ~ModelerInForce() { hmmSet_->setModeler(former_.get()); }
+    ModelerInForce(const ModelerInForce&) = delete;
+    ModelerInForce& operator=(const ModelerInForce&) = delete;
+
+private:
+    Ref<HmmSet> hmmSet_;
+    Ref<ModelerFeature> former_;
+};
+
+}  // namespace
+
+EngineAcoustic::EngineAcoustic(HmmSet* hmmSet)
+    : EngineAcousticNoAdapt(hmmSet),
+      speakerIndependentModel_(dynamicCast<MixGaussMap>(getModelerFeature())) {}
+
+bool EngineAcoustic::enableAdaptation(bool on) {
+    adaptationEnabled_ = on && speakerIndependentModel_;
+    progress_->reset();
+    return adaptationEnabled_;
+}
+
+void EngineAcoustic::setMaxAdaptationTime(long long ms) {
+    constexpr long long kLongestMs = 72000000;
+    const float frames = ms > kLongestMs ? framesPerSecond_ * 72000.0f
+                                         : static_cast<float>(ms) * 0.001f * framesPerSecond_;
+    maxAdaptationFrameN_ = std::max(saturate<long long>(frames), 0LL);
+}
+
+Ref<MixGaussMap> EngineAcoustic::getTarget() const {
+    if (!adaptationFinalized_) return speakerIndependentModel_;
+    return checkedCast<MixGaussMap>(getModelerFeature().get());
+}
+
+void EngineAcoustic::setModeler(MixGaussMap* model) {
+    getHmmSet()->setModeler(model);
+    updateParams();
+}
+
+// --- Profiles
+
+void EngineAcoustic::setProfile(DbUserProfile* profile) {
+    *Log::getInfo() << "EngineAcoustic::setProfile()\n";
+    EngineAcousticNoAdapt::setProfile(profile);
+    if (!speakerIndependentModel_) return;
+    if (adaptationEnabled_) {
+        *Log::getInfo() << "EngineAcoustic::setProfile speaker changed, reset currently running "
+                           "adaptation.\n";
+    }
+    if (speakerIndependentModel_->hasAccus()) {
+        *Log::getInfo() << "EngineAcoustic: Wiped SI accus.\n";
+        speakerIndependentModel_->wasteAccus();
+    }
+    adaptationEnabled_ = false;
+    adaptationFinalized_ = false;
+    accuFrameN_ = 0.0f;
+    mllrTreeDepth_ = -1;
+    speakerTree_ = gaussAdaptTree_;
+    bool isAdapted = false;
+    if (profile) {
+        if (profile->hasInt(kTreeDepth)) {
+            mllrTreeDepth_ = profile->getInt(kTreeDepth);
+            *Log::getInfo() << "Will recompute MLLR tree for this profile with depth="
+                            << mllrTreeDepth_ << "\n";
+        }
+        isAdapted = useMapModel(profile) || useTransforms(profile);
+        if (profile->isDefined(kFinalized)) {
+            adaptationFinalized_ = true;
+            *Log::getInfo() << "EngineAcoustic::setProfile Finalized profile\n";
+        } else {
+            loadStatistics(profile);
+        }
+    }
+    if (!isAdapted && getModelerFeature().get() != speakerIndependentModel_.get()) {
+        *Log::getInfo() << "EngineAcoustic: Reverting to SI acoustic.\n";
+        setModeler(speakerIndependentModel_.get());
+    }
+}
+
+bool EngineAcoustic::useMapModel(DbUserProfile* profile) {
+    const Ref<Property> found = profile->getProperty(kMapData);
+    const auto* data = dynamicCast<PropertyMapData>(found);
+    if (!data || !data->getModeler()) return false;
+    try {
+        if (data->getModeler()->getDimN() != speakerIndependentModel_->getDimN()) {
+            QEL_THROW(Exception, "EngineAcoustic: models for other features");
+        }
+        setModeler(data->getModeler().get());
+    } catch (const Exception& e) {
+        logIncompatible(e);
+        return false;
+    }
+    *Log::getInfo() << "EngineAcoustic: Use MAP SD models.\n";
+    return true;
+}
+
+bool EngineAcoustic::useTransforms(DbUserProfile* profile) {
+    const Ref<Property> found = profile->getProperty(kMllrData);
+    const auto* data = dynamicCast<PropertyMllrData>(found);
+    if (!data) return false;
+    const int n = data->getNumMllrMatrices();
+    const bool isGlobal = !speakerTree_ && mllrTreeDepth_ < 0 && n == 1;
+    if (!speakerTree_ && mllrTreeDepth_ < 0 && !isGlobal) return false;
+    *Log::getInfo() << "EngineAcoustic: Use MLLR-matrices of profile.\n";
+    if (n == 0) return false;
+    const Ref<GaussAdaptTreeBase> former = speakerTree_;
+    try {
+        // The transforms belong to the tree that they were estimated with.
+        MixGaussMap* plain = speakerIndependentModel_.get();
+        if (mllrTreeDepth_ >= 0) {
+            speakerTree_ = makeTreeOfDepth(plain, mllrTreeDepth_);
+        } else if (isGlobal) {
+            speakerTree_ = makeGlobalTree(plain);
+        }
+        const Ref<MixGaussMap> model = copyOf(*plain);
+        speakerTree_->setAcousticModel(model.get());
+        speakerTree_->setTransforms(data->getMllrMatrices());
+        speakerTree_->apply();
+        speakerTree_->setAcousticModel(nullptr);
+        if (data->getGaussSelector()) {
+            model->attachGaussSelector(data->getGaussSelector().get());
+        } else if (model->hasGaussSelector()) {
+            *Log::getInfo()
+                << "WARNING: adapted acoustic model but missing XTree, using SI-tree\n";
+        }
+        setModeler(model.get());
+    } catch (const Exception& e) {
+        if (speakerTree_) speakerTree_->setAcousticModel(nullptr);
+        speakerTree_ = former;
+        logIncompatible(e);
+        return false;
+    }
+    return true;
+}
+
+void EngineAcoustic::loadStatistics(DbUserProfile* profile) {
+    const Ref<Property> found = profile->getProperty(kStatistics);
+    if (!found) return;
+    const auto* data = dynamicCast<PropertyAdaptationData>(found);
+    if (!data) {
+        *Log::getInfo() << "PropertyAdaptationData is null\n";
+        return;
+    }
+    if (!data->getAccu()) return;
+    // What a parent holds belongs to other speakers as well.
+    const Ref<MixGaussDiagAccu> accu =
+        profile->hasOwnProperty(kStatistics) ? data->getAccu() : data->getAccu()->copy();
+    try {
+        if (adoptAccuSettings_) {
+            accu->setShallAccuVars(speakerIndependentModel_->shallAccuVars);
+            accu->setMeanQuantBitN(speakerIndependentModel_->meanQuantBitN);
+        }
+        speakerIndependentModel_->setAccus(accu.get());
+    } catch (const Exception& e) {
+        logIncompatible(e);
+        return;
+    }
+    accuFrameN_ = frameNOf(*accu);
+    *Log::getInfo() << "EngineAcoustic::Loaded accumulators " << accuFrameN_ << " frames \n";
+}
+
+void EngineAcoustic::updateProfile(DbUserProfile* profile, ResultContainer* result) {
+    EngineAcousticNoAdapt::updateProfile(profile, result);
+    if (adaptationFinalized_ || !speakerIndependentModel_) return;
+    const Ref<MixGaussDiagAccu> accu = speakerIndependentModel_->getAccus();
+    if (!accu || accu->getTotalMass() <= ModelScore(0)) return;
+    accu->scale(static_cast<float>(maxAdaptationFrameN_));
+    accuFrameN_ = frameNOf(*accu);
+    const Ref<PropertyAdaptationData> data(new PropertyAdaptationData(kStatistics));
+    data->setAccu(accu.get());
+    profile->setProperty(data.get());
+}
+
+// --- Gathering
+
+float EngineAcoustic::accumulateAdaptationData(ResultContainer* result, int startFrame,
+                                               int endFrame) {
+    if (!result || !adaptationEnabled_) return accuFrameN_;
+    const Ref<MixGaussMap> target = getTarget();
+    if (!target->hasAccus()) {
+        *Log::getInfo() << "EngineAcoustic: Creating accus\n";
+        target->createAccus();
+        target->getAccus()->massThreshold = kStoredMass;
+        target->clearAccus();
+        accuFrameN_ = 0.0f;
+    }
+    const Ref<LabelIterator> best = result->getLabel(ModelScore(1));
+    if (!best || best->isNull()) return accuFrameN_;
+    const Ref<Label> label = best->getLabel();
+    label->mapHmms(InstIndexNULL);
+    const Ref<LabelItemIterator> item = label->begin();
+    if (startFrame >= label->getFrameN()) return accuFrameN_;
+    const int end = std::min(endFrame, label->getFrameN());
+    const float before = accuFrameN_;
+    if (adaptConfidence_ <= 0.0f) {
+        accumulate(*item, *result, *target, startFrame, end);
+    } else {
+        checkedCast<EngineResultContainer>(result)->getTokens(true);
+        accumulateConfidentWords(*item, *result->getHypo(ModelScore(1)), *result, *target,
+                                 startFrame, end);
+    }
+    accuFrameN_ = frameNOf(*target->getAccus());
+    *Log::getInfo() << "Accumulated adaptation statistics " << saturate<int>(accuFrameN_) << " ("
+                    << saturate<int>(before) << ")\n";
+    return accuFrameN_;
+}
+
+/// Skips frames that the cache has dropped, and those that no model was found for.
+void EngineAcoustic::accumulate(LabelItemIterator& label, const ResultContainer& result,
+                                MixGaussMap& target, int from, int to) const {
+    const ScoreCache& cache = *result.getScoreCache();
+    for (int f = from; f < to; ++f) {
+        label.setFrame(f);
+        if (label.isNull() || !cache.hasFeatureFrame(f)) continue;
+        if (label.getState() < 0 || label.getHmm() == INDEXNULL) continue;
+        const int model = label.getModel();
+        // The number behind the last model is the wildcard's.
+        if (model < 0 || model >= target.getModelN()) continue;
+        target.modelAccu(cache.getFeatureFrame(f).get(), f, model, ModelScore(1));
+    }
+}
+
+/// Words next to a doubtful one lose the sound that touches it.
+void EngineAcoustic::accumulateConfidentWords(LabelItemIterator& label, const Hypo& hypo,
+                                              const ResultContainer& result, MixGaussMap& target,
+                                              int startFrame, int endFrame) const {
+    const ModelScore threshold(adaptConfidence_);
+    const Array<HypoItem>& items = hypo.items;
+    const auto isConfident = [&](int i) { return items[i].confidence > threshold; };
+    for (int i = 0; i < items.size(); ++i) {
+        if (!isConfident(i)) continue;
+        int from = std::max(startFrame, items[i].from);
+        if (i > 0 && !isConfident(i - 1)) {
+            label.setFrame(items[i].from);
+            if (!label.nextInst()) return;
+            from = std::max(startFrame, label.getFrame());
+        }
+        if (from > endFrame) return;
+        int to = std::min(items[i].to + 1, endFrame);
+        if (i + 1 < items.size() && !isConfident(i + 1)) {
+            const int limit = items[i + 1].from - 1;
+            label.setFrame(items[i].from);
+            int unitStart = label.getFrame();
+            int lastStart = unitStart;
+            while (limit > unitStart) {
+                lastStart = unitStart;
+                if (!label.nextInst()) break;
+                unitStart = label.getFrame();
+            }
+            to = std::min(lastStart, endFrame);
+        }
+        accumulate(label, result, target, from, to);
+    }
+}
+
+// --- Adapting
+
+bool EngineAcoustic::performAdaptation(DbUserProfile* profile) {
+    if (!adaptationEnabled_) return false;
+    if (!profile) QEL_THROW(IllegalArgumentException, "Adaptation needs a profile.");
+    progress_->reset();
+    const Ref<MixGaussMap> target = getTarget();
+    *Log::getInfo() << (adaptationFinalized_ ? "speaker dependent adaptation \n"
+                                             : "speaker independent adaptation \n");
+    const Ref<MixGaussDiagAccu> accu = target->getAccus();
+    if (!accu) return false;
+    // A copy: the former models are still those of a profile, and nothing changes on failure.
+    const Ref<MixGaussMap> model = copyOf(*target);
+    model->setAccus(accu.get());
+    const int mapThresh = saturate<int>(framesPerSecond_ * mapThreshold_);
+    *Log::getInfo() << "adaptation parameters:  mapThreshold=" << saturate<int>(mapThreshold_)
+                    << " mapThresh=" << mapThresh << " minCount=" << saturate<int>(minCount_)
+                    << " accuFrameN=" << saturate<int>(accuFrameN_)
+                    << " totalMass=" << frameNOf(*accu) << "\n";
+    const bool isByTransforms = accuFrameN_ < static_cast<float>(mapThresh);
+    if (isByTransforms) {
+        if (!adaptByTransforms(model.get())) return false;
+    } else {
+        adaptByMap(model.get());
+    }
+    progress_->setPercentDone(100);
+    if (isByTransforms && !adaptationFinalized_) {
+        const Ref<PropertyMllrData> data(new PropertyMllrData(kMllrData));
+        data->updateMllrMatrices(speakerTree_->getTransforms());
+        data->setGaussSelector(model->getGaussSelector().get());
+        profile->setProperty(data.get());
+        profile->remove(kMapData);
+    } else {
+        // Transforms of models that were adapted before would be lost on the plain ones.
+        const Ref<PropertyMapData> data(new PropertyMapData(kMapData));
+        data->setModeler(model.get());
+        profile->setProperty(data.get());
+        profile->remove(kMllrData);
+    }
+    if (adaptationFinalized_) {
+        model->wasteAccus();
+        target->wasteAccus();
+        accuFrameN_ = 0.0f;
+    }
+    setModeler(model.get());
+    return true;
+}
+
+bool EngineAcoustic::adaptByTransforms(MixGaussMap* model) {
+    if (mllrTreeDepth_ >= 0) {
+        *Log::getInfo() << "EngineAcoustic: Recomputing MLLR tree of depth=" << mllrTreeDepth_
+                        << " for current profile...\n";
+        speakerTree_ = makeTreeOfDepth(model, mllrTreeDepth_);
+    }
+    if (!speakerTree_) {
+        *Log::getInfo() << "EngineAcoustic: Missing MLLR cluster tree, using global MLLR "
+                           "transform...\n";
+        speakerTree_ = makeGlobalTree(model);
+    }
+    *Log::getInfo() << "Performing MLLR adaptation minCount=" << saturate<int>(minCount_)
+                    << " accuFrameN=" << saturate<int>(accuFrameN_)
+                    << "( accumulator says: " << frameNOf(*model->getAccus())
+                    << " frames )  ...\n";
+    speakerTree_->setAcousticModel(model);
+    progress_->setPercentDone(10);
+    progress_->setRange(10, 60);
+    if (speakerTree_->estimate(static_cast<double>(minCount_), true, progress_.get()) == 0) {
+        return false;
+    }
+    speakerTree_->apply();
+    progress_->setRange(60, 100);
+    recomputeGaussSelector(model, progress_.get());
+    return true;
+}
+
+void EngineAcoustic::adaptByMap(MixGaussMap* model) {
+    *Log::getInfo() << "Performing MAP adaptation.\n"
+                    << saturate<int>(minCount_) << " accuFrameN=" << saturate<int>(accuFrameN_)
+                    << "( accumulator says: " << frameNOf(*model->getAccus())
+                    << " frames )  ...\n";
+    progress_->setRange(0, 50);
+    const auto weight = static_cast<double>(mapWeight_);
+    model->mapEst(static_cast<double>(0.1f), static_cast<double>(0.00001f), weight,
+                  static_cast<double>(mapWeight_ * 5.0f), weight, progress_.get());
+    progress_->setPercentDone(50);
+    progress_->setRange(50, 100);
+    recomputeGaussSelector(model, progress_.get());
+}
+
+bool EngineAcoustic::finalizeAdaptation(DbUserProfile* profile) {
+    if (!profile) QEL_THROW(IllegalArgumentException, "Adaptation needs a profile.");
+    profile->remove(kStatistics);
+    const Ref<MixGaussMap> target = getTarget();
+    if (target) target->wasteAccus();
+    if (profile->isDefined(kMapData) || profile->isDefined(kMllrData)) {
+        profile->setProperty(kFinalized, true);
+        adaptationFinalized_ = true;
+    }
+    adaptationEnabled_ = false;
+    accuFrameN_ = 0.0f;
+    progress_->reset();
+    return false;
+}
+
+// --- Stored form
+
+// version, engine without adaptation, tree with its count, weight of the models, confidence, most
+// frames, threshold, count, whether old statistics take the model's settings
+void EngineAcoustic::write(ObjectOutputStream* out) const {
+    out->write(kVersion);
+    if (speakerIndependentModel_) {
+        // What the present speaker's voice sounds like is nobody else's affair.
+        const ModelerInForce plain(getHmmSet().get(), speakerIndependentModel_.get());
+        EngineAcousticNoAdapt::write(out);
+    } else {
+        EngineAcousticNoAdapt::write(out);
+    }
+    out->write(gaussAdaptTree_ ? 1 : 0);
+    if (gaussAdaptTree_) {
+        out->write(minCount_);
+        out->writeReference(gaussAdaptTree_);
+    }
+    out->write(mapWeight_);
+    out->write(adaptConfidence_);
+    out->write(maxAdaptationFrameN_);
+    out->write(mapThreshold_);
+    out->write(minCount_);
+    out->write(adoptAccuSettings_);
+}
+
+EngineAcoustic::EngineAcoustic(ObjectInputStream* in)
+    : EngineAcousticNoAdapt(in),
+      speakerIndependentModel_(dynamicCast<MixGaussMap>(getModelerFeature())) {
+    readTree(in);
+    readSetting(in, mapWeight_);
+}
+
+void EngineAcoustic::readTree(ObjectInputStream* in) {
+    if (in->readInt() <= 0) return;
+    readSetting(in, minCount_);
+    Ref<GaussAdaptTreeBase> tree;
+    readNonNull(in, tree);
+    tree->setAcousticModel(checkedCast<MixGaussMap>(getModelerFeature().get()));
+    setGaussAdaptTree(tree.get());
+}
+
+Ref<RefObject> EngineAcoustic::readAndConstruct(ObjectInputStream* in) {
+    const int version = in->readInt();
+    if (version == kLongAgo) return readVersion8(in);
+    if (version < kOldestVersion || version > kVersion) {
+        throwUnexpectedSerializedVersion(classInfo()->name, version);
+    }
+    const Ref<EngineAcoustic> engine(new EngineAcoustic(in));
+    if (version >= 11) readSetting(in, engine->adaptConfidence_);
+    if (version >= 12) {
+        engine->maxAdaptationFrameN_ = std::max(in->readLong(), 0LL);
+        readSetting(in, engine->mapThreshold_);
+    }
+    if (version >= 13) readSetting(in, engine->minCount_);
+    if (version >= 14) engine->adoptAccuSettings_ = in->readBoolean();
+    return engine;
+}
+
+/// The engine held the parts of its HMM set itself.
+Ref<EngineAcoustic> EngineAcoustic::readVersion8(ObjectInputStream* in) {
+    Ref<Feature> feature;
+    readNonNull(in, feature);
+    in->readInt();
+    const Ref<AttribMap> attributes(new AttribMap);
+    attributes->load(in);
+    const Ref<InstMap> units(new InstMap(attributes.get()));
+    units->loadShallow(in);
+    const Ref<TopoMap> topos(new TopoMap(units.get(), nullptr));
+    topos->loadShallow(in);
+    Ref<Inducer> topoInducer;
+    readNonNull<Inducer, AbstractInstMap*, Modeler*>(in, topoInducer, units.get(), topos.get());
+    Ref<MixGaussMap> model;
+    readNonNull(in, model);
+    if (in->readBoolean()) {
+        Ref<GaussSelector> selector;
+        read(in, selector);
+        model->attachGaussSelector(selector.get());
+    }
+    Ref<Inducer> modelInducer;
+    readNonNull<Inducer, AbstractInstMap*, Modeler*>(in, modelInducer, units.get(), model.get());
+    const Ref<HmmMap> hmms(new HmmMap(topoInducer.get(), modelInducer.get()));
+    hmms->setModeler(model.get());
+    const Ref<EngineAcoustic> engine(new EngineAcoustic(hmms.get()));
+    engine->setFeature(feature.get());
+    engine->readTree(in);
+    if (in->readBoolean()) read(in, engine->xTreeBeamRange_);
+    if (in->readBoolean()) read(in, engine->topAllRange_);
+    engine->topAll_ = in->readBoolean();
+    engine->updateParams();
+    read(in, engine->fastMatch_);
+    readSetting(in, engine->mapWeight_);
+    return engine;
+}
+
+}  // namespace QEL

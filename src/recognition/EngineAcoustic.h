@@ -1,0 +1,88 @@
+#pragma once
+
+#include "base/ProgressIndicator.h"
+#include "modeler/GaussAdaptTree.h"
+#include "recognition/AdaptationProperties.h"
+#include "recognition/EngineAcousticNoAdapt.h"
+
+namespace QEL {
+
+class Hypo;
+class LabelItemIterator;
+
+/// An acoustic side that learns a speaker's voice, when its models are mixtures of Gaussians. It
+/// gathers statistics of what was recognized and moves the models toward them: by a few transforms
+/// at first, each Gaussian by itself when there is much speech. What it learns is kept in the
+/// speaker's profile.
+class EngineAcoustic : public EngineAcousticNoAdapt {
+    QEL_OBJECT("com/velmorantigrix/tessaron/recognition/EngineAcoustic", EngineAcousticNoAdapt)
+
+public:
+    explicit EngineAcoustic(HmmSet* hmmSet);
+    /// Without the version in front.
+    explicit EngineAcoustic(ObjectInputStream* in);
+    static Ref<RefObject> readAndConstruct(ObjectInputStream* in);
+    static void registerClassForDeserialization() { registerReader<EngineAcoustic>(); }
+    void write(ObjectOutputStream* out) const override;
+
+    void updateProfile(DbUserProfile* profile, ResultContainer* result) override;
+    void setProfile(DbUserProfile* profile) override;
+    void resetFeatureProperties(DbUserProfile* profile) override {
+        EngineAcousticNoAdapt::setProfile(profile);
+    }
+    bool enableAdaptation(bool on) override;
+    float accumulateAdaptationData(ResultContainer* result, int startFrame, int endFrame) override;
+    float getAccumulatedAdaptationN() override { return accuFrameN_; }
+    bool performAdaptation(DbUserProfile* profile) override;
+    bool finalizeAdaptation(DbUserProfile* profile) override;
+    void setMaxAdaptationTime(long long ms) override;
+    void setMapThreshold(long long ms) override {
+        mapThreshold_ = static_cast<float>(ms) * 0.001f;
+    }
+    int getAdaptPercentDone() override { return progress_->getPercentDone(); }
+    void setAdaptConfidence(float value) override { adaptConfidence_ = value; }
+    float getAdaptConfidence() override { return adaptConfidence_; }
+    void reportMemory(MemoryReport*) const {}
+
+    /// The tree that the recognizer is stored with; null is allowed.
+    void setGaussAdaptTree(GaussAdaptTreeBase* tree) { gaussAdaptTree_ = speakerTree_ = tree; }
+    /// How many frames a transform needs.
+    void setMinCount(float frameN) { minCount_ = frameN; }
+
+private:
+    static Ref<EngineAcoustic> readVersion8(ObjectInputStream* in);
+    void readTree(ObjectInputStream* in);
+
+    // Applying a profile.
+    bool useMapModel(DbUserProfile* profile);
+    bool useTransforms(DbUserProfile* profile);
+    void loadStatistics(DbUserProfile* profile);
+
+    /// The model whose statistics grow.
+    Ref<MixGaussMap> getTarget() const;
+    void setModeler(MixGaussMap* model);
+    void accumulate(LabelItemIterator& label, const ResultContainer& result, MixGaussMap& target,
+                     int from, int to) const;
+    void accumulateConfidentWords(LabelItemIterator& label, const Hypo& hypo,
+                                  const ResultContainer& result, MixGaussMap& target, int from,
+                                  int to) const;
+    bool adaptByTransforms(MixGaussMap* model);
+    void adaptByMap(MixGaussMap* model);
+
+    bool adaptationEnabled_ = false;
+    bool adaptationFinalized_ = false;
+    float minCount_ = 5000.0f;
+    float accuFrameN_ = 0.0f;
+    long long maxAdaptationFrameN_ = 7200000;
+    float adaptConfidence_ = 0.0f;
+    float mapThreshold_ = 1200.0f;  // In seconds.
+    float mapWeight_ = 4.0f;
+    int mllrTreeDepth_ = -1;
+    Ref<GaussAdaptTreeBase> gaussAdaptTree_;  // The component's own.
+    Ref<GaussAdaptTreeBase> speakerTree_;     // The one that the present speaker's transforms need.
+    bool adoptAccuSettings_ = false;
+    Ref<ProgressIndicator> progress_{new ProgressIndicator};
+    Ref<MixGaussMap> speakerIndependentModel_;  // Null when the models can't be adapted.
+};
+
+}  // namespace QEL
