@@ -217,6 +217,36 @@ String FloatNetwork<Family>::toString() const {
     return layers_.hidden.rows() > 0 ? output + "\n" + layers_.hidden.toString() : output;
 }
 
+// The headers call these.
+template double Network<Classifier>::error_(const Vector<float>&, const Vector<short>&,
+                                            const Matrix<float>&) const;
+template double Network<Classifier>::errorGrad_(Vector<float>&, const Vector<float>&,
+                                                const Vector<short>&, const Matrix<float>&,
+                                                bool) const;
+template void FloatNetwork<Classifier>::errorDelta_(const Vector<short>&,
+                                                    const Matrix<float>&) const;
+template double Network<Classifier>::error_(const Vector<float>&, const Matrix<float>&,
+                                            const Matrix<float>&) const;
+template double Network<Classifier>::errorGrad_(Vector<float>&, const Vector<float>&,
+                                                const Matrix<float>&, const Matrix<float>&,
+                                                bool) const;
+template void FloatNetwork<Classifier>::errorDelta_(const Matrix<float>&,
+                                                    const Matrix<float>&) const;
+template double Network<Regressor>::error_(const Vector<float>&, const Vector<short>&,
+                                           const Matrix<float>&) const;
+template double Network<Regressor>::errorGrad_(Vector<float>&, const Vector<float>&,
+                                               const Vector<short>&, const Matrix<float>&,
+                                               bool) const;
+template void FloatNetwork<Regressor>::errorDelta_(const Vector<short>&,
+                                                   const Matrix<float>&) const;
+template double Network<Regressor>::error_(const Vector<float>&, const Matrix<float>&,
+                                           const Matrix<float>&) const;
+template double Network<Regressor>::errorGrad_(Vector<float>&, const Vector<float>&,
+                                               const Matrix<float>&, const Matrix<float>&,
+                                               bool) const;
+template void FloatNetwork<Regressor>::errorDelta_(const Matrix<float>&,
+                                                   const Matrix<float>&) const;
+
 template class Network<Classifier>;
 template class Network<Regressor>;
 template class FloatNetwork<Classifier>;

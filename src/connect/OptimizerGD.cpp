@@ -33,6 +33,14 @@ void OptimizerGD::adaptBatch_(Vector<float>& w, Learner* base, const Targets& ta
     trainBatch(w, adapted, inputs);
 }
 
+// The header calls these.
+template void OptimizerGD::trainBatch_(Vector<float>&, const Vector<short>&, const Matrix<float>&);
+template void OptimizerGD::adaptBatch_(Vector<float>&, Learner*, const Vector<short>&,
+                                       const Matrix<float>&);
+template void OptimizerGD::trainBatch_(Vector<float>&, const Matrix<float>&, const Matrix<float>&);
+template void OptimizerGD::adaptBatch_(Vector<float>&, Learner*, const Matrix<float>&,
+                                       const Matrix<float>&);
+
 String OptimizerGD::toString() const {
     return "<OptimizerGD " + settingsToString() + " eta=\"" +
            String::valueOf(static_cast<float>(eta)) + "\" alpha=\"" +

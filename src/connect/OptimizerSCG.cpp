@@ -109,6 +109,14 @@ void OptimizerSCG::adaptBatch_(Vector<float>& w, Learner* base, const Targets& t
     if (!judge(step, errorBefore, errorAfter)) w = before;
 }
 
+// The header calls these.
+template void OptimizerSCG::trainBatch_(Vector<float>&, const Vector<short>&, const Matrix<float>&);
+template void OptimizerSCG::adaptBatch_(Vector<float>&, Learner*, const Vector<short>&,
+                                        const Matrix<float>&);
+template void OptimizerSCG::trainBatch_(Vector<float>&, const Matrix<float>&, const Matrix<float>&);
+template void OptimizerSCG::adaptBatch_(Vector<float>&, Learner*, const Matrix<float>&,
+                                        const Matrix<float>&);
+
 String OptimizerSCG::toString() const { return "<OptimizerSCG " + settingsToString() + "/>"; }
 
 }  // namespace QEL
