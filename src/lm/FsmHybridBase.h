@@ -51,8 +51,7 @@ public:
     virtual Ref<GrammarSet> getOuterGrammarSet() const { return impl->getOuterGrammarSet(); }
     /// Makes a token of the outer grammars stand for dictated text, which begins as after the words
     /// of the context and ends as before the word.
-    virtual void setGrammarToLmTransition(String token, const Array<String>& context,
-                                          String word) {
+    virtual void setGrammarToLmTransition(String token, const Array<String>& context, String word) {
         impl->setGrammarToLmTransition(token, context, word);
     }
     virtual bool isGrammarToLmTransition(String token) const {

@@ -237,9 +237,9 @@ int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, 
 
 void GaussDiagArray8Linear::squaredDeviations(const float* x, int g, float* out) const {
     const unsigned char* c = codesOf(g);
-    for (int d = 0; d < dimN; ++d, c += 2) {
-        const float diff = x[d] - meanRange.min - meanRange.step() * static_cast<float>(c[0]);
-        const float deviation = diff * (isigmaRange.step() * static_cast<float>(c[1]));
+    for (int d = 0; d < dimN_; ++d, c += 2) {
+        const float diff = x[d] - meanRange_.min - meanRange_.step() * static_cast<float>(c[0]);
+        const float deviation = diff * (isigmaRange_.step() * static_cast<float>(c[1]));
         out[d] = deviation * deviation;
     }
 }

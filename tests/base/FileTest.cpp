@@ -1,5 +1,9 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
+#include <cstdio>
 #include <string>
 
 #include "base/Exception.h"
@@ -69,6 +73,34 @@ TEST(File, refusesWhatItCannotOpen) {
             EXPECT_STREQ(e.message(), c.message);
         }
     }
+}
+
+TEST(File, isClosedInProgramsThatTheHostStarts) {
+    const TempDir dir;
+    for (const char* name : {"/plain", "/packed.gz"}) {
+        const String path((dir.path() + name).c_str());
+        const File file(path, "wb");
+        // The program lists the files that it was given.
+        FILE* list = ::popen("ls -l /proc/self/fd", "r");
+        std::string text;
+        for (int c = std::fgetc(list); c != EOF; c = std::fgetc(list)) text += char(c);
+        ::pclose(list);
+        EXPECT_EQ(text.find(name), std::string::npos) << text;
+    }
+}
+
+TEST(FileInputStream, readsNoMoreOfAPipeThanWasAskedFor) {
+    const TempDir dir;
+    const String path((dir / "live").c_str());
+    ASSERT_EQ(::mkfifo(path.utf8(), 0600), 0);
+    // Kept open for writing, so that whoever asks for too much waits.
+    const int writer = ::open(path.utf8(), O_RDWR);
+    ASSERT_EQ(::write(writer, "speech", 6), 6);
+    const Ref<FileInputStream> in = FileInputStream::construct(path);
+    char bytes[4];
+    EXPECT_EQ(in->read(bytes, 4), 4);
+    EXPECT_EQ(std::string(bytes, 4), "spee");
+    ::close(writer);
 }
 
 TEST(FileInputStream, countsWhatIsLeftOfAPlainFile) {

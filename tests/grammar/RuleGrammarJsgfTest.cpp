@@ -32,6 +32,23 @@ protected:
 
 }  // namespace
 
+TEST_F(RuleGrammarJsgfTest, resolvesWhatIsThereWhileAnotherGrammarIsMissing) {
+    load("grammar numbers; public <digit> = one | two;");
+    load("grammar days; public <weekday> = monday;");
+    const Ref<RuleGrammarJsgf> common = load(
+        "grammar common; import <numbers.*>; import <days.*>; public <day> = <weekday>;"
+        "public <count> = <digit>;");
+    EXPECT_EQ(committing("common"), "nothing");
+    set->removeGrammar("numbers");
+    const Ref<RuleName> weekday(new RuleName("weekday"));
+    const Ref<RuleName> digit(new RuleName("digit"));
+    const Ref<IRuleName> found = common->resolve(weekday.get(), set.get());
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->getRuleName(), "days.weekday");
+    EXPECT_FALSE(common->resolve(digit.get(), set.get()));
+    EXPECT_THAT(common->resolveImports(set.get()), ElementsAre("numbers"));
+}
+
 TEST_F(RuleGrammarJsgfTest, writesWhatItReads) {
     const Ref<RuleGrammarJsgf> grammar = load(
         "/** All of it. */ grammar com.acme.travel;"

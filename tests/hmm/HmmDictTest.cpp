@@ -353,6 +353,39 @@ TEST(HmmMap, givesTheHmmsOfTheInducers) {
     }
 }
 
+TEST(HmmMap, showsTheInducersNoMoreThanTheirWidth) {
+    std::mt19937 random(3);
+    const HmmWorld world(random);
+    // Both say that they look one unit far, but ask for the second.
+    const auto twoAway = [](const FlatContext& c) { return c.getAt(2) == 5 ? 1 : 0; };
+    const Ref<Inducer> topos(
+        new build::FunctionInducer(world.units.get(), world.topos.get(), 1, twoAway));
+    const Ref<Inducer> models(
+        new build::FunctionInducer(world.units.get(), world.modeler.get(), 1, twoAway));
+    HmmMap map(topos.get(), models.get());
+    const Ref<Context> context(new ContextArray(Units{1, 2, 5}, 0, InstIndexNULL));
+    const int aligned = map.put(context.get());
+    EXPECT_EQ(aligned, map.put(FlatContext(context.get(), map.getFlatWidth())));
+    EXPECT_EQ(map[aligned]->getTopo()->name, "t0");
+}
+
+TEST(HmmDict, savesWordsWithoutAnyHmm) {
+    std::mt19937 random(3);
+    const HmmWorld world(random);
+    const Ref<Vocab> vocab(new VocabBase(true));
+    const Ref<DictBase> dict(new DictBase(vocab.get(), world.units.get()));
+    dict->append(vocab->put("silent"), Units{}, WORSTSCORE);
+    const Ref<HmmDict> hmms(new HmmDict(world.map.get(), dict.get(), 10));
+    hmms->putAll();
+    const std::string bytes = written([&](ObjectOutputStream* out) { hmms->saveShallow(out); });
+    const Ref<Vocab> vocab2(new VocabBase(true));
+    const Ref<DictBase> dict2(new DictBase(vocab2.get(), world.units.get()));
+    const Ref<HmmMap> map2(new HmmMap(world.topoTree.get(), world.modelTree.get()));
+    const Ref<HmmDict> read(new HmmDict(map2.get(), dict2.get(), 10));
+    read->loadShallow(streamOver(bytes).get());
+    EXPECT_EQ(dict2->getSize(), 1);
+}
+
 Ref<RefObject> readModeler(ObjectInputStream*) {
     return new build::FunctionModeler(HmmWorld::kModelN, nullptr);
 }

@@ -40,7 +40,8 @@ struct World {
                 static_cast<short>(pick(5) - 2), pick(size), 1.0, tree.get());
             auto* question = dynamicCast<InducerTreePartition>(item);
             for (unsigned short v = 0; v < (place ? 4 : 2); ++v) {
-                if (pick(3) > 0) question->children_.put(v, pick(size));
+                // A value may also lead to the default child by name.
+                if (pick(3) > 0) question->children_.put(v, pick(5) == 0 ? INDEXNULL : pick(size));
             }
             if (pick(2) == 0) question->noneNext_ = pick(size);
         }
