@@ -8,12 +8,10 @@
 
 using namespace QEL;
 
-OrvDsrsRecognizer::OrvDsrsRecognizer(bool multiThread, const char* characterTables,
-                                     const char* messageLog)
-    : ORV::Thread(nullptr),
-      multiThread_(multiThread),
-      log_(messageLog),
-      events_(this, apiMutex_, trace_) {
+namespace {
+
+/// Throws when the process already uses another directory of character tables.
+void startEngine(const char* characterTables) {
     static std::mutex startUp;
     const std::lock_guard lock(startUp);
     static const bool isEngineStarted = (RedovaVe::init(), true);
@@ -21,6 +19,17 @@ OrvDsrsRecognizer::OrvDsrsRecognizer(bool multiThread, const char* characterTabl
     Log::setInfo(nullptr);
     Log::setErr(nullptr);
     if (characterTables && *characterTables) CharSetProvider::setDirectory(characterTables);
+}
+
+}  // namespace
+
+OrvDsrsRecognizer::OrvDsrsRecognizer(bool multiThread, const char* characterTables,
+                                     const char* messageLog)
+    : ORV::Thread(nullptr),
+      multiThread_(multiThread),
+      // Opening the log empties its file, so what can be refused comes first.
+      log_((startEngine(characterTables), messageLog)),
+      events_(this, apiMutex_, trace_) {
     parser_ = ParserFactory::construct();
     report("INFO: tnwrapper version ", ORV::kVersion, " ", ORV::kInternalVersion);
 }

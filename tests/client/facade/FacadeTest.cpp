@@ -20,6 +20,7 @@
 
 #include "base/CharSetProvider.h"
 #include "base/MemoryInputStream.h"
+#include "base/TempDir.h"
 #include "client/OrvDsrsRecognizer.h"
 #include "client/facade/DRKQ1InputStream.h"
 #include "client/facade/GrammarText.h"
@@ -39,6 +40,19 @@ using testing::StartsWith;
 using testing::UnorderedElementsAre;
 
 constexpr char kRecognizer[] = "recognizer/en.tn.gz";
+
+TEST(FacadeTest, LeavesTheLogAloneWhenTheCharacterTablesAreRefused) {
+    const QEL::TempDir dir;
+    const std::string log = dir / "log";
+    std::ofstream(log) << "what another host wrote";
+    EXPECT_EQ(orvInitialize(0,
+                            "/t\xC3\xA4"
+                            "bles",
+                            log.c_str()),
+              nullptr);
+    std::ifstream file(log);
+    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), "what another host wrote");
+}
 
 TEST(FacadeTest, NullHandleAnswersWithoutDoingAnything) {
     EXPECT_EQ(orvTerminate(nullptr), 0);
