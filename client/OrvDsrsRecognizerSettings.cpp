@@ -2,6 +2,7 @@
 #include <charconv>
 
 #include "client/OrvDsrsRecognizer.h"
+#include "client/facade/PropertyText.h"
 #include "client/facade/Version.h"
 #include "client/recorder/NoiseLevelAnalyzer.h"
 
@@ -185,81 +186,11 @@ const char* OrvDsrsRecognizer::getSegmenterProperties() {
 }
 
 Array<String> OrvDsrsRecognizer::splitJoinedKeyAndValues(const String& text) {
-    enum { Start, Name, AfterEquals, Plain, QuoteOpened, Quoted, QuoteClosed } state = Start;
-    std::string name, value;
-    bool hasValue = false;
-    Array<String> items;
-    const auto emit = [&] {
-        items.pushBack(String(name.c_str()));
-        items.pushBack(hasValue ? String(value.c_str()) : String());
-        name.clear();
-        value.clear();
-        hasValue = false;
-        state = Start;
-    };
-    for (const char* p = text.utf8(); *p; ++p) {
-        const char c = *p;
-        const bool isBlank = c == ' ' || c == '\t' || c == '\r' || c == '\n';
-        switch (state) {
-            case Start:
-            case Name:
-                if (isBlank) {
-                    if (state == Name) emit();
-                } else if (c == '=') {
-                    hasValue = true;
-                    state = AfterEquals;
-                } else {
-                    name += c;
-                    state = Name;
-                }
-                break;
-            case AfterEquals:
-            case Plain:
-                if (isBlank) {
-                    emit();
-                } else if (c == '"' && state == AfterEquals) {
-                    state = QuoteOpened;
-                } else {
-                    value += c;
-                    state = Plain;
-                }
-                break;
-            case QuoteOpened:
-            case Quoted:
-                if (c == '"') {
-                    state = QuoteClosed;
-                } else {
-                    value += c;
-                    state = Quoted;
-                }
-                break;
-            case QuoteClosed:
-                if (isBlank) {
-                    emit();
-                } else {
-                    value += c;
-                    state = c == '"' ? Quoted : Plain;
-                }
-        }
-    }
-    if (state != Start) emit();
-    return items;
+    return ORV::splitProperties(text);
 }
 
 Array<String> OrvDsrsRecognizer::split(const String& text, unsigned short separator) {
-    const auto byte = static_cast<unsigned char>(separator);
-    Array<String> pieces;
-    std::string piece;
-    for (const char* p = text.utf8(); *p; ++p) {
-        if (static_cast<unsigned char>(*p) == byte) {
-            pieces.pushBack(String(piece.c_str()));
-            piece.clear();
-        } else {
-            piece += *p;
-        }
-    }
-    pieces.pushBack(String(piece.c_str()));
-    return pieces;
+    return ORV::splitText(text, separator);
 }
 
 void OrvDsrsRecognizer::replace(String& text, unsigned short character, const char* replacement) {
@@ -268,15 +199,7 @@ void OrvDsrsRecognizer::replace(String& text, unsigned short character, const ch
 }
 
 void OrvDsrsRecognizer::replace(String& text, const char* pattern, const char* replacement) {
-    const std::string_view all = text.utf8();
-    const std::string_view searched = pattern;
-    if (searched.empty() || all.find(searched) == all.npos) return;
-    std::string result;
-    std::size_t from = 0;
-    for (std::size_t at; (at = all.find(searched, from)) != all.npos; from = at + searched.size()) {
-        result.append(all, from, at - from) += replacement;
-    }
-    text = String(result.append(all, from).c_str());
+    ORV::replaceText(text, pattern, replacement);
 }
 
 int OrvDsrsRecognizer::setProperties(const char* text) {
