@@ -48,6 +48,11 @@ public:
     HostEvents(const void* owner, ApiMutex& apiMutex, Logger& trace)
         : owner_(owner), apiMutex_(apiMutex), trace_(trace) {}
 
+    /// What the calling thread is doing for the facade.
+    CallMark::Role getRole() const { return CallMark::roleOf(owner_); }
+    /// Whom the marks of the facade's threads name.
+    const void* getOwner() const { return owner_; }
+
     /// Returns whether this is the first callback.
     bool setCallback(OrvResultEvent callback, void* user, OrvResultEvent* previousCallback,
                      void** previousUser);

@@ -131,3 +131,10 @@ std::unique_ptr<char[]> ModifiedUTF8_to_MBCS(const char* text, const QEL::CharSe
 QEL::String toString(const char* text, const QEL::CharSet* charSet) {
     return charSet ? QEL::String(UTF8_to_ModifiedUTF8(text).get()) : QEL::String(text);
 }
+
+std::string ORV::cutUtf8(std::string text, std::size_t maxBytes) {
+    if (text.size() <= maxBytes) return text;
+    while (maxBytes > 0 && isContinuation(&text[maxBytes])) --maxBytes;
+    text.resize(maxBytes);
+    return text;
+}

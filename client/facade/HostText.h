@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 
 #include "base/CharSet.h"
 #include "base/String.h"
@@ -17,3 +18,10 @@ std::unique_ptr<char[]> ModifiedUTF8_to_MBCS(const char* text, const QEL::CharSe
 
 /// Reads the text as UTF-8. Without a set it has the engine's form already.
 QEL::String toString(const char* text, const QEL::CharSet* charSet);
+
+namespace ORV {
+
+/// The longest start of a UTF-8 text that fits and ends at a whole character.
+std::string cutUtf8(std::string text, std::size_t maxBytes);
+
+}  // namespace ORV

@@ -1,10 +1,22 @@
 #include "client/facade/LoadedRecognizer.h"
 
+#include <algorithm>
+
 #include "base/Exception.h"
 
 namespace ORV {
 
 using namespace QEL;
+
+ComponentPath::ComponentPath(const String& path) : name(path) {
+    const int slash = std::max(path.lastIndexOf('/'), path.lastIndexOf('\\'));
+    if (slash >= 0) {
+        directory = slash > 0 ? path.substring(0, slash) : String("/");
+        name = path.substring(slash + 1);
+    }
+    const int dot = name.indexOf('.');
+    if (dot >= 0) name = name.substring(0, dot);
+}
 
 void LoadedRecognizer::findContexts() {
     for (const Ref<IRecognizerContext>& context : recognizer->getContexts()) {

@@ -5,6 +5,14 @@
 
 namespace ORV {
 
+/// Where a recognizer lies: the name of a component ends at the first dot of its file.
+struct ComponentPath {
+    explicit ComponentPath(const QEL::String& path);
+
+    QEL::String directory{"."};
+    QEL::String name;
+};
+
 /// A recognizer with all that was made for it. Copies share its objects. The API mutex guards the
 /// facade's own one.
 struct LoadedRecognizer {
@@ -16,6 +24,8 @@ struct LoadedRecognizer {
     QEL::Ref<QEL::IRecognizerContext> fsm;
     QEL::String fileName{""};
     unsigned long long fsmInitialState = 0;
+    /// In samples a second. Without a recognizer that of the sound, or 0.
+    int rate = 0;
 
     // Which contexts take part in the next recognition.
     bool dictationActive = false;

@@ -9,6 +9,30 @@ namespace ORV {
 
 using namespace QEL;
 
+Utterance::Utterance(Kind kind, int samplesPerSec, int startTime)
+    : rate(static_cast<unsigned>(samplesPerSec)), startTime(startTime), kind_(kind) {
+    if (kind == Kind::Samples) {
+        samples = new SampleStreamBufferEx(rate, startTime, 5 * rate, "", "");
+        return;
+    }
+    const bool isCompressed = kind == Kind::CompressedFrames;
+    frames = new DsrStreamBufferEx(rate, 100, startTime, isCompressed, isCompressed ? 4000 : 24000,
+                                   "", "");
+}
+
+void Utterance::addSamples(const short* data, unsigned int count, bool isKept) {
+    if (isKept) samples->write(data, count);
+    sampleCount_ += count;
+}
+
+void Utterance::addFrames(const char* data, unsigned int byteCount, bool isKept) {
+    if (isKept) frames->write(data, byteCount);
+    frameBytes_ += byteCount;
+    const long long frameN = kind_ == Kind::Frames ? frameBytes_ / kPlainFrameBytes
+                                                   : std::max(frameBytes_ - 40, 0LL) / 8;
+    sampleCount_ = rate / 100 * static_cast<unsigned>(frameN);
+}
+
 void Utterance::consume() const {
     while (stream()->skipFrames(samples ? rate : 1) > 0) {
     }

@@ -9,22 +9,40 @@
 
 namespace ORV {
 
-/// An utterance on its way from the segmenter, or from a host that feeds, to the recognizer.
-struct Utterance {
-    QEL::Ref<SampleStreamBufferEx> samples;  ///< Or:
-    QEL::Ref<DsrStreamBufferEx> frames;
-    unsigned int rate;  ///< In samples a second, also for frames.
-    int startTime;      ///< In milliseconds.
-    std::atomic<unsigned int> sampleCount{0};
-    long long frameBytes = 0;
+/// Of feature frames that aren't compressed.
+inline constexpr int kPlainFrameBytes = 48;
+
+/// An utterance on its way from the segmenter, or from a host that feeds, to the recognizer. One
+/// thread adds audio while another one may read it.
+class Utterance {
+public:
+    enum class Kind { Samples, Frames, CompressedFrames };
+
+    /// The rate is that of the samples, also for frames. Times are in milliseconds.
+    Utterance(Kind kind, int samplesPerSec, int startTime);
+
+    /// What isn't kept only counts.
+    void addSamples(const short* data, unsigned int count, bool isKept);
+    void addFrames(const char* data, unsigned int byteCount, bool isKept);
+    /// Marks its end: the recognizer waits for more until then.
+    void deactivate() { samples ? samples->deactivate() : frames->deactivate(); }
 
     QEL::IAudioStream* stream() const {
         return samples ? static_cast<QEL::IAudioStream*>(samples.get()) : frames.get();
     }
-    /// Marks its end: the recognizer waits for more until then.
-    void deactivate() { samples ? samples->deactivate() : frames->deactivate(); }
     /// Reads to the end, and waits for it.
     void consume() const;
+    unsigned int getSampleCount() const { return sampleCount_; }
+
+    const unsigned int rate;
+    const int startTime;
+    QEL::Ref<SampleStreamBufferEx> samples;  ///< Or:
+    QEL::Ref<DsrStreamBufferEx> frames;
+
+private:
+    const Kind kind_;
+    std::atomic<unsigned int> sampleCount_{0};
+    long long frameBytes_ = 0;
 };
 
 /// An utterance as the recognizer reads it.

@@ -28,6 +28,7 @@
 #include "client/facade/OrvDsrsRecognizerTools.h"
 #include "client/recorder/Decimator.h"
 #include "client/recorder/SilentDevice.h"
+#include "client/runtime/Logger.h"
 #include "client/segmenter/Utterances.h"
 
 namespace {

@@ -1,0 +1,89 @@
+#pragma once
+
+#include <atomic>
+
+// What a facade is doing. Each state changes by the transitions of its table only; an event that
+// the table doesn't name for a state leaves it as it is.
+
+namespace ORV {
+
+/// Where sound comes from, and whether it counts.
+enum class AudioState {
+    Off,
+    Starting,  ///< The recorder is asked to begin.
+    Recording,
+    Heard,   ///< The recorder ends by itself, since its one utterance is complete. Deaf.
+    Ending,  ///< The recorder was asked to end. What it still delivers counts.
+    Feeding,
+};
+
+enum class AudioEvent {
+    RecorderAsked,
+    RecorderStarted,
+    UtteranceHeard,  ///< With auto pause.
+    PauseAsked,
+    RecorderEnded,  ///< Or never began.
+    FeedingStarted,
+    FeedingEnded,
+};
+
+/// What the recognition thread does, or with a single thread the one that decodes.
+enum class RecognitionState {
+    Idle,
+    Due,        ///< An utterance waits for the thread, which is about to take it.
+    Working,    ///< At an utterance, whose end may be still to come.
+    Reporting,  ///< Nothing waits; the host is hearing the last result.
+};
+
+enum class RecognitionEvent {
+    UtteranceCame,
+    UtteranceTaken,
+    LastUtteranceDone,
+    NothingToDo,
+};
+
+template <class State, class Event>
+struct Transition {
+    State from;
+    Event event;
+    State to;
+};
+
+inline constexpr Transition<AudioState, AudioEvent> kAudioTransitions[] = {
+    {AudioState::Off, AudioEvent::RecorderAsked, AudioState::Starting},
+    {AudioState::Starting, AudioEvent::RecorderStarted, AudioState::Recording},
+    {AudioState::Starting, AudioEvent::RecorderEnded, AudioState::Off},
+    {AudioState::Recording, AudioEvent::UtteranceHeard, AudioState::Heard},
+    {AudioState::Recording, AudioEvent::PauseAsked, AudioState::Ending},
+    {AudioState::Recording, AudioEvent::RecorderEnded, AudioState::Off},
+    {AudioState::Heard, AudioEvent::RecorderEnded, AudioState::Off},
+    {AudioState::Ending, AudioEvent::UtteranceHeard, AudioState::Heard},
+    {AudioState::Ending, AudioEvent::RecorderEnded, AudioState::Off},
+    {AudioState::Off, AudioEvent::FeedingStarted, AudioState::Feeding},
+    {AudioState::Feeding, AudioEvent::FeedingEnded, AudioState::Off},
+};
+
+inline constexpr Transition<RecognitionState, RecognitionEvent> kRecognitionTransitions[] = {
+    {RecognitionState::Idle, RecognitionEvent::UtteranceCame, RecognitionState::Due},
+    {RecognitionState::Reporting, RecognitionEvent::UtteranceCame, RecognitionState::Due},
+    {RecognitionState::Idle, RecognitionEvent::UtteranceTaken, RecognitionState::Working},
+    {RecognitionState::Due, RecognitionEvent::UtteranceTaken, RecognitionState::Working},
+    {RecognitionState::Reporting, RecognitionEvent::UtteranceTaken, RecognitionState::Working},
+    {RecognitionState::Working, RecognitionEvent::LastUtteranceDone, RecognitionState::Reporting},
+    {RecognitionState::Due, RecognitionEvent::NothingToDo, RecognitionState::Idle},
+    {RecognitionState::Working, RecognitionEvent::NothingToDo, RecognitionState::Idle},
+    {RecognitionState::Reporting, RecognitionEvent::NothingToDo, RecognitionState::Idle},
+};
+
+/// Returns whether the state has changed.
+template <class State, class Event, std::size_t n>
+bool advance(std::atomic<State>& state, Event event, const Transition<State, Event> (&table)[n]) {
+    for (const auto& t : table) {
+        if (t.from != state || t.event != event) continue;
+        state = t.to;
+        return true;
+    }
+    return false;
+}
+
+}  // namespace ORV

@@ -1,0 +1,313 @@
+#include "client/facade/AudioInput.h"
+
+#include <algorithm>
+
+namespace ORV {
+
+namespace {
+
+constexpr int kMaxPiece = 32768;
+
+}  // namespace
+
+void AudioInput::waitForRecorderEnd() {
+    const bool isEnding = audio() == AudioState::Heard || audio() == AudioState::Ending;
+    if (!isEnding || state_.events.getRole() == CallMark::Recorder) return;
+    const ApiMutex::GivenBack givenBack(state_.apiMutex);
+    state_.queue.waitForRecorderEnd();
+}
+
+const char* AudioInput::whyBusy() const {
+    if (audio() == AudioState::Feeding) return "already started feeding data";
+    if (audio() != AudioState::Off) return "already resumed recorder";
+    return nullptr;
+}
+
+void AudioInput::beginAt(int samplesPerSec) {
+    if (state_.engine.rate == 0) state_.engine.rate = devices_.getSamplesPerSec();
+    samplesPerSec_ = samplesPerSec;
+}
+
+// Recording.
+
+int AudioInput::resume() {
+    std::shared_ptr<IRecorder> device;
+    {
+        const std::lock_guard api(state_.apiMutex);
+        const auto refuse = [&](const std::string& reason) {
+            state_.log.report("ERROR: can't resume recorder", reason);
+            return 0;
+        };
+        if (state_.queue.lacksRecognizer()) {
+            return refuse(" [can't find recognizer or speaker recognizer]");
+        }
+        if (!state_.multiThread) return refuse(" in single thread mode");
+        waitForRecorderEnd();
+        if (audio() == AudioState::Ending) return refuse("");
+        if (const char* reason = whyBusy()) return refuse(std::string(" [") + reason + "]");
+        if (state_.queue.isRecognizing() || isClosed_) return refuse(" [now recognizing]");
+        if (!thread_.start()) return refuse("");
+        device = devices_.allocateRecorder();
+        devices_.allocateSegmenter();
+        useSegmenter_ = true;
+        fed_.begin(ORV_DATA_PCM_LSB, 1);
+        beginAt(device->getSamplesPerSec());
+        recorderErrorCode_ = 0;
+        state_.queue.advance(AudioEvent::RecorderAsked);
+    }
+    const bool isRunning = device->resume(0) != 0;
+    if (!isRunning) {
+        state_.queue.advance(AudioEvent::RecorderEnded);
+        state_.log.report("ERROR: can't resume recorder");
+    }
+    state_.events.deliver();
+    devices_.releaseUnusedRecorders();
+    return isRunning;
+}
+
+int AudioInput::pause(bool cancel, bool blocking) {
+    std::shared_ptr<IRecorder> device;
+    {
+        const std::lock_guard api(state_.apiMutex);
+        const auto refuse = [&](const char* reason) {
+            state_.log.report("ERROR: can't pause recorder", reason);
+            return 0;
+        };
+        if (state_.queue.lacksRecognizer() && !state_.queue.isRecorderAtWork()) {
+            return refuse(" [can't find recognizer or speaker recognizer]");
+        }
+        if (!state_.multiThread) return refuse(" in single thread mode");
+        if (audio() == AudioState::Feeding) return refuse(" [already started feeding data]");
+        if (audio() == AudioState::Starting && state_.events.getRole() != CallMark::Recorder) {
+            const ApiMutex::GivenBack givenBack(state_.apiMutex);
+            state_.queue.waitForRecorderStart();
+        }
+        if (!state_.queue.isRecorderAtWork()) {
+            refuse(" [already paused recorder]");
+            if (!state_.queue.isRecognizing()) return 0;
+        }
+        state_.queue.advance(AudioEvent::PauseAsked);
+        device = devices_.getRecorder();
+    }
+    if (device) device->suspend();
+    if (cancel) state_.queue.cancel();
+    state_.events.deliver();
+    if (!blocking) return 1;
+    if (state_.refuse("pause with blocking=true")) return 0;
+    // The recording has ended, though a callback may have begun the next one.
+    state_.queue.waitUntilIdle();
+    return 1;
+}
+
+void AudioInput::resumed() {
+    listen([&] {
+        if (const auto s = devices_.getSegmenter()) s->resume();
+    });
+    state_.queue.advance(AudioEvent::RecorderStarted);
+    listen([&] {
+        state_.events.note({ORV_RECORDER_RESUMED});
+        state_.events.deliver();
+    });
+}
+
+void AudioInput::suspended() {
+    listen([&] {
+        if (const auto s = devices_.getSegmenter()) s->suspend();
+    });
+    state_.queue.advance(AudioEvent::RecorderEnded);
+    listen([&] {
+        state_.events.note(
+            {ORV_RECORDER_SUSPENDED, std::to_string(recorderErrorCode_.exchange(0))});
+        state_.events.deliver();
+    });
+}
+
+void AudioInput::audioRecorded(const void* data, int byteCount) {
+    listen([&] {
+        if (!data) {
+            if (byteCount >= 0 || byteCount == -5) return;
+            lastErrorCode_ = byteCount;
+            recorderErrorCode_ = byteCount;
+            if (const auto s = devices_.getSegmenter()) s->suspend();
+        } else if (state_.queue.isListening()) {
+            addToSegmenter(static_cast<const char*>(data), byteCount);
+        }
+        state_.events.deliver();
+        if (audio() != AudioState::Heard) return;
+        if (const auto device = devices_.getRecorder()) device->suspend();
+    });
+}
+
+void AudioInput::addToSegmenter(const char* data, int byteCount) {
+    const auto s = devices_.getSegmenter();
+    if (!s) return;
+    for (int i = 0; i < byteCount; i += kMaxPiece) {
+        s->addData(data + i, std::min(kMaxPiece, byteCount - i));
+    }
+}
+
+// Utterances.
+
+void AudioInput::audioStarted(int timeMs) {
+    if (!state_.queue.isListening()) return;
+    std::shared_ptr<Utterance> u;
+    try {
+        u = std::make_shared<Utterance>(fed_.getKind(), samplesPerSec_, timeMs + offsetTime_);
+    } catch (...) {
+        state_.log.report("ERROR: can't allocate sample stream buffer [",
+                          MessageLog::currentMessage(), "]");
+        state_.queue.takeFilling();
+        return;
+    }
+    // First, since the recognition thread may report the utterance as soon as it sees it.
+    state_.events.note({ORV_UTTERANCE_STARTED, std::to_string(u->startTime)});
+    state_.queue.begin(u);
+}
+
+void AudioInput::audioProvided(const void* samples, int sampleBytes, const void* frames,
+                               int frameBytes) {
+    if (!state_.queue.isListening()) return;
+    const std::shared_ptr<Utterance> u = state_.queue.getFilling();
+    if (!u) return;
+    const bool isKept = state_.queue.canRecognize();
+    try {
+        if (u->samples && samples) {
+            u->addSamples(static_cast<const short*>(samples),
+                          static_cast<unsigned>(sampleBytes) / 2, isKept);
+        } else if (u->frames && frames) {
+            u->addFrames(static_cast<const char*>(frames), static_cast<unsigned>(frameBytes),
+                         isKept);
+        }
+    } catch (...) {
+        state_.log.report("ERROR: can't write sample stream buffer [", MessageLog::currentMessage(),
+                          "]");
+        u->deactivate();
+        state_.queue.takeFilling();
+    }
+}
+
+void AudioInput::audioEnded(int timeMs) {
+    if (!state_.queue.isListening()) return;
+    const std::shared_ptr<Utterance> u = state_.queue.takeFilling();
+    if (!u) {
+        state_.log.report("WARNING: detected utterance ending after utterance ending");
+        return;
+    }
+    // First, since the result may come as soon as the utterance is complete.
+    if (autoPause_) state_.queue.advance(AudioEvent::UtteranceHeard);
+    state_.events.note({ORV_UTTERANCE_ENDED, std::to_string(offsetTime_ + timeMs)});
+    u->deactivate();
+}
+
+// Feeding.
+
+int AudioInput::feedDataResume(bool useSegmenter, int dataType, int channels) {
+    {
+        const std::lock_guard api(state_.apiMutex);
+        const auto refuse = [&](const char* reason) {
+            state_.log.report("ERROR: can't start feeding audio data [", reason, "]");
+            return 0;
+        };
+        if (state_.queue.lacksRecognizer()) {
+            return refuse("can't find recognizer or speaker recognizer");
+        }
+        waitForRecorderEnd();  // Which would suspend the segmenter under the new audio.
+        if (const char* reason = whyBusy()) return refuse(reason);
+        if (state_.queue.isRecognizing() || isClosed_) {
+            state_.log.report("ERROR: can't feeding audio data [now recognizing]");
+            return 0;
+        }
+        if (!thread_.start()) return refuse("can't create recognition thread");
+        fed_.begin(dataType, channels);
+        if (useSegmenter && fed_.hasFrames()) {
+            state_.log.report(
+                "WARNING: can't use segmenter [segmenter does not support feature frame format "
+                "audio data]");
+            useSegmenter = false;
+        }
+        useSegmenter_ = useSegmenter;
+        devices_.chooseRate();
+        const auto s = useSegmenter ? devices_.allocateSegmenter() : nullptr;
+        beginAt(devices_.getSamplesPerSec());
+        state_.queue.advance(AudioEvent::FeedingStarted);
+        if (s) {
+            s->resume();
+        } else {
+            audioStarted(0);
+        }
+    }
+    state_.events.deliver();
+    return 1;
+}
+
+int AudioInput::feedData(const char* data, int byteCount) {
+    if (!data || byteCount <= 0) return 0;
+    {
+        const std::lock_guard api(state_.apiMutex);
+        const auto refuse = [&](const char* reason) {
+            state_.log.report("ERROR: can't feed audio data [", reason, "]");
+            return 0;
+        };
+        if (state_.queue.lacksRecognizer()) {
+            return refuse("can't find recognizer or speaker recognizer");
+        }
+        if (state_.queue.isRecorderAtWork()) return refuse("already resumed recorder");
+        if (audio() != AudioState::Feeding) return refuse("already stopped feeding data");
+        FedAudio::Piece piece;
+        if (const char* reason = fed_.convert(data, byteCount, piece)) return refuse(reason);
+        if (piece.frameBytes > 0) {
+            audioProvided(nullptr, 0, piece.frames, piece.frameBytes);
+        } else if (piece.sampleCount > 0 && useSegmenter_) {
+            addToSegmenter(reinterpret_cast<const char*>(piece.samples), 2 * piece.sampleCount);
+        } else if (piece.sampleCount > 0) {
+            audioProvided(piece.samples, 2 * piece.sampleCount, nullptr, 0);
+        }
+    }
+    state_.events.deliver();
+    return 1;
+}
+
+int AudioInput::feedDataPause(bool cancel, bool blocking) {
+    {
+        const std::lock_guard api(state_.apiMutex);
+        if (audio() != AudioState::Feeding) {
+            state_.log.report(
+                "ERROR: can't stop feeding audio data [already stopped feeding data]");
+            return 0;
+        }
+        if (useSegmenter_) {
+            if (const auto s = devices_.getSegmenter()) s->suspend();
+        } else {
+            const std::shared_ptr<Utterance> u = state_.queue.getFilling();
+            const long long count = u ? u->getSampleCount() : 0;
+            audioEnded(static_cast<int>(count / std::max(samplesPerSec_ / 100, 1) * 10));
+        }
+        state_.queue.advance(AudioEvent::FeedingEnded);
+        fed_.end();
+        if (cancel) state_.queue.cancel();
+    }
+    state_.events.deliver();
+    if (!state_.multiThread || !blocking) return 1;
+    if (state_.refuse("stop feeding audio data with blocking=true")) return 0;
+    state_.queue.waitUntilIdle();
+    return 1;
+}
+
+// The end.
+
+void AudioInput::close() {
+    {
+        // Whoever was about to begin has begun when this thread gets the mutex.
+        const std::lock_guard api(state_.apiMutex);
+        isClosed_ = true;
+    }
+    if (state_.queue.isRecorderAtWork()) pause(true, true);
+    if (audio() == AudioState::Feeding) feedDataPause(true, true);
+}
+
+void AudioInput::releaseRecorders() {
+    devices_.dropRecorder();
+    devices_.releaseUnusedRecorders();
+}
+
+}  // namespace ORV

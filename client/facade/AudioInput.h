@@ -1,0 +1,88 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+
+#include "client/facade/Devices.h"
+#include "client/facade/FacadeState.h"
+#include "client/facade/FedAudio.h"
+#include "client/facade/RecognitionThread.h"
+
+namespace ORV {
+
+/// Takes sound from the recorder or the host and cuts it into the utterances of the queue.
+///
+/// Locks are taken in this order: the callback's, the API mutex, those of recorder and segmenter,
+/// the queue's. Nobody waits for another thread or calls the host while holding one, except the API
+/// mutex, which is then given back.
+class AudioInput : private IRecorderListener, private ISegmenterListener {
+public:
+    AudioInput(FacadeState& state, RecognitionThread& thread)
+        : state_(state), thread_(thread), devices_(state, this, this) {}
+
+    /// The operations of the facade. They take the API mutex themselves, since they also wait.
+    int resume();
+    int pause(bool cancel, bool blocking);
+    int feedDataResume(bool useSegmenter, int dataType, int channels);
+    int feedData(const char* data, int byteCount);
+    int feedDataPause(bool cancel, bool blocking);
+
+    /// Ends what runs, and refuses to begin until `reopen`.
+    void close();
+    void reopen() { isClosed_ = false; }
+    /// For the end of the facade: the recorders' threads need all of it.
+    void releaseRecorders();
+
+    Devices& getDevices() { return devices_; }
+    int getLastErrorCode() const { return lastErrorCode_; }
+    void setAutoPause(bool isOn) { autoPause_ = isOn; }
+    bool getAutoPause() const { return autoPause_; }
+    /// Added to all times of utterances.
+    void setOffsetTime(int ms) { offsetTime_ = ms; }
+
+private:
+    AudioState audio() const { return state_.queue.getAudioState(); }
+    /// Nothing on the recorder's own thread, which can't wait for its own end.
+    void waitForRecorderEnd();
+    /// Null, or why no sound can begin just now.
+    const char* whyBusy() const;
+    /// Notes the rate of the sound, which is the recognition's if no recognizer is loaded.
+    void beginAt(int samplesPerSec);
+    void addToSegmenter(const char* data, int byteCount);
+    /// Does something for the recorder's thread, which no exception may leave.
+    template <class F>
+    void listen(F f) {
+        const CallMark mark(state_.events.getOwner(), CallMark::Recorder);
+        try {
+            f();
+        } catch (...) {
+            state_.log.reportFailure();
+        }
+    }
+
+    void resumed() override;
+    void suspended() override;
+    void audioRecorded(const void* data, int byteCount) override;
+    void audioStarted(int timeMs) override;
+    void audioProvided(const void* samples, int sampleBytes, const void* frames,
+                       int frameBytes) override;
+    void audioEnded(int timeMs) override;
+    void audioTooLong() override { state_.events.note({ORV_UTTERANCE_TOO_LONG}); }
+    void audioTooLoud() override { state_.events.note({ORV_UTTERANCE_TOO_LOUD}); }
+
+    FacadeState& state_;
+    RecognitionThread& thread_;
+    Devices devices_;
+    std::atomic<bool> isClosed_{false};  ///< Set with the API mutex.
+    std::atomic<bool> autoPause_{false};
+    std::atomic<int> offsetTime_{0};
+    std::atomic<int> lastErrorCode_{0};
+    std::atomic<int> recorderErrorCode_{0};  ///< Of this recording.
+
+    // Of the thread that delivers sound; set before it begins.
+    int samplesPerSec_ = 16000;
+    bool useSegmenter_ = false;
+    FedAudio fed_;
+};
+
+}  // namespace ORV

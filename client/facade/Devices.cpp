@@ -1,0 +1,224 @@
+#include "client/facade/Devices.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "client/facade/HostText.h"
+#include "client/recorder/NoiseLevelAnalyzer.h"
+#include "client/segmenter/SegmenterG1.h"
+#include "client/segmenter/SegmenterG2.h"
+#include "client/segmenter/SegmenterG3.h"
+#include "client/segmenter/SegmenterQEL.h"
+
+namespace ORV {
+
+namespace {
+
+bool sameName(const std::string& a, const char* b) { return strcasecmp(a.c_str(), b) == 0; }
+
+ISegmenter* createSegmenter(int samplesPerSec, const std::string& type) {
+    if (sameName(type, "G1")) return new SegmenterG1(samplesPerSec, 1, nullptr);
+    if (sameName(type, "G3")) return new SegmenterG3(samplesPerSec, 1, nullptr, nullptr);
+    return new SegmenterG2(samplesPerSec, 1, nullptr);
+}
+
+/// What suits the segmenter G2 in noise of a level from 0 to 20; -1 where it is unknown.
+std::string propertiesForNoise(int level) {
+    const bool isQuiet = level <= 0;
+    const auto limited = [&](int quiet, int factor, int base, int limit) {
+        return std::to_string(isQuiet ? quiet : std::min(factor * level + base, limit));
+    };
+    const std::string variation = limited(10, 6, 10, 40);
+    return "threshold=" + limited(500, 1000, 2000, 12000) +
+           " attackThreshold=" + limited(4000, 1000, 3500, 13500) +
+           " outThreshold=" + limited(3000, 500, 3000, 6000) + " mvThreshold=" + variation +
+           " noiseLevelUpdateMVThreshold=" + variation + " noiseLevelBase=0 decayThreshold100=" +
+           (level <= 2   ? "20"
+            : level <= 4 ? "10"
+                         : "0") +
+           " preForcedTime=200 postForcedTime=100 minTime=200 speechStartMinTime=" +
+           (level <= 2   ? "40"
+            : level <= 4 ? "80"
+                         : "120") +
+           " speechEndMinTime=600 smoothingTime=" + (isQuiet ? "20" : "80");
+}
+
+}  // namespace
+
+void Devices::chooseRate() {
+    if (samplesPerSec_ == 0) samplesPerSec_ = state_.engine.rate > 0 ? state_.engine.rate : 16000;
+}
+
+std::shared_ptr<IRecorder> Devices::getRecorder() const {
+    const std::lock_guard lock(mutex_);
+    return recorder_;
+}
+
+std::shared_ptr<ISegmenter> Devices::getSegmenter() const {
+    const std::lock_guard lock(mutex_);
+    return segmenter_;
+}
+
+std::shared_ptr<ISegmenter> Devices::getLastingSegmenter() const {
+    return segmenterIsOutdated_ ? nullptr : getSegmenter();
+}
+
+std::shared_ptr<IRecorder> Devices::allocateRecorder() {
+    chooseRate();
+    std::shared_ptr<IRecorder> device = getRecorder();
+    if (device &&
+        (device->getSamplesPerSec() == samplesPerSec_ || state_.queue.isRecorderAtWork())) {
+        return device;
+    }
+    device.reset(createRecorder(samplesPerSec_, 16, 1, deviceId_), [this](IRecorder* r) {
+        const std::lock_guard lock(mutex_);
+        unusedRecorders_.push_back(r);
+    });
+    if (!deviceName_.empty()) device->setDeviceName(deviceName_.c_str());
+    device->setRecorderListener(recorderListener_);
+    std::shared_ptr<IRecorder> previous = device;  // Goes after the lock, which its end needs.
+    const std::lock_guard lock(mutex_);
+    recorder_.swap(previous);
+    return device;
+}
+
+void Devices::dropRecorder() {
+    std::shared_ptr<IRecorder> previous;
+    const std::lock_guard lock(mutex_);
+    recorder_.swap(previous);
+}
+
+void Devices::releaseUnusedRecorders() {
+    if (state_.events.getRole() == CallMark::Recorder) return;  // It may be the one that runs this.
+    std::vector<IRecorder*> unused;
+    {
+        const std::lock_guard lock(mutex_);
+        unused.swap(unusedRecorders_);
+    }
+    for (IRecorder* r : unused) r->release();
+}
+
+std::shared_ptr<ISegmenter> Devices::allocateSegmenter() {
+    chooseRate();
+    std::shared_ptr<ISegmenter> s = getSegmenter();
+    const bool isRight = s && s->getSamplesPerSec() == samplesPerSec_ && !segmenterIsOutdated_;
+    if (isRight || (s && isBusy())) return s;
+    const auto release = [](ISegmenter* x) { x->release(); };
+    if (segmenterType_ == "Gsm" || segmenterType_ == "Tel" || segmenterType_ == "Thresh") {
+        s.reset(new SegmenterQEL(samplesPerSec_, 1, segmenterType_.c_str(),
+                                 segmenterProperties_.c_str(), state_.log.getWriter()),
+                release);
+    } else {
+        s.reset(createSegmenter(samplesPerSec_, segmenterType_), release);
+        s->setMaxTime(30000);
+        if (!segmenterProperties_.empty()) s->setProperties(segmenterProperties_.c_str());
+    }
+    s->setSegmenterListener(segmenterListener_);
+    segmenterIsOutdated_ = false;
+    state_.queue.clearWaiting();
+    std::shared_ptr<ISegmenter> previous = s;
+    const std::lock_guard lock(mutex_);
+    segmenter_.swap(previous);
+    return s;
+}
+
+int Devices::setSamplesPerSec(int rate) {
+    if (rate != 0 && (rate < 1000 || rate > 192000)) return 0;
+    samplesPerSec_ = rate;
+    return 1;
+}
+
+int Devices::setDeviceId(int id) {
+    deviceId_ = id;
+    const auto device = allocateRecorder();
+    device->setDeviceId(id);
+    deviceName_ = cutUtf8(device->getDeviceName(), 31);
+    return 1;
+}
+
+int Devices::getDeviceId(const char* name) const { return name && *name ? -1 : deviceId_; }
+
+int Devices::setDeviceName(const char* name) {
+    if (!name) return 0;
+    deviceName_ = cutUtf8(name, 31);
+    const auto device = allocateRecorder();
+    device->setDeviceName(deviceName_.c_str());
+    deviceId_ = device->getDeviceId();
+    return 1;
+}
+
+const char* Devices::getDeviceName(int id) const {
+    if (id != -1) return nullptr;
+    deviceNameAnswer_ = deviceName_;
+    return deviceNameAnswer_.c_str();
+}
+
+int Devices::setSegmenterType(const char* type) {
+    if (!type || !*type) return 0;
+    segmenterType_ = type;
+    segmenterProperties_.clear();
+    if (!getSegmenter()) return 1;
+    segmenterIsOutdated_ = true;
+    allocateSegmenter();  // While audio runs, its next start does it.
+    return 1;
+}
+
+const char* Devices::getSegmenterType() const {
+    segmenterTypeAnswer_ = segmenterType_;
+    return segmenterTypeAnswer_.c_str();
+}
+
+int Devices::setSegmenterProperties(const char* text) {
+    if (!text || !*text) return 0;
+    const std::string value = text;
+    const std::size_t blank = value.find(' ');
+    if ((blank == 1 || blank == 2) &&
+        std::all_of(value.begin(), value.begin() + static_cast<long>(blank),
+                    [](char c) { return c >= '0' && c <= '9'; })) {
+        int level = 0;
+        std::from_chars(value.data(), value.data() + blank, level);
+        if (level > 20) return 0;
+        noiseLevelProperties_[level] = value.substr(blank + 1);
+        return 1;
+    }
+    segmenterProperties_ = value;
+    if (const auto s = getLastingSegmenter()) s->setProperties(text);
+    return 1;
+}
+
+const char* Devices::getSegmenterProperties() {
+    if (const auto s = getLastingSegmenter()) segmenterProperties_ = s->getProperties();
+    segmenterAnswer_ = segmenterProperties_;
+    return segmenterAnswer_.c_str();
+}
+
+int Devices::updateSegmenterProperties(const void* data, int byteCount) {
+    if (segmenterType_ != "G2") return -2;
+    NoiseLevelAnalyzer analyzer;
+    if (data && byteCount > 0) {
+        analyzer.audioRecorded(data, byteCount);
+    } else if (!isBusy()) {
+        // Counts as a recording, so that none begins meanwhile.
+        const auto device = allocateRecorder();
+        state_.queue.advance(AudioEvent::RecorderAsked);
+        device->setRecorderListener(&analyzer);
+        {
+            const ApiMutex::GivenBack givenBack(state_.apiMutex);
+            if (device->resume(0)) {
+                analyzer.wait();
+                device->suspend();
+            }
+        }
+        device->setRecorderListener(recorderListener_);
+        state_.queue.advance(AudioEvent::RecorderEnded);
+    }
+    const int level = analyzer.getLevel();
+    allocateSegmenter();
+    setSegmenterProperties(propertiesForNoise(level).c_str());
+    const std::string extra = level >= 0 && level <= 20 ? noiseLevelProperties_[level] : "";
+    const auto s = getLastingSegmenter();
+    if (s && !extra.empty()) s->setProperties(extra.c_str());
+    return level;
+}
+
+}  // namespace ORV

@@ -1,0 +1,77 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "client/facade/FacadeState.h"
+#include "client/recorder/IRecorder.h"
+#include "client/segmenter/ISegmenter.h"
+
+namespace ORV {
+
+/// The recorder and the segmenter, and what the host chose for them. They are made anew when a
+/// choice asks for it, but not while sound comes in. Except where said otherwise, callers hold the
+/// API mutex.
+class Devices {
+public:
+    Devices(FacadeState& state, IRecorderListener* recorderListener,
+            ISegmenterListener* segmenterListener)
+        : state_(state),
+          recorderListener_(recorderListener),
+          segmenterListener_(segmenterListener) {}
+
+    std::shared_ptr<IRecorder> allocateRecorder();
+    std::shared_ptr<ISegmenter> allocateSegmenter();
+    // Null while there is none. Any thread may ask.
+    std::shared_ptr<IRecorder> getRecorder() const;
+    std::shared_ptr<ISegmenter> getSegmenter() const;
+    void dropRecorder();
+    /// Waits for the threads of recorders that were replaced, so call it without locks.
+    void releaseUnusedRecorders();
+
+    /// 0 for the one that suits the recognizer.
+    int setSamplesPerSec(int rate);
+    int getSamplesPerSec() const { return samplesPerSec_; }
+    /// Settles the rate, if the host left it open.
+    void chooseRate();
+    int setDeviceId(int id);
+    int getDeviceId(const char* name) const;
+    int setDeviceName(const char* name);
+    const char* getDeviceName(int id) const;
+
+    int setSegmenterType(const char* type);
+    const char* getSegmenterType() const;
+    int setSegmenterProperties(const char* text);
+    const char* getSegmenterProperties();
+    int updateSegmenterProperties(const void* data, int byteCount);
+
+private:
+    bool isBusy() const { return state_.queue.getAudioState() != AudioState::Off; }
+    /// Null also for one whose type is no longer the chosen one.
+    std::shared_ptr<ISegmenter> getLastingSegmenter() const;
+
+    FacadeState& state_;
+    IRecorderListener* const recorderListener_;
+    ISegmenterListener* const segmenterListener_;
+
+    std::atomic<int> samplesPerSec_{0};
+    int deviceId_ = -1;
+    std::string deviceName_;
+    std::string segmenterType_ = "G2";
+    std::string segmenterProperties_;
+    bool segmenterIsOutdated_ = false;
+    std::string noiseLevelProperties_[21];
+    std::string segmenterAnswer_;
+    mutable std::string segmenterTypeAnswer_, deviceNameAnswer_;
+
+    mutable std::mutex mutex_;  ///< Guards these pointers.
+    std::shared_ptr<IRecorder> recorder_;
+    /// Their threads may still be telling the host of their end, or have been the last to use them.
+    std::vector<IRecorder*> unusedRecorders_;
+    std::shared_ptr<ISegmenter> segmenter_;
+};
+
+}  // namespace ORV

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "client/facade/Utterance.h"
+#include "client/speex/ISPEEXDecoder.h"
+#include "client/vevezuroz.h"
+
+namespace ORV {
+
+/// Turns the bytes that a host feeds, of any data type and in pieces of any size, into samples or
+/// feature frames.
+class FedAudio {
+public:
+    /// Samples, or else frames. Valid until the next call.
+    struct Piece {
+        const short* samples = nullptr;
+        int sampleCount = 0;
+        const char* frames = nullptr;
+        int frameBytes = 0;
+    };
+
+    /// An unknown data type is taken for `ORV_DATA_PCM_LSB`.
+    void begin(int dataType, int channels);
+    void end() { speexDecoder_ = nullptr; }
+    bool hasFrames() const {
+        return dataType_ == ORV_DATA_FRAMES || dataType_ == ORV_DATA_COMPRESSED_FRAMES;
+    }
+    Utterance::Kind getKind() const;
+
+    /// Returns null, or why the data can't be used.
+    const char* convert(const char* data, int byteCount, Piece& piece);
+
+private:
+    const char* decodeSpeex(const char* data, int byteCount, Piece& piece);
+
+    int dataType_ = ORV_DATA_PCM_LSB;
+    int channelCount_ = 1;
+    std::string rest_;  ///< The beginning of a frame whose end was not fed yet.
+    std::string joined_;
+    std::vector<short> samples_;
+    std::unique_ptr<ISPEEXDecoder> speexDecoder_;
+};
+
+}  // namespace ORV

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "base/StringBuffer.h"
+#include "client/facade/FacadeState.h"
+#include "client/facade/ResultOptions.h"
+#include "parser/IParser.h"
+
+namespace ORV {
+
+/// Recognises an utterance with the loaded recognizer, and tells the host what was heard. Used by
+/// one thread at a time.
+class LocalRecognition {
+public:
+    /// `prepare` brings the loaded recognizer up to date, with the API mutex held.
+    LocalRecognition(FacadeState& state, std::function<void()> prepare);
+
+    /// Handles the current utterance of the queue, also one that nobody wants recognised.
+    void process();
+
+private:
+    /// One utterance with what it needs until its end, whatever the host changes meanwhile.
+    struct Job;
+    class SpeedSteering;
+
+    void recognize(const std::shared_ptr<Utterance>& utterance);
+    void ignore(const std::shared_ptr<Utterance>& utterance);
+    int decode(Job& job);
+    bool resultAccepted(const Job& job, QEL::IRecognizerContext* context);
+    void resultRejected(const Job& job, const QEL::IRecognizerContext* context, char reason);
+    void resultUpdated(const Job& job, const QEL::IRecognizerContext* context,
+                       unsigned int previousFinalizedN, unsigned int finalizedN);
+    void failed(const char* what);
+    void finish(const std::shared_ptr<Utterance>& utterance, bool isAccepted);
+    std::string textOfResult() const;
+
+    FacadeState& state_;
+    const std::function<void()> prepare_;
+    const QEL::Ref<QEL::IParser> parser_;
+    QEL::StringBuffer result_{256};
+    std::string acceptedResults_;  ///< All of the utterance, if the host takes several.
+};
+
+}  // namespace ORV

@@ -1,0 +1,31 @@
+#include "client/facade/RecognitionThread.h"
+
+namespace ORV {
+
+bool RecognitionThread::start() {
+    if (!state_.multiThread) return true;
+    Thread::start();
+    const bool isStarted = isRunning();
+    state_.queue.setThreadStarted(isStarted);
+    return isStarted;
+}
+
+void RecognitionThread::end() {
+    state_.queue.endThread();
+    Thread::join();
+}
+
+void RecognitionThread::run() {
+    const CallMark mark(state_.events.getOwner(), CallMark::Recognition);
+    state_.events.raise({ORV_THREAD_STARTED});
+    while (state_.queue.waitForWork()) {
+        try {
+            recognition_.process();
+        } catch (...) {
+            state_.log.reportFailure();
+        }
+    }
+    state_.events.raise({ORV_THREAD_ENDED});
+}
+
+}  // namespace ORV

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "client/facade/FacadeState.h"
+#include "client/facade/LocalRecognition.h"
+#include "client/runtime/Thread.h"
+
+namespace ORV {
+
+/// Recognises the utterances of the queue, one after the other. A facade with a single thread never
+/// starts it.
+class RecognitionThread : private Thread {
+public:
+    RecognitionThread(FacadeState& state, LocalRecognition& recognition)
+        : Thread(nullptr), state_(state), recognition_(recognition) {}
+
+    /// False when there is no thread to recognise what will be heard.
+    bool start();
+    bool isRunning() const { return Thread::isRunning(); }
+    /// Returns when the thread has ended.
+    void end();
+
+private:
+    void run() override;
+
+    FacadeState& state_;
+    LocalRecognition& recognition_;
+};
+
+}  // namespace ORV

@@ -1,0 +1,405 @@
+#include "client/facade/RuleGrammars.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "base/FileInputStream.h"
+#include "base/ObjectInputStream.h"
+#include "client/facade/DRKQ1InputStream.h"
+#include "client/facade/GrammarText.h"
+#include "client/facade/GrammarWords.h"
+#include "client/facade/PropertyText.h"
+#include "grammar/RuleGrammarAbnf.h"
+#include "grammar/RuleGrammarJsgf.h"
+#include "grammar/RuleGrammarXml.h"
+
+namespace ORV {
+
+using namespace QEL;
+
+namespace {
+
+constexpr int kNotFound = -1;
+
+int indexOf(const std::vector<String>& list, const String& text) {
+    const auto it = std::find(list.begin(), list.end(), text);
+    return it == list.end() ? kNotFound : static_cast<int>(it - list.begin());
+}
+
+const char* verb(bool enabled) { return enabled ? "enable" : "disable"; }
+
+}  // namespace
+
+void RuleGrammars::adopt() {
+    postponed_.clear();
+    sources_.clear();
+    names_.clear();
+    if (!engine_.grammar) return;
+    const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
+    for (const String& name : set->listGrammars()) {
+        sources_.push_back(name);
+        names_.push_back(name);
+        engine_.grammarActive |= set->getGrammar(name)->isEnabled();
+    }
+}
+
+// What the host asks for.
+
+int RuleGrammars::add(const char* source, When when) {
+    if (!source || !*source) return 0;
+    const String name = MessageLog::fromHost(source);
+    if (!engine_.recognizer) {
+        log_.report("ERROR: can't add grammar: ", name, " [can't find recognizer]");
+        return 0;
+    }
+    if (when != When::Now) log_.report("WARNING: postponed adding grammar: ", name);
+    return give({Command::Reload, name}, when);
+}
+
+int RuleGrammars::remove(const char* name, When when) {
+    if (!name || !*name || !engine_.recognizer) return 0;
+    if (when != When::Now) log_.report("WARNING: postponed removing grammar: ", name);
+    return give({Command::Remove, MessageLog::fromHost(name)}, when);
+}
+
+int RuleGrammars::setEnabled(const char* grammar, const char* rule, bool enabled, When when) {
+    if (!grammar || !*grammar || !rule || !*rule) return 0;
+    if (!engine_.recognizer) {
+        log_.report("ERROR: can't ", verb(enabled), " grammar: ", grammar, "<", rule,
+                    "> [can't find recognizer]");
+        return 0;
+    }
+    if (when != When::Now) {
+        log_.report("WARNING: postponed ", enabled ? "enabling" : "disabling",
+                    " grammar: ", grammar, "<", rule, ">");
+    }
+    return give({enabled ? Command::Enable : Command::Disable, MessageLog::fromHost(grammar),
+                 MessageLog::fromHost(rule)},
+                when);
+}
+
+int RuleGrammars::set(const char* list, When when) {
+    if (!list || !*list) return 0;
+    const String grammars = MessageLog::fromHost(list);
+    if (!engine_.recognizer) {
+        log_.report("ERROR: can't set grammars: ", grammars, " [can't find recognizer]");
+        return 0;
+    }
+    if (when != When::Now) {
+        log_.report("WARNING: postponed setting grammars: ", grammars);
+        // Of two lists in a row only the last one counts.
+        if (!postponed_.empty() && postponed_.back().kind == Command::SetAll) postponed_.pop_back();
+        return give({Command::SetAll, grammars}, when);
+    }
+    runPostponed();
+    return setAll(grammars);
+}
+
+int RuleGrammars::give(Command command, When when) {
+    if (when != When::Now) {
+        postponed_.push_back(std::move(command));
+        return 1;
+    }
+    runPostponed();
+    const int result = execute(command);
+    updateActivity();
+    return result;
+}
+
+void RuleGrammars::runPostponed() {
+    for (const Command& command : std::exchange(postponed_, {})) execute(command);
+    updateActivity();
+}
+
+void RuleGrammars::updateActivity() {
+    if (!engine_.grammar) return;
+    const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
+    engine_.grammarActive = std::any_of(names_.begin(), names_.end(), [&](const String& name) {
+        const Ref<IRuleGrammar> grammar = set->contains(name) ? set->getGrammar(name) : nullptr;
+        return grammar && grammar->isEnabled();
+    });
+}
+
+int RuleGrammars::execute(const Command& command) {
+    std::string failure;
+    try {
+        return execute_(command, failure);
+    } catch (...) {
+        log_.report(failure, MessageLog::currentMessage(), "]");
+    }
+    return 0;
+}
+
+/// Names what it begins, for the report of a failure.
+int RuleGrammars::execute_(const Command& command, std::string& failure) {
+    const std::string name = MessageLog::toHost(command.name);
+    const bool enabled = command.kind == Command::Enable;
+    switch (command.kind) {
+        case Command::SetAll:
+            failure = "ERROR: can't set grammars: " + name + " [";
+            return setAll(command.name);
+        case Command::Reload:
+            failure = "ERROR: can't load grammar: " + name + " [";
+            return load(command.name, true);
+        case Command::Remove:
+            if (command.name == "*") {
+                failure = "ERROR: can't remove all grammars [";
+                return removeAll();
+            }
+            failure = "ERROR: can't remove grammar: " + name + " [";
+            return remove(command.name);
+        case Command::Enable:
+        case Command::Disable:
+            if (command.name == "*" && command.rule == "*") {
+                failure = std::string("ERROR: can't ") + verb(enabled) + " all grammars [";
+                return enableAll(enabled);
+            }
+            failure = std::string("ERROR: can't ") + verb(enabled) + " grammar: " + name + "<" +
+                      MessageLog::toHost(command.rule) + "> [";
+            return enable(command.name, command.rule, enabled);
+    }
+    return 0;
+}
+
+// How it is done.
+
+int RuleGrammars::setAll(const String& list) {
+    execute({Command::Disable, "*", "*"});
+    engine_.dictationActive = engine_.grammarActive = engine_.fsmActive = false;
+    for (const String& source : splitText(list, list.indexOf(1) >= 0 ? 1 : '|')) {
+        if (!(source.length() > 0)) continue;
+        try {
+            load(source, false);
+        } catch (...) {
+            log_.report("ERROR: can't load grammar: ", source, " [", MessageLog::currentMessage(),
+                        "]");
+        }
+    }
+    return engine_.isActive();
+}
+
+bool RuleGrammars::useOtherDecoder(const String& source) {
+    if (engine_.dictation) {
+        engine_.dictationActive = true;
+        return true;
+    }
+    if (!engine_.fsm) return false;
+    engine_.fsmActive = true;
+    Array<unsigned long long> starts;
+    const Array<String> pieces = splitText(source, '#');
+    for (int i = 1; i < pieces.size(); ++i) {
+        if (!(pieces[i].length() > 0)) continue;
+        long long offset = 0;
+        if (!pieces[i].getLong(offset)) offset = 0;
+        pushBackUnique(starts, engine_.fsmInitialState + static_cast<unsigned long long>(offset));
+    }
+    if (starts.size() == 0) starts.pushBack(engine_.fsmInitialState);
+    if (auto* fsm = dynamicCast<IRecognizerContextFsm>(engine_.fsm)) {
+        fsm->defineStartingPoints(starts);
+    } else if (auto* fsm2 = dynamicCast<IRecognizerContextFsm2>(engine_.fsm)) {
+        fsm2->defineStartingPoints(starts);
+    }
+    return true;
+}
+
+int RuleGrammars::load(const String& source, bool reload) {
+    if (!(source.length() > 0)) return 0;
+    if (source.charAt(0) == '-') {
+        if (!useOtherDecoder(source)) {
+            log_.report("ERROR: can't load grammar: ", source,
+                        " [can't find dictation, fsm decoders]");
+            return 0;
+        }
+        log_.report("INFO: loaded grammar: ", source);
+        return 1;
+    }
+    if (!engine_.grammar) {
+        log_.report("ERROR: can't load grammar: ", source, " [can't find grammar decoder]");
+        return 0;
+    }
+
+    const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
+    const int known = indexOf(sources_, source);
+    const String knownName =
+        known == kNotFound ? String() : names_[static_cast<std::size_t>(known)];
+    Ref<IRuleGrammar> earlier;
+    if (known != kNotFound && set->contains(knownName)) earlier = set->getGrammar(knownName);
+    const bool isEnabled = reload ? earlier && earlier->isEnabled() : true;
+
+    Ref<IRuleGrammar> grammar = reload ? nullptr : earlier;
+    if (!grammar) {
+        grammar = read(source);
+        if (!grammar) return 0;
+        log_.report("INFO: loaded grammar: ", source);
+        // The old one leaves only now, so that a mistake in the new text costs nothing.
+        if (earlier && !(grammar->getGrammarName() == knownName)) set->removeGrammar(knownName);
+    }
+
+    note(source, grammar->getGrammarName());
+    grammar->setEnabled(isEnabled);
+    if (isEnabled) engine_.grammarActive = true;
+    return 1;
+}
+
+void RuleGrammars::note(const String& source, const String& name) {
+    const int known = indexOf(sources_, source);
+    const int named = indexOf(names_, name);
+    if (known == kNotFound) {
+        if (named == kNotFound) {
+            sources_.push_back(source);
+            names_.push_back(name);
+        } else {
+            sources_[static_cast<std::size_t>(named)] = source;
+        }
+    } else if (named != known) {
+        names_[static_cast<std::size_t>(known)] = name;
+        if (named != kNotFound) {
+            sources_.erase(sources_.begin() + named);
+            names_.erase(names_.begin() + named);
+        }
+    }
+}
+
+Ref<IRuleGrammar> RuleGrammars::read(const String& source) {
+    const bool isText = source.charAt(0) == '#' || source.charAt(0) == '<';
+    if (!isText && access(MessageLog::toHost(source).c_str(), R_OK) != 0) {
+        log_.report("ERROR: can't find grammar: ", source);
+        return nullptr;
+    }
+    IGrammarSet* set = engine_.grammar->getGrammarSet().get();
+    try {
+        if (!isText && (source.endsWith(".tn") || source.endsWith(".tn.gz"))) {
+            const Ref<ObjectInputStream> in(new ObjectInputStream(
+                DRKQ1InputStream::construct(Ref(new FileInputStream(source)).get()).get()));
+            return RuleGrammarJsgfFactory::loadObject(in.get(), true, set);
+        }
+        const GrammarText text = isText ? GrammarText::of(source) : GrammarText::read(source);
+        addGrammarWords(text.reader().get(), engine_.grammar->getDictionary().get(), log_);
+        const String uri = isText ? String("file:-") : String("file:") + source;
+        switch (text.format()) {
+            case GrammarText::Xml:
+                return RuleGrammarXmlFactory::loadXml(text.bytes().get(), uri, "UTF-8", true, set);
+            case GrammarText::Abnf:
+                return RuleGrammarAbnfFactory::loadAbnf(text.bytes().get(), uri, "UTF-8", true,
+                                                        set);
+            case GrammarText::Jsgf:
+                break;
+        }
+        return RuleGrammarJsgfFactory::loadJsgf(text.reader().get(), true, set);
+    } catch (...) {
+        log_.report("ERROR: can't load grammar: ", source, " [", MessageLog::currentMessage(), "]");
+        return nullptr;
+    }
+}
+
+int RuleGrammars::remove(const String& name) {
+    if (!engine_.grammar) {
+        log_.report("ERROR: can't remove grammar: ", name, " [can't find grammar decoder]");
+        return 0;
+    }
+    const int i = indexOf(names_, name);
+    if (i == kNotFound) {
+        log_.report("ERROR: can't remove grammar: ", name, " [unknown grammar name]");
+        return 0;
+    }
+    const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
+    if (set->contains(name)) set->removeGrammar(name);
+    log_.report("INFO: removed grammar: ", name);
+    sources_.erase(sources_.begin() + i);
+    names_.erase(names_.begin() + i);
+    return 1;
+}
+
+int RuleGrammars::removeAll() {
+    if (!engine_.grammar) {
+        log_.report("ERROR: can't remove all grammars [can't find grammar decoder]");
+        return 0;
+    }
+    const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
+    for (const String& name : names_) {
+        if (set->contains(name)) set->removeGrammar(name);
+    }
+    log_.report("INFO: removed all grammars");
+    sources_.clear();
+    names_.clear();
+    return 1;
+}
+
+int RuleGrammars::enable(const String& grammar, const String& rule, bool enabled) {
+    const auto refuse = [&](const char* reason) {
+        log_.report("ERROR: can't ", verb(enabled), " grammar: ", grammar, "<", rule, "> [", reason,
+                    "]");
+        return 0;
+    };
+    if (!engine_.grammar) return refuse("can't find grammar decoder");
+    const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
+    const Ref<IRuleGrammar> g = set->contains(grammar) ? set->getGrammar(grammar) : nullptr;
+    if (!g) return refuse("unknown grammar name");
+    if (rule == "*") {
+        g->setEnabled(enabled);
+    } else if (g->isRuleDefined(rule) && g->isRulePublic(rule)) {
+        g->setEnabled(rule, enabled);
+    } else {
+        return refuse("unknown rule name");
+    }
+    log_.report("INFO: ", verb(enabled), "d grammar: ", grammar, "<", rule, ">");
+    return 1;
+}
+
+int RuleGrammars::enableAll(bool enabled) {
+    if (!engine_.grammar) {
+        log_.report("ERROR: can't ", verb(enabled), " all grammars [can't find grammar decoder]");
+        return 0;
+    }
+    const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
+    for (const String& name : names_) {
+        if (set->contains(name)) set->getGrammar(name)->setEnabled(enabled);
+    }
+    log_.report("INFO: ", verb(enabled), "d all grammars");
+    return 1;
+}
+
+bool RuleGrammars::hasActive(When when) {
+    if (when == When::Now) {
+        try {
+            const auto check = [](IRecognizerContext& context) {
+                context.setActive(true);
+                context.setActive(false);
+            };
+            if (engine_.dictation) check(*engine_.dictation);
+            if (engine_.grammar && engine_.grammar->getGrammarSet()->listGrammars().size() > 0) {
+                check(*engine_.grammar);
+            }
+            if (engine_.fsm) check(*engine_.fsm);
+        } catch (...) {
+            log_.report("ERROR: can't active rule grammars [", MessageLog::currentMessage(), "]");
+        }
+    }
+    return engine_.isActive();
+}
+
+int RuleGrammars::list(char* buffer, int size) const {
+    if (!buffer || size < 1) return 0;
+    *buffer = 0;
+    if (!engine_.grammar) {
+        log_.report("ERROR: can't list grammars [can't find ",
+                    engine_.recognizer ? "grammar decoder]" : "recognizer]");
+        return 0;
+    }
+    std::size_t room = static_cast<std::size_t>(size) - 1;
+    const auto append = [&](const std::string& text) {
+        if (text.size() > room) return false;
+        room -= text.size();
+        buffer = std::copy(text.begin(), text.end(), buffer);
+        *buffer = 0;
+        return true;
+    };
+    for (std::size_t i = 0; i < names_.size(); ++i) {
+        if ((i > 0 && !append("|")) || !append(MessageLog::toHost(names_[i]))) return 0;
+    }
+    return 1;
+}
+
+}  // namespace ORV

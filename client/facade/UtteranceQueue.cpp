@@ -1,0 +1,158 @@
+#include "client/facade/UtteranceQueue.h"
+
+namespace ORV {
+
+void UtteranceQueue::advance(AudioEvent event) {
+    {
+        const std::lock_guard lock(mutex_);
+        ORV::advance(audio_, event, kAudioTransitions);
+    }
+    changed_.notify_all();
+}
+
+void UtteranceQueue::advance(RecognitionEvent event) {
+    if (ORV::advance(recognition_, event, kRecognitionTransitions)) changed_.notify_all();
+}
+
+void UtteranceQueue::waitForRecorderEnd() {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock,
+                  [&] { return audio_ != AudioState::Heard && audio_ != AudioState::Ending; });
+}
+
+void UtteranceQueue::waitForRecorderStart() {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return audio_ != AudioState::Starting; });
+}
+
+void UtteranceQueue::begin(const std::shared_ptr<Utterance>& utterance) {
+    {
+        const std::lock_guard lock(mutex_);
+        filling_ = utterance;
+        if (current_) {
+            waiting_.push_back(utterance);
+        } else {
+            current_ = utterance;
+        }
+        isCancelled_ = false;
+        if (threadStarted_ && hasWork()) advance(RecognitionEvent::UtteranceCame);
+    }
+    changed_.notify_all();
+}
+
+std::shared_ptr<Utterance> UtteranceQueue::getFilling() const {
+    const std::lock_guard lock(mutex_);
+    return filling_;
+}
+
+std::shared_ptr<Utterance> UtteranceQueue::takeFilling() {
+    const std::lock_guard lock(mutex_);
+    return std::exchange(filling_, nullptr);
+}
+
+void UtteranceQueue::setRecognitionWanted(bool isWanted) {
+    {
+        const std::lock_guard lock(mutex_);
+        isWanted_ = isWanted;
+    }
+    changed_.notify_all();  // Utterances may be waiting for a recognizer that they no longer need.
+}
+
+void UtteranceQueue::setLoaded(bool isLoaded) {
+    {
+        const std::lock_guard lock(mutex_);
+        isLoaded_ = isLoaded;
+    }
+    changed_.notify_all();  // Utterances may be waiting for it.
+}
+
+void UtteranceQueue::waitUntilIdle() const {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return isIdle(); });
+}
+
+void UtteranceQueue::cancelUntilIdle() {
+    std::unique_lock lock(mutex_);
+    if (isIdle()) return;
+    isCancelled_ = true;
+    changed_.wait(lock, [&] { return isIdle(); });
+}
+
+void UtteranceQueue::setThreadStarted(bool isStarted) {
+    const std::lock_guard lock(mutex_);
+    threadStarted_ = isStarted;
+}
+
+bool UtteranceQueue::waitForWork() {
+    std::unique_lock lock(mutex_);
+    while (!endsThread_ && !hasWork()) {
+        // Also when work was announced and became impossible before the thread woke up.
+        advance(RecognitionEvent::NothingToDo);
+        changed_.wait(lock);
+    }
+    advance(endsThread_ ? RecognitionEvent::NothingToDo : RecognitionEvent::UtteranceTaken);
+    return !endsThread_;
+}
+
+void UtteranceQueue::endThread() {
+    {
+        const std::lock_guard lock(mutex_);
+        endsThread_ = true;
+    }
+    changed_.notify_all();
+}
+
+bool UtteranceQueue::takeComplete() {
+    const std::lock_guard lock(mutex_);
+    // Nobody else would deliver the rest of its audio.
+    const bool isComplete = current_ && !current_->stream()->isActive();
+    if (!isComplete || !isIdle()) return false;
+    advance(RecognitionEvent::UtteranceTaken);
+    return true;
+}
+
+void UtteranceQueue::rest() {
+    const std::lock_guard lock(mutex_);
+    advance(RecognitionEvent::NothingToDo);
+}
+
+std::shared_ptr<Utterance> UtteranceQueue::getCurrent() const {
+    const std::lock_guard lock(mutex_);
+    return current_;
+}
+
+void UtteranceQueue::finishCurrent() {
+    const std::lock_guard lock(mutex_);
+    if (endsThread_ || isCancelled_) waiting_.clear();
+    if (waiting_.empty()) {
+        current_ = nullptr;
+        advance(RecognitionEvent::LastUtteranceDone);
+    } else {
+        current_ = std::move(waiting_.front());
+        waiting_.pop_front();
+    }
+}
+
+void UtteranceQueue::clearWaiting() {
+    const std::lock_guard lock(mutex_);
+    waiting_.clear();
+}
+
+void UtteranceQueue::setLogger(const QEL::Ref<QEL::SampleStreamLogger>& logger) {
+    const std::lock_guard lock(mutex_);
+    logger_ = logger;
+}
+
+int UtteranceQueue::getByteCount() const {
+    const std::lock_guard lock(mutex_);
+    unsigned int count = logger_ ? logger_->available() : 0;
+    for (const auto& u : waiting_) count += u->stream()->available();
+    return static_cast<int>(count);
+}
+
+int UtteranceQueue::getUtteranceCount() const {
+    const std::lock_guard lock(mutex_);
+    return static_cast<int>(waiting_.size()) + (logger_ ? 1 : 0);
+}
+
+}  // namespace ORV

@@ -1,0 +1,94 @@
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <memory>
+#include <mutex>
+
+#include "client/facade/ActivityStates.h"
+#include "client/facade/Utterance.h"
+
+namespace ORV {
+
+/// The utterances between the thread that delivers sound and the one that recognises, and what both
+/// are doing. All calls are short, so they may be made under any lock.
+class UtteranceQueue {
+public:
+    // Sound.
+    AudioState getAudioState() const { return audio_; }
+    bool isRecorderAtWork() const {
+        return audio_ != AudioState::Off && audio_ != AudioState::Feeding;
+    }
+    /// Whether what the source delivers counts.
+    bool isListening() const {
+        return audio_ == AudioState::Recording || audio_ == AudioState::Ending ||
+               audio_ == AudioState::Feeding;
+    }
+    void advance(AudioEvent event);
+    /// Returns at once unless the recorder is ending.
+    void waitForRecorderEnd();
+    void waitForRecorderStart();
+
+    // The utterance that is being filled.
+    void begin(const std::shared_ptr<Utterance>& utterance);
+    std::shared_ptr<Utterance> getFilling() const;
+    std::shared_ptr<Utterance> takeFilling();
+
+    // Whether utterances are recognised. Without a recognizer they wait for one, unless the host
+    // doesn't want results.
+    void setRecognitionWanted(bool isWanted);
+    void setLoaded(bool isLoaded);
+    bool isLoaded() const { return isLoaded_; }
+    bool canRecognize() const { return isWanted_ && isLoaded_; }
+    bool lacksRecognizer() const { return isWanted_ && !isLoaded_; }
+
+    // Recognition.
+    bool isIdle() const { return recognition_ == RecognitionState::Idle; }
+    bool isRecognizing() const {
+        return recognition_ == RecognitionState::Due || recognition_ == RecognitionState::Working;
+    }
+    void waitUntilIdle() const;
+    /// As `waitUntilIdle`, but makes the recognition give up.
+    void cancelUntilIdle();
+    void cancel() { isCancelled_ = true; }
+    bool isCancelled() const { return isCancelled_; }
+
+    // For the thread that recognises.
+    void setThreadStarted(bool isStarted);
+    /// Returns false when the thread is to end.
+    bool waitForWork();
+    void endThread();
+    /// Begins with the next utterance if it is complete and nothing else is being done.
+    bool takeComplete();
+    void rest();
+    /// The one to recognise next, or just now.
+    std::shared_ptr<Utterance> getCurrent() const;
+    void finishCurrent();
+
+    // What waits.
+    void clearWaiting();
+    void setLogger(const QEL::Ref<QEL::SampleStreamLogger>& logger);
+    int getByteCount() const;
+    int getUtteranceCount() const;
+
+private:
+    // With the mutex.
+    bool hasWork() const { return current_ && (!isWanted_ || isLoaded_); }
+    void advance(RecognitionEvent event);
+
+    mutable std::mutex mutex_;  ///< Also guards changes of the atomics.
+    mutable std::condition_variable changed_;
+    std::shared_ptr<Utterance> filling_;
+    std::shared_ptr<Utterance> current_;
+    std::deque<std::shared_ptr<Utterance>> waiting_;
+    QEL::Ref<QEL::SampleStreamLogger> logger_;  ///< Reads the current one.
+    std::atomic<AudioState> audio_{AudioState::Off};
+    std::atomic<RecognitionState> recognition_{RecognitionState::Idle};
+    std::atomic<bool> isWanted_{true};
+    std::atomic<bool> isLoaded_{false};
+    std::atomic<bool> isCancelled_{false};
+    bool threadStarted_ = false;
+    bool endsThread_ = false;
+};
+
+}  // namespace ORV
