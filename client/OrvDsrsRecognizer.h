@@ -131,6 +131,57 @@ public:
     bool hasActiveRuleGrammars();
     int listRuleGrammars(char* buffer, int size);
 
+    // Logs of what is heard. Null for a directory or name that isn't set.
+    bool setAudioLogPathName(const char* directory);
+    const char* getAudioLogPathName() const;
+    bool setAudioLogFileName(const char* pattern);
+    const char* getAudioLogFileName() const;
+    bool setAudioLogFormat(int format);
+    int getAudioLogFormat() const;
+    bool setRecordingAudioLogPathName(const char* directory);
+    const char* getRecordingAudioLogPathName() const;
+    bool setRecordingAudioLogFileName(const char* pattern);
+    const char* getRecordingAudioLogFileName() const;
+    bool setRecordingAudioLogFormat(int format);
+    int getRecordingAudioLogFormat() const;
+    const char* getSegmentedAudioLogFileName() const;
+    const char* getRecordedAudioLogFileName() const;
+    /// Keep the latest days and MiB. Return how many files were deleted, or -1 or -2.
+    int deleteAudioLogFiles(int days, int sizeMB);
+    int deleteRecordingAudioLogFiles(int days, int sizeMB);
+
+    // Speakers, their words and voices.
+    const char* getProfilePathName() const;
+    int setProfilePathName(const char* path);
+    const char* getProfileId() const;
+    /// A speaker, "speaker:domain", or "" for nobody.
+    int setProfileId(const char* id);
+    int saveProfile();
+    /// Forgets what was learnt since the profile was saved.
+    int resetProfile();
+    int setProfileWords(const char* words);
+    const char* getProfileWords() const;
+    int setKeepAttribute(bool keep);
+    bool getKeepAttribute() const;
+    int setTextualContext(const char* text);
+    const char* getTextualContext() const;
+    /// 0: none, 1: within a recording only, 3: what `adaptProfile` needs.
+    int setLearning(int level);
+    int getLearning() const;
+    int adaptProfile();
+    int getProfileAdaptationTime() const;
+    int clearProfileAdaptationData();
+    int mergeProfileAdaptationData(const char* speaker);
+
+    // The filter that gives texts their final form.
+    bool setFilterProperties(const char* text);
+    const char* getFilterProperties() const;
+    const char* filter(const char* text);
+
+    /// 0: powers, 1: pitches, 2: power spectra, 3: formants of the utterance that the callback is
+    /// being told of.
+    const char* getExtendedResultData(int type);
+
 private:
     struct Members;
 

@@ -61,21 +61,40 @@ int orvSetResultUpdatedInterval(void* handle, int ms) {
 }
 int orvGetResultUpdatedInterval(void* handle) { ORV_CALL(0, r.getResultUpdatedInterval()); }
 
-// Audio logs and servers are not there yet.
-int orvSetAudioLogPathName(void*, const char*) { return 0; }
-const char* orvGetAudioLogPathName(void*) { return ""; }
-int orvSetAudioLogFileName(void*, const char*) { return 0; }
-const char* orvGetAudioLogFileName(void*) { return ""; }
-int orvSetAudioLogFormat(void*, int) { return 0; }
-int orvGetAudioLogFormat(void*) { return -1; }
-int orvSetRecordingAudioLogPathName(void*, const char*) { return 0; }
-const char* orvGetRecordingAudioLogPathName(void*) { return ""; }
-int orvSetRecordingAudioLogFileName(void*, const char*) { return 0; }
-const char* orvGetRecordingAudioLogFileName(void*) { return ""; }
-int orvSetRecordingAudioLogFormat(void*, int) { return 0; }
-int orvGetRecordingAudioLogFormat(void*) { return -1; }
-const char* orvGetSegmentedAudioLogFileName(void*) { return ""; }
-const char* orvGetRecordedAudioLogFileName(void*) { return ""; }
+int orvSetAudioLogPathName(void* handle, const char* directory) {
+    ORV_CALL(0, r.setAudioLogPathName(directory));
+}
+const char* orvGetAudioLogPathName(void* handle) { ORV_CALL("", r.getAudioLogPathName()); }
+int orvSetAudioLogFileName(void* handle, const char* name) {
+    ORV_CALL(0, r.setAudioLogFileName(name));
+}
+const char* orvGetAudioLogFileName(void* handle) { ORV_CALL("", r.getAudioLogFileName()); }
+int orvSetAudioLogFormat(void* handle, int format) { ORV_CALL(0, r.setAudioLogFormat(format)); }
+int orvGetAudioLogFormat(void* handle) { ORV_CALL(-1, r.getAudioLogFormat()); }
+int orvSetRecordingAudioLogPathName(void* handle, const char* directory) {
+    ORV_CALL(0, r.setRecordingAudioLogPathName(directory));
+}
+const char* orvGetRecordingAudioLogPathName(void* handle) {
+    ORV_CALL("", r.getRecordingAudioLogPathName());
+}
+int orvSetRecordingAudioLogFileName(void* handle, const char* name) {
+    ORV_CALL(0, r.setRecordingAudioLogFileName(name));
+}
+const char* orvGetRecordingAudioLogFileName(void* handle) {
+    ORV_CALL("", r.getRecordingAudioLogFileName());
+}
+int orvSetRecordingAudioLogFormat(void* handle, int format) {
+    ORV_CALL(0, r.setRecordingAudioLogFormat(format));
+}
+int orvGetRecordingAudioLogFormat(void* handle) { ORV_CALL(-1, r.getRecordingAudioLogFormat()); }
+const char* orvGetSegmentedAudioLogFileName(void* handle) {
+    ORV_CALL("", r.getSegmentedAudioLogFileName());
+}
+const char* orvGetRecordedAudioLogFileName(void* handle) {
+    ORV_CALL("", r.getRecordedAudioLogFileName());
+}
+
+// Servers are not there yet.
 int orvSetServerProperties(void*, const char*) { return 0; }
 const char* orvGetServerProperties(void*) { return ""; }
 int orvConnect(void*, const char*) { return 0; }

@@ -26,6 +26,14 @@ const char* AudioInput::whyBusy() const {
 void AudioInput::beginAt(int samplesPerSec) {
     if (state_.engine.rate == 0) state_.engine.rate = devices_.getSamplesPerSec();
     samplesPerSec_ = samplesPerSec;
+    state_.logs.updateRecordingAudioLogInfo();
+    if (state_.describe) datSettings_ = state_.describe();
+}
+
+void AudioInput::openLog() {
+    AudioLogs::Source source{samplesPerSec_};
+    source.hasSamples = !fed_.hasFrames();
+    state_.logs.openRecordedAudioLogFile(source, datSettings_);
 }
 
 // Recording.
@@ -102,6 +110,7 @@ int AudioInput::pause(bool cancel, bool blocking) {
 void AudioInput::resumed() {
     listen([&] {
         if (const auto s = devices_.getSegmenter()) s->resume();
+        openLog();
     });
     state_.queue.advance(AudioEvent::RecorderStarted);
     listen([&] {
@@ -113,6 +122,7 @@ void AudioInput::resumed() {
 void AudioInput::suspended() {
     listen([&] {
         if (const auto s = devices_.getSegmenter()) s->suspend();
+        state_.logs.closeRecordedAudioLogFile();
     });
     state_.queue.advance(AudioEvent::RecorderEnded);
     listen([&] {
@@ -131,6 +141,7 @@ void AudioInput::audioRecorded(const void* data, int byteCount) {
             if (const auto s = devices_.getSegmenter()) s->suspend();
         } else if (state_.queue.isListening()) {
             addToSegmenter(static_cast<const char*>(data), byteCount);
+            state_.logs.writeToRecordedAudioLogFile(static_cast<const char*>(data), byteCount);
         }
         state_.events.deliver();
         if (audio() != AudioState::Heard) return;
@@ -152,7 +163,9 @@ void AudioInput::audioStarted(int timeMs) {
     if (!state_.queue.isListening()) return;
     std::shared_ptr<Utterance> u;
     try {
-        u = std::make_shared<Utterance>(fed_.getKind(), samplesPerSec_, timeMs + offsetTime_);
+        const AudioLogs::DatNames names = state_.logs.getDatNames();
+        u = std::make_shared<Utterance>(fed_.getKind(), samplesPerSec_, timeMs + offsetTime_,
+                                        names.dat, names.atDat);
     } catch (...) {
         state_.log.report("ERROR: can't allocate sample stream buffer [",
                           MessageLog::currentMessage(), "]");
@@ -169,7 +182,7 @@ void AudioInput::audioProvided(const void* samples, int sampleBytes, const void*
     if (!state_.queue.isListening()) return;
     const std::shared_ptr<Utterance> u = state_.queue.getFilling();
     if (!u) return;
-    const bool isKept = state_.queue.canRecognize();
+    const bool isKept = state_.isAudioUsed();
     try {
         if (u->samples && samples) {
             u->addSamples(static_cast<const short*>(samples),
@@ -196,6 +209,10 @@ void AudioInput::audioEnded(int timeMs) {
     // First, since the result may come as soon as the utterance is complete.
     if (autoPause_) state_.queue.advance(AudioEvent::UtteranceHeard);
     state_.events.note({ORV_UTTERANCE_ENDED, std::to_string(offsetTime_ + timeMs)});
+    if (!state_.isAudioUsed()) {
+        state_.logs.writeToDatFile(u->getDatName(), u->startTime, u->startTime + u->getLength(),
+                                   "");
+    }
     u->deactivate();
 }
 
@@ -230,6 +247,7 @@ int AudioInput::feedDataResume(bool useSegmenter, int dataType, int channels) {
         const auto s = useSegmenter ? devices_.allocateSegmenter() : nullptr;
         beginAt(devices_.getSamplesPerSec());
         state_.queue.advance(AudioEvent::FeedingStarted);
+        openLog();  // First, so that the utterance knows its files.
         if (s) {
             s->resume();
         } else {
@@ -255,6 +273,10 @@ int AudioInput::feedData(const char* data, int byteCount) {
         if (audio() != AudioState::Feeding) return refuse("already stopped feeding data");
         FedAudio::Piece piece;
         if (const char* reason = fed_.convert(data, byteCount, piece)) return refuse(reason);
+        if (piece.sampleCount > 0) {
+            state_.logs.writeToRecordedAudioLogFile(reinterpret_cast<const char*>(piece.samples),
+                                                    2 * piece.sampleCount);
+        }
         if (piece.frameBytes > 0) {
             audioProvided(nullptr, 0, piece.frames, piece.frameBytes);
         } else if (piece.sampleCount > 0 && useSegmenter_) {
@@ -283,6 +305,7 @@ int AudioInput::feedDataPause(bool cancel, bool blocking) {
             audioEnded(static_cast<int>(count / std::max(samplesPerSec_ / 100, 1) * 10));
         }
         state_.queue.advance(AudioEvent::FeedingEnded);
+        state_.logs.closeRecordedAudioLogFile();
         fed_.end();
         if (cancel) state_.queue.cancel();
     }

@@ -49,6 +49,7 @@ private:
     /// Notes the rate of the sound, which is the recognition's if no recognizer is loaded.
     void beginAt(int samplesPerSec);
     void addToSegmenter(const char* data, int byteCount);
+    void openLog();
     /// Does something for the recorder's thread, which no exception may leave.
     template <class F>
     void listen(F f) {
@@ -81,6 +82,7 @@ private:
 
     // Of the thread that delivers sound; set before it begins.
     int samplesPerSec_ = 16000;
+    DatSettings datSettings_;
     bool useSegmenter_ = false;
     FedAudio fed_;
 };

@@ -16,6 +16,7 @@
 #include "base/FileSystem.h"
 #include "client/facade/DecimalText.h"
 #include "client/facade/OrvFileTools.h"
+#include "client/facade/Version.h"
 
 namespace ORV {
 
@@ -169,6 +170,10 @@ private:
     const std::vector<std::string> names_;
 };
 
+AudioLogs::AudioLogs(const MessageLog& log)
+    : log_(log),
+      producerName_(std::string("vevezuroz ") + kInternalVersion + " version " + kVersion) {}
+
 // What the host sets
 
 void AudioLogs::setPathName(Kind kind, const char* directory) {
@@ -300,7 +305,7 @@ bool AudioLogs::prepareSegmentedAudioLogFile(int samplesPerSec) {
         advance(counts_[Segmented]);
         target = settings_[Segmented];
     }
-    if (target.path.empty() || target.fileName.empty()) return false;
+    if (target.path.empty() || target.fileName.empty() || samplesPerSec == 0) return false;
     std::string name;
     const bool isOverwritten = generateAudioLogFileName(Segmented, target, samplesPerSec, name);
     if (isOverwritten) {
@@ -480,6 +485,10 @@ AudioLogs::DatNames AudioLogs::getDatNames() const {
 bool AudioLogs::createDatFile(const std::string& name) {
     std::FILE* const file = std::fopen(name.c_str(), "wb");
     const bool isWritten = file && std::fputs(kFirstLine, file) >= 0;
+    {
+        const std::lock_guard lock(datMutex_);
+        if (lastDatName_ == name) lastDatName_.clear();  // It is empty again.
+    }
     if (file && std::fclose(file) == 0 && isWritten) return true;
     log_.report("ERROR: can't open file: ", name);
     return false;

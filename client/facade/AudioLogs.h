@@ -42,8 +42,7 @@ class AudioLogs {
 public:
     enum Kind { Segmented, Recording };
 
-    AudioLogs(const MessageLog& log, const std::string& producerName)
-        : log_(log), producerName_(producerName) {}
+    explicit AudioLogs(const MessageLog& log);
 
     // What the host sets. Null and "" mean no log; getters then answer null.
     void setPathName(Kind kind, const char* directory);
@@ -63,7 +62,7 @@ public:
 
     // The log of an utterance.
 
-    /// Chooses its name. False when no log is wanted.
+    /// Chooses its name. False when no log is wanted. 0 for an utterance without samples.
     bool prepareSegmentedAudioLogFile(int samplesPerSec);
     /// "" when the utterance has none.
     std::string getSegmentedAudioLogFileName() const;

@@ -1,10 +1,16 @@
 #pragma once
 
+#include <functional>
+
 #include "client/facade/ApiMutex.h"
+#include "client/facade/AudioLogs.h"
 #include "client/facade/HostEvents.h"
 #include "client/facade/LoadedRecognizer.h"
 #include "client/facade/MessageLog.h"
+#include "client/facade/ProfileWords.h"
 #include "client/facade/RecognitionSettings.h"
+#include "client/facade/ResultTextFilter.h"
+#include "client/facade/UserProfiles.h"
 #include "client/facade/UtteranceQueue.h"
 #include "client/runtime/Logger.h"
 
@@ -17,6 +23,10 @@ struct FacadeState {
 
     /// Reports and refuses an operation that would wait for the thread that calls it.
     bool refuse(const char* operation) const;
+    /// Whether anybody will read what an utterance holds.
+    bool isAudioUsed() const {
+        return queue.canRecognize() || logs.hasFileName(AudioLogs::Segmented);
+    }
 
     const bool multiThread;
     const MessageLog log;
@@ -25,7 +35,15 @@ struct FacadeState {
     HostEvents events;
     HostSettings settings;
     UtteranceQueue queue;
-    LoadedRecognizer engine;  ///< Guarded by the API mutex.
+    AudioLogs logs{log};
+
+    // Guarded by the API mutex.
+    LoadedRecognizer engine;
+    UserProfiles profiles{log};
+    ProfileWords words{log};
+    std::function<DatSettings()> describe;  ///< The settings in force, for the logs.
+
+    ResultTextFilter resultFilter;  ///< Of the thread that recognises.
 };
 
 }  // namespace ORV

@@ -18,7 +18,6 @@ struct ComponentPath {
 struct LoadedRecognizer {
     QEL::Ref<QEL::IResourceManager> resources;  ///< Null for a recognizer that the host made.
     QEL::Ref<QEL::IRecognizer> recognizer;      ///< Null while none is loaded.
-    QEL::Ref<QEL::ISpeakerManager> speakers;
     QEL::Ref<QEL::IRecognizerContextDictation> dictation;
     QEL::Ref<QEL::IRecognizerContextGrammar> grammar;
     QEL::Ref<QEL::IRecognizerContext> fsm;

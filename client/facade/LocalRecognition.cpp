@@ -27,11 +27,15 @@ struct LocalRecognition::Job {
         : loaded(state.engine),
           settings(state.settings.copy()),
           options(settings),
-          audio(utterance, loaded.rate) {}
+          utterance(utterance),
+          audio(utterance, loaded.rate) {
+        options.cutsAttributes = !state.words.getKeepAttribute();
+    }
 
     LoadedRecognizer loaded;
     const RecognitionSettings settings;
-    const ResultOptions options;
+    ResultOptions options;
+    const std::shared_ptr<Utterance> utterance;
     const UtteranceAudio audio;
 };
 
@@ -88,6 +92,7 @@ void LocalRecognition::recognize(const std::shared_ptr<Utterance>& utterance) {
             if (state_.engine.recognizer) {
                 prepare_();
                 job = std::make_unique<Job>(utterance, state_);
+                state_.logs.writeToDatFile(utterance->getDatName(), state_.describe());
             }
         }
         if (!job) {  // It was unloaded a moment ago.
@@ -102,13 +107,16 @@ void LocalRecognition::recognize(const std::shared_ptr<Utterance>& utterance) {
         if (loaded.fsm) loaded.fsm->setActive(loaded.fsmActive);
         loaded.recognizer->setAudioSource(job->audio.stream());
         state_.queue.setLogger(job->audio.samples);
+        startSegmentedLog(*job);
         state_.events.raise({ORV_RESULT_CREATED});
         if (loaded.isActive()) {
             acceptedN = decode(*job);
         } else {
             job->audio.consume();
             resultRejected(*job, nullptr, 'x');
+            writeResultLine(*job, 0, job->audio.length());
         }
+        if (job->audio.samples) state_.logs.saveSegmentedAudioLogFile(*job->audio.samples);
     } catch (...) {
         failed("recognize");
         acceptedN = 0;
@@ -181,6 +189,7 @@ int LocalRecognition::decode(Job& job) {
         finishNow = finishNow || isOverLimit();
         const Array<Ref<IRecognizerContext>> contexts =
             finishNow ? recognizer.decode(0, true) : recognizer.decode(kStepMs, false);
+        if (audio.samples) state_.logs.followUtterance(*audio.samples);
         if (contexts.size() == 0) continue;
         if (s.completeTimeout >= kOneResult && acceptedN > 0) continue;
         audioMs += kStepMs;
@@ -202,21 +211,32 @@ int LocalRecognition::decode(Job& job) {
             }
             continue;
         }
+        const IRecognizerContext* last = nullptr;
         for (const Ref<IRecognizerContext>& context : contexts) {
+            last = context.get();
             if (context->getTokenN() > 0 && context->getConfidence() >= s.confidenceLevel &&
                 resultAccepted(job, context.get())) {
                 ++acceptedN;
+                state_.profiles.learn(recognizer, *context);
                 break;
             }
             resultRejected(job, context.get(), 'o');
         }
         ++finalStepN;
+        if (last->getTokenN() > 0) {
+            writeResultLine(job, last->getStartTime(), static_cast<int>(last->getEndTime()));
+        } else {
+            writeResultLine(job, 0, audio.length());
+        }
     }
     if (finishNow) {
         audio.consume();
         state_.log.report("WARNING: canceled decoding");
     }
-    if (finalStepN == 0) resultRejected(job, nullptr, finishNow ? 'c' : 'o');
+    if (finalStepN == 0) {
+        resultRejected(job, nullptr, finishNow ? 'c' : 'o');
+        writeResultLine(job, 0, audio.length());
+    }
     return acceptedN;
 }
 
@@ -236,12 +256,14 @@ bool LocalRecognition::resultAccepted(const Job& job, IRecognizerContext* contex
         for (unsigned long long& state : path) state -= job.loaded.fsmInitialState;
         if (!Tools::makeAcceptedResultData(
                 context, dynamicCast<IRecognizerContextGrammar>(context), path,
-                o.hasTagsOfOtherParses ? parser_.get() : nullptr, nullptr, start, o.hasAlternatives,
-                o.hasConfidence, o.hasTimes, o.hasSpokenForm, o.confidenceAsNumber,
-                o.confidenceLevel, o.filler, o.cutsAttributes, result_)) {
+                o.hasTagsOfOtherParses ? parser_.get() : nullptr,
+                job.settings.has(ORV_MODE_FILTER) ? state_.resultFilter.get() : nullptr, start,
+                o.hasAlternatives, o.hasConfidence, o.hasTimes, o.hasSpokenForm,
+                o.confidenceAsNumber, o.confidenceLevel, o.filler, o.cutsAttributes, result_)) {
             return false;
         }
     }
+    addLogName();
     if (job.settings.completeTimeout < kOneResult) {
         if (!acceptedResults_.empty()) acceptedResults_ += '\n';
         acceptedResults_ += textOfResult();
@@ -261,6 +283,28 @@ void LocalRecognition::resultRejected(const Job& job, const IRecognizerContext* 
     } else {
         Tools::makeDummyAcceptedResultData(start, end, o.hasTimes, o.confidenceAsNumber, result_);
     }
+    addLogName();
+}
+
+/// The last field of a result tells where its sound is.
+void LocalRecognition::addLogName() {
+    const std::string name = state_.logs.getSegmentedAudioLogFileName();
+    if (name.empty()) return;
+    result_->append("\x01");
+    result_->append(MessageLog::fromHost(name.c_str()));
+}
+
+/// Times count from the start of the utterance.
+void LocalRecognition::writeResultLine(const Job& job, int startTime, int endTime) {
+    const int start = job.audio.startTime();
+    state_.logs.writeToDatFile(job.utterance->getDatName(), start + startTime, start + endTime,
+                               MessageLog::toHost(String(result_)));
+}
+
+void LocalRecognition::startSegmentedLog(const Job& job) {
+    const auto& samples = job.audio.samples;
+    state_.logs.prepareSegmentedAudioLogFile(samples ? static_cast<int>(samples->getFrameRate())
+                                                     : 0);
 }
 
 void LocalRecognition::resultUpdated(const Job& job, const IRecognizerContext* context,
@@ -282,16 +326,20 @@ void LocalRecognition::ignore(const std::shared_ptr<Utterance>& utterance) {
         {
             const std::lock_guard api(state_.apiMutex);
             job = std::make_unique<Job>(utterance, state_);
+            state_.logs.writeToDatFile(utterance->getDatName(), state_.describe());
         }
         state_.queue.setLogger(job->audio.samples);
+        startSegmentedLog(*job);
         state_.events.raise({ORV_RESULT_CREATED});
         job->audio.consume();
-        // The audio itself was not kept.
-        const long long ms = utterance->getSampleCount() / std::max(utterance->rate / 100, 1u) * 10;
+        const bool isKept = state_.isAudioUsed();
         const int start = utterance->startTime;
-        Tools::makeDummyAcceptedResultData(start, start + static_cast<int>(ms),
-                                           job->options.hasTimes, job->options.confidenceAsNumber,
-                                           result_);
+        const int length = isKept ? job->audio.length() : utterance->getLength();
+        Tools::makeDummyAcceptedResultData(start, start + length, job->options.hasTimes,
+                                           job->options.confidenceAsNumber, result_);
+        addLogName();
+        if (isKept) writeResultLine(*job, 0, length);
+        if (job->audio.samples) state_.logs.saveSegmentedAudioLogFile(*job->audio.samples);
         isConsumed = true;
     } catch (...) {
         failed("ignore");
@@ -302,6 +350,7 @@ void LocalRecognition::ignore(const std::shared_ptr<Utterance>& utterance) {
 void LocalRecognition::failed(const char* what) {
     state_.log.report("ERROR: can't ", what, " sample stream buffer [",
                       MessageLog::currentMessage(), "]");
+    state_.logs.dropSegmentedAudioLogFile();
     result_->setLength(0);
     result_->append("R ?");
 }

@@ -35,6 +35,9 @@ private:
                        unsigned int previousFinalizedN, unsigned int finalizedN);
     void failed(const char* what);
     void finish(const std::shared_ptr<Utterance>& utterance, bool isAccepted);
+    void addLogName();
+    void writeResultLine(const Job& job, int startTime, int endTime);
+    void startSegmentedLog(const Job& job);
     std::string textOfResult() const;
 
     FacadeState& state_;

@@ -48,6 +48,7 @@ public:
     int saveProfile_(const Target& target);
     /// That of the recognizer, or without one the one in use. May be null.
     QEL::Ref<QEL::IUserProfile> findProfile(const Target& target) const;
+    QEL::IUserProfile* getProfile() const { return profile_.get(); }
     /// Takes over a profile that has learnt.
     void takeProfile(QEL::IUserProfile* profile, const Target& target);
     /// As set last, also when that failed.

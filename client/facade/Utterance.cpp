@@ -9,15 +9,16 @@ namespace ORV {
 
 using namespace QEL;
 
-Utterance::Utterance(Kind kind, int samplesPerSec, int startTime)
+Utterance::Utterance(Kind kind, int samplesPerSec, int startTime, const std::string& datName,
+                     const std::string& atDatName)
     : rate(static_cast<unsigned>(samplesPerSec)), startTime(startTime), kind_(kind) {
     if (kind == Kind::Samples) {
-        samples = new SampleStreamBufferEx(rate, startTime, 5 * rate, "", "");
+        samples = new SampleStreamBufferEx(rate, startTime, 5 * rate, datName, atDatName);
         return;
     }
     const bool isCompressed = kind == Kind::CompressedFrames;
     frames = new DsrStreamBufferEx(rate, 100, startTime, isCompressed, isCompressed ? 4000 : 24000,
-                                   "", "");
+                                   datName, atDatName);
 }
 
 void Utterance::addSamples(const short* data, unsigned int count, bool isKept) {

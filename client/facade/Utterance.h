@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <memory>
+#include <string>
 
 #include "audio/DsrStreamLogger.h"
 #include "audio/SampleStreamLogger.h"
@@ -19,7 +20,9 @@ public:
     enum class Kind { Samples, Frames, CompressedFrames };
 
     /// The rate is that of the samples, also for frames. Times are in milliseconds.
-    Utterance(Kind kind, int samplesPerSec, int startTime);
+    /// The names are those of the text files beside the recording, or "".
+    Utterance(Kind kind, int samplesPerSec, int startTime, const std::string& datName = "",
+              const std::string& atDatName = "");
 
     /// What isn't kept only counts.
     void addSamples(const short* data, unsigned int count, bool isKept);
@@ -33,6 +36,12 @@ public:
     /// Reads to the end, and waits for it.
     void consume() const;
     unsigned int getSampleCount() const { return sampleCount_; }
+    /// Of all that was added, in milliseconds.
+    int getLength() const { return static_cast<int>(sampleCount_ / (rate / 100) * 10); }
+    const std::string& getDatName() const { return samples ? samples->datName : frames->datName; }
+    const std::string& getAtDatName() const {
+        return samples ? samples->atDatName : frames->atDatName;
+    }
 
     const unsigned int rate;
     const int startTime;

@@ -143,6 +143,11 @@ void UtteranceQueue::setLogger(const QEL::Ref<QEL::SampleStreamLogger>& logger) 
     logger_ = logger;
 }
 
+QEL::Ref<QEL::SampleStreamLogger> UtteranceQueue::getLogger() const {
+    const std::lock_guard lock(mutex_);
+    return logger_;
+}
+
 int UtteranceQueue::getByteCount() const {
     const std::lock_guard lock(mutex_);
     unsigned int count = logger_ ? logger_->available() : 0;

@@ -68,6 +68,8 @@ public:
     // What waits.
     void clearWaiting();
     void setLogger(const QEL::Ref<QEL::SampleStreamLogger>& logger);
+    /// Of the utterance that is being recognised; null when there is none.
+    QEL::Ref<QEL::SampleStreamLogger> getLogger() const;
     int getByteCount() const;
     int getUtteranceCount() const;
 
