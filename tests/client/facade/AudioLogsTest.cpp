@@ -1,0 +1,61 @@
+#include <gtest/gtest.h>
+
+#include "client/facade/AudioLogs.h"
+#include "client/facade/Host.h"
+
+namespace {
+
+class AudioLogsTest : public testing::Test {
+protected:
+    AudioLogsTest() : host_(false) {
+        orvSetMode(host_.handle, 0);
+        orvSetSamplesPerSec(host_.handle, 16000);
+        orvSetAudioLogPathName(host_.handle, directory_.path().c_str());
+        orvSetRecordingAudioLogPathName(host_.handle, directory_.path().c_str());
+    }
+    /// One utterance, without a segmenter.
+    void hear(const std::vector<short>& samples) {
+        ASSERT_EQ(host_.facade().feedDataResume(false, 1, 1), 1);
+        feed(host_.facade(), samples, 5000);
+        host_.facade().feedDataPause(false, false);
+        orvDecode(host_.handle);
+    }
+
+    const QEL::TempDir directory_;
+    Host host_;
+};
+
+TEST_F(AudioLogsTest, keepsEachUtteranceAndRecording) {
+    orvSetAudioLogFileName(host_.handle, "seg%scnt%");
+    orvSetAudioLogFormat(host_.handle, 1);
+    orvSetRecordingAudioLogFileName(host_.handle, "a.b%xyz%_%rcnt%_50%%");
+    orvSetRecordingAudioLogFormat(host_.handle, 1);
+    const std::vector<short> samples = burst();
+    const std::string pcm(reinterpret_cast<const char*>(samples.data()), 2 * samples.size());
+    hear(samples);
+    EXPECT_EQ(directory_.read("seg00001.wav").substr(44), pcm);
+    EXPECT_EQ(directory_.read("a.b_00001_50%.wav").substr(44), pcm);
+    const std::string dat = directory_.read("a.b_00001_50%.dat");
+    EXPECT_EQ(dat.find("# encoding=UTF-8\r\n# recognizerFileName=\r\n"), 0u);
+    EXPECT_NE(dat.find("    0.000     3.000 \"A "), dat.npos) << dat;
+    EXPECT_EQ(directory_ / "seg00001.wav", orvGetSegmentedAudioLogFileName(host_.handle));
+    const std::string body = host_.events().back().body;
+    EXPECT_TRUE(body.ends_with("\x01" + directory_ / "seg00001.wav")) << body;
+
+    hear(samples);  // The count of utterances begins anew with each recording.
+    EXPECT_EQ(directory_.read("seg00001_.wav").size(), 44 + pcm.size());
+    EXPECT_EQ(directory_.read("a.b_00002_50%.wav").size(), 44 + pcm.size());
+}
+
+TEST_F(AudioLogsTest, overwritesOnlyFixedNames) {
+    orvSetAudioLogFileName(host_.handle, "fixed");
+    orvSetAudioLogFormat(host_.handle, 2);
+    hear(burst());
+    EXPECT_EQ(host_.log().find("WARNING"), std::string::npos);
+    hear(burst());
+    EXPECT_NE(host_.log().find("WARNING: Segmented audio file is overwritten ["),
+              std::string::npos);
+    EXPECT_EQ(directory_.read("fixed.spx").substr(0, 4), "OggS");
+}
+
+}  // namespace
