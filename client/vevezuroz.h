@@ -101,6 +101,9 @@ int orvGetMode(void* handle);
 int orvSetResultUpdatedInterval(void* handle, int ms);
 int orvGetResultUpdatedInterval(void* handle);
 
+/* Logs of each utterance, and of each recording with its results in a ".dat" file. In names,
+   %ymd% and %hms% stand for date and time, %rcnt% and %scnt% for the counts of recordings and
+   utterances, %% for '%'. Formats: 0 samples alone, 1 WAV, 2 Speex. */
 int orvSetAudioLogPathName(void* handle, const char* directory);
 const char* orvGetAudioLogPathName(void* handle);
 int orvSetAudioLogFileName(void* handle, const char* name);
