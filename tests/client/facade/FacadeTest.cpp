@@ -269,6 +269,7 @@ TEST(FacadeTest, RecordsAtAnotherRateFromTheCallback) {
     const SilentDevice silence;
     Host host(true);
     orvSetMode(host.handle, 0);
+    const std::thread::id caller = std::this_thread::get_id();
     std::atomic<bool> isResumed{false};
     int suspendedN = 0;
     int answer = 0;
@@ -276,7 +277,8 @@ TEST(FacadeTest, RecordsAtAnotherRateFromTheCallback) {
         if (s.state == ORV_RECORDER_RESUMED && suspendedN == 0) {
             orvPause(host.handle, 0, 0);
         } else if (s.state == ORV_RECORDER_SUSPENDED && suspendedN++ == 0) {
-            isResumed.wait(false);
+            // Unless it is that very call which delivers the event.
+            if (std::this_thread::get_id() != caller) isResumed.wait(false);
             orvSetSamplesPerSec(host.handle, 8000);
             answer = orvResume(host.handle);
         }
@@ -567,6 +569,76 @@ TEST(FacadeTest, RecordsOneUtterance) {
                                                       "dummy\x01"
                                                       "820-1860\x01\x01\x01"}));
     }
+}
+
+// The usual way to hear one command after the other.
+TEST(FacadeTest, ListensOnFromTheCallbackOfAResult) {
+    std::string samples;
+    for (const short x : burst()) {
+        const short three[] = {x, x, x};
+        samples.append(reinterpret_cast<const char*>(three), sizeof three);
+    }
+    const QEL::TempDir directory;
+    const SilentDevice microphone(directory.write("burst.raw", samples));
+    Host host(true);
+    orvSetMode(host.handle, 0);
+    host.facade().setAutoPauseEnabled(true);
+    constexpr int kRounds = 20;
+    int resultN = 0;
+    std::atomic<int> refusedN{0};
+    host.onEvent([&](const Seen& s) {
+        if (s.state != ORV_RESULT_ACCEPTED || ++resultN >= kRounds) return;
+        if (orvResume(host.handle) != 1) ++refusedN;
+    });
+    ASSERT_EQ(orvResume(host.handle), 1) << host.log();
+    host.waitUntil([&](const std::vector<Seen>& all) {
+        return refusedN > 0 || Host::count(all, ORV_RESULT_ACCEPTED) >= kRounds;
+    });
+    EXPECT_EQ(refusedN, 0) << host.log();
+}
+
+TEST(FacadeTest, EndsThoughItsWorkBecameImpossible) {
+    for (int i = 0; i < 50; ++i) {
+        Host host(true);
+        orvSetMode(host.handle, 0);
+        ASSERT_EQ(host.facade().feedDataResume(false, ORV_DATA_PCM_LSB, 1), 1);
+        feed(host.facade(), std::vector<short>(1600), 3200);
+        host.facade().feedDataPause(false, false);
+        orvSetMode(host.handle, ORV_MODE_RECOGNIZE);  // Without a recognizer.
+    }
+}
+
+TEST(FacadeTest, PausesWithoutARecognizer) {
+    const SilentDevice silence;
+    Host host(true);
+    orvSetMode(host.handle, 0);
+    ASSERT_EQ(orvResume(host.handle), 1) << host.log();
+    orvSetMode(host.handle, ORV_MODE_RECOGNIZE);
+    EXPECT_EQ(orvPause(host.handle, 1, 1), 1) << host.log();
+    EXPECT_EQ(orvIsActive(host.handle), 0);
+}
+
+TEST(FacadeTest, ChangesGrammarsInTheOrderOfTheCalls) {
+    const char* grammar = "#JSGF V1.0; grammar g; public <r> = one;";
+    Host host(true);
+    const std::string root = TEST_DATA "/../../../";
+    ASSERT_EQ(orvLoadRecognizer(host.handle, (root + kRecognizer).c_str()), 1) << host.log();
+    ASSERT_EQ(orvSetGrammars(host.handle, grammar), 1);
+    // While an utterance is recognized, changes wait.
+    host.onEvent([&](const Seen& s) {
+        if (s.state != ORV_RESULT_CREATED) return;
+        host.onEvent(nullptr);
+        EXPECT_EQ(host.facade().setRuleGrammarEnabled("g", "r", false), 1);
+    });
+    for (int i = 0; i < 2; ++i) {
+        if (i == 1) {
+            EXPECT_EQ(orvSetGrammars(host.handle, grammar), 1);
+        }
+        ASSERT_EQ(host.facade().feedDataResume(false, ORV_DATA_PCM_LSB, 1), 1);
+        feed(host.facade(), std::vector<short>(16000), 3200);
+        EXPECT_EQ(host.facade().feedDataPause(false, true), 1);
+    }
+    EXPECT_EQ(orvHasActiveGrammars(host.handle), 1) << host.log();
 }
 
 }  // namespace
