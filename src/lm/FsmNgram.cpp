@@ -36,8 +36,7 @@ Ref<RefObject> readWithExitWord(ObjectInputStream* in, Vocab* input) {
 }
 
 [[noreturn]] void throwIllegalState(const char* where, unsigned long long state) {
-    QEL_THROW(IllegalArgumentException,
-              where + String::valueOf(static_cast<long long>(state)));
+    QEL_THROW(IllegalArgumentException, where + String::valueOf(static_cast<long long>(state)));
 }
 
 }  // namespace

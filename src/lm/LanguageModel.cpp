@@ -71,12 +71,16 @@ double LanguageModel::perplexity(CountsStream*) {
     QEL_THROW(Exception, "LanguageModel::perplexity disabled");
 }
 
-Ref<Vocab> readVocabOfModel(ObjectInputStream* in, Vocab* given) {
-    Ref<Vocab> stored;
-    readNonNull(in, stored);
+Vocab* chooseVocab(Vocab* stored, Vocab* given) {
     if (given && given->getSize() > 0) return given;
     if (given) stored->setExtendable(given->isExtendable());
     return stored;
+}
+
+Ref<Vocab> readVocabOfModel(ObjectInputStream* in, Vocab* given) {
+    Ref<Vocab> stored;
+    readNonNull(in, stored);
+    return chooseVocab(stored.get(), given);
 }
 
 }  // namespace QEL

@@ -70,8 +70,10 @@ public:
     Ref<Vocab> vocab;
 };
 
-/// Reads the vocabulary that is stored with a model. The given one is used instead unless it is
-/// null or empty; the stored one then takes its flag over.
+/// The vocabulary for a model that is read: the given one, unless it is null or empty. The stored
+/// one then takes its flag over.
+Vocab* chooseVocab(Vocab* stored, Vocab* given);
+/// Reads the vocabulary that is stored with a model, and chooses.
 Ref<Vocab> readVocabOfModel(ObjectInputStream* in, Vocab* given);
 
 }  // namespace QEL

@@ -9,8 +9,7 @@ namespace QEL {
 namespace {
 
 [[noreturn]] void throwNoPosition(int i) {
-    QEL_THROW(NoSuchElementException,
-              "No position " + String::valueOf(i) + " in word sequence.");
+    QEL_THROW(NoSuchElementException, "No position " + String::valueOf(i) + " in word sequence.");
 }
 
 }  // namespace

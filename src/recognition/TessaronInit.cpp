@@ -40,6 +40,12 @@
 #include "inducer/ImmutableInstMap.h"
 #include "inducer/InducerTree.h"
 #include "inducer/InstMap.h"
+#include "lm/Fsm4gram.h"
+#include "lm/FsmHybrid.h"
+#include "lm/LmClassMap.h"
+#include "lm/LmInterpol.h"
+#include "lm/LmNgram8Linear.h"
+#include "lm/LmNgramBase.h"
 #include "modeler/BbiTree.h"
 #include "modeler/FastMatch.h"
 #include "modeler/GaussAdaptTree.h"
@@ -100,7 +106,10 @@ void TessaronInit() {
     FeatMerge::registerClassForDeserialization();
     FeatNormMass::registerClassForDeserialization();
     FeatSelector::registerClassForDeserialization();
+    Fsm4gram::registerClassForDeserialization();
     FsmGraph::registerClassForDeserialization();
+    FsmHybrid::registerClassForDeserialization();
+    FsmTrigram::registerClassForDeserialization();
     FsmZeroCosts::registerClassForDeserialization();
     GaussAdaptTree::registerClassForDeserialization();
     GaussAdaptTreeNode::registerClassForDeserialization();
@@ -115,6 +124,10 @@ void TessaronInit() {
     ImmutableInstMap::registerClassForDeserialization();
     InstSymbol::registerClassForDeserialization();
     InterpolatedArray::registerClassForDeserialization();
+    LmClassMap::registerClassForDeserialization();
+    LmInterpol::registerClassForDeserialization();
+    LmNgram8::registerClassForDeserialization();
+    LmNgram8Linear::registerClassForDeserialization();
     MixGaussDiagAccu::registerClassForDeserialization();
     MixGaussDiagMap32::registerClassForDeserialization();
     MixGaussDiagMap8Linear::registerClassForDeserialization();

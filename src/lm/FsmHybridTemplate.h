@@ -1,0 +1,185 @@
+#pragma once
+
+#include "grammar/FsmGrammarSetBase.h"
+#include "lm/FsmHybridBase.h"
+#include "lm/HybridParse.h"
+#include "lm/HybridState.h"
+
+namespace QEL {
+
+class Hypo;
+
+template <class State>
+class FsmHybridArcIterator;
+
+/// An arc that enters an embedded grammar with its first word.
+struct HybridEntryArc {
+    unsigned int inpLabel;
+    ModelScore cost;
+    unsigned int ruleToken;
+    unsigned long long grammarState;
+};
+
+/// All of them, by label, grammar state and rule token. Iterators outlive a change of grammars.
+class HybridEntryArcs : public RefObject {
+public:
+    Array<HybridEntryArc> arcs;
+};
+
+/// What a state of the outer grammars offers.
+template <class State>
+class OuterGrammarEntryPoint : public RefObject {
+public:
+    bool leadsToLm = false;  ///< Whether dictated text can begin here. If not, only arcs are set.
+    State lmEntryState;      ///< Where the text begins.
+    unsigned long long grammarTarget = FSMSTATENULL;  ///< Where the grammar goes on after it.
+    unsigned int entryWord = VOCABINDEXNULL;          ///< Before which word it ends.
+    unsigned int entryLabel = VOCABINDEXNULL;         ///< The token that stands for it.
+    Ref<FsmArrayArcIterator> outerArcs;               ///< All arcs but those for dictated text.
+};
+
+/// The machine behind each `FsmHybridBase`. Without grammar sets its states are those of a plain
+/// N-gram machine, with them they are hybrid ones.
+template <class State>
+class FsmHybridTemplate : public FsmHybridBase {
+public:
+    explicit FsmHybridTemplate(LanguageModel* lm);
+
+    unsigned long long initial() const override;
+    unsigned long long defaultInitial() const override;
+    Ref<FsmArcIterator> arcs(unsigned long long state) const override;
+    ModelScore cost(unsigned long long state) const override;
+    Ref<Vocab> getInputVocab() const override { return lm_->vocab; }
+    using FsmHybridBase::toString;
+    String toString(unsigned long long state) const override;
+    void write(ObjectOutputStream*) const override {}
+    using FsmHybridBase::setInitialState;
+    void setInitialState(const Array<unsigned int>& words) override;
+    void resetInitialState() override;
+    void findLmObjects(const Class* cls, Array<Ref<LanguageModel>>& found,
+                       bool stopAtMatch) override {
+        lm_->findLmObjects(cls, found, stopAtMatch);
+    }
+    Ref<LanguageModel> getLm() const override { return lm_; }
+    int getOrderN() const override { return State::kWordCount + 1; }
+    using FsmHybridBase::setExitSymbol;
+    void setExitSymbol(unsigned int word) override { FsmNgram::setExitSymbol(word); }
+    void resetExitSymbol() override { FsmNgram::resetExitSymbol(); }
+    using FsmHybridBase::setDefaultExitSymbol;
+    void setDefaultExitSymbol(unsigned int word) override { FsmNgram::setDefaultExitSymbol(word); }
+    unsigned int getExitSymbol() const override { return FsmNgram::getExitSymbol(); }
+
+    Ref<GrammarSet> getGrammarSet() const override { return grammarSet_; }
+    void setGrammarSet(IGrammarSet* set, bool determinized) override;
+    void setOuterGrammarSet(IGrammarSet* set) override;
+    Ref<GrammarSet> getOuterGrammarSet() const override { return outerGrammarSet_; }
+    void setGrammarToLmTransition(String token, const Array<String>& context, String word) override;
+    bool isGrammarToLmTransition(String token) const override;
+    void flushTransientCaches() override;
+    Ref<HybridStateMapper> getHybridStateMapper() const override { return stateMapper_; }
+    void setWordTransitionCost(ModelScore cost) override { wordTransitionCost_ = cost; }
+    ModelScore getWordTransitionCost() const { return wordTransitionCost_; }
+    void useCarryForwardCost(bool on) override { carryForwardCost_ = on; }
+    bool getCarryForwardFlag() const { return carryForwardCost_; }
+    void setLmWordActivation(String word, bool active) override;
+    void setGrammarRuleTransitionCost(String ruleToken, ModelScore cost) override;
+    /// `WORSTSCORE` for a rule without a cost of its own.
+    ModelScore getGrammarRuleTransitionCost(unsigned int ruleToken) const;
+    bool isDeterminized() const override { return determinized_; }
+    /// How many embedded rules can be entered.
+    unsigned int getGrammarRulesN() const { return grammarRuleTokens_.getSize(); }
+    Ref<IRuleParse> getRuleParse(const Array<unsigned long long>& states,
+                                 const Array<String>& words) const override;
+    Ref<IRuleParse> getPartialRuleParse(const Array<unsigned long long>& states,
+                                        const Array<String>& words) const override;
+    void readPartial(ObjectInputStream* in, int version) override;
+    void writePartial(ObjectOutputStream* out) const override;
+
+    /// A line for each word with the state after it.
+    String printStateSequence(const Hypo* hypo) const;
+
+    unsigned long long pack(const State& state) const { return state.pack(*stateMapper_); }
+    State unpack(unsigned long long state) const { return State::unpack(state, *stateMapper_); }
+
+private:
+    friend FsmHybridArcIterator<State>;
+
+    using NgramState = typename State::NgramState;
+    using EntryPoint = OuterGrammarEntryPoint<State>;
+    static constexpr int kWordCount = State::kWordCount;
+    static constexpr bool kHasOuterGrammars = State::kBits.outer != 0;
+
+    /// What the words of the vocabulary can do.
+    struct WordTable {
+        enum Flag : unsigned char {
+            IsProducible = 1,  ///< The language model may say it.
+            BeginsRule = 2,    ///< An entry arc has it.
+            IsRuleToken = 4,
+        };
+        bool isValid = false;
+        Array<unsigned char> flags;
+        int producibleCount = 0;
+    };
+    /// How an outer grammar goes over to dictated text.
+    struct Transition {
+        State context;  ///< Only its words count.
+        unsigned int word;
+    };
+    bool isHybrid() const { return grammarSet_ || outerGrammarSet_; }
+    ModelScore lmCost(const State& history, unsigned int word) const;
+    ModelScore grammarCost(unsigned long long grammarState) const;
+
+    void addTokens(const GrammarSet& set);
+    void addRuleTokens(const GrammarSet& set);
+    Ref<FsmGrammarSetBase> makeGrammarFsm(GrammarSet* set, bool determinized);
+    void forgetGrammarArcs();
+    /// The words of a text, as many as a state has; null texts and missing words stay absent.
+    State contextOf(const Array<String>& words) const;
+
+    const WordTable& getWordTable() const;
+    const Ref<HybridEntryArcs>& getEntryArcs() const;
+    /// The arcs of a state of the embedded grammars, null without any.
+    Ref<FsmArrayArcIterator> getGrammarArcs(unsigned long long grammarState) const;
+    Ref<EntryPoint> getOuterGrammarEntryPoint(unsigned long long outerState) const;
+    /// Remembers the lowest cost of entering a grammar, by the words of the state behind.
+    void updateGrammarTransitionCostMatrix(const State& state, ModelScore cost) const;
+    /// What a word inside an embedded grammar costs beside its arc.
+    ModelScore getWithinGrammarWordTransitionCost(const State& state) const;
+
+    HybridPath pathOf(const Array<unsigned long long>& states, const Array<String>& words) const;
+    HybridParse::OuterPiece getOuterPiece(unsigned long long outerState) const;
+
+    const Ref<LanguageModel> lm_;
+    Array<bool> lmWordActive_;  // Words behind its end are active.
+    mutable WordTable wordTable_;
+
+    Ref<GrammarSet> grammarSet_;
+    Ref<FsmGrammarSetBase> grammarFsm_;
+    ModelScore wordTransitionCost_{0};
+    bool determinized_ = false;
+    bool carryForwardCost_ = false;
+    mutable Ref<HybridEntryArcs> entryArcs_;
+    mutable IndexSet<unsigned int, unsigned int> grammarRuleTokens_;  // Filled with the entry arcs.
+    ModelScore defaultGrammarTransitionCost_ = WORSTSCORE;
+    IndexMap<unsigned int, unsigned int, ModelScore> grammarRuleCosts_;
+    mutable IndexMap<unsigned int, unsigned long long, ModelScore> transitionCostMatrix_;
+
+    Ref<GrammarSet> outerGrammarSet_;
+    Ref<FsmGrammarSetBase> outerGrammarFsm_;
+    IndexMap<unsigned int, unsigned int, Transition> grammarToLmTransitions_;
+    mutable IndexMap<unsigned int, unsigned long long, Ref<EntryPoint>> outerEntryPoints_;
+
+    Ref<HybridStateMapper> stateMapper_{new HybridStateMapper};
+    NgramState initialHistory_;
+    NgramState defaultInitialHistory_;
+    State initialState_;
+    State defaultInitialState_;
+    State baseInitialState_;
+};
+
+extern template class FsmHybridTemplate<FsmHybridState>;
+extern template class FsmHybridTemplate<FsmHybridState3o>;
+extern template class FsmHybridTemplate<FsmHybridState4>;
+extern template class FsmHybridTemplate<FsmHybridState4o>;
+
+}  // namespace QEL

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "lm/LanguageModel.h"
+
+namespace QEL {
+
+/// Lets words of its vocabulary stand for several words of the model below, like "new york" for
+/// "new" and "york". All others stand for the same word there.
+class LmMultiwordMap : public LanguageModel {
+    QEL_OBJECT("com/velmorantigrix/tessaron/lm/LmMultiwordMap", LanguageModel)
+
+public:
+    LmMultiwordMap(Vocab* vocab, LanguageModel* lm, float lmWeight, float lmPenalty);
+    static Ref<LanguageModel> readAndConstruct(ObjectInputStream* in, Vocab* vocab,
+                                               const Array<Ref<LanguageModel>>& subModels);
+    static void registerClassForDeserialization() { registerReader<LmMultiwordMap>(); }
+
+    String toString() const override;
+    float score(const unsigned int* words, int n) override;
+    float scoreStat(const unsigned int* words, int n, int& order) override;
+    void negScoreLine(const Array<unsigned int>& history, Array<ModelScore>& costs) override;
+    /// Empties the cache before the model below, or sees whether it needs one.
+    void resetCache(int orderN) override;
+    /// Throws.
+    void save(IWriter* out) override;
+    void findLmObjects(const Class* cls, Array<Ref<LanguageModel>>& found,
+                       bool stopAtMatch) override;
+    void read(ObjectInputStream* in);
+    void write(ObjectOutputStream* out, bool partial) const override;
+    void reportMemory(MemoryReport*) const {}
+
+    /// Makes all words stand for themselves.
+    void init();
+    void updateVocabSize();
+    /// Makes a word stand for others of the model below. An empty sequence changes nothing.
+    void setMap(unsigned int word, const Array<unsigned int>& sequence);
+    /// Puts a cache before the model below when there are many words that stand for several.
+    void addScoreCache(int orderN);
+
+    // What the decoder multiplies scores by and adds for each word. A word that stands for several
+    // is spared the penalties of all but the first.
+    float lmWeight;
+    float lmPenalty;
+
+private:
+    void updateIfGrown() {
+        if (static_cast<unsigned int>(maps_.size()) != vocab->getSize()) updateVocabSize();
+    }
+    /// Puts what the words stand for into `expansion_`.
+    void expand(const unsigned int* words, int n);
+    void append(unsigned int word);
+    float compensationFor(int wordCount) const;
+    template <class ScoreBy>
+    float scoreSequence(const unsigned int* words, int n, ScoreBy scoreBy);
+
+    Array<Array<unsigned int>> maps_;  // Never empty ones.
+    Ref<LanguageModel> lm_;
+    Array<unsigned int> expansion_;
+    Array<ModelScore> lmCosts_;
+};
+
+}  // namespace QEL
