@@ -467,7 +467,8 @@ GrammarDecoder::GrammarDecoder(ObjectInputStream* in)
     topN = in->readInt();
     readItem(in, wordBeamWidth);
     Vocab* vocab = dict_->getVocab().get();
-    readNonNull<Fsm, Vocab*, Vocab*>(in, fsm_, vocab, vocab);
+    // There is none before the first `setFsm`.
+    read<Fsm, Vocab*, Vocab*>(in, fsm_, vocab, vocab);
     readNonNull(in, inactiveTree_);
     // Its models are looked up among the scores of this set.
     if (getCopy().hmmSet != hmmSet_) QEL_THROW(IOException, "GrammarDecoder: tree of other HMMs");

@@ -13,10 +13,15 @@ void ContextTree::dropIfReweighted(const RecognizerContextConfig& config) {
 }
 
 Ref<TrellisTree> ContextTree::make(HmmDict* hmmDict, const RecognizerContextConfig& config,
-                                   FastMatch* fastMatch) {
+                                   float lookaheadWeight, FastMatch* fastMatch) {
     return new TrellisTree(hmmDict, ModelScore(config.dictWeight), ModelScore(config.lmWeight),
                            ModelScore(config.lmPenalty), ModelScore(config.fillerCost),
-                           ModelScore(config.lmWeight), fastMatch);
+                           ModelScore(lookaheadWeight), fastMatch);
+}
+
+void ContextTree::keep(const Ref<TrellisTree>& tree, const RecognizerContextConfig& config) {
+    configure(*tree, config);
+    tree_ = tree;
 }
 
 void ContextTree::keep(const Ref<TrellisTree>& tree, Fsm* fsm,

@@ -15,13 +15,18 @@ public:
     void dropIfReweighted(const RecognizerContextConfig& config);
     /// A tree without words. It becomes this one with `keep`, when it is filled.
     static Ref<TrellisTree> make(HmmDict* hmmDict, const RecognizerContextConfig& config,
-                                 FastMatch* fastMatch);
-    /// Looks ahead over the machine, so that the first frames don't have to.
+                                 float lookaheadWeight, FastMatch* fastMatch);
+    void keep(const Ref<TrellisTree>& tree, const RecognizerContextConfig& config);
+    /// The same, and looks ahead over the machine, so that the first frames don't have to.
     void keep(const Ref<TrellisTree>& tree, Fsm* fsm, const RecognizerContextConfig& config);
     /// Takes the settings that need no new tree.
     void configure(const RecognizerContextConfig& config);
     Ref<Decoder> newDecoder(Fsm* fsm, Fsm* lookaheadFsm,
                             const RecognizerContextConfig& config) const;
+    /// The costs of words have changed.
+    void clearCosts() {
+        if (tree_) tree_->clearCostCache();
+    }
 
 private:
     static void configure(TrellisTree& tree, const RecognizerContextConfig& config);

@@ -118,6 +118,13 @@ public:
     virtual void setExitCost(unsigned long long state, ModelScore cost) = 0;
     virtual void setInitialState(unsigned long long state) = 0;
     virtual void defineStartingPoints(const Array<unsigned long long>& states) = 0;
+    void defineStartingPoints(const Array<long long>& states) {
+        Array<unsigned long long> unsignedStates;
+        for (long long state : states) {
+            unsignedStates.pushBack(static_cast<unsigned long long>(state));
+        }
+        defineStartingPoints(unsignedStates);
+    }
     virtual const Array<unsigned long long>& getStartingPoints() const = 0;
     virtual Ref<IGraphIterator> getFsmIterator() const = 0;
     virtual void setFsm(IGraph* graph) = 0;
@@ -134,6 +141,13 @@ public:
     virtual void setLanguageModel(IGraph* graph) = 0;
     virtual void setLanguageModel(IGrammarSet* grammars) = 0;
     virtual void defineStartingPoints(const Array<unsigned long long>& states) = 0;
+    void defineStartingPoints(const Array<long long>& states) {
+        Array<unsigned long long> unsignedStates;
+        for (long long state : states) {
+            unsignedStates.pushBack(static_cast<unsigned long long>(state));
+        }
+        defineStartingPoints(unsignedStates);
+    }
     virtual const Array<unsigned long long>& getStartingPoints() const = 0;
     virtual Array<unsigned long long> getResultPath() const = 0;
 };

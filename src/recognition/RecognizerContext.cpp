@@ -14,10 +14,6 @@ namespace {
 
 constexpr int kVersion = 10;
 
-int framesOf(float framesPerSecond, int ms) {
-    return saturate<int>(std::ceil(framesPerSecond * 0.001f * static_cast<float>(ms)));
-}
-
 }  // namespace
 
 RecognizerContext::RecognizerContext(const String& name, ResultFilter* resultFilter,
@@ -198,6 +194,10 @@ bool RecognizerContext::isComplete(EngineResultContainer* result, bool, int time
     return hypo->endsInLastFrame;
 }
 
+int RecognizerContext::framesOf(float framesPerSecond, int ms) {
+    return saturate<int>(std::ceil(framesPerSecond * 0.001f * static_cast<float>(ms)));
+}
+
 void RecognizerContext::setResult(EngineResultContainer* result) {
     if (result) ++resultId_;
     resultContainer_ = result;
@@ -217,6 +217,16 @@ EngineResultContainer& RecognizerContext::result() const {
 void RecognizerContext::ensureResultFinal() const {
     if (!resultContainer_) QEL_THROW(IllegalStateException, "No result available");
     if (recognizerState_ != IRecognizer::IDLE) QEL_THROW(IllegalStateException, "Result not final");
+}
+
+Array<unsigned long long> RecognizerContext::getPath(const Hypo& hypo, Array<String>* words) {
+    Array<unsigned long long> states{hypo.startState};
+    for (int i = 0; i < hypo.items.size(); ++i) {
+        if (hypo.items[i].isFiller) continue;
+        states.pushBack(hypo.items[i].toState);
+        if (words) words->pushBack(hypo.getWord(static_cast<unsigned short>(i)));
+    }
+    return states;
 }
 
 const ResultToken& RecognizerContext::token(unsigned int i) const {

@@ -122,6 +122,11 @@ protected:
     virtual void stateChangeInactive() {}
     void ensureInactive() const;
     EngineResultContainer& result() const;
+    /// The frames that a time takes, rounded up.
+    static int framesOf(float framesPerSecond, int ms);
+    /// The states that a hypothesis went through: its start and the one after each word. The words
+    /// may be asked for as well.
+    static Array<unsigned long long> getPath(const Hypo& hypo, Array<String>* words = nullptr);
 
     String name_;
     Ref<DictionaryBase> dictionary_;

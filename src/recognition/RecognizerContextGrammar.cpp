@@ -8,7 +8,6 @@
 #include "grammar/GrammarSet.h"
 #include "grammar/Rule.h"
 #include "grammar/RuleGrammar.h"
-#include "recognition/RecognizerSync.h"
 
 namespace QEL {
 
@@ -49,7 +48,7 @@ Ref<FsmGrammarSet> newFsmGrammarSetWithAutoAddedWords(GrammarSet* grammarSet,
         }
         const String token = grammarSet->getTokenVocab()->getWord(static_cast<unsigned>(t));
         try {
-            const Ref<WordInfo> word(new WordInfo(token, ""));
+            const Ref<WordInfo> word(new WordInfo(token));
             isWordAdded = true;
             if (!dictionary->addWord(word.get())) {
                 *Log::getInfo() << "Failed to derive pron for: " << word->getWrittenForm() << "\n";
@@ -109,50 +108,6 @@ Ref<RefObject> RecognizerContextGrammar::readAndConstruct(ObjectInputStream* in,
     return Ref<RefObject>(new RecognizerContextGrammar(in, recognizer));
 }
 
-Ref<IRecognizerContextGrammar> RecognizerContextGrammar::construct(IRecognizer* recognizer) {
-    const Ref<Dictionary> words = recognizer ? Dictionary::construct(recognizer) : nullptr;
-    return construct(recognizer, words.get());
-}
-
-Ref<IRecognizerContextGrammar> RecognizerContextGrammar::construct(IRecognizer* recognizer,
-                                                                   IDictionary* dictionary) {
-    if (!recognizer || !dictionary) {
-        QEL_THROW(IllegalArgumentException, "A context needs a recognizer and a dictionary.");
-    }
-    RecognizerSync& r = RecognizerSync::from(recognizer);
-    auto* words = checkedCast<Dictionary>(dictionary);
-    if (!words->isCompatible(&r)) {
-        QEL_THROW(IllegalArgumentException, "Recognizer doesn't like dictionary.");
-    }
-    Ref<RecognizerContextConfig> config = r.getDefaultConfiguration();
-    if (!config) config = new RecognizerContextConfig;
-    const Ref<RecognizerContextGrammar> context(new RecognizerContextGrammar(
-        "DUMMY", words, nullptr, r.getDefaultRejectionModel().get(), config.get(), &r));
-    context->setConfidenceGraphGenerator(r.getDefaultConfidenceGraphGenerator().get());
-    return Ref<IRecognizerContextGrammar>(context.get());
-}
-
-Ref<IRecognizerContextGrammar> RecognizerContextGrammar::construct(const String& name,
-                                                                   IRecognizer* recognizer,
-                                                                   IResourceManager* resources) {
-    return loadObject(resources->getObjectInputStream(name, classInfo()->name).get(), recognizer,
-                      resources);
-}
-
-Ref<IRecognizerContextGrammar> RecognizerContextGrammar::loadObject(ObjectInputStream* in,
-                                                                    IRecognizer* recognizer,
-                                                                    IResourceManager* resources) {
-    if (resources) in->setResourceCache(resources->getResourceCache().get());
-    Ref<IRecognizerContextGrammar> context;
-    read<IRecognizerContextGrammar, RecognizerSync*>(in, context,
-                                                     checkedCast<RecognizerSync>(recognizer));
-    return context;
-}
-
-Array<String> RecognizerContextGrammar::listAvailable(const IResourceManager* resources) {
-    return resources->listAvailable(classInfo()->name);
-}
-
 // --- Activation
 
 void RecognizerContextGrammar::setGrammarSet(IGrammarSet* set) {
@@ -203,8 +158,9 @@ void RecognizerContextGrammar::buildTree(const Array<bool>& usedTokens) {
     problemWords_.removeAllElements();
     auto* words = checkedCast<Dictionary>(dictionary_.get());
     const Array<unsigned int>& wordOfToken = fsmGrammarSet_->getVocXMap();
-    const Ref<TrellisTree> tree = ContextTree::make(words->getHmmDict().get(), *config_,
-                                                    acousticEngine_->getFastMatch().get());
+    const Ref<TrellisTree> tree =
+        ContextTree::make(words->getHmmDict().get(), *config_, config_->lmWeight,
+                          acousticEngine_->getFastMatch().get());
     for (int t = 0; t < usedTokens.size(); ++t) {
         if (!usedTokens[t]) continue;
         const unsigned int word = wordOfToken[t];
@@ -286,14 +242,9 @@ Ref<DecoderBase> RecognizerContextGrammar::getDecoder() {
 Ref<IRuleParse> RecognizerContextGrammar::getRuleParse() const {
     ensureResultFinal();
     if (ruleParseResultId_ == getResultId()) return ruleParse_;
-    const Ref<Hypo> hypo = getHypo(ModelScore(1));
-    Array<unsigned long long> states{fsmGrammarSet_->initial()};
     Array<String> words;
-    for (int i = 0; i < hypo->items.size(); ++i) {
-        if (hypo->items[i].isFiller) continue;
-        words.pushBack(hypo->getWord(static_cast<unsigned short>(i)));
-        states.pushBack(hypo->items[i].toState);
-    }
+    Array<unsigned long long> states = getPath(*getHypo(ModelScore(1)), &words);
+    states[0] = fsmGrammarSet_->initial();
     ruleParse_ = nullptr;
     try {
         ruleParse_ = fsmGrammarSet_->getRuleParse(states, words);
@@ -339,27 +290,6 @@ Ref<IRuleGrammar> RecognizerContextGrammar::createAlignmentGrammar(const String&
     }
     grammar->setEnabled(true);
     return grammar;
-}
-
-// --- Factory
-
-Ref<IRecognizerContextGrammar> RecognizerContextGrammarFactory::construct(IRecognizer* recognizer) {
-    return RecognizerContextGrammar::construct(recognizer);
-}
-Ref<IRecognizerContextGrammar> RecognizerContextGrammarFactory::construct(IRecognizer* recognizer,
-                                                                          IDictionary* dictionary) {
-    return RecognizerContextGrammar::construct(recognizer, dictionary);
-}
-Ref<IRecognizerContextGrammar> RecognizerContextGrammarFactory::construct(
-    const String& name, IRecognizer* recognizer, IResourceManager* resources) {
-    return RecognizerContextGrammar::construct(name, recognizer, resources);
-}
-Ref<IRecognizerContextGrammar> RecognizerContextGrammarFactory::loadObject(
-    ObjectInputStream* in, IRecognizer* recognizer, IResourceManager* resources) {
-    return RecognizerContextGrammar::loadObject(in, recognizer, resources);
-}
-Array<String> RecognizerContextGrammarFactory::listAvailable(const IResourceManager* resources) {
-    return RecognizerContextGrammar::listAvailable(resources);
 }
 
 }  // namespace QEL

@@ -2,15 +2,18 @@
 
 #include "grammar/FsmGrammarSet.h"
 #include "grammar/TextAlignFilter.h"
+#include "recognition/ContextFactory.h"
 #include "recognition/ContextTree.h"
-#include "recognition/Dictionary.h"
 #include "recognition/RecognizerContext.h"
 
 namespace QEL {
 
 /// Recognises the phrases of rule grammars. What an activation has compiled is kept for the next
 /// ones as long as the grammars and the dictionary stay the same.
-class RecognizerContextGrammar : public RecognizerContext, public IRecognizerContextGrammar {
+class RecognizerContextGrammar
+    : public RecognizerContext,
+      public IRecognizerContextGrammar,
+      public ContextFactory<RecognizerContextGrammar, IRecognizerContextGrammar> {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/RecognizerContextGrammar",
                RecognizerContext, IRecognizerContextGrammar)
 
@@ -20,15 +23,6 @@ public:
                              RecognizerSync* recognizer);
     RecognizerContextGrammar(ObjectInputStream* in, RecognizerSync* recognizer);
     ~RecognizerContextGrammar() override;
-    /// With a new dictionary.
-    static Ref<IRecognizerContextGrammar> construct(IRecognizer* recognizer);
-    static Ref<IRecognizerContextGrammar> construct(IRecognizer* recognizer,
-                                                    IDictionary* dictionary);
-    static Ref<IRecognizerContextGrammar> construct(const String& name, IRecognizer* recognizer,
-                                                    IResourceManager* resources);
-    static Ref<IRecognizerContextGrammar> loadObject(ObjectInputStream* in, IRecognizer* recognizer,
-                                                     IResourceManager* resources);
-    static Array<String> listAvailable(const IResourceManager* resources);
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in, RecognizerSync* recognizer);
     static void registerClassForDeserialization() { registerReader<RecognizerContextGrammar>(); }
     void write(ObjectOutputStream* out, bool flag) const override;
@@ -84,16 +78,7 @@ Ref<FsmGrammarSet> newFsmGrammarSetWithAutoAddedWords(GrammarSet* grammarSet,
                                                       const Array<bool>& usedTokens);
 bool allPronsWereRemoved(Dict* dict, unsigned int word);
 
-class RecognizerContextGrammarFactory {
-public:
-    static Ref<IRecognizerContextGrammar> construct(IRecognizer* recognizer);
-    static Ref<IRecognizerContextGrammar> construct(IRecognizer* recognizer,
-                                                    IDictionary* dictionary);
-    static Ref<IRecognizerContextGrammar> construct(const String& name, IRecognizer* recognizer,
-                                                    IResourceManager* resources);
-    static Ref<IRecognizerContextGrammar> loadObject(ObjectInputStream* in, IRecognizer* recognizer,
-                                                     IResourceManager* resources);
-    static Array<String> listAvailable(const IResourceManager* resources);
-};
+class RecognizerContextGrammarFactory
+    : public ContextFactory<RecognizerContextGrammar, IRecognizerContextGrammar> {};
 
 }  // namespace QEL

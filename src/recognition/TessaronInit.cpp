@@ -1,6 +1,7 @@
 #include "recognition/TessaronInit.h"
 
 #include "audio/VoiceActivityDetectorGsm.h"
+#include "chinese/word/PronBuilderCn.h"
 #include "connect/ClassifierMlp.h"
 #include "connect/HnnClassifier.h"
 #include "connect/HnnTree.h"
@@ -46,6 +47,7 @@
 #include "lm/LmInterpol.h"
 #include "lm/LmNgram8Linear.h"
 #include "lm/LmNgramBase.h"
+#include "japanese/word/PronBuilderJa.h"
 #include "modeler/BbiTree.h"
 #include "modeler/FastMatch.h"
 #include "modeler/GaussAdaptTree.h"
@@ -62,6 +64,8 @@
 #include "recognition/EngineAcousticNoAdapt.h"
 #include "recognition/ObjectDescriptor.h"
 #include "recognition/RecognizerContextConfig.h"
+#include "recognition/RecognizerContextFsm.h"
+#include "recognition/RecognizerContextFsm2.h"
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/RecognizerSync.h"
 #include "recognition/ResultFilter.h"
@@ -133,6 +137,8 @@ void TessaronInit() {
     MixGaussDiagMap8Linear::registerClassForDeserialization();
     ObjectDescriptor::registerClassForDeserialization();
     Properties::registerClassForDeserialization();
+    PronBuilderCn::registerClassForDeserialization();
+    PronBuilderJa::registerClassForDeserialization();
     PropertyAdaptationData::registerClassForDeserialization();
     PropertyBoolean::registerClassForDeserialization();
     PropertyFloat::registerClassForDeserialization();
@@ -142,6 +148,8 @@ void TessaronInit() {
     PropertyString::registerClassForDeserialization();
     PropertyVectorFloat::registerClassForDeserialization();
     RecognizerContextConfig::registerClassForDeserialization();
+    RecognizerContextFsm::registerClassForDeserialization();
+    RecognizerContextFsm2::registerClassForDeserialization();
     RecognizerContextGrammar::registerClassForDeserialization();
     RecognizerSync::registerClassForDeserialization();
     RejectionModel::registerClassForDeserialization();

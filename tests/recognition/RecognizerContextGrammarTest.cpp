@@ -1,20 +1,16 @@
 #include <gtest/gtest.h>
 
-#include "base/CharSetProvider.h"
 #include "base/Exception.h"
-#include "base/FileInputStream.h"
-#include "base/InputStreamReader.h"
 #include "base/Log.h"
 #include "base/MessageOf.h"
-#include "grammar/RuleGrammarJsgf.h"
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/SampleRecognizer.h"
 
 namespace QEL {
 namespace {
 
-using sample::path;
 using sample::speech;
+using sample::textOf;
 
 /// Breaks in the middle.
 class BrokenSource : public training::SampleVector {
@@ -36,35 +32,10 @@ protected:
         context = dynamicCast<IRecognizerContextGrammar>(recognizer->getContexts()[0]);
     }
 
-    void loadNumbers() {
-        const Ref<FileInputStream> file(
-            new FileInputStream(path("training/data/numbers.jsgf").c_str()));
-        const auto text =
-            InputStreamReader::construct(file.get(), CharSetProvider::getUtf8CharSet().get());
-        RuleGrammarJsgf::loadJsgf(text.get(), false, context->getGrammarSet().get())
-            ->setEnabled(true);
-    }
+    void loadNumbers() { sample::loadNumbers(context->getGrammarSet().get()); }
 
     std::string hear(const std::vector<short>& samples, int ms) {
-        const Ref<training::SampleVector> source(new training::SampleVector(samples, 16000));
-        recognizer->setAudioSource(source.get());
-        std::string text;
-        while (!recognizer->isFinished()) {
-            const Array<Ref<IRecognizerContext>> heard = recognizer->decode(ms, false);
-            if (recognizer->getState() == IRecognizer::IDLE && !heard.empty()) {
-                text += textOf(*heard[0]);
-            }
-        }
-        return text;
-    }
-
-    static std::string textOf(const IRecognizerContext& heard) {
-        std::string text;
-        for (int i = 0; i < heard.getTokenN(); ++i) {
-            text += heard.getWrittenForm(static_cast<unsigned>(i)).utf8();
-            text += ' ';
-        }
-        return text;
+        return sample::hear(*recognizer, samples, ms);
     }
 
     Ref<RecognizerSync> recognizer;

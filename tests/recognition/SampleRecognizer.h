@@ -5,7 +5,11 @@
 #include <string>
 #include <vector>
 
+#include "base/CharSetProvider.h"
+#include "base/FileInputStream.h"
+#include "base/InputStreamReader.h"
 #include "base/StreamBytes.h"
+#include "grammar/RuleGrammarJsgf.h"
 #include "recognition/RecognizerSync.h"
 #include "recognition/ResourceManager.h"
 #include "recognition/TessaronInit.h"
@@ -37,6 +41,41 @@ inline Ref<RecognizerSync> recognizer() {
     TessaronInit();
     return RecognizerSync::construct("en",
                                      ResourceManager::construct(path("recognizer").c_str()).get());
+}
+
+/// The numbers that may be said, as a grammar of the set.
+inline Ref<IRuleGrammar> loadNumbers(IGrammarSet* grammars) {
+    const Ref<FileInputStream> file(
+        new FileInputStream(path("training/data/numbers.jsgf").c_str()));
+    const auto text =
+        InputStreamReader::construct(file.get(), CharSetProvider::getUtf8CharSet().get());
+    const Ref<IRuleGrammar> grammar = RuleGrammarJsgf::loadJsgf(text.get(), false, grammars);
+    grammar->setEnabled(true);
+    return grammar;
+}
+
+inline std::string textOf(const IRecognizerContext& heard) {
+    std::string text;
+    for (int i = 0; i < heard.getTokenN(); ++i) {
+        text += heard.getWrittenForm(static_cast<unsigned>(i)).utf8();
+        text += ' ';
+    }
+    return text;
+}
+
+/// All final results, taken in pieces of so many milliseconds.
+inline std::string hear(RecognizerSync& recognizer, const std::vector<short>& samples,
+                        int ms = -1) {
+    const Ref<training::SampleVector> source(new training::SampleVector(samples, 16000));
+    recognizer.setAudioSource(source.get());
+    std::string text;
+    while (!recognizer.isFinished()) {
+        const Array<Ref<IRecognizerContext>> heard = recognizer.decode(ms, false);
+        if (recognizer.getState() == IRecognizer::IDLE && !heard.empty()) {
+            text += textOf(*heard[0]);
+        }
+    }
+    return text;
 }
 
 /// A copy that scores frames ahead of the search, or on a thread of its own.

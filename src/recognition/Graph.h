@@ -1,0 +1,45 @@
+#pragma once
+
+#include "fsm/FsmGraph.h"
+#include "grammar/IGrammarSet.h"
+#include "recognition/DictionaryBase.h"
+#include "recognition/IGraph.h"
+
+namespace QEL {
+
+/// A network over the words of a dictionary. Arcs with unknown words add these to it.
+class Graph : public IGraph {
+    QEL_OBJECT("com/velmorantigrix/tessaron/recognition/Graph", IGraph)
+
+public:
+    /// Edits the network itself, not a copy.
+    Graph(IDictionary* dictionary, FsmGraph* fsm);
+
+    void addArc(unsigned long long from, unsigned long long to, const String& word,
+                ModelScore cost) override;
+    bool removeArc(unsigned long long from, unsigned long long to, const String& word) override;
+    void setExitCost(unsigned long long state, ModelScore cost) override;
+    void setInitialState(unsigned long long state) override { fsm_->setInitial(state); }
+    Ref<IGraphIterator> getGraphIterator() const override;
+    void load(ObjectInputStream* in) override;
+    void save(ObjectOutputStream* out) const override;
+
+    Ref<DictionaryBase> getDictionary() const { return dictionary_; }
+    Ref<FsmGraph> getFsm() const { return fsm_; }
+
+private:
+    Ref<DictionaryBase> dictionary_;
+    Ref<FsmGraph> fsm_;
+};
+
+/// All states of an editable network, the others as far as they can be reached.
+Ref<FsmGraph> copyWhole(const Fsm* fsm);
+
+class GraphFactory {
+public:
+    static Ref<IGraph> construct(IDictionary* dictionary);
+    /// What the grammars allow. Words that they use and the dictionary lacks are added to it.
+    static Ref<IGraph> convertGrammarSet(IGrammarSet* grammars, IDictionary* dictionary);
+};
+
+}  // namespace QEL

@@ -1,0 +1,161 @@
+#include "recognition/RecognizerContextFsm2.h"
+
+#include "base/Exception.h"
+#include "grammar/FsmGrammarSet.h"
+#include "grammar/GrammarSet.h"
+#include "recognition/Graph.h"
+#include "recognition/RecognizerSync.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr int kVersion = 1;
+constexpr unsigned int kArcCacheSize = 100;
+
+}  // namespace
+
+// --- Making and storing
+
+RecognizerContextFsm2::RecognizerContextFsm2(const String& name, DictionaryBase* dictionary,
+                                             ResultFilter* resultFilter,
+                                             RejectionModel* rejectionModel,
+                                             RecognizerContextConfig* config,
+                                             RecognizerSync* recognizer, HmmMap* hmmMap)
+    : RecognizerContext(name, resultFilter, dictionary, rejectionModel, config, recognizer) {
+    const Ref<HmmSet> hmmSet = acousticEngine_->getHmmSet();
+    if (!hmmMap) hmmMap = dynamicCast<HmmMap>(hmmSet);
+    if (!hmmMap) {
+        QEL_THROW(Exception,
+                  "Recognizer is not configured to dynamically create HMMs (only has HmmSet "
+                  "instead of HmmMap)");
+    }
+    grammarDecoder_ = new GrammarDecoder(
+        dictionary_->getDict().get(), hmmSet.get(), ModelScore(config_->lmWeight),
+        ModelScore(config_->lmPenalty), ModelScore(config_->fillerCost));
+    grammarDecoder_->buildHmmDict(hmmMap);
+    for (unsigned int word : fillerVocabIndexes_) grammarDecoder_->putFillerVocabX(word);
+    recognizer->addContext(this);
+}
+
+RecognizerContextFsm2::RecognizerContextFsm2(ObjectInputStream* in, RecognizerSync* recognizer)
+    : RecognizerContext(in, recognizer) {
+    const int version = in->readInt();
+    if (version != kVersion) {
+        throwUnexpectedSerializedVersion(RecognizerContextFsm2::classInfo()->name, version);
+    }
+    readNonNull(in, grammarDecoder_);
+    // Its models are numbers in the recognizer's table of scores.
+    if (!isCompatibleModeler(acousticEngine_->getHmmSet()->getModeler().get(),
+                             grammarDecoder_->getHmmSet()->getModeler().get())) {
+        QEL_THROW(IOException, "RecognizerContextFsm2: made for other acoustic models");
+    }
+    if (const Ref<Fsm> fsm = grammarDecoder_->getFsm()) startingPoints_.pushBack(fsm->initial());
+    recognizer->addContext(this);
+}
+
+// the context, version, decoder
+void RecognizerContextFsm2::write(ObjectOutputStream* out, bool flag) const {
+    RecognizerContext::write(out, flag);
+    out->write(kVersion);
+    out->writeReference(grammarDecoder_);
+}
+
+Ref<RefObject> RecognizerContextFsm2::readAndConstruct(ObjectInputStream* in,
+                                                       RecognizerSync* recognizer) {
+    return Ref<RefObject>(new RecognizerContextFsm2(in, recognizer));
+}
+
+Ref<IRecognizerContextFsm2> RecognizerContextFsm2Factory::construct(IRecognizer* recognizer,
+                                                                    IDictionary* dictionary) {
+    if (!recognizer || !dictionary) {
+        QEL_THROW(IllegalArgumentException, "A context needs a recognizer and a dictionary.");
+    }
+    RecognizerSync& r = RecognizerSync::from(recognizer);
+    auto* words = checkedCast<DictionaryBase>(dictionary);
+    Ref<RecognizerContextConfig> config = r.getDefaultConfiguration();
+    if (!config) config = new RecognizerContextConfig;
+    const Ref<RecognizerContextFsm2> context(new RecognizerContextFsm2(
+        "", words, nullptr, r.getDefaultRejectionModel().get(), config.get(), &r, nullptr));
+    context->setConfidenceGraphGenerator(r.getDefaultConfidenceGraphGenerator().get());
+    return Ref<IRecognizerContextFsm2>(context.get());
+}
+
+Ref<IRecognizerContextFsm2> RecognizerContextFsm2Factory::loadObject(ObjectInputStream* in,
+                                                                     IRecognizer* recognizer) {
+    Ref<IRecognizerContextFsm2> context;
+    read<IRecognizerContextFsm2, RecognizerSync*>(in, context,
+                                                  checkedCast<RecognizerSync>(recognizer));
+    return context;
+}
+
+// --- The language model
+
+void RecognizerContextFsm2::setLanguageModel(IGrammarSet* grammars) {
+    ensureInactive();
+    if (!grammars) QEL_THROW(IllegalArgumentException, "A context needs a grammar set.");
+    // A copy: what is edited later would be stored with rules that were never heard.
+    const Ref<GrammarSet> set = checkedCast<GrammarSet>(grammars)->copy_();
+    set->commit();
+    setFsm(Ref(new FsmGrammarSet(set.get(), dictionary_->getVocab().get(), kArcCacheSize)).get());
+}
+
+void RecognizerContextFsm2::setLanguageModel(Fsm* fsm) {
+    ensureInactive();
+    if (!fsm) QEL_THROW(IllegalArgumentException, "A context needs a machine.");
+    if (fsm->getInputVocab() != dictionary_->getVocab()) {
+        QEL_THROW(Exception, "IGraph/IRecognizerContext dictionary mismatch");
+    }
+    setFsm(fsm);
+}
+
+void RecognizerContextFsm2::setLanguageModel(IGraph* graph) {
+    if (!graph) QEL_THROW(IllegalArgumentException, "A context needs a graph.");
+    setFsm(checkedCast<Graph>(graph)->getFsm().get());
+}
+
+void RecognizerContextFsm2::setFsm(Fsm* fsm) {
+    startingPoints_ = {fsm->initial()};
+    grammarDecoder_->setFsm(fsm);
+}
+
+void RecognizerContextFsm2::defineStartingPoints(const Array<unsigned long long>& states) {
+    ensureInactive();
+    QEL_ASSERT(!states.empty());
+    startingPoints_ = states;
+}
+
+const Array<unsigned long long>& RecognizerContextFsm2::getStartingPoints() const {
+    startingPointsCopy_ = startingPoints_;
+    return startingPointsCopy_;
+}
+
+// --- Decoding
+
+void RecognizerContextFsm2::updateParams() {
+    grammarDecoder_->setBeamWidth(ModelScore(config_->beamWidth));
+    grammarDecoder_->topN = config_->topN;
+    grammarDecoder_->wordBeamWidth = ModelScore(config_->wordBeamWidth);
+}
+
+void RecognizerContextFsm2::setSpeedVsAccuracy(float value) {
+    RecognizerContext::setSpeedVsAccuracy(value);
+    updateParams();
+}
+
+Ref<DecoderBase> RecognizerContextFsm2::getDecoder() {
+    updateParams();
+    const Ref<Fsm> fsm = grammarDecoder_->getFsm();
+    if (!fsm) return nullptr;
+    // A graph that was empty may have got its states since.
+    if (startingPoints_[0] == FSMSTATENULL) startingPoints_[0] = fsm->initial();
+    grammarDecoder_->initiate(0, startingPoints_);
+    return grammarDecoder_;
+}
+
+void RecognizerContextFsm2::removeInstMapAndNames() {
+    dictionary_->eraseProns();
+    grammarDecoder_->setDict(dictionary_->getDict().get());
+}
+
+}  // namespace QEL

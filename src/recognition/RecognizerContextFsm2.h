@@ -1,0 +1,60 @@
+#pragma once
+
+#include "decoder/GrammarDecoder.h"
+#include "recognition/RecognizerContext.h"
+
+namespace QEL {
+
+/// Recognises the paths of a machine with the search for grammars, which builds its trees of words
+/// as it reaches the states. For large networks of which little is heard.
+class RecognizerContextFsm2 : public RecognizerContext, public IRecognizerContextFsm2 {
+    QEL_OBJECT("com/velmorantigrix/tessaron/recognition/RecognizerContextFsm2", RecognizerContext,
+               IRecognizerContextFsm2)
+
+public:
+    /// Without an HMM map the recognizer's own must be one.
+    RecognizerContextFsm2(const String& name, DictionaryBase* dictionary,
+                          ResultFilter* resultFilter, RejectionModel* rejectionModel,
+                          RecognizerContextConfig* config, RecognizerSync* recognizer,
+                          HmmMap* hmmMap);
+    RecognizerContextFsm2(ObjectInputStream* in, RecognizerSync* recognizer);
+    static Ref<RefObject> readAndConstruct(ObjectInputStream* in, RecognizerSync* recognizer);
+    static void registerClassForDeserialization() { registerReader<RecognizerContextFsm2>(); }
+    void write(ObjectOutputStream* out, bool flag) const override;
+
+    /// The same decoder for every utterance. Null without a language model.
+    Ref<DecoderBase> getDecoder() override;
+    void endOfUtterance(EngineResultContainer*) override { grammarDecoder_->endOfUtterance(); }
+    void setSpeedVsAccuracy(float value) override;
+    void removeInstMapAndNames() override;
+
+    /// Shares the graph's network, so later edits are heard too.
+    void setLanguageModel(IGraph* graph) override;
+    /// Takes the grammars as they are. Words that the dictionary lacks can't be heard.
+    void setLanguageModel(IGrammarSet* grammars) override;
+    void setLanguageModel(Fsm* fsm);
+    Ref<Fsm> getLanguageModel() const { return grammarDecoder_->getFsm(); }
+    void setFsm(Fsm* fsm);
+    void defineStartingPoints(const Array<unsigned long long>& states) override;
+    const Array<unsigned long long>& getStartingPoints() const override;
+    Array<unsigned long long> getResultPath() const override { return getPath(*getHypo()); }
+    void setPrivateHeapSize(int bytes) { grammarDecoder_->setPrivateHeapSize(bytes); }
+
+protected:
+    void stateChangeActive() override {}
+
+private:
+    void updateParams();
+
+    Ref<GrammarDecoder> grammarDecoder_;
+    Array<unsigned long long> startingPoints_;
+    mutable Array<unsigned long long> startingPointsCopy_;  // What callers hold.
+};
+
+class RecognizerContextFsm2Factory {
+public:
+    static Ref<IRecognizerContextFsm2> construct(IRecognizer* recognizer, IDictionary* dictionary);
+    static Ref<IRecognizerContextFsm2> loadObject(ObjectInputStream* in, IRecognizer* recognizer);
+};
+
+}  // namespace QEL
