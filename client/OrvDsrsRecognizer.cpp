@@ -25,6 +25,7 @@ using ORV::LoadedRecognizer;
 using ORV::MessageLog;
 using ORV::RecognitionSettings;
 using ORV::RuleGrammars;
+using ORV::UserClassMap;
 
 /// A class for each duty, and what is left of the facade itself. The API mutex guards all of it but
 /// what guards itself.

@@ -4,6 +4,8 @@
 #include "filter/NumeralScript.h"
 #include "filter/ResultFilter.h"
 
+namespace filter {
+
 namespace {
 
 constexpr std::wstring_view S_KANJI_NEN = L"年";
@@ -114,3 +116,5 @@ void ResultFilter::translate_TimeTranslation(IResult* result, List<int>& kinds,
             setForm(result, i, j, makeDateTimeForm(formats[j], L"hm", parts, nullptr));
     }
 }
+
+}  // namespace filter

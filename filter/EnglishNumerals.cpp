@@ -3,6 +3,8 @@
 #include "filter/IResult.h"
 #include "filter/ResultFilter.h"
 
+namespace filter {
+
 namespace {
 
 constexpr int kNone = 9;  // More than any kind, digit class or scale.
@@ -231,3 +233,5 @@ void ResultFilter::translate_EnglishNumeralTranslation(IResult* result, const Li
                                   nullptr, nullptr);
     }
 }
+
+}  // namespace filter

@@ -3,6 +3,8 @@
 #include "filter/IResult.h"
 #include "filter/ResultFilter.h"
 
+namespace filter {
+
 namespace {
 
 constexpr std::wstring_view kGap = L"___";  // Between sentences. Three spaces in the end.
@@ -168,3 +170,5 @@ void ResultFilter::translate_EnglishTranslation_2(IResult* result) {
     const wchar_t* form = result->getWrittenForm(last, 0);
     if (form && !isBlank(form)) endSentence(result, last, isQuestion);
 }
+
+}  // namespace filter

@@ -2,6 +2,8 @@
 
 #include <iterator>
 
+namespace filter {
+
 namespace {
 
 struct Era {
@@ -38,3 +40,5 @@ std::wstring_view getEraName(int era, int figure) {
             return names.name;
     }
 }
+
+}  // namespace filter

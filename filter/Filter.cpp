@@ -6,6 +6,8 @@
 
 namespace {
 
+using namespace filter;
+
 constexpr int kMinNameBuffer = 64;
 
 }  // namespace

@@ -8,6 +8,8 @@
 
 #include "filter/StringTokenizer.h"
 
+namespace filter {
+
 namespace {
 
 using P = FilterProperties;
@@ -183,3 +185,5 @@ String FilterProperties::get(std::wstring_view name) const {
         property->field);
     return text;
 }
+
+}  // namespace filter

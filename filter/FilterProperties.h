@@ -3,6 +3,8 @@
 #include "filter/List.h"
 #include "filter/String.h"
 
+namespace filter {
+
 /// Token patterns and, at the same index, the formats that each is written in.
 struct PatternList {
     List<List<String>> patterns;
@@ -62,3 +64,5 @@ struct FilterProperties {
     String language;
     bool keepAttribute;
 };
+
+}  // namespace filter

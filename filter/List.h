@@ -6,6 +6,8 @@
 
 #include "filter/String.h"
 
+namespace filter {
+
 /// A list that is edited while it is walked. The elements behind the place of the last change stand
 /// in reverse order in a second vector, so a walk that inserts and removes moves each element once,
 /// however long the list.
@@ -59,3 +61,5 @@ inline bool contains(const List<String>& list, std::wstring_view text) {
         if (list[i] == text) return true;
     return false;
 }
+
+}  // namespace filter

@@ -3,6 +3,8 @@
 #include "filter/NumeralScript.h"
 #include "filter/ResultFilter.h"
 
+namespace filter {
+
 namespace {
 
 constexpr int kNone = 9;  // More than any level and any rank.
@@ -252,3 +254,5 @@ void ResultFilter::translate_NumeralKanjiCombination(IResult* result, List<int>&
     }
     findUnits(result, lists);
 }
+
+}  // namespace filter

@@ -4,6 +4,8 @@
 
 #include "filter/NumeralScript.h"
 
+namespace filter {
+
 namespace {
 
 constexpr std::wstring_view S_KANJI_COMMA = L"，";
@@ -173,3 +175,5 @@ void NumeralForms::makeKanjiNumeralWithCommaAndKetaKanji(const String& ketaComma
     makeKanjiNumeralWithKetaKanji(ketaComma, out);
     if (properties_.numeralGroupingCharacter.isEmpty()) out.replace(L",", S_KANJI_COMMA);
 }
+
+}  // namespace filter

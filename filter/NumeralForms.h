@@ -3,6 +3,8 @@
 #include "filter/FilterProperties.h"
 #include "filter/String.h"
 
+namespace filter {
+
 /// Changes the form of Japanese and Chinese numerals. "Keta kanji" are the kanji for place values:
 /// the small ones 十, 百 and 千 within four figures, the large ones 万, 億 and 兆 between such
 /// groups.
@@ -41,3 +43,5 @@ private:
     /// Between groups of figures: the one that is set, or the default.
     std::wstring_view getSeparator(std::wstring_view defaultSeparator) const;
 };
+
+}  // namespace filter

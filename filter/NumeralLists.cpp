@@ -3,6 +3,8 @@
 #include "filter/IResult.h"
 #include "filter/NumeralScript.h"
 
+namespace filter {
+
 void removeOtherFigure(String& numeral, int kind) {
     if (kind >= NumeralKind::kApproximateKeta) {
         numeral.remove(0, 2);
@@ -46,3 +48,5 @@ void NumeralLists::combine(IResult* result, int first, int last) {
 int NumeralLists::getKind(int token) const {
     return token >= 0 && token < kinds.count() ? kinds[token] : -1;
 }
+
+}  // namespace filter

@@ -5,6 +5,8 @@
 
 class IResult;
 
+namespace filter {
+
 /// What a token is to the numeral steps. Approximate numbers (二、三) also hold their second
 /// figure.
 namespace NumeralKind {
@@ -39,3 +41,5 @@ struct NumeralLists {
     List<String>& units;  // The word that belongs to a numeral.
     List<int>* preferences = nullptr;
 };
+
+}  // namespace filter

@@ -1,5 +1,7 @@
 #include "filter/NumeralScript.h"
 
+namespace filter {
+
 int getKanjiDigit(wchar_t c) {
     switch (c) {
         case L'零':
@@ -21,3 +23,5 @@ void appendInScript(std::wstring_view text, std::wstring_view script, String& ou
         if (out[i] >= L'0' && out[i] <= L'9')
             out[i] = script[static_cast<std::size_t>(out[i] - L'0')];
 }
+
+}  // namespace filter

@@ -4,6 +4,8 @@
 
 #include "filter/String.h"
 
+namespace filter {
+
 // The digits 0 to 9 of the three scripts.
 inline constexpr std::wstring_view S_HANKAKU_ARABIC_NUMERAL = L"0123456789";
 inline constexpr std::wstring_view S_ZENKAKU_ARABIC_NUMERAL = L"０１２３４５６７８９";
@@ -19,3 +21,5 @@ void appendInScript(std::wstring_view text, std::wstring_view script, String& ou
 inline std::wstring_view getDigit(std::wstring_view script, int value) {
     return script.substr(static_cast<std::size_t>(value), 1);
 }
+
+}  // namespace filter

@@ -5,6 +5,8 @@
 #include "filter/NumeralScript.h"
 #include "filter/ResultFilter.h"
 
+namespace filter {
+
 namespace {
 
 // Whose forms of a numeral come first. Numbers from 10 on also hold a comma type in the last
@@ -289,3 +291,5 @@ void ResultFilter::translatePoint(IResult* result, int token, bool prefersZenkak
     inserter.insert(isZenkaku == prefersZenkaku ? 1 : 0, other);
     if (!decimalCharacter.isEmpty()) inserter.insert(0, decimalCharacter);
 }
+
+}  // namespace filter

@@ -6,6 +6,8 @@
 #include "filter/NumeralLists.h"
 #include "filter/ResultFilter.h"
 
+namespace filter {
+
 namespace {
 
 constexpr int kLetters = 26;
@@ -143,3 +145,5 @@ void ResultFilter::translate_PatternTranslation(IResult* result, List<int>& kind
             setForm(result, token, f, makePatternForms(formats[f], match, false)[0].text);
     }
 }
+
+}  // namespace filter

@@ -6,6 +6,8 @@
 #include "filter/ResultFilter.h"
 #include "filter/StringTokenizer.h"
 
+namespace filter {
+
 namespace {
 
 /// The field of a pattern that stands for a numeral. A word that reads the same acts as one too.
@@ -96,3 +98,5 @@ void ResultFilter::translate_NumeralPatternTranslation(IResult* result, List<int
         if (!values.empty()) applyPattern(result, kinds, units, fields, values, preferences);
     }
 }
+
+}  // namespace filter

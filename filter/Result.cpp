@@ -4,6 +4,8 @@
 
 #include "filter/StringTokenizer.h"
 
+namespace filter {
+
 namespace {
 
 constexpr int kMaxDataItems = 16;
@@ -277,3 +279,5 @@ int Result::setAttribute(int token, int alternative, const wchar_t* text) {
 int Result::getTokensCount() { return tokens_.count(); }
 
 int Result::getAlternativesCount(int token) { return hasToken(token) ? tokens_[token].count() : 0; }
+
+}  // namespace filter

@@ -7,6 +7,8 @@
 #include "filter/Room.h"
 #include "filter/String.h"
 
+namespace filter {
+
 /// One alternative of a token. -1 stands for what was not given.
 struct ResultEntry {
     /// The texts beside the written form. The attribute begins with a backslash.
@@ -80,3 +82,5 @@ private:
     int refCount_ = 0;
     List<List<ResultEntry>> tokens_;
 };
+
+}  // namespace filter

@@ -7,6 +7,8 @@
 #include "filter/SpaceRule.h"
 #include "filter/StringTokenizer.h"
 
+namespace filter {
+
 namespace {
 
 constexpr std::wstring_view kDeletedWord = L"<->";
@@ -316,3 +318,5 @@ void ResultFilter::appendEscaped(std::wstring_view text) {
         }
     }
 }
+
+}  // namespace filter

@@ -7,6 +7,9 @@
 #include "filter/String.h"
 
 class IResult;
+
+namespace filter {
+
 class Result;
 
 /// The filter. Its steps work on a result through IResult alone, so that callers can hand in their
@@ -100,3 +103,5 @@ private:
     String zenkakuSymbols_;
     Room room_{0};  // Of the translation.
 };
+
+}  // namespace filter

@@ -3,6 +3,8 @@
 #include <cstddef>
 #include <stdexcept>
 
+namespace filter {
+
 /// Bounds what a translation writes: far above any real result, yet in proportion to the text.
 /// Alternatives that inherit long data items and patterns that multiply tokens know no bound of
 /// their own.
@@ -19,3 +21,5 @@ public:
 private:
     long long characters_;
 };
+
+}  // namespace filter

@@ -1,5 +1,7 @@
 #include "filter/SpaceRule.h"
 
+namespace filter {
+
 namespace {
 
 bool isBetween(wchar_t c, wchar_t first, wchar_t last) { return c >= first && c <= last; }
@@ -35,3 +37,5 @@ bool matchesSpaceRule(std::wstring_view rule, wchar_t left, wchar_t right) {
     return left != 0 && right != 0 && isInClass(rule.substr(0, colon), left) &&
            isInClass(rule.substr(colon + 1), right);
 }
+
+}  // namespace filter

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <limits>
 
+namespace filter {
+
 bool copyText(std::wstring_view text, wchar_t* buffer, int size) {
     const std::size_t copied = std::min(text.size(), static_cast<std::size_t>(size) - 1);
     *std::copy_n(text.data(), copied, buffer) = 0;
@@ -128,3 +130,5 @@ float _wtof(std::wstring_view text) {
     constexpr double kMax = std::numeric_limits<float>::max();
     return static_cast<float>(std::clamp(value, -kMax, kMax));
 }
+
+}  // namespace filter

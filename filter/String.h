@@ -5,6 +5,8 @@
 #include <string_view>
 #include <utility>
 
+namespace filter {
+
 static_assert(sizeof(wchar_t) == 4, "the filter's texts are UTF-32");
 
 /// The text, or an empty one for null.
@@ -77,3 +79,5 @@ int _wtoi(std::wstring_view text);
 /// The decimal number at the start of the text, held within the range of a float; 0 when there is
 /// none.
 float _wtof(std::wstring_view text);
+
+}  // namespace filter

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <string_view>
 
+namespace filter {
+
 /// Cuts a text at every separator. Neighbouring separators have an empty piece between them, and an
 /// empty text is one piece. The text must outlive the tokenizer.
 class StringTokenizer {
@@ -29,3 +31,5 @@ private:
     wchar_t separator_;
     bool done_ = false;
 };
+
+}  // namespace filter

@@ -1,6 +1,8 @@
 #include "filter/IResult.h"
 #include "filter/ResultFilter.h"
 
+namespace filter {
+
 namespace {
 
 bool hasWrittenForm(IResult* result, int token, std::wstring_view text) {
@@ -58,3 +60,5 @@ void ResultFilter::translate_HankakuZenkakuSymbolTokenTranslation(IResult* resul
         if (stopAtEmpty && !result->getWrittenForm(t, 0)) return;
     }
 }
+
+}  // namespace filter

@@ -144,8 +144,8 @@ constexpr unsigned int kPiece = 1600;
 void bufferAnHour(benchmark::State& state) {
     const std::vector<short> piece(kPiece, 1);
     for (auto _ : state) {
-        const QEL::Ref<SampleStreamBufferEx> buffer(
-            new SampleStreamBufferEx(16000, 0, 5 * 16000, "", ""));
+        const QEL::Ref<ORV::SampleStreamBufferEx> buffer(
+            new ORV::SampleStreamBufferEx(16000, 0, 5 * 16000, "", ""));
         for (unsigned int i = 0; i < kHour; i += kPiece) buffer->write(piece.data(), kPiece);
         benchmark::DoNotOptimize(buffer.get());
     }
@@ -183,7 +183,7 @@ void writeAlternatives(benchmark::State& state) {
     QEL::StringBuffer out(256);
     for (auto _ : state) {
         out->setLength(0);
-        OrvDsrsRecognizerTools::makeWrittenText_withAlternatives(
+        ORV::OrvDsrsRecognizerTools::makeWrittenText_withAlternatives(
             result.get(), {}, result->getConfidenceGraph().get(), 1000, true, true, false, 0.5f, "",
             true, out);
         benchmark::DoNotOptimize(out->utf8());

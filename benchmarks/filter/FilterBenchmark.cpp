@@ -8,6 +8,8 @@
 #include "filter/Filter.h"
 #include "filter/NumeralForms.h"
 
+using namespace filter;
+
 // Whole results against what ICU needs to read one number, and runs of digits against its own.
 
 namespace {

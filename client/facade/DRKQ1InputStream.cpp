@@ -5,6 +5,8 @@
 
 #include "client/runtime/ScrambleKey.h"
 
+namespace ORV {
+
 DRKQ1InputStream::DRKQ1InputStream(QEL::IInputStream* source) : source_(source) {
     int n = 0;
     for (int part; n < kHeaderSize && (part = source->read(header_ + n, kHeaderSize - n)) > 0;) {
@@ -53,3 +55,5 @@ int DRKQ1InputStream::skip(int count) {
     delivered_ += n;
     return n == count ? n : n + std::max(source_->skip(count - n), 0);
 }
+
+}  // namespace ORV

@@ -5,6 +5,8 @@
 #include "base/IInputStream.h"
 #include "base/Ref.h"
 
+namespace ORV {
+
 /// Descrambles a grammar file that begins with "DRKQ1" and a seed. Passes others through.
 class DRKQ1InputStream : public QEL::IInputStream {
 public:
@@ -30,3 +32,5 @@ private:
     int held_ = 0;       ///< How much of the header belongs to the text.
     int delivered_ = 0;  ///< Of that.
 };
+
+}  // namespace ORV

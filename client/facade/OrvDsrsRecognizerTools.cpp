@@ -14,6 +14,8 @@
 
 using namespace QEL;
 
+namespace ORV {
+
 namespace {
 
 constexpr char kFieldEnd[] = "\x01";
@@ -541,3 +543,5 @@ void OrvDsrsRecognizerTools::makeDummyAcceptedResultData(int start, int end, boo
     put(out, std::string("A dummy\x01") + (confidenceAsNumber ? "0.000000" : "dummy") + '\x01' +
                  std::to_string(start) + '-' + std::to_string(end) + "\x01\x01\x01");
 }
+
+}  // namespace ORV

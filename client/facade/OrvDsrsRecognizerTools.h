@@ -9,6 +9,8 @@
 
 class IResultFilter;
 
+namespace ORV {
+
 /// Writes results as texts. A text begins with its kind, 'A'ccepted, 'R'ejected or 'U'pdated, and a
 /// blank. Fields end with the byte 1: the words, their spoken forms, times, tags, the rule, and
 /// tags of other parses. In the first one, '|' separates words, ' ' a word and its alternatives,
@@ -74,3 +76,5 @@ private:
     static constexpr char _delimiter2 = ' ';
     static constexpr char _delimiter3 = ':';
 };
+
+}  // namespace ORV

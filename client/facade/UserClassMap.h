@@ -3,6 +3,8 @@
 #include "base/RefObject.h"
 #include "base/String.h"
 
+namespace ORV {
+
 /// A class of words as hosts name it, and as the recognizer does.
 class UserClassMap : public QEL::RefObject {
 public:
@@ -10,3 +12,5 @@ public:
     QEL::String userClassName;
     float weight = 0.0f;
 };
+
+}  // namespace ORV

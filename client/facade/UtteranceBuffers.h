@@ -7,6 +7,8 @@
 #include "audio/SampleStreamBuffer.h"
 #include "client/features/DsrStreamBuffer.h"
 
+namespace ORV {
+
 // The utterances on their way to the recognizer. Their buffers grow, so that whoever delivers the
 // audio never waits.
 
@@ -68,3 +70,5 @@ public:
 private:
     unsigned int headroom_;
 };
+
+}  // namespace ORV

@@ -10,6 +10,8 @@
 #include "client/recorder/IRecorderListener.h"
 #include "client/runtime/Tools.h"
 
+namespace ORV {
+
 /// Finds out how loud the noise is, from the first samples that are enough for it.
 class NoiseLevelAnalyzer : public IRecorderListener {
 public:
@@ -62,3 +64,5 @@ private:
     int blockN_ = 0;
     int level_ = -1;
 };
+
+}  // namespace ORV

@@ -4,6 +4,8 @@
 
 #include "feature/FixedFft.h"
 
+namespace ORV {
+
 /// Logarithms of integers.
 class Tools {
 public:
@@ -13,3 +15,5 @@ public:
     /// 4096 times the natural logarithm, of which 8 bits of the number are looked at.
     static int logInt12(int x) { return QEL::FixedFft::logInt12(static_cast<unsigned>(x)); }
 };
+
+}  // namespace ORV

@@ -1,6 +1,8 @@
 #include "filter/NumeralForms.h"
 #include "filter/Translation.h"
 
+using namespace filter;
+
 namespace {
 
 struct Forms : NumeralForms {

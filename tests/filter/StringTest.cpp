@@ -7,6 +7,8 @@
 #include "filter/String.h"
 #include "filter/Translation.h"
 
+using namespace filter;
+
 TEST(String, replacesAndCuts) {
     String text = L"a_b_c%";
     text.replace(L"%", L"%25");

@@ -357,7 +357,7 @@ TEST(FacadeTest, AnswersOutliveWhatTheyTell) {
 
 TEST(FacadeTest, Tokens) {
     const auto normal = [](const char* token, const char* filler, bool cut) {
-        return std::string(OrvDsrsRecognizerTools::normalizeToken(token, filler, cut).utf8());
+        return std::string(ORV::OrvDsrsRecognizerTools::normalizeToken(token, filler, cut).utf8());
     };
     EXPECT_EQ(normal("word\\x", "", true), "word");
     EXPECT_EQ(normal("word\\x", "", false), "word\\x");
@@ -469,7 +469,7 @@ TEST(FacadeTest, ReadsScrambledGrammars) {
         const std::string expected = file == scrambled ? text : file;
         for (int size = 1; size < 12; ++size) {
             for (int skipped = 0; skipped < 4; ++skipped) {
-                const auto in = DRKQ1InputStream::construct(
+                const auto in = ORV::DRKQ1InputStream::construct(
                     QEL::MemoryInputStream::construct(file.data(), file.data() + file.size())
                         .get());
                 EXPECT_EQ(in->skip(skipped), skipped);

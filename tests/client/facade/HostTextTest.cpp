@@ -76,6 +76,7 @@ TEST(HostText, translatesIntoOtherCharacterSets) {
 }
 
 TEST(Tools, takesLogarithms) {
+    using ORV::Tools;
     EXPECT_EQ(Tools::floorLog2(0), 0);
     EXPECT_EQ(Tools::floorLog2(1), 0);
     EXPECT_EQ(Tools::floorLog2(1024), 10);

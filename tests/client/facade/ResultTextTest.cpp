@@ -7,7 +7,7 @@
 
 namespace {
 
-using Tools = OrvDsrsRecognizerTools;
+using Tools = ORV::OrvDsrsRecognizerTools;
 
 /// As people read it: ";" for the byte 1.
 std::string readable(const QEL::StringBuffer& out) {
