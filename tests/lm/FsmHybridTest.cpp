@@ -1,5 +1,3 @@
-#include "lm/FsmHybrid.h"
-
 #include <gtest/gtest.h>
 
 #include <set>
@@ -9,6 +7,7 @@
 #include "base/StreamBytes.h"
 #include "grammar/RandomRules.h"
 #include "grammar/RuleGrammarJsgf.h"
+#include "lm/FsmHybrid.h"
 
 namespace QEL {
 namespace {
@@ -149,10 +148,10 @@ void expectWhatListingSays(unsigned seed, bool determinized) {
     const Ref<Machine> fsm(new Machine(lm.get()));
     fsm->setWordTransitionCost(kWordCost);
     fsm->setGrammarSet(set.get(), determinized);
-    const Listing listing(lm.get(), static_cast<std::size_t>(fsm->getOrderN() - 1),
-                          {{"g.r0", say(rules[0].second.get(), rules)},
-                           {"g.r1", say(rules[1].second.get(), rules)}},
-                          {"c"});
+    const Listing listing(
+        lm.get(), static_cast<std::size_t>(fsm->getOrderN() - 1),
+        {{"g.r0", say(rules[0].second.get(), rules)}, {"g.r1", say(rules[1].second.get(), rules)}},
+        {"c"});
 
     for (Sentence sentence : allSentences(3)) {
         // The model alone knows this word.
@@ -164,7 +163,8 @@ void expectWhatListingSays(unsigned seed, bool determinized) {
             if (sentence.empty()) return;
             // A rule that is said thrice looks like one that goes on.
             const std::string last = fsm->toString(path.back()).utf8();
-            if (last.find("r0>::<g.r0") != last.npos || last.find("r1>::<g.r1") != last.npos) return;
+            if (last.find("r0>::<g.r0") != last.npos || last.find("r1>::<g.r1") != last.npos)
+                return;
             const Pieces pieces = piecesOf(fsm->getRuleParse(path, toStrings(sentence)));
             EXPECT_EQ(listing.costOf(pieces), cost) << testing::PrintToString(sentence) << last;
         });
