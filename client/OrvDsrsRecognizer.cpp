@@ -1,31 +1,26 @@
 #include "client/OrvDsrsRecognizer.h"
 
-#include <charconv>
-
-#include "audio/SampleStreamBuffer.h"
 #include "base/CharSetProvider.h"
 #include "base/Log.h"
 #include "client/facade/AudioInput.h"
 #include "client/facade/AudioTracks.h"
 #include "client/facade/FacadeState.h"
+#include "client/facade/HostProperties.h"
 #include "client/facade/HostText.h"
 #include "client/facade/LocalRecognition.h"
 #include "client/facade/PropertyText.h"
 #include "client/facade/RecognitionThread.h"
+#include "client/facade/RecognizerLoader.h"
 #include "client/facade/RecognizerProperties.h"
 #include "client/facade/RuleGrammars.h"
-#include "client/facade/UserClassMap.h"
+#include "client/facade/SpeakerChanges.h"
 #include "client/facade/Version.h"
-#include "recognition/RecognizerSync.h"
 #include "recognition/RedovaVe.h"
-#include "recognition/ResourceManager.h"
 
 using namespace QEL;
-using ORV::LoadedRecognizer;
 using ORV::MessageLog;
 using ORV::RecognitionSettings;
 using ORV::RuleGrammars;
-using ORV::UserClassMap;
 
 /// A class for each duty, and what is left of the facade itself. The API mutex guards all of it but
 /// what guards itself.
@@ -63,35 +58,22 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
         return queue.isRecognizing() ? "now recognizing" : nullptr;
     }
 
-    bool refuseSecondRecognizer() const;
     ORV::DatSettings describeSettings();
-    ORV::ProfileTarget getTarget() const;
-    int applyProfile(ORV::UserProfiles::Change change);
     void prepareUtterance();
-
-    /// What waits until no utterance is being recognised.
-    enum class ProfileCommand { Save, Reset };
-    int give(ProfileCommand command);
-    int run(ProfileCommand command);
-    void runPostponedProfileCommands();
-    bool take(LoadedRecognizer& loaded, const String& directory);
-    void forgetRecognizer();
-    void readUserClassMaps();
-    void takeSettings();
-    void applySettings();
 
     RuleGrammars grammars{log, engine};
     ORV::LocalRecognition recognition{*this, [this] { prepareUtterance(); }};
     ORV::RecognitionThread thread{*this, recognition};
     ORV::AudioInput audio{*this, thread};
+    ORV::RecognizerLoader loader{*this, grammars, audio.getDevices()};
+    ORV::SpeakerChanges speaker{*this};
+    ORV::HostProperties properties{*this, audio};
     ORV::RecognizerProperties recognizerProperties;
-    Array<Ref<UserClassMap>> userClassMaps;
-    std::vector<ProfileCommand> profileCommands;
     std::string grammarNames;  ///< As the host set them last.
     ORV::ResultTextFilter hostFilter;
     std::string filterProperties;
     ORV::AudioTracks tracks{log};
-    std::string propertiesAnswer, fillerAnswer, filterAnswer, filterPropertiesAnswer;
+    std::string fillerAnswer, filterAnswer, filterPropertiesAnswer;
 };
 
 namespace {
@@ -104,12 +86,6 @@ void startEngine(const char* characterTables) {
     Log::setInfo(nullptr);
     Log::setErr(nullptr);
     if (characterTables && *characterTables) CharSetProvider::setDirectory(characterTables);
-}
-
-std::string twoDecimals(float x) {
-    char text[64];
-    return {text,
-            std::to_chars(text, text + sizeof text, double{x}, std::chars_format::fixed, 2).ptr};
 }
 
 }  // namespace
@@ -181,115 +157,11 @@ int OrvDsrsRecognizer::getDeviceInfo(int) const {
 bool OrvDsrsRecognizer::allocate(const char* fileName) {
     if (!fileName || !*fileName) return false;
     const std::lock_guard api(m_->apiMutex);
-    if (m_->refuseSecondRecognizer()) return false;
-    const ORV::ComponentPath component(MessageLog::fromHost(fileName));
-    LoadedRecognizer loaded;
-    loaded.fileName = MessageLog::fromHost(fileName);
-    try {
-        loaded.resources = ResourceManagerFactory::construct(component.directory);
-        loaded.recognizer = RecognizerFactory::construct(component.name, loaded.resources.get());
-    } catch (...) {
-        m_->log.report("ERROR: can't create recognizer [", MessageLog::currentMessage(), "]");
-        return false;
-    }
-    return m_->take(loaded, component.directory);
+    return m_->loader.load(fileName);
 }
-
 bool OrvDsrsRecognizer::allocate(IRecognizer* recognizer, const char* directory) {
     const std::lock_guard api(m_->apiMutex);
-    if (m_->refuseSecondRecognizer()) return false;
-    LoadedRecognizer loaded;
-    loaded.recognizer = recognizer;
-    return m_->take(loaded, MessageLog::fromHost(directory));
-}
-
-bool OrvDsrsRecognizer::Members::refuseSecondRecognizer() const {
-    if (!engine.recognizer) return false;
-    log.report("ERROR: can't allocate recognizer [already created recognizer]");
-    return true;
-}
-
-bool OrvDsrsRecognizer::Members::take(LoadedRecognizer& loaded, const String& directory) {
-    const char* failure = "create recognizer";
-    try {
-        const Ref<SampleStreamBuffer> probe(new SampleStreamBuffer(16000, 0));
-        loaded.rate = loaded.recognizer->getSupportedFrameRate(probe.get());
-        failure = "create speaker manager";
-        profiles.openStore(directory);
-        failure = "allocate recognizer";
-        loaded.findContexts();
-        failure = "create recognizer";
-        engine = loaded;
-        readUserClassMaps();
-        takeSettings();
-        grammars.adopt();
-    } catch (...) {
-        log.report("ERROR: can't ", failure, " [", MessageLog::currentMessage(), "]");
-        forgetRecognizer();
-        return false;
-    }
-    queue.setLoaded(true);
-    try {
-        audio.getDevices().allocateRecorder();
-        audio.getDevices().allocateSegmenter();
-    } catch (...) {
-        log.reportFailure();  // Whoever records or feeds tries again.
-    }
-    return true;
-}
-
-/// With all that was applied to it.
-void OrvDsrsRecognizer::Members::forgetRecognizer() {
-    engine = {};
-    userClassMaps = {};
-    profiles.closeStore();
-    profiles.forgetApplied();
-    words.forgetApplied();
-}
-
-void OrvDsrsRecognizer::Members::readUserClassMaps() {
-    userClassMaps = {};
-    const Ref<IObjectDescriptor> descriptor = engine.recognizer->getObjectDescriptor();
-    if (descriptor && descriptor->hasString("lm.userClassMaps")) {
-        for (const String& item : ORV::splitText(descriptor->getString("lm.userClassMaps"), ' ')) {
-            const Array<String> parts = ORV::splitText(item, ':');
-            if (parts.size() < 3) continue;
-            const Ref<UserClassMap> map(new UserClassMap);
-            map->className = parts[0];
-            map->userClassName = parts[1];
-            double weight = 0;
-            parts[2].getDouble(weight);
-            map->weight = static_cast<float>(weight);
-            userClassMaps.pushBack(map);
-        }
-    }
-}
-
-void OrvDsrsRecognizer::Members::takeSettings() {
-    IRecognizer& recognizer = *engine.recognizer;
-    settings.set(&RecognitionSettings::speedVsAccuracy, recognizer.getSpeedVsAccuracy());
-    try {
-        settings.set(&RecognitionSettings::adaptationConfidenceLevel,
-                     recognizer.getAdaptConfidence());
-    } catch (const Exception& e) {
-        log.report("WARNING: can't get adapt confidence [", e.message(), "]");
-    }
-    settings.set(&RecognitionSettings::wildcardModelPenalty,
-                 recognizer.getWildcardModelPenalty().toFloat());
-}
-
-void OrvDsrsRecognizer::Members::applySettings() {
-    IRecognizer& recognizer = *engine.recognizer;
-    const RecognitionSettings s = settings.copy();
-    recognizer.setSpeedVsAccuracy(s.speedVsAccuracy);
-    recognizer.setCompleteTimeout(s.completeTimeout);
-    recognizer.setWildcardModelPenalty(
-        ModelScore::fromRaw(saturate<int>(s.wildcardModelPenalty * 256.0f)));
-    try {
-        recognizer.setAdaptConfidence(s.adaptationConfidenceLevel);
-    } catch (const Exception& e) {
-        log.report("WARNING: can't set adapt confidence [", e.message(), "]");
-    }
+    return m_->loader.adopt(recognizer, directory);
 }
 
 bool OrvDsrsRecognizer::deallocate() {
@@ -299,9 +171,8 @@ bool OrvDsrsRecognizer::deallocate() {
     m_->cancelUntilIdle();
     m_->audio.reopen();
     if (!m_->engine.recognizer) return false;
-    m_->runPostponedProfileCommands();  // What was to be saved isn't lost.
-    m_->queue.setLoaded(false);
-    m_->forgetRecognizer();
+    m_->speaker.runPostponed();  // What was to be saved isn't lost.
+    m_->loader.unload();
     return true;
 }
 
@@ -488,58 +359,12 @@ void OrvDsrsRecognizer::replace(String& text, const char* pattern, const char* r
 }
 
 int OrvDsrsRecognizer::setProperties(const char* text) {
-    if (!text || !*text) return 0;
     const std::lock_guard api(m_->apiMutex);
-    const Array<String> items = splitJoinedKeyAndValues(MessageLog::fromHost(text));
-    int result = 1;
-    for (int i = 0; i + 1 < items.size(); i += 2) {
-        const String& name = items[i];
-        const String& value = items[i + 1];
-        double number = 0;
-        int integer = 0;
-        bool isTaken = true;
-        if (name == "confidenceLevel" && value.getDouble(number)) {
-            setConfidenceLevel(static_cast<float>(number));
-        } else if (name == "adaptationConfidenceLevel" && value.getDouble(number)) {
-            setAdaptationConfidenceLevel(static_cast<float>(number));
-        } else if (name == "speedVsAccuracy" && value.getDouble(number)) {
-            setSpeedVsAccuracy(static_cast<float>(number));
-        } else if (name == "completeTimeout" && value.getInteger(integer)) {
-            setCompleteTimeout(integer);
-        } else if (name == "autoPauseEnabled" && (value == "true" || value == "false")) {
-            setAutoPauseEnabled(value == "true");
-        } else if (name == "autoPauseEnabled" && value.getInteger(integer)) {
-            setAutoPauseEnabled(integer != 0);
-        } else if (name == "audioOffsetTime" && value.getInteger(integer)) {
-            m_->audio.setOffsetTime(integer);
-        } else if (name == "debugPath") {
-            if (value.length() > 0) {
-                m_->trace.loggingStart(MessageLog::toHost(value).c_str(), "vevezuroz_");
-                m_->trace.logging("vevezuroz version %s %s", ORV::kVersion, ORV::kInternalVersion);
-            } else {
-                m_->trace.loggingStop();
-            }
-        } else {
-            isTaken = false;
-        }
-        if (isTaken) continue;
-        m_->log.report("ERROR: can't set property: ", name, "=", value);
-        result = 0;
-    }
-    return result;
+    return m_->properties.set(text);
 }
-
 const char* OrvDsrsRecognizer::getProperties() {
     const std::lock_guard api(m_->apiMutex);
-    const RecognitionSettings settings = m_->settings.copy();
-    m_->propertiesAnswer = ORV::cutUtf8(
-        "speedVsAccuracy=" + twoDecimals(settings.speedVsAccuracy) +
-            " confidenceLevel=" + twoDecimals(settings.confidenceLevel) +
-            " adaptationConfidenceLevel=" + twoDecimals(settings.adaptationConfidenceLevel) +
-            " completeTimeout=" + std::to_string(settings.completeTimeout) +
-            " autoPauseEnabled=" + (getAutoPauseEnabled() ? "true" : "false"),
-        254);
-    return m_->propertiesAnswer.c_str();
+    return m_->properties.get();
 }
 
 // Sound.
@@ -661,14 +486,10 @@ ORV::DatSettings OrvDsrsRecognizer::Members::describeSettings() {
 
 void OrvDsrsRecognizer::Members::prepareUtterance() {
     grammars.runPostponed();
-    runPostponedProfileCommands();
-    const ORV::ProfileTarget target = getTarget();
     // The profile first: it brings settings of its own, over which those of the host win.
-    applyProfile(profiles.setProfile_(profiles.getRequestedProfileId(), target));
-    words.setProfileWords_(words.getRequestedWords(), target, profiles.getShownName());
-    words.setTextualContext_(target);
-    applySettings();
-    profiles.startLearning(target);
+    speaker.prepareUtterance();
+    loader.applySettings();
+    profiles.startLearning(speaker.getTarget());
     if ((settings.get(&RecognitionSettings::mode) & ORV_MODE_FILTER) != 0) {
         resultFilter.update(MessageLog::fromHost(filterProperties.c_str()));
     }
@@ -733,52 +554,6 @@ int OrvDsrsRecognizer::deleteRecordingAudioLogFiles(int days, int sizeMB) {
 
 // Speakers.
 
-ORV::ProfileTarget OrvDsrsRecognizer::Members::getTarget() const {
-    ORV::ProfileTarget target;
-    target.recognizer = engine.recognizer.get();
-    target.dictation = engine.dictation.get();
-    target.grammar = engine.grammar.get();
-    target.fsm = engine.fsm.get();
-    target.isDictating = engine.dictationActive;
-    target.classMaps = userClassMaps;
-    return target;
-}
-
-/// Another speaker brings other words.
-int OrvDsrsRecognizer::Members::applyProfile(ORV::UserProfiles::Change change) {
-    if (change.isOther && engine.recognizer) {
-        words.getProfileWords_(getTarget(), profiles.getShownName(), profiles.getProfile());
-    }
-    return change.result;
-}
-
-int OrvDsrsRecognizer::Members::run(ProfileCommand command) {
-    return command == ProfileCommand::Save ? profiles.saveProfile_(getTarget())
-                                           : applyProfile(profiles.resetProfile_(getTarget()));
-}
-
-void OrvDsrsRecognizer::Members::runPostponedProfileCommands() {
-    for (const ProfileCommand command : std::exchange(profileCommands, {})) run(command);
-}
-
-int OrvDsrsRecognizer::Members::give(ProfileCommand command) {
-    const bool isSaving = command == ProfileCommand::Save;
-    const char* const reason = !engine.recognizer ? "can't find recognizer or speaker recognizer"
-                               : !profiles.getStore() ? "can't find speaker manager"
-                                                      : nullptr;
-    if (reason) {
-        log.report("ERROR: can't ", isSaving ? "save" : "reset", " profile [", reason, "]");
-        return 0;
-    }
-    if (queue.isRecognizing()) {
-        profileCommands.push_back(command);
-        log.report("WARNING: postponed ", isSaving ? "saving" : "resetting", " profile");
-        return 1;
-    }
-    runPostponedProfileCommands();
-    return run(command);
-}
-
 const char* OrvDsrsRecognizer::getProfilePathName() const {
     const std::lock_guard api(m_->apiMutex);
     return m_->profiles.getProfilePathName();
@@ -802,36 +577,23 @@ const char* OrvDsrsRecognizer::getProfileId() const {
 int OrvDsrsRecognizer::setProfileId(const char* id) {
     if (!id) return 0;
     const std::lock_guard api(m_->apiMutex);
-    m_->profiles.requestProfileId(id);
-    const String& requested = m_->profiles.getRequestedProfileId();
-    if (m_->queue.isRecognizing()) {
-        m_->log.report("WARNING: postponed setting profile id: ", requested);
-        return 1;
-    }
-    m_->runPostponedProfileCommands();
-    return m_->applyProfile(m_->profiles.setProfile_(requested, m_->getTarget()));
+    return m_->speaker.setProfileId(id);
 }
 
 int OrvDsrsRecognizer::saveProfile() {
     const std::lock_guard api(m_->apiMutex);
-    return m_->give(Members::ProfileCommand::Save);
+    return m_->speaker.saveProfile();
 }
 
 int OrvDsrsRecognizer::resetProfile() {
     const std::lock_guard api(m_->apiMutex);
-    return m_->give(Members::ProfileCommand::Reset);
+    return m_->speaker.resetProfile();
 }
 
 int OrvDsrsRecognizer::setProfileWords(const char* text) {
     if (!text) return 0;
     const std::lock_guard api(m_->apiMutex);
-    m_->words.requestWords(MessageLog::fromHost(text));
-    const String& requested = m_->words.getRequestedWords();
-    if (m_->queue.isRecognizing()) {
-        m_->log.report("WARNING: postponed setting profile words: ", requested);
-        return 1;
-    }
-    return m_->words.setProfileWords_(requested, m_->getTarget(), m_->profiles.getShownName());
+    return m_->speaker.setProfileWords(text);
 }
 
 const char* OrvDsrsRecognizer::getProfileWords() const {
@@ -841,10 +603,7 @@ const char* OrvDsrsRecognizer::getProfileWords() const {
 
 int OrvDsrsRecognizer::setKeepAttribute(bool keep) {
     const std::lock_guard api(m_->apiMutex);
-    m_->words.setKeepAttribute(keep);
-    if (m_->engine.recognizer) {
-        m_->words.getProfileWords_(m_->getTarget(), m_->profiles.getShownName());
-    }
+    m_->speaker.setKeepAttribute(keep);
     return 1;
 }
 
@@ -864,12 +623,7 @@ const char* OrvDsrsRecognizer::getTextualContext() const {
 
 int OrvDsrsRecognizer::setLearning(int level) {
     const std::lock_guard api(m_->apiMutex);
-    m_->profiles.requestLearning(level);
-    if (m_->queue.isRecognizing()) {
-        m_->log.report("WARNING: postponed setting learning: ", level);
-    } else {
-        m_->profiles.applyLearning();
-    }
+    m_->speaker.setLearning(level);
     return 1;
 }
 
@@ -877,7 +631,7 @@ int OrvDsrsRecognizer::getLearning() const { return m_->profiles.getLearning(); 
 
 int OrvDsrsRecognizer::adaptProfile() {
     const std::lock_guard api(m_->apiMutex);
-    return m_->profiles.adaptProfile(m_->getTarget(), m_->whyBusy());
+    return m_->profiles.adaptProfile(m_->speaker.getTarget(), m_->whyBusy());
 }
 
 int OrvDsrsRecognizer::getProfileAdaptationTime() const {
@@ -886,12 +640,12 @@ int OrvDsrsRecognizer::getProfileAdaptationTime() const {
 
 int OrvDsrsRecognizer::clearProfileAdaptationData() {
     const std::lock_guard api(m_->apiMutex);
-    return m_->profiles.clearProfileAdaptationData(m_->getTarget(), m_->whyBusy());
+    return m_->profiles.clearProfileAdaptationData(m_->speaker.getTarget(), m_->whyBusy());
 }
 
 int OrvDsrsRecognizer::mergeProfileAdaptationData(const char* speaker) {
     const std::lock_guard api(m_->apiMutex);
-    return m_->profiles.mergeProfileAdaptationData(speaker, m_->getTarget(), m_->whyBusy());
+    return m_->profiles.mergeProfileAdaptationData(speaker, m_->speaker.getTarget(), m_->whyBusy());
 }
 
 // Texts and tracks.

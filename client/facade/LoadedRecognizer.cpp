@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/Exception.h"
+#include "client/facade/PropertyText.h"
 
 namespace ORV {
 
@@ -39,6 +40,23 @@ void LoadedRecognizer::findContexts() {
         starts = &machine2->getStartingPoints();
     }
     if (starts && starts->size() > 0) fsmInitialState = (*starts)[0];
+}
+
+void LoadedRecognizer::readClassMaps() {
+    classMaps = {};
+    const Ref<IObjectDescriptor> descriptor = recognizer->getObjectDescriptor();
+    if (!descriptor || !descriptor->hasString("lm.userClassMaps")) return;
+    for (const String& item : splitText(descriptor->getString("lm.userClassMaps"), ' ')) {
+        const Array<String> parts = splitText(item, ':');
+        if (parts.size() < 3) continue;
+        const Ref<UserClassMap> map(new UserClassMap);
+        map->className = parts[0];
+        map->userClassName = parts[1];
+        double weight = 0;
+        parts[2].getDouble(weight);
+        map->weight = static_cast<float>(weight);
+        classMaps.pushBack(map);
+    }
 }
 
 }  // namespace ORV

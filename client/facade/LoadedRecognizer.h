@@ -1,5 +1,7 @@
 #pragma once
 
+#include "base/Array.h"
+#include "client/facade/UserClassMap.h"
 #include "recognition/IRecognizer.h"
 #include "recognition/IResourceManager.h"
 
@@ -23,6 +25,7 @@ struct LoadedRecognizer {
     QEL::Ref<QEL::IRecognizerContext> fsm;
     QEL::String fileName{""};
     unsigned long long fsmInitialState = 0;
+    QEL::Array<QEL::Ref<UserClassMap>> classMaps;
     /// In samples a second. Without a recognizer that of the sound, or 0.
     int rate = 0;
 
@@ -34,6 +37,8 @@ struct LoadedRecognizer {
     bool isActive() const { return dictationActive || grammarActive || fsmActive; }
     /// Throws when the recognizer has no context.
     void findContexts();
+    /// Reads what the recognizer's file says of its word classes.
+    void readClassMaps();
 };
 
 }  // namespace ORV

@@ -1,0 +1,108 @@
+#include "client/facade/RecognizerLoader.h"
+
+#include "audio/SampleStreamBuffer.h"
+#include "recognition/RecognizerSync.h"
+#include "recognition/ResourceManager.h"
+
+namespace ORV {
+
+using namespace QEL;
+
+bool RecognizerLoader::load(const char* fileName) {
+    if (refuseSecondRecognizer()) return false;
+    LoadedRecognizer loaded;
+    loaded.fileName = MessageLog::fromHost(fileName);
+    const ComponentPath component(loaded.fileName);
+    try {
+        loaded.resources = ResourceManagerFactory::construct(component.directory);
+        loaded.recognizer = RecognizerFactory::construct(component.name, loaded.resources.get());
+    } catch (...) {
+        state_.log.report("ERROR: can't create recognizer [", MessageLog::currentMessage(), "]");
+        return false;
+    }
+    return take(loaded, component.directory);
+}
+
+bool RecognizerLoader::adopt(IRecognizer* recognizer, const char* directory) {
+    if (refuseSecondRecognizer()) return false;
+    LoadedRecognizer loaded;
+    loaded.recognizer = recognizer;
+    return take(loaded, MessageLog::fromHost(directory));
+}
+
+bool RecognizerLoader::refuseSecondRecognizer() const {
+    if (!state_.engine.recognizer) return false;
+    state_.log.report("ERROR: can't allocate recognizer [already created recognizer]");
+    return true;
+}
+
+bool RecognizerLoader::take(LoadedRecognizer& loaded, const String& directory) {
+    const char* failure = "create recognizer";
+    try {
+        const Ref<SampleStreamBuffer> probe(new SampleStreamBuffer(16000, 0));
+        loaded.rate = loaded.recognizer->getSupportedFrameRate(probe.get());
+        failure = "create speaker manager";
+        state_.profiles.openStore(directory);
+        failure = "allocate recognizer";
+        loaded.findContexts();
+        failure = "create recognizer";
+        loaded.readClassMaps();
+        state_.engine = loaded;
+        takeSettings();
+        grammars_.adopt();
+    } catch (...) {
+        state_.log.report("ERROR: can't ", failure, " [", MessageLog::currentMessage(), "]");
+        forget();
+        return false;
+    }
+    state_.queue.setLoaded(true);
+    try {
+        devices_.allocateRecorder();
+        devices_.allocateSegmenter();
+    } catch (...) {
+        state_.log.reportFailure();  // Whoever records or feeds tries again.
+    }
+    return true;
+}
+
+void RecognizerLoader::unload() {
+    state_.queue.setLoaded(false);
+    forget();
+}
+
+void RecognizerLoader::forget() {
+    state_.engine = {};
+    state_.profiles.closeStore();
+    state_.profiles.forgetApplied();
+    state_.words.forgetApplied();
+}
+
+void RecognizerLoader::takeSettings() const {
+    IRecognizer& recognizer = *state_.engine.recognizer;
+    HostSettings& settings = state_.settings;
+    settings.set(&RecognitionSettings::speedVsAccuracy, recognizer.getSpeedVsAccuracy());
+    try {
+        settings.set(&RecognitionSettings::adaptationConfidenceLevel,
+                     recognizer.getAdaptConfidence());
+    } catch (const Exception& e) {
+        state_.log.report("WARNING: can't get adapt confidence [", e.message(), "]");
+    }
+    settings.set(&RecognitionSettings::wildcardModelPenalty,
+                 recognizer.getWildcardModelPenalty().toFloat());
+}
+
+void RecognizerLoader::applySettings() const {
+    IRecognizer& recognizer = *state_.engine.recognizer;
+    const RecognitionSettings s = state_.settings.copy();
+    recognizer.setSpeedVsAccuracy(s.speedVsAccuracy);
+    recognizer.setCompleteTimeout(s.completeTimeout);
+    recognizer.setWildcardModelPenalty(
+        ModelScore::fromRaw(saturate<int>(s.wildcardModelPenalty * 256.0f)));
+    try {
+        recognizer.setAdaptConfidence(s.adaptationConfidenceLevel);
+    } catch (const Exception& e) {
+        state_.log.report("WARNING: can't set adapt confidence [", e.message(), "]");
+    }
+}
+
+}  // namespace ORV

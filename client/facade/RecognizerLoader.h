@@ -1,0 +1,36 @@
+#pragma once
+
+#include "client/facade/Devices.h"
+#include "client/facade/FacadeState.h"
+#include "client/facade/RuleGrammars.h"
+
+namespace ORV {
+
+/// Loads the facade's recognizer and unloads it, and passes the host's settings on to it. Callers
+/// hold the API mutex.
+class RecognizerLoader {
+public:
+    RecognizerLoader(FacadeState& state, RuleGrammars& grammars, Devices& devices)
+        : state_(state), grammars_(grammars), devices_(devices) {}
+
+    /// From a file of its component. False also when there is a recognizer already.
+    bool load(const char* fileName);
+    /// Takes over one that exists already, with its profiles in the directory.
+    bool adopt(QEL::IRecognizer* recognizer, const char* directory);
+    void unload();
+    /// Gives the recognizer the settings for the utterance that begins.
+    void applySettings() const;
+
+private:
+    bool refuseSecondRecognizer() const;
+    bool take(LoadedRecognizer& loaded, const QEL::String& directory);
+    void takeSettings() const;
+    /// With all that was applied to it.
+    void forget();
+
+    FacadeState& state_;
+    RuleGrammars& grammars_;
+    Devices& devices_;
+};
+
+}  // namespace ORV

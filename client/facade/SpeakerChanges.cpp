@@ -1,0 +1,103 @@
+#include "client/facade/SpeakerChanges.h"
+
+#include <utility>
+
+namespace ORV {
+
+using QEL::String;
+
+ProfileTarget SpeakerChanges::getTarget() const {
+    const LoadedRecognizer& engine = state_.engine;
+    ProfileTarget target;
+    target.recognizer = engine.recognizer.get();
+    target.dictation = engine.dictation.get();
+    target.grammar = engine.grammar.get();
+    target.fsm = engine.fsm.get();
+    target.isDictating = engine.dictationActive;
+    target.classMaps = engine.classMaps;
+    return target;
+}
+
+int SpeakerChanges::takeWords(UserProfiles::Change change) {
+    if (change.isOther && state_.engine.recognizer) {
+        state_.words.getProfileWords_(getTarget(), state_.profiles.getShownName(),
+                                      state_.profiles.getProfile());
+    }
+    return change.result;
+}
+
+int SpeakerChanges::run(Command command) {
+    return command == Command::Save ? state_.profiles.saveProfile_(getTarget())
+                                    : takeWords(state_.profiles.resetProfile_(getTarget()));
+}
+
+void SpeakerChanges::runPostponed() {
+    for (const Command command : std::exchange(postponed_, {})) run(command);
+}
+
+int SpeakerChanges::give(Command command) {
+    const bool isSaving = command == Command::Save;
+    const char* const reason = !state_.engine.recognizer
+                                   ? "can't find recognizer or speaker recognizer"
+                               : !state_.profiles.getStore() ? "can't find speaker manager"
+                                                             : nullptr;
+    if (reason) {
+        state_.log.report("ERROR: can't ", isSaving ? "save" : "reset", " profile [", reason, "]");
+        return 0;
+    }
+    if (state_.queue.isRecognizing()) {
+        postponed_.push_back(command);
+        state_.log.report("WARNING: postponed ", isSaving ? "saving" : "resetting", " profile");
+        return 1;
+    }
+    runPostponed();
+    return run(command);
+}
+
+int SpeakerChanges::setProfileId(const char* id) {
+    state_.profiles.requestProfileId(id);
+    const String& requested = state_.profiles.getRequestedProfileId();
+    if (state_.queue.isRecognizing()) {
+        state_.log.report("WARNING: postponed setting profile id: ", requested);
+        return 1;
+    }
+    runPostponed();
+    return takeWords(state_.profiles.setProfile_(requested, getTarget()));
+}
+
+int SpeakerChanges::setProfileWords(const char* words) {
+    state_.words.requestWords(MessageLog::fromHost(words));
+    const String& requested = state_.words.getRequestedWords();
+    if (state_.queue.isRecognizing()) {
+        state_.log.report("WARNING: postponed setting profile words: ", requested);
+        return 1;
+    }
+    return state_.words.setProfileWords_(requested, getTarget(), state_.profiles.getShownName());
+}
+
+void SpeakerChanges::setKeepAttribute(bool keep) {
+    state_.words.setKeepAttribute(keep);
+    if (state_.engine.recognizer) {
+        state_.words.getProfileWords_(getTarget(), state_.profiles.getShownName());
+    }
+}
+
+void SpeakerChanges::setLearning(int level) {
+    state_.profiles.requestLearning(level);
+    if (state_.queue.isRecognizing()) {
+        state_.log.report("WARNING: postponed setting learning: ", level);
+    } else {
+        state_.profiles.applyLearning();
+    }
+}
+
+void SpeakerChanges::prepareUtterance() {
+    runPostponed();
+    const ProfileTarget target = getTarget();
+    takeWords(state_.profiles.setProfile_(state_.profiles.getRequestedProfileId(), target));
+    state_.words.setProfileWords_(state_.words.getRequestedWords(), target,
+                                  state_.profiles.getShownName());
+    state_.words.setTextualContext_(target);
+}
+
+}  // namespace ORV

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <vector>
+
+#include "client/facade/FacadeState.h"
+
+namespace ORV {
+
+/// Changes the speaker whose voice and words the recognizer knows. While an utterance is recognised
+/// the changes wait, and are made before the next one. Callers hold the API mutex. Answers are 1
+/// for success, also for what waits, and 0 for failure.
+class SpeakerChanges {
+public:
+    explicit SpeakerChanges(FacadeState& state) : state_(state) {}
+
+    int setProfileId(const char* id);
+    int saveProfile() { return give(Command::Save); }
+    int resetProfile() { return give(Command::Reset); }
+    int setProfileWords(const char* words);
+    void setKeepAttribute(bool keep);
+    void setLearning(int level);
+
+    void runPostponed();
+    /// Brings the recognizer up to date for the utterance that begins.
+    void prepareUtterance();
+    ProfileTarget getTarget() const;
+
+private:
+    enum class Command { Save, Reset };
+
+    int give(Command command);
+    int run(Command command);
+    /// Another speaker brings other words.
+    int takeWords(UserProfiles::Change change);
+
+    FacadeState& state_;
+    std::vector<Command> postponed_;
+};
+
+}  // namespace ORV
