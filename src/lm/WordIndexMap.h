@@ -47,7 +47,7 @@ private:
     int bucketN_ = 256;
     int keyShift_ = 8;
     int slotN_ = 2;
-    Array<unsigned int> table_{512, kFree};
+    Array<unsigned int> table_ = Array<unsigned int>(512, kFree);
     int entryN_ = 0;
     int maxPosition_ = 0;
 };
