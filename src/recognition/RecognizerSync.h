@@ -4,6 +4,7 @@
 
 #include "grammar/TextAlignFilter.h"
 #include "recognition/AbstractEngineAcoustic.h"
+#include "recognition/ContextArbiter.h"
 #include "recognition/DbUserProfile.h"
 #include "recognition/RecognizerContext.h"
 
@@ -106,19 +107,6 @@ public:
     void removeInstMapAndNames();
 
 private:
-    /// A context that takes part in the utterance.
-    struct ActiveDecoder {
-        Ref<DecoderBase> decoder_;
-        int contextX_;
-        Ref<EngineResultContainer> result_{};
-        ModelScore score_{0};  ///< By which they are ranked.
-        Ref<Hypo> hypo_{};
-        ModelScore scoreOffset_{0};
-        int revivalFrameX_ = 0;  ///< The frame in which it started; 0 from the beginning.
-
-        bool isRevived() const { return revivalFrameX_ > 0; }
-    };
-
     void requireIdle() const;
     /// Logs what the step throws, so that it keeps no other step from its work.
     static void attempt(const std::function<void()>& step);
@@ -151,10 +139,6 @@ private:
     Ref<ScoreCache> scoreCacheOf(const ActiveDecoder& d) const;
     void finishUtterance();
     void pruneDecoders();
-    void arbiter(Array<ActiveDecoder>& decoders, ModelScore weight);
-    long long getArbiterSilencePadding(int from, int to) const;
-    static ModelScore comparisonScore(const ActiveDecoder& d);
-    RecognizerContext& contextOf(const ActiveDecoder& d) const { return *contexts_[d.contextX_]; }
 
     Array<Ref<RecognizerContext>> contexts_;
     Ref<AbstractEngineAcoustic> engineAcoustic_;
@@ -167,7 +151,7 @@ private:
     Ref<IConfidenceGraphGenerator> defaultConfidenceGraphGenerator_;
     Ref<RecognizerContextConfig> defaultConfiguration_;
     Ref<TextAlignFilter> textAlignFilter_;
-    Array<ModelScore> silenceScoresForArbiter_;  // By frame of the utterance.
+    ContextArbiter arbiter_;
     int silenceModelIndex_ = INDEXNULL;
     float completeTimeout_ = 0.4f;  // Seconds.
     int completeTimeoutFrameN_ = 0;

@@ -1,4 +1,4 @@
-// How the recognizer takes its contexts through an utterance and chooses between them.
+// How the recognizer takes its contexts through an utterance.
 
 #include <algorithm>
 
@@ -21,28 +21,6 @@ void copyFrame(const FeatureFrame& from, FeatureFrame& to) {
 void logHypo(const Hypo& hypo) {
     *Log::getInfo() << hypo.getScore().toFloat() << "   FSM= " << hypo.getCost().toFloat()
                     << "   FINAL= " << hypo.finalCost.toFloat() << "\n";
-}
-
-void skipFillerHypoItems(const Hypo& hypo, int& i) {
-    while (i < hypo.items.size() && hypo.items[i].isFiller) ++i;
-}
-
-/// Whether both have the same words, as texts: their dictionaries number them differently.
-bool isIdenticalNonFillerHypo(const Hypo& a, const Hypo& b) {
-    for (int i = 0, j = 0;; ++i, ++j) {
-        skipFillerHypoItems(a, i);
-        skipFillerHypoItems(b, j);
-        if (i >= a.items.size()) return j >= b.items.size();
-        if (j >= b.items.size() || a.getWord(static_cast<unsigned short>(i)) !=
-                                       b.getWord(static_cast<unsigned short>(j))) {
-            return false;
-        }
-    }
-}
-
-bool isOfKind(const RecognizerContext& context, const char* suffix) {
-    const std::string_view name = context.getClass()->name;
-    return name.ends_with(suffix);
 }
 
 }  // namespace
@@ -99,8 +77,8 @@ Array<Ref<IRecognizerContext>> RecognizerSync::handOverResults(bool hasDecoded, 
             d.result_ = makeResult(d, scoreCacheOf(d).get(), true);
         }
         const Ref<EngineResultContainer> result = std::exchange(d.result_, nullptr);
-        contextOf(d).setResult(result.get());
-        if (result) updated.pushBack(Ref<IRecognizerContext>(&contextOf(d)));
+        d.context_->setResult(result.get());
+        if (result) updated.pushBack(Ref<IRecognizerContext>(d.context_.get()));
     }
     if (isOver && !isHeldOver) stateChange(IDLE);
     return updated;
@@ -110,9 +88,9 @@ Array<Ref<IRecognizerContext>> RecognizerSync::handOverHeldResult(ActiveDecoder&
     *Log::getInfo() << "RecognizerSync::decode have pending result revivalFrameX="
                     << d.revivalFrameX_ << "\n";
     const Ref<EngineResultContainer> result = std::exchange(d.result_, nullptr);
-    contextOf(d).setResult(result.get());
+    d.context_->setResult(result.get());
     stateChange(IDLE);
-    return {Ref<IRecognizerContext>(&contextOf(d))};
+    return {Ref<IRecognizerContext>(d.context_.get())};
 }
 
 /// After an exception the next utterance must find everything in order.
@@ -120,8 +98,8 @@ void RecognizerSync::abandonUtterance() {
     const Array<ActiveDecoder> decoders = std::exchange(activeDecoders_, {});
     prunedContexts_.removeAllElements();
     for (const ActiveDecoder& d : decoders) {
-        attempt([&] { contextOf(d).setResult(nullptr); });
-        attempt([&] { contextOf(d).endOfUtterance(nullptr); });
+        attempt([&] { d.context_->setResult(nullptr); });
+        attempt([&] { d.context_->endOfUtterance(nullptr); });
     }
     becomeIdle();
 }
@@ -137,12 +115,12 @@ void RecognizerSync::prepareDecoding() {
     decodeStartMs_ = getProcessedAudioTime();
     hasWildcardDecoder_ = false;
     utteranceFrameX_ = 0;
-    silenceScoresForArbiter_.resize(0);
-    for (int i = 0; i < contexts_.size(); ++i) {
-        if (!contexts_[i]->isActive()) continue;
-        const Ref<DecoderBase> decoder = contexts_[i]->getDecoder();
+    arbiter_.beginUtterance();
+    for (const Ref<RecognizerContext>& context : contexts_) {
+        if (!context->isActive()) continue;
+        const Ref<DecoderBase> decoder = context->getDecoder();
         if (!decoder) continue;
-        activeDecoders_.pushBack(ActiveDecoder{decoder, i});
+        activeDecoders_.pushBack(ActiveDecoder{decoder, context});
         hasWildcardDecoder_ |= decoder->getWildcardDictIndex() != INDEXNULL;
     }
     if (silenceModelIndex_ == INDEXNULL && activeDecoders_.size() >= 2) {
@@ -184,7 +162,7 @@ bool RecognizerSync::feedFrame(FeatureFrame& scratch, int lookAhead) {
     scoreCache_->add(utteranceFrameX_, feature_->getCachedFrame(frameX_).get());
     for (const ActiveDecoder& d : activeDecoders_) {
         d.decoder_->registerModels(scoreCache_.get());
-        contextOf(d).registerModels(scoreCache_.get());
+        d.context_->registerModels(scoreCache_.get());
     }
     if (silenceModelIndex_ != INDEXNULL) scoreCache_->registerModel(silenceModelIndex_);
     return true;
@@ -217,12 +195,12 @@ bool RecognizerSync::decodeFrame(FeatureFrame& scratch, int lookAhead) {
     }
     scoreCache_->computeScores(utteranceFrameX_);
     if (!activeDecoders_.empty() && silenceModelIndex_ != INDEXNULL) {
-        silenceScoresForArbiter_.pushBack(scoreCache_->getScores()[silenceModelIndex_]);
+        arbiter_.addFrame(scoreCache_->getScores()[silenceModelIndex_]);
     }
     for (const ActiveDecoder& d : activeDecoders_) {
         d.decoder_->processRegisteredModels(scoreCache_.get());
         processingCyclesSpent_ += static_cast<unsigned>(d.decoder_->getActiveNodeN());
-        RecognizerContext& context = contextOf(d);
+        RecognizerContext& context = *d.context_;
         if (utteranceFrameX_ == d.revivalFrameX_) context.firstFrame(frameX_);
         context.nextFrame(utteranceFrameX_ - d.revivalFrameX_, scoreCache_.get());
     }
@@ -247,7 +225,7 @@ bool RecognizerSync::decodeNextFrames(int frameN, bool finishNow) {
         for (int i = 0; i < frameN && !isLast; ++i) isLast = decodeFrame(scratch, lookAhead);
         isOver |= isLast;
     }
-    arbiter(activeDecoders_, ModelScore(isOver ? 1 : 0));
+    arbiter_.arbiter(activeDecoders_, ModelScore(isOver ? 1 : 0));
     if (activeDecoders_.empty()) return true;
     for (ActiveDecoder& d : activeDecoders_) {
         if (d.result_ || (!isOver && d.isRevived())) continue;
@@ -265,7 +243,7 @@ Ref<ScoreCache> RecognizerSync::scoreCacheOf(const ActiveDecoder& d) const {
     const Ref<ScoreCache> cache(
         new ScoreCacheRegisteredModels(engineAcoustic_->getHmmSet().get(), 0));
     // One silence score for each decoded frame. utteranceFrameX_ is still one behind in a check.
-    for (int t = d.revivalFrameX_; t < silenceScoresForArbiter_.size(); ++t) {
+    for (int t = d.revivalFrameX_; t < arbiter_.getFrameN(); ++t) {
         cache->add(t - d.revivalFrameX_, scoreCache_->getFeatureFrame(t).get());
     }
     return cache;
@@ -274,7 +252,7 @@ Ref<ScoreCache> RecognizerSync::scoreCacheOf(const ActiveDecoder& d) const {
 Ref<EngineResultContainer> RecognizerSync::makeResult(const ActiveDecoder& d, ScoreCache* cache,
                                                       bool isPartial) const {
     const float rate = engineAcoustic_->getFramesPerSecond();
-    const RecognizerContext& context = contextOf(d);
+    const RecognizerContext& context = *d.context_;
     // Cut off in the same way as decodeStartMs_.
     const double offset = static_cast<double>(static_cast<float>(d.revivalFrameX_) / rate) * 1000.0;
     return EngineResultContainer::construct(
@@ -313,14 +291,14 @@ void RecognizerSync::finishUtterance() {
         }
     }
     if (profile_) engineAcoustic_->updateProfile(profile_.get(), leader.result_.get());
-    for (const ActiveDecoder& d : activeDecoders_) contextOf(d).endOfUtterance(d.result_.get());
+    for (const ActiveDecoder& d : activeDecoders_) d.context_->endOfUtterance(d.result_.get());
 }
 
 // --- Every tenth frame
 
 bool RecognizerSync::checkDecoders() {
     pruneDecoders();
-    arbiter(activeDecoders_, ModelScore(0));
+    arbiter_.arbiter(activeDecoders_, ModelScore(0));
     ActiveDecoder& leader = activeDecoders_[0];
     DecoderBase& decoder = *leader.decoder_;
     if (!decoder.didExpandWordsInLastFrame()) return false;
@@ -334,8 +312,8 @@ bool RecognizerSync::checkDecoders() {
 
     const int fillerFrameN = decoder.bestBacktraceFrameN(ModelScore(1), DecoderBase::FILLER_ONLY);
     leader.result_ = makeResult(leader, scoreCacheOf(leader).get(), false);
-    if (leader.result_ && contextOf(leader).isComplete(leader.result_.get(), false,
-                                                       completeTimeoutFrameN_, fillerFrameN)) {
+    if (leader.result_ && leader.context_->isComplete(leader.result_.get(), false,
+                                                      completeTimeoutFrameN_, fillerFrameN)) {
         *Log::getInfo() << "RecognizerSync::decodeNextFrames Early timeout after "
                         << utteranceFrameX_ << " frames; fillerFrameN=" << fillerFrameN << "\n";
         return true;
@@ -354,7 +332,7 @@ void RecognizerSync::revivePrunedContexts(int fillerFrameN) {
         const bool isShared = std::any_of(
             activeDecoders_.begin(), activeDecoders_.end(), [&](const ActiveDecoder& d) {
                 return context->getConfidenceEstimator() &&
-                       contextOf(d).getConfidenceEstimator() == context->getConfidenceEstimator();
+                       d.context_->getConfidenceEstimator() == context->getConfidenceEstimator();
             });
         if (revivalFrameN <= 0 || revivalFrameN >= fillerFrameN || isShared) {
             ++i;
@@ -365,107 +343,20 @@ void RecognizerSync::revivePrunedContexts(int fillerFrameN) {
         prunedContexts_.removeElement(prunedContexts_.begin() + i);
         const Ref<DecoderBase> decoder = context->getDecoder();
         if (!decoder) continue;
-        int x = 0;
-        while (contexts_[x] != context) ++x;
         activeDecoders_.pushBack(ActiveDecoder{.decoder_ = decoder,
-                                               .contextX_ = x,
+                                               .context_ = context,
                                                .scoreOffset_ = leaderScore,
                                                .revivalFrameX_ = utteranceFrameX_ + 1});
     }
 }
 
-ModelScore RecognizerSync::comparisonScore(const ActiveDecoder& d) {
-    const ModelScore score = d.decoder_->getAcousticPortionOfBestScore();
-    if (score >= WORSTSCORE || d.decoder_->getBestScore() >= WORSTSCORE) return WORSTSCORE;
-    return ModelScore::fromRawSaturated(std::int64_t{score.raw()} + d.scoreOffset_.raw());
-}
-
 void RecognizerSync::pruneDecoders() {
-    if (activeDecoders_.size() < 2) return;
-    ModelScore best = WORSTSCORE;
-    ModelScore activeBeam(0);
-    Array<ModelScore> scores;
-    for (const ActiveDecoder& d : activeDecoders_) {
-        const ModelScore score = comparisonScore(d);
-        scores.pushBack(score);
-        if (d.isRevived() || score >= best) continue;
-        best = score;
-        activeBeam = ModelScore(contextOf(d).getActiveDecoderBeamWidth());
-    }
-    for (int i = 0; i < activeDecoders_.size(); ++i) {
-        const ActiveDecoder& d = activeDecoders_[i];
-        const Ref<RecognizerContext> context(&contextOf(d));
-        const ModelScore passiveBeam(context->getPassiveDecoderBeamWidth());
-        const ModelScore score = scores[i];
-        const std::int64_t behind = std::int64_t{score.raw()} - best.raw();
-        if (passiveBeam < ModelScore(0) || behind <= activeBeam.raw() ||
-            behind <= passiveBeam.raw()) {
-            continue;
-        }
-        *Log::getInfo() << "   Pruned decoder '" << context->getName()
-                        << "' frameX=" << utteranceFrameX_ << " bestScore=" << best.toFloat()
-                        << " decoderScore=" << score.toFloat() << "\n";
-        activeDecoders_.removeElement(activeDecoders_.begin() + i);
-        prunedContexts_.pushBack(context);
-        context->endOfUtterance(nullptr);
-        return;
-    }
-}
-
-// --- Ranking
-
-long long RecognizerSync::getArbiterSilencePadding(int from, int to) const {
-    if (silenceModelIndex_ == INDEXNULL) {
-        QEL_THROW(Exception, "no /sil/ model in AMO - needed for arbitration");
-    }
-    if (from > to) return 0;
-    const int n = silenceScoresForArbiter_.size();
-    QEL_ASSERT_AS(0 <= from && from < n, "0<=from && from<(Int)silenceScoresForArbiter_.size()");
-    QEL_ASSERT_AS(0 <= to && to < n, "0<=to && to <(Int)silenceScoresForArbiter_.size()");
-    long long sum = 0;
-    for (int t = from; t <= to; ++t) sum += silenceScoresForArbiter_[t].raw();
-    return sum;
-}
-
-void RecognizerSync::arbiter(Array<ActiveDecoder>& decoders, ModelScore weight) {
-    if (decoders.size() < 2) return;
-    Array<long long> keys;
-    Array<int> ends;
-    int maxEnd = 0;
-    for (ActiveDecoder& d : decoders) {
-        const RecognizerContext& context = contextOf(d);
-        d.hypo_ = d.decoder_->hypo(weight, -1);
-        const ModelScore factor(context.getAcousticScoreFactor());
-        keys.pushBack((std::int64_t{d.hypo_->getScore().raw()} * factor.raw() >> 8) +
-                      ModelScore(context.getAcousticScorePenalty()).raw() + d.scoreOffset_.raw());
-        const int last = d.hypo_->items.empty() ? 0 : d.hypo_->items.back().to;
-        ends.pushBack(last + d.revivalFrameX_);
-        maxEnd = std::max(maxEnd, ends.back());
-    }
-    maxEnd = std::min(maxEnd, silenceScoresForArbiter_.size() - 1);
-    for (int i = 0; i < decoders.size(); ++i) {
-        ActiveDecoder& d = decoders[i];
-        if (ends[i] < maxEnd) {
-            // What a shorter path leaves out costs it silence.
-            const auto padding = static_cast<float>(getArbiterSilencePadding(ends[i] + 1, maxEnd));
-            keys[i] += saturate<long long>(contextOf(d).getAcousticScoreFactor() * padding);
-        }
-        // Whatever it costs, a living search goes before a dead one.
-        d.score_ = d.decoder_->getBestScore() >= WORSTSCORE
-                       ? WORSTSCORE
-                       : min(ModelScore::fromRawSaturated(keys[i]),
-                             ModelScore::fromRaw(WORSTSCORE.raw() - 1));
-    }
-    std::stable_sort(
-        decoders.begin(), decoders.end(),
-        [](const ActiveDecoder& a, const ActiveDecoder& b) { return a.score_ < b.score_; });
-    if (isOfKind(contextOf(decoders[0]), "Dictation") &&
-        isOfKind(contextOf(decoders[1]), "Grammar") &&
-        isIdenticalNonFillerHypo(*decoders[0].hypo_, *decoders[1].hypo_)) {
-        std::swap(decoders[0], decoders[1]);
-        *Log::getInfo() << "INFO: RecognizerSync::arbiter swapping dictation & grammar context due "
-                           "to same hypo\n";
-    }
+    ActiveDecoder* const d = ContextArbiter::findFallenBehind(activeDecoders_, utteranceFrameX_);
+    if (!d) return;
+    const Ref<RecognizerContext> context = d->context_;
+    activeDecoders_.removeElement(d);
+    prunedContexts_.pushBack(context);
+    context->endOfUtterance(nullptr);
 }
 
 }  // namespace QEL

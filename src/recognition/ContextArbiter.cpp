@@ -1,0 +1,122 @@
+#include "recognition/ContextArbiter.h"
+
+#include <algorithm>
+
+#include "base/Exception.h"
+#include "base/Log.h"
+
+namespace QEL {
+
+namespace {
+
+void skipFillerHypoItems(const Hypo& hypo, int& i) {
+    while (i < hypo.items.size() && hypo.items[i].isFiller) ++i;
+}
+
+/// Whether both have the same words, as texts: their dictionaries number them differently.
+bool isIdenticalNonFillerHypo(const Hypo& a, const Hypo& b) {
+    for (int i = 0, j = 0;; ++i, ++j) {
+        skipFillerHypoItems(a, i);
+        skipFillerHypoItems(b, j);
+        if (i >= a.items.size()) return j >= b.items.size();
+        if (j >= b.items.size() || a.getWord(static_cast<unsigned short>(i)) !=
+                                       b.getWord(static_cast<unsigned short>(j))) {
+            return false;
+        }
+    }
+}
+
+bool isOfKind(const RecognizerContext& context, const char* suffix) {
+    const std::string_view name = context.getClass()->name;
+    return name.ends_with(suffix);
+}
+
+ModelScore comparisonScore(const ActiveDecoder& d) {
+    const ModelScore score = d.decoder_->getAcousticPortionOfBestScore();
+    if (score >= WORSTSCORE || d.decoder_->getBestScore() >= WORSTSCORE) return WORSTSCORE;
+    return ModelScore::fromRawSaturated(std::int64_t{score.raw()} + d.scoreOffset_.raw());
+}
+
+}  // namespace
+
+ActiveDecoder* ContextArbiter::findFallenBehind(Array<ActiveDecoder>& decoders, int frameX) {
+    if (decoders.size() < 2) return nullptr;
+    ModelScore best = WORSTSCORE;
+    ModelScore activeBeam(0);
+    Array<ModelScore> scores;
+    for (const ActiveDecoder& d : decoders) {
+        const ModelScore score = comparisonScore(d);
+        scores.pushBack(score);
+        if (d.isRevived() || score >= best) continue;
+        best = score;
+        activeBeam = ModelScore(d.context_->getActiveDecoderBeamWidth());
+    }
+    for (int i = 0; i < decoders.size(); ++i) {
+        const RecognizerContext& context = *decoders[i].context_;
+        const ModelScore passiveBeam(context.getPassiveDecoderBeamWidth());
+        const ModelScore score = scores[i];
+        const std::int64_t behind = std::int64_t{score.raw()} - best.raw();
+        if (passiveBeam < ModelScore(0) || behind <= activeBeam.raw() ||
+            behind <= passiveBeam.raw()) {
+            continue;
+        }
+        *Log::getInfo() << "   Pruned decoder '" << context.getName() << "' frameX=" << frameX
+                        << " bestScore=" << best.toFloat() << " decoderScore=" << score.toFloat()
+                        << "\n";
+        return &decoders[i];
+    }
+    return nullptr;
+}
+
+long long ContextArbiter::getArbiterSilencePadding(int from, int to) const {
+    if (from > to) return 0;
+    const int n = silenceScores_.size();
+    QEL_ASSERT_AS(0 <= from && from < n, "0<=from && from<(Int)silenceScoresForArbiter_.size()");
+    QEL_ASSERT_AS(0 <= to && to < n, "0<=to && to <(Int)silenceScoresForArbiter_.size()");
+    long long sum = 0;
+    for (int t = from; t <= to; ++t) sum += silenceScores_[t].raw();
+    return sum;
+}
+
+void ContextArbiter::arbiter(Array<ActiveDecoder>& decoders, ModelScore beam) const {
+    if (decoders.size() < 2) return;
+    Array<long long> keys;
+    Array<int> ends;
+    int maxEnd = 0;
+    for (ActiveDecoder& d : decoders) {
+        const RecognizerContext& context = *d.context_;
+        d.hypo_ = d.decoder_->hypo(beam, -1);
+        const ModelScore factor(context.getAcousticScoreFactor());
+        keys.pushBack((std::int64_t{d.hypo_->getScore().raw()} * factor.raw() >> 8) +
+                      ModelScore(context.getAcousticScorePenalty()).raw() + d.scoreOffset_.raw());
+        const int last = d.hypo_->items.empty() ? 0 : d.hypo_->items.back().to;
+        ends.pushBack(last + d.revivalFrameX_);
+        maxEnd = std::max(maxEnd, ends.back());
+    }
+    maxEnd = std::min(maxEnd, silenceScores_.size() - 1);
+    for (int i = 0; i < decoders.size(); ++i) {
+        ActiveDecoder& d = decoders[i];
+        if (ends[i] < maxEnd) {
+            // What a shorter path leaves out costs it silence.
+            const auto padding = static_cast<float>(getArbiterSilencePadding(ends[i] + 1, maxEnd));
+            keys[i] += saturate<long long>(d.context_->getAcousticScoreFactor() * padding);
+        }
+        // Whatever it costs, a living search goes before a dead one.
+        d.score_ = d.decoder_->getBestScore() >= WORSTSCORE
+                       ? WORSTSCORE
+                       : min(ModelScore::fromRawSaturated(keys[i]),
+                             ModelScore::fromRaw(WORSTSCORE.raw() - 1));
+    }
+    std::stable_sort(
+        decoders.begin(), decoders.end(),
+        [](const ActiveDecoder& a, const ActiveDecoder& b) { return a.score_ < b.score_; });
+    if (isOfKind(*decoders[0].context_, "Dictation") &&
+        isOfKind(*decoders[1].context_, "Grammar") &&
+        isIdenticalNonFillerHypo(*decoders[0].hypo_, *decoders[1].hypo_)) {
+        std::swap(decoders[0], decoders[1]);
+        *Log::getInfo() << "INFO: RecognizerSync::arbiter swapping dictation & grammar context due "
+                           "to same hypo\n";
+    }
+}
+
+}  // namespace QEL

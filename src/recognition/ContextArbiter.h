@@ -1,0 +1,39 @@
+#pragma once
+
+#include "recognition/RecognizerContext.h"
+
+namespace QEL {
+
+/// A context that takes part in the utterance.
+struct ActiveDecoder {
+    Ref<DecoderBase> decoder_;
+    Ref<RecognizerContext> context_;
+    Ref<EngineResultContainer> result_{};
+    ModelScore score_{0};  ///< By which they are ranked.
+    Ref<Hypo> hypo_{};
+    ModelScore scoreOffset_{0};
+    int revivalFrameX_ = 0;  ///< The frame in which it started; 0 from the beginning.
+
+    bool isRevived() const { return revivalFrameX_ > 0; }
+};
+
+/// Compares the contexts that listen to the same utterance. Whoever has heard less of it than the
+/// others is charged with silence.
+class ContextArbiter {
+public:
+    void beginUtterance() { silenceScores_.resize(0); }
+    void addFrame(ModelScore silenceScore) { silenceScores_.pushBack(silenceScore); }
+    int getFrameN() const { return silenceScores_.size(); }
+
+    /// Puts the best first. The beam is that of the hypotheses.
+    void arbiter(Array<ActiveDecoder>& decoders, ModelScore beam) const;
+    /// The first decoder that is too far behind the best one to go on, or null.
+    static ActiveDecoder* findFallenBehind(Array<ActiveDecoder>& decoders, int frameX);
+
+private:
+    long long getArbiterSilencePadding(int from, int to) const;
+
+    Array<ModelScore> silenceScores_;  // By frame of the utterance.
+};
+
+}  // namespace QEL
