@@ -125,12 +125,13 @@ struct MixGaussDiagAccu::MeanQuantizer {
 
 MixGaussDiagAccu::MixGaussDiagAccu(int mixtureN, int gaussN, int dimN, bool shallAccuVars,
                                    int meanQuantBitN)
-    : gaussMass_(static_cast<unsigned>(gaussN)),
-      meanSums_(gaussN, dimN),
-      meanQuantBitN_(meanQuantBitN) {
-    mixtureWeightSums_.resize(mixtureN);
+    : meanQuantBitN_(meanQuantBitN) {
+    Tables& sums = tables();
+    sums.gaussMass = Vector<ModelScore>(static_cast<unsigned>(gaussN));
+    sums.meanSums = SimpleMatrix<ModelScore>(gaussN, dimN);
+    if (shallAccuVars) sums.varSums = sums.meanSums;
+    sums.weightSums.resize(mixtureN);
     firstGauss_.resize(mixtureN);
-    if (shallAccuVars) varSums_ = meanSums_;
 }
 
 MixGaussDiagAccu::MixGaussDiagAccu(const MixGaussMap* map, bool shallAccuVars, int meanQuantBitN)
@@ -138,7 +139,7 @@ MixGaussDiagAccu::MixGaussDiagAccu(const MixGaussMap* map, bool shallAccuVars, i
                        meanQuantBitN) {
     for (int i = 0; i < map->getModelN(); ++i) {
         const MixGauss& mixture = mixtureOf(*map, i);
-        mixtureWeightSums_[i] = Vector<ModelScore>(static_cast<unsigned>(mixture.gaussCount));
+        tables().weightSums[i] = Vector<ModelScore>(static_cast<unsigned>(mixture.gaussCount));
         firstGauss_[i] = mixture.firstGauss;
     }
 }
@@ -152,23 +153,20 @@ MixGaussDiagAccu::MixGaussDiagAccu(const MixGaussMap* map, bool shallAccuVars, i
     for (const int i : mixtures) {
         const MixGauss& mixture = mixtureOf(*map, i);
         mixtureIndexMap_[i] = firstGauss_.pushBack(heldN);
-        mixtureWeightSums_.pushBack(Vector<ModelScore>(static_cast<unsigned>(mixture.gaussCount)));
+        tables().weightSums.pushBack(Vector<ModelScore>(static_cast<unsigned>(mixture.gaussCount)));
         for (int k = 0; k < mixture.gaussCount; ++k) {
             gaussIndexMap_[mixture.firstGauss + k] = heldN++;
         }
     }
-    gaussMass_ = Vector<ModelScore>(static_cast<unsigned>(heldN));
-    meanSums_ = SimpleMatrix<ModelScore>(heldN, map->getDimN());
-    if (shallAccuVars) varSums_ = meanSums_;
+    tables().gaussMass = Vector<ModelScore>(static_cast<unsigned>(heldN));
+    tables().meanSums = SimpleMatrix<ModelScore>(heldN, map->getDimN());
+    if (shallAccuVars) tables().varSums = tables().meanSums;
 }
 
 Ref<MixGaussDiagAccu> MixGaussDiagAccu::copy() const {
     const Ref<MixGaussDiagAccu> accu(new MixGaussDiagAccu(0, 0, 0, false, meanQuantBitN_));
-    accu->mixtureWeightSums_ = mixtureWeightSums_;
+    accu->tables_ = tables_;
     accu->firstGauss_ = firstGauss_;
-    accu->gaussMass_ = gaussMass_;
-    accu->meanSums_ = meanSums_;
-    accu->varSums_ = varSums_;
     accu->isSparse_ = isSparse_;
     accu->massThreshold = massThreshold;
     accu->gaussIndexMap_ = gaussIndexMap_;
@@ -180,7 +178,7 @@ Ref<MixGaussDiagAccu> MixGaussDiagAccu::copy() const {
 
 int MixGaussDiagAccu::getHeldGauss(int gauss) const {
     if (isSparse_) return entryOf(gaussIndexMap_, gauss);
-    return gauss < 0 || gauss >= gaussMass_.size() ? -1 : gauss;
+    return gauss < 0 || gauss >= tables().gaussMass.size() ? -1 : gauss;
 }
 
 int MixGaussDiagAccu::getHeldMixture(int mixture) const {
@@ -189,7 +187,7 @@ int MixGaussDiagAccu::getHeldMixture(int mixture) const {
 }
 
 bool MixGaussDiagAccu::isFor(const MixGaussMap& map) const {
-    const int gaussN = isSparse_ ? gaussIndexMap_.size() : gaussMass_.size();
+    const int gaussN = isSparse_ ? gaussIndexMap_.size() : tables().gaussMass.size();
     const int mixtureN = isSparse_ ? mixtureIndexMap_.size() : getMixtureN();
     if (getDimN() != map.getDimN() || gaussN != map.getGaussN() || mixtureN != map.getModelN()) {
         return false;
@@ -198,7 +196,7 @@ bool MixGaussDiagAccu::isFor(const MixGaussMap& map) const {
         const int held = getHeldMixture(i);
         if (held < 0) continue;
         const MixGauss& mixture = map.getMixture(i);
-        if (mixtureWeightSums_[held].size() != mixture.gaussCount) return false;
+        if (tables().weightSums[held].size() != mixture.gaussCount) return false;
         if (!isSparse_ && firstGauss_[held] != mixture.firstGauss) return false;
     }
     return true;
@@ -207,24 +205,25 @@ bool MixGaussDiagAccu::isFor(const MixGaussMap& map) const {
 // Sums
 
 std::array<MixGaussDiagAccu::Sums, 3> MixGaussDiagAccu::sumsOf(int held) {
-    return {Sums{&gaussMass_[held], 1},
-            Sums{meanSums_.row(held), static_cast<std::size_t>(meanSums_.cols())},
-            Sums{varSums_.row(held), static_cast<std::size_t>(varSums_.cols())}};
+    Tables& sums = tables();
+    return {Sums{&sums.gaussMass[held], 1},
+            Sums{sums.meanSums.row(held), static_cast<std::size_t>(sums.meanSums.cols())},
+            Sums{sums.varSums.row(held), static_cast<std::size_t>(sums.varSums.cols())}};
 }
 
 template <class F>
 void MixGaussDiagAccu::forEachSum(F f) {
-    std::for_each(gaussMass_.begin(), gaussMass_.end(), f);
-    std::for_each(meanSums_.block().begin(), meanSums_.block().end(), f);
-    std::for_each(varSums_.block().begin(), varSums_.block().end(), f);
-    for (Vector<ModelScore>& sums : mixtureWeightSums_) std::for_each(sums.begin(), sums.end(), f);
+    std::for_each(tables().gaussMass.begin(), tables().gaussMass.end(), f);
+    std::for_each(tables().meanSums.block().begin(), tables().meanSums.block().end(), f);
+    std::for_each(tables().varSums.block().begin(), tables().varSums.block().end(), f);
+    for (Vector<ModelScore>& sums : tables().weightSums) std::for_each(sums.begin(), sums.end(), f);
 }
 
 void MixGaussDiagAccu::accu(const Fixed16* x, int dimN, int mixture, const Array<Fixed16>& gammas) {
     if (dimN != getDimN()) QEL_THROW(IllegalArgumentException, "Illegal dimensionality");
     const int m = getHeldMixture(mixture);
     if (m < 0) return;
-    Vector<ModelScore>& weightSums = mixtureWeightSums_[m];
+    Vector<ModelScore>& weightSums = tables().weightSums[m];
     if (gammas.size() != weightSums.size()) {
         QEL_THROW(IllegalArgumentException, "Mismatch in mixture size");
     }
@@ -240,11 +239,12 @@ void MixGaussDiagAccu::accu(const Fixed16* x, int dimN, int mixture, const Array
 }
 
 void MixGaussDiagAccu::addFrame(const Fixed16* x, int held, int share) {
-    ModelScore* means = meanSums_.row(held);
-    ModelScore* vars = getShallAccuVars() ? varSums_.row(held) : nullptr;
+    Tables& sums = tables();
+    ModelScore* means = sums.meanSums.row(held);
+    ModelScore* vars = getShallAccuVars() ? sums.varSums.row(held) : nullptr;
     const auto forEachAddition = [&](auto add) {
-        add(gaussMass_[held], share);
-        for (int d = 0; d < meanSums_.cols(); ++d) {
+        add(sums.gaussMass[held], share);
+        for (int d = 0; d < sums.meanSums.cols(); ++d) {
             const int value = x[d].raw() >> 8;
             const int weighted = product(value, share);
             add(means[d], weighted);
@@ -262,22 +262,23 @@ void MixGaussDiagAccu::addFrame(const Fixed16* x, int held, int share) {
 }
 
 void MixGaussDiagAccu::addAccu(MixGaussDiagAccu* other) {
-    if (other->getMixtureN() != getMixtureN() || other->meanSums_.rows() != meanSums_.rows() ||
+    if (other->getMixtureN() != getMixtureN() ||
+        other->tables().meanSums.rows() != tables().meanSums.rows() ||
         other->getDimN() != getDimN() || other->isSparse_ != isSparse_ ||
         !(other->mixtureIndexMap_ == mixtureIndexMap_) ||
         !(other->gaussIndexMap_ == gaussIndexMap_)) {
         QEL_THROW(IllegalArgumentException, "Illegal dimensionality");
     }
     for (int m = 0; m < getMixtureN(); ++m) {
-        if (other->mixtureWeightSums_[m].size() != mixtureWeightSums_[m].size()) {
+        if (other->tables().weightSums[m].size() != tables().weightSums[m].size()) {
             QEL_THROW(IllegalArgumentException, "Mismatch between source vectors sizes");
         }
     }
     *Log::getInfo() << "MERGE SPARSE=" << (isSparse_ ? "true" : "false") << "\n";
     if (other->hasMass() && !other->getShallAccuVars()) setShallAccuVars(false);
-    for (int g = 0; g < gaussMass_.size(); ++g) addTogether(sumsOf(g), other->sumsOf(g));
+    for (int g = 0; g < tables().gaussMass.size(); ++g) addTogether(sumsOf(g), other->sumsOf(g));
     for (int m = 0; m < getMixtureN(); ++m) {
-        addTogether<1>({spanOf(mixtureWeightSums_[m])}, {spanOf(other->mixtureWeightSums_[m])});
+        addTogether<1>({spanOf(tables().weightSums[m])}, {spanOf(other->tables().weightSums[m])});
     }
 }
 
@@ -298,9 +299,9 @@ void MixGaussDiagAccu::setAccu(int gauss, ModelScore mass, const Vector<ModelSco
     }
     const int held = getHeldGauss(gauss);
     if (held < 0) return;
-    gaussMass_[held] = mass;
-    std::copy(means.begin(), means.end(), meanSums_.row(held));
-    if (getShallAccuVars()) std::copy(vars.begin(), vars.end(), varSums_.row(held));
+    tables().gaussMass[held] = mass;
+    std::copy(means.begin(), means.end(), tables().meanSums.row(held));
+    if (getShallAccuVars()) std::copy(vars.begin(), vars.end(), tables().varSums.row(held));
 }
 
 void MixGaussDiagAccu::scale(float maxMass) {
@@ -314,13 +315,13 @@ void MixGaussDiagAccu::scale(float maxMass) {
 }
 
 bool MixGaussDiagAccu::hasMass() const {
-    return std::any_of(gaussMass_.begin(), gaussMass_.end(),
+    return std::any_of(tables().gaussMass.begin(), tables().gaussMass.end(),
                        [](ModelScore mass) { return mass != ModelScore{}; });
 }
 
 long long MixGaussDiagAccu::getWideMass() const {
     long long total = 0;
-    for (const ModelScore mass : gaussMass_) total += mass.raw();
+    for (const ModelScore mass : tables().gaussMass) total += mass.raw();
     return total;
 }
 
@@ -330,9 +331,10 @@ ModelScore MixGaussDiagAccu::getTotalMass() const {
 
 void MixGaussDiagAccu::setShallAccuVars(bool value) {
     if (!value) {
-        varSums_ = {};
+        tables().varSums = {};
     } else if (!getShallAccuVars() && !hasMass()) {
-        varSums_ = SimpleMatrix<ModelScore>(meanSums_.rows(), meanSums_.cols());
+        tables().varSums =
+            SimpleMatrix<ModelScore>(tables().meanSums.rows(), tables().meanSums.cols());
     }
 }
 
@@ -340,7 +342,7 @@ void MixGaussDiagAccu::setShallAccuVars(bool value) {
 
 double MixGaussDiagAccu::getAccuMass(int gauss) const {
     const int held = getHeldGauss(gauss);
-    return held < 0 ? 0.0 : gaussMass_[held].raw() * kUnit;
+    return held < 0 ? 0.0 : tables().gaussMass[held].raw() * kUnit;
 }
 
 Vector<double> MixGaussDiagAccu::getAccuMean(int gauss) const {
@@ -348,7 +350,7 @@ Vector<double> MixGaussDiagAccu::getAccuMean(int gauss) const {
     if (held < 0) {
         QEL_THROW(IllegalArgumentException, "No accumulator available for this model");
     }
-    return toDoubles(meanSums_.row(held), meanSums_.cols());
+    return toDoubles(tables().meanSums.row(held), tables().meanSums.cols());
 }
 
 void MixGaussDiagAccu::getAccuMean(int gauss, Vector<double>& out) const {
@@ -363,7 +365,7 @@ Vector<double> MixGaussDiagAccu::getAccuVar(int gauss) const {
     if (!getShallAccuVars()) {
         QEL_THROW(Exception, "MixGaussDiagAccu was configured to not accu variances");
     }
-    return toDoubles(varSums_.row(held), varSums_.cols());
+    return toDoubles(tables().varSums.row(held), tables().varSums.cols());
 }
 
 void MixGaussDiagAccu::getAccuVar(int gauss, Vector<double>& out) const { out = getAccuVar(gauss); }
@@ -371,22 +373,22 @@ void MixGaussDiagAccu::getAccuVar(int gauss, Vector<double>& out) const { out = 
 Vector<double> MixGaussDiagAccu::getAccuWeights(int mixture) const {
     const int held = getHeldMixture(mixture);
     if (held < 0) return {};
-    return toDoubles(mixtureWeightSums_[held].data(), mixtureWeightSums_[held].size());
+    return toDoubles(tables().weightSums[held].data(), tables().weightSums[held].size());
 }
 
 // Storage
 
 Array<int> MixGaussDiagAccu::getStoredGauss() const {
     Array<int> stored;
-    for (int g = 0; g < gaussMass_.size(); ++g) {
-        if (gaussMass_[g] > max(massThreshold, ModelScore{})) stored.pushBack(g);
+    for (int g = 0; g < tables().gaussMass.size(); ++g) {
+        if (tables().gaussMass[g] > max(massThreshold, ModelScore{})) stored.pushBack(g);
     }
     return stored;
 }
 
 ModelScore MixGaussDiagAccu::getMean(int held, int d) const {
-    return ModelScore::fromRawSaturated(static_cast<long long>(meanSums_[held][d].raw()) * 256 /
-                                        gaussMass_[held].raw());
+    return ModelScore::fromRawSaturated(static_cast<long long>(tables().meanSums[held][d].raw()) *
+                                        256 / tables().gaussMass[held].raw());
 }
 
 /// Covers all but the outermost means of a sample.
@@ -423,15 +425,15 @@ void MixGaussDiagAccu::write(ObjectOutputStream* out) const {
                              !getShallAccuVars() && !stored.empty() && dimN > 0;
     out->write(kVersion);
     out->write(getMixtureN());
-    out->write(gaussMass_.size());
+    out->write(tables().gaussMass.size());
     out->write(dimN);
     out->write(getShallAccuVars());
     out->write(isQuantized);
-    for (const Vector<ModelScore>& sums : mixtureWeightSums_) QEL::write(out, sums);
+    for (const Vector<ModelScore>& sums : tables().weightSums) QEL::write(out, sums);
     QEL::write(out, firstGauss_);
     out->write(massThreshold);
     out->write(stored.size());
-    *Log::getInfo() << "Saving " << stored.size() << " of " << gaussMass_.size()
+    *Log::getInfo() << "Saving " << stored.size() << " of " << tables().gaussMass.size()
                     << " accumulators.\n";
     if (isQuantized) {
         const MeanQuantizer quantizer = makeQuantizer(stored);
@@ -440,16 +442,16 @@ void MixGaussDiagAccu::write(ObjectOutputStream* out) const {
         out->write(quantizer.bitN);
         for (const int g : stored) {
             out->write(g);
-            out->write(gaussMass_[g]);
+            out->write(tables().gaussMass[g]);
             quantizer.write(out, dimN, [&](int d) { return getMean(g, d).toFloat(); });
         }
     } else {
         for (const int g : stored) {
             out->write(g);
-            out->write(gaussMass_[g]);
+            out->write(tables().gaussMass[g]);
             for (int d = 0; d < dimN; ++d) {
-                out->write(meanSums_[g][d]);
-                if (getShallAccuVars()) out->write(varSums_[g][d]);
+                out->write(tables().meanSums[g][d]);
+                if (getShallAccuVars()) out->write(tables().varSums[g][d]);
             }
         }
     }
@@ -470,7 +472,7 @@ Ref<MixGaussDiagAccu> MixGaussDiagAccu::readAndConstruct(ObjectInputStream* in) 
     const bool isQuantized = version >= 5 && in->readBoolean();
     const Ref<MixGaussDiagAccu> accu(
         new MixGaussDiagAccu(0, gaussN, dimN, shallAccuVars && !isQuantized, kPlainBitN));
-    readElements(in, accu->mixtureWeightSums_, mixtureN);
+    readElements(in, accu->tables().weightSums, mixtureN);
     read(in, accu->firstGauss_, mixtureN);
     const ModelScore threshold = version >= 3 ? ModelScore(in->readFloat()) : ModelScore{};
     accu->massThreshold = max(threshold, ModelScore{});
@@ -499,31 +501,32 @@ void MixGaussDiagAccu::readList(ObjectInputStream* in, bool isQuantized) {
     }
     for (int i = 0; i < count; ++i) {
         const int g = in->readInt();
-        if (g < 0 || g >= gaussMass_.size()) {
+        if (g < 0 || g >= tables().gaussMass.size()) {
             QEL_THROW(IOException, "MixGaussDiagAccu: no such Gaussian");
         }
-        readItem(in, gaussMass_[g]);
+        readItem(in, tables().gaussMass[g]);
         if (isQuantized) {
-            const auto mass = static_cast<float>(gaussMass_[g].raw());
+            const auto mass = static_cast<float>(tables().gaussMass[g].raw());
             quantizer.read(in, getDimN(), [&](int d, float mean) {
-                meanSums_[g][d] = ModelScore::fromRaw(saturate<int>(mean * mass));
+                tables().meanSums[g][d] = ModelScore::fromRaw(saturate<int>(mean * mass));
             });
             continue;
         }
         for (int d = 0; d < getDimN(); ++d) {
-            readItem(in, meanSums_[g][d]);
-            if (getShallAccuVars()) readItem(in, varSums_[g][d]);
+            readItem(in, tables().meanSums[g][d]);
+            if (getShallAccuVars()) readItem(in, tables().varSums[g][d]);
         }
     }
 }
 
 void MixGaussDiagAccu::readTables(ObjectInputStream* in) {
-    read(in, gaussMass_, gaussMass_.size());
-    read(in, meanSums_, meanSums_.rows(), meanSums_.cols());
-    read(in, varSums_);
-    if (varSums_.cols() == 0) {
-        varSums_ = {};
-    } else if (varSums_.rows() != meanSums_.rows() || varSums_.cols() != meanSums_.cols()) {
+    read(in, tables().gaussMass, tables().gaussMass.size());
+    read(in, tables().meanSums, tables().meanSums.rows(), tables().meanSums.cols());
+    read(in, tables().varSums);
+    if (tables().varSums.cols() == 0) {
+        tables().varSums = {};
+    } else if (tables().varSums.rows() != tables().meanSums.rows() ||
+               tables().varSums.cols() != tables().meanSums.cols()) {
         QEL_THROW(IOException, "MixGaussDiagAccu: sizes disagree");
     }
 }
@@ -531,7 +534,7 @@ void MixGaussDiagAccu::readTables(ObjectInputStream* in) {
 void MixGaussDiagAccu::checkIndices() const {
     for (int m = 0; m < getMixtureN(); ++m) {
         if (firstGauss_[m] < 0 ||
-            firstGauss_[m] > gaussMass_.size() - mixtureWeightSums_[m].size()) {
+            firstGauss_[m] > tables().gaussMass.size() - tables().weightSums[m].size()) {
             QEL_THROW(IOException, "MixGaussDiagAccu: mixture reaches beyond the Gaussians");
         }
     }
@@ -540,7 +543,7 @@ void MixGaussDiagAccu::checkIndices() const {
             if (i < -1 || i >= heldN) QEL_THROW(IOException, "MixGaussDiagAccu: no such entry");
         }
     };
-    check(gaussIndexMap_, gaussMass_.size());
+    check(gaussIndexMap_, tables().gaussMass.size());
     check(mixtureIndexMap_, getMixtureN());
 }
 

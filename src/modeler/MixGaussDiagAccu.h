@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <memory>
 #include <span>
 
 #include "base/Matrix.h"
@@ -26,6 +27,7 @@ public:
     static Ref<MixGaussDiagAccu> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<MixGaussDiagAccu>(); }
     void write(ObjectOutputStream* out) const;
+    /// Takes next to no time.
     Ref<MixGaussDiagAccu> copy() const;
 
     /// Adds a frame, of which each component of the mixture gets its share.
@@ -52,14 +54,14 @@ public:
     ModelScore getTotalMass() const;
 
     int getMixtureN() const { return firstGauss_.size(); }
-    int getDimN() const { return meanSums_.cols(); }
+    int getDimN() const { return tables().meanSums.cols(); }
     /// The position of a Gaussian of the model among those held, or -1.
     int getHeldGauss(int gauss) const;
     int getHeldMixture(int mixture) const;
     /// Whether the set can have been gathered with such a model.
     bool isFor(const MixGaussMap& map) const;
 
-    bool getShallAccuVars() const { return varSums_.cols() != 0; }
+    bool getShallAccuVars() const { return tables().varSums.cols() != 0; }
     /// Sums of squares that begin later than the mass would give wrong variances, so a set that
     /// has gathered without them stays without.
     void setShallAccuVars(bool value);
@@ -87,11 +89,23 @@ private:
     void readTables(ObjectInputStream* in);
     void checkIndices() const;
 
-    Array<Vector<ModelScore>> mixtureWeightSums_;
+    /// Copies share it until one of them changes.
+    struct Tables {
+        Array<Vector<ModelScore>> weightSums;  // By mixture.
+        Vector<ModelScore> gaussMass;
+        SimpleMatrix<ModelScore> meanSums;
+        SimpleMatrix<ModelScore> varSums;
+    };
+
+    const Tables& tables() const { return *tables_; }
+    /// Those that this one alone has.
+    Tables& tables() {
+        if (tables_.use_count() > 1) tables_ = std::make_shared<Tables>(*tables_);
+        return *tables_;
+    }
+
+    std::shared_ptr<Tables> tables_ = std::make_shared<Tables>();
     Array<int> firstGauss_;
-    Vector<ModelScore> gaussMass_;
-    SimpleMatrix<ModelScore> meanSums_;
-    SimpleMatrix<ModelScore> varSums_;
     bool isSparse_ = false;
     Array<int> gaussIndexMap_;
     Array<int> mixtureIndexMap_;

@@ -1,0 +1,275 @@
+#include "recognition/EngineAcoustic.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "base/Exception.h"
+#include "recognition/DbUserProfile.h"
+#include "recognition/RecognizerContextGrammar.h"
+#include "recognition/SampleRecognizer.h"
+#include "recognition/TinyRecognizer.h"
+
+namespace QEL {
+namespace {
+
+using sample::hear;
+
+/// The same speech from a longer throat.
+std::vector<short> deeper(const std::vector<short>& samples) {
+    constexpr double kStep = 0.85;
+    std::vector<short> slow;
+    for (double at = 0; at + 1 < static_cast<double>(samples.size()); at += kStep) {
+        const auto i = static_cast<std::size_t>(at);
+        const double share = at - std::floor(at);
+        slow.push_back(static_cast<short>(samples[i] * (1 - share) + samples[i + 1] * share));
+    }
+    return slow;
+}
+
+/// The shipped models in a recognizer that learns voices.
+class VoiceTest : public testing::Test {
+protected:
+    struct Recognizer {
+        Ref<EngineAcoustic> engine;
+        Ref<RecognizerSync> core;
+        Ref<IRecognizerContextGrammar> context;
+
+        void say(const char* phrase) const {
+            // The front end follows a voice as well, and adds noise.
+            core->resetFeatureProperties();
+            engine->getFeature()->resetRandomSeed(1);
+            hear(*core, deeper(sample::speech(phrase)));
+        }
+        /// What the phrase costs for each frame, which tells how well the models know the voice.
+        float costOf(const char* phrase) const {
+            say(phrase);
+            const auto& c = *dynamicCast<RecognizerContext>(context);
+            const Ref<Hypo> hypo = c.getHypo(ModelScore(1));
+            return hypo->getScore().toFloat() / static_cast<float>(hypo->items.back().to + 1);
+        }
+        /// Confirms all words of the phrase. Returns the milliseconds learnt from.
+        int teach(const char* phrase) const {
+            say(phrase);
+            return context->tokenCorrection(true, 0, static_cast<unsigned>(context->getTokenN()),
+                                            String());
+        }
+        void setProfile(const Ref<DbUserProfile>& profile) const { core->setProfile(profile.get()); }
+        Ref<DbUserProfile> getProfile() const { return core->getProfile(); }
+    };
+
+    static Recognizer make() {
+        const Ref<RecognizerSync> shipped = sample::recognizer();
+        const Ref<AbstractEngineAcoustic> acoustic = shipped->getEngineAcoustic();
+        Recognizer r;
+        r.engine = new EngineAcoustic(acoustic->getHmmSet().get());
+        r.engine->setFeature(acoustic->getFeature().get());
+        r.engine->setMinCount(50);
+        const Ref<DbUserProfile> profile = shipped->getUserProfile()
+                                               ? Ref<DbUserProfile>(shipped->getProfile())
+                                               : Ref(new DbUserProfile("trained", false));
+        r.core = new RecognizerSync(r.engine.get(), profile.get(), shipped->getFillerDict().get());
+        r.core->setDefaultConfiguration(shipped->getDefaultConfiguration().get());
+        r.context = RecognizerContextGrammar::construct(
+            r.core.get(), shipped->getContexts()[0]->getDictionary().get());
+        sample::loadNumbers(r.context->getGrammarSet().get());
+        r.context->setActive(true);
+        return r;
+    }
+
+    static Ref<DbUserProfile> newProfile(const char* name) { return new DbUserProfile(name, false); }
+
+    /// As another process reads it.
+    static Ref<DbUserProfile> stored(const Ref<DbUserProfile>& profile) {
+        const std::string bytes =
+            written([&](ObjectOutputStream* out) { out->writeReference(profile); });
+        Ref<DbUserProfile> back;
+        read(streamOver(bytes).get(), back);
+        return back;
+    }
+};
+
+TEST_F(VoiceTest, hearsAVoiceBetterOnceItHasLearntIt) {
+    const Recognizer r = make();
+    r.setProfile(newProfile("ann"));
+    const float before = r.costOf("four-seven-two");
+    EXPECT_EQ(r.teach("four-seven-two"), 0) << "Nobody has asked it to learn.";
+    r.core->enableAdaptation();
+    EXPECT_GT(r.teach("four-seven-two"), 500);
+    EXPECT_GT(r.teach("nine"), 200);
+    EXPECT_GT(r.core->getAccumulatedAdaptationT(), 700);
+    EXPECT_TRUE(r.core->performAdaptation());
+    EXPECT_EQ(r.core->getAdaptationProgress(), 100);
+    const float after = r.costOf("four-seven-two");
+    EXPECT_LT(after, 0.9f * before);
+
+    // A new process hears it as well, and goes on with what was gathered.
+    const Ref<DbUserProfile> profile = stored(r.getProfile());
+    const Recognizer later = make();
+    later.setProfile(profile);
+    EXPECT_FLOAT_EQ(later.costOf("four-seven-two"), after);
+    EXPECT_GT(later.core->getAccumulatedAdaptationT(), 700);
+
+    // Others are heard as before.
+    later.setProfile(newProfile("bob"));
+    EXPECT_FLOAT_EQ(later.costOf("four-seven-two"), before);
+    EXPECT_EQ(later.core->getAccumulatedAdaptationT(), 0);
+}
+
+TEST_F(VoiceTest, learnsEachGaussianByItselfWhenThereIsMuchSpeech) {
+    const Recognizer r = make();
+    r.setProfile(newProfile("ann"));
+    const float before = r.costOf("four-seven-two");
+    r.engine->setMapThreshold(500);
+    r.core->enableAdaptation();
+    r.teach("four-seven-two");
+    EXPECT_TRUE(r.core->performAdaptation());
+    const float after = r.costOf("four-seven-two");
+    EXPECT_LT(after, 0.9f * before);
+    Ref<DbUserProfile> profile = r.getProfile();
+    EXPECT_TRUE(profile->hasOwnProperty("mapSpeakerData"));
+    EXPECT_FALSE(profile->hasOwnProperty("mllrSpeakerData"));
+
+    // What a finished profile learns later comes on top, and stays.
+    r.core->finalizeAdaptation();
+    EXPECT_FALSE(r.getProfile()->hasOwnProperty("adaptationSpeakerData"));
+    r.core->enableAdaptation();
+    r.engine->setMapThreshold(100000);
+    r.teach("four-seven-two");
+    EXPECT_TRUE(r.core->performAdaptation());
+    const float refined = r.costOf("four-seven-two");
+    EXPECT_LT(refined, after);
+    profile = stored(r.getProfile());
+    const Recognizer later = make();
+    later.setProfile(profile);
+    EXPECT_NEAR(later.costOf("four-seven-two"), refined, 0.01f) << "Models are stored rounded.";
+}
+
+TEST_F(VoiceTest, speakersOfOneGroupTeachOnlyThemselves) {
+    const Recognizer r = make();
+    const Ref<DbUserProfile> group(new DbUserProfile("group", true));
+    r.setProfile(newProfile("ann"));
+    r.core->enableAdaptation();
+    r.teach("nine");
+    group->setProperty(r.getProfile()->getProperty("adaptationSpeakerData").get());
+    const auto massOf = [](const Ref<DbUserProfile>& profile) {
+        const Ref<Property> data = profile->getProperty("adaptationSpeakerData");
+        return checkedCast<PropertyAdaptationData>(data.get())->getAccu()->getTotalMass();
+    };
+    const ModelScore shared = massOf(group);
+    for (const char* name : {"bob", "eve"}) {
+        const Ref<DbUserProfile> profile = newProfile(name);
+        profile->setParentProfile(group.get());
+        r.setProfile(profile);
+        r.core->enableAdaptation();
+        r.teach("nine");
+        const Ref<DbUserProfile> learnt = r.getProfile();
+        EXPECT_EQ(massOf(group), shared) << name;
+        EXPECT_NEAR(massOf(learnt).toFloat(), 2 * shared.toFloat(), 3) << name;
+    }
+}
+
+TEST_F(VoiceTest, isStoredWithTheModelsOfEverybody) {
+    const Recognizer r = make();
+    const auto storedModels = [&] {
+        const std::string bytes =
+            written([&](ObjectOutputStream* out) { r.engine->write(out); });
+        const Ref<RefObject> back = EngineAcoustic::readAndConstruct(streamOver(bytes).get());
+        return written([&](ObjectOutputStream* out) {
+            out->writeReference(checkedCast<EngineAcoustic>(back.get())->getModelerFeature());
+        });
+    };
+    const std::string plain = storedModels();
+    r.setProfile(newProfile("ann"));
+    r.core->enableAdaptation();
+    r.teach("four-seven-two");
+    EXPECT_TRUE(r.core->performAdaptation());
+    const Ref<ModelerFeature> models = r.engine->getModelerFeature();
+    EXPECT_TRUE(storedModels() == plain);
+    EXPECT_EQ(r.engine->getModelerFeature(), models);
+}
+
+/// Data of other models is left out by itself; the rest of the profile works.
+TEST_F(VoiceTest, leavesOutWhatDoesNotFit) {
+    const Recognizer r = make();
+    const float plain = r.costOf("nine");
+    const Ref<DbUserProfile> profile = newProfile("ann");
+    const Ref<MixGaussDiagMap32> foreign = build::makeModels({{"x", {{{0, 0}, {1, 1}, 0}}}}, false);
+    foreign->createAccus();
+    const Ref<PropertyMapData> models(new PropertyMapData("mapSpeakerData"));
+    models->setModeler(foreign.get());
+    const Ref<PropertyMllrData> transforms(new PropertyMllrData("mllrSpeakerData"));
+    transforms->setMllrMatrix(6, Matrix<double>(2, 3));
+    const Ref<PropertyAdaptationData> statistics(
+        new PropertyAdaptationData("adaptationSpeakerData"));
+    statistics->setAccu(foreign->getAccus().get());
+    for (Property* data : {static_cast<Property*>(models.get()),
+                           static_cast<Property*>(transforms.get()),
+                           static_cast<Property*>(statistics.get())}) {
+        profile->setProperty(data);
+    }
+    profile->setProperty("recomputeMllrTree", 1);
+    profile->setEngineProperties(Ref(new Properties).get());
+    profile->getOwnEngineProperties()->setProperty("speedVsAccuracy", 0.25f);
+    r.setProfile(profile);
+    EXPECT_EQ(r.core->getSpeedVsAccuracy(), 0.25f);
+    r.core->setSpeedVsAccuracy(0.5f);
+    EXPECT_EQ(r.costOf("nine"), plain);
+    r.core->enableAdaptation();
+    EXPECT_GT(r.teach("nine"), 200);
+}
+
+// --- Stored forms
+
+TEST(StoredEngine, readsEachVersionAsFarAsItGoes) {
+    const Ref<EngineAcoustic> engine(new EngineAcoustic(tinyHmms().get()));
+    engine->setFeature(Ref(new FeatFeatureVector(2, 100)).get());
+    engine->setAdaptConfidence(0.5f);
+    const auto read = [](const std::string& stored) {
+        return Ref<EngineAcoustic>(checkedCast<EngineAcoustic>(
+            EngineAcoustic::readAndConstruct(streamOver(stored).get()).get()));
+    };
+    const auto written = [](const Ref<EngineAcoustic>& e) {
+        return QEL::written([&](ObjectOutputStream* out) { e->write(out); });
+    };
+    const std::string bytes = written(read(written(engine)));
+    EXPECT_TRUE(written(read(bytes)) == bytes);
+    // Behind the weight: confidence, most frames, threshold, count, a flag.
+    const std::size_t tailSize[] = {21, 17, 5, 1, 0};
+    for (int version = 10; version <= 14; ++version) {
+        std::string older = bytes.substr(0, bytes.size() - tailSize[version - 10]);
+        older[3] = static_cast<char>(version);
+        EXPECT_EQ(read(older)->getAdaptConfidence(), version == 10 ? 0.0f : 0.5f) << version;
+        EXPECT_THROW(read(older.substr(0, older.size() - 1)), IOException) << version;
+    }
+    for (char version : {9, 15}) {
+        std::string other = bytes;
+        other[3] = version;
+        EXPECT_THROW(read(other), IOException);
+    }
+}
+
+TEST(StoredEngine, damagedFormsGiveAnExceptionOrASoundEngine) {
+    const Ref<EngineAcoustic> engine(new EngineAcoustic(tinyHmms().get()));
+    engine->setFeature(Ref(new FeatFeatureVector(2, 100)).get());
+    const Ref<GaussAdaptTree> tree(
+        new GaussAdaptTree(checkedCast<MixGaussMap>(engine->getModelerFeature().get())));
+    tree->addAll();
+    tree->build(0, 1, 1);
+    engine->setGaussAdaptTree(tree.get());
+    const std::string bytes = written([&](ObjectOutputStream* out) { engine->write(out); });
+    const Ref<DbUserProfile> profile(new DbUserProfile("ann", false));
+    const Ref<PropertyMllrData> transforms(new PropertyMllrData("mllrSpeakerData"));
+    transforms->setMllrMatrix(0, Matrix<double>(2, 3));
+    profile->setProperty(transforms.get());
+    forEachDamage(bytes, [&](const std::string& damaged) {
+        const Ref<RefObject> back = EngineAcoustic::readAndConstruct(streamOver(damaged).get());
+        auto* e = checkedCast<EngineAcoustic>(back.get());
+        e->setProfile(profile.get());
+        e->enableAdaptation(true);
+        e->performAdaptation(profile.get());
+    });
+}
+
+}  // namespace
+}  // namespace QEL
