@@ -96,6 +96,11 @@ BbiTree::BbiTree(MixGaussMap* map, int depth, double threshold, ProgressIndicato
     if (progress) progress->setLocalPercentDone(100);
 }
 
+BbiTree::BbiTree(GaussPool* pool, int depth, double threshold)
+    : BbiTree(pool->getSize(), depth, threshold) {
+    construct(GaussPool2GaussArrayAdapter(pool));
+}
+
 void BbiTree::allocLeaves_() {
     leaves_.removeAllElements();
     for (int leaf = 0; leaf < 1 << depth_; ++leaf) leaves_.pushBack(new GaussActivation);

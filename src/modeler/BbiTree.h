@@ -13,6 +13,7 @@ class BbiTree : public GaussSelector {
 public:
     /// Between 0 and 1: the lower the threshold, the larger the boxes. `progress` may be null.
     BbiTree(MixGaussMap* map, int depth, double threshold, ProgressIndicator* progress);
+    BbiTree(GaussPool* pool, int depth, double threshold);
     /// A tree that selects nothing.
     BbiTree(int gaussN, int depth, double threshold);
     static Ref<BbiTree> readAndConstruct(ObjectInputStream* in);

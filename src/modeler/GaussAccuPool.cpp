@@ -56,11 +56,15 @@ void GaussAccuPool::modelScore(FeatureFrame*, int, const int*, ModelScore*, unsi
     QEL_THROW(NotImplementedException, nullptr);
 }
 
-void GaussAccuPool::modelAccu(FeatureFrame* frame, int, int g, ModelScore weight) {
-    if (dimN != frame->getValueN()) {
+void GaussAccuPool::checkFrame(const FeatureFrame& frame, int g) const {
+    if (dimN != frame.getValueN()) {
         QEL_THROW(IllegalArgumentException, "pattern/Gaussian mismatch");
     }
     checkRange(g, 1);
+}
+
+void GaussAccuPool::modelAccu(FeatureFrame* frame, int, int g, ModelScore weight) {
+    checkFrame(*frame, g);
     addFrame(FrameFloats(*frame).data(), g, weight.raw() * (1.0 / 256));
 }
 
@@ -153,6 +157,16 @@ void GaussAccuPool::checkRange(int first, int n) const {
 void GaussAccuPool::checkAddition(const GaussAccuPool& source, int s, int t) const {
     if (!source.isInUse(s)) QEL_THROW(IllegalArgumentException, "Illegal source pool index");
     if (!isInUse(t)) QEL_THROW(IllegalArgumentException, "Illegal target(this) pool index");
+}
+
+Vector<double> GaussAccuPool::sumOf(const Array<int>& gauss, double& mass) const {
+    Vector<double> sum(dimN);
+    for (const int g : gauss) {
+        checkRange(g, 1);
+        addRow(sum.data(), accuMean[g], dimN);
+        mass += accuMass[g];
+    }
+    return sum;
 }
 
 void GaussAccuPool::addFrame(const float* x, int g, double weight) {

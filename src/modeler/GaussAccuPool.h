@@ -79,8 +79,13 @@ protected:
     bool isInUse(int g) const { return g >= 0 && g < size; }
     /// Refuses Gaussians that are not in use.
     void checkRange(int first, int n) const;
+    /// For `modelAccu`.
+    void checkFrame(const FeatureFrame& frame, int g) const;
     /// For `accuFrom`.
     void checkAddition(const GaussAccuPool& source, int s, int t) const;
+
+    /// For `dist`: the summed means and masses of some Gaussians.
+    Vector<double> sumOf(const Array<int>& gauss, double& mass) const;
 
     // What the kinds add to the common sums.
 

@@ -1,16 +1,14 @@
 #include "modeler/GaussAccuPoolDiag.h"
 
-#include <cmath>
-
 #include "base/Exception.h"
 #include "base/Log.h"
 #include "base/ObjectInputStream.h"
+#include "modeler/GaussPoolDiag.h"
 
 namespace QEL {
 
 namespace {
 
-constexpr double kMinWeight = 1e-10;
 constexpr double kLargeMass = 1e10;
 
 /// The sums of some Gaussians.
@@ -44,12 +42,17 @@ struct Sums {
 GaussAccuPoolDiag::GaussAccuPoolDiag(int capacity, unsigned int dimN)
     : GaussAccuPool(capacity, dimN), accuVar(capacity, static_cast<int>(dimN)) {}
 
+GaussAccuPoolDiag::GaussAccuPoolDiag(GaussPoolDiag* pool)
+    : GaussAccuPoolDiag(pool->getCapacity(), pool->getDimN()) {
+    if (pool->getSize() > 0) add(pool->getSize());
+}
+
 void GaussAccuPoolDiag::accu(const Vector<float>& pattern, int frameIndex, int first,
                              const Vector<double>& posterior) {
     GaussAccuPool::accu(pattern, frameIndex, first, posterior);
     for (int j = 0; j < posterior.size(); ++j) {
         const int g = first + j;
-        if (!(std::abs(accuMass[g]) > kLargeMass) || std::abs(posterior[j]) < kMinWeight) continue;
+        if (!(std::abs(accuMass[g]) > kLargeMass) || isNegligible(posterior[j])) continue;
         StringBuffer text;
         text->append_("GaussAccuPoolDiag::accu: large mass while updating gauss %d\nPattern: ", g);
         for (const float x : pattern) text->append_("%10.5f  ", static_cast<double>(x));
@@ -136,6 +139,9 @@ double GaussAccuPoolDiag::dist(int i, int j) const { return dist(Array<int>{i}, 
 
 double GaussAccuPoolDiag::dist(const Array<int>& a, const Array<int>& b) const {
     Sums sums[2] = {Sums(dimN), Sums(dimN)};
+    for (const auto* group : {&a, &b}) {
+        for (const int g : *group) checkRange(g, 1);
+    }
     for (const int g : a) sums[0].add(accuMean[g], accuVar[g], accuMass[g]);
     for (const int g : b) sums[1].add(accuMean[g], accuVar[g], accuMass[g]);
     return likelihoodRatio(sums[0].s, sums[0].q, sums[0].m, sums[1].s, sums[1].q, sums[1].m);
@@ -177,10 +183,13 @@ Ref<GaussAccuPoolDiag> GaussAccuPoolDiag::readAndConstruct(ObjectInputStream* in
 }
 
 void GaussAccuPoolDiag::loadObjectAdd(ObjectInputStream* in) {
-    const Ref<GaussAccuPoolDiag> other = readLike<GaussAccuPoolDiag>(in);
-    addSums(*other);
+    addAll(*readLike<GaussAccuPoolDiag>(in));
+}
+
+void GaussAccuPoolDiag::addAll(const GaussAccuPoolDiag& other) {
+    addSums(other);
     for (int g = 0; g < size; ++g) {
-        for (unsigned int d = 0; d < dimN; ++d) accuVar[g][d] += other->accuVar[g][d];
+        for (unsigned int d = 0; d < dimN; ++d) accuVar[g][d] += other.accuVar[g][d];
     }
 }
 
@@ -193,7 +202,7 @@ String GaussAccuPoolDiag::toString(int g) const {
 }
 
 void GaussAccuPoolDiag::addFrame(const float* x, int g, double weight) {
-    if (std::abs(weight) < kMinWeight) return;
+    if (isNegligible(weight)) return;
     double* mean = accuMean[g];
     double* var = accuVar[g];
     for (unsigned int d = 0; d < dimN; ++d) {
@@ -216,7 +225,9 @@ void GaussAccuPoolDiag::addGauss(int to, const GaussAccuPool& source, int g) {
 }
 
 Ref<GaussPool> GaussAccuPoolDiag::createGaussPool() const {
-    QEL_THROW(NotImplementedException, nullptr);
+    const Ref<GaussPool> pool(new GaussPoolDiag(capacity, dimN));
+    pool->add(size);
+    return pool;
 }
 
 }  // namespace QEL

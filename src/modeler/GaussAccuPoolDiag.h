@@ -1,8 +1,12 @@
 #pragma once
 
+#include <cmath>
+
 #include "modeler/GaussAccuPool.h"
 
 namespace QEL {
+
+class GaussPoolDiag;
 
 /// Statistics of Gaussians with one variance for each dimension.
 class GaussAccuPoolDiag : public GaussAccuPool {
@@ -10,6 +14,8 @@ class GaussAccuPoolDiag : public GaussAccuPool {
 
 public:
     GaussAccuPoolDiag(int capacity, unsigned int dimN);
+    /// Statistics for each Gaussian of the pool.
+    explicit GaussAccuPoolDiag(GaussPoolDiag* pool);
     static Ref<GaussAccuPoolDiag> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<GaussAccuPoolDiag>(); }
 
@@ -47,6 +53,10 @@ public:
     SimpleMatrix<double> accuVar;  ///< The sum of the weighted squares, a row for each Gaussian.
 
 protected:
+    /// Frames with such a weight are left out.
+    static bool isNegligible(double weight) { return !(std::abs(weight) >= 1e-10); }
+    void addAll(const GaussAccuPoolDiag& other);
+
     void addFrame(const float* x, int g, double weight) override;
     void copyGauss(int to, const GaussAccuPool& source, int g) override;
     void addGauss(int to, const GaussAccuPool& source, int g) override;

@@ -6,6 +6,7 @@
 #include "base/Exception.h"
 #include "base/Log.h"
 #include "base/Random.h"
+#include "modeler/GaussSetMap.h"
 
 namespace QEL {
 
@@ -44,7 +45,75 @@ Ref<GaussAdaptTreeNode> GaussAdaptTreeNode::readAndConstruct(ObjectInputStream* 
     return node;
 }
 
-// Gaussians
+// Models
+
+class GaussAdaptTree::MixGaussModel : public Model {
+public:
+    explicit MixGaussModel(MixGaussMap* map) : map_(map) {}
+
+    int getDimN() const override { return map_->getDimN(); }
+    int getGaussN() const override { return map_->getGaussN(); }
+    Array<String> getNames() const override { return map_->map().getKeys(); }
+    int find(const String& name, int& first) const override {
+        const int i = map_->indexOf(name);
+        if (i == INDEXNULL) return -1;
+        first = map_->getMixture(i).firstGauss;
+        return map_->getMixture(i).gaussCount;
+    }
+    void getMean(int g, Vector<float>& mean) const override { map_->getMean(g, mean); }
+    void setMean(int g, const Vector<float>& mean) override { map_->setMean(g, mean); }
+    void getInvCov(int g, Vector<float>& invCov) const override { map_->getInvCov(g, invCov); }
+    double getAccuMass(int g) const override { return map_->requireAccus().getAccuMass(g); }
+    Vector<double> getAccuMean(int g) const override { return map_->requireAccus().getAccuMean(g); }
+
+private:
+    Ref<MixGaussMap> map_;
+};
+
+class GaussAdaptTree::GaussSetModel : public Model {
+public:
+    explicit GaussSetModel(GaussSetMap* sets) : sets_(sets) {}
+
+    int getDimN() const override { return static_cast<int>(pool().getDimN()); }
+    int getGaussN() const override { return pool().getSize(); }
+    Array<String> getNames() const override { return sets_->map().getKeys(); }
+    int find(const String& name, int& first) const override {
+        const int i = sets_->getIndex(name);
+        if (i == INDEXNULL) return -1;
+        first = sets_->getSet(i).offset;
+        return static_cast<int>(sets_->getSet(i).gaussN);
+    }
+    void getMean(int g, Vector<float>& mean) const override { pool().getMean_(g, mean); }
+    void setMean(int g, const Vector<float>& mean) override { pool().setMean(g, mean); }
+    void getInvCov(int g, Vector<float>& invCov) const override { pool().getInvConv(g, invCov); }
+    double getAccuMass(int g) const override { return accus().accuMass[g]; }
+    Vector<double> getAccuMean(int g) const override {
+        Vector<double> sum(accus().dimN);
+        std::copy_n(accus().accuMean[g], accus().dimN, sum.begin());
+        return sum;
+    }
+
+private:
+    GaussPool& pool() const {
+        if (!sets_->gaussPool) QEL_THROW(NullPointerException, "No GaussPool assigned");
+        return *sets_->gaussPool;
+    }
+    GaussAccuPool& accus() const {
+        if (!sets_->gaussAccuPool) QEL_THROW(NullPointerException, "No GaussAccuPool defined.");
+        if (sets_->gaussAccuPool->size != getGaussN()) {
+            QEL_THROW(IllegalArgumentException, "GaussAccuPool/GaussPool mismatch");
+        }
+        return *sets_->gaussAccuPool;
+    }
+
+    Ref<GaussSetMap> sets_;
+};
+
+GaussAdaptTree::GaussAdaptTree(GaussSetMap* sets) {
+    if (!sets) return;
+    model_ = new GaussSetModel(sets);
+    dimN_ = model_->getDimN();
+}
 
 void GaussAdaptTree::setAcousticModel(MixGaussMap* model) {
     if (model) {
@@ -54,37 +123,36 @@ void GaussAdaptTree::setAcousticModel(MixGaussMap* model) {
         }
         dimN_ = model->getDimN();
     }
-    acousticModel_ = model;
+    model_ = model ? new MixGaussModel(model) : nullptr;
 }
 
-MixGaussMap& GaussAdaptTree::requireModel() const {
-    if (!acousticModel_) {
-        QEL_THROW(NoSuchElementException, "No underlying acoustic model available");
-    }
-    return *acousticModel_;
+GaussAdaptTree::Model& GaussAdaptTree::requireModel() const {
+    if (!model_) QEL_THROW(NoSuchElementException, "No underlying acoustic model available");
+    return *model_;
 }
+
+// Gaussians
 
 void GaussAdaptTree::add(const String& name) {
     if (!nodes_.empty()) {
         QEL_THROW(Exception,
                   "Can not add Gaussians to a previously build regression tree - reset first");
     }
-    if (!acousticModel_) QEL_THROW(Exception, "No underlying acoustic model defined");
-    const Ref<MixGaussIterator> found = acousticModel_->find(name);
-    if (found->isNull()) QEL_THROW(Exception, "No such element: " + name);
+    if (!model_) QEL_THROW(Exception, "No underlying acoustic model defined");
+    int first = 0;
+    const int count = model_->find(name, first);
+    if (count < 0) QEL_THROW(Exception, "No such element: " + name);
 
-    const MixGauss& mixture = found->getMixture();
     const int oldN = gaussIndices_.size();
-    gaussIndices_.resize(oldN + mixture.gaussCount);
-    std::iota(gaussIndices_.begin() + oldN, gaussIndices_.end(), mixture.firstGauss);
+    gaussIndices_.resize(oldN + count);
+    std::iota(gaussIndices_.begin() + oldN, gaussIndices_.end(), first);
     std::inplace_merge(gaussIndices_.begin(), gaussIndices_.begin() + oldN, gaussIndices_.end());
     gaussIndices_.removeElements(std::unique(gaussIndices_.begin(), gaussIndices_.end()),
                                  gaussIndices_.end());
 }
 
 void GaussAdaptTree::addAll() {
-    const MixGaussMap& model = requireModel();
-    for (int i = 0; i < model.getModelN(); ++i) add(model.nameOf(i));
+    for (const String& name : requireModel().getNames()) add(name);
 }
 
 void GaussAdaptTree::reset() {
@@ -98,7 +166,7 @@ void GaussAdaptTree::reset() {
 /// Splits Gaussians into two groups of similar means.
 class GaussAdaptTree::Clustering {
 public:
-    Clustering(const MixGaussMap& model, Array<int>& gaussIndices, int iterationN, double seed)
+    Clustering(const Model& model, Array<int>& gaussIndices, int iterationN, double seed)
         : gaussIndices_(gaussIndices),
           means_(gaussIndices.size(), model.getDimN()),
           iterationN_(std::max(iterationN, 1)),
@@ -215,7 +283,7 @@ void GaussAdaptTree::build(int depth, int iterationN, double seed) {
     if (gaussIndices_.empty()) {
         QEL_THROW(Exception, "Can not build regression tree - add desired GaussSets first");
     }
-    const MixGaussMap& model = requireModel();
+    const Model& model = requireModel();
     const Ref<IWriter> log = Log::getInfo();
     *log << "Building MLLR regression tree for " << gaussIndices_.size() << " Gaussians\n[";
     const int nodeN = depth < 0 ? 0 : (2 << depth) - 1;
@@ -249,7 +317,7 @@ void GaussAdaptTree::write(ObjectOutputStream* out) const {
 }
 
 Ref<GaussAdaptTree> GaussAdaptTree::readAndConstruct(ObjectInputStream* in) {
-    const Ref<GaussAdaptTree> tree(new GaussAdaptTree(nullptr));
+    const Ref<GaussAdaptTree> tree(new GaussAdaptTree(static_cast<MixGaussMap*>(nullptr)));
     readElements(in, tree->gaussIndices_, in->readCount());
     for (const int g : tree->gaussIndices_) {
         if (g < 0) QEL_THROW(IOException, "GaussAdaptTree: no such Gaussian");

@@ -4,6 +4,8 @@
 
 namespace QEL {
 
+class GaussSetMap;
+
 /// Moves the means of a model to those of a speaker, by linear transforms that similar Gaussians
 /// share.
 class GaussAdaptTreeBase : public RefObject {
@@ -50,12 +52,14 @@ class GaussAdaptTree : public GaussAdaptTreeBase {
 
 public:
     explicit GaussAdaptTree(MixGaussMap* model) { setAcousticModel(model); }
+    /// Over the Gaussians of a model in training, with their statistics.
+    explicit GaussAdaptTree(GaussSetMap* sets);
     static Ref<GaussAdaptTree> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<GaussAdaptTree>(); }
     void write(ObjectOutputStream* out) const override;
 
     void setAcousticModel(MixGaussMap* model) override;
-    /// Adds the Gaussians of a mixture. Only before `build`.
+    /// Adds the Gaussians of a mixture or set. Only before `build`.
     void add(const String& name);
     void addAll();
     /// The root has the depth 0. The same seed gives the same tree.
@@ -76,6 +80,22 @@ public:
     const Array<Ref<GaussAdaptTreeNode>>& getNodes() const { return nodes_; }
 
 private:
+    /// What the tree needs of a model. Sums go over the frames that each Gaussian has seen.
+    class Model : public RefObject {
+    public:
+        virtual int getDimN() const = 0;
+        virtual int getGaussN() const = 0;
+        virtual Array<String> getNames() const = 0;
+        /// Returns the number of Gaussians, or -1 for an unknown name.
+        virtual int find(const String& name, int& first) const = 0;
+        virtual void getMean(int g, Vector<float>& mean) const = 0;
+        virtual void setMean(int g, const Vector<float>& mean) = 0;
+        virtual void getInvCov(int g, Vector<float>& invCov) const = 0;
+        virtual double getAccuMass(int g) const = 0;
+        virtual Vector<double> getAccuMean(int g) const = 0;
+    };
+    class MixGaussModel;
+    class GaussSetModel;
     class Clustering;
     struct Equations;
     struct Statistics;
@@ -83,7 +103,7 @@ private:
     int createNode(int level, int depth, Clustering& clustering, int left, int right);
     int checkNode(int i, int level, int left, int right) const;
 
-    MixGaussMap& requireModel() const;
+    Model& requireModel() const;
     void checkReady() const;
     double getAccuMass(int first, int last) const;
     template <class F>
@@ -100,7 +120,7 @@ private:
     Array<Ref<GaussAdaptTreeNode>> nodes_;
     Array<Matrix<double>> transforms_;
     int dimN_ = 0;
-    Ref<MixGaussMap> acousticModel_;
+    Ref<Model> model_;
 };
 
 }  // namespace QEL

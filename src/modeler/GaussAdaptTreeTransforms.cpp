@@ -45,17 +45,16 @@ struct GaussAdaptTree::Statistics {
     static constexpr int kBlock = 4;
     static constexpr int kMaxSize = 64;  // They stay in the cache while all equations take them.
 
-    Statistics(const MixGaussMap& map, const int* gauss, int n)
+    Statistics(const Model& map, const int* gauss, int n)
         : rowN((n + kBlock - 1) / kBlock * kBlock),
           masses(static_cast<unsigned>(rowN)),
           sums(rowN, map.getDimN()),
           means(rowN, map.getDimN() + 1),
           invCovs(rowN, map.getDimN()) {
-        const MixGaussDiagAccu& accus = map.requireAccus();
         Vector<float> values;
         for (int k = 0; k < n; ++k) {
-            masses[k] = accus.getAccuMass(gauss[k]);
-            const Vector<double> sum = accus.getAccuMean(gauss[k]);
+            masses[k] = map.getAccuMass(gauss[k]);
+            const Vector<double> sum = map.getAccuMean(gauss[k]);
             std::copy(sum.begin(), sum.end(), sums.row(k));
             map.getMean(gauss[k], values);
             std::copy(values.begin(), values.end(), means.row(k));
@@ -75,14 +74,13 @@ struct GaussAdaptTree::Statistics {
 /// Calls f(statistics) for all Gaussians of a node that have data, in their order.
 template <class F>
 void GaussAdaptTree::forEachStatistics(const GaussAdaptTreeNode& node, F f) const {
-    const MixGaussDiagAccu& accus = acousticModel_->requireAccus();
     Array<int> heard;
     for (int i = node.leftmost; i <= node.rightmost; ++i) {
-        if (accus.getAccuMass(gaussIndices_[i]) != 0.0) heard.pushBack(gaussIndices_[i]);
+        if (model_->getAccuMass(gaussIndices_[i]) != 0.0) heard.pushBack(gaussIndices_[i]);
     }
     for (int i = 0; i < heard.size(); i += Statistics::kMaxSize) {
         const int n = std::min(heard.size() - i, Statistics::kMaxSize);
-        f(Statistics(*acousticModel_, &heard[i], n));
+        f(Statistics(*model_, &heard[i], n));
     }
 }
 
@@ -92,9 +90,8 @@ void GaussAdaptTree::checkReady() const {
 }
 
 double GaussAdaptTree::getAccuMass(int first, int last) const {
-    const MixGaussDiagAccu& accus = acousticModel_->requireAccus();
     double mass = 0.0;
-    for (int i = first; i <= last; ++i) mass += accus.getAccuMass(gaussIndices_[i]);
+    for (int i = first; i <= last; ++i) mass += model_->getAccuMass(gaussIndices_[i]);
     return mass;
 }
 
@@ -270,7 +267,7 @@ bool GaussAdaptTree::applyNode(int i) {
 
 void GaussAdaptTree::applyTransform(const Matrix<double>& transform, int g) {
     Vector<float> mean;
-    acousticModel_->getMean(g, mean);
+    model_->getMean(g, mean);
     Vector<float> moved(static_cast<unsigned>(dimN_));
     for (int r = 0; r < dimN_; ++r) {
         if (transform.rows() == dimN_) {
@@ -282,7 +279,7 @@ void GaussAdaptTree::applyTransform(const Matrix<double>& transform, int g) {
                                           static_cast<double>(mean[r]) * transform[0][r]);
         }
     }
-    acousticModel_->setMean(g, moved);
+    model_->setMean(g, moved);
 }
 
 void GaussAdaptTree::setTransforms(const Array<Matrix<double>>& given) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "modeler/GaussPool.h"
 #include "modeler/MixGaussMap.h"
 
 namespace QEL {
@@ -31,6 +32,24 @@ public:
 
 private:
     Ref<MixGaussMap> map_;
+};
+
+/// The Gaussians of a full-precision pool.
+class GaussPool2GaussArrayAdapter : public GaussArray {
+public:
+    explicit GaussPool2GaussArrayAdapter(GaussPool* pool) : pool_(pool) {}
+
+    int getGaussN() const override { return pool_->getSize(); }
+    int getDimN() const override { return static_cast<int>(pool_->getDimN()); }
+    float getMeanScalar(int gauss, int dim) const override {
+        return pool_->getMeanScalar(gauss, static_cast<unsigned>(dim));
+    }
+    float getIvarScalar(int gauss, int dim) const override {
+        return pool_->getIvarScalar(gauss, static_cast<unsigned>(dim));
+    }
+
+private:
+    Ref<GaussPool> pool_;
 };
 
 }  // namespace QEL

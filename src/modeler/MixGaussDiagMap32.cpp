@@ -4,6 +4,7 @@
 
 #include "base/Exception.h"
 #include "base/Log.h"
+#include "modeler/MixtureMapContents.h"
 
 namespace QEL {
 
@@ -13,6 +14,16 @@ constexpr int kVersion = 123457;
 constexpr int kVersionWithoutSelector = 123456;
 
 }  // namespace
+
+MixGaussDiagMap32::MixGaussDiagMap32(MixtureMap* map, bool allGaussians)
+    : MixGaussDiagFloat(map, allGaussians) {
+    const MixtureMapContents contents(map, MixtureMapContents::Transforms::Ignored);
+    dimN_ = contents.means.cols();
+    means_ = contents.means;
+    invCovs_ = contents.ivars;
+    weights_ = contents.costs;
+    for (const MixGauss& mixture : contents.mixtures) put(mixture.name, mixture);
+}
 
 void MixGaussDiagMap32::setRow(Matrix<float>& m, int g, const Vector<float>& v) {
     if (v.size() != m.cols()) QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");

@@ -12,6 +12,8 @@ class MixGaussDiagMap32 : public MixGaussDiagFloat<MixGaussDiagMap32, float> {
 
 public:
     using MixGaussDiagFloat::MixGaussDiagFloat;
+    /// Takes over a trained map. Transforms are left to the front end.
+    MixGaussDiagMap32(MixtureMap* map, bool allGaussians);
     static Ref<MixGaussDiagMap32> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<MixGaussDiagMap32>(); }
 

@@ -1,5 +1,10 @@
 #include "modeler/MixGaussDiagMap8.h"
 
+#include "base/Log.h"
+#include "base/Random.h"
+#include "modeler/MixtureMapContents.h"
+#include "modeler/NearestEntry.h"
+
 namespace QEL {
 
 namespace {
@@ -14,7 +19,102 @@ bool fits(const SimpleMatrix<unsigned char>& codes, const Vector<float>& table) 
            std::all_of(all.begin(), all.end(), [&](int code) { return code < table.size(); });
 }
 
+/// The values that a table's entries stand for in one pass of its clustering.
+class TableClustering {
+public:
+    TableClustering(Vector<float>& table, const char* name) : table_(table), name_(name) {}
+
+    /// Moves each entry to the average of the values that are nearest to it. Returns the average
+    /// squared distance before.
+    double improve(const Matrix<float>& values) {
+        const NearestEntry nearest(table_);
+        double sums[kMaxTableSize] = {};
+        int counts[kMaxTableSize] = {};
+        double error = 0.0;
+        for (const float value : values.block()) {
+            const NearestEntry::Found found = nearest.find(value);
+            sums[found.index] += static_cast<double>(value);
+            ++counts[found.index];
+            error += static_cast<double>(found.square);
+        }
+        for (int i = 0; i < table_.size(); ++i) {
+            if (counts[i] > 0) {
+                table_[i] = static_cast<float>(sums[i] / counts[i]);
+            } else {
+                *Log::getErr() << "WARNING: zero count for " << name_ << " entry " << i;
+            }
+        }
+        return error / values.block().size();
+    }
+
+private:
+    Vector<float>& table_;
+    const char* name_;
+};
+
 }  // namespace
+
+void MixGaussDiagMap8::clusterCodebooks(GaussPool* pool) {
+    const int gaussN = pool->getSize();
+    const int dimN = static_cast<int>(pool->getDimN());
+    if (gaussN < 1 || dimN < 1) {
+        QEL_THROW(IllegalArgumentException, "clusterCodebooks: the GaussPool is empty");
+    }
+    Matrix<float> means(gaussN, dimN);
+    Matrix<float> ivars(gaussN, dimN);
+    for (int g = 0; g < gaussN; ++g) {
+        for (int d = 0; d < dimN; ++d) {
+            means[g][d] = pool->getMeanScalar(g, static_cast<unsigned>(d));
+            ivars[g][d] = pool->getIvarScalar(g, static_cast<unsigned>(d));
+        }
+    }
+    Random random(0.0);
+    const auto start = [&](Vector<float>& table, const Matrix<float>& values) {
+        for (float& entry : table) {
+            const int g = static_cast<int>(random.uniform(0.0, gaussN - 1));
+            const int d = static_cast<int>(random.uniform(0.0, dimN - 1));
+            entry = values[g][d] + static_cast<float>(random.uniform(-1e-05, 1e-05));
+        }
+    };
+    start(meanCB_, means);
+    start(ivarCB_, ivars);
+    TableClustering meanClustering(meanCB_, "meanCB");
+    TableClustering ivarClustering(ivarCB_, "ivarCB");
+    const Ref<IWriter> log = Log::getInfo();
+    for (int pass = 1; pass <= iterN_; ++pass) {
+        *log << "    Iteration " << pass << " ";
+        *log << "meanMSE=" << String::valueOf(meanClustering.improve(means));
+        *log << " ivarMSE=" << String::valueOf(ivarClustering.improve(ivars)) << "\n";
+        log->flush();
+    }
+}
+
+MixGaussDiagMap8::MixGaussDiagMap8(MixtureMap* map, int ivarCodebookSize, bool allGaussians)
+    : MixGaussDiagFloat(map, allGaussians) {
+    const MixtureMapContents contents(map, MixtureMapContents::Transforms::Refused);
+    if (ivarCodebookSize > kMaxTableSize) {
+        QEL_THROW(IllegalArgumentException, "Size of variance codebook must not exceed 256");
+    }
+    if (ivarCodebookSize < 1) {
+        QEL_THROW(IllegalArgumentException, "Size of variance codebook must be at least 1");
+    }
+    dimN_ = contents.means.cols();
+    meanCB_ = Vector<float>(kMaxTableSize);
+    ivarCB_ = Vector<float>(static_cast<unsigned>(ivarCodebookSize));
+    clusterCodebooks(contents.pool.get());
+    weights_ = contents.costs;
+    const auto codesOf = [](const Matrix<float>& values, const Vector<float>& table) {
+        const NearestEntry nearest(table);
+        SimpleMatrix<unsigned char> codes(values.rows(), values.cols());
+        for (int i = 0; i < values.block().size(); ++i) {
+            codes.block()[i] = static_cast<unsigned char>(nearest.find(values.block()[i]).index);
+        }
+        return codes;
+    };
+    meanCodes_ = codesOf(contents.means, meanCB_);
+    ivarCodes_ = codesOf(contents.ivars, ivarCB_);
+    for (const MixGauss& mixture : contents.mixtures) put(mixture.name, mixture);
+}
 
 void MixGaussDiagMap8::decode(const SimpleMatrix<unsigned char>& codes, const Vector<float>& table,
                               int g, Vector<float>& out) const {

@@ -4,11 +4,15 @@
 
 namespace QEL {
 
+class GaussPool;
+
 /// Mixtures whose means and inverse variances are codes of one byte into two tables.
 class MixGaussDiagMap8 : public MixGaussDiagFloat<MixGaussDiagMap8, double> {
     QEL_OBJECT("com/velmorantigrix/tessaron/modeler/MixGaussDiagMap8", MixGaussMap)
 
 public:
+    /// Takes over a trained map without transforms.
+    MixGaussDiagMap8(MixtureMap* map, int ivarCodebookSize, bool allGaussians);
     static Ref<MixGaussDiagMap8> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<MixGaussDiagMap8>(); }
     void write(ObjectOutputStream* out) const override;
@@ -26,8 +30,12 @@ public:
     void setWeight(int g, float w) override { weights_[g] = w; }
 
     inline static int iterN_ = 30;  ///< Passes of the clustering that makes the tables.
+    /// Chooses the values of both tables, whose sizes stay.
+    void clusterCodebooks(GaussPool* pool);
 
 private:
+    MixGaussDiagMap8() = default;
+
     friend class MixGaussDiagFloat<MixGaussDiagMap8, double>;
 
     struct Gauss {

@@ -6,6 +6,7 @@
 #include "base/Exception.h"
 #include "base/Log.h"
 #include "base/SampledFunctions.h"
+#include "modeler/MixtureMapContents.h"
 
 namespace QEL {
 
@@ -76,44 +77,58 @@ MixGaussDiagMap8Linear::MixGaussDiagMap8Linear(const MixGaussMap& map, float mea
     commonEndOfConstructors();
 }
 
+MixGaussDiagMap8Linear::MixGaussDiagMap8Linear(MixtureMap* map, bool allGaussians,
+                                               float meanQuantil, float ivarQuantil)
+    : MixGaussMap(map, allGaussians) {
+    const MixtureMapContents contents(map, MixtureMapContents::Transforms::Ignored);
+    build(contents.means, contents.ivars, contents.weightCosts, contents.mixtures, meanQuantil,
+          ivarQuantil);
+    for (int g = 0; g < getGaussN(); ++g) {
+        if (!contents.isInMixture[g]) setWeight(g, 0.0f);
+    }
+}
+
 Ref<MixGaussDiagMap8Linear> MixGaussDiagMap8Linear::construct(
     const Matrix<float>& means, const Matrix<float>& invCovs, const Vector<float>& weightCosts,
     const Array<MixGauss>& mixtures, bool topAll, float meanQuantil, float ivarQuantil) {
-    constexpr float kLn2Pi = 1.837877f;
-    constexpr double kLnOfNoVariance = 11.512925464970229;
-    constexpr float kMinReplacement = 42.0f;
     const Ref<MixGaussDiagMap8Linear> map(new MixGaussDiagMap8Linear);
-    map->gaussians_ = GaussDiagArray8Linear(means, invCovs, meanQuantil, ivarQuantil);
-    map->dimN_ = means.cols();
     map->topAll_ = topAll;
-    const int gaussN = map->getGaussN();
+    map->build(means, invCovs, weightCosts, mixtures, meanQuantil, ivarQuantil);
+    return map;
+}
+
+void MixGaussDiagMap8Linear::build(const Matrix<float>& means, const Matrix<float>& invCovs,
+                                   const Vector<float>& weightCosts,
+                                   const Array<MixGauss>& mixtures, float meanQuantil,
+                                   float ivarQuantil) {
+    constexpr float kLn2Pi = 1.837877f;
+    gaussians_ = GaussDiagArray8Linear(means, invCovs, meanQuantil, ivarQuantil);
+    dimN_ = means.cols();
+    const int gaussN = getGaussN();
     if (weightCosts.size() != gaussN) {
         QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
     }
-    // The constants go with the variances as they are coded.
+    // The constants go with the variances as they are coded. The code 0 stands for none, but a
+    // broad dimension must cost what it costs, or its Gaussian wins everywhere.
     Vector<float> costs(weightCosts);
     for (int g = 0; g < gaussN; ++g) {
-        float sum = static_cast<float>(map->dimN_) * kLn2Pi;
-        for (int d = 0; d < map->dimN_; ++d) {
-            const float ivar = map->getInvCovScalar(g, d);
-            const double ln =
-                ivar > 0.0f ? std::log(static_cast<double>(ivar + ivar)) : kLnOfNoVariance;
-            sum = static_cast<float>(static_cast<double>(sum) - ln);
+        float sum = static_cast<float>(dimN_) * kLn2Pi;
+        for (int d = 0; d < dimN_; ++d) {
+            const float coded = getInvCovScalar(g, d);
+            const float ivar = coded > 0.0f ? coded : invCovs[g][d];
+            sum = static_cast<float>(static_cast<double>(sum) -
+                                     std::log(static_cast<double>(ivar + ivar)));
         }
         costs[g] += 0.5f * sum;
-        if (costs[g] >= 0.0f) continue;
-        const float exact = static_cast<float>(costOfVariances(invCovs.getRow(g))) + weightCosts[g];
-        if (exact > kMinReplacement) costs[g] = exact;
     }
-    map->initWeights(costs);
+    initWeights(costs);
     for (const MixGauss& mixture : mixtures) {
-        if (!map->hasGaussians(mixture.firstGauss, mixture.gaussCount)) {
+        if (!hasGaussians(mixture.firstGauss, mixture.gaussCount)) {
             QEL_THROW(IndexOutOfBoundsException, "No such Gaussian");
         }
-        map->put(mixture.name, mixture);
+        put(mixture.name, mixture);
     }
-    map->commonEndOfConstructors();
-    return map;
+    commonEndOfConstructors();
 }
 
 // Scoring

@@ -22,11 +22,14 @@ public:
     explicit MixGaussDiagMap8Linear(ObjectInputStream* in);
     /// Codes the Gaussians of another map. The quantiles are those of the array.
     MixGaussDiagMap8Linear(const MixGaussMap& map, float meanQuantil, float ivarQuantil);
+    /// Takes over a trained map. Transforms are left to the front end.
+    MixGaussDiagMap8Linear(MixtureMap* map, bool allGaussians, float meanQuantil,
+                           float ivarQuantil);
     /// Makes models of plain numbers. Inverse covariances are 1 / (2 variance), and a Gaussian's
     /// weight costs -ln of its part in the mixture. All dimensions share one range of 256 steps for
-    /// means and one of 64 steps for inverse sigmas, so features must have like scales. A sigma 126
-    /// times the smallest gets the code 0: the dimension no longer counts, and its Gaussian wins
-    /// everywhere. Keep every sigma below 20 times the smallest.
+    /// means and one of 64 steps for inverse sigmas, so features must have like scales. With a
+    /// sigma 126 times the smallest, a dimension no longer tells frames apart: keep every sigma
+    /// below 20 times the smallest.
     static Ref<MixGaussDiagMap8Linear> construct(const Matrix<float>& means,
                                                  const Matrix<float>& invCovs,
                                                  const Vector<float>& weightCosts,
@@ -90,6 +93,9 @@ private:
     /// `gaussScoreBackoff`, with the cost that Gaussians beyond the beam get.
     void scoreInBeam(FeatureFrame* frame, unsigned int first, unsigned int count,
                      Array<ModelScore>& costs, ModelScore beam, ModelScore excluded) const;
+    void build(const Matrix<float>& means, const Matrix<float>& invCovs,
+               const Vector<float>& weightCosts, const Array<MixGauss>& mixtures, float meanQuantil,
+               float ivarQuantil);
     Ref<MixGaussDiagMap8Linear> copyWithoutMixtures() const;
     void commonEndOfConstructors();
 

@@ -123,7 +123,8 @@ public:
     /// The cost of each of these Gaussians.
     virtual void gaussScore(FeatureFrame* frame, const Array<unsigned int>& gauss,
                             Array<ModelScore>& costs);
-    /// The cost of consecutive ones, with the back-off cost for Gaussians that are not selected or beyond the beam.
+    /// The cost of consecutive ones, with the back-off cost for Gaussians that are not selected or
+    /// beyond the beam.
     virtual void gaussScoreBackoff(FeatureFrame* frame, unsigned int first, unsigned int count,
                                    Array<ModelScore>& costs, ModelScore beam);
     /// Makes all Gaussians anew from the statistics alone.

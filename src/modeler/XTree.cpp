@@ -188,6 +188,11 @@ XTreeTemplate<Centroids>::XTreeTemplate(MixGaussMap* map, int depth, int dimN,
 }
 
 template <class Centroids>
+XTreeTemplate<Centroids>::XTreeTemplate(GaussPool* pool, int depth, int dimN) {
+    construct(GaussPool2GaussArrayAdapter(pool), depth, dimN, nullptr);
+}
+
+template <class Centroids>
 void XTreeTemplate<Centroids>::construct(const GaussArray& gaussians, int treeDepth, int featureN,
                                          ProgressIndicator* progress) {
     if (featureN < 0 || gaussians.getDimN() < featureN || featureN > Centroids::kMaxDimN) {

@@ -80,6 +80,7 @@ public:
     explicit XTreeTemplate(ObjectInputStream* in);
     /// Looks at the first `dimN` features only. `progress` may be null.
     XTreeTemplate(MixGaussMap* map, int depth, int dimN, ProgressIndicator* progress);
+    XTreeTemplate(GaussPool* pool, int depth, int dimN);
 
     Ref<GaussActivation> score(const Vector<float>& frame) const override;
 

@@ -6,7 +6,10 @@
 #include "base/ProgressIndicator.h"
 #include "base/StreamBytes.h"
 #include "modeler/AdaptationModels.h"
+#include "modeler/GaussAccuPoolDiag.h"
 #include "modeler/GaussAdaptTree.h"
+#include "modeler/GaussPoolDiag.h"
+#include "modeler/GaussSetMap.h"
 #include "modeler/MixGaussDiagMap8Linear.h"
 
 namespace QEL {
@@ -69,7 +72,7 @@ TEST(GaussAdaptTree, listsEachGaussianOnce) {
     tree.addAll();
     EXPECT_EQ(indicesOf(tree), (std::vector{0, 1, 2, 3, 4}));
     EXPECT_THROW(tree.add("nobody"), Exception);
-    EXPECT_THROW(GaussAdaptTree(nullptr).add("0"), Exception);
+    EXPECT_THROW(GaussAdaptTree(static_cast<MixGaussMap*>(nullptr)).add("0"), Exception);
 }
 
 TEST(GaussAdaptTree, groupsSimilarMeans) {
@@ -196,6 +199,37 @@ TEST(GaussAdaptTree, movesEachGaussianByItsDeepestTransform) {
     read->getTransforms()[2] = Matrix<double>(3, 4);
     EXPECT_THROW(read->apply(), IllegalArgumentException);
     EXPECT_EQ(meanOf(*fresh, 0), meanOf(*map, 0));
+}
+
+TEST(GaussAdaptTree, movesModelsInTraining) {
+    const Ref<GaussPoolDiag> pool(new GaussPoolDiag(20, 2));
+    const Ref<GaussAccuPoolDiag> accus(new GaussAccuPoolDiag(20, 2));
+    const Ref<GaussSetMap> sets(new GaussSetMap(pool.get(), accus.get()));
+    sets->put("a", 8, "", INDEXNULL);
+    sets->put("b", 12, "", INDEXNULL);
+    for (int g = 0; g < 20; ++g) {
+        const float x = static_cast<float>(g % 5);
+        const float y = static_cast<float>(g / 5);
+        pool->setMean(g, {x, y});
+        accus->accu({2 * x + y, 1 - y}, 0, g, {3});
+    }
+    GaussAdaptTree tree(sets.get());
+    EXPECT_THROW(tree.add("c"), Exception);
+    tree.addAll();
+    EXPECT_EQ(tree.getGaussIndices().size(), 20);
+    tree.build(0, 1, 1);
+    EXPECT_EQ(tree.estimate(60, true, nullptr), 1);
+    EXPECT_TRUE(tree.apply());
+    for (int g = 0; g < 20; ++g) {
+        const float x = static_cast<float>(g % 5);
+        const float y = static_cast<float>(g / 5);
+        EXPECT_NEAR(pool->getMeanScalar(g, 0), 2 * x + y, 1e-4);
+        EXPECT_NEAR(pool->getMeanScalar(g, 1), 1 - y, 1e-4);
+    }
+    sets->gaussAccuPool = nullptr;
+    EXPECT_THROW(tree.estimate(60, true, nullptr), Exception);
+    sets->gaussPool = nullptr;
+    EXPECT_THROW(GaussAdaptTree{sets.get()}, Exception);
 }
 
 TEST(GaussAdaptTree, storesOneByteForAMissingTransform) {
