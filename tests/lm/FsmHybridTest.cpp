@@ -182,5 +182,347 @@ TEST(FsmHybrid, saysWhatTextAndRulesSayTogether) {
     }
 }
 
+Ref<GrammarSet> grammarOf(const char* text) {
+    const Ref<GrammarSet> set(new GrammarSet);
+    RuleGrammarJsgf::loadJsgf(StringReader::construct(text).get(), false, set.get())
+        ->setEnabled(true);
+    set->setTopLevel(set->listGrammars()[0], true);
+    return set;
+}
+
+/// The cheapest cost of a sentence, or `WORSTSCORE`, with the parse of that path.
+struct Best {
+    ModelScore cost = WORSTSCORE;
+    std::string parse;
+    std::string partialParse;
+};
+
+template <class Machine>
+Best bestOf(const Machine& fsm, const Sentence& sentence) {
+    Best best;
+    Path states{fsm.initial()};
+    forEachPath(fsm, sentence, states, ModelScore(0), [&](const Path& path, ModelScore cost) {
+        if (cost >= best.cost) return;
+        const Array<String> words = toStrings(sentence);
+        const Ref<IRuleParse> partial = fsm.getPartialRuleParse(path, words);
+        best = {cost, RuleGrammar::toStringDebug(fsm.getRuleParse(path, words).get()).utf8(),
+                partial ? RuleGrammar::toStringDebug(partial.get()).utf8() : ""};
+    });
+    return best;
+}
+
+template <class Machine>
+class OuterGrammarTest : public testing::Test {
+protected:
+    OuterGrammarTest() {
+        lm->vocab->put("note");
+        fsm->setWordTransitionCost(kWordCost);
+        fsm->setGrammarToLmTransition("TEXT", {"a", "b"}, "d");
+    }
+    ModelScore cost(std::initializer_list<const char*> words) const {
+        Words indices(3, lm->vocab->getIndex("<s>"));
+        for (const char* word : words) indices.push_back(lm->vocab->getIndex(word));
+        return LanguageModel::toCost(
+            lm->score(indices.data(), static_cast<int>(indices.size()) - 1));
+    }
+
+    const Ref<LmNgram8Linear> lm = modelWithRules(5, 3);
+    const Ref<Machine> fsm{new Machine(lm.get())};
+};
+
+using OuterMachines = testing::Types<FsmHybrid3o, FsmHybrid4o>;
+TYPED_TEST_SUITE(OuterGrammarTest, OuterMachines);
+
+TYPED_TEST(OuterGrammarTest, letsTextStandInsideRules) {
+    const Ref<GrammarSet> outer =
+        grammarOf("grammar o; public <r> = note TEXT stop {t} | note TEXT | stop;");
+    this->fsm->setOuterGrammarSet(outer.get());
+    const auto best = [&](const Sentence& sentence) { return bestOf(*this->fsm, sentence); };
+    const auto cost = [&](std::initializer_list<const char*> words) { return this->cost(words); };
+
+    EXPECT_EQ(best({"stop"}).cost, kWordCost);
+    EXPECT_EQ(best({"note"}).cost, WORSTSCORE);
+    EXPECT_EQ(best({"note", "stop"}).cost, WORSTSCORE);
+    EXPECT_EQ(best({"a"}).cost, WORSTSCORE);
+    const ModelScore text = kWordCost + cost({"a", "b", "b"}) + cost({"b", "b", "a"});
+    EXPECT_EQ(best({"note", "b", "a"}).cost, text + cost({"b", "a", "d"}));
+    const Best whole = best({"note", "b", "a", "stop"});
+    EXPECT_EQ(whole.cost, text + cost({"b", "a", "d"}));
+    EXPECT_EQ(whole.parse,
+              "RuleParse(<o.r>, RuleAlternatives([RuleSequence([RuleToken(\"note\"), "
+              "RuleParse(<TEXT>, RuleSequence([RuleToken(\"b\"), RuleToken(\"a\")])), "
+              "RuleTag(RuleToken(\"stop\"), \"t\")])]))");
+    EXPECT_EQ(whole.partialParse, whole.parse);
+    // "stop" could still follow.
+    EXPECT_TRUE(best({"note", "b"}).partialParse.empty());
+
+    // A transition that comes later counts as well.
+    this->fsm->setGrammarToLmTransition("stop", {}, String());
+    EXPECT_EQ(best({"a"}).cost, cost({"a"}));
+    const unsigned long long start = this->fsm->initial();
+    this->fsm->setInitialState(Array<unsigned int>{3});
+    EXPECT_EQ(this->fsm->initial(), start);
+}
+
+TYPED_TEST(OuterGrammarTest, letsRulesStandInsideTextInsideRules) {
+    const Ref<GrammarSet> outer = grammarOf("grammar o; public <r> = note TEXT;");
+    const Ref<GrammarSet> inner = grammarOf("grammar g; public <r0> = c c;");
+    this->fsm->setOuterGrammarSet(outer.get());
+    this->fsm->setGrammarSet(inner.get(), false);
+    this->fsm->flushTransientCaches();
+    const auto cost = [&](std::initializer_list<const char*> words) { return this->cost(words); };
+    const Best best = bestOf(*this->fsm, {"note", "c", "c", "a"});
+    EXPECT_EQ(best.cost, kWordCost + cost({"a", "b", "<g.r0>"}) + kWordCost +
+                             cost({"b", "<g.r0>", "a"}) + cost({"<g.r0>", "a", "d"}));
+    EXPECT_EQ(best.parse,
+              "RuleParse(<o.r>, RuleSequence([RuleToken(\"note\"), RuleParse(<TEXT>, "
+              "RuleSequence([RuleParse(<g.r0>, RuleSequence([RuleToken(\"c\"), "
+              "RuleToken(\"c\")])), RuleToken(\"a\")]))]))");
+    EXPECT_EQ(bestOf(*this->fsm, {"note", "c"}).cost, WORSTSCORE);
+
+    this->fsm->setOuterGrammarSet(nullptr);
+    EXPECT_EQ(bestOf(*this->fsm, {"a"}).cost, cost({"a"}) + cost({"a", "</s>"}));
+}
+
+class FsmHybridTest : public testing::Test {
+protected:
+    ModelScore costOf(const Sentence& sentence) const { return bestOf(*fsm, sentence).cost; }
+
+    const Ref<LmNgram8Linear> lm = modelWithRules(5, 3);
+    const Ref<FsmHybrid> fsm{new FsmHybrid(lm.get())};
+    const Ref<GrammarSet> set = grammarOf("grammar g; public <r0> = c c; public <r1> = c a;");
+};
+
+TEST_F(FsmHybridTest, walksAllArcsInOrder) {
+    fsm->setGrammarSet(set.get(), false);
+    fsm->setLmWordActivation("<s>", false);
+    const Ref<FsmArcIterator> arcs = fsm->arcs(fsm->initial());
+    std::vector<std::string> labels;
+    for (bool more = arcs->begin(); more; more = arcs->nextArc(false)) {
+        labels.push_back(lm->vocab->getWord(arcs->inpLabel).utf8());
+    }
+    // The first word is switched off, "c" begins both rules, and their tokens are no words.
+    EXPECT_EQ(labels, (std::vector<std::string>{"</s>", "<UNK>", "a", "d", "b", "c", "c"}));
+    EXPECT_EQ(arcs->size(), 7);
+    EXPECT_FALSE(arcs->seekLabel(lm->vocab->getIndex("<g.r0>")));
+    EXPECT_FALSE(arcs->seekLabel(99999));
+
+    // A copy goes on by itself, and others don't disturb it.
+    const unsigned int c = lm->vocab->getIndex("c");
+    ASSERT_TRUE(arcs->seekLabel(c));
+    const unsigned long long first = arcs->next;
+    const Ref<FsmArcIterator> copy = arcs->copy();
+    fsm->arcs(fsm->initial())->seekLabel(c);
+    EXPECT_TRUE(copy->nextArc(true));
+    EXPECT_NE(copy->next, first);
+    EXPECT_FALSE(copy->nextArc(true));
+    EXPECT_EQ(arcs->next, first);
+
+    // The look-ahead says what the arcs cost.
+    Array<unsigned int> words;
+    for (unsigned int word = 0; word < lm->vocab->getSize() + 2; ++word) words.pushBack(word);
+    const unsigned long long inside = first;
+    for (unsigned long long state : {fsm->initial(), inside}) {
+        const Ref<FsmArcIterator> all = fsm->arcs(state);
+        Array<ModelScore> costs;
+        all->minCost(words, costs);
+        for (unsigned int word : words) {
+            ModelScore lowest = WORSTSCORE;
+            for (bool more = all->seekLabel(word); more; more = all->nextArc(true)) {
+                lowest = min(lowest, all->cost);
+            }
+            EXPECT_EQ(costs[word], lowest) << word;
+        }
+    }
+    EXPECT_FALSE(fsm->arcs(inside)->getAllScores(nullptr));
+    // Words join while iterators live.
+    const unsigned int joined = lm->vocab->put("joined");
+    ASSERT_TRUE(arcs->seekLabel(joined));
+    EXPECT_EQ(arcs->getAllScores(nullptr)->costs[joined], arcs->cost);
+}
+
+TEST_F(FsmHybridTest, chargesForRules) {
+    const ModelScore five(5);
+    const auto rest = [&](const char* token) {
+        const unsigned int words[] = {0, lm->vocab->getIndex(token), 1};
+        return LanguageModel::toCost(lm->score(words, 2));
+    };
+    // A default reaches rules that the model lacks, also when it changes.
+    fsm->setGrammarRuleTransitionCost(String(), ModelScore(1));
+    fsm->setGrammarSet(set.get(), false);
+    fsm->setGrammarRuleTransitionCost(String(), five);
+    EXPECT_EQ(costOf({"c", "a"}), five + rest("<g.r1>"));
+    const unsigned int token[] = {0, 0, lm->vocab->getIndex("<g.r0>")};
+    const ModelScore entering = LanguageModel::toCost(lm->score(token, 2));
+    EXPECT_EQ(costOf({"c", "c"}), entering + rest("<g.r0>"));
+    fsm->useCarryForwardCost(true);
+    EXPECT_EQ(costOf({"c", "c"}), entering + entering + rest("<g.r0>"));
+    EXPECT_EQ(costOf({"c", "a"}), five + five + rest("<g.r1>"));
+
+    // Weight 0 forbids words, and nothing that is added allows them again.
+    fsm->setGrammarSet(grammarOf("grammar g; public <r0> = /0/ y | /1/ c (/0/ y | /1/ c);").get(),
+                       false);
+    EXPECT_LT(costOf({"c", "c"}), WORSTSCORE);
+    for (const Sentence& sentence : {Sentence{"y"}, Sentence{"c", "y"}}) {
+        EXPECT_EQ(costOf(sentence), WORSTSCORE);
+    }
+    Array<ModelScore> costs;
+    fsm->arcs(fsm->initial())->minCost(Array<unsigned int>{lm->vocab->getIndex("y")}, costs);
+    EXPECT_EQ(costs[0], WORSTSCORE);
+}
+
+TEST_F(FsmHybridTest, staysAsItWasWhenAGrammarFails) {
+    fsm->setGrammarSet(set.get(), true);
+    EXPECT_TRUE(fsm->isDeterminized());
+    const ModelScore cost = costOf({"c", "a"});
+    EXPECT_LT(cost, WORSTSCORE);
+    // The machine's names for rules are no words.
+    EXPECT_EQ(costOf({"g.r0"}), WORSTSCORE);
+    const Ref<GrammarSet> broken = grammarOf("grammar g; public <r> = <gone.x>;");
+    EXPECT_THROW(fsm->setGrammarSet(broken.get(), false), Exception);
+    EXPECT_EQ(fsm->getGrammarSet(), set);
+    EXPECT_EQ(costOf({"c", "a"}), cost);
+    EXPECT_EQ(messageOf([&] { fsm->setOuterGrammarSet(broken.get()); }),
+              "FsmHybridBase type doesn't support outer grammars");
+    const unsigned long long start = fsm->initial();
+    fsm->setOuterGrammarSet(nullptr);
+    EXPECT_EQ(fsm->initial(), start);
+    fsm->setGrammarSet(nullptr, false);
+    EXPECT_EQ(fsm->toString(fsm->initial()), "(<s>::<s>)");
+}
+
+TEST_F(FsmHybridTest, callsLongListsFromManyPlaces) {
+    std::string text = "grammar g; public <r> = ";
+    for (int i = 0; i < 40; ++i) text += "x" + std::to_string(i) + " <list> | ";
+    text += "y; <list> = w0";
+    for (int i = 1; i < 60000; ++i) text += "|w" + std::to_string(i);
+    fsm->setGrammarSet(grammarOf((text + ";").c_str()).get(), false);
+    for (int i = 0; i < 40; ++i) {
+        ASSERT_LT(costOf({"x" + std::to_string(i), "w59999"}), WORSTSCORE) << i;
+    }
+}
+
+TEST_F(FsmHybridTest, startsAfterATextualContext) {
+    const auto start = [&](const Array<String>& words) {
+        fsm->setInitialState(words);
+        return std::string(fsm->toString(fsm->initial()).utf8());
+    };
+    EXPECT_EQ(start({"d", "a", "b"}), "(a::b)");
+    EXPECT_EQ(start({"b"}), "(<s>::b)");
+    fsm->setGrammarSet(set.get(), false);
+    EXPECT_EQ(fsm->toString(fsm->initial()), "(<s>::b::null)");
+    EXPECT_EQ(fsm->toString(fsm->defaultInitial()), "(<s>::<s>::null)");
+    fsm->resetInitialState();
+    EXPECT_EQ(fsm->initial(), fsm->defaultInitial());
+    EXPECT_EQ(messageOf([&] { start({"strange"}); }), "Undefined BOS symbol 'strange'");
+}
+
+template <class State>
+std::string roundTrip(State state, const Vocab* vocab) {
+    const Ref<HybridStateMapper> mapper(new HybridStateMapper);
+    return State::unpack(state.pack(*mapper), *mapper).toString(vocab).utf8();
+}
+
+TEST(HybridState, refusesWhatDoesNotFit) {
+    const Ref<Vocab> vocab = VocabBase::construct(true);
+    const auto state = [](auto state, unsigned int word, unsigned long long grammar) {
+        state.words.fill(word);
+        state.grammarState = grammar;
+        return state;
+    };
+    const std::string none = "VOCABINDEXNULL";
+    const std::string outside = "OUT_OF_BOUNDS";
+    const auto plain = [&](unsigned int word, unsigned long long grammar) {
+        return roundTrip(state(FsmHybridState(), word, grammar), vocab.get());
+    };
+    EXPECT_EQ(plain(0x1FFFFE, 0x3FFFFD), "(" + outside + "::" + outside + "::4194301)");
+    EXPECT_EQ(plain(0x1FFFFF, 0x7FFFFFFF), "(" + none + "::" + none + "::null)");
+    EXPECT_EQ(plain(VOCABINDEXNULL, ~0ULL), "(" + none + "::" + none + "::-1)");
+    EXPECT_EQ(messageOf([&] { plain(0x200000, 0); }),
+              "Vocab index exceeds bit range, needs to be within bit range for FsmHybrid");
+    for (unsigned long long grammar : {0x3FFFFEu, 0x3FFFFFu, 0x400000u}) {
+        EXPECT_EQ(messageOf([&] { plain(0, grammar); }),
+                  "grammar state index exceeds bit range, needs to be within bit range for "
+                  "FsmHybrid");
+    }
+    EXPECT_EQ(roundTrip(state(FsmHybridState3o(), 65535, 5), vocab.get()),
+              "(" + none + "::" + none + "::5::null)");
+    for (unsigned int word : {65536u, 0x1FFFFFu}) {
+        EXPECT_EQ(messageOf([&] { roundTrip(state(FsmHybridState4(), word, 5), vocab.get()); }),
+                  "Vocab index exceeds 16bit range, needs to be within 16bit range for FsmHybrid");
+    }
+    EXPECT_THROW(roundTrip(state(FsmHybridState3o(), 0, 0x3FFFF), vocab.get()),
+                 IllegalArgumentException);
+    EXPECT_EQ(roundTrip(state(FsmHybridState4o(), 0x1FFFFE, 0xFFFE), vocab.get()),
+              "(" + outside + "::" + outside + "::" + outside + "::65534::null)");
+}
+
+TEST(FsmHybrid4o, readsStatesFromText) {
+    const Ref<LmNgram8Linear> lm = modelWithRules(5, 3);
+    const Ref<FsmHybrid4o> fsm(new FsmHybrid4o(lm.get()));
+    for (const char* text : {"<s> a b 5 7", "VOCABINDEXNULL a b null null"}) {
+        EXPECT_EQ(fsm->testState(text), text);
+    }
+    EXPECT_EQ(fsm->getState("a b d 1 2") >> 32, fsm->getState("a b d 3 4") >> 32);
+    EXPECT_THROW(fsm->getState("a b d 1"), IllegalArgumentException);
+    EXPECT_EQ(
+        RuleGrammar::toStringDebug(
+            fsm->getRuleParseDebug({"<s> <s> <s> null null", "<s> <s> a null null"}, {"a"}).get()),
+        "RuleParse(<dictation>, RuleSequence([RuleToken(\"a\")]))");
+}
+
+/// What a machine keeps of its settings shows in its stored form.
+template <class Machine>
+std::string storedForm(const Machine& fsm) {
+    return written([&](ObjectOutputStream* out) { fsm.write(out); });
+}
+
+TEST(FsmHybrid, hasAStoredForm) {
+    CFGTokenVocab::registerClassForDeserialization();
+    GrammarSet::registerClassForDeserialization();
+    LmNgram8Linear::registerClassForDeserialization();
+    RuleData::registerClassForDeserialization();
+    RuleGrammar::registerClassForDeserialization();
+    RuleGrammarJsgf::registerClassForDeserialization();
+    VocabBase::registerClassForDeserialization();
+    const Ref<LmNgram8Linear> lm = modelWithRules(5, 3);
+    const Ref<FsmHybrid3o> fsm(new FsmHybrid3o(lm.get()));
+    fsm->setGrammarToLmTransition("TEXT", {"a"}, "d");
+    fsm->setGrammarToLmTransition("MORE", {}, String());
+    fsm->setGrammarRuleTransitionCost("<g.r0>", ModelScore(2.5f));
+    fsm->setGrammarRuleTransitionCost(String(), ModelScore(3));
+    fsm->setWordTransitionCost(kWordCost);
+    fsm->useCarryForwardCost(true);
+    fsm->setDefaultExitSymbol(String("d"));
+    fsm->resetExitSymbol();
+    const auto written_ = [&](auto... items) { return streamBytes(items...); };
+    EXPECT_NE(storedForm(*fsm).find(written_(kWordCost, false, true, 1)), std::string::npos);
+    const Ref<GrammarSet> outer = grammarOf("grammar o; public <r> = note TEXT;");
+    const Ref<GrammarSet> inner = grammarOf("grammar g; public <r0> = c c;");
+    fsm->setOuterGrammarSet(outer.get());
+    fsm->setGrammarSet(inner.get(), false);
+
+    const std::string bytes = storedForm(*fsm);
+    const auto read = [](const std::string& stored) {
+        const Ref<RefObject> object =
+            FsmHybrid3o::readAndConstruct(streamOver(stored).get(), nullptr, nullptr);
+        return Ref<FsmHybrid3o>(dynamicCast<FsmHybrid3o>(object));
+    };
+    const Ref<FsmHybrid3o> copy = read(bytes);
+    EXPECT_EQ(copy->getExitSymbol(), lm->vocab->getIndex("d"));
+    for (const Sentence& sentence :
+         {Sentence{"note", "a"}, Sentence{"note", "c", "c"}, Sentence{"a"}}) {
+        EXPECT_EQ(bestOf(*copy, sentence).cost, bestOf(*fsm, sentence).cost);
+    }
+    EXPECT_EQ(storedForm(*read(storedForm(*copy))), storedForm(*copy));
+    EXPECT_THROW(read(streamBytes(6)), IOException);
+
+    forEachDamage(bytes, [&](const std::string& damaged) {
+        const Ref<FsmHybrid3o> sound = read(damaged);
+        const Ref<FsmArcIterator> arcs = sound->arcs(sound->initial());
+        for (bool more = arcs->begin(); more; more = arcs->nextArc(false)) sound->cost(arcs->next);
+    });
+}
+
 }  // namespace
 }  // namespace QEL
