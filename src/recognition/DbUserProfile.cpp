@@ -4,7 +4,7 @@
 #include "base/Log.h"
 #include "base/StringBuffer.h"
 #include "recognition/AdaptationProperties.h"
-#include "recognition/MergeableProperty.h"
+#include "recognition/PropertyLm.h"
 
 namespace QEL {
 
@@ -252,12 +252,17 @@ void DbUserProfile::readOldForm(ObjectInputStream* in, int version, unsigned sho
     *Log::getInfo() << "Info: DbUserProfile reading from outdated file format version " << version;
     if (version >= 3) {
         if (in->readBoolean()) {
-            // No record is better than one that lost what it was kept for.
-            QEL_THROW(Exception,
-                      "type com/velmorantigrix/tessaron/recognition/PropertyLm is not registered "
-                      "in type registry for deserialization");
+            const Ref<Vocab> words(new VocabBase(true));
+            Ref<LanguageModel> lm;
+            readNonNull<LanguageModel, Vocab*, const Array<Ref<LanguageModel>>&>(in, lm,
+                                                                                 words.get(), {});
+            const Ref<PropertyLm> property(new PropertyLm("lmSpeakerData"));
+            property->interpolationWeight = in->readFloat();
+            property->setLm(lm.get());
+            setProperty(property.get());
+        } else {
+            in->readInt();
         }
-        in->readInt();
     }
     if (flags & kHasFeatureProperties) {
         featureProperties_ = new Properties;

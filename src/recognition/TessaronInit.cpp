@@ -63,6 +63,7 @@
 #include "recognition/EngineAcoustic.h"
 #include "recognition/EngineAcousticNoAdapt.h"
 #include "recognition/ObjectDescriptor.h"
+#include "recognition/PropertyLm.h"
 #include "recognition/RecognizerContextConfig.h"
 #include "recognition/RecognizerContextFsm.h"
 #include "recognition/RecognizerContextFsm2.h"
@@ -143,6 +144,7 @@ void TessaronInit() {
     PropertyBoolean::registerClassForDeserialization();
     PropertyFloat::registerClassForDeserialization();
     PropertyInt::registerClassForDeserialization();
+    PropertyLm::registerClassForDeserialization();
     PropertyMapData::registerClassForDeserialization();
     PropertyMllrData::registerClassForDeserialization();
     PropertyString::registerClassForDeserialization();

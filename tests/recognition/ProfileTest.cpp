@@ -9,6 +9,7 @@
 #include "recognition/AdaptationProperties.h"
 #include "recognition/SpeakerManager.h"
 #include "recognition/TessaronInit.h"
+#include "training/LanguageModelBuilder.h"
 #include "training/RecognizerBuilder.h"
 
 namespace QEL {
@@ -235,6 +236,9 @@ TEST_F(ProfileTest, comesBackWithItsParents) {
 TEST_F(ProfileTest, readsOldVersions) {
     const Ref<StringWriter> log = StringWriter::construct();
     Log::setInfo(log.get());
+    build::NgramTable table{{"yes"}, {{{{0}, -1, 0}}}};
+    table.ngrams.resize(2);
+    const Ref<LanguageModel> lm = build::makeLanguageModel(table);
     for (short version = -1; version <= 8; ++version) {
         const std::string bytes = written([&](ObjectOutputStream* out) {
             out->write(version);
@@ -250,8 +254,10 @@ TEST_F(ProfileTest, readsOldVersions) {
                 if (version >= 7) out->writeReference(Ref<DbUserProfile>());
             } else {
                 if (version >= 3) {
-                    out->write(false);
-                    out->write(0);
+                    const bool hasLm = version == 3;
+                    out->write(hasLm);
+                    if (hasLm) out->writeReference(lm, false);
+                    out->write(0.5f);
                 }
                 if (version == 4) {
                     const Ref<Properties> own = set("mean", 1);
@@ -297,6 +303,7 @@ TEST_F(ProfileTest, readsOldVersions) {
             << version;
         EXPECT_EQ(profile->getNewWords().size(), 1) << version;
         EXPECT_EQ(profile->hasOwnProperty("mllrSpeakerData"), version == 2) << version;
+        EXPECT_EQ(profile->hasOwnProperty("lmSpeakerData"), version == 3) << version;
     }
     Log::setInfo(nullptr);
     EXPECT_NE(std::string(log->toString().utf8()).find("Unknown property: own\n"),
