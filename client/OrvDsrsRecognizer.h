@@ -33,8 +33,8 @@ public:
     bool isRecording() const;
     bool isFeeding() const;
     bool isActive() const { return isRecording() || isFeeding(); }
-    bool isConnecting() const { return false; }
-    bool isConnected() const { return false; }
+    bool isConnecting() const;
+    bool isConnected() const;
     bool recognizerOrSpeakerRecognizerIsAllocated() const;
 
     // These only refuse.
@@ -123,6 +123,14 @@ public:
     /// Recognises one utterance on this thread.
     bool decode();
 
+    // The server, which recognises in place of a recognizer while there is one.
+    /// "serverName=host:port terminalId=service:user password=...". False when one isn't taken.
+    bool setServerProperties(const char* text);
+    const char* getServerProperties();
+    /// Returns when the server has accepted or refused.
+    bool connect(const char* grammarFileNames);
+    bool disconnect(bool wait);
+
     // Grammars.
     int addRuleGrammar(const char* source);
     int removeRuleGrammar(const char* name);
@@ -172,6 +180,22 @@ public:
     int getProfileAdaptationTime() const;
     int clearProfileAdaptationData();
     int mergeProfileAdaptationData(const char* speaker);
+
+    // Speakers by their voices, from the callback with a result: it tells of the utterance that they
+    // are to be known by. Ranges are "start:end:start:end" in milliseconds; null for all of it.
+    bool allocateSpeakerRecognizer(const char* fileName);
+    bool deallocateSpeakerRecognizer();
+    /// The profile in use learns the voice. Mode 1 adds to what it knows.
+    int enroll(int mode, const char* timeRanges);
+    /// How likely the speaker is the one of the profile in use, from 0 to 1.
+    int verify(float* score, float* rawScore, const char* timeRanges);
+    /// The same for several speakers. Without names, adds the utterance to the test before.
+    int verifyProfiles(int profileN, const char** names, float* scores, float* rawScores,
+                       const char* timeRanges);
+    /// The share of male voices, then a value for each class. Without `values`, tells their number.
+    int classify(int* valueN, float* values);
+    /// A row for each value, with a column for each speaker.
+    int classifyProfiles(int profileN, const char** names, int* valueN, float* values);
 
     // The filter that gives texts their final form.
     bool setFilterProperties(const char* text);

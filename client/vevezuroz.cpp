@@ -94,11 +94,12 @@ const char* orvGetRecordedAudioLogFileName(void* handle) {
     ORV_CALL("", r.getRecordedAudioLogFileName());
 }
 
-// Servers are not there yet.
-int orvSetServerProperties(void*, const char*) { return 0; }
-const char* orvGetServerProperties(void*) { return ""; }
-int orvConnect(void*, const char*) { return 0; }
-int orvDisconnect(void*) { return 0; }
+int orvSetServerProperties(void* handle, const char* text) {
+    ORV_CALL(0, r.setServerProperties(text));
+}
+const char* orvGetServerProperties(void* handle) { ORV_CALL("", r.getServerProperties()); }
+int orvConnect(void* handle, const char* grammars) { ORV_CALL(0, r.connect(grammars)); }
+int orvDisconnect(void* handle) { ORV_CALL(0, r.disconnect(true)); }
 int orvIsConnecting(void* handle) { ORV_CALL(0, r.isConnecting()); }
 int orvIsConnected(void* handle) { ORV_CALL(0, r.isConnected()); }
 

@@ -42,6 +42,20 @@ enum class RecognitionEvent {
     NothingToDo,
 };
 
+/// Whether a server recognises.
+enum class LinkState {
+    Off,
+    Connecting,
+    Connected,
+};
+
+enum class LinkEvent {
+    ConnectAsked,
+    ServerAccepted,
+    ServerRefused,  ///< Or wasn't found.
+    LinkLost,       ///< Or closed.
+};
+
 template <class State, class Event>
 struct Transition {
     State from;
@@ -73,6 +87,13 @@ inline constexpr Transition<RecognitionState, RecognitionEvent> kRecognitionTran
     {RecognitionState::Due, RecognitionEvent::NothingToDo, RecognitionState::Idle},
     {RecognitionState::Working, RecognitionEvent::NothingToDo, RecognitionState::Idle},
     {RecognitionState::Reporting, RecognitionEvent::NothingToDo, RecognitionState::Idle},
+};
+
+inline constexpr Transition<LinkState, LinkEvent> kLinkTransitions[] = {
+    {LinkState::Off, LinkEvent::ConnectAsked, LinkState::Connecting},
+    {LinkState::Connecting, LinkEvent::ServerAccepted, LinkState::Connected},
+    {LinkState::Connecting, LinkEvent::ServerRefused, LinkState::Off},
+    {LinkState::Connected, LinkEvent::LinkLost, LinkState::Off},
 };
 
 /// Returns whether the state has changed.

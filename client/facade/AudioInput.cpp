@@ -26,6 +26,7 @@ const char* AudioInput::whyBusy() const {
 void AudioInput::beginAt(int samplesPerSec) {
     if (state_.engine.rate == 0) state_.engine.rate = devices_.getSamplesPerSec();
     samplesPerSec_ = samplesPerSec;
+    hasSpeakerRecognizer_ = state_.speakers.isLoaded();
     state_.logs.updateRecordingAudioLogInfo();
     if (state_.describe) datSettings_ = state_.describe();
 }
@@ -33,6 +34,7 @@ void AudioInput::beginAt(int samplesPerSec) {
 void AudioInput::openLog() {
     AudioLogs::Source source{samplesPerSec_};
     source.hasSamples = !fed_.hasFrames();
+    source.hasSpeakerRecognizer = hasSpeakerRecognizer_;
     state_.logs.openRecordedAudioLogFile(source, datSettings_);
 }
 
@@ -46,7 +48,7 @@ int AudioInput::resume() {
             state_.log.report("ERROR: can't resume recorder", reason);
             return 0;
         };
-        if (state_.queue.lacksRecognizer()) {
+        if (state_.queue.lacksTarget()) {
             return refuse(" [can't find recognizer or speaker recognizer]");
         }
         if (!state_.multiThread) return refuse(" in single thread mode");
@@ -61,6 +63,7 @@ int AudioInput::resume() {
         fed_.begin(ORV_DATA_PCM_LSB, 1);
         beginAt(device->getSamplesPerSec());
         recorderErrorCode_ = 0;
+        endsSoon_ = false;
         state_.queue.advance(AudioEvent::RecorderAsked);
     }
     const bool isRunning = device->resume(0) != 0;
@@ -81,7 +84,7 @@ int AudioInput::pause(bool cancel, bool blocking) {
             state_.log.report("ERROR: can't pause recorder", reason);
             return 0;
         };
-        if (state_.queue.lacksRecognizer() && !state_.queue.isRecorderAtWork()) {
+        if (state_.queue.lacksTarget() && !state_.queue.isRecorderAtWork()) {
             return refuse(" [can't find recognizer or speaker recognizer]");
         }
         if (!state_.multiThread) return refuse(" in single thread mode");
@@ -144,7 +147,8 @@ void AudioInput::audioRecorded(const void* data, int byteCount) {
             state_.logs.writeToRecordedAudioLogFile(static_cast<const char*>(data), byteCount);
         }
         state_.events.deliver();
-        if (audio() != AudioState::Heard) return;
+        if (endsSoon_.exchange(false)) state_.queue.advance(AudioEvent::PauseAsked);
+        if (audio() != AudioState::Heard && audio() != AudioState::Ending) return;
         if (const auto device = devices_.getRecorder()) device->suspend();
     });
 }
@@ -225,7 +229,7 @@ int AudioInput::feedDataResume(bool useSegmenter, int dataType, int channels) {
             state_.log.report("ERROR: can't start feeding audio data [", reason, "]");
             return 0;
         };
-        if (state_.queue.lacksRecognizer()) {
+        if (state_.queue.lacksTarget()) {
             return refuse("can't find recognizer or speaker recognizer");
         }
         waitForRecorderEnd();  // Which would suspend the segmenter under the new audio.
@@ -266,7 +270,7 @@ int AudioInput::feedData(const char* data, int byteCount) {
             state_.log.report("ERROR: can't feed audio data [", reason, "]");
             return 0;
         };
-        if (state_.queue.lacksRecognizer()) {
+        if (state_.queue.lacksTarget()) {
             return refuse("can't find recognizer or speaker recognizer");
         }
         if (state_.queue.isRecorderAtWork()) return refuse("already resumed recorder");
@@ -317,6 +321,15 @@ int AudioInput::feedDataPause(bool cancel, bool blocking) {
 }
 
 // The end.
+
+void AudioInput::endSoon() {
+    if (state_.queue.isRecorderAtWork()) {
+        endsSoon_ = true;
+        state_.queue.cancel();
+    } else if (audio() == AudioState::Feeding) {
+        feedDataPause(true, false);
+    }
+}
 
 void AudioInput::close() {
     {

@@ -27,6 +27,8 @@ public:
     int feedData(const char* data, int byteCount);
     int feedDataPause(bool cancel, bool blocking);
 
+    /// Has what runs end by itself, and cancels it. For threads that mustn't wait.
+    void endSoon();
     /// Ends what runs, and refuses to begin until `reopen`.
     void close();
     void reopen() { isClosed_ = false; }
@@ -75,6 +77,7 @@ private:
     RecognitionThread& thread_;
     Devices devices_;
     std::atomic<bool> isClosed_{false};  ///< Set with the API mutex.
+    std::atomic<bool> endsSoon_{false};  ///< This recording.
     std::atomic<bool> autoPause_{false};
     std::atomic<int> offsetTime_{0};
     std::atomic<int> lastErrorCode_{0};
@@ -83,6 +86,7 @@ private:
     // Of the thread that delivers sound; set before it begins.
     int samplesPerSec_ = 16000;
     DatSettings datSettings_;
+    bool hasSpeakerRecognizer_ = false;
     bool useSegmenter_ = false;
     FedAudio fed_;
 };

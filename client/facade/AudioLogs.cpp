@@ -14,9 +14,9 @@
 #include <vector>
 
 #include "base/FileSystem.h"
-#include "client/facade/DecimalText.h"
 #include "client/facade/OrvFileTools.h"
 #include "client/facade/Version.h"
+#include "client/runtime/DecimalText.h"
 
 namespace ORV {
 

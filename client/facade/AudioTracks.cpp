@@ -6,8 +6,8 @@
 #include <numbers>
 #include <vector>
 
-#include "client/facade/DecimalText.h"
 #include "client/facade/FormantTracker.h"
+#include "client/runtime/DecimalText.h"
 #include "feature/FeatAdc.h"
 #include "feature/FeatFft.h"
 #include "feature/FeatPitch.h"

@@ -5,22 +5,11 @@
 
 #include "client/facade/HostText.h"
 #include "client/recorder/NoiseLevelAnalyzer.h"
-#include "client/segmenter/SegmenterG1.h"
-#include "client/segmenter/SegmenterG2.h"
-#include "client/segmenter/SegmenterG3.h"
 #include "client/segmenter/SegmenterQEL.h"
 
 namespace ORV {
 
 namespace {
-
-bool sameName(const std::string& a, const char* b) { return strcasecmp(a.c_str(), b) == 0; }
-
-ISegmenter* createSegmenter(int samplesPerSec, const std::string& type) {
-    if (sameName(type, "G1")) return new SegmenterG1(samplesPerSec, 1, nullptr);
-    if (sameName(type, "G3")) return new SegmenterG3(samplesPerSec, 1, nullptr, nullptr);
-    return new SegmenterG2(samplesPerSec, 1, nullptr);
-}
 
 /// What suits the segmenter G2 in noise of a level from 0 to 20; -1 where it is unknown.
 std::string propertiesForNoise(int level) {
@@ -102,17 +91,20 @@ std::shared_ptr<ISegmenter> Devices::allocateSegmenter() {
     chooseRate();
     std::shared_ptr<ISegmenter> s = getSegmenter();
     const bool isRight = s && s->getSamplesPerSec() == samplesPerSec_ && !segmenterIsOutdated_;
-    if (isRight || (s && isBusy())) return s;
+    if (isRight || (s && isBusy())) {
+        if (propertiesAreDue_ && !s->isActive()) applyProperties(*s);
+        return s;
+    }
     const auto release = [](ISegmenter* x) { x->release(); };
     if (segmenterType_ == "Gsm" || segmenterType_ == "Tel" || segmenterType_ == "Thresh") {
         s.reset(new SegmenterQEL(samplesPerSec_, 1, segmenterType_.c_str(),
                                  segmenterProperties_.c_str(), state_.log.getWriter()),
                 release);
     } else {
-        s.reset(createSegmenter(samplesPerSec_, segmenterType_), release);
+        s.reset(createSegmenter(samplesPerSec_, segmenterType_.c_str()), release);
         s->setMaxTime(30000);
-        if (!segmenterProperties_.empty()) s->setProperties(segmenterProperties_.c_str());
     }
+    applyProperties(*s);
     s->setSegmenterListener(segmenterListener_);
     segmenterIsOutdated_ = false;
     state_.queue.clearWaiting();
@@ -120,6 +112,13 @@ std::shared_ptr<ISegmenter> Devices::allocateSegmenter() {
     const std::lock_guard lock(mutex_);
     segmenter_.swap(previous);
     return s;
+}
+
+void Devices::applyProperties(ISegmenter& segmenter) {
+    for (const std::string* text : {&segmenterProperties_, &utteranceLimit_}) {
+        if (!text->empty()) segmenter.setProperties(text->c_str());
+    }
+    propertiesAreDue_ = false;
 }
 
 int Devices::setSamplesPerSec(int rate) {
@@ -181,13 +180,31 @@ int Devices::setSegmenterProperties(const char* text) {
         noiseLevelProperties_[level] = value.substr(blank + 1);
         return 1;
     }
+    if (propertiesAreDue_) {
+        segmenterProperties_ += ' ' + value;
+        return 1;
+    }
     segmenterProperties_ = value;
-    if (const auto s = getLastingSegmenter()) s->setProperties(text);
+    const auto s = getLastingSegmenter();
+    propertiesAreDue_ = s && s->isActive();
+    if (s && !propertiesAreDue_) s->setProperties(text);
     return 1;
 }
 
+void Devices::limitUtterances(int ms) {
+    utteranceLimit_ = "maxTime=" + std::to_string(ms);
+    const auto s = getLastingSegmenter();
+    if (!s) return;
+    if (s->isActive()) {
+        propertiesAreDue_ = true;
+    } else {
+        s->setProperties(utteranceLimit_.c_str());
+    }
+}
+
 const char* Devices::getSegmenterProperties() {
-    if (const auto s = getLastingSegmenter()) segmenterProperties_ = s->getProperties();
+    const auto s = getLastingSegmenter();
+    if (s && !propertiesAreDue_) segmenterProperties_ = s->getProperties();
     segmenterAnswer_ = segmenterProperties_;
     return segmenterAnswer_.c_str();
 }

@@ -45,6 +45,8 @@ public:
     int setSegmenterType(const char* type);
     const char* getSegmenterType() const;
     int setSegmenterProperties(const char* text);
+    /// What a server takes, beside the host's properties.
+    void limitUtterances(int ms);
     const char* getSegmenterProperties();
     int updateSegmenterProperties(const void* data, int byteCount);
 
@@ -52,6 +54,7 @@ private:
     bool isBusy() const { return state_.queue.getAudioState() != AudioState::Off; }
     /// Null also for one whose type is no longer the chosen one.
     std::shared_ptr<ISegmenter> getLastingSegmenter() const;
+    void applyProperties(ISegmenter& segmenter);
 
     FacadeState& state_;
     IRecorderListener* const recorderListener_;
@@ -62,7 +65,9 @@ private:
     std::string deviceName_;
     std::string segmenterType_ = "G2";
     std::string segmenterProperties_;
+    std::string utteranceLimit_;
     bool segmenterIsOutdated_ = false;
+    bool propertiesAreDue_ = false;  ///< A segmenter at work doesn't take them.
     std::string noiseLevelProperties_[21];
     std::string segmenterAnswer_;
     mutable std::string segmenterTypeAnswer_, deviceNameAnswer_;

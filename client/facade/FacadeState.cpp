@@ -21,4 +21,23 @@ bool FacadeState::refuse(const char* operation) const {
     return true;
 }
 
+void FacadeState::finishUtterance(const Utterance& utterance,
+                                  const std::optional<HostEvent>& result) {
+    try {  // The host hears of the end before the result.
+        utterance.consume();
+    } catch (...) {
+        log.report("WARNING: can't end decoding [", MessageLog::currentMessage(), "]");
+    }
+    queue.finishCurrent();
+    if (result) events.raise(*result);
+    queue.setLogger(nullptr);
+    const std::lock_guard api(apiMutex);
+    speakers.forgetUtterance();
+}
+
+HostEvent FacadeState::resultEvent(const QEL::String& text) {
+    return {text.startsWith("A") ? ORV_RESULT_ACCEPTED : ORV_RESULT_REJECTED,
+            MessageLog::toHost(text.substring(2))};
+}
+
 }  // namespace ORV

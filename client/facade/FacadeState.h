@@ -1,6 +1,8 @@
 #pragma once
 
 #include <functional>
+#include <optional>
+#include <string>
 
 #include "client/facade/ApiMutex.h"
 #include "client/facade/AudioLogs.h"
@@ -10,6 +12,7 @@
 #include "client/facade/ProfileWords.h"
 #include "client/facade/RecognitionSettings.h"
 #include "client/facade/ResultTextFilter.h"
+#include "client/facade/SpeakerRecognition.h"
 #include "client/facade/UserProfiles.h"
 #include "client/facade/UtteranceQueue.h"
 #include "client/runtime/Logger.h"
@@ -19,13 +22,24 @@ namespace ORV {
 /// What the classes behind a facade share, so that they needn't know it or each other.
 struct FacadeState {
     FacadeState(const void* owner, bool multiThread, const char* messageLog)
-        : multiThread(multiThread), log(messageLog), events(owner, apiMutex, trace) {}
+        : multiThread(multiThread),
+          log(messageLog),
+          events(owner, apiMutex, trace, [this] { queue.announceNews(); }) {}
 
     /// Reports and refuses an operation that would wait for the thread that calls it.
     bool refuse(const char* operation) const;
     /// Whether anybody will read what an utterance holds.
     bool isAudioUsed() const {
         return queue.canRecognize() || logs.hasFileName(AudioLogs::Segmented);
+    }
+
+    /// Ends the utterance that is being recognised. Without a result the host has heard it already.
+    void finishUtterance(const Utterance& utterance, const std::optional<HostEvent>& result);
+    /// Of a text with its kind in front.
+    static HostEvent resultEvent(const QEL::String& text);
+    /// With the API mutex.
+    void updateResultFilter() {
+        resultFilter.update(MessageLog::fromHost(filterProperties.c_str()));
     }
 
     const bool multiThread;
@@ -41,6 +55,8 @@ struct FacadeState {
     LoadedRecognizer engine;
     UserProfiles profiles{log};
     ProfileWords words{log};
+    SpeakerRecognition speakers{log};
+    std::string filterProperties;
     std::function<DatSettings()> describe;  ///< The settings in force, for the logs.
 
     ResultTextFilter resultFilter;  ///< Of the thread that recognises.

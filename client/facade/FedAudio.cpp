@@ -49,12 +49,16 @@ const char* FedAudio::convert(const char* data, int byteCount, Piece& piece) {
     samples_.resize(static_cast<std::size_t>(unitCount * channelCount_));
     decodeSamples(reinterpret_cast<const unsigned char*>(data), unitCount * channelCount_,
                   dataType_, samples_.data());
-    if (channelCount_ == 2) {  // Only the first one counts.
-        for (std::size_t i = 1; 2 * i < samples_.size(); ++i) samples_[i] = samples_[2 * i];
-    }
+    if (channelCount_ == 2) keepFirstChannel();
     piece.samples = samples_.data();
     piece.sampleCount = unitCount;
     return nullptr;
+}
+
+/// The only one that counts.
+void FedAudio::keepFirstChannel() {
+    for (std::size_t i = 1; 2 * i < samples_.size(); ++i) samples_[i] = samples_[2 * i];
+    samples_.resize(samples_.size() / 2);
 }
 
 const char* FedAudio::decodeSpeex(const char* data, int byteCount, Piece& piece) {
@@ -77,8 +81,11 @@ const char* FedAudio::decodeSpeex(const char* data, int byteCount, Piece& piece)
         speexDecoder_ = std::move(decoder);
     }
     speexDecoder_->decode(data, byteCount);
-    piece.samples = speexDecoder_->getDecodedData();
-    piece.sampleCount = speexDecoder_->getDecodedDataSampleCount();
+    const short* const decoded = speexDecoder_->getDecodedData();
+    samples_.assign(decoded, decoded + speexDecoder_->getDecodedDataSampleCount());
+    if (speexDecoder_->getChannels() == 2) keepFirstChannel();
+    piece.samples = samples_.data();
+    piece.sampleCount = static_cast<int>(samples_.size());
     return nullptr;
 }
 

@@ -34,6 +34,7 @@ public:
     const char* convert(const char* data, int byteCount, Piece& piece);
 
 private:
+    void keepFirstChannel();
     const char* decodeSpeex(const char* data, int byteCount, Piece& piece);
 
     int dataType_ = ORV_DATA_PCM_LSB;

@@ -46,6 +46,7 @@ void HostEvents::note(HostEvent event) {
 
 void HostEvents::deliver() {
     if (CallMark::inCallback(owner_)) return;  // The delivery around this call goes on.
+    if (getRole() == CallMark::Network) return leave_();
     while (hasNoted() && callbackMutex_.try_lock()) {
         const std::lock_guard lock(callbackMutex_, std::adopt_lock);
         while (const auto event = pop()) run(*event);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -45,8 +46,9 @@ private:
 /// the host might need.
 class HostEvents {
 public:
-    HostEvents(const void* owner, ApiMutex& apiMutex, Logger& trace)
-        : owner_(owner), apiMutex_(apiMutex), trace_(trace) {}
+    /// `leave` has another thread deliver what the network thread noted.
+    HostEvents(const void* owner, ApiMutex& apiMutex, Logger& trace, std::function<void()> leave)
+        : owner_(owner), apiMutex_(apiMutex), trace_(trace), leave_(std::move(leave)) {}
 
     /// What the calling thread is doing for the facade.
     CallMark::Role getRole() const { return CallMark::roleOf(owner_); }
@@ -60,7 +62,8 @@ public:
     /// Leaves the event for the next `deliver`. May be called under any lock.
     void note(HostEvent event);
     /// To be called without locks, after `note`. A host that is busy on another thread gets the
-    /// events there.
+    /// events there, and so does the recognition thread what the network has brought: a host that
+    /// connects anew would end the thread that tells it of the loss.
     void deliver();
     /// Returns when the host has seen the event. Needs the caller to hold no lock but the API
     /// mutex.
@@ -74,6 +77,7 @@ private:
     const void* owner_;
     ApiMutex& apiMutex_;
     Logger& trace_;
+    const std::function<void()> leave_;
     std::recursive_mutex callbackMutex_;
     OrvResultEvent callback_ = nullptr;
     void* user_ = nullptr;

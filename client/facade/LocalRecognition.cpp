@@ -263,11 +263,30 @@ bool LocalRecognition::resultAccepted(const Job& job, IRecognizerContext* contex
         }
     }
     addLogName();
+    keepForSpeakers(job, context);
     if (job.settings.completeTimeout < kOneResult) {
         if (!acceptedResults_.empty()) acceptedResults_ += '\n';
         acceptedResults_ += textOfResult();
     }
     return true;
+}
+
+/// Whoever speaks is recognised by the words that are sure.
+void LocalRecognition::keepForSpeakers(const Job& job, IRecognizerContext* context) {
+    const std::lock_guard api(state_.apiMutex);
+    if (!state_.speakers.isLoaded() || !job.audio.samples) return;
+    try {
+        const int start = job.audio.startTime();
+        const float level = state_.settings.get(&RecognitionSettings::adaptationConfidenceLevel);
+        for (const auto& span :
+             state_.speakers.chooseWords(*context, level, *job.audio.samples, job.loaded.rate)) {
+            state_.logs.writeToDatFile(job.utterance->getAtDatName(), start + span.start,
+                                       start + span.end, "");
+        }
+    } catch (...) {
+        state_.log.report("WARNING: can't choose words for speaker recognizer [",
+                          MessageLog::currentMessage(), "]");
+    }
 }
 
 void LocalRecognition::resultRejected(const Job& job, const IRecognizerContext* context,
@@ -356,15 +375,9 @@ void LocalRecognition::failed(const char* what) {
 }
 
 void LocalRecognition::finish(const std::shared_ptr<Utterance>& utterance, bool isAccepted) {
-    try {  // The host hears of the end before the result.
-        utterance->consume();
-    } catch (...) {
-        state_.log.report("WARNING: can't end decoding [", MessageLog::currentMessage(), "]");
-    }
-    state_.queue.finishCurrent();
-    state_.events.raise({isAccepted ? ORV_RESULT_ACCEPTED : ORV_RESULT_REJECTED,
-                         acceptedResults_.empty() ? textOfResult() : acceptedResults_});
-    state_.queue.setLogger(nullptr);
+    state_.finishUtterance(*utterance,
+                           HostEvent{isAccepted ? ORV_RESULT_ACCEPTED : ORV_RESULT_REJECTED,
+                                     acceptedResults_.empty() ? textOfResult() : acceptedResults_});
 }
 
 /// Without the kind and the blank at its beginning.

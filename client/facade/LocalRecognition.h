@@ -30,6 +30,7 @@ private:
     void ignore(const std::shared_ptr<Utterance>& utterance);
     int decode(Job& job);
     bool resultAccepted(const Job& job, QEL::IRecognizerContext* context);
+    void keepForSpeakers(const Job& job, QEL::IRecognizerContext* context);
     void resultRejected(const Job& job, const QEL::IRecognizerContext* context, char reason);
     void resultUpdated(const Job& job, const QEL::IRecognizerContext* context,
                        unsigned int previousFinalizedN, unsigned int finalizedN);

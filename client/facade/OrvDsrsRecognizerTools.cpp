@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/Exception.h"
+#include "client/facade/ResultTextFilter.h"
 #include "filter/IResultFilter.h"
 #include "grammar/FsmGrammarSet.h"
 #include "lattice/Hypo.h"
@@ -356,23 +357,17 @@ private:
     bool reached_ = false;
 };
 
-/// Gives the filter the first field. Without a translation the text stays.
-void filterFirstField(IResultFilter& filter, bool alternatives, bool cutAttributes,
-                      StringBuffer& out) {
+}  // namespace
+
+void OrvDsrsRecognizerTools::filterFirstField(IResultFilter& filter, bool alternatives,
+                                              bool cutAttributes, StringBuffer& out) {
     filter.setProperty(L"Delimiter2InsertionEnabled", alternatives ? L"1" : L"0");
     filter.setProperty(L"KeepAttribute", cutAttributes ? L"0" : L"1");
-    const Array<wchar_t> text = String(out).substring(2).toUtf16();
-    std::vector<wchar_t> terminated(text.begin(), text.end());
-    terminated.push_back(0);
-    const int length = filter.translate(terminated.data(), nullptr, 0);
-    if (length <= 0) return;
-    std::vector<wchar_t> translated(static_cast<std::size_t>(length));
-    if (filter.translate(nullptr, translated.data(), length) <= 0) return;
+    const String translated = ORV::translate(filter, String(out).substring(2));
+    if (translated.isNull()) return;
     out->setLength(2);
-    out->append(String(translated.data()));
+    out->append(translated);
 }
-
-}  // namespace
 
 bool OrvDsrsRecognizerTools::makeWrittenText_withAlternatives(
     const Context* context, const Path& path, IConfidenceGraphIterator* graph, int offset,

@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "base/Exception.h"
-#include "client/facade/DecimalText.h"
 #include "client/facade/PropertyText.h"
+#include "client/runtime/DecimalText.h"
 #include "word/WordInfo.h"
 
 using namespace QEL;

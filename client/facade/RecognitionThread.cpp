@@ -18,9 +18,16 @@ void RecognitionThread::end() {
 void RecognitionThread::run() {
     const CallMark mark(state_.events.getOwner(), CallMark::Recognition);
     state_.events.raise({ORV_THREAD_STARTED});
-    while (state_.queue.waitForWork()) {
+    using Work = UtteranceQueue::Work;
+    for (Work work; (work = state_.queue.waitForWork()) != Work::None;) {
+        state_.events.deliver();
+        if (work == Work::News) continue;
         try {
-            recognition_.process();
+            if (state_.queue.isLinked()) {
+                server_.process();
+            } else {
+                recognition_.process();
+            }
         } catch (...) {
             state_.log.reportFailure();
         }

@@ -2,16 +2,18 @@
 
 #include "client/facade/FacadeState.h"
 #include "client/facade/LocalRecognition.h"
+#include "client/facade/ServerRecognition.h"
 #include "client/runtime/Thread.h"
 
 namespace ORV {
 
-/// Recognises the utterances of the queue, one after the other. A facade with a single thread never
+/// Recognises the utterances of the queue, one after the other, and tells the host what servers
+/// have sent. A facade with a single thread never
 /// starts it.
 class RecognitionThread : private Thread {
 public:
-    RecognitionThread(FacadeState& state, LocalRecognition& recognition)
-        : Thread(nullptr), state_(state), recognition_(recognition) {}
+    RecognitionThread(FacadeState& state, LocalRecognition& recognition, ServerRecognition& server)
+        : Thread(nullptr), state_(state), recognition_(recognition), server_(server) {}
 
     /// False when there is no thread to recognise what will be heard.
     bool start();
@@ -24,6 +26,7 @@ private:
 
     FacadeState& state_;
     LocalRecognition& recognition_;
+    ServerRecognition& server_;
 };
 
 }  // namespace ORV

@@ -31,8 +31,9 @@ bool RecognizerLoader::adopt(IRecognizer* recognizer, const char* directory) {
 }
 
 bool RecognizerLoader::refuseSecondRecognizer() const {
-    if (!state_.engine.recognizer) return false;
-    state_.log.report("ERROR: can't allocate recognizer [already created recognizer]");
+    if (!state_.engine.recognizer && !state_.speakers.isLoaded()) return false;
+    state_.log.report("ERROR: can't allocate recognizer [already created ",
+                      state_.engine.recognizer ? "" : "speaker ", "recognizer]");
     return true;
 }
 
@@ -56,22 +57,56 @@ bool RecognizerLoader::take(LoadedRecognizer& loaded, const String& directory) {
         return false;
     }
     state_.queue.setLoaded(true);
+    allocateDevices();
+    return true;
+}
+
+void RecognizerLoader::allocateDevices() {
     try {
         devices_.allocateRecorder();
         devices_.allocateSegmenter();
     } catch (...) {
         state_.log.reportFailure();  // Whoever records or feeds tries again.
     }
-    return true;
 }
 
 void RecognizerLoader::unload() {
-    state_.queue.setLoaded(false);
+    state_.queue.setLoaded(state_.speakers.isLoaded());
     forget();
 }
 
+bool RecognizerLoader::loadSpeakerRecognizer(const char* fileName) {
+    if (state_.speakers.isLoaded()) {
+        state_.log.report(
+            "ERROR: can't allocate speaker recognizer [already created speaker recognizer]");
+        return false;
+    }
+    const String name = MessageLog::fromHost(fileName);
+    if (!state_.speakers.load(name)) return false;
+    if (state_.engine.recognizer) return true;  // It has all the rest.
+    try {
+        state_.engine.rate = state_.speakers.getSamplesPerSec();
+        state_.profiles.openStore(ComponentPath(name).directory);
+    } catch (...) {
+        state_.log.report("ERROR: can't create speaker manager [", MessageLog::currentMessage(),
+                          "]");
+        unloadSpeakerRecognizer();
+        return false;
+    }
+    state_.queue.setLoaded(true);
+    allocateDevices();
+    return true;
+}
+
+void RecognizerLoader::unloadSpeakerRecognizer() {
+    state_.speakers.unload();
+    if (!state_.engine.recognizer) unload();
+}
+
 void RecognizerLoader::forget() {
+    const int rate = state_.speakers.isLoaded() ? state_.engine.rate : 0;
     state_.engine = {};
+    state_.engine.rate = rate;
     state_.profiles.closeStore();
     state_.profiles.forgetApplied();
     state_.words.forgetApplied();

@@ -18,12 +18,16 @@ public:
     /// Takes over one that exists already, with its profiles in the directory.
     bool adopt(QEL::IRecognizer* recognizer, const char* directory);
     void unload();
+    /// Alone or beside a recognizer, which has to be loaded first.
+    bool loadSpeakerRecognizer(const char* fileName);
+    void unloadSpeakerRecognizer();
     /// Gives the recognizer the settings for the utterance that begins.
     void applySettings() const;
 
 private:
     bool refuseSecondRecognizer() const;
     bool take(LoadedRecognizer& loaded, const QEL::String& directory);
+    void allocateDevices();
     void takeSettings() const;
     /// With all that was applied to it.
     void forget();

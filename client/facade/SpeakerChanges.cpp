@@ -13,12 +13,27 @@ ProfileTarget SpeakerChanges::getTarget() const {
     target.dictation = engine.dictation.get();
     target.grammar = engine.grammar.get();
     target.fsm = engine.fsm.get();
+    target.hasSpeakerRecognizer = state_.speakers.isLoaded();
     target.isDictating = engine.dictationActive;
     target.classMaps = engine.classMaps;
     return target;
 }
 
-int SpeakerChanges::takeWords(UserProfiles::Change change) {
+SpeakerRecognition::Task SpeakerChanges::getTask() {
+    return {
+        state_.queue.getLogger(),
+        state_.engine.rate,
+        [this] { return state_.profiles.findProfile(getTarget()); },
+        [this](QEL::IUserProfile* profile) { state_.profiles.takeProfile(profile, getTarget()); },
+        [this](const char* name) { return state_.profiles.readSpeaker(name); },
+        [this](const std::vector<short>& samples) {
+            state_.logs.saveSpeakerRecognizerAudioLogFile(
+                samples.data(), static_cast<int>(samples.size()), state_.engine.rate);
+        }};
+}
+
+int SpeakerChanges::takeOver(UserProfiles::Change change) {
+    if (change.isOther) state_.speakers.endVerification();
     if (change.isOther && state_.engine.recognizer) {
         state_.words.getProfileWords_(getTarget(), state_.profiles.getShownName(),
                                       state_.profiles.getProfile());
@@ -28,7 +43,7 @@ int SpeakerChanges::takeWords(UserProfiles::Change change) {
 
 int SpeakerChanges::run(Command command) {
     return command == Command::Save ? state_.profiles.saveProfile_(getTarget())
-                                    : takeWords(state_.profiles.resetProfile_(getTarget()));
+                                    : takeOver(state_.profiles.resetProfile_(getTarget()));
 }
 
 void SpeakerChanges::runPostponed() {
@@ -37,7 +52,7 @@ void SpeakerChanges::runPostponed() {
 
 int SpeakerChanges::give(Command command) {
     const bool isSaving = command == Command::Save;
-    const char* const reason = !state_.engine.recognizer
+    const char* const reason = !state_.queue.isLoaded()
                                    ? "can't find recognizer or speaker recognizer"
                                : !state_.profiles.getStore() ? "can't find speaker manager"
                                                              : nullptr;
@@ -62,7 +77,7 @@ int SpeakerChanges::setProfileId(const char* id) {
         return 1;
     }
     runPostponed();
-    return takeWords(state_.profiles.setProfile_(requested, getTarget()));
+    return takeOver(state_.profiles.setProfile_(requested, getTarget()));
 }
 
 int SpeakerChanges::setProfileWords(const char* words) {
@@ -94,7 +109,7 @@ void SpeakerChanges::setLearning(int level) {
 void SpeakerChanges::prepareUtterance() {
     runPostponed();
     const ProfileTarget target = getTarget();
-    takeWords(state_.profiles.setProfile_(state_.profiles.getRequestedProfileId(), target));
+    takeOver(state_.profiles.setProfile_(state_.profiles.getRequestedProfileId(), target));
     state_.words.setProfileWords_(state_.words.getRequestedWords(), target,
                                   state_.profiles.getShownName());
     state_.words.setTextualContext_(target);

@@ -24,14 +24,16 @@ public:
     /// Brings the recognizer up to date for the utterance that begins.
     void prepareUtterance();
     ProfileTarget getTarget() const;
+    /// What the speaker recognizer is to listen to, and for whom.
+    SpeakerRecognition::Task getTask();
 
 private:
     enum class Command { Save, Reset };
 
     int give(Command command);
     int run(Command command);
-    /// Another speaker brings other words.
-    int takeWords(UserProfiles::Change change);
+    /// Another speaker brings other words, and ends the test of the one before.
+    int takeOver(UserProfiles::Change change);
 
     FacadeState& state_;
     std::vector<Command> postponed_;

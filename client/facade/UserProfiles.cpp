@@ -4,6 +4,7 @@
 #include <climits>
 #include <mutex>
 
+#include "base/Exception.h"
 #include "client/facade/HostAnswer.h"
 #include "client/link/OrvDsrcTools.h"
 #include "recognition/DbUserProfile.h"
@@ -106,6 +107,12 @@ Ref<IUserProfile> UserProfiles::readProfile(const String& id, bool isStrangerNam
     return store_->getUserProfile(speaker, domain.length() > 0 ? domain : String(kRootProfile));
 }
 
+Ref<IUserProfile> UserProfiles::readSpeaker(const char* name) const {
+    if (!store_) QEL_THROW(IllegalStateException, "can't find speaker manager");
+    const std::lock_guard lock(storeMutex());
+    return store_->getUserProfile(MessageLog::fromHost(name));
+}
+
 /// The dictation keeps the words that it was given, so that they would get into the next profile.
 void UserProfiles::handOver(const IUserProfile* profile, const Target& target) {
     if (!target.recognizer) return;
@@ -129,6 +136,20 @@ void UserProfiles::dropProfile(const Target& target) {
     noteAdaptationTime(target.recognizer);
 }
 
+/// Reads the profile and puts it into use. Returns null, or why it can't.
+const char* UserProfiles::use(const String& id, bool isStrangerNamed, const Target& target) {
+    Ref<IUserProfile> profile;
+    if (id.length() > 0) {
+        if (!store_) return "can't find speaker manager";
+        profile = readProfile(id, isStrangerNamed);
+        if (!profile) return "can't find profile";
+    }
+    handOver(profile.get(), target);
+    profile_ = profile;
+    isSet_ = static_cast<bool>(profile);
+    return nullptr;
+}
+
 UserProfiles::Change UserProfiles::setProfile_(const String& id, const Target& target) {
     const String shown = id.length() > 0 ? id : String("-");
     if (!target.isLoaded()) {
@@ -147,15 +168,7 @@ UserProfiles::Change UserProfiles::setProfile_(const String& id, const Target& t
         return Change{0, true};
     };
     try {
-        Ref<IUserProfile> profile;
-        if (id.length() > 0) {
-            if (!store_) return fail("can't find speaker manager");
-            profile = readProfile(id, true);
-            if (!profile) return fail("can't find profile");
-        }
-        handOver(profile.get(), target);
-        profile_ = profile;
-        isSet_ = static_cast<bool>(profile);
+        if (const char* reason = use(id, true, target)) return fail(reason);
     } catch (...) {
         return fail(MessageLog::currentMessage());
     }
@@ -172,15 +185,7 @@ UserProfiles::Change UserProfiles::resetProfile_(const Target& target) {
     };
     if (!target.isLoaded()) return fail("can't find recognizer or speaker recognizer");
     try {
-        Ref<IUserProfile> profile;
-        if (name_.length() > 0) {
-            if (!store_) return fail("can't find speaker manager");
-            profile = readProfile(name_, false);
-            if (!profile) return fail("can't find profile");
-        }
-        handOver(profile.get(), target);
-        profile_ = profile;
-        isSet_ = static_cast<bool>(profile);
+        if (const char* reason = use(name_, false, target)) return fail(reason);
     } catch (...) {
         return fail(MessageLog::currentMessage());
     }

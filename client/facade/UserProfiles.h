@@ -49,6 +49,8 @@ public:
     /// That of the recognizer, or without one the one in use. May be null.
     QEL::Ref<QEL::IUserProfile> findProfile(const Target& target) const;
     QEL::IUserProfile* getProfile() const { return profile_.get(); }
+    /// Throws when there is no store.
+    QEL::Ref<QEL::IUserProfile> readSpeaker(const char* name) const;
     /// Takes over a profile that has learnt.
     void takeProfile(QEL::IUserProfile* profile, const Target& target);
     /// As set last, also when that failed.
@@ -78,6 +80,7 @@ public:
 
 private:
     QEL::Ref<QEL::IUserProfile> readProfile(const QEL::String& id, bool isStrangerNamed) const;
+    const char* use(const QEL::String& id, bool isStrangerNamed, const Target& target);
     void dropProfile(const Target& target);
     static void handOver(const QEL::IUserProfile* profile, const Target& target);
     bool refuseChange(const char* action, const Target& target, const char* busyReason) const;

@@ -24,6 +24,8 @@ public:
     Utterance(Kind kind, int samplesPerSec, int startTime, const std::string& datName = "",
               const std::string& atDatName = "");
 
+    Kind getKind() const { return kind_; }
+
     /// What isn't kept only counts.
     void addSamples(const short* data, unsigned int count, bool isKept);
     void addFrames(const char* data, unsigned int byteCount, bool isKept);
@@ -63,6 +65,7 @@ public:
     QEL::IAudioStream* stream() const {
         return samples ? static_cast<QEL::IAudioStream*>(samples.get()) : frames.get();
     }
+    const Utterance& getUtterance() const { return *utterance_; }
     int startTime() const { return utterance_->startTime; }
     /// Of what was read, in milliseconds.
     int length() const;

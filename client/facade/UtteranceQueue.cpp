@@ -1,5 +1,7 @@
 #include "client/facade/UtteranceQueue.h"
 
+#include <chrono>
+
 namespace ORV {
 
 void UtteranceQueue::advance(AudioEvent event) {
@@ -66,16 +68,45 @@ void UtteranceQueue::setLoaded(bool isLoaded) {
     changed_.notify_all();  // Utterances may be waiting for it.
 }
 
+bool UtteranceQueue::advance(LinkEvent event) {
+    bool hasChanged;
+    {
+        const std::lock_guard lock(mutex_);
+        hasChanged = ORV::advance(link_, event, kLinkTransitions);
+    }
+    if (hasChanged) changed_.notify_all();
+    return hasChanged;
+}
+
+void UtteranceQueue::waitForServer() const {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return link_ != LinkState::Connecting; });
+}
+
 void UtteranceQueue::waitUntilIdle() const {
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [&] { return isIdle(); });
+}
+
+void UtteranceQueue::waitUntilIdle(int maxMs) const {
+    std::unique_lock lock(mutex_);
+    changed_.wait_for(lock, std::chrono::milliseconds(maxMs), [&] { return isIdle(); });
 }
 
 void UtteranceQueue::cancelUntilIdle() {
     std::unique_lock lock(mutex_);
     if (isIdle()) return;
     isCancelled_ = true;
+    changed_.notify_all();
     changed_.wait(lock, [&] { return isIdle(); });
+}
+
+void UtteranceQueue::cancel() {
+    {
+        const std::lock_guard lock(mutex_);
+        isCancelled_ = true;
+    }
+    changed_.notify_all();
 }
 
 void UtteranceQueue::setThreadStarted(bool isStarted) {
@@ -83,15 +114,32 @@ void UtteranceQueue::setThreadStarted(bool isStarted) {
     threadStarted_ = isStarted;
 }
 
-bool UtteranceQueue::waitForWork() {
+UtteranceQueue::Work UtteranceQueue::waitForWork() {
     std::unique_lock lock(mutex_);
-    while (!endsThread_ && !hasWork()) {
+    while (!endsThread_ && !hasNews_ && !hasWork()) {
         // Also when work was announced and became impossible before the thread woke up.
         advance(RecognitionEvent::NothingToDo);
         changed_.wait(lock);
     }
+    if (!endsThread_ && std::exchange(hasNews_, false)) return Work::News;
     advance(endsThread_ ? RecognitionEvent::NothingToDo : RecognitionEvent::UtteranceTaken);
-    return !endsThread_;
+    return endsThread_ ? Work::None : Work::Utterance;
+}
+
+void UtteranceQueue::announceNews() {
+    {
+        const std::lock_guard lock(mutex_);
+        hasNews_ = true;
+    }
+    changed_.notify_all();
+}
+
+void UtteranceQueue::waitForNews(int maxMs) {
+    std::unique_lock lock(mutex_);
+    const bool wasCancelled = isCancelled_;
+    changed_.wait_for(lock, std::chrono::milliseconds(maxMs),
+                      [&] { return hasNews_ || isCancelled_ != wasCancelled; });
+    hasNews_ = false;
 }
 
 void UtteranceQueue::endThread() {

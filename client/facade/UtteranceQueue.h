@@ -34,13 +34,21 @@ public:
     std::shared_ptr<Utterance> getFilling() const;
     std::shared_ptr<Utterance> takeFilling();
 
-    // Whether utterances are recognised. Without a recognizer they wait for one, unless the host
-    // doesn't want results.
+    // Whether utterances are recognised. Without a recognizer or server they wait for one, unless
+    // the host doesn't want results.
     void setRecognitionWanted(bool isWanted);
     void setLoaded(bool isLoaded);
     bool isLoaded() const { return isLoaded_; }
-    bool canRecognize() const { return isWanted_ && isLoaded_; }
-    bool lacksRecognizer() const { return isWanted_ && !isLoaded_; }
+    bool canRecognize() const { return isLinked() || (isWanted_ && isLoaded_); }
+    bool lacksTarget() const { return isWanted_ && !isLoaded_ && !isLinked(); }
+
+    // The server, which goes before a recognizer.
+    LinkState getLinkState() const { return link_; }
+    bool isLinked() const { return link_ != LinkState::Off; }
+    /// Returns whether the state has changed.
+    bool advance(LinkEvent event);
+    /// Returns at once unless a server is being asked.
+    void waitForServer() const;
 
     // Recognition.
     bool isIdle() const { return recognition_ == RecognitionState::Idle; }
@@ -48,16 +56,24 @@ public:
         return recognition_ == RecognitionState::Due || recognition_ == RecognitionState::Working;
     }
     void waitUntilIdle() const;
+    void waitUntilIdle(int maxMs) const;
     /// As `waitUntilIdle`, but makes the recognition give up.
     void cancelUntilIdle();
-    void cancel() { isCancelled_ = true; }
+    void cancel();
     bool isCancelled() const { return isCancelled_; }
 
     // For the thread that recognises.
     void setThreadStarted(bool isStarted);
-    /// Returns false when the thread is to end.
-    bool waitForWork();
+    enum class Work { None, News, Utterance };
+    /// None when the thread is to end.
+    Work waitForWork();
     void endThread();
+    bool isEnding() const { return endsThread_; }
+    /// Wakes the thread, also from `waitForNews`: a server has answered, or events wait for the
+    /// host.
+    void announceNews();
+    /// Also returns when the utterance is cancelled.
+    void waitForNews(int maxMs);
     /// Begins with the next utterance if it is complete and nothing else is being done.
     bool takeComplete();
     void rest();
@@ -75,7 +91,7 @@ public:
 
 private:
     // With the mutex.
-    bool hasWork() const { return current_ && (!isWanted_ || isLoaded_); }
+    bool hasWork() const { return current_ && !lacksTarget(); }
     void advance(RecognitionEvent event);
 
     mutable std::mutex mutex_;  ///< Also guards changes of the atomics.
@@ -86,11 +102,13 @@ private:
     QEL::Ref<QEL::SampleStreamLogger> logger_;  ///< Reads the current one.
     std::atomic<AudioState> audio_{AudioState::Off};
     std::atomic<RecognitionState> recognition_{RecognitionState::Idle};
+    std::atomic<LinkState> link_{LinkState::Off};
     std::atomic<bool> isWanted_{true};
     std::atomic<bool> isLoaded_{false};
     std::atomic<bool> isCancelled_{false};
     bool threadStarted_ = false;
-    bool endsThread_ = false;
+    std::atomic<bool> endsThread_{false};
+    bool hasNews_ = false;
 };
 
 }  // namespace ORV

@@ -71,3 +71,7 @@ public:
 
     virtual ~ISegmenter() = default;
 };
+
+/// Makes one of the client's segmenters for 16-bit samples: "G1", "G2", "G3" or "G4", in any case.
+/// Other names get "G2".
+ISegmenter* createSegmenter(int samplesPerSec, const char* type);

@@ -20,6 +20,14 @@ public:
     }
     Ref<IUserProfile> getUserProfile() override { return new UserProfile(copyOf(profile_).get()); }
 
+    void enableAdaptation() override { calls += '+'; }
+    void disableAdaptation() override { calls += '-'; }
+    bool performAdaptation() override { return calls += '!', hasEnough; }
+    long long getAccumulatedAdaptationT() override { return 1LL << 40; }
+
+    std::string calls;
+    bool hasEnough = false;
+
 private:
     static Ref<DbUserProfile> copyOf(const Ref<DbUserProfile>& profile) {
         return checkedCast<DbUserProfile>(profile->copy().get());
@@ -30,9 +38,9 @@ private:
 /// A process of its own that uses the store.
 struct Session {
     explicit Session(const std::string& directory) : host(false) {
-        const Ref<IRecognizer> recognizer(new ProfileRecognizer);
         EXPECT_TRUE(facade.allocate(recognizer.get(), directory.c_str()));
     }
+    const Ref<ProfileRecognizer> recognizer{new ProfileRecognizer};
     Host host;
     OrvDsrsRecognizer& facade = host.facade();
 };
@@ -76,6 +84,44 @@ TEST(Profiles, saveNothingAfterAFailure) {
     EXPECT_EQ(s.facade.setProfileId("bob"), 0);
     EXPECT_EQ(s.facade.saveProfile(), 0);
     EXPECT_STREQ(s.facade.getProfileWords(), "");
+}
+
+// Only what was accepted while a speaker was chosen is learnt.
+TEST(Profiles, learnVoices) {
+    const TempDir directory;
+    Session s(directory.path());
+    orvSetMode(s.host.handle, 3);
+    ASSERT_EQ(s.facade.setRuleGrammars("#JSGF V1.0; grammar g; public <r> = one;"), 1);
+    const Ref<ResultContext> result(new ResultContext);
+    result->tokens = {{"one", "one", 1, 100, 400}};
+    result->confidence = 0.5f;
+    const auto hear = [&](float confidenceLevel) {
+        s.facade.setConfidenceLevel(confidenceLevel);
+        s.recognizer->steps = {{{result}}};
+        s.facade.feedDataResume(false, 1, 1);
+        feed(s.facade, std::vector<short>(1600), 3200);
+        s.facade.feedDataPause(false, false);
+        EXPECT_TRUE(s.facade.decode());
+    };
+    s.facade.setLearning(3);
+    EXPECT_EQ(s.facade.adaptProfile(), 0);
+    hear(0);
+    EXPECT_EQ(s.recognizer->calls, "");
+    EXPECT_EQ(s.facade.setProfileId("ann"), 1);
+    hear(0);
+    hear(1);
+    EXPECT_EQ(result->confirmedN, 1);
+    EXPECT_EQ(s.facade.getProfileAdaptationTime(), 0x7FFFFFFF);
+    EXPECT_EQ(s.facade.adaptProfile(), 1);
+    s.recognizer->hasEnough = true;
+    EXPECT_EQ(s.facade.adaptProfile(), 2);
+    EXPECT_EQ(s.facade.mergeProfileAdaptationData("nobody"), 0);
+    EXPECT_EQ(s.facade.clearProfileAdaptationData(), 1);
+    s.facade.setLearning(1);
+    hear(0);
+    hear(0);
+    EXPECT_EQ(s.recognizer->calls, "+++!+!-");
+    EXPECT_EQ(result->confirmedN, 1);
 }
 
 }  // namespace

@@ -6,8 +6,9 @@
 #include "recognition/IRecognizerContext.h"
 #include "recognition/ResultToken.h"
 
-/// A grammar context that has the result which a test gives it, and nothing else.
-class ResultContext : public QEL::IRecognizerContextGrammar {
+/// A context of the given kind that has the result which a test gives it, and nothing else.
+template <class Kind>
+class ContextWithResult : public Kind {
 public:
     using String = QEL::String;
     template <class T>
@@ -67,9 +68,7 @@ public:
     Slots slots;
     float confidence = 0.0f;
     bool isFinal = true;
-    Ref<QEL::IGrammarSet> grammars;
-    std::vector<const char*> tags;
-    const char* rule = nullptr;
+    int confirmedN = 0;
 
     int getTokenN() const override { return static_cast<int>(tokens.size()); }
     String getWrittenForm(unsigned int i) const override { return tokens[i].written; }
@@ -82,15 +81,6 @@ public:
     float getConfidence(unsigned int i) const override { return tokens[i].confidence; }
     Ref<QEL::IConfidenceGraphIterator> getConfidenceGraph() const override {
         return new Graph(slots);
-    }
-    Array<String> getTags() const override {
-        Array<String> texts;
-        for (const char* tag : tags) texts.pushBack(tag);
-        return texts;
-    }
-    Ref<QEL::IRuleName> getRuleName() const override {
-        if (!rule) return nullptr;
-        return new QEL::RuleName("g", rule);
     }
 
     // Nobody asks for these.
@@ -108,7 +98,9 @@ public:
     bool isGrammarToken(unsigned int) const override { return true; }
     bool isAutoPunctToken(unsigned int) const override { return false; }
     Ref<QEL::IResultGraphIterator> getResultGraph() const override { return nullptr; }
-    int tokenCorrection(bool, unsigned int, unsigned int, const String&) override { return 0; }
+    int tokenCorrection(bool, unsigned int, unsigned int, const String&) override {
+        return ++confirmedN;
+    }
     const String& getName() const override { return name_; }
     void setDictWeight(float) override {}
     float getDictWeight() const override { return 0; }
@@ -119,14 +111,33 @@ public:
     void setFillerCost(float) override {}
     float getFillerCost() const override { return 0; }
     void write(QEL::ObjectOutputStream*, bool) const override {}
+
+private:
+    String name_;
+};
+
+class ResultContext : public ContextWithResult<QEL::IRecognizerContextGrammar> {
+public:
+    Ref<QEL::IGrammarSet> grammars;
+    std::vector<const char*> tags;
+    const char* rule = nullptr;
+
+    Array<String> getTags() const override {
+        Array<String> texts;
+        for (const char* tag : tags) texts.pushBack(tag);
+        return texts;
+    }
+    Ref<QEL::IRuleName> getRuleName() const override {
+        if (!rule) return nullptr;
+        return new QEL::RuleName("g", rule);
+    }
     Ref<QEL::IGrammarSet> getGrammarSet() const override { return grammars; }
+
+    // Nobody asks for these.
     void setGrammarSet(QEL::IGrammarSet*) override {}
     Array<String> getProblemWords() const override { return {}; }
     Ref<QEL::IRuleParse> getRuleParse() const override { return nullptr; }
     Ref<QEL::IRuleGrammar> createAlignmentGrammar(const String&, const String&) override {
         return nullptr;
     }
-
-private:
-    String name_;
 };

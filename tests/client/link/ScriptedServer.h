@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <functional>
+#include <mutex>
 #include <stdexcept>
 #include <string>
 #include <thread>
@@ -96,6 +97,11 @@ public:
     /// "127.0.0.1:port"
     std::string name() const { return "127.0.0.1:" + std::to_string(port_); }
     int connectionCount() const { return connectionCount_; }
+    /// Ends the connection that a script is at.
+    void hangUp() {
+        const std::lock_guard lock(mutex_);
+        if (current_ >= 0) ::shutdown(current_, SHUT_RDWR);
+    }
     /// Ends the server and returns what its scripts received.
     const std::string& stop() {
         ::shutdown(descriptor_, SHUT_RDWR);
@@ -108,7 +114,12 @@ public:
 
 private:
     void serve() {
-        for (int d; (d = ::accept(descriptor_, nullptr, nullptr)) >= 0; ::close(d)) {
+        const auto setCurrent = [this](int d) {
+            const std::lock_guard lock(mutex_);
+            return std::exchange(current_, d);
+        };
+        for (int d; (d = ::accept(descriptor_, nullptr, nullptr)) >= 0; ::close(setCurrent(-1))) {
+            setCurrent(d);
             ++connectionCount_;
             Connection connection(d, received_);
             script_(connection);
@@ -120,6 +131,8 @@ private:
     int port_ = 0;
     std::atomic<int> connectionCount_{0};
     std::string received_;
+    std::mutex mutex_;
+    int current_ = -1;
     std::thread thread_;
 };
 

@@ -11,6 +11,7 @@
 #include "client/facade/Host.h"
 #include "client/speex/SPEEXDecoder.h"
 #include "client/speex/SPEEXDecoderHeaderless.h"
+#include "client/speex/SPEEXEncoderHeaderless.h"
 
 namespace {
 
@@ -209,6 +210,24 @@ TEST(SpeexDecoder, feedsTheFacade) {
     EXPECT_EQ(facade.feedData(file.data(), static_cast<int>(file.size())), 1);
     facade.feedDataPause(false, false);
     EXPECT_EQ(host.events().back(), (Seen{ORV_UTTERANCE_ENDED, "180"}));
+}
+
+// Of two channels the first one counts, as with other data types.
+TEST(SpeexDecoder, feedsOneOfTwoChannels) {
+    std::vector<short> samples(2 * 16000);
+    int size = 0;
+    const char* const bytes = reinterpret_cast<const char*>(samples.data());
+    ORV_speexEncodeHeaderless(16000, 16, 2, 8, 1, bytes, 64000, nullptr, &size);
+    std::string stream(static_cast<std::size_t>(size), '\0');
+    ORV_speexEncodeHeaderless(16000, 16, 2, 8, 1, bytes, 64000, stream.data(), &size);
+    Host host(false);
+    orvSetMode(host.handle, 0);
+    ASSERT_EQ(host.facade().feedDataResume(false, 7, 1), 1);
+    EXPECT_EQ(host.facade().feedData(stream.data(), size), 1);
+    host.facade().feedDataPause(false, false);
+    const int ms = std::stoi(host.events().back().body);
+    EXPECT_GE(ms, 990);
+    EXPECT_LE(ms, 1020);
 }
 
 // Each byte in turn is damaged; nothing but the sound may suffer.

@@ -1,0 +1,188 @@
+#include "client/facade/ServerConnection.h"
+
+#include <utility>
+
+#include "client/facade/MessageLog.h"
+#include "client/link/FrameTag.h"
+#include "client/link/OrvDsrcTools.h"
+#include "client/link/ServerLogin.h"
+
+namespace ORV {
+
+namespace {
+
+/// On whose connection this thread is sending: the connector tells of failures from within.
+thread_local const ServerConnection* sending = nullptr;
+
+/// The server's texts may be damaged.
+std::string clean(const char* text) { return MessageLog::toHost(MessageLog::fromHost(text)); }
+
+struct Loss {
+    const char* reason;
+    int state;
+    const char* text;
+};
+constexpr Loss kLosses[] = {
+    {"send", ORV_CANNOT_SEND, "Can't send data"},
+    {"send_by_connect", ORV_CANNOT_SEND, "Can't send data for cancelled connecting"},
+    {"recv", ORV_CANNOT_RECEIVE, "Can't receive data"},
+    {"recv_by_connect", ORV_CANNOT_RECEIVE, "Can't receive data for cancelled connecting"},
+    {"recv_http_server_invalid_response", ORV_CANNOT_RECEIVE,
+     "Can't receive data [server doesn't support service id/password]"},
+};
+
+}  // namespace
+
+ServerConnection::ServerConnection(std::unique_ptr<Connector> connector, HostEvents& events,
+                                   UtteranceQueue& queue, LossHandler lossHandler)
+    : events_(events),
+      queue_(queue),
+      lossHandler_(std::move(lossHandler)),
+      connector_(std::move(connector)) {
+    connector_->setConnectorListener(this);
+}
+
+ServerConnection::~ServerConnection() {
+    connector_ = nullptr;  // Its thread needs all the rest.
+}
+
+int ServerConnection::connect(const std::string& server, const std::string& relay,
+                              const std::string& proxy, const std::string& frame,
+                              std::optional<std::string>& answer) {
+    const int result = connector_->connect(server.c_str(), relay.empty() ? nullptr : relay.c_str(),
+                                           proxy.empty() ? nullptr : proxy.c_str(), frame.data(),
+                                           static_cast<int>(frame.size()));
+    const std::lock_guard lock(mutex_);
+    answer = firstAnswer_;
+    return result;
+}
+
+void ServerConnection::disconnect() {
+    isLost_ = true;
+    connector_->disconnect();
+    queue_.announceNews();
+}
+
+void ServerConnection::setTimeoutEnabled(bool isEnabled) {
+    timeoutEnabled_ = isEnabled;
+    connector_->setTimeoutEnabled(isEnabled);
+}
+
+bool ServerConnection::isTimedOut() {
+    return isTimedOut_ || (timeoutEnabled_ && connector_->isTimeoutOccurred());
+}
+
+// Sending
+
+bool ServerConnection::sendQuietly(const std::string& frames, bool isAnswerAwaited) {
+    const ServerConnection* const outer = std::exchange(sending, this);
+    const bool isSent =
+        connector_->sendData(frames.data(), static_cast<int>(frames.size()), isAnswerAwaited);
+    sending = outer;
+    return isSent;
+}
+
+bool ServerConnection::send(const std::string& frames) {
+    const bool isSent = sendQuietly(frames, false);
+    reportSendFailure();
+    return isSent;
+}
+
+ServerConnection::Reply ServerConnection::execute(const std::string& command,
+                                                  const std::string& login) {
+    if (!isOpen() || (!login.empty() && !sendQuietly(login, false))) return {9, ""};
+    const std::string frame = makeFrame(FrameTag::Command, command + '\0');
+    if (!sendQuietly(frame, true)) return {9, ""};
+    const std::lock_guard lock(mutex_);
+    return reply_;
+}
+
+void ServerConnection::reportSendFailure() {
+    std::string reason;
+    {
+        const std::lock_guard lock(mutex_);
+        reason.swap(sendFailure_);
+    }
+    if (!reason.empty()) lose(reason);
+}
+
+// Results
+
+void ServerConnection::expectResult() {
+    const std::lock_guard lock(mutex_);
+    result_ = std::nullopt;
+}
+
+std::optional<ServerConnection::Result> ServerConnection::getResult() const {
+    const std::lock_guard lock(mutex_);
+    return result_;
+}
+
+// The connector's side. The host hears of everything on another thread.
+
+void ServerConnection::dataReceived(char type, const char* body) {
+    if (sending == this) {
+        if (type != 'D') return;
+        isLost_ = true;
+        const std::lock_guard lock(mutex_);
+        sendFailure_ = body;
+        return;
+    }
+    const CallMark mark(events_.getOwner(), CallMark::Network);
+    if (type != 0x1E && type != 0x1F) return take(type, clean(body));
+    // A message in disguise: its type, a separator and the text.
+    const std::unique_ptr<char[]> scrambled(OrvDsrcTools::decodeStringWithMemoryAlloc(body));
+    const std::string message = scrambled.get();
+    if (message.empty()) return;
+    take(message[0], message.size() < 3 ? "" : clean(message.c_str() + 2));
+}
+
+void ServerConnection::take(char type, const std::string& text) {
+    const auto tell = [&](int state, const std::string& eventText) {
+        events_.note({state, eventText});
+        events_.deliver();
+    };
+    switch (type) {
+        case 'I': {
+            const std::lock_guard lock(mutex_);
+            if (!firstAnswer_) firstAnswer_ = text;
+            return;
+        }
+        case 'A':
+        case 'R': {
+            const std::lock_guard lock(mutex_);
+            if (!result_) result_ = Result{type == 'A', text};
+            break;
+        }
+        case 'U':
+            return tell(ORV_RESULT_UPDATED, text);
+        case 'N':
+            return tell(ORV_NOTIFICATION, text);
+        case 'T':
+            isLost_ = true;
+            lossHandler_(*this);
+            connector_->disconnect();
+            return tell(ORV_DISCONNECTED, "Disconnected by force");
+        case 'D':
+            return lose(text);
+        default:
+            if (type < '0' || type > '9') return;
+            const std::lock_guard lock(mutex_);
+            reply_ = {type - '0', text};
+            return;
+    }
+    queue_.announceNews();
+}
+
+void ServerConnection::lose(const std::string& reason) {
+    isTimedOut_ = reason == "recv_timeout";
+    isLost_ = true;
+    lossHandler_(*this);
+    for (const Loss& loss : kLosses) {
+        if (reason == loss.reason) events_.note({loss.state, loss.text});
+    }
+    events_.deliver();
+    queue_.announceNews();
+}
+
+}  // namespace ORV

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "client/facade/HostEvents.h"
+#include "client/facade/UtteranceQueue.h"
+#include "client/link/Connector.h"
+
+namespace ORV {
+
+/// One connection to a recognition server, and what has come in on it. Lives as long as anybody
+/// uses it, also when the host has connected anew. Texts are in UTF-8. For any thread; its last
+/// user waits for the receiving thread, and so must hold no lock.
+class ServerConnection : private ConnectorListener {
+public:
+    struct Reply {
+        int status;  ///< 0 for success, 9 when nothing was sent.
+        std::string text;
+    };
+    struct Result {
+        bool isAccepted;
+        std::string text;
+    };
+    /// How the connection came to nothing while nobody asked for its end.
+    using LossHandler = std::function<void(const ServerConnection&)>;
+
+    /// The handler is called from any thread, without locks.
+    ServerConnection(std::unique_ptr<Connector> connector, HostEvents& events,
+                     UtteranceQueue& queue, LossHandler lossHandler);
+    ~ServerConnection() override;
+
+    /// Returns a `Connector::Result`, and when the server was reached its first answer.
+    int connect(const std::string& server, const std::string& relay, const std::string& proxy,
+                const std::string& frame, std::optional<std::string>& answer);
+    /// Breaks a `connect` as well.
+    void disconnect();
+    bool isOpen() const { return !isLost_ && connector_->isConnected(); }
+    /// Whether what ended the connection is known, which may take a moment longer.
+    bool isLost() const { return isLost_; }
+    void setTimeoutEnabled(bool isEnabled);
+    /// Whether the server failed to answer in time.
+    bool isTimedOut();
+
+    /// Tells the host when it fails.
+    bool send(const std::string& frames);
+    /// Doesn't tell the host: call `reportSendFailure` afterwards, without locks.
+    Reply execute(const std::string& command, const std::string& login);
+    void reportSendFailure();
+
+    /// Forgets earlier results.
+    void expectResult();
+    /// The first one since then.
+    std::optional<Result> getResult() const;
+
+private:
+    void dataReceived(char type, const char* body) override;
+    void take(char type, const std::string& text);
+    void lose(const std::string& reason);
+    bool sendQuietly(const std::string& frames, bool isAnswerAwaited);
+
+    HostEvents& events_;
+    UtteranceQueue& queue_;
+    const LossHandler lossHandler_;
+    std::atomic<bool> isLost_{false};
+    std::atomic<bool> isTimedOut_{false};
+    std::atomic<bool> timeoutEnabled_{true};
+
+    mutable std::mutex mutex_;  ///< Guards what follows.
+    std::optional<std::string> firstAnswer_;
+    std::optional<Result> result_;
+    Reply reply_{9, ""};
+    std::string sendFailure_;
+
+    std::unique_ptr<Connector> connector_;
+};
+
+}  // namespace ORV

@@ -1,0 +1,134 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "client/facade/ApiMutex.h"
+#include "client/facade/HostEvents.h"
+#include "client/facade/MessageLog.h"
+#include "client/facade/ServerConnection.h"
+#include "client/facade/UtteranceQueue.h"
+#include "client/link/Handshake.h"
+#include "client/link/ServerAudio.h"
+#include "client/link/ServerLogin.h"
+
+namespace ORV {
+
+/// What a server is told when the host connects. Texts are in UTF-8.
+struct SessionSettings {
+    int samplesPerSec = 16000;
+    int mode = 0;
+    float confidenceLevel = 0;
+    float speedVsAccuracy = 0;
+    int completeTimeout = 0;
+    bool keepsAttribute = false;
+    std::string profileId;
+    std::string profileWords;
+};
+
+/// How one utterance goes to a server, whatever the host changes meanwhile.
+struct ServerSession {
+    std::shared_ptr<ServerConnection> connection;  ///< Null when there is none.
+    ServerAudio audio = ServerAudio::Speex;
+    int speexQuality = 8;
+    FrontEndSettings frontEnd;
+    ServerLogin login;
+    std::uint32_t nonce = 0;
+};
+
+/// The link to a recognition server: what the host sets for it, connecting and commands. The API
+/// mutex guards the settings; nothing here holds it while it waits for a server.
+class ServerLink {
+public:
+    /// What it brings about elsewhere.
+    struct Hooks {
+        /// With the API mutex.
+        std::function<SessionSettings()> describeSession;
+        std::function<void(int maxUtteranceMs)> serverAccepted;
+        /// On any thread: what is heard from now on would be lost.
+        std::function<void()> serverLost;
+    };
+
+    ServerLink(const MessageLog& log, ApiMutex& apiMutex, HostEvents& events, Logger& trace,
+               UtteranceQueue& queue, Hooks hooks)
+        : log_(log),
+          apiMutex_(apiMutex),
+          events_(events),
+          trace_(trace),
+          queue_(queue),
+          hooks_(std::move(hooks)) {}
+
+    // Settings, with the API mutex.
+
+    /// "name=value name=value". False when one is refused; the others count.
+    bool setServerProperties(const char* text, int samplesPerSec);
+    /// At most 1023 bytes. Valid until the next call.
+    const char* getServerProperties();
+
+    int getTimeout() const {
+        const std::lock_guard api(apiMutex_);
+        return settings_.timeoutMs;
+    }
+
+    // The connection.
+
+    /// Returns when a server has accepted or none will, which the host also hears as an event. The
+    /// names are those of grammars, or options that begin with '-', separated by '|' or the byte 1.
+    bool connect(const char* grammarFileNames);
+    /// Also ends a `connect`. The caller has ended what is being heard.
+    void disconnect();
+
+    /// Gives up a server that doesn't answer.
+    void abandon(ServerConnection& connection);
+
+    /// Has the server do something, and waits for its answer.
+    ServerConnection::Reply executeCommand_(const std::string& command);
+
+    /// For the utterance that begins. With the API mutex.
+    ServerSession beginSession();
+
+private:
+    struct Settings {
+        std::string serverName, serverName2, httpServerName, proxyServerName;
+        int timeoutMs = 10000;
+        bool timeoutEnabled = true;
+        ServerAudio audio = ServerAudio::Speex;
+        int speexQuality = 8;
+        std::string uniqueId, terminalInfo, extension;
+        ServerLogin login;
+    };
+    struct Route;
+
+    bool set(const std::string& name, const QEL::String& value, int samplesPerSec);
+    std::string makeConnectFrame(const std::string& grammarFileNames) const;
+    int connect_(const std::string& serverName, const std::string& grammarFileNames,
+                 int redirectionN);
+    bool open(const std::shared_ptr<ServerConnection>& connection);
+    void lost(const ServerConnection& connection);
+    std::shared_ptr<ServerConnection> getConnection() const;
+
+    const MessageLog& log_;
+    ApiMutex& apiMutex_;
+    HostEvents& events_;
+    Logger& trace_;
+    UtteranceQueue& queue_;
+    const Hooks hooks_;
+
+    // Guarded by the API mutex.
+    Settings settings_;
+    std::string propertiesAnswer_;
+    FrontEndSettings frontEnd_;  ///< Of all servers so far.
+
+    std::mutex commandMutex_;   ///< Held until a command is answered. The API mutex is never taken
+                                ///< inside.
+    mutable std::mutex mutex_;  ///< Guards what follows.
+    std::shared_ptr<ServerConnection> connection_;
+    std::uint32_t nonce_ = 0;  ///< Of this connection.
+    bool isLoggedIn_ = false;
+    bool isCancelled_ = false;  ///< All attempts of the current `connect`.
+};
+
+}  // namespace ORV

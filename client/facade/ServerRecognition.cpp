@@ -1,0 +1,138 @@
+#include "client/facade/ServerRecognition.h"
+
+#include <utility>
+
+#include "client/facade/OrvDsrsRecognizerTools.h"
+#include "client/link/FrameTag.h"
+
+namespace ORV {
+
+using QEL::String;
+
+namespace {
+
+/// How often the connector is asked whether the server is late.
+constexpr int kLookMs = 100;
+constexpr const char* kNoResult = "R ?";
+constexpr const char* kTimeout = "R t";
+
+}  // namespace
+
+/// One utterance with what it needs until its end, whatever the host changes meanwhile.
+struct ServerRecognition::Job {
+    Job(const std::shared_ptr<Utterance>& utterance, const FacadeState& state, ServerLink& link)
+        : session(link.beginSession()),
+          settings(state.settings.copy()),
+          keepsAttribute(state.words.getKeepAttribute()),
+          audio(utterance, static_cast<int>(utterance->rate)) {}
+
+    const ServerSession session;
+    const RecognitionSettings settings;
+    const bool keepsAttribute;
+    const UtteranceAudio audio;
+    bool isTold = false;  ///< The host knows the result already.
+};
+
+void ServerRecognition::process() {
+    const std::shared_ptr<Utterance> utterance = state_.queue.getCurrent();
+    state_.queue.waitForServer();
+    std::unique_ptr<Job> job;
+    String result(kNoResult);
+    try {
+        {
+            const std::lock_guard api(state_.apiMutex);
+            job = std::make_unique<Job>(utterance, state_, link_);
+            state_.logs.writeToDatFile(utterance->getDatName(), state_.describe());
+            if (job->settings.has(ORV_MODE_FILTER)) state_.updateResultFilter();
+        }
+        const auto& samples = job->audio.samples;
+        state_.queue.setLogger(samples);
+        state_.logs.prepareSegmentedAudioLogFile(samples ? static_cast<int>(samples->getFrameRate())
+                                                         : 0);
+        if (job->session.connection) job->session.connection->expectResult();
+        state_.events.raise({ORV_RESULT_CREATED});
+        const String text = exchange(*job);
+        state_.events.deliver();
+        const int start = utterance->startTime;
+        state_.logs.writeToDatFile(utterance->getDatName(), start, start + job->audio.length(),
+                                   MessageLog::toHost(text));
+        if (samples) state_.logs.saveSegmentedAudioLogFile(*samples);
+        result = text;
+    } catch (...) {
+        state_.log.report("ERROR: can't recognize sample stream buffer by server [",
+                          MessageLog::currentMessage(), "]");
+        state_.logs.dropSegmentedAudioLogFile();
+    }
+    const bool isTold = job && job->isTold;
+    job = nullptr;  // The host may connect anew when it hears the result.
+    state_.finishUtterance(*utterance,
+                           isTold ? std::nullopt : std::optional(FacadeState::resultEvent(result)));
+}
+
+String ServerRecognition::exchange(Job& job) {
+    if (!job.session.connection) {
+        job.audio.consume();
+        return kNoResult;
+    }
+    exchange_.start(job.session, job.audio);
+    std::optional<String> early;
+    while (exchange_.sendNext()) {
+        if (job.audio.samples) state_.logs.followUtterance(*job.audio.samples);
+        state_.events.deliver();
+        if (!early && (early = findResult(job))) {
+            job.isTold = true;
+            state_.events.raise(FacadeState::resultEvent(*early));
+        }
+        if (state_.queue.isCancelled()) break;
+    }
+    const bool isCancelled = state_.queue.isCancelled();
+    exchange_.end(isCancelled ? ServerExchange::End::Cancelled : ServerExchange::End::Complete);
+    return early ? *early : waitForResult(job, isCancelled);
+}
+
+std::optional<String> ServerRecognition::findResult(Job& job) {
+    const auto result = job.session.connection->getResult();
+    if (!result) return std::nullopt;
+    return makeText(job, *result);
+}
+
+/// The server answers cancelled utterances as well.
+String ServerRecognition::waitForResult(Job& job, bool isCancelled) {
+    ServerConnection& connection = *job.session.connection;
+    bool isLossOld = false;
+    for (;;) {
+        state_.events.deliver();
+        if (!isCancelled && state_.queue.isCancelled()) {
+            isCancelled = true;
+            connection.send({FrameTag::UtteranceCancel});
+        }
+        if (const auto result = findResult(job)) return *result;
+        if (connection.isTimedOut()) {
+            link_.abandon(connection);
+            return kTimeout;
+        }
+        if (!connection.isOpen()) {
+            // A connection that timed out is closed a moment before it says so.
+            if (connection.isLost() || std::exchange(isLossOld, true)) return kNoResult;
+        }
+        state_.queue.waitForNews(kLookMs);
+    }
+}
+
+/// The result as the host gets it, with its kind in front.
+String ServerRecognition::makeText(const Job& job, const ServerConnection::Result& result) const {
+    const String text = MessageLog::fromHost(result.text.c_str());
+    IResultFilter* const filter = state_.resultFilter.get();
+    if (!result.isAccepted) return "R " + text;
+    if (!filter || !job.settings.has(ORV_MODE_FILTER)) return "A " + text;
+    const int end = text.indexOf('\x01');
+    QEL::StringBuffer filtered(256);
+    filtered->append("A ");
+    filtered->append(end < 0 ? text : text.substring(0, end));
+    OrvDsrsRecognizerTools::filterFirstField(*filter, job.settings.has(ORV_MODE_ALTERNATIVES),
+                                             !job.keepsAttribute, filtered);
+    if (end >= 0) filtered->append(text.substring(end));
+    return String(filtered);
+}
+
+}  // namespace ORV

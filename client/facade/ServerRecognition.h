@@ -1,0 +1,33 @@
+#pragma once
+
+#include <optional>
+
+#include "client/facade/FacadeState.h"
+#include "client/facade/ServerExchange.h"
+#include "client/facade/ServerLink.h"
+
+namespace ORV {
+
+/// Has a server recognise utterances, and tells the host what it heard. Of the thread that
+/// recognises.
+class ServerRecognition {
+public:
+    ServerRecognition(FacadeState& state, ServerLink& link) : state_(state), link_(link) {}
+
+    /// Handles the current utterance of the queue.
+    void process();
+
+private:
+    struct Job;
+
+    QEL::String exchange(Job& job);
+    std::optional<QEL::String> findResult(Job& job);
+    QEL::String waitForResult(Job& job, bool isCancelled);
+    QEL::String makeText(const Job& job, const ServerConnection::Result& result) const;
+
+    FacadeState& state_;
+    ServerLink& link_;
+    ServerExchange exchange_;
+};
+
+}  // namespace ORV

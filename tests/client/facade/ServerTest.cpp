@@ -1,0 +1,574 @@
+#include <gmock/gmock.h>
+
+#include <future>
+#include <memory>
+
+#include "client/facade/Host.h"
+#include "client/features/FeatureFrameProducer.h"
+#include "client/link/Handshake.h"
+#include "client/link/OrvDsrcTools.h"
+#include "client/link/ScriptedServer.h"
+#include "client/link/ServerLogin.h"
+#include "client/recorder/SilentDevice.h"
+#include "client/runtime/OrvTools.h"
+#include "client/speex/SPEEXDecoderHeaderless.h"
+
+namespace {
+
+using ORV::frame;
+using ORV::message;
+using ORV::ScriptedServer;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+using Connection = ScriptedServer::Connection;
+
+constexpr char kAccepts[] = "960000 serverVersion=2.1.39 serverEncoding=UTF-8";
+
+/// What the client sends, and a server that answers it.
+class Server {
+public:
+    explicit Server(std::string handshake = kAccepts) : handshake_(std::move(handshake)) {}
+    ~Server() {
+        server_.hangUp();
+        server_.stop();
+    }
+
+    std::string name() const { return server_.name(); }
+    int connectionCount() const { return server_.connectionCount(); }
+    /// Does the answering in place of the server, from the first frame after the connect frame on.
+    /// False hangs up.
+    using Reaction = std::function<bool(Connection&, const std::string& frame)>;
+    void onFrame(Reaction reaction) {
+        const std::lock_guard lock(mutex_);
+        reaction_ = std::move(reaction);
+    }
+    std::vector<std::string> frames() {
+        const std::lock_guard lock(mutex_);
+        return frames_;
+    }
+    /// Of the latest utterance, without its first and last frames.
+    std::string audio() {
+        std::string payloads;
+        for (const std::string& f : frames()) {
+            if (f[0] == 1) payloads.clear();
+            if (f.size() > 5 && f[0] != 1 && f[0] != 9 && f[0] != 2) payloads += f.substr(5);
+        }
+        return payloads;
+    }
+
+    static bool answer(Connection& c, const std::string& frame) {
+        if (frame[0] == 1) return c.send(message('C', ""));
+        if (frame[0] == 2) return c.send(message('0', "done"));
+        if (frame[0] == 12) return c.send(message('A', "hello"));
+        return frame[0] != 15 || c.send(message('R', "cancelled"));
+    }
+
+private:
+    void serve(Connection& c) {
+        for (std::string f; !(f = c.receiveFrame()).empty();) {
+            Reaction reaction;
+            {
+                const std::lock_guard lock(mutex_);
+                frames_.push_back(f);
+                reaction = reaction_;
+            }
+            if (f[0] == 9 ? !c.send(message('I', handshake_)) : !reaction(c, f)) return;
+        }
+    }
+
+    const std::string handshake_;
+    std::mutex mutex_;
+    std::vector<std::string> frames_;
+    Reaction reaction_ = answer;
+    ScriptedServer server_{[this](Connection& c) { serve(c); }};
+};
+
+class ServerTest : public testing::Test {
+protected:
+    bool connect(const std::string& name, const std::string& properties = "") {
+        orvSetServerProperties(host_.handle, ("serverName=" + name + " " + properties).c_str());
+        return orvConnect(host_.handle, "");
+    }
+    void speak(const std::vector<short>& samples = std::vector<short>(16000)) {
+        ASSERT_EQ(host_.facade().feedDataResume(false, 1, 1), 1) << host_.log();
+        feed(host_.facade(), samples, 6400);
+        ASSERT_EQ(host_.facade().feedDataPause(false, false), 1);
+    }
+    /// The results, accepted or not.
+    std::vector<Seen> results(int n) {
+        const auto isResult = [](const Seen& s) {
+            return s.state == ORV_RESULT_ACCEPTED || s.state == ORV_RESULT_REJECTED;
+        };
+        std::vector<Seen> found;
+        host_.waitUntil([&](const std::vector<Seen>& all) {
+            return std::count_if(all.begin(), all.end(), isResult) >= n;
+        });
+        for (const Seen& s : host_.events()) {
+            if (isResult(s)) found.push_back(s);
+        }
+        return found;
+    }
+
+    Host host_{true};
+};
+
+TEST_F(ServerTest, recognisesInEveryFormat) {
+    std::vector<short> samples(4500);
+    for (std::size_t i = 0; i < samples.size(); ++i) {
+        samples[i] = static_cast<short>(i * 7919 % 20011 - 10000);
+    }
+    std::string msb, muLaw, aLaw;
+    for (const short s : samples) {
+        msb += static_cast<char>(static_cast<unsigned short>(s) >> 8);
+        msb += static_cast<char>(s & 0xFF);
+        muLaw += static_cast<char>(ORV::OrvTools::linear2ulaw(s));
+        aLaw += static_cast<char>(ORV::OrvTools::linear2alaw(s));
+    }
+    const auto featureFrames = [&](bool withPitch) {
+        ORV::FeatureFrameProducer producer(8000, true, false);
+        producer.resetFrames(withPitch, 2);
+        std::string out(10000, 0);
+        out.resize(static_cast<std::size_t>(
+            producer.nextFrames(samples.data(), static_cast<int>(samples.size()), out.data())));
+        return out;
+    };
+    const struct {
+        const char* format;
+        int tag;
+        std::string audio;
+    } cases[] = {
+        {"MSB", 22, msb},
+        {"MULAW", 14, muLaw},
+        {"ALAW", 41, aLaw},
+        {"FEATUREXFRAME", 6, featureFrames(false)},
+        {"FEATUREXPFRAME", 26, featureFrames(true)},
+        {"FEATUREFRAME", 6, featureFrames(false)},
+    };
+    Server server;
+    orvSetSamplesPerSec(host_.handle, 8000);
+    ASSERT_TRUE(connect(server.name())) << host_.log();
+    int n = 0;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.format);
+        ASSERT_TRUE(orvSetServerProperties(host_.handle,
+                                           ("serverAudioFormat=" + std::string(c.format)).c_str()));
+        const std::size_t first = server.frames().size();
+        speak(samples);
+        EXPECT_EQ(results(++n).back(), (Seen{ORV_RESULT_ACCEPTED, "hello"}));
+        const std::vector<std::string> frames = server.frames();
+        ASSERT_EQ(frames.size() - first, 5u);  // Quarters of a second.
+        EXPECT_EQ(frames[first], frame(1, static_cast<char>(c.tag) + std::string(4, 0)));
+        EXPECT_EQ(frames[first + 1][0], c.tag);
+        EXPECT_EQ(frames.back(), "\x0C");
+        EXPECT_EQ(server.audio(), c.audio);
+    }
+
+    ASSERT_TRUE(orvSetServerProperties(host_.handle, "serverAudioFormat=SPEEX speexQuality=3"));
+    speak(samples);
+    results(++n);
+    const std::string stream = server.audio();
+    ASSERT_THAT(stream, StartsWith("#!SPX\n"));
+    ORV::SPEEXDecoderHeaderless decoder;
+    ASSERT_TRUE(decoder.open(stream.data(), 16));
+    decoder.decode(stream.data() + 16, static_cast<int>(stream.size()) - 16);
+    EXPECT_GE(decoder.getDecodedDataSampleCount(), 4500);
+    EXPECT_LT(decoder.getDecodedDataSampleCount(), 4500 + 2 * 160);
+
+    // G.711 has one rate. The setting stays.
+    ASSERT_TRUE(orvSetServerProperties(host_.handle, "serverAudioFormat=MULAW"));
+    orvSetSamplesPerSec(host_.handle, 16000);
+    speak(samples);
+    results(++n);
+    EXPECT_EQ(server.audio(), msb);
+    EXPECT_THAT(orvGetServerProperties(host_.handle), HasSubstr("serverAudioFormat=MULAW"));
+}
+
+TEST_F(ServerTest, sendsFeatureFramesAsTheyAreFed) {
+    std::string plain;
+    for (int i = 0; i < 30 * 12; ++i)
+        plain += std::string("\x3F\x80\x00", 3) + static_cast<char>(i);
+    Server server;
+    ASSERT_TRUE(connect(server.name()));
+    int n = 0;
+    const auto speakFrames = [&](int dataType, const std::string& bytes) {
+        host_.facade().feedDataResume(false, dataType, 1);
+        host_.facade().feedData(bytes.data(), static_cast<int>(bytes.size()));
+        host_.facade().feedDataPause(false, false);
+        results(++n);
+        return server.audio();
+    };
+    EXPECT_EQ(speakFrames(ORV_DATA_FRAMES, plain), plain);
+    const std::string compressed = plain.substr(0, 48) + std::string(80, 'x');
+    EXPECT_EQ(speakFrames(ORV_DATA_COMPRESSED_FRAMES, compressed), compressed);
+    ASSERT_TRUE(orvSetServerProperties(host_.handle, "serverAudioFormat=FEATUREXFRAME"));
+    EXPECT_EQ(speakFrames(ORV_DATA_FRAMES, plain).size(), 48 + 29 * 8u);
+}
+
+TEST_F(ServerTest, tellsTheServerWhatTheHostWants) {
+    Server server;
+    ASSERT_TRUE(orvSetServerProperties(
+        host_.handle, "uniqueId=me terminalId=svc:u1 terminalInfo=\"a b\" extension=50%"));
+    orvSetServerProperties(host_.handle, ("serverName=" + server.name()).c_str());
+    host_.facade().setKeepAttribute(true);
+    ASSERT_TRUE(orvConnect(host_.handle, "-a-general8k|-b|xyz"));
+    EXPECT_TRUE(orvIsConnected(host_.handle));
+    const std::string connect = server.frames().at(0);
+    const std::size_t end = connect.find("> ");
+    ASSERT_NE(end, connect.npos);
+    const std::unique_ptr<char[]> id(
+        ORV::OrvDsrcTools::decodeStringWithMemoryAlloc(connect.substr(6, end - 6).c_str()));
+    EXPECT_STREQ(id.get(), "me:");
+    EXPECT_EQ(connect.substr(end + 2),
+              std::string("MSB16K -a-general -b terminalInfo=TNW_RPI_version_1_2_15|a%20b "
+                          "terminalId=svc:u1 mode=79 grammarFileNames=-a-general8k|-b|xyz "
+                          "confidenceLevel=0.000000 speedVsAccuracy=0.500000 "
+                          "completeTimeout=30000 keepAttribute=true extension=50%25") +
+                  '\0');
+    EXPECT_EQ(connect.substr(0, 5), frame(9, connect.substr(5)).substr(0, 5));
+    EXPECT_FALSE(orvConnect(host_.handle, ""));
+    EXPECT_TRUE(orvDisconnect(host_.handle));
+    EXPECT_FALSE(orvDisconnect(host_.handle));
+}
+
+TEST_F(ServerTest, takesAndRefusesProperties) {
+    void* const h = host_.handle;
+    EXPECT_THAT(orvGetServerProperties(h),
+                testing::StrEq("serverName= serverName2= httpServerName= proxyServerName= "
+                               "timeout=10000 timeoutEnabled=true serverAudioFormat=SPEEX "
+                               "speexQuality=8 terminalInfo= terminalId= extension="));
+    EXPECT_FALSE(orvSetServerProperties(h, ""));
+    EXPECT_TRUE(orvSetServerProperties(h, "timeout=500 timeoutEnabled=2 extension=\"a b\""));
+    for (const char* refused : {"speexQuality=-1", "speexQuality=11", "serverAudioFormat=MULAW",
+                                "serverAudioFormat=msb", "timeout=x", "Password=secret"}) {
+        EXPECT_FALSE(orvSetServerProperties(h, (std::string(refused) + " speexQuality=5").c_str()))
+            << refused;
+    }
+    EXPECT_THAT(orvGetServerProperties(h),
+                HasSubstr("timeout=1000 timeoutEnabled=true serverAudioFormat=SPEEX "
+                          "speexQuality=5 terminalInfo= terminalId= extension=\"a b\""));
+    EXPECT_THAT(host_.log(), HasSubstr("ERROR: can't set server property: timeout=x\n"));
+    EXPECT_THAT(host_.log(), HasSubstr("ERROR: can't set server property: Password=***\n"));
+    EXPECT_THAT(host_.log(), Not(HasSubstr("secret")));
+}
+
+TEST(HandshakeTest, readsWhatServersSay) {
+    const ORV::Handshake h(
+        "960000 serverId='a server' serverVersion=2.1.39 serverEncoding=UTF8 noiseLevel=3 "
+        "shiftN=80 fmax=4000 winFmin=4000 winFmax=4001 other=1 nonce=0x10 Stop nonce=2");
+    EXPECT_EQ(h.status, ORV::Handshake::Accepted);
+    EXPECT_EQ(h.maxUtteranceMs, 30000);
+    EXPECT_EQ(h.serverId, "a server");
+    EXPECT_EQ(h.serverVersion, 0x02012700u);
+    EXPECT_EQ(h.nonce, 16u);
+    EXPECT_EQ(h.frontEnd.noiseLevel, 3);
+    EXPECT_EQ(h.frontEnd.shift, 80);
+    EXPECT_EQ(h.frontEnd.maxFrequency, 4000);
+    EXPECT_EQ(h.frontEnd.lowerLimit, -1);
+    EXPECT_EQ(h.frontEnd.upperLimit, -1);
+    const struct {
+        const char* text;
+        int status;
+        const char* message;
+    } cases[] = {
+        {"0 backup:14101", 1, "backup:14101"},
+        {"-2 (no such user)", -2, "No such user"},
+        {"-7 odd", -7, "odd"},
+        {"1 serverVersion=2.1.38", -1, "Can't find server with requied version (>= 2.1.39)"},
+        {"1 serverVersion=200.1", 2, ""},
+        {"1 serverEncoding=EUC-JP", -1, "Can't find server with requied encoding (UTF-8)"},
+        {"99999999999999999999 serverId='open", 2, ""},
+        {"-3 (", -3, ""},
+    };
+    for (const auto& c : cases) {
+        const ORV::Handshake handshake(c.text);
+        EXPECT_EQ(handshake.status, c.status) << c.text;
+        EXPECT_EQ(handshake.message, c.message) << c.text;
+    }
+}
+
+// The events from the first server on, then those of the second one.
+TEST_F(ServerTest, tellsHowConnectingWent) {
+    Server good;
+    Server refusing("-2 (no such user)");
+    Server old("1 serverVersion=2.1.38");
+    Server redirecting("0 " + good.name());
+    Server confusing("0 evil server");
+    const std::string g = "[" + good.name() + "]";
+    const auto connected = [](const std::string& name) {
+        return Seen{ORV_CONNECTED, "Connected to server [" + name + "]"};
+    };
+    const struct {
+        std::string first, second;
+        bool isConnected;
+        std::vector<Seen> events;
+    } cases[] = {
+        {good.name(), "", true, {connected(good.name())}},
+        {refusing.name(),
+         good.name(),
+         true,
+         {connected(refusing.name()),
+          {ORV_CONNECTION_REFUSED, "No such user [" + refusing.name() + "]"},
+          connected(good.name())}},
+        {old.name(),
+         "",
+         false,
+         {connected(old.name()),
+          {ORV_VERSION_REFUSED,
+           "Can't find server with requied version (>= 2.1.39) [" + old.name() + "]"}}},
+        {redirecting.name(), "", true, {connected(redirecting.name()), connected(good.name())}},
+        {confusing.name(),
+         "",
+         false,
+         {connected(confusing.name()),
+          {ORV_CANNOT_CONNECT, "Can't connect to server [evil server]"}}},
+        {"127.0.0.1:1", "", false, {{ORV_CANNOT_CONNECT, "Can't connect to server [127.0.0.1:1]"}}},
+        {"", "", false, {{ORV_SERVER_NOT_FOUND, "Can't find server []"}}},
+    };
+    host_.waitFor(ORV_THREAD_STARTED);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.first);
+        const std::size_t n = host_.events().size();
+        EXPECT_EQ(connect(c.first, "timeout=1000 serverName2=" + c.second), c.isConnected);
+        EXPECT_EQ(orvIsConnected(host_.handle), c.isConnected);
+        orvDisconnect(host_.handle);
+        const std::vector<Seen> all = host_.events();
+        EXPECT_EQ(std::vector<Seen>(all.begin() + static_cast<std::ptrdiff_t>(n), all.end()),
+                  c.events);
+    }
+}
+
+TEST_F(ServerTest, followsRedirectionsForAWhileOnly) {
+    std::string name;
+    ScriptedServer circle([&](Connection& c) {
+        c.receiveFrame();
+        c.send(message('I', "0 " + name));
+        c.receive(1);
+    });
+    name = circle.name();
+    EXPECT_FALSE(connect(name));
+    EXPECT_EQ(circle.connectionCount(), 6);
+    EXPECT_EQ(host_.events().back().state, ORV_CANNOT_CONNECT);
+}
+
+TEST_F(ServerTest, cancelsAllAttempts) {
+    std::promise<void> isReached;
+    ScriptedServer silent([&](Connection& c) {
+        c.receiveFrame();
+        isReached.set_value();
+        c.receive(1);
+    });
+    Server second;
+    auto attempt = std::async(
+        std::launch::async, [&] { return connect(silent.name(), "serverName2=" + second.name()); });
+    isReached.get_future().wait();
+    EXPECT_TRUE(orvIsConnecting(host_.handle));
+    EXPECT_EQ(orvTerminate(host_.handle), 0);
+    EXPECT_TRUE(orvDisconnect(host_.handle));
+    EXPECT_FALSE(attempt.get());
+    EXPECT_EQ(second.connectionCount(), 0);
+    EXPECT_EQ(host_.events().back().state, ORV_CONNECTING_CANCELLED);
+}
+
+TEST_F(ServerTest, givesCommandsToTheServer) {
+    Server server(std::string(kAccepts) + " nonce=0x01020304 terminalId=svc:u2");
+    ASSERT_TRUE(connect(server.name(), "password=pw"));
+    OrvDsrsRecognizer& facade = host_.facade();
+    EXPECT_TRUE(orvSetMode(host_.handle, 0x401));
+    facade.addRuleGrammar("a");
+    facade.removeRuleGrammar("a");
+    facade.setRuleGrammarEnabled("a", "r", false);
+    facade.setRuleGrammars("b");
+    facade.setProfileId("ann");
+    facade.setProfileWords("w");
+    facade.setKeepAttribute(true);
+    facade.saveProfile();
+    facade.resetProfile();
+    EXPECT_STREQ(facade.getProfileWords(), "done");
+    char names[4];
+    EXPECT_EQ(facade.listRuleGrammars(names, sizeof names), 1);
+    EXPECT_STREQ(names, "don");
+    std::vector<std::string> commands;
+    for (const std::string& f : server.frames()) {
+        if (f[0] == 2) commands.push_back(f.substr(5, f.size() - 6));
+    }
+    EXPECT_THAT(commands,
+                ElementsAre("setProperty Session.Mode 1", "addRuleGrammar a", "removeRuleGrammar a",
+                            "setRuleGrammarEnabled a r 0", "setProperty Session.GrammarFileNames b",
+                            "setProperty Session.ProfileId ann", "setProfileWords w",
+                            "setProperty Session.KeepAttribute 1", "saveProfile", "resetProfile",
+                            "getProfileWords", "listRuleGrammars"));
+
+    // One login, before the first command.
+    const std::string login = server.frames().at(1);
+    ASSERT_EQ(login.size(), 34u);
+    EXPECT_EQ(login.substr(0, 14), std::string("\x01\x1D\0\0\0\xFF\xFF\xFF\xFF\xFF\4\3\2\1", 14));
+    char digest[16];
+    ORV::OrvDsrcTools::md5_data("svc:pw", 6, digest);
+    const std::string text = std::string(digest, 16) + login.substr(10, 8);
+    ORV::OrvDsrcTools::md5_data(text.data(), 24, digest);
+    EXPECT_EQ(login.substr(18), std::string(digest, 16));
+    EXPECT_EQ(server.frames().at(2)[0], 2);
+
+    server.onFrame([](Connection& c, const std::string& f) {
+        return f[0] == 1 ? c.send(message('C', "")) : c.send(message('7', ""));
+    });
+    EXPECT_FALSE(orvSetMode(host_.handle, 1));
+    EXPECT_THAT(host_.log(), HasSubstr("ERROR: can't set mode [execute command error: 7]\n"));
+    // Utterances tell who speaks as well.
+    server.onFrame(Server::answer);
+    speak();
+    results(1);
+    const auto frames = server.frames();
+    EXPECT_EQ(std::count_if(frames.begin(), frames.end(),
+                            [](const std::string& f) { return f[0] == 1 && f.size() == 34; }),
+              2);
+}
+
+TEST_F(ServerTest, deliversWhateverTheServerSendsOnce) {
+    Server server;
+    ASSERT_TRUE(connect(server.name(), "serverAudioFormat=MSB"));
+    const auto send = [](const std::string& messages) {
+        return [messages](Connection& c, const std::string& f) {
+            return f[0] == 12 ? c.send(messages, 1) : Server::answer(c, f);
+        };
+    };
+    const std::string a = message('A', "one\x01two");
+    const std::string hidden = message(
+        0x1E,
+        std::unique_ptr<char[]>(ORV::OrvDsrcTools::encodeStringWithMemoryAlloc("A secret")).get());
+    const struct {
+        std::string messages;
+        Seen result;
+    } cases[] = {
+        {message('U', "on") + message('N', "news") + a + a, {10, "one\x01two"}},
+        {message('?', "x") + std::string(3, '\0') + message('I', "-2 late") + message('R', ""),
+         {11, ""}},
+        {hidden, {10, "secret"}},
+        {message('A', "\xF0\x9F\x98\x80\xFF"), {10, "\xF0\x9F\x98\x80?"}},
+    };
+    int n = 0;
+    for (const auto& c : cases) {
+        server.onFrame(send(c.messages));
+        speak();
+        EXPECT_EQ(results(++n).back(), c.result);
+    }
+    const std::vector<Seen> all = host_.events();
+    EXPECT_EQ(Host::count(all, ORV_RESULT_UPDATED), 1);
+    EXPECT_EQ(Host::count(all, ORV_NOTIFICATION), 1);
+    EXPECT_EQ(Host::count(all, ORV_RESULT_CREATED), n);
+    EXPECT_EQ(results(n).size(), static_cast<std::size_t>(n));
+    EXPECT_TRUE(orvIsConnected(host_.handle));
+}
+
+TEST_F(ServerTest, deliversAnEarlyResultAtOnce) {
+    std::promise<void> hasEnded;
+    Server server;
+    server.onFrame([&](Connection& c, const std::string& f) {
+        if (f[0] == 12) hasEnded.set_value();
+        return f[0] == 11 ? c.send(message('A', "early")) : f[0] != 1 || c.send(message('C', ""));
+    });
+    ASSERT_TRUE(connect(server.name(), "serverAudioFormat=MSB"));
+    ASSERT_EQ(host_.facade().feedDataResume(false, 1, 1), 1);
+    feed(host_.facade(), std::vector<short>(5000), 10000);
+    while (results(0).empty()) feed(host_.facade(), std::vector<short>(4000), 8000);
+    host_.facade().feedDataPause(false, true);
+    EXPECT_THAT(results(1), ElementsAre(Seen{ORV_RESULT_ACCEPTED, "early"}));
+    hasEnded.get_future().wait();
+}
+
+TEST_F(ServerTest, cancels) {
+    Server server;
+    ASSERT_TRUE(connect(server.name(), "serverAudioFormat=MSB"));
+    ASSERT_EQ(host_.facade().feedDataResume(false, 1, 1), 1);
+    feed(host_.facade(), std::vector<short>(16000), 32000);
+    ASSERT_EQ(host_.facade().feedDataPause(true, true), 1);
+    EXPECT_EQ(results(1).back(), (Seen{ORV_RESULT_REJECTED, "cancelled"}));
+    EXPECT_EQ(server.frames().back(), "\x0F");
+}
+
+// A server that hangs up, whenever it does, ends the utterance and what is being fed.
+TEST_F(ServerTest, survivesServersThatLeave) {
+    orvSetMode(host_.handle, 0);  // Without a server, utterances are only passed over.
+    int n = 0;
+    for (const int tag : {1, 11, 12}) {
+        SCOPED_TRACE(tag);
+        Server server;
+        server.onFrame([&](Connection& c, const std::string& f) {
+            return f[0] != tag && Server::answer(c, f);
+        });
+        ASSERT_TRUE(connect(server.name(), "serverAudioFormat=MSB"));
+        ASSERT_EQ(host_.facade().feedDataResume(false, 1, 1), 1);
+        const std::vector<short> quarter(4000);
+        if (tag == 12) {
+            host_.facade().feedData(reinterpret_cast<const char*>(quarter.data()), 8000);
+            host_.facade().feedDataPause(false, false);
+        } else {
+            while (host_.facade().isFeeding()) {
+                host_.facade().feedData(reinterpret_cast<const char*>(quarter.data()), 8000);
+            }
+        }
+        EXPECT_EQ(results(++n).back(), (Seen{ORV_RESULT_REJECTED, "?"}));
+        host_.waitUntil([&](const std::vector<Seen>& all) {
+            return Host::count(all, ORV_CANNOT_SEND) + Host::count(all, ORV_CANNOT_RECEIVE) >= n;
+        });
+        EXPECT_FALSE(orvIsConnected(host_.handle));
+    }
+}
+
+TEST_F(ServerTest, givesUpASilentServer) {
+    Server server;
+    server.onFrame(
+        [](Connection& c, const std::string& f) { return f[0] != 1 || c.send(message('C', "")); });
+    ASSERT_TRUE(connect(server.name(), "timeout=1000"));
+    speak();
+    EXPECT_EQ(results(1).back(), (Seen{ORV_RESULT_REJECTED, "t"}));
+    EXPECT_FALSE(orvIsConnected(host_.handle));
+}
+
+// From inside the event that tells of the loss, while the next utterance is being fed.
+TEST_F(ServerTest, connectsAnewFromTheCallback) {
+    Server first, second;
+    first.onFrame([](Connection& c, const std::string& f) {
+        if (f[0] != 12) return Server::answer(c, f);
+        c.send(message('T', ""));
+        c.receive(1);
+        return false;
+    });
+    host_.onEvent([&](const Seen& s) {
+        if (s.state == ORV_DISCONNECTED) {
+            EXPECT_TRUE(connect(second.name()));
+        }
+    });
+    ASSERT_TRUE(connect(first.name()));
+    speak();
+    EXPECT_EQ(results(1).back(), (Seen{ORV_RESULT_REJECTED, "?"}));
+    host_.waitFor(ORV_CONNECTED, 2);
+    host_.facade().feedDataPause(true, true);
+    host_.waitFor(ORV_DISCONNECTED);
+    ASSERT_TRUE(orvIsConnected(host_.handle));
+    speak();
+    EXPECT_EQ(results(2).back(), (Seen{ORV_RESULT_ACCEPTED, "hello"}));
+}
+
+TEST_F(ServerTest, filtersResults) {
+    Server server;
+    server.onFrame([](Connection& c, const std::string& f) {
+        return f[0] == 12 ? c.send(message('A',
+                                           "six\x01"
+                                           "six"))
+                          : Server::answer(c, f);
+    });
+    orvSetMode(host_.handle, ORV_MODE_FILTER | ORV_MODE_ALTERNATIVES);
+    host_.facade().setFilterProperties("Language=en");
+    ASSERT_TRUE(connect(server.name()));
+    speak();
+    EXPECT_EQ(results(1).back(), (Seen{ORV_RESULT_ACCEPTED,
+                                       "Six 6|.\x01"
+                                       "six"}));
+    EXPECT_STREQ(host_.facade().filter("six"), "Six 6|.");
+    EXPECT_STREQ(host_.facade().getFilterProperties(), "Language=en");
+}
+
+}  // namespace
