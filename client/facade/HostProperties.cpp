@@ -1,9 +1,9 @@
 #include "client/facade/HostProperties.h"
 
-#include "client/facade/DecimalText.h"
 #include "client/facade/HostText.h"
 #include "client/facade/PropertyText.h"
 #include "client/facade/Version.h"
+#include "client/runtime/DecimalText.h"
 
 namespace ORV {
 
