@@ -126,6 +126,12 @@ int orvGetDeviceId(void* handle, const char* name);
 int orvSetDeviceName(void* handle, const char* name);
 const char* orvGetDeviceName(void* handle, int id);
 
+/* While there is a recognition server, it takes the place of the recognizer. Its properties are
+   "name=value name=value": serverName ("host:port"), serverName2 (when the first one fails),
+   httpServerName and proxyServerName ("user:password@host:port"), timeout (ms), timeoutEnabled,
+   serverAudioFormat (SPEEX, MSB, MULAW, ALAW, FEATUREFRAME, FEATUREXFRAME or FEATUREXPFRAME),
+   speexQuality (0 to 10), uniqueId, terminalInfo, terminalId ("service:user"), password and
+   extension. `orvConnect` returns when a server has accepted or none will. */
 int orvSetServerProperties(void* handle, const char* properties);
 const char* orvGetServerProperties(void* handle);
 int orvConnect(void* handle, const char* grammars);
