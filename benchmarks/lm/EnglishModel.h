@@ -1,0 +1,65 @@
+#pragma once
+
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <set>
+
+#include "lm/EnglishTrigrams.h"
+
+namespace QEL {
+
+/// The trigrams of the most frequent words that have a pronunciation, as a model of ours.
+struct EnglishModel {
+    static constexpr std::size_t kWordN = 20000;
+
+    /// Null, and the benchmark skipped, when `pocketsphinx-en-us` is missing.
+    static const EnglishModel* get(benchmark::State& state) {
+        static const EnglishTrigrams trigrams;
+        if (trigrams.words.empty()) {
+            state.SkipWithError("pocketsphinx-en-us is missing");
+            return nullptr;
+        }
+        static const EnglishModel model(trigrams);
+        return &model;
+    }
+
+    explicit EnglishModel(const EnglishTrigrams& trigrams) {
+        std::set<std::string> pronounced;
+        std::ifstream dict("/usr/share/pocketsphinx/model/en-us/cmudict-en-us.dict");
+        for (std::string line; std::getline(dict, line);) {
+            pronounced.insert(line.substr(0, line.find_first_of(" (")));
+        }
+        std::vector<std::pair<float, std::size_t>> byFrequency;
+        for (std::size_t i = 0; i < trigrams.words.size(); ++i) {
+            if (pronounced.count(trigrams.words[i])) {
+                byFrequency.emplace_back(-trigrams.scoreOf(i), i);
+            }
+        }
+        std::sort(byFrequency.begin(), byFrequency.end());
+        byFrequency.resize(std::min(byFrequency.size(), kWordN));
+        std::vector<bool> isKept(trigrams.words.size());
+        for (const auto& [cost, i] : byFrequency) isKept[i] = true;
+        for (std::size_t i = 0; i < trigrams.words.size(); ++i) {
+            if (trigrams.words[i][0] == '<') isKept[i] = true;
+        }
+        table = trigrams.select(isKept);
+        lm = build::makeLanguageModel(table);
+        // Text as people speak it: what followed each other in the trigrams.
+        const std::vector<build::Ngram>& last = table.ngrams[2];
+        for (std::size_t i = 0; i < last.size(); i += last.size() / kTextSize) {
+            for (int k = 0; k < 3; ++k) {
+                const unsigned int word = last[i].words[static_cast<std::size_t>(k)];
+                if (table.words[word][0] != '<') text.push_back(word);
+            }
+        }
+    }
+
+    static constexpr std::size_t kTextSize = 10000;
+
+    build::NgramTable table;
+    Ref<LmNgram8Linear> lm;
+    std::vector<unsigned int> text;  ///< Words of the table and of the model.
+};
+
+}  // namespace QEL

@@ -1,0 +1,96 @@
+#include "grammar/RuleGrammarJsgf.h"
+#include "lm/EnglishModel.h"
+#include "lm/FsmHybrid.h"
+#include "lm/LmBigramCache.h"
+#include "lm/LmInterpol.h"
+
+namespace QEL {
+namespace {
+
+/// What the search asks at each word end. The label is the mean logarithm of base 10.
+void score(benchmark::State& state) {
+    const EnglishModel* english = EnglishModel::get(state);
+    if (!english) return;
+    const std::vector<unsigned int>& text = english->text;
+    double sum = 0;
+    for (auto _ : state) {
+        sum = 0;
+        for (std::size_t i = 2; i < text.size(); ++i) sum += english->lm->score(&text[i - 2], 2);
+    }
+    const auto n = static_cast<std::int64_t>(text.size()) - 2;
+    state.SetItemsProcessed(state.iterations() * n);
+    state.SetLabel(std::to_string(sum / static_cast<double>(n)));
+}
+BENCHMARK(score);
+
+/// What the look-ahead asks for each new state.
+void fillLines(benchmark::State& state, LanguageModel* lm, const std::vector<unsigned int>& text) {
+    Array<ModelScore> costs;
+    std::size_t i = 1;
+    for (auto _ : state) {
+        lm->negScoreLine({text[i - 1], text[i]}, costs);
+        benchmark::DoNotOptimize(costs.data());
+        if (++i == text.size()) i = 1;
+    }
+}
+
+void negScoreLine(benchmark::State& state) {
+    const EnglishModel* english = EnglishModel::get(state);
+    if (english) fillLines(state, english->lm.get(), english->text);
+}
+BENCHMARK(negScoreLine);
+
+void negScoreLineInterpol(benchmark::State& state) {
+    const EnglishModel* english = EnglishModel::get(state);
+    if (!english) return;
+    LanguageModel* lm = english->lm.get();
+    const Ref<LmInterpol> both(new LmInterpol(lm, lm, 0.7f, false));
+    fillLines(state, both.get(), english->text);
+}
+BENCHMARK(negScoreLineInterpol);
+
+void negScoreLineBigramCache(benchmark::State& state) {
+    const EnglishModel* english = EnglishModel::get(state);
+    if (!english) return;
+    const Ref<LmBigramCache> cache(new LmBigramCache(english->lm.get(), 1000, 0.3f, 0.2f, 0));
+    cache->addContext(Array<unsigned int>(ArrayRange<unsigned int>{english->text.data(),
+                                                                   english->text.data() + 2000}),
+                      false);
+    fillLines(state, cache.get(), english->text);
+}
+BENCHMARK(negScoreLineBigramCache);
+
+/// The look-ahead of a state with 2000 names that a grammar adds, for all words.
+void lookAheadWithGrammar(benchmark::State& state) {
+    const EnglishModel* english = EnglishModel::get(state);
+    if (!english) return;
+    const Ref<LmNgram8Linear> lm = build::makeLanguageModel(english->table);
+    std::string names = "grammar g; public <name> = name0";
+    for (int i = 1; i < 2000; ++i) names += " | name" + std::to_string(i);
+    const Ref<GrammarSet> set(new GrammarSet);
+    RuleGrammarJsgf::loadJsgf(StringReader::construct((names + ";").c_str()).get(), false,
+                              set.get())
+        ->setEnabled(true);
+    const Ref<FsmHybrid> fsm(new FsmHybrid(lm.get()));
+    fsm->setGrammarSet(set.get(), false);
+    Array<unsigned int> words;
+    for (unsigned int i = 0; i < lm->vocab->getSize(); ++i) words.pushBack(i);
+    Array<ModelScore> costs;
+    const Ref<FsmArcIterator> arcs = fsm->arcs(fsm->initial());
+    arcs->compile();
+    for (auto _ : state) {
+        arcs->minCost(words, costs);
+        benchmark::DoNotOptimize(costs.data());
+    }
+}
+BENCHMARK(lookAheadWithGrammar);
+
+void makeModel(benchmark::State& state) {
+    const EnglishModel* english = EnglishModel::get(state);
+    if (!english) return;
+    for (auto _ : state) benchmark::DoNotOptimize(build::makeLanguageModel(english->table).get());
+}
+BENCHMARK(makeModel)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace QEL
