@@ -1,68 +1,12 @@
 #pragma once
 
-#include "base/IntegerMap.h"
+#include "grammar/CompiledRules.h"
 #include "grammar/GrammarException.h"
 #include "grammar/IGrammarSet.h"
 
 namespace QEL {
 
 class Properties;
-
-/// The rules of one compilation. Each node is a grammar state; the states of a rule follow each
-/// other. Never changes, so that machines can go on with the rules that they were made for.
-class CompiledRules : public RefObject {
-public:
-    static constexpr unsigned int kNoState = 0xFFFFFFFF;
-
-    struct Grammar {
-        String name;
-        Ref<CFGTagVocab> strings;
-    };
-
-    /// The number of the rule that owns the state.
-    unsigned int getRuleIndex(unsigned int state) const;
-    /// The start of the rule that this state refers to.
-    unsigned int getReferencedState(unsigned int state) const;
-    ArrayRange<unsigned int> getEntryPoints() const {
-        return {ruleStarts.begin(), ruleStarts.begin() + entryRuleCount};
-    }
-    /// The start of a rule by its full name, or `kNoState`.
-    unsigned int getRuleStart(const String& fullName) const;
-    /// The full name of a rule.
-    String getRuleName(unsigned int rule) const {
-        return grammars[ruleGrammars[rule]].name + "." + ruleNames[rule];
-    }
-    unsigned int getRuleEnd(unsigned int rule) const {
-        return ruleStarts[rule] + static_cast<unsigned int>(ruleData[rule]->nodes.size()) - 1;
-    }
-
-    /// The tree that visited states spell out from the position on, which moves behind it. The rule
-    /// `kNoState` is that of the state there.
-    Ref<IRule> getRule(unsigned int rule, const Array<unsigned int>& path, unsigned int& position,
-                       bool asParse) const;
-    Ref<IRuleParse> getRuleParse(const Array<unsigned int>& path) const;
-    /// The number that nodes have for a word, or that of `tokens` when they have none.
-    unsigned int findToken(const String& word, const CFGTokenVocab& vocab) const;
-
-    unsigned int stateCount = 0;
-    unsigned int entryRuleCount = 0;  ///< The rules that can be said come first.
-    bool recursive = false;
-    // By rule number.
-    Array<unsigned int> ruleStarts;
-    Array<unsigned short> ruleGrammars;
-    Array<unsigned int> ruleSlots;
-    Array<String> ruleNames;
-    Array<Ref<const RuleData>> ruleData;
-    /// By the numbers in the nodes, which the vocabulary may give to other words later.
-    Array<String> tokens;
-    /// By grammar slot; only those with compiled rules are filled.
-    Array<Grammar> grammars;
-    /// From states that refer to rules to rule numbers.
-    IntegerMap<unsigned int, unsigned int, unsigned int> referencedRules;
-
-private:
-    class ParseBuilder;
-};
 
 /// The one grammar set. `commit` numbers the nodes of all rules that can be reached as grammar
 /// states. Serves one thread at a time.
