@@ -163,7 +163,8 @@ bool OrvDsrsRecognizerTools::makeWrittenText_withoutAlternatives(
         const String token = normalizeToken(context->getWrittenForm(i), filler, cutAttributes);
         const float c = context->getConfidence(i);
         if (!isFillerToken(token, filler)) {
-            reached |= c >= confidenceLevel;
+            // Inserted punctuation is always certain, whatever was said.
+            reached |= c >= confidenceLevel && !context->isAutoPunctToken(i);
         } else if (filler == " ") {
             continue;
         }
@@ -234,6 +235,7 @@ private:
 
     void advance() {
         token_ = {};
+        bool isInserted = false;
         const auto tokenN = static_cast<unsigned int>(context_->getTokenN());
         while (next_ < tokenN) {
             const unsigned int i = next_++;
@@ -244,9 +246,10 @@ private:
             token_.confidence = context_->getConfidence(i);
             token_.end = context_->getEndTime(i);
             token_.suffix = shown_.suffix(context_, i, path_);
+            isInserted = context_->isAutoPunctToken(i);
             break;
         }
-        reached_ |= token_.confidence >= level_;
+        reached_ |= token_.confidence >= level_ && !isInserted;
     }
 
     Outcome writeSlot() {

@@ -3,6 +3,7 @@
 #include "base/Exception.h"
 #include "base/Pair.h"
 #include "base/Stack.h"
+#include "fsm/FsmWeights.h"
 
 namespace QEL {
 
@@ -23,9 +24,9 @@ void GraphFsmArcIterator::Init(const IGraphIterator* graph, unsigned long long s
         visited.put(member);
         at->seekState(member);
         const ModelScore exitCost = at->getStateExitCost();
-        if (exitCost < WORSTSCORE) exitCost_ = min(exitCost_, exitCost + way);
+        exitCost_ = min(exitCost_, sumOfWeighted(exitCost, way));
         for (at->seekFirstArc(); at->hasArc(); at->nextArc()) {
-            const ModelScore arcCost = at->getArcCost() + way;
+            const ModelScore arcCost = sumOfWeighted(at->getArcCost(), way);
             if (at->isArcEmpty() && !keepEmptyArcs) {
                 waiting.push({at->getArcTargetState(), arcCost});
                 continue;

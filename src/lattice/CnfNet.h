@@ -108,6 +108,8 @@ public:
     void intraWordClustering(XLattice* graph, WordClusterSet& set,
                              const Array<String>& keepFillers);
     void interWordClustering(WordClusterSet& set, bool skip);
+    /// Makes the probabilities of a slot sum to one, and puts the most probable word first.
+    void complete(CnfNetNode& node);
 
     Array<CnfNetArc> arcs;  ///< Also those that no slot lists any more.
     Array<CnfNetNode> nodes;
@@ -116,6 +118,7 @@ public:
 
 private:
     Array<unsigned short> unitsOf(int dictX) const;
+    IndexSet<int, unsigned int> vocabIndicesOf(const Array<String>& words) const;
 };
 
 /// Whether an arc leads from the node to one of the set.

@@ -43,6 +43,9 @@ public:
 private:
     using Mapping = IndexMap<unsigned int, unsigned int, Array<unsigned int>>;
 
+    template <class F>
+    Mapping translate(const Vocab& vocab, F lacks) const;
+
     Ref<Vocab> vocab_;
     Mapping mapping_;
 };

@@ -167,8 +167,15 @@ public:
     float posteriorScale = 1;  ///< Of the last `computePosteriors`.
 
 private:
+    explicit XLattice(Dict* dict) : dict(dict) {}
+
     int checkedNode(int i) const;
     int checkedArc(int i) const;
+    /// The nodes in the order of frames, each behind all from which arcs lead to it. Those of a
+    /// circle are missing.
+    Array<int> nodeOrder() const;
+    void storePenalties(float lmWeight, const XLatticePenalties& penalties);
+    int appendNode(int frameX);
 };
 
 }  // namespace QEL

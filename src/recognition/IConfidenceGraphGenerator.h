@@ -14,6 +14,9 @@ class IConfidenceGraphGenerator : public RejectionModel {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/IConfidenceGraphGenerator", RejectionModel)
 
 public:
+    /// Gives the words of the result's hypothesis the graph's confidences. Returns 1, or 0 when
+    /// there is no graph.
+    float acceptHypo(ResultContainer* result, ModelScore weight) override;
     virtual Ref<IConfidenceGraphIterator> createGraph(EngineResultContainer* result) = 0;
     virtual void setRecognizerContextConfig(RecognizerContextConfig* config) = 0;
     virtual void setDictExt(DictExt* ext) = 0;

@@ -2,10 +2,10 @@
 
 #include "audio/VoiceActivityDetectorGsm.h"
 #include "chinese/word/PronBuilderCn.h"
+#include "biometrics/SpeakerRecognitionUbm.h"
 #include "connect/ClassifierMlp.h"
 #include "connect/HnnClassifier.h"
 #include "connect/HnnTree.h"
-#include "biometrics/SpeakerRecognitionUbm.h"
 #include "decoder/GrammarDecoder.h"
 #include "feature/FeatAdc.h"
 #include "feature/FeatCep.h"
@@ -48,6 +48,7 @@
 #include "lm/LmNgram8Linear.h"
 #include "lm/LmNgramBase.h"
 #include "japanese/word/PronBuilderJa.h"
+#include "lattice/TokenMapper.h"
 #include "modeler/BbiTree.h"
 #include "modeler/FastMatch.h"
 #include "modeler/GaussAdaptTree.h"
@@ -57,6 +58,7 @@
 #include "modeler/MixGaussRadMap8LinearNoAdapt.h"
 #include "modeler/XTree.h"
 #include "recognition/AdaptationProperties.h"
+#include "recognition/ConfidenceGraphGeneratorCnfNet.h"
 #include "recognition/DbUserProfile.h"
 #include "recognition/Dictionary.h"
 #include "recognition/DictionaryBase.h"
@@ -88,6 +90,7 @@ void TessaronInit() {
     CFGTokenVocab::registerClassForDeserialization();
     ClassifierMlp::registerClassForDeserialization();
     CompactFsmZeroCosts::registerClassForDeserialization();
+    ConfidenceGraphGeneratorCnfNet::registerClassForDeserialization();
     DbUserProfile::registerClassForDeserialization();
     DictBase::registerClassForDeserialization();
     DictExt::registerClassForDeserialization();
@@ -162,6 +165,7 @@ void TessaronInit() {
     SpeechPrintUbm::registerClassForDeserialization();
     RuleData::registerClassForDeserialization();
     RuleGrammarJsgf::registerClassForDeserialization();
+    TokenMapper::registerClassForDeserialization();
     TopoDurFwd::registerClassForDeserialization();
     TopoDurSkip::registerClassForDeserialization();
     TopoFwd::registerClassForDeserialization();

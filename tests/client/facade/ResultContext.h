@@ -22,6 +22,7 @@ public:
         float confidence;
         int start;
         int end;
+        bool isPunctuation = false;
     };
     using Slots = std::vector<std::vector<Word>>;
 
@@ -96,7 +97,7 @@ public:
     int getFinalizedTokenN() const override { return 0; }
     String getInternalForm(unsigned int) const override { return {}; }
     bool isGrammarToken(unsigned int) const override { return true; }
-    bool isAutoPunctToken(unsigned int) const override { return false; }
+    bool isAutoPunctToken(unsigned int i) const override { return tokens[i].isPunctuation; }
     Ref<QEL::IResultGraphIterator> getResultGraph() const override { return nullptr; }
     int tokenCorrection(bool, unsigned int, unsigned int, const String&) override {
         return ++confirmedN;

@@ -87,6 +87,15 @@ TEST(ResultTextTest, AlternativesStandBehindTheirWord) {
     EXPECT_EQ(words({.alternatives = true}), "A hello a b c d e f g h i");
 }
 
+TEST(ResultTextTest, PunctuationAcceptsNothing) {
+    const auto context = greeting();
+    context->tokens.push_back({",", "", 1.0f, 900, 900, true});
+    for (const bool alternatives : {false, true}) {
+        EXPECT_EQ(accepted(*context, {.alternatives = alternatives, .level = 0.9f}), "refused");
+        EXPECT_NE(accepted(*context, {.alternatives = alternatives, .level = 0.8f}), "refused");
+    }
+}
+
 TEST(ResultTextTest, OtherResults) {
     const auto context = greeting();
     QEL::StringBuffer out;

@@ -1,0 +1,252 @@
+#include <cmath>
+#include <vector>
+
+#include "base/Exception.h"
+#include "base/IndexMap.h"
+#include "base/PriorityQueue.h"
+#include "lattice/CnfNet.h"
+#include "lattice/SlotMerger.h"
+#include "lattice/WordClusterSet.h"
+
+namespace QEL {
+
+namespace {
+
+/// Less probable arcs take no part.
+constexpr float kMinLogPost = -20;
+constexpr float kWorstScore = 1e10f;
+
+bool isProbable(const XLatticeArc& arc) { return arc.logpost >= kMinLogPost && arc.logpost <= 0; }
+
+/// Whether both words are spoken in the whole of a stretch, so far as their arcs go.
+bool shareAStretch(const WordCluster& a, const WordCluster& b) {
+    return std::min(a.minToX, b.minToX) > std::max(a.maxFromX, b.maxFromX);
+}
+
+double overlapSimilarity(const WordCluster& a, const WordCluster& b) {
+    const int overlap = std::min(a.maxToX, b.maxToX) - std::max(a.minFromX, b.minFromX);
+    if (overlap <= 0) return 0;
+    const int lengths = a.maxToX - a.minFromX + (b.maxToX - b.minFromX);
+    return 2.0 * overlap / lengths * static_cast<double>(a.post * b.post);
+}
+
+/// Fills in what the arcs of a cluster say together. `entries` are their pronunciations.
+void summarize(WordClusterSet& set, WordCluster& cluster, const Array<int>& entries) {
+    const XLattice& graph = *set.lattice;
+    cluster.score = cluster.cost = kWorstScore;
+    set.forEachArc(cluster, [&](int arcX) {
+        const XLatticeArc& arc = graph.arcs[arcX];
+        const int length = arc.getToX(graph) - arc.getFromX(graph) + 1;
+        cluster.score = std::min(cluster.score,
+                                 length > 0 ? arc.score / static_cast<float>(length) : arc.score);
+        cluster.cost = std::min(cluster.cost, arc.cost);
+    });
+    double total = 0;
+    double best = -1;
+    for (int entry : entries) {
+        const auto forEachOfEntry = [&](auto f) {
+            set.forEachArc(cluster, [&](int arcX) {
+                if (graph.arcs[arcX].dictX == entry) {
+                    f(static_cast<double>(graph.arcs[arcX].logpost));
+                }
+            });
+        };
+        double highest = -kUnreachableCost;
+        forEachOfEntry([&](double logpost) { highest = std::max(highest, logpost); });
+        double sum = 0;
+        forEachOfEntry([&](double logpost) { sum += std::exp(logpost - highest); });
+        const double post = std::exp(std::log(sum) + highest);
+        total += post;
+        if (post > best) {
+            best = post;
+            cluster.dictX = entry;
+        }
+    }
+    cluster.post = static_cast<float>(total);
+}
+
+}  // namespace
+
+CnfNet::CnfNet(XLattice* graph, const Array<String>& keepFillers, bool skipInterWordClustering,
+               bool clusterByDictX)
+    : dict(graph->dict), clusterByDictX(clusterByDictX) {
+    if (graph->getNodeN() == 0) return;
+    WordClusterSet set(graph);
+    intraWordClustering(graph, set, keepFillers);
+    interWordClustering(set, skipInterWordClustering);
+}
+
+bool CnfNet::canCluster(const VocabAndDictIndex& a, const VocabAndDictIndex& b) const {
+    return clusterByDictX ? a.dictX == b.dictX : a.vocabX == b.vocabX;
+}
+
+IndexSet<int, unsigned int> CnfNet::vocabIndicesOf(const Array<String>& words) const {
+    IndexSet<int, unsigned int> indices(16);
+    for (const String& word : words) {
+        const unsigned int vocabX = dict->getVocab()->getIndex(word);
+        if (vocabX == VOCABINDEXNULL) {
+            throwException(Exception(("unknown word " + word + " used in keepFillers").utf8()));
+        }
+        indices.put(vocabX);
+    }
+    return indices;
+}
+
+void CnfNet::intraWordClustering(XLattice* graph, WordClusterSet& set,
+                                 const Array<String>& keepFillers) {
+    graph->checkInvariants();
+    const IndexSet<int, unsigned int> kept = vocabIndicesOf(keepFillers);
+    const int arcN = graph->getArcN();
+    Array<VocabAndDictIndex> keys(static_cast<unsigned>(arcN));
+    for (int a = 0; a < arcN; ++a) {
+        const int dictX = graph->arcs[a].dictX;
+        if (dictX != LatticeIndexNULL) keys[a] = {dict->getVocabIndex(dictX), dictX};
+    }
+
+    // Arcs with the same word, start and end.
+    PriorityQueue<int, float> byPosterior;
+    Array<int> entries;
+    for (int a = 0; a < arcN; ++a) {
+        const XLatticeArc& seed = graph->arcs[a];
+        if (!seed.hasWord() || (seed.isFiller && !kept.contains(keys[a].vocabX)) ||
+            set.arc2clusterX[a] != -1 || !isProbable(seed)) {
+            continue;
+        }
+        const int c = set.newSeedCluster(a);
+        const int toX = seed.getToX(*graph);
+        entries.resize(0);
+        entries.pushBack(seed.dictX);
+        for (int b = a + 1; b < arcN; ++b) {
+            const XLatticeArc& arc = graph->arcs[b];
+            if (arc.getFromX(*graph) != set.clusters[c].minFromX) break;
+            if (!arc.hasWord() || set.arc2clusterX[b] != -1 || !isProbable(arc) ||
+                arc.getToX(*graph) != toX || !canCluster(keys[a], keys[b])) {
+                continue;
+            }
+            pushBackUnique(entries, arc.dictX);
+            set.assignArcToCluster(b, c);
+        }
+        summarize(set, set.clusters[c], entries);
+        byPosterior.push(c, set.clusters[c].post);
+    }
+
+    // Only clusters of one word merge, and merging never changes their word.
+    IndexMap<int, unsigned int, Array<int>> clustersOf;
+    const auto wordOf = [&](const WordCluster& cluster) {
+        return clusterByDictX ? static_cast<unsigned int>(cluster.dictX) : cluster.vocabX;
+    };
+    for (int c = 0; c < set.clusters.size(); ++c) {
+        clustersOf.valueAt(clustersOf.put(wordOf(set.clusters[c]))).pushBack(c);
+    }
+    while (!byPosterior.empty()) {
+        const int c = byPosterior.pop();
+        const WordCluster& cluster = set.clusters[c];
+        if (cluster.isEmpty()) continue;
+        double best = 0;
+        int winner = -1;
+        for (int j : clustersOf.get(wordOf(cluster))) {
+            const WordCluster& other = set.clusters[j];
+            if (j == c || other.isEmpty() || other.isAutoPunct != cluster.isAutoPunct ||
+                !shareAStretch(cluster, other)) {
+                continue;
+            }
+            const double similarity = overlapSimilarity(cluster, other);
+            if (similarity > best) {
+                best = similarity;
+                winner = j;
+            }
+        }
+        if (winner != -1) set.mergeClusters(winner, c);
+    }
+    for (int i = 0; i < set.clusters.size(); ++i) {
+        const WordCluster& cluster = set.clusters[i];
+        if (cluster.isEmpty()) continue;
+        for (int j : clustersOf.get(wordOf(cluster))) {
+            const WordCluster& other = set.clusters[j];
+            if (j > i && !other.isEmpty() && other.isAutoPunct == cluster.isAutoPunct &&
+                std::min(cluster.maxToX, other.maxToX) >
+                    std::max(cluster.minFromX, other.minFromX) &&
+                !set.clustersContainSuccessors(i, j)) {
+                set.mergeClusters(i, j);
+            }
+        }
+    }
+    set.squeeze();
+
+    arcs.removeAllElements();
+    for (const WordCluster& cluster : set.clusters) {
+        CnfNetArc arc;
+        arc.dictX = cluster.dictX;
+        arc.isFiller = cluster.isFiller;
+        arc.isAutoPunct = cluster.isAutoPunct;
+        arc.post = arc.conf = cluster.post;
+        arc.score = cluster.score;
+        arc.cost = cluster.cost;
+        arc.fromX = cluster.minFromX;
+        arc.toX = cluster.maxToX;
+        arcs.pushBack(arc);
+    }
+}
+
+void CnfNet::interWordClustering(WordClusterSet& set, bool skip) {
+    const int n = arcs.size();
+    nodes.removeAllElements();
+    if (skip) {
+        for (int k = 0; k < n; ++k) {
+            CnfNetNode node;
+            node.arcXs.pushBack(k);
+            nodes.pushBack(std::move(node));
+        }
+        return;
+    }
+    Array<Array<unsigned short>> units;
+    for (const CnfNetArc& arc : arcs) units.pushBack(unitsOf(arc.dictX));
+    PrecFunc order;
+    set.computePrecFunc(order);
+    nodes = detail::SlotMerger(arcs, units, *dict->getInstMap(), std::move(order)).run();
+    for (CnfNetNode& node : nodes) complete(node);
+}
+
+void CnfNet::complete(CnfNetNode& node) {
+    constexpr double kAlmostAll = 0.99999;
+    Array<int>& slot = node.arcXs;
+    double sum = 0;
+    long long fromSum = 0;
+    long long toSum = 0;
+    for (int a : slot) {
+        sum += static_cast<double>(arcs[a].post);
+        fromSum += arcs[a].fromX;
+        toSum += arcs[a].toX;
+    }
+    if (sum < kAlmostAll) {
+        slot.pushBack(arcs.pushBack(CnfNetArc::makeEmpty(static_cast<float>(1 - sum),
+                                                         static_cast<int>(fromSum / slot.size()),
+                                                         static_cast<int>(toSum / slot.size()))));
+    } else if (sum > 1) {
+        const double factor = 1 / sum;
+        for (int a : slot) {
+            arcs[a].post = arcs[a].conf =
+                static_cast<float>(static_cast<double>(arcs[a].post) * factor);
+        }
+    }
+    for (int u = 0; u < slot.size(); ++u) {
+        for (int v = u + 1; v < slot.size();) {
+            if (arcs[slot[u]].dictX != arcs[slot[v]].dictX) {
+                ++v;
+                continue;
+            }
+            arcs[slot[u]].post += arcs[slot[v]].post;
+            slot[v] = slot.back();
+            slot.resize(slot.size() - 1);
+        }
+    }
+    for (int u = 0; u < slot.size(); ++u) {
+        int best = u;
+        for (int v = u + 1; v < slot.size(); ++v) {
+            if (arcs[slot[v]].post > arcs[slot[best]].post) best = v;
+        }
+        std::swap(slot[u], slot[best]);
+    }
+}
+
+}  // namespace QEL

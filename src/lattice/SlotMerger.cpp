@@ -1,0 +1,246 @@
+#include "lattice/SlotMerger.h"
+
+#include "base/IndexSet.h"
+#include "lattice/WordAlignment.h"
+
+namespace QEL::detail {
+
+namespace {
+
+constexpr float kLeastSimilarity = 1e-5f;
+
+/// Similarities of units, each computed once.
+class UnitSimilarities {
+public:
+    UnitSimilarities(const Array<Array<unsigned short>>& words, AbstractInstMap& instMap)
+        : instMap_(instMap) {
+        for (const Array<unsigned short>& word : words) {
+            for (unsigned short unit : word) units_.put(unit);
+        }
+        const auto n = static_cast<unsigned>(units_.getSize());
+        if (n <= kMaxTableSize) table_ = Array<float>(n * n, kUnknown);
+    }
+
+    /// The words with their units as places in the table, where there is one.
+    Array<Array<unsigned short>> translate(const Array<Array<unsigned short>>& words) const {
+        Array<Array<unsigned short>> result = words;
+        if (table_.empty()) return result;
+        for (Array<unsigned short>& word : result) {
+            for (unsigned short& unit : word) {
+                unit = static_cast<unsigned short>(units_.getIndex(unit));
+            }
+        }
+        return result;
+    }
+    float operator()(unsigned short p, unsigned short q) {
+        if (table_.empty()) return CnfNet::phoneSimilarity(p, q, &instMap_);
+        float& known = table_[p * units_.getSize() + q];
+        if (known == kUnknown) {
+            known = CnfNet::phoneSimilarity(units_.keyAt(p), units_.keyAt(q), &instMap_);
+        }
+        return known;
+    }
+
+private:
+    static constexpr unsigned kMaxTableSize = 512;
+    static constexpr float kUnknown = -1;
+
+    AbstractInstMap& instMap_;
+    IndexSet<int, unsigned short> units_;
+    Array<float> table_;
+};
+
+/// How well two alternatives fit in time, and how probable both are.
+double timeSimilarity(const CnfNetArc& a, const CnfNetArc& b) {
+    const int overlap = std::min(a.toX, b.toX) - std::max(a.fromX, b.fromX);
+    const double t = overlap > 0 ? 2.0 * overlap / (a.toX - a.fromX + (b.toX - b.fromX)) : 1e-05;
+    return t * static_cast<double>(a.post * b.post);
+}
+
+}  // namespace
+
+SlotMerger::SlotMerger(const Array<CnfNetArc>& alternatives,
+                       const Array<Array<unsigned short>>& units, AbstractInstMap& instMap,
+                       PrecFunc order)
+    : alternatives_(alternatives),
+      n_(alternatives.size()),
+      after_(std::move(order.rows)),
+      before_(static_cast<unsigned>(n_), BitSet(n_)),
+      isAlive_(n_),
+      slots_(static_cast<unsigned>(n_)),
+      best_(static_cast<unsigned>(n_), 0.0f),
+      bestPartner_(static_cast<unsigned>(n_), kStale) {
+    for (int i = 0; i < n_; ++i) {
+        isAlive_.set(i);
+        slots_[i].pushBack(i);
+        after_[i].forEach([&](int j) { before_[j].set(i); });
+    }
+    findBands();
+    computeWordSimilarities(units, instMap);
+}
+
+template <class F>
+void SlotMerger::forEachPartner(int i, F f) const {
+    const std::uint32_t* after = after_[i].words().data();
+    const std::uint32_t* before = before_[i].words().data();
+    const std::uint32_t* alive = isAlive_.words().data();
+    const int first = i + 1;
+    for (int w = first >> 5; w <= bandEnd_[i] >> 5; ++w) {
+        std::uint32_t word = alive[w] & ~(after[w] | before[w]);
+        if (w == first >> 5) word &= ~0u << (first & 31);
+        for (; word; word &= word - 1) f(w * 32 + std::countr_zero(word));
+    }
+}
+
+void SlotMerger::findBands() {
+    std::size_t size = 0;
+    for (int i = 0; i < n_; ++i) {
+        bandStart_.pushBack(size);
+        bandEnd_.pushBack(n_ - 1);
+        int last = i;
+        forEachPartner(i, [&](int j) { last = j; });
+        bandEnd_[i] = last;
+        size += static_cast<std::size_t>(last - i);
+    }
+    wordSimilarity_.resize(size);
+    slotSimilarity_.resize(size);
+}
+
+void SlotMerger::computeWordSimilarities(const Array<Array<unsigned short>>& units,
+                                         AbstractInstMap& instMap) {
+    UnitSimilarities similarityOfUnits(units, instMap);
+    const Array<Array<unsigned short>> words = similarityOfUnits.translate(units);
+    Array<double> row;
+    for (int i = 0; i < n_; ++i) {
+        forEachPartner(i, [&](int j) {
+            const CnfNetArc& a = alternatives_[i];
+            const CnfNetArc& b = alternatives_[j];
+            if (a.isAutoPunct != b.isAutoPunct) return;
+            const float alike = alignWords(words[i], words[j], row, similarityOfUnits);
+            wordSimilarity_[at(i, j)] =
+                static_cast<float>(timeSimilarity(a, b) * static_cast<double>(alike));
+        });
+    }
+}
+
+float SlotMerger::slotSimilarity(int i, int j) const {
+    double sum = 0;
+    for (int x : slots_[i]) {
+        for (int y : slots_[j]) {
+            if (alternatives_[x].isAutoPunct != alternatives_[y].isAutoPunct) return -1;
+            sum += static_cast<double>(wordSimilarity_[at(std::min(x, y), std::max(x, y))]);
+        }
+    }
+    const int pairN = slots_[i].size() * slots_[j].size();
+    const auto mean = static_cast<float>(sum / pairN);
+    // What is not a number, from units that nothing tells apart, must end here too.
+    return !(mean >= kLeastSimilarity) ? kLeastSimilarity : mean;
+}
+
+void SlotMerger::findBestPartner(int i) {
+    float best = 0;
+    int partner = kNone;
+    forEachPartner(i, [&](int j) {
+        const float similarity = slotSimilarity_[at(i, j)];
+        if (similarity > best) {
+            best = similarity;
+            partner = j;
+        }
+    });
+    best_[i] = best;
+    bestPartner_[i] = partner;
+}
+
+/// Orders what comes before one of two merged slots against what comes after the other. What
+/// comes before both is ordered already.
+void SlotMerger::orderAnew(const BitSet& before, const BitSet& otherBefore,
+                           const BitSet& otherAfter) {
+    BitSet changed = before;
+    changed.andNot(otherBefore);
+    changed.forEach([&](int x) {
+        if (!isAlive_.test(x)) return;
+        BitSet added = otherAfter;
+        added.andNot(after_[x]);
+        added.forEach([&](int y) {
+            after_[x].set(y);
+            before_[y].set(x);
+            const int lower = std::min(x, y);
+            if (bestPartner_[lower] == std::max(x, y)) bestPartner_[lower] = kStale;
+        });
+    });
+}
+
+void SlotMerger::merge(int i, int j) {
+    const BitSet beforeI = before_[i], beforeJ = before_[j];
+    const BitSet afterI = after_[i], afterJ = after_[j];
+    orderAnew(beforeI, beforeJ, afterJ);
+    orderAnew(beforeJ, beforeI, afterI);
+    isAlive_.clear(j);
+    for (int a : slots_[j]) slots_[i].pushBack(a);
+    slots_[j].removeAllElements();
+    best_[j] = 0;
+    bestPartner_[j] = kNone;
+    for (int k = 0; k < j; ++k) {
+        if (bestPartner_[k] == j) bestPartner_[k] = kStale;
+    }
+    forEachPartner(i, [&](int k) { slotSimilarity_[at(i, k)] = slotSimilarity(i, k); });
+    bestPartner_[i] = kStale;
+    for (int k = 0; k < i; ++k) {
+        if (!isAlive_.test(k) || after_[i].test(k) || before_[i].test(k)) continue;
+        const float similarity = slotSimilarity_[at(k, i)] = slotSimilarity(k, i);
+        if (bestPartner_[k] == kStale) continue;
+        if (bestPartner_[k] == i && similarity < best_[k]) {
+            bestPartner_[k] = kStale;
+        } else if (similarity > best_[k] || (similarity == best_[k] && i < bestPartner_[k])) {
+            best_[k] = similarity;
+            bestPartner_[k] = i;
+        }
+    }
+}
+
+Array<CnfNetNode> SlotMerger::run() {
+    for (int i = 0; i < n_; ++i) {
+        forEachPartner(i, [&](int j) { slotSimilarity_[at(i, j)] = slotSimilarity(i, j); });
+    }
+    while (true) {
+        float best = 0;
+        int winner = kNone;
+        for (int i = 0; i < n_; ++i) {
+            if (bestPartner_[i] == kStale) findBestPartner(i);
+            if (best_[i] > best) {
+                best = best_[i];
+                winner = i;
+            }
+        }
+        if (winner == kNone) return inOrder();
+        merge(winner, bestPartner_[winner]);
+    }
+}
+
+Array<CnfNetNode> SlotMerger::inOrder() {
+    struct Slot {
+        int followerN;
+        int index;
+    };
+    Array<Slot> slots;
+    isAlive_.forEach([&](int i) {
+        int followerN = 0;
+        for (int w = 0; w < isAlive_.words().size(); ++w) {
+            followerN += std::popcount(isAlive_.words()[w] & after_[i].words()[w]);
+        }
+        slots.pushBack({followerN, i});
+    });
+    // Who comes before more slots comes first. A stable sort would order equal ones otherwise.
+    for (int p = 0; p < slots.size(); ++p) {
+        int first = p;
+        for (int q = p + 1; q < slots.size(); ++q) {
+            if (slots[q].followerN > slots[first].followerN) first = q;
+        }
+        std::swap(slots[p], slots[first]);
+    }
+    Array<CnfNetNode> nodes(static_cast<unsigned>(slots.size()));
+    for (int p = 0; p < slots.size(); ++p) nodes[p].arcXs.swap(slots_[slots[p].index]);
+    return nodes;
+}
+
+}  // namespace QEL::detail
