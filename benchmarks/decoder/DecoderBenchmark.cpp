@@ -3,12 +3,16 @@
 #include <algorithm>
 #include <cmath>
 #include <iostream>
+#include <sstream>
 
 #include "decoder/Decoder.h"
 #include "decoder/GrammarDecoder.h"
 #include "decoder/PocketSphinx.h"
+#include "grammar/RuleGrammarJsgf.h"
 #include "hmm/ScoreCache.h"
 #include "hmm/Topo.h"
+#include "lm/EnglishModel.h"
+#include "lm/FsmHybrid.h"
 #include "training/RecognizerBuilder.h"
 #include "word/Vocab.h"
 
@@ -23,19 +27,26 @@ class StoredScores : public build::FunctionModeler {
 public:
     explicit StoredScores(const SphinxTask& task) : FunctionModeler(task.senoneN(), nullptr) {
         // They are logarithms of the base 1.0001, shifted by ten bits.
-        for (const auto& frame : task.scores) {
-            rows.emplace_back();
-            for (std::int16_t score : frame) rows.back().push_back(ModelScore(score * 0.1024));
+        for (const SphinxTask::Utterance& utterance : task.utterances) {
+            utterances.emplace_back();
+            for (const auto& frame : utterance.scores) {
+                utterances.back().emplace_back();
+                for (std::int16_t score : frame) {
+                    utterances.back().back().push_back(ModelScore(score * 0.1024));
+                }
+            }
         }
     }
     void modelScore(FeatureFrame*, int t, const int* models, ModelScore* costs,
                     unsigned int n) override {
-        const ModelScore* row = rows[static_cast<std::size_t>(t)].data();
+        const ModelScore* row = utterances[utterance][static_cast<std::size_t>(t)].data();
         for (unsigned int i = 0; i < n; ++i) costs[i] = row[models[i]];
     }
 
+    std::size_t utterance = 0;  ///< Of which the scores are.
+
 private:
-    std::vector<std::vector<ModelScore>> rows;
+    std::vector<std::vector<std::vector<ModelScore>>> utterances;
 };
 
 /// Any word may follow any other.
@@ -53,8 +64,26 @@ public:
     Ref<FsmArrayArcIterator> all;
 };
 
+void sortArcs(Array<FsmCfgArc>& arcs) {
+    std::sort(arcs.begin(), arcs.end(),
+              [](const FsmCfgArc& a, const FsmCfgArc& b) { return a.inpLabel < b.inpLabel; });
+}
+
 /// The same task for our search.
 struct EnglishSearch {
+    /// With a word of the user's that the dictionary lacks.
+    EnglishSearch(const SphinxTask& task, const char* addedWord, std::vector<const char*> sounds)
+        : EnglishSearch(task) {
+        Array<unsigned short> pron;
+        for (const char* sound : sounds) {
+            const auto phone = std::find(task.phones.begin(), task.phones.end(), sound);
+            pron.pushBack(static_cast<unsigned short>(phone - task.phones.begin()));
+        }
+        const Ref<Dict> dict = hmms->dict;
+        const unsigned int word = dict->getVocab()->put(addedWord);
+        checkedCast<DictBase>(dict.get())->append(word, pron, ModelScore(0));
+        hmms->putAll();
+    }
     explicit EnglishSearch(const SphinxTask& task) {
         const int phoneN = task.phoneN();
         std::vector<build::Attribute> attributes{{"phone", task.phones},
@@ -81,7 +110,7 @@ struct EnglishSearch {
                 return int{task.senonesOf(phoneAt(0), phoneAt(-1), phoneAt(1))[c.state_ - phoneN]};
             });
         const Ref<HmmMap> map(new HmmMap(topoOf.get(), modelOf.get()));
-        const Ref<Vocab> vocab(new VocabBase(true));
+        const Ref<Vocab> vocab = EnglishModel::get()->lm->vocab;
         const Ref<DictBase> dict(new DictBase(vocab.get(), units.get()));
         loop = new WordLoop(vocab.get());
         for (const SphinxTask::Word& word : task.words) {
@@ -90,21 +119,23 @@ struct EnglishSearch {
             Array<unsigned short> pron;
             for (int p : word.phones) pron.pushBack(static_cast<unsigned short>(p));
             dict->append(w, pron, ModelScore(0));
-            if (static_cast<int>(w) == loop->all->arcs.size()) {
+            // Further ways to say a word come right behind the first.
+            if (loop->all->arcs.empty() || loop->all->arcs.back().inpLabel != w) {
                 loop->all->arcs.pushBack({w, ModelScore(word.cost), 0});
             }
         }
+        sortArcs(loop->all->arcs);
         silence = vocab->put("<sil>");
         dict->append(silence, {static_cast<unsigned short>(task.silence)}, ModelScore(0));
         hmms = new HmmDict(map.get(), dict.get(), 20000);
         hmms->putAll();
-        frameN = static_cast<int>(task.scores.size());
+        frameN = task.frameN(0);
     }
 
-    Ref<TrellisTree> makeTree() const {
-        const Ref<TrellisTree> tree(new TrellisTree(hmms.get(), ModelScore(1), ModelScore(6.5f),
-                                                    ModelScore(0.4f), ModelScore(1),
-                                                    ModelScore(6.5f), nullptr));
+    Ref<TrellisTree> makeTree(ModelScore lmWeight = ModelScore(6.5f),
+                              ModelScore fillerCost = ModelScore(1)) const {
+        const Ref<TrellisTree> tree(new TrellisTree(
+            hmms.get(), ModelScore(1), lmWeight, ModelScore(0.4f), fillerCost, lmWeight, nullptr));
         tree->putAll();
         tree->put(silence, true);
         tree->beamWidth = ModelScore(110);
@@ -126,7 +157,8 @@ struct EnglishSearch {
     void hear(DecoderBase& decoder, F f) const {
         const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(hmms->hmmMap.get(), 1));
         const Ref<FeatureFrame> frame(new FeatureFrame(1));
-        for (int t = 0; t < frameN; ++t) {
+        const int n = SphinxTask::get()->frameN(modeler->utterance);
+        for (int t = 0; t < n; ++t) {
             cache->add(t, frame.get());
             decoder.registerModels(cache.get());
             cache->computeScores(t);
@@ -137,7 +169,7 @@ struct EnglishSearch {
 
     Ref<ImmutableInstMap> units;
     Ref<TopoMap> topos;
-    Ref<ModelerFeature> modeler;
+    Ref<StoredScores> modeler;
     Ref<Inducer> topoOf;
     Ref<Inducer> modelOf;
     Ref<WordLoop> loop;
@@ -217,7 +249,7 @@ BENCHMARK(search)->Unit(benchmark::kMillisecond);
 void searchWith(SphinxSearch& sphinx, benchmark::State& state) {
     const long hmmN = sphinx.search();
     for (auto _ : state) sphinx.search();
-    report(state, hmmN, static_cast<int>(SphinxTask::get()->scores.size()), sphinx.result());
+    report(state, hmmN, SphinxTask::get()->frameN(0), sphinx.result());
 }
 
 void searchSphinx(benchmark::State& state) {
@@ -226,6 +258,104 @@ void searchSphinx(benchmark::State& state) {
     searchWith(sphinx, state);
 }
 BENCHMARK(searchSphinx)->Unit(benchmark::kMillisecond);
+
+// Free speech: all recordings, with the same trigrams on both sides.
+
+/// How many words must be changed, added or left out to come from one text to the other.
+long countErrors(std::vector<std::string> said, std::vector<std::string> heard) {
+    for (auto* words : {&said, &heard}) {
+        std::replace(words->begin(), words->end(), std::string("mr"), std::string("mister"));
+    }
+    std::vector<long> row(heard.size() + 1);
+    for (std::size_t j = 0; j < row.size(); ++j) row[j] = static_cast<long>(j);
+    for (const std::string& word : said) {
+        long corner = row[0]++;
+        for (std::size_t j = 1; j < row.size(); ++j) {
+            const long changed = corner + (heard[j - 1] != word);
+            corner = row[j];
+            row[j] = std::min({changed, row[j] + 1, row[j - 1] + 1});
+        }
+    }
+    return row.back();
+}
+
+/// Calls `hear(utterance)`, which returns the words, for all recordings.
+template <class F>
+void hearAll(benchmark::State& state, F hear) {
+    const std::vector<SphinxTask::Utterance>& utterances = SphinxTask::get()->utterances;
+    long errorN = 0;
+    std::string text;
+    for (auto _ : state) {
+        errorN = 0;
+        text.clear();
+        for (std::size_t i = 0; i < utterances.size(); ++i) {
+            const std::string heard = hear(i);
+            std::istringstream fields(heard);
+            std::vector<std::string> words;
+            for (std::string word; fields >> word;) words.push_back(word);
+            errorN += countErrors(utterances[i].text, words);
+            text += heard + "| ";
+        }
+    }
+    state.counters["errors"] = static_cast<double>(errorN);
+    state.SetLabel(text);
+}
+
+std::string hearText(const EnglishSearch& task, TrellisTree* tree, Fsm* fsm,
+                     std::size_t utterance) {
+    task.modeler->utterance = utterance;
+    const Ref<Decoder> decoder(new Decoder(tree, fsm, fsm));
+    decoder->cleanUpN = 200;
+    task.hear(*decoder, [] {});
+    task.modeler->utterance = 0;
+    return textOf(*decoder);
+}
+
+void hearText(benchmark::State& state, const EnglishSearch& task, Fsm* fsm) {
+    // Its costs are logarithms of base 10.
+    const Ref<TrellisTree> tree = task.makeTree(ModelScore(15), ModelScore(0.35f));
+    tree->heapN = 10;
+    tree->heapBeamWidth = ModelScore(30);
+    hearAll(state, [&](std::size_t i) { return hearText(task, tree.get(), fsm, i); });
+}
+
+void searchText(benchmark::State& state) {
+    const EnglishSearch* task = english(state);
+    if (!task) return;
+    hearText(state, *task, Ref<Fsm>(new FsmTrigram(EnglishModel::get()->lm.get())).get());
+}
+BENCHMARK(searchText)->Unit(benchmark::kMillisecond);
+
+/// The same with a name that only a grammar inside the text knows, or that the user has added.
+void searchTextWithName(benchmark::State& state) {
+    if (!sphinxTask(state)) return;
+    LanguageModel* lm = EnglishModel::get()->lm.get();
+    const Ref<FsmHybrid> fsm(new FsmHybrid(lm));
+    const bool isInGrammar = state.range(0) != 0;
+    if (isInGrammar) {
+        const Ref<GrammarSet> names(new GrammarSet);
+        const char* text = "grammar g; public <name> = (mister | mr) john dashwood;";
+        RuleGrammarJsgf::loadJsgf(StringReader::construct(text).get(), false, names.get())
+            ->setEnabled(true);
+        fsm->setGrammarRuleTransitionCost("<g.name>", ModelScore(3));
+        fsm->setGrammarSet(names.get(), false);
+        fsm->setLmWordActivation("dashwood", false);
+    }
+    const EnglishSearch task(*SphinxTask::get(), "dashwood", {"D", "AE", "SH", "W", "UH", "D"});
+    hearText(state, task, fsm.get());
+}
+BENCHMARK(searchTextWithName)->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
+
+void searchTextSphinx(benchmark::State& state) {
+    if (!sphinxTask(state)) return;
+    SphinxSearch sphinx;
+    sphinx.useTrigrams();
+    hearAll(state, [&](std::size_t i) {
+        sphinx.search(i);
+        return sphinx.result();
+    });
+}
+BENCHMARK(searchTextSphinx)->Unit(benchmark::kMillisecond);
 
 void makeTree(benchmark::State& state) {
     const EnglishSearch* task = english(state);
@@ -256,8 +386,7 @@ Ref<GrammarDecoder> makeGrammarDecoder(const EnglishSearch& task) {
     for (const std::string& word : words) {
         loop->all->arcs.pushBack({dict->getVocab()->getIndex(word.c_str()), cost, 0});
     }
-    std::sort(loop->all->arcs.begin(), loop->all->arcs.end(),
-              [](const FsmCfgArc& a, const FsmCfgArc& b) { return a.inpLabel < b.inpLabel; });
+    sortArcs(loop->all->arcs);
     decoder->setFsm(loop.get());
     decoder->setBeamWidth(ModelScore(110));
     decoder->wordBeamWidth = ModelScore(65);

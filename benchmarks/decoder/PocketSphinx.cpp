@@ -10,6 +10,8 @@
 #include <sstream>
 #include <utility>
 
+#include "lm/EnglishModel.h"
+
 // Its headers need others that no package installs. Objects are handled by address only.
 extern "C" {
 void const* ps_args();
@@ -23,14 +25,9 @@ int ps_process_raw(void* decoder, std::int16_t const* samples, std::size_t n, in
 int ps_end_utt(void* decoder);
 int ps_decode_senscr(void* decoder, std::FILE* scores);
 char const* ps_get_hyp(void* decoder, std::int32_t* score);
-char const* ps_get_search(void* decoder);
-void* ps_get_lm(void* decoder, char const* name);
 int ps_set_lm_file(void* decoder, char const* name, char const* path);
 int ps_set_jsgf_string(void* decoder, char const* name, char const* grammar);
 int ps_set_search(void* decoder, char const* name);
-std::uint32_t const* ngram_model_get_counts(void* model);
-char const* ngram_word(void* model, std::int32_t word);
-std::int32_t ngram_probv(void* model, char const* word, ...);
 void* bin_mdef_read(void* config, char const* path);
 int bin_mdef_phone_id_nearest(void* mdef, int centre, int left, int right, int position);
 }
@@ -38,13 +35,8 @@ int bin_mdef_phone_id_nearest(void* mdef, int centre, int left, int right, int p
 namespace {
 
 const std::string kModels = "/usr/share/pocketsphinx/model/en-us/";
-const std::string kSpeech =
-    "/usr/share/pocketsphinx/test/data/librivox/sense_and_sensibility_01_austen_64kb-0870.wav";
-// The most frequent ones.
-constexpr std::size_t kWordN = 20000;
+const std::string kSpeech = "/usr/share/pocketsphinx/test/data/librivox/";
 constexpr std::size_t kGrammarWordN = 2000;
-// Scores of the engine are logarithms of this base.
-const double kLogOfBase = std::log(1.0001);
 
 std::vector<char> bytesOf(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
@@ -74,7 +66,6 @@ SphinxTask::SphinxTask() {
     folder = std::string(mkdtemp(name)) + "/";
     readModels();
     scoreSpeech();
-    readScores();
     writeWords();
 }
 
@@ -82,60 +73,76 @@ SphinxTask::~SphinxTask() { std::filesystem::remove_all(folder); }
 
 /// Lets the engine write the scores of all senones, and takes the words of its language model.
 void SphinxTask::scoreSpeech() {
+    // Without the look-ahead each frame is written once.
     void* config = cmd_ln_init(nullptr, ps_args(), 1, "-hmm", (kModels + "en-us").c_str(), "-lm",
                                (kModels + "en-us.lm.bin").c_str(), "-dict",
                                (kModels + "cmudict-en-us.dict").c_str(), "-senlogdir",
                                folder.c_str(), "-compallsen", "yes", "-fwdflat", "no", "-bestpath",
-                               "no", "-logfn", "/dev/null", nullptr);
+                               "no", "-pl_window", "0", "-logfn", "/dev/null", nullptr);
     void* decoder = ps_init(config);
-    const std::vector<char> wave = bytesOf(kSpeech);
-    std::vector<std::int16_t> samples((wave.size() - 44) / 2);
-    std::memcpy(samples.data(), wave.data() + 44, samples.size() * 2);
-    ps_start_utt(decoder);
-    ps_process_raw(decoder, samples.data(), samples.size(), 0, 1);
-    ps_end_utt(decoder);
+    std::ifstream transcription(kSpeech + "transcription");
+    for (std::string line; std::getline(transcription, line);) {
+        // "<s> words </s> (name)"
+        const std::size_t bracket = line.find('(');
+        const std::string name = line.substr(bracket + 1, line.find(')') - bracket - 1);
+        utterances.emplace_back();
+        std::istringstream fields(line.substr(0, bracket));
+        for (std::string word; fields >> word;) {
+            if (word[0] != '<') utterances.back().text.push_back(word);
+        }
+        const std::vector<char> wave = bytesOf(kSpeech + name + ".wav");
+        std::vector<std::int16_t> samples((wave.size() - 44) / 2);
+        std::memcpy(samples.data(), wave.data() + 44, samples.size() * 2);
+        const std::set<std::filesystem::path> before = files();
+        ps_start_utt(decoder);
+        ps_process_raw(decoder, samples.data(), samples.size(), 0, 1);
+        ps_end_utt(decoder);
+        const std::string path = scoresPath(utterances.size() - 1);
+        for (const std::filesystem::path& file : files()) {
+            if (!before.count(file)) std::filesystem::rename(file, path);
+        }
+        utterances.back().scores = readScores(path);
+    }
+    ps_free(decoder);
 
     std::map<std::string, int> numbers;
     for (int p = 0; p < phoneN(); ++p) numbers[phones[static_cast<std::size_t>(p)]] = p;
-    void* model = ps_get_lm(decoder, ps_get_search(decoder));
     std::map<std::string, double> costs;
-    for (std::uint32_t w = 0; w < ngram_model_get_counts(model)[0]; ++w) {
-        const char* word = ngram_word(model, static_cast<std::int32_t>(w));
-        const double cost = -ngram_probv(model, word, nullptr) * kLogOfBase;
-        // The model has all words of the dictionary, but knows only some.
-        if (cost < 100) costs[word] = cost;
+    const QEL::build::NgramTable& table = QEL::EnglishModel::get()->table;
+    for (const QEL::build::Ngram& word : table.ngrams[0]) {
+        costs[table.words[word.words[0]]] = -word.score * std::log(10.0);
     }
-    std::vector<double> sorted;
-    for (const auto& [word, cost] : costs) sorted.push_back(cost);
-    std::sort(sorted.begin(), sorted.end());
-    const double highest = sorted[std::min(kWordN, sorted.size()) - 1];
     std::ifstream file(kModels + "cmudict-en-us.dict");
     for (std::string line; std::getline(file, line);) {
         std::istringstream fields(line);
         Word word;
         fields >> word.text;
         const auto cost = costs.find(word.text.substr(0, word.text.find('(')));
-        if (cost == costs.end() || cost->second > highest) continue;
+        if (cost == costs.end()) continue;
         word.cost = cost->second;
         for (std::string phone; fields >> phone;) word.phones.push_back(numbers.at(phone));
         words.push_back(word);
     }
-    ps_free(decoder);
 }
 
-void SphinxTask::readScores() {
-    std::string path;
-    for (const auto& file : std::filesystem::directory_iterator(folder)) path = file.path();
-    std::filesystem::rename(path, folder + "scores");
-    const std::vector<char> bytes = bytesOf(folder + "scores");
+std::set<std::filesystem::path> SphinxTask::files() const {
+    std::set<std::filesystem::path> paths;
+    for (const auto& file : std::filesystem::directory_iterator(folder)) paths.insert(file.path());
+    return paths;
+}
+
+SphinxTask::Scores SphinxTask::readScores(const std::string& path) const {
+    const std::vector<char> bytes = bytesOf(path);
     const std::string text(bytes.data(), std::min<std::size_t>(bytes.size(), 1000));
     const char* p = bytes.data() + text.find("endhdr\n") + 7 + 4;
+    Scores scores;
     while (p < bytes.data() + bytes.size()) {
         const auto n = readAt<std::int16_t>(p);
         scores.emplace_back(n);
         std::memcpy(scores.back().data(), p, static_cast<std::size_t>(n) * 2);
         p += 2 * n;
     }
+    return scores;
 }
 
 /// The file lists names, a tree to look phones up, the phones and their sequences of senones.
@@ -186,7 +193,8 @@ void SphinxTask::writeWords() {
     std::size_t i = 0;
     for (const auto& [word, cost] : costs) {
         const bool isPlain = word.find_first_not_of("abcdefghijklmnopqrstuvwxyz") == word.npos;
-        if (isPlain && i++ % (kWordN / kGrammarWordN) == 0) grammarWords.push_back(word);
+        if (isPlain && i++ % (QEL::EnglishModel::kWordN / kGrammarWordN) == 0)
+            grammarWords.push_back(word);
     }
 }
 
@@ -210,12 +218,19 @@ void SphinxSearch::useGrammar() {
     ps_set_search(decoder, "words");
 }
 
-long SphinxSearch::search() {
+void SphinxSearch::useTrigrams() {
+    const std::string path = SphinxTask::get()->folder + "trigrams.arpa";
+    if (!std::filesystem::exists(path)) QEL::EnglishModel::get()->write(path);
+    ps_set_lm_file(decoder, "trigrams", path.c_str());
+    ps_set_search(decoder, "trigrams");
+}
+
+long SphinxSearch::search(std::size_t utterance) {
     char* text = nullptr;
     std::size_t size = 0;
     std::FILE* log = open_memstream(&text, &size);
     err_set_logfp(log);
-    std::FILE* scores = std::fopen((SphinxTask::get()->folder + "scores").c_str(), "rb");
+    std::FILE* scores = std::fopen(SphinxTask::get()->scoresPath(utterance).c_str(), "rb");
     ps_decode_senscr(decoder, scores);
     std::fclose(scores);
     err_set_logfp(nullptr);

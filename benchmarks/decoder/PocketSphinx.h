@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -19,8 +21,18 @@ struct SphinxTask {
     static const SphinxTask* get();
     ~SphinxTask();
 
+    /// By frame and senone.
+    using Scores = std::vector<std::vector<std::int16_t>>;
+    struct Utterance {
+        std::vector<std::string> text;  ///< What is said.
+        Scores scores;
+    };
+
     int phoneN() const { return static_cast<int>(phones.size()); }
-    int senoneN() const { return static_cast<int>(scores[0].size()); }
+    int senoneN() const { return static_cast<int>(utterances[0].scores[0].size()); }
+    int frameN(std::size_t utterance) const {
+        return static_cast<int>(utterances[utterance].scores.size());
+    }
     /// The senones of a phone between two others.
     const std::uint16_t* senonesOf(int phone, int left, int right) const;
 
@@ -28,14 +40,18 @@ struct SphinxTask {
     int silence = 0;
     std::vector<Word> words;
     std::vector<std::string> grammarWords;  ///< Some of them, which may follow each other freely.
-    std::vector<std::vector<std::int16_t>> scores;  ///< By frame and senone.
+    std::vector<Utterance> utterances;
 
 private:
     friend class SphinxSearch;
 
     SphinxTask();
     void scoreSpeech();
-    void readScores();
+    Scores readScores(const std::string& path) const;
+    std::string scoresPath(std::size_t utterance) const {
+        return folder + "scores" + std::to_string(utterance);
+    }
+    std::set<std::filesystem::path> files() const;
     void readModels();
     void writeWords();
 
@@ -54,8 +70,10 @@ public:
 
     /// Goes over to a grammar with the grammar words.
     void useGrammar();
+    /// Goes over to trigrams.
+    void useTrigrams();
     /// Returns the number of HMMs that were evaluated.
-    long search();
+    long search(std::size_t utterance = 0);
     /// Builds the tree of words anew. That it reads their probabilities takes little of the time.
     void makeTree();
     std::string result();

@@ -1,8 +1,7 @@
 #pragma once
 
-#include <benchmark/benchmark.h>
-
 #include <algorithm>
+#include <cstdio>
 #include <set>
 
 #include "lm/EnglishTrigrams.h"
@@ -13,13 +12,10 @@ namespace QEL {
 struct EnglishModel {
     static constexpr std::size_t kWordN = 20000;
 
-    /// Null, and the benchmark skipped, when `pocketsphinx-en-us` is missing.
-    static const EnglishModel* get(benchmark::State& state) {
+    /// Null when `pocketsphinx-en-us` is missing.
+    static const EnglishModel* get() {
         static const EnglishTrigrams trigrams;
-        if (trigrams.words.empty()) {
-            state.SkipWithError("pocketsphinx-en-us is missing");
-            return nullptr;
-        }
+        if (trigrams.words.empty()) return nullptr;
         static const EnglishModel model(trigrams);
         return &model;
     }
@@ -53,6 +49,29 @@ struct EnglishModel {
                 if (table.words[word][0] != '<') text.push_back(word);
             }
         }
+    }
+
+    /// Writes the N-grams as ARPA text.
+    void write(const std::string& path) const {
+        std::FILE* file = std::fopen(path.c_str(), "w");
+        std::fputs("\\data\\\n", file);
+        for (std::size_t k = 0; k < table.ngrams.size(); ++k) {
+            std::fprintf(file, "ngram %zu=%zu\n", k + 1, table.ngrams[k].size());
+        }
+        for (std::size_t k = 0; k < table.ngrams.size(); ++k) {
+            std::fprintf(file, "\n\\%zu-grams:\n", k + 1);
+            for (const build::Ngram& ngram : table.ngrams[k]) {
+                std::fprintf(file, "%.4f", static_cast<double>(ngram.score));
+                for (std::size_t i = 0; i <= k; ++i) {
+                    std::fprintf(file, " %s", table.words[ngram.words[i]].c_str());
+                }
+                const bool hasBackoff = k + 1 < table.ngrams.size();
+                if (hasBackoff) std::fprintf(file, " %.4f", static_cast<double>(ngram.backoff));
+                std::fputc('\n', file);
+            }
+        }
+        std::fputs("\n\\end\\\n", file);
+        std::fclose(file);
     }
 
     static constexpr std::size_t kTextSize = 10000;

@@ -1,3 +1,5 @@
+#include <benchmark/benchmark.h>
+
 #include "grammar/RuleGrammarJsgf.h"
 #include "lm/EnglishModel.h"
 #include "lm/FsmHybrid.h"
@@ -7,9 +9,15 @@
 namespace QEL {
 namespace {
 
+const EnglishModel* englishModel(benchmark::State& state) {
+    const EnglishModel* english = EnglishModel::get();
+    if (!english) state.SkipWithError("pocketsphinx-en-us is missing");
+    return english;
+}
+
 /// What the search asks at each word end. The label is the mean logarithm of base 10.
 void score(benchmark::State& state) {
-    const EnglishModel* english = EnglishModel::get(state);
+    const EnglishModel* english = englishModel(state);
     if (!english) return;
     const std::vector<unsigned int>& text = english->text;
     double sum = 0;
@@ -35,13 +43,13 @@ void fillLines(benchmark::State& state, LanguageModel* lm, const std::vector<uns
 }
 
 void negScoreLine(benchmark::State& state) {
-    const EnglishModel* english = EnglishModel::get(state);
+    const EnglishModel* english = englishModel(state);
     if (english) fillLines(state, english->lm.get(), english->text);
 }
 BENCHMARK(negScoreLine);
 
 void negScoreLineInterpol(benchmark::State& state) {
-    const EnglishModel* english = EnglishModel::get(state);
+    const EnglishModel* english = englishModel(state);
     if (!english) return;
     LanguageModel* lm = english->lm.get();
     const Ref<LmInterpol> both(new LmInterpol(lm, lm, 0.7f, false));
@@ -50,7 +58,7 @@ void negScoreLineInterpol(benchmark::State& state) {
 BENCHMARK(negScoreLineInterpol);
 
 void negScoreLineBigramCache(benchmark::State& state) {
-    const EnglishModel* english = EnglishModel::get(state);
+    const EnglishModel* english = englishModel(state);
     if (!english) return;
     const Ref<LmBigramCache> cache(new LmBigramCache(english->lm.get(), 1000, 0.3f, 0.2f, 0));
     cache->addContext(Array<unsigned int>(ArrayRange<unsigned int>{english->text.data(),
@@ -62,7 +70,7 @@ BENCHMARK(negScoreLineBigramCache);
 
 /// The look-ahead of a state with 2000 names that a grammar adds, for all words.
 void lookAheadWithGrammar(benchmark::State& state) {
-    const EnglishModel* english = EnglishModel::get(state);
+    const EnglishModel* english = englishModel(state);
     if (!english) return;
     const Ref<LmNgram8Linear> lm = build::makeLanguageModel(english->table);
     std::string names = "grammar g; public <name> = name0";
@@ -86,7 +94,7 @@ void lookAheadWithGrammar(benchmark::State& state) {
 BENCHMARK(lookAheadWithGrammar);
 
 void makeModel(benchmark::State& state) {
-    const EnglishModel* english = EnglishModel::get(state);
+    const EnglishModel* english = englishModel(state);
     if (!english) return;
     for (auto _ : state) benchmark::DoNotOptimize(build::makeLanguageModel(english->table).get());
 }

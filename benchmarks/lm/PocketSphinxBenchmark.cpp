@@ -1,3 +1,4 @@
+#include <benchmark/benchmark.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -25,27 +26,8 @@ public:
     explicit SphinxModel(const EnglishModel& english) {
         err_set_logfp(nullptr);
         char path[] = "/tmp/lmBenchmarkXXXXXX";
-        std::FILE* file = fdopen(mkstemp(path), "w");
-        std::fputs("\\data\\\n", file);
-        const auto& ngrams = english.table.ngrams;
-        for (std::size_t k = 0; k < ngrams.size(); ++k) {
-            std::fprintf(file, "ngram %zu=%zu\n", k + 1, ngrams[k].size());
-        }
-        for (std::size_t k = 0; k < ngrams.size(); ++k) {
-            std::fprintf(file, "\n\\%zu-grams:\n", k + 1);
-            for (const build::Ngram& ngram : ngrams[k]) {
-                std::fprintf(file, "%.4f", static_cast<double>(ngram.score));
-                for (std::size_t i = 0; i <= k; ++i) {
-                    std::fprintf(file, " %s", english.table.words[ngram.words[i]].c_str());
-                }
-                if (k + 1 < ngrams.size()) {
-                    std::fprintf(file, " %.4f", static_cast<double>(ngram.backoff));
-                }
-                std::fputc('\n', file);
-            }
-        }
-        std::fputs("\n\\end\\\n", file);
-        std::fclose(file);
+        close(mkstemp(path));
+        english.write(path);
         constexpr int kArpa = 1;
         model_ = ngram_model_read(nullptr, path, kArpa, logmath_init(kBase, 0, 0));
         unlink(path);
@@ -73,8 +55,11 @@ private:
 };
 
 const SphinxModel* sphinx(benchmark::State& state) {
-    const EnglishModel* english = EnglishModel::get(state);
-    if (!english) return nullptr;
+    const EnglishModel* english = EnglishModel::get();
+    if (!english) {
+        state.SkipWithError("pocketsphinx-en-us is missing");
+        return nullptr;
+    }
     static const SphinxModel model(*english);
     return &model;
 }
