@@ -13,6 +13,7 @@
 #include "client/segmenter/FeatureDicSet.h"
 #include "client/segmenter/SegmenterG2.h"
 #include "client/segmenter/SegmenterG3.h"
+#include "client/segmenter/SegmenterG4.h"
 #include "client/segmenter/Utterances.h"
 
 // Everything handles the same seven seconds of speech, over and over.
@@ -86,8 +87,10 @@ void segmentByVolume(benchmark::State& state) { segment(state, SegmenterG2(8000,
 void segmentByFeatures(benchmark::State& state) {
     segment(state, SegmenterG3(8000, 1, nullptr, nullptr));
 }
+void segmentByModels(benchmark::State& state) { segment(state, SegmenterG4(8000, 1, nullptr)); }
 BENCHMARK(segmentByVolume);
 BENCHMARK(segmentByFeatures);
+BENCHMARK(segmentByModels);
 
 void segmentWithSpeexDsp(benchmark::State& state) {
     SpeexPreprocessState* const speex = speex_preprocess_state_init(160, 8000);

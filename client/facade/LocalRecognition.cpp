@@ -278,8 +278,7 @@ void LocalRecognition::keepForSpeakers(const Job& job, IRecognizerContext* conte
     try {
         const int start = job.audio.startTime();
         const float level = state_.settings.get(&RecognitionSettings::adaptationConfidenceLevel);
-        for (const auto& span :
-             state_.speakers.chooseWords(*context, level, *job.audio.samples, job.loaded.rate)) {
+        for (const auto& span : state_.speakers.chooseWords(*context, level, *job.audio.samples)) {
             state_.logs.writeToDatFile(job.utterance->getAtDatName(), start + span.start,
                                        start + span.end, "");
         }

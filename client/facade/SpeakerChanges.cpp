@@ -20,16 +20,20 @@ ProfileTarget SpeakerChanges::getTarget() const {
 }
 
 SpeakerRecognition::Task SpeakerChanges::getTask() {
-    return {
-        state_.queue.getLogger(),
-        state_.engine.rate,
-        [this] { return state_.profiles.findProfile(getTarget()); },
-        [this](QEL::IUserProfile* profile) { state_.profiles.takeProfile(profile, getTarget()); },
-        [this](const char* name) { return state_.profiles.readSpeaker(name); },
-        [this](const std::vector<short>& samples) {
-            state_.logs.saveSpeakerRecognizerAudioLogFile(
-                samples.data(), static_cast<int>(samples.size()), state_.engine.rate);
-        }};
+    const QEL::Ref<QEL::SampleStreamLogger> utterance = state_.queue.getLogger();
+    SpeakerRecognition::Task task;
+    task.utterance = utterance;
+    task.getProfile = [this] { return state_.profiles.findProfile(getTarget()); };
+    task.takeProfile = [this](QEL::IUserProfile* profile) {
+        state_.profiles.takeProfile(profile, getTarget());
+    };
+    task.readProfile = [this](const char* name) { return state_.profiles.readSpeaker(name); };
+    task.logAudio = [this, utterance](const std::vector<short>& samples) {
+        state_.logs.saveSpeakerRecognizerAudioLogFile(samples.data(),
+                                                      static_cast<int>(samples.size()),
+                                                      static_cast<int>(utterance->getFrameRate()));
+    };
+    return task;
 }
 
 int SpeakerChanges::takeOver(UserProfiles::Change change) {

@@ -34,9 +34,14 @@ Ref<SampleStreamFromLogger> readerOf(SampleStreamLogger& utterance) {
 class RangeReader {
 public:
     RangeReader(SampleStreamLogger& utterance, std::vector<short>& out)
-        : reader_(readerOf(utterance)), end_(reader_->available()), out_(out) {}
+        : reader_(readerOf(utterance)),
+          end_(reader_->available()),
+          samplesPerStep_(reader_->getFrameRate() / 100),
+          out_(out) {}
 
     long long getStartTime() const { return reader_->getStartTime(); }
+    /// Of a time in milliseconds, in steps of ten.
+    long long samplesIn(long long ms) const { return samplesPerStep_ * (ms / 10); }
     /// What was passed already and what lies behind the end is left out.
     void take(long long from, long long to) {
         from = std::clamp<long long>(from, position_, end_);
@@ -55,6 +60,7 @@ public:
 private:
     const Ref<SampleStreamFromLogger> reader_;
     const long long end_;
+    const long long samplesPerStep_;
     std::vector<short>& out_;
     long long position_ = 0;
     bool hasBegun_ = false;
@@ -115,26 +121,20 @@ void SpeakerRecognition::chooseRanges(const char* timeRanges, const Task& task) 
     const Array<String> pieces = splitText(MessageLog::fromHost(timeRanges), ':');
     if (pieces.size() % 2 != 0) return;
     RangeReader reader(*task.utterance, chosen_);
-    const long long samplesPerStep = task.samplesPerSec / 100;
-    const auto toSamples = [&](int ms) {
-        return samplesPerStep * ((ms - reader.getStartTime()) / 10);
-    };
+    const long long origin = reader.getStartTime();
     for (int i = 0; i < pieces.size(); i += 2) {
         int start = 0;
         int end = 0;
         if (!pieces[i].getInteger(start) || !pieces[i + 1].getInteger(end)) continue;
-        reader.take(toSamples(start), toSamples(end));
+        reader.take(reader.samplesIn(start - origin), reader.samplesIn(end - origin));
     }
 }
 
-std::vector<SpeakerRecognition::Span> SpeakerRecognition::chooseWords(IRecognizerContext& result,
-                                                                      float confidenceLevel,
-                                                                      SampleStreamLogger& utterance,
-                                                                      int samplesPerSec) {
+std::vector<SpeakerRecognition::Span> SpeakerRecognition::chooseWords(
+    IRecognizerContext& result, float confidenceLevel, SampleStreamLogger& utterance) {
     std::vector<Span> spans;
     const Array<InstBound> bounds = getInstBounds(&result);
     RangeReader reader(utterance, chosen_);
-    const long long samplesPerStep = samplesPerSec / 100;
     const int tokenN = result.getTokenN();
     int next = 0;
     Span token{0, 0};
@@ -153,8 +153,8 @@ std::vector<SpeakerRecognition::Span> SpeakerRecognition::chooseWords(IRecognize
         if (span.start >= token.end || token.start >= span.end || confidence < confidenceLevel) {
             continue;
         }
-        const long long from = samplesPerStep * (span.start / 10);
-        reader.take(from, from + samplesPerStep * ((span.end - span.start) / 10));
+        const long long from = reader.samplesIn(span.start);
+        reader.take(from, from + reader.samplesIn(span.end - span.start));
         spans.push_back(span);
     }
     return spans;
@@ -173,7 +173,7 @@ void SpeakerRecognition::listen(const Task& task) {
         }
         stream = SampleStreamTools::fromHeaderlessFormat(
             MemoryInputStream::construct(bytes.data(), bytes.data() + bytes.size()).get(), "lsb",
-            static_cast<unsigned>(task.samplesPerSec), 0);
+            task.utterance->getFrameRate(), 0);
     }
     recognizer_->setAudioSource(stream.get());
     try {

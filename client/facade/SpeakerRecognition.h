@@ -19,7 +19,6 @@ public:
     /// What is heard, and where profiles come from and go to. The functions may throw.
     struct Task {
         QEL::Ref<QEL::SampleStreamLogger> utterance;  ///< Null between utterances.
-        int samplesPerSec = 0;
         std::function<QEL::Ref<QEL::IUserProfile>()> getProfile;
         std::function<void(QEL::IUserProfile*)> takeProfile;
         /// Null when there is no store.
@@ -63,7 +62,7 @@ public:
     };
     /// Chooses the words of a result that are sure enough. Returns where they are.
     std::vector<Span> chooseWords(QEL::IRecognizerContext& result, float confidenceLevel,
-                                  QEL::SampleStreamLogger& utterance, int samplesPerSec);
+                                  QEL::SampleStreamLogger& utterance);
     void forgetUtterance() { chosen_.clear(); }
 
 private:

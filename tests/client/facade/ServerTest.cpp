@@ -552,6 +552,30 @@ TEST_F(ServerTest, connectsAnewFromTheCallback) {
     EXPECT_EQ(results(2).back(), (Seen{ORV_RESULT_ACCEPTED, "hello"}));
 }
 
+TEST_F(ServerTest, isReachedThroughARelay) {
+    // Answers each request with what the server says to its frames.
+    ScriptedServer relay([](Connection& c) {
+        for (std::string frames; !(frames = c.receiveRequest().second).empty();) {
+            std::string answers;
+            if (frames[0] == 9) answers = message('I', kAccepts);
+            if (frames[0] == 1) answers = message('C', "");
+            if (frames.ends_with('\x0C')) answers += message('A', "hello");
+            if (frames[0] == 2) answers += message('0', "");
+            c.send("HTTP/1.1 200 OK\r\nDSR-Session-Id: 1\r\nContent-Length: " +
+                   std::to_string(answers.size()) + "\r\n\r\n" + answers);
+        }
+    });
+    ASSERT_TRUE(connect("speech", "httpServerName=user:secret@" + relay.name()));
+    const std::vector<Seen> events = host_.waitFor(ORV_CONNECTED);
+    EXPECT_EQ(events.back().body,
+              "Connected to server via http server [***@" + relay.name() + " -> speech]");
+    EXPECT_TRUE(orvSetMode(host_.handle, 1));
+    speak();
+    EXPECT_EQ(results(1).back(), (Seen{ORV_RESULT_ACCEPTED, "hello"}));
+    EXPECT_TRUE(orvDisconnect(host_.handle));
+    relay.hangUp();
+}
+
 TEST_F(ServerTest, filtersResults) {
     Server server;
     server.onFrame([](Connection& c, const std::string& f) {
