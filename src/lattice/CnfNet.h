@@ -118,7 +118,13 @@ public:
 
 private:
     Array<unsigned short> unitsOf(int dictX) const;
-    IndexSet<int, unsigned int> vocabIndicesOf(const Array<String>& words) const;
+    static IndexSet<int, unsigned int> vocabIndicesOf(const Dict& dict,
+                                                      const Array<String>& keepFillers);
+    /// The entries of a text's words, `INDEXNULL` for one that the dictionary lacks.
+    static Array<int> entriesOf(const String& text, const Dict& dict);
+    /// For each word but noises.
+    Array<int> countConfusions(const Hypo& hypo) const;
+    void computeFeatures(const CnfNetNode& node, float* row) const;
 };
 
 /// Whether an arc leads from the node to one of the set.

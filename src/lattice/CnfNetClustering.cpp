@@ -80,10 +80,11 @@ bool CnfNet::canCluster(const VocabAndDictIndex& a, const VocabAndDictIndex& b) 
     return clusterByDictX ? a.dictX == b.dictX : a.vocabX == b.vocabX;
 }
 
-IndexSet<int, unsigned int> CnfNet::vocabIndicesOf(const Array<String>& words) const {
+IndexSet<int, unsigned int> CnfNet::vocabIndicesOf(const Dict& dict,
+                                                   const Array<String>& keepFillers) {
     IndexSet<int, unsigned int> indices(16);
-    for (const String& word : words) {
-        const unsigned int vocabX = dict->getVocab()->getIndex(word);
+    for (const String& word : keepFillers) {
+        const unsigned int vocabX = dict.getVocab()->getIndex(word);
         if (vocabX == VOCABINDEXNULL) {
             throwException(Exception(("unknown word " + word + " used in keepFillers").utf8()));
         }
@@ -95,7 +96,7 @@ IndexSet<int, unsigned int> CnfNet::vocabIndicesOf(const Array<String>& words) c
 void CnfNet::intraWordClustering(XLattice* graph, WordClusterSet& set,
                                  const Array<String>& keepFillers) {
     graph->checkInvariants();
-    const IndexSet<int, unsigned int> kept = vocabIndicesOf(keepFillers);
+    const IndexSet<int, unsigned int> kept = vocabIndicesOf(*dict, keepFillers);
     const int arcN = graph->getArcN();
     Array<VocabAndDictIndex> keys(static_cast<unsigned>(arcN));
     for (int a = 0; a < arcN; ++a) {

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "fsm/Fsm.h"
+#include "lattice/CnfNet.h"
+
+namespace QEL {
+
+/// The arcs of a boundary between slots. Keeps nothing of the network.
+class FsmCnfNetArcIterator : public FsmArrayArcIteratorTemplate<FsmCfgArc> {
+    QEL_OBJECT("com/velmorantigrix/tessaron/lattice/FsmCnfNetArcIterator", FsmArcIterator)
+
+public:
+    void build(const CnfNet* network, unsigned long long state);
+
+    Ref<FsmArcIterator> copy() const override { return new FsmCnfNetArcIterator(*this); }
+    bool begin() override;
+    bool seekLabel(unsigned int label) override;
+    /// Throws before `begin` or `seekLabel`.
+    bool nextArc(bool sameLabel) override;
+
+private:
+    using Base = FsmArrayArcIteratorTemplate<FsmCfgArc>;
+
+    void leaveArc();
+};
+
+/// Shows a confusion network as a machine. States are the boundaries between slots. Arcs are words;
+/// they also lead over the slots behind them that can be skipped, and cost what that costs.
+class FsmCnfNet : public Fsm {
+    QEL_OBJECT("com/velmorantigrix/tessaron/lattice/FsmCnfNet", Fsm)
+
+public:
+    explicit FsmCnfNet(CnfNet* network) : network_(network) {}
+    /// Throws: the machine has no stored form.
+    static Ref<FsmCnfNet> readAndConstruct(ObjectInputStream* in, Vocab* input, Vocab* output);
+    static void registerClassForDeserialization() { registerReader<FsmCnfNet>(); }
+    void write(ObjectOutputStream* out) const override;
+
+    unsigned long long initial() const override;
+    Ref<FsmArcIterator> arcs(unsigned long long state) const override;
+    ModelScore cost(unsigned long long state) const override;
+    Ref<Vocab> getInputVocab() const override { return network_->dict->getVocab(); }
+
+private:
+    Ref<CnfNet> network_;
+};
+
+}  // namespace QEL
