@@ -6,29 +6,11 @@
 
 namespace QEL {
 
-/// How contexts of one kind are made, read and found. The context classes and their factories take
-/// these functions from here.
+/// How contexts of one kind are read and found. The context classes and their factories take these
+/// functions from here.
 template <class Context, class Interface>
-class ContextFactory {
+class ContextLoader {
 public:
-    /// With a new dictionary.
-    static Ref<Interface> construct(IRecognizer* recognizer) {
-        const Ref<Dictionary> words = recognizer ? Dictionary::construct(recognizer) : nullptr;
-        return construct(recognizer, words.get());
-    }
-
-    /// With the recognizer's default settings.
-    static Ref<Interface> construct(IRecognizer* recognizer, IDictionary* dictionary) {
-        Dictionary* words = requireWords(recognizer, dictionary);
-        RecognizerSync& r = RecognizerSync::from(recognizer);
-        Ref<RecognizerContextConfig> config = r.getDefaultConfiguration();
-        if (!config) config = new RecognizerContextConfig;
-        const Ref<Context> context(new Context(
-            "DUMMY", words, nullptr, r.getDefaultRejectionModel().get(), config.get(), &r));
-        context->setConfidenceGraphGenerator(r.getDefaultConfidenceGraphGenerator().get());
-        return Ref<Interface>(context.get());
-    }
-
     static Ref<Interface> construct(const String& name, IRecognizer* recognizer,
                                     IResourceManager* resources) {
         if (!resources) QEL_THROW(IllegalArgumentException, "A component needs its resources.");
@@ -49,14 +31,53 @@ public:
     }
 
 protected:
-    /// The dictionary, when the recognizer can work with it.
-    static Dictionary* requireWords(IRecognizer* recognizer, IDictionary* dictionary) {
+    /// The dictionary, if there are both.
+    template <class Words>
+    static Words* requireWords(IRecognizer* recognizer, IDictionary* dictionary) {
         if (!recognizer || !dictionary) {
             QEL_THROW(IllegalArgumentException, "A context needs a recognizer and a dictionary.");
         }
+        RecognizerSync::from(recognizer);
+        return checkedCast<Words>(dictionary);
+    }
+
+    /// What make(judge, configuration, recognizer) gives, with the recognizer's defaults.
+    template <class F>
+    static Ref<Interface> makeWithDefaults(IRecognizer* recognizer, F make) {
         RecognizerSync& r = RecognizerSync::from(recognizer);
-        auto* words = checkedCast<Dictionary>(dictionary);
-        if (!words->isCompatible(&r)) {
+        Ref<RecognizerContextConfig> config = r.getDefaultConfiguration();
+        if (!config) config = new RecognizerContextConfig;
+        const Ref<Context> context(make(r.getDefaultRejectionModel().get(), config.get(), &r));
+        context->setConfidenceGraphGenerator(r.getDefaultConfidenceGraphGenerator().get());
+        return Ref<Interface>(context.get());
+    }
+};
+
+/// The same for contexts that are also made over any dictionary.
+template <class Context, class Interface>
+class ContextFactory : public ContextLoader<Context, Interface> {
+public:
+    using ContextLoader<Context, Interface>::construct;
+
+    /// With a new dictionary.
+    static Ref<Interface> construct(IRecognizer* recognizer) {
+        const Ref<Dictionary> words = recognizer ? Dictionary::construct(recognizer) : nullptr;
+        return construct(recognizer, words.get());
+    }
+
+    static Ref<Interface> construct(IRecognizer* recognizer, IDictionary* dictionary) {
+        Dictionary* words = requireCompatibleWords(recognizer, dictionary);
+        return ContextFactory::makeWithDefaults(
+            recognizer,
+            [&](RejectionModel* judge, RecognizerContextConfig* config, RecognizerSync* r) {
+                return new Context("DUMMY", words, nullptr, judge, config, r);
+            });
+    }
+
+protected:
+    static Dictionary* requireCompatibleWords(IRecognizer* recognizer, IDictionary* dictionary) {
+        auto* words = ContextFactory::template requireWords<Dictionary>(recognizer, dictionary);
+        if (!words->isCompatible(&RecognizerSync::from(recognizer))) {
             QEL_THROW(IllegalArgumentException, "Recognizer doesn't like dictionary.");
         }
         return words;

@@ -219,9 +219,10 @@ void RecognizerContext::ensureResultFinal() const {
     if (recognizerState_ != IRecognizer::IDLE) QEL_THROW(IllegalStateException, "Result not final");
 }
 
-Array<unsigned long long> RecognizerContext::getPath(const Hypo& hypo, Array<String>* words) {
+Array<unsigned long long> RecognizerContext::getPath(const Hypo& hypo, Array<String>* words,
+                                                     int itemN) {
     Array<unsigned long long> states{hypo.startState};
-    for (int i = 0; i < hypo.items.size(); ++i) {
+    for (int i = 0; i < std::min(itemN, hypo.items.size()); ++i) {
         if (hypo.items[i].isFiller) continue;
         states.pushBack(hypo.items[i].toState);
         if (words) words->pushBack(hypo.getWord(static_cast<unsigned short>(i)));

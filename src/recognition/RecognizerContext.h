@@ -124,9 +124,10 @@ protected:
     EngineResultContainer& result() const;
     /// The frames that a time takes, rounded up.
     static int framesOf(float framesPerSecond, int ms);
-    /// The states that a hypothesis went through: its start and the one after each word. The words
-    /// may be asked for as well.
-    static Array<unsigned long long> getPath(const Hypo& hypo, Array<String>* words = nullptr);
+    /// The states that a hypothesis went through up to an item: its start and the one after each
+    /// word. The words may be asked for as well.
+    static Array<unsigned long long> getPath(const Hypo& hypo, Array<String>* words = nullptr,
+                                             int itemN = INT_MAX);
 
     String name_;
     Ref<DictionaryBase> dictionary_;

@@ -58,7 +58,7 @@ Ref<RefObject> RecognizerContextFsm::readAndConstruct(ObjectInputStream* in,
 Ref<IRecognizerContextFsm> RecognizerContextFsm::convertGrammarSet(IGrammarSet* grammars,
                                                                    IRecognizer* recognizer,
                                                                    IDictionary* dictionary) {
-    requireWords(recognizer, dictionary);
+    requireCompatibleWords(recognizer, dictionary);
     // First, so that the recognizer gets no context when the grammars are refused.
     const Ref<IGraph> graph = GraphFactory::convertGrammarSet(grammars, dictionary);
     const Ref<IRecognizerContextFsm> context = construct(recognizer, dictionary);

@@ -4,7 +4,6 @@
 #include "grammar/FsmGrammarSet.h"
 #include "grammar/GrammarSet.h"
 #include "recognition/Graph.h"
-#include "recognition/RecognizerSync.h"
 
 namespace QEL {
 
@@ -68,25 +67,11 @@ Ref<RefObject> RecognizerContextFsm2::readAndConstruct(ObjectInputStream* in,
 
 Ref<IRecognizerContextFsm2> RecognizerContextFsm2Factory::construct(IRecognizer* recognizer,
                                                                     IDictionary* dictionary) {
-    if (!recognizer || !dictionary) {
-        QEL_THROW(IllegalArgumentException, "A context needs a recognizer and a dictionary.");
-    }
-    RecognizerSync& r = RecognizerSync::from(recognizer);
-    auto* words = checkedCast<DictionaryBase>(dictionary);
-    Ref<RecognizerContextConfig> config = r.getDefaultConfiguration();
-    if (!config) config = new RecognizerContextConfig;
-    const Ref<RecognizerContextFsm2> context(new RecognizerContextFsm2(
-        "", words, nullptr, r.getDefaultRejectionModel().get(), config.get(), &r, nullptr));
-    context->setConfidenceGraphGenerator(r.getDefaultConfidenceGraphGenerator().get());
-    return Ref<IRecognizerContextFsm2>(context.get());
-}
-
-Ref<IRecognizerContextFsm2> RecognizerContextFsm2Factory::loadObject(ObjectInputStream* in,
-                                                                     IRecognizer* recognizer) {
-    Ref<IRecognizerContextFsm2> context;
-    read<IRecognizerContextFsm2, RecognizerSync*>(in, context,
-                                                  checkedCast<RecognizerSync>(recognizer));
-    return context;
+    auto* words = requireWords<DictionaryBase>(recognizer, dictionary);
+    return makeWithDefaults(
+        recognizer, [&](RejectionModel* judge, RecognizerContextConfig* config, RecognizerSync* r) {
+            return new RecognizerContextFsm2("", words, nullptr, judge, config, r, nullptr);
+        });
 }
 
 // --- The language model

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "decoder/GrammarDecoder.h"
+#include "recognition/ContextFactory.h"
 #include "recognition/RecognizerContext.h"
 
 namespace QEL {
@@ -51,10 +52,10 @@ private:
     mutable Array<unsigned long long> startingPointsCopy_;  // What callers hold.
 };
 
-class RecognizerContextFsm2Factory {
+class RecognizerContextFsm2Factory
+    : public ContextLoader<RecognizerContextFsm2, IRecognizerContextFsm2> {
 public:
     static Ref<IRecognizerContextFsm2> construct(IRecognizer* recognizer, IDictionary* dictionary);
-    static Ref<IRecognizerContextFsm2> loadObject(ObjectInputStream* in, IRecognizer* recognizer);
 };
 
 }  // namespace QEL

@@ -67,6 +67,7 @@
 #include "recognition/ObjectDescriptor.h"
 #include "recognition/PropertyLm.h"
 #include "recognition/RecognizerContextConfig.h"
+#include "recognition/RecognizerContextDictation.h"
 #include "recognition/RecognizerContextFsm.h"
 #include "recognition/RecognizerContextFsm2.h"
 #include "recognition/RecognizerContextGrammar.h"
@@ -153,6 +154,7 @@ void TessaronInit() {
     PropertyString::registerClassForDeserialization();
     PropertyVectorFloat::registerClassForDeserialization();
     RecognizerContextConfig::registerClassForDeserialization();
+    RecognizerContextDictation::registerClassForDeserialization();
     RecognizerContextFsm::registerClassForDeserialization();
     RecognizerContextFsm2::registerClassForDeserialization();
     RecognizerContextGrammar::registerClassForDeserialization();

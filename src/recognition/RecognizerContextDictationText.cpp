@@ -1,0 +1,422 @@
+// What a speaker says: his words, the text around the cursor, and the results.
+
+#include <algorithm>
+
+#include "base/Exception.h"
+#include "base/Log.h"
+#include "lm/LmBigramCache.h"
+#include "lm/LmClassMap.h"
+#include "recognition/DbUserProfile.h"
+#include "recognition/PropertyLm.h"
+#include "recognition/RecognizerContextDictation.h"
+#include "recognition/SymbolConfidence.h"
+
+namespace QEL {
+
+namespace {
+
+const char* const kSpeakerData = "lmSpeakerData";
+const char* const kInterpolWeights = "lmSpeakerDataInterpolWeight";
+
+/// Learning a weight takes the histories of at least one word.
+constexpr int kFirstScoredWord = 2;
+
+void setOnlyWeight(LmInterpol& lm, float weight) {
+    lm.setDefaultLambda(weight);
+    std::fill(lm.wordLambdas.begin(), lm.wordLambdas.end(), LmInterpol::kNoLambda);
+}
+
+/// Calls f(word, class, index) for the words that were put into a class of the language model.
+template <class F>
+void forEachClassWord(const WordActivation& activation, F f) {
+    activation.words.forEach([&](unsigned int i) {
+        const String& wordClass = activation.words.valueAt(i);
+        if (wordClass.isNull() || wordClass == "") return;
+        f(activation.words.keyAt(i), wordClass);
+    });
+}
+
+bool knows(const LmClassMap& map, const String& wordClass) {
+    return map.vocab->getIndex(wordClass) != VOCABINDEXNULL;
+}
+
+}  // namespace
+
+// --- Word lists
+
+void RecognizerContextDictation::changeWords(const String& word, const String& wordClass,
+                                             float logProb) {
+    ensureInactive();
+    if (wordClass.isNull()) {
+        ownWords_->words.put(word, String());
+    } else {
+        ownWords_->addWord(word, wordClass, logProb);
+    }
+    wordsChanged_ = true;
+}
+
+void RecognizerContextDictation::addWord(const String& word) { changeWords(word, "", 0); }
+
+bool RecognizerContextDictation::addWord(const String& word, const String& wordClass,
+                                         float logProb) {
+    changeWords(word, wordClass.isNull() ? String("") : wordClass, logProb);
+    const Array<Ref<LmClassMap>> maps = lm_.find<LmClassMap>();
+    return std::any_of(maps.begin(), maps.end(),
+                       [&](const Ref<LmClassMap>& map) { return knows(*map, wordClass); });
+}
+
+void RecognizerContextDictation::removeWord(const String& word) { changeWords(word, String(), 0); }
+
+void RecognizerContextDictation::resetWordlistChanges() {
+    ensureInactive();
+    if (ownWords_->empty() && profileWords_->empty()) return;
+    ownWords_ = new WordActivation;
+    profileWords_ = new WordActivation;
+    wordsChanged_ = true;
+}
+
+const WordActivation& RecognizerContextDictation::listWith(const String& word) const {
+    const auto& own = ownWords_->words;
+    return own.getIndex(word) != own.none ? *ownWords_ : *profileWords_;
+}
+
+String RecognizerContextDictation::getWordClass(const String& word) const {
+    return listWith(word).getWordClass(word);
+}
+
+float RecognizerContextDictation::getWordClassProb(const String& word) const {
+    return listWith(word).getWordClassProb(word);
+}
+
+Ref<WordActivation> RecognizerContextDictation::mergeWords() const {
+    const Ref<WordActivation> words(new WordActivation);
+    words->merge(profileWords_.get());
+    words->merge(ownWords_.get());
+    return words;
+}
+
+Ref<WordActivation> RecognizerContextDictation::getCurrentWordActivation() const {
+    return isActive() ? appliedWords_ : mergeWords();
+}
+
+Array<String> RecognizerContextDictation::listAddedWords() const {
+    return getCurrentWordActivation()->getAddedWords();
+}
+
+Array<String> RecognizerContextDictation::listRemovedWords() const {
+    return getCurrentWordActivation()->getRemovedWords();
+}
+
+void RecognizerContextDictation::updateWordActivation() {
+    const Ref<WordActivation> words = mergeWords();
+    if (appliedWords_->equals(words.get())) return;
+    const Array<Ref<LmClassMap>> maps = lm_.find<LmClassMap>();
+    forEachClassWord(*appliedWords_, [&](const String&, const String& wordClass) {
+        for (const Ref<LmClassMap>& map : maps) {
+            if (knows(*map, wordClass)) map->reset(wordClass);
+        }
+    });
+    forEachClassWord(*words, [&](const String& word, const String& wordClass) {
+        const float logProb = words->getWordClassProb(word);
+        for (const Ref<LmClassMap>& map : maps) {
+            if (!knows(*map, wordClass)) continue;
+            try {
+                map->setMap(word, wordClass, logProb);
+                *Log::getInfo() << "Successfully added " << word << " to " << wordClass
+                                << " lprob=" << logProb << "\n";
+            } catch (const Exception& e) {
+                // One bad word must not keep the speaker from dictating.
+                *Log::getInfo() << "Failed to add " << word << " to " << wordClass << ": "
+                                << e.message() << "\n";
+            }
+        }
+    });
+    if (FsmHybridBase* hybrid = lm_.getHybrid()) {
+        for (const String& word : appliedWords_->getRemovedWords()) {
+            hybrid->setLmWordActivation(word, true);
+        }
+    }
+    // The costs there end before a new word.
+    resetCosts();
+    appliedWords_ = words;
+    tree_.drop();
+}
+
+// --- Profiles
+
+void RecognizerContextDictation::setProfile(DbUserProfile* profile) {
+    profileWords_ = profile ? profile->getWordActivation(getName()) : nullptr;
+    if (!profileWords_) profileWords_ = new WordActivation;
+    wordsChanged_ = true;
+    const Ref<Property> found = profile ? profile->getProperty(kSpeakerData) : nullptr;
+    const auto* data = dynamicCast<PropertyLm>(found);
+    bool isChanged =
+        data ? useSpeakerLm(data->getLm(), data->getLmInterpolationWeight()) : dropSpeakerLm();
+    const Array<Ref<LmBigramCache>> caches = lm_.find<LmBigramCache>();
+    if (!caches.empty()) {
+        caches[0]->reset();
+        isChanged = true;
+        if (data) {
+            *Log::getInfo() << "Setting cache content from user profile.\n";
+            caches[0]->setCacheContent(data->cacheData);
+        }
+    }
+    if (profile && useInterpolWeights(*profile)) isChanged = true;
+    if (isChanged) resetCosts();
+}
+
+bool RecognizerContextDictation::useSpeakerLm(const Ref<LanguageModel>& lm, float weight) {
+    speakerInterpol_ = nullptr;
+    const Array<Ref<LmInterpol>> slots = lm_.find<LmInterpol>();
+    const Ref<IWriter> log = Log::getInfo();
+    if (slots.empty()) {
+        if (lm) {
+            *log << "Language model interpolation not supported by this recognition mode. Ignoring "
+                    "user LM.\n";
+        }
+        return false;
+    }
+    if (slots.size() > 1) *log << "Multiple LmInterpol objects found, using first one.\n";
+    LmInterpol& slot = *slots[0];
+    speakerInterpol_ = slots[0];
+    if (slot.lm2 && slot.lm2 == lm && slot.lambda == weight) {
+        *log << "RecognizerContextDictation::setProfile same interpolation Lm.\n";
+        return false;
+    }
+    *log << "RecognizerContextDictation::setProfile set interpolation Lm, weight=" << weight
+         << "\n";
+    if (lm) *log << lm->toString() << "\n";
+    try {
+        slot.setLm2(lm.get());
+        setOnlyWeight(slot, weight);
+    } catch (const Exception& e) {
+        // Made for other words. The speaker can be served all the same.
+        *log << "Incompatible user LM: " << e.message() << "\n";
+        slot.setLm2(nullptr);
+        setOnlyWeight(slot, 1.0f);
+    }
+    return true;
+}
+
+bool RecognizerContextDictation::dropSpeakerLm() {
+    if (!speakerInterpol_) return false;
+    speakerInterpol_->setLm2(nullptr);
+    setOnlyWeight(*speakerInterpol_, 1.0f);
+    speakerInterpol_ = nullptr;
+    return true;
+}
+
+String RecognizerContextDictation::getInterpolWeightKey() const {
+    return getName().isNull() ? String(kInterpolWeights) : kInterpolWeights + ("." + getName());
+}
+
+/// Whether one differs.
+bool RecognizerContextDictation::useInterpolWeights(const DbUserProfile& profile) {
+    if (interpolWeightPriorCount_ == 0) return false;
+    const String key = getInterpolWeightKey();
+    const Ref<Property> found = profile.getProperty(key);
+    if (!found) return false;
+    const Ref<IWriter> log = Log::getInfo();
+    const auto* weights = dynamicCast<PropertyVectorFloat>(found);
+    if (!weights) {
+        *log << "Found property '" << key << "', but type not PropertyVectorFloat. Ignoring.\n";
+        return false;
+    }
+    const Array<Ref<LmInterpol>> models = lm_.find<LmInterpol>();
+    if (models.size() != weights->getValue().size()) {
+        *log << "Property '" << key << "' of wrong size; ignoring.\n";
+        return false;
+    }
+    bool isChanged = false;
+    for (int i = 0; i < models.size(); ++i) {
+        const float weight = weights->getValue()[i];
+        isChanged |= models[i]->lambda != weight;
+        models[i]->setDefaultLambda(weight);
+        *log << "Setting interpolation weigth from property '" << key << "' val=" << weight << "\n";
+    }
+    return isChanged;
+}
+
+void RecognizerContextDictation::updateProfile(DbUserProfile* profile) {
+    profile->setWordActivation(getName(), getCurrentWordActivation().get());
+    const Array<Ref<LmBigramCache>> caches = lm_.find<LmBigramCache>();
+    if (!caches.empty()) {
+        const Array<String> content = caches[0]->getCacheContent();
+        const Ref<Property> found = profile->getProperty(kSpeakerData);
+        Ref<PropertyLm> data;
+        if (dynamicCast<PropertyLm>(found)) {
+            // A copy: what was found may be the group's.
+            data = checkedCast<PropertyLm>(found->copy().get());
+        } else if (!content.empty()) {
+            data = new PropertyLm(kSpeakerData);
+        }
+        if (data) {
+            data->cacheData = content;
+            profile->setProperty(data.get());
+        }
+    }
+    if (interpolWeightPriorCount_ == 0) return;
+    const Array<Ref<LmInterpol>> models = lm_.find<LmInterpol>();
+    if (models.empty()) return;
+    Vector<float> weights(static_cast<unsigned>(models.size()));
+    for (int i = 0; i < models.size(); ++i) weights[i] = models[i]->lambda;
+    profile->setProperty(Ref(new PropertyVectorFloat(getInterpolWeightKey(), weights)).get());
+}
+
+// --- The text around the cursor
+
+void RecognizerContextDictation::setTextualContext(const Array<String>& left,
+                                                   const Array<String>& right, bool sentenceStart) {
+    ensureInactive();
+    const Ref<Vocab> vocab = lm_.get()->getInputVocab();
+    const auto indicesOf = [&](const Array<String>& words, int n) {
+        Array<unsigned int> indices;
+        for (int i = 0; i < n; ++i) indices.pushBack(vocab->getIndex(words[i]));
+        return indices;
+    };
+    // A null word at the end: the text counts as said lately, but nothing follows it.
+    const bool isPast = !left.empty() && left.back().isNull();
+    setContext(indicesOf(left, left.size() - (isPast ? 1 : 0)), indicesOf(right, right.size()),
+               !isPast, sentenceStart);
+}
+
+void RecognizerContextDictation::setContext(const Array<unsigned int>& left,
+                                            const Array<unsigned int>& right, bool setState,
+                                            bool sentenceStart) {
+    if (setState) {
+        hasTextualContext_ = true;
+        lm_.forEach([&](FsmNgram& lm) { lm.setInitialState(left); });
+        lm_.forEach([&](FsmNgram& lm) {
+            if (right.empty()) {
+                lm.resetExitSymbol();
+            } else {
+                lm.setExitSymbol(right[0]);
+            }
+        });
+    }
+    const Array<Ref<LmBigramCache>> caches = lm_.find<LmBigramCache>();
+    if (caches.empty()) return;
+    caches[0]->addContext(left, sentenceStart);
+    *Log::getInfo() << "LmBigramCache addContext.\n";
+    resetCosts();
+}
+
+void RecognizerContextDictation::resetTextualContext() {
+    ensureInactive();
+    resetFsmContext();
+    const Array<Ref<LmBigramCache>> caches = lm_.find<LmBigramCache>();
+    if (caches.empty()) return;
+    caches[0]->reset();
+    resetCosts();
+}
+
+void RecognizerContextDictation::resetFsmContext() {
+    if (!std::exchange(hasTextualContext_, false)) return;
+    lm_.forEach([](FsmNgram& lm) { lm.resetExitSymbol(); });
+    lm_.forEach([](FsmNgram& lm) { lm.resetInitialState(); });
+}
+
+// --- Results
+
+unsigned int findHypoItemWithClosestStartFrame(const Hypo* hypo, int frame) {
+    const Array<HypoItem>& items = hypo->items;
+    const auto distance = [&](int i) {
+        return std::abs(static_cast<long long>(items[i].from) - frame);
+    };
+    int best = 0;
+    for (int i = 1; i < items.size(); ++i) {
+        if (distance(i) == 0) return static_cast<unsigned>(i);
+        if (distance(i) > distance(best)) break;
+        if (distance(i) < distance(best)) best = i;
+    }
+    return static_cast<unsigned>(best);
+}
+
+bool RecognizerContextDictation::isComplete(EngineResultContainer* result, bool flag, int,
+                                            int fillerFrameN) {
+    if (config_->completeTimeoutMs <= 0) return flag;
+    if (fillerFrameN <= framesOf(result->framesPerSecond, config_->completeTimeoutMs)) return false;
+    const Ref<Hypo> hypo = result->getHypo(ModelScore(1));
+    return hypo->endsInLastFrame && std::any_of(hypo->items.begin(), hypo->items.end(),
+                                                [](const HypoItem& i) { return !i.isFiller; });
+}
+
+void RecognizerContextDictation::endOfUtterance(EngineResultContainer* result) {
+    resetFsmContext();
+    if (!result || interpolWeightPriorCount_ == 0) return;
+    const Ref<Hypo> hypo = result->getHypo(ModelScore(1));
+    Array<unsigned int> words;
+    for (const HypoItem& item : hypo->items) {
+        if (!item.isFiller) words.pushBack(hypo->getDict()->getVocabIndex(item.word));
+    }
+    if (words.size() <= kFirstScoredWord) return;
+    const Array<Ref<LmInterpol>> lookaheadModels = lm_.findInLookahead<LmInterpol>();
+    bool isChanged = false;
+    for (const Ref<LmInterpol>& lm : lm_.find<LmInterpol>()) {
+        const float old = lm->lambda;
+        const float adapted =
+            lm->adaptLambda(words, kFirstScoredWord, words.size(), interpolWeightPriorCount_);
+        if (adapted == old) continue;
+        *Log::getInfo() << "LmInterpol weight adapt: " << old << " -> " << adapted << "\n";
+        lm->setDefaultLambda(adapted);
+        if (find(lookaheadModels, lm) >= 0) *Log::getInfo() << "Resetting cache!\n";
+        isChanged = true;
+    }
+    if (isChanged) resetCosts();
+}
+
+Array<Ref<ResultToken>> RecognizerContextDictation::getSymbolConfidences() const {
+    const Ref<IConfidenceGraphIterator> graph = getConfidenceGraph();
+    Array<Ref<ResultToken>> symbols;
+    for (const Ref<ResultToken>& token : getResult(true)) {
+        const String text = token->getWrittenForm();
+        const long long start = token->getStartTime();
+        const auto duration = static_cast<int>(token->getEndTime() - start);
+        const Ref<PushbackReader> reader =
+            PushbackReader::construct(StringReader::construct(text).get());
+        long long from = start;
+        long long characterN = 0;
+        for (String symbol = readNextKanjiSubstring(reader.get()); !symbol.isNull();
+             symbol = readNextKanjiSubstring(reader.get())) {
+            const float confidence =
+                graph ? accuConfidences(token.get(), symbol, graph.get(), synonymSets_.get()) : 0;
+            characterN += symbol.length();
+            const long long to = start + characterN * duration / text.length();
+            symbols.pushBack(ResultToken::construct(from, to, confidence, String(), String(),
+                                                    symbol, false, ResultToken::CaseKeep, 0, false,
+                                                    nullptr));
+            from = to;
+        }
+    }
+    return symbols;
+}
+
+Ref<IRuleParse> RecognizerContextDictation::getRuleParse() const {
+    ensureResultFinal();
+    const FsmHybridBase* hybrid = lm_.getHybrid();
+    if (!hybrid) return nullptr;
+    Array<String> words;
+    const Array<unsigned long long> states = getPath(*getHypo(ModelScore(1)), &words);
+    return hybrid->getRuleParse(states, words);
+}
+
+Ref<IRuleParse> RecognizerContextDictation::getPartialRuleParse(int tokenN) const {
+    const FsmHybridBase* hybrid = lm_.getHybrid();
+    if (!hybrid || tokenN <= 0) return nullptr;
+    const Array<Ref<ResultToken>> tokens = getResult(false);
+    if (tokenN > tokens.size()) {
+        QEL_THROW(IllegalArgumentException,
+                  "RecognizerContextDictation::getPartialRuleParse(tokenN too large)");
+    }
+    const Ref<Hypo> hypo = getHypo();
+    const long long time = tokens[tokenN - 1]->getStartTime() -
+                           static_cast<unsigned int>(getResultContainer()->startTime);
+    const int frame =
+        saturate<int>((static_cast<float>(time) - 0.5f) * 0.001f * getFramesPerSecond());
+    const int last = static_cast<int>(findHypoItemWithClosestStartFrame(hypo.get(), frame));
+    Array<String> words;
+    const Array<unsigned long long> states = getPath(*hypo, &words, last + 1);
+    return hybrid->getPartialRuleParse(states, words);
+}
+
+}  // namespace QEL
