@@ -616,6 +616,7 @@ void OrvDsrsRecognizer::Members::prepareUtterance() {
     loader.applySettings();
     profiles.startLearning(speaker.getTarget());
     if ((settings.get(&RecognitionSettings::mode) & ORV_MODE_FILTER) != 0) updateResultFilter();
+    grammars.prepare();
 }
 
 // Logs.

@@ -1,10 +1,29 @@
-// The interface for host applications: load a recognizer, give it grammars and sound, and take the
-// words in a callback. All texts are UTF-8.
-//
-// Texts that a function returns stay valid until the same function is called again. Every function
-// may be called in the callback, except that `orvTerminate`, `orvUnloadRecognizer` and a blocking
-// `orvPause` are refused there, as they would wait for the callback itself. At
-// `ORV_RECORDER_SUSPENDED` the recorder is still closing, so `orvResume` may fail.
+/* The interface for host applications: load a recognizer, give it a grammar and sound, and take
+   what was said in a callback.
+
+       static void hear(OrvResult* result, void* user) {
+           if (result->state == ORV_RESULT_ACCEPTED) puts(result->body);
+       }
+
+       void* handle = orvInitialize(1, NULL, "hear.log");
+       orvSetResultEvent(handle, hear, NULL, NULL, NULL);
+       orvSetConfidenceLevel(handle, 0.5f);
+       if (orvLoadRecognizer(handle, "/usr/local/share/vevezuroz/recognizer/en.tn.gz") &&
+           orvSetGrammars(handle, "lamps.jsgf") && orvResume(handle)) {
+           getchar();                (until Enter, the microphone is heard)
+           orvPause(handle, 0, 1);
+       }
+       orvTerminate(handle);
+
+   All texts are UTF-8. Functions answer 1 when they did what they say and 0 when they refused; the
+   message log has the reason. Texts that a function returns stay valid until it is called again.
+   Any thread may call them, also from the callback, where only `orvTerminate`,
+   `orvUnloadRecognizer` and a blocking `orvPause` are refused, as they would wait for the callback
+   itself.
+
+   Sound can also be fed, and speakers can have words and voices of their own: the handle is an
+   `OrvDsrsRecognizer*`, see OrvDsrsRecognizer.h. For hosts in C, examples/feed.cpp of the sources
+   shows how to reach it. */
 
 #ifndef VEVEZUROZ_H
 #define VEVEZUROZ_H
@@ -38,7 +57,30 @@ enum {
     ORV_NOTIFICATION = 21
 };
 
-/* The bits of `orvSetMode`: what is recognized and what results hold. */
+/* What the body of a result has.
+
+   ORV_RESULT_ACCEPTED: fields that end with byte 1.
+     1  the words, separated by '|'. With the mode at first, each has its confidence from 0 to 1 and
+        its start and end in milliseconds behind it: "blue:0.930000:170:860". In a word, ':' and '|'
+        stand as the wide forms U+FF1A and U+FF5C, and a blank as '_'. Other words that it may have
+        been follow after a blank. `orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS)`
+        leaves only the words.
+     2  their spoken forms, separated by '|'
+     3  start and end of the utterance in milliseconds ("120-990"), then of each word, after '|'
+     4  the tags of the grammar, separated by '|': the best way from words to actions, since they
+        say what is meant and not how it was said
+     5  the name of the rule
+   An utterance with pauses may give several results, separated by line feeds, when the complete
+   timeout (`OrvDsrsRecognizer::setCompleteTimeout`) is below 30 seconds.
+
+   ORV_RESULT_REJECTED: why nothing was understood. "o": it fits no active grammar, or is less sure
+   than `orvSetConfidenceLevel` asks for; "c": recognition was cancelled or took too long; "x": no
+   grammar is active; "?": it failed, see the message log.
+
+   ORV_RESULT_UPDATED: the words so far, which may still change. */
+
+/* The bits of `orvSetMode`: what is recognized and what results have. At first RECOGNIZE, RESULTS,
+   ALTERNATIVES, CONFIDENCES and TIMES are set. They count from the next utterance on. */
 enum {
     ORV_MODE_RECOGNIZE = 0x1,        /* else utterances are only cut and logged */
     ORV_MODE_RESULTS = 0x2,          /* else each result reads "dummy" */
@@ -74,30 +116,63 @@ typedef struct OrvResult {
 
 typedef void (*OrvResultEvent)(OrvResult* result, void* user);
 
-/* Without multi-threading the host calls `orvDecode` for each utterance. The message log is a file
-   name, or "-" or "--" for the standard streams. Null when it failed. */
+/* Starts the library. Call it in the process that uses it, so after `fork` and `daemon`: threads
+   and loaded recognizers don't survive these.
+   multiThread: 1, or 0 when the host itself calls `orvDecode` for each utterance that it feeds.
+   characterTables: a directory of conversion tables, which only grammars in MS932 need; else null.
+   messageLog: a file for reports, which is created anew, "-" for stdout, "--" for stderr, null for
+   none. Have one: lines that begin with ERROR and WARNING say why something isn't heard.
+   Null when it failed. */
 void* orvInitialize(int multiThread, const char* characterTables, const char* messageLog);
+/* Waits for the callback to end, and ends the threads. After 0 the handle still lives. */
 int orvTerminate(void* handle);
 const char* orvGetVersion(void);
 const char* orvGetInternalVersion(void);
 const char* orvGetEncoding(void* handle);
+/* One callback, which is told of everything. It runs on threads of the library, never twice at a
+   time, and sound waits for it: be quick. The former one is stored where the last arguments point,
+   unless they are null. */
 int orvSetResultEvent(void* handle, OrvResultEvent callback, void* user,
                       OrvResultEvent* previousCallback, void** previousUser);
 
-/* A file like "models/en.tn.gz", whose name has only letters, digits, '-' and '_' before ".tn". */
+/* A file like "models/en.tn.gz", whose name has only letters, digits, '-' and '_' before ".tn".
+   Speakers' profiles are kept in "profiles" beside it, which must exist or be writable, unless
+   `OrvDsrsRecognizer::setProfilePathName` chose another directory before. Refuses while another
+   recognizer is loaded. */
 int orvLoadRecognizer(void* handle, const char* file);
+/* Refuses without a recognizer. Ends recording. */
 int orvUnloadRecognizer(void* handle);
+/* Forgets what was learnt of the present speaker's sound and noise. Refuses while it listens. */
 int orvResetRecognizer(void* handle);
-/* Grammar files or texts, separated by '|' or, when a text holds '|', by the byte 1. */
+
+/* What is listened for: files or texts, in JSGF, ABNF or SRGS XML, separated by '|'. All other
+   grammars are switched off. Answers 1 when anything is active then.
+   - A text that holds '|' itself must end with byte 1: "#JSGF V1.0; grammar g; public <a> = on |
+     off;\1". Then byte 1 separates all items.
+   - Only public rules are heard.
+   - Words that the recognizer doesn't know are never heard; a WARNING names them. A line of the
+     grammar gives such a word its sounds, in those of the CMU dictionary:
+         //addWord scriptorium scriptorium "S K R IH P T AO R IY AH M"
+     It must begin the line, and without quotes only the first sound counts.
+   - After a mistake in one item, the others are active. The former grammars are off either way.
+   - A file that was loaded before keeps its text, even if it has changed. To read it anew, call
+     `OrvDsrsRecognizer::addRuleGrammar`, or unload the recognizer. A grammar that is new to
+     `addRuleGrammar` is off until `setRuleGrammarEnabled` switches it on.
+   - "-" takes free dictation, if the recognizer can.
+   During an utterance it answers 1, and the change is made before the next one. */
 int orvSetGrammars(void* handle, const char* grammars);
 int orvHasActiveGrammars(void* handle);
 
+/* From 0, fast, to 1, thorough. */
 int orvSetSpeedVsAccuracy(void* handle, float value);
 float orvGetSpeedVsAccuracy(void* handle);
+/* From 0, where everything is accepted, to 1: how sure a result must be. Use 0.5, or noise and
+   other speech are taken for words. */
 int orvSetConfidenceLevel(void* handle, float value);
 float orvGetConfidenceLevel(void* handle);
 int orvSetMode(void* handle, int bits);
 int orvGetMode(void* handle);
+/* How often ORV_RESULT_UPDATED comes; 0 for never. */
 int orvSetResultUpdatedInterval(void* handle, int ms);
 int orvGetResultUpdatedInterval(void* handle);
 
@@ -119,10 +194,15 @@ int orvGetRecordingAudioLogFormat(void* handle);
 const char* orvGetSegmentedAudioLogFileName(void* handle);
 const char* orvGetRecordedAudioLogFileName(void* handle);
 
+/* The rate of what is recorded or fed next, from 1000 to 192000; 0 for the recognizer's own, 16000.
+   With less, words are misheard. */
 int orvSetSamplesPerSec(void* handle, int rate);
 int orvGetSamplesPerSec(void* handle);
+/* The microphone: the number of a sound card, as `arecord -l` lists them, or -1 for the default
+   one. Its capture level decides how well quiet speech is heard: set it with `alsamixer`. */
 int orvSetDeviceId(void* handle, int id);
 int orvGetDeviceId(void* handle, const char* name);
+/* Devices can't be chosen by name: with one, recording fails. */
 int orvSetDeviceName(void* handle, const char* name);
 const char* orvGetDeviceName(void* handle, int id);
 
@@ -139,16 +219,28 @@ int orvDisconnect(void* handle);
 int orvIsConnecting(void* handle);
 int orvIsConnected(void* handle);
 
+/* Listens to the microphone until `orvPause`. Refuses without a recognizer, while it listens
+   already, and while an utterance is being recognized. In a noisy room, call
+   `OrvDsrsRecognizer::updateSegmenterProperties` before, which listens to the noise for a
+   second. */
 int orvResume(void* handle);
+/* cancel: drops what isn't recognized yet. blocking: returns when the callback has had all
+   results. */
 int orvPause(void* handle, int cancel, int blocking);
 int orvIsRecognizing(void* handle);
+/* Whether it records or is fed. */
 int orvIsActive(void* handle);
+/* What waits for recognition: samples, and utterances. */
 int orvGetBufferedDataByteCount(void* handle);
 int orvGetBufferedUtteranceCount(void* handle);
+/* Of the latest sound: its volume; the distance of speech to noise (kind 0), speech (1) and noise
+   (2) in decibels, or the count of clipped samples (3); and the volume that counts as speech. */
 int orvGetVolume(void* handle);
 int orvGetSNR(void* handle, int kind);
 int orvGetThreshold(void* handle);
+/* Recognizes one utterance on this thread. Only after `orvInitialize` with 0. */
 int orvDecode(void* handle);
+/* Drops the utterance that is being recognized. Refuses while it listens. */
 int orvCancelRecognizing(void* handle);
 int orvSleep(int ms);
 

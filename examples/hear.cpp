@@ -1,45 +1,33 @@
-// hear RECOGNIZER GRAMMAR RECORDING: prints the words in a recording (WAV or raw, 16 kHz, mono,
-// 16 bits), or with "-" what the microphone hears until Enter is pressed.
+// hear RECOGNIZER GRAMMAR RECORDING|-: prints the words in a recording, or with "-" what the
+// microphone hears until Enter is pressed. The grammar "-" takes free dictation.
 
 #include <cstdio>
 #include <cstring>
+#include <string_view>
 
 #include "client/OrvDsrsRecognizer.h"
+#include "feed.h"
 
 namespace {
 
-void print(OrvResult* result, void* user) {
+/// Prints the first field of each result: the words, separated by '|'.
+void print(OrvResult* result, void* resultN) {
     if (result->state == ORV_RESULT_REJECTED) std::fprintf(stderr, "not understood\n");
     if (result->state != ORV_RESULT_ACCEPTED) return;
-    // The words come first, separated by '|'.
-    for (const char* c = result->body; *c && *c != 1; ++c) std::putchar(*c == '|' ? ' ' : *c);
-    std::putchar('\n');
-    ++*static_cast<int*>(user);
-}
-
-void hearFile(void* handle, const char* path) {
-    std::FILE* file = std::fopen(path, "rb");
-    if (!file) {
-        std::perror(path);
-        return;
+    for (std::string_view rest = result->body; !rest.empty();) {
+        const std::string_view line = rest.substr(0, rest.find('\n'));
+        rest.remove_prefix(line.size() < rest.size() ? line.size() + 1 : line.size());
+        for (const char c : line.substr(0, line.find('\1'))) std::putchar(c == '|' ? ' ' : c);
+        std::putchar('\n');
     }
-    char data[4096];
-    std::size_t size = std::fread(data, 1, 44, file);
-    if (size < 4 || std::memcmp(data, "RIFF", 4) != 0) std::rewind(file);
-    auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
-    recognizer->feedDataResume(false, 1, 1);
-    while ((size = std::fread(data, 1, sizeof data, file)) > 0) {
-        recognizer->feedData(data, static_cast<int>(size));
-    }
-    recognizer->feedDataPause(false, true);  // Waits for the results.
-    std::fclose(file);
+    std::fflush(stdout);
+    ++*static_cast<int*>(resultN);
 }
 
 void hearMicrophone(void* handle) {
-    if (!orvResume(handle)) {
-        std::fprintf(stderr, "can't record\n");
-        return;
-    }
+    std::fprintf(stderr, "Quiet please, for a second: listening to the room.\n");
+    static_cast<OrvDsrsRecognizer*>(handle)->updateSegmenterProperties(nullptr, 0);
+    if (!orvResume(handle)) return;
     std::fprintf(stderr, "Speak, then press Enter.\n");
     for (int c = 0; c != '\n' && c != EOF;) c = std::getchar();
     orvPause(handle, 0, 1);
@@ -52,16 +40,19 @@ int main(int argc, char** argv) {
         std::fprintf(stderr, "usage: %s RECOGNIZER GRAMMAR RECORDING|-\n", argv[0]);
         return 2;
     }
-    void* handle = orvInitialize(1, nullptr, nullptr);
+    void* handle = orvInitialize(1, nullptr, "--");
     int resultN = 0;
     orvSetResultEvent(handle, print, &resultN, nullptr, nullptr);
-    orvSetMode(handle, 3);  // Recognise, and tell the words only.
-    if (!orvLoadRecognizer(handle, argv[1]) || !orvSetGrammars(handle, argv[2])) {
-        std::fprintf(stderr, "can't load %s and %s\n", argv[1], argv[2]);
-    } else if (std::strcmp(argv[3], "-") == 0) {
-        hearMicrophone(handle);
-    } else {
-        hearFile(handle, argv[3]);
+    orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS);  // The words alone.
+    orvSetConfidenceLevel(handle, 0.5f);
+    // A pause of this many milliseconds ends a sentence, and the next one is heard too.
+    static_cast<OrvDsrsRecognizer*>(handle)->setCompleteTimeout(800);
+    if (orvLoadRecognizer(handle, argv[1]) && orvSetGrammars(handle, argv[2])) {
+        if (std::strcmp(argv[3], "-") == 0) {
+            hearMicrophone(handle);
+        } else {
+            feedFile(handle, argv[3]);
+        }
     }
     orvTerminate(handle);
     return resultN > 0 ? 0 : 1;

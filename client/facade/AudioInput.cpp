@@ -69,6 +69,9 @@ int AudioInput::resume() {
     const bool isRunning = device->resume(0) != 0;
     if (!isRunning) {
         state_.queue.advance(AudioEvent::RecorderEnded);
+        if (const std::string failure = device->getFailure(); !failure.empty()) {
+            state_.log.report("ERROR: can't open device ", failure);
+        }
         state_.log.report("ERROR: can't resume recorder");
     }
     state_.events.deliver();

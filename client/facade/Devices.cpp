@@ -5,6 +5,7 @@
 
 #include "client/facade/HostText.h"
 #include "client/recorder/NoiseLevelAnalyzer.h"
+#include "client/recorder/WaveInDevice.h"
 #include "client/segmenter/SegmenterQEL.h"
 
 namespace ORV {
@@ -143,6 +144,10 @@ int Devices::setDeviceName(const char* name) {
     const auto device = allocateRecorder();
     device->setDeviceName(deviceName_.c_str());
     deviceId_ = device->getDeviceId();
+    if (!deviceName_.empty()) {
+        state_.log.report("WARNING: can't record from ", deviceName_,
+                          " [devices are chosen by id: ", WaveInDevice::listDevices(), "]");
+    }
     return 1;
 }
 

@@ -25,7 +25,12 @@ void addGrammarWords(IReader* text, IDictionary* dictionary, const MessageLog& l
     int addedN = 0;
     try {
         for (String line = text->getLine(); !line.isNull(); line = text->getLine()) {
-            if (!line.startsWith(kAddWord)) continue;
+            if (!line.startsWith(kAddWord)) {
+                if (line.trim().startsWith(kAddWord)) {
+                    log.report("WARNING: ignored indented word: ", line.trim());
+                }
+                continue;
+            }
             const String entry = line.substring(kAddWord.length()).trim();
             StringTokenizer tokenizer(entry, wordLineSyntax().get());
             Array<String> tokens;
@@ -45,7 +50,10 @@ void addGrammarWords(IReader* text, IDictionary* dictionary, const MessageLog& l
                 if (tokens.size() == 3) {
                     word = WordFactory::construct(tokens[0], tokens[1], prons);
                 } else {
-                    tokens[3].getDouble(cost);
+                    if (!tokens[3].getDouble(cost)) {
+                        log.report("WARNING: only the first sound counts without quotes: ",
+                                   line.trim());
+                    }
                     Array<float> costs;
                     costs.pushBack(static_cast<float>(cost));
                     word = WordFactory::construct(tokens[0], tokens[1], prons, costs);

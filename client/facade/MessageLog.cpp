@@ -1,5 +1,9 @@
 #include "client/facade/MessageLog.h"
 
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+
 #include "base/CharSetProvider.h"
 #include "base/Exception.h"
 #include "client/facade/HostText.h"
@@ -7,7 +11,11 @@
 namespace ORV {
 
 MessageLog::MessageLog(const char* name)
-    : writer_(LogWriter::construct(QEL::CharSetProvider::getUtf8CharSet().get(), name)) {}
+    : writer_(LogWriter::construct(QEL::CharSetProvider::getUtf8CharSet().get(), name)) {
+    if (!name || !*name || writer_->isOpen()) return;
+    // There is no other place to say it.
+    std::fprintf(stderr, "vevezuroz: can't write message log %s: %s\n", name, std::strerror(errno));
+}
 
 void MessageLog::reportFailure() const noexcept {
     try {

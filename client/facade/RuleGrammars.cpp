@@ -1,5 +1,6 @@
 #include "client/facade/RuleGrammars.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -28,6 +29,35 @@ int indexOf(const std::vector<String>& list, const String& text) {
     return it == list.end() ? kNotFound : static_cast<int>(it - list.begin());
 }
 
+bool isText(const String& source) { return source.startsWith("#") || source.startsWith("<"); }
+
+bool isReadable(const String& path) { return access(MessageLog::toHost(path).c_str(), R_OK) == 0; }
+
+/// When a file was changed last, in nanoseconds, or 0.
+long long changeTime(const std::string& path) {
+    struct stat status;
+    if (stat(path.c_str(), &status) != 0) return 0;
+    return status.st_mtim.tv_sec * 1000000000LL + status.st_mtim.tv_nsec;
+}
+
+/// A grammar text that holds '|' comes in pieces when its end isn't marked.
+bool isCutText(const Array<String>& pieces) {
+    for (int i = 1; i < pieces.size(); ++i) {
+        const String& rest = pieces[i];
+        if (isText(pieces[i - 1]) && rest.length() > 0 && !isText(rest) && !rest.startsWith("-") &&
+            !isReadable(rest)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+bool hasPublicRule(const IRuleGrammar& grammar) {
+    const Array<String> rules = grammar.listRuleNames();
+    return std::any_of(rules.begin(), rules.end(),
+                       [&](const String& rule) { return grammar.isRulePublic(rule); });
+}
+
 const char* verb(bool enabled) { return enabled ? "enable" : "disable"; }
 
 }  // namespace
@@ -36,6 +66,9 @@ void RuleGrammars::adopt() {
     postponed_.clear();
     sources_.clear();
     names_.clear();
+    fileTimes_.clear();
+    reportedWords_ = {};
+    isPrepared_ = false;
     if (!engine_.grammar) return;
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
     for (const String& name : set->listGrammars()) {
@@ -94,7 +127,38 @@ int RuleGrammars::set(const char* list, When when) {
         return give({Command::SetAll, grammars}, when);
     }
     runPostponed();
-    return setAll(grammars);
+    const int isActive = setAll(grammars);
+    prepare();
+    return isActive;
+}
+
+void RuleGrammars::prepare() {
+    if (std::exchange(isPrepared_, true) || !engine_.grammar || !engine_.grammarActive) return;
+    try {
+        engine_.grammar->setActive(true);
+        engine_.grammar->setActive(false);
+    } catch (...) {
+        log_.report("ERROR: can't active rule grammars [", MessageLog::currentMessage(), "]");
+        return;
+    }
+    reportProblemWords();
+}
+
+void RuleGrammars::reportProblemWords() {
+    static constexpr int kShownN = 20;
+    if (!engine_.grammar) return;
+    const Array<String> words = engine_.grammar->getProblemWords();
+    if (words == reportedWords_) return;
+    reportedWords_ = words;
+    if (words.empty()) return;
+    std::string list;
+    for (int i = 0; i < std::min(words.size(), kShownN); ++i) {
+        list += (i > 0 ? ", " : "") + MessageLog::toHost(words[i]);
+    }
+    if (words.size() > kShownN) {
+        list += " and " + std::to_string(words.size() - kShownN) + " others";
+    }
+    log_.report("WARNING: can't hear words without pronunciation: ", list);
 }
 
 int RuleGrammars::give(Command command, When when) {
@@ -123,6 +187,7 @@ void RuleGrammars::updateActivity() {
 }
 
 int RuleGrammars::execute(const Command& command) {
+    isPrepared_ = false;
     std::string failure;
     try {
         return execute_(command, failure);
@@ -166,9 +231,14 @@ int RuleGrammars::execute_(const Command& command, std::string& failure) {
 // How it is done.
 
 int RuleGrammars::setAll(const String& list) {
+    isPrepared_ = false;
     execute({Command::Disable, "*", "*"});
     engine_.dictationActive = engine_.grammarActive = engine_.fsmActive = false;
-    for (const String& source : splitText(list, list.indexOf(1) >= 0 ? 1 : '|')) {
+    const Array<String> sources = splitText(list, list.indexOf(1) >= 0 ? 1 : '|');
+    if (isCutText(sources)) {
+        log_.report("WARNING: cut grammar text at '|' [a text that holds '|' must end with byte 1]");
+    }
+    for (const String& source : sources) {
         if (!(source.length() > 0)) continue;
         try {
             load(source, false);
@@ -177,6 +247,7 @@ int RuleGrammars::setAll(const String& list) {
                         "]");
         }
     }
+    if (!engine_.isActive()) log_.report("WARNING: no grammar is active [nothing can be heard]");
     return engine_.isActive();
 }
 
@@ -233,8 +304,18 @@ int RuleGrammars::load(const String& source, bool reload) {
         grammar = read(source);
         if (!grammar) return 0;
         log_.report("INFO: loaded grammar: ", source);
+        if (!hasPublicRule(*grammar)) {
+            log_.report("WARNING: grammar has no public rule: ", source);
+        } else if (!isEnabled && known == kNotFound) {
+            log_.report("WARNING: grammar is disabled until it is enabled or set: ",
+                        grammar->getGrammarName());
+        }
         // The old one leaves only now, so that a mistake in the new text costs nothing.
         if (earlier && !(grammar->getGrammarName() == knownName)) set->removeGrammar(knownName);
+    } else if (const auto file = fileTimes_.find(MessageLog::toHost(source));
+               file != fileTimes_.end() && file->second != changeTime(file->first)) {
+        log_.report("WARNING: kept grammar as it was loaded [the file has changed since]: ",
+                    source);
     }
 
     note(source, grammar->getGrammarName());
@@ -263,21 +344,25 @@ void RuleGrammars::note(const String& source, const String& name) {
 }
 
 Ref<IRuleGrammar> RuleGrammars::read(const String& source) {
-    const bool isText = source.charAt(0) == '#' || source.charAt(0) == '<';
-    if (!isText && access(MessageLog::toHost(source).c_str(), R_OK) != 0) {
+    const bool isFile = !isText(source);
+    if (isFile && !isReadable(source)) {
         log_.report("ERROR: can't find grammar: ", source);
         return nullptr;
     }
+    if (isFile) {
+        const std::string path = MessageLog::toHost(source);
+        fileTimes_[path] = changeTime(path);
+    }
     IGrammarSet* set = engine_.grammar->getGrammarSet().get();
     try {
-        if (!isText && (source.endsWith(".tn") || source.endsWith(".tn.gz"))) {
+        if (isFile && (source.endsWith(".tn") || source.endsWith(".tn.gz"))) {
             const Ref<ObjectInputStream> in(new ObjectInputStream(
                 DRKQ1InputStream::construct(Ref(new FileInputStream(source)).get()).get()));
             return RuleGrammarJsgfFactory::loadObject(in.get(), true, set);
         }
-        const GrammarText text = isText ? GrammarText::of(source) : GrammarText::read(source);
+        const GrammarText text = isFile ? GrammarText::read(source) : GrammarText::of(source);
         addGrammarWords(text.reader().get(), engine_.grammar->getDictionary().get(), log_);
-        const String uri = isText ? String("file:-") : String("file:") + source;
+        const String uri = isFile ? String("file:") + source : String("file:-");
         switch (text.format()) {
             case GrammarText::Xml:
                 return RuleGrammarXmlFactory::loadXml(text.bytes().get(), uri, "UTF-8", true, set);
@@ -373,6 +458,7 @@ bool RuleGrammars::hasActive(When when) {
                 check(*engine_.grammar);
             }
             if (engine_.fsm) check(*engine_.fsm);
+            reportProblemWords();
         } catch (...) {
             log_.report("ERROR: can't active rule grammars [", MessageLog::currentMessage(), "]");
         }

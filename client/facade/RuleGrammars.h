@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+#include <string>
 #include <vector>
 
 #include "client/facade/LoadedRecognizer.h"
@@ -28,6 +30,9 @@ public:
     int list(char* buffer, int size) const;
 
     void runPostponed();
+    /// After a change: prepares the context for what is enabled, so that the utterance needn't
+    /// wait, and tells the log which words can't be heard.
+    void prepare();
 
 private:
     struct Command {
@@ -43,6 +48,7 @@ private:
     /// Which grammars are enabled decides whether their context listens.
     void updateActivity();
 
+    void reportProblemWords();
     int setAll(const QEL::String& list);
     int load(const QEL::String& source, bool reload);
     /// Listens with the dictation, or else with the stored machine from states such as "-#1#2" on.
@@ -61,6 +67,9 @@ private:
     std::vector<Command> postponed_;
     std::vector<QEL::String> sources_;
     std::vector<QEL::String> names_;  ///< One for each source.
+    std::map<std::string, long long> fileTimes_;  ///< When files that were read had changed last.
+    QEL::Array<QEL::String> reportedWords_;
+    bool isPrepared_ = false;
 };
 
 }  // namespace ORV

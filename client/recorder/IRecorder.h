@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "client/recorder/IRecorderListener.h"
 
 /// Captures speech on a thread of its own.
@@ -23,6 +25,8 @@ public:
     virtual const char* getDeviceName() const = 0;
     virtual void setDeviceName(const char* name) = 0;
     virtual ~IRecorder() = default;
+    /// Which device could not be opened by the latest `resume`, and why. Empty when none failed.
+    virtual std::string getFailure() const { return {}; }
 };
 
 IRecorder* createRecorder(int samplesPerSec, int bitsPerSample, int channels, int deviceId);

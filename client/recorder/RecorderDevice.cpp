@@ -43,6 +43,7 @@ int RecorderDevice::resume(int) {
     if (stop_ || (isClosing() && isOwnThread())) return 0;
     if (!changed_.wait_for(lock, std::chrono::seconds(10), [&] { return !isClosing(); })) return 0;
     if (!deviceName_.empty()) {  // Devices are found by their ids only.
+        failure_ = deviceName_ + ": devices are chosen by number";
         deviceId_ = -1;
         return 0;
     }
@@ -95,6 +96,11 @@ void RecorderDevice::setDeviceName(const char* name) {
     deviceId_ = -1;
 }
 
+std::string RecorderDevice::getFailure() const {
+    const std::lock_guard lock(mutex_);
+    return failure_;
+}
+
 void RecorderDevice::becomeIdle() {
     state_ = Idle;
     suspendRequested_ = false;
@@ -114,7 +120,11 @@ void RecorderDevice::run() {
         if (isOpen && listener) listener->resumed();
         lock.lock();
         opened_ = isOpen;
+        failure_.clear();
         if (!isOpen) {
+            char reason[128] = "";
+            device_.getStatus(reason, sizeof reason);
+            failure_ = WaveInDevice::nameOf(id) + ": " + reason;
             becomeIdle();
             continue;
         }

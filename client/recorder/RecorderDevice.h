@@ -30,6 +30,7 @@ public:
     void setDeviceId(int id) override;
     const char* getDeviceName() const override { return deviceName_.c_str(); }
     void setDeviceName(const char* name) override;
+    std::string getFailure() const override;
 
 private:
     enum State { Idle, Opening, Capturing, Closing };
@@ -53,6 +54,7 @@ private:
     bool opened_ = false;  ///< How the latest attempt ended.
     int deviceId_;
     std::string deviceName_;
+    std::string failure_;
     IRecorderListener* listener_ = nullptr;
     std::thread thread_;
 

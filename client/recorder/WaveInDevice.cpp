@@ -16,9 +16,23 @@ constexpr unsigned int kRate = 48000;
 bool WaveInDevice::open(int deviceId) {
     close();
     decimator_ = {};
-    if (deviceId < 0 || deviceId > 99) return open("default");
-    const std::string id = std::to_string(deviceId);
-    return open(("hw:" + id).c_str()) || open(("plughw:" + id).c_str());
+    const std::string name = nameOf(deviceId);
+    return open(name.c_str()) || (name.starts_with("hw:") && open(("plug" + name).c_str()));
+}
+
+std::string WaveInDevice::nameOf(int deviceId) {
+    return deviceId < 0 || deviceId > 99 ? "default" : "hw:" + std::to_string(deviceId);
+}
+
+std::string WaveInDevice::listDevices() {
+    std::string list;
+    for (int card = -1; snd_card_next(&card) == 0 && card >= 0;) {
+        char* name = nullptr;
+        if (snd_card_get_name(card, &name) != 0) continue;
+        list += (list.empty() ? "" : ", ") + std::to_string(card) + ": " + name;
+        std::free(name);
+    }
+    return list.empty() ? "no sound card" : list;
 }
 
 bool WaveInDevice::open(const char* name) {

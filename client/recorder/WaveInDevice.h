@@ -2,6 +2,7 @@
 
 #include <alsa/asoundlib.h>
 
+#include <string>
 #include <vector>
 
 #include "client/recorder/Decimator.h"
@@ -18,6 +19,10 @@ public:
 
     /// An id outside 0 to 99 opens the default device.
     bool open(int deviceId);
+    /// How ALSA calls the device that an id opens.
+    static std::string nameOf(int deviceId);
+    /// The ids and names of the sound cards, for people.
+    static std::string listDevices();
     void close();
     /// What the latest call of ALSA answered, below 0 an error, and its text if there is room.
     int getStatus(char* text, int size) const;

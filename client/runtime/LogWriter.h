@@ -23,6 +23,8 @@ public:
     void flush() override;
     /// Leaves the standard streams open.
     void close() override;
+    /// False without a name, and for a file that can't be written.
+    bool isOpen() const { return out_ != nullptr; }
 
     /// Users hold it around each message, so that messages of several threads don't mix. The
     /// writer itself never takes it.

@@ -1,0 +1,87 @@
+#include "feed.h"
+
+#include <cstdio>
+#include <cstring>
+#include <string>
+
+#include "client/OrvDsrsRecognizer.h"
+
+namespace {
+
+struct Sound {
+    int dataType = ORV_DATA_PCM_LSB;
+    int channels = 1;
+    int rate = 16000;
+};
+
+unsigned int number(const unsigned char* bytes, int byteCount) {
+    unsigned int n = 0;
+    while (byteCount > 0) n = n << 8 | bytes[--byteCount];
+    return n;
+}
+
+/// Reads the head of a WAV file, up to the samples. Returns what is wrong with it, or null.
+const char* readHead(std::FILE* file, Sound& sound) {
+    unsigned char head[12], chunk[8], format[16];
+    if (std::fread(head, 1, 12, file) < 12 || std::memcmp(head, "RIFF", 4) != 0) {
+        std::rewind(file);  // Samples alone.
+        return nullptr;
+    }
+    bool hasFormat = false;
+    while (std::fread(chunk, 1, 8, file) == 8) {
+        long size = static_cast<long>(number(chunk + 4, 4));
+        if (std::memcmp(chunk, "data", 4) == 0) return hasFormat ? nullptr : "it has no format";
+        if (std::memcmp(chunk, "fmt ", 4) == 0 && std::fread(format, 1, 16, file) == 16) {
+            const unsigned int code = number(format, 2), bits = number(format + 14, 2);
+            sound.channels = static_cast<int>(number(format + 2, 2));
+            sound.rate = static_cast<int>(number(format + 4, 4));
+            if ((code == 1 || code == 0xFFFE) && bits == 16) {
+                sound.dataType = ORV_DATA_PCM_LSB;
+            } else if (code == 7 && bits == 8) {
+                sound.dataType = ORV_DATA_MU_LAW;
+            } else if (code == 6 && bits == 8) {
+                sound.dataType = ORV_DATA_A_LAW;
+            } else {
+                return "its samples must have 16 bits: sox IN.wav -b 16 OUT.wav";
+            }
+            hasFormat = true;
+            size -= 16;
+        }
+        if (std::fseek(file, size + (size & 1), SEEK_CUR) != 0) break;
+    }
+    return "it ends before its samples";
+}
+
+}  // namespace
+
+int feedFile(void* handle, const char* path) {
+    std::FILE* file = std::fopen(path, "rb");
+    if (!file) {
+        std::perror(path);
+        return 0;
+    }
+    Sound sound;
+    const int usualRate = orvGetSamplesPerSec(handle);  // The recognizer's, if nobody changed it.
+    const char* fault = readHead(file, sound);
+    if (!fault && !orvSetSamplesPerSec(handle, sound.rate)) fault = "no such sampling rate";
+    auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
+    if (!fault && !recognizer->feedDataResume(false, sound.dataType, sound.channels)) {
+        fault = "the message log says why";
+    }
+    if (fault) {
+        std::fprintf(stderr, "can't hear %s: %s\n", path, fault);
+    } else {
+        if (sound.rate < usualRate) {
+            std::fprintf(stderr, "%s has only %d of %d samples a second: words will be misheard\n",
+                         path, sound.rate, usualRate);
+        }
+        char data[4096];
+        while (const std::size_t size = std::fread(data, 1, sizeof data, file)) {
+            recognizer->feedData(data, static_cast<int>(size));
+        }
+        recognizer->feedDataPause(false, true);  // Returns when the callback has had the result.
+    }
+    orvSetSamplesPerSec(handle, usualRate);
+    std::fclose(file);
+    return !fault;
+}
