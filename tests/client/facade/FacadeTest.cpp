@@ -436,6 +436,37 @@ TEST(FacadeTest, HearsWhatAGrammarAllows) {
     EXPECT_EQ(orvUnloadRecognizer(host.handle), 1);
 }
 
+// A grammar that is accepted though something in it will never be heard.
+TEST(FacadeTest, SaysWhatAGrammarLacks) {
+    Host host(true);
+    const std::string root = TEST_DATA "/../../../";
+    ASSERT_EQ(orvLoadRecognizer(host.handle, (root + kRecognizer).c_str()), 1) << host.log();
+    const QEL::TempDir directory;
+    const std::string file = directory.write("f.jsgf", "#JSGF V1.0; grammar f; public <r> = two;");
+    const struct {
+        std::string grammars;
+        int answer;
+        const char* warning;
+    } cases[] = {
+        {"#JSGF V1.0; grammar a; public <r> = one | zyzzyva;\1", 1,
+         "WARNING: can't hear words without pronunciation: zyzzyva\n"},
+        {"#JSGF V1.0; grammar b; public <r> = one | two;", 0, "WARNING: cut grammar text at '|'"},
+        {"#JSGF V1.0; grammar c; <r> = one;", 1, "WARNING: grammar has no public rule: #JSGF"},
+        {"#JSGF V1.0; grammar d; public <r> = ((", 0, "WARNING: no grammar is active"},
+        {"#JSGF V1.0; grammar e; public <r> = one;\n//addWord wa wa W AA\n //addWord wo", 1,
+         "WARNING: only the first sound counts without quotes: //addWord wa wa W AA\n"
+         "WARNING: ignored indented word: //addWord wo\n"},
+        {file, 1, "INFO: loaded grammar: "},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(orvSetGrammars(host.handle, c.grammars.c_str()), c.answer) << c.grammars;
+        EXPECT_THAT(host.log(), HasSubstr(c.warning));
+    }
+    std::filesystem::last_write_time(file, std::filesystem::file_time_type{});
+    EXPECT_EQ(orvSetGrammars(host.handle, file.c_str()), 1);
+    EXPECT_THAT(host.log(), HasSubstr("WARNING: kept grammar as it was loaded [the file has"));
+}
+
 TEST(FacadeTest, ResetsBetweenUtterancesOnly) {
     Host host(true);
     const std::string root = TEST_DATA "/../../../";
