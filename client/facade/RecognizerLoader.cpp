@@ -1,5 +1,10 @@
 #include "client/facade/RecognizerLoader.h"
 
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+
 #include "audio/SampleStreamBuffer.h"
 #include "recognition/RecognizerSync.h"
 #include "recognition/ResourceManager.h"
@@ -17,7 +22,11 @@ bool RecognizerLoader::load(const char* fileName) {
         loaded.resources = ResourceManagerFactory::construct(component.directory);
         loaded.recognizer = RecognizerFactory::construct(component.name, loaded.resources.get());
     } catch (...) {
-        state_.log.report("ERROR: can't create recognizer [", MessageLog::currentMessage(), "]");
+        // The engine looks for other names too, and would report the last one.
+        const std::string reason = access(fileName, R_OK) == 0
+                                       ? MessageLog::currentMessage()
+                                       : std::string(fileName) + ": " + std::strerror(errno);
+        state_.log.report("ERROR: can't create recognizer [", reason, "]");
         return false;
     }
     return take(loaded, component.directory);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <exception>
 #include <mutex>
 
 #include "base/Exception.h"
@@ -36,12 +37,18 @@ void createRootProfile(const String& path) {
 
 Ref<ISpeakerManager> open(const String& path) {
     const std::lock_guard lock(storeMutex());
+    std::exception_ptr whyNotMade;
     try {
         createRootProfile(path);
     } catch (const Exception&) {
-        // Where the store can't be written to, opening it tells whether it can be used.
+        whyNotMade = std::current_exception();  // Stores that are only read work all the same.
     }
-    return SpeakerManagerFactory::construct(path);
+    try {
+        return SpeakerManagerFactory::construct(path);
+    } catch (const Exception&) {
+        if (whyNotMade) std::rethrow_exception(whyNotMade);
+        throw;
+    }
 }
 
 String temporaryName() {

@@ -450,7 +450,7 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
     } cases[] = {
         {"#JSGF V1.0; grammar a; public <r> = one | zyzzyva;\1", 1,
          "WARNING: can't hear words without pronunciation: zyzzyva\n"},
-        {"#JSGF V1.0; grammar b; public <r> = one | two;", 0, "WARNING: cut grammar text at '|'"},
+        {"#JSGF V1.0; grammar b; public <r> = one | two;", 1, "WARNING: cut grammar text at '|'"},
         {"#JSGF V1.0; grammar c; <r> = one;", 1, "WARNING: grammar has no public rule: #JSGF"},
         {"#JSGF V1.0; grammar d; public <r> = ((", 0, "WARNING: no grammar is active"},
         {"#JSGF V1.0; grammar e; public <r> = one;\n//addWord wa wa W AA\n //addWord wo", 1,
