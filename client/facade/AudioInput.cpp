@@ -304,6 +304,8 @@ int AudioInput::feedDataPause(bool cancel, bool blocking) {
                 "ERROR: can't stop feeding audio data [already stopped feeding data]");
             return 0;
         }
+        // Before the utterance ends as well, or a quick answer would still come.
+        if (cancel) state_.queue.cancel();
         if (useSegmenter_) {
             if (const auto s = devices_.getSegmenter()) s->suspend();
         } else {

@@ -368,7 +368,7 @@ TEST_F(ServerTest, cancelsAllAttempts) {
     EXPECT_TRUE(orvDisconnect(host_.handle));
     EXPECT_FALSE(attempt.get());
     EXPECT_EQ(second.connectionCount(), 0);
-    EXPECT_EQ(host_.events().back().state, ORV_CONNECTING_CANCELLED);
+    EXPECT_EQ(Host::count(host_.events(), ORV_CONNECTING_CANCELLED), 1);
 }
 
 TEST_F(ServerTest, givesCommandsToTheServer) {
