@@ -101,6 +101,12 @@ public:
         lm->nodes.resize(std::max(order - 2, 0));
         for (int k = 2; k <= order; ++k) {
             const std::vector<Ngram>& ngrams = ngramsOf(k);
+            const int n = static_cast<int>(ngrams.size());
+            if (k == order) {
+                lm->leaves.ensureCapacity(n);
+            } else {
+                lm->nodes[k - 2].ensureCapacity(n);
+            }
             for (const Ngram& ngram : ngrams) {
                 const unsigned int word = ngram.words[static_cast<std::size_t>(k) - 1];
                 const signed char score = codeOf(*lm, ngram.score);

@@ -155,6 +155,15 @@ void NgramNodes<Scores>::setKgramIndices(const Array<int>& childCounts) {
     }
 }
 
+template <class Scores>
+void NgramNodes<Scores>::reportMemoryLocal(const RefObject* owner, MemoryReport* report) const {
+    QEL::report(owner, report, blockBases);
+    QEL::report(owner, report, kgramIndices);
+    QEL::report(owner, report, this->wordIds);
+    QEL::report(owner, report, this->scores);
+    QEL::report(owner, report, backoffs);
+}
+
 template class NgramLeaves<LinearScores>;
 template class NgramLeaves<TableScores<unsigned char>>;
 template class NgramLeaves<TableScores<unsigned short>>;

@@ -117,6 +117,7 @@ public:
     void minimize() { this->wordXMap.minimize(); }
     /// Takes the number of children of each entry.
     void setKgramIndices(const Array<int>& childCounts);
+    void reportMemoryLocal(const RefObject* owner, MemoryReport* report) const;
     int childEnd(int position) const {
         return static_cast<int>(blockBases[position >> blockShift] +
                                 static_cast<unsigned int>(kgramIndices[position]));
