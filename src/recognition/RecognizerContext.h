@@ -10,6 +10,7 @@ namespace QEL {
 
 class AbstractEngineAcoustic;
 class DbUserProfile;
+class LinguisticIndex;
 class RecognizerSync;
 
 /// Where a phone or noise begins.
@@ -92,6 +93,11 @@ public:
     Ref<LabelIterator> getLabel() const { return result().getLabel(ModelScore(1)); }
     /// The phones and noises of the result, in their order.
     Array<InstBound> getInstBounds() const;
+    /// The sounds that may have been said, for searching. Null without a result. The dictionary
+    /// gets them as words; the vocabulary is the index's.
+    Ref<LinguisticIndex> computeSubwordIndex(const EngineResultContainer* result,
+                                             Vocab* vocab) const;
+    Ref<LinguisticIndex> computeSubwordIndex(Vocab* vocab) const;
     Ref<EngineResultContainer> getResultContainer() const { return &result(); }
     Ref<EngineResultContainer> getEngineResultContainer() const { return getResultContainer(); }
     float getFramesPerSecond() const { return result().framesPerSecond; }

@@ -1,9 +1,28 @@
+#include <cmath>
+
 #include "base/Exception.h"
+#include "base/Log.h"
+#include "base/os/linux/Timer.h"
 #include "hmm/LabelItemIterator.h"
 #include "hmm/LabelMap.h"
+#include "lattice/CnfNet.h"
+#include "lattice/LinguisticIndex.h"
 #include "recognition/RecognizerContext.h"
+#include "recognition/SubwordLattice.h"
 
 namespace QEL {
+
+namespace {
+
+constexpr float kMinPosterior = 0.001f;
+
+/// The cost of an arc that has next to no probability is limited.
+float costOfPosterior(float posterior) {
+    constexpr float kHighestCost = 30.0f;
+    return posterior <= 1e-10f ? kHighestCost : std::max(-std::log(posterior), 0.0f);
+}
+
+}  // namespace
 
 Array<InstBound> RecognizerContext::getInstBounds() const {
     const EngineResultContainer& current = result();
@@ -23,6 +42,50 @@ Array<InstBound> RecognizerContext::getInstBounds() const {
             {static_cast<int>(current.startTime + ms), units.toString(item->getInst())});
     }
     return bounds;
+}
+
+Ref<LinguisticIndex> RecognizerContext::computeSubwordIndex(const EngineResultContainer* result,
+                                                            Vocab* vocab) const {
+    if (!result) return nullptr;
+    if (!vocab) QEL_THROW(IllegalArgumentException, "An index needs a vocabulary.");
+    const Ref<Lattice> words =
+        result->getLattice(ModelScore(1), ModelScore(config_->latticeBeamWidth), 0);
+    if (!words || words->getFrameN() == 0) return nullptr;
+    const Ref<IWriter> log = Log::getInfo();
+    *log << "RecognizerContext: SWU-Lattice building ";
+    const Timer latticeTimer(true);
+    const Ref<Lattice> subwords = makeSubwordLattice(*words, *config_);
+    *log << "[TIME: " << static_cast<int>(latticeTimer.getMilliSecs()) << "]\n"
+         << "RecognizerContext: CnfNet building ";
+    const Timer netTimer(true);
+    const Ref<XLattice> graph(
+        new XLattice(subwords.get(), 1.0f, config_->lmWeight, config_->lmPenalty,
+                     config_->lmWeight * config_->fillerCost, config_->autoPunctPenalty, true));
+    graph->computePosteriors(config_->posteriorScale);
+    graph->prune(kMinPosterior);
+    const Ref<CnfNet> net(new CnfNet(graph.get(), {}, false, false));
+    *log << "[TIME: " << static_cast<int>(netTimer.getMilliSecs()) << "]\n";
+
+    vocab->setExtendable(true);
+    const Ref<LinguisticIndex> index(new LinguisticIndex(vocab));
+    int end = 0;
+    for (const CnfNetNode& slot : net->nodes) {
+        const CnfNetArc& first = net->getArc(slot.arcXs[0]);
+        LinguisticIndexNode node(first.fromX);
+        for (int x : slot.arcXs) {
+            const CnfNetArc& arc = net->getArc(x);
+            const int symbol = arc.isEmpty ? -1 : static_cast<int>(vocab->put(net->getWord(arc)));
+            node.arcs.pushBack(LinguisticIndexArc(symbol, costOfPosterior(arc.post)));
+        }
+        index->nodes.pushBack(node);
+        end = first.toX;
+    }
+    index->nodes.pushBack(LinguisticIndexNode(end));
+    return index;
+}
+
+Ref<LinguisticIndex> RecognizerContext::computeSubwordIndex(Vocab* vocab) const {
+    return computeSubwordIndex(resultContainer_.get(), vocab);
 }
 
 Array<InstBound> getInstBounds(IRecognizerContext* context) {
