@@ -61,5 +61,33 @@ TEST(NgramModel, scoresAsPlainBackoffDoes) {
     }
 }
 
+TEST(LanguageModelBuilder, readsArpaText) {
+    std::istringstream text(
+        "made by hand\n\\data\\\nngram 1=4\nngram 2=2\nngram 3=2\n\n"
+        "\\1-grams:\n-99 <s> -0.5\n-1 </s>\n-2 a -0.25\n-3 b\n\n"
+        "\\2-grams:\n-0.5 <s> a -0.125\n-1.5 a b\n\n"
+        "\\3-grams:\n-0.25 <s> a b\n-0.75 b a b\n\n\\end\\\nand more");
+    const Ref<LmNgram8Linear> lm = build::makeLanguageModel(build::readArpa(text));
+    EXPECT_EQ(lm->vocab->getSize(), 5u);
+    const auto score = [&](std::initializer_list<const char*> words) {
+        Array<unsigned int> indices;
+        for (const char* word : words) indices.pushBack(lm->vocab->getIndex(word));
+        return lm->score(indices.data(), indices.size() - 1);
+    };
+    const float step = lm->getScale().toFloat() / 128 + 1 / 256.0f;
+    EXPECT_EQ(score({"<s>"}), -25.0f);
+    EXPECT_NEAR(score({"<s>", "a", "b"}), -0.25, step);
+    EXPECT_NEAR(score({"b", "a", "b"}), -0.75, step);
+    // The pair "b a", which the text lacks, costs what backing off does.
+    EXPECT_NEAR(score({"b", "a"}), -2, step);
+    EXPECT_NEAR(score({"<s>", "a", "</s>"}), -0.125 - 0.25 - 1, 2 * step);
+    // A word that joins later can still be heard.
+    lm->vocab->put("new");
+    EXPECT_NEAR(score({"a", "new"}), -0.25 - 3 - 3, step);
+
+    std::istringstream broken("\\1-grams:\n-1 a\n\\2-grams:\n-1 a b\n");
+    EXPECT_THROW(build::readArpa(broken), std::runtime_error);
+}
+
 }  // namespace
 }  // namespace QEL
