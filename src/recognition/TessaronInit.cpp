@@ -43,10 +43,13 @@
 #include "inducer/InstMap.h"
 #include "lm/Fsm4gram.h"
 #include "lm/FsmHybrid.h"
+#include "lm/LmBigramCache.h"
 #include "lm/LmClassMap.h"
 #include "lm/LmInterpol.h"
+#include "lm/LmMultiwordMap.h"
 #include "lm/LmNgram8Linear.h"
 #include "lm/LmNgramBase.h"
+#include "lm/LmScoreCache.h"
 #include "japanese/word/PronBuilderJa.h"
 #include "lattice/TokenMapper.h"
 #include "modeler/BbiTree.h"
@@ -197,6 +200,16 @@ void TessaronInit() {
     FeatGaussianize::registerClassForDeserialization();
     FeatNormPower::registerClassForDeserialization();
     // These are written with what contexts hold.
+    FsmBigram::registerClassForDeserialization();
+    FsmHybrid3o::registerClassForDeserialization();
+    FsmHybrid4::registerClassForDeserialization();
+    FsmHybrid4o::registerClassForDeserialization();
+    FsmUnigram::registerClassForDeserialization();
+    LmBigramCache::registerClassForDeserialization();
+    LmMultiwordMap::registerClassForDeserialization();
+    LmNgram16::registerClassForDeserialization();
+    LmNgram32::registerClassForDeserialization();
+    LmScoreCache::registerClassForDeserialization();
     FsmGrammarSet::registerClassForDeserialization();
     ResultFilter::registerClassForDeserialization();
     ResultFilterAll::registerClassForDeserialization();
