@@ -86,6 +86,8 @@ public:
     int setHypoConfidences(Hypo* hypo) const;
     /// The first alternatives.
     Ref<Hypo> bestHypo() const;
+    /// The alternatives that come closest to a text.
+    Ref<Hypo> bestMatch(const String& reference) const;
     /// How many other words compete with a word of the hypothesis on average.
     double getConfusionDensity(Ref<Hypo> hypo) const;
     Array<int> getConfusionCounts(Ref<Hypo> hypo) const;

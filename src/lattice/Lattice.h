@@ -1,10 +1,13 @@
 #pragma once
 
 #include "base/Array.h"
+#include "base/IndexSet.h"
 #include "inducer/Dict.h"
 
 namespace QEL {
 
+class Fsm;
+class Hypo;
 class LatticeArcIterator;
 class LatticeNodeIterator;
 
@@ -34,6 +37,17 @@ struct LatticeArc {
     int next;  ///< From the same node, or of the free ones.
 };
 
+/// Where a search for words stands: at a node, with this word the next one.
+struct FindWordSequenceSearchState {
+    int node = 0;
+    int position = 0;
+
+    bool operator==(const FindWordSequenceSearchState&) const = default;
+    std::uint32_t hashCode() const {
+        return static_cast<std::uint32_t>(node) ^ static_cast<std::uint32_t>(position) << 20;
+    }
+};
+
 /// What else may have been said. Nodes and arcs keep their numbers; those of removed ones are used
 /// again.
 class Lattice : public RefObject {
@@ -55,6 +69,30 @@ public:
                bool isAutoPunct);
     /// Removes a node that no arc leads to, and all that can then not be reached any more.
     bool removeNode(int node);
+
+    /// Adds the nodes and arcs of another lattice. False when that has another number of frames.
+    bool merge(Lattice* other);
+    /// Joins the nodes that only the unit before them tells apart.
+    void mergeCrossWordContexts();
+    /// Joins the nodes that only the state tells apart.
+    void mergeFsmStates();
+    /// Gives nodes the states of another machine, and arcs its costs.
+    void changeFsmStates(Fsm* fsm, ModelScore dictWeight, ModelScore lmWeight, ModelScore lmPenalty,
+                         ModelScore fillerPenalty);
+
+    /// The cheapest sentence that the machine accepts, by the machine's costs; empty without any.
+    /// `startState` may be `FSMSTATENULL` for the machine's own.
+    Ref<Hypo> bestPath(Fsm* fsm, ModelScore dictWeight, ModelScore lmWeight, ModelScore lmPenalty,
+                       ModelScore fillerPenalty, ModelScore autoPunctPenalty,
+                       unsigned long long startState) const;
+    /// Whether the words follow each other somewhere, with nothing but noises between.
+    bool findWordSequence(const Array<String>& words) const;
+    /// The same for the words from a position on, behind a node. `failed` is where that led
+    /// nowhere.
+    bool findNext(const Array<unsigned int>& words, int node, int position,
+                  IndexSet<int, FindWordSequenceSearchState>& failed) const;
+    /// Does nothing.
+    void bestMatch(const Array<String>&) const {}
 
     int getNode(int frame, unsigned long long state, unsigned short inst, unsigned short final,
                 int autoPunctTokenIndex) const;
@@ -89,6 +127,8 @@ private:
     void forEachArc(int node, F f) const {
         for (int a = nodes_[node].firstArc; a != LatticeIndexNULL; a = arcs_[a].next) f(arcs_[a]);
     }
+    template <class F>
+    void rebuild(F drop);
     bool hasCircle() const;
     bool isLive(int node) const;
     void unlink(int node);

@@ -148,6 +148,9 @@ public:
                   float autoPunctPenalty) const;
     Ref<Hypo> bestHypo(float lmWeight, float lmPenalty, float fillerPenalty,
                        float autoPunctPenalty) const;
+    /// The path whose words come closest to a text. Weight and penalties only shape its costs.
+    Ref<Hypo> bestMatch(const String& reference, float lmWeight, float lmPenalty,
+                        float fillerPenalty, float autoPunctPenalty) const;
     /// Gives each word the mean posterior of its frames. Returns how many got more than none.
     int setHypoConfidences(Hypo* hypo) const;
     void toGraphvizFormat(IWriter* writer, int firstFrame, int lastFrame) const;
@@ -176,6 +179,9 @@ private:
     Array<int> nodeOrder() const;
     void storePenalties(float lmWeight, const XLatticePenalties& penalties);
     int appendNode(int frameX);
+    /// Adds an arc of a path to the path's hypothesis. One without a word is what ends it.
+    void putInto(Hypo& hypo, const XLatticeArc& arc, float lmWeight,
+                 const XLatticePenalties& penalties, ModelScore confidence) const;
 };
 
 }  // namespace QEL

@@ -1,0 +1,96 @@
+#include "base/Log.h"
+#include "decoder/WordArc.h"
+#include "fsm/FsmWeights.h"
+#include "lattice/Lattice.h"
+
+namespace QEL {
+
+bool Lattice::merge(Lattice* other) {
+    if (other->getFrameN() != getFrameN()) {
+        *Log::getInfo() << "Lattice::merge mismatched frames. Frames here " << getFrameN()
+                        << " frames coming in " << other->getFrameN();
+        return false;
+    }
+    Array<int> newIndex(static_cast<unsigned>(other->getNodeN()), LatticeIndexNULL);
+    other->forEachNode([&](int i) {
+        const LatticeNode node = other->nodes_[i];
+        newIndex[i] =
+            putNode(node.frame, node.state, node.inst, node.final, node.autoPunctTokenIndex);
+        nodes_[newIndex[i]].cost = node.cost;
+    });
+    other->forEachNode([&](int i) {
+        other->forEachArc(i, [&](LatticeArc arc) {
+            putArc(newIndex[i], arc.word, arc.isFiller, arc.score, arc.cost,
+                   arc.to == LatticeIndexNULL ? LatticeIndexNULL : newIndex[arc.to],
+                   arc.isAutoPunct);
+        });
+    });
+    return true;
+}
+
+/// Makes the lattice anew, with the keys that `drop` has changed.
+template <class F>
+void Lattice::rebuild(F drop) {
+    Lattice result(dict.get());
+    Array<bool> isLive(static_cast<unsigned>(getNodeN()), false);
+    forEachNode([&](int i) { isLive[i] = true; });
+    Array<int> newIndex(static_cast<unsigned>(getNodeN()), LatticeIndexNULL);
+    for (int i = 0; i < getNodeN(); ++i) {
+        if (!isLive[i]) continue;
+        LatticeNode key = nodes_[i];
+        drop(key);
+        newIndex[i] =
+            result.putNode(key.frame, key.state, key.inst, key.final, key.autoPunctTokenIndex);
+        result.nodes_[newIndex[i]].cost = ModelScore(0);
+    }
+    for (int i = 0; i < getNodeN(); ++i) {
+        if (!isLive[i]) continue;
+        forEachArc(i, [&](const LatticeArc& arc) {
+            result.putArc(newIndex[i], arc.word, arc.isFiller, arc.score, arc.cost,
+                          arc.to == LatticeIndexNULL ? LatticeIndexNULL : newIndex[arc.to],
+                          arc.isAutoPunct);
+        });
+    }
+    *this = result;
+}
+
+void Lattice::mergeCrossWordContexts() {
+    rebuild([](LatticeNode& key) { key.final = 0; });
+}
+
+void Lattice::mergeFsmStates() {
+    rebuild([](LatticeNode& key) { key.state = 0; });
+}
+
+void Lattice::changeFsmStates(Fsm* fsm, ModelScore dictWeight, ModelScore lmWeight,
+                              ModelScore lmPenalty, ModelScore fillerPenalty) {
+    Array<WordArc> wordArcs;
+    forEachNode([&](int i) {
+        LatticeNode& node = nodes_[i];
+        if (node.frame == 0) node.state = fsm->initial();
+        for (int a = node.firstArc; a != LatticeIndexNULL; a = arcs_[a].next) {
+            LatticeArc& arc = arcs_[a];
+            const auto setCost = [&](ModelScore cost, unsigned long long state) {
+                arc.cost = cost;
+                if (arc.to == LatticeIndexNULL) return;
+                nodes_[arc.to].cost = cost;
+                nodes_[arc.to].state = state;
+            };
+            const ModelScore wordCost = weigh(dictWeight, dict->getCost(arc.word));
+            if (arc.isFiller) {
+                if (arc.to == LatticeIndexNULL) continue;
+                setCost(weigh(lmWeight, sumOfWeighted(fillerPenalty, wordCost)), node.state);
+                continue;
+            }
+            if (node.state == FSMSTATENULL) continue;
+            copyWordArcs(*fsm, node.state, dict->getVocabIndex(arc.word), wordArcs);
+            for (const WordArc& way : wordArcs) {
+                setCost(
+                    sumOfWeighted(weigh(lmWeight, wordCost), lmPenalty, weigh(lmWeight, way.cost)),
+                    way.target);
+            }
+        }
+    });
+}
+
+}  // namespace QEL
