@@ -313,7 +313,9 @@ TEST(RejectionModelMainAcousticAnti, comparesFramesWithUnlikeModels) {
     } cases[] = {{0, 0, 4, 6.4f, 5.2f},
                  {3, 0, 4, 12, 12},
                  {11, 0, 4, 6.4f, (8 * 4 + 3 * 12) / 11.0f},
-                 {1 << 30, 0, 4, 6.4f, 5.2f}};
+                 {1 << 30, 0, 4, 6.4f, 5.2f},
+                 // Each frame is a phone, and weighs like four; of the last one no end is known.
+                 {0, 4, 4, 244 / 37.0f, 404 / 77.0f}};
     const Ref<Hypo> hypo(new Hypo(speech.dict.get()));
     speech.put(*hypo, 0, 0, 9, 0);
     speech.put(*hypo, 1, 10, 19, 0);
