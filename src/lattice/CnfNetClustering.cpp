@@ -145,10 +145,11 @@ void CnfNet::intraWordClustering(XLattice* graph, WordClusterSet& set,
         if (cluster.isEmpty()) continue;
         double best = 0;
         int winner = -1;
-        for (int j : clustersOf.get(wordOf(cluster))) {
+        Array<int>& ofSameWord = clustersOf.get(wordOf(cluster));
+        for (int j : ofSameWord) {
             const WordCluster& other = set.clusters[j];
-            if (j == c || other.isEmpty() || other.isAutoPunct != cluster.isAutoPunct ||
-                !shareAStretch(cluster, other)) {
+            if (j == c || !shareAStretch(cluster, other) ||
+                other.isAutoPunct != cluster.isAutoPunct) {
                 continue;
             }
             const double similarity = overlapSimilarity(cluster, other);
@@ -157,7 +158,10 @@ void CnfNet::intraWordClustering(XLattice* graph, WordClusterSet& set,
                 winner = j;
             }
         }
-        if (winner != -1) set.mergeClusters(winner, c);
+        if (winner == -1) continue;
+        set.mergeClusters(winner, c);
+        ofSameWord.removeElement(
+            std::lower_bound(ofSameWord.begin(), ofSameWord.end(), std::max(winner, c)));
     }
     for (int i = 0; i < set.clusters.size(); ++i) {
         const WordCluster& cluster = set.clusters[i];

@@ -39,13 +39,18 @@ void TokenMapper::addMapping(unsigned int token, const Array<unsigned int>& to) 
     mapping_.put(token, to);
 }
 
+/// An empty mapper does without one.
+void TokenMapper::requireVocab() const {
+    if (!vocab_ && mapping_.keys().getCount() > 0) {
+        QEL_THROW(IllegalStateException, "TokenMapper without vocabulary");
+    }
+}
+
 /// Calls `lacks(spelling)` for each word that the other vocabulary does not know; when that
 /// returns, the entry is left out.
 template <class F>
 TokenMapper::Mapping TokenMapper::translate(const Vocab& vocab, F lacks) const {
-    if (!vocab_ && mapping_.getSize() > 0) {
-        QEL_THROW(IllegalStateException, "TokenMapper without vocabulary");
-    }
+    requireVocab();
     Mapping result;
     const auto translateToken = [&](unsigned int token) {
         const String spelling = vocab_->getWord(token);
@@ -133,7 +138,7 @@ void TokenMapper::setHypoConfidences(CnfNet* cnfNet, Hypo* hypo, TokenMapper* la
 }
 
 String TokenMapper::toString() const {
-    if (!vocab_) QEL_THROW(IllegalStateException, "TokenMapper without vocabulary");
+    requireVocab();
     StringBuffer text(256);
     mapping_.forEach([&](unsigned int i) {
         text->append(vocab_->getWord(mapping_.keyAt(i)));

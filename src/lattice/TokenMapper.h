@@ -43,6 +43,7 @@ public:
 private:
     using Mapping = IndexMap<unsigned int, unsigned int, Array<unsigned int>>;
 
+    void requireVocab() const;
     template <class F>
     Mapping translate(const Vocab& vocab, F lacks) const;
 

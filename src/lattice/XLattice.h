@@ -179,6 +179,7 @@ private:
     Array<int> nodeOrder() const;
     void storePenalties(float lmWeight, const XLatticePenalties& penalties);
     int appendNode(int frameX);
+    void readParts(ObjectInputStream* in, int version);
     /// Adds an arc of a path to the path's hypothesis. One without a word is what ends it.
     void putInto(Hypo& hypo, const XLatticeArc& arc, float lmWeight,
                  const XLatticePenalties& penalties, ModelScore confidence) const;

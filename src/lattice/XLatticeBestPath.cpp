@@ -10,9 +10,9 @@ namespace QEL {
 namespace {
 
 /// 0 for an arc whose posterior was never computed.
-float posteriorOf(const XLatticeArc& arc) {
+double posteriorOf(const XLatticeArc& arc) {
     if (ModelScore(arc.logpost) >= WORSTSCORE) return 0;
-    return static_cast<float>(std::exp(static_cast<double>(arc.logpost)));
+    return std::exp(static_cast<double>(arc.logpost));
 }
 
 }  // namespace
@@ -69,7 +69,7 @@ Ref<Hypo> XLattice::bestHypo(float weight, float wordPenalty, float noisePenalty
     hypo->finalCost = ModelScore(0);
     for (int a : path) {
         putInto(*hypo, arcs[a], weight, {wordPenalty, noisePenalty, punctPenalty},
-                ModelScore(std::exp(static_cast<double>(arcs[a].logpost))));
+                ModelScore(posteriorOf(arcs[a])));
     }
     hypo->endsInLastFrame = true;
     return hypo;
@@ -133,7 +133,7 @@ void XLattice::toGraphvizFormat(IWriter* writer, int firstFrame, int lastFrame) 
             const XLatticeArc& arc = arcs[a];
             if (arc.rightX == LatticeIndexNULL) continue;
             isReached[arc.rightX] = true;
-            const float p = posteriorOf(arc);
+            const auto p = static_cast<float>(posteriorOf(arc));
             text->append_("%d -> %d [label=\"", arc.leftX, arc.rightX);
             text->append(getWord(arc));
             text->append_(

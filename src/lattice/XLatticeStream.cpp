@@ -101,6 +101,21 @@ void XLattice::read(ObjectInputStream* in) {
     if (version > kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
     nodes.removeAllElements();
     arcs.removeAllElements();
+    try {
+        readParts(in, version);
+        checkStored(*this);
+        if (nodeOrder().size() < getNodeN()) {
+            QEL_THROW(IOException, "XLattice: arcs lead round in a circle");
+        }
+    } catch (...) {
+        // Half a graph could not be walked.
+        nodes.removeAllElements();
+        arcs.removeAllElements();
+        throw;
+    }
+}
+
+void XLattice::readParts(ObjectInputStream* in, int version) {
     Array<int> entries;
     dict->loadSubset(in, entries);
     IndexMapper<int> words;
@@ -134,16 +149,6 @@ void XLattice::read(ObjectInputStream* in) {
     lmPenalty = readSingle();
     fillerPenalty = readSingle();
     posteriorScale = readSingle();
-    try {
-        checkStored(*this);
-        if (nodeOrder().size() < getNodeN()) {
-            QEL_THROW(IOException, "XLattice: arcs lead round in a circle");
-        }
-    } catch (const IOException&) {
-        nodes.removeAllElements();
-        arcs.removeAllElements();
-        throw;
-    }
 }
 
 String XLattice::toString() const {

@@ -8,6 +8,7 @@
 #include "lattice/SampleLattice.h"
 #include "recognition/ConfidenceGraphGeneratorCnfNet.h"
 #include "recognition/ConfidenceGraphIterator.h"
+#include "recognition/RecognizerContextFsm2.h"
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/SampleRecognizer.h"
 
@@ -104,64 +105,100 @@ TEST(ConfidenceGraphGeneratorCnfNet, isStored) {
     EXPECT_EQ(messageOf([&] { generator->createGraph(nullptr); }), "assertion failed: config_!=0");
 }
 
+std::vector<std::string> slotsOf(const IRecognizerContext& heard) {
+    std::vector<std::string> texts;
+    const Ref<IConfidenceGraphIterator> graph = heard.getConfidenceGraph();
+    for (unsigned long long state = 0; !graph->isStateFinal(); graph->seekState(++state)) {
+        std::vector<std::string> words;
+        for (graph->seekFirstArc(); graph->hasArc(); graph->nextArc()) {
+            const int percentage = (graph->getArcConfidence().raw() * 100 + 128) / 256;
+            if (percentage == 0) continue;
+            words.push_back(graph->getArcWord().utf8() + std::to_string(percentage));
+        }
+        std::sort(words.begin(), words.end());
+        std::string text;
+        for (const std::string& word : words) text += word + " ";
+        texts.push_back(text);
+    }
+    return texts;
+}
+
 /// The shipped recognizer with a grammar and a generator.
 class Listener {
 public:
-    explicit Listener(const char* sentence, IConfidenceGraphGenerator* generator) {
+    Listener(const char* sentence, IConfidenceGraphGenerator* generator) {
         recognizer_->setDefaultRejectionModel(generator);
         recognizer_->setDefaultConfidenceGraphGenerator(generator);
-        context = RecognizerContextGrammar::construct(
-            recognizer_.get(), recognizer_->getContexts()[0]->getDictionary().get());
-        const std::string text =
-            std::string("#JSGF V1.0 UTF-8;\ngrammar g;\npublic <r> = ") + sentence + ";\n";
-        const Array<char> bytes(ArrayRange<char>{text.data(), text.data() + text.size()});
+        sentence_ = std::string("#JSGF V1.0 UTF-8;\ngrammar g;\npublic <r> = ") + sentence + ";\n";
+        config = new RecognizerContextConfig(*recognizer_->getDefaultConfiguration());
+    }
+
+    /// Calls f(context) for each result. With `asNetwork` another kind of context listens, which
+    /// searches in another way.
+    template <class F>
+    void hear(const std::vector<short>& samples, bool asNetwork, F f) {
+        recognizer_->setDefaultConfiguration(config.get());
+        const Ref<IDictionary> words = recognizer_->getContexts()[0]->getDictionary();
+        const Ref<IRecognizerContextGrammar> grammar =
+            RecognizerContextGrammar::construct(recognizer_.get(), words.get());
+        const Array<char> bytes(
+            ArrayRange<char>{sentence_.data(), sentence_.data() + sentence_.size()});
         const auto reader =
             InputStreamReader::construct(Ref<MemoryInputStream>(new MemoryInputStream(bytes)).get(),
                                          CharSetProvider::getUtf8CharSet().get());
-        RuleGrammarJsgf::loadJsgf(reader.get(), false, context->getGrammarSet().get())
+        RuleGrammarJsgf::loadJsgf(reader.get(), false, grammar->getGrammarSet().get())
             ->setEnabled(true);
-    }
-
-    void hear() {
+        Ref<IRecognizerContext> context(grammar.get());
+        if (asNetwork) {
+            const auto network =
+                RecognizerContextFsm2Factory::construct(recognizer_.get(), words.get());
+            network->setLanguageModel(grammar->getGrammarSet().get());
+            context = network.get();
+        }
         context->setActive(true);
-        const Ref<training::SampleVector> source(
-            new training::SampleVector(sample::speech(), 16000));
-        recognizer_->setAudioSource(source.get());
-        while (!recognizer_->isFinished() && !context->isResultAvailable()) {
-            recognizer_->decode(1000, false);
+        recognizer_->setAudioSource(
+            Ref<training::SampleVector>(new training::SampleVector(samples, 16000)).get());
+        while (!recognizer_->isFinished()) {
+            const Array<Ref<IRecognizerContext>> heard = recognizer_->decode(1000, false);
+            if (recognizer_->getState() != IRecognizer::IDLE) continue;
+            for (const Ref<IRecognizerContext>& result : heard) f(*result);
         }
     }
 
-    /// The words of each slot with their percentage, but for 0.
-    std::vector<std::string> slots() const {
-        std::vector<std::string> texts;
-        const Ref<IConfidenceGraphIterator> graph = context->getConfidenceGraph();
-        for (unsigned long long state = 0; !graph->isStateFinal(); graph->seekState(++state)) {
-            std::vector<std::string> words;
-            for (graph->seekFirstArc(); graph->hasArc(); graph->nextArc()) {
-                const int percentage = (graph->getArcConfidence().raw() * 100 + 128) / 256;
-                if (percentage == 0) continue;
-                words.push_back(graph->getArcWord().utf8() + std::to_string(percentage));
-            }
-            std::sort(words.begin(), words.end());
-            std::string text;
-            for (const std::string& word : words) text += word + " ";
-            texts.push_back(text);
-        }
-        return texts;
-    }
-
-    Ref<IRecognizerContextGrammar> context;
+    Ref<RecognizerContextConfig> config;
 
 private:
     Ref<RecognizerSync> recognizer_ = sample::recognizer();
+    std::string sentence_;
 };
 
 TEST(ConfidenceGraphGeneratorCnfNet, findsWordsThatSoundTheSame) {
-    const Ref<ConfidenceGraphGeneratorCnfNet> generator(new ConfidenceGraphGeneratorCnfNet);
-    Listener listener("four seven (two | too)", generator.get());
-    listener.hear();
-    EXPECT_THAT(listener.slots(), ElementsAre("four100 ", "seven100 ", "too50 two50 "));
+    std::vector<short> twice = sample::speech();
+    const std::vector<short> once = twice;
+    twice.resize(once.size() + 16000);
+    twice.insert(twice.end(), once.begin(), once.end());
+    for (const bool asNetwork : {false, true}) {
+        for (const bool isRescored : {false, true}) {
+            const Ref<ConfidenceGraphGeneratorCnfNet> generator(new ConfidenceGraphGeneratorCnfNet);
+            Listener listener("four seven (two | too)", generator.get());
+            listener.config->rescoreLattice = isRescored;
+            int resultN = 0;
+            listener.hear(twice, asNetwork, [&](const IRecognizerContext& heard) {
+                ++resultN;
+                SCOPED_TRACE(testing::Message() << asNetwork << isRescored << resultN);
+                ASSERT_EQ(heard.getTokenN(), 3);
+                EXPECT_THAT(slotsOf(heard), ElementsAre("four100 ", "seven100 ", "too50 two50 "));
+                // Each slot stands beside its word, later in the recording too.
+                const Ref<IConfidenceGraphIterator> graph = heard.getConfidenceGraph();
+                for (unsigned i = 0; i < 3; ++i) {
+                    graph->seekState(i);
+                    EXPECT_NEAR(graph->getArcStartTime(), heard.getStartTime(i), 20);
+                    EXPECT_NEAR(graph->getArcEndTime(), heard.getEndTime(i), 40);
+                }
+            });
+            EXPECT_EQ(resultN, 2);
+        }
+    }
 }
 
 TEST(ConfidenceGraphGeneratorCnfNet, ratesWords) {
@@ -176,10 +213,14 @@ TEST(ConfidenceGraphGeneratorCnfNet, ratesWords) {
         const Ref<ConfidenceGraphGeneratorCnfNet> generator(new ConfidenceGraphGeneratorCnfNet);
         if (withSynonyms) generator->synonymMapper = synonyms;
         Listener listener("four seven (two | too)", generator.get());
-        listener.hear();
-        ASSERT_EQ(listener.context->getTokenN(), 3);
-        EXPECT_NEAR(listener.context->getConfidence(2), withSynonyms ? 1 : 0.5, 0.01);
-        EXPECT_NEAR(listener.context->getConfidence(0), 1, 0.01);
+        int resultN = 0;
+        listener.hear(sample::speech(), false, [&](const IRecognizerContext& heard) {
+            ++resultN;
+            ASSERT_EQ(heard.getTokenN(), 3);
+            EXPECT_NEAR(heard.getConfidence(2), withSynonyms ? 1 : 0.5, 0.01);
+            EXPECT_NEAR(heard.getConfidence(0), 1, 0.01);
+        });
+        EXPECT_EQ(resultN, 1);
     }
 }
 
