@@ -1,6 +1,7 @@
 #include "lm/FsmHybridTemplate.h"
 
 #include <algorithm>
+#include <cmath>
 #include <tuple>
 
 #include "base/Log.h"
@@ -552,18 +553,23 @@ void FsmHybridTemplate<State>::readPartial(ObjectInputStream* in, int version) {
         if (token.isNull()) QEL_THROW(IOException, "FsmHybrid: a stored token has no text");
         return token;
     };
+    const auto readCost = [in] {
+        const float cost = in->readFloat();
+        if (std::isnan(cost)) QEL_THROW(IOException, "FsmHybrid: a stored cost is not a number");
+        return ModelScore(cost);
+    };
     Ref<GrammarSet> grammarSet;
     read(in, grammarSet);
     const String exitWord = in->readString();
     setDefaultExitSymbol(exitWord.isNull() ? VOCABINDEXNULL : lm_->vocab->getIndex(exitWord));
     resetExitSymbol();
-    setWordTransitionCost(version > 1 ? ModelScore(in->readFloat()) : ModelScore(0));
+    setWordTransitionCost(version > 1 ? readCost() : ModelScore(0));
     const bool determinized = version > 2 && in->readBoolean();
     if (version > 3) {
         useCarryForwardCost(in->readBoolean());
         for (int n = in->readCount(); n > 0; --n) {
             const String token = readToken();
-            setGrammarRuleTransitionCost(token, ModelScore(in->readFloat()));
+            setGrammarRuleTransitionCost(token, readCost());
         }
         Ref<GrammarSet> outerGrammarSet;
         read(in, outerGrammarSet);
@@ -575,7 +581,7 @@ void FsmHybridTemplate<State>::readPartial(ObjectInputStream* in, int version) {
             setGrammarToLmTransition(token, context, in->readString());
         }
     }
-    if (version > 4) defaultGrammarTransitionCost_ = ModelScore(in->readFloat());
+    if (version > 4) defaultGrammarTransitionCost_ = readCost();
     setGrammarSet(grammarSet.get(), determinized);
 }
 

@@ -1,5 +1,7 @@
 #include "lm/LmMultiwordMap.h"
 
+#include <cmath>
+
 #include "base/Log.h"
 #include "base/ObjectOutputStream.h"
 #include "lm/LmComposite.h"
@@ -62,7 +64,9 @@ void LmMultiwordMap::expand(const unsigned int* words, int n) {
 }
 
 float LmMultiwordMap::compensationFor(int wordCount) const {
-    return lmWeight == 0 ? 0.0f : static_cast<float>(wordCount - 1) * lmPenalty / lmWeight;
+    const float compensation = static_cast<float>(wordCount - 1) * lmPenalty / lmWeight;
+    // There is none without a weight.
+    return std::isfinite(compensation) ? compensation : 0.0f;
 }
 
 template <class ScoreBy>

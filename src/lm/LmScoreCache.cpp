@@ -12,6 +12,7 @@ namespace {
 
 constexpr int kVersion = 0;
 constexpr const char* kName = "LmScoreCache";
+constexpr int kMaxStoredSize = 1 << 18;
 
 }  // namespace
 
@@ -90,7 +91,8 @@ Ref<LanguageModel> LmScoreCache::readAndConstruct(ObjectInputStream* in, Vocab* 
         lm = subModels[0];
     }
     const int orderN = in->readInt();
-    const int cacheSize = in->readInt();
+    // The size changes no answer, so a damaged one need not take all memory.
+    const int cacheSize = std::min(in->readInt(), kMaxStoredSize);
     return new LmScoreCache(lm.get(), cacheSize, orderN);
 }
 

@@ -7,6 +7,7 @@
 #include "lm/LmClassMap.h"
 #include "lm/LmInterpol.h"
 #include "lm/LmMultiwordMap.h"
+#include "lm/LmScoreCache.h"
 
 namespace QEL {
 namespace {
@@ -57,6 +58,7 @@ TEST(StoredModels, surviveDamage) {
     LmMultiwordMap multiwords(vocab.get(), lm.get(), 2.0f, 1.0f);
     multiwords.setMap(5, {3, 4});
     testModel(multiwords);
+    testModel(LmScoreCache(lm.get(), 10, 3));
     testModel(LmBigramCache(lm.get(), 10, 0.5f, 0.5f, 2));
 }
 
