@@ -103,8 +103,9 @@ int AudioInput::pause(bool cancel, bool blocking) {
         state_.queue.advance(AudioEvent::PauseAsked);
         device = devices_.getRecorder();
     }
-    if (device) device->suspend();
     if (cancel) state_.queue.cancel();
+    if (device) device->suspend();
+    if (cancel) state_.queue.cancel();  // Also what began with the last sound.
     state_.events.deliver();
     if (!blocking) return 1;
     if (state_.refuse("pause with blocking=true")) return 0;
@@ -316,7 +317,6 @@ int AudioInput::feedDataPause(bool cancel, bool blocking) {
         state_.queue.advance(AudioEvent::FeedingEnded);
         state_.logs.closeRecordedAudioLogFile();
         fed_.end();
-        if (cancel) state_.queue.cancel();
     }
     state_.events.deliver();
     if (!state_.multiThread || !blocking) return 1;

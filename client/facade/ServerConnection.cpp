@@ -75,6 +75,10 @@ bool ServerConnection::isTimedOut() {
 // Sending
 
 bool ServerConnection::sendQuietly(const std::string& frames, bool isAnswerAwaited) {
+    if (frames[0] == FrameTag::UtteranceStart) {
+        const std::lock_guard lock(mutex_);
+        ++startN_;
+    }
     const ServerConnection* const outer = std::exchange(sending, this);
     const bool isSent =
         connector_->sendData(frames.data(), static_cast<int>(frames.size()), isAnswerAwaited);
@@ -151,8 +155,15 @@ void ServerConnection::take(char type, const std::string& text) {
         case 'A':
         case 'R': {
             const std::lock_guard lock(mutex_);
-            if (!result_) result_ = Result{type == 'A', text};
+            if (result_ && result_->isSure) return;
+            const bool isSure = confirmedN_ == 0 || confirmedN_ >= startN_;
+            if (!result_ || isSure) result_ = Result{type == 'A', text, isSure};
             break;
+        }
+        case 'C': {
+            const std::lock_guard lock(mutex_);
+            ++confirmedN_;
+            return;
         }
         case 'U':
             return tell(ORV_RESULT_UPDATED, text);

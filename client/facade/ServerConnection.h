@@ -25,6 +25,9 @@ public:
     struct Result {
         bool isAccepted;
         std::string text;
+        /// False when it came before the server had heard of the utterance, as a second result of
+        /// the one before would.
+        bool isSure;
     };
     /// How the connection came to nothing while nobody asked for its end.
     using LossHandler = std::function<void(const ServerConnection&)>;
@@ -54,7 +57,7 @@ public:
 
     /// Forgets earlier results.
     void expectResult();
-    /// The first one since then.
+    /// The first one since then that is sure, or else the first.
     std::optional<Result> getResult() const;
 
 private:
@@ -75,6 +78,8 @@ private:
     std::optional<Result> result_;
     Reply reply_{9, ""};
     std::string sendFailure_;
+    int startN_ = 0;      ///< Utterances and logins that were sent,
+    int confirmedN_ = 0;  ///< and those that the server has confirmed. Some never do.
 
     std::unique_ptr<Connector> connector_;
 };

@@ -79,7 +79,7 @@ String ServerRecognition::exchange(Job& job) {
     while (exchange_.sendNext()) {
         if (job.audio.samples) state_.logs.followUtterance(*job.audio.samples);
         state_.events.deliver();
-        if (!early && (early = findResult(job))) {
+        if (!early && (early = findResult(job, Results::Sure))) {
             job.isTold = true;
             state_.events.raise(FacadeState::resultEvent(*early));
         }
@@ -90,9 +90,9 @@ String ServerRecognition::exchange(Job& job) {
     return early ? *early : waitForResult(job, isCancelled);
 }
 
-std::optional<String> ServerRecognition::findResult(Job& job) {
+std::optional<String> ServerRecognition::findResult(const Job& job, Results which) const {
     const auto result = job.session.connection->getResult();
-    if (!result) return std::nullopt;
+    if (!result || (!result->isSure && which == Results::Sure)) return std::nullopt;
     return makeText(job, *result);
 }
 
@@ -100,13 +100,18 @@ std::optional<String> ServerRecognition::findResult(Job& job) {
 String ServerRecognition::waitForResult(Job& job, bool isCancelled) {
     ServerConnection& connection = *job.session.connection;
     bool isLossOld = false;
+    bool isQuiet = false;
     for (;;) {
         state_.events.deliver();
         if (!isCancelled && state_.queue.isCancelled()) {
             isCancelled = true;
             connection.send({FrameTag::UtteranceCancel});
         }
-        if (const auto result = findResult(job)) return *result;
+        // One that isn't sure counts when no other comes.
+        const bool isLast = isQuiet || !connection.isOpen();
+        if (const auto result = findResult(job, isLast ? Results::All : Results::Sure)) {
+            return *result;
+        }
         if (connection.isTimedOut()) {
             link_.abandon(connection);
             return kTimeout;
@@ -115,7 +120,7 @@ String ServerRecognition::waitForResult(Job& job, bool isCancelled) {
             // A connection that timed out is closed a moment before it says so.
             if (connection.isLost() || std::exchange(isLossOld, true)) return kNoResult;
         }
-        state_.queue.waitForNews(kLookMs);
+        isQuiet = !state_.queue.waitForNews(kLookMs);
     }
 }
 

@@ -21,7 +21,8 @@ private:
     struct Job;
 
     QEL::String exchange(Job& job);
-    std::optional<QEL::String> findResult(Job& job);
+    enum class Results { Sure, All };
+    std::optional<QEL::String> findResult(const Job& job, Results which) const;
     QEL::String waitForResult(Job& job, bool isCancelled);
     QEL::String makeText(const Job& job, const ServerConnection::Result& result) const;
 

@@ -134,12 +134,14 @@ void UtteranceQueue::announceNews() {
     changed_.notify_all();
 }
 
-void UtteranceQueue::waitForNews(int maxMs) {
+bool UtteranceQueue::waitForNews(int maxMs) {
     std::unique_lock lock(mutex_);
     const bool wasCancelled = isCancelled_;
-    changed_.wait_for(lock, std::chrono::milliseconds(maxMs),
-                      [&] { return hasNews_ || isCancelled_ != wasCancelled; });
+    const bool hasHappened = changed_.wait_for(lock, std::chrono::milliseconds(maxMs), [&] {
+        return hasNews_ || isCancelled_ != wasCancelled;
+    });
     hasNews_ = false;
+    return hasHappened;
 }
 
 void UtteranceQueue::endThread() {

@@ -72,8 +72,8 @@ public:
     /// Wakes the thread, also from `waitForNews`: a server has answered, or events wait for the
     /// host.
     void announceNews();
-    /// Also returns when the utterance is cancelled.
-    void waitForNews(int maxMs);
+    /// Also returns when the utterance is cancelled. False when nothing happened.
+    bool waitForNews(int maxMs);
     /// Begins with the next utterance if it is complete and nothing else is being done.
     bool takeComplete();
     void rest();
