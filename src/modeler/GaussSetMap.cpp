@@ -203,15 +203,15 @@ void GaussSetMap::copyModel(int set, GaussSetMap* other) {
 }
 
 void GaussSetMap::addModel(GaussSetMap* other, int set) {
-    const GaussSet source = other->getSet(set);
     const String& name = other->map_.getKey(set);
-    const int n = static_cast<int>(source.gaussN);
     GaussPool& pool = requirePool();
     if (!other->gaussPool) QEL_THROW(NullPointerException, "No GaussPool assigned");
     if (!other->gaussAccuPool) QEL_THROW(NullPointerException, "No GaussAccuPool defined.");
     if (!gaussAccuPool) {
         QEL_THROW(IllegalStateException, "No associated GaussAccuPool object available");
     }
+    const GaussSet source = other->getSet(set);
+    const int n = static_cast<int>(source.gaussN);
     const int known = getIndex(name);
     if (known != map_.none && getSet(known).gaussN != source.gaussN) {
         QEL_THROW(IllegalStateException, "Can't copy model - size mismatch");

@@ -97,7 +97,7 @@ Array<GaussSetMap::GaussFlags> GaussSetMap::splitAll(unsigned int splitN, unsign
             }
         }
         GaussFlags flags;
-        flags.array() = selection;
+        flags.array().swap(selection);
         chosen.pushBack(flags);
     }
     return splitChosen(chosen, factor);
