@@ -8,6 +8,7 @@
 #include <numbers>
 
 #include "base/FixedPointNumber.h"
+#include "base/PairsOf16Bits.h"
 
 namespace QEL {
 
@@ -20,12 +21,14 @@ struct Tables {
     // The same for each pair of each stage.
     std::unique_ptr<std::int16_t[]> stageCosines;
     std::unique_ptr<std::int16_t[]> stageSines;
+    std::unique_ptr<std::uint32_t[]> angles;  // Cosine and sine as a pair.
 
     explicit Tables(int n)
         : cosines(new std::int16_t[static_cast<std::size_t>(n / 2)]),
           sines(new std::int16_t[static_cast<std::size_t>(n / 2)]),
           stageCosines(new std::int16_t[static_cast<std::size_t>(3 * n)]),
-          stageSines(new std::int16_t[static_cast<std::size_t>(3 * n)]) {
+          stageSines(new std::int16_t[static_cast<std::size_t>(3 * n)]),
+          angles(new std::uint32_t[static_cast<std::size_t>(n / 2)]) {
         const auto sine = [n](int t) {
             return static_cast<std::int16_t>(
                 std::lround(32767.0 * std::sin(2.0 * std::numbers::pi * t / n)));
@@ -33,6 +36,7 @@ struct Tables {
         for (int t = 0; t < n / 2; ++t) {
             cosines[static_cast<std::size_t>(t)] = sine(t + n / 4);
             sines[static_cast<std::size_t>(t)] = sine(t);
+            angles[static_cast<std::size_t>(t)] = pairOf(sine(t + n / 4), sine(t));
         }
         std::size_t at = 0;
         for (int run = 1; run < n / 2; run *= 2) {
@@ -129,26 +133,31 @@ void split(const Points& even, const Points& odd, const std::int16_t* __restrict
     }
 }
 
-}  // namespace
-
-std::int16_t FixedFft::transform(std::int16_t* samples, ComplexFreqPoint* points,
-                                 std::int8_t& exponent, int n) {
-    const Tables& tables = Tables::get(n);
-    const int half = n / 2;
-    const int stages = floorLog2(static_cast<unsigned>(half));
-
+/// Finds out how far the samples can be shifted left, and counts that in the exponent.
+int headroom(const std::int16_t* samples, int n, std::int8_t& exponent) {
     int highest = 0;
     for (int i = 0; i < n; ++i) {
         const int x = samples[i];
         const int magnitude = x < 0 ? -x : x;
         highest = magnitude > highest ? magnitude : highest;
     }
+    const int stages = floorLog2(static_cast<unsigned>(n / 2));
     int shift = 0;
     while (highest > 0 && highest <= 16382 && shift < stages) {
         highest *= 2;
         ++shift;
     }
     exponent = static_cast<std::int8_t>(exponent + stages - shift);
+    return shift;
+}
+
+}  // namespace
+
+std::int16_t FixedFft::transformPlain(const std::int16_t* samples, ComplexFreqPoint* points,
+                                      std::int8_t& exponent, int n) {
+    const Tables& tables = Tables::get(n);
+    const int half = n / 2;
+    const int shift = headroom(samples, n, exponent);
 
     // The real values count as half as many complex ones.
     Points z;
@@ -183,6 +192,47 @@ std::int16_t FixedFft::transform(std::int16_t* samples, ComplexFreqPoint* points
     addAndSubtract(z.im + 1, mirrored.im + 1, half - 1, odd.im + 1, even.im + 1);
     split(even, odd, tables.cosines.get(), tables.sines.get(), half, points);
     return narrow(z.re[0] - z.im[0]);
+}
+
+std::int16_t FixedFft::transformPairs(const std::int16_t* samples, ComplexFreqPoint* points,
+                                      std::int8_t& exponent, int n) {
+    const Tables& tables = Tables::get(n);
+    const std::uint32_t* angles = tables.angles.get();
+    const int half = n / 2;
+    const int middle = half / 2;
+    const int shift = headroom(samples, n, exponent);
+
+    std::uint32_t buffers[2][512];
+    std::uint32_t* z = buffers[0];
+    std::uint32_t* next = buffers[1];
+    for (int i = 0; i < half; ++i) {
+        z[i] = pairOf(samples[2 * i] * (1 << shift), samples[2 * i + 1] * (1 << shift));
+    }
+    for (int run = 1; run < half; run *= 2) {
+        std::uint32_t* out = next;
+        for (int i = 0; i < middle; out += run) {
+            const std::uint32_t angle = angles[2 * i];
+            for (const int end = i + run; i < end; ++i, ++out) {
+                const std::uint32_t difference = halfDifferences(z[i], z[i + middle]);
+                *out = halfSums(z[i], z[i + middle]);
+                out[run] = pairOf(narrowProduct(sumOfProducts(difference, angle)),
+                                  narrowProduct(crossDifference(angle, difference)));
+            }
+        }
+        std::swap(z, next);
+    }
+
+    const int re = lowOf(z[0]);
+    const int im = highOf(z[0]);
+    points[0] = {narrow(re + im), 0};
+    for (int k = 1; k < half; ++k) {
+        const std::uint32_t sum = halfSums(z[k], z[half - k]);
+        const std::uint32_t difference = halfDifferences(z[k], z[half - k]);
+        const std::uint32_t odd = lowAndHigh(difference, sum);
+        points[k].re = narrow(lowOf(sum) + (crossDifference(angles[k], odd) >> 15));
+        points[k].im = narrow(highOf(difference) - (sumOfProducts(angles[k], odd) >> 15));
+    }
+    return narrow(re - im);
 }
 
 namespace {

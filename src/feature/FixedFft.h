@@ -20,11 +20,23 @@ public:
         return n == 64 || n == 256 || n == 512 || n == 1024;
     }
 
-    /// Transforms n real samples, which are overwritten, into n / 2 points, divided by 2 to the
+    /// Transforms n real samples into n / 2 points, divided by 2 to the
     /// power of what it adds to the exponent. Returns the real value of the point in the middle of
     /// the spectrum. Values that leave 16 bits stop at the limit.
-    static std::int16_t transform(std::int16_t* samples, ComplexFreqPoint* points,
-                                  std::int8_t& exponent, int n);
+    static std::int16_t transform(const std::int16_t* samples, ComplexFreqPoint* points,
+                                  std::int8_t& exponent, int n) {
+#ifdef __ARM_FEATURE_SIMD32
+        return transformPairs(samples, points, exponent, n);
+#else
+        return transformPlain(samples, points, exponent, n);
+#endif
+    }
+    // Both give the same. One suits compilers that vectorise, the other processors that work on
+    // pairs of 16-bit numbers.
+    static std::int16_t transformPlain(const std::int16_t* samples, ComplexFreqPoint* points,
+                                       std::int8_t& exponent, int n);
+    static std::int16_t transformPairs(const std::int16_t* samples, ComplexFreqPoint* points,
+                                       std::int8_t& exponent, int n);
 
     /// 4096 * ln x, cut off; the logarithm of 0 is that of 1/256.
     static int logInt12(std::uint32_t x);
