@@ -101,6 +101,32 @@ double Random::uniformFast(double a, double b) {
     return a + seed_ * (b - a);
 }
 
+void Random::addNoise(int width, int* values, int n) {
+    const auto add = [](int& value, int noise) {
+        if (__builtin_add_overflow(value, noise, &value)) value = noise < 0 ? INT_MIN : INT_MAX;
+    };
+    // A draw of 512 or more, before its whole part goes, leaves a multiple of 2^-43. Its product
+    // with 997 is exact, so the next ones are such numbers too, and integers do the same faster.
+    constexpr std::int64_t kOne = std::int64_t{1} << 43;
+    const double half = width / 2.0;
+    int i = 0;
+    const auto isExact = [&] {
+        const double state = seed_ * static_cast<double>(kOne);
+        return seed_ >= 0.0 && seed_ < 1.0 && state == std::floor(state);
+    };
+    for (; i < n && (width > 1000 || !isExact()); ++i) {
+        add(values[i], saturate<int>(uniformFast(-half, half) * 65536.0));
+    }
+    if (i == n) return;
+    auto state = static_cast<std::int64_t>(seed_ * static_cast<double>(kOne));
+    const std::int64_t middle = width * (kOne / 2);
+    for (; i < n; ++i) {
+        state = state * 997 & (kOne - 1);
+        add(values[i], static_cast<int>((state * width - middle) / (kOne / 65536)));
+    }
+    seed_ = static_cast<double>(state) / static_cast<double>(kOne);
+}
+
 double Random::gauss(double mean, double sigma) {
     double z;
     if (haveSpareGauss_) {

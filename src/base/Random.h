@@ -21,6 +21,9 @@ public:
     /// In [a, b).
     double uniform(double a, double b);
     double uniformFast(double a, double b);
+    /// Adds draws of `uniformFast(-width / 2, width / 2)` to numbers of 16.16. What is out of range
+    /// becomes the nearest limit.
+    void addNoise(int width, int* values, int n);
     double gauss(double mean, double sigma);
     /// The first index whose cumulative probability lies above the draw, or -1.
     int multinomial(const Vector<double>& cumulative);

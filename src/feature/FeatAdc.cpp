@@ -10,8 +10,23 @@ namespace {
 
 constexpr int kVersion = 3;
 
-int saturatingSum(int a, long long b) {
-    return static_cast<int>(std::clamp<long long>(a + b, INT_MIN, INT_MAX));
+/// Values of 16.16, each plus c times the sample before it. `samples` begins with the one before.
+void emphasise(const short* __restrict samples, int n, float c, int* __restrict out) {
+    constexpr float kLimit = 2147483648.0f;
+    constexpr float kHighest = 2147483520.0f;  // Below the limit.
+    for (int i = 0; i < n; ++i) {
+        const auto before = static_cast<float>(samples[i]);
+        const float x = (static_cast<float>(samples[i + 1]) + c * before) * 65536.0f;
+        const float notTooHigh = x < kLimit ? x : kHighest;
+        const int value = static_cast<int>(notTooHigh > -kLimit ? notTooHigh : -kLimit);
+        out[i] = x < kLimit ? value : INT_MAX;
+    }
+}
+
+int difference(int a, int b) {
+    int result;
+    if (__builtin_sub_overflow(a, b, &result)) return a < 0 ? INT_MIN : INT_MAX;
+    return result;
 }
 
 }  // namespace
@@ -20,7 +35,8 @@ FeatAdc::FeatAdc(unsigned int sampleRate, unsigned int shiftN, unsigned int wind
     : shiftN_(shiftN),
       windowN_(windowN),
       sampleRate_(sampleRate),
-      samples_(windowN, 0),
+      samples_(std::max(shiftN, windowN) + 1, 0),
+      ring_(windowN, 0),
       random_(new Random(0.987654321)) {
     if (shiftN == 0 || windowN == 0) {
         QEL_THROW(IllegalArgumentException, "windowN and shiftN must be >=1");
@@ -55,77 +71,55 @@ bool FeatAdc::readWindow() {
     if (currentFrameX_ == FrameIndexNULL || shiftN_ > windowN_) {
         const unsigned int gap = shiftN_ - windowN_;
         if (currentFrameX_ != FrameIndexNULL && stream_->skipFrames(gap) < gap) return false;
-        if (stream_->read(samples_.data(), windowN_) < windowN_) return false;
-        lastSample_ = 0.0f;
-        return true;
+        samples_[0] = 0;
+        return readSamples(0, windowN_);
     }
     const unsigned int p = ringPos_;
     ringPos_ = (p + shiftN_) % windowN_;
-    // The sample before the new window is about to be overwritten.
-    if (shiftN_ < windowN_) lastSample_ = samples_[(ringPos_ + windowN_ - 1) % windowN_];
     const unsigned int first = std::min(shiftN_, windowN_ - p);
-    if (stream_->read(samples_.data() + p, first) < first) return false;
-    const unsigned int rest = shiftN_ - first;
-    return rest == 0 || stream_->read(samples_.data(), rest) == rest;
+    return readSamples(p, first) && readSamples(0, shiftN_ - first);
 }
 
-void FeatAdc::fillPlain(int* out) const {
-    long long sum = 0;
-    if (removeMean_) {
-        for (short x : samples_) sum += x;
+bool FeatAdc::readSamples(unsigned int to, unsigned int n) {
+    if (n == 0) return true;
+    short* const samples = samples_.data();
+    if (stream_->read(samples + 1, n) < n) return false;
+    emphasise(samples, static_cast<int>(n), preEmphasis_, ring_.data() + to);
+    samples[0] = samples[n];
+    return true;
+}
+
+int FeatAdc::findMean() const {
+    const int n = static_cast<int>(windowN_);
+    if (preEmphasis_ == 0.0f) {
+        long long sum = 0;
+        for (int value : ring_) sum += value >> 16;
+        return static_cast<int>(sum / n) * 65536;
     }
-    const int mean = static_cast<int>(sum / static_cast<long long>(windowN_));
-    const auto put = [&](const short* from, unsigned int n) {
-        for (unsigned int i = 0; i < n; ++i) {
-            out[i] = std::clamp(from[i] - mean, -32768, 32767) * 65536;
-        }
-        out += n;
-    };
-    put(samples_.data() + ringPos_, windowN_ - ringPos_);
-    put(samples_.data(), ringPos_);
-}
-
-void FeatAdc::fillEmphasised(int* out) {
-    float before = lastSample_;
     int sum = 0;
-    int* to = out;
-    const auto put = [&](const short* from, unsigned int n) {
-        for (unsigned int i = 0; i < n; ++i) {
-            const auto x = static_cast<float>(from[i]);
-            const int value = saturate<int>((x + preEmphasis_ * before) * 65536.0f);
-            before = x;
-            *to++ = value;
-            if (removeMean_) {
-                sum = saturate<int>(static_cast<float>(sum) + static_cast<float>(value) / 65536.0f);
-            }
+    const auto add = [&](const int* from, const int* end) {
+        for (; from != end; ++from) {
+            const float value = static_cast<float>(*from) / 65536.0f;
+            sum = saturate<int>(static_cast<float>(sum) + value);
         }
     };
-    put(samples_.data() + ringPos_, windowN_ - ringPos_);
-    put(samples_.data(), ringPos_);
-    lastSample_ = before;
-    if (!removeMean_) return;
-    const double mean = static_cast<double>(sum) / windowN_;
-    const int offset = saturate<int>(static_cast<float>(mean) * 65536.0f);
-    for (unsigned int i = 0; i < windowN_; ++i) {
-        out[i] = saturatingSum(out[i], -static_cast<long long>(offset));
-    }
+    add(ring_.begin() + ringPos_, ring_.end());
+    add(ring_.begin(), ring_.begin() + ringPos_);
+    return saturate<int>(static_cast<float>(static_cast<double>(sum) / n) * 65536.0f);
 }
 
 bool FeatAdc::nextFrame() {
     if (!stream_ || !readWindow()) return false;
     int* out = nextOutput(windowN_);
-    if (preEmphasis_ == 0.0f) {
-        fillPlain(out);
-    } else {
-        fillEmphasised(out);
+    std::copy(ring_.begin(), ring_.begin() + ringPos_,
+              std::copy(ring_.begin() + ringPos_, ring_.end(), out));
+    if (removeMean_) {
+        const int mean = findMean();
+        // Whole samples stay whole at the upper limit too.
+        const int kept = preEmphasis_ == 0.0f ? ~0xFFFF : ~0;
+        for (unsigned int i = 0; i < windowN_; ++i) out[i] = difference(out[i], mean) & kept;
     }
-    if (noiseLevel_ > 0) {
-        const double half = noiseLevel_ / 2.0;
-        for (unsigned int i = 0; i < windowN_; ++i) {
-            out[i] =
-                saturatingSum(out[i], saturate<int>(random_->uniformFast(-half, half) * 65536.0));
-        }
-    }
+    if (noiseLevel_ > 0) random_->addNoise(noiseLevel_, out, static_cast<int>(windowN_));
     return true;
 }
 

@@ -36,17 +36,17 @@ public:
 
 private:
     bool readWindow();
-    void fillPlain(int* out) const;
-    void fillEmphasised(int* out);
+    bool readSamples(unsigned int to, unsigned int n);
+    int findMean() const;  ///< Of the window, as a value of 16.16.
 
     Ref<ISampleStream> stream_;
     unsigned int shiftN_;
     unsigned int windowN_;
     unsigned int sampleRate_;
-    Array<short> samples_;  // A ring.
+    Array<short> samples_;  // The last one that was read before, then those that are being read.
+    Array<int> ring_;       // The window, emphasised.
     unsigned int ringPos_ = 0;
     float preEmphasis_ = 0.0f;
-    float lastSample_ = 0.0f;
     bool removeMean_ = false;
     int noiseLevel_ = 0;
     Ref<Random> random_;

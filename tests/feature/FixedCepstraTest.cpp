@@ -53,6 +53,88 @@ TEST(FeatAdc, removesTheMeanWithoutWrapping) {
     EXPECT_THROW(framesOf(adc.get(), counting(8), 16000), IllegalArgumentException);
 }
 
+/// What each value of each window is, computed on its own.
+TEST(FeatAdc, givesEachWindowTheValuesOfItsSamples) {
+    std::mt19937 random(3);
+    std::vector<short> samples(1000);
+    for (short& x : samples) x = static_cast<short>(random() % 65536);
+    const struct {
+        unsigned shift, window;
+        float emphasis;
+        bool removesMean;
+        int noise;
+    } cases[] = {
+        {160, 400, -0.97f, true, 2},
+        {160, 400, -0.97f, false, 999},
+        {160, 410, 0.0f, true, 0},
+        {410, 160, -0.97f, true, 1001},
+    };
+    for (const auto& c : cases) {
+        const Ref<FeatAdc> adc(new FeatAdc(8000, c.shift, c.window));
+        adc->setPreEmphasis(c.emphasis);
+        adc->setRemoveMean(c.removesMean);
+        adc->setNoiseLevel(c.noise);
+        adc->setRandomSeed(12.3456);
+        Random noise(12.3456);
+        const auto frames = framesOf(adc.get(), samples, 8000);
+        ASSERT_EQ(frames.size(), (samples.size() - c.window) / c.shift + 1);
+        for (std::size_t t = 0; t < frames.size(); ++t) {
+            const short* from = samples.data() + t * c.shift;
+            std::vector<double> expected(c.window);
+            int sum = 0;
+            for (std::size_t i = 0; i < c.window; ++i) {
+                const bool hasBefore = i > 0 || (t > 0 && c.shift <= c.window);
+                const float before = hasBefore ? from[static_cast<std::ptrdiff_t>(i) - 1] : 0;
+                const float x = (from[i] + c.emphasis * before) * 65536.0f;
+                expected[i] = saturate<int>(x);
+                sum =
+                    saturate<int>(static_cast<float>(sum) + static_cast<float>(expected[i]) / kOne);
+            }
+            const double mean =
+                c.emphasis == 0.0f
+                    ? sum / static_cast<int>(c.window)
+                    : static_cast<double>(static_cast<float>(double(sum) / c.window));
+            for (std::size_t i = 0; i < c.window; ++i) {
+                if (c.removesMean) {
+                    const double highest = c.emphasis == 0.0f ? 32767.0 * kOne : INT_MAX;
+                    expected[i] =
+                        std::clamp<double>(expected[i] - std::trunc(mean * kOne), INT_MIN, highest);
+                }
+                if (c.noise > 0) {
+                    const double half = c.noise / 2.0;
+                    expected[i] += std::trunc(noise.uniformFast(-half, half) * kOne);
+                }
+                ASSERT_EQ(frames[t][i], std::clamp<double>(expected[i], INT_MIN, INT_MAX))
+                    << c.shift << "/" << c.window << " frame " << t << " value " << i;
+            }
+        }
+    }
+}
+
+TEST(FixedFft, givesTheSameWithPairs) {
+    std::mt19937 random(2);
+    for (int round = 0; round < 400; ++round) {
+        const int n = (const int[]){64, 256, 512, 1024}[round % 4];
+        std::vector<std::int16_t> x(static_cast<std::size_t>(n));
+        const unsigned bits = random() % 16;
+        for (auto& v : x) {
+            v = static_cast<std::int16_t>(static_cast<std::int16_t>(random()) >> bits);
+            if (round % 7 == 0) v = v < 0 ? -32768 : 32767;
+        }
+        std::vector<ComplexFreqPoint> a(static_cast<std::size_t>(n / 2));
+        std::vector<ComplexFreqPoint> b(a);
+        std::int8_t exponentA = 0;
+        std::int8_t exponentB = 0;
+        EXPECT_EQ(FixedFft::transformPlain(x.data(), a.data(), exponentA, n),
+                  FixedFft::transformPairs(x.data(), b.data(), exponentB, n));
+        EXPECT_EQ(exponentA, exponentB);
+        for (std::size_t k = 0; k < a.size(); ++k) {
+            ASSERT_EQ(a[k].re, b[k].re) << n << " " << k;
+            ASSERT_EQ(a[k].im, b[k].im) << n << " " << k;
+        }
+    }
+}
+
 TEST(FixedFft, agreesWithAPlainTransform) {
     std::mt19937 random(1);
     for (int n : {64, 256, 512, 1024}) {
