@@ -13,8 +13,8 @@ namespace QEL {
 
 namespace {
 
-/// With zlib's own 8 KB, large component files cost twice as many calls of the system and more.
-constexpr unsigned kReadBufferSize = 256 * 1024;
+/// Whoever asks for twice as much gets it without a copy in between.
+constexpr unsigned kReadBufferSize = 16 * 1024;
 
 }  // namespace
 

@@ -189,7 +189,8 @@ String ScoreCache::toString() const {
 ScoreCacheRegisteredModels::ScoreCacheRegisteredModels(HmmSet* hmmSet, int frameN)
     : ScoreCache(hmmSet, frameN),
       row_(static_cast<unsigned>(rowN_), WORSTSCORE),
-      scratch_(static_cast<unsigned>(rowN_), WORSTSCORE) {
+      scratch_(static_cast<unsigned>(rowN_), WORSTSCORE),
+      nearestGauss_(static_cast<unsigned>(rowN_), 0) {
     scores_ = row_.data();
 }
 
@@ -214,7 +215,8 @@ void ScoreCacheRegisteredModels::scoreFrom(int first, int t) {
     if (n <= 0) return;
     const Ref<FeatureFrame> frame = getFeatureFrame(t);
     const int* models = registeredModels_.data() + first;
-    modeler_->modelScore(frame.get(), t, models, scratch_.data(), static_cast<unsigned>(n));
+    modeler_->modelScore(frame.get(), t, models, scratch_.data(), static_cast<unsigned>(n),
+                         nearestGauss_.data());
     // A model that training never saw has no finite cost.
     for (int i = 0; i < n; ++i) row_[models[i]] = min(scratch_[i], WORSTSCORE);
 }

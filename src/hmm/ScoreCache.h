@@ -121,7 +121,8 @@ private:
 
     Array<ModelScore> row_;
     Array<ModelScore> scratch_;
-    int scoredN_ = 0;  // Models of the list whose costs stay valid.
+    Array<unsigned short> nearestGauss_;  // By model.
+    int scoredN_ = 0;                     // Models of the list whose costs stay valid.
 };
 
 }  // namespace QEL

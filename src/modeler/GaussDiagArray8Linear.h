@@ -1,12 +1,14 @@
 #pragma once
 
 #include <cmath>
+#include <cstring>
 
 #include "base/Array.h"
 #include "base/Matrix.h"
 #include "base/MemoryReport.h"
 #include "base/ObjectInputStream.h"
 #include "base/ObjectOutputStream.h"
+#include "base/PairsOf16Bits.h"
 #include "base/Vector.h"
 #include "modeler/LinearRange.h"
 
@@ -15,18 +17,13 @@ namespace QEL {
 /// A coded frame in the form that is compared fastest with many Gaussians.
 struct ScoringFrame {
     static constexpr int kMaxDimN = 128;
-#ifdef __x86_64__
-    using Code = short;
-#else
-    using Code = unsigned char;
-#endif
 
     ScoringFrame() = default;
     ScoringFrame(const unsigned char* frameCodes, int dimN) {
         std::copy_n(frameCodes, dimN, codes);
     }
 
-    alignas(16) Code codes[kMaxDimN] = {};
+    alignas(16) short codes[kMaxDimN] = {};
 };
 
 /// Diagonal Gaussians as pairs of codes: 8 bits for each mean, on one range for all dimensions, and
@@ -89,20 +86,19 @@ public:
         const unsigned char* c = codesOf(g);
         int d = 0;
         for (; d + 4 <= dimN_; d += 4, c += 8) {
-            const std::uint32_t terms = term(frame + d, c, 0) + term(frame + d, c, 1) +
-                                        term(frame + d, c, 2) + term(frame + d, c, 3);
+            const std::uint32_t terms = twoTerms(frame + d, c) + twoTerms(frame + d + 2, c + 4);
             if (terms >= room) return beyond(terms);
             room -= terms;
         }
         if (d + 2 <= dimN_) {
-            const std::uint32_t terms = term(frame + d, c, 0) + term(frame + d, c, 1);
+            const std::uint32_t terms = twoTerms(frame + d, c);
             if (terms >= room) return beyond(terms);
             room -= terms;
             d += 2;
             c += 4;
         }
         if (d < dimN_) {
-            const std::uint32_t terms = term(frame + d, c, 0);
+            const std::uint32_t terms = term(frame + d, c);
             if (terms >= room) return beyond(terms);
             room -= terms;
         }
@@ -110,8 +106,10 @@ public:
     }
 
     /// The lowest distance of consecutive Gaussians, each from its own start on; 2^31 - 1 without
-    /// any.
-    int lowestDistance(const ScoringFrame& frame, int first, int count, const int* starts) const;
+    /// any. It takes least time when `nearest` says which one, counted from the first, may have it;
+    /// then that tells which one had it.
+    int lowestDistance(const ScoringFrame& frame, int first, int count, const int* starts,
+                       unsigned short& nearest) const;
 
     friend void swap(GaussDiagArray8Linear& a, GaussDiagArray8Linear& b) {
         std::swap<GaussDiagArray8Linear>(a, b);
@@ -119,9 +117,23 @@ public:
 
 private:
     template <class Code>
-    static std::uint32_t term(const Code* frame, const unsigned char* codes, int i) {
-        const int x = codes[2 * i + 1] * (frame[i] - codes[2 * i]);
+    static std::uint32_t term(const Code* frame, const unsigned char* codes) {
+        const int x = codes[1] * (frame[0] - codes[0]);
         return static_cast<std::uint32_t>(x * x);
+    }
+    static std::uint32_t twoTerms(const unsigned char* frame, const unsigned char* codes) {
+        return term(frame, codes) + term(frame + 1, codes + 2);
+    }
+    static std::uint32_t twoTerms(const short* frame, const unsigned char* codes) {
+        std::uint32_t x;
+        std::uint32_t c;
+        std::memcpy(&x, frame, sizeof x);
+        std::memcpy(&c, codes, sizeof c);
+        const std::uint32_t diff = differences(x, evenBytes(c));
+        const std::uint32_t isigmas = evenBytes(c >> 8);
+        const int a = lowOf(diff) * lowOf(isigmas);
+        const int b = highOf(diff) * highOf(isigmas);
+        return static_cast<std::uint32_t>(a * a) + static_cast<std::uint32_t>(b * b);
     }
     const unsigned char* codesOf(int g) const {
         return codes_.data() + static_cast<std::ptrdiff_t>(g) * stride_;
@@ -130,7 +142,9 @@ private:
         return codes_.data() + static_cast<std::ptrdiff_t>(g) * stride_;
     }
     unsigned char isigmaCode(float ivar) const { return isigmaRange_.codeOf(std::sqrt(ivar)); }
+    static int strideOf(int dimN) { return (2 * dimN + 15) / 16 * 16; }
     void initGaussianStorage_();
+    void readCodes(ObjectInputStream* in);
     void commonEndOfConstructors();
 
     int stride_ = 0;  ///< Bytes of a Gaussian, a multiple of 16.

@@ -134,10 +134,10 @@ void MixGaussDiagMap8Linear::build(const Matrix<float>& means, const Matrix<floa
 // Scoring
 
 int MixGaussDiagMap8Linear::best(const ScoringFrame& frame, const MixGauss& mixture,
-                                 const GaussActivation* activation) const {
+                                 const GaussActivation* activation, unsigned short& nearest) const {
     if (!activation) {
         return gaussians_.lowestDistance(frame, mixture.firstGauss, mixture.gaussCount,
-                                         weights_.data());
+                                         weights_.data(), nearest);
     }
     int lowest = INT_MAX;
     const int end = mixture.firstGauss + mixture.gaussCount;
@@ -148,8 +148,14 @@ int MixGaussDiagMap8Linear::best(const ScoringFrame& frame, const MixGauss& mixt
     return lowest;
 }
 
-void MixGaussDiagMap8Linear::modelScore(FeatureFrame* frame, int, const int* models,
+void MixGaussDiagMap8Linear::modelScore(FeatureFrame* frame, int frameIndex, const int* models,
                                         ModelScore* costs, unsigned int count) {
+    modelScore(frame, frameIndex, models, costs, count, nullptr);
+}
+
+void MixGaussDiagMap8Linear::modelScore(FeatureFrame* frame, int, const int* models,
+                                        ModelScore* costs, unsigned int count,
+                                        unsigned short* nearestGauss) {
     checkScoring(frame, models, count);
     const Frame x(*frame, gaussians_);
     const ScoringFrame codes(x.codes, dimN_);
@@ -168,7 +174,9 @@ void MixGaussDiagMap8Linear::modelScore(FeatureFrame* frame, int, const int* mod
             });
             continue;
         }
-        const int distance = best(codes, mixture, activation.get());
+        unsigned short unknown = 0;
+        unsigned short& nearest = nearestGauss ? nearestGauss[models[i]] : unknown;
+        const int distance = best(codes, mixture, activation.get(), nearest);
         costs[i] =
             gaussians_.toCost(activation && distance == INT_MAX ? getQuantizedBoScore() : distance);
     }
@@ -215,10 +223,12 @@ void MixGaussDiagMap8Linear::modelScore(const Array<Ref<PreparedFeature>>& frame
         for (const int m : models) {
             if (m < 0 || m >= getModelN()) QEL_THROW(IndexOutOfBoundsException, "No such mixture");
             const MixGauss& mixture = map_.valueAt(m);
+            unsigned short nearest = 0;
             for (int f = begin; f < end; ++f) {
                 const auto& frame = static_cast<const PreparedFeature8Linear&>(*frames[f]);
-                const int distance = best(block[f - begin], mixture,
-                                          gaussSelector_ ? frame.activation.get() : nullptr);
+                const int distance =
+                    best(block[f - begin], mixture,
+                         gaussSelector_ ? frame.activation.get() : nullptr, nearest);
                 costs[f][m] = gaussians_.toCost(distance == INT_MAX ? backoff : distance);
             }
         }

@@ -61,6 +61,8 @@ public:
     using ModelerFeature::modelScore;
     void modelScore(FeatureFrame* frame, int frameIndex, const int* models, ModelScore* costs,
                     unsigned int count) override;
+    void modelScore(FeatureFrame* frame, int frameIndex, const int* models, ModelScore* costs,
+                    unsigned int count, unsigned short* nearestGauss) override;
     Ref<PreparedFeature> prepareFeature(FeatureFrame* frame, int frameIndex) override;
     void modelScore(const Array<Ref<PreparedFeature>>& frames, const Array<int>& models,
                     Array<ModelScore*>& costs) override;
@@ -87,9 +89,10 @@ public:
 private:
     struct Frame;
 
-    /// The lowest distance of a mixture's Gaussians, 2^31 - 1 without any.
-    int best(const ScoringFrame& frame, const MixGauss& mixture,
-             const GaussActivation* activation) const;
+    /// The lowest distance of a mixture's Gaussians, 2^31 - 1 without any. Begins with the nearest
+    /// one of another frame.
+    int best(const ScoringFrame& frame, const MixGauss& mixture, const GaussActivation* activation,
+             unsigned short& nearest) const;
     /// `gaussScoreBackoff`, with the cost that Gaussians beyond the beam get.
     void scoreInBeam(FeatureFrame* frame, unsigned int first, unsigned int count,
                      Array<ModelScore>& costs, ModelScore beam, ModelScore excluded) const;

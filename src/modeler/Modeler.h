@@ -63,6 +63,12 @@ public:
     /// Writes the cost of models[i] into costs[i].
     virtual void modelScore(FeatureFrame* frame, int frameIndex, const int* models,
                             ModelScore* costs, unsigned int count) = 0;
+    /// The same, for somebody who scores one frame after the other. `nearestGauss` has a number for
+    /// each model, 0 at first, with which mixtures remember where to begin.
+    virtual void modelScore(FeatureFrame* frame, int frameIndex, const int* models,
+                            ModelScore* costs, unsigned int count, unsigned short* nearestGauss) {
+        modelScore(frame, frameIndex, models, costs, count);
+    }
     virtual Ref<PreparedFeature> prepareFeature(FeatureFrame* frame, int frameIndex);
     /// Writes the cost of each model m on frames[f] into costs[f][m].
     virtual void modelScore(const Array<Ref<PreparedFeature>>& frames, const Array<int>& models,

@@ -201,6 +201,11 @@ TEST(MixGaussDiagMap8Linear, costsWhatTheCodesSay) {
                 best = min(best, costs[g]);
             }
             ASSERT_EQ(scoresOf(*map, frame.get())[0], best) << dimN << ' ' << round;
+            // Wherever it begins.
+            auto nearest = static_cast<unsigned short>(round % 7);
+            const int mixture = 0;
+            map->modelScore(frame.get(), 0, &mixture, costs.data(), 1, &nearest);
+            ASSERT_EQ(costs[0], best) << dimN << ' ' << round;
         }
     }
 }
