@@ -28,7 +28,7 @@ void ContextTree::keep(const Ref<TrellisTree>& tree, Fsm* fsm,
                        const RecognizerContextConfig& config) {
     configure(*tree, config);
     const int n = std::max(config.fsmCacheSize, 1);
-    tree->createFirstInstCache(fsm, static_cast<unsigned>(n));
+    tree->createFirstInstCache(fsm, static_cast<unsigned>(std::max(cachedStateN(config), 1)));
     tree->fillCaches(fsm, static_cast<int>(std::min(2LL * n / 3, 500LL)));
     tree_ = tree;
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "decoder/Decoder.h"
 #include "recognition/RecognizerContextConfig.h"
 
@@ -21,6 +23,11 @@ public:
     void keep(const Ref<TrellisTree>& tree, Fsm* fsm, const RecognizerContextConfig& config);
     /// Takes the settings that need no new tree.
     void configure(const RecognizerContextConfig& config);
+    /// How many states of a machine to keep. Few would make each frame build the arcs of the start
+    /// anew, where large grammars have thousands; most other states are small.
+    static int cachedStateN(const RecognizerContextConfig& config) {
+        return config.fsmCacheSize < 1 ? config.fsmCacheSize : std::max(config.fsmCacheSize, 2000);
+    }
     Ref<Decoder> newDecoder(Fsm* fsm, Fsm* lookaheadFsm,
                             const RecognizerContextConfig& config) const;
     /// The costs of words have changed.

@@ -209,7 +209,7 @@ void RecognizerContextGrammar::stateChangeActive() {
         if (isChanged || !fsmGrammarSet_ || dictionary_->getContentId() != dictionaryContentId_) {
             dropCompiled();
             fsmGrammarSet_ = newFsmGrammarSetWithAutoAddedWords(
-                grammarSet_.get(), dictionary_.get(), config_->fsmCacheSize, usedTokens);
+                grammarSet_.get(), dictionary_.get(), ContextTree::cachedStateN(*config_), usedTokens);
         }
         if (tree_) {
             tree_.configure(*config_);
