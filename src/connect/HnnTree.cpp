@@ -85,11 +85,15 @@ void HnnTree::walk(int x, Enter enter, Leave leave) const {
 }
 
 template <class F>
-void HnnTree::forEachNode(F f) const {
-    if (rootX_ == INDEXNULL) QEL_THROW(Exception, "No root node defined");
-    walk(rootX_, [&](int x, int, int, int) {
-        if (auto* node = dynamicCast<HnnNode>(map_.valueAt(x))) f(node);
+void HnnTree::forEachNode(int x, F f) const {
+    walk(x, [&](int i, int, int, int) {
+        if (auto* node = dynamicCast<HnnNode>(map_.valueAt(i))) f(node);
     });
+}
+
+int HnnTree::requireRoot() const {
+    if (rootX_ == INDEXNULL) QEL_THROW(Exception, "No root node defined");
+    return rootX_;
 }
 
 // Ways from the root.
@@ -632,7 +636,7 @@ void HnnTree::accu(FeatureFrame* frame, int t, int model, double gamma) {
         return;
     }
     if (weight.raw() == 0) return;
-    if (rootX_ == INDEXNULL) QEL_THROW(Exception, "No root node defined");
+    requireRoot();
     follow(model, [&](const HnnNode* node, int position) {
         if (node->sampler && flush_) {
             node->sampler->accu(frame, position, node->samplePathIn(samplePath));
@@ -645,13 +649,14 @@ void HnnTree::accu(FeatureFrame* frame, int t, int model, double gamma) {
 
 void HnnTree::count(int model) {
     map_.castIndex(model);
-    if (rootX_ == INDEXNULL) QEL_THROW(Exception, "No root node defined");
+    requireRoot();
     for (int n = findWay(model); n > 0; --n) map_.valueAt(way_[n - 1])->count += 1.0;
 }
 
-void HnnTree::clearCounts() {
-    if (rootX_ == INDEXNULL) QEL_THROW(Exception, "No root node defined");
-    walk(rootX_, [&](int x, int, int, int) { map_.valueAt(x)->count = 0.0; });
+void HnnTree::clearCounts() { clearCountsDFS(requireRoot()); }
+
+void HnnTree::clearCountsDFS(int x) {
+    walk(x, [&](int i, int, int, int) { map_.valueAt(i)->count = 0.0; });
 }
 
 void HnnTree::createAccus() {
@@ -671,37 +676,54 @@ void HnnTree::createAccus() {
 }
 
 void HnnTree::createSamplers(double minCount, bool flush) {
-    int n = 0;
-    if (rootX_ == INDEXNULL) QEL_THROW(Exception, "No root node defined");
+    const int rootX = requireRoot();
     flush_ = flush;
-    forEachNode([&](HnnNode* node) {
-        if (!(minCount <= node->count)) return;
-        const int level = node->depth;
-        n += node->createSampler(level < bufferNA.size() ? bufferNA[level] : defaultBufferN_, dimN_,
-                                 level < targetNA.size() ? targetNA[level] : 0);
-    });
+    const int n = createSamplersDFS(rootX, dimN_, minCount);
     *Log::getInfo() << "Created " + String::valueOf(n) + " Samplers\n";
 }
 
-void HnnTree::clearSamplers() {
-    forEachNode([](HnnNode* node) {
+int HnnTree::createSamplersDFS(int x, int dimN, double minCount) {
+    int n = 0;
+    forEachNode(x, [&](HnnNode* node) {
+        if (!(minCount <= node->count)) return;
+        const int level = node->depth;
+        n += node->createSampler(level < bufferNA.size() ? bufferNA[level] : defaultBufferN_, dimN,
+                                 level < targetNA.size() ? targetNA[level] : 0);
+    });
+    return n;
+}
+
+void HnnTree::clearSamplers() { clearSamplersDFS(requireRoot()); }
+
+void HnnTree::clearSamplersDFS(int x) {
+    forEachNode(x, [](HnnNode* node) {
         if (!node->sampler) QEL_THROW(Exception, node->name + ": No Sampler created!");
         node->sampler->clear();
     });
 }
 
-void HnnTree::destroySamplers() {
-    forEachNode([](HnnNode* node) { node->sampler = nullptr; });
+void HnnTree::destroySamplers() { destroySamplersDFS(requireRoot()); }
+
+void HnnTree::destroySamplersDFS(int x) {
+    forEachNode(x, [](HnnNode* node) { node->sampler = nullptr; });
 }
 
 void HnnTree::saveSamplers(int minCount, bool flag) {
-    forEachNode([&](HnnNode* node) {
+    saveSamplersDFS(requireRoot(), minCount, flag);
+}
+
+void HnnTree::saveSamplersDFS(int x, int minCount, bool flag) {
+    forEachNode(x, [&](HnnNode* node) {
         if (node->sampler && node->sampler->count >= minCount) node->saveSampler(samplePath, flag);
     });
 }
 
 void HnnTree::normalizeSamplers(const Vector<float>& mean, const Vector<float>& scale) {
-    forEachNode([&](HnnNode* node) {
+    normalizeSamplersDFS(requireRoot(), mean, scale);
+}
+
+void HnnTree::normalizeSamplersDFS(int x, const Vector<float>& mean, const Vector<float>& scale) {
+    forEachNode(x, [&](HnnNode* node) {
         if (node->sampler) node->normalizeSampler(mean, scale);
     });
 }

@@ -94,6 +94,7 @@ public:
     void accu(FeatureFrame* frame, int t, int model, double gamma);
     void count(int model);
     void clearCounts();
+    void clearCountsDFS(int x);
     /// An empty accumulator for each leaf.
     void createAccus();
     Ref<GaussAccuPoolDiag> getAccuPool() const { return accuPool_; }
@@ -103,6 +104,12 @@ public:
     void destroySamplers();
     void saveSamplers(int minCount, bool flag);
     void normalizeSamplers(const Vector<float>& mean, const Vector<float>& scale);
+    // The same from an item down.
+    int createSamplersDFS(int x, int dimN, double minCount);
+    void clearSamplersDFS(int x);
+    void destroySamplersDFS(int x);
+    void saveSamplersDFS(int x, int minCount, bool flag);
+    void normalizeSamplersDFS(int x, const Vector<float>& mean, const Vector<float>& scale);
 
     // Clustering makes nodes over leaves whose accumulators hold something. They are named by the
     // prefix and a number, and may replace nodes of such names. `penalty` favours clusters of like
@@ -174,9 +181,10 @@ private:
     void walk(int x, Enter enter) const {
         walk(x, enter, [](int) {});
     }
-    /// Calls f(node) for all nodes below the root.
+    /// Calls f(node) for all nodes from x down.
     template <class F>
-    void forEachNode(F f) const;
+    void forEachNode(int x, F f) const;
+    int requireRoot() const;
 
     int enter(HnnItem* item);
     Ref<HnnNode> addNode(const String& name, const Array<String>& childNames, Source source);

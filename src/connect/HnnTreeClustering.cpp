@@ -199,6 +199,7 @@ int HnnTree::clusterBU(const Array<int>& leaves, double penalty, double minMass,
 }
 
 String HnnTree::clusterBU(double penalty, double minMass, const String& prefix) {
+    checkPool();
     setRootX(clusterBU(allLeaves(), penalty, minMass, prefix));
     return nameOf(rootX_);
 }
@@ -318,6 +319,7 @@ std::vector<Array<int>> HnnTree::divide(const Array<int>& leaves, const TopDown&
 
 int HnnTree::clusterTopDown(const Array<int>& given, int arity, double penalty, double minMass,
                             const String& prefix) {
+    checkPool();
     if (arity < 2) QEL_THROW(IllegalArgumentException, "Arity value must be >= 2");
     checkLeaves(given, prefix);
     Array<int> leaves;

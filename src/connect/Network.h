@@ -42,6 +42,11 @@ public:
 
     void write(ObjectOutputStream* out) const override;
 
+    /// Take the layers of these sizes out of a vector of all weights.
+    static void copyWeights(Matrix<float>& a, int rows, int cols, const Vector<float>& w);
+    static void copyWeights(Matrix<float>& a, int rowsA, int colsA, Matrix<float>& b, int rowsB,
+                            int colsB, const Vector<float>& w);
+
 protected:
     static constexpr int kReferenceN = std::is_same_v<Family, Classifier> ? 1 : 0;
 
@@ -57,10 +62,7 @@ protected:
 
     virtual Shape getShape() const = 0;
 
-    static void copyWeights(Matrix<float>& a, int rows, int cols, const Vector<float>& w);
-    static void copyWeights(Matrix<float>& a, int rowsA, int colsA, Matrix<float>& b, int rowsB,
-                            int colsB, const Vector<float>& w);
-    /// The same by this network's shape.
+    /// The layers of this network.
     NetworkLayers layersOf(const Vector<float>& w) const;
 
     /// The outputs of all patterns, and what the hidden units make of them.
