@@ -14,9 +14,28 @@
 #include "feature/FeatNormMass.h"
 #include "feature/FeatPitch.h"
 #include "feature/FixedFft.h"
+#include "training/Corpus.h"
 #include "training/SampleVector.h"
 
 // All work on the same seconds of speech at 16 kHz, in frames of 10 ms.
+
+#ifdef HAVE_POCKETSPHINX
+// Its headers need others that no package installs.
+extern "C" {
+void const* ps_args();
+void* cmd_ln_init(void* config, void const* definitions, int strict, ...);
+void* ps_init(void* config);
+int ps_free(void* decoder);
+void* ps_get_fe(void* decoder);
+void* ps_get_feat(void* decoder);
+int fe_start_utt(void* frontEnd);
+int fe_process_frames(void* frontEnd, short const** samples, std::size_t* n, float** cepstra,
+                      int* frameN, int* frameX);
+void* feat_array_alloc(void* features, int frameN);
+int feat_s2mfc2feat_live(void* features, float** cepstra, int* frameN, int isFirst, int isLast,
+                         void* out);
+}
+#endif
 
 namespace {
 
@@ -87,15 +106,38 @@ void melCepstraAubio(benchmark::State& state) {
 BENCHMARK(melCepstraAubio);
 
 /// All that the recognizer sees.
-void wholeFrontEnd(benchmark::State& state) {
-    const Ref<FeatAdc> adc(new FeatAdc(kRate, kShift, 400));
-    adc->setPreEmphasis(-0.97f);
-    adc->setRemoveMean(true);
-    adc->setNoiseLevel(2);
-    const Ref<Feature> delta(new FeatDelta(melCepstraOf(adc.get()).get(), 39, 2));
-    pullAll(state, Ref<Feature>(new FeatNormMass(delta.get(), 0)).get());
-}
+void wholeFrontEnd(benchmark::State& state) { pullAll(state, training::makeFrontEnd().get()); }
 BENCHMARK(wholeFrontEnd);
+
+#ifdef HAVE_POCKETSPHINX
+void wholeFrontEndSphinx(benchmark::State& state) {
+    constexpr int kBlock = 250;
+    void* decoder = ps_init(cmd_ln_init(nullptr, ps_args(), 1, "-hmm",
+                                        "/usr/share/pocketsphinx/model/en-us/en-us", "-logfn",
+                                        "/dev/null", nullptr));
+    if (!decoder) return state.SkipWithError("pocketsphinx-en-us is missing");
+    std::vector<float> values(13 * kBlock);
+    std::vector<float*> cepstra;
+    for (int t = 0; t < kBlock; ++t) cepstra.push_back(values.data() + 13 * t);
+    void* features = feat_array_alloc(ps_get_feat(decoder), kBlock + 10);
+    for (auto _ : state) {
+        fe_start_utt(ps_get_fe(decoder));
+        const short* samples = speech().data();
+        std::size_t n = speech().size();
+        int frameN = kBlock;
+        for (bool isFirst = true; frameN == kBlock; isFirst = false) {
+            fe_process_frames(ps_get_fe(decoder), &samples, &n, cepstra.data(), &frameN, nullptr);
+            int usedN = frameN;
+            feat_s2mfc2feat_live(ps_get_feat(decoder), cepstra.data(), &usedN, isFirst, 0,
+                                 features);
+            benchmark::DoNotOptimize(features);
+        }
+    }
+    setFrames(state);
+    ps_free(decoder);
+}
+BENCHMARK(wholeFrontEndSphinx);
+#endif
 
 void transform(benchmark::State& state) {
     short samples[512];
