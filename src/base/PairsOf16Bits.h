@@ -43,7 +43,11 @@ inline std::int32_t sumOfProducts(std::uint32_t a, std::uint32_t b) {
 inline std::int32_t crossDifference(std::uint32_t a, std::uint32_t b) {
     return __smusdx(static_cast<int16x2_t>(a), static_cast<int16x2_t>(b));
 }
-inline std::int32_t narrowProduct(std::int32_t x) { return __ssat(x >> 15, 16); }
+inline std::int32_t narrowTo16(std::int32_t x) { return __ssat(x, 16); }
+inline std::uint32_t maxOfPairs(std::uint32_t a, std::uint32_t b) {
+    __ssub16(static_cast<int16x2_t>(a), static_cast<int16x2_t>(b));
+    return __sel(a, b);
+}
 
 #else
 
@@ -67,10 +71,13 @@ constexpr std::int32_t sumOfProducts(std::uint32_t a, std::uint32_t b) {
 constexpr std::int32_t crossDifference(std::uint32_t a, std::uint32_t b) {
     return lowOf(a) * highOf(b) - highOf(a) * lowOf(b);
 }
-/// The upper part of a product of 1.15 numbers, at most as wide as 16 bits are.
-constexpr std::int32_t narrowProduct(std::int32_t x) {
-    x >>= 15;
+/// What is out of range becomes the nearest limit.
+constexpr std::int32_t narrowTo16(std::int32_t x) {
     return x > 32767 ? 32767 : x < -32768 ? -32768 : x;
+}
+constexpr std::uint32_t maxOfPairs(std::uint32_t a, std::uint32_t b) {
+    return pairOf(lowOf(a) > lowOf(b) ? lowOf(a) : lowOf(b),
+                  highOf(a) > highOf(b) ? highOf(a) : highOf(b));
 }
 
 #endif

@@ -118,11 +118,17 @@ void Random::addNoise(int width, int* values, int n) {
         add(values[i], saturate<int>(uniformFast(-half, half) * 65536.0));
     }
     if (i == n) return;
-    auto state = static_cast<std::int64_t>(seed_ * static_cast<double>(kOne));
+    auto state = static_cast<std::uint64_t>(seed_ * static_cast<double>(kOne));
+    const auto multiply = [](std::uint64_t x, std::uint32_t factor) {
+        const std::uint32_t high = static_cast<std::uint32_t>(x >> 32) * factor;
+        return static_cast<std::uint32_t>(x) * std::uint64_t{factor} + (std::uint64_t{high} << 32);
+    };
+    const auto factor = static_cast<std::uint32_t>(width);
     const std::int64_t middle = width * (kOne / 2);
     for (; i < n; ++i) {
-        state = state * 997 & (kOne - 1);
-        add(values[i], static_cast<int>((state * width - middle) / (kOne / 65536)));
+        state = multiply(state, fastFactor_) & (kOne - 1);
+        const auto distance = static_cast<std::int64_t>(multiply(state, factor)) - middle;
+        add(values[i], static_cast<int>(distance / (kOne / 65536)));
     }
     seed_ = static_cast<double>(state) / static_cast<double>(kOne);
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 #include "base/Ref.h"
 #include "base/Vector.h"
 
@@ -32,6 +34,8 @@ private:
     void start(double seed);
 
     double seed_ = 0.0;
+    // No constant, which compilers for 32 bits would replace by a long row of shifts.
+    std::uint32_t fastFactor_ = 997;
     long long seedRegister_ = 0;
     int next_ = 0;
     int nextLagged_ = 0;

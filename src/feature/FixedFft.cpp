@@ -133,14 +133,8 @@ void split(const Points& even, const Points& odd, const std::int16_t* __restrict
     }
 }
 
-/// Finds out how far the samples can be shifted left, and counts that in the exponent.
-int headroom(const std::int16_t* samples, int n, std::int8_t& exponent) {
-    int highest = 0;
-    for (int i = 0; i < n; ++i) {
-        const int x = samples[i];
-        const int magnitude = x < 0 ? -x : x;
-        highest = magnitude > highest ? magnitude : highest;
-    }
+/// How far samples of this magnitude can be shifted left. Counts that in the exponent.
+int headroom(int highest, int n, std::int8_t& exponent) {
     const int stages = floorLog2(static_cast<unsigned>(n / 2));
     int shift = 0;
     while (highest > 0 && highest <= 16382 && shift < stages) {
@@ -157,7 +151,13 @@ std::int16_t FixedFft::transformPlain(const std::int16_t* samples, ComplexFreqPo
                                       std::int8_t& exponent, int n) {
     const Tables& tables = Tables::get(n);
     const int half = n / 2;
-    const int shift = headroom(samples, n, exponent);
+    int highest = 0;
+    for (int i = 0; i < n; ++i) {
+        const int x = samples[i];
+        const int magnitude = x < 0 ? -x : x;
+        highest = magnitude > highest ? magnitude : highest;
+    }
+    const int shift = headroom(highest, n, exponent);
 
     // The real values count as half as many complex ones.
     Points z;
@@ -200,23 +200,34 @@ std::int16_t FixedFft::transformPairs(const std::int16_t* samples, ComplexFreqPo
     const std::uint32_t* angles = tables.angles.get();
     const int half = n / 2;
     const int middle = half / 2;
-    const int shift = headroom(samples, n, exponent);
 
     std::uint32_t buffers[2][512];
     std::uint32_t* z = buffers[0];
     std::uint32_t* next = buffers[1];
+    std::memcpy(z, samples, static_cast<std::size_t>(n) * sizeof *samples);
+    std::uint32_t highest = 0;
+    std::uint32_t lowest = ~0u;  // -1 less the sample.
     for (int i = 0; i < half; ++i) {
-        z[i] = pairOf(samples[2 * i] * (1 << shift), samples[2 * i + 1] * (1 << shift));
+        highest = maxOfPairs(highest, z[i]);
+        lowest = maxOfPairs(lowest, ~z[i]);
+    }
+    const int magnitude =
+        std::max({lowOf(highest), highOf(highest), lowOf(lowest) + 1, highOf(lowest) + 1});
+    const int shift = headroom(magnitude, n, exponent);
+    for (int i = 0; i < half; ++i) {
+        z[i] = lowAndHigh(z[i] << shift, (z[i] & 0xFFFF0000) << shift);
     }
     for (int run = 1; run < half; run *= 2) {
+        const std::uint32_t* a = z;
+        const std::uint32_t* b = z + middle;
         std::uint32_t* out = next;
-        for (int i = 0; i < middle; out += run) {
+        for (int i = 0; i < middle; i += run, out += run) {
             const std::uint32_t angle = angles[2 * i];
-            for (const int end = i + run; i < end; ++i, ++out) {
-                const std::uint32_t difference = halfDifferences(z[i], z[i + middle]);
-                *out = halfSums(z[i], z[i + middle]);
-                out[run] = pairOf(narrowProduct(sumOfProducts(difference, angle)),
-                                  narrowProduct(crossDifference(angle, difference)));
+            for (int k = run; k > 0; --k, ++a, ++b, ++out) {
+                const std::uint32_t difference = halfDifferences(*a, *b);
+                *out = halfSums(*a, *b);
+                out[run] = pairOf(narrowTo16(sumOfProducts(difference, angle) >> 15),
+                                  narrowTo16(crossDifference(angle, difference) >> 15));
             }
         }
         std::swap(z, next);
@@ -229,8 +240,9 @@ std::int16_t FixedFft::transformPairs(const std::int16_t* samples, ComplexFreqPo
         const std::uint32_t sum = halfSums(z[k], z[half - k]);
         const std::uint32_t difference = halfDifferences(z[k], z[half - k]);
         const std::uint32_t odd = lowAndHigh(difference, sum);
-        points[k].re = narrow(lowOf(sum) + (crossDifference(angles[k], odd) >> 15));
-        points[k].im = narrow(highOf(difference) - (sumOfProducts(angles[k], odd) >> 15));
+        points[k] = std::bit_cast<ComplexFreqPoint>(
+            pairOf(narrowTo16(lowOf(sum) + (crossDifference(angles[k], odd) >> 15)),
+                   narrowTo16(highOf(difference) - (sumOfProducts(angles[k], odd) >> 15))));
     }
     return narrow(re - im);
 }
