@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <memory>
 
 #include "base/Array.h"
 #include "base/Matrix.h"
@@ -79,27 +80,20 @@ public:
         // Up to the threshold there is never more room than 32 bits hold, nor are four terms more.
         std::uint32_t room =
             static_cast<std::uint32_t>(threshold) - static_cast<std::uint32_t>(start);
-        const auto beyond = [&](std::uint32_t terms) {
-            return static_cast<int>(
-                std::min<long long>(std::int64_t{threshold} + (terms - room), INT_MAX));
+        const auto beyond = [&](std::uint32_t excess) {
+            const std::uint32_t limit = INT_MAX - static_cast<std::uint32_t>(threshold);
+            return excess < limit ? static_cast<int>(static_cast<std::uint32_t>(threshold) + excess)
+                                  : INT_MAX;
         };
         const unsigned char* c = codesOf(g);
-        int d = 0;
-        for (; d + 4 <= dimN_; d += 4, c += 8) {
-            const std::uint32_t terms = twoTerms(frame + d, c) + twoTerms(frame + d + 2, c + 4);
-            if (terms >= room) return beyond(terms);
+        for (const unsigned char* const end = c + dimN_ / 4 * 8; c != end; c += 8, frame += 4) {
+            const std::uint32_t terms = fourTerms(frame, c);
+            if (terms >= room) return beyond(terms - room);
             room -= terms;
         }
-        if (d + 2 <= dimN_) {
-            const std::uint32_t terms = twoTerms(frame + d, c);
-            if (terms >= room) return beyond(terms);
-            room -= terms;
-            d += 2;
-            c += 4;
-        }
-        if (d < dimN_) {
-            const std::uint32_t terms = term(frame + d, c);
-            if (terms >= room) return beyond(terms);
+        for (int d = dimN_ % 4; d > 0; --d, c += 2, ++frame) {
+            const std::uint32_t terms = term(frame, c);
+            if (terms >= room) return beyond(terms - room);
             room -= terms;
         }
         return static_cast<int>(static_cast<std::uint32_t>(threshold) - room);
@@ -121,16 +115,20 @@ private:
         const int x = codes[1] * (frame[0] - codes[0]);
         return static_cast<std::uint32_t>(x * x);
     }
-    static std::uint32_t twoTerms(const unsigned char* frame, const unsigned char* codes) {
-        return term(frame, codes) + term(frame + 1, codes + 2);
+    static std::uint32_t fourTerms(const unsigned char* frame, const unsigned char* codes) {
+        return term(frame, codes) + term(frame + 1, codes + 2) + term(frame + 2, codes + 4) +
+               term(frame + 3, codes + 6);
     }
-    static std::uint32_t twoTerms(const short* frame, const unsigned char* codes) {
-        std::uint32_t x;
-        std::uint32_t c;
-        std::memcpy(&x, frame, sizeof x);
-        std::memcpy(&c, codes, sizeof c);
-        const std::uint32_t diff = differences(x, evenBytes(c));
-        const std::uint32_t isigmas = evenBytes(c >> 8);
+    static std::uint32_t fourTerms(const short* frame, const unsigned char* codes) {
+        std::uint32_t x[2];
+        std::uint32_t c[2];
+        std::memcpy(x, std::assume_aligned<8>(frame), sizeof x);
+        std::memcpy(c, std::assume_aligned<8>(codes), sizeof c);
+        return twoTerms(x[0], c[0]) + twoTerms(x[1], c[1]);
+    }
+    static std::uint32_t twoTerms(std::uint32_t frame, std::uint32_t codes) {
+        const std::uint32_t diff = differences(frame, evenBytes(codes));
+        const std::uint32_t isigmas = evenBytes(codes >> 8);
         const int a = lowOf(diff) * lowOf(isigmas);
         const int b = highOf(diff) * highOf(isigmas);
         return static_cast<std::uint32_t>(a * a) + static_cast<std::uint32_t>(b * b);
