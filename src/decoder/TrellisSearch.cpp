@@ -11,9 +11,11 @@ namespace QEL {
 
 namespace {
 
-/// Registers the models of the states that a row of tokens has reached.
-void registerRow(ScoreCache& cache, const int* models, const TrellisToken* row, int stateN) {
-    for (int s = 0; s < stateN && row[s].isReachable(); ++s) cache.registerModel(models[s]);
+/// Registers the models of the states that a row of tokens has reached. Whether it has reached all.
+bool registerRow(ScoreCache& cache, const int* models, const TrellisToken* row, int stateN) {
+    int s = 0;
+    for (; s < stateN && row[s].isReachable(); ++s) cache.registerModel(models[s]);
+    return s == stateN;
 }
 
 void clearRow(TrellisToken* row, int tokenN) {
@@ -56,16 +58,21 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
     }
     for (int n : activeNodes_.of(frame)) registerNodeModels(*cache, nodes_[n]);
     int itemN = 0;
+    // Most leaves end like others, and most of their paths have reached all states.
+    areModelsListed_.resize(0);
+    areModelsListed_.resize_(pathsOfItem_.size(), false);
     for (int l : activeLeafs_.of(frame)) {
         const TrellisLeaf& leaf = leafs_[l];
         const Paths& paths = pathsOfItem_[leaf.mpx];
         itemN += leaf.items.size();
-        for (int i = 0; i < leaf.items.size(); ++i) {
+        for (int i = 0; i < leaf.items.size() && !areModelsListed_[leaf.mpx]; ++i) {
             if (leaf.items[i].score == WORSTSCORE) continue;
             const TrellisToken* row = leaf.tokens.data() + i * leaf.slotSize();
+            bool areAll = true;
             for (int p = 0; p < leaf.rightN; ++p, row += leaf.tokenN) {
-                if (row->isReachable()) registerRow(*cache, paths.at(p).models, row, paths.stateN);
+                areAll &= registerRow(*cache, paths.at(p).models, row, paths.stateN);
             }
+            areModelsListed_[leaf.mpx] = areAll;
         }
     }
     return itemN;

@@ -397,6 +397,7 @@ private:
     }
 
     Array<Paths> pathsOfItem_;
+    mutable Array<bool> areModelsListed_;  // By item of the multiplexer.
     Array<int> hmmsOfRoots_;  // By the word before and root. The search asks for all of them often.
     // The neighbours that the elements know.
     int leftClassN_;
