@@ -44,6 +44,7 @@ float GaussPoolDiag::normFactor(int g) const {
 }
 
 void GaussPoolDiag::getInvConv(int g, Vector<float>& out) const {
+    checkSlot(g);
     out.resize(static_cast<int>(dimN_));
     std::copy_n(ivars_[g], dimN_, out.begin());
 }
@@ -52,6 +53,7 @@ void GaussPoolDiag::setIvar(int g, const Vector<float>& v) {
     if (static_cast<unsigned>(v.size()) != dimN_) {
         QEL_THROW(IllegalArgumentException, "Matrix/Vector mismatch");
     }
+    checkGauss(g);
     forgetFrame();
     std::copy(v.begin(), v.end(), ivars_[g]);
     norms_[g] = normFactor(g);

@@ -60,6 +60,10 @@ void GaussPoolMean::checkGauss(int g) const {
     if (g < 0 || g >= size_) QEL_THROW(IndexOutOfBoundsException, nullptr);
 }
 
+void GaussPoolMean::checkSlot(int g) const {
+    if (g < 0 || g >= capacity_) QEL_THROW(IndexOutOfBoundsException, nullptr);
+}
+
 // Single Gaussians
 
 void GaussPoolMean::normalize() {
@@ -68,11 +72,13 @@ void GaussPoolMean::normalize() {
 }
 
 void GaussPoolMean::setNorm(int g, float norm) {
+    checkSlot(g);
     forgetFrame();
     norms_[g] = norm;
 }
 
 void GaussPoolMean::getMean_(int g, Vector<float>& out) const {
+    checkSlot(g);
     out.resize(static_cast<int>(dimN_));
     std::copy_n(means_[g], dimN_, out.begin());
 }
@@ -81,6 +87,7 @@ void GaussPoolMean::setMean(int g, const Vector<float>& v) {
     if (static_cast<unsigned>(v.size()) != dimN_) {
         QEL_THROW(IllegalArgumentException, "Matrix/Vector mismatch");
     }
+    checkSlot(g);
     forgetFrame();
     std::copy(v.begin(), v.end(), means_[g]);
 }

@@ -65,6 +65,8 @@ protected:
     /// The shape was read before.
     void readMeans(ObjectInputStream* in, int capacity, int dimN, int size);
     void checkGauss(int g) const;
+    /// Refuses what has no storage.
+    void checkSlot(int g) const;
 
     StringBuffer describe(int g) const;
     static void appendRow(StringBuffer& text, const float* row, unsigned int n);

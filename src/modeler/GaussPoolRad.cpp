@@ -50,6 +50,7 @@ float GaussPoolRad::normFactor(int g) const {
 }
 
 void GaussPoolRad::getInvConv(int g, Vector<float>& out) const {
+    checkSlot(g);
     out.resize(static_cast<int>(dimN_));
     std::fill(out.begin(), out.end(), ivars_[g]);
 }
@@ -58,6 +59,7 @@ void GaussPoolRad::setIvar(int g, const Vector<float>& v) {
     if (static_cast<unsigned>(v.size()) != dimN_) {
         QEL_THROW(IllegalArgumentException, "Vector size mismatch");
     }
+    checkGauss(g);
     forgetFrame();
     float sum = 0.0f;
     for (const float x : v) sum += 1.0f / x;

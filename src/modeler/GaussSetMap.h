@@ -23,7 +23,8 @@ class GaussSetMap : public IndexMapRef<RefObject, int, String, GaussSet> {
     QEL_OBJECT("com/velmorantigrix/tessaron/modeler/GaussSetMap", RefObject)
 
 public:
-    using GaussFlags = Vector<unsigned short>;
+    using GaussFlags = Vector<unsigned short>;  ///< A mark for each Gaussian.
+    using GaussList = Vector<unsigned short>;   ///< Places of Gaussians in their set.
 
     /// Any of them may be null.
     GaussSetMap(GaussPool* pool, GaussAccuPool* accus, StcMap* transforms = nullptr);
@@ -91,9 +92,9 @@ public:
 
     /// Splits the `maxSplit` Gaussians of each set whose frames cost least, or all for 0. Begins
     /// new statistics.
-    Array<GaussFlags> splitEach(unsigned int maxSplit, unsigned int factor);
+    Array<GaussList> splitEach(unsigned int maxSplit, unsigned int factor);
     /// The same for the `splitN` Gaussians of all sets.
-    Array<GaussFlags> splitAll(unsigned int splitN, unsigned int factor);
+    Array<GaussList> splitAll(unsigned int splitN, unsigned int factor);
     /// Joins Gaussians with at most this mass to their neighbours. Returns who took in whom.
     Array<Pair<int, int>> thresholdMerge(int set, double threshold);
     /// Splits the heaviest Gaussians above this mass, until the set has `maxRefN` (-1 for no
@@ -121,7 +122,7 @@ private:
     /// Lets every set begin where the one before ends.
     void updateOffsets();
     void checkSplitting(unsigned int factor) const;
-    Array<GaussFlags> splitChosen(const Array<GaussFlags>& chosen, unsigned int factor);
+    Array<GaussList> splitChosen(const Array<GaussList>& chosen, unsigned int factor);
     int nearestTo(int k, const GaussSet& set) const;
 };
 

@@ -57,14 +57,14 @@ void GaussSetMap::checkSplitting(unsigned int factor) const {
     checkTiling();
 }
 
-Array<GaussSetMap::GaussFlags> GaussSetMap::splitEach(unsigned int maxSplit, unsigned int factor) {
+Array<GaussSetMap::GaussList> GaussSetMap::splitEach(unsigned int maxSplit, unsigned int factor) {
     checkSplitting(factor);
-    Array<GaussFlags> chosen;
+    Array<GaussList> chosen;
     for (int i = 0; i < getSize(); ++i) {
         const int n = getGaussN(i);
         const int offset = map_.valueAt(i).offset;
         const bool isWhole = maxSplit == 0 || static_cast<unsigned>(n) <= maxSplit;
-        GaussFlags selection(isWhole ? static_cast<unsigned>(n) : maxSplit);
+        GaussList selection(isWhole ? static_cast<unsigned>(n) : maxSplit);
         if (isWhole) {
             std::iota(selection.begin(), selection.end(), static_cast<unsigned short>(0));
         } else {
@@ -80,7 +80,7 @@ Array<GaussSetMap::GaussFlags> GaussSetMap::splitEach(unsigned int maxSplit, uns
     return splitChosen(chosen, factor);
 }
 
-Array<GaussSetMap::GaussFlags> GaussSetMap::splitAll(unsigned int splitN, unsigned int factor) {
+Array<GaussSetMap::GaussList> GaussSetMap::splitAll(unsigned int splitN, unsigned int factor) {
     checkSplitting(factor);
     const int gaussN = gaussPool->getSize();
     if (splitN == 0 || splitN >= static_cast<unsigned>(gaussN)) return splitEach(0, factor);
@@ -88,23 +88,21 @@ Array<GaussSetMap::GaussFlags> GaussSetMap::splitAll(unsigned int splitN, unsign
         byCost(*gaussAccuPool, 0, gaussN, [](double cost) { return cost == cost ? cost : 1e300; });
     Array<bool> isChosen(static_cast<unsigned>(gaussN), false);
     for (unsigned int k = 0; k < splitN; ++k) isChosen[order[k]] = true;
-    Array<GaussFlags> chosen;
+    Array<GaussList> chosen;
     for (int i = 0; i < getSize(); ++i) {
-        Array<unsigned short> selection;
+        GaussList selection;
         for (int k = 0; k < getGaussN(i); ++k) {
             if (isChosen[map_.valueAt(i).offset + k]) {
-                selection.pushBack(static_cast<unsigned short>(k));
+                selection.array().pushBack(static_cast<unsigned short>(k));
             }
         }
-        GaussFlags flags;
-        flags.array().swap(selection);
-        chosen.pushBack(flags);
+        chosen.pushBack(selection);
     }
     return splitChosen(chosen, factor);
 }
 
-Array<GaussSetMap::GaussFlags> GaussSetMap::splitChosen(const Array<GaussFlags>& chosen,
-                                                        unsigned int factor) {
+Array<GaussSetMap::GaussList> GaussSetMap::splitChosen(const Array<GaussList>& chosen,
+                                                       unsigned int factor) {
     GaussFlags flags(static_cast<unsigned>(gaussPool->getSize()));
     for (int i = 0; i < getSize(); ++i) {
         for (const unsigned short k : chosen[i]) flags[map_.valueAt(i).offset + k] = 1;

@@ -249,6 +249,8 @@ TEST(GaussPool, editsGaussians) {
     EXPECT_THROW(pool->copyRange(0, randomPool(2, 3).get(), 0, 1), IllegalArgumentException);
     EXPECT_THROW(pool->copyGauss(2, before), IndexOutOfBoundsException);
     EXPECT_THROW(pool->setIvar(0, {1}), IllegalArgumentException);
+    EXPECT_THROW(pool->setIvar(2, {1, 1}), IndexOutOfBoundsException);
+    EXPECT_THROW(pool->setMean(-1, {1, 1}), IndexOutOfBoundsException);
     const Ref<GaussPool> full(new GaussPoolFull(2, 2));
     full->add(2);
     EXPECT_THROW(pool->copyGauss(0, full), Exception);
