@@ -1,0 +1,66 @@
+#pragma once
+
+#include <fstream>
+#include <unordered_map>
+
+#include "lm/FsmHybrid.h"
+#include "recognition/RecognizerContextDictation.h"
+#include "training/LanguageModelBuilder.h"
+
+namespace QEL::build {
+
+/// Pronunciations by word, each with its phones in one text: "hello HH AH L OW".
+using SpelledWords = std::unordered_multimap<std::string, std::string>;
+
+inline SpelledWords readSpelledWords(const std::string& path) {
+    std::ifstream in(path);
+    if (!in) throw std::runtime_error("can't read " + path);
+    SpelledWords words;
+    for (std::string line; std::getline(in, line);) {
+        const std::size_t end = line.find_first_of("( ");
+        const std::size_t phones = line.find(' ');
+        if (phones != std::string::npos) {
+            words.emplace(line.substr(0, end), line.substr(phones + 1));
+        }
+    }
+    return words;
+}
+
+/// Free dictation for a recognizer, by a table of N-grams. Words that nobody can say are only part
+/// of the model. The context joins the recognizer's own ones.
+inline Ref<RecognizerContextDictation> makeDictation(RecognizerSync* recognizer, NgramTable table,
+                                                     const SpelledWords& sounds) {
+    const Ref<LmNgram8Linear> lm = makeLanguageModel(std::move(table));
+    const Ref<AbstractEngineAcoustic>& engine = recognizer->getEngineAcoustic();
+    const Ref<AbstractInstMap> units = engine->getInstMap();
+    // They share the vocabulary, or words would get wrong numbers.
+    const Ref<DictBase> words(new DictBase(lm->vocab.get(), units.get()));
+    for (unsigned int word = 0, n = lm->vocab->getSize(); word < n; ++word) {
+        const auto [first, last] = sounds.equal_range(lm->vocab->getWord(word).utf8());
+        for (auto sound = first; sound != last; ++sound) {
+            const String pron = addWordBoundary(sound->second.c_str(), units.get());
+            words->append(word, units->getIndices(pron), ModelScore(0));
+        }
+    }
+    const Ref<Dictionary> dictionary(new Dictionary("dictation", words.get(),
+                                                    engine->getHmmMap().get(), nullptr,
+                                                    Ref(new DictExt(words.get())).get()));
+    const Ref<RecognizerContextConfig> config(new RecognizerContextConfig);
+    // The model's costs have base 10. Wider beams hear little more, and take much longer.
+    config->lmWeight = 24;
+    config->lmPenalty = 0;
+    config->fillerCost = 0.2f;
+    config->beamWidth = 130;
+    config->wordBeamWidth = 90;
+    config->heapBeamWidth = 60;
+    config->heapTopN = config->topN = 20;
+    config->costCacheSize = 100;
+    config->fsmCacheSize = 50;
+    const Ref<RecognizerContextDictation> context(new RecognizerContextDictation(
+        "dictation", dictionary.get(), nullptr, Ref(new FsmHybrid(lm.get())).get(), nullptr,
+        recognizer->getDefaultRejectionModel().get(), config.get(), recognizer));
+    context->setLookaheadLmWeight(config->lmWeight);
+    return context;
+}
+
+}  // namespace QEL::build
