@@ -13,6 +13,7 @@
 #include "client/OrvDsrsRecognizer.h"
 #include "client/facade/OrvDsrsRecognizerTools.h"
 #include "client/facade/ResultContext.h"
+#include "client/facade/UtteranceBuffers.h"
 #include "client/recorder/Decimator.h"
 
 namespace {

@@ -8,10 +8,7 @@
 #include "audio/SampleStreamTools.h"
 #include "client/segmenter/Utterances.h"
 #include "feature/FeatAdc.h"
-#include "feature/FeatDelta.h"
-#include "feature/FeatFixedCep.h"
 #include "feature/FeatGaussianize.h"
-#include "feature/FeatNormMass.h"
 #include "feature/FeatPitch.h"
 #include "feature/FixedFft.h"
 #include "training/Corpus.h"
@@ -69,41 +66,6 @@ void pullAll(benchmark::State& state, Feature* top) {
     }
     setFrames(state);
 }
-
-Ref<Feature> melCepstraOf(Feature* adc) {
-    return new FeatFixedCep(adc, 512, 26, 8000, 100, 7600, 13, false);
-}
-
-void melCepstra(benchmark::State& state) {
-    const Ref<Feature> adc(new FeatAdc(kRate, kShift, 400));
-    pullAll(state, melCepstraOf(adc.get()).get());
-}
-BENCHMARK(melCepstra);
-
-void melCepstraAubio(benchmark::State& state) {
-    aubio_pvoc_t* spectrum = new_aubio_pvoc(512, kShift);
-    aubio_mfcc_t* cepstra = new_aubio_mfcc(512, 26, 13, kRate);
-    fvec_t* in = new_fvec(kShift);
-    cvec_t* bins = new_cvec(512);
-    fvec_t* out = new_fvec(13);
-    for (auto _ : state) {
-        for (std::size_t i = 0; i + kShift <= speech().size(); i += kShift) {
-            for (std::size_t j = 0; j < kShift; ++j) {
-                in->data[j] = static_cast<float>(speech()[i + j]) / 32768;
-            }
-            aubio_pvoc_do(spectrum, in, bins);
-            aubio_mfcc_do(cepstra, bins, out);
-            benchmark::DoNotOptimize(out->data);
-        }
-    }
-    setFrames(state);
-    del_fvec(out);
-    del_cvec(bins);
-    del_fvec(in);
-    del_aubio_mfcc(cepstra);
-    del_aubio_pvoc(spectrum);
-}
-BENCHMARK(melCepstraAubio);
 
 /// All that the recognizer sees.
 void wholeFrontEnd(benchmark::State& state) { pullAll(state, training::makeFrontEnd().get()); }

@@ -60,8 +60,25 @@ void loadJsgf(benchmark::State& state) {
 }
 BENCHMARK(loadJsgf)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
 
+/// From the text to all states with their arcs, which a search builds when it gets there.
+void buildJsgf(benchmark::State& state) {
+    const std::string text = phrases(static_cast<int>(state.range(0)));
+    for (auto _ : state) {
+        const Ref<GrammarSet> set = load(text);
+        const Ref<FsmGrammarSet> fsm(new FsmGrammarSet(set.get(), wordsOf(*set).get(), 0));
+        IndexSet<int, unsigned long long> states;
+        states.put(fsm->initial());
+        for (int i = 0; i < states.getSize(); ++i) {
+            const Ref<FsmArcIterator> arc = fsm->arcs(states.keyAt(i));
+            for (bool more = arc->begin(); more; more = arc->nextArc(false)) states.put(arc->next);
+        }
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(buildJsgf)->Arg(10000)->Unit(benchmark::kMillisecond);
+
 #ifdef HAVE_SPHINXBASE
-void loadJsgfWithSphinxbase(benchmark::State& state) {
+void buildJsgfWithSphinxbase(benchmark::State& state) {
     err_set_logfp(nullptr);
     const std::string text = phrases(static_cast<int>(state.range(0)));
     logmath_t* logarithms = logmath_init(1.0001, 0, 0);
@@ -76,7 +93,7 @@ void loadJsgfWithSphinxbase(benchmark::State& state) {
     logmath_free(logarithms);
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
-BENCHMARK(loadJsgfWithSphinxbase)->Arg(10000)->Unit(benchmark::kMillisecond);
+BENCHMARK(buildJsgfWithSphinxbase)->Arg(10000)->Unit(benchmark::kMillisecond);
 #endif
 
 std::string xmlPhrases(int n) {

@@ -17,7 +17,7 @@ ModelScore noCost(int, int) { return ModelScore(0); }
 /// A cache whose row can be changed.
 struct FixedScores : ScoreCacheRegisteredModels {
     using ScoreCacheRegisteredModels::ScoreCacheRegisteredModels;
-    void setScores(ModelScore* row) { scores = row; }
+    void setScores(ModelScore* row) { scores_ = row; }
 };
 
 /// One frame of a three-state HMM.

@@ -39,12 +39,6 @@ struct Sphinx {
     void* mdef;
 };
 
-void loadDictSphinx(benchmark::State& state) {
-    const Sphinx sphinx(state);
-    for (auto _ : state) dict_free(dict_init(sphinx.config, sphinx.mdef));
-}
-BENCHMARK(loadDictSphinx)->Unit(benchmark::kMillisecond);
-
 /// Every triphone inside the words.
 void findTriphonesSphinx(benchmark::State& state) {
     const Sphinx sphinx(state);

@@ -13,9 +13,9 @@ namespace {
 const Ref<MixGaussDiagMap8Linear>& heardModel() {
     static const Ref<MixGaussDiagMap8Linear> map = [] {
         const Ref<MixGaussDiagMap8Linear> coded(
-            new MixGaussDiagMap8Linear(*speechModels(kCodedGaussN), 0.001f, 0.001f));
+            new MixGaussDiagMap8Linear(*speechModels(), 0.001f, 0.001f));
         coded->createAccus();
-        for (int g = 0; g < kCodedGaussN; ++g) {
+        for (int g = 0; g < kGaussN; ++g) {
             Vector<ModelScore> sums(kDimN);
             for (int d = 0; d < kDimN; ++d) {
                 sums[d] = ModelScore(10 * (coded->getMeanScalar(g, d) + 0.1f));
@@ -66,10 +66,10 @@ void estimateFullTransformWithEigen(benchmark::State& state) {
     const MixGaussDiagMap8Linear& map = *heardModel();
     const MixGaussDiagAccu& accus = *map.getAccus();
     for (auto _ : state) {
-        Eigen::MatrixXd means(kDimN + 1, kCodedGaussN);
-        Eigen::MatrixXd sums(kDimN, kCodedGaussN);
-        Eigen::MatrixXd invCovs(kDimN, kCodedGaussN);
-        for (int g = 0; g < kCodedGaussN; ++g) {
+        Eigen::MatrixXd means(kDimN + 1, kGaussN);
+        Eigen::MatrixXd sums(kDimN, kGaussN);
+        Eigen::MatrixXd invCovs(kDimN, kGaussN);
+        for (int g = 0; g < kGaussN; ++g) {
             const Vector<double> sum = accus.getAccuMean(g);
             for (int d = 0; d < kDimN; ++d) {
                 means(d, g) = static_cast<double>(map.getMeanScalar(g, d));
@@ -99,8 +99,8 @@ BENCHMARK(splitGaussians)->Arg(1)->Arg(7)->Unit(benchmark::kMillisecond);
 
 void splitGaussiansWithArmadillo(benchmark::State& state) {
     for (auto _ : state) {
-        arma::fmat means(kDimN, kCodedGaussN);
-        for (int g = 0; g < kCodedGaussN; ++g) {
+        arma::fmat means(kDimN, kGaussN);
+        for (int g = 0; g < kGaussN; ++g) {
             for (int d = 0; d < kDimN; ++d) means(d, g) = heardModel()->getMeanScalar(g, d);
         }
         arma::fmat centres;

@@ -10,8 +10,8 @@ namespace {
 /// One mixture model of the library for each mixture.
 template <class Model, class Number>
 void armadilloLogSum(benchmark::State& state) {
-    const MixGaussDiagMap32& map = *speechModels(kFloatGaussN);
-    std::vector<Model> models(kFloatGaussN / kPerMixture);
+    const MixGaussDiagMap32& map = *speechModels();
+    std::vector<Model> models(kGaussN / kPerMixture);
     for (std::size_t m = 0; m < models.size(); ++m) {
         arma::Mat<Number> means(kDimN, kPerMixture);
         arma::Mat<Number> variances(kDimN, kPerMixture);

@@ -13,9 +13,9 @@ using Matrix = Eigen::Matrix<float, Eigen::Dynamic, Eigen::Dynamic, Eigen::ColMa
 /// those of a mixture into its cost.
 template <class Finish>
 void productWithFrames(benchmark::State& state, Finish finish) {
-    const MixGaussDiagMap32& map = *speechModels(kCodedGaussN);
-    Matrix parameters(kCodedGaussN, 2 * kDimN + 1);
-    for (int g = 0; g < kCodedGaussN; ++g) {
+    const MixGaussDiagMap32& map = *speechModels();
+    Matrix parameters(kGaussN, 2 * kDimN + 1);
+    for (int g = 0; g < kGaussN; ++g) {
         float constant = map.getWeight(g);
         for (int d = 0; d < kDimN; ++d) {
             const float mean = map.getMeanScalar(g, d);
@@ -27,8 +27,8 @@ void productWithFrames(benchmark::State& state, Finish finish) {
         parameters(g, 2 * kDimN) = constant;
     }
     const auto frames = speechFrames();
-    Matrix costs(kCodedGaussN, kFrameN);
-    Matrix result(kCodedGaussN / kPerMixture, kFrameN);
+    Matrix costs(kGaussN, kFrameN);
+    Matrix result(kGaussN / kPerMixture, kFrameN);
     for (auto _ : state) {
         Matrix x(2 * kDimN + 1, kFrameN);
         for (int f = 0; f < kFrameN; ++f) {
@@ -37,7 +37,7 @@ void productWithFrames(benchmark::State& state, Finish finish) {
         }
         costs.noalias() = parameters * x;
         for (int f = 0; f < kFrameN; ++f) {
-            for (int m = 0; m < kCodedGaussN / kPerMixture; ++m) {
+            for (int m = 0; m < kGaussN / kPerMixture; ++m) {
                 result(m, f) = finish(costs.col(f).segment<kPerMixture>(m * kPerMixture));
             }
         }

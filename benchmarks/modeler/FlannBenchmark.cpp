@@ -11,9 +11,9 @@ using Index = flann::Index<flann::L2<float>>;
 
 std::vector<float> allMeans() {
     std::vector<float> means;
-    for (int g = 0; g < kCodedGaussN; ++g) {
+    for (int g = 0; g < kGaussN; ++g) {
         for (int d = 0; d < kDimN; ++d) {
-            means.push_back(speechModels(kCodedGaussN)->getMeanScalar(g, d));
+            means.push_back(speechModels()->getMeanScalar(g, d));
         }
     }
     return means;
@@ -21,8 +21,7 @@ std::vector<float> allMeans() {
 
 /// Halves the Gaussians by their means, again and again.
 Index newIndex(std::vector<float>& means) {
-    Index index(flann::Matrix<float>(means.data(), kCodedGaussN, kDimN),
-                flann::KMeansIndexParams(2));
+    Index index(flann::Matrix<float>(means.data(), kGaussN, kDimN), flann::KMeansIndexParams(2));
     index.buildIndex();
     return index;
 }

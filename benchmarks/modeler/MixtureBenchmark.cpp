@@ -161,11 +161,11 @@ BENCHMARK(gatherPosteriors)->Unit(benchmark::kMillisecond);
 // The Gaussians of a large recognizer.
 
 Ref<GaussPoolDiag> largePool() {
-    const MixGaussDiagMap32& map = *speechModels(kCodedGaussN);
-    const Ref<GaussPoolDiag> pool(new GaussPoolDiag(kCodedGaussN, kDimN));
-    pool->add(kCodedGaussN);
+    const MixGaussDiagMap32& map = *speechModels();
+    const Ref<GaussPoolDiag> pool(new GaussPoolDiag(kGaussN, kDimN));
+    pool->add(kGaussN);
     Vector<float> values;
-    for (int g = 0; g < kCodedGaussN; ++g) {
+    for (int g = 0; g < kGaussN; ++g) {
         map.getMean(g, values);
         pool->setMean(g, values);
         map.getInvCov(g, values);
@@ -191,7 +191,7 @@ BENCHMARK(scorePool);
 void makeTables(benchmark::State& state) {
     const Ref<GaussPoolDiag> pool = largePool();
     const Ref<GaussSetMap> sets(new GaussSetMap(pool.get(), nullptr));
-    sets->put("all", kCodedGaussN, "", 0);
+    sets->put("all", kGaussN, "", 0);
     const Ref<MixtureAccuPool> counts(new MixtureAccuPoolLinear);
     MixtureMap map(counts.get(), sets.get());
     map.put("all", "all", INDEXNULL);

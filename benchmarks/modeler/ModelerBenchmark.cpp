@@ -24,7 +24,7 @@ void scoreFrames(benchmark::State& state, ModelerFeature& map) {
 }
 
 Ref<MixGaussDiagMap8Linear> codedModels() {
-    return new MixGaussDiagMap8Linear(*speechModels(kCodedGaussN), 0.0f, 0.0f);
+    return new MixGaussDiagMap8Linear(*speechModels(), 0.0f, 0.0f);
 }
 
 void codesBestGaussian(benchmark::State& state) { scoreFrames(state, *codedModels()); }
@@ -58,14 +58,14 @@ void codesLogSum(benchmark::State& state) {
 BENCHMARK(codesLogSum);
 
 void floatsBestGaussian(benchmark::State& state) {
-    speechModels(kFloatGaussN)->setSpeedVsAccuracy(false, 0);
-    scoreFrames(state, *speechModels(kFloatGaussN));
+    speechModels()->setSpeedVsAccuracy(false, 0);
+    scoreFrames(state, *speechModels());
 }
 BENCHMARK(floatsBestGaussian);
 
 void floatsLogSum(benchmark::State& state) {
-    speechModels(kFloatGaussN)->setSpeedVsAccuracy(true, 0);
-    scoreFrames(state, *speechModels(kFloatGaussN));
+    speechModels()->setSpeedVsAccuracy(true, 0);
+    scoreFrames(state, *speechModels());
 }
 BENCHMARK(floatsLogSum);
 

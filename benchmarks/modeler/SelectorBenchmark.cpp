@@ -10,11 +10,9 @@ namespace {
 constexpr int kDepth = 8;
 
 Ref<XTree8Linear> newXTree() {
-    return new XTree8Linear(speechModels(kCodedGaussN).get(), kDepth, kDimN, nullptr);
+    return new XTree8Linear(speechModels().get(), kDepth, kDimN, nullptr);
 }
-Ref<BbiTree> newBbiTree() {
-    return new BbiTree(speechModels(kCodedGaussN).get(), kDepth, 0.5, nullptr);
-}
+Ref<BbiTree> newBbiTree() { return new BbiTree(speechModels().get(), kDepth, 0.5, nullptr); }
 
 template <auto newSelector>
 void buildSelector(benchmark::State& state) {
@@ -38,7 +36,7 @@ void selectGaussians(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * kFrameN);
     std::size_t selectedN = 0;
     for (const Vector<float>& frame : frames) {
-        selectedN += activeOf(*selector->score(frame), kCodedGaussN).size();
+        selectedN += activeOf(*selector->score(frame), kGaussN).size();
     }
     state.counters["selected"] = static_cast<double>(selectedN) / kFrameN;
 }

@@ -8,16 +8,13 @@ namespace QEL {
 // The sizes of a large recognizer.
 constexpr int kDimN = 39;
 constexpr int kPerMixture = 8;
-constexpr int kCodedGaussN = 12000;
-constexpr int kFloatGaussN = 8000;
+constexpr int kGaussN = 12000;
 constexpr int kFrameN = 16;
 
-inline const Ref<MixGaussDiagMap32>& speechModels(int gaussN) {
-    static const Ref<MixGaussDiagMap32> coded =
-        randomMap(kCodedGaussN / kPerMixture, kPerMixture, kDimN);
-    static const Ref<MixGaussDiagMap32> floats =
-        randomMap(kFloatGaussN / kPerMixture, kPerMixture, kDimN);
-    return gaussN == kCodedGaussN ? coded : floats;
+inline const Ref<MixGaussDiagMap32>& speechModels() {
+    static const Ref<MixGaussDiagMap32> models =
+        randomMap(kGaussN / kPerMixture, kPerMixture, kDimN);
+    return models;
 }
 
 /// Values like those of the means.

@@ -1,4 +1,5 @@
-// What a host waits for when it changes what a recognizer listens to, beside PocketSphinx.
+// What a host waits for when it changes what a recognizer listens to, beside PocketSphinx. What is
+// put off until somebody speaks counts as well.
 
 #include <benchmark/benchmark.h>
 
@@ -19,12 +20,22 @@
 #include "recognition/RecognizerSync.h"
 #include "recognition/ResourceManager.h"
 #include "recognition/TessaronInit.h"
+#include "training/SampleVector.h"
 
 using namespace QEL;
 
 namespace {
 
 constexpr const char* kModels = "/usr/share/pocketsphinx/model/en-us/";
+
+/// A second of speech, 16 kHz.
+std::vector<short> speech() {
+    std::vector<short> samples(16000);
+    std::ifstream file("/usr/share/pocketsphinx/test/data/goforward.raw", std::ios::binary);
+    file.seekg(8000 * sizeof(short));
+    file.read(reinterpret_cast<char*>(samples.data()), samples.size() * sizeof(short));
+    return file ? samples : std::vector<short>();
+}
 
 /// Words of Debian's `pocketsphinx-en-us`, from all over the alphabet, with their pronunciations.
 struct KnownWords {
@@ -80,22 +91,30 @@ struct Engine {
             ->setEnabled(true);
         context->setActive(true);
     }
+    void listen(const std::vector<short>& samples) {
+        recognizer->setAudioSource(Ref(new training::SampleVector(samples, 16000)).get());
+        while (!recognizer->isFinished()) recognizer->decode(-1, false);
+    }
 
     Ref<RecognizerSync> recognizer;
     std::string stored;
     Ref<IRecognizerContextGrammar> context;
 };
 
-/// From the text to a context that listens. All words have their HMMs, as in any component.
+/// From the text to the end of the first second heard. All words have their HMMs, as in any
+/// component.
 void activateGrammar(benchmark::State& state) {
     const KnownWords known(static_cast<std::size_t>(state.range(0)));
     if (known.words.empty()) return state.SkipWithError("pocketsphinx-en-us is missing");
     Engine engine(known);
+    const std::vector<short> samples = speech();
+    if (samples.empty()) return state.SkipWithError("pocketsphinx-testdata is missing");
     for (auto _ : state) {
         state.PauseTiming();
         engine.renewContext();
         state.ResumeTiming();
         engine.activate(known.text);
+        engine.listen(samples);
     }
     if (!engine.context->getProblemWords().empty()) state.SkipWithError("some words are unknown");
 }
@@ -126,12 +145,16 @@ ps_decoder_t* makeSphinx() {
 void setJsgfStringOfSphinx(benchmark::State& state) {
     const KnownWords known(static_cast<std::size_t>(state.range(0)));
     ps_decoder_t* decoder = makeSphinx();
-    if (!decoder) return state.SkipWithError("pocketsphinx-en-us is missing");
+    const std::vector<short> samples = speech();
+    if (!decoder || samples.empty()) return state.SkipWithError("PocketSphinx's data are missing");
     for (auto _ : state) {
         if (ps_set_jsgf_string(decoder, "words", known.text.c_str()) != 0 ||
             ps_set_search(decoder, "words") != 0) {
             return state.SkipWithError("PocketSphinx refuses the grammar");
         }
+        ps_start_utt(decoder);
+        ps_process_raw(decoder, samples.data(), samples.size(), 0, 1);
+        ps_end_utt(decoder);
         state.PauseTiming();
         ps_unset_search(decoder, "words");
         state.ResumeTiming();
