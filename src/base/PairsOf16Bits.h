@@ -25,6 +25,12 @@ constexpr std::uint32_t lowAndHigh(std::uint32_t a, std::uint32_t b) {
 #ifdef __ARM_FEATURE_SIMD32
 
 inline std::uint32_t evenBytes(std::uint32_t x) { return __uxtb16(x); }
+inline std::uint32_t oddBytes(std::uint32_t x) {
+    // The intrinsic would take two instructions.
+    std::uint32_t bytes;
+    __asm__("uxtb16 %0, %1, ror #8" : "=r"(bytes) : "r"(x));
+    return bytes;
+}
 inline std::uint32_t differences(std::uint32_t a, std::uint32_t b) {
     return static_cast<std::uint32_t>(
         __ssub16(static_cast<int16x2_t>(a), static_cast<int16x2_t>(b)));
@@ -53,6 +59,8 @@ inline std::uint32_t maxOfPairs(std::uint32_t a, std::uint32_t b) {
 
 /// Bytes 0 and 2.
 constexpr std::uint32_t evenBytes(std::uint32_t x) { return x & 0x00FF00FF; }
+/// Bytes 1 and 3.
+constexpr std::uint32_t oddBytes(std::uint32_t x) { return x >> 8 & 0x00FF00FF; }
 constexpr std::uint32_t differences(std::uint32_t a, std::uint32_t b) {
     return pairOf(lowOf(a) - lowOf(b), highOf(a) - highOf(b));
 }

@@ -1,6 +1,7 @@
 #include "hmm/ScoreCache.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/Exception.h"
 #include "base/StringBuffer.h"
@@ -37,6 +38,7 @@ ScoreCache::ScoreCache(HmmSet* hmmSet, int frameN)
       modelN_(modeler_->getModelN()),
       rowN_(modelN_ + 1),
       registeredSet_(rowN_),
+      rivals_(rowN_),
       frameN_(frameN) {
     registeredModels_.ensureCapacity(static_cast<std::size_t>(rowN_));
 }
@@ -44,6 +46,7 @@ ScoreCache::ScoreCache(HmmSet* hmmSet, int frameN)
 void ScoreCache::reset() {
     registeredSet_.clearAll();
     registeredModels_.resize(0);
+    if (std::exchange(hasRivals_, false)) rivals_.clearAll();
     referenceFrameX_ = INDEXNULL;
 }
 
@@ -202,6 +205,7 @@ void ScoreCacheRegisteredModels::reset() {
 void ScoreCacheRegisteredModels::add(int t, FeatureFrame* frame) {
     if (t < 0) QEL_THROW(IllegalArgumentException, "ScoreCache: negative frame");
     if (reusesReference(t, *frame)) {
+        forgetRivals();
         scoredN_ = registeredModels_.size();
     } else {
         reset();
@@ -210,15 +214,50 @@ void ScoreCacheRegisteredModels::add(int t, FeatureFrame* frame) {
     store(t);
 }
 
+/// Somebody may ask for their real costs now.
+void ScoreCacheRegisteredModels::forgetRivals() {
+    if (!std::exchange(hasRivals_, false)) return;
+    int* kept = registeredModels_.begin();
+    for (const int m : registeredModels_) {
+        if (rivals_.test(m)) {
+            registeredSet_.clear(m);
+        } else {
+            *kept++ = m;
+        }
+    }
+    registeredModels_.resize(static_cast<int>(kept - registeredModels_.begin()));
+    rivals_.clearAll();
+}
+
 void ScoreCacheRegisteredModels::scoreFrom(int first, int t) {
     const int n = registeredModels_.size() - first;
     if (n <= 0) return;
     const Ref<FeatureFrame> frame = getFeatureFrame(t);
-    const int* models = registeredModels_.data() + first;
-    modeler_->modelScore(frame.get(), t, models, scratch_.data(), static_cast<unsigned>(n),
-                         nearestGauss_.data());
+    const ArrayRange<int> models{registeredModels_.begin() + first, registeredModels_.end()};
+    if (!hasRivals_) return score(frame.get(), t, models, nullptr);
+    exactModels_.resize(0);
+    rivalModels_.resize(0);
+    for (const int m : models) (rivals_.test(m) ? rivalModels_ : exactModels_).pushBack(m);
+    score(frame.get(), t, exactModels_, nullptr);
+    ModelScore best = WORSTSCORE;
+    for (const int m : exactModels_) best = min(best, row_[m]);
+    score(frame.get(), t, rivalModels_, &best);
+}
+
+void ScoreCacheRegisteredModels::score(FeatureFrame* frame, int t, const ArrayRange<int>& models,
+                                       const ModelScore* best) {
+    const int* const begin = models.begin();
+    const int n = models.size();
+    if (n == 0) return;
+    if (best) {
+        modeler_->rivalScore(frame, t, begin, scratch_.data(), static_cast<unsigned>(n), *best,
+                             nearestGauss_.data());
+    } else {
+        modeler_->modelScore(frame, t, begin, scratch_.data(), static_cast<unsigned>(n),
+                             nearestGauss_.data());
+    }
     // A model that training never saw has no finite cost.
-    for (int i = 0; i < n; ++i) row_[models[i]] = min(scratch_[i], WORSTSCORE);
+    for (int i = 0; i < n; ++i) row_[begin[i]] = min(scratch_[i], WORSTSCORE);
 }
 
 void ScoreCacheRegisteredModels::computeScores(int t) {

@@ -45,9 +45,20 @@ public:
     virtual void registerAll(bool wildcard);
 
     void registerModel(int m) {
-        if (registeredSet_.test(m)) return;
+        if (registeredSet_.test(m)) {
+            if (hasRivals_) rivals_.clear(m);
+            return;
+        }
         registeredSet_.set(m);
         registeredModels_.pushBack(m);
+    }
+    /// For a model that only matters where it is the best one: elsewhere it gets some cost from the
+    /// best one on, which takes much less time.
+    void registerRival(int m) {
+        if (registeredSet_.test(m)) return;
+        registerModel(m);
+        rivals_.set(m);
+        hasRivals_ = true;
     }
     /// By model. Only models that were asked for have a cost.
     const ModelScore* getScores() const { return scores_; }
@@ -92,6 +103,8 @@ protected:
     int rowN_;
     BitSet registeredSet_;
     Array<int> registeredModels_;
+    BitSet rivals_;
+    bool hasRivals_ = false;
     ModelScore* scores_ = nullptr;
     ModelScore wildcardModelPenalty_{0};
     int frameN_;
@@ -118,11 +131,16 @@ public:
 
 private:
     void scoreFrom(int first, int t);
+    /// With `best` only for models that cost less.
+    void score(FeatureFrame* frame, int t, const ArrayRange<int>& models, const ModelScore* best);
+    void forgetRivals();
 
     Array<ModelScore> row_;
     Array<ModelScore> scratch_;
     Array<unsigned short> nearestGauss_;  // By model.
-    int scoredN_ = 0;                     // Models of the list whose costs stay valid.
+    Array<int> exactModels_;
+    Array<int> rivalModels_;
+    int scoredN_ = 0;  // Models of the list whose costs stay valid.
 };
 
 }  // namespace QEL

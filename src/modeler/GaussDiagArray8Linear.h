@@ -72,6 +72,9 @@ public:
             saturate<int>(static_cast<float>(distance) * (distScale_ * 256.0f)));
     }
 
+    /// A distance that costs no less, nor does any greater one.
+    int distanceBeyond(ModelScore cost) const;
+
     /// The start plus the distance of a coded frame, at most 2^31 - 1. Looks no further once that
     /// reaches the threshold.
     template <class Code>
@@ -101,9 +104,10 @@ public:
 
     /// The lowest distance of consecutive Gaussians, each from its own start on; 2^31 - 1 without
     /// any. It takes least time when `nearest` says which one, counted from the first, may have it;
-    /// then that tells which one had it.
+    /// then that tells which one had it. From the limit on it may be any other distance that is no
+    /// lower.
     int lowestDistance(const ScoringFrame& frame, int first, int count, const int* starts,
-                       unsigned short& nearest) const;
+                       unsigned short& nearest, int limit = INT_MAX) const;
 
     friend void swap(GaussDiagArray8Linear& a, GaussDiagArray8Linear& b) {
         std::swap<GaussDiagArray8Linear>(a, b);
@@ -120,15 +124,17 @@ private:
                term(frame + 3, codes + 6);
     }
     static std::uint32_t fourTerms(const short* frame, const unsigned char* codes) {
-        std::uint32_t x[2];
-        std::uint32_t c[2];
-        std::memcpy(x, std::assume_aligned<8>(frame), sizeof x);
-        std::memcpy(c, std::assume_aligned<8>(codes), sizeof c);
-        return twoTerms(x[0], c[0]) + twoTerms(x[1], c[1]);
+        const auto wordAt = [](const void* from) {
+            std::uint32_t word;
+            std::memcpy(&word, std::assume_aligned<4>(from), sizeof word);
+            return word;
+        };
+        return twoTerms(wordAt(frame), wordAt(codes)) +
+               twoTerms(wordAt(frame + 2), wordAt(codes + 4));
     }
     static std::uint32_t twoTerms(std::uint32_t frame, std::uint32_t codes) {
         const std::uint32_t diff = differences(frame, evenBytes(codes));
-        const std::uint32_t isigmas = evenBytes(codes >> 8);
+        const std::uint32_t isigmas = oddBytes(codes);
         const int a = lowOf(diff) * lowOf(isigmas);
         const int b = highOf(diff) * highOf(isigmas);
         return static_cast<std::uint32_t>(a * a) + static_cast<std::uint32_t>(b * b);

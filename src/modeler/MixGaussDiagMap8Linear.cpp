@@ -134,10 +134,11 @@ void MixGaussDiagMap8Linear::build(const Matrix<float>& means, const Matrix<floa
 // Scoring
 
 int MixGaussDiagMap8Linear::best(const ScoringFrame& frame, const MixGauss& mixture,
-                                 const GaussActivation* activation, unsigned short& nearest) const {
+                                 const GaussActivation* activation, unsigned short& nearest,
+                                 int limit) const {
     if (!activation) {
         return gaussians_.lowestDistance(frame, mixture.firstGauss, mixture.gaussCount,
-                                         weights_.data(), nearest);
+                                         weights_.data(), nearest, limit);
     }
     int lowest = INT_MAX;
     const int end = mixture.firstGauss + mixture.gaussCount;
@@ -153,9 +154,8 @@ void MixGaussDiagMap8Linear::modelScore(FeatureFrame* frame, int frameIndex, con
     modelScore(frame, frameIndex, models, costs, count, nullptr);
 }
 
-void MixGaussDiagMap8Linear::modelScore(FeatureFrame* frame, int, const int* models,
-                                        ModelScore* costs, unsigned int count,
-                                        unsigned short* nearestGauss) {
+void MixGaussDiagMap8Linear::score(FeatureFrame* frame, const int* models, ModelScore* costs,
+                                   unsigned int count, int limit, unsigned short* nearestGauss) {
     checkScoring(frame, models, count);
     const Frame x(*frame, gaussians_);
     const ScoringFrame codes(x.codes, dimN_);
@@ -176,7 +176,8 @@ void MixGaussDiagMap8Linear::modelScore(FeatureFrame* frame, int, const int* mod
         }
         unsigned short unknown = 0;
         unsigned short& nearest = nearestGauss ? nearestGauss[models[i]] : unknown;
-        const int distance = best(codes, mixture, activation.get(), nearest);
+        const int distance = best(codes, mixture, activation.get(), nearest, limit);
+        if (limit != INT_MAX) limit = std::min(limit, distance);
         costs[i] =
             gaussians_.toCost(activation && distance == INT_MAX ? getQuantizedBoScore() : distance);
     }

@@ -62,7 +62,13 @@ public:
     void modelScore(FeatureFrame* frame, int frameIndex, const int* models, ModelScore* costs,
                     unsigned int count) override;
     void modelScore(FeatureFrame* frame, int frameIndex, const int* models, ModelScore* costs,
-                    unsigned int count, unsigned short* nearestGauss) override;
+                    unsigned int count, unsigned short* nearestGauss) override {
+        score(frame, models, costs, count, INT_MAX, nearestGauss);
+    }
+    void rivalScore(FeatureFrame* frame, int frameIndex, const int* models, ModelScore* costs,
+                    unsigned int count, ModelScore best, unsigned short* nearestGauss) override {
+        score(frame, models, costs, count, gaussians_.distanceBeyond(best), nearestGauss);
+    }
     Ref<PreparedFeature> prepareFeature(FeatureFrame* frame, int frameIndex) override;
     void modelScore(const Array<Ref<PreparedFeature>>& frames, const Array<int>& models,
                     Array<ModelScore*>& costs) override;
@@ -89,10 +95,13 @@ public:
 private:
     struct Frame;
 
+    /// Looks no further than the limit, or with one than the best of the models.
+    void score(FeatureFrame* frame, const int* models, ModelScore* costs, unsigned int count,
+               int limit, unsigned short* nearestGauss);
     /// The lowest distance of a mixture's Gaussians, 2^31 - 1 without any. Begins with the nearest
-    /// one of another frame.
+    /// one of another frame, and looks no further than the limit.
     int best(const ScoringFrame& frame, const MixGauss& mixture, const GaussActivation* activation,
-             unsigned short& nearest) const;
+             unsigned short& nearest, int limit = INT_MAX) const;
     /// `gaussScoreBackoff`, with the cost that Gaussians beyond the beam get.
     void scoreInBeam(FeatureFrame* frame, unsigned int first, unsigned int count,
                      Array<ModelScore>& costs, ModelScore beam, ModelScore excluded) const;

@@ -69,6 +69,13 @@ public:
                             ModelScore* costs, unsigned int count, unsigned short* nearestGauss) {
         modelScore(frame, frameIndex, models, costs, count);
     }
+    /// The same for models that only matter where one of them costs less than `best`, and then only
+    /// the best of them: all others may get some other cost that is no lower.
+    virtual void rivalScore(FeatureFrame* frame, int frameIndex, const int* models,
+                            ModelScore* costs, unsigned int count, ModelScore best,
+                            unsigned short* nearestGauss) {
+        modelScore(frame, frameIndex, models, costs, count, nearestGauss);
+    }
     virtual Ref<PreparedFeature> prepareFeature(FeatureFrame* frame, int frameIndex);
     /// Writes the cost of each model m on frames[f] into costs[f][m].
     virtual void modelScore(const Array<Ref<PreparedFeature>>& frames, const Array<int>& models,

@@ -45,6 +45,11 @@ RejectionModelMainAcoustic::RejectionModelMainAcoustic(Modeler* modeler, const S
     RejectionModelMainAcoustic::reset(0);
 }
 
+void RejectionModelMainAcoustic::registerModels(ScoreCache* cache) {
+    checkModeler(*cache);
+    for (int model : models_) cache->registerRival(model);
+}
+
 void RejectionModelMainAcoustic::reset(int) {
     bestScores_.removeAllElements();
     firstFeatures_.removeAllElements();

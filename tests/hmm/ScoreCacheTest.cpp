@@ -7,6 +7,8 @@
 #include "hmm/HmmSet.h"
 #include "hmm/ScoreCacheAllModels.h"
 #include "hmm/ScoreCacheAllModelsThread.h"
+#include "modeler/MixGaussDiagMap8Linear.h"
+#include "modeler/RandomModels.h"
 #include "training/RecognizerBuilder.h"
 
 namespace QEL {
@@ -157,6 +159,44 @@ TEST(ScoreCache, allKindsGiveTheSameCosts) {
             // Some utterances end before all that was added is scored.
             for (int t = frameN; t < frameN + draw(3); ++t) Sounds::add(*cache, t, 5);
         }
+    }
+}
+
+TEST(ScoreCache, findsTheBestCostAmongRivals) {
+    constexpr int kMixtureN = 40;
+    constexpr int kDimN = 9;
+    const Sounds s;
+    const Ref<ModelerFeature> mixtures(
+        new MixGaussDiagMap8Linear(*randomMap(kMixtureN, 5, kDimN), 0.0f, 0.0f));
+    const Ref<HmmSet> set(
+        new HmmSet(Ref<TopoMap>(new TopoMap(s.units.get())).get(), mixtures.get()));
+    const Ref<ScoreCache> all(new ScoreCacheRegisteredModels(set.get(), 0));
+    const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(set.get(), 0));
+    std::mt19937 random(4);
+    for (const Ref<ScoreCache>& c : {all, cache}) c->setSkipN(2);
+    for (int t = 0; t < 300; ++t) {
+        const Ref<FeatureFrame> frame(new FeatureFrame(kDimN));
+        for (int d = 0; d < kDimN; ++d) {
+            frame->values()[d] = static_cast<int>(random() % 131072) - 65536;
+        }
+        // The second frame of each pair repeats the first.
+        if (t % 2) *frame = *all->getFeatureFrame(t - 1);
+        all->add(t, frame.get());
+        cache->add(t, frame.get());
+        Array<int> wanted;
+        for (int m = 0; m < kMixtureN; ++m) {
+            all->registerModel(m);
+            const unsigned kind = random() % 5;
+            if (kind == 0) cache->registerModel(m);
+            if (kind != 0) cache->registerRival(m);
+            if (kind == 1) cache->registerModel(m);
+            if (kind < 2) wanted.pushBack(m);
+        }
+        all->computeScores(t);
+        cache->computeScores(t);
+        for (int m : wanted) ASSERT_EQ(cache->getScores()[m], all->getScores()[m]) << t << ' ' << m;
+        ASSERT_EQ(cache->getMin(cache->getScores(), cache->getRegisteredModels()),
+                  all->getMin(all->getScores(), all->getRegisteredModels()));
     }
 }
 
