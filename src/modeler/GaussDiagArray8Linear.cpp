@@ -211,50 +211,74 @@ void GaussDiagArray8Linear::squaredDeviations(const float* x, int g, float* out)
     }
 }
 
+namespace {
+
+/// Sums of 32 bits for four Gaussians, each in four lanes.
+struct FourSums {
+    __m128i a, b, c, d;
+
+    bool fit(__m128i start) const {
+        const __m128i all = _mm_or_si128(_mm_or_si128(a, b), _mm_or_si128(c, d));
+        const __m128i tooFar = _mm_or_si128(_mm_srli_epi32(all, 28),
+                                            _mm_cmpgt_epi32(start, _mm_set1_epi32(0x3FFFFFFF)));
+        return _mm_movemask_epi8(_mm_cmpeq_epi32(tooFar, _mm_setzero_si128())) == 0xFFFF;
+    }
+    __m128i distances(__m128i start) const {
+        const __m128i ab = _mm_add_epi32(_mm_unpacklo_epi32(a, b), _mm_unpackhi_epi32(a, b));
+        const __m128i cd = _mm_add_epi32(_mm_unpacklo_epi32(c, d), _mm_unpackhi_epi32(c, d));
+        return _mm_add_epi32(start,
+                             _mm_add_epi32(_mm_unpacklo_epi64(ab, cd), _mm_unpackhi_epi64(ab, cd)));
+    }
+};
+
+}  // namespace
+
 // A pair of codes is a number of 16 bits, whose low byte is the mean and whose high byte is the
 // inverse sigma. Eight dimensions of four Gaussians are compared at once.
 int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, int count,
-                                          const int* starts, unsigned short&, int) const {
-    int lowest = INT_MAX;
+                                          const int* starts, unsigned short&, int limit) const {
+    int lowest = limit;
     int g = first;
     const int end = first + count;
-    const auto addTerms = [&](__m128i& sums, const unsigned char* c, int d) {
-        const __m128i pairs = _mm_loadu_si128(reinterpret_cast<const __m128i*>(c + 2 * d));
-        const __m128i x = _mm_load_si128(reinterpret_cast<const __m128i*>(frame.codes + d));
-        const __m128i diff = _mm_sub_epi16(_mm_and_si128(pairs, _mm_set1_epi16(255)), x);
-        const __m128i deviation = _mm_mullo_epi16(diff, _mm_srli_epi16(pairs, 8));
-        sums = _mm_add_epi32(sums, _mm_madd_epi16(deviation, deviation));
-    };
     // A lane holds the terms of 16 dimensions.
     for (; dimN_ <= 64 && g + 4 <= end; g += 4) {
-        const unsigned char* c = codesOf(g);
-        __m128i a = _mm_setzero_si128();
-        __m128i b = a;
-        __m128i e = a;
-        __m128i f = a;
-        for (int d = 0; d < dimN_; d += 8) {
-            addTerms(a, c, d);
-            addTerms(b, c + stride_, d);
-            addTerms(e, c + 2 * stride_, d);
-            addTerms(f, c + 3 * stride_, d);
-        }
         const __m128i start = _mm_loadu_si128(reinterpret_cast<const __m128i*>(starts + g));
-        const __m128i all = _mm_or_si128(_mm_or_si128(a, b), _mm_or_si128(e, f));
-        const __m128i tooFar = _mm_or_si128(_mm_srli_epi32(all, 28),
-                                            _mm_cmpgt_epi32(start, _mm_set1_epi32(0x3FFFFFFF)));
-        if (_mm_movemask_epi8(_mm_cmpeq_epi32(tooFar, _mm_setzero_si128())) != 0xFFFF) {
-            // The sums may pass 32 bits.
+        const unsigned char* const codes = codesOf(g);
+        const __m128i zero = _mm_setzero_si128();
+        FourSums sums{zero, zero, zero, zero};
+        const auto addDimensions = [&](int from, int to) {
+            for (int d = from; d < to; d += 8) {
+                const __m128i x = _mm_load_si128(reinterpret_cast<const __m128i*>(frame.codes + d));
+                const auto add = [&](__m128i& sum, const unsigned char* c) {
+                    const __m128i pairs =
+                        _mm_loadu_si128(reinterpret_cast<const __m128i*>(c + 2 * d));
+                    const __m128i diff =
+                        _mm_sub_epi16(_mm_and_si128(pairs, _mm_set1_epi16(255)), x);
+                    const __m128i deviation = _mm_mullo_epi16(diff, _mm_srli_epi16(pairs, 8));
+                    sum = _mm_add_epi32(sum, _mm_madd_epi16(deviation, deviation));
+                };
+                add(sums.a, codes);
+                add(sums.b, codes + stride_);
+                add(sums.c, codes + 2 * stride_);
+                add(sums.d, codes + 3 * stride_);
+            }
+        };
+        // Mostly the first dimensions tell that all four are farther than another one.
+        constexpr int kFirstDimN = 16;
+        addDimensions(0, std::min(dimN_, kFirstDimN));
+        const bool areFarther =
+            lowest != INT_MAX && sums.fit(start) &&
+            _mm_movemask_epi8(_mm_cmpgt_epi32(_mm_set1_epi32(lowest), sums.distances(start))) == 0;
+        if (areFarther) continue;
+        addDimensions(kFirstDimN, dimN_);
+        if (!sums.fit(start)) {
             for (int i = g; i < g + 4; ++i) {
                 lowest = std::min(lowest, distance(frame.codes, i, starts[i], lowest));
             }
             continue;
         }
-        const __m128i ab = _mm_add_epi32(_mm_unpacklo_epi32(a, b), _mm_unpackhi_epi32(a, b));
-        const __m128i ef = _mm_add_epi32(_mm_unpacklo_epi32(e, f), _mm_unpackhi_epi32(e, f));
-        const __m128i sums = _mm_add_epi32(
-            start, _mm_add_epi32(_mm_unpacklo_epi64(ab, ef), _mm_unpackhi_epi64(ab, ef)));
         alignas(16) int distances[4];
-        _mm_store_si128(reinterpret_cast<__m128i*>(distances), sums);
+        _mm_store_si128(reinterpret_cast<__m128i*>(distances), sums.distances(start));
         for (const int distance : distances) lowest = std::min(lowest, distance);
     }
     for (; g < end; ++g) lowest = std::min(lowest, distance(frame.codes, g, starts[g], lowest));
