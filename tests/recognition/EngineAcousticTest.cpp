@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cmath>
-
 #include "base/Exception.h"
 #include "recognition/DbUserProfile.h"
 #include "recognition/RecognizerContextGrammar.h"
@@ -17,14 +15,7 @@ using sample::hear;
 
 /// The same speech from a longer throat.
 std::vector<short> deeper(const std::vector<short>& samples) {
-    constexpr double kStep = 0.85;
-    std::vector<short> slow;
-    for (double at = 0; at + 1 < static_cast<double>(samples.size()); at += kStep) {
-        const auto i = static_cast<std::size_t>(at);
-        const double share = at - std::floor(at);
-        slow.push_back(static_cast<short>(samples[i] * (1 - share) + samples[i + 1] * share));
-    }
-    return slow;
+    return sample::fromTract(samples, 0.85);
 }
 
 /// The shipped models in a recognizer that learns voices.

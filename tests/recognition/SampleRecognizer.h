@@ -37,6 +37,17 @@ inline std::vector<short> speech(const std::string& name = "four-seven-two") {
     return samples;
 }
 
+/// The same speech by somebody else: below 1 from a longer throat.
+inline std::vector<short> fromTract(const std::vector<short>& samples, double step) {
+    std::vector<short> other;
+    for (double at = 0; at + 1 < static_cast<double>(samples.size()); at += step) {
+        const auto i = static_cast<std::size_t>(at);
+        const double share = at - static_cast<double>(i);
+        other.push_back(static_cast<short>(samples[i] * (1 - share) + samples[i + 1] * share));
+    }
+    return other;
+}
+
 inline Ref<RecognizerSync> recognizer() {
     TessaronInit();
     return RecognizerSync::construct("en",
