@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "base/Vector.h"
 
@@ -17,28 +18,41 @@ public:
     };
 
     explicit NearestEntry(const Vector<float>& table) {
+        constexpr float kFar = std::numeric_limits<float>::infinity();
         for (int i = 0; i < table.size(); ++i) {
             if (std::isfinite(table[i])) sorted_.pushBack({table[i], i});
         }
         std::sort(sorted_.begin(), sorted_.end(),
                   [](const Entry& a, const Entry& b) { return a.value < b.value; });
+        // Everyone has two neighbours on both sides.
+        sorted_.insert(sorted_.begin(), 2, {-kFar, 0});
+        sorted_.insert(sorted_.end(), 2, {kFar, 0});
     }
 
     // The square grows away from the value, so only its neighbours can be nearest, and what is as
     // near as they are after rounding.
     Found find(float x) const {
-        const Entry* right = lowerBound(x);
-        const Entry* left = right;
-        Found found;
-        const auto look = [&](const Entry& entry) {
-            const float square = (x - entry.value) * (x - entry.value);
-            if (!(square <= found.square) || !(square < 1e10f)) return false;
-            if (square < found.square || entry.index < found.index) found.index = entry.index;
-            found.square = square;
-            return true;
+        const Entry* const right = lowerBound(x);
+        const Entry* const left = right - 1;
+        const auto squareOf = [x](const Entry* entry) {
+            return (x - entry->value) * (x - entry->value);
         };
-        while (left > sorted_.begin() && look(left[-1])) --left;
-        while (right < sorted_.end() && look(*right)) ++right;
+        const float toLeft = squareOf(left);
+        const float toRight = squareOf(right);
+        Found found;
+        const float nearest = toLeft < toRight ? toLeft : toRight;
+        if (!(nearest < found.square)) return found;
+        found.square = nearest;
+        found.index = toLeft < toRight ? left->index : right->index;
+        const bool isTie = (toLeft == toRight) | (squareOf(left - 1) == nearest) |
+                           (squareOf(right + 1) == nearest);
+        if (!isTie) return found;
+        for (const Entry* e = left; squareOf(e) == nearest; --e) {
+            found.index = std::min(found.index, e->index);
+        }
+        for (const Entry* e = right; squareOf(e) == nearest; ++e) {
+            found.index = std::min(found.index, e->index);
+        }
         return found;
     }
 
@@ -49,8 +63,8 @@ private:
     };
 
     const Entry* lowerBound(float x) const {
-        const Entry* first = sorted_.begin();
-        int n = sorted_.size();
+        const Entry* first = sorted_.begin() + 2;
+        int n = sorted_.size() - 4;
         while (n > 0) {  // Without a branch that depends on the value.
             const int half = (n + 1) / 2;
             first += first[half - 1].value < x ? half : 0;

@@ -5,6 +5,7 @@
 #include "base/StreamBytes.h"
 #include "modeler/BbiTree.h"
 #include "modeler/MixGaussDiagMap8.h"
+#include "modeler/NearestEntry.h"
 #include "modeler/RandomModels.h"
 
 namespace QEL {
@@ -80,6 +81,34 @@ TEST(MixGaussDiagMap8, takesTheNearestCode) {
         scoresOf(*damagedMap, frameOf({1, 2}).get());
         bytesOf(*damagedMap);
     });
+}
+
+TEST(NearestEntry, findsWhatAPlainSearchFinds) {
+    std::mt19937 random(6);
+    for (int round = 0; round < 300; ++round) {
+        // Few different values, and large ones, whose differences round to the same.
+        const float scale = round % 3 ? 1.0f : 1e-8f;
+        const float offset = round % 2 ? 0.0f : 3.0f;
+        const auto draw = [&] { return offset + scale * static_cast<float>(random() % 40); };
+        Vector<float> table(random() % 20);
+        for (float& x : table) x = draw();
+        if (table.size() > 3) table[2] = round % 5 ? 1e30f : NAN;
+        const NearestEntry nearest(table);
+        for (int i = 0; i < 50; ++i) {
+            const float x = i == 0 ? NAN : i == 1 ? 1e9f : draw() + scale / 2;
+            float best = 1e10f;
+            int index = 0;
+            for (int k = 0; k < table.size(); ++k) {
+                const float square = (x - table[k]) * (x - table[k]);
+                if (!(square < best)) continue;
+                best = square;
+                index = k;
+            }
+            const NearestEntry::Found found = nearest.find(x);
+            ASSERT_EQ(found.index, index) << x;
+            ASSERT_EQ(found.square, best) << x;
+        }
+    }
 }
 
 }  // namespace
