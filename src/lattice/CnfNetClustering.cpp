@@ -36,7 +36,7 @@ void summarize(WordClusterSet& set, WordCluster& cluster, const Array<int>& entr
     cluster.score = cluster.cost = kWorstScore;
     set.forEachArc(cluster, [&](int arcX) {
         const XLatticeArc& arc = graph.arcs[arcX];
-        const int length = arc.getToX(graph) - arc.getFromX(graph) + 1;
+        const int length = set.spans[arcX].toX - set.spans[arcX].fromX + 1;
         cluster.score = std::min(cluster.score,
                                  length > 0 ? arc.score / static_cast<float>(length) : arc.score);
         cluster.cost = std::min(cluster.cost, arc.cost);
@@ -64,6 +64,41 @@ void summarize(WordClusterSet& set, WordCluster& cluster, const Array<int>& entr
     }
     cluster.post = static_cast<float>(total);
 }
+
+/// Clusters of one word that overlap in time, directly or through others, in groups. Only these can
+/// merge, and merging never moves them out of their group.
+class Rivals {
+public:
+    Rivals(const Array<WordCluster>& clusters, bool byDictX) {
+        const bool areSorted = std::is_sorted(
+            clusters.begin(), clusters.end(),
+            [](const WordCluster& a, const WordCluster& b) { return a.minFromX < b.minFromX; });
+        IndexMap<int, unsigned int, Latest> latestOf;
+        for (int c = 0; c < clusters.size(); ++c) {
+            const WordCluster& cluster = clusters[c];
+            Latest& latest = latestOf.valueAt(
+                latestOf.put(byDictX ? static_cast<unsigned int>(cluster.dictX) : cluster.vocabX));
+            if (latest.group < 0 || (areSorted && cluster.minFromX >= latest.endX)) {
+                latest.group = groups_.pushBack({});
+                latest.endX = cluster.maxToX;
+            }
+            latest.endX = std::max(latest.endX, cluster.maxToX);
+            groups_[latest.group].pushBack(c);
+            groupOf_.pushBack(latest.group);
+        }
+    }
+
+    Array<int>& of(int cluster) { return groups_[groupOf_[cluster]]; }
+
+private:
+    struct Latest {
+        int group = -1;
+        int endX = 0;
+    };
+
+    Array<Array<int>> groups_;
+    Array<int> groupOf_;
+};
 
 }  // namespace
 
@@ -114,38 +149,30 @@ void CnfNet::intraWordClustering(XLattice* graph, WordClusterSet& set,
             continue;
         }
         const int c = set.newSeedCluster(a);
-        const int toX = seed.getToX(*graph);
+        const auto [fromX, toX] = set.spans[a];
         entries.resize(0);
         entries.pushBack(seed.dictX);
-        for (int b = a + 1; b < arcN; ++b) {
-            const XLatticeArc& arc = graph->arcs[b];
-            if (arc.getFromX(*graph) != set.clusters[c].minFromX) break;
-            if (!arc.hasWord() || set.arc2clusterX[b] != -1 || !isProbable(arc) ||
-                arc.getToX(*graph) != toX || !canCluster(keys[a], keys[b])) {
+        for (int b = a + 1; b < arcN && set.spans[b].fromX == fromX; ++b) {
+            if (set.spans[b].toX != toX || !graph->arcs[b].hasWord() ||
+                !canCluster(keys[a], keys[b]) || set.arc2clusterX[b] != -1 ||
+                !isProbable(graph->arcs[b])) {
                 continue;
             }
-            pushBackUnique(entries, arc.dictX);
+            pushBackUnique(entries, graph->arcs[b].dictX);
             set.assignArcToCluster(b, c);
         }
         summarize(set, set.clusters[c], entries);
         byPosterior.push(c, set.clusters[c].post);
     }
 
-    // Only clusters of one word merge, and merging never changes their word.
-    IndexMap<int, unsigned int, Array<int>> clustersOf;
-    const auto wordOf = [&](const WordCluster& cluster) {
-        return clusterByDictX ? static_cast<unsigned int>(cluster.dictX) : cluster.vocabX;
-    };
-    for (int c = 0; c < set.clusters.size(); ++c) {
-        clustersOf.valueAt(clustersOf.put(wordOf(set.clusters[c]))).pushBack(c);
-    }
+    Rivals rivals(set.clusters, clusterByDictX);
     while (!byPosterior.empty()) {
         const int c = byPosterior.pop();
         const WordCluster& cluster = set.clusters[c];
         if (cluster.isEmpty()) continue;
         double best = 0;
         int winner = -1;
-        Array<int>& ofSameWord = clustersOf.get(wordOf(cluster));
+        Array<int>& ofSameWord = rivals.of(c);
         for (int j : ofSameWord) {
             const WordCluster& other = set.clusters[j];
             if (j == c || !shareAStretch(cluster, other) ||
@@ -166,7 +193,7 @@ void CnfNet::intraWordClustering(XLattice* graph, WordClusterSet& set,
     for (int i = 0; i < set.clusters.size(); ++i) {
         const WordCluster& cluster = set.clusters[i];
         if (cluster.isEmpty()) continue;
-        for (int j : clustersOf.get(wordOf(cluster))) {
+        for (int j : rivals.of(i)) {
             const WordCluster& other = set.clusters[j];
             if (j > i && !other.isEmpty() && other.isAutoPunct == cluster.isAutoPunct &&
                 std::min(cluster.maxToX, other.maxToX) >

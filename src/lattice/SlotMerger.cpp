@@ -69,7 +69,9 @@ SlotMerger::SlotMerger(const Array<CnfNetArc>& alternatives,
       isAlive_(n_),
       slots_(static_cast<unsigned>(n_)),
       best_(static_cast<unsigned>(n_), 0.0f),
-      bestPartner_(static_cast<unsigned>(n_), kStale) {
+      bestPartner_(static_cast<unsigned>(n_), kStale),
+      isBlockStale_(static_cast<unsigned>((n_ + kBlockSize - 1) / kBlockSize), true),
+      blockWinner_(static_cast<unsigned>(isBlockStale_.size()), kNone) {
     for (int i = 0; i < n_; ++i) {
         isAlive_.set(i);
         slots_[i].pushBack(i);
@@ -80,16 +82,21 @@ SlotMerger::SlotMerger(const Array<CnfNetArc>& alternatives,
 }
 
 template <class F>
-void SlotMerger::forEachPartner(int i, F f) const {
+void SlotMerger::forEachFree(int i, int from, int to, F f) const {
     const std::uint32_t* after = after_[i].words().data();
     const std::uint32_t* before = before_[i].words().data();
     const std::uint32_t* alive = isAlive_.words().data();
-    const int first = i + 1;
-    for (int w = first >> 5; w <= bandEnd_[i] >> 5; ++w) {
+    for (int w = from >> 5; w <= to >> 5; ++w) {
         std::uint32_t word = alive[w] & ~(after[w] | before[w]);
-        if (w == first >> 5) word &= ~0u << (first & 31);
+        if (w == from >> 5) word &= ~0u << (from & 31);
+        if (w == to >> 5) word &= ~0u >> (31 - (to & 31));
         for (; word; word &= word - 1) f(w * 32 + std::countr_zero(word));
     }
+}
+
+void SlotMerger::setStale(int i) {
+    bestPartner_[i] = kStale;
+    isBlockStale_[i / kBlockSize] = true;
 }
 
 void SlotMerger::findBands() {
@@ -165,7 +172,7 @@ void SlotMerger::orderAnew(const BitSet& before, const BitSet& otherBefore,
             after_[x].set(y);
             before_[y].set(x);
             const int lower = std::min(x, y);
-            if (bestPartner_[lower] == std::max(x, y)) bestPartner_[lower] = kStale;
+            if (bestPartner_[lower] == std::max(x, y)) setStale(lower);
         });
     });
 }
@@ -178,24 +185,42 @@ void SlotMerger::merge(int i, int j) {
     isAlive_.clear(j);
     for (int a : slots_[j]) slots_[i].pushBack(a);
     slots_[j].removeAllElements();
+    setStale(i);
+    setStale(j);
     best_[j] = 0;
     bestPartner_[j] = kNone;
-    for (int k = 0; k < j; ++k) {
-        if (bestPartner_[k] == j) bestPartner_[k] = kStale;
-    }
+    forEachFree(j, 0, j - 1, [&](int k) {
+        if (bestPartner_[k] == j) setStale(k);
+    });
     forEachPartner(i, [&](int k) { slotSimilarity_[at(i, k)] = slotSimilarity(i, k); });
-    bestPartner_[i] = kStale;
-    for (int k = 0; k < i; ++k) {
-        if (!isAlive_.test(k) || after_[i].test(k) || before_[i].test(k)) continue;
+    forEachFree(i, 0, i - 1, [&](int k) {
         const float similarity = slotSimilarity_[at(k, i)] = slotSimilarity(k, i);
-        if (bestPartner_[k] == kStale) continue;
-        if (bestPartner_[k] == i && similarity < best_[k]) {
-            bestPartner_[k] = kStale;
-        } else if (similarity > best_[k] || (similarity == best_[k] && i < bestPartner_[k])) {
-            best_[k] = similarity;
-            bestPartner_[k] = i;
+        // Anything else leaves the best partner as it is.
+        if (bestPartner_[k] == i || similarity >= best_[k]) setStale(k);
+    });
+}
+
+/// Looks through the slots in blocks, and into those only that have changed.
+int SlotMerger::findWinner() {
+    float best = 0;
+    int winner = kNone;
+    for (int b = 0; b < blockWinner_.size(); ++b) {
+        if (isBlockStale_[b]) {
+            isBlockStale_[b] = false;
+            float bestOfBlock = 0;
+            blockWinner_[b] = kNone;
+            for (int i = b * kBlockSize; i < std::min(n_, (b + 1) * kBlockSize); ++i) {
+                if (bestPartner_[i] == kStale) findBestPartner(i);
+                if (best_[i] <= bestOfBlock) continue;
+                bestOfBlock = best_[i];
+                blockWinner_[b] = i;
+            }
         }
+        if (blockWinner_[b] == kNone || best_[blockWinner_[b]] <= best) continue;
+        winner = blockWinner_[b];
+        best = best_[winner];
     }
+    return winner;
 }
 
 Array<CnfNetNode> SlotMerger::run() {
@@ -203,15 +228,7 @@ Array<CnfNetNode> SlotMerger::run() {
         forEachPartner(i, [&](int j) { slotSimilarity_[at(i, j)] = slotSimilarity(i, j); });
     }
     while (true) {
-        float best = 0;
-        int winner = kNone;
-        for (int i = 0; i < n_; ++i) {
-            if (bestPartner_[i] == kStale) findBestPartner(i);
-            if (best_[i] > best) {
-                best = best_[i];
-                winner = i;
-            }
-        }
+        const int winner = findWinner();
         if (winner == kNone) return inOrder();
         merge(winner, bestPartner_[winner]);
     }

@@ -31,11 +31,18 @@ private:
     std::size_t at(int i, int j) const {
         return bandStart_[i] + static_cast<std::size_t>(j - i - 1);
     }
-    /// Calls f(j) for the free partners behind slot i, upwards.
+    /// Calls f(j), upwards, for the slots of a range that the order leaves free to merge with i.
     template <class F>
-    void forEachPartner(int i, F f) const;
+    void forEachFree(int i, int from, int to, F f) const;
+    /// The same for those behind it.
+    template <class F>
+    void forEachPartner(int i, F f) const {
+        forEachFree(i, i + 1, bandEnd_[i], f);
+    }
     float slotSimilarity(int i, int j) const;
     void findBestPartner(int i);
+    void setStale(int i);
+    int findWinner();
     void merge(int i, int j);
     void orderAnew(const BitSet& before, const BitSet& otherBefore, const BitSet& otherAfter);
     Array<CnfNetNode> inOrder();
@@ -54,6 +61,9 @@ private:
     Array<int> bestPartner_;             // Or one of these:
     static constexpr int kNone = -1;
     static constexpr int kStale = -2;  // To be found anew.
+    static constexpr int kBlockSize = 64;
+    Array<bool> isBlockStale_;
+    Array<int> blockWinner_;
 };
 
 }  // namespace QEL::detail

@@ -7,7 +7,12 @@ WordClusterSet::WordClusterSet(XLattice* graph)
       dict(graph->dict),
       arcN(graph->getArcN()),
       arc2clusterX(static_cast<unsigned>(arcN), -1),
-      arc2nextArcX(static_cast<unsigned>(arcN), LatticeIndexNULL) {}
+      arc2nextArcX(static_cast<unsigned>(arcN), LatticeIndexNULL) {
+    spans.ensureCapacity(static_cast<std::size_t>(arcN));
+    for (const XLatticeArc& arc : graph->arcs) {
+        spans.pushBack({arc.getFromX(*graph), arc.getToX(*graph)});
+    }
+}
 
 int WordClusterSet::newSeedCluster(int arcX) {
     const XLatticeArc& arc = lattice->getArc(arcX);
@@ -16,15 +21,13 @@ int WordClusterSet::newSeedCluster(int arcX) {
     cluster.isFiller = arc.isFiller;
     cluster.isAutoPunct = arc.isAutoPunct;
     cluster.headArcX = cluster.tailArcX = arcX;
-    cluster.minFromX = cluster.maxFromX = arc.getFromX(*lattice);
-    cluster.minToX = cluster.maxToX = arc.getToX(*lattice);
+    cluster.minFromX = cluster.maxFromX = spans[arcX].fromX;
+    cluster.minToX = cluster.maxToX = spans[arcX].toX;
     return arc2clusterX[arcX] = clusters.pushBack(cluster);
 }
 
 void WordClusterSet::assignArcToCluster(int arcX, int clusterX) {
-    const XLatticeArc& arc = lattice->getArc(arcX);
-    const int fromX = arc.getFromX(*lattice);
-    const int toX = arc.getToX(*lattice);
+    const auto [fromX, toX] = spans[arcX];
     WordCluster& cluster = clusters[clusterX];
     arc2nextArcX[arcX] = cluster.headArcX;
     cluster.headArcX = arcX;

@@ -42,6 +42,12 @@ struct WordCluster {
     float cost = 0;
 };
 
+/// The first and the last frame of an arc.
+struct ArcSpan {
+    int fromX;
+    int toX;
+};
+
 /// The clusters of a graph while a network is built from it.
 class WordClusterSet {
 public:
@@ -72,6 +78,7 @@ public:
     Array<WordCluster> clusters;
     Array<int> arc2clusterX;  ///< -1 for an arc in no cluster.
     Array<int> arc2nextArcX;
+    Array<ArcSpan> spans;  ///< By arc.
 
 private:
     /// The clusters behind each one with nothing but arcs of no cluster between.
