@@ -67,7 +67,7 @@ private:
         int n = sorted_.size() - 4;
         while (n > 0) {  // Without a branch that depends on the value.
             const int half = (n + 1) / 2;
-            first += first[half - 1].value < x ? half : 0;
+            first += (first[half - 1].value < x) * half;
             n -= half;
         }
         return first;
