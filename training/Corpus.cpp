@@ -11,9 +11,11 @@
 #include <thread>
 
 #include "feature/FeatAdc.h"
-#include "feature/FeatDelta.h"
+#include "feature/FeatFilter.h"
 #include "feature/FeatFixedCep.h"
+#include "feature/FeatMerge.h"
 #include "training/SampleVector.h"
+#include "word/WordInfo.h"
 
 namespace training {
 
@@ -49,14 +51,49 @@ const std::vector<std::vector<int>>& Lexicon::pronunciationsOf(const std::string
     return found->second;
 }
 
-QEL::Ref<QEL::Feature> makeFrontEnd() {
-    const QEL::Ref<QEL::FeatAdc> adc(new QEL::FeatAdc(16000, 160, 400));
+void addWords(QEL::IDictionary& dictionary, const Lexicon& lexicon) {
+    for (const auto& [text, prons] : lexicon.words) {
+        if (dictionary.isDefined(text.c_str())) continue;
+        QEL::Array<QEL::String> texts;
+        for (const std::vector<int>& pron : prons) {
+            std::string phones;
+            for (int p : pron)
+                phones += (phones.empty() ? "" : " ") + lexicon.phones[std::size_t(p)];
+            texts.pushBack(phones.c_str());
+        }
+        const QEL::Ref<QEL::WordInfo> word(new QEL::WordInfo(text.c_str()));
+        word->setPronunciations(texts);
+        dictionary.addWord(word.get());
+    }
+}
+
+QEL::Ref<QEL::Feature> makeCepstra() {
+    const QEL::Ref<QEL::FeatAdc> adc(new QEL::FeatAdc(16000, 160, 410));
     adc->setPreEmphasis(-0.97f);
     adc->setRemoveMean(true);
     adc->setNoiseLevel(2);
-    const QEL::Ref<QEL::Feature> cep(
-        new QEL::FeatFixedCep(adc.get(), 512, 26, 8000, 100, 7600, 13, false));
-    return QEL::Ref<QEL::Feature>(new QEL::FeatDelta(cep.get(), kDimN, 2));
+    return new QEL::FeatFixedCep(adc.get(), 512, 25, 8000, 160, 7000, kCepstrumN, false);
+}
+
+QEL::Ref<QEL::Feature> addDifferences(QEL::Feature* cepstra) {
+    return new QEL::FeatMerge({cepstra, new QEL::FeatFilter(cepstra, {-1, 0, 0, 0, 1}, -2, false),
+                               new QEL::FeatFilter(cepstra, {1, 0, -1, 0, -1, 0, 1}, -3, false)});
+}
+
+std::vector<float> featuresOf(std::vector<short> samples) {
+    const QEL::Ref<QEL::Feature> frontEnd = addDifferences(makeCepstra().get());
+    // The same dither for the same recording.
+    frontEnd->resetRandomSeed(0.5);
+    const QEL::Ref<SampleVector> stream(new SampleVector(std::move(samples), 16000));
+    frontEnd->reset(stream.get(), true);
+    std::vector<float> features;
+    while (frontEnd->nextFrame()) {
+        const int* values = frontEnd->getCurrentFrame()->values();
+        for (int d = 0; d < kDimN; ++d) {
+            features.push_back(static_cast<float>(values[d]) / 65536.0f);
+        }
+    }
+    return features;
 }
 
 std::vector<short> readWav(const std::string& path) {
@@ -131,18 +168,7 @@ std::vector<Utterance> readUtterances(const std::vector<std::string>& lists,
     std::vector<Utterance> all = listUtterances(lists, wavs, prefix);
     parallel(static_cast<int>(all.size()), [&](int i) {
         Utterance& u = all[std::size_t(i)];
-        const QEL::Ref<QEL::Feature> frontEnd = makeFrontEnd();
-        // The same dither for the same recording.
-        frontEnd->resetRandomSeed(0.5);
-        const QEL::Ref<SampleVector> samples(
-            new SampleVector(readWav(wavs + "/" + u.id + ".wav"), 16000));
-        frontEnd->reset(samples.get(), true);
-        while (frontEnd->nextFrame()) {
-            const int* values = frontEnd->getCurrentFrame()->values();
-            for (int d = 0; d < kDimN; ++d) {
-                u.features.push_back(static_cast<float>(values[d]) / 65536.0f);
-            }
-        }
+        u.features = featuresOf(readWav(wavs + "/" + u.id + ".wav"));
     });
     std::erase_if(all, [](const Utterance& u) { return u.frameN() < 10; });
     return all;

@@ -8,10 +8,13 @@
 
 #include "base/Ref.h"
 #include "feature/Feature.h"
+#include "recognition/IDictionary.h"
 
 namespace training {
 
-inline constexpr int kDimN = 39;
+/// A frame has cepstra, then their first and their second differences.
+inline constexpr int kCepstrumN = 13;
+inline constexpr int kDimN = 3 * kCepstrumN;
 
 /// A recording with its words and its features, a row of `kDimN` for each frame.
 struct Utterance {
@@ -36,8 +39,15 @@ public:
     std::map<std::string, std::vector<std::vector<int>>> words;
 };
 
-/// What turns 16 kHz speech into cepstra with their differences, 100 times a second.
-QEL::Ref<QEL::Feature> makeFrontEnd();
+/// Adds the words that a dictionary lacks.
+void addWords(QEL::IDictionary& dictionary, const Lexicon& lexicon);
+
+/// What turns 16 kHz speech into cepstra, 100 times a second.
+QEL::Ref<QEL::Feature> makeCepstra();
+QEL::Ref<QEL::Feature> addDifferences(QEL::Feature* cepstra);
+
+/// A row of `kDimN` values for each frame of a recording.
+std::vector<float> featuresOf(std::vector<short> samples);
 
 /// The samples of a WAV file, or of a file that holds nothing else.
 std::vector<short> readWav(const std::string& path);

@@ -10,6 +10,7 @@
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/RecognizerSync.h"
 #include "recognition/ResourceManager.h"
+#include "training/Corpus.h"
 #include "training/SampleVector.h"
 
 namespace training {
@@ -17,12 +18,14 @@ namespace training {
 /// A stored recognizer with one grammar.
 class Listener {
 public:
-    Listener(const std::string& recognizers, const std::string& grammar)
+    /// Words that the recognizer lacks get the pronunciations of a lexicon, if there is one.
+    Listener(const std::string& recognizers, const std::string& grammar,
+             const std::string& lexicon = "")
         : resources_(QEL::ResourceManager::construct(recognizers.c_str())),
           recognizer_(QEL::RecognizerSync::construct("en", resources_.get())) {
         using namespace QEL;
-        const auto context =
-            dynamicCast<IRecognizerContextGrammar>(recognizer_->getContexts()[0]);
+        const auto context = dynamicCast<IRecognizerContextGrammar>(recognizer_->getContexts()[0]);
+        if (!lexicon.empty()) addWords(*context->getDictionary(), Lexicon(lexicon));
         const Ref<FileInputStream> file(new FileInputStream(grammar.c_str()));
         const Ref<InputStreamReader> text =
             InputStreamReader::construct(file.get(), CharSetProvider::getUtf8CharSet().get());
@@ -34,13 +37,14 @@ public:
         }
     }
 
-    /// The words of a recording with 16 kHz.
+    /// The words of a recording with 16 kHz that are sure enough.
     std::string hear(std::vector<short> recording) {
         const QEL::Ref<SampleVector> samples(new SampleVector(std::move(recording), 16000));
         recognizer_->setAudioSource(samples.get());
         std::string text;
         while (!recognizer_->isFinished()) {
             for (const auto& context : recognizer_->decode(-1, false)) {
+                if (context->getConfidence() < kAccepted) continue;
                 for (int i = 0; i < context->getTokenN(); ++i) {
                     if (!text.empty()) text += ' ';
                     text += context->getWrittenForm(static_cast<unsigned>(i)).utf8();
@@ -51,6 +55,8 @@ public:
     }
 
 private:
+    static constexpr float kAccepted = 0.5f;
+
     QEL::Ref<QEL::ResourceManager> resources_;
     QEL::Ref<QEL::RecognizerSync> recognizer_;
 };

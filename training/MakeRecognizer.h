@@ -12,9 +12,15 @@ namespace QEL::build {
 struct Acoustics {
     Ref<HmmMap> hmmMap;
     Ref<Feature> frontEnd;
+    /// Of the stage that follows the speaker; empty without one.
+    std::vector<float> cepstralMean;
     std::vector<float> mean;
     std::vector<float> inverseDeviation;
 };
+
+/// The stage that follows the speaker has this name in profiles.
+inline constexpr const char* kFollowing = "cep";
+inline constexpr float kFollowingMass = 100;
 
 inline Vector<float> vectorOf(const std::vector<float>& values) {
     Vector<float> v(static_cast<unsigned>(values.size()));
@@ -41,6 +47,24 @@ inline Ref<Feature> makeNormalised(const Ref<Feature>& source, const std::vector
     });
 }
 
+/// Takes off the mean, which follows the speaker from utterance to utterance.
+inline Ref<Feature> makeFollowing(const Ref<Feature>& source, const std::vector<float>& mean) {
+    constexpr float kGreatestMass = 2000;
+    return fromStream<FeatNormMass>([&](ObjectOutputStream* out) {
+        out->writeReference(source);
+        out->write(3);
+        out->write(0);
+        out->write(0);
+        out->write(kGreatestMass);
+        out->write(kFollowingMass);
+        out->write(kFollowingMass);
+        out->write(0);
+        QEL::write(out, vectorOf(mean));
+        out->write(false);
+        out->write(String(kFollowing));
+    });
+}
+
 inline Ref<Properties> featureStatistics(const Acoustics& acoustics) {
     const Ref<Properties> statistics(new Properties);
     statistics->setProperty(
@@ -48,6 +72,13 @@ inline Ref<Properties> featureStatistics(const Acoustics& acoustics) {
     statistics->setProperty(
         Ref<Property>(new PropertyVectorFloat("ivar", vectorOf(acoustics.inverseDeviation))).get());
     statistics->setProperty("meanFrameN", 1000000);
+    if (!acoustics.cepstralMean.empty()) {
+        const String name(kFollowing);
+        statistics->setProperty(
+            Ref<Property>(new PropertyVectorFloat(name + ".mean", vectorOf(acoustics.cepstralMean)))
+                .get());
+        statistics->setProperty(name + ".meanFrameN", static_cast<int>(kFollowingMass));
+    }
     return statistics;
 }
 

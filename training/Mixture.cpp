@@ -8,8 +8,12 @@ namespace training {
 
 namespace {
 
-constexpr float kMinVariance = 0.05f;
+constexpr float kMinVariance = 0.02f;
 constexpr int kMaxGaussN = 64;
+/// How far, in deviations, the halves of a Gaussian lie from its mean.
+constexpr float kSplit = 0.3f;
+constexpr int kStepN = 4;
+constexpr int kLastStepN = 12;
 
 }  // namespace
 
@@ -31,26 +35,6 @@ void Mixture::updateConstants() {
         constants_[std::size_t(g)] =
             static_cast<float>(0.5 * sum - std::log(std::max(weights_[std::size_t(g)], 1e-10)));
     }
-}
-
-void Mixture::estimate(const Frames& frames) {
-    resize(1);
-    weights_[0] = 1;
-    std::vector<double> sum(kDimN), square(kDimN);
-    for (const float* x : frames) {
-        for (int d = 0; d < kDimN; ++d) {
-            sum[std::size_t(d)] += x[d];
-            square[std::size_t(d)] += double(x[d]) * x[d];
-        }
-    }
-    const double n = std::max<double>(double(frames.size()), 1);
-    for (int d = 0; d < kDimN; ++d) {
-        const double mean = sum[std::size_t(d)] / n;
-        means_[at(d, 0)] = static_cast<float>(mean);
-        variances_[at(d, 0)] =
-            frames.empty() ? 1.0f : static_cast<float>(square[std::size_t(d)] / n - mean * mean);
-    }
-    updateConstants();
 }
 
 void Mixture::distances(const float* x, float* costs) const {
@@ -83,7 +67,7 @@ void Mixture::split(int g) {
     for (int i = 0; i <= added; ++i) {
         const int from = i == added ? g : i;
         weights_[std::size_t(i)] = old.weight(from) / (from == g ? 2 : 1);
-        const float step = i == g ? 0.2f : i == added ? -0.2f : 0.0f;
+        const float step = i == g ? kSplit : i == added ? -kSplit : 0.0f;
         for (int d = 0; d < kDimN; ++d) {
             variances_[at(d, i)] = old.variance(from, d);
             means_[at(d, i)] = old.mean(from, d) + step * std::sqrt(old.variance(from, d));
@@ -92,23 +76,27 @@ void Mixture::split(int g) {
     updateConstants();
 }
 
-void Mixture::reestimate(const Frames& frames) {
+void Mixture::improve(const Frames& frames) {
     std::vector<double> counts(std::size_t(n_), 0.0);
     std::vector<double> sums(means_.size(), 0.0);
     std::vector<double> squares(means_.size(), 0.0);
-    float costs[kMaxGaussN];
+    float parts[kMaxGaussN];
     for (const float* x : frames) {
-        distances(x, costs);
-        const float best = *std::min_element(costs, costs + n_);
+        distances(x, parts);
+        const float best = *std::min_element(parts, parts + n_);
         float total = 0;
-        for (int g = 0; g < n_; ++g) total += costs[g] = std::exp(best - costs[g]);
         for (int g = 0; g < n_; ++g) {
-            const double p = costs[g] / total;
-            if (p < 1e-4) continue;
-            counts[std::size_t(g)] += p;
-            for (int d = 0; d < kDimN; ++d) {
-                sums[at(d, g)] += p * x[d];
-                squares[at(d, g)] += p * x[d] * x[d];
+            parts[g] = parts[g] < best + 10 ? std::exp(best - parts[g]) : 0;
+            total += parts[g];
+        }
+        for (int g = 0; g < n_; ++g) counts[std::size_t(g)] += parts[g] /= total;
+        double* sum = sums.data();
+        double* square = squares.data();
+        for (int d = 0; d < kDimN; ++d, sum += n_, square += n_) {
+            for (int g = 0; g < n_; ++g) {
+                const float part = parts[g] * x[d];
+                sum[g] += part;
+                square[g] += part * x[d];
             }
         }
     }
@@ -125,15 +113,19 @@ void Mixture::reestimate(const Frames& frames) {
     updateConstants();
 }
 
-void Mixture::refine(const Frames& frames, int n) {
-    if (frames.empty()) return;
-    if (n_ == 0 || n == 1) estimate(frames);
-    while (n_ < n && frames.size() >= 25 * std::size_t(n_ + 1)) {
+void Mixture::fit(const Frames& frames, int n) {
+    resize(1);
+    weights_[0] = 1;
+    std::fill(means_.begin(), means_.end(), 0.0f);
+    std::fill(variances_.begin(), variances_.end(), 1.0f);
+    updateConstants();
+    improve(frames);
+    while (n_ < n) {
         split(static_cast<int>(std::max_element(weights_.begin(), weights_.end()) -
                                weights_.begin()));
+        if (n_ < n && (n_ & (n_ - 1)) != 0) continue;
+        for (int step = 0; step < (n_ < n ? kStepN : kLastStepN); ++step) improve(frames);
     }
-    if (n_ == 1) return;
-    for (int step = 0; step < 4; ++step) reestimate(frames);
 }
 
 }  // namespace training

@@ -10,12 +10,11 @@ namespace training {
 /// are scored side by side.
 class Mixture {
 public:
+    /// Rows of `kDimN` values.
     using Frames = std::vector<const float*>;
 
-    /// A single Gaussian over the frames.
-    void estimate(const Frames& frames);
-    /// Splits until there are n Gaussians, or too few frames for more, and estimates them.
-    void refine(const Frames& frames, int n);
+    /// Fits n Gaussians to the frames.
+    void fit(const Frames& frames, int n);
     /// The negative logarithm of the density.
     float cost(const float* x) const;
 
@@ -30,7 +29,8 @@ private:
     std::size_t at(int d, int g) const { return std::size_t(d * n_ + g); }
     void resize(int n);
     void split(int g);
-    void reestimate(const Frames& frames);
+    /// One step of expectation and maximization.
+    void improve(const Frames& frames);
     void updateConstants();
     void distances(const float* x, float* costs) const;
 

@@ -146,11 +146,7 @@ Ref<SpeakerRecognitionUbm> makeRecognizer(Voices voices) {
     std::vector<training::Mixture> mixtures(kinds.size());
     training::parallel(static_cast<int>(kinds.size()), [&](int i) {
         const auto k = static_cast<std::size_t>(i);
-        mixtures[k].estimate(kinds[k]);
-        for (int size = 2; size < kClassGaussN * 2; size *= 2) {
-            const int most = k == 0 ? kSilenceGaussN : kClassGaussN;
-            mixtures[k].refine(kinds[k], std::min(size, most));
-        }
+        mixtures[k].fit(kinds[k], k == 0 ? kSilenceGaussN : kClassGaussN);
     });
     int gaussN = 0;
     for (const training::Mixture& mixture : mixtures) gaussN += mixture.size();

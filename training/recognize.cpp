@@ -1,8 +1,9 @@
 // Hears recordings with a grammar.
 //
 //     recognize RECOGNIZERS GRAMMAR WAV         prints the words
-//     recognize RECOGNIZERS GRAMMAR LIST WAVS   prints a line of an id and the words for each of a
-//                                               list's recordings
+//     recognize RECOGNIZERS GRAMMAR LIST WAVS [LEXICON]
+//                                               prints a line of an id and the words for each of a
+//                                               list's recordings; the lexicon has more words
 
 #include <cstdlib>
 
@@ -15,12 +16,12 @@ using namespace QEL;
 
 int main(int argc, char** argv) try {
     if (argc < 4) {
-        std::fprintf(stderr, "usage: %s RECOGNIZERS GRAMMAR WAV | LIST WAVS\n", argv[0]);
+        std::fprintf(stderr, "usage: %s RECOGNIZERS GRAMMAR WAV | LIST WAVS [LEXICON]\n", argv[0]);
         return 2;
     }
     TessaronInit();
     if (std::getenv("QEL_LOG")) Log::redirectAccordingToEnvironmentSettings();
-    training::Listener listener(argv[1], argv[2]);
+    training::Listener listener(argv[1], argv[2], argc > 5 ? argv[5] : "");
     if (argc == 4) {
         std::printf("%s\n", listener.hear(training::readWav(argv[3])).c_str());
         return 0;

@@ -1,15 +1,21 @@
-// Makes a recognizer from recordings: train-recognizer DATA LISTS OUT [phones|contexts [TENTH]]
-// A tenth, 0 to 9, is left out, so that the recognizer can be judged by it.
+// Makes a recognizer for everybody out of a public acoustic model, and lets it know one speaker
+// from her recordings as well:
+//
+//     train-recognizer DATA LISTS OUT [TENTH [SEED]]
+//
+// A tenth of the recordings, 0 to 9, is left out, so that the recognizer can be judged by it. A
+// seed other than 0 draws other random numbers.
 
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
-#include <set>
 
 #include "modeler/MixGaussDiagMap8Linear.h"
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/ResourceManager.h"
 #include "recognition/TessaronInit.h"
+#include "tools/RejectionModelMainAcoustic.h"
 #include "training/MakeRecognizer.h"
 #include "training/Trainer.h"
 #include "util/Db.h"
@@ -18,28 +24,38 @@ using namespace QEL;
 
 namespace {
 
-constexpr int kPhone = 0;
-constexpr int kState = 1;
+using training::ContextTrees;
+using training::TreeNode;
+
+constexpr int kModelN = 2000;
+
+enum UnitAttribute { kPhone, kState, kPlace };
+
+/// These phones last longer: each of their states stands twice.
+const std::string kLongPhones = " AA AE AO AW AY ER EY IY OW OY UW ";
 
 Ref<ImmutableInstMap> makeUnits(const training::Lexicon& lexicon) {
-    std::vector<build::Attribute> attributes{{"phone", lexicon.phones},
-                                             {"state", {"s0", "s1", "s2"}}};
+    const std::vector<build::Attribute> attributes{
+        {"phone", lexicon.phones}, {"state", {"s0", "s1", "s2"}}, {"place", {"wb", "we", "ws"}}};
     std::vector<build::Unit> units;
-    for (int p = 0; p < lexicon.phoneN(); ++p) {
-        units.push_back({lexicon.phones[std::size_t(p)], {p, build::Unit::kNone}});
-    }
-    for (int s = 0; s < 3; ++s) {
-        units.push_back({attributes[1].values[std::size_t(s)], {build::Unit::kNone, s}});
+    for (std::size_t a = 0; a < attributes.size(); ++a) {
+        for (std::size_t v = 0; v < attributes[a].values.size(); ++v) {
+            build::Unit& unit = units.emplace_back();
+            unit.name = attributes[a].values[v];
+            unit.values.assign(attributes.size(), build::Unit::kNone);
+            unit.values[a] = static_cast<int>(v);
+        }
     }
     return build::makeInstMap(attributes, units);
 }
 
-Ref<ModelerFeature> makeModels(const training::Trainer& trainer) {
+Ref<ModelerFeature> makeModels(const ContextTrees& trees,
+                               const std::vector<training::Mixture>& models) {
     std::vector<build::GaussMixture> mixtures;
-    for (std::size_t m = 0; m < trainer.models.size(); ++m) {
-        const training::Mixture& from = trainer.models[m];
+    for (std::size_t m = 0; m < models.size(); ++m) {
+        const training::Mixture& from = models[m];
         build::GaussMixture& to = mixtures.emplace_back();
-        to.name = trainer.nameOf(static_cast<int>(m));
+        to.name = trees.models[m].name;
         for (int g = 0; g < from.size(); ++g) {
             build::Gauss& gauss = to.gauss.emplace_back();
             gauss.weight = from.constant(g);
@@ -54,88 +70,95 @@ Ref<ModelerFeature> makeModels(const training::Trainer& trainer) {
 }
 
 /// The questions of a phone's state, from the leaves up. Returns the code of the first one.
-std::uint16_t addTree(build::TreeBuilder& builder, const std::vector<training::TreeNode>& tree,
-                      int node, int silence) {
-    const training::TreeNode& n = tree[std::size_t(node)];
-    if (n.side == 0) return build::TreeBuilder::leaf(n.model);
+std::uint16_t addTree(build::TreeBuilder& builder, const std::vector<TreeNode>& tree, int node,
+                      int silence) {
+    const TreeNode& n = tree[std::size_t(node)];
+    if (n.question == TreeNode::kNone) return build::TreeBuilder::leaf(n.model);
     const std::uint16_t no = addTree(builder, tree, n.no, silence);
     const std::uint16_t yes = addTree(builder, tree, n.yes, silence);
+    // Phones inside a word have no place.
+    if (n.question == TreeNode::kPlace) return builder.ask(0, kPlace, n.values, no, yes);
     // Where nothing is known about a neighbour it is taken for silence.
-    const std::uint64_t mask = n.phones << 1 | (n.phones >> silence & 1);
-    return builder.ask(n.side, kPhone, mask, no, yes);
+    const std::uint64_t mask = n.values << 1 | (n.values >> silence & 1);
+    return builder.ask(n.question, kPhone, mask, no, yes);
 }
 
-Ref<HmmMap> makeHmmMap(const training::Trainer& trainer) {
-    const training::Lexicon& lexicon = trainer.lexicon;
+Ref<HmmMap> makeHmmMap(const training::Lexicon& lexicon, const ContextTrees& trees,
+                       const std::vector<training::Mixture>& mixtures) {
     const Ref<ImmutableInstMap> units = makeUnits(lexicon);
-    const Ref<ModelerFeature> models = makeModels(trainer);
+    const Ref<ModelerFeature> models = makeModels(trees, mixtures);
     const Ref<TopoMap> topos(new TopoMap(units.get()));
-    TopoFwd::newInstance("t3", units->getIndices("s0 s1 s2"), ModelScore(0.69f), ModelScore(0.69f),
+    TopoFwd::newInstance("t3", units->getIndices("s0 s1 s2"), ModelScore(0.3f), ModelScore(1.4f),
                          topos.get());
+    TopoFwd::newInstance("t6", units->getIndices("s0 s0 s1 s1 s2 s2"), ModelScore(0.5f),
+                         ModelScore(0.9f), topos.get());
 
     const auto phoneN = static_cast<std::size_t>(lexicon.phoneN());
-    const Ref<ImmutableInducerTree> topoTree = build::TreeBuilder().make(
-        units.get(), topos.get(), 0, kPhone,
-        std::vector<std::uint16_t>(phoneN + 1, build::TreeBuilder::leaf(0)), {});
-
+    std::vector<std::uint16_t> topoLeaves(phoneN + 1, build::TreeBuilder::leaf(0));
     build::TreeBuilder builder;
     const std::uint16_t silence =
-        build::TreeBuilder::leaf(static_cast<int>(trainer.models.size()) - 1);
+        build::TreeBuilder::leaf(static_cast<int>(trees.models.size()) - 1);
     std::vector<std::uint16_t> children(phoneN + 1, silence);
-    bool hasContexts = false;
     for (int p = 0; p < lexicon.silence(); ++p) {
+        const std::size_t child = std::size_t(p) + 1;
+        if (kLongPhones.find(" " + lexicon.phones[std::size_t(p)] + " ") != std::string::npos) {
+            topoLeaves[child] = build::TreeBuilder::leaf(1);
+        }
         std::uint16_t states[3];
         for (int s = 0; s < 3; ++s) {
-            const std::vector<training::TreeNode>& tree = trainer.treeOf(p, s);
-            hasContexts = hasContexts || tree.size() > 1;
-            states[s] = addTree(builder, tree, 0, lexicon.silence());
+            states[s] = addTree(builder, trees.treeOf(p, s), 0, lexicon.silence());
         }
         // Is it another state than the first, and then the third?
         const std::uint16_t later =
             builder.ask(build::TreeBuilder::kState, kState, 0x08, states[1], states[2]);
-        children[std::size_t(p) + 1] =
-            builder.ask(build::TreeBuilder::kState, kState, 0x0C, states[0], later);
+        children[child] = builder.ask(build::TreeBuilder::kState, kState, 0x0C, states[0], later);
     }
-    const int width = hasContexts ? 1 : 0;
+    const Ref<ImmutableInducerTree> topoTree =
+        build::TreeBuilder().make(units.get(), topos.get(), 0, kPhone, topoLeaves, {});
     const Ref<ImmutableInducerTree> modelTree =
-        builder.make(units.get(), models.get(), 0, kPhone, children, {width, width, width, width});
+        builder.make(units.get(), models.get(), 0, kPhone, children, {1, 1, 1, 1});
     return new HmmMap(topoTree.get(), modelTree.get());
 }
 
-void addWords(IDictionary& dictionary, const training::Lexicon& lexicon) {
-    for (const auto& [text, prons] : lexicon.words) {
-        Array<String> texts;
-        for (const std::vector<int>& pron : prons) {
-            std::string phones;
-            for (int p : pron)
-                phones += (phones.empty() ? "" : " ") + lexicon.phones[std::size_t(p)];
-            texts.pushBack(phones.c_str());
-        }
-        const Ref<WordInfo> word(new WordInfo(text.c_str()));
-        word->setPronunciations(texts);
-        dictionary.addWord(word.get());
+/// Refuses other speech than the grammar allows, and noise: their words fit much worse than the
+/// best models do.
+Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* modeler) {
+    // The most frequent model of each state, and silence.
+    std::string references = trees.models.back().name;
+    for (const ContextTrees::Model& model : trees.models) {
+        if (model.name.ends_with(":0")) references += " " + model.name;
     }
+    constexpr float kAllFillersAreRight = 1;
+    return new RejectionModelMainAcoustic(modeler, references.c_str(), kAllFillersAreRight,
+                                          {0.0f, 0.5f, 1.0f}, {8.0f, 4.2f, 1.0f});
 }
 
-void install(const training::Trainer& trainer, const std::string& directory) {
+void install(const training::Lexicon& lexicon, const training::PublicModel& source,
+             const ContextTrees& trees, const std::vector<training::Mixture>& models,
+             const std::string& directory) {
     build::Acoustics acoustics;
-    acoustics.hmmMap = makeHmmMap(trainer);
-    acoustics.mean = trainer.mean;
-    for (float deviation : trainer.deviation) acoustics.inverseDeviation.push_back(1 / deviation);
-    acoustics.frontEnd =
-        build::makeNormalised(training::makeFrontEnd(), acoustics.mean, acoustics.inverseDeviation);
+    acoustics.hmmMap = makeHmmMap(lexicon, trees, models);
+    acoustics.cepstralMean.assign(source.mean.begin(), source.mean.end());
+    for (float deviation : trees.deviation) acoustics.inverseDeviation.push_back(1 / deviation);
+    acoustics.mean.assign(training::kDimN, 0);
+    const Ref<Feature> cepstra =
+        build::makeFollowing(training::makeCepstra(), acoustics.cepstralMean);
+    acoustics.frontEnd = build::makeNormalised(training::addDifferences(cepstra.get()),
+                                               acoustics.mean, acoustics.inverseDeviation);
 
     const Ref<RecognizerSync> recognizer = build::makeRecognizer(acoustics);
     const Ref<RecognizerContextConfig> config(new RecognizerContextConfig);
     config->costCacheSize = config->fsmCacheSize = 50;
-    // Wide enough that noise loses no words, and no wider: then silence would pass for a word.
-    config->beamWidth = 150;
-    config->wordBeamWidth = 120;
+    config->beamWidth = 100;
+    config->wordBeamWidth = 80;
     config->heapBeamWidth = 30;
     recognizer->setDefaultConfiguration(config.get());
+    recognizer->setDefaultRejectionModel(
+        makeRejectionModel(trees, recognizer->getEngineAcoustic()->getModelerFeature().get())
+            .get());
     const Ref<IRecognizerContextGrammar> context =
         RecognizerContextGrammar::construct(recognizer.get());
-    addWords(*context->getDictionary(), trainer.lexicon);
+    training::addWords(*context->getDictionary(), lexicon);
 
     std::filesystem::create_directories(directory);
     // A file that exists keeps its form, and this one is to be packed.
@@ -150,34 +173,35 @@ void install(const training::Trainer& trainer, const std::string& directory) {
 
 int main(int argc, char** argv) try {
     if (argc < 4) {
-        std::fprintf(stderr, "usage: %s DATA LISTS OUT [phones|contexts [TENTH]]\n", argv[0]);
+        std::fprintf(stderr, "usage: %s DATA LISTS OUT [TENTH [SEED]]\n", argv[0]);
         return 2;
     }
     const std::string data = argv[1];
     const std::string lists = argv[2];
-    const bool contexts = argc > 4 && std::string(argv[4]) == "contexts";
+    const int tenth = argc > 4 ? std::atoi(argv[4]) : -1;
+    const unsigned seed = argc > 5 ? static_cast<unsigned>(std::atoi(argv[5])) : 0;
     TessaronInit();
     const training::Lexicon lexicon(data + "/lexicon");
+    const training::PublicModel source(data + "/public-model", lexicon.phones);
+    const ContextTrees trees(source, lexicon, kModelN);
+    std::printf("%zu models\n", trees.models.size());
+    training::Trainer trainer(source, trees, lexicon, seed);
+    // Good enough to find the phones in recordings.
+    trainer.fit(600, 4);
+
     std::vector<std::string> names;
     for (const char* name : {"numbers", "commands", "sentences", "words"}) {
         names.push_back(lists + "/" + name + ".txt");
     }
-    std::vector<training::Utterance> utterances = training::readUtterances(names, data + "/wav");
-    if (contexts) {
-        for (training::Utterance& u : training::readUtterances(names, data + "/wav", "noisy/")) {
-            utterances.push_back(std::move(u));
-        }
-        for (training::Utterance& u :
-             training::readUtterances({data + "/voices.txt"}, data + "/wav")) {
-            utterances.push_back(std::move(u));
-        }
+    std::vector<training::Utterance> clean = training::readUtterances(names, data + "/wav");
+    std::vector<training::Utterance> noisy = training::readUtterances(names, data + "/wav/noisy");
+    for (auto* utterances : {&clean, &noisy}) {
+        training::leaveOut(*utterances, training::tenthOf(names, tenth));
     }
-    if (argc > 5) training::leaveOut(utterances, training::tenthOf(names, std::atoi(argv[5])));
-    std::printf("%zu utterances\n", utterances.size());
-    training::Trainer trainer(utterances, lexicon);
-    trainer.trainPhones();
-    if (contexts) trainer.trainContexts(3000, 1000, 32);
-    install(trainer, argv[3]);
+    std::printf("%zu recordings of the known speaker\n", clean.size());
+    trainer.learnSpeaker(std::move(clean), std::move(noisy));
+    trainer.fit(4000, 16);
+    install(lexicon, source, trees, trainer.models, argv[3]);
     return 0;
 } catch (const Exception& e) {
     std::fprintf(stderr, "%s: %s\n", e.getName(), e.message());

@@ -1,9 +1,10 @@
 // Compares the recognizer with PocketSphinx: words, processor time and memory.
 //
-//     compare-engines TENTHS DATA LISTS
+//     compare-engines RECOGNIZERS DATA LISTS [TENTHS]
 //
-// TENTHS holds ten recognizers in folders 0 to 9. Each was trained without another tenth of the
-// recordings and hears just these. PocketSphinx gets the same recordings, grammars and words.
+// Strangers are heard by the recognizer that ships. TENTHS holds ten more in folders 0 to 9, each
+// trained without another tenth of the known speaker's recordings, of which it hears just these.
+// PocketSphinx gets the same recordings, grammars and words.
 
 #include <pocketsphinx.h>
 #include <sys/wait.h>
@@ -75,8 +76,9 @@ double processorTime() {
     return double(now.tv_sec) + double(now.tv_nsec) * 1e-9;
 }
 
-Engine openLibrary(const std::string& recognizers, const std::string& grammar) {
-    const auto listener = std::make_shared<training::Listener>(recognizers, grammar);
+Engine openLibrary(const std::string& recognizers, const std::string& grammar,
+                   const std::string& lexicon) {
+    const auto listener = std::make_shared<training::Listener>(recognizers, grammar, lexicon);
     return [listener](std::vector<short> samples) { return listener->hear(std::move(samples)); };
 }
 
@@ -151,61 +153,113 @@ Figures measure(const std::function<Engine()>& open, const std::string& wavs,
     return figures;
 }
 
-void print(const char* engine, const Figures& f, bool isOutside) {
-    std::printf("  %-13s", engine);
-    if (isOutside) {
-        std::printf("%3d of %d accepted  ", f.acceptedN, f.recordingN);
-    } else {
-        std::printf("%3d errors in %d words (%.1f %%)  ", f.errorN, f.wordN,
-                    100.0 * f.errorN / f.wordN);
+/// Recordings of one speaker, and who hears them.
+struct Session {
+    std::string recognizers;
+    std::string grammar;
+    std::string lexicon;  ///< Of words that the recognizer may lack.
+    std::string wavs;
+    std::vector<training::Utterance> utterances;
+};
+
+enum class Count { Errors, Accepted };
+
+void compare(const char* title, const std::vector<Session>& sessions, const std::string& lexicon,
+             Count count) {
+    Figures library;
+    Figures sphinx;
+    for (const Session& s : sessions) {
+        library.add(measure([&] { return openLibrary(s.recognizers, s.grammar, s.lexicon); },
+                            s.wavs, s.utterances));
+        sphinx.add(
+            measure([&] { return openSphinx(s.lexicon.empty() ? lexicon : s.lexicon, s.grammar); },
+                    s.wavs, s.utterances));
     }
-    std::printf("%.4f s for a second, %.1f MB, %.1f of its own\n", f.processor / f.speech, f.memory,
-                f.ownMemory);
+    std::printf("%-32s", title);
+    for (const Figures& f : {library, sphinx}) {
+        if (count == Count::Errors) {
+            std::printf("%5.1f %% of %3d  ", 100.0 * f.errorN / f.wordN, f.wordN);
+        } else {
+            std::printf("%5d of %3d    ", f.acceptedN, f.recordingN);
+        }
+        std::printf("%.4f s %5.1f MB   ", f.processor / f.speech, f.ownMemory);
+    }
+    std::printf("\n");
     std::fflush(stdout);
+}
+
+/// The recordings of a list by the folder of their speaker.
+std::vector<std::vector<training::Utterance>> bySpeaker(const std::string& list,
+                                                        const std::string& wavs) {
+    std::map<std::string, std::vector<training::Utterance>> speakers;
+    for (training::Utterance& u : training::listUtterances({list}, wavs)) {
+        speakers[u.id.substr(0, u.id.find('/'))].push_back(std::move(u));
+    }
+    std::vector<std::vector<training::Utterance>> all;
+    for (auto& [name, utterances] : speakers) all.push_back(std::move(utterances));
+    return all;
 }
 
 }  // namespace
 
 int main(int argc, char** argv) try {
-    if (argc != 4) {
-        std::fprintf(stderr, "usage: %s TENTHS DATA LISTS\n", argv[0]);
+    if (argc < 4) {
+        std::fprintf(stderr, "usage: %s RECOGNIZERS DATA LISTS [TENTHS]\n", argv[0]);
         return 2;
     }
-    const std::string tenths = argv[1];
+    const std::string recognizers = argv[1];
     const std::string data = argv[2];
     const std::string lists = argv[3];
+    const std::string tenths = argc > 4 ? argv[4] : "";
+    const std::string strangers = data + "/strangers";
     QEL::TessaronInit();
+
+    std::printf("%-32s%-38s%s\n%-32s", "", "vevezuroz", "PocketSphinx", "");
+    for (int i = 0; i < 2; ++i) std::printf("%-16s%-9s%-13s", "errors", "time", "memory");
+    std::printf("\n");
+    for (const std::string version : {"clean", "noisy"}) {
+        std::vector<Session> sessions;
+        for (auto& utterances : bySpeaker(strangers + "/words.txt", strangers + "/" + version)) {
+            sessions.push_back({recognizers, strangers + "/words.jsgf", strangers + "/lexicon",
+                                strangers + "/" + version, std::move(utterances)});
+        }
+        compare(("strangers, " + version).c_str(), sessions, data + "/lexicon", Count::Errors);
+    }
+    for (const std::string version : {"clean", "noisy"}) {
+        const std::string wavs = strangers + "/" + version;
+        compare(("sounds taken for numbers, " + version).c_str(),
+                {{recognizers, lists + "/numbers.jsgf", "", wavs,
+                  training::listUtterances({strangers + "/sounds.txt"}, wavs)}},
+                data + "/lexicon", Count::Accepted);
+    }
+    if (tenths.empty()) return 0;
 
     struct Task {
         const char* title;
         const char* list;
         const char* grammar;
-        const char* version;
+        Count count;
     };
-    for (const Task& task : {Task{"numbers", "numbers", "numbers", ""},
-                             Task{"numbers in noise", "numbers", "numbers", "noisy/"},
-                             Task{"commands", "commands", "commands", ""},
-                             Task{"commands in noise", "commands", "commands", "noisy/"},
-                             Task{"other words, as commands", "words", "commands", ""}}) {
-        const std::string list = lists + "/train/" + task.list + ".txt";
-        const std::string grammar = lists + "/" + task.grammar + ".jsgf";
-        const std::string wavs = data + "/wav/" + task.version;
-        Figures library;
-        Figures sphinx;
-        for (int tenth = 0; tenth < 10; ++tenth) {
-            std::vector<training::Utterance> utterances = training::listUtterances({list}, wavs);
-            const std::set<std::string> ids = training::tenthOf({list}, tenth);
-            std::erase_if(utterances, [&](const auto& u) { return !ids.contains(u.id); });
-            library.add(
-                measure([&] { return openLibrary(tenths + "/" + std::to_string(tenth), grammar); },
-                        wavs, utterances));
-            sphinx.add(
-                measure([&] { return openSphinx(data + "/lexicon", grammar); }, wavs, utterances));
+    for (const Task& task :
+         {Task{"her numbers", "numbers", "numbers", Count::Errors},
+          Task{"her commands", "commands", "commands", Count::Errors},
+          Task{"other words taken for them", "words", "commands", Count::Accepted}}) {
+        for (const std::string version : {"clean", "noisy"}) {
+            const std::string list = lists + "/train/" + task.list + ".txt";
+            const std::string wavs = data + "/wav" + (version == "noisy" ? "/noisy" : "");
+            std::vector<Session> sessions;
+            for (int tenth = 0; tenth < 10; ++tenth) {
+                Session& s = sessions.emplace_back();
+                s.recognizers = tenths + "/" + std::to_string(tenth);
+                s.grammar = lists + "/" + task.grammar + ".jsgf";
+                s.wavs = wavs;
+                s.utterances = training::listUtterances({list}, wavs);
+                const std::set<std::string> ids = training::tenthOf({list}, tenth);
+                std::erase_if(s.utterances, [&](const auto& u) { return !ids.contains(u.id); });
+            }
+            compare((std::string(task.title) + ", " + version).c_str(), sessions, data + "/lexicon",
+                    task.count);
         }
-        std::printf("%s\n", task.title);
-        const bool isOutside = task.list != std::string(task.grammar);
-        print("vevezuroz", library, isOutside);
-        print("PocketSphinx", sphinx, isOutside);
     }
     return 0;
 } catch (const std::exception& e) {

@@ -72,7 +72,7 @@ TEST_F(RecognizerContextGrammarTest, noticesWhateverChangesWhatItMayHear) {
     loadNumbers();
     const Ref<IGrammarSet> set = context->getGrammarSet();
     const Ref<IRuleGrammar> numbers = set->getGrammar("numbers");
-    const Ref<IRuleGrammar> other = context->createAlignmentGrammar("other", "zebra");
+    const Ref<IRuleGrammar> other = context->createAlignmentGrammar("other", "xylograph");
     const auto& c = *dynamicCast<RecognizerContextGrammar>(context);
     const auto activate = [&] {
         context->setActive(false);
@@ -80,12 +80,12 @@ TEST_F(RecognizerContextGrammarTest, noticesWhateverChangesWhatItMayHear) {
         return c.getTrellisTree();
     };
     context->setActive(true);
-    EXPECT_EQ(context->getProblemWords(), Array<String>{String("zebra")});
+    EXPECT_EQ(context->getProblemWords(), Array<String>{String("xylograph")});
     context->setActive(false);
 
-    const Ref<WordInfo> zebra(new WordInfo("zebra"));
-    zebra->setPronunciations({"Z IY B R AH"});
-    context->getDictionary()->addWord(zebra.get());
+    const Ref<WordInfo> xylograph(new WordInfo("xylograph"));
+    xylograph->setPronunciations({"Z AY L AH G R AE F"});
+    context->getDictionary()->addWord(xylograph.get());
     context->setActive(true);
     EXPECT_EQ(context->getProblemWords().size(), 0);
     Ref<TrellisTree> tree = c.getTrellisTree();
@@ -250,7 +250,7 @@ TEST_F(RecognizerContextGrammarTest, allTimesOfASourceFitTogether) {
         EXPECT_GE(units[i].time, i > 0 ? units[i - 1].time : c.getStartTime());
     }
     EXPECT_TRUE(wordHasStarted) << "Tokens and units begin at the same times.";
-    EXPECT_EQ(names, "/sil/ N AY N /sil/ ");
+    EXPECT_EQ(names, "/sil/ N:wb AY N:we /sil/ ");
 
     // What is learnt from is counted from the start of the result.
     const Ref<StringWriter> log = StringWriter::construct();

@@ -40,7 +40,7 @@ TEST(ShippedFiles, tellSpeakersApart) {
     Array<Ref<IUserProfile>> profiles;
     for (double tract : tracts) {
         recognizer->startEnrollment(String::valueOf(tract));
-        say("four-seven-two", tract);
+        say("same-voice-as-nine", tract);
         profiles.pushBack(recognizer->stopEnrollment());
     }
     for (int speaker = 0; speaker < 3; ++speaker) {

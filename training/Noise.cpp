@@ -1,0 +1,115 @@
+#include "training/Noise.h"
+
+#include <array>
+#include <cmath>
+#include <numbers>
+
+namespace training {
+
+namespace {
+
+constexpr int kSecondN = 20;
+constexpr int kColourN = 6;
+constexpr int kBandN = 25;
+
+/// Noise whose power falls with the frequency to the power of a.
+std::vector<short> makeNoise(double a, std::mt19937& random) {
+    // White noise through the filter (1 - z^-1)^(-a/2).
+    std::vector<float> filter{1};
+    while (filter.size() < 1024) {
+        const auto k = static_cast<double>(filter.size());
+        filter.push_back(static_cast<float>(filter.back() * (k - 1 + a / 2) / k));
+    }
+    std::normal_distribution<float> normal;
+    std::vector<float> white(std::size_t(16000 * kSecondN) + filter.size());
+    for (float& x : white) x = normal(random);
+    std::vector<float> noise(white.size() - filter.size());
+    double energy = 0;
+    for (std::size_t t = 0; t < noise.size(); ++t) {
+        float sum = 0;
+        for (std::size_t k = 0; k < filter.size(); ++k) {
+            sum += filter[k] * white[t + filter.size() - k];
+        }
+        noise[t] = sum;
+        energy += double(sum) * sum;
+    }
+    const double scale = 2000 / std::sqrt(energy / double(noise.size()));
+    std::vector<short> samples;
+    for (float x : noise) samples.push_back(QEL::saturate<short>(static_cast<float>(x * scale)));
+    return samples;
+}
+
+using Bands = std::array<float, kBandN>;
+
+/// The cosines between cepstra and bands.
+const std::array<Bands, kCepstrumN>& cosines() {
+    static const auto table = [] {
+        std::array<Bands, kCepstrumN> c{};
+        for (std::size_t k = 0; k < kCepstrumN; ++k) {
+            for (std::size_t j = 0; j < kBandN; ++j) {
+                c[k][j] = static_cast<float>(
+                    std::cos(std::numbers::pi * double(k) * (double(j) + 0.5) / kBandN));
+            }
+        }
+        return c;
+    }();
+    return table;
+}
+
+Bands toBands(const float* cepstra) {
+    Bands bands;
+    bands.fill(cepstra[0] / kBandN);
+    for (std::size_t k = 1; k < kCepstrumN; ++k) {
+        const float c = cepstra[k] * (2.0f / kBandN);
+        for (std::size_t j = 0; j < kBandN; ++j) bands[j] += c * cosines()[k][j];
+    }
+    return bands;
+}
+
+void toCepstra(const Bands& bands, float* cepstra) {
+    for (std::size_t k = 0; k < kCepstrumN; ++k) {
+        float sum = 0;
+        for (std::size_t j = 0; j < kBandN; ++j) sum += bands[j] * cosines()[k][j];
+        cepstra[k] = sum;
+    }
+}
+
+}  // namespace
+
+Noise::Noise() {
+    std::vector<std::vector<float>> noises(kColourN);
+    parallel(kColourN, [&](int i) {
+        std::mt19937 random(static_cast<unsigned>(i));
+        noises[std::size_t(i)] = featuresOf(makeNoise(0.5 * i, random));
+    });
+    for (const auto& noise : noises) frames_.insert(frames_.end(), noise.begin(), noise.end());
+}
+
+void Noise::draw(std::mt19937& random, float loudness, float* x) const {
+    std::uniform_int_distribution<std::size_t> frame(0, frames_.size() / kDimN - 1);
+    std::copy_n(frames_.data() + frame(random) * kDimN, kDimN, x);
+    x[0] = loudness;
+}
+
+void Noise::mix(float* x, const float* noise) {
+    Bands speech = toBands(x);
+    const Bands other = toBands(noise);
+    Bands share;
+    for (std::size_t j = 0; j < kBandN; ++j) {
+        share[j] = 1 / (1 + std::exp(other[j] - speech[j]));
+        const float louder = std::max(speech[j], other[j]);
+        const float quieter = std::min(speech[j], other[j]);
+        speech[j] = louder + std::log1p(std::exp(quieter - louder));
+    }
+    toCepstra(speech, x);
+    for (int d = kCepstrumN; d < kDimN; d += kCepstrumN) {
+        Bands difference = toBands(x + d);
+        const Bands otherDifference = toBands(noise + d);
+        for (std::size_t j = 0; j < kBandN; ++j) {
+            difference[j] = share[j] * difference[j] + (1 - share[j]) * otherDifference[j];
+        }
+        toCepstra(difference, x + d);
+    }
+}
+
+}  // namespace training
