@@ -63,6 +63,9 @@ TEST(English, writesSentences) {
         {L"pre;Language=en", L"whatever|who's|there who", L"Whatever|who's|there who|."},
         {L"pre;Language=en", L"who's|there", L"Who's|there|?"},
         {L"pre;Language=en", L"a||b", L"A|.|___|B|."},
+        {L"pre;Language=en", L"good|||morning", L"Good|.|___|Morning|."},
+        {L";Language=en", L"%uh%|where|are|you", L"Where are you?"},
+        {L";Language=en", L"yes|%period%|%uh%|are|you|%uh%", L"Yes.   Are you?"},
         {L"pre;Language=en", L"", L""},
     });
 }

@@ -110,6 +110,11 @@ void insertWord(IResult* result, int token, const wchar_t* text) {
     result->insertAlternative(token, 0, text, -1.0F, -1, -1, L"", L"");
 }
 
+bool isEmpty(IResult* result, int token) {
+    const wchar_t* form = result->getWrittenForm(token, 0);
+    return form && !*form;
+}
+
 /// Whether a token exists whose place a mark or a gap can take.
 bool isBlank(const wchar_t* form) { return form && (!*form || form == kGap); }
 
@@ -147,6 +152,10 @@ void ResultFilter::translate_EnglishTranslation_2(IResult* result) {
     int capitals = 1;  // Tokens that start with a capital, from this one on.
     bool isQuestion = false;
     for (int t = 0; t < result->getTokensCount(); ++t) {
+        // A sentence begins with the first word that will be seen.
+        if (isDropped(viewOf(result->getWrittenForm(t, 0)))) continue;
+        // Empty tokens in a row are one break.
+        while (isEmpty(result, t) && isEmpty(result, t + 1)) result->deleteToken(t + 1);
         if (capitals > 0 && startSentence(result, t)) isQuestion = true;
 
         String text = result->getWrittenForm(t, 0);
@@ -166,7 +175,8 @@ void ResultFilter::translate_EnglishTranslation_2(IResult* result) {
         if (capitals > 0) --capitals;
     }
 
-    const int last = result->getTokensCount() - 1;
+    int last = result->getTokensCount() - 1;
+    while (last > 0 && isDropped(viewOf(result->getWrittenForm(last, 0)))) --last;
     const wchar_t* form = result->getWrittenForm(last, 0);
     if (form && !isBlank(form)) endSentence(result, last, isQuestion);
 }
