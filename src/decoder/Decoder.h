@@ -6,8 +6,9 @@
 
 namespace QEL {
 
-/// The search for large vocabularies: through a tree of all words, with the costs of a machine that
-/// may be a language model or a grammar. Serves one utterance; the tree serves many.
+/// The search behind grammars and dictation: through one tree of all words, with the costs of a
+/// machine, which is the grammar set or the language model. Serves one utterance; the tree serves
+/// many.
 class Decoder : public DecoderBase {
     QEL_OBJECT("com/velmorantigrix/tessaron/decoder/Decoder", DecoderBase)
 

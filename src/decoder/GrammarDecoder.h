@@ -43,9 +43,10 @@ private:
     std::uint32_t stateHigh_;
 };
 
-/// The search for grammars: builds a small tree of words for each state of the machine that it
-/// reaches. Serves many utterances, each from `initiate` to `endOfUtterance`; results can be asked
-/// for until the next one.
+/// The search behind networks of words, in spite of its name; for rule grammars see `Decoder`.
+/// Builds a small tree of words for each state of the network that it reaches. Serves many
+/// utterances, each from `initiate` to `endOfUtterance`; results can be asked for until the next
+/// one.
 ///
 /// Trees and word ends may lie in a heap of limited size. When it is full, the search frees word
 /// ends that nothing leads to any more, and then follows fewer paths.

@@ -177,7 +177,8 @@ void GrammarDecoder::LatticeMaker::putEnds(const LinkFrame& ends, ModelScore wei
         best =
             std::min(best, decoder_.totalOf(link, decoder_.getOverflowToken(&link, InstIndexNULL)));
     });
-    threshold_ = best + beam.raw();
+    // With damaged weights there may be no end at all.
+    threshold_ = best < LLONG_MAX ? best + beam.raw() : best;
 }
 
 void GrammarDecoder::LatticeMaker::putWordsBefore(int to, const LinkFrame& ends) {
