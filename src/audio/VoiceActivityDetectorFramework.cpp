@@ -41,8 +41,8 @@ void VoiceActivityDetectorFramework::setAudioSource(IAudioStream* source) {
 
 Ref<IAudioStream> VoiceActivityDetectorFramework::getAudioSource() const { return source_; }
 
-long long VoiceActivityDetectorFramework::timeOf(unsigned int sample) const {
-    return sourceStart_ + sample * 1000LL / sampleRate_;
+long long VoiceActivityDetectorFramework::timeOf(unsigned long long sample) const {
+    return sourceStart_ + static_cast<long long>(sample * 1000 / sampleRate_);
 }
 
 long long VoiceActivityDetectorFramework::getEndTimeOfFinalizedAudio() const {
@@ -50,7 +50,7 @@ long long VoiceActivityDetectorFramework::getEndTimeOfFinalizedAudio() const {
         QEL_THROW(IllegalArgumentException,
                   "VoiceActivityDetectorFramework::getEndTimeOfFinalizedAudio");
     }
-    unsigned int time = firstNotDiscarded_;
+    unsigned long long time = firstNotDiscarded_;
     if (!segments_.empty()) time = std::min(time, segments_.front().readPtrTime);
     return timeOf(time);
 }
@@ -73,7 +73,8 @@ void VoiceActivityDetectorFramework::readChunk(unsigned int n) {
     }
 }
 
-void VoiceActivityDetectorFramework::emitSamples(unsigned int startTime, unsigned int endTime) {
+void VoiceActivityDetectorFramework::emitSamples(unsigned long long startTime,
+                                                 unsigned long long endTime) {
     if (startTime > endTime) {
         throwException("VoiceActivityDetectorFramework::emitSamples startTime>endTime");
     }
@@ -92,7 +93,7 @@ void VoiceActivityDetectorFramework::emitSamples(unsigned int startTime, unsigne
     firstNotDiscarded_ = endTime;
 }
 
-void VoiceActivityDetectorFramework::discardSamplesBefore(unsigned int endTime) {
+void VoiceActivityDetectorFramework::discardSamplesBefore(unsigned long long endTime) {
     if (endTime > getChunkEndTime()) {
         throwException(
             "VoiceActivityDetectorFramework::discardSamplesBefore endTime>getChunkEndTime()");
@@ -102,9 +103,9 @@ void VoiceActivityDetectorFramework::discardSamplesBefore(unsigned int endTime) 
     dropSamplesBefore(endTime);
 }
 
-void VoiceActivityDetectorFramework::dropSamplesBefore(unsigned int time) {
+void VoiceActivityDetectorFramework::dropSamplesBefore(unsigned long long time) {
     if (time <= historyStart_) return;
-    dropped_ += time - historyStart_;
+    dropped_ += static_cast<std::size_t>(time - historyStart_);
     historyStart_ = time;
     chunkStart_ = std::max(chunkStart_, time);
     // Seldom enough that each sample is moved about once.
@@ -167,7 +168,8 @@ unsigned int VoiceActivityDetectorFramework::readSegment(short* buffer, unsigned
         QEL_ASSERT(!segments_.empty());
         SegmentBoundaries& segment = segments_.front();
         QEL_ASSERT(historyStart_ == segment.readPtrTime);
-        const unsigned int count = std::min(n - done, segment.endTime - historyStart_);
+        const auto count = static_cast<unsigned>(
+            std::min<unsigned long long>(n - done, segment.endTime - historyStart_));
         std::copy_n(samples_.data() + dropped_, count, buffer + done);
         done += count;
         segment.readPtrTime += count;

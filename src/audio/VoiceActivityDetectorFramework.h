@@ -50,18 +50,20 @@ public:
 
     unsigned int getSampleRate() const override { return sampleRate_; }
     void readChunk(unsigned int n) override;
-    unsigned int getChunkSize() const override { return getChunkEndTime() - chunkStart_; }
-    unsigned int getChunkStartTime() const override { return chunkStart_; }
-    unsigned int getChunkEndTime() const override {
-        return historyStart_ + static_cast<unsigned>(samples_.size() - dropped_);
+    unsigned int getChunkSize() const override {
+        return static_cast<unsigned>(getChunkEndTime() - chunkStart_);
+    }
+    unsigned long long getChunkStartTime() const override { return chunkStart_; }
+    unsigned long long getChunkEndTime() const override {
+        return historyStart_ + (samples_.size() - dropped_);
     }
     const short* getChunkBegin() const override {
-        return samples_.data() + dropped_ + (chunkStart_ - historyStart_);
+        return samples_.data() + dropped_ + static_cast<std::size_t>(chunkStart_ - historyStart_);
     }
-    void emitSamples(unsigned int startTime, unsigned int endTime) override;
-    void discardSamplesBefore(unsigned int endTime) override;
-    unsigned int getHistoryStartTime() const override { return firstNotDiscarded_; }
-    unsigned int getHistoryEndTime() const override { return chunkStart_; }
+    void emitSamples(unsigned long long startTime, unsigned long long endTime) override;
+    void discardSamplesBefore(unsigned long long endTime) override;
+    unsigned long long getHistoryStartTime() const override { return firstNotDiscarded_; }
+    unsigned long long getHistoryEndTime() const override { return chunkStart_; }
     void sendAudioLevel(float level, int) override {
         level_.store(level, std::memory_order_relaxed);
     }
@@ -70,16 +72,16 @@ private:
     friend class SampleStreamFromVAD;
 
     struct SegmentBoundaries {
-        unsigned int startTime;
-        unsigned int endTime;
-        unsigned int readPtrTime;  ///< The next sample for the segment's reader.
+        unsigned long long startTime;
+        unsigned long long endTime;
+        unsigned long long readPtrTime;  ///< The next sample for the segment's reader.
     };
 
     Ref<ISampleStream> findSegment(long long maxSamples);
     Ref<ISampleStream> continueSearchForSegmentStart();
     void triggerReadChunk();
-    void dropSamplesBefore(unsigned int time);
-    long long timeOf(unsigned int sample) const;
+    void dropSamplesBefore(unsigned long long time);
+    long long timeOf(unsigned long long sample) const;
     /// Whether the first segment may still get longer.
     bool canGrow() const { return source_ && firstNotDiscarded_ <= segments_.front().endTime; }
     unsigned int readSegment(short* buffer, unsigned int n);
@@ -94,9 +96,9 @@ private:
     /// The history and, behind it, the chunk. What was dropped is removed now and then.
     std::vector<short> samples_;
     std::size_t dropped_ = 0;
-    unsigned int historyStart_ = 0;
-    unsigned int chunkStart_ = 0;
-    unsigned int firstNotDiscarded_ = 0;
+    unsigned long long historyStart_ = 0;
+    unsigned long long chunkStart_ = 0;
+    unsigned long long firstNotDiscarded_ = 0;
     std::deque<SegmentBoundaries> segments_;  ///< Not read to the end.
     std::atomic<float> level_{0};
     long long samplesRead_ = 0;

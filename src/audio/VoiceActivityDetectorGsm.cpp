@@ -498,21 +498,20 @@ void AdcSegmenterGsmVad::sendLevel(VoiceActivityDetectorContext& context) {
 }
 
 void AdcSegmenterGsmVad::markSamples(VoiceActivityDetectorContext& context) {
-    const std::int64_t start = context.getChunkStartTime();
-    const unsigned int end = context.getChunkEndTime();
+    const auto start = static_cast<std::int64_t>(context.getChunkStartTime());
+    const auto end = static_cast<std::int64_t>(context.getChunkEndTime());
+    const auto historyStart = static_cast<std::int64_t>(context.getHistoryStartTime());
     const std::int64_t attack = std::int64_t{attack_} * context.getChunkSize();
     if (decision_) {
         const std::int64_t first = previousDecision_ ? start : start - attack;
-        context.emitSamples(static_cast<unsigned>(std::clamp<std::int64_t>(
-                                first, context.getHistoryStartTime(), end)),
-                            end);
+        context.emitSamples(static_cast<std::uint64_t>(std::clamp(first, historyStart, end)),
+                            static_cast<std::uint64_t>(end));
         postRoll_ = delay_ - hangoverLength_;
     } else if (postRoll_ > 0) {
-        context.emitSamples(static_cast<unsigned>(start), end);
+        context.emitSamples(static_cast<std::uint64_t>(start), static_cast<std::uint64_t>(end));
         --postRoll_;
     } else if (start > attack) {
-        context.discardSamplesBefore(
-            static_cast<unsigned>(std::min<std::int64_t>(start - attack, end)));
+        context.discardSamplesBefore(static_cast<std::uint64_t>(std::min(start - attack, end)));
     }
     previousDecision_ = decision_;
 }

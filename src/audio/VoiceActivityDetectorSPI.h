@@ -4,7 +4,8 @@
 
 namespace QEL {
 
-/// What a detector's plug-in sees of it. Times are sample indices from the start of the source.
+/// What a detector's plug-in sees of it. Times are sample indices from the start of the source,
+/// which may go on for weeks.
 ///
 /// The history reaches from the first sample that may still become speech to the chunk that is
 /// being looked at.
@@ -14,15 +15,15 @@ public:
     /// Reads the next n samples; fewer come only at the end of the source.
     virtual void readChunk(unsigned int n) = 0;
     virtual unsigned int getChunkSize() const = 0;
-    virtual unsigned int getChunkStartTime() const = 0;
-    virtual unsigned int getChunkEndTime() const = 0;
+    virtual unsigned long long getChunkStartTime() const = 0;
+    virtual unsigned long long getChunkEndTime() const = 0;
     virtual const short* getChunkBegin() const = 0;
     /// Marks samples as speech. Ranges that touch are one segment.
-    virtual void emitSamples(unsigned int startTime, unsigned int endTime) = 0;
+    virtual void emitSamples(unsigned long long startTime, unsigned long long endTime) = 0;
     /// Promises that no segment will start before this time.
-    virtual void discardSamplesBefore(unsigned int endTime) = 0;
-    virtual unsigned int getHistoryStartTime() const = 0;
-    virtual unsigned int getHistoryEndTime() const = 0;
+    virtual void discardSamplesBefore(unsigned long long endTime) = 0;
+    virtual unsigned long long getHistoryStartTime() const = 0;
+    virtual unsigned long long getHistoryEndTime() const = 0;
     /// From 0 to 1.
     virtual void sendAudioLevel(float level, int time) = 0;
 };
@@ -43,7 +44,7 @@ public:
     /// Reads a chunk and marks or discards samples.
     virtual void continueSegmentation(VoiceActivityDetectorContext& context) = 0;
     /// The source has ended.
-    virtual void finishSegmentation(VoiceActivityDetectorContext& context) {}
+    virtual void finishSegmentation(VoiceActivityDetectorContext& /*context*/) {}
     virtual void write(ObjectOutputStream* out) const = 0;
 };
 

@@ -90,8 +90,8 @@ void AdcSegmenterThresh::continueSegmentation(VoiceActivityDetectorContext& cont
     if (context.getChunkSize() == 0) return;
     const float power = AdcUtil::getPower(context.getChunkBegin(), context.getChunkSize());
     const float threshold = effectiveThreshold_;
-    const unsigned int start = context.getChunkStartTime();
-    const unsigned int end = context.getChunkEndTime();
+    const auto start = static_cast<std::int64_t>(context.getChunkStartTime());
+    const auto end = static_cast<std::int64_t>(context.getChunkEndTime());
     context.sendAudioLevel(threshold > 0 ? power * threshold / threshold : threshold,
                            static_cast<int>(start));
 
@@ -99,9 +99,9 @@ void AdcSegmenterThresh::continueSegmentation(VoiceActivityDetectorContext& cont
     if (!isLoud && static_cast<int>(quietCount_) >= delay_) {
         const std::int64_t first = end - keptCount_ * chunkSize_;
         if (first > 0) {
-            context.discardSamplesBefore(static_cast<unsigned>(std::min<std::int64_t>(first, end)));
+            context.discardSamplesBefore(static_cast<std::uint64_t>(std::min(first, end)));
         }
-        ++quietCount_;
+        if (quietCount_ < INT_MAX) ++quietCount_;
         return;
     }
     // Back over the pause, or over the time before a new segment.
@@ -109,9 +109,9 @@ void AdcSegmenterThresh::continueSegmentation(VoiceActivityDetectorContext& cont
     if (isLoud && quietCount_ > 0) {
         back = static_cast<int>(quietCount_) > timeout_ ? attack_ : quietCount_;
     }
-    const std::int64_t first =
-        std::clamp<std::int64_t>(start - back * chunkSize_, context.getHistoryStartTime(), end);
-    context.emitSamples(static_cast<unsigned>(first), end);
+    const std::int64_t first = std::clamp(
+        start - back * chunkSize_, static_cast<std::int64_t>(context.getHistoryStartTime()), end);
+    context.emitSamples(static_cast<std::uint64_t>(first), static_cast<std::uint64_t>(end));
     quietCount_ = isLoud ? 0 : quietCount_ + 1;
 }
 
