@@ -89,9 +89,11 @@ void FsmGraph::read(ObjectInputStream* in, Vocab* input, Vocab* output) {
                                               ? readLabel(output, "FsmGraph::read No output Vocab.")
                                               : VOCABINDEXNULL;
             const ModelScore cost(in->readFloat());
-            put(state, inLabel, outLabel, cost, readState());
+            graph.putArc_(state, {inLabel, outLabel, cost, readState()});
         }
     }
+    // All at once: the words may have another order in this vocabulary.
+    graph.sortArcs();
 }
 
 String FsmGraph::toString() const {

@@ -113,6 +113,22 @@ void sortForNumbering(Array<Group*>& groups) {
     });
 }
 
+/// Whether most of the sets have the same states as others, at other costs.
+bool differInCosts(const Subsets& subsets) {
+    Array<int> order;
+    for (int i = 0; i < subsets.size(); ++i) order.pushBack(i);
+    const auto isBefore = [&](int a, int b) {
+        const ArrayRange<Member> x = subsets.at(a), y = subsets.at(b);
+        return std::lexicographical_compare(
+            x.begin(), x.end(), y.begin(), y.end(),
+            [](const Member& m, const Member& n) { return m.state < n.state; });
+    };
+    std::sort(order.begin(), order.end(), isBefore);
+    int distinct = 1;
+    for (int i = 1; i < order.size(); ++i) distinct += isBefore(order[i - 1], order[i]);
+    return distinct < subsets.size() / 2;
+}
+
 /// Throws when the determinization of a machine with cycles has grown out of proportion.
 class GrowthLimit {
 public:
@@ -128,10 +144,12 @@ public:
             return;
         }
         if (FsmTools::isCyclic(fsm_)) {
-            QEL_THROW(
-                Exception,
-                "FsmTools::determinizeWeightedFsm fails: the costs of a cycle leave no finite "
-                "deterministic fsm");
+            QEL_THROW(Exception,
+                      differInCosts(subsets)
+                          ? "FsmTools::determinizeWeightedFsm fails: the costs of a cycle leave no "
+                            "finite deterministic fsm"
+                          : "FsmTools::determinizeWeightedFsm fails: the deterministic fsm is too "
+                            "large");
         }
         isAcyclic_ = true;
     }

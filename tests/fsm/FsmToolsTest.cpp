@@ -128,9 +128,22 @@ TEST(FsmTools, endsWhereCostsLeaveNoFiniteMachine) {
                 {{0, "a", 0, 1}, {0, "a", 0, 2}, {1, "b", 1, 1}, {2, "b", 9, 2}, {2, "c", 9, 2}},
                 {{1}, {2}});
     EXPECT_THAT(messageOf([&] { FsmTools::determinizeWeightedFsm(graph.get()); }),
-                testing::HasSubstr("determinizeWeightedFsm"));
+                testing::HasSubstr("the costs of a cycle leave no finite"));
     EXPECT_EQ(withoutCosts(languageOf(FsmTools::determinizeFsm(graph.get()).get(), 4)),
               withoutCosts(languageOf(graph.get(), 4)));
+
+    // Where it is the number of ways, the costs get no blame: which of the last 17 letters were
+    // "a"?
+    const Ref<FsmGraph> memory(new FsmGraph(vocab.get(), nullptr));
+    memory->setInitial(0);
+    for (unsigned letter : {0u, 1u}) {
+        memory->put(0, letter, 0, raw(0), 0);
+        for (unsigned i = 1; i < 17; ++i) memory->put(i, letter, 0, raw(0), i + 1);
+    }
+    memory->put(0, 0, 0, raw(0), 1);
+    memory->setCost(17, raw(0));
+    EXPECT_THAT(messageOf([&] { FsmTools::determinizeWeightedFsm(memory.get()); }),
+                testing::HasSubstr("too large"));
 
     // Without cycles no size is too large: n pairs of ways that differ in cost give 2^n sets.
     const Ref<FsmGraph> wide(new FsmGraph(vocab.get(), nullptr));
