@@ -1,9 +1,12 @@
 #include "parser/RobustFsmParser.h"
 
 #include <algorithm>
+#include <climits>
 
+#include "base/Log.h"
 #include "base/PriorityQueue.h"
 #include "fsm/FsmTools.h"
+#include "grammar/FsmGrammarSetBase.h"
 #include "parser/FsmBackPtrTable.h"
 
 namespace QEL {
@@ -12,11 +15,16 @@ namespace {
 
 constexpr std::int64_t kWorst = WORSTSCORE.raw();
 constexpr unsigned int kNone = FsmBackPtrTableEx::none;
-/// Words can be inserted into a recursive grammar without end. A search that has met so many pairs
-/// of states ends with what it has.
-constexpr int kMaxEntries = 500000;
+/// Words can be inserted into a recursive grammar without end. A search there that has met so many
+/// pairs of states ends with what it has.
+constexpr int kMaxRecursiveEntries = 500000;
 /// What the wildcard costs on top of its arc.
 constexpr int kWildcardCost = 1 << ModelScore::kFractionBits;
+
+bool isRecursive(const Fsm& grammar) {
+    const auto* set = dynamicCast<FsmGrammarSetBase>(&grammar);
+    return set && set->isRecursive();
+}
 
 /// The arcs of one state, whoever walks them meanwhile.
 class StateArcs {
@@ -199,6 +207,7 @@ private:
     const Fsm& grammar_;
     const Ref<Vocab> inputVocab_;
     const Ref<Vocab> grammarVocab_;
+    const int maxEntries_;
     const bool canInsert_;
     const bool canSkip_;
     const bool canSubstitute_;
@@ -222,6 +231,7 @@ RobustFsmParser::Search::Search(const RobustFsmParser& parser, Fsm* input, int n
       grammar_(*parser.baseFsm_),
       inputVocab_(input->getInputVocab()),
       grammarVocab_(grammar_.getInputVocab()),
+      maxEntries_(isRecursive(grammar_) ? kMaxRecursiveEntries : INT_MAX),
       canInsert_(parser.insertions_.arePossible(parser.insertable_)),
       canSkip_(parser.skips_.arePossible(parser.skippable_)),
       canSubstitute_(parser.substitutions_.arePossible(parser.substitutable_)),
@@ -287,7 +297,12 @@ bool RobustFsmParser::Search::next(Array<Ref<FsmPath>>& paths) {
     if (best.total < kWorst) table_.incrementReferenceCount(best.entry);
     anchor_ = 0;
     isPruned_ = false;
-    while (!queue_.empty() && table_.size() < kMaxEntries) {
+    while (!queue_.empty()) {
+        if (table_.size() >= maxEntries_) {
+            *Log::getErr() << "RobustFsmParser: gave up a recursive grammar after " << maxEntries_
+                           << " pairs of states\n";
+            break;
+        }
         const ModelScore cost = -queue_.topPriority();
         if (best.total < cost.raw()) break;
         const unsigned int i = queue_.pop();

@@ -130,6 +130,7 @@ Ref<IRuleParse> RobustGraphParser::parse(const IGraphIterator* graph) {
 }
 
 Array<Ref<IRuleParse>> RobustGraphParser::parse(const IGraphIterator* graph, int n) {
+    if (!graph) QEL_THROW(NullPointerException, "Graph is null");
     setActive(true);
     return parser_->parse(GraphIterator2Fsm::construct(graph).get(), annotate_, n);
 }

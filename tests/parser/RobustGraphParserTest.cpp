@@ -221,6 +221,28 @@ TEST_F(RobustGraphParserTest, endsOnRecursiveGrammars) {
     EXPECT_EQ(parse("b"), "(<g.r> = ( a ) b)");
 }
 
+TEST_F(RobustGraphParserTest, alignsLongTextsWithTheirTranscript) {
+    std::mt19937 random(5);
+    std::string rules = "public <r> =";
+    Array<String> words;
+    for (int i = 0; i < 1500; ++i) {
+        const std::string word = "w" + std::to_string(random() % 50);
+        rules += " " + word;
+        if (i % 10 != 0) words.pushBack(word.c_str());
+    }
+    load(rules + ";");
+    parser->setInsertionPenalty(raw(256));
+    parser->setDeletionPenalty(raw(256));
+    const Ref<IRuleParse> parse = parser->parse(words);
+    ASSERT_TRUE(parse);
+    EXPECT_EQ(parse->getTokens().size(), 1500);
+}
+
+TEST_F(RobustGraphParserTest, refusesAMissingGraph) {
+    load("public <r> = a;");
+    EXPECT_THROW(parser->parse(static_cast<const IGraphIterator*>(nullptr)), Exception);
+}
+
 TEST_F(RobustGraphParserTest, skipsLongStretchesOnASmallStack) {
     load("public <r> = a b;");
     parser->setDeletionPenalty(raw(1));
