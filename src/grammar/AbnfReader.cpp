@@ -28,7 +28,7 @@ Ref<IRule> special(const char* name) { return new RuleName(String(), name); }
 }  // namespace
 
 AbnfReader::AbnfReader(URL* url, IInputStream* in, IGrammarSet* set, CharSet* charSet)
-    : in_(PushbackInputStream::construct(in, 1)), url_(url), set_(set), charSet_(charSet) {}
+    : in_(PushbackInputStream::construct(in, 3)), url_(url), set_(set), charSet_(charSet) {}
 
 Ref<AbnfReader> AbnfReader::construct(URL* url, IInputStream* in, IGrammarSet* set,
                                       CharSet* charSet) {
@@ -68,6 +68,10 @@ String AbnfReader::readSelfIdentHeader() {
                   "Specify the text encoding while creating the ABNF reader or add an #ABNF header "
                   "line to the grammar");
     };
+    char mark[3];
+    const int markSize = in_->read(mark, 3);
+    const bool isByteOrderMark = markSize == 3 && std::memcmp(mark, "\xEF\xBB\xBF", 3) == 0;
+    if (!isByteOrderMark) in_->unread(mark, markSize);
     char byte;
     if (in_->read(&byte, 1) != 1) QEL_THROW(IOException, "Empty grammar");
     if (byte != '#') {

@@ -253,9 +253,12 @@ Ref<IRuleParse> CompiledRules::getRuleParse(const Array<unsigned int>& path) con
 
 unsigned int CompiledRules::findToken(const String& word, const CFGTokenVocab& vocab) const {
     const unsigned int token = vocab.texts.getIndex(word);
-    if (token < static_cast<unsigned int>(tokens.size()) && tokens[token] == word) return token;
-    return static_cast<unsigned int>(std::find(tokens.begin(), tokens.end(), word) -
-                                     tokens.begin());
+    const bool isKnown = token < static_cast<unsigned int>(tokens.size());
+    if (isKnown && tokens[token] == word) return token;
+    const String* const found = std::find(tokens.begin(), tokens.end(), word);
+    // A word that no rule uses has its number all the same.
+    if (found == tokens.end() && isKnown && tokens[token].isNull()) return token;
+    return static_cast<unsigned int>(found - tokens.begin());
 }
 
 }  // namespace QEL

@@ -57,7 +57,8 @@ public:
     Array<unsigned int> ruleSlots;
     Array<String> ruleNames;
     Array<Ref<const RuleData>> ruleData;
-    /// By the numbers in the nodes, which the vocabulary may give to other words later.
+    /// By the numbers in the nodes, which the vocabulary may give to other words later. Null for
+    /// those that no node has.
     Array<String> tokens;
     /// By grammar slot; only those with compiled rules are filled.
     Array<Grammar> grammars;

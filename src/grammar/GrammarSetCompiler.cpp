@@ -103,7 +103,10 @@ bool GrammarSet::Compiler::run(Array<bool>& usedTokens, Array<String>& usedGramm
     result_.stateCount = static_cast<unsigned int>(stateCount_);
     const IndexSet<unsigned int, String>& texts = set_.tokenVocab_->texts;
     result_.tokens.resize(static_cast<int>(texts.getHighWater()));
-    texts.forEach([&](unsigned int i) { result_.tokens[i] = texts.keyAt(i); });
+    // Of a large set, one rule at a time may be compiled.
+    for (unsigned int i = 0; i < static_cast<unsigned int>(usedTokens.size()); ++i) {
+        if (usedTokens[i]) result_.tokens[i] = texts.keyAt(i);
+    }
 
     usedGrammars.removeAllElements();
     for (const CompiledRules::Grammar& grammar : result_.grammars) {

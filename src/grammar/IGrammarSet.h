@@ -27,7 +27,7 @@ public:
     virtual String checkDefinition() = 0;
     /// Null when the set has no path of its own.
     virtual String getGrammarPath() = 0;
-    virtual void setGrammarPath(const String& path) {}
+    virtual void setGrammarPath(const String& /*path*/) {}
     /// Keeps grammars and rules as they are until the matching `unlock`.
     virtual void lock() = 0;
     /// Whether the set is free now.

@@ -78,6 +78,8 @@ JsgfReader::JsgfReader(IReader* source, int firstLine) {
         n = source->read(text_.data() + size, kBlock);
         text_.resize(size + n);
     }
+    constexpr Character kByteOrderMark = 0xFEFF;
+    if (!text_.empty() && text_[0] == kByteOrderMark) text_.removeElement(text_.begin());
     Character* end = std::find(text_.begin(), text_.end(), Character{'\r'});
     for (const Character* p = end; p != text_.end(); ++p) {
         const bool isPair = *p == '\r' && p + 1 != text_.end() && p[1] == '\n';

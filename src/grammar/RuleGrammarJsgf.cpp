@@ -183,8 +183,8 @@ Array<String> RuleGrammarJsgf::resolveImports(const IGrammarSet* set) {
         imports_.put(import->getRuleName(), isThere ? grammarName : String());
         if (!isThere) pushBackUnique(missing, grammarName);
     }
-    // What is there resolves all the same. A short name may mean a grammar that is still missing, so
-    // the checks of references wait for that.
+    // What is there resolves all the same. A short name may mean a grammar that is still missing,
+    // so the checks of references wait for that.
     const bool isWhole = missing.empty();
 
     for (const Ref<IRuleName>& import : imports) {
@@ -336,27 +336,42 @@ Ref<RuleGrammarJsgf> RuleGrammarJsgf::loadJsgf(const String& name, bool loadImpo
                                             charSet);
     };
     const Ref<CharSet> utf8 = CharSetProvider::getUtf8CharSet();
-    const Ref<HeaderReader> start(new HeaderReader(open(utf8.get()).get()));
-    const Array<String> header = Ref<JsgfReader>(new JsgfReader(start.get(), 1))->readHeader();
-    if (header.empty()) QEL_THROW(Exception, "First character of header should be a '#'");
-    if (!(header[0] == "V1.0")) {
-        Log::getInfo()->write(("Warning: unsupported JSGF-version " + header[0] + "\n").utf8());
+    const auto parse = [&] {
+        const Ref<HeaderReader> start(new HeaderReader(open(utf8.get()).get()));
+        const Array<String> header = Ref<JsgfReader>(new JsgfReader(start.get(), 1))->readHeader();
+        if (header.empty()) QEL_THROW(Exception, "First character of header should be a '#'");
+        if (!(header[0] == "V1.0")) {
+            Log::getInfo()->write(("Warning: unsupported JSGF-version " + header[0] + "\n").utf8());
+        }
+        const Ref<CharSet> charSet =
+            header.size() > 1 ? CharSetProvider::charSetForName(header[1]) : utf8;
+        return parseJsgf(open(charSet.get()).get(), set);
+    };
+    Ref<RuleGrammarJsgf> grammar;
+    try {
+        grammar = parse();
+    } catch (const GrammarException& e) {
+        if (topLevel) throw;
+        // The caller asked for another file, which imports this one.
+        QEL_THROW(GrammarException, String(e.message()) + "    In file " + file);
     }
-    const Ref<CharSet> charSet =
-        header.size() > 1 ? CharSetProvider::charSetForName(header[1]) : utf8;
-    return loadJsgf(open(charSet.get()).get(), loadImports, set, topLevel);
+    return load(grammar, loadImports, set, topLevel);
 }
 
 Ref<RuleGrammarJsgf> RuleGrammarJsgf::loadJsgf(IReader* text, bool loadImports, IGrammarSet* set,
                                                bool topLevel) {
+    return load(parseJsgf(text, set), loadImports, set, topLevel);
+}
+
+Ref<RuleGrammarJsgf> RuleGrammarJsgf::parseJsgf(IReader* text, IGrammarSet* set) {
     const Ref<CFGTokenVocab> tokens = requireLoadable(set)->getTokenVocab();
     const Ref<JsgfReader> reader(new JsgfReader(text, 1));
     reader->readHeader();
-    const String name = reader->readGrammarName();
-    const Ref<RuleGrammarJsgf> grammar(new RuleGrammarJsgf(name, tokens.get()));
+    const Ref<RuleGrammarJsgf> grammar(
+        new RuleGrammarJsgf(reader->readGrammarName(), tokens.get()));
     grammar->docComment_ = reader->getDocComment();
     grammar->loadJsgfBody(reader.get());
-    return load(grammar, loadImports, set, topLevel);
+    return grammar;
 }
 
 Ref<RuleGrammarJsgf> RuleGrammarJsgf::loadObject(ObjectInputStream* in, bool loadImports,

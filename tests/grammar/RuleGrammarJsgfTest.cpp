@@ -196,6 +196,12 @@ TEST_F(RuleGrammarJsgfTest, loadsFilesWithTheirImports) {
                 testing::StartsWith("IOException: Cannot load compiled grammar file '"));
     EXPECT_EQ(thrown([&] { load("grammar x; import <d.*>; <r> = x;", true); }),
               "GrammarException: Expected grammar name d, got other");
+    const std::string damaged = dir.write("g.gram", "#JSGF V1.0;\ngrammar g; public <t> = (x;");
+    EXPECT_THAT(thrown([&] { load("grammar x; import <g.*>; <r> = x;", true); }),
+                testing::AllOf(testing::StartsWith("GrammarException: SyntaxError: "),
+                               testing::EndsWith("In file " + damaged)));
+    dir.write("h.gram", "\xEF\xBB\xBF#JSGF V1.0;\ngrammar h; public <t> = x;");
+    EXPECT_EQ(loading("h"), "nothing");
 }
 
 // The directory of the tables is set once in a process, so no other test may do it.
