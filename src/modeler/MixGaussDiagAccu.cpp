@@ -14,8 +14,10 @@ namespace {
 
 constexpr int kVersion = 5;
 constexpr int kOldestVersion = 2;
-constexpr int kPlainBitN = 32;        // Means are stored as floats.
-constexpr int kMaxSize = 1 << 24;     // Gaussians times dimensions that a file may claim.
+constexpr int kPlainBitN = 32;     // Means are stored as floats.
+constexpr int kMaxSize = 1 << 24;  // Gaussians times dimensions that a file may claim.
+constexpr int kMaxDimN = 1024;
+constexpr int kMaxUnusedGaussN = 100;
 constexpr int kMaxProduct = 1 << 30;  // Fits any sum that was halved.
 constexpr double kUnit = 0.00390625;  // What 1 in a raw sum stands for.
 
@@ -467,12 +469,21 @@ Ref<MixGaussDiagAccu> MixGaussDiagAccu::readAndConstruct(ObjectInputStream* in) 
     }
     const int mixtureN = in->readCount();
     const int gaussN = in->readSize(kMaxSize);
-    const int dimN = in->readSize(kMaxSize / std::max(gaussN, 1));
+    const int dimN = in->readSize(std::min(kMaxSize / std::max(gaussN, 1), kMaxDimN));
     const bool shallAccuVars = version < 4 || in->readBoolean();
     const bool isQuantized = version >= 5 && in->readBoolean();
+    Array<Vector<ModelScore>> weightSums;
+    readElements(in, weightSums, mixtureN);
+    // Sums of Gaussians that nobody has heard aren't stored, but take their room all the same. So
+    // the mixtures, which are, must be able to use most of them.
+    long long usableN = 0;
+    for (const Vector<ModelScore>& sums : weightSums) usableN += sums.size();
+    if (gaussN > kMaxUnusedGaussN + 4 * usableN) {
+        QEL_THROW(IOException, "MixGaussDiagAccu: more Gaussians than the mixtures have");
+    }
     const Ref<MixGaussDiagAccu> accu(
         new MixGaussDiagAccu(0, gaussN, dimN, shallAccuVars && !isQuantized, kPlainBitN));
-    readElements(in, accu->tables().weightSums, mixtureN);
+    accu->tables().weightSums = std::move(weightSums);
     read(in, accu->firstGauss_, mixtureN);
     const ModelScore threshold = version >= 3 ? ModelScore(in->readFloat()) : ModelScore{};
     accu->massThreshold = max(threshold, ModelScore{});

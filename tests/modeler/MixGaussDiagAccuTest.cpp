@@ -166,6 +166,14 @@ TEST(MixGaussDiagAccu, storesOnlyGaussiansAboveTheThreshold) {
     EXPECT_EQ(bytesOf(*back), bytes);
 }
 
+TEST(MixGaussDiagAccu, takesNoRoomThatItsMixturesCantFill) {
+    for (const int dimN : {16, 1 << 20}) {
+        EXPECT_THROW(readFrom(streamBytes(5, 1, (1 << 24) / dimN, dimN, true, false, 1, 2.0f, 1, 0,
+                                          0.0f, 0, false, 0, 0)),
+                     IOException);
+    }
+}
+
 TEST(MixGaussDiagAccu, readsOldForms) {
     const std::string begin = streamBytes(1, 1, 2);
     const std::string sums = streamBytes(1, 3.0f, 1, 0);
