@@ -95,6 +95,9 @@ std::string osPath(const String& name) {
                                " occured while creating directory " + path);
 }
 
+/// As streams say it.
+String cannotWrite(const String& path) { return String("cannot write file '") + path + "'"; }
+
 }  // namespace
 
 String FileSystem::normalizePath(const String& path) { return toString(normalized(path)); }
@@ -217,8 +220,13 @@ void FileSystem::replaceFile(const String& path, const std::function<void(IOutpu
         const bool stored = descriptor >= 0 && (::fsync(descriptor) == 0 || errno == EINVAL);
         if (descriptor >= 0) ::close(descriptor);
         if (!stored || !rename(temporary, target)) {
-            QEL_THROW(IOException, String("cannot write file '") + path + "'");
+            QEL_THROW(IOException, cannotWrite(path));
         }
+    } catch (const IOException& e) {
+        remove(temporary);
+        // Nobody knows the hidden file.
+        if (cannotWrite(temporary) == e.message()) QEL_THROW(IOException, cannotWrite(path));
+        throw;
     } catch (...) {
         remove(temporary);
         throw;

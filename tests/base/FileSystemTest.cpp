@@ -1,6 +1,12 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <set>
 #include <string>
 
@@ -87,6 +93,51 @@ TEST(FileSystem, replacesFilesWholeOrNotAtAll) {
         if (!entry.is_directory()) names.insert(entry.path().filename());
     }
     EXPECT_EQ(names, (std::set<std::string>{"a.txt", "b.gz", "link"}));
+}
+
+TEST(FileSystem, namesTheFileThatAFullDiskSpoils) {
+    const TempDir dir;
+    const String path = (dir / "a.txt").c_str();
+    const auto fill = [&] {
+        // As if the disk ended here.
+        std::signal(SIGXFSZ, SIG_IGN);
+        const rlimit limit{100000, 100000};
+        ::setrlimit(RLIMIT_FSIZE, &limit);
+        try {
+            FileSystem::replaceFile(path, [](IOutputStream* out) {
+                const std::string bytes(1 << 20, 'x');
+                out->write(bytes.data(), static_cast<unsigned>(bytes.size()));
+            });
+        } catch (const IOException& e) {
+            std::fputs(e.message(), stderr);
+        }
+        std::_Exit(0);
+    };
+    EXPECT_EXIT(fill(), testing::ExitedWithCode(0),
+                "^cannot write file '" + std::string(path.utf8()) + "'$");
+}
+
+TEST(FileSystem, losesNoNameWhenMemoryIsShort) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__) || defined(__arm__)
+    GTEST_SKIP() << "The checkers and the emulator need the memory themselves.";
+#endif
+    const std::string bytes(64 << 20, 'a');
+    const auto decode = [&] {
+        std::ifstream statm("/proc/self/statm");
+        rlim_t pages = 0;
+        statm >> pages;
+        const rlim_t size = pages * static_cast<rlim_t>(::getpagesize()) + (16 << 20);
+        const rlimit limit{size, size};
+        ::setrlimit(RLIMIT_AS, &limit);
+        String name;
+        try {
+            osEncodedByteSeq2fileName(bytes.c_str(), name);
+        } catch (const OutOfMemoryError&) {
+            std::_Exit(0);
+        }
+        std::_Exit(1);
+    };
+    EXPECT_EXIT(decode(), testing::ExitedWithCode(0), "");
 }
 
 TEST(FileSystem, createsMissingDirectories) {

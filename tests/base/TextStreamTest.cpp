@@ -6,12 +6,14 @@
 
 #include "base/CharSetProvider.h"
 #include "base/Exception.h"
+#include "base/FileInputStream.h"
 #include "base/IReader.h"
 #include "base/InputStreamReader.h"
 #include "base/Log.h"
 #include "base/MemoryInputStream.h"
 #include "base/OutputStreamWriter.h"
 #include "base/ResourceLocator.h"
+#include "base/StreamTools.h"
 #include "base/TempDir.h"
 
 namespace QEL {
@@ -146,6 +148,22 @@ TEST(Log, goesWhereTheEnvironmentSays) {
     EXPECT_EQ(dir.read("new/engine.log"), "info caf\xC3\xA9\n");
     // A full disk takes the lines, not the engine.
     EXPECT_EQ(logTo("/dev/full", String()), "caf\xC3\xA9\n");
+}
+
+TEST(Log, compressesWhatSeveralThreadsWrite) {
+    const TempDir dir;
+    const std::string path = dir / "engine.log.gz";
+    Log::redirectAccordingToFileSystemPath(path.c_str());
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([] {
+            for (int k = 0; k < 500; ++k) *Log::getInfo() << "line\n";
+        });
+    }
+    for (std::thread& thread : threads) thread.join();
+    Log::redirectAccordingToFileSystemPath("NONE");
+    const Array<char> text = StreamTools::readData(Ref(new FileInputStream(path.c_str())).get(), 0);
+    EXPECT_EQ(text.size(), 4 * 500 * 5);
 }
 
 TEST(Log, goesToTheFileOfAPath) {
