@@ -20,7 +20,7 @@ public:
     /// Comes on the receiving thread, or from inside `sendData` with the connector's lock held. So
     /// take the data, note the event and return: wait for nobody and run no code of the host.
     /// `disconnect` may be called, but the connector must not be destroyed.
-    virtual void dataReceived(char type, const char* body) {}
+    virtual void dataReceived(char /*type*/, const char* /*body*/) {}
 };
 
 /// A link to a recognition server, used for one connection. Also watches how long the server takes
@@ -107,8 +107,8 @@ protected:
     int responseTimeLeft() const;
     /// Whether `sendData` waits for a reply. Other messages don't end this wait.
     void expectReply(bool isExpected);
-    virtual void establishConnection(const char* serverName) {}
-    virtual char* getIeProxyServerNameWithMemoryAlloc(const char* url) { return nullptr; }
+    virtual void establishConnection(const char* /*serverName*/) {}
+    virtual char* getIeProxyServerNameWithMemoryAlloc(const char* /*url*/) { return nullptr; }
 
     Mutex sendMutex_;  ///< Held while a frame is sent and answered.
     std::atomic<unsigned> timeoutMs_{0};

@@ -160,16 +160,20 @@ bool HttpClient::request_(Socket* socket, const std::string& request, Connector*
     if (!isTimeLeft()) {
         return fail(kNotReceived, "timeout occurred when sending request headers and body");
     }
-    if (!receiveHeader()) {
+    long long status = 0;
+    do {  // Interim answers, such as "100 Continue", come before the real one.
         header_.clear();
-        return fail(kNotReceived, "can't receive response headers");
-    }
-    if (!isTimeLeft()) {
-        return fail(kNotReceived, "timeout occurred when receiving response headers");
-    }
+        if (!receiveHeader()) {
+            header_.clear();
+            return fail(kNotReceived, "can't receive response headers");
+        }
+        if (!isTimeLeft()) {
+            return fail(kNotReceived, "timeout occurred when receiving response headers");
+        }
+        status = toNumber(getHeader("StatusCode"), 10);
+    } while (status >= 100 && status < 200);
     if (!receiveBody()) return fail(kNotReceived, "can't receive response body");
 
-    const long long status = toNumber(getHeader("StatusCode"), 10);
     if (status == 407) {
         return fail(Connector::PROXY_SERVER_AUTHENTICATION_REQUIRED,
                     "can't be authenticated by proxy server");

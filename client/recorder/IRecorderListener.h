@@ -8,5 +8,5 @@ public:
     virtual void resumed() {}
     virtual void suspended() {}
     /// 16-bit samples. Without data the negative count is the code of an error.
-    virtual void audioRecorded(const void* data, int byteCount) {}
+    virtual void audioRecorded(const void* /*data*/, int /*byteCount*/) {}
 };

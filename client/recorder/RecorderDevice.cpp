@@ -116,7 +116,7 @@ void RecorderDevice::run() {
         const int id = deviceId_;
         IRecorderListener* listener = listener_;
         lock.unlock();
-        const bool isOpen = device_.open(id);
+        const bool isOpen = prepareConversion() && device_.open(id);
         if (isOpen && listener) listener->resumed();
         lock.lock();
         opened_ = isOpen;
@@ -144,11 +144,19 @@ void RecorderDevice::run() {
     becomeIdle();
 }
 
-void RecorderDevice::capture(IRecorderListener* listener) {
-    if (samplesPerSec_ != kDeviceRate) {
+/// False at a rate that is too far from the device's.
+bool RecorderDevice::prepareConversion() {
+    if (samplesPerSec_ == kDeviceRate) return true;
+    try {
         recorded_ = new QEL::SampleStreamBuffer(kDeviceRate, 0);
         converted_ = QEL::SampleStreamTools::resample(recorded_.get(), samplesPerSec_);
+        return true;
+    } catch (const QEL::Exception&) {
+        return false;
     }
+}
+
+void RecorderDevice::capture(IRecorderListener* listener) {
     const std::size_t blockSize = static_cast<std::size_t>(samplesPerSec_) * kBlockMs / 1000;
     std::vector<short> samples;
     std::vector<short> block;

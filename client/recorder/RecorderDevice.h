@@ -37,6 +37,7 @@ private:
 
     void run();
     void becomeIdle();  // With `mutex_`.
+    bool prepareConversion();
     void capture(IRecorderListener* listener);
     /// Appends the samples at the recorder's own rate.
     void convert(const std::vector<short>& samples, std::vector<short>& out);

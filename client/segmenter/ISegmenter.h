@@ -11,11 +11,11 @@ public:
     virtual ~ISegmenterListener() = default;
 
     // Times are milliseconds since `resume`.
-    virtual void audioStarted(int timeMs) {}
+    virtual void audioStarted(int /*timeMs*/) {}
     /// Both parts are valid during the call only. Feature frames are null where there are none.
-    virtual void audioProvided(const void* samples, int sampleBytes, const void* frames,
-                               int frameBytes) {}
-    virtual void audioEnded(int timeMs) {}
+    virtual void audioProvided(const void* /*samples*/, int /*sampleBytes*/, const void* /*frames*/,
+                               int /*frameBytes*/) {}
+    virtual void audioEnded(int /*timeMs*/) {}
     /// The utterance passed the maximum time; the rest of it is dropped.
     virtual void audioTooLong() {}
     virtual void audioTooLoud() {}

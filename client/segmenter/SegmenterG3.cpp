@@ -15,11 +15,6 @@ constexpr int kMaxPostForcedFrames = 80;
 constexpr int kMaxBufferFrames = 12000;
 constexpr int kDeviationFrames = 100;
 
-/// Wraps after weeks of audio.
-int timeOf(int position) {
-    return static_cast<int>(static_cast<std::uint32_t>(position) * kFrameMs);
-}
-
 }  // namespace
 
 SegmenterG3::SegmenterG3(int samplesPerSec, int dataType, FeatureFrameProducerG3* producer, Logger*)
@@ -353,6 +348,16 @@ void SegmenterG3::react(bool wasInSpeech) {
 }
 
 // Hand-over
+
+/// Wraps after weeks of audio.
+int SegmenterG3::timeOf(int position) const {
+    if (shift_ == samplesPerSec_ / 100) {
+        return static_cast<int>(static_cast<std::uint32_t>(position) * kFrameMs);
+    }
+    // Other rates have the frames of 16 kHz, which don't last as long.
+    return static_cast<int>(std::int64_t{position} * shift_ * 1000 /
+                            std::max<int>(samplesPerSec_, 1));
+}
 
 void SegmenterG3::fireAudioStarted_(int start) {
     int first = std::max(start - settings_.preForcedTime, 0);

@@ -132,6 +132,7 @@ private:
     }
 
     // Hand-over
+    int timeOf(int position) const;
     void fireAudioStarted_(int start);
     void fireAudioProvided_(int to);
     void fireAudioEnded_(int end);

@@ -48,7 +48,9 @@ TEST(ConnectorTcpHttp2, carriesASession) {
             if (request.first.empty()) break;
             requests.push_back(request);
             if (requests.size() == 1) {
-                c.send(response(message('I', "0"), "dsr-session-id:\t S1 \r\n"), 1);
+                c.send("HTTP/1.1 100 Continue\r\n\r\n" +
+                           response(message('I', "0"), "dsr-session-id:\t S1 \r\n"),
+                       1);
             } else if (requests.size() == 2) {
                 // Time for more frames to queue up.
                 std::this_thread::sleep_for(std::chrono::milliseconds(100));

@@ -36,6 +36,16 @@ TEST(RecorderDeviceTest, TellsWhyADeviceCantBeOpened) {
     EXPECT_TRUE(device.open(100));
 }
 
+TEST(RecorderDeviceTest, RefusesRatesThatItCantConvertTo) {
+    const SilentDevice silence;
+    for (const int rate : {-1, 0, 1, 100}) {
+        ORV::RecorderDevice recorder(rate, 16, 1, -1);
+        EXPECT_EQ(recorder.resume(0), 0) << rate;
+        EXPECT_EQ(recorder.resume(0), 0) << rate;
+    }
+    EXPECT_EQ(ORV::RecorderDevice(8000, 16, 1, -1).resume(0), 1);
+}
+
 TEST(RecorderDeviceTest, RefusesADeviceNameUntilAnIdReplacesIt) {
     ORV::RecorderDevice recorder(16000, 16, 1, 5);
     recorder.setDeviceName("microphone");

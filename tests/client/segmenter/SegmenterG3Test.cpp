@@ -44,6 +44,19 @@ TEST(SegmenterG3, handsOutItsInputWhateverThePieces) {
     }
 }
 
+TEST(SegmenterG3, tellsTheTimeAtAnyRate) {
+    std::vector<short> samples;
+    for (const short x : recordedSpeech(40)) samples.insert(samples.end(), 3, x);
+    const std::string bytes = encode(samples, 1);
+    SegmenterG3 segmenter(24000, 1, nullptr, nullptr);
+    const Utterances heard = segment(segmenter, bytes);
+    ASSERT_FALSE(heard.all.empty());
+    for (const auto& u : heard.all) {
+        EXPECT_NEAR(u.startMs, static_cast<double>(bytes.find(u.audio)) / 48, 1);
+        EXPECT_NEAR(u.endMs - u.startMs, static_cast<double>(u.audio.size()) / 48, 1);
+    }
+}
+
 TEST(SegmenterG3, handsOutFeatureFrames) {
     const struct {
         int type;
@@ -203,6 +216,9 @@ TEST(FourStateSegmenterG3, scoresAboveAndBelowTheThreshold) {
     unit.deforceCoeff = 10;
     unit.deforceLimit = 50;
     EXPECT_EQ(unit.processFrame_(1, 0, 0), -499);
+    FourStateSegmenterG3 extreme = unit;
+    extreme.deforceCoeff = -2147483648.0f;
+    EXPECT_EQ(extreme.processFrame_(1, 0, 0), 1 << 28);
     EXPECT_EQ(unit.processFrame_(2, 1536, 0), 0);
     EXPECT_EQ(unit.processFrame_(3, 3072, 0), 100);
     EXPECT_EQ(unit.processFrame_(4, 6145, 0), 130);
