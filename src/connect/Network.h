@@ -97,11 +97,11 @@ public:
     void getWeights(Vector<float>& w) const override;
     void setWeights(const Vector<float>& w) override;
     // This edition leaves `delta` as it is, and throws when there is a hidden layer.
-    void errorDelta(Matrix<float>& delta, const Vector<short>& targetX,
+    void errorDelta(Matrix<float>& /*delta*/, const Vector<short>& targetX,
                     const Matrix<float>& in) override {
         errorDelta_(targetX, in);
     }
-    void errorDelta(Matrix<float>& delta, const Matrix<float>& targets,
+    void errorDelta(Matrix<float>& /*delta*/, const Matrix<float>& targets,
                     const Matrix<float>& in) override {
         errorDelta_(targets, in);
     }

@@ -44,7 +44,7 @@ public:
     virtual void write(ObjectOutputStream* out) const;
     virtual void loadShallow(ObjectInputStream* in) = 0;
     virtual void saveShallow(ObjectOutputStream* out) const = 0;
-    virtual void increaseCapacity(int entries, unsigned int units) {}
+    virtual void increaseCapacity(int /*entries*/, unsigned int /*units*/) {}
     virtual void minimizeCapacity() {}
 
     Ref<AbstractInstMap> getInstMap() const { return instMap; }

@@ -85,8 +85,8 @@ public:
                                                 const Array<String>& words) const {
         return impl->getPartialRuleParse(states, words);
     }
-    virtual void readPartial(ObjectInputStream* in, int version) {}
-    virtual void writePartial(ObjectOutputStream* out) const {}
+    virtual void readPartial(ObjectInputStream* /*in*/, int /*version*/) {}
+    virtual void writePartial(ObjectOutputStream* /*out*/) const {}
 
     unsigned long long defaultInitial() const override { return impl->defaultInitial(); }
 

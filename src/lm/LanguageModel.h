@@ -43,7 +43,7 @@ public:
     virtual void negScoreLine(const Array<unsigned int>& history, Array<ModelScore>& costs) = 0;
     /// Parameters have changed, or another pass begins. `orderN` is that of the machine that walks
     /// the model.
-    virtual void resetCache(int orderN) {}
+    virtual void resetCache(int /*orderN*/) {}
     virtual void save(IWriter* out) = 0;
     /// Adds all models of the class, from this one down. With `stopAtMatch` those inside a model
     /// that was found are left out.
@@ -54,7 +54,7 @@ public:
 
     /// The sum of the scores that the query asks for.
     float query(LmWordQuery* query);
-    float queryLine(LmWordQuery* query) { return 0.0f; }
+    float queryLine(LmWordQuery* /*query*/) { return 0.0f; }
     double perplexity(LmWordQuery* query);
     double perplexity(CountsStream* counts);
 

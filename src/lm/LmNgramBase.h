@@ -42,7 +42,7 @@ public:
     void minimize();
 
     void findLmObjects(const Class* cls, Array<Ref<LanguageModel>>& found,
-                       bool stopAtMatch) override {
+                       bool /*stopAtMatch*/) override {
         if (this->isA(cls)) found.pushBack(this);
     }
     void read(ObjectInputStream* in, Vocab* given);
@@ -60,7 +60,7 @@ public:
                                  const Array<Array<float>>& scores,
                                  const Array<Array<float>>& backoffs, const Array<float>& leaves);
     /// Does nothing.
-    void readKGrams(int k, int n, IReader* in, SyntaxTable* syntax) {}
+    void readKGrams(int /*k*/, int /*n*/, IReader* /*in*/, SyntaxTable* /*syntax*/) {}
 
 protected:
     explicit LmNgramBase(Vocab* vocab, int orderN = 0);

@@ -95,7 +95,7 @@ public:
     virtual void modelPriors(const int* models, ModelScore* priors, unsigned int count);
     /// `topAll` asks for the sum over a mixture's Gaussians instead of the best; a beam of 0 leaves
     /// the selector's beam as it is. Safe while other threads score.
-    virtual void setSpeedVsAccuracy(bool topAll, float beam) {}
+    virtual void setSpeedVsAccuracy(bool /*topAll*/, float /*beam*/) {}
 
     /// The summed cost of one model over rows of floats.
     ModelScore scoreSequence(const Matrix<float>& frames, int firstFrame, int model);

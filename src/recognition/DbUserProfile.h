@@ -67,6 +67,7 @@ public:
     Array<Ref<WordInfo>> getNewWords() const;
     void resetDictionaryData() { newWords_->removeAllElements(); }
 
+    using DbRecord::toString;
     String toString() const override;
 
 private:
