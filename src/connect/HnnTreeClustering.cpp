@@ -230,8 +230,10 @@ int HnnTree::clusterTD_(const Array<int>& leaves, const TopDown& how, int& count
     Array<double> masses;
     double total = 0.0;
     if (leaves.size() <= how.arity) {
-        members = leaves;
-        for (const int leaf : leaves) masses.pushBack(massOf(leaf));
+        for (const int leaf : leaves) {
+            members.pushBack(leaf);
+            masses.pushBack(massOf(leaf));
+        }
     } else {
         for (const Array<int>& cluster : divide(leaves, how, total)) {
             members.pushBack(clusterTD_(cluster, how, counter, minPrior));
