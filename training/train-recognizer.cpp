@@ -1,10 +1,11 @@
 // Makes a recognizer for everybody out of a public acoustic model, and lets it know one speaker
 // from her recordings as well:
 //
-//     train-recognizer DATA LISTS OUT [TENTH [SEED]]
+//     train-recognizer DATA LISTS OUT [TENTH [SEED [NETWORKS]]]
 //
 // A tenth of the recordings, 0 to 9, is left out, so that the recognizer can be judged by it. A
-// seed other than 0 draws other random numbers.
+// seed other than 0 draws other random numbers. The folder NETWORKS gets a second recognizer, which
+// has small networks in place of Gaussians: a smaller file, and twice the work.
 
 #include <cmath>
 #include <cstdio>
@@ -17,6 +18,7 @@
 #include "recognition/TessaronInit.h"
 #include "tools/RejectionModelMainAcoustic.h"
 #include "training/MakeRecognizer.h"
+#include "training/NetTree.h"
 #include "training/Trainer.h"
 #include "util/Db.h"
 
@@ -84,9 +86,8 @@ std::uint16_t addTree(build::TreeBuilder& builder, const std::vector<TreeNode>& 
 }
 
 Ref<HmmMap> makeHmmMap(const training::Lexicon& lexicon, const ContextTrees& trees,
-                       const std::vector<training::Mixture>& mixtures) {
+                       const Ref<ModelerFeature>& models) {
     const Ref<ImmutableInstMap> units = makeUnits(lexicon);
-    const Ref<ModelerFeature> models = makeModels(trees, mixtures);
     const Ref<TopoMap> topos(new TopoMap(units.get()));
     TopoFwd::newInstance("t3", units->getIndices("s0 s1 s2"), ModelScore(0.3f), ModelScore(1.4f),
                          topos.get());
@@ -121,20 +122,23 @@ Ref<HmmMap> makeHmmMap(const training::Lexicon& lexicon, const ContextTrees& tre
 }
 
 /// Refuses other speech than the grammar allows, and noise: their words fit much worse than the
-/// best models do.
-Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* modeler) {
-    // The most frequent model of each state, and silence.
+/// best models do. At the level, which is the mean cost of a frame, it is undecided.
+Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* modeler, float level) {
+    // The most frequent model of each state, and silence. A node of networks stands for its state.
     std::string references = trees.models.back().name;
     for (const ContextTrees::Model& model : trees.models) {
-        if (model.name.ends_with(":0")) references += " " + model.name;
+        if (!model.name.ends_with(":0")) continue;
+        const std::string state = model.name.substr(0, model.name.size() - 2);
+        const bool hasNode = modeler->indexOf(state.c_str()) != INDEXNULL;
+        references += " " + (hasNode ? state : model.name);
     }
     constexpr float kAllFillersAreRight = 1;
     return new RejectionModelMainAcoustic(modeler, references.c_str(), kAllFillersAreRight,
-                                          {0.0f, 0.5f, 1.0f}, {8.0f, 4.2f, 1.0f});
+                                          {0.0f, 0.5f, 1.0f}, {8.0f, level, 1.0f});
 }
 
 void install(const training::Lexicon& lexicon, const training::PublicModel& source,
-             const ContextTrees& trees, const std::vector<training::Mixture>& models,
+             const ContextTrees& trees, const Ref<ModelerFeature>& models, float rejectionLevel,
              const std::string& directory) {
     build::Acoustics acoustics;
     acoustics.hmmMap = makeHmmMap(lexicon, trees, models);
@@ -154,7 +158,8 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
     config->heapBeamWidth = 30;
     recognizer->setDefaultConfiguration(config.get());
     recognizer->setDefaultRejectionModel(
-        makeRejectionModel(trees, recognizer->getEngineAcoustic()->getModelerFeature().get())
+        makeRejectionModel(trees, recognizer->getEngineAcoustic()->getModelerFeature().get(),
+                           rejectionLevel)
             .get());
     const Ref<IRecognizerContextGrammar> context =
         RecognizerContextGrammar::construct(recognizer.get());
@@ -173,7 +178,7 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
 
 int main(int argc, char** argv) try {
     if (argc < 4) {
-        std::fprintf(stderr, "usage: %s DATA LISTS OUT [TENTH [SEED]]\n", argv[0]);
+        std::fprintf(stderr, "usage: %s DATA LISTS OUT [TENTH [SEED [NETWORKS]]]\n", argv[0]);
         return 2;
     }
     const std::string data = argv[1];
@@ -201,7 +206,11 @@ int main(int argc, char** argv) try {
     std::printf("%zu recordings of the known speaker\n", clean.size());
     trainer.learnSpeaker(std::move(clean), std::move(noisy));
     trainer.fit(4000, 16);
-    install(lexicon, source, trees, trainer.models, argv[3]);
+    install(lexicon, source, trees, makeModels(trees, trainer.models), 4.2f, argv[3]);
+    if (argc > 6) {
+        install(lexicon, source, trees, training::makeNetTree(trees, trainer.models, seed), 3.0f,
+                argv[6]);
+    }
     return 0;
 } catch (const Exception& e) {
     std::fprintf(stderr, "%s: %s\n", e.getName(), e.message());

@@ -4,7 +4,8 @@
 //
 // Strangers are heard by the recognizer that ships. TENTHS holds ten more in folders 0 to 9, each
 // trained without another tenth of the known speaker's recordings, of which it hears just these.
-// PocketSphinx gets the same recordings, grammars and words.
+// PocketSphinx gets the same recordings, grammars and words. So does the recognizer with networks
+// in place of Gaussians, where TENTHS has it in folders "networks" of its ten.
 
 #include <pocketsphinx.h>
 #include <sys/wait.h>
@@ -12,6 +13,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <filesystem>
 #include <fstream>
 #include <functional>
 #include <numeric>
@@ -155,7 +157,7 @@ Figures measure(const std::function<Engine()>& open, const std::string& wavs,
 
 /// Recordings of one speaker, and who hears them.
 struct Session {
-    std::string recognizers;
+    std::vector<std::string> recognizers;
     std::string grammar;
     std::string lexicon;  ///< Of words that the recognizer may lack.
     std::string wavs;
@@ -166,17 +168,20 @@ enum class Count { Errors, Accepted };
 
 void compare(const char* title, const std::vector<Session>& sessions, const std::string& lexicon,
              Count count) {
-    Figures library;
-    Figures sphinx;
+    // Those of the library, then PocketSphinx.
+    std::vector<Figures> engines(sessions[0].recognizers.size() + 1);
     for (const Session& s : sessions) {
-        library.add(measure([&] { return openLibrary(s.recognizers, s.grammar, s.lexicon); },
-                            s.wavs, s.utterances));
-        sphinx.add(
+        for (std::size_t r = 0; r < s.recognizers.size(); ++r) {
+            engines[r].add(
+                measure([&] { return openLibrary(s.recognizers[r], s.grammar, s.lexicon); }, s.wavs,
+                        s.utterances));
+        }
+        engines.back().add(
             measure([&] { return openSphinx(s.lexicon.empty() ? lexicon : s.lexicon, s.grammar); },
                     s.wavs, s.utterances));
     }
     std::printf("%-32s", title);
-    for (const Figures& f : {library, sphinx}) {
+    for (const Figures& f : engines) {
         if (count == Count::Errors) {
             std::printf("%5.1f %% of %3d  ", 100.0 * f.errorN / f.wordN, f.wordN);
         } else {
@@ -207,15 +212,31 @@ int main(int argc, char** argv) try {
         std::fprintf(stderr, "usage: %s RECOGNIZERS DATA LISTS [TENTHS]\n", argv[0]);
         return 2;
     }
-    const std::string recognizers = argv[1];
     const std::string data = argv[2];
     const std::string lists = argv[3];
     const std::string tenths = argc > 4 ? argv[4] : "";
     const std::string strangers = data + "/strangers";
     QEL::TessaronInit();
 
-    std::printf("%-32s%-38s%s\n%-32s", "", "vevezuroz", "PocketSphinx", "");
-    for (int i = 0; i < 2; ++i) std::printf("%-16s%-9s%-13s", "errors", "time", "memory");
+    const auto withNetworks = [](const std::string& folder, const std::string& tenth) {
+        std::vector<std::string> folders{folder};
+        const std::string networks = tenth + "/networks";
+        if (std::filesystem::exists(networks)) folders.push_back(networks);
+        return folders;
+    };
+    const std::vector<std::string> recognizers = withNetworks(argv[1], tenths + "/0");
+    std::printf("%-32s", "");
+    for (const std::string& folder : recognizers) {
+        const auto size = static_cast<double>(std::filesystem::file_size(folder + "/en.tn.gz"));
+        const char* name = &folder == &recognizers[0] ? "vevezuroz" : "with networks";
+        std::printf(
+            "%-38s",
+            (std::string(name) + ", " + std::to_string(size / 1e6).substr(0, 3) + " MB").c_str());
+    }
+    std::printf("PocketSphinx\n%-32s", "");
+    for (std::size_t i = 0; i <= recognizers.size(); ++i) {
+        std::printf("%-16s%-9s%-13s", "errors", "time", "memory");
+    }
     std::printf("\n");
     for (const std::string version : {"clean", "noisy"}) {
         std::vector<Session> sessions;
@@ -250,7 +271,8 @@ int main(int argc, char** argv) try {
             std::vector<Session> sessions;
             for (int tenth = 0; tenth < 10; ++tenth) {
                 Session& s = sessions.emplace_back();
-                s.recognizers = tenths + "/" + std::to_string(tenth);
+                const std::string folder = tenths + "/" + std::to_string(tenth);
+                s.recognizers = withNetworks(folder, folder);
                 s.grammar = lists + "/" + task.grammar + ".jsgf";
                 s.wavs = wavs;
                 s.utterances = training::listUtterances({list}, wavs);
