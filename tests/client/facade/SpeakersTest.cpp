@@ -6,6 +6,7 @@
 #include "base/StreamBytes.h"
 #include "biometrics/SpeakerRecognitionUbm.h"
 #include "client/facade/Host.h"
+#include "client/segmenter/Utterances.h"
 #include "feature/FeatAdc.h"
 #include "feature/FeatPower.h"
 #include "modeler/MixGaussDiagMap8Linear.h"
@@ -61,11 +62,14 @@ protected:
                 samples.push_back(static_cast<short>(amplitude * noise(random_)));
             }
         }
+        hear(samples, reaction);
+    }
+    void hear(const std::vector<short>& samples, const std::function<void()>& reaction) {
         host_.onEvent([&](const Seen& s) {
             if (s.state == ORV_RESULT_ACCEPTED) reaction();
         });
         ASSERT_EQ(facade_.feedDataResume(false, 1, 1), 1) << host_.log();
-        feed(facade_, samples, 32000);
+        ::feed(facade_, samples, 32000);
         facade_.feedDataPause(false, false);
         ASSERT_TRUE(facade_.decode());
         host_.onEvent(nullptr);
@@ -120,6 +124,40 @@ TEST_F(SpeakersTest, areToldApart) {
     EXPECT_FALSE(facade_.deallocateSpeakerRecognizer());
     EXPECT_EQ(facade_.setProfileId("ann"), 0);
     EXPECT_EQ(facade_.verify(nullptr, nullptr, nullptr), 0);
+}
+
+// The shipped file knows a voice by another sentence, next to one that is higher by a quarter.
+TEST_F(SpeakersTest, areToldApartByTheShippedFile) {
+    facade_.setProfilePathName((directory_ / "store").c_str());
+    ASSERT_TRUE(facade_.allocateSpeakerRecognizer("recognizer/speakers.tn.gz")) << host_.log();
+    orvSetSamplesPerSec(host_.handle, 8000);
+    const std::vector<short> recording = ORV::recordedSpeech(5);
+    const auto part = [&](double from, double to, double speed) {
+        std::vector<short> samples;
+        for (double t = from * 8000; t < to * 8000 - 1; t += speed) {
+            const auto i = static_cast<std::size_t>(t);
+            const double x = t - static_cast<double>(i);
+            samples.push_back(static_cast<short>(recording[i] * (1 - x) + recording[i + 1] * x));
+        }
+        return samples;
+    };
+    const char* names[] = {"low", "high"};
+    const double speeds[] = {1, 1.25};
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_EQ(facade_.setProfileId(names[i]), 1) << host_.log();
+        hear(part(3.6, 5.6, speeds[i]),
+             [&] { EXPECT_EQ(facade_.enroll(0, nullptr), 1) << host_.log(); });
+        ASSERT_EQ(facade_.saveProfile(), 1) << host_.log();
+    }
+    for (int i = 0; i < 2; ++i) {
+        float scores[2];
+        float distances[2];
+        hear(part(1, 2.1, speeds[i]), [&] {
+            EXPECT_EQ(facade_.verifyProfiles(2, names, scores, distances, nullptr), 1)
+                << host_.log();
+        });
+        EXPECT_LT(distances[i], distances[1 - i]) << names[i];
+    }
 }
 
 TEST_F(SpeakersTest, refuseOtherFiles) {
