@@ -307,6 +307,9 @@ void HmmDict::loadShallow(ObjectInputStream* in) {
         // A word that this vocabulary does not take.
         if (entry != INDEXNULL) putHmmArray(entry, sequence);
     }
+    // Few words are added to a dictionary that was stored.
+    entries_.minimizeCapacity();
+    sequences_.minimizeCapacity();
 }
 
 bool HmmDict::operator==(const HmmDict& other) const {
