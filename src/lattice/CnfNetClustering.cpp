@@ -140,6 +140,7 @@ void CnfNet::intraWordClustering(XLattice* graph, WordClusterSet& set,
     }
 
     // Arcs with the same word, start and end.
+    set.clusters.ensureCapacity(static_cast<std::size_t>(arcN));
     PriorityQueue<int, float> byPosterior;
     Array<int> entries;
     for (int a = 0; a < arcN; ++a) {

@@ -117,6 +117,10 @@ void XLattice::build(Lattice* lattice, float dictWeight, float weight, float wor
         });
     }
 
+    std::size_t arcN = 0;
+    for (int n : ways.getFanIn()) arcN += static_cast<std::size_t>(n);
+    forEachNode(frameN - 1, [&](int) { ++arcN; });
+    arcs.ensureCapacity(arcN);
     const XLatticePenalties penalties{wordPenalty, noisePenalty, punctPenalty};
     const Dict& words = *lattice->dict;
     forEachNode(startFrame, [&](int i) {

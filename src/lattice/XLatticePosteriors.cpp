@@ -234,6 +234,7 @@ int XLattice::prune(float threshold) {
             if (!removed[arcX]) survives[oldArcs[arcX].rightX] = true;
         }
     }
+    arcs.ensureCapacity(static_cast<std::size_t>(oldArcs.size() - removedN));
     for (int a = 0; a < oldArcs.size(); ++a) {
         if (removed[a]) continue;
         XLatticeArc arc = oldArcs[a];
