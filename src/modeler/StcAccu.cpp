@@ -146,13 +146,19 @@ private:
         constexpr double kMinWeight = 1e-6;
         double rest = 1.0;
         double q = 0.0;
+        double known = 0.0;
+        double all = 0.0;
         for (int k = 0; k < n_; ++k) {
+            all += t[k] * t[k];
             if (w[k] > kMinWeight) {
                 q += t[k] * t[k] / w[k];
+                known += t[k] * t[k];
             } else {
                 rest -= t[k] * row[k];
             }
         }
+        // A dimension that never varies: what is left of its column are rounding errors.
+        if (!(known > 1e-20 * all)) return;
         Vector<double> change(static_cast<unsigned>(n_));  // In the basis.
         for (int k = 0; k < n_; ++k) {
             if (!(w[k] > kMinWeight)) continue;

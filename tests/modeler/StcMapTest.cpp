@@ -238,6 +238,21 @@ TEST(StcAccu, leavesOpenWhatNoFrameTells) {
     EXPECT_EQ(accu->toString(), statistics) << "it can be estimated again";
 }
 
+TEST(StcAccu, leavesConstantDimensionsAlone) {
+    const Ref<StcAccu> accu(new StcAccu(Array<int>{3}));
+    Matrix<double> scatter(3, 3);
+    scatter[0][0] = scatter[2][2] = 2;
+    scatter[0][2] = 1;
+    accu->add(0, scatter, {1, 1e9f, 3});
+    accu->addMass(4);
+    const Matrix<float> block = accu->estimate(50, 1)->getBlocks()[0];
+    for (int d = 0; d < 3; ++d) {
+        EXPECT_NEAR(block[1][d], d == 1, 1e-6);
+        EXPECT_NEAR(block[d][1], d == 1, 1e-6);
+    }
+    EXPECT_NEAR(block[0][0] * block[2][2] - block[0][2] * block[2][0], 1, 1e-5);
+}
+
 TEST(StcMap, storesTransforms) {
     StcMap::registerClassForDeserialization();
     StcItem::registerClassForDeserialization();
