@@ -170,9 +170,9 @@ int MixturePoolLinear::mapEstMixture(MixtureAccuPool* accus, int i, double minCo
     const double logTotal = std::log(total + tau);
     Vector<float>& weights = weights_[i];
     for (int k = 0; k < counts.size(); ++k) {
-        if (!isEnough(counts[k], minCount)) continue;
-        const double old = std::exp(-static_cast<double>(weights[k]));
-        weights[k] = static_cast<float>(logTotal - std::log(counts[k] + tau * old));
+        const double count = counts[k] + tau * std::exp(-static_cast<double>(weights[k]));
+        if (counts[k] < minCount || !(count > 0.0)) continue;
+        weights[k] = static_cast<float>(logTotal - std::log(count));
     }
     return 0;
 }

@@ -60,6 +60,7 @@ TEST(MixturePoolLinear, estimatesWeights) {
         {"one has none", {3, 0}, 0, -1, {0, 33.3f}},
         {"counts alone", {3, 1}, 0.5, 0, {0.2876821f, 1.3862944f}},
         {"with a prior", {3, 1}, 0.5, 4, {std::log(8 / 5.0f), std::log(8 / 3.0f)}},
+        {"a prior alone", {3, 0}, 0, 1, {std::log(4 / 3.5f), std::log(4 / 0.5f)}},
         {"nothing to adapt to", {0, 0}, 0, 4, {half, half}},
     };
     for (const auto& c : cases) {
