@@ -105,12 +105,18 @@ void GaussAccuPool::remove(int g) {
     --size;
 }
 
-void GaussAccuPool::split(const Vector<unsigned short>& flags, unsigned int n) {
+void GaussAccuPool::checkSplit(const Vector<unsigned short>& flags, unsigned int n) const {
     if (flags.size() != size || n <= 1 || n % 2 != 0) QEL_THROW(IllegalArgumentException, nullptr);
+    const auto kept = std::count(flags.begin(), flags.end(), 0);
+    if (kept == flags.size()) QEL_THROW(IllegalArgumentException, nullptr);
+    // The kinds without second-order sums for each dimension can't move any.
+    if (kept > 0) getAccuVar(0);
+}
+
+void GaussAccuPool::split(const Vector<unsigned short>& flags, unsigned int n) {
+    checkSplit(flags, n);
     const auto marked = flags.size() - std::count(flags.begin(), flags.end(), 0);
     const long long extra = (static_cast<long long>(n) - 1) * marked;
-    // The kinds without second-order sums for each dimension refuse before anything has changed.
-    if (size > 0) getAccuVar(0);
     if (size + extra > capacity) incrCapacity(shortfall(size + extra, capacity));
     int src = size - 1;
     add(static_cast<int>(extra));

@@ -49,6 +49,8 @@ public:
     virtual void remove(int g);
     /// Replaces each marked Gaussian by n Gaussians without statistics.
     virtual void split(const Vector<unsigned short>& flags, unsigned int n);
+    /// Refuses when `split` would.
+    void checkSplit(const Vector<unsigned short>& flags, unsigned int n) const;
     virtual void initSingle(int g);
     virtual void incrCapacity(int n);
 

@@ -93,6 +93,7 @@ void GaussAccuPoolDiagDT::remove(int g) {
 }
 
 void GaussAccuPoolDiagDT::split(const Vector<unsigned short>& flags, unsigned int n) {
+    checkSplit(flags, n);
     cancelMass();
     GaussAccuPoolDiag::split(flags, n);
 }

@@ -146,7 +146,7 @@ GaussSetMap::GaussFlags GaussSetMap::thresholdSplit(int i, double threshold, int
     if (splitN == limit - set.gaussN && splitN < set.gaussN) log->write("The maxRefN is reached\n");
     if (splitN == 0) return result;
     // Not all kinds of statistics can follow.
-    gaussAccuPool->getAccuVar(set.offset);
+    gaussAccuPool->checkSplit(flags, 2);
     gaussPool->split(flags, 2, lo, hi, oneDim);
     gaussAccuPool->split(flags, 2);
     map_.valueAt(i).gaussN += splitN;

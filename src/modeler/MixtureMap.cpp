@@ -215,9 +215,9 @@ void MixtureMap::loadShallow(ObjectInputStream* in) {
     const double expThresh = in->readDouble();
     if (!(expThresh < 0.0)) QEL_THROW(IllegalArgumentException, "expThresh must be < 0.0");
     const auto fits = [&](const auto& pool, const Stored& stored) {
-        if (!pool) return true;
         const int set = gaussSetMap->getIndex(stored.setName);
         if (set == INDEXNULL) QEL_THROW(NoSuchElementException, "GaussSet does not exist.");
+        if (!pool) return true;
         return stored.mixIndex >= 0 && stored.mixIndex < pool->getSize() &&
                static_cast<unsigned>(pool->getComponentN(stored.mixIndex)) ==
                    gaussSetMap->map().getValue(set).gaussN;

@@ -158,9 +158,12 @@ TEST(GaussAccuPool, sumsWhatTheKindNeeds) {
     EXPECT_EQ(radial.getAccuVarScalar(0, 0), 1.5);
     EXPECT_EQ(full.accuVar[0].block(), (Array<double>{19, 0, 8, 6}));
     EXPECT_THROW(full.getAccuVar(0), Exception);
-    EXPECT_THROW(full.split({1}, 2), Exception);
     EXPECT_THROW(radial.accuFrom(&full, 0, 0), Exception);
-    EXPECT_EQ(full.size, 1);
+    full.split({1}, 2);
+    EXPECT_THROW(full.split({1, 0}, 2), Exception) << "it can't move the second one";
+    EXPECT_EQ(full.accuMass, (Doubles{0, 0}));
+    EXPECT_THROW(full.split({0, 0}, 2), IllegalArgumentException);
+    EXPECT_EQ(full.size, 2);
     radial.split({1}, 2);
     EXPECT_EQ(radial.size, 2);
 
