@@ -11,7 +11,9 @@
 #include "feature/FeatGaussianize.h"
 #include "feature/FeatPitch.h"
 #include "feature/FixedFft.h"
+#include "recognition/TessaronInit.h"
 #include "training/Corpus.h"
+#include "training/MakeRecognizer.h"
 #include "training/SampleVector.h"
 
 // All work on the same seconds of speech at 16 kHz, in frames of 10 ms.
@@ -68,7 +70,15 @@ void pullAll(benchmark::State& state, Feature* top) {
 }
 
 /// All that the recognizer sees.
-void wholeFrontEnd(benchmark::State& state) { pullAll(state, training::makeFrontEnd().get()); }
+void wholeFrontEnd(benchmark::State& state) {
+    TessaronInit();
+    const std::vector<float> zeros(training::kDimN, 0.0f);
+    const Ref<Feature> cepstra = build::makeFollowing(
+        training::makeCepstra(), std::vector<float>(training::kCepstrumN, 0.0f));
+    pullAll(state, build::makeNormalised(training::addDifferences(cepstra.get()), zeros,
+                                         std::vector<float>(training::kDimN, 1.0f))
+                       .get());
+}
 BENCHMARK(wholeFrontEnd);
 
 #ifdef HAVE_POCKETSPHINX

@@ -99,6 +99,15 @@ int FeatAdc::findMean() const {
     int sum = 0;
     const auto add = [&](const int* from, const int* end) {
         for (; from != end; ++from) {
+            // The sum of floats is cut off at each step. While it is below 2^16 they are rounded by
+            // less than the margin, so that integers, which are faster, tell the same.
+            constexpr unsigned kMargin = 320;
+            const unsigned fraction = static_cast<unsigned>(*from) & 0xFFFF;
+            if (fraction - kMargin < 65536 - 2 * kMargin && sum + 65535u < 131071) {
+                sum += *from >> 16;
+                sum += sum < 0;
+                continue;
+            }
             const float value = static_cast<float>(*from) / 65536.0f;
             sum = saturate<int>(static_cast<float>(sum) + value);
         }

@@ -56,20 +56,23 @@ TEST(FeatAdc, removesTheMeanWithoutWrapping) {
 /// What each value of each window is, computed on its own.
 TEST(FeatAdc, givesEachWindowTheValuesOfItsSamples) {
     std::mt19937 random(3);
-    std::vector<short> samples(1000);
-    for (short& x : samples) x = static_cast<short>(random() % 65536);
     const struct {
         unsigned shift, window;
         float emphasis;
         bool removesMean;
         int noise;
+        int loudness = 65536;
     } cases[] = {
-        {160, 400, -0.97f, true, 2},
-        {160, 400, -0.97f, false, 999},
-        {160, 410, 0.0f, true, 0},
+        {160, 400, -0.97f, true, 0, 3},    {160, 400, -0.97f, true, 0, 300},
+        {160, 400, -0.97f, true, 0, 6000}, {160, 400, -0.97f, true, 2},
+        {160, 400, -0.97f, false, 999},    {160, 410, 0.0f, true, 0},
         {410, 160, -0.97f, true, 1001},
     };
     for (const auto& c : cases) {
+        std::vector<short> samples(10000);
+        for (short& x : samples)
+            x = static_cast<short>(static_cast<int>(random() % unsigned(c.loudness)) -
+                                   c.loudness / 2);
         const Ref<FeatAdc> adc(new FeatAdc(8000, c.shift, c.window));
         adc->setPreEmphasis(c.emphasis);
         adc->setRemoveMean(c.removesMean);
