@@ -13,6 +13,8 @@
 #include <filesystem>
 
 #include "modeler/MixGaussDiagMap8Linear.h"
+#include "recognition/ConfidenceGraphGeneratorCnfNet.h"
+#include "recognition/DictionaryBase.h"
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/ResourceManager.h"
 #include "recognition/TessaronInit.h"
@@ -53,6 +55,8 @@ Ref<ImmutableInstMap> makeUnits(const training::Lexicon& lexicon) {
 
 Ref<ModelerFeature> makeModels(const ContextTrees& trees,
                                const std::vector<training::Mixture>& models) {
+    // With more, words in noise lose their last consonants; with less, noise adds words.
+    constexpr float kSilenceBonus = 1;
     std::vector<build::GaussMixture> mixtures;
     for (std::size_t m = 0; m < models.size(); ++m) {
         const training::Mixture& from = models[m];
@@ -60,7 +64,7 @@ Ref<ModelerFeature> makeModels(const ContextTrees& trees,
         to.name = trees.models[m].name;
         for (int g = 0; g < from.size(); ++g) {
             build::Gauss& gauss = to.gauss.emplace_back();
-            gauss.weight = from.constant(g);
+            gauss.weight = from.constant(g) - (m + 1 == models.size() ? kSilenceBonus : 0);
             for (int d = 0; d < training::kDimN; ++d) {
                 gauss.mean.push_back(from.mean(g, d));
                 gauss.precision.push_back(0.5f / from.variance(g, d));
@@ -161,9 +165,15 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
         makeRejectionModel(trees, recognizer->getEngineAcoustic()->getModelerFeature().get(),
                            rejectionLevel)
             .get());
+    recognizer->setDefaultConfidenceGraphGenerator(Ref(new ConfidenceGraphGeneratorCnfNet()).get());
     const Ref<IRecognizerContextGrammar> context =
         RecognizerContextGrammar::construct(recognizer.get());
     training::addWords(*context->getDictionary(), lexicon);
+    // What grammars call garbage. Its models are all there are, whatever its pronunciation.
+    checkedCast<DictionaryBase>(context->getDictionary().get())
+        ->addSinglePron(Ref(new WordInfo("%wildcard")).get(), "AH", 0);
+    // With less, commands pass for garbage.
+    recognizer->setWildcardModelPenalty(ModelScore(4.5f));
 
     std::filesystem::create_directories(directory);
     // A file that exists keeps its form, and this one is to be packed.
@@ -205,7 +215,7 @@ int main(int argc, char** argv) try {
     }
     std::printf("%zu recordings of the known speaker\n", clean.size());
     trainer.learnSpeaker(std::move(clean), std::move(noisy));
-    trainer.fit(4000, 16);
+    trainer.fit(12000, 16);
     install(lexicon, source, trees, makeModels(trees, trainer.models), 4.2f, argv[3]);
     if (argc > 6) {
         install(lexicon, source, trees, training::makeNetTree(trees, trainer.models, seed), 3.0f,

@@ -158,7 +158,9 @@ TEST_F(RecognizerContextGrammarTest, hearsPhrasesOneByOneInPiecesOfAnyLength) {
     // Everything that is final, with its times.
     const auto resultsIn = [&](int ms) {
         std::vector<std::string> results;
-        // The noise that the front end adds can move the end of a word by a frame.
+        // What the front end remembers of the speaker, and the noise that it adds, can move the end
+        // of a word by a frame.
+        recognizer->revertUserProfile();
         recognizer->getEngineAcoustic()->getFeature()->resetRandomSeed(1);
         const Ref<training::SampleVector> source(new training::SampleVector(samples, 16000));
         recognizer->setAudioSource(source.get());

@@ -4,9 +4,43 @@
 #include "recognition/RecognizerContextDictation.h"
 #include "recognition/SampleRecognizer.h"
 
-// The files beside the recognizer for commands.
+// What the recognizer for commands owes to the way it was made, and the files beside it.
 namespace QEL {
 namespace {
+
+TEST(ShippedRecognizer, isSureOnlyOfWhatItsGrammarAllows) {
+    const Ref<RecognizerSync> recognizer = sample::recognizer();
+    const auto context = dynamicCast<IRecognizerContextGrammar>(recognizer->getContexts()[0]);
+    sample::loadNumbers(context->getGrammarSet().get());
+    context->setActive(true);
+    std::vector<short> backwards = sample::speech();
+    std::reverse(backwards.begin(), backwards.end());
+    for (const auto& [samples, isAllowed] :
+         {std::pair(sample::speech(), true), {backwards, false}, {sample::speech("nine"), true}}) {
+        const Ref<training::SampleVector> source(new training::SampleVector(samples, 16000));
+        recognizer->setAudioSource(source.get());
+        while (!recognizer->isFinished()) {
+            for (const Ref<IRecognizerContext>& heard : recognizer->decode(-1, false)) {
+                if (heard->getTokenN() == 0) continue;
+                EXPECT_EQ(heard->getConfidence() >= 0.5f, isAllowed) << sample::textOf(*heard);
+            }
+        }
+    }
+}
+
+TEST(ShippedRecognizer, findsWordsAmongGarbage) {
+    const Ref<RecognizerSync> recognizer = sample::recognizer();
+    const auto context = dynamicCast<IRecognizerContextGrammar>(recognizer->getContexts()[0]);
+    const std::string_view jsgf =
+        "#JSGF V1.0;\ngrammar g;\npublic <g> = <GARBAGE> seven <GARBAGE>;\n";
+    const Ref<MemoryInputStream> bytes(
+        new MemoryInputStream(Array<char>(ArrayRange<char>{jsgf.begin(), jsgf.end()})));
+    const auto text =
+        InputStreamReader::construct(bytes.get(), CharSetProvider::getUtf8CharSet().get());
+    RuleGrammarJsgf::loadJsgf(text.get(), false, context->getGrammarSet().get())->setEnabled(true);
+    context->setActive(true);
+    EXPECT_EQ(sample::hear(*recognizer, sample::speech()), "%wildcard seven %wildcard ");
+}
 
 TEST(ShippedFiles, takeDownFreeText) {
     TessaronInit();
@@ -29,8 +63,8 @@ TEST(ShippedFiles, tellSpeakersApart) {
         resources->getObjectInputStream("speakers", SpeakerRecognitionUbm::classInfo()->name)
             .get());
     const auto say = [&](const char* phrase, double tract) {
-        const Ref<training::SampleVector> samples(new training::SampleVector(
-            sample::fromTract(sample::speech(phrase), tract), 16000));
+        const Ref<training::SampleVector> samples(
+            new training::SampleVector(sample::fromTract(sample::speech(phrase), tract), 16000));
         recognizer->setAudioSource(samples.get());
         while (recognizer->accumulateAudio("", 50000) != 0) {
         }
