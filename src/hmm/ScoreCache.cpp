@@ -47,6 +47,7 @@ void ScoreCache::reset() {
     registeredSet_.clearAll();
     registeredModels_.resize(0);
     if (std::exchange(hasRivals_, false)) rivals_.clearAll();
+    takesRivals_ = true;
     referenceFrameX_ = INDEXNULL;
 }
 

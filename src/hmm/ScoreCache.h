@@ -57,8 +57,16 @@ public:
     void registerRival(int m) {
         if (registeredSet_.test(m)) return;
         registerModel(m);
+        if (!takesRivals_) return;
         rivals_.set(m);
         hasRivals_ = true;
+    }
+    /// For somebody who compares the costs of all models that anybody asks for in this frame: each
+    /// gets its own.
+    void refuseRivals() {
+        takesRivals_ = false;
+        if (hasRivals_) rivals_.clearAll();
+        hasRivals_ = false;
     }
     /// By model. Only models that were asked for have a cost.
     const ModelScore* getScores() const { return scores_; }
@@ -105,6 +113,7 @@ protected:
     Array<int> registeredModels_;
     BitSet rivals_;
     bool hasRivals_ = false;
+    bool takesRivals_ = true;
     ModelScore* scores_ = nullptr;
     ModelScore wildcardModelPenalty_{0};
     int frameN_;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <random>
 #include <string>
 #include <vector>
@@ -8,6 +9,19 @@
 #include "training/RecognizerBuilder.h"
 
 namespace QEL {
+
+/// Tells no more of rivals than which is the best cost of all.
+class ReticentModeler : public build::FunctionModeler {
+public:
+    using FunctionModeler::FunctionModeler;
+
+    void rivalScore(FeatureFrame* frame, int frameIndex, const int* models, ModelScore* costs,
+                    unsigned int count, ModelScore best, unsigned short*) override {
+        modelScore(frame, frameIndex, models, costs, count);
+        for (unsigned int i = 0; i < count; ++i) best = min(best, costs[i]);
+        std::fill_n(costs, count, best);
+    }
+};
 
 /// An HMM map over eight phones whose inducers ask about both neighbours.
 struct HmmWorld {
@@ -33,7 +47,7 @@ struct HmmWorld {
         for (const char* name : {"t0", "t1"}) {
             TopoFwd::newInstance(name, states, ModelScore(1), ModelScore(1), topos.get());
         }
-        modeler = new build::FunctionModeler(kModelN, std::move(cost));
+        modeler = new ReticentModeler(kModelN, std::move(cost));
         modelTree = randomTree(random, modeler.get(), kModelN);
         topoTree = randomTree(random, topos.get(), 2);
         map = new HmmMap(topoTree.get(), modelTree.get());

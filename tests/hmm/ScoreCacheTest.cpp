@@ -184,13 +184,16 @@ TEST(ScoreCache, findsTheBestCostAmongRivals) {
         all->add(t, frame.get());
         cache->add(t, frame.get());
         Array<int> wanted;
+        const bool isEachWanted = t / 2 % 3 == 0;
+        const int refusal = static_cast<int>(random() % kMixtureN);
         for (int m = 0; m < kMixtureN; ++m) {
             all->registerModel(m);
+            if (isEachWanted && m == refusal) cache->refuseRivals();
             const unsigned kind = random() % 5;
             if (kind == 0) cache->registerModel(m);
             if (kind != 0) cache->registerRival(m);
             if (kind == 1) cache->registerModel(m);
-            if (kind < 2) wanted.pushBack(m);
+            if (kind < 2 || isEachWanted) wanted.pushBack(m);
         }
         all->computeScores(t);
         cache->computeScores(t);

@@ -302,6 +302,23 @@ TEST(RejectionModelMainAcousticAnti, comparesFramesWithUnlikeModels) {
         }
     }
 
+    // Beside a model that only wants to know the best cost of all, each still gets its own.
+    const Ref<Hypo> word(new Hypo(speech.dict.get()));
+    speech.put(*word, 0, 0, 19, 0);
+    const Ref<RejectionModel> alone(construct(0, 0, 0));
+    const Ref<RejectionModel> acoustic(
+        new RejectionModelMainAcoustic(speech.named.get(), "a:1 d:0 f:2", 1, ends, levels));
+    std::vector<int> confidences;
+    for (const Ref<RejectionModel>& model :
+         {alone, Ref<RejectionModel>(new RejectionModelCombo(acoustic.get(), alone.get(), 0)),
+          Ref<RejectionModel>(new RejectionModelCombo(alone.get(), acoustic.get(), 1))}) {
+        speech.feed(*model, model == alone ? Array<int>{0, 1, 12, 22} : Array<int>{0});
+        const Ref<ResultContainer> result = speech.result(word.get(), std::vector<int>(20, 0));
+        model->acceptHypo(result.get(), ModelScore(1));
+        confidences.push_back(word->items[0].confidence.raw());
+    }
+    EXPECT_EQ(confidences, std::vector<int>(3, confidences[0]));
+
     // One model always costs 4 more than its rivals, except in three frames.
     for (int t = 0; t < kFrameN; ++t) {
         for (ModelScore& cost : speech.costs[t]) cost = ModelScore(10);
