@@ -237,7 +237,12 @@ void CnfNet::interWordClustering(WordClusterSet& set, bool skip) {
     PrecFunc order;
     set.computePrecFunc(order);
     nodes = detail::SlotMerger(arcs, units, *dict->getInstMap(), std::move(order)).run();
-    for (CnfNetNode& node : nodes) complete(node);
+    // Empty alternatives are numbered by the first words of their slots, not along time.
+    Array<int> slotOf(static_cast<unsigned>(n), -1);
+    for (int i = 0; i < nodes.size(); ++i) slotOf[nodes[i].arcXs[0]] = i;
+    for (int i : slotOf) {
+        if (i >= 0) complete(nodes[i]);
+    }
 }
 
 void CnfNet::complete(CnfNetNode& node) {

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <map>
+
 #include "SampleLattice.h"
 #include "base/MessageOf.h"
 #include "base/StreamBytes.h"
@@ -168,6 +170,19 @@ TEST(CnfNet, mergesTheMostSimilarSlotsFirst) {
             slots.emplace_back(node.arcXs.begin(), node.arcXs.end());
         }
         ASSERT_EQ(slots, expected) << "round " << round;
+        // Stored networks number the empty alternatives by the first words of their slots.
+        WordClusterSet again(graph.get());
+        const Ref<CnfNet> whole(new CnfNet(dict.get()));
+        whole->intraWordClustering(graph.get(), again, {"uh"});
+        const int wordN = whole->arcs.size();
+        whole->interWordClustering(again, false);
+        std::map<int, int> emptyOf;
+        for (const CnfNetNode& node : whole->nodes) {
+            const auto [first, last] = std::minmax_element(node.arcXs.begin(), node.arcXs.end());
+            if (*last >= wordN) emptyOf[*first] = *last;
+        }
+        int next = wordN;
+        for (const auto& [first, empty] : emptyOf) ASSERT_EQ(empty, next++) << "round " << round;
         mergedN += net->arcs.size() - static_cast<int>(slots.size());
 
         for (const std::vector<int>& slot : slots) {
