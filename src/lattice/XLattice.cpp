@@ -90,11 +90,11 @@ bool XLattice::isConnected(int from, int to) const {
 }
 
 bool XLattice::isPrecedent(int arcA, int arcB) const {
-    for (int arcX : {arcA, arcB}) {
-        if (arcX == LatticeIndexNULL) QEL_THROW(IllegalArgumentException, "Illegal arc index");
-        if (arcX < 0 || arcX >= getArcN()) {
-            QEL_THROW(IllegalArgumentException, "Arc index out of range");
-        }
+    if (arcA == LatticeIndexNULL || arcB == LatticeIndexNULL) {
+        QEL_THROW(IllegalArgumentException, "Illegal arc index");
+    }
+    if (std::min(arcA, arcB) < 0 || std::max(arcA, arcB) >= getArcN()) {
+        QEL_THROW(IllegalArgumentException, "Arc index out of range");
     }
     return arcA == arcB || isConnected(arcs[arcA].rightX, arcs[arcB].leftX);
 }

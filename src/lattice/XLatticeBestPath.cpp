@@ -151,8 +151,9 @@ void XLattice::toGraphvizFormat(IWriter* writer, int firstFrame, int lastFrame) 
         const int frame = nodes[i].frameX;
         if (frame < firstFrame || frame > lastFrame) continue;
         const Array<int>& out = nodes[i].outArcs;
-        if (std::none_of(out.begin(), out.end(),
-                         [&](int a) { return arcs[a].getToX(*this) <= frame; })) {
+        if (std::none_of(out.begin(), out.end(), [&](int a) {
+                return arcs[a].rightX != LatticeIndexNULL && arcs[a].getToX(*this) <= frame;
+            })) {
             beside[frame].pushBack(i);
         }
     }
