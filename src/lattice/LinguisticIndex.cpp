@@ -56,11 +56,16 @@ LinguisticIndex::LinguisticIndex(const CnfNet* cnfNet) : vocabulary(cnfNet->dict
     nodes.pushBack(LinguisticIndexNode(endFrame));
 }
 
+String LinguisticIndex::wordOf(const LinguisticIndexArc& arc) const {
+    if (!vocabulary) QEL_THROW(IllegalStateException, "LinguisticIndex without vocabulary");
+    return vocabulary->getWord(static_cast<unsigned int>(arc.symbol));
+}
+
 String LinguisticIndex::getFirstBest() const {
     StringBuffer text;
     for (const LinguisticIndexNode& node : nodes) {
         if (node.arcs.empty() || node.arcs[0].symbol == kNoSymbol) continue;
-        text->append(vocabulary->getWord(static_cast<unsigned int>(node.arcs[0].symbol)));
+        text->append(wordOf(node.arcs[0]));
         if (&node != &nodes.back()) text->append(" ");
     }
     return text;
@@ -79,13 +84,14 @@ void LinguisticIndex::appendIndex(const LinguisticIndex* other, int frameOffset)
 
 void LinguisticIndex::replaceVocab(Vocab* newVocabulary) {
     newVocabulary->setExtendable(true);
-    for (LinguisticIndexNode& node : nodes) {
+    Array<LinguisticIndexNode> changed = nodes;  // A symbol may have no word.
+    for (LinguisticIndexNode& node : changed) {
         for (LinguisticIndexArc& arc : node.arcs) {
             if (arc.symbol == kNoSymbol) continue;
-            arc.symbol = static_cast<int>(
-                newVocabulary->put(vocabulary->getWord(static_cast<unsigned int>(arc.symbol))));
+            arc.symbol = static_cast<int>(newVocabulary->put(wordOf(arc)));
         }
     }
+    nodes.swap(changed);
     vocabulary = newVocabulary;
 }
 
@@ -95,9 +101,7 @@ String LinguisticIndex::toString() const {
         text->append_("  <LinguisticIndexNode index=\"%d\" frameX=\"%d\">\n", k, nodes[k].frameX);
         for (const LinguisticIndexArc& arc : nodes[k].arcs) {
             text->append("    <LinguisticIndexArc symbol=\"");
-            text->append(arc.symbol == kNoSymbol
-                             ? String("-")
-                             : vocabulary->getWord(static_cast<unsigned int>(arc.symbol)));
+            text->append(arc.symbol == kNoSymbol ? String("-") : wordOf(arc));
             text->append_("\" score=\"%f\"/>\n", static_cast<double>(arc.score));
         }
         text->append("  </LinguisticIndexNode>\n");

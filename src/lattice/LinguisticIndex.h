@@ -52,7 +52,11 @@ public:
     void replaceVocab(Vocab* newVocabulary);
 
     Array<LinguisticIndexNode> nodes;
-    Ref<Vocab> vocabulary;
+    Ref<Vocab> vocabulary;  ///< May be null as long as nobody asks for words.
+
+private:
+    /// Of an arc with a symbol.
+    String wordOf(const LinguisticIndexArc& arc) const;
 };
 
 }  // namespace QEL

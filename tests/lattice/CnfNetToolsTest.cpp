@@ -261,6 +261,10 @@ TEST(LinguisticIndex, isStored) {
         LinguisticIndex::readAndConstruct(streamOver(bytes).get(), dict->getVocab().get());
     EXPECT_EQ(again->toString(), index->toString());
     EXPECT_EQ(again->getFirstBest(), "one three ");
+    EXPECT_EQ(messageOf([&] {
+                  LinguisticIndex::readAndConstruct(streamOver(bytes).get(), nullptr)->toString();
+              }),
+              "LinguisticIndex without vocabulary");
     forEachDamage(bytes, [&](const std::string& damaged) {
         LinguisticIndex::readAndConstruct(streamOver(damaged).get(), dict->getVocab().get())
             ->toString();
