@@ -150,6 +150,7 @@ int orvResetRecognizer(void* handle);
    - A text that holds '|' itself must end with byte 1: "#JSGF V1.0; grammar g; public <a> = on |
      off;\1". Then byte 1 separates all items.
    - Only public rules are heard.
+   - Words are written in small letters.
    - Words that the recognizer doesn't know are never heard; a WARNING names them. A line of the
      grammar gives such a word its sounds, in those of the CMU dictionary:
          //addWord scriptorium scriptorium "S K R IH P T AO R IY AH M"
