@@ -82,8 +82,8 @@ TEST(ShippedFiles, tellSpeakersApart) {
         say("nine", tracts[speaker]);
         const Array<float> distances = recognizer->getTestStatistics();
         recognizer->stopTest();
-        EXPECT_EQ(std::min_element(distances.begin(), distances.end()) - distances.begin(),
-                  speaker);
+        EXPECT_EQ(std::min_element(distances.begin(), distances.end()) - distances.begin(), speaker)
+            << distances[0] << " " << distances[1] << " " << distances[2];
     }
 }
 
