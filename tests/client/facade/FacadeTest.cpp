@@ -189,8 +189,6 @@ TEST(FacadeTest, EndsWhileTheCallbackBeginsAnew) {
 // resumes. SOAK_SECONDS makes it longer.
 TEST(FacadeTest, NothingStandsStill) {
     using Clock = std::chrono::steady_clock;
-    const char* const seconds = std::getenv("SOAK_SECONDS");
-    const Clock::time_point end = Clock::now() + std::chrono::seconds(seconds ? atoi(seconds) : 1);
     const SilentDevice silence;
     Host host(true);
     OrvDsrsRecognizer& facade = host.facade();
@@ -198,6 +196,9 @@ TEST(FacadeTest, NothingStandsStill) {
     constexpr char kGrammar[] = "#JSGF V1.0; grammar g; public <r> = one;";
     ASSERT_EQ(orvSetGrammars(host.handle, kGrammar), 1);
 
+    // From here: an emulator may take longer to load than the test is to last.
+    const char* const seconds = std::getenv("SOAK_SECONDS");
+    const Clock::time_point end = Clock::now() + std::chrono::seconds(seconds ? atoi(seconds) : 1);
     std::atomic<unsigned int> eventN{0};
     host.onEvent([&](const Seen&) {
         orvSetSpeedVsAccuracy(host.handle, 0.25f);
