@@ -53,7 +53,7 @@ float NgramTree<Scores>::checkedLog(float value) {
 
 template <class Scores>
 void NgramTree<Scores>::setUnkProb(float p) {
-    logUnkClassProb = ModelScore(std::max(kZeroScore, std::log10(p)));
+    logUnkClassProb = ModelScore(p > 0 ? std::log10(p) : kZeroScore);
 }
 
 template <class Scores>

@@ -259,6 +259,16 @@ TEST(NgramModel, refusesScoresThatAreNoNumbers) {
     EXPECT_THROW(copy(), IOException);
 }
 
+TEST(NgramModel, takesAnyProbabilityForUnknownWords) {
+    const Ref<LmNgram8> lm(new LmNgram8(vocabOf({"a"}).get()));
+    const std::pair<float, int> cases[] = {
+        {1.0f, 0}, {0.5f, -77}, {0.0f, -6400}, {0x1p-100f, -7706}};
+    for (const auto& [probability, raw] : cases) {
+        lm->setUnkProb(probability);
+        EXPECT_EQ(lm->logUnkClassProb.raw(), raw) << probability;
+    }
+}
+
 TEST(NgramLayers, layOutBlocks) {
     const struct {
         std::vector<int> counts;
