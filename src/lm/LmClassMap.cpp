@@ -335,7 +335,7 @@ void LmClassMap::read(ObjectInputStream* in) {
 Ref<LanguageModel> LmClassMap::readAndConstruct(ObjectInputStream* in, Vocab* vocab,
                                                 const Array<Ref<LanguageModel>>& subModels) {
     detail::checkSubModelCount(kName, 1, subModels);
-    Ref<Vocab> words = vocab;
+    Ref<Vocab> words = detail::vocabOrEmpty(vocab);
     Ref<LanguageModel> lm;
     if (subModels.empty()) {
         detail::readStoredParts(kName, [&] {

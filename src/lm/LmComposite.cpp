@@ -41,11 +41,15 @@ void checkSubModelCount(const char* className, int most,
 void readStoredParts(const char* className, const std::function<void()>& readAll) {
     try {
         readAll();
-    } catch (const Exception&) {
+    } catch (...) {
         *Log::getErr() << "Error while re-constructing language model hierarchie from stream ("
                        << className << " saved partially, read without lm parameter?\n";
         throw;
     }
+}
+
+Ref<Vocab> vocabOrEmpty(Vocab* vocab) {
+    return vocab ? Ref<Vocab>(vocab) : Ref<Vocab>(VocabBase::construct(false));
 }
 
 Ref<LanguageModel> readSubModel(ObjectInputStream* in, Vocab* vocab) {

@@ -15,6 +15,8 @@ void checkSubModelCount(const char* className, int most,
 /// Runs `readAll`, which reads the vocabulary and the models that are stored with another one. When
 /// that fails, the log tells the likely reason.
 void readStoredParts(const char* className, const std::function<void()>& readAll);
+/// The vocabulary that a reader was given. Null counts as an empty one.
+Ref<Vocab> vocabOrEmpty(Vocab* vocab);
 /// Reads a stored sub-model.
 Ref<LanguageModel> readSubModel(ObjectInputStream* in, Vocab* vocab);
 /// The same, with the vocabulary that is stored with it.

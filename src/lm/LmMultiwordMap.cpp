@@ -163,7 +163,9 @@ void LmMultiwordMap::write(ObjectOutputStream* out, bool partial) const {
     for (int word = 0; word < maps_.size(); ++word) {
         const String text = vocab->getWord(static_cast<unsigned int>(word));
         const Array<unsigned int>& sequence = maps_[word];
-        if (sequence.size() == 1 && (sequence[0] == unk || below.getWord(sequence[0]) == text)) {
+        // A word that the model below lacks may be older than its "<UNK>".
+        if (sequence.size() == 1 && (sequence[0] == unk || sequence[0] == VOCABINDEXNULL ||
+                                     below.getWord(sequence[0]) == text)) {
             continue;
         }
         out->write(text);
@@ -189,7 +191,7 @@ void LmMultiwordMap::read(ObjectInputStream* in) {
 Ref<LanguageModel> LmMultiwordMap::readAndConstruct(ObjectInputStream* in, Vocab* vocab,
                                                     const Array<Ref<LanguageModel>>& subModels) {
     detail::checkSubModelCount(kName, 1, subModels);
-    Ref<Vocab> words = vocab;
+    Ref<Vocab> words = detail::vocabOrEmpty(vocab);
     Ref<LanguageModel> lm;
     if (subModels.empty()) {
         detail::readStoredParts(kName, [&] {

@@ -94,6 +94,21 @@ TEST(LmMultiwordMap, scoresSeveralWordsAsOne) {
     const Ref<LanguageModel> copy =
         LmMultiwordMap::readAndConstruct(streamOver(bytes).get(), vocab.get(), {lm});
     EXPECT_EQ(copy->score(words, 1), map->score(words, 1));
+    const Ref<LanguageModel> empty =
+        LmMultiwordMap::readAndConstruct(streamOver(bytes).get(), nullptr, {lm});
+    EXPECT_EQ(empty->vocab->getSize(), 0u);
+}
+
+TEST(LmMultiwordMap, storesWordsOlderThanUnk) {
+    const Ref<Vocab> below = VocabBase::construct(true);
+    below->put("a");
+    const Ref<Vocab> vocab = below->copy();
+    vocab->put("b");
+    const Ref<LmNgram32> lm(new LmNgram32(below.get()));
+    const Ref<LmMultiwordMap> map(new LmMultiwordMap(vocab.get(), lm.get(), 1.0f, 0.0f));
+    below->put("<UNK>");
+    EXPECT_EQ(written([&](ObjectOutputStream* out) { map->write(out, true); }),
+              streamBytes(1.0f, 0.0f, String()));
 }
 
 TEST(LmMultiwordMap, cachesScoresWhenManyWordsNeedThem) {
