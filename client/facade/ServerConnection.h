@@ -40,7 +40,7 @@ public:
     /// Returns a `Connector::Result`, and when the server was reached its first answer.
     int connect(const std::string& server, const std::string& relay, const std::string& proxy,
                 const std::string& frame, std::optional<std::string>& answer);
-    /// Breaks a `connect` as well.
+    /// Breaks a `connect` as well, also one that is still to come.
     void disconnect();
     bool isOpen() const { return !isLost_ && connector_->isConnected(); }
     /// Whether what ended the connection is known, which may take a moment longer.

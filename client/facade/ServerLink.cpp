@@ -73,7 +73,8 @@ const char* rateCode(int samplesPerSec) {
 
 /// Those options that aren't in capitals name files, which the server finds by the rate.
 std::string_view withoutRate(std::string_view option) {
-    if (option.size() < 2 || option[1] <= 'Y' || !option.ends_with('k')) return option;
+    const bool isName = option.size() > 1 && static_cast<unsigned char>(option[1]) > 'Y';
+    if (!isName || !option.ends_with('k')) return option;
     for (const std::string_view ending : {"22k", "11k", "8k"}) {
         if (option.ends_with(ending)) return option.substr(0, option.size() - ending.size());
     }
@@ -340,7 +341,9 @@ int ServerLink::connect_(const std::string& serverName, const std::string& gramm
         return isRefused ? kRefused : kUnsuitable;
     }
     connection->setTimeoutEnabled(settings.timeoutEnabled);
-    return open(connection) ? Connector::SERVER_CONNECT : Connector::SERVER_CONNECT_CANCEL;
+    if (open(connection)) return Connector::SERVER_CONNECT;
+    connection->disconnect();  // The host may have given up before there was a link to close.
+    return Connector::SERVER_CONNECT_CANCEL;
 }
 
 bool ServerLink::open(const std::shared_ptr<ServerConnection>& connection) {

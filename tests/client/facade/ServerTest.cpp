@@ -7,7 +7,9 @@
 #include <thread>
 
 #include "client/facade/Host.h"
+#include "client/facade/ServerConnection.h"
 #include "client/features/FeatureFrameProducer.h"
+#include "client/link/ConnectorTcp.h"
 #include "client/link/Handshake.h"
 #include "client/link/OrvDsrcTools.h"
 #include "client/link/ScriptedServer.h"
@@ -372,6 +374,22 @@ TEST_F(ServerTest, cancelsAllAttempts) {
     EXPECT_FALSE(attempt.get());
     EXPECT_EQ(second.connectionCount(), 0);
     EXPECT_EQ(Host::count(host_.events(), ORV_CONNECTING_CANCELLED), 1);
+}
+
+// As when the connection before takes long to end, and the host gives up meanwhile.
+TEST(ServerConnectionTest, staysClosedOnceItIsCancelled) {
+    ScriptedServer server([](Connection& c) { c.receive(1); });
+    ORV::ApiMutex apiMutex;
+    ORV::Logger trace;
+    ORV::UtteranceQueue queue;
+    ORV::HostEvents events(&queue, apiMutex, trace, [] {});
+    ORV::ServerConnection connection(std::make_unique<ORV::ConnectorTcp>(false, &trace), events,
+                                     queue, [](const ORV::ServerConnection&) {});
+    connection.disconnect();
+    std::optional<std::string> answer;
+    EXPECT_EQ(connection.connect(server.name(), "", "", ORV::makeFrame(9, "x"), answer),
+              ORV::Connector::SERVER_CONNECT_CANCEL);
+    EXPECT_EQ(server.connectionCount(), 0);
 }
 
 TEST_F(ServerTest, givesCommandsToTheServer) {
