@@ -16,6 +16,7 @@
 #include "client/runtime/LogWriter.h"
 #include "client/runtime/PelString.h"
 #include "client/runtime/Thread.h"
+#include "client/runtime/WideFile.h"
 
 namespace ORV {
 namespace {
@@ -135,6 +136,19 @@ TEST(LogWriter, writesToItsFile) {
     standard->write("still here");
     standard->flush();
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "still here");
+}
+
+TEST(WideFile, opensNoOtherFileThanTheNamedOne) {
+    const QEL::TempDir directory;
+    const std::string path = directory.write("a", "");
+    // As long as a name may be.
+    const std::wstring name =
+        std::wstring(255 - path.size(), L'/') + std::wstring(path.begin(), path.end());
+    std::FILE* const file = _wfopen(name.c_str(), L"rb");
+    ASSERT_TRUE(file);
+    std::fclose(file);
+    EXPECT_FALSE(_wfopen((name + L"b").c_str(), L"rb"));
+    EXPECT_FALSE(_wfopen(name.c_str(), nullptr));
 }
 
 }  // namespace
