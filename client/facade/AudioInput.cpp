@@ -36,6 +36,7 @@ void AudioInput::openLog() {
     source.hasSamples = !fed_.hasFrames();
     source.hasSpeakerRecognizer = hasSpeakerRecognizer_;
     state_.logs.openRecordedAudioLogFile(source, datSettings_);
+    state_.logs.restartSegmentCount();
 }
 
 // Recording.

@@ -420,7 +420,6 @@ bool AudioLogs::openRecordedAudioLogFile(const Source& source, const DatSettings
         names_[Recording].clear();
         datNames_ = {};
         advance(counts_[Recording]);
-        counts_[Segmented] = 0;
         target = recordingTarget_;
     }
     if (target.path.empty() || target.fileName.empty()) return false;
@@ -457,6 +456,11 @@ bool AudioLogs::openRecordedAudioLogFile(const Source& source, const DatSettings
     const std::lock_guard lock(mutex_);
     datNames_ = names;
     return isComplete;
+}
+
+void AudioLogs::restartSegmentCount() {
+    const std::lock_guard lock(mutex_);
+    counts_[Segmented] = 0;
 }
 
 int AudioLogs::writeToRecordedAudioLogFile(const char* data, int byteCount) {

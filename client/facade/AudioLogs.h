@@ -84,8 +84,10 @@ public:
     };
     /// What the host has set counts for the next recording.
     void updateRecordingAudioLogInfo();
-    /// False when there is no log or no complete one. The count of utterances begins anew.
+    /// False when there is no log or no complete one.
     bool openRecordedAudioLogFile(const Source& source, const DatSettings& settings);
+    /// Afterwards, since the name of a recording may tell the count before.
+    void restartSegmentCount();
     int writeToRecordedAudioLogFile(const char* data, int byteCount);
     void closeRecordedAudioLogFile();
 
