@@ -173,7 +173,8 @@ public:
     bool getKeepAttribute() const;
     int setTextualContext(const char* text);
     const char* getTextualContext() const;
-    /// 0: none, 1: within a recording only, 3: what `adaptProfile` needs.
+    /// 0: nothing, 1: how the speaker sounds, from every accepted utterance for the next, 3: also
+    /// what `adaptProfile` needs.
     int setLearning(int level);
     int getLearning() const;
     int adaptProfile();

@@ -17,6 +17,19 @@ constexpr int kStepMs = 100;
 /// From this time-out on, only the first accepted result of an utterance counts.
 constexpr int kOneResult = 30000;
 
+/// The silence of an utterance may outlast its words by this much.
+constexpr int kLongPauseMs = 2000;
+
+bool isMostlyPause(const IRecognizerContext& result) {
+    long long spoken = 0;
+    for (int i = 0; i < result.getTokenN(); ++i) {
+        const auto token = static_cast<unsigned>(i);
+        spoken += result.getEndTime(token) - result.getStartTime(token);
+    }
+    const long long silent = result.getEndTime() - result.getStartTime() - spoken;
+    return silent > spoken + kLongPauseMs;
+}
+
 String decimal(double x) { return String::valueOf(static_cast<float>(x)); }
 
 }  // namespace
@@ -182,7 +195,15 @@ int LocalRecognition::decode(Job& job) {
         return false;
     };
 
-    while (!recognizer.isFinished()) {
+    // A recording may hold several utterances, and each tells the recognizer how the speaker sounds
+    // unless it was refused or hardly held speech.
+    bool isTeaching = false;
+    const auto endUtterance = [&] {
+        if (recognizer.getState() == IRecognizer::PROCESSING) return;
+        if (!std::exchange(isTeaching, false)) recognizer.forgetUtterance();
+    };
+
+    for (; !recognizer.isFinished(); endUtterance()) {
         // What is still open after the first call comes with the next ones.
         if (finishNow && recognizer.getState() != IRecognizer::PROCESSING) break;
         finishNow = finishNow || isOverLimit();
@@ -216,6 +237,7 @@ int LocalRecognition::decode(Job& job) {
             if (context->getTokenN() > 0 && context->getConfidence() >= s.confidenceLevel &&
                 resultAccepted(job, context.get())) {
                 ++acceptedN;
+                isTeaching = isTeaching || !isMostlyPause(*context);
                 state_.profiles.learn(recognizer, *context);
                 break;
             }

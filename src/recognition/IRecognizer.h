@@ -54,6 +54,8 @@ public:
     virtual ModelScore getWildcardModelPenalty() const = 0;
     virtual void resetFeatureProperties() = 0;
     virtual unsigned long long getProcessingCyclesSpent() const = 0;
+    /// For a refused utterance: takes back what the front end learnt from the last one.
+    virtual void forgetUtterance() {}
 };
 
 }  // namespace QEL

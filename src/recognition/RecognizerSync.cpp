@@ -424,6 +424,14 @@ void RecognizerSync::resetFeatureProperties() {
     engineAcoustic_->resetFeatureProperties(recognizerProfile_.get());
 }
 
+void RecognizerSync::forgetUtterance() {
+    requireIdle();
+    const Ref<Properties> former = std::exchange(formerStatistics_, nullptr);
+    if (!former || !profile_) return;
+    profile_->setFeatureProperties(former.get());
+    engineAcoustic_->resetFeatureProperties(profile_.get());
+}
+
 Ref<DbUserProfile> RecognizerSync::appliedProfile() const {
     if (profile_) return profile_;
     const Ref<DbUserProfile> empty(new DbUserProfile(String(), false));
@@ -445,6 +453,7 @@ void RecognizerSync::setProfile(DbUserProfile* profile) {
     // For the way back. What the last speaker has taught is still with the contexts.
     attempt([&] { getProfile(); });
     const Ref<DbUserProfile> former = std::exchange(profile_, own);
+    formerStatistics_ = nullptr;
     const float speedVsAccuracy = speedVsAccuracy_;
     const float completeTimeout = completeTimeout_;
     try {

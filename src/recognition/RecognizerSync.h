@@ -60,6 +60,7 @@ public:
     ModelScore getWildcardModelPenalty() const override { return wildcardModelPenalty_; }
     void resetFeatureProperties() override;
     unsigned long long getProcessingCyclesSpent() const override { return processingCyclesSpent_; }
+    void forgetUtterance() override;
 
     /// Takes a copy of the profile.
     void setProfile(DbUserProfile* profile);
@@ -145,6 +146,8 @@ private:
     Ref<DbUserProfile> recognizerProfile_;
     Ref<IVoiceActivityDetector> voiceActivityDetector_;
     Ref<DbUserProfile> profile_;
+    /// What the front end knew of the speaker when the last utterance began.
+    Ref<Properties> formerStatistics_;
     Ref<Dict> fillerDict_;
     Ref<PronBuilder> defaultPronBuilder_;
     Ref<RejectionModel> defaultRejectionModel_;

@@ -102,6 +102,7 @@ void RecognizerSync::abandonUtterance() {
         attempt([&] { d.context_->endOfUtterance(nullptr); });
     }
     becomeIdle();
+    attempt([&] { forgetUtterance(); });
 }
 
 void RecognizerSync::prepareDecoding() {
@@ -113,6 +114,8 @@ void RecognizerSync::prepareDecoding() {
     scoreCache_->setWildcardModelPenalty(wildcardModelPenalty_);
     scoreCache_->setSkipN(skipN_);
     decodeStartMs_ = getProcessedAudioTime();
+    formerStatistics_ = profile_ ? profile_->getFeatureProperties() : nullptr;
+    if (formerStatistics_ && feature_) feature_->updateProfile(formerStatistics_.get());
     hasWildcardDecoder_ = false;
     utteranceFrameX_ = 0;
     arbiter_.beginUtterance();
