@@ -207,6 +207,16 @@ TEST_F(SpeakerRecognitionUbmTest, refusesWhatDoesNotFit) {
     const char* text = "Need SpeechPrintUbm objects produced by: voices";
     EXPECT_EQ(messageOf([&] { later->startTest({ada}); }), text);
     EXPECT_EQ(messageOf([&] { later->startEnrollment(ada.get(), 1); }), text);
+    const Ref<SpeechPrintUbm> print = SpeakerRecognitionUbm::getSpeechPrint(ada.get(), "voices");
+    Array<unsigned short> index = print->getGaussIndex();
+    index[0] = static_cast<unsigned short>(print->getAdaptedMap()->getGaussN());
+    const Ref<DbUserProfile> record(new DbUserProfile("outside", false));
+    record->setProperty(Ref(new SpeechPrintUbm("voices", "Ada", print->getAdaptedMap().get(), index,
+                                               print->getMasses()))
+                            .get());
+    const Ref<IUserProfile> outside(new UserProfile(record.get()));
+    EXPECT_EQ(messageOf([&] { recognizer->startTest({outside}); }), text);
+    EXPECT_EQ(messageOf([&] { recognizer->startEnrollment(outside.get(), 1); }), text);
     EXPECT_FALSE(later->isTesting());
     EXPECT_FALSE(later->isEnrolling());
     EXPECT_EQ(messageOf([&] { make({"/female/", "/female/"}); }),

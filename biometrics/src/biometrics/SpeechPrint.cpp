@@ -23,6 +23,12 @@ Array<unsigned short> identity(const MixGaussMap* map) {
     return index;
 }
 
+bool hasOnlyOwnGauss(const Array<unsigned short>& index, const MixGaussMap& map) {
+    return std::all_of(index.begin(), index.end(), [&](unsigned short i) {
+        return i == SpeechPrintUbm::kNoGauss || i < map.getGaussN();
+    });
+}
+
 }  // namespace
 
 float SpeechPrint::getClassScore(const String& className) const {
@@ -49,7 +55,8 @@ SpeechPrintUbm::SpeechPrintUbm(const String& sourceName, const String& speakerNa
 }
 
 bool SpeechPrintUbm::isFor(const MixGaussMap& ubm) const {
-    return gaussIndex_.size() == ubm.getGaussN() && adaptedMap_->getDimN() == ubm.getDimN();
+    return gaussIndex_.size() == ubm.getGaussN() && adaptedMap_->getDimN() == ubm.getDimN() &&
+           hasOnlyOwnGauss(gaussIndex_, *adaptedMap_);
 }
 
 String SpeechPrintUbm::toString() const {
@@ -116,9 +123,7 @@ Ref<Property> SpeechPrintUbm::readAndConstruct(ObjectInputStream* in) {
         readElements(in, gaussIndex, in->readCount());
         Array<float> masses;
         readElements(in, masses, in->readCount());
-        if (std::any_of(gaussIndex.begin(), gaussIndex.end(), [&](unsigned short i) {
-                return i != kNoGauss && i >= map->getGaussN();
-            })) {
+        if (!hasOnlyOwnGauss(gaussIndex, *map)) {
             QEL_THROW(IOException, "SpeechPrintUbm: gaussian index out of range");
         }
         if (!std::all_of(masses.begin(), masses.end(), [](float m) { return std::isfinite(m); })) {
