@@ -1,5 +1,7 @@
 #include "recognition/RecognizerContextDictation.h"
 
+#include <utility>
+
 #include "base/Exception.h"
 #include "base/Log.h"
 #include "base/os/linux/Timer.h"
@@ -190,8 +192,8 @@ void RecognizerContextDictation::followGrammars() {
     const Ref<HybridStateMapper> mapper = hybrid->getHybridStateMapper();
     const bool numbersStates = mapper && mapper->getSize() > 0;
     hybrid->flushTransientCaches();
-    // The caches know the states by their numbers.
-    if (numbersStates) {
+    // The caches know the states by their numbers, and what it costs to enter a rule.
+    if (std::exchange(grammarCostsChanged_, false) || numbersStates) {
         lm_.resetLookahead();
         tree_.clearCosts();
     }
@@ -210,6 +212,12 @@ void RecognizerContextDictation::processAddedWords(GrammarSet* grammars,
                         << e.message() << "\n";
         throw;
     }
+    const Ref<CFGTokenVocab> tokens = grammars->getTokenVocab();
+    Array<String> newWords;
+    tokens->texts.forEach([&](unsigned int i) {
+        const String& token = tokens->texts.keyAt(i);
+        if (dictionary_->getVocab()->getIndex(token) == VOCABINDEXNULL) newWords.pushBack(token);
+    });
     for (const String& name : usedGrammars) {
         for (const Ref<IWord>& word : grammars->getGrammar(name)->getAddedWords()) {
             try {
@@ -221,7 +229,6 @@ void RecognizerContextDictation::processAddedWords(GrammarSet* grammars,
             }
         }
     }
-    const Ref<CFGTokenVocab> tokens = grammars->getTokenVocab();
     for (int t = 0; t < usedTokens.size(); ++t) {
         if (!usedTokens[t]) continue;
         const String token = tokens->getWord(static_cast<unsigned>(t));
@@ -232,6 +239,8 @@ void RecognizerContextDictation::processAddedWords(GrammarSet* grammars,
             problemWords_.pushBack(token);
         }
     }
+    // Only a grammar can say them.
+    for (const String& word : newWords) lm_.getHybrid()->setLmWordActivation(word, false);
 }
 
 /// The words that can be heard: those that the dictionary came with and those of the grammars, as
@@ -394,6 +403,7 @@ void RecognizerContextDictation::setOuterGrammars(IGrammarSet* grammars) {
 
 void RecognizerContextDictation::setDefaultGrammarTransitionCost(float cost) {
     requireHybrid(kNoEmbeddedGrammars).setGrammarRuleTransitionCost(String(), ModelScore(cost));
+    grammarCostsChanged_ = true;
 }
 
 void RecognizerContextDictation::setGrammarRuleTransitionCost(String ruleName, float cost) {
@@ -401,10 +411,12 @@ void RecognizerContextDictation::setGrammarRuleTransitionCost(String ruleName, f
     const bool isBare = !ruleName.isNull() && !ruleName.startsWith("<");
     requireHybrid(kNoEmbeddedGrammars)
         .setGrammarRuleTransitionCost(isBare ? "<" + ruleName + ">" : ruleName, ModelScore(cost));
+    grammarCostsChanged_ = true;
 }
 
 void RecognizerContextDictation::useCarryForwardCost(bool value) {
     requireHybrid(kNoEmbeddedGrammars).useCarryForwardCost(value);
+    grammarCostsChanged_ = true;
 }
 
 void RecognizerContextDictation::setGrammarToLmTransition(String token,

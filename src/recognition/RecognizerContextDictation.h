@@ -154,6 +154,7 @@ private:
     int dictionaryContentId_ = -1;
     unsigned int outerContentId_ = kNotHandedOver;
     unsigned int embeddedContentId_ = kNotHandedOver;
+    bool grammarCostsChanged_ = false;  // Since the last activation.
     Array<String> problemWords_;
     ContextTree tree_;
     float lookaheadLmWeight_ = 20.0f;

@@ -179,16 +179,21 @@ TEST_F(DictationTest, hearsGrammarsInsideTheText) {
         return Ref<IRule>(RuleToken::construct(text).get());
     };
     const Ref<GrammarSet> grammars = grammarsWith("g", {token("seven"), token("zwei")});
-    addSound("seven", "S EH V AH N");
     context->setEmbeddedGrammars(grammars.get(), 0, false);
+    addSound("seven", "S EH V AH N");
     context->setGrammarRuleTransitionCost("g.main", 0.5f);
     EXPECT_NE(activateAndHear("four-seven-two"), "four seven two ");
     EXPECT_EQ(context->getProblemWords(), Array<String>{String("zwei")});
 
-    // Edited in place, with a word that is new.
-    addSound("two", "T UW");
+    // Edited in place, with a word that is new and can't be said outside of the grammar.
+    const Ref<WordInfo> two(new WordInfo("two"));
+    two->setPronunciations({"T UW"});
+    checkedCast<RuleGrammar>(grammars->getGrammar("g").get())->addedWords = {Ref<IWord>(two.get())};
     grammars->getGrammar("g")->setRule(
         "main", RuleSequence::construct({token("seven"), token("two")}).get(), true);
+    context->setGrammarRuleTransitionCost("g.main", 1e4f);
+    EXPECT_EQ(activateAndHear("four-seven-two").find("two"), std::string::npos);
+    context->setGrammarRuleTransitionCost("g.main", 0.5f);
     context->setActive(true);
     EXPECT_TRUE(grammars->isLocked());
     EXPECT_EQ(hear(*recognizer, speech()), "four seven two ");
