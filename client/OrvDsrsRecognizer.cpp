@@ -733,8 +733,9 @@ const char* OrvDsrsRecognizer::getProfileWords() const {
     if (const auto done = m_->forward("get profile words", "getProfileWords", &answer)) {
         if (!*done) return "";
         m_->words.requestWords(MessageLog::fromHost(answer.c_str()));
+        return m_->words.getProfileWords();
     }
-    return m_->words.getProfileWords();
+    return m_->speaker.getProfileWords();
 }
 
 int OrvDsrsRecognizer::setKeepAttribute(bool keep) {

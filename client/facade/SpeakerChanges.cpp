@@ -23,7 +23,13 @@ SpeakerRecognition::Task SpeakerChanges::getTask() {
     const QEL::Ref<QEL::SampleStreamLogger> utterance = state_.queue.getLogger();
     SpeakerRecognition::Task task;
     task.utterance = utterance;
-    task.getProfile = [this] { return state_.profiles.findProfile(getTarget()); };
+    task.getProfile = [this] {
+        // A recognizer at work may be asked by its own thread only.
+        const bool isAtWork =
+            state_.queue.isRecognizing() && state_.events.getRole() != CallMark::Recognition;
+        return isAtWork ? QEL::Ref<QEL::IUserProfile>(state_.profiles.getProfile())
+                        : state_.profiles.findProfile(getTarget());
+    };
     task.takeProfile = [this](QEL::IUserProfile* profile) {
         state_.profiles.takeProfile(profile, getTarget());
     };
@@ -39,6 +45,7 @@ SpeakerRecognition::Task SpeakerChanges::getTask() {
 int SpeakerChanges::takeOver(UserProfiles::Change change) {
     if (change.isOther) state_.speakers.endVerification();
     if (change.isOther && state_.engine.recognizer) {
+        wordsAreOutdated_ = false;
         state_.words.getProfileWords_(getTarget(), state_.profiles.getShownName(),
                                       state_.profiles.getProfile());
     }
@@ -88,6 +95,7 @@ int SpeakerChanges::setProfileWords(const char* words) {
     state_.words.requestWords(MessageLog::fromHost(words));
     const String& requested = state_.words.getRequestedWords();
     if (state_.queue.isRecognizing()) {
+        wordsAreOutdated_ = false;  // These take their place.
         state_.log.report("WARNING: postponed setting profile words: ", requested);
         return 1;
     }
@@ -96,9 +104,18 @@ int SpeakerChanges::setProfileWords(const char* words) {
 
 void SpeakerChanges::setKeepAttribute(bool keep) {
     state_.words.setKeepAttribute(keep);
-    if (state_.engine.recognizer) {
-        state_.words.getProfileWords_(getTarget(), state_.profiles.getShownName());
-    }
+    wordsAreOutdated_ = true;
+    if (!state_.queue.isRecognizing()) updateWords();
+}
+
+void SpeakerChanges::updateWords() {
+    if (!std::exchange(wordsAreOutdated_, false) || !state_.engine.recognizer) return;
+    state_.words.getProfileWords_(getTarget(), state_.profiles.getShownName());
+}
+
+const char* SpeakerChanges::getProfileWords() {
+    if (!state_.queue.isRecognizing()) updateWords();
+    return state_.words.getProfileWords();
 }
 
 void SpeakerChanges::setLearning(int level) {
@@ -114,6 +131,7 @@ void SpeakerChanges::prepareUtterance() {
     runPostponed();
     const ProfileTarget target = getTarget();
     takeOver(state_.profiles.setProfile_(state_.profiles.getRequestedProfileId(), target));
+    updateWords();
     state_.words.setProfileWords_(state_.words.getRequestedWords(), target,
                                   state_.profiles.getShownName());
     state_.words.setTextualContext_(target);

@@ -17,6 +17,7 @@ public:
     int saveProfile() { return give(Command::Save); }
     int resetProfile() { return give(Command::Reset); }
     int setProfileWords(const char* words);
+    const char* getProfileWords();
     void setKeepAttribute(bool keep);
     void setLearning(int level);
 
@@ -30,6 +31,8 @@ public:
 private:
     enum class Command { Save, Reset };
 
+    /// Reads them from the profile again if the host sees them in another form now.
+    void updateWords();
     int give(Command command);
     int run(Command command);
     /// Another speaker brings other words, and ends the test of the one before.
@@ -37,6 +40,7 @@ private:
 
     FacadeState& state_;
     std::vector<Command> postponed_;
+    bool wordsAreOutdated_ = false;
 };
 
 }  // namespace ORV

@@ -18,13 +18,17 @@ public:
     void setUserProfile(const IUserProfile* profile) override {
         profile_ = copyOf(static_cast<const UserProfile*>(profile)->getDbUserProfile());
     }
-    Ref<IUserProfile> getUserProfile() override { return new UserProfile(copyOf(profile_).get()); }
+    Ref<IUserProfile> getUserProfile() override {
+        ++askedN;
+        return new UserProfile(copyOf(profile_).get());
+    }
 
     void enableAdaptation() override { calls += '+'; }
     void disableAdaptation() override { calls += '-'; }
     bool performAdaptation() override { return calls += '!', hasEnough; }
     long long getAccumulatedAdaptationT() override { return 1LL << 40; }
 
+    int askedN = 0;
     std::string calls;
     bool hasEnough = false;
 
@@ -122,6 +126,26 @@ TEST(Profiles, learnVoices) {
     hear(0);
     EXPECT_EQ(s.recognizer->calls, "+++!+!-");
     EXPECT_EQ(result->confirmedN, 1);
+}
+
+// Only one thread may use a recognizer.
+TEST(Profiles, areLeftAloneDuringRecognition) {
+    const TempDir directory;
+    Session s(directory.path());
+    EXPECT_EQ(s.facade.setProfileWords("Foo foo"), 1);
+    int askedN = 0;
+    s.host.onEvent([&](const Seen& event) {
+        if (event.state != ORV_RESULT_CREATED) return;
+        askedN = s.recognizer->askedN;
+        EXPECT_EQ(s.facade.setKeepAttribute(true), 1);
+        EXPECT_STREQ(s.facade.getProfileWords(), "Foo foo");
+        EXPECT_EQ(s.recognizer->askedN, askedN);
+    });
+    s.facade.feedDataResume(false, 1, 1);
+    s.facade.feedDataPause(false, false);
+    EXPECT_TRUE(s.facade.decode());
+    EXPECT_STREQ(s.facade.getProfileWords(), "Foo foo");
+    EXPECT_EQ(s.recognizer->askedN, askedN + 1);
 }
 
 }  // namespace
