@@ -49,11 +49,11 @@ int AudioInput::resume() {
             state_.log.report("ERROR: can't resume recorder", reason);
             return 0;
         };
+        waitForRecorderEnd();  // First: the recognizer may be unloaded meanwhile.
         if (state_.queue.lacksTarget()) {
             return refuse(" [can't find recognizer or speaker recognizer]");
         }
         if (!state_.multiThread) return refuse(" in single thread mode");
-        waitForRecorderEnd();
         if (audio() == AudioState::Ending) return refuse("");
         if (const char* reason = whyBusy()) return refuse(std::string(" [") + reason + "]");
         if (state_.queue.isRecognizing() || isClosed_) return refuse(" [now recognizing]");
@@ -234,10 +234,12 @@ int AudioInput::feedDataResume(bool useSegmenter, int dataType, int channels) {
             state_.log.report("ERROR: can't start feeding audio data [", reason, "]");
             return 0;
         };
+        // It would suspend the segmenter under the new audio. First, since the recognizer may be
+        // unloaded meanwhile.
+        waitForRecorderEnd();
         if (state_.queue.lacksTarget()) {
             return refuse("can't find recognizer or speaker recognizer");
         }
-        waitForRecorderEnd();  // Which would suspend the segmenter under the new audio.
         if (const char* reason = whyBusy()) return refuse(reason);
         if (state_.queue.isRecognizing() || isClosed_) {
             state_.log.report("ERROR: can't feeding audio data [now recognizing]");
