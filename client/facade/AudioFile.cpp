@@ -143,7 +143,7 @@ bool AudioFile::open(const char* fileName, int samplesPerSec, int bitsPerSample,
     isWriting_ = true;
     dataByteCount_ = 0;
     if (!SpeexEncoder::isSupported(samplesPerSec, bitsPerSample, channels)) return false;
-    file_ = std::fopen(fileName, "wb");
+    file_ = std::fopen(fileName, "wbe");
     if (!file_) return false;
     samplesPerSec_ = samplesPerSec;
     bitsPerSample_ = bitsPerSample;
@@ -171,7 +171,7 @@ bool AudioFile::open(const char* fileName, char type) {
     isWriting_ = false;
     isWav_ = false;
     type_ = type;
-    file_ = std::fopen(fileName, "rb");
+    file_ = std::fopen(fileName, "rbe");
     if (!file_) return false;
     if (fileName_.size() >= 4 && endsWith(fileName_, ".mu")) {
         type_ = 'u';

@@ -487,7 +487,7 @@ AudioLogs::DatNames AudioLogs::getDatNames() const {
 }
 
 bool AudioLogs::createDatFile(const std::string& name) {
-    std::FILE* const file = std::fopen(name.c_str(), "wb");
+    std::FILE* const file = std::fopen(name.c_str(), "wbe");
     const bool isWritten = file && std::fputs(kFirstLine, file) >= 0;
     {
         const std::lock_guard lock(datMutex_);
@@ -500,7 +500,7 @@ bool AudioLogs::createDatFile(const std::string& name) {
 
 /// With the mutex of these files.
 void AudioLogs::append(const std::string& datName, const std::string& text) {
-    std::FILE* const file = std::fopen(datName.c_str(), "ab");
+    std::FILE* const file = std::fopen(datName.c_str(), "abe");
     const bool isWritten = file && std::fwrite(text.data(), 1, text.size(), file) == text.size();
     if (file && std::fclose(file) == 0 && isWritten) return;
     log_.report("ERROR: can't open file: ", datName);

@@ -50,7 +50,7 @@ void Logger::loggingStart(const char* directory, const char* prefix) {
         char time[64];
         std::snprintf(time, sizeof time, "_%04d%02d%02d_%02d%02d%02d.log", t.tm_year + 1900,
                       t.tm_mon + 1, t.tm_mday, t.tm_hour, t.tm_min, t.tm_sec + k);
-        file_ = std::fopen((path + time).c_str(), "wbx");
+        file_ = std::fopen((path + time).c_str(), "wbxe");
     }
 }
 

@@ -255,7 +255,7 @@ const char* SegmenterG4::getProperties() {
 }
 
 void SegmenterG4::openPlot(const std::string& path) {
-    plot_.reset(std::fopen(path.c_str(), "w"));
+    plot_.reset(std::fopen(path.c_str(), "we"));
     if (!plot_) return;
     std::fprintf(plot_.get(),
                  "# samplesPerFrame=%d\nth max=80000 min=-10000\tvol max=80000 min=-10000\t"

@@ -2,6 +2,7 @@
 #include <ogg/ogg.h>
 
 #include <cmath>
+#include <cstdlib>
 #include <filesystem>
 #include <string>
 #include <vector>
@@ -86,6 +87,15 @@ TEST_F(AudioFileTest, tellsWhenTheDiskIsFull) {
         file.write("abcd", 4);
         EXPECT_FALSE(file.close()) << name;
     }
+}
+
+TEST_F(AudioFileTest, isClosedInProgramsThatTheHostStarts) {
+    AudioFile file;
+    const std::string name = path("open.wav");
+    ASSERT_TRUE(file.open(name.c_str(), 16000, 16, 1, 'm', 8, 1));
+    const std::string list = path("list");
+    ASSERT_EQ(std::system(("ls -l /proc/self/fd >" + list).c_str()), 0);
+    EXPECT_EQ(directory_.read("list").find(name), std::string::npos);
 }
 
 struct Packet {
