@@ -291,6 +291,7 @@ Array<String> FileSystem::listNames(const String& directory) {
     for (; !error && it != std::filesystem::directory_iterator(); it.increment(error)) {
         found.push_back(it->path().filename().string());
     }
+    if (error == std::errc::not_enough_memory) throwException(OutOfMemoryError("out of memory"));
     std::sort(found.begin(), found.end());
     Array<String> names;
     for (const std::string& bytes : found) {
@@ -308,7 +309,9 @@ Array<String> FileSystem::glob(const String& pattern) {
         ~Matches() { ::globfree(this); }
     } matches;
     Array<String> paths;
-    if (::glob(osPath(pattern).c_str(), 0, nullptr, &matches) != 0) return paths;
+    const int result = ::glob(osPath(pattern).c_str(), 0, nullptr, &matches);
+    if (result == GLOB_NOSPACE) throwException(OutOfMemoryError("out of memory"));
+    if (result != 0) return paths;
     for (std::size_t i = 0; i < matches.gl_pathc; ++i) {
         String path;
         if (osEncodedByteSeq2fileName(matches.gl_pathv[i], path)) paths.pushBack(path);
