@@ -350,7 +350,11 @@ Ref<RuleGrammarJsgf> RuleGrammarJsgf::loadJsgf(const String& name, bool loadImpo
     Ref<RuleGrammarJsgf> grammar;
     try {
         grammar = parse();
-    } catch (const GrammarException& e) {
+    } catch (const OutOfMemoryError&) {
+        throw;
+    } catch (const IOException&) {
+        throw;
+    } catch (const Exception& e) {
         if (topLevel) throw;
         // The caller asked for another file, which imports this one.
         QEL_THROW(GrammarException, String(e.message()) + "    In file " + file);

@@ -1,5 +1,7 @@
 #include "grammar/W3cGrammar.h"
 
+#include <cstring>
+
 #include "base/ObjectOutputStream.h"
 #include "grammar/RuleGrammarAbnf.h"
 #include "grammar/RuleGrammarXml.h"
@@ -20,6 +22,25 @@ String rootRuleOf(const Ref<IRuleGrammar>& grammar) {
 
 Ref<IRuleGrammar> loadXml(const String& url, IGrammarSet* set) {
     return RuleGrammarXml::loadXml(url, false, set, false);
+}
+
+/// Says where a mistake is, since the caller asked for another document.
+template <class Load>
+Ref<IRuleGrammar> loadReferred(const URL& url, Load load) {
+    const auto located = [&](const Exception& e) {
+        return String(e.message() ? e.message() : "") + "    In " + url.toString();
+    };
+    try {
+        return load();
+    } catch (const OutOfMemoryError&) {
+        throw;
+    } catch (const IOException& e) {
+        // A file that can't be opened is named already.
+        if (e.message() && std::strstr(e.message(), url.getFile().utf8())) throw;
+        QEL_THROW(IOException, located(e));
+    } catch (const Exception& e) {
+        QEL_THROW(GrammarException, located(e));
+    }
 }
 
 }  // namespace
@@ -54,7 +75,7 @@ void W3cGrammar::loadReferences(IRuleGrammar* grammar, IGrammarSet* set) {
             const Ref<URL> url(new URL(from.getBaseURI().get(), name, nullptr));
             const String address = url->toString();
             if (visited.contains(address)) continue;
-            open.pushBack(load(url, address, type));
+            open.pushBack(loadReferred(*url, [&] { return load(url, address, type); }));
             visited.put(address);
         }
     };

@@ -200,6 +200,9 @@ TEST_F(RuleGrammarJsgfTest, loadsFilesWithTheirImports) {
     EXPECT_THAT(thrown([&] { load("grammar x; import <g.*>; <r> = x;", true); }),
                 testing::AllOf(testing::StartsWith("GrammarException: SyntaxError: "),
                                testing::EndsWith("In file " + damaged)));
+    EXPECT_EQ(thrown([&] { load("grammar x; import <e.*>; <r> = x;", true); }),
+              "GrammarException: First character of header should be a '#'    In file " +
+                  dir.path() + "/e.gram");
     dir.write("h.gram", "\xEF\xBB\xBF#JSGF V1.0;\ngrammar h; public <t> = x;");
     EXPECT_EQ(loading("h"), "nothing");
 }

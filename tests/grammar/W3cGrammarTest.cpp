@@ -469,6 +469,16 @@ TEST_F(W3cGrammarTest, loadsWhatDocumentsReferTo) {
               "<grammar version=\"1.0\"><rule id=\"a\"><ruleref "
               "uri=\"missing.grxml\"/></rule></grammar>");
     EXPECT_NE(load("bad.grxml"), "nothing");
+
+    // A mistake is found in the document that has it.
+    dir.write("wrong.abnf", "#ABNF 1.0 UTF-8;\npublic $x = (x;");
+    dir.write("wrong.grxml", "<grammar version=\"1.0\"><rule id=\"a\"></grammar>");
+    for (const std::string name : {"wrong.abnf", "wrong.grxml"}) {
+        const char* const type = name == "wrong.abnf" ? "application/srgs" : "application/srgs+xml";
+        dir.write("bad.grxml", "<grammar version=\"1.0\"><rule id=\"a\"><ruleref uri=\"" + name +
+                                   "\" type=\"" + type + "\"/></rule></grammar>");
+        EXPECT_THAT(load("bad.grxml"), testing::EndsWith("In " + base + name));
+    }
     EXPECT_EQ(set->listGrammars().size(), 4);
 }
 
