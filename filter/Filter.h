@@ -2,6 +2,12 @@
 
 // The result text filter for hosts in C and C++. Texts are UTF-32 and end in 0; lengths and buffer
 // sizes count characters.
+//
+//     IResultFilter* filter = createFilter(NULL);
+//     setProperty(filter, L"Language", L"en");
+//     wchar_t text[256];
+//     translate(filter, L"how|are|you", text, 256);  // "How are you?"
+//     disposeFilter(filter);
 
 #ifdef __cplusplus
 class IResultFilter;

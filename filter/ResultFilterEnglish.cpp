@@ -149,6 +149,11 @@ void ResultFilter::translate_EnglishTranslation_1(IResult* result) {
 }
 
 void ResultFilter::translate_EnglishTranslation_2(IResult* result) {
+    // The last token up to this one that isn't dropped, or -1.
+    const auto lastSeen = [&](int token) {
+        while (token >= 0 && isDropped(viewOf(result->getWrittenForm(token, 0)))) --token;
+        return token;
+    };
     int capitals = 1;  // Tokens that start with a capital, from this one on.
     bool isQuestion = false;
     for (int t = 0; t < result->getTokensCount(); ++t) {
@@ -166,18 +171,22 @@ void ResultFilter::translate_EnglishTranslation_2(IResult* result) {
                 result->setWrittenForm(t, 0, text.getText());
                 end = t;
             }
-            if (end >= 0) end = endSentence(result, end, isQuestion);
-            const wchar_t* next = result->getWrittenForm(end + 1, 0);
-            if (next && !isBlank(next)) insertWord(result, end + 1, kGap.data());
+            // Nothing ends where only dropped tokens stood since the last break.
+            const int seen = lastSeen(end);
+            if (seen == end || (seen >= 0 && !isBlank(result->getWrittenForm(seen, 0)))) {
+                end = seen;
+                if (end >= 0) end = endSentence(result, end, isQuestion);
+                const wchar_t* next = result->getWrittenForm(end + 1, 0);
+                if (next && !isBlank(next)) insertWord(result, end + 1, kGap.data());
+            }
             isQuestion = false;
             capitals = 2;
         }
         if (capitals > 0) --capitals;
     }
 
-    int last = result->getTokensCount() - 1;
-    while (last > 0 && isDropped(viewOf(result->getWrittenForm(last, 0)))) --last;
-    const wchar_t* form = result->getWrittenForm(last, 0);
+    const int last = lastSeen(result->getTokensCount() - 1);
+    const wchar_t* form = last >= 0 ? result->getWrittenForm(last, 0) : nullptr;
     if (form && !isBlank(form)) endSentence(result, last, isQuestion);
 }
 

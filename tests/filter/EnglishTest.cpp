@@ -66,6 +66,12 @@ TEST(English, writesSentences) {
         {L"pre;Language=en", L"good|||morning", L"Good|.|___|Morning|."},
         {L";Language=en", L"%uh%|where|are|you", L"Where are you?"},
         {L";Language=en", L"yes|%period%|%uh%|are|you|%uh%", L"Yes.   Are you?"},
+        {L";Language=en", L"hello|%uh%||there", L"Hello.   There."},
+        {L";Language=en", L"hello.|%uh%||there", L"Hello.   There."},
+        {L";Language=en", L"hello|%period%|%uh%||there", L"Hello.   There."},
+        {L";Language=en", L"hello||%uh%||there", L"Hello.   There."},
+        {L";Language=en", L"%uh%||there", L"There."},
+        {L";Language=en", L"%uh%", L""},
         {L"pre;Language=en", L"", L""},
     });
 }
