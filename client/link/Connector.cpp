@@ -159,6 +159,7 @@ void Connector::checkReceivedData(char type) {
 }
 
 int Connector::getUtteranceTime(int formatTag, int byteCount) {
+    // The bare numbers are formats that servers know and this client never sends.
     switch (formatTag) {
         case 4:
         case FrameTag::MuLaw:
