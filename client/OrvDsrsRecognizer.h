@@ -162,7 +162,8 @@ public:
     const char* getProfilePathName() const;
     int setProfilePathName(const char* path);
     const char* getProfileId() const;
-    /// A speaker, "speaker:domain", or "" for nobody.
+    /// A speaker, "speaker:domain" with a domain that was saved as a profile before, or "" for
+    /// nobody.
     int setProfileId(const char* id);
     int saveProfile();
     /// Forgets what was learnt since the profile was saved.

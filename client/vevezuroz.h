@@ -16,8 +16,8 @@
        orvTerminate(handle);
 
    All texts are UTF-8. Functions answer 1 when they did what they say and 0 when they refused; the
-   message log has the reason. Texts that a function returns stay valid until it is called again.
-   Any thread may call them, also from the callback, where only `orvTerminate`,
+   message log has the reason, but for empty texts. Texts that a function returns stay valid until
+   it is called again. Any thread may call them, also from the callback, where only `orvTerminate`,
    `orvUnloadRecognizer` and a blocking `orvPause` are refused, as they would wait for the callback
    itself.
 
@@ -124,7 +124,8 @@ typedef void (*OrvResultEvent)(OrvResult* result, void* user);
    none. Have one: lines that begin with ERROR and WARNING say why something isn't heard.
    Null when it failed. */
 void* orvInitialize(int multiThread, const char* characterTables, const char* messageLog);
-/* Waits for the callback to end, and ends the threads. After 0 the handle still lives. */
+/* Waits for the callback to end, and ends the threads. After 1 the handle is gone and must not be
+   used again; after 0 it still lives. */
 int orvTerminate(void* handle);
 const char* orvGetVersion(void);
 const char* orvGetInternalVersion(void);
@@ -136,9 +137,9 @@ int orvSetResultEvent(void* handle, OrvResultEvent callback, void* user,
                       OrvResultEvent* previousCallback, void** previousUser);
 
 /* A file like "models/en.tn.gz", whose name has only letters, digits, '-' and '_' before ".tn".
-   Speakers' profiles are kept in "profiles" beside it, which must exist or be writable, unless
-   `OrvDsrsRecognizer::setProfilePathName` chose another directory before. Refuses while another
-   recognizer is loaded. */
+   Speakers' profiles are kept in "profiles" beside it, which must hold "__root.rcd" or be writable,
+   unless `OrvDsrsRecognizer::setProfilePathName` chose another directory before. Refuses while
+   another recognizer is loaded. */
 int orvLoadRecognizer(void* handle, const char* file);
 /* Refuses without a recognizer. Ends recording. */
 int orvUnloadRecognizer(void* handle);

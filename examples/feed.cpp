@@ -2,7 +2,7 @@
 
 #include <cstdio>
 #include <cstring>
-#include <string>
+#include <string_view>
 
 #include "client/OrvDsrsRecognizer.h"
 
@@ -21,11 +21,11 @@ unsigned int number(const unsigned char* bytes, int byteCount) {
 }
 
 /// Reads the head of a WAV file, up to the samples. Returns what is wrong with it, or null.
-const char* readHead(std::FILE* file, Sound& sound) {
+const char* readHead(std::FILE* file, bool isRaw, Sound& sound) {
+    if (isRaw) return nullptr;
     unsigned char head[12], chunk[8], format[16];
     if (std::fread(head, 1, 12, file) < 12 || std::memcmp(head, "RIFF", 4) != 0) {
-        std::rewind(file);  // Samples alone.
-        return nullptr;
+        return "it is no WAV file: sox IN.mp3 OUT.wav";
     }
     bool hasFormat = false;
     while (std::fread(chunk, 1, 8, file) == 8) {
@@ -44,6 +44,7 @@ const char* readHead(std::FILE* file, Sound& sound) {
             } else {
                 return "its samples must have 16 bits: sox IN.wav -b 16 OUT.wav";
             }
+            if (sound.channels > 2) return "it has too many channels: sox IN.wav -c 1 OUT.wav";
             hasFormat = true;
             size -= 16;
         }
@@ -62,25 +63,27 @@ int feedFile(void* handle, const char* path) {
     }
     Sound sound;
     const int usualRate = orvGetSamplesPerSec(handle);  // The recognizer's, if nobody changed it.
-    const char* fault = readHead(file, sound);
+    const char* fault = readHead(file, std::string_view(path).ends_with(".raw"), sound);
     if (!fault && !orvSetSamplesPerSec(handle, sound.rate)) fault = "no such sampling rate";
     auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
     if (!fault && !recognizer->feedDataResume(false, sound.dataType, sound.channels)) {
         fault = "the message log says why";
     }
-    if (fault) {
-        std::fprintf(stderr, "can't hear %s: %s\n", path, fault);
-    } else {
+    if (!fault) {
         if (sound.rate < usualRate) {
             std::fprintf(stderr, "%s has only %d of %d samples a second: words will be misheard\n",
                          path, sound.rate, usualRate);
         }
         char data[4096];
+        bool isEmpty = true;
         while (const std::size_t size = std::fread(data, 1, sizeof data, file)) {
             recognizer->feedData(data, static_cast<int>(size));
+            isEmpty = false;
         }
         recognizer->feedDataPause(false, true);  // Returns when the callback has had the result.
+        if (isEmpty) fault = "it holds no sound";
     }
+    if (fault) std::fprintf(stderr, "can't hear %s: %s\n", path, fault);
     orvSetSamplesPerSec(handle, usualRate);
     std::fclose(file);
     return !fault;

@@ -32,7 +32,8 @@ int main(int argc, char** argv) {
         return fprintf(stderr, "lamps.log says what is wrong\n"), 1;
     }
     for (i = 3; i < argc; ++i) feedFile(handle, argv[i]);
-    if (argc == 3 && orvResume(handle)) {
+    if (argc == 3) {
+        if (!orvResume(handle)) return fprintf(stderr, "lamps.log says why it can't record\n"), 1;
         puts("Say \"turn the kitchen light on\", or press Enter to end.");
         getchar();
         orvPause(handle, 0, 1);

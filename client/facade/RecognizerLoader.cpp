@@ -47,11 +47,12 @@ bool RecognizerLoader::refuseSecondRecognizer() const {
 }
 
 bool RecognizerLoader::take(LoadedRecognizer& loaded, const String& directory) {
+    static constexpr const char* kProfiles = "create speaker manager";
     const char* failure = "create recognizer";
     try {
         const Ref<SampleStreamBuffer> probe(new SampleStreamBuffer(16000, 0));
         loaded.rate = loaded.recognizer->getSupportedFrameRate(probe.get());
-        failure = "create speaker manager";
+        failure = kProfiles;
         state_.profiles.openStore(directory);
         failure = "allocate recognizer";
         loaded.findContexts();
@@ -62,6 +63,11 @@ bool RecognizerLoader::take(LoadedRecognizer& loaded, const String& directory) {
         grammars_.adopt();
     } catch (...) {
         state_.log.report("ERROR: can't ", failure, " [", MessageLog::currentMessage(), "]");
+        if (failure == kProfiles) {
+            state_.log.report("WARNING: can't use profiles in ",
+                              state_.profiles.getProfilePathName(),
+                              " [copy __root.rcd from the recognizer's profiles there]");
+        }
         forget();
         return false;
     }

@@ -42,14 +42,19 @@ bool WaveInDevice::open(const char* name) {
     }
     snd_pcm_hw_params_t* params = nullptr;
     unsigned int rate = kRate;
-    const bool isSet =
+    bool isSet =
         succeeds(snd_pcm_hw_params_malloc(&params)) &&
         succeeds(snd_pcm_hw_params_any(pcm_, params)) &&
         succeeds(snd_pcm_hw_params_set_access(pcm_, params, SND_PCM_ACCESS_RW_INTERLEAVED)) &&
         succeeds(snd_pcm_hw_params_set_format(pcm_, params, SND_PCM_FORMAT_S16_LE)) &&
         succeeds(snd_pcm_hw_params_set_rate_near(pcm_, params, &rate, nullptr)) &&
-        succeeds(snd_pcm_hw_params_set_channels(pcm_, params, 1)) &&
-        succeeds(snd_pcm_hw_params(pcm_, params));
+        succeeds(snd_pcm_hw_params_set_channels(pcm_, params, 1));
+    if (isSet) {
+        // Devices in software would take a buffer of hours.
+        snd_pcm_uframes_t most = 10 * kRate;
+        snd_pcm_hw_params_set_buffer_size_max(pcm_, params, &most);
+        isSet = succeeds(snd_pcm_hw_params(pcm_, params));
+    }
     if (params) snd_pcm_hw_params_free(params);
     const int deviation = std::abs(static_cast<int>(rate) - static_cast<int>(kRate));
     if (isSet && deviation > static_cast<int>(kRate) / 100) status_ = -EINVAL;
