@@ -334,17 +334,7 @@ void LmClassMap::read(ObjectInputStream* in) {
 
 Ref<LanguageModel> LmClassMap::readAndConstruct(ObjectInputStream* in, Vocab* vocab,
                                                 const Array<Ref<LanguageModel>>& subModels) {
-    detail::checkSubModelCount(kName, 1, subModels);
-    Ref<Vocab> words = detail::vocabOrEmpty(vocab);
-    Ref<LanguageModel> lm;
-    if (subModels.empty()) {
-        detail::readStoredParts(kName, [&] {
-            words = readVocabOfModel(in, vocab);
-            lm = detail::readSubModelWithVocab(in);
-        });
-    } else {
-        lm = subModels[0];
-    }
+    const auto [words, lm] = detail::readMappedModel(kName, in, vocab, subModels);
     const Ref<LmClassMap> map(new LmClassMap(words.get(), lm.get(), MissingClass::Unknown));
     map->read(in);
     return map;

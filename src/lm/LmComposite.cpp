@@ -63,6 +63,18 @@ Ref<LanguageModel> readSubModelWithVocab(ObjectInputStream* in) {
     return readSubModel(in, none.get());
 }
 
+MappedModel readMappedModel(const char* className, ObjectInputStream* in, Vocab* vocab,
+                            const Array<Ref<LanguageModel>>& subModels) {
+    checkSubModelCount(className, 1, subModels);
+    if (!subModels.empty()) return {vocabOrEmpty(vocab), subModels[0]};
+    MappedModel stored;
+    readStoredParts(className, [&] {
+        stored.words = readVocabOfModel(in, vocab);
+        stored.lm = readSubModelWithVocab(in);
+    });
+    return stored;
+}
+
 bool findLmObject(LanguageModel* lm, const Class* cls, Array<Ref<LanguageModel>>& found,
                   bool stopAtMatch) {
     if (!lm->isA(cls)) return false;

@@ -22,6 +22,15 @@ Ref<LanguageModel> readSubModel(ObjectInputStream* in, Vocab* vocab);
 /// The same, with the vocabulary that is stored with it.
 Ref<LanguageModel> readSubModelWithVocab(ObjectInputStream* in);
 
+struct MappedModel {
+    Ref<Vocab> words;
+    Ref<LanguageModel> lm;
+};
+/// What a model begins with that maps its words to those of one other model: the parts that are
+/// given, or else those that are stored.
+MappedModel readMappedModel(const char* className, ObjectInputStream* in, Vocab* vocab,
+                            const Array<Ref<LanguageModel>>& subModels);
+
 /// Adds the model when it is of the class. True when the models inside it are left out.
 bool findLmObject(LanguageModel* lm, const Class* cls, Array<Ref<LanguageModel>>& found,
                   bool stopAtMatch);

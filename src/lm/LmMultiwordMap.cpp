@@ -190,17 +190,7 @@ void LmMultiwordMap::read(ObjectInputStream* in) {
 
 Ref<LanguageModel> LmMultiwordMap::readAndConstruct(ObjectInputStream* in, Vocab* vocab,
                                                     const Array<Ref<LanguageModel>>& subModels) {
-    detail::checkSubModelCount(kName, 1, subModels);
-    Ref<Vocab> words = detail::vocabOrEmpty(vocab);
-    Ref<LanguageModel> lm;
-    if (subModels.empty()) {
-        detail::readStoredParts(kName, [&] {
-            words = readVocabOfModel(in, vocab);
-            lm = detail::readSubModelWithVocab(in);
-        });
-    } else {
-        lm = subModels[0];
-    }
+    const auto [words, lm] = detail::readMappedModel(kName, in, vocab, subModels);
     const float lmWeight = in->readFloat();
     const float lmPenalty = in->readFloat();
     const Ref<LmMultiwordMap> map(new LmMultiwordMap(words.get(), lm.get(), lmWeight, lmPenalty));
