@@ -195,7 +195,7 @@ unsigned int SampleStreamFromVAD::available() const {
 }
 
 bool SampleStreamFromVAD::isActive() const {
-    return detector_ ? detector_->canGrow() : available() > 0;
+    return detector_ ? detector_->isOpen() : available() > 0;
 }
 
 unsigned int SampleStreamFromVAD::read(short* buffer, unsigned int n) {

@@ -82,8 +82,9 @@ private:
     void triggerReadChunk();
     void dropSamplesBefore(unsigned long long time);
     long long timeOf(unsigned long long sample) const;
-    /// Whether the first segment may still get longer.
-    bool canGrow() const { return source_ && firstNotDiscarded_ <= segments_.front().endTime; }
+    /// Whether no later audio was left out, so that the first segment may still get longer.
+    bool isOpen() const { return firstNotDiscarded_ <= segments_.front().endTime; }
+    bool canGrow() const { return source_ && isOpen(); }
     unsigned int readSegment(short* buffer, unsigned int n);
     void detachStream();
 

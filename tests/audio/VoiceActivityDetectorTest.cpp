@@ -118,6 +118,18 @@ TEST(VoiceActivityDetectorThresh, keepsSegmentsOfThoseWhoStopReading) {
     EXPECT_EQ(detector->getNextSegment(100)->getStartTime(), 100);
 }
 
+TEST(VoiceActivityDetectorThresh, isActiveUntilTheLastSampleOfTheSource) {
+    const Ref<VoiceActivityDetectorThresh> detector =
+        VoiceActivityDetectorThreshFactory::construct(0.5f, 0.5f, 0, 0, 0, 500);
+    // The source ends while the detector looks for the start.
+    detector->setAudioSource(new training::SampleVector(sound("xx"), 8000));
+    const Ref<ISampleStream> speech = detector->getNextSegment();
+    EXPECT_EQ(detector->getAudioSource(), nullptr);
+    EXPECT_TRUE(speech->isActive());
+    EXPECT_EQ(speech->skipFrames(2000), 1600u);
+    EXPECT_FALSE(speech->isActive());
+}
+
 TEST(VoiceActivityDetectorThresh, isStoredWithItsPlugIn) {
     const Ref<AdcSegmenterThresh> plugin = new AdcSegmenterThresh(1.0f, 0.5f, 250, 100, 300, 100);
     EXPECT_FLOAT_EQ(plugin->getThresholdForSensitivity(0.5f), 0.165f);
