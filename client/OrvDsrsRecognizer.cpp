@@ -125,13 +125,19 @@ OrvDsrsRecognizer::~OrvDsrsRecognizer() {
     };
     traced("", [&] {
         if (m_->queue.isLinked()) traced(" -> disconnect()", [&] { disconnect(false); });
-        traced(" -> close()", [&] { m_->audio.close(); });
+        const char* const step = m_->queue.isRecorderAtWork() ? " -> pause()"
+                                 : isFeeding()                ? " -> feedDataPause()"
+                                                              : nullptr;
+        const auto close = [&] { m_->audio.close(); };  // Also when nothing is heard yet.
+        step ? traced(step, close) : close();
         if (!m_->queue.isIdle()) {
             traced(" -> waiting for recognizer idle", [&] { m_->cancelUntilIdle(); });
         }
-        traced(" -> join()", [&] { m_->thread.end(); });
+        const auto join = [&] { m_->thread.end(); };
+        m_->thread.isRunning() ? traced(" -> join()", join) : join();
         m_->events.setCallback(nullptr, nullptr, nullptr, nullptr);
         m_->audio.releaseRecorders();
+        traced(" -> waiting for connector thread termination", [&] { m_->link.release(); });
     });
 }
 

@@ -365,6 +365,12 @@ void ServerLink::disconnect() {
     connection = nullptr;
 }
 
+void ServerLink::release() {
+    std::shared_ptr<ServerConnection> connection;  // Ends without the lock.
+    const std::lock_guard lock(mutex_);
+    connection.swap(connection_);
+}
+
 void ServerLink::lost(const ServerConnection& connection) {
     {
         const std::lock_guard lock(mutex_);

@@ -80,6 +80,8 @@ public:
     bool connect(const char* grammarFileNames);
     /// Also ends a `connect`. The caller has ended what is being heard.
     void disconnect();
+    /// Returns when the last connection has ended its thread. For the end of the facade.
+    void release();
 
     /// Gives up a server that doesn't answer.
     void abandon(ServerConnection& connection);

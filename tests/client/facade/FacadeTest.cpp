@@ -15,6 +15,7 @@
 #include <map>
 #include <mutex>
 #include <random>
+#include <sstream>
 #include <thread>
 #include <vector>
 
@@ -547,6 +548,29 @@ TEST(FacadeTest, TracesIntoNewFiles) {
     EXPECT_THAT(all, HasSubstr("] line 0\r\n\r\n"));
     EXPECT_THAT(all, HasSubstr("] line 1\r\n\r\n"));
     EXPECT_EQ(std::count(all.begin(), all.end(), 'y'), 2 * 2094);
+}
+
+TEST(FacadeTest, TracesItsOwnEnd) {
+    const QEL::TempDir directory;
+    {
+        Host host(true);
+        host.facade().setMode(0);
+        EXPECT_EQ(host.facade().setProperties(("debugPath=" + directory.path()).c_str()), 1);
+        ASSERT_EQ(host.facade().feedDataResume(false, ORV_DATA_PCM_LSB, 1), 1);
+    }
+    const auto entry = std::filesystem::directory_iterator(directory.path());
+    std::istringstream trace(directory.read(entry->path().filename()));
+    std::vector<std::string> steps;
+    const std::string begin = "OrvDsrsRecognizer::~OrvDsrsRecognizer() ";
+    for (std::string line; std::getline(trace, line);) {
+        const std::size_t at = line.find(begin);
+        if (at != line.npos) steps.push_back(line.substr(at + begin.size()));
+    }
+    EXPECT_THAT(
+        steps, ElementsAre("[START]\r", "-> feedDataPause() [START]\r",
+                           "-> feedDataPause() [END]\r", "-> join() [START]\r", "-> join() [END]\r",
+                           "-> waiting for connector thread termination [START]\r",
+                           "-> waiting for connector thread termination [END]\r", "[END]\r"));
 }
 
 TEST(FacadeTest, DecimatorEqualsThePlainFilter) {
