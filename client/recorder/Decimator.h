@@ -9,11 +9,14 @@ namespace ORV {
 /// Turns samples at 48 kHz into samples at 16 kHz.
 class Decimator {
 public:
+    static constexpr std::size_t kFactor = 3;
+
     /// Appends what came out to `out`.
     void add(const short* samples, std::size_t count, std::vector<short>& out) {
         input_.insert(input_.end(), samples, samples + count);
         std::size_t begin = next_;
-        for (; begin + kTaps <= input_.size(); begin += 3) out.push_back(filter(&input_[begin]));
+        for (; begin + kTaps <= input_.size(); begin += kFactor)
+            out.push_back(filter(&input_[begin]));
         const std::size_t used = std::min(begin, input_.size());
         input_.erase(input_.begin(), input_.begin() + static_cast<std::ptrdiff_t>(used));
         next_ = begin - used;

@@ -12,6 +12,7 @@ namespace {
 
 constexpr int kDeviceRate = 16000;
 constexpr int kBlockMs = 200;
+constexpr std::size_t kDeviceBlockSize = kDeviceRate * kBlockMs / 1000;
 constexpr std::chrono::milliseconds kPollInterval{20};
 
 }  // namespace
@@ -75,7 +76,8 @@ void RecorderDevice::suspend() {
 
 bool RecorderDevice::isActive() const {
     const std::lock_guard lock(mutex_);
-    return state_ == Capturing && !suspendRequested_;
+    const bool isStarted = state_ == Capturing || (state_ == Opening && opened_);
+    return isStarted && !suspendRequested_;
 }
 
 int RecorderDevice::getDeviceId() const {
@@ -117,9 +119,11 @@ void RecorderDevice::run() {
         IRecorderListener* listener = listener_;
         lock.unlock();
         const bool isOpen = prepareConversion() && device_.open(id);
-        if (isOpen && listener) listener->resumed();
         lock.lock();
         opened_ = isOpen;
+        lock.unlock();
+        if (isOpen && listener) listener->resumed();
+        lock.lock();
         failure_.clear();
         if (!isOpen) {
             char reason[128] = "";
@@ -175,7 +179,8 @@ void RecorderDevice::capture(IRecorderListener* listener) {
             }
         }
         samples.clear();
-        device_.read(samples);
+        // Blocks are full and no longer, unless a conversion decides on it.
+        device_.read(samples, recorded_ ? kDeviceBlockSize : blockSize - block.size());
         convert(samples, block);
         if (block.size() >= blockSize) handOver();
     }

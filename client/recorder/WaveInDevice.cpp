@@ -1,5 +1,6 @@
 #include "client/recorder/WaveInDevice.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -76,9 +77,10 @@ void WaveInDevice::close() {
     pcm_ = nullptr;
 }
 
-int WaveInDevice::read(std::vector<short>& out) {
+int WaveInDevice::read(std::vector<short>& out, std::size_t maxCount) {
     if (!pcm_) return -EBADF;
-    const snd_pcm_sframes_t n = snd_pcm_readi(pcm_, block_.data(), block_.size());
+    const std::size_t frameCount = std::min(Decimator::kFactor * maxCount, block_.size());
+    const snd_pcm_sframes_t n = snd_pcm_readi(pcm_, block_.data(), frameCount);
     if (n == -EPIPE || n == -ESTRPIPE) return snd_pcm_prepare(pcm_);  // Some audio was lost.
     if (n == -EAGAIN) return 0;
     if (n < 0) return static_cast<int>(n);

@@ -26,8 +26,9 @@ public:
     void close();
     /// What the latest call of ALSA answered, below 0 an error, and its text if there is room.
     int getStatus(char* text, int size) const;
-    /// Appends what has been recorded, without waiting. Returns 0 or an error code below 0.
-    int read(std::vector<short>& out);
+    /// Appends what has been recorded, at most so many samples, without waiting. Returns 0 or an
+    /// error code below 0.
+    int read(std::vector<short>& out, std::size_t maxCount);
 
 private:
     /// Beyond 1 % of deviation speech would have another speed.
