@@ -2,7 +2,6 @@
 
 #include <string>
 
-#include "base/CharSet.h"
 #include "base/IInputStream.h"
 #include "base/IReader.h"
 
@@ -22,10 +21,6 @@ public:
     QEL::Ref<QEL::IInputStream> bytes() const;
     /// What the first line says.
     Format format() const;
-
-    /// The character set of a text that begins like this. Sets `skip` to the length of its byte
-    /// order mark.
-    static QEL::Ref<QEL::CharSet> checkGrammarFileCharSet(const char* bytes, int count, int& skip);
 
 private:
     explicit GrammarText(QEL::String text) : text_(std::move(text)) {}

@@ -1,8 +1,12 @@
 #include "client/facade/OrvDsrsRecognizerTools.h"
 
+#include <strings.h>
+
 #include <algorithm>
 #include <cstdint>
+#include <string_view>
 
+#include "base/CharSetProvider.h"
 #include "base/Exception.h"
 #include "client/facade/AlternativesWriter.h"
 #include "client/facade/ResultTextFilter.h"
@@ -35,6 +39,22 @@ std::string unsignedTime(long long ms, int offset) {
 
 bool isPercentForm(const std::string& text) {
     return text.size() > 2 && text.front() == '%' && text.back() == '%';
+}
+
+Ref<CharSet> declaredCharSet(std::string_view name) {
+    const auto isNameChar = [](char c) {
+        return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') ||
+               c == '-' || c == '_';
+    };
+    const std::string text(name.begin(), std::find_if_not(name.begin(), name.end(), isNameChar));
+    if (strcasecmp(text.c_str(), "SJIS") == 0 || strcasecmp(text.c_str(), "MS932") == 0) {
+        try {
+            return CharSetProvider::charSetForName("MS932");
+        } catch (const Exception&) {
+            // Without its table the text is at least readable where it is ASCII.
+        }
+    }
+    return CharSetProvider::getUtf8CharSet();
 }
 
 }  // namespace
@@ -285,6 +305,50 @@ void OrvDsrsRecognizerTools::makeDummyAcceptedResultData(int start, int end, boo
     out->setLength(0);
     put(out, std::string("A dummy\x01") + (confidenceAsNumber ? "0.000000" : "dummy") + '\x01' +
                  std::to_string(start) + '-' + std::to_string(end) + "\x01\x01\x01");
+}
+
+Ref<CharSet> OrvDsrsRecognizerTools::checkGrammarFileCharSet(const char* bytes, int count,
+                                                             int& skip) {
+    skip = 0;
+    const Ref<CharSet> utf8 = CharSetProvider::getUtf8CharSet();
+    std::string_view text(bytes, static_cast<std::size_t>(std::max(count, 0)));
+    if (text.empty()) return utf8;
+    if (text.size() >= 2) {
+        const auto first = static_cast<unsigned char>(text[0]);
+        const auto second = static_cast<unsigned char>(text[1]);
+        if (text.starts_with("\xEF\xBB\xBF")) {
+            skip = 3;
+            return utf8;
+        }
+        if ((first == 0xFE && second == 0xFF) || (first == 0xFF && second == 0xFE)) {
+            skip = 2;
+            return first == 0xFE ? CharSetProvider::getUtf16BeCharSet()
+                                 : CharSetProvider::getUtf16LeCharSet();
+        }
+        if (first == 0 && second != 0) return CharSetProvider::getUtf16BeCharSet();
+        if (first != 0 && second == 0) return CharSetProvider::getUtf16LeCharSet();
+    }
+    const auto skipBlanks = [&] {
+        text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+    };
+    if (text[0] == '#') {
+        text.remove_prefix(1);
+        skipBlanks();
+        if (!text.starts_with("JSGF V1.0 ") && !text.starts_with("ABNF 1.0 ")) return utf8;
+        text.remove_prefix(text.find("1.0 ") + 4);
+        skipBlanks();
+        return declaredCharSet(text);
+    }
+    if (text[0] == '<') {
+        static constexpr std::string_view kEncoding = " encoding=";
+        text = text.substr(0, text.find_first_of("\r\n"));
+        const std::size_t at = text.find(kEncoding);
+        if (at == std::string_view::npos) return utf8;
+        text.remove_prefix(at + kEncoding.size());
+        if (text.starts_with('"') || text.starts_with('\'')) text.remove_prefix(1);
+        return declaredCharSet(text);
+    }
+    return utf8;
 }
 
 }  // namespace ORV

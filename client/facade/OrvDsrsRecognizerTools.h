@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "base/CharSet.h"
 #include "base/StringBuffer.h"
 #include "fsm/IGraphIterator.h"
 #include "parser/IParser.h"
@@ -75,6 +76,10 @@ public:
     static QEL::String normalizeToken(const QEL::String& token, const QEL::String& filler,
                                       bool cutAttributes);
     static bool isFillerToken(const QEL::String& token, const QEL::String& filler);
+
+    /// The character set of a grammar that begins like this. Sets `skip` to the length of its byte
+    /// order mark.
+    static QEL::Ref<QEL::CharSet> checkGrammarFileCharSet(const char* bytes, int count, int& skip);
 
 private:
     static constexpr char _delimiter = '|';

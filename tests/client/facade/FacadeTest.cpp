@@ -24,7 +24,6 @@
 #include "base/TempDir.h"
 #include "client/OrvDsrsRecognizer.h"
 #include "client/facade/DRKQ1InputStream.h"
-#include "client/facade/GrammarText.h"
 #include "client/facade/Host.h"
 #include "client/facade/OrvDsrsRecognizerTools.h"
 #include "client/recorder/Decimator.h"
@@ -379,14 +378,16 @@ TEST(FacadeTest, CharacterSetsOfGrammarFiles) {
     const auto utf16le = QEL::CharSetProvider::getUtf16LeCharSet();
     const auto utf8 = QEL::CharSetProvider::getUtf8CharSet();
     int skip = 0;
-    EXPECT_EQ(ORV::GrammarText::checkGrammarFileCharSet("\xFF\xFE#\0", 4, skip).get(),
+    EXPECT_EQ(ORV::OrvDsrsRecognizerTools::checkGrammarFileCharSet("\xFF\xFE#\0", 4, skip).get(),
               utf16le.get());
     EXPECT_EQ(skip, 2);
-    EXPECT_EQ(ORV::GrammarText::checkGrammarFileCharSet("\xEF\xBB\xBF#JSGF", 8, skip).get(),
-              utf8.get());
+    EXPECT_EQ(
+        ORV::OrvDsrsRecognizerTools::checkGrammarFileCharSet("\xEF\xBB\xBF#JSGF", 8, skip).get(),
+        utf8.get());
     EXPECT_EQ(skip, 3);
-    EXPECT_EQ(ORV::GrammarText::checkGrammarFileCharSet("#JSGF V1.0 UTF-8;", 17, skip).get(),
-              utf8.get());
+    EXPECT_EQ(
+        ORV::OrvDsrsRecognizerTools::checkGrammarFileCharSet("#JSGF V1.0 UTF-8;", 17, skip).get(),
+        utf8.get());
     EXPECT_EQ(skip, 0);
 }
 
