@@ -189,6 +189,7 @@ void SegmenterG1::segment_(const unsigned char* block) {
     measure(block);
     volumes_[static_cast<std::size_t>(blockCount_) % kHistorySize] = volume_;
     ++blockCount_;
+    publishLevels();
     if (inSpeech_) {
         inSpeech();
     } else {

@@ -436,6 +436,7 @@ void SegmenterG2::segment_(const unsigned char* frame) {
     measure(ring_.store(frameCount_, frame));
     volumes_[static_cast<std::size_t>(frameCount_) % kHistorySize] = volume_;
     ++frameCount_;
+    publishLevels();
 
     const int noiseVolume = meanVolume(smoothingWidth4noiseVolume_);
     const int variation = this->variation();

@@ -292,6 +292,7 @@ void SegmenterG3::addFrame() {
     FeatureFrame& frame = frameAt(producedCount_);
     computePowers(frame);
     volume_ = frame.powers[0];
+    publishLevels();
     // What is left here is of an old frame.
     frame.smoothedQuality = -1;
     frame.isPeriodic = frame.smoothedPeriodicity = 0;

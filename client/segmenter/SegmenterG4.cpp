@@ -415,6 +415,7 @@ void SegmenterG4::decide(int voice) {
                      decimalText(melodyCost_).c_str());
     }
     speechCost_ = silenceCost_ = melodyCost_ = 0;
+    publishLevels();
     updateSpeechState_();
     if (!active_) return;
     if (!inSpeech_ && onset_ == 0) {

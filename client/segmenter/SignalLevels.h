@@ -95,7 +95,8 @@ struct SegmenterLevels {
     int getSNR(int kind) const;
 };
 
-/// Hands levels from one thread to the others. Its lock is never held during other calls.
+/// Hands levels from one thread to the others, and to the listener: they are set before it hears of
+/// what they led to, and again once they have adapted. Its lock is never held during other calls.
 class PublishedLevels {
 public:
     void set(const SegmenterLevels& levels) {

@@ -56,6 +56,37 @@ TEST(SegmenterG1, analysesWhatWaitsWhenSuspended) {
     EXPECT_STREQ(segmenter.getProperties(), "");
 }
 
+/// Notes the volume with which an utterance starts.
+class Meter : public Utterances {
+public:
+    explicit Meter(const ISegmenter& segmenter) : segmenter_(segmenter) {}
+    int volume = -1;
+
+    void audioStarted(int timeMs) override {
+        Utterances::audioStarted(timeMs);
+        volume = segmenter_.getVolume();
+    }
+
+private:
+    const ISegmenter& segmenter_;
+};
+
+TEST(Segmenters, showTheirListenerTheLatestVolume) {
+    for (const char* type : {"G1", "G2", "G3", "G4"}) {
+        const std::unique_ptr<ISegmenter> segmenter(createSegmenter(8000, type));
+        Meter meter(*segmenter);
+        segmenter->setSegmenterListener(&meter);
+        segmenter->resume();
+        const std::string bytes = encode(recordedSpeech(10), 1);
+        constexpr std::size_t kPiece = 160;  // No longer than what any of them analyses at once.
+        for (std::size_t i = 0; i < bytes.size() && meter.volume < 0; i += kPiece) {
+            feed(*segmenter, bytes.substr(i, kPiece), kPiece);
+        }
+        EXPECT_EQ(meter.volume, segmenter->getVolume()) << type;
+        EXPECT_GT(meter.volume, 0) << type;
+    }
+}
+
 /// Random loudness, settings and pieces: utterances never overlap, their audio is the input from
 /// their start on, and each ends once.
 TEST(Segmenters, handOutEachSampleOnce) {
