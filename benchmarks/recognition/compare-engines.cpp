@@ -2,7 +2,8 @@
 //
 //     compare-engines RECOGNIZERS DATA LISTS [TENTHS]
 //
-// Strangers are heard by the recognizer that ships. TENTHS holds ten more in folders 0 to 9, each
+// Strangers are heard by the recognizer that ships, and so are rows of number words that the known
+// speaker said one by one, none of them for training. TENTHS holds ten more in folders 0 to 9, each
 // trained without another tenth of the known speaker's recordings, of which it hears just these.
 // PocketSphinx gets the same recordings, grammars and words. So does the recognizer with networks
 // in place of Gaussians, where TENTHS has it in folders "networks" of its ten.
@@ -252,6 +253,13 @@ int main(int argc, char** argv) try {
                 {{recognizers, lists + "/numbers.jsgf", "", wavs,
                   training::listUtterances({strangers + "/sounds.txt"}, wavs)}},
                 data + "/lexicon", Count::Accepted);
+    }
+    for (const std::string version : {"clean", "noisy"}) {
+        const std::string wavs = data + "/wav" + (version == "noisy" ? "/noisy" : "");
+        compare(("her rows of numbers, " + version).c_str(),
+                {{recognizers, lists + "/numbers.jsgf", "", wavs,
+                  training::listUtterances({lists + "/judge/numbers.txt"}, wavs)}},
+                data + "/lexicon", Count::Errors);
     }
     if (tenths.empty()) return 0;
 
