@@ -43,7 +43,7 @@ public:
 
 private:
     struct Slot {
-        std::array<unsigned int, kMaxOrder> words;  ///< The newest first.
+        std::array<unsigned int, kMaxOrder> words;  ///< Oldest first.
         int wordCount = 0;                          ///< 0 for an empty slot.
         float score;
     };
