@@ -29,7 +29,15 @@ int indexOf(const std::vector<String>& list, const String& text) {
     return it == list.end() ? kNotFound : static_cast<int>(it - list.begin());
 }
 
-bool isText(const String& source) { return source.startsWith("#") || source.startsWith("<"); }
+/// Where the text of a grammar begins, behind a byte order mark and the line break with which a raw
+/// string may open. `kNotFound` for the name of a file.
+int textStart(const String& source) {
+    int i = source.charAt(0) == 0xFEFF ? 1 : 0;
+    while (source.charAt(i) == ' ' || source.charAt(i) == '\r' || source.charAt(i) == '\n') ++i;
+    return source.charAt(i) == '#' || source.charAt(i) == '<' ? i : kNotFound;
+}
+
+bool isText(const String& source) { return textStart(source) != kNotFound; }
 
 bool isReadable(const String& path) { return access(MessageLog::toHost(path).c_str(), R_OK) == 0; }
 
@@ -56,6 +64,21 @@ bool hasPublicRule(const IRuleGrammar& grammar) {
     const Array<String> rules = grammar.listRuleNames();
     return std::any_of(rules.begin(), rules.end(),
                        [&](const String& rule) { return grammar.isRulePublic(rule); });
+}
+
+/// A grammar without its root rule refuses to be switched. In the set it would keep the others from
+/// that, so it leaves again for the one whose place it took.
+void switchNew(IGrammarSet& set, IRuleGrammar& grammar, IRuleGrammar* replaced, bool enabled) {
+    try {
+        grammar.setEnabled(enabled);
+    } catch (...) {
+        if (replaced) {
+            set.putGrammar(replaced, true);
+        } else {
+            set.removeGrammar(grammar.getGrammarName());
+        }
+        throw;
+    }
 }
 
 const char* verb(bool enabled) { return enabled ? "enable" : "disable"; }
@@ -128,20 +151,20 @@ int RuleGrammars::set(const char* list, When when) {
     }
     runPostponed();
     const int isActive = setAll(grammars);
-    prepare();
-    return isActive;
+    return prepare() ? isActive : 0;
 }
 
-void RuleGrammars::prepare() {
-    if (std::exchange(isPrepared_, true) || !engine_.grammar || !engine_.grammarActive) return;
+bool RuleGrammars::prepare() {
+    if (std::exchange(isPrepared_, true) || !engine_.grammar || !engine_.grammarActive) return true;
     try {
         engine_.grammar->setActive(true);
         engine_.grammar->setActive(false);
     } catch (...) {
         log_.report("ERROR: can't active rule grammars [", MessageLog::currentMessage(), "]");
-        return;
+        return false;
     }
     reportProblemWords();
+    return true;
 }
 
 void RuleGrammars::reportProblemWords() {
@@ -236,16 +259,22 @@ int RuleGrammars::setAll(const String& list) {
     engine_.dictationActive = engine_.grammarActive = engine_.fsmActive = false;
     const Array<String> sources = splitText(list, list.indexOf(1) >= 0 ? 1 : '|');
     if (isCutText(sources)) {
-        log_.report("WARNING: cut grammar text at '|' [a text that holds '|' must end with byte 1]");
+        log_.report(
+            "WARNING: cut grammar text at '|' [a text that holds '|' must end with byte 1]");
     }
+    std::vector<String> loaded;
     for (const String& source : sources) {
         if (!(source.length() > 0)) continue;
         try {
-            load(source, false);
+            if (load(source, false) && source.charAt(0) != '-') loaded.push_back(source);
         } catch (...) {
             log_.report("ERROR: can't load grammar: ", source, " [", MessageLog::currentMessage(),
                         "]");
         }
+    }
+    for (const String& source : loaded) {
+        if (indexOf(sources_, source) != kNotFound) continue;
+        log_.report("WARNING: replaced grammar by the next one of the same name: ", source);
     }
     if (!engine_.isActive()) log_.report("WARNING: no grammar is active [nothing can be heard]");
     return engine_.isActive();
@@ -303,15 +332,22 @@ int RuleGrammars::load(const String& source, bool reload) {
     if (!grammar) {
         grammar = read(source);
         if (!grammar) return 0;
+        const String name = grammar->getGrammarName();
+        switchNew(*set, *grammar, earlier && name == knownName ? earlier.get() : nullptr,
+                  isEnabled);
         log_.report("INFO: loaded grammar: ", source);
+        if (const auto* jsgf = dynamicCast<RuleGrammarJsgf>(grammar)) {
+            for (const String& rule : jsgf->getRedefinedRules()) {
+                log_.report("WARNING: only the last definition counts of rule: ", rule);
+            }
+        }
         if (!hasPublicRule(*grammar)) {
             log_.report("WARNING: grammar has no public rule: ", source);
         } else if (!isEnabled && known == kNotFound) {
-            log_.report("WARNING: grammar is disabled until it is enabled or set: ",
-                        grammar->getGrammarName());
+            log_.report("WARNING: grammar is disabled until it is enabled or set: ", name);
         }
         // The old one leaves only now, so that a mistake in the new text costs nothing.
-        if (earlier && !(grammar->getGrammarName() == knownName)) set->removeGrammar(knownName);
+        if (earlier && !(name == knownName)) set->removeGrammar(knownName);
     } else if (const auto file = fileTimes_.find(MessageLog::toHost(source));
                file != fileTimes_.end() && file->second != changeTime(file->first)) {
         log_.report("WARNING: kept grammar as it was loaded [the file has changed since]: ",
@@ -360,7 +396,8 @@ Ref<IRuleGrammar> RuleGrammars::read(const String& source) {
                 DRKQ1InputStream::construct(Ref(new FileInputStream(source)).get()).get()));
             return RuleGrammarJsgfFactory::loadObject(in.get(), true, set);
         }
-        const GrammarText text = isFile ? GrammarText::read(source) : GrammarText::of(source);
+        const GrammarText text = isFile ? GrammarText::read(source)
+                                        : GrammarText::of(source.substring(textStart(source)));
         addGrammarWords(text.reader().get(), engine_.grammar->getDictionary().get(), log_);
         const String uri = isFile ? String("file:") + source : String("file:-");
         switch (text.format()) {

@@ -31,8 +31,8 @@ public:
 
     void runPostponed();
     /// After a change: prepares the context for what is enabled, so that the utterance needn't
-    /// wait, and tells the log which words can't be heard.
-    void prepare();
+    /// wait, and tells the log which words can't be heard. False when nothing can.
+    bool prepare();
 
 private:
     struct Command {
@@ -66,7 +66,7 @@ private:
     LoadedRecognizer& engine_;
     std::vector<Command> postponed_;
     std::vector<QEL::String> sources_;
-    std::vector<QEL::String> names_;  ///< One for each source.
+    std::vector<QEL::String> names_;              ///< One for each source.
     std::map<std::string, long long> fileTimes_;  ///< When files that were read had changed last.
     QEL::Array<QEL::String> reportedWords_;
     bool isPrepared_ = false;

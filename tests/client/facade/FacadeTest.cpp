@@ -439,7 +439,7 @@ TEST(FacadeTest, HearsWhatAGrammarAllows) {
     EXPECT_EQ(orvUnloadRecognizer(host.handle), 1);
 }
 
-// A grammar that is accepted though something in it will never be heard.
+// Something in these grammars will never be heard, or nothing.
 TEST(FacadeTest, SaysWhatAGrammarLacks) {
     Host host(true);
     const std::string root = TEST_DATA "/../../../";
@@ -454,11 +454,21 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
         {"#JSGF V1.0; grammar a; public <r> = one | zyzzyva;\1", 1,
          "WARNING: can't hear words without pronunciation: zyzzyva\n"},
         {"#JSGF V1.0; grammar b; public <r> = one | two;", 1, "WARNING: cut grammar text at '|'"},
-        {"#JSGF V1.0; grammar c; <r> = one;", 1, "WARNING: grammar has no public rule: #JSGF"},
+        {"#JSGF V1.0; grammar c; <r> = one;", 0, "WARNING: grammar has no public rule: #JSGF"},
         {"#JSGF V1.0; grammar d; public <r> = ((", 0, "WARNING: no grammar is active"},
         {"#JSGF V1.0; grammar e; public <r> = one;\n//addWord wa wa W AA\n //addWord wo", 1,
          "WARNING: only the first sound counts without quotes: //addWord wa wa W AA\n"
          "WARNING: ignored indented word: //addWord wo\n"},
+        {"#JSGF V1.0; grammar h; public <r> = one; public <r> = two;", 1,
+         "WARNING: only the last definition counts of rule: r\n"},
+        {"#JSGF V1.0; grammar i; public <r> = one;\1#JSGF V1.0; grammar i; public <r> = two;", 1,
+         "WARNING: replaced grammar by the next one of the same name: #JSGF V1.0; grammar i; "
+         "public "
+         "<r> = one;\n"},
+        {"\xEF\xBB\xBF\n#JSGF V1.0; grammar j; public <r> = one;", 1, "INFO: loaded grammar: "},
+        {"#ABNF 1.0;\nroot $x; public $r = one;", 0,
+         "[No such root rule: x]\nWARNING: no grammar is"},
+        {"#ABNF 1.0;\nroot $r; public $r = one $x;", 0, "[Unresolvable reference: x]\n"},
         {file, 1, "INFO: loaded grammar: "},
     };
     for (const auto& c : cases) {
