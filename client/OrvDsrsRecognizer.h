@@ -111,6 +111,7 @@ public:
     /// The data types: 16-bit samples with the low (1) or the high byte first (2), mu-law (3),
     /// A-law (4), feature frames (5) and compressed ones (6), Speex with "#!SPX" head or in Ogg
     /// (7).
+    /// Refuses while an utterance is being recognized, so let `feedDataPause` block before.
     int feedDataResume(bool useSegmenter, int dataType, int channels);
     int feedData(const char* data, int byteCount);
     int feedDataPause(bool cancel, bool blocking);
@@ -168,6 +169,9 @@ public:
     int saveProfile();
     /// Forgets what was learnt since the profile was saved.
     int resetProfile();
+    /// Gives the speaker these words in place of the former ones, separated by '|'. Each has its
+    /// written and its spoken form, a word class or nothing, and its sounds, with one blank
+    /// between: `scriptorium scriptorium  "S K R IH P T AO R IY AH M"`.
     int setProfileWords(const char* words);
     const char* getProfileWords() const;
     int setKeepAttribute(bool keep);
@@ -178,13 +182,16 @@ public:
     /// what `adaptProfile` needs.
     int setLearning(int level);
     int getLearning() const;
+    /// Answers 2 when the profile in use has learnt the voice, 1 when it has heard too little, and
+    /// 0 without a profile.
     int adaptProfile();
     int getProfileAdaptationTime() const;
     int clearProfileAdaptationData();
     int mergeProfileAdaptationData(const char* speaker);
 
-    // Speakers by their voices, from the callback with a result: it tells of the utterance that they
-    // are to be known by. Ranges are "start:end:start:end" in milliseconds; null for all of it.
+    // Speakers by their voices, from the callback with a result: it tells of the utterance that
+    // they are to be known by. Ranges are "start:end:start:end" in milliseconds; null for all of
+    // it.
     bool allocateSpeakerRecognizer(const char* fileName);
     bool deallocateSpeakerRecognizer();
     /// The profile in use learns the voice. Mode 1 adds to what it knows.

@@ -77,7 +77,10 @@ enum {
    than `orvSetConfidenceLevel` asks for; "c": recognition was cancelled or took too long; "x": no
    grammar is active; "?": it failed, see the message log.
 
-   ORV_RESULT_UPDATED: the words so far, which may still change. */
+   While utterances are logged, byte 1 and the name of the file follow in both.
+
+   ORV_RESULT_UPDATED: the words so far, which may still change. With ORV_MODE_UPDATED_FINAL, those
+   that won't begin with U+3009, and from the next time on with U+300B. */
 
 /* The bits of `orvSetMode`: what is recognized and what results have. At first RECOGNIZE, RESULTS,
    ALTERNATIVES, CONFIDENCES and TIMES are set. They count from the next utterance on. */
@@ -121,7 +124,8 @@ typedef void (*OrvResultEvent)(OrvResult* result, void* user);
    multiThread: 1, or 0 when the host itself calls `orvDecode` for each utterance that it feeds.
    characterTables: a directory of conversion tables, which only grammars in MS932 need; else null.
    messageLog: a file for reports, which is created anew, "-" for stdout, "--" for stderr, null for
-   none. Have one: lines that begin with ERROR and WARNING say why something isn't heard.
+   none. Have one: lines that begin with ERROR and WARNING say why something isn't heard. (The one
+   about "adapt confidence" is harmless: such a recognizer doesn't learn voices.)
    Null when it failed. */
 void* orvInitialize(int multiThread, const char* characterTables, const char* messageLog);
 /* Waits for the callback to end, and ends the threads. After 1 the handle is gone and must not be
@@ -151,6 +155,11 @@ int orvResetRecognizer(void* handle);
    - A text that holds '|' itself must end with byte 1: "#JSGF V1.0; grammar g; public <a> = on |
      off;\1". Then byte 1 separates all items.
    - Only public rules are heard.
+   - Each grammar needs a name of its own, else only the last one counts. ABNF and XML grammars are
+     named after their files, so only one of these can be a text.
+   - "import <rooms.room>;" takes a rule from the JSGF grammar "rooms". Load that one before, with
+     `OrvDsrsRecognizer::addRuleGrammar`, or have it as "rooms.gram" in a directory that the
+     environment variable CLASSPATH names. ABNF and XML grammars name files beside them.
    - Words are written in small letters.
    - Words that the recognizer doesn't know are never heard; a WARNING names them. A line of the
      grammar gives such a word its sounds, in those of the CMU dictionary:
@@ -178,9 +187,10 @@ int orvGetMode(void* handle);
 int orvSetResultUpdatedInterval(void* handle, int ms);
 int orvGetResultUpdatedInterval(void* handle);
 
-/* Logs of each utterance, and of each recording with its results in a ".dat" file. In names,
-   %ymd% and %hms% stand for date and time, %rcnt% and %scnt% for the counts of recordings and
-   utterances, %% for '%'. Formats: 0 samples alone, 1 WAV, 2 Speex. */
+/* Logs of each utterance, and of each recording with its results in a ".dat" file. Each needs both
+   a directory and a name. In names, %ymd% and %hms% stand for date and time, %rcnt% and %scnt% for
+   the counts of recordings and utterances, %% for '%'. Formats: 0 samples alone, with the high byte
+   first, 1 WAV, 2 Speex. */
 int orvSetAudioLogPathName(void* handle, const char* directory);
 const char* orvGetAudioLogPathName(void* handle);
 int orvSetAudioLogFileName(void* handle, const char* name);

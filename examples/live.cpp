@@ -54,6 +54,7 @@ int main(int argc, char** argv) {
     orvSetResultEvent(handle, hear, handle, nullptr, nullptr);
     orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS);  // The words alone.
     orvSetResultUpdatedInterval(handle, 300);
+    orvSetConfidenceLevel(handle, 0.3f);  // For espeak-ng. 0.5 suits people.
     if (!orvLoadRecognizer(handle, argv[1]) || !orvSetGrammars(handle, kCalls)) return 1;
 
     orvSetSamplesPerSec(handle, std::atoi(argv[2]));
