@@ -271,7 +271,7 @@ void DictBase::setInstMap(AbstractInstMap* map) {
 void DictBase::disableEmptyProns() {
     for (DictItem& item : items_) {
         if (hasSoundUnits(item)) continue;
-        item.cost = max(item.cost, WORSTSCORE);
+        item.cost = WORSTSCORE;
         logEmptyPron();
     }
 }

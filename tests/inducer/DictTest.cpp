@@ -116,6 +116,14 @@ TEST(DictBase, lostUnitsDisableTheWord) {
     EXPECT_EQ(other.dict->getCost(0), WORSTSCORE);
 }
 
+TEST(DictBase, readsEntriesWithoutUnitsWithTheWorstCost) {
+    Fixture f({"a"});
+    f.dict->append(f.vocab->put("one"), {}, ModelScore::fromRaw(INT_MAX));
+    EXPECT_EQ(f.dict->getCost(0), ModelScore::fromRaw(INT_MAX));
+    const std::string bytes = written([&](ObjectOutputStream* out) { f.dict->write(out); });
+    EXPECT_EQ(DictBase::readAndConstruct(streamOver(bytes).get())->getCost(0), WORSTSCORE);
+}
+
 TEST(DictBase, damagedFilesGiveAnExceptionOrASoundDictionary) {
     Fixture f({"a", "b"});
     f.add("one", "a b");
