@@ -213,7 +213,7 @@ Ref<BbiTree> BbiTree::readAndConstruct(ObjectInputStream* in) {
     for (int leaf = 0; leaf < 1 << depth; ++leaf) {
         const Ref<GaussActivation> activation(new GaussActivation);
         activation->read(in);
-        if (activation->words.size() != gaussN / 32 + 1) {
+        if (!activation->words.empty() && activation->words.size() != gaussN / 32 + 1) {
             QEL_THROW(IOException, "BbiTree: a leaf is for other Gaussians");
         }
         tree->leaves_.pushBack(activation);

@@ -44,6 +44,8 @@ public:
     virtual void write(ObjectOutputStream* out) const = 0;
 
     int getModelGaussN() const { return modelGaussN_; }
+    /// Like `score`, with a bit for every Gaussian of the model also when the selector made fewer.
+    Ref<GaussActivation> select(const Vector<float>& frame) const;
 
 protected:
     int modelGaussN_;

@@ -144,7 +144,7 @@ void MixGaussMap::checkGaussians(const FeatureFrame* frame, unsigned int first,
 }
 
 Ref<GaussActivation> MixGaussMap::select(const FrameFloats& x) const {
-    return gaussSelector_->score(x.toVector());
+    return gaussSelector_->select(x.toVector());
 }
 
 void MixGaussMap::costsToPosteriors(Vector<double>& costs) {

@@ -155,7 +155,7 @@ void MixGaussRadMap8LinearNoAdapt::modelScore(FeatureFrame* frame, int, const in
     Ref<GaussActivation> activation;
     if (gaussSelector_ && gaussSelector_->wouldSelectionSaveTime(
                               saturate<int>(static_cast<double>(gaussPerModel_) * count))) {
-        activation = gaussSelector_->score(x.toVector());
+        activation = gaussSelector_->select(x.toVector());
     }
     for (unsigned int i = 0; i < count; ++i) {
         if (models[i] < 0 || models[i] >= getModelN()) {

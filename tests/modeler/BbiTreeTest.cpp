@@ -41,6 +41,16 @@ TEST(BbiTree, passesNodesWithoutSplit) {
     for (const float x : {-5.0f, 0.1f, 5.0f}) EXPECT_EQ(selected(*tree, {x}).size(), 3u);
 }
 
+TEST(BbiTree, mayHaveEmptyLeaves) {
+    const Ref<MixGaussDiagMap32> map = randomMap(20, 2, 1);
+    map->backoffScore = ModelScore(7);
+    const std::string bytes = written(
+        [](ObjectOutputStream* out) { Ref<BbiTree>(new BbiTree(40, 1, kThreshold))->write(out); });
+    EXPECT_EQ(bytes, streamBytes(40, 1, kThreshold, -1, 0.0f, 0, 0));
+    map->attachGaussSelector(BbiTree::readAndConstruct(streamOver(bytes).get()).get());
+    EXPECT_EQ(scoresOf(*map, frameOf({0}).get()), std::vector(20, ModelScore(7)));
+}
+
 TEST(BbiTree, findsWhatIsNear) {
     const Ref<MixGaussDiagMap32> map = randomMap(40, 5, 6);
     const Ref<BbiTree> tree(new BbiTree(map.get(), 6, 0.5, nullptr));
