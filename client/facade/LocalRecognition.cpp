@@ -143,6 +143,11 @@ void LocalRecognition::recognize(const std::shared_ptr<Utterance>& utterance) {
     };
     if (job) {
         const LoadedRecognizer& loaded = job->loaded;
+        guarded([&] {  // A failure between its steps leaves it in the midst of the utterance.
+            while (loaded.recognizer->getState() == IRecognizer::PROCESSING) {
+                loaded.recognizer->decode(0, true);
+            }
+        });
         guarded([&] { loaded.recognizer->setAudioSource(nullptr); });
         if (loaded.dictation) guarded([&] { loaded.dictation->setActive(false); });
         if (loaded.grammar) guarded([&] { loaded.grammar->setActive(false); });

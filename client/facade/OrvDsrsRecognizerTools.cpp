@@ -241,7 +241,12 @@ bool OrvDsrsRecognizerTools::makeTagsAndRuleName(const GrammarContext* context, 
         words.pushBack(hypo->getWord(static_cast<unsigned short>(i)));
     }
     if (words.size() == 0) return false;
-    const Ref<IRuleParse> parse = machine->getRuleParse(states, words);
+    Ref<IRuleParse> parse;
+    try {
+        parse = machine->getRuleParse(states, words);
+    } catch (const IllegalArgumentException&) {
+        // The words so far may be half a phrase.
+    }
     if (!parse) return false;
     if (separator1 > 0) tags->append(&separator1, 1);
     put(tags, join(parse->getTags()));

@@ -10,6 +10,11 @@ using testing::Not;
 using testing::StartsWith;
 using Step = ScriptedRecognizer::Step;
 
+/// The recognizer is in the midst of its work when this fails.
+class UnreadableResult : public ResultContext {
+    String getWrittenForm(unsigned int) const override { QEL_THROW(Exception, "broken"); }
+};
+
 class DecodingTest : public testing::Test {
 protected:
     DecodingTest() {
@@ -49,6 +54,9 @@ TEST_F(DecodingTest, acceptsAndRejects) {
     const Step nothing{};
     const Step one{{heard("one", 0.5f)}};
     const Step two{{heard("two", 0.75f)}};
+    const QEL::Ref<ResultContext> unreadable(new UnreadableResult);
+    unreadable->tokens = {{"one", "one", 1, 100, 400}};
+    unreadable->confidence = 1;
     const struct {
         const char* what;
         int completeTimeout;
@@ -70,6 +78,7 @@ TEST_F(DecodingTest, acceptsAndRejects) {
          "100-400|100-400\x01\x01\x01\ntwo\x01"},
         {"a failure", 400, {nothing, {{}, "broken"}}, 11, "?"},
         {"a failure behind a result", 400, {one, {{}, "broken"}}, 11, "one\x01"},
+        {"a failure between steps", 400, {{{unreadable}}, nothing, nothing}, 11, "?"},
     };
     orvSetConfidenceLevel(host_.handle, 0.5f);
     for (const auto& c : cases) {

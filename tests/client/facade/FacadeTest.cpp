@@ -391,6 +391,17 @@ TEST(FacadeTest, CharacterSetsOfGrammarFiles) {
     EXPECT_EQ(skip, 0);
 }
 
+/// A recording, recognised on this thread.
+void say(const std::string& name, Host& host) {
+    std::ifstream file(TEST_DATA "/../../recognition/data/" + name + ".wav", std::ios::binary);
+    const std::string wav{std::istreambuf_iterator<char>(file), {}};
+    ASSERT_GT(wav.size(), 44u);
+    host.facade().feedDataResume(false, 1, 1);
+    host.facade().feedData(wav.data() + 44, static_cast<int>(wav.size() - 44));
+    host.facade().feedDataPause(false, false);
+    ASSERT_EQ(orvDecode(host.handle), 1);
+}
+
 TEST(FacadeTest, HearsWhatAGrammarAllows) {
     Host host(false);
     orvSetMode(host.handle, 3);
@@ -427,16 +438,31 @@ TEST(FacadeTest, HearsWhatAGrammarAllows) {
         EXPECT_EQ(orvIsRecognizing(host.handle), 0);
     }
 
-    std::ifstream file(root + "tests/recognition/data/nine.wav", std::ios::binary);
-    const std::string wav{std::istreambuf_iterator<char>(file), {}};
-    ASSERT_GT(wav.size(), 44u);
-    host.facade().feedDataResume(false, 1, 1);
-    host.facade().feedData(wav.data() + 44, static_cast<int>(wav.size() - 44));
-    host.facade().feedDataPause(false, false);
-    ASSERT_EQ(orvDecode(host.handle), 1);
+    say("nine", host);
     // The word as written and as spoken.
     EXPECT_THAT(host.events().back().body, StartsWith("nine\x01nine\x01"));
     EXPECT_EQ(orvUnloadRecognizer(host.handle), 1);
+}
+
+TEST(FacadeTest, TellsTheTagsOfWhatIsHeardSoFar) {
+    Host host(false);
+    orvSetMode(host.handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS | ORV_MODE_UPDATED_TAGS);
+    orvSetResultUpdatedInterval(host.handle, 100);
+    ASSERT_EQ(
+        orvLoadRecognizer(host.handle, (TEST_DATA "/../../../" + std::string(kRecognizer)).c_str()),
+        1);
+    ASSERT_EQ(orvSetGrammars(host.handle,
+                             "#JSGF V1.0; grammar g;"
+                             "public <r> = four {4} seven {7} two {2};"),
+              1);
+    say("four-seven-two", host);
+    const std::vector<Seen> events = host.events();
+    // Half a phrase has no tags yet.
+    EXPECT_THAT(events, Contains(Seen{ORV_RESULT_UPDATED, "four\x01\x01"}));
+    EXPECT_THAT(events, Contains(Seen{ORV_RESULT_UPDATED,
+                                      "four|seven|two\x01\x01\x01"
+                                      "4|7|2\x01r"}));
+    EXPECT_EQ(events.back().state, ORV_RESULT_ACCEPTED);
 }
 
 // Something in these grammars will never be heard, or nothing.
