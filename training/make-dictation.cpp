@@ -40,6 +40,7 @@ Ref<RecognizerSync> makeLearning(const RecognizerSync& source, const DbUserProfi
     recognizer->setDefaultRejectionModel(source.getDefaultRejectionModel().get());
     recognizer->setDefaultConfidenceGraphGenerator(
         source.getDefaultConfidenceGraphGenerator().get());
+    recognizer->setWildcardModelPenalty(source.getWildcardModelPenalty());
     return recognizer;
 }
 

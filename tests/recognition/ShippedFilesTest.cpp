@@ -53,6 +53,9 @@ TEST(ShippedFiles, takeDownFreeText) {
     }
     const std::string text = sample::hear(*recognizer, sample::speech());
     EXPECT_NE(text.find("seven"), std::string::npos) << text;
+    // Grammars are heard alike. With less, their garbage rules win over all others.
+    EXPECT_EQ(recognizer->getWildcardModelPenalty(),
+              sample::recognizer()->getWildcardModelPenalty());
 }
 
 TEST(ShippedFiles, tellSpeakersApart) {
