@@ -207,7 +207,9 @@ public:
     /// A row for each value, with a column for each speaker.
     int classifyProfiles(int profileN, const char** names, int* valueN, float* values);
 
-    // The filter that gives texts their final form.
+    // The filter that gives texts their final form, when the mode has ORV_MODE_FILTER. With the
+    // property "Language=en" it writes English: "twenty|three" as "23", and sentences with
+    // capitals.
     bool setFilterProperties(const char* text);
     const char* getFilterProperties() const;
     const char* filter(const char* text);

@@ -91,7 +91,7 @@ enum {
     ORV_MODE_CONFIDENCES = 0x8,      /* of each word */
     ORV_MODE_TIMES = 0x40,           /* of each word */
     ORV_MODE_TAGS = 0x200,           /* of up to ten parses */
-    ORV_MODE_FILTER = 0x400,         /* texts go through the result text filter */
+    ORV_MODE_FILTER = 0x400,         /* as people write: see `OrvDsrsRecognizer::filter` */
     ORV_MODE_SPOKEN_FORMS = 0x1000,  /* of each word */
     ORV_MODE_UTTERANCE = 0x4000,     /* confidence and times of the whole utterance instead */
     ORV_MODE_UPDATED_FINAL = 0x8000, /* updated results tell which words stay as they are, */

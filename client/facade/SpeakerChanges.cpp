@@ -84,6 +84,7 @@ int SpeakerChanges::setProfileId(const char* id) {
     state_.profiles.requestProfileId(id);
     const String& requested = state_.profiles.getRequestedProfileId();
     if (state_.queue.isRecognizing()) {
+        wordsWait_ = false;  // They were for the speaker before.
         state_.log.report("WARNING: postponed setting profile id: ", requested);
         return 1;
     }
@@ -96,6 +97,7 @@ int SpeakerChanges::setProfileWords(const char* words) {
     const String& requested = state_.words.getRequestedWords();
     if (state_.queue.isRecognizing()) {
         wordsAreOutdated_ = false;  // These take their place.
+        wordsWait_ = true;
         state_.log.report("WARNING: postponed setting profile words: ", requested);
         return 1;
     }
@@ -130,7 +132,9 @@ void SpeakerChanges::setLearning(int level) {
 void SpeakerChanges::prepareUtterance() {
     runPostponed();
     const ProfileTarget target = getTarget();
+    const String words = state_.words.getRequestedWords();
     takeOver(state_.profiles.setProfile_(state_.profiles.getRequestedProfileId(), target));
+    if (std::exchange(wordsWait_, false)) state_.words.requestWords(words);
     updateWords();
     state_.words.setProfileWords_(state_.words.getRequestedWords(), target,
                                   state_.profiles.getShownName());

@@ -41,6 +41,7 @@ private:
     FacadeState& state_;
     std::vector<Command> postponed_;
     bool wordsAreOutdated_ = false;
+    bool wordsWait_ = false;  ///< For the next utterance and its speaker.
 };
 
 }  // namespace ORV
