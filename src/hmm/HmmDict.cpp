@@ -116,6 +116,8 @@ void HmmDict::map(int entry, Array<unsigned short>& units) {
         throw;
     } catch (const Exception& e) {
         if (dict->getCost(entry) >= WORSTSCORE) return;
+        // No word can be mapped then.
+        if (multiplexer->getCacheSize() < 1) throw;
         // One word must not keep the others from being recognised.
         *Log::getInfo() << "HmmDict: no HMMs for \""
                         << dict->getVocab()->getWord(dict->getVocabIndex(entry))

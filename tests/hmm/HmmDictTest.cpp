@@ -369,6 +369,17 @@ TEST(HmmMap, showsTheInducersNoMoreThanTheirWidth) {
     EXPECT_EQ(map[aligned]->getTopo()->name, "t0");
 }
 
+TEST(HmmDict, losesNoWordsToACacheWithoutRoom) {
+    std::mt19937 random(3);
+    const HmmWorld world(random);
+    const Ref<Vocab> vocab(new VocabBase(true));
+    const Ref<DictBase> dict(new DictBase(vocab.get(), world.units.get()));
+    dict->append(vocab->put("word"), Units{1, 2}, ModelScore(0));
+    const Ref<HmmDict> hmms(new HmmDict(world.map.get(), dict.get(), 0));
+    EXPECT_EQ(messageOf([&] { hmms->putAll(); }), "Priority queue is empty");
+    EXPECT_EQ(dict->getCost(0), ModelScore(0));
+}
+
 TEST(HmmDict, savesWordsWithoutAnyHmm) {
     std::mt19937 random(3);
     const HmmWorld world(random);
