@@ -162,6 +162,7 @@ public:
 
     // Speakers, their words and voices.
     const char* getProfilePathName() const;
+    /// For hosts that may not write beside the recognizer.
     int setProfilePathName(const char* path);
     const char* getProfileId() const;
     /// A speaker, "speaker:domain" with a domain that was saved as a profile before, or "" for

@@ -63,8 +63,8 @@ enum {
      1  the words, separated by '|'. With the mode at first, each has its confidence from 0 to 1 and
         its start and end in milliseconds behind it: "blue:0.930000:170:860". In a word, ':' and '|'
         stand as the wide forms U+FF1A and U+FF5C, and a blank as '_'. Other words that it may have
-        been follow after a blank. `orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS)`
-        leaves only the words.
+        been follow after a blank, "<->" for none.
+        `orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS)` leaves only the words.
      2  their spoken forms, separated by '|'
      3  start and end of the utterance in milliseconds ("120-990"), then of each word, after '|'
      4  the tags of the grammar, separated by '|': the best way from words to actions, since they
@@ -206,7 +206,7 @@ int orvGetRecordingAudioLogFormat(void* handle);
 const char* orvGetSegmentedAudioLogFileName(void* handle);
 const char* orvGetRecordedAudioLogFileName(void* handle);
 
-/* The rate of what is recorded or fed next, from 1000 to 192000; 0 for the recognizer's own, 16000.
+/* The rate of what is recorded or fed next, from 2000 to 192000; 0 for the recognizer's own, 16000.
    With less, words are misheard. */
 int orvSetSamplesPerSec(void* handle, int rate);
 int orvGetSamplesPerSec(void* handle);

@@ -336,11 +336,11 @@ int RuleGrammars::load(const String& source, bool reload) {
         switchNew(*set, *grammar, earlier && name == knownName ? earlier.get() : nullptr,
                   isEnabled);
         log_.report("INFO: loaded grammar: ", source);
-        if (const auto* jsgf = dynamicCast<RuleGrammarJsgf>(grammar)) {
-            for (const String& rule : jsgf->getRedefinedRules()) {
-                log_.report("WARNING: only the last definition counts of rule: ", rule);
-            }
-        }
+        const RuleTable& rules = grammar->getRules();
+        rules.forEach([&](unsigned int k) {
+            if (!rules.valueAt(k)->isRedefined) return;
+            log_.report("WARNING: only the last definition counts of rule: ", rules.keyAt(k));
+        });
         if (!hasPublicRule(*grammar)) {
             log_.report("WARNING: grammar has no public rule: ", source);
         } else if (!isEnabled && known == kNotFound) {

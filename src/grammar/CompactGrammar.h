@@ -92,6 +92,7 @@ public:
     Array<std::uint32_t> alternativeTable;
     bool enabled = false;  ///< Only a public rule can be.
     bool isPublic = false;
+    bool isRedefined = false;  ///< It took the place of another of its name.
 
 private:
     RuleData() = default;

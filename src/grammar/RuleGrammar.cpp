@@ -147,8 +147,9 @@ void RuleGrammar::setRule(const String& name, const IRule* rule, bool isPublic) 
     if (!rule) QEL_THROW(IllegalArgumentException, "SetRule: rule==null.");
     ++contentId;
     const Ref<RuleData> data(new RuleData(rule, tokenVocab.get(), stringTable.get()));
+    const unsigned int old = rules.getIndex(name);
+    data->isRedefined = old != RuleTable::none;
     if (isPublic) {
-        const unsigned int old = rules.getIndex(name);
         data->isPublic = true;
         data->enabled = old != RuleTable::none && rules.valueAt(old)->enabled;
     }

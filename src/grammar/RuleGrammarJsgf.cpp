@@ -409,7 +409,6 @@ void RuleGrammarJsgf::loadJsgfBody(JsgfReader* reader) {
             key = import->getRuleName();
             imports_.put(key, String());
         } else {
-            if (rules_->isRuleDefined(name)) pushBackUnique(redefinedRules_, name);
             rules_->setRule(name, reader->getRule().get(), reader->isPublic());
         }
         if (!reader->getDocComment().isNull()) {

@@ -48,8 +48,6 @@ public:
     void removeImport(const IRuleName* name) override;
     Array<Ref<IRuleName>> listImports() const override;
 
-    /// The rules that its text defines more than once. The last definition counts.
-    const Array<String>& getRedefinedRules() const { return redefinedRules_; }
     /// The references to other grammars that rules make by name.
     Array<Ref<RuleName>> listImplicitImports() const;
     bool isLocal(const IRuleName* name) const;
@@ -93,7 +91,6 @@ private:
     String docComment_;
     StringMap ruleDocComments_;
     StringMap importDocComments_;
-    Array<String> redefinedRules_;
     /// Import names with the grammars that they lead to, once the set holds these.
     StringMap imports_;
     /// Which grammar a rule name leads to; null for more than one.

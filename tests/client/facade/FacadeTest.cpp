@@ -487,6 +487,8 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
          "WARNING: ignored indented word: //addWord wo\n"},
         {"#JSGF V1.0; grammar h; public <r> = one; public <r> = two;", 1,
          "WARNING: only the last definition counts of rule: r\n"},
+        {"#ABNF 1.0;\nroot $a; $a = one; $a = two;", 1,
+         "WARNING: only the last definition counts of rule: a\n"},
         {"#JSGF V1.0; grammar i; public <r> = one;\1#JSGF V1.0; grammar i; public <r> = two;", 1,
          "WARNING: replaced grammar by the next one of the same name: #JSGF V1.0; grammar i; "
          "public "
