@@ -75,7 +75,8 @@ void TrellisTree::putDictX(int entry, bool filler) {
     clearCostCache();
     const ModelScore cost =
         sumOf(weigh(lmWeight, weigh(dictWeight, dict->getCost(entry))), lmPenalty);
-    const ArrayRange<int> hmms = hmmDict->getSequence(entry);
+    Array<int> hmms;
+    hmmDict->getHmmArray(entry, hmms);
     const int n = hmms.size();
     const int word = putWord(entry, hmms, filler, cost);
     if (n == 1) {
@@ -209,12 +210,13 @@ int TrellisTree::makeLeaf(int entry, int mpx) {
 
 int TrellisTree::putWord(int entry, const ArrayRange<int>& hmms, bool filler, ModelScore cost) {
     const bool isStub = hmms.size() < 2;
-    Array<int>& places = isStub ? stubOfEntry_ : leafOfEntry_;
-    if (entry >= places.size()) places.resize_(entry + 1, INDEXNULL);
-    if (places[entry] == INDEXNULL) {
-        places[entry] = isStub ? makeStub(entry, hmms[0]) : makeLeaf(entry, hmms[hmms.size() - 1]);
+    NarrowArray& places = isStub ? stubOfEntry_ : leafOfEntry_;
+    if (entry >= places.size()) places.resize(entry + 1);
+    int place = placeOf(places, entry);
+    if (place == INDEXNULL) {
+        place = isStub ? makeStub(entry, hmms[0]) : makeLeaf(entry, hmms[hmms.size() - 1]);
+        places.set(entry, static_cast<std::uint32_t>(place) + 1);
     }
-    const int place = places[entry];
     (isStub ? stubs_[place].cost : leafs_[place].cost) = cost;
     (isStub ? stubs_[place].filler : leafs_[place].filler) = filler;
     return place;

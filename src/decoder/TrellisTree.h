@@ -2,6 +2,7 @@
 
 #include "base/Heap.h"
 #include "base/IndexPriorityQueue.h"
+#include "base/NarrowArray.h"
 #include "decoder/DecoderLattice.h"
 #include "decoder/FsmTrellis.h"
 #include "decoder/ScoreBase.h"
@@ -322,15 +323,11 @@ private:
         unsigned long long target = FSMSTATENULL;  // None when there are several.
     };
 
-    int leafAt(int entry) const {
-        return static_cast<unsigned>(entry) < static_cast<unsigned>(leafOfEntry_.size())
-                   ? leafOfEntry_[entry]
-                   : INDEXNULL;
-    }
-    int stubAt(int entry) const {
-        return static_cast<unsigned>(entry) < static_cast<unsigned>(stubOfEntry_.size())
-                   ? stubOfEntry_[entry]
-                   : INDEXNULL;
+    int leafAt(int entry) const { return placeOf(leafOfEntry_, entry); }
+    int stubAt(int entry) const { return placeOf(stubOfEntry_, entry); }
+    static int placeOf(const NarrowArray& places, int entry) {
+        const bool isKnown = static_cast<unsigned>(entry) < static_cast<unsigned>(places.size());
+        return isKnown && places[entry] != 0 ? static_cast<int>(places[entry]) - 1 : INDEXNULL;
     }
     /// The element with the HMM below the parent, or below the root without one.
     int putNode(int root, int parent, const Ref<Hmm>& hmm, ModelScore cost);
@@ -402,8 +399,9 @@ private:
     // The neighbours that the elements know.
     int leftClassN_;
     int rightClassN_;
-    Array<int> leafOfEntry_;
-    Array<int> stubOfEntry_;
+    // Numbers + 1, 0 for none: a small grammar needs few of a large dictionary's entries.
+    NarrowArray leafOfEntry_;
+    NarrowArray stubOfEntry_;
     Array<int> rootOfItem_;
     ActiveLists activeNodes_;
     ActiveLists activeLeafs_;

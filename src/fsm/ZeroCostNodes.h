@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "base/IndexSet.h"
 #include "fsm/Fsm.h"
 
 namespace QEL {

@@ -34,7 +34,8 @@ HmmDict::HmmDict(HmmMap* map, Dict* dict, int cacheSize, bool)
 
 void HmmDict::clear() {
     multiplexer = new HmmMultiplexer(hmmMap.get(), multiplexer->getCacheSize());
-    entries_.removeAllElements();
+    starts_.removeAllElements();
+    counts_.removeAllElements();
     sequences_.removeAllElements();
     missingN_ = 0;
 }
@@ -44,15 +45,30 @@ int HmmDict::putHmmArray(int entry, const Array<int>& sequence) {
     if (sequence.size() > 0xFFFF) {
         QEL_THROW(IllegalArgumentException, "HmmDict: too many units");
     }
-    if (dict->getSize() > entries_.size()) {
-        missingN_ += dict->getSize() - entries_.size();
-        entries_.resize(dict->getSize());
+    includeAll();
+    if (counts_[entry] > 0 || sequence.empty()) return entry;
+    const int start = sequences_.size();
+    starts_.set(entry, static_cast<std::uint32_t>(start));
+    sequences_.resize(start + sequence.size());
+    for (int i = 0; i < sequence.size(); ++i) {
+        sequences_.set(start + i, static_cast<std::uint32_t>(sequence[i]));
     }
-    if (entries_[entry].count > 0 || sequence.empty()) return entry;
-    entries_[entry] = {sequences_.size(), static_cast<unsigned short>(sequence.size())};
-    for (int value : sequence) sequences_.pushBack(value);
+    counts_.set(entry, static_cast<std::uint32_t>(sequence.size()));
     --missingN_;
     return entry;
+}
+
+void HmmDict::includeAll() {
+    const int n = dict->getSize();
+    if (n <= counts_.size()) return;
+    starts_.resize(n);
+    missingN_ += n - counts_.size();
+    counts_.resize(n);
+}
+
+void HmmDict::setSequence(int entry, const Array<int>& sequence) {
+    int i = static_cast<int>(starts_[entry]);
+    for (int value : sequence) sequences_.set(i++, static_cast<std::uint32_t>(value));
 }
 
 void HmmDict::registerNeighbours(int entry) {
@@ -78,32 +94,33 @@ void HmmDict::updateExistingHmmSequences() {
     } update(*multiplexer);
     Array<int> stubs;
     Array<unsigned short> units;
-    for (int e = 0; e < entries_.size(); ++e) {
-        HmmDictItem& item = entries_[e];
-        if (item.count == 0) continue;
-        units.resize(0);
+    Array<int> sequence;
+    for (int e = 0; e < counts_.size(); ++e) {
+        if (counts_[e] == 0) continue;
         dict->getPron(e, units);
-        if (units.size() != item.count) {
+        getHmmArray(e, sequence);
+        if (units.size() != sequence.size()) {
             // A stored sequence of another word. It can't follow the neighbours of this one.
-            item = {};
+            counts_.set(e, 0);
             ++missingN_;
             continue;
         }
-        int* first = sequences_.begin() + item.start;
         if (units.size() > 1) {
-            multiplexer->updateHmmSequence(units, first, first + item.count, oldR, oldL);
+            multiplexer->updateHmmSequence(units, sequence.begin(), sequence.end(), oldR, oldL);
         } else {
             if (right.getClassN() != oldR) {
-                multiplexer->updateStubPart1(units, first, oldR, oldL);
+                multiplexer->updateStubPart1(units, sequence.begin(), oldR, oldL);
             }
             stubs.pushBack(e);
         }
+        setSequence(e, sequence);
     }
     if (left.getClassN() == oldL) return;
     for (int e : stubs) {
-        units.resize(0);
         dict->getPron(e, units);
-        multiplexer->updateStubPart2(units, sequences_.begin() + entries_[e].start, oldR, oldL);
+        getHmmArray(e, sequence);
+        multiplexer->updateStubPart2(units, sequence.begin(), oldR, oldL);
+        setSequence(e, sequence);
     }
 }
 
@@ -132,49 +149,51 @@ void HmmDict::map(int entry, Array<unsigned short>& units) {
 
 void HmmDict::putAll() {
     const int n = dict->getSize();
-    if (n <= entries_.size() && missingN_ == 0) return;
+    if (n <= counts_.size() && missingN_ == 0) return;
     updateExistingHmmSequences();
     Array<unsigned short> units;
-    multiplexer->expectWords(n - entries_.size() + missingN_);
+    multiplexer->expectWords(n - counts_.size() + missingN_);
     for (int e = 0; e < n; ++e) {
         if (!hasSequence(e)) map(e, units);
     }
     multiplexer->expectWords(0);
     // Entries without a sequence at the end still count as seen.
-    if (n > entries_.size()) {
-        missingN_ += n - entries_.size();
-        entries_.resize(n);
-    }
+    includeAll();
 }
 
-ArrayRange<int> HmmDict::getSequence(int entry) const {
+void HmmDict::requireSequence(int entry) const {
     if (!hasSequence(entry)) {
         QEL_THROW(Exception, "HmmDict::getHmmArray - word is not in HmmDict");
     }
-    const int* first = sequences_.begin() + entries_[entry].start;
-    return {first, first + entries_[entry].count};
+}
+
+int HmmDict::getHmmArrayFirst(int entry) const {
+    requireSequence(entry);
+    return valueAt(entry, 0);
 }
 
 void HmmDict::getHmmArray(int entry, Array<int>& out) const {
-    out = Array<int>(getSequence(entry));
+    requireSequence(entry);
+    out.resize(static_cast<int>(counts_[entry]));
+    int i = 0;
+    for (int& value : out) value = valueAt(entry, i++);
 }
 
 void HmmDict::getHmmArray(unsigned short left, int entry, unsigned short right,
                           Array<int>& out) const {
     if (!hasSequence(entry)) QEL_THROW(NoSuchElementException, "Word not registered");
-    const ArrayRange<int> sequence = getSequence(entry);
     const int l = multiplexer->leftProjector->entryOf(left);
     const int r = multiplexer->rightProjector->entryOf(right);
-    const int n = sequence.size();
-    const int first = multiplexer->at(sequence[0]).valueAt(l);
+    const int n = static_cast<int>(counts_[entry]);
+    const int first = multiplexer->at(valueAt(entry, 0)).valueAt(l);
     if (n == 1) {
         out.pushBack(multiplexer->at(first).valueAt(r));
         return;
     }
     out.ensureCapacity(static_cast<std::size_t>(out.size() + n));
     out.pushBack(first);
-    for (int i = 1; i < n - 1; ++i) out.pushBack(sequence[i]);
-    out.pushBack(multiplexer->at(sequence[n - 1]).valueAt(r));
+    for (int i = 1; i < n - 1; ++i) out.pushBack(valueAt(entry, i));
+    out.pushBack(multiplexer->at(valueAt(entry, n - 1)).valueAt(r));
 }
 
 // --- Stored form
@@ -186,9 +205,8 @@ void HmmDict::saveShallow(ObjectOutputStream* out) const {
     IndexMapper<unsigned short> units;
     IndexMapper<int> hmms;
     multiplexer->mapIndices(units, hmms);
-    for (const HmmDictItem& item : entries_) {
-        const int* first = sequences_.begin() + item.start;
-        if (item.count > 2) hmms.put(first + 1, first + item.count - 1);
+    for (int e = 0; e < counts_.size(); ++e) {
+        for (int i = 1; i < static_cast<int>(counts_[e]) - 1; ++i) hmms.put(valueAt(e, i));
     }
     Array<int> all;
     for (int e = 0; e < dict->getSize(); ++e) all.pushBack(e);
@@ -200,18 +218,17 @@ void HmmDict::saveShallow(ObjectOutputStream* out) const {
     dict->getInstMap()->saveSubset(out, units.getInverse());
     multiplexer->write(out, units, hmms);
     dict->saveSubset(out, all);
-    out->write(entries_.size());
+    out->write(counts_.size());
     out->write(sequences_.size());
-    for (int e = 0; e < entries_.size(); ++e) {
-        const int n = entries_[e].count;
-        const int* sequence = sequences_.begin() + entries_[e].start;
+    for (int e = 0; e < counts_.size(); ++e) {
+        const int n = static_cast<int>(counts_[e]);
         out->write(e);
         out->write(n);
         for (int i = 0; i < n; ++i) {
             if (i == 0 || i == n - 1) {
-                out->write(sequence[i]);
+                out->write(valueAt(e, i));
             } else {
-                hmms.writeInt(out, sequence[i]);
+                hmms.writeInt(out, valueAt(e, i));
             }
         }
     }
@@ -290,7 +307,7 @@ void HmmDict::loadShallow(ObjectInputStream* in) {
     IndexMapper<int> dictEntries;
     dictEntries.assign(entryList);
     const int entryN = in->readCount();
-    in->readInt();
+    sequences_.ensureCapacity(std::clamp(in->readInt(), 0, 1 << 18));
     const Checker checker(*this);
     Array<int> sequence;
     for (int i = 0; i < entryN; ++i) {
@@ -301,32 +318,33 @@ void HmmDict::loadShallow(ObjectInputStream* in) {
         const int entry = dictEntries(number);
         const int n = in->readInt();
         if (n < 0 || n > 0xFFFF) QEL_THROW(IOException, "HmmDict: damaged entry");
-        sequence.resize(0);
-        for (int v = 0; v < n; ++v) {
-            sequence.pushBack(v == 0 || v == n - 1 ? in->readInt() : hmms.readInt(in));
-        }
+        sequence.resize(n);
+        if (n > 0) sequence[0] = in->readInt();
+        for (int v = 1; v < n - 1; ++v) sequence[v] = hmms.readInt(in);
+        if (n > 1) sequence[n - 1] = in->readInt();
         if (!checker.isSound(sequence)) QEL_THROW(IOException, "HmmDict: damaged sequence");
         // A word that this vocabulary does not take.
         if (entry != INDEXNULL) putHmmArray(entry, sequence);
     }
     // Few words are added to a dictionary that was stored.
-    entries_.minimizeCapacity();
+    starts_.minimizeCapacity();
+    counts_.minimizeCapacity();
     sequences_.minimizeCapacity();
 }
 
 bool HmmDict::operator==(const HmmDict& other) const {
-    if (hmmMap != other.hmmMap || dict != other.dict || entries_.size() != other.entries_.size()) {
+    if (hmmMap != other.hmmMap || dict != other.dict || counts_.size() != other.counts_.size()) {
         return false;
     }
-    for (int e = 0; e < entries_.size(); ++e) {
-        const int n = entries_[e].count;
-        if (n != other.entries_[e].count) return false;
-        const int* a = sequences_.begin() + entries_[e].start;
-        const int* b = other.sequences_.begin() + other.entries_[e].start;
+    for (int e = 0; e < counts_.size(); ++e) {
+        const int n = static_cast<int>(counts_[e]);
+        if (counts_[e] != other.counts_[e]) return false;
         for (int i = 0; i < n; ++i) {
+            const int a = valueAt(e, i);
+            const int b = other.valueAt(e, i);
             const bool same = i == 0 || i == n - 1
-                                  ? equalMultiplexers(*multiplexer, a[i], *other.multiplexer, b[i])
-                                  : a[i] == b[i];
+                                  ? equalMultiplexers(*multiplexer, a, *other.multiplexer, b)
+                                  : a == b;
             if (!same) return false;
         }
     }

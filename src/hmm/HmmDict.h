@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/NarrowArray.h"
 #include "hmm/HmmMultiplexer.h"
 #include "inducer/Dict.h"
 
@@ -22,14 +23,13 @@ public:
     void clear();
 
     bool hasSequence(int entry) const {
-        return entry >= 0 && entry < entries_.size() && entries_[entry].count > 0;
+        return entry >= 0 && entry < counts_.size() && counts_[entry] > 0;
     }
     /// Appends the HMMs of the word between two units.
     void getHmmArray(unsigned short left, int entry, unsigned short right, Array<int>& out) const;
     /// The sequence as the multiplexer made it.
     void getHmmArray(int entry, Array<int>& out) const;
-    ArrayRange<int> getSequence(int entry) const;
-    int getHmmArrayFirst(int entry) const { return *getSequence(entry).begin(); }
+    int getHmmArrayFirst(int entry) const;
 
     void saveShallow(ObjectOutputStream* out) const;
     void loadShallow(ObjectInputStream* in);
@@ -41,18 +41,23 @@ public:
     Ref<HmmMultiplexer> multiplexer;
 
 private:
-    struct HmmDictItem {
-        int start = 0;
-        unsigned short count = 0;
-    };
-
     struct Checker;
 
+    int valueAt(int entry, int i) const {
+        return static_cast<int>(sequences_[static_cast<int>(starts_[entry]) + i]);
+    }
+    void requireSequence(int entry) const;
+    /// Makes room for all entries of the dictionary.
+    void includeAll();
+    void setSequence(int entry, const Array<int>& sequence);
     void registerNeighbours(int entry);
     void map(int entry, Array<unsigned short>& units);
 
-    Array<HmmDictItem> entries_;
-    Array<int> sequences_;
+    // By entry; the count is 0 for those without a sequence.
+    NarrowArray starts_;
+    NarrowArray counts_;
+
+    NarrowArray sequences_;
     int missingN_ = 0;  // Entries without a sequence.
 };
 

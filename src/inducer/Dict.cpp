@@ -86,8 +86,10 @@ void Dict::writeRecord(ObjectOutputStream* out, int d,
 
 void Dict::readUnits(ObjectInputStream* in, const IndexMapper<unsigned short>& mapper,
                      Array<unsigned short>& units) {
-    units.resize(0);
-    for (int n = in->readCount(); n > 0; --n) units.pushBack(mapper.readShort(in));
+    const int n = in->readCount();
+    units.resize(std::min(n, 64));
+    for (unsigned short& unit : units) unit = mapper.readShort(in);
+    while (units.size() < n) units.pushBack(mapper.readShort(in));
 }
 
 // units, -1, count, total number of units, records
@@ -118,9 +120,11 @@ void Dict::loadSubset(ObjectInputStream* in, Array<int>& mapping) {
         n = in->readCount();
         unitTotal = in->readCount();
     }
-    // Only a hint: the records have to come.
-    increaseCapacity(std::min(n, 1 << 16),
-                     static_cast<unsigned>(std::min<long long>(unitTotal, 1 << 18)));
+    // Only a hint: the records have to come. A dictionary that has entries mostly has these too.
+    if (entryN == 0) {
+        increaseCapacity(std::min(n, 1 << 16),
+                         static_cast<unsigned>(std::min<long long>(unitTotal, 1 << 18)));
+    }
     Array<unsigned short> units;
     for (; n > 0; --n) {
         const String spelling = in->readString();
@@ -155,33 +159,46 @@ DictBase::DictBase(Vocab* vocab, AbstractInstMap* instMap) : Dict(vocab, instMap
     if (!instMap) QEL_THROW(NullPointerException, "Dict::Dict Instance map is null.");
 }
 
-const DictBase::DictItem& DictBase::itemAt(int d) const {
-    if (static_cast<unsigned>(d) >= static_cast<unsigned>(items_.size())) {
+int DictBase::checked(int d) const {
+    if (static_cast<unsigned>(d) >= static_cast<unsigned>(words_.size())) {
         throwException(NoSuchElementException(nullptr));
     }
-    return items_[d];
+    return d;
+}
+
+ModelScore DictBase::getCost(int d) const {
+    return ModelScore::fromRaw(static_cast<int>(costs_[checked(d)]));
 }
 
 void DictBase::setCost(int d, ModelScore cost) {
-    const DictItem& item = itemAt(d);
+    if (cost == getCost(d)) return;
     // Words that have no sounds here would be recognised by wrong ones.
-    items_[d].cost = hasSoundUnits(item) ? cost : max(cost, WORSTSCORE);
+    const ModelScore possible = hasSoundUnits(d) ? cost : max(cost, WORSTSCORE);
+    costs_.set(d, static_cast<std::uint32_t>(possible.raw()));
 }
 
-bool DictBase::hasSoundUnits(const DictItem& item) const {
-    const unsigned short* units = units_.begin() + item.unitStart;
-    return item.unitN > 0 &&
-           std::find(units, units + item.unitN, InstIndexNULL) == units + item.unitN;
+bool DictBase::hasSoundUnits(int d) const {
+    const int start = static_cast<int>(unitStarts_[d]);
+    const int n = static_cast<int>(unitNs_[d]);
+    for (int i = start; i < start + n; ++i) {
+        if (unitAt(i) == InstIndexNULL) return false;
+    }
+    return n > 0;
 }
 
 int DictBase::getDictIndex(unsigned int word) const {
-    return word < static_cast<unsigned>(firstIndex_.size()) ? firstIndex_[word] : INDEXNULL;
+    return word < static_cast<unsigned>(firsts_.size()) ? entryOf(firsts_[static_cast<int>(word)])
+                                                        : INDEXNULL;
 }
 
 int DictBase::findVariant(unsigned int word, const Array<unsigned short>& units) const {
-    for (int d = getDictIndex(word); d != INDEXNULL; d = items_[d].nextVariant) {
-        const unsigned short* known = units_.begin() + items_[d].unitStart;
-        if (std::equal(units.begin(), units.end(), known, known + items_[d].unitN)) return d;
+    for (int d = getDictIndex(word); d != INDEXNULL; d = entryOf(nextVariants_[d])) {
+        if (static_cast<int>(unitNs_[d]) != units.size()) continue;
+        int i = static_cast<int>(unitStarts_[d]);
+        if (std::all_of(units.begin(), units.end(),
+                        [&](unsigned short unit) { return unit == unitAt(i++); })) {
+            return d;
+        }
     }
     return INDEXNULL;
 }
@@ -191,9 +208,9 @@ int DictBase::getDictIndex(unsigned int word, const Array<unsigned short>& units
 }
 
 void DictBase::getPron(int d, Array<unsigned short>& out) const {
-    const DictItem& item = itemAt(d);
-    out.resize(item.unitN);
-    std::copy_n(units_.begin() + item.unitStart, item.unitN, out.begin());
+    int i = static_cast<int>(unitStarts_[checked(d)]);
+    out.resize(static_cast<int>(unitNs_[d]));
+    for (unsigned short& unit : out) unit = unitAt(i++);
 }
 
 Array<unsigned short> DictBase::getPron(int d) const {
@@ -202,16 +219,15 @@ Array<unsigned short> DictBase::getPron(int d) const {
     return units;
 }
 
-unsigned short DictBase::getFirstInst(int d) const {
-    if (static_cast<unsigned>(d) >= static_cast<unsigned>(items_.size())) return InstIndexNULL;
-    return items_[d].unitN ? units_[items_[d].unitStart] : InstIndexNULL;
+unsigned short DictBase::unitOf(int d, bool isLast) const {
+    if (static_cast<unsigned>(d) >= static_cast<unsigned>(words_.size())) return InstIndexNULL;
+    const int n = static_cast<int>(unitNs_[d]);
+    return n ? unitAt(static_cast<int>(unitStarts_[d]) + (isLast ? n - 1 : 0)) : InstIndexNULL;
 }
 
-unsigned short DictBase::getLastInst(int d) const {
-    if (static_cast<unsigned>(d) >= static_cast<unsigned>(items_.size())) return InstIndexNULL;
-    const DictItem& item = items_[d];
-    return item.unitN ? units_[item.unitStart + item.unitN - 1] : InstIndexNULL;
-}
+unsigned short DictBase::getFirstInst(int d) const { return unitOf(d, false); }
+
+unsigned short DictBase::getLastInst(int d) const { return unitOf(d, true); }
 
 int DictBase::append(unsigned int word, const Array<unsigned short>& units, ModelScore cost) {
     if (word == VOCABINDEXNULL || !vocab->defined(word)) return INDEXNULL;
@@ -221,7 +237,8 @@ int DictBase::append(unsigned int word, const Array<unsigned short>& units, Mode
     if (units.size() > 0xFFFF) {
         QEL_THROW(IllegalArgumentException, "DictBase::append: pronunciation too long");
     }
-    if (items_.size() == INT_MAX || units.size() > INT_MAX - units_.size()) {
+    const int d = getSize();
+    if (d == INT_MAX || units.size() > INT_MAX - units_.size()) {
         QEL_THROW(IndexOutOfBoundsException, "DictIndex exceeds max. Dict size.");
     }
     if (word >= kMaxWordN) {
@@ -233,16 +250,22 @@ int DictBase::append(unsigned int word, const Array<unsigned short>& units, Mode
         setCost(known, cost);
         return known;
     }
-    if (word >= static_cast<unsigned>(firstIndex_.size())) {
-        firstIndex_.resize_(static_cast<int>(word) + 1, INDEXNULL);
-    }
-    const int start = units_.size();
-    for (unsigned short unit : units) units_.pushBack(unit);
-    const int d = items_.pushBack(
-        {word, static_cast<unsigned short>(units.size()), start, WORSTSCORE, firstIndex_[word]});
-    setCost(d, cost);
-    firstIndex_[word] = d;
-    entryN = items_.size();
+    const int w = static_cast<int>(word);
+    if (w >= firsts_.size()) firsts_.resize(w + 1);
+    // Without memory for one of them there is no new entry, and the next one takes its place.
+    const auto put = [&](NarrowArray& table, std::uint32_t value) {
+        table.resize(d + 1);
+        table.set(d, value);
+    };
+    put(unitStarts_, static_cast<std::uint32_t>(units_.size()));
+    put(unitNs_, static_cast<std::uint32_t>(units.size()));
+    put(nextVariants_, firsts_[w]);
+    const bool isSound = !units.empty() && QEL::find(units, InstIndexNULL) < 0;
+    put(costs_, static_cast<std::uint32_t>((isSound ? cost : max(cost, WORSTSCORE)).raw()));
+    for (unsigned short unit : units) units_.pushBack(storedUnit(unit));
+    words_.pushBack(word);
+    firsts_.set(w, storedEntry(d));
+    entryN = getSize();
     return d;
 }
 
@@ -251,99 +274,102 @@ void DictBase::setInstMap(AbstractInstMap* map) {
     // All units first: the new inventory may be full.
     Array<unsigned short> table(instMap->getSize(), InstIndexNULL);
     Array<bool> isKnown(instMap->getSize(), false);
-    Array<unsigned short> units(units_);
-    for (unsigned short& unit : units) {
-        if (unit >= table.size()) {
-            unit = InstIndexNULL;
-            continue;
-        }
-        if (!isKnown[unit]) {
+    NarrowArray units(units_);
+    for (int i = 0; i < units.size(); ++i) {
+        const unsigned short unit = unitAt(i);
+        if (unit < table.size() && !isKnown[unit]) {
             isKnown[unit] = true;
             table[unit] = AbstractInstMap::mapInstIndex(instMap.get(), unit, map);
         }
-        unit = table[unit];
+        units.set(i, storedUnit(unit < table.size() ? table[unit] : InstIndexNULL));
     }
-    units_.swap(units);
+    units_ = std::move(units);
     instMap = map;
     disableEmptyProns();
 }
 
 void DictBase::disableEmptyProns() {
-    for (DictItem& item : items_) {
-        if (hasSoundUnits(item)) continue;
-        item.cost = WORSTSCORE;
+    for (int d = 0; d < getSize(); ++d) {
+        if (hasSoundUnits(d)) continue;
+        costs_.set(d, static_cast<std::uint32_t>(WORSTSCORE.raw()));
         logEmptyPron();
     }
 }
 
 void DictBase::increaseCapacity(int entries, unsigned int units) {
-    firstIndex_.ensureCapacity(static_cast<std::size_t>(firstIndex_.size()) +
-                               static_cast<std::size_t>(entries));
-    items_.ensureCapacity(static_cast<std::size_t>(items_.size()) +
-                          static_cast<std::size_t>(entries));
-    units_.ensureCapacity(static_cast<std::size_t>(units_.size()) + units);
+    for (NarrowArray* table :
+         {&firsts_, &words_, &unitStarts_, &unitNs_, &costs_, &nextVariants_}) {
+        table->ensureCapacity(table->size() + entries);
+    }
+    units_.ensureCapacity(units_.size() + static_cast<int>(units));
 }
 
 void DictBase::minimizeCapacity() {
-    firstIndex_.minimizeCapacity();
-    items_.minimizeCapacity();
-    units_.minimizeCapacity();
+    for (NarrowArray* table :
+         {&firsts_, &words_, &unitStarts_, &unitNs_, &costs_, &nextVariants_, &units_}) {
+        table->minimizeCapacity();
+    }
 }
 
 // common part, version, first entries of the words, entries, units
 void DictBase::write(ObjectOutputStream* out) const {
     Dict::write(out);
     out->write(kDictBaseVersion);
-    QEL::write(out, firstIndex_);
-    out->write(items_.size());
-    for (const DictItem& item : items_) {
-        out->write(item.vocabIndex);
-        out->write(item.unitN);
-        out->write(item.unitStart);
-        out->write(item.cost);
-        out->write(item.nextVariant == INDEXNULL ? -1 : item.nextVariant);
+    out->write(firsts_.size());
+    for (int w = 0; w < firsts_.size(); ++w) out->write(entryOf(firsts_[w]));
+    out->write(getSize());
+    for (int d = 0; d < getSize(); ++d) {
+        out->write(words_[d]);
+        out->write(static_cast<unsigned short>(unitNs_[d]));
+        out->write(unitStarts_[d]);
+        out->write(getCost(d));
+        out->write(static_cast<int>(nextVariants_[d]) - 1);
     }
     out->write(units_.size());
-    for (unsigned short unit : units_) out->write(int{unit});
+    for (int i = 0; i < units_.size(); ++i) out->write(int{unitAt(i)});
 }
 
 DictBase::DictBase(ObjectInputStream* in) : Dict(in) {
     const signed char version = in->readByte();
     if (version != kDictBaseVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
     if (!instMap) QEL_THROW(IOException, "DictBase: missing inventory");
-    readElements(in, firstIndex_, in->readCount());
+    Array<int> firsts;
+    readElements(in, firsts, in->readCount());
     const int n = in->readCount();
+    // Only a hint: the entries have to come.
+    increaseCapacity(std::min(n, 1 << 16), static_cast<unsigned>(std::min(n, 1 << 16)) * 7);
     for (int i = 0; i < n; ++i) {
-        DictItem item;
-        readItem(in, item.vocabIndex);
-        readItem(in, item.unitN);
-        readItem(in, item.unitStart);
-        readItem(in, item.cost);
-        item.nextVariant = in->readInt();
-        if (item.nextVariant == -1) item.nextVariant = INDEXNULL;
+        words_.pushBack(static_cast<std::uint32_t>(in->readInt()));
+        unitNs_.pushBack(static_cast<unsigned short>(in->readShort()));
+        unitStarts_.pushBack(static_cast<std::uint32_t>(in->readInt()));
+        costs_.pushBack(static_cast<std::uint32_t>(ModelScore(in->readFloat()).raw()));
+        int next = in->readInt();
+        if (next == -1) next = INDEXNULL;
         // Chains that go back only can't run in a circle.
-        if (item.nextVariant != INDEXNULL &&
-            (item.nextVariant < 0 || item.nextVariant >= i ||
-             items_[item.nextVariant].vocabIndex != item.vocabIndex)) {
+        if (next != INDEXNULL && (next < 0 || next >= i || words_[next] != words_[i])) {
             QEL_THROW(IOException, "DictBase: damaged chain of variants");
         }
-        items_.pushBack(item);
-    }
-    readElements<int>(in, units_, in->readCount(),
-                      [](int unit) { return static_cast<unsigned short>(unit); });
-    bool sound = entryN == n;
-    for (int w = 0; w < firstIndex_.size(); ++w) {
-        const int d = firstIndex_[w];
-        sound = sound && (d == INDEXNULL ||
-                          (d >= 0 && d < n && items_[d].vocabIndex == static_cast<unsigned>(w)));
-    }
-    for (const DictItem& item : items_) {
-        sound = sound && vocab->defined(item.vocabIndex) && item.unitStart >= 0 &&
-                static_cast<long long>(item.unitStart) + item.unitN <= units_.size();
+        nextVariants_.pushBack(storedEntry(next));
     }
     const unsigned short unitN = instMap->getSize();
-    for (unsigned short unit : units_) sound = sound && (unit < unitN || unit == InstIndexNULL);
+    bool sound = entryN == n;
+    for (int i = in->readCount(); i > 0; --i) {
+        const auto unit = static_cast<unsigned short>(in->readInt());
+        sound = sound && (unit < unitN || unit == InstIndexNULL);
+        units_.pushBack(storedUnit(unit));
+    }
+    for (int w = 0; w < firsts.size(); ++w) {
+        const int d = firsts[w];
+        sound =
+            sound && (d == INDEXNULL || (d >= 0 && d < n && words_[d] == static_cast<unsigned>(w)));
+        firsts_.pushBack(sound ? storedEntry(d) : 0);
+    }
+    for (int d = 0; d < n; ++d) {
+        sound = sound && vocab->defined(words_[d]) &&
+                std::uint64_t{unitStarts_[d]} + unitNs_[d] <= static_cast<unsigned>(units_.size());
+    }
     if (!sound) QEL_THROW(IOException, "DictBase: damaged entries");
+    minimizeCapacity();
     disableEmptyProns();
 }
 
@@ -357,12 +383,12 @@ void DictBase::saveShallow(ObjectOutputStream* out) const {
     out->writeReferenceHeader(this);
     out->write(kShallowVersion);
     IndexMapper<unsigned short> mapper;
-    mapper.put(units_);
+    for (int i = 0; i < units_.size(); ++i) mapper.put(unitAt(i));
     instMap->saveSubset(out, mapper.getInverse());
-    out->write(items_.size());
-    out->write(firstIndex_.size());
+    out->write(getSize());
+    out->write(firsts_.size());
     out->write(units_.size());
-    for (int d = 0; d < items_.size(); ++d) writeRecord(out, d, mapper);
+    for (int d = 0; d < getSize(); ++d) writeRecord(out, d, mapper);
 }
 
 void DictBase::loadShallow(ObjectInputStream* in) {
@@ -376,8 +402,8 @@ void DictBase::loadShallow(ObjectInputStream* in) {
     if (version == kShallowVersion) {
         const int wordN = in->readCount();
         const int unitN = in->readCount();
-        firstIndex_.ensureCapacity(static_cast<std::size_t>(std::min(wordN, 1 << 16)));
-        units_.ensureCapacity(static_cast<std::size_t>(std::min(unitN, 1 << 18)));
+        firsts_.ensureCapacity(std::min(wordN, 1 << 16));
+        units_.ensureCapacity(std::min(unitN, 1 << 18));
     }
     Array<unsigned short> units;
     for (; n > 0; --n) {

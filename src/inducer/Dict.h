@@ -2,6 +2,7 @@
 
 #include "base/Array.h"
 #include "base/FixedPointNumber.h"
+#include "base/NarrowArray.h"
 #include "base/Ref.h"
 #include "inducer/AbstractInstMap.h"
 #include "modeler/Modeler.h"
@@ -122,13 +123,13 @@ public:
 
     void setInstMap(AbstractInstMap* map) override;
     int append(unsigned int word, const Array<unsigned short>& units, ModelScore cost) override;
-    int getSize() const override { return items_.size(); }
-    ModelScore getCost(int d) const override { return itemAt(d).cost; }
+    int getSize() const override { return words_.size(); }
+    ModelScore getCost(int d) const override;
     void setCost(int d, ModelScore cost) override;
-    unsigned int getVocabIndex(int d) const override { return itemAt(d).vocabIndex; }
+    unsigned int getVocabIndex(int d) const override { return words_[checked(d)]; }
     int getDictIndex(unsigned int word) const override;
     int getDictIndex(unsigned int word, const Array<unsigned short>& units) override;
-    int getVariant(int d) const override { return itemAt(d).nextVariant; }
+    int getVariant(int d) const override { return entryOf(nextVariants_[checked(d)]); }
     Array<unsigned short> getPron(int d) const override;
     void getPron(int d, Array<unsigned short>& out) const override;
     unsigned short getFirstInst(int d) const override;
@@ -140,22 +141,34 @@ public:
     void minimizeCapacity() override;
 
 private:
-    struct DictItem {
-        unsigned int vocabIndex;
-        unsigned short unitN;
-        int unitStart;
-        ModelScore cost;
-        int nextVariant;
-    };
+    // References to entries and units are stored one higher, with 0 for none.
+    static int entryOf(std::uint32_t stored) {
+        return stored == 0 ? INDEXNULL : static_cast<int>(stored - 1);
+    }
+    static std::uint32_t storedEntry(int d) {
+        return d == INDEXNULL ? 0 : static_cast<std::uint32_t>(d) + 1;
+    }
+    static std::uint32_t storedUnit(unsigned short unit) {
+        return static_cast<unsigned short>(unit + 1);
+    }
+    unsigned short unitAt(int i) const { return static_cast<unsigned short>(units_[i] - 1); }
 
-    const DictItem& itemAt(int d) const;
+    /// The number itself, when an entry has it.
+    int checked(int d) const;
+    unsigned short unitOf(int d, bool isLast) const;
     int findVariant(unsigned int word, const Array<unsigned short>& units) const;
-    bool hasSoundUnits(const DictItem& item) const;
+    bool hasSoundUnits(int d) const;
     void disableEmptyProns();
 
-    Array<int> firstIndex_;  // By word.
-    Array<DictItem> items_;
-    Array<unsigned short> units_;
+    NarrowArray firsts_;  // By word the newest entry.
+    // By entry.
+    NarrowArray words_;
+    NarrowArray unitStarts_;
+    NarrowArray unitNs_;
+    NarrowArray costs_;
+    NarrowArray nextVariants_;
+
+    NarrowArray units_;
 };
 
 }  // namespace QEL

@@ -67,9 +67,14 @@ Array<String> DictExt::getInternalForms(const IWord* word) const {
 
 void DictExt::put(int d, String spoken, String written) {
     check(d);
-    if (d >= items_.size()) items_.resize(dict_->entryN);
     const String spelling = spellingOf(d);
-    items_[d] = {written == spelling ? String() : written, spoken == spelling ? String() : spoken};
+    const Forms forms{written == spelling ? String() : written,
+                      spoken == spelling ? String() : spoken};
+    if (d >= items_.size()) {
+        if (!forms.areSet()) return;
+        items_.resize(dict_->entryN);
+    }
+    items_[d] = forms;
 }
 
 int DictExt::put(unsigned int word, const String& spoken, const String& written,

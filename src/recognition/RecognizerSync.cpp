@@ -1,5 +1,7 @@
 #include "recognition/RecognizerSync.h"
 
+#include <malloc.h>
+
 #include <cmath>
 
 #include "audio/IVoiceActivityDetector.h"
@@ -180,7 +182,13 @@ Array<String> RecognizerSync::listAvailable(const IResourceManager* resources) {
 }
 
 Ref<RecognizerSync> RecognizerSync::construct(const String& name, IResourceManager* resources) {
-    return loadObject(resources->getObjectInputStream(name, classInfo()->name).get(), resources);
+    const Ref<RecognizerSync> recognizer =
+        loadObject(resources->getObjectInputStream(name, classInfo()->name).get(), resources);
+#ifdef __GLIBC__
+    // What only reading needed stands between what stays, a sixth of it.
+    malloc_trim(0);
+#endif
+    return recognizer;
 }
 
 Ref<RecognizerSync> RecognizerSync::loadObject(ObjectInputStream* in, IResourceManager* resources) {

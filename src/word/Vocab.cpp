@@ -56,7 +56,7 @@ bool VocabIterator::setIndex(unsigned int index) {
     return exists;
 }
 
-VocabBase::VocabBase(bool extendable) : Vocab(extendable), words_(16) {}
+VocabBase::VocabBase(bool extendable) : Vocab(extendable) {}
 
 Ref<VocabBase> VocabBase::construct(bool extendable) { return new VocabBase(extendable); }
 
@@ -68,31 +68,29 @@ unsigned int VocabBase::getSize() const { return words_.getSize(); }
 
 unsigned int VocabBase::put(const String& word) {
     const unsigned int index = words_.put(word);
-    size = words_.getHighWater();
+    size = words_.getSize();
     return index;
 }
 
 unsigned int VocabBase::getIndex(const String& word) const { return words_.getIndex(word); }
 
 String VocabBase::getWord(unsigned int index) const {
-    if (index >= words_.getHighWater()) {
+    if (index >= words_.getSize()) {
         throwOutOfBounds(__LINE__, ("Index " + std::to_string(index)).c_str());
     }
-    return words_.keyAt(index);
+    return words_.at(index);
 }
 
-bool VocabBase::defined(unsigned int index) const { return words_.isLive(index); }
+bool VocabBase::defined(unsigned int index) const { return index < words_.getSize(); }
 
-void VocabBase::ensureCapacity(unsigned int n) {
-    if (n > words_.getCapacity()) words_.setCapacity(n);
-}
+void VocabBase::ensureCapacity(unsigned int n) { words_.ensureCapacity(n); }
 
 // version, extendable, count, words
 void VocabBase::write(ObjectOutputStream* out) const {
     out->write(static_cast<signed char>(1));
     out->write(extendable);
-    out->write(words_.getHighWater());
-    words_.forEach([&](unsigned int i) { out->write(words_.keyAt(i)); });
+    out->write(words_.getSize());
+    for (unsigned int i = 0; i < words_.getSize(); ++i) out->write(words_.at(i));
 }
 
 Ref<Vocab> VocabBase::readAndConstruct(ObjectInputStream* in) {
@@ -130,7 +128,7 @@ void VocabBase::read(ObjectInputStream* in, signed char version) {
         if (in->readBoolean()) in->readString();
         words_.put(word);
     }
-    size = words_.getHighWater();
+    size = words_.getSize();
     words_.minimizeCapacity();
 }
 

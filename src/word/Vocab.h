@@ -1,8 +1,8 @@
 #pragma once
 
-#include "base/IndexSet.h"
 #include "base/Ref.h"
 #include "base/String.h"
+#include "word/TextSet.h"
 
 namespace QEL {
 
@@ -87,7 +87,7 @@ public:
     void read(ObjectInputStream* in, signed char version);
 
 private:
-    IndexSet<unsigned int, String> words_;
+    TextSet words_;
 };
 
 /// Adds words to another vocabulary without changing it. The base must not grow meanwhile.
