@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <numeric>
 
 #include "base/Exception.h"
 #include "base/Log.h"
@@ -20,6 +21,12 @@ constexpr int kMeanBits = 8;
 constexpr int kIsigmaBits = 6;
 constexpr int kMaxIsigmaCode = 63;
 constexpr float kTwoTo39 = 549755813888.0f;
+
+Array<unsigned char> naturalOrder(int dimN) {
+    Array<unsigned char> order(static_cast<unsigned>(dimN), static_cast<unsigned char>(0));
+    std::iota(order.begin(), order.end(), static_cast<unsigned char>(0));
+    return order;
+}
 
 }  // namespace
 
@@ -96,6 +103,7 @@ GaussDiagArray8Linear::GaussDiagArray8Linear(ObjectInputStream* in) {
     if (dimN_ < 0 || dimN_ > kMaxDimN || gaussN_ < 0 || gaussN_ > kMaxGaussN) {
         QEL_THROW(IOException, "GaussDiagArray8Linear: impossible size");
     }
+    places_ = naturalOrder(dimN_);
     readCodes(in);
     if (meanBits != kMeanBits || isigmaBits != kIsigmaBits) {
         for (int i = 0; i < codes_.size(); i += 2) {
@@ -126,6 +134,7 @@ GaussDiagArray8Linear::GaussDiagArray8Linear(const Matrix<float>& means, const M
     if (ivars.rows() != gaussN_ || ivars.cols() != dimN_ || dimN_ > kMaxDimN) {
         QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
     }
+    places_ = naturalOrder(dimN_);
     meanRange_ = meanRangeOf(means, meanQuantil);
     const QuantileSelector<float> ivarValues(ivars.block());
     isigmaRange_.set(0.0f, std::sqrt(ivarValues.getQuantile(1.0f - ivarQuantil)));
@@ -134,8 +143,8 @@ GaussDiagArray8Linear::GaussDiagArray8Linear(const Matrix<float>& means, const M
     double ivarError = 0;
     for (int g = 0; g < gaussN_; ++g) {
         for (int d = 0; d < dimN_; ++d) {
-            codesOf(g)[2 * d] = meanRange_.codeOf(means[g][d]);
-            codesOf(g)[2 * d + 1] = isigmaCode(ivars[g][d]);
+            codesOf(g, d)[0] = meanRange_.codeOf(means[g][d]);
+            codesOf(g, d)[1] = isigmaCode(ivars[g][d]);
             const float meanDiff = means[g][d] - getMeanScalar(g, d);
             const float ivarDiff = ivars[g][d] - getIsigma(g, d) * getIsigma(g, d);
             meanError += static_cast<double>(meanDiff * meanDiff);
@@ -177,19 +186,22 @@ void GaussDiagArray8Linear::getInvCov(int g, Vector<float>& out) const {
 
 void GaussDiagArray8Linear::setMean(int g, const Vector<float>& mean) {
     if (mean.size() != dimN_) QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
-    for (int d = 0; d < dimN_; ++d) codesOf(g)[2 * d] = meanRange_.codeOf(mean[d]);
+    for (int d = 0; d < dimN_; ++d) codesOf(g, d)[0] = meanRange_.codeOf(mean[d]);
 }
 
 void GaussDiagArray8Linear::setInvCov(int g, const Vector<float>& ivar) {
     if (ivar.size() != dimN_) QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
-    for (int d = 0; d < dimN_; ++d) codesOf(g)[2 * d + 1] = isigmaCode(ivar[d]);
+    for (int d = 0; d < dimN_; ++d) codesOf(g, d)[1] = isigmaCode(ivar[d]);
 }
 
 void GaussDiagArray8Linear::prepareFeature(const float* x, unsigned char (&out)[kMaxDimN]) const {
-    for (int d = 0; d < dimN_; ++d) out[d] = meanRange_.codeOf(x[d]);
+    for (int d = 0; d < dimN_; ++d) out[places_[d]] = meanRange_.codeOf(x[d]);
 }
 
 #ifdef __x86_64__
+
+// Here eight dimensions in their natural order take as long as one.
+void GaussDiagArray8Linear::sortDimensions() {}
 
 void GaussDiagArray8Linear::squaredDeviations(const float* x, int g, float* out) const {
     const __m128 min = _mm_set1_ps(meanRange_.min);
@@ -248,12 +260,13 @@ int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, 
         FourSums sums{zero, zero, zero, zero};
         const auto addDimensions = [&](int from, int to) {
             for (int d = from; d < to; d += 8) {
-                const __m128i x = _mm_load_si128(reinterpret_cast<const __m128i*>(frame.codes + d));
+                const __m128i x =
+                    _mm_load_si128(reinterpret_cast<const __m128i*>(frame.minusCodes + d));
                 const auto add = [&](__m128i& sum, const unsigned char* c) {
                     const __m128i pairs =
                         _mm_loadu_si128(reinterpret_cast<const __m128i*>(c + 2 * d));
                     const __m128i diff =
-                        _mm_sub_epi16(_mm_and_si128(pairs, _mm_set1_epi16(255)), x);
+                        _mm_add_epi16(_mm_and_si128(pairs, _mm_set1_epi16(255)), x);
                     const __m128i deviation = _mm_mullo_epi16(diff, _mm_srli_epi16(pairs, 8));
                     sum = _mm_add_epi32(sum, _mm_madd_epi16(deviation, deviation));
                 };
@@ -273,7 +286,7 @@ int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, 
         addDimensions(kFirstDimN, dimN_);
         if (!sums.fit(start)) {
             for (int i = g; i < g + 4; ++i) {
-                lowest = std::min(lowest, distance(frame.codes, i, starts[i], lowest));
+                lowest = std::min(lowest, distance(frame.minusCodes, i, starts[i], lowest));
             }
             continue;
         }
@@ -281,52 +294,142 @@ int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, 
         _mm_store_si128(reinterpret_cast<__m128i*>(distances), sums.distances(start));
         for (const int distance : distances) lowest = std::min(lowest, distance);
     }
-    for (; g < end; ++g) lowest = std::min(lowest, distance(frame.codes, g, starts[g], lowest));
+    for (; g < end; ++g)
+        lowest = std::min(lowest, distance(frame.minusCodes, g, starts[g], lowest));
     return lowest;
 }
 
 #else
 
+void GaussDiagArray8Linear::sortDimensions() {
+    // The mean term of a dimension for frames that are spread like the means. Some Gaussians do.
+    const int step = std::max(1, gaussN_ / 1000);
+    Array<float> terms(static_cast<unsigned>(dimN_), 0.0f);
+    for (int d = 0; d < dimN_; ++d) {
+        float n = 0;
+        float sum = 0;
+        float squares = 0;
+        float precision = 0;
+        for (int g = 0; g < gaussN_; g += step, ++n) {
+            const float mean = codesOf(g, d)[0];
+            const float isigma = codesOf(g, d)[1];
+            sum += mean;
+            squares += mean * mean;
+            precision += isigma * isigma;
+        }
+        terms[d] = precision * (squares * n - sum * sum);
+    }
+    unsigned char order[kMaxDimN];
+    std::copy(places_.begin(), places_.end(), order);
+    std::stable_sort(order, order + dimN_, [&](int a, int b) { return terms[a] > terms[b]; });
+    unsigned char offsets[kMaxDimN];
+    for (int i = 0; i < dimN_; ++i) {
+        places_[order[i]] = static_cast<unsigned char>(i);
+        offsets[i] = static_cast<unsigned char>(2 * order[i]);
+    }
+    const unsigned char* const end = offsets + dimN_;
+    for (int g = 0; g < gaussN_; ++g) {
+        unsigned char* sorted = codesOf(g);
+        unsigned char codes[2 * kMaxDimN];
+        std::memcpy(codes, sorted, static_cast<std::size_t>(stride_));
+        for (const unsigned char* o = offsets; o != end; ++o, sorted += 2) {
+            std::memcpy(sorted, codes + *o, 2);
+        }
+    }
+}
+
 void GaussDiagArray8Linear::squaredDeviations(const float* x, int g, float* out) const {
-    const unsigned char* c = codesOf(g);
-    for (int d = 0; d < dimN_; ++d, c += 2) {
+    for (int d = 0; d < dimN_; ++d) {
+        const unsigned char* const c = codesOf(g, d);
         const float diff = x[d] - meanRange_.min - meanRange_.step() * static_cast<float>(c[0]);
         const float deviation = diff * (isigmaRange_.step() * static_cast<float>(c[1]));
         out[d] = deviation * deviation;
     }
 }
 
-// With a low distance to begin with, the others are soon found to be farther. The dimensions that
-// fill up the last eight have no distance.
+/// Lowers `lowest` to the distance of the nearest Gaussian of a row that lies below it, if there is
+/// one, and points `nearest` behind its start. The dimensions that fill up the last eight have no
+/// distance.
+inline void GaussDiagArray8Linear::findNearest(const short* frame, const unsigned char* codes,
+                                               int stride, const int* start, const int* end,
+                                               int& lowest, const int*& nearest) {
+    if (start == end || stride == 0) return;
+#ifdef __ARM_FEATURE_SIMD32
+    // Boards spend most of their time here, and compilers take a quarter more instructions. Four
+    // terms are below 2^32, and so is the room between a start and the lowest distance.
+    int room;
+    const unsigned char* c;
+    const short* x;
+    int sum;
+    __asm__ volatile(
+        R"(
+0:      ldr     %[room], [%[start]], #4
+        mov     %[c], %[next]
+        add     %[next], %[next], %[stride]
+        pld     [%[next]]
+        cmp     %[room], %[lowest]
+        bge     2f
+        sub     %[room], %[lowest], %[room]
+        ldr     %[x], %[frame]
+1:      .rept   2
+        ldmia   %[c]!, {r4, r5}
+        ldmia   %[x]!, {r6, r7}
+        uxtab16 r6, r6, r4
+        uxtab16 r7, r7, r5
+        uxtb16  r4, r4, ror #8
+        uxtb16  r5, r5, ror #8
+        smulbb  %[sum], r6, r4
+        smultt  r6, r6, r4
+        smulbb  r4, r7, r5
+        smultt  r7, r7, r5
+        smulbb  %[sum], %[sum], %[sum]
+        smlabb  %[sum], r6, r6, %[sum]
+        smlabb  %[sum], r4, r4, %[sum]
+        smlabb  %[sum], r7, r7, %[sum]
+        subs    %[room], %[room], %[sum]
+        bls     2f
+        .endr
+        cmp     %[c], %[next]
+        bne     1b
+        sub     %[lowest], %[lowest], %[room]
+        str     %[start], %[nearest]
+2:      cmp     %[start], %[end]
+        bne     0b
+)"
+        : [room] "=&r"(room), [c] "=&r"(c), [x] "=&r"(x), [sum] "=&r"(sum), [next] "+&r"(codes),
+          [start] "+&r"(start), [lowest] "+&r"(lowest), [nearest] "+m"(nearest)
+        : [frame] "m"(frame), [stride] "r"(stride), [end] "r"(end)
+        : "r4", "r5", "r6", "r7", "cc", "memory");
+#else
+    do {
+        const int from = *start++;
+        const unsigned char* c = codes;
+        codes += stride;
+        if (from >= lowest) continue;
+        std::uint32_t room = static_cast<std::uint32_t>(lowest) - static_cast<std::uint32_t>(from);
+        for (const short* x = frame; c != codes && room > 0; c += 8, x += 4) {
+            const std::uint32_t terms = fourTerms(x, c);
+            room = terms < room ? room - terms : 0;
+        }
+        if (room == 0) continue;
+        lowest = static_cast<int>(static_cast<std::uint32_t>(lowest) - room);
+        nearest = start;
+    } while (start != end);
+#endif
+}
+
+// With a low distance to begin with, the others are soon found to be farther.
 int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, int count,
                                           const int* starts, unsigned short& nearest,
                                           int limit) const {
-    const int stride = stride_;
-    const unsigned char* const codes = codesOf(first);
     const int tried = nearest < count ? nearest : 0;
+    const int* const begin = starts + first;
+    const int* found = begin + tried + 1;
     int lowest = limit;
-    int best = tried;
-    starts += first;
-    const auto compare = [&](int i, const unsigned char* c) {
-        if (starts[i] >= lowest) return;
-        // Never more than 32 bits hold, nor are eight terms more.
-        std::uint32_t room =
-            static_cast<std::uint32_t>(lowest) - static_cast<std::uint32_t>(starts[i]);
-        const short* x = frame.codes;
-        for (const unsigned char* const end = c + stride; c != end; c += 16, x += 8) {
-            const std::uint32_t terms = fourTerms(x, c) + fourTerms(x + 4, c + 8);
-            if (terms >= room) return;
-            room -= terms;
-        }
-        lowest = static_cast<int>(static_cast<std::uint32_t>(lowest) - room);
-        best = i;
-    };
-    if (count > 0) compare(tried, codes + tried * stride);
-    const unsigned char* c = codes;
-    for (int i = 0; i < count; ++i, c += stride) {
-        if (i != tried) compare(i, c);
-    }
-    nearest = static_cast<unsigned short>(best);
+    findNearest(frame.minusCodes, codesOf(first + tried), stride_, begin + tried, begin + count,
+                lowest, found);
+    findNearest(frame.minusCodes, codesOf(first), stride_, begin, begin + tried, lowest, found);
+    nearest = static_cast<unsigned short>(found - begin - 1);
     return lowest;
 }
 
@@ -339,7 +442,9 @@ void GaussDiagArray8Linear::write(ObjectOutputStream* out) const {
     out->write(kMeanBits);
     out->write(kIsigmaBits);
     for (int g = 0; g < gaussN_; ++g) {
-        out->write(reinterpret_cast<const char*>(codesOf(g)), static_cast<unsigned>(2 * dimN_));
+        char row[2 * kMaxDimN];
+        for (int d = 0; d < dimN_; ++d) std::memcpy(row + 2 * d, codesOf(g, d), 2);
+        out->write(row, static_cast<unsigned>(2 * dimN_));
     }
     out->write(meanRange_.min);
     out->write(meanRange_.max);

@@ -1,15 +1,12 @@
 #pragma once
 
 #include <cmath>
-#include <cstring>
-#include <memory>
 
 #include "base/Array.h"
 #include "base/Matrix.h"
 #include "base/MemoryReport.h"
 #include "base/ObjectInputStream.h"
 #include "base/ObjectOutputStream.h"
-#include "base/PairsOf16Bits.h"
 #include "base/Vector.h"
 #include "modeler/LinearRange.h"
 
@@ -21,10 +18,10 @@ struct ScoringFrame {
 
     ScoringFrame() = default;
     ScoringFrame(const unsigned char* frameCodes, int dimN) {
-        std::copy_n(frameCodes, dimN, codes);
+        for (int d = 0; d < dimN; ++d) minusCodes[d] = static_cast<short>(-frameCodes[d]);
     }
 
-    alignas(16) short codes[kMaxDimN] = {};
+    alignas(16) short minusCodes[kMaxDimN] = {};
 };
 
 /// Diagonal Gaussians as pairs of codes: 8 bits for each mean, on one range for all dimensions, and
@@ -40,6 +37,9 @@ public:
     GaussDiagArray8Linear(const Matrix<float>& means, const Matrix<float>& ivars, float meanQuantil,
                           float ivarQuantil);
 
+    /// Lets `lowestDistance` begin with the dimensions in which Gaussians differ most, where that
+    /// saves time. All else stays the same.
+    void sortDimensions();
     void copyContentsFrom(const GaussDiagArray8Linear& src) { *this = src; }
     /// Takes over only these Gaussians, in this order.
     void copyContentsFrom(const GaussDiagArray8Linear& src, const Array<unsigned int>& rows);
@@ -51,8 +51,8 @@ public:
     /// What one unit of distance costs.
     float getDistScale() const { return distScale_; }
 
-    float getMeanScalar(int g, int d) const { return meanRange_.valueOf(codesOf(g)[2 * d]); }
-    float getIsigma(int g, int d) const { return isigmaRange_.valueOf(codesOf(g)[2 * d + 1]); }
+    float getMeanScalar(int g, int d) const { return meanRange_.valueOf(codesOf(g, d)[0]); }
+    float getIsigma(int g, int d) const { return isigmaRange_.valueOf(codesOf(g, d)[1]); }
     /// What each dimension of a frame adds to the cost. Touches both arrays up to a multiple of 8.
     void squaredDeviations(const float* x, int g, float* out) const;
     void getMean(int g, Vector<float>& out) const;
@@ -60,7 +60,7 @@ public:
     void getInvCov(int g, Vector<float>& out) const;
     void setInvCov(int g, const Vector<float>& ivar);
 
-    /// Codes the frame's first values like means.
+    /// Codes the frame's first values like means, in the order that distances want.
     void prepareFeature(const float* x, unsigned char (&out)[kMaxDimN]) const;
 
     // Costs as distances and back. What doesn't fit becomes the nearest limit.
@@ -114,37 +114,28 @@ public:
     }
 
 private:
+    static int difference(unsigned char code, unsigned char mean) { return code - mean; }
+    static int difference(short minusCode, unsigned char mean) { return minusCode + mean; }
     template <class Code>
     static std::uint32_t term(const Code* frame, const unsigned char* codes) {
-        const int x = codes[1] * (frame[0] - codes[0]);
+        const int x = codes[1] * difference(frame[0], codes[0]);
         return static_cast<std::uint32_t>(x * x);
     }
-    static std::uint32_t fourTerms(const unsigned char* frame, const unsigned char* codes) {
+    template <class Code>
+    static std::uint32_t fourTerms(const Code* frame, const unsigned char* codes) {
         return term(frame, codes) + term(frame + 1, codes + 2) + term(frame + 2, codes + 4) +
                term(frame + 3, codes + 6);
     }
-    static std::uint32_t fourTerms(const short* frame, const unsigned char* codes) {
-        const auto wordAt = [](const void* from) {
-            std::uint32_t word;
-            std::memcpy(&word, std::assume_aligned<4>(from), sizeof word);
-            return word;
-        };
-        return twoTerms(wordAt(frame), wordAt(codes)) +
-               twoTerms(wordAt(frame + 2), wordAt(codes + 4));
-    }
-    static std::uint32_t twoTerms(std::uint32_t frame, std::uint32_t codes) {
-        const std::uint32_t diff = differences(frame, evenBytes(codes));
-        const std::uint32_t isigmas = oddBytes(codes);
-        const int a = lowOf(diff) * lowOf(isigmas);
-        const int b = highOf(diff) * highOf(isigmas);
-        return static_cast<std::uint32_t>(a * a) + static_cast<std::uint32_t>(b * b);
-    }
+    static void findNearest(const short* frame, const unsigned char* codes, int stride,
+                            const int* start, const int* end, int& lowest, const int*& nearest);
     const unsigned char* codesOf(int g) const {
         return codes_.data() + static_cast<std::ptrdiff_t>(g) * stride_;
     }
     unsigned char* codesOf(int g) {
         return codes_.data() + static_cast<std::ptrdiff_t>(g) * stride_;
     }
+    const unsigned char* codesOf(int g, int d) const { return codesOf(g) + 2 * places_[d]; }
+    unsigned char* codesOf(int g, int d) { return codesOf(g) + 2 * places_[d]; }
     unsigned char isigmaCode(float ivar) const { return isigmaRange_.codeOf(std::sqrt(ivar)); }
     static int strideOf(int dimN) { return (2 * dimN + 15) / 16 * 16; }
     void initGaussianStorage_();
@@ -154,7 +145,8 @@ private:
     int stride_ = 0;  ///< Bytes of a Gaussian, a multiple of 16.
     int dimN_ = 0;
     int gaussN_ = 0;
-    Array<unsigned char> codes_;  ///< For each dimension the mean, then the inverse sigma.
+    Array<unsigned char> codes_;   ///< For each dimension the mean, then the inverse sigma.
+    Array<unsigned char> places_;  ///< Of each dimension among the codes of a Gaussian.
     LinearRange<255> meanRange_;
     LinearRange<63> isigmaRange_;  ///< From 0 on.
     float distScale_ = 0.0f;

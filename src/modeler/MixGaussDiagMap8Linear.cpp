@@ -133,9 +133,9 @@ void MixGaussDiagMap8Linear::build(const Matrix<float>& means, const Matrix<floa
 
 // Scoring
 
-int MixGaussDiagMap8Linear::best(const ScoringFrame& frame, const MixGauss& mixture,
-                                 const GaussActivation* activation, unsigned short& nearest,
-                                 int limit) const {
+inline int MixGaussDiagMap8Linear::best(const ScoringFrame& frame, const MixGauss& mixture,
+                                        const GaussActivation* activation, unsigned short& nearest,
+                                        int limit) const {
     if (!activation) {
         return gaussians_.lowestDistance(frame, mixture.firstGauss, mixture.gaussCount,
                                          weights_.data(), nearest, limit);
@@ -144,7 +144,7 @@ int MixGaussDiagMap8Linear::best(const ScoringFrame& frame, const MixGauss& mixt
     const int end = mixture.firstGauss + mixture.gaussCount;
     for (int g = mixture.firstGauss; g < end; ++g) {
         if (!activation->isActive(g)) continue;
-        lowest = std::min(lowest, gaussians_.distance(frame.codes, g, weights_[g], lowest));
+        lowest = std::min(lowest, gaussians_.distance(frame.minusCodes, g, weights_[g], lowest));
     }
     return lowest;
 }
@@ -165,15 +165,18 @@ void MixGaussDiagMap8Linear::score(FeatureFrame* frame, const int* models, Model
         (all || gaussSelector_->wouldSelectionSaveTime(gaussPerModel_ * static_cast<int>(count)))) {
         activation = select(x.floats);
     }
+    if (all) {
+        for (unsigned int i = 0; i < count; ++i) {
+            costs[i] =
+                sumOf<float>(map_.valueAt(models[i]), activation.get(), [&](int g, float* terms) {
+                    gaussians_.squaredDeviations(x.floats.data(), g, terms);
+                    return getWeight(g);
+                });
+        }
+        return;
+    }
     for (unsigned int i = 0; i < count; ++i) {
         const MixGauss& mixture = map_.valueAt(models[i]);
-        if (all) {
-            costs[i] = sumOf<float>(mixture, activation.get(), [&](int g, float* terms) {
-                gaussians_.squaredDeviations(x.floats.data(), g, terms);
-                return getWeight(g);
-            });
-            continue;
-        }
         unsigned short unknown = 0;
         unsigned short& nearest = nearestGauss ? nearestGauss[models[i]] : unknown;
         const int distance = best(codes, mixture, activation.get(), nearest, limit);
@@ -414,6 +417,7 @@ MixGaussDiagMap8Linear::MixGaussDiagMap8Linear(ObjectInputStream* in) {
                "in +bad+ recognition accuracy.";
     }
     gaussians_ = GaussDiagArray8Linear(in);
+    gaussians_.sortDimensions();
     dimN_ = gaussians_.getDimN();
     if (in->readInt() != getGaussN()) {
         QEL_THROW(IOException, "MixGaussDiagMap8Linear: sizes disagree");

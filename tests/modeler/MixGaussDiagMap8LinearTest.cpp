@@ -210,6 +210,21 @@ TEST(MixGaussDiagMap8Linear, costsWhatTheCodesSay) {
     }
 }
 
+// In whichever order distances are summed.
+TEST(MixGaussDiagMap8Linear, keepsTheOrderOfDimensions) {
+    const PlainModel model(39, 3, 1);
+    const Ref<MixGaussDiagMap8Linear> map = model.construct();
+    Vector<float> mean;
+    map->getMean(2, mean);
+    for (int d = 0; d < 39; ++d) {
+        const auto code = static_cast<float>(model.codes[static_cast<std::size_t>(2 * (78 + d))]);
+        EXPECT_NEAR(map->getMeanScalar(2, d), code, 0.01f);
+        EXPECT_NEAR(mean[d], code, 0.01f);
+    }
+    const std::string bytes = written([&](ObjectOutputStream* out) { map->write(out); });
+    EXPECT_NE(bytes.find(std::string(model.codes.begin(), model.codes.end())), std::string::npos);
+}
+
 TEST(MixGaussDiagMap8Linear, isMadeOfPlainNumbers) {
     Matrix<float> means(2, 2);
     means[1][0] = means[1][1] = 10;
