@@ -17,23 +17,21 @@ constexpr std::int32_t highOf(std::uint32_t x) { return static_cast<std::int32_t
 constexpr std::uint32_t pairOf(std::int32_t low, std::int32_t high) {
     return static_cast<std::uint32_t>(low & 0xFFFF) | static_cast<std::uint32_t>(high) << 16;
 }
-/// The low number of one pair and the high one of the other.
-constexpr std::uint32_t lowAndHigh(std::uint32_t a, std::uint32_t b) {
-    return (a & 0xFFFF) | (b & 0xFFFF0000);
-}
 
 #ifdef __ARM_FEATURE_SIMD32
 
-inline std::uint32_t evenBytes(std::uint32_t x) { return __uxtb16(x); }
-inline std::uint32_t oddBytes(std::uint32_t x) {
-    // The intrinsic would take two instructions.
-    std::uint32_t bytes;
-    __asm__("uxtb16 %0, %1, ror #8" : "=r"(bytes) : "r"(x));
-    return bytes;
+// There is no intrinsic for these two, and compilers take three instructions.
+/// The low number of one pair and the high one of the other.
+inline std::uint32_t lowAndHigh(std::uint32_t a, std::uint32_t b) {
+    std::uint32_t pair;
+    __asm__("pkhbt %0, %1, %2" : "=r"(pair) : "r"(a), "r"(b));
+    return pair;
 }
-inline std::uint32_t differences(std::uint32_t a, std::uint32_t b) {
-    return static_cast<std::uint32_t>(
-        __ssub16(static_cast<int16x2_t>(a), static_cast<int16x2_t>(b)));
+/// The low 16 bits of both.
+inline std::uint32_t joined(std::int32_t low, std::int32_t high) {
+    std::uint32_t pair;
+    __asm__("pkhbt %0, %1, %2, lsl #16" : "=r"(pair) : "r"(low), "r"(high));
+    return pair;
 }
 inline std::uint32_t halfSums(std::uint32_t a, std::uint32_t b) {
     return static_cast<std::uint32_t>(
@@ -57,13 +55,10 @@ inline std::uint32_t maxOfPairs(std::uint32_t a, std::uint32_t b) {
 
 #else
 
-/// Bytes 0 and 2.
-constexpr std::uint32_t evenBytes(std::uint32_t x) { return x & 0x00FF00FF; }
-/// Bytes 1 and 3.
-constexpr std::uint32_t oddBytes(std::uint32_t x) { return x >> 8 & 0x00FF00FF; }
-constexpr std::uint32_t differences(std::uint32_t a, std::uint32_t b) {
-    return pairOf(lowOf(a) - lowOf(b), highOf(a) - highOf(b));
+constexpr std::uint32_t lowAndHigh(std::uint32_t a, std::uint32_t b) {
+    return (a & 0xFFFF) | (b & 0xFFFF0000);
 }
+constexpr std::uint32_t joined(std::int32_t low, std::int32_t high) { return pairOf(low, high); }
 /// Rounded down, like all that is shifted right here.
 constexpr std::uint32_t halfSums(std::uint32_t a, std::uint32_t b) {
     return pairOf((lowOf(a) + lowOf(b)) >> 1, (highOf(a) + highOf(b)) >> 1);

@@ -126,7 +126,8 @@ bool FeatAdc::nextFrame() {
         const int mean = findMean();
         // Whole samples stay whole at the upper limit too.
         const int kept = preEmphasis_ == 0.0f ? ~0xFFFF : ~0;
-        for (unsigned int i = 0; i < windowN_; ++i) out[i] = difference(out[i], mean) & kept;
+        int* const end = out + windowN_;
+        for (int* value = out; value != end; ++value) *value = difference(*value, mean) & kept;
     }
     if (noiseLevel_ > 0) random_->addNoise(noiseLevel_, out, static_cast<int>(windowN_));
     return true;

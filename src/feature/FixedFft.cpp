@@ -133,6 +133,12 @@ void split(const Points& even, const Points& odd, const std::int16_t* __restrict
     }
 }
 
+/// Turns a complex value by an angle.
+std::uint32_t turn(std::uint32_t x, std::uint32_t angle) {
+    return joined(narrowTo16(sumOfProducts(x, angle) >> 15),
+                  narrowTo16(crossDifference(angle, x) >> 15));
+}
+
 /// How far samples of this magnitude can be shifted left. Counts that in the exponent.
 int headroom(int highest, int n, std::int8_t& exponent) {
     const int stages = floorLog2(static_cast<unsigned>(n / 2));
@@ -217,17 +223,34 @@ std::int16_t FixedFft::transformPairs(const std::int16_t* samples, ComplexFreqPo
     for (int i = 0; i < half; ++i) {
         z[i] = lowAndHigh(z[i] << shift, (z[i] & 0xFFFF0000) << shift);
     }
-    for (int run = 1; run < half; run *= 2) {
+    // Two stages at a time, between which no value leaves its register; of an odd number the first
+    // one goes alone.
+    int run = 1;
+    if (floorLog2(static_cast<unsigned>(half)) % 2 == 1) {
+        for (int i = 0; i < middle; ++i) {
+            next[2 * i] = halfSums(z[i], z[i + middle]);
+            next[2 * i + 1] = turn(halfDifferences(z[i], z[i + middle]), angles[2 * i]);
+        }
+        std::swap(z, next);
+        run = 2;
+    }
+    for (; run < half; run *= 4) {
         const std::uint32_t* a = z;
-        const std::uint32_t* b = z + middle;
+        const std::uint32_t* b = z + middle / 2;
         std::uint32_t* out = next;
-        for (int i = 0; i < middle; i += run, out += run) {
-            const std::uint32_t angle = angles[2 * i];
+        for (int i = 0; i < middle / 2; i += run, out += 3 * run) {
+            const std::uint32_t angleA = angles[2 * i];
+            const std::uint32_t angleB = angles[2 * i + middle];
+            const std::uint32_t angle = angles[4 * i];
             for (int k = run; k > 0; --k, ++a, ++b, ++out) {
-                const std::uint32_t difference = halfDifferences(*a, *b);
-                *out = halfSums(*a, *b);
-                out[run] = pairOf(narrowTo16(sumOfProducts(difference, angle) >> 15),
-                                  narrowTo16(crossDifference(angle, difference) >> 15));
+                const std::uint32_t sumA = halfSums(a[0], a[middle]);
+                const std::uint32_t sumB = halfSums(b[0], b[middle]);
+                const std::uint32_t turnedA = turn(halfDifferences(a[0], a[middle]), angleA);
+                const std::uint32_t turnedB = turn(halfDifferences(b[0], b[middle]), angleB);
+                out[0] = halfSums(sumA, sumB);
+                out[run] = halfSums(turnedA, turnedB);
+                out[2 * run] = turn(halfDifferences(sumA, sumB), angle);
+                out[3 * run] = turn(halfDifferences(turnedA, turnedB), angle);
             }
         }
         std::swap(z, next);
@@ -240,9 +263,10 @@ std::int16_t FixedFft::transformPairs(const std::int16_t* samples, ComplexFreqPo
         const std::uint32_t sum = halfSums(z[k], z[half - k]);
         const std::uint32_t difference = halfDifferences(z[k], z[half - k]);
         const std::uint32_t odd = lowAndHigh(difference, sum);
-        points[k] = std::bit_cast<ComplexFreqPoint>(
-            pairOf(narrowTo16(lowOf(sum) + (crossDifference(angles[k], odd) >> 15)),
-                   narrowTo16(highOf(difference) - (sumOfProducts(angles[k], odd) >> 15))));
+        const std::uint32_t point =
+            joined(narrowTo16(lowOf(sum) + (crossDifference(angles[k], odd) >> 15)),
+                   narrowTo16(highOf(difference) - (sumOfProducts(angles[k], odd) >> 15)));
+        std::memcpy(points + k, &point, sizeof point);
     }
     return narrow(re - im);
 }
