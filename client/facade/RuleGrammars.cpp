@@ -156,15 +156,41 @@ int RuleGrammars::set(const char* list, When when) {
 
 bool RuleGrammars::prepare() {
     if (std::exchange(isPrepared_, true) || !engine_.grammar || !engine_.grammarActive) return true;
+    if (!canActivate()) return false;
+    reportProblemWords();
+    return true;
+}
+
+bool RuleGrammars::canActivate() {
     try {
         engine_.grammar->setActive(true);
         engine_.grammar->setActive(false);
+        return true;
     } catch (...) {
         log_.report("ERROR: can't active rule grammars [", MessageLog::currentMessage(), "]");
         return false;
     }
-    reportProblemWords();
-    return true;
+}
+
+void RuleGrammars::disableBroken(const std::vector<String>& sources) {
+    const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
+    std::vector<Ref<IRuleGrammar>> sound;
+    const auto grammarOf = [&](const String& source) {
+        return set->getGrammar(names_[static_cast<std::size_t>(indexOf(sources_, source))]);
+    };
+    for (const String& source : sources) grammarOf(source)->setEnabled(false);
+    for (const String& source : sources) {
+        const Ref<IRuleGrammar> grammar = grammarOf(source);
+        grammar->setEnabled(true);
+        if (canActivate()) {
+            sound.push_back(grammar);
+        } else {
+            log_.report("WARNING: disabled broken grammar: ", source);
+        }
+        grammar->setEnabled(false);
+    }
+    for (const Ref<IRuleGrammar>& grammar : sound) grammar->setEnabled(true);
+    engine_.grammarActive = !sound.empty();
 }
 
 void RuleGrammars::reportProblemWords() {
@@ -272,10 +298,12 @@ int RuleGrammars::setAll(const String& list) {
                         "]");
         }
     }
-    for (const String& source : loaded) {
-        if (indexOf(sources_, source) != kNotFound) continue;
+    std::erase_if(loaded, [&](const String& source) {
+        if (indexOf(sources_, source) != kNotFound) return false;
         log_.report("WARNING: replaced grammar by the next one of the same name: ", source);
-    }
+        return true;
+    });
+    if (loaded.size() > 1 && !canActivate()) disableBroken(loaded);
     if (!engine_.isActive()) log_.report("WARNING: no grammar is active [nothing can be heard]");
     return engine_.isActive();
 }

@@ -48,6 +48,10 @@ private:
     /// Which grammars are enabled decides whether their context listens.
     void updateActivity();
 
+    /// Whether the context takes all that is enabled. The log says why not.
+    bool canActivate();
+    /// Of grammars that can't be active together, leaves those enabled that can alone.
+    void disableBroken(const std::vector<QEL::String>& sources);
     void reportProblemWords();
     int setAll(const QEL::String& list);
     int load(const QEL::String& source, bool reload);

@@ -497,6 +497,8 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
         {"#ABNF 1.0;\nroot $x; public $r = one;", 0,
          "[No such root rule: x]\nWARNING: no grammar is"},
         {"#ABNF 1.0;\nroot $r; public $r = one $x;", 0, "[Unresolvable reference: x]\n"},
+        {"#ABNF 1.0;\nroot $r; $r = $x;\1#JSGF V1.0; grammar k; public <r> = one;", 1,
+         "WARNING: disabled broken grammar: #ABNF"},
         {file, 1, "INFO: loaded grammar: "},
     };
     for (const auto& c : cases) {
