@@ -184,6 +184,13 @@ long countHmms(const TrellisTree& tree) {
     const auto count = [&](const TrellisToken* row, int rowN, int tokenN) {
         for (int r = 0; r < rowN; ++r) n += row[r * tokenN].isReachable();
     };
+    const auto countPaths = [&](const WordEndPaths& paths, const TrellisToken* tokens) {
+        Array<TrellisToken> row(static_cast<unsigned>(paths.getStateN()) + 1);
+        for (int p = 0; p < paths.getPathN(); ++p) {
+            paths.copyPath(tokens, p, row.data());
+            n += row[0].isReachable();
+        }
+    };
     for (const TrellisRoot& root : tree.roots_) {
         count(root.tokens.data(), root.items.size(), root.tokenN);
     }
@@ -191,13 +198,13 @@ long countHmms(const TrellisTree& tree) {
         count(node.tokens.data(), node.tokens.size() / node.tokenN, node.tokenN);
     }
     for (const TrellisLeaf& leaf : tree.leafs_) {
-        count(leaf.tokens.data(), leaf.items.size() * leaf.rightN, leaf.tokenN);
+        for (int i = 0; i < leaf.items.size(); ++i) countPaths(*leaf.paths, leaf.tokensOf(i));
     }
     for (const TrellisStub& stub : tree.stubs_) {
         for (const TrellisStubItem& item : stub.items) {
             if (item.score == WORSTSCORE) continue;
             const StubItem& variant = stub.variants[item.mpx];
-            count(variant.tokensOf(item.slot), variant.rightN, variant.tokenN);
+            countPaths(*variant.paths, variant.tokensOf(item.slot));
         }
     }
     return n;

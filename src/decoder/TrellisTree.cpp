@@ -127,16 +127,14 @@ void TrellisTree::putAll() {
     for (int d = 0; d < dict->getSize(); ++d) putDictX(d, false);
 }
 
-void TrellisTree::findPaths(int mpx) {
+const Ref<const WordEndPaths>& TrellisTree::pathsOf(int mpx) {
     if (mpx >= pathsOfItem_.size()) pathsOfItem_.resize(multiplexer->getSize());
-    Paths& paths = pathsOfItem_[mpx];
-    if (!paths.topos.empty()) return;
-    paths.stateN = determineStateN_(mpx);
-    for (int h : multiplexer->at(mpx).getValues()) {
-        const Hmm& hmm = hmmMap->at(h);
-        paths.topos.pushBack(hmm.getTopo().get());
-        for (int s = 0; s < paths.stateN; ++s) paths.models.pushBack(hmm.getModels()[s]);
+    Ref<const WordEndPaths>& paths = pathsOfItem_[mpx];
+    if (!paths) {
+        determineStateN_(mpx);  // Throws when the HMMs differ in their size.
+        paths = new WordEndPaths(multiplexer->at(mpx), *hmmMap);
     }
+    return paths;
 }
 
 /// The items of the multiplexer grow with the dictionary. Only while nothing is active.
@@ -147,11 +145,7 @@ void TrellisTree::takeNewNeighbours() {
     pathsOfItem_.removeAllElements();
     hmmsOfRoots_.removeAllElements();
     for (TrellisRoot& root : roots_) root.tokenN = determineStateN_(root.mpx) + 1;
-    for (TrellisLeaf& leaf : leafs_) {
-        leaf.rightN = multiplexer->at(leaf.mpx).getValues().size();
-        leaf.tokenN = determineStateN_(leaf.mpx) + 1;
-        findPaths(leaf.mpx);
-    }
+    for (TrellisLeaf& leaf : leafs_) leaf.paths = pathsOf(leaf.mpx);
     for (TrellisStub& stub : stubs_) findVariants(stub);
     if (firstInstCache) firstInstCache->clear();
     leftClassN_ = leftN;
@@ -172,9 +166,9 @@ void TrellisTree::findRootHmms() {
 void TrellisTree::findVariants(TrellisStub& stub) {
     stub.variants.removeAllElements();
     for (int inner : multiplexer->at(stub.mpx).getValues()) {
-        stub.variants.pushBack(StubItem{.rightN = multiplexer->at(inner).getValues().size(),
-                                        .tokenN = determineStateN_(inner) + 1});
-        findPaths(inner);
+        stub.variants.pushBack(
+            {.paths = stub.wildcardHmm ? new WordEndPaths(multiplexer->at(inner), *stub.wildcardHmm)
+                                       : pathsOf(inner)});
     }
 }
 
@@ -183,15 +177,17 @@ int TrellisTree::makeStub(int entry, int mpx) {
     findVariants(stub);
     if (dict->getVocab()->getWord(stub.vocabIndex) == "%wildcard") {
         for (const StubItem& variant : stub.variants) {
-            if (variant.tokenN != stub.variants[0].tokenN) {
+            if (variant.paths->getStateN() != stub.variants[0].paths->getStateN()) {
                 QEL_THROW(Exception, "wildcard TrellisStub hmm size mismatch");
             }
         }
         // All its states have the model behind the last one, which the score cache knows.
-        const Hmm& like = hmmMap->at(innerItem(stub, 0).getValues()[0]);
+        const int inner = multiplexer->at(mpx).getValues()[0];
+        const Hmm& like = hmmMap->at(multiplexer->at(inner).getValues()[0]);
         const Array<int> models(static_cast<unsigned>(like.getStateN()),
                                 hmmMap->getModeler()->getModelN());
         stub.wildcardHmm = Hmm::construct(models, like.getTopo().get());
+        findVariants(stub);
     }
     return stubs_.pushBack(std::move(stub));
 }
@@ -201,9 +197,7 @@ int TrellisTree::makeLeaf(int entry, int mpx) {
     TrellisLeaf leaf{.entry = entry,
                      .vocabIndex = dict->getVocabIndex(entry),
                      .mpx = mpx,
-                     .rightN = hmms.size(),
-                     .tokenN = determineStateN_(mpx) + 1};
-    findPaths(mpx);
+                     .paths = pathsOf(mpx)};
     if (fastMatch) leaf.fastMatchIndex = fastMatch->slotOf(hmmMap->at(hmms[0]).getModels()[0]);
     return leafs_.pushBack(std::move(leaf));
 }

@@ -8,6 +8,7 @@
 #include "decoder/ScoreBase.h"
 #include "decoder/TrellisCostCache.h"
 #include "decoder/WordArc.h"
+#include "decoder/WordEndPaths.h"
 #include "hmm/HmmDict.h"
 #include "hmm/ScoreCache.h"
 #include "modeler/FastMatch.h"
@@ -92,17 +93,19 @@ struct TrellisLeaf {
     int entry;
     unsigned int vocabIndex;
     int mpx;
-    int rightN;
-    int tokenN;
+    Ref<const WordEndPaths> paths;
     int fastMatchIndex = INDEXNULL;
     bool filler = false;
     int nextLeaf = INDEXNULL;
     ModelScore cost{0};
     ModelScore bestScore = WORSTSCORE;
     Array<TrellisLeafItem> items{};
-    Array<TrellisToken> tokens{};  ///< By item and path.
+    Array<TrellisToken> tokens{};  ///< Those of the paths for each item.
 
-    int slotSize() const { return rightN * tokenN; }
+    TrellisToken* tokensOf(int item) { return tokens.data() + item * paths->getTokenN(); }
+    const TrellisToken* tokensOf(int item) const {
+        return tokens.data() + item * paths->getTokenN();
+    }
     String toString() const;
     String toString(const TrellisTree& tree) const;
     String toString(int item, const TrellisTree& tree) const;
@@ -121,15 +124,15 @@ struct TrellisStubItem {
 
 /// The tokens of a stub for one kind of left neighbour. Slots that became free are used again.
 struct StubItem {
-    int rightN;
-    int tokenN;
+    Ref<const WordEndPaths> paths;
     int freeSlot = TrellisStubItem::kNone;
     Array<int> slotOwner{};  ///< By slot the item, or the next free slot.
     Array<TrellisToken> tokens{};
 
-    int slotSize() const { return rightN * tokenN; }
-    TrellisToken* tokensOf(int slot) { return tokens.data() + slot * slotSize(); }
-    const TrellisToken* tokensOf(int slot) const { return tokens.data() + slot * slotSize(); }
+    TrellisToken* tokensOf(int slot) { return tokens.data() + slot * paths->getTokenN(); }
+    const TrellisToken* tokensOf(int slot) const {
+        return tokens.data() + slot * paths->getTokenN();
+    }
     int put(int item);
     void giveBack(int slot) {
         slotOwner[slot] = freeSlot;
@@ -299,23 +302,6 @@ private:
             if (s < score) *this = {s, e};
         }
     };
-    /// The HMM of a word end between two neighbours.
-    struct Path {
-        const Topo* topo;
-        const int* models;
-    };
-    /// Those of an item of the multiplexer, with their models side by side.
-    struct Paths {
-        Path at(int path) const { return {topos[path], models.data() + path * stateN}; }
-
-        int stateN = 0;
-        Array<const Topo*> topos;
-        Array<int> models;
-    };
-    struct PathScores {
-        ModelScore best = WORSTSCORE;
-        ModelScore exit = WORSTSCORE;
-    };
     /// The arcs of a word in a state.
     struct WordArcs {
         bool exists = false;
@@ -334,19 +320,10 @@ private:
     int makeStub(int entry, int mpx);
     int makeLeaf(int entry, int mpx);
 
-    void findPaths(int mpx);
+    const Ref<const WordEndPaths>& pathsOf(int mpx);
     void findRootHmms();
     void findVariants(TrellisStub& stub);
     void takeNewNeighbours();
-    const HmmMultiplexerItem& innerItem(const TrellisStub& stub, int variant) const {
-        return multiplexer->at(multiplexer->at(stub.mpx).getValues()[variant]);
-    }
-    Path pathOf(const TrellisStub& stub, int variant, int path) const {
-        if (stub.wildcardHmm) {
-            return {stub.wildcardHmm->getTopo().get(), stub.wildcardHmm->getModels()};
-        }
-        return pathsOfItem_[multiplexer->at(stub.mpx).getValues()[variant]].at(path);
-    }
 
     /// The entry of a word that begins with an element, whose first leaf and child these are.
     int anyWordBelow(int firstLeaf, int firstChild) const;
@@ -357,9 +334,6 @@ private:
     void evaluateLeafs(const ScoreCache& cache, int topN);
     void evaluateNodes(const ScoreCache& cache);
     void evaluateAndPruneNodes(const ScoreCache& cache);
-    template <class PathOf>
-    static PathScores evaluatePaths(const ScoreCache& cache, TrellisToken* tokens, int rightN,
-                                    int tokenN, int excluded, PathOf pathOf);
     void offerWordEnd(ModelScore score, int topN);
     void setBestNode(ModelScore score, int node);
 
@@ -382,9 +356,9 @@ private:
     void markRightContexts(const TrellisLeaf& leaf, unsigned long long state,
                            unsigned long long target, Fsm& fsm);
     static WordArcs findWord(Fsm& fsm, unsigned long long state, unsigned int word);
-    struct Exits;
     template <class Word, class Item>
-    void recordWordEnds(const Word& word, const Item& item, const Exits& exits,
+    void recordWordEnds(const Word& word, const Item& item, const WordEndPaths& paths,
+                        const TrellisToken* tokens, int mpx, ModelScore score,
                         TrellisTransitionQueue& queue, DecoderLattice& lattice, Fsm& fsm);
     template <class Element>
     void listForNextFrame(Element& element, int index, ActiveLists& lists) {
@@ -393,7 +367,8 @@ private:
         lists.of(frame + 1).pushBack(index);
     }
 
-    Array<Paths> pathsOfItem_;
+    Array<Ref<const WordEndPaths>> pathsOfItem_;  // Of the multiplexer.
+    WordEndPaths::Scratch scratch_;
     mutable Array<bool> areModelsListed_;  // By item of the multiplexer.
     Array<int> hmmsOfRoots_;  // By the word before and root. The search asks for all of them often.
     // The neighbours that the elements know.

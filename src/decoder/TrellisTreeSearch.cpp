@@ -11,11 +11,9 @@ namespace QEL {
 
 namespace {
 
-/// Registers the models of the states that a row of tokens has reached. Whether it has reached all.
-bool registerRow(ScoreCache& cache, const int* models, const TrellisToken* row, int stateN) {
-    int s = 0;
-    for (; s < stateN && row[s].isReachable(); ++s) cache.registerModel(models[s]);
-    return s == stateN;
+/// Registers the models of the states that a row of tokens has reached.
+void registerRow(ScoreCache& cache, const int* models, const TrellisToken* row, int stateN) {
+    for (int s = 0; s < stateN && row[s].isReachable(); ++s) cache.registerModel(models[s]);
 }
 
 void clearRow(TrellisToken* row, int tokenN) {
@@ -47,13 +45,7 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
         for (const TrellisStubItem& item : stub.items) {
             if (item.score == WORSTSCORE) continue;
             const StubItem& variant = stub.variants[item.mpx];
-            const TrellisToken* row = variant.tokensOf(item.slot);
-            for (int p = 0; p < variant.rightN; ++p, row += variant.tokenN) {
-                const int* models = pathOf(stub, item.mpx, p).models;
-                for (int i = 0; i < variant.tokenN - 1; ++i) {
-                    if (row[i].isReachable()) cache->registerModel(models[i]);
-                }
-            }
+            variant.paths->registerModels(*cache, variant.tokensOf(item.slot));
         }
     }
     for (int n : activeNodes_.of(frame)) registerNodeModels(*cache, nodes_[n]);
@@ -63,16 +55,10 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
     areModelsListed_.resize_(pathsOfItem_.size(), false);
     for (int l : activeLeafs_.of(frame)) {
         const TrellisLeaf& leaf = leafs_[l];
-        const Paths& paths = pathsOfItem_[leaf.mpx];
         itemN += leaf.items.size();
         for (int i = 0; i < leaf.items.size() && !areModelsListed_[leaf.mpx]; ++i) {
             if (leaf.items[i].score == WORSTSCORE) continue;
-            const TrellisToken* row = leaf.tokens.data() + i * leaf.slotSize();
-            bool areAll = true;
-            for (int p = 0; p < leaf.rightN; ++p, row += leaf.tokenN) {
-                areAll &= registerRow(*cache, paths.at(p).models, row, paths.stateN);
-            }
-            areModelsListed_[leaf.mpx] = areAll;
+            areModelsListed_[leaf.mpx] = leaf.paths->registerModels(*cache, leaf.tokensOf(i));
         }
     }
     return itemN;
@@ -90,24 +76,6 @@ void TrellisTree::registerNodeModels(ScoreCache& cache, const TrellisNode& node)
 }
 
 // --- Evaluation
-
-template <class PathOf>
-TrellisTree::PathScores TrellisTree::evaluatePaths(const ScoreCache& cache, TrellisToken* tokens,
-                                                   int rightN, int tokenN, int excluded,
-                                                   PathOf pathOf) {
-    PathScores scores;
-    PathScores unknown;
-    for (int p = 0; p < rightN; ++p, tokens += tokenN) {
-        if (!tokens->isReachable()) continue;
-        const Path path = pathOf(p);
-        const ModelScore best = path.topo->evaluate(path.models, tokens, tokenN, cache);
-        PathScores& to = p == excluded ? unknown : scores;
-        to.best = min(to.best, best);
-        to.exit = min(to.exit, tokens[tokenN - 1].score);
-    }
-    // The path that only an unknown neighbour takes counts when nothing else can follow.
-    return scores.best == WORSTSCORE ? unknown : scores;
-}
 
 void TrellisTree::offerWordEnd(ModelScore score, int topN) {
     if (score >= WORSTSCORE) return;
@@ -147,10 +115,8 @@ void TrellisTree::evaluateStubs(const ScoreCache& cache, int topN) {
         for (TrellisStubItem& item : stub.items) {
             if (item.score == WORSTSCORE) continue;
             StubItem& variant = stub.variants[item.mpx];
-            const PathScores scores =
-                evaluatePaths(cache, variant.tokensOf(item.slot), variant.rightN, variant.tokenN,
-                              innerItem(stub, item.mpx).getUnknownSlot(),
-                              [&](int p) { return pathOf(stub, item.mpx, p); });
+            const WordEndPaths::Scores scores =
+                variant.paths->evaluate(cache, variant.tokensOf(item.slot), scratch_);
             if (scores.best >= WORSTSCORE) {
                 variant.giveBack(item.slot);
                 item.score = WORSTSCORE;
@@ -174,14 +140,11 @@ void TrellisTree::evaluateLeafs(const ScoreCache& cache, int topN) {
         TrellisLeaf& leaf = leafs_[l];
         leaf.bestScore = WORSTSCORE;
         ModelScore wordEnd = WORSTSCORE;
-        const int excluded = multiplexer->at(leaf.mpx).getUnknownSlot();
-        const Paths& paths = pathsOfItem_[leaf.mpx];
         for (int i = 0; i < leaf.items.size(); ++i) {
             TrellisLeafItem& item = leaf.items[i];
             if (item.score == WORSTSCORE) continue;
-            const PathScores scores =
-                evaluatePaths(cache, leaf.tokens.data() + i * leaf.slotSize(), leaf.rightN,
-                              leaf.tokenN, excluded, [&](int p) { return paths.at(p); });
+            const WordEndPaths::Scores scores =
+                leaf.paths->evaluate(cache, leaf.tokensOf(i), scratch_);
             item.score = min(sumOf(scores.best, item.cost), WORSTSCORE);
             item.wordEndScore = scores.exit < WORSTSCORE
                                     ? min(sumOf(scores.exit, item.cost), WORSTSCORE)
@@ -352,7 +315,7 @@ void TrellisTree::pruneLeafs() {
             return true;
         });
         if (isActive) {
-            leaf.tokens.resize(leaf.items.size() * leaf.slotSize());
+            leaf.tokens.resize(leaf.items.size() * leaf.paths->getTokenN());
             activeLeafs_.of(frame + 1).pushBack(l);
         } else {
             leaf.items.removeAllElements();
@@ -499,7 +462,7 @@ TrellisTree::WordArcs TrellisTree::findWord(Fsm& fsm, unsigned long long state, 
 void TrellisTree::markRightContexts(const TrellisLeaf& leaf, unsigned long long state,
                                     unsigned long long target, Fsm& fsm) {
     rightContextMask_.resize(0);
-    rightContextMask_.resize_(leaf.rightN, false);
+    rightContextMask_.resize_(leaf.paths->getPathN(), false);
     const Array<unsigned short>& slots = multiplexer->at(leaf.mpx).getClassSlots();
     const auto mark = [&](unsigned long long target) {
         for (unsigned short c : firstInstCache->lookAhead(target).classes) {
@@ -525,10 +488,8 @@ void TrellisTree::enterLeaf(int l, unsigned long long state, const TrellisToken&
             if (!free) free = &item;
         } else if (item.state == state) {
             item.score = min(item.score, sumOf(score, item.cost));
-            TrellisToken* row = leaf.tokens.data() + (&item - leaf.items.begin()) * leaf.slotSize();
-            for (int p = 0; p < leaf.rightN; ++p, row += leaf.tokenN) {
-                if (row->isReachable() && score < row->score) *row = entered;
-            }
+            const auto i = static_cast<int>(&item - leaf.items.begin());
+            leaf.paths->improve(leaf.tokensOf(i), entered, false);
             return;
         }
     }
@@ -547,14 +508,13 @@ void TrellisTree::enterLeaf(int l, unsigned long long state, const TrellisToken&
         free ? static_cast<int>(free - leaf.items.begin()) : leaf.items.pushBack(TrellisLeafItem());
     leaf.items[i] = {state, word.target, cost, sumOf(score, cost), WORSTSCORE};
     leaf.bestScore = min(leaf.bestScore, leaf.items[i].score);
-    const int size = leaf.slotSize();
+    const int size = leaf.paths->getTokenN();
     if (leaf.tokens.size() < (i + 1) * size) leaf.tokens.resize((i + 1) * size);
-    TrellisToken* row = leaf.tokens.data() + i * size;
-    std::fill(row, row + size, TrellisToken());
-    const bool isRestricted = leaf.rightN > 1 && firstInstCache;
-    if (isRestricted) markRightContexts(leaf, state, word.target, fsm);
-    for (int p = 0; p < leaf.rightN; ++p, row += leaf.tokenN) {
-        if (!isRestricted || rightContextMask_[p]) *row = entered;
+    if (leaf.paths->getPathN() > 1 && firstInstCache) {
+        markRightContexts(leaf, state, word.target, fsm);
+        leaf.paths->enter(leaf.tokensOf(i), entered, rightContextMask_);
+    } else {
+        leaf.paths->enter(leaf.tokensOf(i), entered);
     }
     if (isNew) activeLeafs_.of(frame + 1).pushBack(l);
 }
@@ -605,7 +565,7 @@ void TrellisTree::lowerScores(ModelScore by) {
         for (TrellisStubItem& item : stub.items) {
             if (item.score == WORSTSCORE) continue;
             StubItem& variant = stub.variants[item.mpx];
-            lowerRow(variant.tokensOf(item.slot), variant.slotSize());
+            lowerRow(variant.tokensOf(item.slot), variant.paths->getTokenN());
             lower(item.score);
         }
         lower(stub.bestScore);

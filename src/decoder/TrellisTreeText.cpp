@@ -50,6 +50,11 @@ public:
         for (int i = 0; i < n; ++i) line(row[i].toString());
         return *this;
     }
+    Element& path(const WordEndPaths& paths, const TrellisToken* all, int path) {
+        Array<TrellisToken> row(static_cast<unsigned>(paths.getStateN()) + 1);
+        paths.copyPath(all, path, row.data());
+        return tokens(row.data(), row.size());
+    }
     /// The texts of all active items.
     template <class Owner>
     Element& items(const Owner& owner, const TrellisTree& tree) {
@@ -122,12 +127,11 @@ String TrellisLeaf::toString(const TrellisTree& tree) const {
 String TrellisLeaf::toString(int item, const TrellisTree&) const {
     Element text("TrellisLeafItem");
     text.withState(items[item].state).with("cost", items[item].cost).open();
-    const int begin = item * slotSize();
-    const int end = std::min(begin + slotSize(), tokens.size());
-    for (int at = begin; at < end; at += tokenN) {
-        text.line(Element("TrellisLeafItemPath").open().tokens(&tokens[at], tokenN).close());
+    const bool hasTokens = (item + 1) * paths->getTokenN() <= tokens.size();
+    for (int p = 0; hasTokens && p < paths->getPathN(); ++p) {
+        text.line(Element("TrellisLeafItemPath").open().path(*paths, tokensOf(item), p).close());
     }
-    if (begin >= end) text.line("</TrellisLeafItemPath>");
+    if (!hasTokens) text.line("</TrellisLeafItemPath>");
     return text.close();
 }
 
@@ -176,12 +180,11 @@ String TrellisStub::toString(int item, const TrellisTree& tree) const {
     text.withState(i.state).with("cost", i.cost).with("mpx", i.mpx).open();
     const StubItem& variant = variants[i.mpx];
     const int inner = tree.multiplexer->at(mpx).getValues()[i.mpx];
-    const TrellisToken* row = variant.tokensOf(i.slot);
-    for (int p = 0; p < variant.rightN; ++p, row += variant.tokenN) {
+    for (int p = 0; p < variant.paths->getPathN(); ++p) {
         text.line(Element("TrellisStubItemPath")
                       .with("hmm", tree.multiplexer->at(inner).getValues()[p])
                       .open()
-                      .tokens(row, variant.tokenN)
+                      .path(*variant.paths, variant.tokensOf(i.slot), p)
                       .close());
     }
     return text.close();

@@ -47,17 +47,16 @@ int bestOf(const Array<Item>& items) {
     return best;
 }
 
-/// That of a leaf's best item. The path with the slot counts when there is no other.
-TrellisToken bestToken(const TrellisLeaf& leaf, int unknownSlot) {
-    const int i = bestOf(leaf.items);
-    if (i == INDEXNULL) return {};
-    const TrellisToken* row = leaf.tokens.data() + i * leaf.slotSize();
+/// That of the best path. The one with the number counts when there is no other.
+TrellisToken bestToken(const WordEndPaths& paths, const TrellisToken* tokens, int unknownPath) {
+    Array<TrellisToken> row(static_cast<unsigned>(paths.getStateN()) + 1);
     TrellisToken best;
     TrellisToken unknown;
-    for (int p = 0; p < leaf.rightN; ++p, row += leaf.tokenN) {
-        if (!row->isReachable()) continue;
-        const TrellisToken& token = *bestToken(row, leaf.tokenN);
-        TrellisToken& to = p == unknownSlot ? unknown : best;
+    for (int p = 0; p < paths.getPathN(); ++p) {
+        paths.copyPath(tokens, p, row.data());
+        if (!row[0].isReachable()) continue;
+        const TrellisToken& token = *bestToken(row.data(), row.size());
+        TrellisToken& to = p == unknownPath ? unknown : best;
         if (token.score < to.score) to = token;
     }
     return best.isReachable() ? best : unknown;
@@ -75,12 +74,12 @@ int StubItem::put(int item) {
     int slot = freeSlot;
     if (slot == TrellisStubItem::kNone) {
         slot = slotOwner.pushBack(item);
-        tokens.resize((slot + 1) * slotSize());
+        tokens.resize((slot + 1) * paths->getTokenN());
     } else {
         freeSlot = slotOwner[slot];
         slotOwner[slot] = item;
     }
-    std::fill_n(tokensOf(slot), slotSize(), TrellisToken());
+    std::fill_n(tokensOf(slot), paths->getTokenN(), TrellisToken());
     return slot;
 }
 
@@ -96,26 +95,17 @@ int TrellisStub::replaceAt(int item, unsigned long long state, int mpx, ModelSco
 
 // --- Word ends
 
-/// The paths out of a word, by right neighbour.
-struct TrellisTree::Exits {
-    const TrellisToken* tokens;  // They lie `tokenN` apart.
-    int rightN;
-    int tokenN;
-    int mpx;
-    ModelScore score;  // Of the best one.
-};
-
 template <class Word, class Item>
-void TrellisTree::recordWordEnds(const Word& word, const Item& item, const Exits& exits,
+void TrellisTree::recordWordEnds(const Word& word, const Item& item, const WordEndPaths& paths,
+                                 const TrellisToken* tokens, int mpx, ModelScore score,
                                  TrellisTransitionQueue& queue, DecoderLattice& lattice, Fsm& fsm) {
     const auto left = static_cast<unsigned short>(
         multiplexer->leftProjector->entryOf(dict->getLastInst(word.entry)));
     const auto record = [&](unsigned long long target, ModelScore cost) {
         const unsigned int node = lattice.putNode(frame + 1, target, left, DecoderNode::kNoPunct);
-        const unsigned int arc = lattice.putArc(node, word.entry, exits.mpx, cost, exits.tokens,
-                                                static_cast<unsigned>(exits.rightN),
-                                                static_cast<unsigned>(exits.tokenN));
-        queue.push({node, arc}, -sumOf(cost, exits.score));
+        const unsigned int arc = lattice.putArc(node, word.entry, mpx, cost, paths.exitsOf(tokens),
+                                                static_cast<unsigned>(paths.getPathN()), 1);
+        queue.push({node, arc}, -sumOf(cost, score));
     };
     if (item.targetState != FSMSTATENULL) {
         record(item.targetState, item.cost);
@@ -124,7 +114,7 @@ void TrellisTree::recordWordEnds(const Word& word, const Item& item, const Exits
     copyWordArcs(fsm, item.state, word.vocabIndex, wordArcs_);
     for (const WordArc& arc : wordArcs_) {
         const ModelScore cost = sumOf(weigh(lmWeight, arc.cost), word.cost);
-        if (sumOf(cost, exits.score) <= expandThreshold) record(arc.target, cost);
+        if (sumOf(cost, score) <= expandThreshold) record(arc.target, cost);
     }
 }
 
@@ -134,15 +124,12 @@ void TrellisTree::expand(TrellisTransitionQueue& queue, DecoderLattice& lattice,
         for (const TrellisStubItem& item : stub.items) {
             if (item.score == WORSTSCORE) continue;
             const StubItem& variant = stub.variants[item.mpx];
-            const TrellisToken* exits = variant.tokensOf(item.slot) + variant.tokenN - 1;
-            ModelScore score = WORSTSCORE;
-            for (int p = 0; p < variant.rightN; ++p) {
-                score = min(score, exits[p * variant.tokenN].score);
-            }
+            const WordEndPaths& paths = *variant.paths;
+            const TrellisToken* tokens = variant.tokensOf(item.slot);
+            const ModelScore score = bestToken(paths.exitsOf(tokens), paths.getPathN())->score;
             if (score >= WORSTSCORE || sumOf(score, item.cost) > expandThreshold) continue;
             const int mpx = multiplexer->at(stub.mpx).getValues()[item.mpx];
-            recordWordEnds(stub, item, {exits, variant.rightN, variant.tokenN, mpx, score}, queue,
-                           lattice, *fsm);
+            recordWordEnds(stub, item, paths, tokens, mpx, score, queue, lattice, *fsm);
         }
     }
     for (int l : activeLeafs_.of(frame)) {
@@ -150,10 +137,8 @@ void TrellisTree::expand(TrellisTransitionQueue& queue, DecoderLattice& lattice,
         for (int i = 0; i < leaf.items.size(); ++i) {
             const TrellisLeafItem& item = leaf.items[i];
             if (item.wordEndScore >= WORSTSCORE || item.wordEndScore > expandThreshold) continue;
-            const TrellisToken* exits = leaf.tokens.data() + i * leaf.slotSize() + leaf.tokenN - 1;
-            const ModelScore score = item.wordEndScore - item.cost;
-            recordWordEnds(leaf, item, {exits, leaf.rightN, leaf.tokenN, leaf.mpx, score}, queue,
-                           lattice, *fsm);
+            recordWordEnds(leaf, item, *leaf.paths, leaf.tokensOf(i), leaf.mpx,
+                           item.wordEndScore - item.cost, queue, lattice, *fsm);
         }
     }
 }
@@ -201,10 +186,7 @@ void TrellisTree::enterStub(int s, unsigned long long state, ModelScore cost, in
     for (TrellisStubItem& item : stub.items) {
         if (item.state != state || item.mpx != v || item.score == WORSTSCORE) continue;
         item.score = min(item.score, sumOf(cost, item.cost));
-        TrellisToken* row = variant.tokensOf(item.slot);
-        for (int p = 0; p < variant.rightN; ++p, row += variant.tokenN) {
-            if (cost < row->score) *row = entered;
-        }
+        variant.paths->improve(variant.tokensOf(item.slot), entered, true);
         return;
     }
     const WordArcs word =
@@ -219,8 +201,7 @@ void TrellisTree::enterStub(int s, unsigned long long state, ModelScore cost, in
     stub.replaceAt(i, state, v, score);
     stub.items[i].targetState = word.target;
     stub.items[i].cost = wordCost;
-    TrellisToken* row = variant.tokensOf(stub.items[i].slot);
-    for (int p = 0; p < variant.rightN; ++p, row += variant.tokenN) *row = entered;
+    variant.paths->enter(variant.tokensOf(stub.items[i].slot), entered);
     stub.bestScore = min(stub.bestScore, score);
     listForNextFrame(stub, s, activeStubs_);
 }
@@ -253,11 +234,16 @@ void TrellisTree::listActiveDecoderNodes(DecoderNodesContainer& container) const
             }
         }
     };
+    const auto listPaths = [&](const WordEndPaths& paths, const TrellisToken* tokens) {
+        for (int i = 0; i < paths.getStateTokenN(); ++i) {
+            if (tokens[i].isReachable()) container.put(tokens[i].index());
+        }
+    };
     for (int l : activeLeafs_.of(frame)) {
         const TrellisLeaf& leaf = leafs_[l];
         for (int i = 0; i < leaf.items.size(); ++i) {
             if (leaf.items[i].score == WORSTSCORE) continue;
-            listRows(leaf.tokens.data() + i * leaf.slotSize(), leaf.rightN, leaf.tokenN);
+            listPaths(*leaf.paths, leaf.tokensOf(i));
         }
     }
     for (int s : activeStubs_.of(frame)) {
@@ -265,7 +251,7 @@ void TrellisTree::listActiveDecoderNodes(DecoderNodesContainer& container) const
         for (const TrellisStubItem& item : stub.items) {
             if (item.score == WORSTSCORE) continue;
             const StubItem& variant = stub.variants[item.mpx];
-            listRows(variant.tokensOf(item.slot), variant.rightN, variant.tokenN);
+            listPaths(*variant.paths, variant.tokensOf(item.slot));
         }
     }
     for (int r : activeRoots_.of(frame)) {
@@ -300,7 +286,7 @@ TrellisToken TrellisTree::getBestTokenWithoutFsmScore(const Array<DecoderNode>& 
         entry = stub.entry;
         if (const int i = bestOf(stub.items); i != INDEXNULL && stub.items[i].score < WORSTSCORE) {
             const StubItem& variant = stub.variants[stub.items[i].mpx];
-            best = *bestToken(variant.tokensOf(stub.items[i].slot), variant.slotSize());
+            best = bestToken(*variant.paths, variant.tokensOf(stub.items[i].slot), -1);
         }
     } else if (bestScore >= bestRoot_.score && bestRoot_.element != INDEXNULL) {
         const TrellisRoot& root = roots_[bestRoot_.element];
@@ -325,7 +311,9 @@ TrellisToken TrellisTree::getBestTokenWithoutFsmScore(const Array<DecoderNode>& 
     } else if (bestLeaf_.element != INDEXNULL) {
         const TrellisLeaf& l = leafs_[bestLeaf_.element];
         entry = l.entry;
-        best = bestToken(l, multiplexer->at(l.mpx).getUnknownSlot());
+        if (const int i = bestOf(l.items); i != INDEXNULL) {
+            best = bestToken(*l.paths, l.tokensOf(i), multiplexer->at(l.mpx).getUnknownSlot());
+        }
     }
     if (entry == INDEXNULL) entry = anyWordBelow(leaf, child);
     if (!best.isReachable()) return {};

@@ -88,6 +88,8 @@ public:
                         const ScoreCache& cache) const override;
     TinyScore normalizeAndEvaluate(const int* models, TinyTrellisToken* tokens, int n,
                                    const ScoreCache& cache, TinyScore norm) const override;
+    ModelScore getLoopCost() const { return loopCost_; }
+    ModelScore getFwdCost() const { return fwdCost_; }
 
 private:
     String toText(const TopoMap* map) const;

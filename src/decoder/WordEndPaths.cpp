@@ -1,0 +1,187 @@
+#include "decoder/WordEndPaths.h"
+
+#include <algorithm>
+
+namespace QEL {
+
+WordEndPaths::WordEndPaths(const HmmMultiplexerItem& item, const HmmMap& map) {
+    Array<const Hmm*> hmms;
+    for (int hmm : item.getValues()) hmms.pushBack(&map.at(hmm));
+    build(hmms, item.getUnknownSlot());
+}
+
+WordEndPaths::WordEndPaths(const HmmMultiplexerItem& item, const Hmm& hmm) {
+    Array<const Hmm*> hmms;
+    hmms.resize_(item.getValues().size(), &hmm);
+    build(hmms, item.getUnknownSlot());
+}
+
+void WordEndPaths::build(const Array<const Hmm*>& hmms, int unknown) {
+    pathN_ = hmms.size();
+    unknownPath_ = unknown;
+    if (hmms.empty()) return;
+    const Topo* topo = hmms[0]->getTopo().get();
+    stateN_ = topo->getStateN();
+    const bool isAlike = std::all_of(hmms.begin(), hmms.end(), [&](const Hmm* hmm) {
+        return hmm->getTopo().get() == topo;
+    });
+    if (isAlike) topo_ = dynamicCast<TopoFwd>(topo);
+    if (!topo_) hmms_ = hmms;
+
+    Array<int> ends;  // By path its last state so far.
+    ends.resize_(pathN_, INDEXNULL);
+    const auto append = [&](int path, int s) {
+        if (s == 0) firsts_.pushBack(states_.size());
+        ends[path] = states_.pushBack({ends[path], hmms[path]->getModels()[s]});
+    };
+    for (int s = 0; s < stateN_ - 1; ++s) {
+        const int level = states_.size();
+        for (int p = 0; p < pathN_; ++p) {
+            if (p == unknownPath_) continue;
+            int same = level;
+            if (!topo_) same = states_.size();
+            while (same < states_.size() && (states_[same].before != ends[p] ||
+                                             states_[same].model != hmms[p]->getModels()[s])) {
+                ++same;
+            }
+            if (same < states_.size()) {
+                ends[p] = same;
+            } else {
+                append(p, s);
+            }
+        }
+    }
+    sharedN_ = states_.size();
+    if (unknownPath_ >= 0) {
+        for (int s = 0; s < stateN_ - 1; ++s) append(unknownPath_, s);
+    }
+    for (int p = 0; p < pathN_; ++p) append(p, stateN_ - 1);
+    states_.minimizeCapacity();
+}
+
+void WordEndPaths::copyPath(const TrellisToken* tokens, int path, TrellisToken* row) const {
+    row[stateN_] = exitsOf(tokens)[path];
+    int at = stateN_;
+    forEachState(path, [&](int s) { row[--at] = tokens[s]; });
+}
+
+// --- Entering
+
+void WordEndPaths::enter(TrellisToken* tokens, TrellisToken entered) const {
+    std::fill_n(tokens, getTokenN(), TrellisToken());
+    for (int s : firsts_) tokens[s] = entered;
+}
+
+void WordEndPaths::enter(TrellisToken* tokens, TrellisToken entered,
+                         const Array<bool>& marks) const {
+    std::fill_n(tokens, states_.size(), TrellisToken{WORSTSCORE, kClosed});
+    std::fill_n(tokens + states_.size(), pathN_, TrellisToken());
+    for (int p = 0; p < pathN_; ++p) {
+        if (!marks[p]) continue;
+        forEachState(p, [&](int s) {
+            tokens[s] = states_[s].before == INDEXNULL ? entered : TrellisToken();
+        });
+    }
+}
+
+void WordEndPaths::improve(TrellisToken* tokens, TrellisToken entered, bool revives) const {
+    for (int s : firsts_) {
+        if (entered.score < tokens[s].score && (revives || tokens[s].isReachable())) {
+            tokens[s] = entered;
+        }
+    }
+}
+
+// --- A frame
+
+bool WordEndPaths::registerModels(ScoreCache& cache, const TrellisToken* tokens) const {
+    bool areAll = true;
+    for (int s = 0; s < states_.size(); ++s) {
+        if (tokens[s].isReachable()) {
+            cache.registerModel(states_[s].model);
+        } else {
+            areAll = false;
+        }
+    }
+    return areAll;
+}
+
+WordEndPaths::Scores WordEndPaths::evaluate(const ScoreCache& cache, TrellisToken* tokens,
+                                            Scratch& scratch) const {
+    if (!topo_) return evaluatePaths(cache, tokens, scratch);
+    if (scratch.size() < states_.size()) scratch.resize(states_.size());
+    const ModelScore* const costs = cache.getScores();
+    const ModelScore loopCost = topo_->getLoopCost();
+    const ModelScore fwdCost = topo_->getFwdCost();
+    const State* const states = states_.data();
+    TrellisToken* const spoken = scratch.data();
+
+    // Returns the new cost.
+    const auto step = [&](int i) {
+        const State state = states[i];
+        TrellisToken& token = tokens[i];
+        const bool isFirst = state.before == INDEXNULL;
+        const TrellisToken before = isFirst ? TrellisToken() : spoken[state.before];
+        if (!isFirst && before.score == kUnreached) {
+            spoken[i].score = kUnreached;
+            return WORSTSCORE;
+        }
+        const ModelScore entered = before.score + fwdCost;
+        if (!token.isReachable()) {
+            spoken[i].score = kUnreached;
+            if (isFirst || token.word == kClosed) return WORSTSCORE;
+            token = {entered, before.word};
+            return entered;
+        }
+        const TrellisToken now{min(token.score + costs[state.model], WORSTSCORE), token.word};
+        spoken[i] = now;
+        const ModelScore looped = now.score + loopCost;
+        token = !isFirst && entered < looped ? TrellisToken{entered, before.word}
+                                             : TrellisToken{looped, now.word};
+        return token.score;
+    };
+    const int innerN = states_.size() - pathN_;
+    TrellisToken* const exits = tokens + states_.size();
+    const auto stepLast = [&](int path, Scores& scores) {
+        scores.best = min(scores.best, step(innerN + path));
+        const TrellisToken& last = spoken[innerN + path];
+        if (last.score == kUnreached) return;
+        exits[path] = {last.score + fwdCost, last.word};
+        scores.exit = min(scores.exit, exits[path].score);
+    };
+
+    Scores scores;
+    for (int s = 0; s < sharedN_; ++s) scores.best = min(scores.best, step(s));
+    for (int p = 0; p < pathN_; ++p) {
+        if (p != unknownPath_) stepLast(p, scores);
+    }
+    scores.best = min(scores.best, scores.exit);
+    if (unknownPath_ < 0) return scores;
+    Scores unknown;
+    for (int s = sharedN_; s < innerN; ++s) unknown.best = min(unknown.best, step(s));
+    stepLast(unknownPath_, unknown);
+    unknown.best = min(unknown.best, unknown.exit);
+    return scores.best == WORSTSCORE ? unknown : scores;
+}
+
+WordEndPaths::Scores WordEndPaths::evaluatePaths(const ScoreCache& cache,
+                                                 TrellisToken* tokens, Scratch& row) const {
+    if (row.size() <= stateN_) row.resize(stateN_ + 1);
+    Scores scores;
+    Scores unknown;
+    for (int p = 0; p < pathN_; ++p) {
+        copyPath(tokens, p, row.data());
+        if (!row[0].isReachable()) continue;
+        const Hmm& hmm = *hmms_[p];
+        const ModelScore best = hmm.getTopo()->evaluate(hmm.getModels(), row.data(), stateN_ + 1, cache);
+        int at = stateN_;
+        tokens[states_.size() + p] = row[at];
+        forEachState(p, [&](int s) { tokens[s] = row[--at]; });
+        Scores& to = p == unknownPath_ ? unknown : scores;
+        to.best = min(to.best, best);
+        to.exit = min(to.exit, row[stateN_].score);
+    }
+    return scores.best == WORSTSCORE ? unknown : scores;
+}
+
+}  // namespace QEL

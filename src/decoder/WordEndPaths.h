@@ -1,0 +1,83 @@
+#pragma once
+
+#include <climits>
+
+#include "hmm/HmmMap.h"
+#include "hmm/HmmMultiplexerItem.h"
+#include "hmm/ScoreCache.h"
+#include "hmm/Topo.h"
+
+namespace QEL {
+
+/// The last sound of a word, whose HMM hangs on the word behind: there is a path for each kind of
+/// neighbour. HMMs that begin with the same models are the same up to there, so their paths share
+/// these tokens.
+///
+/// The tokens of a search through the sound are an array: first those of the states, in which paths
+/// may begin together, then those that leave it, by path.
+class WordEndPaths : public RefObject {
+public:
+    struct Scores {
+        ModelScore best = WORSTSCORE;
+        ModelScore exit = WORSTSCORE;
+    };
+    /// A token with the costs of the frame in a state.
+    using Scratch = Array<TrellisToken>;
+
+    /// With a path for each of the item's HMMs.
+    WordEndPaths(const HmmMultiplexerItem& item, const HmmMap& map);
+    /// All paths have the same HMM.
+    WordEndPaths(const HmmMultiplexerItem& item, const Hmm& hmm);
+
+    int getPathN() const { return pathN_; }
+    int getStateN() const { return stateN_; }
+    int getTokenN() const { return states_.size() + pathN_; }
+    /// Of them those of states.
+    int getStateTokenN() const { return states_.size(); }
+    const TrellisToken* exitsOf(const TrellisToken* tokens) const {
+        return tokens + states_.size();
+    }
+    /// The tokens of one path, as its HMM has them.
+    void copyPath(const TrellisToken* tokens, int path, TrellisToken* row) const;
+
+    /// Starts all paths, or those with a mark. The others stay closed.
+    void enter(TrellisToken* tokens, TrellisToken entered) const;
+    void enter(TrellisToken* tokens, TrellisToken entered, const Array<bool>& marks) const;
+    /// Enters where the token is better than the one there. Closed paths stay closed.
+    void improve(TrellisToken* tokens, TrellisToken entered, bool revives) const;
+    /// Asks for the models of all states that were reached. Returns whether these are all.
+    bool registerModels(ScoreCache& cache, const TrellisToken* tokens) const;
+    /// Goes on by a frame. The path that only an unknown neighbour takes counts when no other is
+    /// open.
+    Scores evaluate(const ScoreCache& cache, TrellisToken* tokens, Scratch& scratch) const;
+
+private:
+    struct State {
+        int before;  // None for the first one.
+        int model;
+    };
+    /// An unreachable token of a path that can't be taken.
+    static constexpr std::uint32_t kClosed = 0xFFFFFFFF;
+    /// What the scratch has for a state that was not reached before the frame.
+    static constexpr ModelScore kUnreached = ModelScore::fromRaw(INT_MAX);
+
+    void build(const Array<const Hmm*>& hmms, int unknown);
+    int lastStateOf(int path) const { return states_.size() - pathN_ + path; }
+    template <class F>
+    void forEachState(int path, F f) const {
+        for (int s = lastStateOf(path); s != INDEXNULL; s = states_[s].before) f(s);
+    }
+    Scores evaluatePaths(const ScoreCache& cache, TrellisToken* tokens, Scratch& row) const;
+
+    int pathN_ = 0;
+    int stateN_ = 0;
+    int unknownPath_;  // Or -1. Shares no states.
+    int sharedN_ = 0;  // States before those of the unknown path and the last ones.
+    Array<int> firsts_;
+    Array<State> states_;  // Each behind the one before it. The last ones of all paths are last.
+    // Of a kind whose paths can share states; else null, and each path has its own.
+    const TopoFwd* topo_ = nullptr;
+    Array<const Hmm*> hmms_;
+};
+
+}  // namespace QEL
