@@ -67,6 +67,7 @@ void TrellisCostTree::buildRoot(std::uint32_t root, TrellisTree* tree) {
             for (; leaf != INDEXNULL; leaf = tree->leafs_[leaf].nextLeaf) {
                 const TrellisLeaf& l = tree->leafs_[leaf];
                 slots.pushBack(l.filler ? fillerSlot : subtree.words.size());
+                subtree.hasFillers |= l.filler;
                 if (!l.filler) subtree.words.pushBack(l.vocabIndex);
             }
             subtree.program.pushBack(slots.size() - level.firstSlot);
@@ -81,6 +82,15 @@ void TrellisCostTree::buildRoot(std::uint32_t root, TrellisTree* tree) {
     subtree.program.minimizeCapacity();
 }
 
+ModelScore TrellisCostTree::rootCost(std::uint32_t root, FsmArcIterator* arcs) const {
+    const TrellisCostSubtree& subtree = subtrees_[root];
+    arcs->minCost(subtree.words, scratch_);
+    const ModelScore* costs = scratch_.data();
+    ModelScore lowest = subtree.hasFillers ? fillerLmCost_ : WORSTSCORE;
+    for (int i = 0, n = subtree.words.size(); i < n; ++i) lowest = min(lowest, costs[i]);
+    return lowest;
+}
+
 void TrellisCostTree::fillCostLine(std::uint32_t root, Array<ModelScore>& line,
                                    FsmArcIterator* arcs) const {
     const TrellisCostSubtree& subtree = subtrees_[root];
@@ -90,11 +100,12 @@ void TrellisCostTree::fillCostLine(std::uint32_t root, Array<ModelScore>& line,
     slots[subtree.words.size()] = fillerLmCost_;
     const int* p = subtree.program.begin();
     for (ModelScore& cost : line) {
-        const int n = *p++;
-        cost = slots[p[0]];
-        for (int i = 1; i < n; ++i) cost = min(cost, slots[p[i]]);
-        slots[p[0]] = cost;
-        p += n;
+        const int* const end = p + 1 + *p;
+        ModelScore& first = slots[*++p];
+        ModelScore lowest = first;
+        while (++p < end) lowest = min(lowest, slots[*p]);
+        first = lowest;
+        cost = lowest;
     }
 }
 
@@ -113,6 +124,8 @@ void TrellisCostCache::find(unsigned long long state) {
         cost.arcs = nullptr;
         cost.lines.resize(rootN_);
         for (Array<ModelScore>& line : cost.lines) line.resize(0);
+        cost.rootCosts.resize(0);
+        cost.rootCosts.resize_(rootN_, kUnknown);
         // An iterator of its own: the machine may hand out this one again.
         cost.arcs = fsm_->arcs(state)->copy();
         cost.arcs->compile();
@@ -121,6 +134,10 @@ void TrellisCostCache::find(unsigned long long state) {
     cost.lastFrame = frameCount_;
     lastState_ = state;
     lastSlot_ = place.slot;
+}
+
+ModelScore TrellisCostCache::findRootCost(std::uint32_t root) {
+    return costTree_.rootCost(root, costs_.valueAt(lastSlot_).arcs.get());
 }
 
 void TrellisCostCache::fill(std::uint32_t root, Array<ModelScore>& line) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <climits>
+
 #include "base/LruMap.h"
 #include "fsm/Fsm.h"
 #include "modeler/Modeler.h"
@@ -21,6 +23,8 @@ public:
     /// Writes the elements' cost indices.
     explicit TrellisCostTree(TrellisTree* tree);
 
+    /// The lowest cost of the words below a root.
+    ModelScore rootCost(std::uint32_t root, FsmArcIterator* arcs) const;
     void fillCostLine(std::uint32_t root, Array<ModelScore>& line, FsmArcIterator* arcs) const;
 
 private:
@@ -28,6 +32,7 @@ private:
         std::uint32_t lineN = 0;
         Array<int> program;         // For each position a count and that many slots.
         Array<unsigned int> words;  // By slot. One more slot serves all fillers.
+        bool hasFillers = false;
     };
 
     void buildRoot(std::uint32_t root, TrellisTree* tree);
@@ -50,6 +55,13 @@ public:
     ModelScore cost(TrellisCostIndex index, unsigned long long state) {
         return costsBelow(index.root, state)[index.position];
     }
+    /// That of a root. Much less work than the costs below it, and most roots are left alone then.
+    ModelScore rootCost(int root, unsigned long long state) {
+        if (lastSlot_ == INDEXNULL || state != lastState_) find(state);
+        ModelScore& cost = costs_.valueAt(lastSlot_).rootCosts[root];
+        if (cost == kUnknown) cost = findRootCost(static_cast<std::uint32_t>(root));
+        return cost;
+    }
     /// The costs of all elements below a root, by position. Valid until the next question.
     const ModelScore* costsBelow(std::uint32_t root, unsigned long long state) {
         if (lastSlot_ == INDEXNULL || state != lastState_) find(state);
@@ -62,13 +74,17 @@ public:
     String toString() const override;
 
 private:
+    static constexpr ModelScore kUnknown = ModelScore::fromRaw(INT_MAX);
+
     struct TrellisCost {
         Ref<FsmArcIterator> arcs;
         Array<Array<ModelScore>> lines;  // By root; empty until it is needed.
+        Array<ModelScore> rootCosts;
         int lastFrame = -1;
     };
 
     void find(unsigned long long state);
+    ModelScore findRootCost(std::uint32_t root);
     void fill(std::uint32_t root, Array<ModelScore>& line);
 
     int rootN_;

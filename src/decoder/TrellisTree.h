@@ -86,6 +86,7 @@ struct TrellisLeafItem {
     ModelScore cost{0};                             ///< The word's, which tokens lack.
     ModelScore score = WORSTSCORE;
     ModelScore wordEndScore = WORSTSCORE;
+    bool areAllReached = false;  ///< Whether the paths are everywhere in the sound.
 };
 
 /// The last sound of a word. Its HMM hangs on the word behind, so there is a path for each.
@@ -120,6 +121,7 @@ struct TrellisStubItem {
     unsigned long long targetState = FSMSTATENULL;
     ModelScore cost{0};
     ModelScore score = WORSTSCORE;
+    bool areAllReached = false;
 };
 
 /// The tokens of a stub for one kind of left neighbour. Slots that became free are used again.

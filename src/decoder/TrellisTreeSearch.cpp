@@ -116,7 +116,9 @@ void TrellisTree::evaluateStubs(const ScoreCache& cache, int topN) {
             if (item.score == WORSTSCORE) continue;
             StubItem& variant = stub.variants[item.mpx];
             const WordEndPaths::Scores scores =
-                variant.paths->evaluate(cache, variant.tokensOf(item.slot), scratch_);
+                variant.paths->evaluate(cache, variant.tokensOf(item.slot), item.areAllReached,
+                                        scratch_);
+            item.areAllReached = scores.areAllReached;
             if (scores.best >= WORSTSCORE) {
                 variant.giveBack(item.slot);
                 item.score = WORSTSCORE;
@@ -144,7 +146,8 @@ void TrellisTree::evaluateLeafs(const ScoreCache& cache, int topN) {
             TrellisLeafItem& item = leaf.items[i];
             if (item.score == WORSTSCORE) continue;
             const WordEndPaths::Scores scores =
-                leaf.paths->evaluate(cache, leaf.tokensOf(i), scratch_);
+                leaf.paths->evaluate(cache, leaf.tokensOf(i), item.areAllReached, scratch_);
+            item.areAllReached = scores.areAllReached;
             item.score = min(sumOf(scores.best, item.cost), WORSTSCORE);
             item.wordEndScore = scores.exit < WORSTSCORE
                                     ? min(sumOf(scores.exit, item.cost), WORSTSCORE)

@@ -90,6 +90,7 @@ int TrellisStub::replaceAt(int item, unsigned long long state, int mpx, ModelSco
     i.state = state;
     i.score = score;
     i.slot = variants[mpx].put(item);
+    i.areAllReached = false;
     return item;
 }
 
@@ -149,18 +150,20 @@ void TrellisTree::enterRoot(int r, unsigned long long state, ModelScore cost, in
                             std::uint32_t from) {
     TrellisRoot& root = roots_[r];
     const int hmm = hmmsOfRoots_[leftClass * roots_.size() + r];
-    for (int i = 0; i < root.items.size(); ++i) {
-        TrellisRootItem& item = root.items[i];
-        if (item.state != state || item.hmm != hmm || item.score == WORSTSCORE) continue;
-        const ModelScore score = sumOf(cost, item.lmCost);
-        if (score >= root.row(i)->score) return;
-        *root.row(i) = {score, from};
-        item.score = min(item.score, score);
-        root.bestScore = min(root.bestScore, score);
-        return;
+    TrellisToken* row = root.tokens.begin();
+    for (TrellisRootItem& item : root.items) {
+        if (item.state == state && item.hmm == hmm && item.score != WORSTSCORE) {
+            const ModelScore score = sumOf(cost, item.lmCost);
+            if (score >= row->score) return;
+            *row = {score, from};
+            item.score = min(item.score, score);
+            root.bestScore = min(root.bestScore, score);
+            return;
+        }
+        row += root.tokenN;
     }
     if (sumOf(cost, root.cost) >= threshold) return;
-    const ModelScore lookAhead = costCache->cost(root.costIndex, state);
+    const ModelScore lookAhead = costCache->rootCost(r, state);
     if (lookAhead >= WORSTSCORE) return;
     const ModelScore lmCost = sumOf(weigh(lmLaWeight, lookAhead), root.cost);
     const ModelScore score = sumOf(cost, lmCost);

@@ -51,6 +51,7 @@ void WordEndPaths::build(const Array<const Hmm*>& hmms, int unknown) {
             }
         }
     }
+    firstN_ = stateN_ > 1 ? firsts_.size() : 0;
     sharedN_ = states_.size();
     if (unknownPath_ >= 0) {
         for (int s = 0; s < stateN_ - 1; ++s) append(unknownPath_, s);
@@ -107,15 +108,81 @@ bool WordEndPaths::registerModels(ScoreCache& cache, const TrellisToken* tokens)
 }
 
 WordEndPaths::Scores WordEndPaths::evaluate(const ScoreCache& cache, TrellisToken* tokens,
-                                            Scratch& scratch) const {
+                                            bool areAllReached, Scratch& scratch) const {
     if (!topo_) return evaluatePaths(cache, tokens, scratch);
     if (scratch.size() < states_.size()) scratch.resize(states_.size());
-    const ModelScore* const costs = cache.getScores();
+    return areAllReached && stateN_ > 1 ? evaluateReached(cache.getScores(), tokens, scratch.data())
+                                        : evaluateOpen(cache.getScores(), tokens, scratch.data());
+}
+
+/// The same as `evaluateOpen`, without branches.
+WordEndPaths::Scores WordEndPaths::evaluateReached(const ModelScore* costs, TrellisToken* tokens,
+                                                   TrellisToken* spoken) const {
     const ModelScore loopCost = topo_->getLoopCost();
     const ModelScore fwdCost = topo_->getFwdCost();
     const State* const states = states_.data();
-    TrellisToken* const spoken = scratch.data();
+    const int innerN = states_.size() - pathN_;
+    ModelScore worst = fwdCost;
+    const auto speak = [&](int i) {
+        return spoken[i] = {min(tokens[i].score + costs[states[i].model], WORSTSCORE),
+                            tokens[i].word};
+    };
+    const auto stepFirst = [&](int i) {
+        const ModelScore score = speak(i).score + loopCost;
+        tokens[i].score = score;
+        worst = max(worst, score);
+        return score;
+    };
+    const auto step = [&](int i) {
+        const TrellisToken now = speak(i);
+        const TrellisToken before = spoken[states[i].before];
+        const ModelScore looped = now.score + loopCost;
+        const ModelScore entered = before.score + fwdCost;
+        const ModelScore score = min(looped, entered);
+        tokens[i] = {score, entered < looped ? before.word : now.word};
+        worst = max(worst, score);
+        return score;
+    };
+    TrellisToken* const exits = tokens + states_.size();
+    const auto leave = [&](int path) {
+        const TrellisToken last = spoken[innerN + path];
+        const ModelScore score = last.score + fwdCost;
+        exits[path] = {score, last.word};
+        return score;
+    };
 
+    ModelScore best = WORSTSCORE;
+    ModelScore exit = WORSTSCORE;
+    const auto finish = [&](int from, int to) {
+        for (int p = from; p < to; ++p) {
+            best = min(best, step(innerN + p));
+            exit = min(exit, leave(p));
+        }
+    };
+    ModelScore unknownBest = WORSTSCORE;
+    if (unknownPath_ >= 0) {
+        unknownBest = stepFirst(sharedN_);
+        for (int s = sharedN_ + 1; s < innerN; ++s) unknownBest = min(unknownBest, step(s));
+        unknownBest = min(unknownBest, step(innerN + unknownPath_));
+        unknownBest = min(unknownBest, leave(unknownPath_));
+    }
+    for (int s = 0; s < firstN_; ++s) best = min(best, stepFirst(s));
+    for (int s = firstN_; s < sharedN_; ++s) best = min(best, step(s));
+    finish(0, unknownPath_);
+    finish(unknownPath_ + 1, pathN_);
+    best = min(best, exit);
+    if (best == WORSTSCORE && unknownPath_ >= 0) {
+        return {unknownBest, exits[unknownPath_].score, false};
+    }
+    return {best, exit, worst < WORSTSCORE};
+}
+
+WordEndPaths::Scores WordEndPaths::evaluateOpen(const ModelScore* costs, TrellisToken* tokens,
+                                                TrellisToken* spoken) const {
+    const ModelScore loopCost = topo_->getLoopCost();
+    const ModelScore fwdCost = topo_->getFwdCost();
+    const State* const states = states_.data();
+    bool areAllReached = true;
     // Returns the new cost.
     const auto step = [&](int i) {
         const State state = states[i];
@@ -124,13 +191,18 @@ WordEndPaths::Scores WordEndPaths::evaluate(const ScoreCache& cache, TrellisToke
         const TrellisToken before = isFirst ? TrellisToken() : spoken[state.before];
         if (!isFirst && before.score == kUnreached) {
             spoken[i].score = kUnreached;
+            areAllReached = false;
             return WORSTSCORE;
         }
         const ModelScore entered = before.score + fwdCost;
         if (!token.isReachable()) {
             spoken[i].score = kUnreached;
-            if (isFirst || token.word == kClosed) return WORSTSCORE;
+            if (isFirst || token.word == kClosed) {
+                areAllReached = false;
+                return WORSTSCORE;
+            }
             token = {entered, before.word};
+            areAllReached &= entered < WORSTSCORE;
             return entered;
         }
         const TrellisToken now{min(token.score + costs[state.model], WORSTSCORE), token.word};
@@ -138,6 +210,7 @@ WordEndPaths::Scores WordEndPaths::evaluate(const ScoreCache& cache, TrellisToke
         const ModelScore looped = now.score + loopCost;
         token = !isFirst && entered < looped ? TrellisToken{entered, before.word}
                                              : TrellisToken{looped, now.word};
+        areAllReached &= token.isReachable();
         return token.score;
     };
     const int innerN = states_.size() - pathN_;
@@ -156,12 +229,15 @@ WordEndPaths::Scores WordEndPaths::evaluate(const ScoreCache& cache, TrellisToke
         if (p != unknownPath_) stepLast(p, scores);
     }
     scores.best = min(scores.best, scores.exit);
-    if (unknownPath_ < 0) return scores;
-    Scores unknown;
-    for (int s = sharedN_; s < innerN; ++s) unknown.best = min(unknown.best, step(s));
-    stepLast(unknownPath_, unknown);
-    unknown.best = min(unknown.best, unknown.exit);
-    return scores.best == WORSTSCORE ? unknown : scores;
+    if (unknownPath_ >= 0) {
+        Scores unknown;
+        for (int s = sharedN_; s < innerN; ++s) unknown.best = min(unknown.best, step(s));
+        stepLast(unknownPath_, unknown);
+        unknown.best = min(unknown.best, unknown.exit);
+        if (scores.best == WORSTSCORE) scores = unknown;
+    }
+    scores.areAllReached = areAllReached;
+    return scores;
 }
 
 WordEndPaths::Scores WordEndPaths::evaluatePaths(const ScoreCache& cache,

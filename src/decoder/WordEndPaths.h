@@ -20,6 +20,7 @@ public:
     struct Scores {
         ModelScore best = WORSTSCORE;
         ModelScore exit = WORSTSCORE;
+        bool areAllReached = false;  ///< All tokens, so that the next frame is quick.
     };
     /// A token with the costs of the frame in a state.
     using Scratch = Array<TrellisToken>;
@@ -48,8 +49,9 @@ public:
     /// Asks for the models of all states that were reached. Returns whether these are all.
     bool registerModels(ScoreCache& cache, const TrellisToken* tokens) const;
     /// Goes on by a frame. The path that only an unknown neighbour takes counts when no other is
-    /// open.
-    Scores evaluate(const ScoreCache& cache, TrellisToken* tokens, Scratch& scratch) const;
+    /// open. `areAllReached` is the answer of the frame before, or false.
+    Scores evaluate(const ScoreCache& cache, TrellisToken* tokens, bool areAllReached,
+                    Scratch& scratch) const;
 
 private:
     struct State {
@@ -67,12 +69,16 @@ private:
     void forEachState(int path, F f) const {
         for (int s = lastStateOf(path); s != INDEXNULL; s = states_[s].before) f(s);
     }
+    Scores evaluateReached(const ModelScore* costs, TrellisToken* tokens,
+                           TrellisToken* spoken) const;
+    Scores evaluateOpen(const ModelScore* costs, TrellisToken* tokens, TrellisToken* spoken) const;
     Scores evaluatePaths(const ScoreCache& cache, TrellisToken* tokens, Scratch& row) const;
 
     int pathN_ = 0;
     int stateN_ = 0;
     int unknownPath_;  // Or -1. Shares no states.
-    int sharedN_ = 0;  // States before those of the unknown path and the last ones.
+    int firstN_ = 0;   // The first states that paths share.
+    int sharedN_ = 0;  // All states before those of the unknown path and the last ones.
     Array<int> firsts_;
     Array<State> states_;  // Each behind the one before it. The last ones of all paths are last.
     // Of a kind whose paths can share states; else null, and each path has its own.

@@ -124,9 +124,16 @@ void FsmNgramArcIterator<State>::minCost(const ArrayRange<unsigned int>& labels,
                                          Array<ModelScore>& costs) {
     if (costs.size() < labels.size()) costs.resize(labels.size());
     const unsigned int n = lm_->vocab->getSize();
-    for (int i = 0; i < labels.size(); ++i) {
-        costs[i] = labels[i] < n ? costOf(labels[i]) : WORSTSCORE;
+    if (!scoreLine_) {
+        for (int i = 0; i < labels.size(); ++i) {
+            costs[i] = labels[i] < n ? costOf(labels[i]) : WORSTSCORE;
+        }
+        return;
     }
+    compile();
+    const ModelScore* const line = scoreLine_->costs.data();
+    ModelScore* to = costs.data();
+    for (unsigned int label : labels) *to++ = label < n ? line[label] : WORSTSCORE;
 }
 
 template <class State>
