@@ -1,5 +1,7 @@
 #include "decoder/Decoder.h"
 
+#include <climits>
+
 #include "base/Exception.h"
 
 namespace QEL {
@@ -119,6 +121,8 @@ int Decoder::expand(int topN) {
     const int classN = trellisTree_->multiplexer->rightProjector->getClassN();
     rootEntryCost_.resize(trellisTree_->roots_.size());
     stubEntryCost_.resize(trellisTree_->stubs_.size());
+    followedNodes_.resize(0);
+    followedCosts_.resize(0);
     const bool isLimited = topN != 0 && topN != 0xFFFFFF;
     int takenN = 0;
     for (; !transitionQueue_.empty() && (!isLimited || takenN < topN); ++takenN) {
@@ -127,10 +131,16 @@ int Decoder::expand(int topN) {
         // Valid until punctuation adds arcs.
         const DecoderArc& arc = lattice_.arcs[key.arc];
         const Array<unsigned short>& slots = trellisTree_->multiplexer->at(arc.mpx).getClassSlots();
+        ModelScore* const followed = followedFrom(key.node, classN);
         const auto follow = [&](int c) {
             const ModelScore score = arc.tokens[slots[c]].score;
             if (score >= WORSTSCORE) return;
-            followTransition(node.state, sumOf(score, arc.cost), c, node.leftContext, key.node);
+            const ModelScore cost = sumOf(score, arc.cost);
+            if (followed) {
+                if (cost >= followed[c]) return;
+                followed[c] = cost;
+            }
+            followTransition(node.state, cost, c, node.leftContext, key.node);
         };
         clearEntryCosts();
         if (trellisTree_->firstInstCache) {
@@ -146,6 +156,18 @@ int Decoder::expand(int topN) {
         transitionQueue_.pop();
     }
     return takenN;
+}
+
+ModelScore* Decoder::followedFrom(unsigned int node, int classN) {
+    constexpr int kLimit = 32;
+    int i = 0;
+    while (i < followedNodes_.size() && followedNodes_[i] != node) ++i;
+    if (i == followedNodes_.size()) {
+        if (i >= kLimit) return nullptr;
+        followedNodes_.pushBack(node);
+        followedCosts_.resize_((i + 1) * classN, ModelScore::fromRaw(INT_MAX));
+    }
+    return followedCosts_.data() + i * classN;
 }
 
 void Decoder::followTransition(unsigned long long state, ModelScore cost, int firstClass,

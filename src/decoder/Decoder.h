@@ -113,6 +113,9 @@ private:
     WordArc arcOf(unsigned long long state, int entry) const;
 
     void search(const ScoreCache* cache);
+    /// By class of first sounds the lowest cost that was followed from a node in this frame: others
+    /// lead nowhere. Null for a late one of many nodes.
+    ModelScore* followedFrom(unsigned int node, int classN);
     void followTransition(unsigned long long state, ModelScore cost, int firstClass,
                           int leftContext, unsigned int node);
     void followWithPunctuation(unsigned int node, unsigned int arc);
@@ -164,6 +167,8 @@ private:
     ScoreBase scoreBase_;  // By the frames of the lattice's nodes.
     EntryCosts rootEntryCost_;
     EntryCosts stubEntryCost_;
+    Array<unsigned int> followedNodes_;
+    Array<ModelScore> followedCosts_;  // A row for each of these.
     Array<int> fastMatchOfClass_;  // The slot by the class of a word's first sound.
 };
 

@@ -82,7 +82,7 @@ void TrellisCostTree::buildRoot(std::uint32_t root, TrellisTree* tree) {
     subtree.program.minimizeCapacity();
 }
 
-ModelScore TrellisCostTree::rootCost(std::uint32_t root, FsmArcIterator* arcs) const {
+ModelScore TrellisCostTree::lowestCost(std::uint32_t root, FsmArcIterator* arcs) const {
     const TrellisCostSubtree& subtree = subtrees_[root];
     arcs->minCost(subtree.words, scratch_);
     const ModelScore* costs = scratch_.data();
@@ -111,10 +111,13 @@ void TrellisCostTree::fillCostLine(std::uint32_t root, Array<ModelScore>& line,
 
 TrellisCostCache::TrellisCostCache(TrellisTree* tree, unsigned int cacheSize, Fsm* fsm, int)
     : rootN_(tree->roots_.size()),
+      weight_(tree->lmLaWeight),
       costTree_(tree),
       fsm_(fsm),
       cacheSize_(static_cast<int>(std::min<unsigned>(cacheSize, INT_MAX))),
-      costs_(this->cacheSize_) {}
+      costs_(this->cacheSize_) {
+    for (const TrellisRoot& root : tree->roots_) rootCosts_.pushBack(root.cost);
+}
 
 void TrellisCostCache::find(unsigned long long state) {
     lastSlot_ = INDEXNULL;
@@ -124,8 +127,8 @@ void TrellisCostCache::find(unsigned long long state) {
         cost.arcs = nullptr;
         cost.lines.resize(rootN_);
         for (Array<ModelScore>& line : cost.lines) line.resize(0);
-        cost.rootCosts.resize(0);
-        cost.rootCosts.resize_(rootN_, kUnknown);
+        cost.entryCosts.resize(0);
+        cost.entryCosts.resize_(rootN_, kUnknown);
         // An iterator of its own: the machine may hand out this one again.
         cost.arcs = fsm_->arcs(state)->copy();
         cost.arcs->compile();
@@ -134,10 +137,15 @@ void TrellisCostCache::find(unsigned long long state) {
     cost.lastFrame = frameCount_;
     lastState_ = state;
     lastSlot_ = place.slot;
+    lastEntryCosts_ = cost.entryCosts.data();
 }
 
-ModelScore TrellisCostCache::findRootCost(std::uint32_t root) {
-    return costTree_.rootCost(root, costs_.valueAt(lastSlot_).arcs.get());
+ModelScore TrellisCostCache::findEntryCost(int root) {
+    const ModelScore lowest = costTree_.lowestCost(static_cast<std::uint32_t>(root),
+                                                   costs_.valueAt(lastSlot_).arcs.get());
+    ModelScore& cost = lastEntryCosts_[root];
+    cost = lowest < WORSTSCORE ? sumOf(weigh(weight_, lowest), rootCosts_[root]) : kNever;
+    return cost;
 }
 
 void TrellisCostCache::fill(std::uint32_t root, Array<ModelScore>& line) {

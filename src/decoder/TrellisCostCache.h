@@ -24,7 +24,7 @@ public:
     explicit TrellisCostTree(TrellisTree* tree);
 
     /// The lowest cost of the words below a root.
-    ModelScore rootCost(std::uint32_t root, FsmArcIterator* arcs) const;
+    ModelScore lowestCost(std::uint32_t root, FsmArcIterator* arcs) const;
     void fillCostLine(std::uint32_t root, Array<ModelScore>& line, FsmArcIterator* arcs) const;
 
 private:
@@ -51,17 +51,23 @@ class TrellisCostCache : public RefObject {
 public:
     TrellisCostCache(TrellisTree* tree, unsigned int cacheSize, Fsm* fsm, int = 0);
 
+    static constexpr ModelScore kUnknown = ModelScore::fromRaw(INT_MIN);
+    /// The entry cost when no word can follow.
+    static constexpr ModelScore kNever = ModelScore::fromRaw(INT_MAX);
+
     /// `WORSTSCORE` when no word below the element can follow.
     ModelScore cost(TrellisCostIndex index, unsigned long long state) {
         return costsBelow(index.root, state)[index.position];
     }
-    /// That of a root. Much less work than the costs below it, and most roots are left alone then.
-    ModelScore rootCost(int root, unsigned long long state) {
+    /// By root what it costs at least to begin a word there, or `kUnknown`. Valid until the next
+    /// question.
+    const ModelScore* entryCosts(unsigned long long state) {
         if (lastSlot_ == INDEXNULL || state != lastState_) find(state);
-        ModelScore& cost = costs_.valueAt(lastSlot_).rootCosts[root];
-        if (cost == kUnknown) cost = findRootCost(static_cast<std::uint32_t>(root));
-        return cost;
+        return lastEntryCosts_;
     }
+    /// Finds that of a root in the last state: much less work than the costs below it, and most
+    /// roots are left alone then.
+    ModelScore findEntryCost(int root);
     /// The costs of all elements below a root, by position. Valid until the next question.
     const ModelScore* costsBelow(std::uint32_t root, unsigned long long state) {
         if (lastSlot_ == INDEXNULL || state != lastState_) find(state);
@@ -74,20 +80,19 @@ public:
     String toString() const override;
 
 private:
-    static constexpr ModelScore kUnknown = ModelScore::fromRaw(INT_MAX);
-
     struct TrellisCost {
         Ref<FsmArcIterator> arcs;
         Array<Array<ModelScore>> lines;  // By root; empty until it is needed.
-        Array<ModelScore> rootCosts;
+        Array<ModelScore> entryCosts;
         int lastFrame = -1;
     };
 
     void find(unsigned long long state);
-    ModelScore findRootCost(std::uint32_t root);
     void fill(std::uint32_t root, Array<ModelScore>& line);
 
     int rootN_;
+    ModelScore weight_;
+    Array<ModelScore> rootCosts_;
     TrellisCostTree costTree_;
     Ref<Fsm> fsm_;
     int cacheSize_;
@@ -96,6 +101,7 @@ private:
     int frameRequestN_ = 0;
     unsigned long long lastState_ = 0;
     int lastSlot_ = INDEXNULL;
+    ModelScore* lastEntryCosts_ = nullptr;
 };
 
 }  // namespace QEL

@@ -36,6 +36,12 @@ struct TrellisRootItem {
     ModelScore score = WORSTSCORE;
 };
 
+/// The elements that follow one, side by side.
+struct TrellisChildren {
+    int first = 0;
+    int n = 0;
+};
+
 /// The first sound of words that begin alike. Its HMM hangs on the word before.
 struct TrellisRoot {
     TrellisRoot(int mpx, ModelScore cost, int tokenN) : mpx(mpx), tokenN(tokenN), cost(cost) {}
@@ -51,6 +57,7 @@ struct TrellisRoot {
     int tokenN;
     int firstLeaf = INDEXNULL;
     int firstChild = INDEXNULL;
+    TrellisChildren children;
     ModelScore cost;  ///< The lowest of all words below.
     TrellisCostIndex costIndex;
     int frame = INDEXNULL;  ///< For which it was listed last.
@@ -75,6 +82,7 @@ struct TrellisNode {
     int firstLeaf = INDEXNULL;
     int firstChild = INDEXNULL;
     int nextSibling = INDEXNULL;
+    TrellisChildren children;
     Ref<const Hmm> hmm;
     Array<TrellisToken> tokens;
     int tokenN;
@@ -225,7 +233,18 @@ public:
     /// Starts the words below a root behind a word that costs this and ends with a sound of the
     /// class.
     void enterRoot(int root, unsigned long long state, ModelScore cost, int leftClass,
-                   std::uint32_t from);
+                   std::uint32_t from) {
+        const int hmm = hmmsOfRoots_[leftClass * rootMarks_.size() + root];
+        if (!(rootMarks_[root] & markOf(state, hmm))) {
+            ModelScore entryCost = costCache->entryCosts(state)[root];
+            if (entryCost == TrellisCostCache::kUnknown) {
+                if (sumOf(cost, roots_[root].cost) >= threshold) return;
+                entryCost = costCache->findEntryCost(root);
+            }
+            if (sumOf(cost, entryCost) >= min(threshold, WORSTSCORE)) return;
+        }
+        enterRootWith(hmm, root, state, cost, from);
+    }
     void enterStub(int stub, unsigned long long state, ModelScore cost, int leftClass,
                    std::uint32_t from, Fsm& fsm);
 
@@ -311,6 +330,12 @@ private:
         unsigned long long target = FSMSTATENULL;  // None when there are several.
     };
 
+    struct Child {
+        int node;
+        std::uint32_t position;  // In the look-ahead below the root.
+        ModelScore cost;
+    };
+
     int leafAt(int entry) const { return placeOf(leafOfEntry_, entry); }
     int stubAt(int entry) const { return placeOf(stubOfEntry_, entry); }
     static int placeOf(const NarrowArray& places, int entry) {
@@ -330,6 +355,18 @@ private:
     /// The entry of a word that begins with an element, whose first leaf and child these are.
     int anyWordBelow(int firstLeaf, int firstChild) const;
     void ensureCostCache(Fsm* lookaheadFsm);
+    void listChildren();
+    /// A bit for the searches through a root. Others may have the same.
+    static std::uint64_t markOf(unsigned long long state, int hmm) {
+        const auto low = static_cast<std::uint32_t>(state);
+        const auto high = static_cast<std::uint32_t>(state >> 32);
+        const std::uint32_t mixed =
+            (low ^ (high * 0x9E3779B1u) ^ (static_cast<std::uint32_t>(hmm) * 0x85EBCA6Bu)) *
+            0xC2B2AE35u;
+        return std::uint64_t{1} << (mixed >> 26);
+    }
+    void enterRootWith(int hmm, int root, unsigned long long state, ModelScore cost,
+                       std::uint32_t from);
     void registerNodeModels(ScoreCache& cache, const TrellisNode& node) const;
     void evaluateRoots(const ScoreCache& cache);
     void evaluateStubs(const ScoreCache& cache, int topN);
@@ -347,11 +384,11 @@ private:
     void pruneStubs();
 
     // The look-ahead costs are those of the root for the state.
-    void propagateTo(int firstChild, int firstLeaf, unsigned long long state,
+    void propagateTo(TrellisChildren children, int firstLeaf, unsigned long long state,
                      const TrellisToken& exit, ModelScore lookAhead, const ModelScore* costs,
                      Fsm& fsm, const Array<DecoderNode>& nodes);
-    void enterNode(int node, unsigned long long state, const TrellisToken& exit,
-                   ModelScore lookAhead, const ModelScore* costs, const Array<DecoderNode>& nodes);
+    void enterNode(int node, unsigned long long state, const TrellisToken& exit, ModelScore score,
+                   const Array<DecoderNode>& nodes);
     void enterLeaf(int leaf, unsigned long long state, const TrellisToken& exit,
                    ModelScore lookAhead, Fsm& fsm);
     /// Without a target there are several arcs with the word.
@@ -373,6 +410,8 @@ private:
     WordEndPaths::Scratch scratch_;
     mutable Array<bool> areModelsListed_;  // By item of the multiplexer.
     Array<int> hmmsOfRoots_;  // By the word before and root. The search asks for all of them often.
+    Array<std::uint64_t> rootMarks_;  // By root those of all searches through it.
+    Array<Child> children_;
     // The neighbours that the elements know.
     int leftClassN_;
     int rightClassN_;

@@ -279,6 +279,10 @@ void TrellisTree::pruneRoots() {
         TrellisRoot& root = roots_[r];
         const bool isActive = pruneItems(root.items, [](const TrellisRootItem&) { return true; });
         root.tokens.resize(root.items.size() * root.tokenN);
+        rootMarks_[r] = 0;
+        for (const TrellisRootItem& item : root.items) {
+            if (item.score != WORSTSCORE) rootMarks_[r] |= markOf(item.state, item.hmm);
+        }
         if (isActive) {
             listForNextFrame(root, r, activeRoots_);
         } else {
@@ -366,7 +370,7 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
             if (item.score == WORSTSCORE) continue;
             const TrellisToken exit = root.row(i)[root.tokenN - 1];
             if (exit.score >= min(threshold, WORSTSCORE)) continue;
-            propagateTo(root.firstChild, root.firstLeaf, item.state, exit, item.lmCost,
+            propagateTo(root.children, root.firstLeaf, item.state, exit, item.lmCost,
                         costCache->costsBelow(root.costIndex.root, item.state), *fsm, nodes);
         }
     }
@@ -379,17 +383,22 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
             const unsigned long long state = nodes[exit.index()].state;
             const ModelScore* costs = costCache->costsBelow(node.costIndex.root, state);
             const ModelScore lookAhead = costs[node.costIndex.position];
-            propagateTo(node.firstChild, node.firstLeaf, state, exit,
+            propagateTo(node.children, node.firstLeaf, state, exit,
                         sumOf(weigh(lmLaWeight, lookAhead), node.cost), costs, *fsm, nodes);
         }
     }
 }
 
-void TrellisTree::propagateTo(int firstChild, int firstLeaf, unsigned long long state,
+void TrellisTree::propagateTo(TrellisChildren children, int firstLeaf, unsigned long long state,
                               const TrellisToken& exit, ModelScore lookAhead,
                               const ModelScore* costs, Fsm& fsm, const Array<DecoderNode>& nodes) {
-    for (int child = firstChild; child != INDEXNULL; child = nodes_[child].nextSibling) {
-        enterNode(child, state, exit, lookAhead, costs, nodes);
+    const Child* child = children_.data() + children.first;
+    for (const Child* end = child + children.n; child < end; ++child) {
+        const ModelScore ahead = costs[child->position];
+        if (ahead >= WORSTSCORE) continue;
+        const ModelScore score =
+            sumOf(weigh(lmLaWeight, ahead), child->cost, -lookAhead, exit.score);
+        if (score < threshold) enterNode(child->node, state, exit, score, nodes);
     }
     for (int leaf = firstLeaf; leaf != INDEXNULL; leaf = leafs_[leaf].nextLeaf) {
         enterLeaf(leaf, state, exit, lookAhead, fsm);
@@ -397,15 +406,8 @@ void TrellisTree::propagateTo(int firstChild, int firstLeaf, unsigned long long 
 }
 
 void TrellisTree::enterNode(int n, unsigned long long state, const TrellisToken& exit,
-                            ModelScore lookAhead, const ModelScore* costs,
-                            const Array<DecoderNode>& nodes) {
+                            ModelScore score, const Array<DecoderNode>& nodes) {
     TrellisNode& node = nodes_[n];
-    const ModelScore nodeLookAhead = costs[node.costIndex.position];
-    if (nodeLookAhead >= WORSTSCORE) return;
-    const ModelScore score =
-        sumOf(weigh(lmLaWeight, nodeLookAhead), node.cost, -lookAhead, exit.score);
-    if (score >= threshold) return;
-
     const TrellisToken entered{score, exit.index()};
     TrellisToken* const end = node.tokens.end();
     TrellisToken* free = nullptr;
@@ -580,6 +582,7 @@ void TrellisTree::lowerScores(ModelScore by) {
 void TrellisTree::reset() {
     threshold = beamWidth;
     wordThreshold = wordBeamWidth;
+    std::fill(rootMarks_.begin(), rootMarks_.end(), 0);
     for (TrellisRoot& root : roots_) {
         root.items.resize(0);
         root.tokens.resize(0);

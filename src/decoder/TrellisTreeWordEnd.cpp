@@ -146,10 +146,9 @@ void TrellisTree::expand(TrellisTransitionQueue& queue, DecoderLattice& lattice,
 
 // --- Word beginnings
 
-void TrellisTree::enterRoot(int r, unsigned long long state, ModelScore cost, int leftClass,
-                            std::uint32_t from) {
+void TrellisTree::enterRootWith(int hmm, int r, unsigned long long state, ModelScore cost,
+                                std::uint32_t from) {
     TrellisRoot& root = roots_[r];
-    const int hmm = hmmsOfRoots_[leftClass * roots_.size() + r];
     TrellisToken* row = root.tokens.begin();
     for (TrellisRootItem& item : root.items) {
         if (item.state == state && item.hmm == hmm && item.score != WORSTSCORE) {
@@ -163,9 +162,8 @@ void TrellisTree::enterRoot(int r, unsigned long long state, ModelScore cost, in
         row += root.tokenN;
     }
     if (sumOf(cost, root.cost) >= threshold) return;
-    const ModelScore lookAhead = costCache->rootCost(r, state);
-    if (lookAhead >= WORSTSCORE) return;
-    const ModelScore lmCost = sumOf(weigh(lmLaWeight, lookAhead), root.cost);
+    ModelScore lmCost = costCache->entryCosts(state)[r];
+    if (lmCost == TrellisCostCache::kUnknown) lmCost = costCache->findEntryCost(r);
     const ModelScore score = sumOf(cost, lmCost);
     if (score >= min(threshold, WORSTSCORE)) return;
     const int i = placeFor(root, score, *this);
@@ -175,6 +173,7 @@ void TrellisTree::enterRoot(int r, unsigned long long state, ModelScore cost, in
         root.tokens.resize(root.items.size() * root.tokenN);
     }
     root.items[i] = {state, hmm, lmCost, score};
+    rootMarks_[r] |= markOf(state, hmm);
     root.initPath(i, from, score);
     root.bestScore = min(root.bestScore, score);
     listForNextFrame(root, r, activeRoots_);
@@ -213,6 +212,21 @@ void TrellisTree::ensureCostCache(Fsm* lookaheadFsm) {
     if (costCache) return;
     costCache =
         new TrellisCostCache(this, static_cast<unsigned>(cacheSize), lookaheadFsm, costCacheLimit);
+    listChildren();
+}
+
+void TrellisTree::listChildren() {
+    children_.resize(0);
+    children_.ensureCapacity(static_cast<std::size_t>(nodes_.size()));
+    const auto listBelow = [&](auto& element) {
+        element.children.first = children_.size();
+        for (int c = element.firstChild; c != INDEXNULL; c = nodes_[c].nextSibling) {
+            children_.pushBack({c, nodes_[c].costIndex.position, nodes_[c].cost});
+        }
+        element.children.n = children_.size() - element.children.first;
+    };
+    for (TrellisRoot& root : roots_) listBelow(root);
+    for (TrellisNode& node : nodes_) listBelow(node);
 }
 
 void TrellisTree::initiate(int f, unsigned long long state, unsigned int from, Fsm* fsm,
