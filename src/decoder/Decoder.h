@@ -169,7 +169,7 @@ private:
     EntryCosts stubEntryCost_;
     Array<unsigned int> followedNodes_;
     Array<ModelScore> followedCosts_;  // A row for each of these.
-    Array<int> fastMatchOfClass_;  // The slot by the class of a word's first sound.
+    Array<int> fastMatchOfClass_;      // The slot by the class of a word's first sound.
 };
 
 }  // namespace QEL

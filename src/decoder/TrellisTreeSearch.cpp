@@ -115,9 +115,8 @@ void TrellisTree::evaluateStubs(const ScoreCache& cache, int topN) {
         for (TrellisStubItem& item : stub.items) {
             if (item.score == WORSTSCORE) continue;
             StubItem& variant = stub.variants[item.mpx];
-            const WordEndPaths::Scores scores =
-                variant.paths->evaluate(cache, variant.tokensOf(item.slot), item.areAllReached,
-                                        scratch_);
+            const WordEndPaths::Scores scores = variant.paths->evaluate(
+                cache, variant.tokensOf(item.slot), item.areAllReached, scratch_);
             item.areAllReached = scores.areAllReached;
             if (scores.best >= WORSTSCORE) {
                 variant.giveBack(item.slot);

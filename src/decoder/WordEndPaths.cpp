@@ -22,9 +22,8 @@ void WordEndPaths::build(const Array<const Hmm*>& hmms, int unknown) {
     if (hmms.empty()) return;
     const Topo* topo = hmms[0]->getTopo().get();
     stateN_ = topo->getStateN();
-    const bool isAlike = std::all_of(hmms.begin(), hmms.end(), [&](const Hmm* hmm) {
-        return hmm->getTopo().get() == topo;
-    });
+    const bool isAlike = std::all_of(hmms.begin(), hmms.end(),
+                                     [&](const Hmm* hmm) { return hmm->getTopo().get() == topo; });
     if (isAlike) topo_ = dynamicCast<TopoFwd>(topo);
     if (!topo_) hmms_ = hmms;
 
@@ -240,8 +239,8 @@ WordEndPaths::Scores WordEndPaths::evaluateOpen(const ModelScore* costs, Trellis
     return scores;
 }
 
-WordEndPaths::Scores WordEndPaths::evaluatePaths(const ScoreCache& cache,
-                                                 TrellisToken* tokens, Scratch& row) const {
+WordEndPaths::Scores WordEndPaths::evaluatePaths(const ScoreCache& cache, TrellisToken* tokens,
+                                                 Scratch& row) const {
     if (row.size() <= stateN_) row.resize(stateN_ + 1);
     Scores scores;
     Scores unknown;
@@ -249,7 +248,8 @@ WordEndPaths::Scores WordEndPaths::evaluatePaths(const ScoreCache& cache,
         copyPath(tokens, p, row.data());
         if (!row[0].isReachable()) continue;
         const Hmm& hmm = *hmms_[p];
-        const ModelScore best = hmm.getTopo()->evaluate(hmm.getModels(), row.data(), stateN_ + 1, cache);
+        const ModelScore best =
+            hmm.getTopo()->evaluate(hmm.getModels(), row.data(), stateN_ + 1, cache);
         int at = stateN_;
         tokens[states_.size() + p] = row[at];
         forEachState(p, [&](int s) { tokens[s] = row[--at]; });
