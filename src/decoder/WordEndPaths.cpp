@@ -4,9 +4,9 @@
 
 namespace QEL {
 
-WordEndPaths::WordEndPaths(const HmmMultiplexerItem& item, const HmmMap& map) {
+WordEndPaths::WordEndPaths(const HmmMultiplexerItem& item, const HmmSet& set) {
     Array<const Hmm*> hmms;
-    for (int hmm : item.getValues()) hmms.pushBack(&map.at(hmm));
+    for (int hmm : item.getValues()) hmms.pushBack(&set.at(hmm));
     build(hmms, item.getUnknownSlot());
 }
 
@@ -60,6 +60,11 @@ void WordEndPaths::build(const Array<const Hmm*>& hmms, int unknown) {
 }
 
 void WordEndPaths::copyPath(const TrellisToken* tokens, int path, TrellisToken* row) const {
+    const TrellisToken& last = tokens[lastStateOf(path)];
+    if (!last.isReachable() && last.word == kClosed) {
+        std::fill_n(row, stateN_ + 1, TrellisToken());
+        return;
+    }
     row[stateN_] = exitsOf(tokens)[path];
     int at = stateN_;
     forEachState(path, [&](int s) { row[--at] = tokens[s]; });

@@ -2,8 +2,8 @@
 
 #include <climits>
 
-#include "hmm/HmmMap.h"
 #include "hmm/HmmMultiplexerItem.h"
+#include "hmm/HmmSet.h"
 #include "hmm/ScoreCache.h"
 #include "hmm/Topo.h"
 
@@ -26,7 +26,7 @@ public:
     using Scratch = Array<TrellisToken>;
 
     /// With a path for each of the item's HMMs.
-    WordEndPaths(const HmmMultiplexerItem& item, const HmmMap& map);
+    WordEndPaths(const HmmMultiplexerItem& item, const HmmSet& set);
     /// All paths have the same HMM.
     WordEndPaths(const HmmMultiplexerItem& item, const Hmm& hmm);
 
