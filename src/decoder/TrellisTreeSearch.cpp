@@ -34,44 +34,69 @@ ModelScore bestOfRow(const TrellisToken* row, int tokenN) {
 int TrellisTree::registerModels(ScoreCache* cache) const {
     for (int r : activeRoots_.of(frame)) {
         const TrellisRoot& root = roots_[r];
-        for (int i = 0; i < root.items.size(); ++i) {
-            const TrellisRootItem& item = root.items[i];
-            if (item.score == WORSTSCORE) continue;
-            registerRow(*cache, hmmMap->at(item.hmm).getModels(), root.row(i), root.tokenN - 1);
+        const TrellisToken* row = root.tokens.begin();
+        for (const TrellisRootItem& item : root.items) {
+            if (item.score != WORSTSCORE) {
+                registerRow(*cache, hmmMap->at(item.hmm).getModels(), row, root.tokenN - 1);
+            }
+            row += root.tokenN;
         }
     }
+    // Most words end like others, and most of their paths have reached all states.
+    areModelsListed_.resize(0);
+    areModelsListed_.resize_(pathsOfItem_.size(), false);
+    const auto registerPaths = [&](const WordEndPaths& paths, const auto& item, int mpx,
+                                   const TrellisToken* tokens) {
+        if (areModelsListed_[mpx]) return;
+        if (item.areAllReached) {
+            paths.registerAllModels(*cache);
+            areModelsListed_[mpx] = true;
+        } else {
+            paths.registerModels(*cache, tokens);
+        }
+    };
     for (int s : activeStubs_.of(frame)) {
         const TrellisStub& stub = stubs_[s];
         for (const TrellisStubItem& item : stub.items) {
             if (item.score == WORSTSCORE) continue;
             const StubItem& variant = stub.variants[item.mpx];
-            variant.paths->registerModels(*cache, variant.tokensOf(item.slot));
+            const TrellisToken* tokens = variant.tokensOf(item.slot);
+            if (stub.wildcardHmm) {
+                variant.paths->registerModels(*cache, tokens);
+            } else {
+                const int mpx = multiplexer->at(stub.mpx).getValues()[item.mpx];
+                registerPaths(*variant.paths, item, mpx, tokens);
+            }
         }
     }
     for (int n : activeNodes_.of(frame)) registerNodeModels(*cache, nodes_[n]);
     int itemN = 0;
-    // Most leaves end like others, and most of their paths have reached all states.
-    areModelsListed_.resize(0);
-    areModelsListed_.resize_(pathsOfItem_.size(), false);
     for (int l : activeLeafs_.of(frame)) {
         const TrellisLeaf& leaf = leafs_[l];
         itemN += leaf.items.size();
-        for (int i = 0; i < leaf.items.size() && !areModelsListed_[leaf.mpx]; ++i) {
-            if (leaf.items[i].score == WORSTSCORE) continue;
-            areModelsListed_[leaf.mpx] = leaf.paths->registerModels(*cache, leaf.tokensOf(i));
+        const TrellisToken* tokens = leaf.tokens.begin();
+        for (const TrellisLeafItem& item : leaf.items) {
+            if (item.score != WORSTSCORE) registerPaths(*leaf.paths, item, leaf.mpx, tokens);
+            tokens += leaf.paths->getTokenN();
         }
     }
     return itemN;
 }
 
 void TrellisTree::registerNodeModels(ScoreCache& cache, const TrellisNode& node) const {
+    const int* const models = node.hmm->getModels();
+    const TrellisToken* const begin = node.tokens.begin();
+    const TrellisToken* const end = node.tokens.end();
     const int tokenN = node.tokenN;
-    const int size = node.tokens.size();
+    if (end - begin == tokenN) {
+        registerRow(cache, models, begin, tokenN - 1);
+        return;
+    }
     for (int s = 0; s < tokenN - 1; ++s) {
-        int at = s;
-        while (at < size && !node.tokens[at].isReachable()) at += tokenN;
-        if (at >= size) return;
-        cache.registerModel(node.hmm->getModels()[s]);
+        const TrellisToken* token = begin + s;
+        while (token < end && !token->isReachable()) token += tokenN;
+        if (token >= end) return;
+        cache.registerModel(models[s]);
     }
 }
 
@@ -91,16 +116,18 @@ void TrellisTree::evaluateRoots(const ScoreCache& cache) {
     bestRoot_ = Best();
     for (int r : activeRoots_.of(frame)) {
         TrellisRoot& root = roots_[r];
-        root.bestScore = WORSTSCORE;
-        for (int i = 0; i < root.items.size(); ++i) {
-            TrellisRootItem& item = root.items[i];
-            if (item.score == WORSTSCORE) continue;
-            const Hmm& hmm = hmmMap->at(item.hmm);
-            item.score =
-                min(hmm.getTopo()->evaluate(hmm.getModels(), root.row(i), root.tokenN, cache),
-                    WORSTSCORE);
-            root.bestScore = min(root.bestScore, item.score);
+        ModelScore best = WORSTSCORE;
+        TrellisToken* row = root.tokens.begin();
+        for (TrellisRootItem& item : root.items) {
+            if (item.score != WORSTSCORE) {
+                const Hmm& hmm = hmmMap->at(item.hmm);
+                item.score = min(hmm.getTopo()->evaluate(hmm.getModels(), row, root.tokenN, cache),
+                                 WORSTSCORE);
+                best = min(best, item.score);
+            }
+            row += root.tokenN;
         }
+        root.bestScore = best;
         if (globalTopNActive_) frameScores_.pushBack(root.bestScore);
         bestRoot_.offer(root.bestScore, r);
     }
@@ -362,13 +389,15 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
     if (lastPruneFrame_ != frame) QEL_THROW(Exception, "TrellisTree: propagate needs prune");
     // Settings may change, and clear it, while an utterance goes on.
     ensureCostCache(lookaheadFsm);
+    const ModelScore limit = min(threshold, WORSTSCORE);
     for (int r : activeRoots_.of(frame)) {
         const TrellisRoot& root = roots_[r];
-        for (int i = 0; i < root.items.size(); ++i) {
-            const TrellisRootItem& item = root.items[i];
+        const TrellisToken* row = root.tokens.begin();
+        for (const TrellisRootItem& item : root.items) {
+            row += root.tokenN;
             if (item.score == WORSTSCORE) continue;
-            const TrellisToken exit = root.row(i)[root.tokenN - 1];
-            if (exit.score >= min(threshold, WORSTSCORE)) continue;
+            const TrellisToken exit = row[-1];
+            if (exit.score >= limit) continue;
             propagateTo(root.children, root.firstLeaf, item.state, exit, item.lmCost,
                         costCache->costsBelow(root.costIndex.root, item.state), *fsm, nodes);
         }
@@ -376,9 +405,11 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
     const Array<int>& current = activeNodes_.of(frame);
     for (int k = 0; k < current.size(); ++k) {
         const TrellisNode& node = nodes_[current[k]];
-        for (int at = node.tokenN - 1; at < node.tokens.size(); at += node.tokenN) {
+        const int tokenN = node.tokenN;
+        const int size = node.tokens.size();
+        for (int at = tokenN - 1; at < size; at += tokenN) {
             const TrellisToken exit = node.tokens[at];
-            if (exit.score >= min(threshold, WORSTSCORE)) continue;
+            if (exit.score >= limit) continue;
             const unsigned long long state = nodes[exit.index()].state;
             const ModelScore* costs = costCache->costsBelow(node.costIndex.root, state);
             const ModelScore lookAhead = costs[node.costIndex.position];

@@ -35,6 +35,7 @@ void WordEndPaths::build(const Array<const Hmm*>& hmms, int unknown) {
     };
     for (int s = 0; s < stateN_ - 1; ++s) {
         const int level = states_.size();
+        lastInner_ = level;
         for (int p = 0; p < pathN_; ++p) {
             if (p == unknownPath_) continue;
             int same = level;
@@ -57,6 +58,10 @@ void WordEndPaths::build(const Array<const Hmm*>& hmms, int unknown) {
     }
     for (int p = 0; p < pathN_; ++p) append(p, stateN_ - 1);
     states_.minimizeCapacity();
+    for (const State& state : states_) models_.pushBack(state.model);
+    std::sort(models_.begin(), models_.end());
+    models_.resize(static_cast<int>(std::unique(models_.begin(), models_.end()) - models_.begin()));
+    models_.minimizeCapacity();
 }
 
 void WordEndPaths::copyPath(const TrellisToken* tokens, int path, TrellisToken* row) const {
@@ -99,16 +104,10 @@ void WordEndPaths::improve(TrellisToken* tokens, TrellisToken entered, bool revi
 
 // --- A frame
 
-bool WordEndPaths::registerModels(ScoreCache& cache, const TrellisToken* tokens) const {
-    bool areAll = true;
-    for (int s = 0; s < states_.size(); ++s) {
-        if (tokens[s].isReachable()) {
-            cache.registerModel(states_[s].model);
-        } else {
-            areAll = false;
-        }
+void WordEndPaths::registerModels(ScoreCache& cache, const TrellisToken* tokens) const {
+    for (const State& state : states_) {
+        if (tokens++->isReachable()) cache.registerModel(state.model);
     }
-    return areAll;
 }
 
 WordEndPaths::Scores WordEndPaths::evaluate(const ScoreCache& cache, TrellisToken* tokens,
@@ -229,9 +228,14 @@ WordEndPaths::Scores WordEndPaths::evaluateOpen(const ModelScore* costs, Trellis
 
     Scores scores;
     for (int s = 0; s < sharedN_; ++s) scores.best = min(scores.best, step(s));
-    for (int p = 0; p < pathN_; ++p) {
+    // In the first frames nobody comes further.
+    const bool isNearEnd =
+        stateN_ < 3 || std::any_of(spoken + lastInner_, spoken + sharedN_,
+                                   [](TrellisToken token) { return token.score != kUnreached; });
+    for (int p = 0; isNearEnd && p < pathN_; ++p) {
         if (p != unknownPath_) stepLast(p, scores);
     }
+    areAllReached &= isNearEnd;
     scores.best = min(scores.best, scores.exit);
     if (unknownPath_ >= 0) {
         Scores unknown;

@@ -46,8 +46,11 @@ public:
     void enter(TrellisToken* tokens, TrellisToken entered, const Array<bool>& marks) const;
     /// Enters where the token is better than the one there. Closed paths stay closed.
     void improve(TrellisToken* tokens, TrellisToken entered, bool revives) const;
-    /// Asks for the models of all states that were reached. Returns whether these are all.
-    bool registerModels(ScoreCache& cache, const TrellisToken* tokens) const;
+    /// Asks for the models of all states that were reached.
+    void registerModels(ScoreCache& cache, const TrellisToken* tokens) const;
+    void registerAllModels(ScoreCache& cache) const {
+        for (int model : models_) cache.registerModel(model);
+    }
     /// Goes on by a frame. The path that only an unknown neighbour takes counts when no other is
     /// open. `areAllReached` is the answer of the frame before, or false.
     Scores evaluate(const ScoreCache& cache, TrellisToken* tokens, bool areAllReached,
@@ -76,11 +79,13 @@ private:
 
     int pathN_ = 0;
     int stateN_ = 0;
-    int unknownPath_;  // Or -1. Shares no states.
-    int firstN_ = 0;   // The first states that paths share.
-    int sharedN_ = 0;  // All states before those of the unknown path and the last ones.
+    int unknownPath_;    // Or -1. Shares no states.
+    int firstN_ = 0;     // The first states that paths share.
+    int sharedN_ = 0;    // All states before those of the unknown path and the last ones.
+    int lastInner_ = 0;  // Where those begin from which the last ones are reached.
     Array<int> firsts_;
     Array<State> states_;  // Each behind the one before it. The last ones of all paths are last.
+    Array<int> models_;    // All of them once.
     // Of a kind whose paths can share states; else null, and each path has its own.
     const TopoFwd* topo_ = nullptr;
     Array<const Hmm*> hmms_;
