@@ -4,11 +4,15 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
-#include <memory>
 #include <numbers>
+#include <vector>
 
 #include "base/FixedPointNumber.h"
 #include "base/PairsOf16Bits.h"
+
+#ifdef __x86_64__
+#include <emmintrin.h>
+#endif
 
 namespace QEL {
 
@@ -16,37 +20,35 @@ namespace {
 
 /// What a transform of n points needs.
 struct Tables {
-    std::unique_ptr<std::int16_t[]> cosines;  // Of 2 pi t / n, for t below n / 2.
-    std::unique_ptr<std::int16_t[]> sines;
-    // The same for each pair of each stage.
-    std::unique_ptr<std::int16_t[]> stageCosines;
-    std::unique_ptr<std::int16_t[]> stageSines;
-    std::unique_ptr<std::uint32_t[]> angles;  // Cosine and sine as a pair.
+    /// Cosine and sine of 2 pi t / n as a pair, for t below n / 2.
+    std::vector<std::uint32_t> angles;
 
-    explicit Tables(int n)
-        : cosines(new std::int16_t[static_cast<std::size_t>(n / 2)]),
-          sines(new std::int16_t[static_cast<std::size_t>(n / 2)]),
-          stageCosines(new std::int16_t[static_cast<std::size_t>(3 * n)]),
-          stageSines(new std::int16_t[static_cast<std::size_t>(3 * n)]),
-          angles(new std::uint32_t[static_cast<std::size_t>(n / 2)]) {
+    explicit Tables(int n) {
         const auto sine = [n](int t) {
-            return static_cast<std::int16_t>(
+            return static_cast<int>(
                 std::lround(32767.0 * std::sin(2.0 * std::numbers::pi * t / n)));
         };
-        for (int t = 0; t < n / 2; ++t) {
-            cosines[static_cast<std::size_t>(t)] = sine(t + n / 4);
-            sines[static_cast<std::size_t>(t)] = sine(t);
-            angles[static_cast<std::size_t>(t)] = pairOf(sine(t + n / 4), sine(t));
+        for (int t = 0; t < n / 2; ++t) angles.push_back(pairOf(sine(t + n / 4), sine(t)));
+#ifdef __x86_64__
+        for (std::uint32_t angle : angles) {
+            crossedAngles.push_back(pairOf(-highOf(angle), lowOf(angle)));
         }
-        std::size_t at = 0;
         for (int run = 1; run < n / 2; run *= 2) {
-            for (int i = 0; i < n / 4; ++i, ++at) {
-                const int t = 2 * (i - i % run);
-                stageCosines[at] = sine(t + n / 4);
-                stageSines[at] = sine(t);
+            for (int i = 0; i < n / 4; i += 4) {
+                for (const auto* from : {&angles, &crossedAngles}) {
+                    for (int k = i; k < i + 4; ++k) {
+                        turns.push_back((*from)[static_cast<std::size_t>(2 * (k - k % run))]);
+                    }
+                }
             }
         }
+#endif
     }
+
+#ifdef __x86_64__
+    std::vector<std::uint32_t> crossedAngles;  ///< Their products are the imaginary parts.
+    std::vector<std::uint32_t> turns;          ///< Four of each in turn, for all stages.
+#endif
 
     static const Tables& get(int n) {
         switch (n) {
@@ -70,69 +72,6 @@ struct Tables {
     }
 };
 
-/// Complex values, at most 512.
-struct Points {
-    std::int16_t re[512];
-    std::int16_t im[512];
-};
-
-/// Halves of sums and differences. These forms stay within 16 bits, which vectorises best.
-void addAndSubtract(const std::int16_t* __restrict a, const std::int16_t* __restrict b, int n,
-                    std::int16_t* __restrict sums, std::int16_t* __restrict differences) {
-    for (int i = 0; i < n; ++i) {
-        const std::int16_t x = a[i];
-        const std::int16_t y = b[i];
-        sums[i] = static_cast<std::int16_t>((x & y) + ((x ^ y) >> 1));
-        differences[i] = static_cast<std::int16_t>(((x ^ y) >> 1) - (~x & y));
-    }
-}
-
-/// Turns complex values by angles.
-void turn(std::int16_t* __restrict re, std::int16_t* __restrict im,
-          const std::int16_t* __restrict cosines, const std::int16_t* __restrict sines, int n) {
-    for (int i = 0; i < n; ++i) {
-        const int x = re[i];
-        const int y = im[i];
-        re[i] = FixedFft::narrow((cosines[i] * x + sines[i] * y) >> 15);
-        im[i] = FixedFft::narrow((cosines[i] * y - sines[i] * x) >> 15);
-    }
-}
-
-/// Lets runs of values from both take turns.
-void takeTurns(const std::int16_t* __restrict a, const std::int16_t* __restrict b,
-               std::int16_t* __restrict out, int n, int run) {
-    const auto copy = [&](auto unit) {
-        constexpr int kUnit = sizeof(unit) / sizeof(std::int16_t);
-        for (int i = 0; i < n; i += kUnit) {
-            std::memcpy(&unit, a + i, sizeof unit);
-            std::memcpy(out + 2 * i, &unit, sizeof unit);
-            std::memcpy(&unit, b + i, sizeof unit);
-            std::memcpy(out + 2 * i + kUnit, &unit, sizeof unit);
-        }
-    };
-    if (run == 1) return copy(std::uint16_t());
-    if (run == 2) return copy(std::uint32_t());
-    if (run == 4) return copy(std::uint64_t());
-    for (int i = 0; i < n; i += run) {
-        std::copy_n(a + i, run, out + 2 * i);
-        std::copy_n(b + i, run, out + 2 * i + run);
-    }
-}
-
-/// Makes the spectrum of real samples from that of their pairs, z = x + i y. `even` has half of
-/// z(k) + z(-k) as re and half of z(k) - z(-k) as im, `odd` the other way round.
-void split(const Points& even, const Points& odd, const std::int16_t* __restrict cosines,
-           const std::int16_t* __restrict sines, int half, ComplexFreqPoint* __restrict points) {
-    for (int k = 1; k < half; ++k) {
-        const int u = odd.re[k];
-        const int v = odd.im[k];
-        const int c = cosines[k];
-        const int s = sines[k];
-        points[k].re = FixedFft::narrow(even.re[k] + ((v * c - u * s) >> 15));
-        points[k].im = FixedFft::narrow(even.im[k] - ((c * u + s * v) >> 15));
-    }
-}
-
 /// Turns a complex value by an angle.
 std::uint32_t turn(std::uint32_t x, std::uint32_t angle) {
     return joined(narrowTo16(sumOfProducts(x, angle) >> 15),
@@ -153,57 +92,10 @@ int headroom(int highest, int n, std::int8_t& exponent) {
 
 }  // namespace
 
-std::int16_t FixedFft::transformPlain(const std::int16_t* samples, ComplexFreqPoint* points,
-                                      std::int8_t& exponent, int n) {
-    const Tables& tables = Tables::get(n);
-    const int half = n / 2;
-    int highest = 0;
-    for (int i = 0; i < n; ++i) {
-        const int x = samples[i];
-        const int magnitude = x < 0 ? -x : x;
-        highest = magnitude > highest ? magnitude : highest;
-    }
-    const int shift = headroom(highest, n, exponent);
-
-    // The real values count as half as many complex ones.
-    Points z;
-    for (int i = 0; i < half; ++i) {
-        z.re[i] = static_cast<std::int16_t>(samples[2 * i] * (1 << shift));
-        z.im[i] = static_cast<std::int16_t>(samples[2 * i + 1] * (1 << shift));
-    }
-    // With this order every stage reads alike, and the last one leaves the spectrum in its natural
-    // order.
-    Points sums;
-    Points differences;
-    const int middle = half / 2;
-    const std::int16_t* cosines = tables.stageCosines.get();
-    const std::int16_t* sines = tables.stageSines.get();
-    for (int run = 1; run < half; run *= 2) {
-        addAndSubtract(z.re, z.re + middle, middle, sums.re, differences.re);
-        addAndSubtract(z.im, z.im + middle, middle, sums.im, differences.im);
-        turn(differences.re, differences.im, cosines, sines, middle);
-        takeTurns(sums.re, differences.re, z.re, middle, run);
-        takeTurns(sums.im, differences.im, z.im, middle, run);
-        cosines += middle;
-        sines += middle;
-    }
-
-    points[0] = {narrow(z.re[0] + z.im[0]), 0};
-    Points mirrored;
-    std::reverse_copy(z.re + 1, z.re + half, mirrored.re + 1);
-    std::reverse_copy(z.im + 1, z.im + half, mirrored.im + 1);
-    Points& even = sums;
-    Points& odd = differences;
-    addAndSubtract(z.re + 1, mirrored.re + 1, half - 1, even.re + 1, odd.re + 1);
-    addAndSubtract(z.im + 1, mirrored.im + 1, half - 1, odd.im + 1, even.im + 1);
-    split(even, odd, tables.cosines.get(), tables.sines.get(), half, points);
-    return narrow(z.re[0] - z.im[0]);
-}
-
 std::int16_t FixedFft::transformPairs(const std::int16_t* samples, ComplexFreqPoint* points,
                                       std::int8_t& exponent, int n) {
     const Tables& tables = Tables::get(n);
-    const std::uint32_t* angles = tables.angles.get();
+    const std::uint32_t* angles = tables.angles.data();
     const int half = n / 2;
     const int middle = half / 2;
 
@@ -270,6 +162,118 @@ std::int16_t FixedFft::transformPairs(const std::int16_t* samples, ComplexFreqPo
     }
     return narrow(re - im);
 }
+
+#ifdef __x86_64__
+
+namespace {
+
+// The same as in PairsOf16Bits.h, for four pairs at a time.
+
+__m128i halfSums(__m128i a, __m128i b) {
+    return _mm_add_epi16(_mm_and_si128(a, b), _mm_srai_epi16(_mm_xor_si128(a, b), 1));
+}
+
+__m128i halfDifferences(__m128i a, __m128i b) {
+    return _mm_sub_epi16(_mm_srai_epi16(_mm_xor_si128(a, b), 1), _mm_andnot_si128(a, b));
+}
+
+__m128i joined(__m128i low, __m128i high) {
+    const __m128i narrow = _mm_packs_epi32(low, high);
+    return _mm_unpacklo_epi16(narrow, _mm_srli_si128(narrow, 8));
+}
+
+__m128i load(const std::uint32_t* from) {
+    return _mm_loadu_si128(reinterpret_cast<const __m128i*>(from));
+}
+
+void store(void* to, __m128i x) { _mm_storeu_si128(static_cast<__m128i*>(to), x); }
+
+/// One stage, whose results take turns in runs of this length.
+void takeStage(const std::uint32_t* z, std::uint32_t* out, int middle, int run,
+               const std::uint32_t* turns) {
+    for (int i = 0; i < middle; i += 4, turns += 8) {
+        const __m128i a = load(z + i);
+        const __m128i b = load(z + middle + i);
+        const __m128i sum = halfSums(a, b);
+        const __m128i difference = halfDifferences(a, b);
+        const __m128i turned =
+            joined(_mm_srai_epi32(_mm_madd_epi16(difference, load(turns)), 15),
+                   _mm_srai_epi32(_mm_madd_epi16(difference, load(turns + 4)), 15));
+        if (run == 1) {
+            store(out + 2 * i, _mm_unpacklo_epi32(sum, turned));
+            store(out + 2 * i + 4, _mm_unpackhi_epi32(sum, turned));
+        } else if (run == 2) {
+            store(out + 2 * i, _mm_unpacklo_epi64(sum, turned));
+            store(out + 2 * i + 4, _mm_unpackhi_epi64(sum, turned));
+        } else {
+            std::uint32_t* const to = out + 2 * i - i % run;
+            store(to, sum);
+            store(to + run, turned);
+        }
+    }
+}
+
+}  // namespace
+
+std::int16_t FixedFft::transform(const std::int16_t* samples, ComplexFreqPoint* points,
+                                 std::int8_t& exponent, int n) {
+    const Tables& tables = Tables::get(n);
+    const int half = n / 2;
+    const int middle = half / 2;
+    std::uint32_t buffers[2][516];
+    std::uint32_t* z = buffers[0];
+    std::uint32_t* next = buffers[1];
+    std::memcpy(z, samples, static_cast<std::size_t>(n) * sizeof *samples);
+    __m128i highest = _mm_setzero_si128();
+    __m128i lowest = _mm_setzero_si128();
+    for (int i = 0; i < half; i += 4) {
+        highest = _mm_max_epi16(highest, load(z + i));
+        lowest = _mm_min_epi16(lowest, load(z + i));
+    }
+    std::int16_t limits[16];
+    store(limits, highest);
+    store(limits + 8, lowest);
+    int magnitude = 0;
+    for (const int limit : limits) magnitude = std::max(magnitude, std::abs(limit));
+    const __m128i shift = _mm_cvtsi32_si128(headroom(magnitude, n, exponent));
+    for (int i = 0; i < half; i += 4) store(z + i, _mm_sll_epi16(load(z + i), shift));
+
+    const std::uint32_t* turns = tables.turns.data();
+    for (int run = 1; run < half; run *= 2, turns += half) {
+        takeStage(z, next, middle, run, turns);
+        std::swap(z, next);
+    }
+
+    const int re = lowOf(z[0]);
+    const int im = highOf(z[0]);
+    z[half] = z[0];
+    const __m128i lowHalves = _mm_set1_epi32(0xFFFF);
+    for (int k = 0; k < half; k += 4) {
+        const __m128i x = load(z + k);
+        const __m128i mirrored = _mm_shuffle_epi32(load(z + half - k - 3), 0x1B);
+        const __m128i sum = halfSums(x, mirrored);
+        const __m128i difference = halfDifferences(x, mirrored);
+        const __m128i odd =
+            _mm_or_si128(_mm_and_si128(lowHalves, difference), _mm_andnot_si128(lowHalves, sum));
+        const __m128i re = _mm_madd_epi16(odd, load(&tables.crossedAngles[std::size_t(k)]));
+        const __m128i im = _mm_madd_epi16(odd, load(&tables.angles[std::size_t(k)]));
+        const __m128i evenRe = _mm_srai_epi32(_mm_slli_epi32(sum, 16), 16);
+        const __m128i evenIm = _mm_srai_epi32(difference, 16);
+        store(points + k, joined(_mm_add_epi32(evenRe, _mm_srai_epi32(re, 15)),
+                                 _mm_sub_epi32(evenIm, _mm_srai_epi32(im, 15))));
+    }
+    points[0] = {narrow(re + im), 0};
+    return narrow(re - im);
+}
+
+#else
+
+std::int16_t FixedFft::transform(const std::int16_t* samples, ComplexFreqPoint* points,
+                                 std::int8_t& exponent, int n) {
+    return transformPairs(samples, points, exponent, n);
+}
+
+#endif
 
 namespace {
 

@@ -24,17 +24,8 @@ public:
     /// power of what it adds to the exponent. Returns the real value of the point in the middle of
     /// the spectrum. Values that leave 16 bits stop at the limit.
     static std::int16_t transform(const std::int16_t* samples, ComplexFreqPoint* points,
-                                  std::int8_t& exponent, int n) {
-#ifdef __ARM_FEATURE_SIMD32
-        return transformPairs(samples, points, exponent, n);
-#else
-        return transformPlain(samples, points, exponent, n);
-#endif
-    }
-    // Both give the same. One suits compilers that vectorise, the other processors that work on
-    // pairs of 16-bit numbers.
-    static std::int16_t transformPlain(const std::int16_t* samples, ComplexFreqPoint* points,
-                                       std::int8_t& exponent, int n);
+                                  std::int8_t& exponent, int n);
+    /// The same for processors that work on pairs of 16-bit numbers, and for all others.
     static std::int16_t transformPairs(const std::int16_t* samples, ComplexFreqPoint* points,
                                        std::int8_t& exponent, int n);
 

@@ -114,8 +114,9 @@ TEST(FeatAdc, givesEachWindowTheValuesOfItsSamples) {
     }
 }
 
-TEST(FixedFft, givesTheSameWithPairs) {
+TEST(FixedFft, givesTheSameOnEveryMachine) {
     std::mt19937 random(2);
+    std::uint32_t checksum = 0;
     for (int round = 0; round < 400; ++round) {
         const int n = (const int[]){64, 256, 512, 1024}[round % 4];
         std::vector<std::int16_t> x(static_cast<std::size_t>(n));
@@ -128,14 +129,17 @@ TEST(FixedFft, givesTheSameWithPairs) {
         std::vector<ComplexFreqPoint> b(a);
         std::int8_t exponentA = 0;
         std::int8_t exponentB = 0;
-        EXPECT_EQ(FixedFft::transformPlain(x.data(), a.data(), exponentA, n),
+        EXPECT_EQ(FixedFft::transform(x.data(), a.data(), exponentA, n),
                   FixedFft::transformPairs(x.data(), b.data(), exponentB, n));
         EXPECT_EQ(exponentA, exponentB);
         for (std::size_t k = 0; k < a.size(); ++k) {
             ASSERT_EQ(a[k].re, b[k].re) << n << " " << k;
             ASSERT_EQ(a[k].im, b[k].im) << n << " " << k;
+            checksum = checksum * 31 + static_cast<std::uint16_t>(a[k].re);
+            checksum = checksum * 31 + static_cast<std::uint16_t>(a[k].im);
         }
     }
+    EXPECT_EQ(checksum, 1045943872u);
 }
 
 TEST(FixedFft, agreesWithAPlainTransform) {
