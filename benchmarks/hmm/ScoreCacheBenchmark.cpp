@@ -12,7 +12,7 @@ namespace QEL {
 namespace {
 
 constexpr int kModelN = 2000;
-constexpr int kGaussN = 8;
+constexpr int kGaussN = 16;
 constexpr int kDimN = 39;
 constexpr int kFrameN = 100;
 
@@ -94,6 +94,27 @@ BENCHMARK_CAPTURE(
     scoreFrames, onThread,
     [](HmmSet* set) -> ScoreCache* { return new ScoreCacheAllModelsThread(set, 0, 32); }, 16)
     ->UseRealTime();
+
+/// What a grammar takes: the search asks for some models, and the rejection model for their rivals.
+void scoreWithRivals(benchmark::State& state) {
+    constexpr int kSearchedN = 70;
+    constexpr int kRivalN = 110;
+    const Speech speech;
+    const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(speech.set.get(), 0));
+    for (auto _ : state) {
+        cache->clear();
+        for (int t = 0; t < kFrameN; ++t) {
+            cache->add(t, speech.frames[t].get());
+            // Most are wanted for some frames.
+            for (int m = 0; m < kSearchedN; ++m) cache->registerModel(4 * t + m);
+            for (int m = 0; m < kRivalN; ++m) cache->registerRival(17 * m);
+            cache->computeScores(t);
+            benchmark::DoNotOptimize(cache->getScores());
+        }
+    }
+    state.SetItemsProcessed(state.iterations() * kFrameN);
+}
+BENCHMARK(scoreWithRivals);
 
 }  // namespace
 }  // namespace QEL
