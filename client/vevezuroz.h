@@ -124,8 +124,7 @@ typedef void (*OrvResultEvent)(OrvResult* result, void* user);
    multiThread: 1, or 0 when the host itself calls `orvDecode` for each utterance that it feeds.
    characterTables: a directory of conversion tables, which only grammars in MS932 need; else null.
    messageLog: a file for reports, which is created anew, "-" for stdout, "--" for stderr, null for
-   none. Have one: lines that begin with ERROR and WARNING say why something isn't heard. (The one
-   about "adapt confidence" is harmless: such a recognizer doesn't learn voices.)
+   none. Have one: lines that begin with ERROR and WARNING say why something isn't heard.
    Null when it failed. */
 void* orvInitialize(int multiThread, const char* characterTables, const char* messageLog);
 /* Waits for the callback to end, and ends the threads. After 1 the handle is gone and must not be

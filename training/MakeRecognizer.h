@@ -1,7 +1,7 @@
 #pragma once
 
 #include "feature/FeatNormMass.h"
-#include "recognition/EngineAcousticNoAdapt.h"
+#include "recognition/EngineAcoustic.h"
 #include "recognition/RecognizerSync.h"
 #include "training/RecognizerBuilder.h"
 
@@ -82,9 +82,27 @@ inline Ref<Properties> featureStatistics(const Acoustics& acoustics) {
     return statistics;
 }
 
+/// One that learns voices, when its models are mixtures.
+inline Ref<EngineAcousticNoAdapt> makeEngine(HmmMap* hmmMap) {
+    constexpr int kTreeDepth = 3;
+    constexpr float kMinFrameN = 1000;
+    // With more, few words teach.
+    constexpr float kSureWord = 0.3f;
+    auto* const mixtures = dynamicCast<MixGaussMap>(hmmMap->getModeler());
+    if (!mixtures) return new EngineAcousticNoAdapt(hmmMap);
+    const Ref<EngineAcoustic> engine(new EngineAcoustic(hmmMap));
+    const Ref<GaussAdaptTree> tree(new GaussAdaptTree(mixtures));
+    tree->addAll();
+    tree->build(kTreeDepth, 4, 1);
+    engine->setGaussAdaptTree(tree.get());
+    engine->setMinCount(kMinFrameN);
+    engine->setAdaptConfidence(kSureWord);
+    return engine;
+}
+
 /// A recognizer without contexts, whose silence is the unit "/sil/".
 inline Ref<RecognizerSync> makeRecognizer(const Acoustics& acoustics) {
-    const Ref<EngineAcousticNoAdapt> engine(new EngineAcousticNoAdapt(acoustics.hmmMap.get()));
+    const Ref<EngineAcousticNoAdapt> engine = makeEngine(acoustics.hmmMap.get());
     engine->setFeature(acoustics.frontEnd.get());
     const Ref<DbUserProfile> profile(new DbUserProfile(String(), false));
     profile->setFeatureProperties(featureStatistics(acoustics).get());

@@ -45,7 +45,7 @@ class Pupil {
 public:
     Pupil(const std::string& directory, const std::string& wavs, char** grammars, int grammarN)
         : resources_(ResourceManager::construct(directory.c_str())),
-          recognizer_(RecognizerSync::construct("en-dictation", resources_.get())),
+          recognizer_(RecognizerSync::construct("en", resources_.get())),
           context_(checkedCast<RecognizerContextGrammar>(recognizer_->getContexts()[0].get())),
           root_(Db((directory + "/profiles").c_str()).get("__root")),
           wavs_(wavs) {

@@ -257,8 +257,7 @@ TEST_F(RecognizerContextGrammarTest, allTimesOfASourceFitTogether) {
     // What is learnt from is counted from the start of the result.
     const Ref<StringWriter> log = StringWriter::construct();
     Log::setInfo(log.get());
-    EXPECT_EQ(messageOf([&] { c.tokenCorrection(true, 0, 1, String()); }),
-              "EngineAcousticNoAdapt::accumulateAdaptationData disabled");
+    EXPECT_EQ(c.tokenCorrection(true, 0, 1, String()), 0) << "Nobody learns yet.";
     Log::setInfo(nullptr);
     const std::string frames =
         "frames=(0, " + std::to_string((c.getEndTime() - c.getStartTime() + 5) / 10) + ")\n";

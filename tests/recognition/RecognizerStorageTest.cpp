@@ -132,6 +132,8 @@ TEST(EngineAcousticNoAdapt, followsTheChoiceBetweenSpeedAndAccuracy) {
     EXPECT_EQ(engine.getXTreeBeam(), 4);
     EXPECT_EQ(messageOf([&] { engine.enableAdaptation(true); }),
               "EngineAcousticNoAdapt::enableAdaptation disabled");
+    EXPECT_EQ(messageOf([&] { engine.accumulateAdaptationData(nullptr, 0, 1); }),
+              "EngineAcousticNoAdapt::accumulateAdaptationData disabled");
     EXPECT_EQ(engine.getAccumulatedAdaptationN(), 0);
 }
 
