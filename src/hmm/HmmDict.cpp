@@ -304,18 +304,19 @@ void HmmDict::loadShallow(ObjectInputStream* in) {
     multiplexer->read(in, units, hmms);
     Array<int> entryList;
     dict->loadSubset(in, entryList);
-    IndexMapper<int> dictEntries;
-    dictEntries.assign(entryList);
     const int entryN = in->readCount();
     sequences_.ensureCapacity(std::clamp(in->readInt(), 0, 1 << 18));
     const Checker checker(*this);
     Array<int> sequence;
     for (int i = 0; i < entryN; ++i) {
         const int number = in->readInt();
+        if (number < 0) {
+            QEL_THROW(IndexOutOfBoundsException, "IndexMapper<T_>::operator()()");
+        }
         if (number >= entryList.size()) {
             QEL_THROW(IndexOutOfBoundsException, "IndexMapper<T_>::readInt");
         }
-        const int entry = dictEntries(number);
+        const int entry = entryList[number];
         const int n = in->readInt();
         if (n < 0 || n > 0xFFFF) QEL_THROW(IOException, "HmmDict: damaged entry");
         sequence.resize(n);

@@ -171,12 +171,13 @@ void HmmSet::loadSubset(ObjectInputStream* in, Array<int>& hmms) {
             models.append(model);
         }
     }
+    Array<int> states;
     for (int n = in->readCount(); n > 0; --n) {
         in->readInt();
         Topo* topo = (*topoMap_)[topos.readInt(in)].get();
-        Array<int> states;
         if (in->readInt() != topo->getStateN()) QEL_THROW(IOException, "HmmSet: damaged HMM");
-        for (int i = 0; i < topo->getStateN(); ++i) states.pushBack(models.readInt(in));
+        states.resize(topo->getStateN());
+        for (int& state : states) state = models.readInt(in);
         hmms.pushBack(put(topo, states));
     }
     set_.minimizeCapacity();

@@ -125,6 +125,7 @@ void Dict::loadSubset(ObjectInputStream* in, Array<int>& mapping) {
         increaseCapacity(std::min(n, 1 << 16),
                          static_cast<unsigned>(std::min<long long>(unitTotal, 1 << 18)));
     }
+    mapping.ensureCapacity(static_cast<std::size_t>(std::clamp(n, 0, 1 << 16)));
     Array<unsigned short> units;
     for (; n > 0; --n) {
         const String spelling = in->readString();
