@@ -16,6 +16,24 @@ public:
     using ModelerFeature::modelScore;
     void modelScore(FeatureFrame* frame, int frameIndex, const int* models, ModelScore* costs,
                     unsigned int count) override;
+    // What `modelScore` chooses from: the best Gaussian or the logarithmic sum, of all Gaussians or
+    // of those that the selector chooses.
+    void scoreTopOne(FeatureFrame* frame, int, const int* models, ModelScore* costs,
+                     unsigned int count) {
+        scoreBest(frame, models, costs, count, nullptr);
+    }
+    void scoreGaussSelectTopOne(FeatureFrame* frame, int, const int* models, ModelScore* costs,
+                                unsigned int count) {
+        scoreBest(frame, models, costs, count, gaussSelector_.get());
+    }
+    void scoreTopAll(FeatureFrame* frame, int, const int* models, ModelScore* costs,
+                     unsigned int count) {
+        scoreSums(frame, models, costs, count, nullptr);
+    }
+    void scoreGaussSelectTopAll(FeatureFrame* frame, int, const int* models, ModelScore* costs,
+                                unsigned int count) {
+        scoreSums(frame, models, costs, count, gaussSelector_.get());
+    }
     void computeGammas(FeatureFrame* frame, int frameIndex, int model,
                        Vector<double>& gammas) override;
     void modelAccu(FeatureFrame* frame, int frameIndex, int model, ModelScore weight) override;
@@ -35,6 +53,11 @@ private:
     int fixedCost(const float* x, int g) const;
     /// Lowers `best` to the cost of a Gaussian if that is lower.
     void partialCost(const float* x, int g, double& best) const;
+    // Without a selector all Gaussians count.
+    void scoreBest(FeatureFrame* frame, const int* models, ModelScore* costs, unsigned int count,
+                   GaussSelector* selector);
+    void scoreSums(FeatureFrame* frame, const int* models, ModelScore* costs, unsigned int count,
+                   GaussSelector* selector);
     ModelScore bestGauss(const float* x, const MixGauss& mixture,
                          const GaussActivation* activation) const;
 };
@@ -82,13 +105,37 @@ ModelScore MixGaussDiagFloat<Map, Sum>::bestGauss(const float* x, const MixGauss
 template <class Map, class Sum>
 void MixGaussDiagFloat<Map, Sum>::modelScore(FeatureFrame* frame, int, const int* models,
                                              ModelScore* costs, unsigned int count) {
+    if (topAll_.load(std::memory_order_relaxed)) {
+        scoreSums(frame, models, costs, count, gaussSelector_.get());
+    } else {
+        scoreBest(frame, models, costs, count, gaussSelector_.get());
+    }
+}
+
+template <class Map, class Sum>
+void MixGaussDiagFloat<Map, Sum>::scoreBest(FeatureFrame* frame, const int* models,
+                                            ModelScore* costs, unsigned int count,
+                                            GaussSelector* selector) {
+    checkScoring(frame, models, count);
+    toScoringForm();
+    const FrameFloats x(*frame);
+    Ref<GaussActivation> activation;
+    if (selector && count > Map::kMaxUnselected) activation = selector->select(x.toVector());
+    for (unsigned int i = 0; i < count; ++i) {
+        costs[i] = bestGauss(x.data(), map_.valueAt(models[i]), activation.get());
+    }
+}
+
+template <class Map, class Sum>
+void MixGaussDiagFloat<Map, Sum>::scoreSums(FeatureFrame* frame, const int* models,
+                                            ModelScore* costs, unsigned int count,
+                                            GaussSelector* selector) {
     checkScoring(frame, models, count);
     toScoringForm();
     const FrameFloats floats(*frame);
     const float* x = floats.data();
-    const bool all = topAll_.load(std::memory_order_relaxed);
     Ref<GaussActivation> activation;
-    if (gaussSelector_ && (all || count > Map::kMaxUnselected)) activation = select(floats);
+    if (selector) activation = selector->select(floats.toVector());
     const auto termsOf = [&](int g, float* terms) {
         const auto gauss = self().gaussOf(g);
         const int n = dimN_;
@@ -96,9 +143,7 @@ void MixGaussDiagFloat<Map, Sum>::modelScore(FeatureFrame* frame, int, const int
         return gauss.weight;
     };
     for (unsigned int i = 0; i < count; ++i) {
-        const MixGauss& mixture = map_.valueAt(models[i]);
-        costs[i] = all ? sumOf<Sum>(mixture, activation.get(), termsOf)
-                       : bestGauss(x, mixture, activation.get());
+        costs[i] = sumOf<Sum>(map_.valueAt(models[i]), activation.get(), termsOf);
     }
 }
 

@@ -156,24 +156,37 @@ void MixGaussDiagMap8Linear::modelScore(FeatureFrame* frame, int frameIndex, con
 
 void MixGaussDiagMap8Linear::score(FeatureFrame* frame, const int* models, ModelScore* costs,
                                    unsigned int count, int limit, unsigned short* nearestGauss) {
+    if (topAll_.load(std::memory_order_relaxed)) {
+        scoreSums(frame, models, costs, count, gaussSelector_.get());
+    } else {
+        scoreBest(frame, models, costs, count, gaussSelector_.get(), limit, nearestGauss);
+    }
+}
+
+void MixGaussDiagMap8Linear::scoreSums(FeatureFrame* frame, const int* models, ModelScore* costs,
+                                       unsigned int count, const GaussSelector* selector) const {
+    checkScoring(frame, models, count);
+    const FrameFloats x(*frame);
+    Ref<GaussActivation> activation;
+    if (selector) activation = selector->select(x.toVector());
+    for (unsigned int i = 0; i < count; ++i) {
+        costs[i] =
+            sumOf<float>(map_.valueAt(models[i]), activation.get(), [&](int g, float* terms) {
+                gaussians_.squaredDeviations(x.data(), g, terms);
+                return getWeight(g);
+            });
+    }
+}
+
+void MixGaussDiagMap8Linear::scoreBest(FeatureFrame* frame, const int* models, ModelScore* costs,
+                                       unsigned int count, const GaussSelector* selector, int limit,
+                                       unsigned short* nearestGauss) const {
     checkScoring(frame, models, count);
     const Frame x(*frame, gaussians_);
     const ScoringFrame codes(x.codes, dimN_);
-    const bool all = topAll_.load(std::memory_order_relaxed);
     Ref<GaussActivation> activation;
-    if (gaussSelector_ &&
-        (all || gaussSelector_->wouldSelectionSaveTime(gaussPerModel_ * static_cast<int>(count)))) {
-        activation = select(x.floats);
-    }
-    if (all) {
-        for (unsigned int i = 0; i < count; ++i) {
-            costs[i] =
-                sumOf<float>(map_.valueAt(models[i]), activation.get(), [&](int g, float* terms) {
-                    gaussians_.squaredDeviations(x.floats.data(), g, terms);
-                    return getWeight(g);
-                });
-        }
-        return;
+    if (selector && selector->wouldSelectionSaveTime(gaussPerModel_ * static_cast<int>(count))) {
+        activation = selector->select(x.floats.toVector());
     }
     for (unsigned int i = 0; i < count; ++i) {
         const MixGauss& mixture = map_.valueAt(models[i]);
@@ -215,6 +228,12 @@ void MixGaussDiagMap8Linear::modelScore(const Array<Ref<PreparedFeature>>& frame
                 : "MixGaussDiagMap8Linear::modelScore not implemented -- no gauss select -- "
                   "topAll");
     }
+    scoreBest(frames, models, costs, gaussSelector_.get());
+}
+
+void MixGaussDiagMap8Linear::scoreBest(const Array<Ref<PreparedFeature>>& frames,
+                                       const Array<int>& models, Array<ModelScore*>& costs,
+                                       const GaussSelector* selector) const {
     constexpr int kBlock = 16;  // The codes of a mixture stay in the cache for so many frames.
     const int backoff = getQuantizedBoScore();
     ScoringFrame block[kBlock];
@@ -230,9 +249,8 @@ void MixGaussDiagMap8Linear::modelScore(const Array<Ref<PreparedFeature>>& frame
             unsigned short nearest = 0;
             for (int f = begin; f < end; ++f) {
                 const auto& frame = static_cast<const PreparedFeature8Linear&>(*frames[f]);
-                const int distance =
-                    best(block[f - begin], mixture,
-                         gaussSelector_ ? frame.activation.get() : nullptr, nearest);
+                const int distance = best(block[f - begin], mixture,
+                                          selector ? frame.activation.get() : nullptr, nearest);
                 costs[f][m] = gaussians_.toCost(distance == INT_MAX ? backoff : distance);
             }
         }

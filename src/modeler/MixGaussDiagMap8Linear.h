@@ -72,6 +72,32 @@ public:
     Ref<PreparedFeature> prepareFeature(FeatureFrame* frame, int frameIndex) override;
     void modelScore(const Array<Ref<PreparedFeature>>& frames, const Array<int>& models,
                     Array<ModelScore*>& costs) override;
+    // What `modelScore` chooses from: the best Gaussian or the logarithmic sum, of all Gaussians or
+    // of those that the selector chooses.
+    void scoreTopOne(FeatureFrame* frame, int, const int* models, ModelScore* costs,
+                     unsigned int count) {
+        scoreBest(frame, models, costs, count, nullptr, INT_MAX, nullptr);
+    }
+    void scoreGaussSelectTopOne(FeatureFrame* frame, int, const int* models, ModelScore* costs,
+                                unsigned int count) {
+        scoreBest(frame, models, costs, count, gaussSelector_.get(), INT_MAX, nullptr);
+    }
+    void scoreTopAll(FeatureFrame* frame, int, const int* models, ModelScore* costs,
+                     unsigned int count) {
+        scoreSums(frame, models, costs, count, nullptr);
+    }
+    void scoreGaussSelectTopAll(FeatureFrame* frame, int, const int* models, ModelScore* costs,
+                                unsigned int count) {
+        scoreSums(frame, models, costs, count, gaussSelector_.get());
+    }
+    void scoreTopOne(const Array<Ref<PreparedFeature>>& frames, const Array<int>& models,
+                     Array<ModelScore*>& costs) {
+        scoreBest(frames, models, costs, nullptr);
+    }
+    void scoreGaussSelectTopOne(const Array<Ref<PreparedFeature>>& frames, const Array<int>& models,
+                                Array<ModelScore*>& costs) {
+        scoreBest(frames, models, costs, gaussSelector_.get());
+    }
     void computeGammas(FeatureFrame* frame, int frameIndex, int model,
                        Vector<double>& gammas) override;
     void gaussScore(FeatureFrame* frame, unsigned int first, unsigned int count,
@@ -98,6 +124,13 @@ private:
     /// Looks no further than the limit, or with one than the best of the models.
     void score(FeatureFrame* frame, const int* models, ModelScore* costs, unsigned int count,
                int limit, unsigned short* nearestGauss);
+    // Without a selector all Gaussians count.
+    void scoreBest(FeatureFrame* frame, const int* models, ModelScore* costs, unsigned int count,
+                   const GaussSelector* selector, int limit, unsigned short* nearestGauss) const;
+    void scoreBest(const Array<Ref<PreparedFeature>>& frames, const Array<int>& models,
+                   Array<ModelScore*>& costs, const GaussSelector* selector) const;
+    void scoreSums(FeatureFrame* frame, const int* models, ModelScore* costs, unsigned int count,
+                   const GaussSelector* selector) const;
     /// The lowest distance of a mixture's Gaussians, 2^31 - 1 without any. Begins with the nearest
     /// one of another frame, and looks no further than the limit.
     int best(const ScoringFrame& frame, const MixGauss& mixture, const GaussActivation* activation,

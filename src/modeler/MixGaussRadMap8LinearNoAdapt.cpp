@@ -144,6 +144,11 @@ ModelScore MixGaussRadMap8LinearNoAdapt::scoreMixture(const unsigned char* frame
 
 void MixGaussRadMap8LinearNoAdapt::modelScore(FeatureFrame* frame, int, const int* models,
                                               ModelScore* costs, unsigned int count) {
+    score(frame, models, costs, count, gaussSelector_.get());
+}
+
+void MixGaussRadMap8LinearNoAdapt::score(FeatureFrame* frame, const int* models, ModelScore* costs,
+                                         unsigned int count, GaussSelector* selector) const {
     const FrameFloats x(*frame);
     if (x.size() < featureScale_.size()) {
         QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
@@ -153,9 +158,9 @@ void MixGaussRadMap8LinearNoAdapt::modelScore(FeatureFrame* frame, int, const in
     unsigned char codes[GaussEuclidArray8Linear::kMaxDimN];
     gaussians_.prepareFeature(scaled, codes, featureScale_.size());
     Ref<GaussActivation> activation;
-    if (gaussSelector_ && gaussSelector_->wouldSelectionSaveTime(
-                              saturate<int>(static_cast<double>(gaussPerModel_) * count))) {
-        activation = gaussSelector_->select(x.toVector());
+    if (selector && selector->wouldSelectionSaveTime(
+                        saturate<int>(static_cast<double>(gaussPerModel_) * count))) {
+        activation = selector->select(x.toVector());
     }
     for (unsigned int i = 0; i < count; ++i) {
         if (models[i] < 0 || models[i] >= getModelN()) {

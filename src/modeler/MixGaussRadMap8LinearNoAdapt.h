@@ -51,6 +51,15 @@ public:
     using ModelerFeature::modelScore;
     void modelScore(FeatureFrame* frame, int frameIndex, const int* models, ModelScore* costs,
                     unsigned int count) override;
+    // What `modelScore` chooses from: all Gaussians, or those that the selector chooses.
+    void scoreTopOne(FeatureFrame* frame, int, const int* models, ModelScore* costs,
+                     unsigned int count) {
+        score(frame, models, costs, count, nullptr);
+    }
+    void scoreGaussSelectTopOne(FeatureFrame* frame, int, const int* models, ModelScore* costs,
+                                unsigned int count) {
+        score(frame, models, costs, count, gaussSelector_.get());
+    }
     /// Refused, as is `copy`.
     void modelAccu(FeatureFrame* frame, int frameIndex, int model, ModelScore weight) override;
     Ref<ModelerFeature> copy() const override;
@@ -63,6 +72,8 @@ private:
     MixGaussRadMap8LinearNoAdapt(const MixGaussRadMap8LinearNoAdapt& source,
                                  const Array<int>& models);
     void commonEndOfConstructors();
+    void score(FeatureFrame* frame, const int* models, ModelScore* costs, unsigned int count,
+               GaussSelector* selector) const;
     ModelScore scoreMixture(const unsigned char* frame, int model,
                             const GaussActivation* activation) const;
 

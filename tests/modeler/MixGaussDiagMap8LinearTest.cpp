@@ -274,6 +274,23 @@ TEST(MixGaussDiagMap8Linear, backsOffWithoutGaussians) {
     EXPECT_NEAR(costs[0].toFloat(), model.costOf(33, values).toFloat(), 0.01f);
     EXPECT_EQ(costs[1], ModelScore(77));
     EXPECT_THROW(score(1), Exception);
+
+    // Whoever asks for one way of scoring gets it, whatever is set.
+    map->scoreTopOne(frame.get(), 1, models, costs, 2);
+    EXPECT_EQ(costs[0], best);
+    map->scoreGaussSelectTopOne(frame.get(), 1, models, costs, 2);
+    EXPECT_EQ(costs[0], model.costOf(33, values));
+    map->scoreGaussSelectTopAll(frame.get(), 1, models, costs, 2);
+    EXPECT_EQ(costs[1], ModelScore(77));
+    map->scoreTopAll(frame.get(), 1, models, costs, 2);
+    EXPECT_EQ(costs[1], ModelScore::fromRaw(INT_MAX));
+    Array<Ref<ModelerFeature::PreparedFeature>> frames;
+    frames.pushBack(map->prepareFeature(frame.get(), 1));
+    Array<ModelScore*> rows = {costs};
+    map->scoreTopOne(frames, Array<int>{0, 1}, rows);
+    EXPECT_EQ(costs[0], best);
+    map->scoreGaussSelectTopOne(frames, Array<int>{0, 1}, rows);
+    EXPECT_EQ(costs[0], model.costOf(33, values));
 }
 
 }  // namespace

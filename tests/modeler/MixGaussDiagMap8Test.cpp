@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numeric>
 
 #include "base/StreamBytes.h"
 #include "modeler/BbiTree.h"
@@ -55,6 +56,18 @@ TEST(MixGaussDiagMap8, selectsForManyMixturesOnly) {
     const std::vector<ModelScore> costs = scoresOf(*map, frame.get());
     EXPECT_EQ(costs[0], ModelScore(100));
     EXPECT_EQ(costs[15], ModelScore(7.5));
+    int models[16];
+    std::iota(models, models + 16, 0);
+    ModelScore variant[16];
+    map->scoreTopOne(frame.get(), 0, models, variant, 16);
+    EXPECT_EQ(variant[15], ModelScore(5));
+    map->scoreGaussSelectTopOne(frame.get(), 0, models, variant, 16);
+    EXPECT_EQ(variant[15], ModelScore(7.5));
+    map->scoreTopAll(frame.get(), 0, models, variant, 16);
+    EXPECT_NEAR(variant[15].toFloat(), 5 - std::log(1 + std::exp(-2.5f)), 0.01f);
+    map->scoreGaussSelectTopAll(frame.get(), 0, models, variant, 16);
+    EXPECT_EQ(variant[15], ModelScore(7.5));
+
     const int model = 15;
     ModelScore cost;
     map->modelScore(frame.get(), 0, &model, &cost, 1);

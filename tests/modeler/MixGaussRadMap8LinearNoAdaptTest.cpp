@@ -70,6 +70,10 @@ TEST(MixGaussRadMap8LinearNoAdapt, scoresSelectedGaussians) {
     EXPECT_EQ(scores[1], ModelScore(771));
     EXPECT_EQ(scores[2], WORSTSCORE);
     EXPECT_EQ(costs(*map)[0], ModelScore(42));
+    map->scoreTopOne(frame.get(), 0, models, scores, 5);
+    EXPECT_EQ(scores[0], ModelScore(42));
+    map->scoreGaussSelectTopOne(frame.get(), 0, models, scores, 5);
+    EXPECT_EQ(scores[0], ModelScore(100));
 }
 
 TEST(MixGaussRadMap8LinearNoAdapt, refusesModelsThatDoNotFit) {
