@@ -9,14 +9,16 @@ namespace QEL {
 namespace {
 
 constexpr int kVersion = 0;
-constexpr const char* kName = "CompactFsmZeroCosts";
 
 }  // namespace
 
 CompactFsmZeroCosts::CompactFsmZeroCosts(const Fsm* fsm) : inputVocab_(fsm->getInputVocab()) {
-    const ZeroCostSource source(fsm, kName);
+    const ZeroCostSource source(fsm, [](ModelScore exitCost, int arcN) {
+        CompactFsmZeroCostsNode(exitCost, arcN, ZeroCostNode::GeneralNode);
+    });
     for (int i = 0; i < source.size(); ++i) {
-        nodes_.add(source.exitCosts[i], source.labelsOf(i), source.targetsOf(i), kName);
+        nodes_.add<CompactFsmZeroCostsNode>(source.exitCosts[i], source.labelsOf(i),
+                                            source.targetsOf(i));
     }
     nodes_.turnTargetsIntoOffsets();
     *Log::getInfo() << "fsm " << nodes_.nodeN() << " nodes => " << String::valueOf(nodes_.size())

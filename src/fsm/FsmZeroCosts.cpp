@@ -34,7 +34,7 @@ FsmZeroCosts::FsmZeroCosts(const Fsm* fsm) : inputVocab_(fsm->getInputVocab()) {
         for (int k = 1; k < labels.size(); ++k) source.checkOrder(labels[k - 1], labels[k]);
         targets.resize(0);
         for (int target : source.targetsOf(i)) targets.pushBack(numberOf(target));
-        nodes_.add(source.exitCosts[i], labels, targets, "FsmZeroCosts");
+        nodes_.add<FsmZeroCostsNode>(source.exitCosts[i], labels, targets);
     }
     nodes_.minimizeCapacity();
     nodeOfState_ = nodes_.offsets();

@@ -12,19 +12,6 @@ namespace QEL {
 
 namespace {
 
-ZeroCostNode::NodeType typeFor(int node, const ArrayRange<int>& targets) {
-    const auto follow = [&](int step) {
-        return std::adjacent_find(targets.begin(), targets.end(),
-                                  [&](int a, int b) { return b != a + step; }) == targets.end();
-    };
-    if (targets.size() == 0) return ZeroCostNode::AllArcsLeadIntoConsecutiveNodesAfterThisOne;
-    if (follow(1)) {
-        return targets[0] == node + 1 ? ZeroCostNode::AllArcsLeadIntoConsecutiveNodesAfterThisOne
-                                      : ZeroCostNode::AllArcsLeadIntoConsecutiveNodes;
-    }
-    return follow(0) ? ZeroCostNode::AllArcsLeadIntoSameNode : ZeroCostNode::GeneralNode;
-}
-
 [[noreturn]] void throwMalformed(const char* what) {
     QEL_THROW(IOException, String("malformed fsm without costs: ") + what);
 }
@@ -33,28 +20,26 @@ ZeroCostNode::NodeType typeFor(int node, const ArrayRange<int>& targets) {
 
 ZeroCostNode::ZeroCostNode(ModelScore exitCost, int arcN, NodeType type, const char* className) {
     if (exitCost != ModelScore{} && exitCost != WORSTSCORE) {
-        throwException(String(className) + "Node can only handle exit costs 0 & WORSTSCORE");
+        throwException(String(className) + " can only handle exit costs 0 & WORSTSCORE");
     }
     if (arcN > kMaxArcN) {
-        throwException(String(className) + "Node can only handle 8191 arcs, not " +
+        throwException(String(className) + " can only handle 8191 arcs, not " +
                        String::valueOf(arcN));
     }
     bits_ = static_cast<std::uint16_t>(arcN | type << 13 | (exitCost == WORSTSCORE ? 0 : 0x8000));
 }
 
-/// The numbers that stand before the nodes in a stream. They give the size in memory.
-struct ZeroCostNodes::MemStats {
-    int nodeN = 0;
-    int targetN = 0;
-    int arcN = 0;
+void write(ObjectOutputStream* out, const ZeroCostMemStats& stats) {
+    out->write(stats.nodeN);
+    out->write(stats.targetN);
+    out->write(stats.arcN);
+}
 
-    void add(ZeroCostNode node) {
-        ++nodeN;
-        targetN += node.targetN();
-        arcN += node.arcN();
-    }
-    long long getMemUsageInBytes() const { return 2 * (nodeN + 2 * (0LL + targetN + arcN)); }
-};
+void read(ObjectInputStream* in, ZeroCostMemStats& stats) {
+    stats.nodeN = in->readCount();
+    stats.targetN = in->readCount();
+    stats.arcN = in->readCount();
+}
 
 template <class F>
 void ZeroCostNodes::forEachNode(F f) const {
@@ -81,8 +66,8 @@ Array<unsigned int> ZeroCostNodes::offsets() const {
     return offsets;
 }
 
-ZeroCostNodes::MemStats ZeroCostNodes::collectMemStats() const {
-    MemStats stats;
+ZeroCostMemStats ZeroCostNodes::collectMemStats() const {
+    ZeroCostMemStats stats;
     forEachNode([&](unsigned int, ZeroCostNode node) { stats.add(node); });
     return stats;
 }
@@ -96,9 +81,21 @@ unsigned int ZeroCostNodes::append(ZeroCostNode node) {
     return offset;
 }
 
-void ZeroCostNodes::add(ModelScore exitCost, const ArrayRange<unsigned int>& labels,
-                        const ArrayRange<int>& targets, const char* className) {
-    const ZeroCostNode node(exitCost, labels.size(), typeFor(nodeN_, targets), className);
+ZeroCostNode::NodeType ZeroCostNodes::typeFor(const ArrayRange<int>& targets) const {
+    const auto follow = [&](int step) {
+        return std::adjacent_find(targets.begin(), targets.end(),
+                                  [&](int a, int b) { return b != a + step; }) == targets.end();
+    };
+    if (targets.size() == 0) return ZeroCostNode::AllArcsLeadIntoConsecutiveNodesAfterThisOne;
+    if (follow(1)) {
+        return targets[0] == nodeN_ + 1 ? ZeroCostNode::AllArcsLeadIntoConsecutiveNodesAfterThisOne
+                                        : ZeroCostNode::AllArcsLeadIntoConsecutiveNodes;
+    }
+    return follow(0) ? ZeroCostNode::AllArcsLeadIntoSameNode : ZeroCostNode::GeneralNode;
+}
+
+void ZeroCostNodes::add(ZeroCostNode node, const ArrayRange<unsigned int>& labels,
+                        const ArrayRange<int>& targets) {
     const unsigned int offset = append(node);
     for (int i = 0; i < labels.size(); ++i) setWord(offset + node.labelAt(i), labels[i]);
     int next = 0;
@@ -131,13 +128,10 @@ void ZeroCostNodes::logTypes() const {
     }
 }
 
-// node, target and arc counts; nodes: header, arcs: label, and the number of the target where the
+// statistics; nodes: header, arcs: label, and the number of the target where the
 // type stores one, which the types with a single target do behind the first label
 void ZeroCostNodes::write(ObjectOutputStream* out) const {
-    const MemStats stats = collectMemStats();
-    out->write(stats.nodeN);
-    out->write(stats.targetN);
-    out->write(stats.arcN);
+    QEL::write(out, collectMemStats());
     const Array<unsigned int> offsets = hasOffsets_ ? this->offsets() : Array<unsigned int>();
     forEachNode([&](unsigned int offset, ZeroCostNode node) {
         out->write(node.bits());
@@ -154,14 +148,12 @@ void ZeroCostNodes::write(ObjectOutputStream* out) const {
 }
 
 void ZeroCostNodes::read(ObjectInputStream* in) {
-    MemStats claimed;
-    claimed.nodeN = in->readCount();
-    claimed.targetN = in->readCount();
-    claimed.arcN = in->readCount();
+    ZeroCostMemStats claimed;
+    QEL::read(in, claimed);
     if (claimed.nodeN == 0) throwMalformed("no node");
     if (claimed.getMemUsageInBytes() > 0x7FFFFFFF) throwMalformed("too large");
 
-    MemStats found;
+    ZeroCostMemStats found;
     for (int i = 0; i < claimed.nodeN; ++i) {
         const ZeroCostNode node(static_cast<std::uint16_t>(in->readShort()));
         found.add(node);
@@ -273,23 +265,20 @@ void ZeroCostArcIterator<hasDenseStates>::minCost(const ArrayRange<unsigned int>
 template class ZeroCostArcIterator<false>;
 template class ZeroCostArcIterator<true>;
 
-ZeroCostSource::ZeroCostSource(const Fsm* fsm, const char* className) {
+ZeroCostSource::ZeroCostSource(const Fsm* fsm, NodeCheck check) {
     states.put(fsm->initial());
     for (int i = 0; i < states.getSize(); ++i) {
         unsigned int last = 0;
         forEachArc(fsm, states.keyAt(i), [&](const FsmArcIterator& arc) {
             if (arc.cost != ModelScore{}) throwException("can only handle arcs with cost 0\n");
-            if (className) checkOrder(last, arc.inpLabel);
+            if (check) checkOrder(last, arc.inpLabel);
             last = arc.inpLabel;
             labels.pushBack(arc.inpLabel);
             targets.pushBack(states.put(arc.next));
         });
         ends.pushBack(labels.size());
         exitCosts.pushBack(fsm->cost(states.keyAt(i)));
-        if (className) {
-            ZeroCostNode(exitCosts.back(), labelsOf(i).size(), ZeroCostNode::GeneralNode,
-                         className);
-        }
+        if (check) check(exitCosts.back(), labelsOf(i).size());
     }
 }
 

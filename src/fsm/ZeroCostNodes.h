@@ -20,8 +20,6 @@ public:
     static constexpr int kMaxArcN = 8191;
 
     explicit ZeroCostNode(std::uint16_t bits) : bits_(bits) {}
-    /// Throws, in the name of the class, when the machine can't hold the state.
-    ZeroCostNode(ModelScore exitCost, int arcN, NodeType type, const char* className);
 
     std::uint16_t bits() const { return bits_; }
     ModelScore exitCost() const { return bits_ & 0x8000 ? ModelScore{} : WORSTSCORE; }
@@ -42,17 +40,59 @@ public:
                                      : 2 + 4 * static_cast<unsigned int>(targetN()) + 4 * k;
     }
 
+protected:
+    /// Throws, in the name of the class, when a machine can't hold the state.
+    ZeroCostNode(ModelScore exitCost, int arcN, NodeType type, const char* className);
+
 private:
     std::uint16_t bits_;
 };
+
+// The nodes of each class of machines refuse in its name.
+class CompactFsmZeroCostsNode : public ZeroCostNode {
+public:
+    CompactFsmZeroCostsNode(ModelScore exitCost, int arcN, NodeType type)
+        : ZeroCostNode(exitCost, arcN, type, "CompactFsmZeroCostsNode") {}
+};
+
+class FsmZeroCostsNode : public ZeroCostNode {
+public:
+    FsmZeroCostsNode(ModelScore exitCost, int arcN, NodeType type)
+        : ZeroCostNode(exitCost, arcN, type, "FsmZeroCostsNode") {}
+};
+
+/// How much there is in some nodes. Stands before them in a stream.
+struct ZeroCostMemStats {
+    void add(ZeroCostNode node) {
+        ++nodeN;
+        targetN += node.targetN();
+        arcN += node.arcN();
+    }
+    long long getMemUsageInBytes() const { return 2 * (nodeN + 2 * (0LL + targetN + arcN)); }
+
+    int nodeN = 0;
+    int targetN = 0;  ///< Those that are stored.
+    int arcN = 0;
+};
+
+using CompactFsmZeroCostMemStats = ZeroCostMemStats;
+using FsmZeroCostMemStats = ZeroCostMemStats;
+
+void write(ObjectOutputStream* out, const ZeroCostMemStats& stats);
+/// Refuses negative numbers.
+void read(ObjectInputStream* in, ZeroCostMemStats& stats);
 
 /// The states of a machine without costs, one behind the other in the least room. Targets are
 /// numbers of nodes, or the places of the nodes after `turnTargetsIntoOffsets`.
 class ZeroCostNodes {
 public:
-    /// Adds a node behind the last one. Targets are numbers of nodes, which may follow later.
+    /// Adds a node of this class behind the last one. Targets are numbers of nodes, which may
+    /// follow later.
+    template <class Node>
     void add(ModelScore exitCost, const ArrayRange<unsigned int>& labels,
-             const ArrayRange<int>& targets, const char* className);
+             const ArrayRange<int>& targets) {
+        add(Node(exitCost, labels.size(), typeFor(targets)), labels, targets);
+    }
     /// Refuses what would lead out of the nodes.
     void read(ObjectInputStream* in);
     void write(ObjectOutputStream* out) const;
@@ -79,8 +119,11 @@ public:
     }
 
 private:
-    struct MemStats;
-    MemStats collectMemStats() const;
+    /// How the next node can name these targets in the least room.
+    ZeroCostNode::NodeType typeFor(const ArrayRange<int>& targets) const;
+    void add(ZeroCostNode node, const ArrayRange<unsigned int>& labels,
+             const ArrayRange<int>& targets);
+    ZeroCostMemStats collectMemStats() const;
     template <class F>
     void forEachNode(F f) const;
     template <class F>
@@ -139,9 +182,11 @@ extern template class ZeroCostArcIterator<true>;
 /// a lazy machine need not answer twice alike.
 class ZeroCostSource {
 public:
-    /// Throws when an arc has a cost. With a class name also everything else that a node of the
-    /// class can't hold is refused at once, state by state.
-    explicit ZeroCostSource(const Fsm* fsm, const char* className = nullptr);
+    using NodeCheck = void (*)(ModelScore exitCost, int arcN);
+
+    /// Throws when an arc has a cost. With a check also everything else that a machine can't hold
+    /// is refused at once, state by state.
+    explicit ZeroCostSource(const Fsm* fsm, NodeCheck check = nullptr);
 
     /// Throws when the labels of a state are not sorted.
     static void checkOrder(unsigned int before, unsigned int label);

@@ -84,6 +84,23 @@ TYPED_TEST(ZeroCosts, refuseWhatTheyCannotHold) {
     EXPECT_THAT(messageOf(wide), testing::HasSubstr("8191"));
 }
 
+TEST(ZeroCostNode, refusesInTheNameOfItsMachine) {
+    const CompactFsmZeroCostsNode node(ModelScore{}, 3, CompactFsmZeroCostsNode::GeneralNode);
+    EXPECT_EQ(node.sizeInBytes(), 26u);
+    FsmZeroCostMemStats stats;
+    stats.add(node);
+    stats.add(FsmZeroCostsNode(WORSTSCORE, 1, FsmZeroCostsNode::AllArcsLeadIntoSameNode));
+    EXPECT_EQ(stats.getMemUsageInBytes(), 36);
+    EXPECT_EQ(written([&](ObjectOutputStream* out) { write(out, stats); }),
+              fromHex("00000002 00000004 00000004"));
+    try {
+        FsmZeroCostsNode(ModelScore::fromRaw(1), 0, FsmZeroCostsNode::GeneralNode);
+        FAIL();
+    } catch (const Exception& e) {
+        EXPECT_STREQ(e.message(), "FsmZeroCostsNode can only handle exit costs 0 & WORSTSCORE");
+    }
+}
+
 TYPED_TEST(ZeroCosts, surviveDamagedStreams) {
     const Ref<Vocab> vocab = letters();
     const Ref<FsmGraph> graph = graphOf(vocab.get(),
