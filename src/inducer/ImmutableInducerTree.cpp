@@ -120,11 +120,11 @@ private:
 
     void flattenRoot() {
         const Question question = questionAt(source_.getRoot());
-        tree_.root_.offset = offsetCodeOf(question.partition->offset_);
-        tree_.root_.attrib = question.partition->attrib_;
-        if (tree_.root_.attrib > kMaxAttrib) refuse("a root that asks for an attribute above 255");
-        tree_.root_.children.pushBack(codeOf(question.fallbackChild));
-        for (const int child : question.byValue) tree_.root_.children.pushBack(codeOf(child));
+        tree_.root_.offset_ = offsetCodeOf(question.partition->offset_);
+        tree_.root_.attrib_ = question.partition->attrib_;
+        if (tree_.root_.attrib_ > kMaxAttrib) refuse("a root that asks for an attribute above 255");
+        tree_.root_.children_.pushBack(codeOf(question.fallbackChild));
+        for (const int child : question.byValue) tree_.root_.children_.pushBack(codeOf(child));
     }
 
     void flatten(int item) {
@@ -141,18 +141,18 @@ private:
         for (int k = 0; k < childN - 1; ++k) {
             const int child = question.children.keyAt(k);
             Node filled;
-            filled.offset = offsetCodeOf(question.partition->offset_);
-            filled.attrib = static_cast<unsigned char>(question.partition->attrib_);
-            filled.mask = question.fallbackChild != child;
+            filled.offset_ = offsetCodeOf(question.partition->offset_);
+            filled.attrib_ = static_cast<unsigned char>(question.partition->attrib_);
+            filled.mask_ = question.fallbackChild != child;
             for (int v = 0; v < question.byValue.size(); ++v) {
                 const std::uint64_t isOther = question.byValue[v] != child;
-                filled.mask |= isOther << (v + 1);
+                filled.mask_ |= isOther << (v + 1);
             }
-            filled.child0 = codeOf(child);
-            filled.child1 =
+            filled.child0_ = codeOf(child);
+            filled.child1_ =
                 k < childN - 2 ? addNode() : codeOf(question.children.keyAt(childN - 1));
             tree_.partitions_[node] = filled;
-            node = filled.child1;
+            node = filled.child1_;
         }
     }
 
@@ -192,13 +192,13 @@ void ImmutableInducerTree::getAllChildNodes(const InducerTreePartition* question
 
 template <class F>
 int ImmutableInducerTree::walk(F slotOf) const {
-    const unsigned int slot = slotOf(root_.offset, root_.attrib);
+    const unsigned int slot = slotOf(root_.offset_, root_.attrib_);
     unsigned short code =
-        root_.children[slot < static_cast<unsigned>(root_.children.size()) ? slot : 0];
+        root_.children_[slot < static_cast<unsigned>(root_.children_.size()) ? slot : 0];
     while (!(code & kModelBit)) {
         const Node& node = partitions_[code];
-        const unsigned int s = slotOf(node.offset, node.attrib);
-        code = s < 64 && (node.mask >> s & 1) ? node.child1 : node.child0;
+        const unsigned int s = slotOf(node.offset_, node.attrib_);
+        code = s < 64 && (node.mask_ >> s & 1) ? node.child1_ : node.child0_;
     }
     return code & ~kModelBit;
 }
@@ -226,9 +226,9 @@ int ImmutableInducerTree::put(const Context*, int, float) {
 Array<unsigned short> ImmutableInducerTree::getUsedAttribsForXWContextOffset(short offset) const {
     Array<unsigned short> attribs;
     if (offset < -xwContextLeft_ || offset > xwContextRight_) return attribs;
-    if (offsetOf(root_.offset) == offset) attribs.pushBack(root_.attrib);
+    if (offsetOf(root_.offset_) == offset) attribs.pushBack(root_.attrib_);
     for (const Node& node : partitions_) {
-        if (offsetOf(node.offset) == offset) pushBackUnique(attribs, node.attrib);
+        if (offsetOf(node.offset_) == offset) pushBackUnique(attribs, node.attrib_);
     }
     return attribs;
 }
@@ -237,7 +237,37 @@ bool ImmutableInducerTree::operator==(const ImmutableInducerTree& other) const {
     return root_ == other.root_ && partitions_ == other.partitions_;
 }
 
-// version, four widths, numbers of attributes and models, root with its children, nodes
+// offset, attribute, children
+void write(ObjectOutputStream* out, const UnrolledInducerTreePartition& question) {
+    out->write(storedOffset(question.offset_));
+    out->write(static_cast<unsigned char>(question.attrib_));
+    write(out, question.children_);
+}
+
+void read(ObjectInputStream* in, UnrolledInducerTreePartition& question) {
+    question.offset_ = readOffset(in);
+    question.attrib_ = static_cast<unsigned char>(in->readByte());
+    read(in, question.children_);
+}
+
+// offset, attribute, mask, children
+void write(ObjectOutputStream* out, const UnrolledBinaryInducerTreePartition& question) {
+    out->write(storedOffset(question.offset_));
+    out->write(question.attrib_);
+    out->write(question.mask_);
+    out->write(question.child0_);
+    out->write(question.child1_);
+}
+
+void read(ObjectInputStream* in, UnrolledBinaryInducerTreePartition& question) {
+    question.offset_ = readOffset(in);
+    readItem(in, question.attrib_);
+    readItem(in, question.mask_);
+    readItem(in, question.child0_);
+    readItem(in, question.child1_);
+}
+
+// version, four widths, numbers of attributes and models, root, nodes
 void ImmutableInducerTree::write(ObjectOutputStream* out) const {
     out->write(kVersion);
     out->write(int{contextLeft_});
@@ -246,17 +276,9 @@ void ImmutableInducerTree::write(ObjectOutputStream* out) const {
     out->write(int{xwContextRight_});
     out->write(instMap_->getAttribN());
     out->write(modeler_->getModelN());
-    out->write(storedOffset(root_.offset));
-    out->write(static_cast<unsigned char>(root_.attrib));
-    QEL::write(out, root_.children);
+    QEL::write(out, root_);
     out->write(partitions_.size());
-    for (const Node& node : partitions_) {
-        out->write(storedOffset(node.offset));
-        out->write(node.attrib);
-        out->write(node.mask);
-        out->write(node.child0);
-        out->write(node.child1);
-    }
+    for (const Node& node : partitions_) QEL::write(out, node);
 }
 
 Ref<ImmutableInducerTree> ImmutableInducerTree::readAndConstruct(ObjectInputStream* in,
@@ -277,16 +299,10 @@ Ref<ImmutableInducerTree> ImmutableInducerTree::readAndConstruct(ObjectInputStre
     if (!instMap || attribN != instMap->getAttribN() || modelN != modeler->getModelN()) {
         QEL_THROW(Exception, "ImmutableInducerTree::readAndConstruct instMap/modeler mismatch");
     }
-    tree->root_.offset = readOffset(in);
-    tree->root_.attrib = static_cast<unsigned char>(in->readByte());
-    read(in, tree->root_.children);
+    read(in, tree->root_);
     for (int n = in->readCount(); n > 0; --n) {
         Node node;
-        node.offset = readOffset(in);
-        readItem(in, node.attrib);
-        readItem(in, node.mask);
-        readItem(in, node.child0);
-        readItem(in, node.child1);
+        read(in, node);
         tree->partitions_.pushBack(node);
     }
     tree->check();
@@ -300,15 +316,15 @@ void ImmutableInducerTree::check() const {
     const auto isSound = [&](unsigned short code) {
         return code & kModelBit ? (code & ~kModelBit) < modeler_->getModelN() : code < nodeN;
     };
-    bool sound = !root_.children.empty() && root_.attrib < attribN && nodeN <= kModelBit &&
-                 std::all_of(root_.children.begin(), root_.children.end(), isSound);
+    bool sound = !root_.children_.empty() && root_.attrib_ < attribN && nodeN <= kModelBit &&
+                 std::all_of(root_.children_.begin(), root_.children_.end(), isSound);
     // Nodes are numbered freely, so a circle shows only in a walk: take off the nodes that lead
     // nowhere else until none is left.
     Array<int> entries(static_cast<unsigned>(nodeN), 0);
     for (const Node& node : partitions_) {
-        sound = sound && node.attrib < attribN && isSound(node.child0) && isSound(node.child1);
+        sound = sound && node.attrib_ < attribN && isSound(node.child0_) && isSound(node.child1_);
         if (!sound) break;
-        for (unsigned short child : {node.child0, node.child1}) {
+        for (unsigned short child : {node.child0_, node.child1_}) {
             if (!(child & kModelBit)) ++entries[child];
         }
     }
@@ -319,7 +335,7 @@ void ImmutableInducerTree::check() const {
     int done = 0;
     for (; done < open.size(); ++done) {
         const Node& node = partitions_[open[done]];
-        for (unsigned short child : {node.child0, node.child1}) {
+        for (unsigned short child : {node.child0_, node.child1_}) {
             if (!(child & kModelBit) && --entries[child] == 0) open.pushBack(child);
         }
     }

@@ -5,6 +5,31 @@
 
 namespace QEL {
 
+/// The first question of a flat tree. A place in the context has a code as in `FlatContext`.
+struct UnrolledInducerTreePartition {
+    bool operator==(const UnrolledInducerTreePartition&) const = default;
+
+    unsigned char offset_ = 0;
+    unsigned short attrib_ = 0;
+    Array<unsigned short> children_;  ///< Slot 0 without a value, slot v + 1 for value v.
+};
+
+/// Each further question. Bit s of the mask chooses the child for slot s.
+struct UnrolledBinaryInducerTreePartition {
+    bool operator==(const UnrolledBinaryInducerTreePartition&) const = default;
+
+    unsigned char offset_ = 0;
+    unsigned char attrib_ = 0;
+    unsigned short child0_ = 0;
+    unsigned short child1_ = 0;
+    unsigned long long mask_ = 0;
+};
+
+void write(ObjectOutputStream* out, const UnrolledInducerTreePartition& question);
+void read(ObjectInputStream* in, UnrolledInducerTreePartition& question);
+void write(ObjectOutputStream* out, const UnrolledBinaryInducerTreePartition& question);
+void read(ObjectInputStream* in, UnrolledBinaryInducerTreePartition& question);
+
 /// A decision tree in flat tables: the first question indexes a table, each further one tests a
 /// bit.
 class ImmutableInducerTree : public Inducer {
@@ -38,22 +63,7 @@ private:
     /// A code with this bit is a model, any other a node.
     static constexpr unsigned short kModelBit = 0x8000;
 
-    struct Root {
-        unsigned char offset = 0;
-        unsigned short attrib = 0;
-        Array<unsigned short> children;  // Slot 0 without a value, slot v + 1 for value v.
-
-        bool operator==(const Root&) const = default;
-    };
-    struct Node {
-        unsigned char offset = 0;
-        unsigned char attrib = 0;
-        unsigned short child0 = 0;
-        unsigned short child1 = 0;
-        unsigned long long mask = 0;
-
-        bool operator==(const Node&) const = default;
-    };
+    using Node = UnrolledBinaryInducerTreePartition;
 
     class Flattening;
 
@@ -64,7 +74,7 @@ private:
     int walk(F slotOf) const;
 
     const ImmutableInstMap* compactUnits_;  ///< The inventory, when it is of this kind.
-    Root root_;
+    UnrolledInducerTreePartition root_;
     Array<Node> partitions_;
 };
 
