@@ -22,10 +22,6 @@ constexpr int kStoredOrder = 42;    // Means nothing any more.
 const char* const kNoEmbeddedGrammars = "Context doesn't support embedded grammar recognition.";
 const char* const kNoOuterGrammars = "Context doesn't support outer grammar recognition.";
 
-unsigned int contentIdOf(const Ref<GrammarSet>& grammars) {
-    return grammars ? grammars->getContentId(0) : 0;
-}
-
 }  // namespace
 
 // --- Making and storing
@@ -175,7 +171,8 @@ void RecognizerContextDictation::followGrammars() {
     if (!hybrid) return;
     const Ref<GrammarSet> embedded = getEmbeddedGrammars_();
     const Ref<GrammarSet> outer = getOuterGrammars_();
-    if (contentIdOf(outer) != outerContentId_ || contentIdOf(embedded) != embeddedContentId_) {
+    if (getOuterGrammarsContentId() != outerContentId_ ||
+        getEmbeddedGrammarsContentId() != embeddedContentId_) {
         problemWords_.removeAllElements();
         processAddedWords(embedded.get(), nullptr);
         processAddedWords(outer.get(), hybrid);
@@ -186,8 +183,8 @@ void RecognizerContextDictation::followGrammars() {
         if (outer) hybrid->setOuterGrammarSet(outer.get());
         lm_.followGrammars();
         tree_.drop();
-        outerContentId_ = contentIdOf(outer);
-        embeddedContentId_ = contentIdOf(embedded);
+        outerContentId_ = getOuterGrammarsContentId();
+        embeddedContentId_ = getEmbeddedGrammarsContentId();
     }
     const Ref<HybridStateMapper> mapper = hybrid->getHybridStateMapper();
     const bool numbersStates = mapper && mapper->getSize() > 0;
@@ -358,6 +355,16 @@ Ref<GrammarSet> RecognizerContextDictation::getEmbeddedGrammars_() const {
 Ref<GrammarSet> RecognizerContextDictation::getOuterGrammars_() const {
     const FsmHybridBase* hybrid = lm_.getHybrid();
     return hybrid ? hybrid->getOuterGrammarSet() : nullptr;
+}
+
+unsigned int RecognizerContextDictation::getEmbeddedGrammarsContentId() const {
+    const Ref<GrammarSet> grammars = getEmbeddedGrammars_();
+    return grammars ? grammars->getContentId(0) : 0;
+}
+
+unsigned int RecognizerContextDictation::getOuterGrammarsContentId() const {
+    const Ref<GrammarSet> grammars = getOuterGrammars_();
+    return grammars ? grammars->getContentId(0) : 0;
 }
 
 Ref<IGrammarSet> RecognizerContextDictation::getEmbeddedGrammars() const {

@@ -98,6 +98,9 @@ public:
     void useCarryForwardCost(bool value) override;
     void setOuterGrammars(IGrammarSet* grammars) override;
     Ref<IGrammarSet> getOuterGrammars() const override;
+    // Another one after each change. 0 without grammars.
+    unsigned int getEmbeddedGrammarsContentId() const;
+    unsigned int getOuterGrammarsContentId() const;
     void setGrammarToLmTransition(String token, const Array<String>& lmContext,
                                   String word) override;
     /// Words of the grammars that nobody knows how to say.
