@@ -55,6 +55,8 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
         }
     }
 
+    void updateHostFilter() { hostFilter.update(MessageLog::fromHost(filterProperties.c_str())); }
+
     /// Null when the recognizer can be changed.
     const char* whyBusy() const {
         if (queue.isRecorderAtWork()) return "already resumed recorder";
@@ -370,6 +372,30 @@ const char* OrvDsrsRecognizer::getDeviceName(int id) const {
     const std::lock_guard api(m_->apiMutex);
     return m_->audio.getDevices().getDeviceName(id);
 }
+void OrvDsrsRecognizer::allocateRecorder() {
+    {
+        const std::lock_guard api(m_->apiMutex);
+        m_->audio.getDevices().allocateRecorder();
+    }
+    m_->audio.getDevices().releaseUnusedRecorders();
+}
+void OrvDsrsRecognizer::deallocateRecorder() {
+    {
+        const std::lock_guard api(m_->apiMutex);
+        if (m_->queue.isRecorderAtWork()) return;
+        m_->audio.getDevices().dropRecorder();
+    }
+    m_->audio.getDevices().releaseUnusedRecorders();
+}
+void OrvDsrsRecognizer::allocateSegmenter() {
+    const std::lock_guard api(m_->apiMutex);
+    m_->audio.getDevices().allocateSegmenter();
+}
+void OrvDsrsRecognizer::deallocateSegmenter() {
+    const std::lock_guard api(m_->apiMutex);
+    if (!m_->whyBusy()) m_->audio.getDevices().dropSegmenter();
+}
+
 int OrvDsrsRecognizer::setSegmenterType(const char* type) {
     const std::lock_guard api(m_->apiMutex);
     return m_->audio.getDevices().setSegmenterType(type);
@@ -850,10 +876,29 @@ const char* OrvDsrsRecognizer::getFilterProperties() const {
     return m_->filterPropertiesAnswer.c_str();
 }
 
+void OrvDsrsRecognizer::allocateFilter(bool host) {
+    const std::lock_guard api(m_->apiMutex);
+    deallocateFilter(host);
+    if (host) {
+        m_->updateHostFilter();
+    } else if (m_->queue.isIdle()) {
+        m_->updateResultFilter();
+    }
+}
+
+void OrvDsrsRecognizer::deallocateFilter(bool host) {
+    const std::lock_guard api(m_->apiMutex);
+    if (host) {
+        m_->hostFilter = {};
+    } else if (m_->queue.isIdle()) {
+        m_->resultFilter = {};
+    }
+}
+
 const char* OrvDsrsRecognizer::filter(const char* text) {
     if (!text || !*text) return "";
     const std::lock_guard api(m_->apiMutex);
-    m_->hostFilter.update(MessageLog::fromHost(m_->filterProperties.c_str()));
+    m_->updateHostFilter();
     m_->filterAnswer = MessageLog::toHost(m_->hostFilter.translate(MessageLog::fromHost(text)));
     return m_->filterAnswer.c_str();
 }

@@ -106,6 +106,16 @@ public:
     static void replace(QEL::String& text, unsigned short character, const char* replacement);
     static void replace(QEL::String& text, const char* pattern, const char* replacement);
 
+    // Recorder, segmenter and the filters of texts are made when they are needed. A host may have
+    // them made before, or give their memory back; while they are in use, that does nothing.
+    void allocateRecorder();
+    void deallocateRecorder();
+    void allocateSegmenter();
+    void deallocateSegmenter();
+    /// The filter of `filter()`, or that of the results. Makes it anew.
+    void allocateFilter(bool host);
+    void deallocateFilter(bool host);
+
     // Sound.
     int resume();
     int pause(bool cancel, bool blocking);

@@ -56,6 +56,8 @@ enum {
     ORV_DISCONNECTED = 20,
     ORV_NOTIFICATION = 21
 };
+/* One of these. */
+typedef int ORV_RESULT_STATE;
 
 /* What the body of a result has.
 
@@ -113,7 +115,7 @@ enum {
 
 /* The text is valid until the callback returns. */
 typedef struct OrvResult {
-    int state;
+    ORV_RESULT_STATE state;
     const char* body; /* may be null */
 } OrvResult;
 

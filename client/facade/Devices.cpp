@@ -78,6 +78,12 @@ void Devices::dropRecorder() {
     recorder_.swap(previous);
 }
 
+void Devices::dropSegmenter() {
+    std::shared_ptr<ISegmenter> previous;
+    const std::lock_guard lock(mutex_);
+    segmenter_.swap(previous);
+}
+
 void Devices::releaseUnusedRecorders() {
     if (state_.events.getRole() == CallMark::Recorder) return;  // It may be the one that runs this.
     std::vector<IRecorder*> unused;

@@ -29,6 +29,7 @@ public:
     std::shared_ptr<IRecorder> getRecorder() const;
     std::shared_ptr<ISegmenter> getSegmenter() const;
     void dropRecorder();
+    void dropSegmenter();
     /// Waits for the threads of recorders that were replaced, so call it without locks.
     void releaseUnusedRecorders();
 

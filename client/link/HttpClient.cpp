@@ -92,6 +92,24 @@ bool HttpClient::post(const std::string& dsrAddress, const Route& route, bool cl
     return post_(route, request, connector);
 }
 
+bool HttpClient::post(const char* dsrAddress, const char* proxyHost, unsigned short proxyPort,
+                      const char* proxyCredentials, const char* relayHost, unsigned short relayPort,
+                      const char* relayCredentials, bool close, const char* sessionId,
+                      const char* body, int length, Connector* connector) {
+    const auto text = [](const char* given) { return std::string(given ? given : ""); };
+    const Route route{text(proxyHost), proxyPort, text(proxyCredentials),
+                      text(relayHost), relayPort, text(relayCredentials)};
+    const std::string content(body ? body : "",
+                              body ? static_cast<std::size_t>(std::max(length, 0)) : 0);
+    return post(text(dsrAddress), route, close, text(sessionId), content, connector);
+}
+
+const char* HttpClient::getBody(int* length) const {
+    if (!length) return nullptr;
+    *length = static_cast<int>(body_.size());
+    return body_.data();
+}
+
 bool HttpClient::post_(const Route& route, const std::string& request, Connector* connector) {
     errorReason_ = 0;
     timedOut_ = false;

@@ -33,10 +33,17 @@ public:
     /// is overdue.
     bool post(const std::string& dsrAddress, const Route& route, bool close,
               const std::string& sessionId, const std::string& body, Connector* connector);
+    /// The same from single values. Null texts count as empty.
+    bool post(const char* dsrAddress, const char* proxyHost, unsigned short proxyPort,
+              const char* proxyCredentials, const char* relayHost, unsigned short relayPort,
+              const char* relayCredentials, bool close, const char* sessionId, const char* body,
+              int length, Connector* connector);
 
     /// A header of the latest response, "StatusCode" for its status; empty when there is none.
     std::string getHeader(const char* name) const;
     const std::string& getBody() const { return body_; }
+    /// The same with its size. Null when there is no place for that.
+    const char* getBody(int* length) const;
     /// 0 or a code of `Connector::Result`.
     int getErrorReason() const { return errorReason_; }
     /// Whether the latest request failed because an answer was overdue.

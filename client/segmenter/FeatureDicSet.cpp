@@ -84,9 +84,9 @@ float FeatureDic::match(const Point& frame) {
     return column.costs[size] / static_cast<float>(frameCount_ - column.starts[size]);
 }
 
-int FeatureDicSet::addFromFileList(const char* listPath, FeatureFrameProducerG3& producer) {
+int FeatureDicSet::addFromFileList(const char* listPath) {
     // The producer may have heard something else before.
-    producer.resetFrames();
+    producer_->resetFrames();
     std::ifstream list(listPath);
     std::string line;
     // A last line without an end may still be being written.
@@ -99,19 +99,19 @@ int FeatureDicSet::addFromFileList(const char* listPath, FeatureFrameProducerG3&
         const std::string bytes{std::istreambuf_iterator<char>(recording), {}};
 
         std::vector<FeatureDic::Point> points;
-        FeatureFrame frame = producer.makeFrame();
-        std::vector<short> shift(static_cast<std::size_t>(producer.getShift()));
+        FeatureFrame frame = producer_->makeFrame();
+        std::vector<short> shift(static_cast<std::size_t>(producer_->getShift()));
         for (std::size_t i = 0; i + 1 < bytes.size(); i += 2 * shift.size()) {
             const std::size_t n = std::min(shift.size(), (bytes.size() - i) / 2);
             for (std::size_t k = 0; k < n; ++k) {
                 shift[k] = static_cast<short>(bytes[i + 2 * k] << 8 |
                                               static_cast<unsigned char>(bytes[i + 2 * k + 1]));
             }
-            if (producer.nextFramesG3(shift.data(), static_cast<int>(n), &frame, 1, 0) > 0) {
+            if (producer_->nextFramesG3(shift.data(), static_cast<int>(n), &frame, 1, 0) > 0) {
                 points.push_back(FeatureDic::toPoint(frame.cepstrum.data()));
             }
         }
-        producer.resetFrames();
+        producer_->resetFrames();
         if (!points.empty()) dictionaries_.emplace_back(path, std::move(points));
     }
     return static_cast<int>(dictionaries_.size());

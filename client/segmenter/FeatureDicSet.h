@@ -42,14 +42,18 @@ private:
 /// Sounds that must not start an utterance.
 class FeatureDicSet {
 public:
+    /// The producer makes the frames of recordings, so it must live while they are loaded.
+    explicit FeatureDicSet(FeatureFrameProducerG3* producer) : producer_(producer) {}
+
     /// Loads the recordings that a text file lists, one a line: headerless samples of 16 bits,
     /// big-endian. Returns how many sounds there are now. Resets the frames of the producer.
-    int addFromFileList(const char* listPath, FeatureFrameProducerG3& producer);
+    int addFromFileList(const char* listPath);
     void reset();
     /// Takes the next frame; true when one of the sounds has just ended.
     bool match(const float* cepstrum);
 
 private:
+    FeatureFrameProducerG3* producer_;
     std::vector<FeatureDic> dictionaries_;
 };
 

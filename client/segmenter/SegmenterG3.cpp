@@ -213,8 +213,8 @@ void SegmenterG3::updateBands() {
 
 int SegmenterG3::setDMFDictionaryList(const char* listPath) {
     const MutexLock lock(mutex_);
-    dictionaries_ = std::make_unique<FeatureDicSet>();
-    if (dictionaries_->addFromFileList(listPath, *producer_) == 0) {
+    dictionaries_ = std::make_unique<FeatureDicSet>(producer_.get());
+    if (dictionaries_->addFromFileList(listPath) == 0) {
         dictionaries_.reset();
         return 0;
     }

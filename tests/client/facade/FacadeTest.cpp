@@ -147,6 +147,34 @@ TEST(FacadeTest, ChangesTheSegmenterBetweenRecordings) {
     EXPECT_THAT(host.facade().getSegmenterProperties(), Not(HasSubstr("mvThreshold")));
 }
 
+TEST(FacadeTest, MakesAnewWhatItGaveBack) {
+    Host host(false);
+    OrvDsrsRecognizer& facade = host.facade();
+    orvSetMode(host.handle, 0);
+    for (int round = 1; round <= 2; ++round) {
+        ASSERT_EQ(facade.feedDataResume(true, 1, 1), 1);
+        facade.deallocateSegmenter();  // It is in use.
+        feed(facade, burst(), 60000);
+        facade.feedDataPause(false, false);
+        EXPECT_EQ(facade.decode(), 1);
+        EXPECT_EQ(host.events().size(), 4u * static_cast<unsigned>(round));
+
+        facade.deallocateSegmenter();
+        facade.deallocateRecorder();
+        EXPECT_EQ(facade.getThreshold(), 0);
+    }
+    facade.allocateRecorder();
+    facade.allocateSegmenter();
+    EXPECT_GT(facade.getThreshold(), 0);
+
+    facade.setFilterProperties("Language=en");
+    for (const bool host : {false, true}) {
+        facade.allocateFilter(host);
+        facade.deallocateFilter(host);
+        EXPECT_STREQ(facade.filter("six"), "Six 6|.");
+    }
+}
+
 TEST(FacadeTest, RefusesWhatWouldWaitForItsOwnCallback) {
     Host host(true);
     orvSetMode(host.handle, 0);

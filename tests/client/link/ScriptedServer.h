@@ -95,6 +95,7 @@ public:
     ~ScriptedServer() { stop(); }
 
     /// "127.0.0.1:port"
+    unsigned short port() const { return static_cast<unsigned short>(port_); }
     std::string name() const { return "127.0.0.1:" + std::to_string(port_); }
     int connectionCount() const { return connectionCount_; }
     /// Ends the connection that a script is at.

@@ -124,9 +124,9 @@ TEST(FeatureDicSet, knowsItsSoundsAndNoOthers) {
 
     FeatureFrameProducerG3 producer(8000);
     producer.resetFrames(true, 0);
-    FeatureDicSet set;
-    EXPECT_EQ(set.addFromFileList(dir.write("unfinished", recording).c_str(), producer), 0);
-    ASSERT_EQ(set.addFromFileList(list.c_str(), producer), 1);
+    FeatureDicSet set(&producer);
+    EXPECT_EQ(set.addFromFileList(dir.write("unfinished", recording).c_str()), 0);
+    ASSERT_EQ(set.addFromFileList(list.c_str()), 1);
 
     FeatureFrame frame = producer.makeFrame();
     // The number of frames that match, without those in which the sound before dies away.
@@ -153,8 +153,8 @@ TEST(FeatureDicSet, learnsNothingOfWhatWasHeardBefore) {
     FeatureFrameProducerG3 producer(8000);
     FeatureFrame frame = producer.makeFrame();
     producer.nextFramesG3(recordedSpeech(40).data(), 1000, &frame, 1, 0);
-    FeatureDicSet set;
-    ASSERT_EQ(set.addFromFileList(list.c_str(), producer), 1);
+    FeatureDicSet set(&producer);
+    ASSERT_EQ(set.addFromFileList(list.c_str()), 1);
     ASSERT_EQ(producer.nextFramesG3(sound.data(), 160, &frame, 1, 0), 1);
     EXPECT_TRUE(set.match(frame.cepstrum.data()));
 }
