@@ -133,7 +133,11 @@ void EngineAcoustic::setProfile(DbUserProfile* profile) {
             *Log::getInfo() << "Will recompute MLLR tree for this profile with depth="
                             << mllrTreeDepth_ << "\n";
         }
-        isAdapted = useMapModel(profile) || useTransforms(profile);
+        // What the speaker has taught counts before what the group has.
+        const bool hasOwnTransforms =
+            profile->hasOwnProperty(kMllrData) && !profile->hasOwnProperty(kMapData);
+        isAdapted = (hasOwnTransforms && useTransforms(profile)) || useMapModel(profile) ||
+                    (!hasOwnTransforms && useTransforms(profile));
         if (profile->isDefined(kFinalized)) {
             adaptationFinalized_ = true;
             *Log::getInfo() << "EngineAcoustic::setProfile Finalized profile\n";

@@ -160,6 +160,32 @@ TEST_F(VoiceTest, speakersOfOneGroupTeachOnlyThemselves) {
     }
 }
 
+TEST_F(VoiceTest, ownVoiceCountsBeforeThatOfTheGroup) {
+    const Recognizer r = make();
+    r.engine->setMapThreshold(200);
+    r.setProfile(newProfile("ann"));
+    r.core->enableAdaptation();
+    r.teach("nine");
+    ASSERT_TRUE(r.core->performAdaptation());
+    const Ref<DbUserProfile> group(new DbUserProfile("group", true));
+    group->setProperty(r.getProfile()->getProperty("mapSpeakerData").get());
+
+    const Ref<DbUserProfile> bob = newProfile("bob");
+    bob->setParentProfile(group.get());
+    r.setProfile(bob);
+    const float before = r.costOf("four-seven-two");
+    r.engine->setMapThreshold(100000);
+    r.core->enableAdaptation();
+    r.teach("four-seven-two");
+    ASSERT_TRUE(r.core->performAdaptation());
+    const float after = r.costOf("four-seven-two");
+    EXPECT_LT(after, before);
+    const Ref<DbUserProfile> learnt = r.getProfile();
+    r.setProfile(newProfile("eve"));
+    r.setProfile(learnt);
+    EXPECT_FLOAT_EQ(r.costOf("four-seven-two"), after);
+}
+
 TEST_F(VoiceTest, isStoredWithTheModelsOfEverybody) {
     const Recognizer r = make();
     const auto storedModels = [&] {
