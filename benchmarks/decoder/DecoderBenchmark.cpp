@@ -57,6 +57,7 @@ public:
     unsigned long long initial() const override { return 0; }
     Ref<FsmArcIterator> arcs(unsigned long long) const override { return all; }
     ModelScore cost(unsigned long long) const override { return ModelScore(0); }
+    bool hasFixedCosts() const override { return true; }
     Ref<Vocab> getInputVocab() const override { return vocab; }
     void write(ObjectOutputStream*) const override {}
 

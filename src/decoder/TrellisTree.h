@@ -268,7 +268,10 @@ public:
     void createFirstInstCache(Fsm* fsm, unsigned int cacheSize);
     /// Looks ahead in the first n states.
     void fillCaches(Fsm* fsm, int n);
-    void clearCostCache() { costCache = nullptr; }
+    void clearCostCache() {
+        costCache = nullptr;
+        knownFsm_ = nullptr;
+    }
 
     const Ref<HmmDict> hmmDict;
     const Ref<HmmMap> hmmMap;
@@ -328,6 +331,12 @@ private:
         bool exists = false;
         ModelScore cost = WORSTSCORE;              // The lowest.
         unsigned long long target = FSMSTATENULL;  // None when there are several.
+    };
+
+    struct KnownWord {
+        unsigned long long state = FSMSTATENULL;
+        unsigned int word = VOCABINDEXNULL;
+        WordArcs arcs;
     };
 
     struct Child {
@@ -394,7 +403,9 @@ private:
     /// Without a target there are several arcs with the word.
     void markRightContexts(const TrellisLeaf& leaf, unsigned long long state,
                            unsigned long long target, Fsm& fsm);
-    static WordArcs findWord(Fsm& fsm, unsigned long long state, unsigned int word);
+    /// The search asks for the same words in frame after frame.
+    WordArcs findWord(const Fsm& fsm, unsigned long long state, unsigned int word);
+    static WordArcs findWordIn(const Fsm& fsm, unsigned long long state, unsigned int word);
     template <class Word, class Item>
     void recordWordEnds(const Word& word, const Item& item, const WordEndPaths& paths,
                         const TrellisToken* tokens, int mpx, ModelScore score,
@@ -431,6 +442,8 @@ private:
     ModelScore bestWordEndScore_ = WORSTSCORE;
     Array<bool> rightContextMask_;
     Array<WordArc> wordArcs_;
+    Array<KnownWord> knownWords_;  // By a hash of state and word. A power of two.
+    const Fsm* knownFsm_ = nullptr;
     Array<ModelScore> frameScores_;
     Heap<ModelScore> wordEnds_;  // The best topN of the frame.
     bool globalTopNActive_ = false;

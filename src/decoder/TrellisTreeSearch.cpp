@@ -482,7 +482,29 @@ void TrellisTree::enterNode(int n, unsigned long long state, const TrellisToken&
     }
 }
 
-TrellisTree::WordArcs TrellisTree::findWord(Fsm& fsm, unsigned long long state, unsigned int word) {
+TrellisTree::WordArcs TrellisTree::findWord(const Fsm& fsm, unsigned long long state,
+                                            unsigned int word) {
+    if (!fsm.hasFixedCosts()) return findWordIn(fsm, state, word);
+    if (knownFsm_ != &fsm) {
+        int n = 64;
+        while (n < 4096 && n < leafs_.size() / 4) n *= 2;
+        knownWords_.resize(0);
+        knownWords_.resize(n);
+        knownFsm_ = &fsm;
+    }
+    const std::uint32_t mixed =
+        (static_cast<std::uint32_t>(state) + static_cast<std::uint32_t>(state >> 32) * 0x9E3779B1u +
+         word * 0x85EBCA6Bu) *
+        0xC2B2AE35u;
+    KnownWord& known = knownWords_[static_cast<int>(mixed >> 16) & (knownWords_.size() - 1)];
+    if (known.state != state || known.word != word) {
+        known = {state, word, findWordIn(fsm, state, word)};
+    }
+    return known.arcs;
+}
+
+TrellisTree::WordArcs TrellisTree::findWordIn(const Fsm& fsm, unsigned long long state,
+                                              unsigned int word) {
     WordArcs found;
     const Ref<FsmArcIterator> arc = fsm.arcs(state);
     for (bool more = arc->seekLabel(word); more; more = arc->nextArc(true)) {
@@ -613,6 +635,7 @@ void TrellisTree::reset() {
     threshold = beamWidth;
     wordThreshold = wordBeamWidth;
     std::fill(rootMarks_.begin(), rootMarks_.end(), 0);
+    knownFsm_ = nullptr;
     for (TrellisRoot& root : roots_) {
         root.items.resize(0);
         root.tokens.resize(0);

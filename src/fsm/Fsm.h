@@ -167,6 +167,8 @@ public:
     virtual Ref<FsmArcIterator> arcs(unsigned long long state) const = 0;
     /// The exit cost; `WORSTSCORE` for a state that is not final.
     virtual ModelScore cost(unsigned long long state) const;
+    /// Whether an arc costs the same whenever it is asked for during an utterance.
+    virtual bool hasFixedCosts() const { return false; }
     virtual Ref<Vocab> getInputVocab() const = 0;
     /// Null when the machine emits nothing.
     virtual Ref<Vocab> getOutputVocab() const;

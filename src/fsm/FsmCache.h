@@ -40,6 +40,7 @@ public:
     unsigned long long initial() const override { return fsm_->initial(); }
     Ref<FsmArcIterator> arcs(unsigned long long state) const override;
     ModelScore cost(unsigned long long state) const override { return fsm_->cost(state); }
+    bool hasFixedCosts() const override { return fsm_->hasFixedCosts(); }
     Ref<Vocab> getInputVocab() const override { return fsm_->getInputVocab(); }
     Ref<Vocab> getOutputVocab() const override { return fsm_->getOutputVocab(); }
     using Object::toString;

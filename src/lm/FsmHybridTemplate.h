@@ -49,6 +49,8 @@ public:
     unsigned long long defaultInitial() const override;
     Ref<FsmArcIterator> arcs(unsigned long long state) const override;
     ModelScore cost(unsigned long long state) const override;
+    /// Grammars in the text cost what the best way into them cost so far.
+    bool hasFixedCosts() const override { return !isHybrid(); }
     Ref<Vocab> getInputVocab() const override { return lm_->vocab; }
     using FsmHybridBase::toString;
     String toString(unsigned long long state) const override;

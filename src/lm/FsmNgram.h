@@ -103,6 +103,7 @@ public:
         return arcsAfter(lm_.get(), State(state));
     }
     ModelScore cost(unsigned long long state) const override;
+    bool hasFixedCosts() const override { return true; }
     Ref<Vocab> getInputVocab() const override { return lm_->vocab; }
     using FsmNgram::setInitialState;
     void setInitialState(const Array<unsigned int>& history) override;
