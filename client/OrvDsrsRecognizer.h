@@ -62,7 +62,7 @@ public:
     float getAdaptationConfidenceLevel() const;
     int setCompleteTimeout(int ms);
     int getCompleteTimeout() const;
-    /// How much `<GARBAGE>` costs, at first 4.5. With more, phrases win over it sooner.
+    /// How much `<GARBAGE>` costs, at first 6. With more, phrases win over it sooner.
     int setWildcardModelPenalty(float x);
     float getWildcardModelPenalty() const;
     int setMode(int bits);

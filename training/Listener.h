@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <string>
+#include <utility>
 
 #include "base/CharSetProvider.h"
 #include "base/FileInputStream.h"
@@ -37,19 +38,24 @@ public:
         }
     }
 
-    /// The words of a recording with 16 kHz that are sure enough.
+    /// The words of a recording with 16 kHz that are sure enough. As for hosts, only accepted
+    /// utterances tell how the speaker sounds.
     std::string hear(std::vector<short> recording) {
         const QEL::Ref<SampleVector> samples(new SampleVector(std::move(recording), 16000));
         recognizer_->setAudioSource(samples.get());
         std::string text;
+        bool isAccepted = false;
         while (!recognizer_->isFinished()) {
             for (const auto& context : recognizer_->decode(-1, false)) {
                 if (context->getConfidence() < kAccepted) continue;
+                isAccepted = true;
                 for (int i = 0; i < context->getTokenN(); ++i) {
                     if (!text.empty()) text += ' ';
                     text += context->getWrittenForm(static_cast<unsigned>(i)).utf8();
                 }
             }
+            if (recognizer_->getState() == QEL::IRecognizer::PROCESSING) continue;
+            if (!std::exchange(isAccepted, false)) recognizer_->forgetUtterance();
         }
         return text;
     }

@@ -21,6 +21,7 @@
 #include "tools/RejectionModelMainAcoustic.h"
 #include "training/MakeRecognizer.h"
 #include "training/NetTree.h"
+#include "training/Sounds.h"
 #include "training/Trainer.h"
 #include "util/Db.h"
 
@@ -38,6 +39,9 @@ enum UnitAttribute { kPhone, kState, kPlace };
 /// These phones last longer: each of their states stands twice.
 const std::string kLongPhones = " AA AE AO AW AY ER EY IY OW OY UW ";
 
+/// The model of sounds that are no speech. No phone has it: only the rejection model asks for it.
+const char* const kSounds = "/sounds/";
+
 Ref<ImmutableInstMap> makeUnits(const training::Lexicon& lexicon) {
     const std::vector<build::Attribute> attributes{
         {"phone", lexicon.phones}, {"state", {"s0", "s1", "s2"}}, {"place", {"wb", "we", "ws"}}};
@@ -53,24 +57,37 @@ Ref<ImmutableInstMap> makeUnits(const training::Lexicon& lexicon) {
     return build::makeInstMap(attributes, units);
 }
 
-Ref<ModelerFeature> makeModels(const ContextTrees& trees,
-                               const std::vector<training::Mixture>& models) {
-    // With more, words in noise lose their last consonants; with less, noise adds words.
-    constexpr float kSilenceBonus = 1;
-    std::vector<build::GaussMixture> mixtures;
-    for (std::size_t m = 0; m < models.size(); ++m) {
-        const training::Mixture& from = models[m];
-        build::GaussMixture& to = mixtures.emplace_back();
-        to.name = trees.models[m].name;
-        for (int g = 0; g < from.size(); ++g) {
-            build::Gauss& gauss = to.gauss.emplace_back();
-            gauss.weight = from.constant(g) - (m + 1 == models.size() ? kSilenceBonus : 0);
-            for (int d = 0; d < training::kDimN; ++d) {
-                gauss.mean.push_back(from.mean(g, d));
-                gauss.precision.push_back(0.5f / from.variance(g, d));
-            }
+/// With a bonus it costs so much less.
+build::GaussMixture makeMixture(const std::string& name, const training::Mixture& from,
+                                float bonus) {
+    build::GaussMixture mixture;
+    mixture.name = name;
+    for (int g = 0; g < from.size(); ++g) {
+        build::Gauss& gauss = mixture.gauss.emplace_back();
+        gauss.weight = from.constant(g) - bonus;
+        for (int d = 0; d < training::kDimN; ++d) {
+            gauss.mean.push_back(from.mean(g, d));
+            gauss.precision.push_back(0.5f / from.variance(g, d));
         }
     }
+    return mixture;
+}
+
+Ref<ModelerFeature> makeModels(const ContextTrees& trees,
+                               const std::vector<training::Mixture>& models,
+                               const training::Mixture& sounds) {
+    // With more, words in noise lose their last consonants; with less, noise adds words.
+    constexpr float kSilenceBonus = 1;
+    // Words fit speech better than this model by about so much. With more, words in noise are
+    // refused; with less, animals pass for words.
+    constexpr float kSoundsBonus = 8;
+    std::vector<build::GaussMixture> mixtures;
+    for (std::size_t m = 0; m < models.size(); ++m) {
+        const bool isSilence = m + 1 == models.size();
+        mixtures.push_back(
+            makeMixture(trees.models[m].name, models[m], isSilence ? kSilenceBonus : 0));
+    }
+    mixtures.push_back(makeMixture(kSounds, sounds, kSoundsBonus));
     // The codes' ranges leave out the few values at their far ends.
     return new MixGaussDiagMap8Linear(*build::makeModels(mixtures, false), 0.0005f, 0.001f);
 }
@@ -125,8 +142,14 @@ Ref<HmmMap> makeHmmMap(const training::Lexicon& lexicon, const ContextTrees& tre
     return new HmmMap(topoTree.get(), modelTree.get());
 }
 
+/// How much more the frames of words may cost than the best models do, on average.
+struct Tolerance {
+    float ofWords;    ///< Here it is undecided whether they were said.
+    float ofGarbage;  ///< From here on garbage fits better. With less, commands pass for it.
+};
+
 /// Refuses other speech than the grammar allows, and noise: their words fit much worse than the
-/// best models do. At the level, which is the mean cost of a frame, it is undecided.
+/// best models do.
 Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* modeler, float level) {
     // The most frequent model of each state, and silence. A node of networks stands for its state.
     std::string references = trees.models.back().name;
@@ -136,13 +159,14 @@ Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* model
         const bool hasNode = modeler->indexOf(state.c_str()) != INDEXNULL;
         references += " " + (hasNode ? state : model.name);
     }
+    if (modeler->indexOf(kSounds) != INDEXNULL) references += std::string(" ") + kSounds;
     constexpr float kAllFillersAreRight = 1;
     return new RejectionModelMainAcoustic(modeler, references.c_str(), kAllFillersAreRight,
-                                          {0.0f, 0.5f, 1.0f}, {8.0f, level, 1.0f});
+                                          {0.0f, 0.5f, 1.0f}, {level + 4, level, 1.0f});
 }
 
 void install(const training::Lexicon& lexicon, const training::PublicModel& source,
-             const ContextTrees& trees, const Ref<ModelerFeature>& models, float rejectionLevel,
+             const ContextTrees& trees, const Ref<ModelerFeature>& models, Tolerance tolerance,
              const std::string& directory) {
     build::Acoustics acoustics;
     acoustics.hmmMap = makeHmmMap(lexicon, trees, models);
@@ -163,7 +187,7 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
     recognizer->setDefaultConfiguration(config.get());
     recognizer->setDefaultRejectionModel(
         makeRejectionModel(trees, recognizer->getEngineAcoustic()->getModelerFeature().get(),
-                           rejectionLevel)
+                           tolerance.ofWords)
             .get());
     recognizer->setDefaultConfidenceGraphGenerator(Ref(new ConfidenceGraphGeneratorCnfNet()).get());
     const Ref<IRecognizerContextGrammar> context =
@@ -172,8 +196,7 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
     // What grammars call garbage. Its models are all there are, whatever its pronunciation.
     checkedCast<DictionaryBase>(context->getDictionary().get())
         ->addSinglePron(Ref(new WordInfo("%wildcard")).get(), "AH", 0);
-    // With less, commands pass for garbage.
-    recognizer->setWildcardModelPenalty(ModelScore(4.5f));
+    recognizer->setWildcardModelPenalty(ModelScore(tolerance.ofGarbage));
 
     std::filesystem::create_directories(directory);
     // A file that exists keeps its form, and this one is to be packed.
@@ -216,10 +239,11 @@ int main(int argc, char** argv) try {
     std::printf("%zu recordings of the known speaker\n", clean.size());
     trainer.learnSpeaker(std::move(clean), std::move(noisy));
     trainer.fit(12000, 16);
-    install(lexicon, source, trees, makeModels(trees, trainer.models), 4.2f, argv[3]);
+    const training::Mixture sounds = training::fitSounds(source, trees);
+    install(lexicon, source, trees, makeModels(trees, trainer.models, sounds), {6, 6}, argv[3]);
     if (argc > 6) {
-        install(lexicon, source, trees, training::makeNetTree(trees, trainer.models, seed), 3.0f,
-                argv[6]);
+        install(lexicon, source, trees, training::makeNetTree(trees, trainer.models, seed),
+                {3, 4.5f}, argv[6]);
     }
     return 0;
 } catch (const Exception& e) {

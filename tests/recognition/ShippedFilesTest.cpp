@@ -8,6 +8,17 @@
 namespace QEL {
 namespace {
 
+/// A second of a harsh tone that swells and dies away, as of an animal.
+std::vector<short> cry() {
+    std::vector<short> samples;
+    for (int i = 0; i < 16000; ++i) {
+        const double tone = i % 32 / 16.0 - 1;
+        const double distance = i / 8000.0 - 1;
+        samples.push_back(static_cast<short>(3000 * tone * (1 - distance * distance)));
+    }
+    return samples;
+}
+
 TEST(ShippedRecognizer, isSureOnlyOfWhatItsGrammarAllows) {
     const Ref<RecognizerSync> recognizer = sample::recognizer();
     const auto context = dynamicCast<IRecognizerContextGrammar>(recognizer->getContexts()[0]);
@@ -15,8 +26,10 @@ TEST(ShippedRecognizer, isSureOnlyOfWhatItsGrammarAllows) {
     context->setActive(true);
     std::vector<short> backwards = sample::speech();
     std::reverse(backwards.begin(), backwards.end());
-    for (const auto& [samples, isAllowed] :
-         {std::pair(sample::speech(), true), {backwards, false}, {sample::speech("nine"), true}}) {
+    for (const auto& [samples, isAllowed] : {std::pair(sample::speech(), true),
+                                             {backwards, false},
+                                             {cry(), false},
+                                             {sample::speech("nine"), true}}) {
         const Ref<training::SampleVector> source(new training::SampleVector(samples, 16000));
         recognizer->setAudioSource(source.get());
         while (!recognizer->isFinished()) {

@@ -1,0 +1,276 @@
+#include "training/Sounds.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numbers>
+#include <random>
+
+#include "base/FixedPointNumber.h"
+#include "training/Corpus.h"
+
+namespace training {
+
+namespace {
+
+constexpr int kSoundN = 500;
+constexpr int kGaussN = 32;
+constexpr int kRate = 16000;
+constexpr int kSampleN = kRate * 3 / 2;
+/// Pitch, loudness and resonances change from block to block.
+constexpr int kBlock = 80;
+constexpr double kHighest = 7500;  // Hz
+constexpr double kTurn = 2 * std::numbers::pi;
+
+using Samples = std::vector<float>;
+
+class Chance {
+public:
+    explicit Chance(int seed) : random_(static_cast<unsigned>(seed)) {}
+
+    double between(double low, double high) {
+        return std::uniform_real_distribution<double>(low, high)(random_);
+    }
+    /// As often between 100 and 200 as between 1000 and 2000.
+    double betweenRatios(double low, double high) {
+        return std::exp(between(std::log(low), std::log(high)));
+    }
+    int among(int low, int high) { return std::uniform_int_distribution<int>(low, high)(random_); }
+    double normal() { return std::normal_distribution<double>()(random_); }
+    bool isOneOf(double share) { return between(0, 1) < share; }
+
+private:
+    std::mt19937 random_;
+};
+
+/// Goes through points at random times.
+class Curve {
+public:
+    template <class F>
+    Curve(Chance& chance, int n, F value) {
+        for (int i = 0; i < n; ++i) points_.push_back({chance.between(0, 1), value()});
+        std::sort(points_.begin(), points_.end());
+    }
+    /// At a part of the whole time.
+    double at(double time) const {
+        const auto next = std::upper_bound(points_.begin(), points_.end(), std::pair(time, 1e9));
+        if (next == points_.begin()) return next->second;
+        const auto last = next - 1;
+        if (next == points_.end()) return last->second;
+        const double way = (time - last->first) / (next->first - last->first);
+        return last->second + way * (next->second - last->second);
+    }
+
+private:
+    std::vector<std::pair<double, double>> points_;
+};
+
+/// What a throat or a body lets through.
+class Resonances {
+public:
+    Resonances(Chance& chance, int n) {
+        for (int i = 0; i < n; ++i) {
+            peaks_.push_back({chance.betweenRatios(150, 7000), chance.betweenRatios(50, 1000),
+                              chance.between(0.2, 1)});
+        }
+    }
+    double at(double frequency) const {
+        double sum = 0.02;
+        for (const Peak& peak : peaks_) {
+            const double distance = (frequency - peak.frequency) / peak.width;
+            sum += peak.height / (1 + distance * distance);
+        }
+        return sum;
+    }
+
+private:
+    struct Peak {
+        double frequency;
+        double width;
+        double height;
+    };
+    std::vector<Peak> peaks_;
+};
+
+/// A gliding and trembling tone with its harmonics: an animal or an instrument.
+Samples drawCry(Chance& chance) {
+    const double pitch = chance.betweenRatios(50, 3500);
+    const double glide = chance.between(0, 0.3);
+    const Curve way(chance, 9, [&] { return glide * chance.normal(); });
+    const double trembling = chance.between(0, 0.06);
+    const double trembleRate = chance.between(3, 12);
+    const double roughness = chance.between(0, 1);
+    const double roughRate = chance.between(15, 120);
+    const double fall = chance.between(0, 2);
+    const Resonances resonances(chance, chance.among(1, 3));
+    const Curve loudness(chance, chance.among(2, 11),
+                         [&] { return std::exp(chance.between(-4, 0)); });
+
+    Samples sound(kSampleN);
+    std::vector<double> phases(std::size_t(std::min(kHighest / pitch + 1, 100.0)));
+    for (double& phase : phases) phase = chance.between(0, kTurn);
+    for (int from = 0; from < kSampleN; from += kBlock) {
+        const double time = double(from) / kRate;
+        const double now = double(from) / kSampleN;
+        const double frequency =
+            pitch * std::exp(way.at(now) + trembling * std::sin(kTurn * trembleRate * time));
+        const double volume =
+            loudness.at(now) * (1 + roughness * std::sin(kTurn * roughRate * time));
+        for (std::size_t k = 0; k < phases.size(); ++k) {
+            const double harmonic = frequency * double(k + 1);
+            if (harmonic > kHighest) break;
+            const double height = volume * resonances.at(harmonic) * std::pow(double(k + 1), -fall);
+            for (int i = 0; i < kBlock; ++i) {
+                sound[std::size_t(from + i)] += static_cast<float>(height * std::sin(phases[k]));
+                phases[k] += kTurn * harmonic / kRate;
+            }
+            phases[k] = std::fmod(phases[k], kTurn);
+        }
+    }
+    return sound;
+}
+
+/// Adds what a body makes of the sound that reaches it. Frequency and width are in Hz.
+void ring(const Samples& source, double frequency, double width, double height, Samples& sound) {
+    const double turn = kTurn * frequency / kRate;
+    const double decay = std::exp(-std::numbers::pi * width / kRate);
+    double last = 0;
+    double before = 0;
+    for (std::size_t i = 0; i < sound.size(); ++i) {
+        const double x = height * std::sin(turn) * double(source[i]) +
+                         2 * decay * std::cos(turn) * last - decay * decay * before;
+        before = last;
+        last = x;
+        sound[i] += static_cast<float>(x);
+    }
+}
+
+/// Something that is struck again and again, and rings at some frequencies.
+Samples drawKnocks(Chance& chance) {
+    Samples strokes(kSampleN);
+    const double gap = chance.betweenRatios(0.03, 1.2);
+    for (double time = chance.between(0, 0.3); time < 1.5; time += gap * chance.between(0.6, 1.4)) {
+        const double height = chance.between(0.3, 1);
+        // A click, or a scratch that dies away.
+        const double length = chance.isOneOf(0.5) ? 0 : chance.between(0.003, 0.05) * kRate;
+        const int from = static_cast<int>(time * kRate);
+        strokes[std::size_t(from)] += static_cast<float>(height);
+        for (int i = 1; i < 5 * length && from + i < kSampleN; ++i) {
+            strokes[std::size_t(from + i)] +=
+                static_cast<float>(0.3 * height * chance.normal() * std::exp(-i / length));
+        }
+    }
+    Samples sound(kSampleN);
+    const double dull = chance.between(0, 0.3);
+    for (std::size_t i = 0; i < sound.size(); ++i) sound[i] = static_cast<float>(dull) * strokes[i];
+    for (int n = chance.among(3, 15); n > 0; --n) {
+        const double frequency = chance.betweenRatios(100, kHighest);
+        const double width = 1 / (std::numbers::pi * chance.betweenRatios(0.004, 0.5));
+        ring(strokes, frequency, width, chance.between(0, 1), sound);
+    }
+    return sound;
+}
+
+/// Breath, wind and water: noise that resonances colour.
+Samples drawHiss(Chance& chance) {
+    const Curve loudness(chance, chance.among(2, 11),
+                         [&] { return std::exp(chance.between(-4, 0)); });
+    Samples source;
+    double last = 0;
+    const double colour = chance.between(0, 0.95);
+    for (int i = 0; i < kSampleN; ++i) {
+        last = colour * last + chance.normal();
+        source.push_back(static_cast<float>(last * loudness.at(double(i) / kSampleN)));
+    }
+    Samples sound(kSampleN);
+    for (int n = chance.among(1, 4); n > 0; --n) {
+        const double height = chance.between(0.2, 1);
+        const double width = chance.betweenRatios(50, 1000);
+        ring(source, chance.betweenRatios(150, 7000), width, height, sound);
+    }
+    for (std::size_t i = 0; i < sound.size(); ++i) sound[i] += 0.02f * source[i];
+    return sound;
+}
+
+/// Machines: some steady tones, which may go on and off.
+Samples drawHum(Chance& chance) {
+    Samples sound(kSampleN);
+    for (int n = chance.among(1, 4); n > 0; --n) {
+        const double height = chance.between(0.1, 1);
+        const double step = kTurn * chance.betweenRatios(50, 6000) / kRate;
+        const bool isHarsh = chance.isOneOf(0.5);
+        const double beeps = chance.isOneOf(0.5) ? 0 : kTurn * chance.between(0.5, 8) / kRate;
+        for (std::size_t i = 0; i < sound.size(); ++i) {
+            if (beeps > 0 && std::sin(beeps * double(i)) < 0) continue;
+            const double x = std::sin(step * double(i));
+            sound[i] += static_cast<float>(height * (isHarsh ? std::copysign(1.0, x) : x));
+        }
+    }
+    return sound;
+}
+
+void scale(Samples& sound, double loudness) {
+    double energy = 1e-9;
+    for (float x : sound) energy += double(x) * x;
+    const auto factor = static_cast<float>(loudness / std::sqrt(energy / double(sound.size())));
+    for (float& x : sound) x *= factor;
+}
+
+std::vector<short> drawSound(int seed) {
+    Chance chance(seed);
+    const double kind = chance.between(0, 1);
+    Samples sound = kind < 0.35   ? drawCry(chance)
+                    : kind < 0.65 ? drawHiss(chance)
+                    : kind < 0.9  ? drawKnocks(chance)
+                                  : drawHum(chance);
+    scale(sound, std::pow(10, chance.between(1.8, 3.6)));
+    // The room is never silent.
+    const double colour = chance.between(0, 0.98);
+    Samples room;
+    double last = 0;
+    for (int i = 0; i < kSampleN; ++i) {
+        last = colour * last + chance.normal();
+        room.push_back(static_cast<float>(last));
+    }
+    scale(room, std::pow(10, chance.between(0, 2.5)));
+    std::vector<short> samples;
+    for (std::size_t i = 0; i < sound.size(); ++i) {
+        samples.push_back(QEL::saturate<short>(sound[i] + room[i]));
+    }
+    return samples;
+}
+
+}  // namespace
+
+Mixture fitSounds(const PublicModel& source, const ContextTrees& trees) {
+    std::vector<std::vector<float>> sounds(kSoundN);
+    parallel(kSoundN, [&](int i) { sounds[std::size_t(i)] = featuresOf(drawSound(i)); });
+    std::array<double, kCepstrumN> mean{};
+    double frameN = 0;
+    for (const std::vector<float>& sound : sounds) {
+        for (std::size_t at = 0; at < sound.size(); at += kDimN, ++frameN) {
+            for (std::size_t k = 0; k < kCepstrumN; ++k) mean[k] += sound[at + k];
+        }
+    }
+    // The recognizer takes off a mean that follows what it has heard: a speaker, or more sounds.
+    for (std::size_t i = 0; i < sounds.size(); ++i) {
+        const float share = static_cast<float>(i % 5) / 4;
+        for (std::size_t at = 0; at < sounds[i].size(); ++at) {
+            const std::size_t d = at % kDimN;
+            if (d < kCepstrumN) {
+                sounds[i][at] -= source.mean[d] +
+                                 share * (static_cast<float>(mean[d] / frameN) - source.mean[d]);
+            }
+            sounds[i][at] /= trees.deviation[d];
+        }
+    }
+    Mixture::Frames frames;
+    for (const std::vector<float>& sound : sounds) {
+        for (std::size_t at = 0; at < sound.size(); at += kDimN) frames.push_back(&sound[at]);
+    }
+    Mixture model;
+    model.fit(frames, kGaussN);
+    return model;
+}
+
+}  // namespace training
