@@ -394,6 +394,7 @@ public:
     I getSize() const { return set_.getSize(); }
     I put(const K& key) { return set_.put(key); }
     I getIndex(const K& key) const { return set_.getIndex(key); }
+    void setCapacity(I n) { set_.setCapacity(n); }
 
     IndexSet<I, K>& set() { return set_; }
     const IndexSet<I, K>& set() const { return set_; }

@@ -159,6 +159,22 @@ private:
     std::tuple<P...> p_;
 };
 
+template <class F>
+struct ReaderArguments;
+template <class... P>
+struct ReaderArguments<Reader<P...>> {
+    using Params = ReferenceReaderParams<P...>;
+};
+
+// The same for callers that name the type of the registered function.
+using ReferenceReader0Params = ReferenceReaderParams<>;
+template <class F, class P1>
+using ReferenceReader1Params = typename ReaderArguments<F>::Params;
+template <class F, class P1, class P2>
+using ReferenceReader2Params = typename ReaderArguments<F>::Params;
+template <class F, class P1, class P2, class P3>
+using ReferenceReader3Params = typename ReaderArguments<F>::Params;
+
 }  // namespace detail
 
 [[noreturn]] void throwUnexpectedSerializedVersion(const String& className, int version);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <tuple>
+#include <type_traits>
 
 #include "base/Array.h"
 #include "base/FixedPointNumber.h"
@@ -39,6 +40,8 @@ class ReferenceWriterParams : public ReferenceWriter {
 public:
     explicit ReferenceWriterParams(const T* object, P... p)
         : object_(object), p_(std::move(p)...) {}
+    explicit ReferenceWriterParams(const Ref<T>& object, P... p)
+        : ReferenceWriterParams(object.get(), std::move(p)...) {}
 
     void write(ObjectOutputStream* out) const override {
         std::apply([&](const P&... p) { object_->write(out, p...); }, p_);
@@ -48,6 +51,17 @@ private:
     const T* object_;
     std::tuple<P...> p_;
 };
+
+/// Keeps a writer of the caller from being taken for an argument.
+template <class... P>
+using IfArguments = std::enable_if_t<!(std::is_base_of_v<ReferenceWriter, P> || ...)>;
+
+template <class T>
+using ReferenceWriter0Params = ReferenceWriterParams<T>;
+template <class T, class P1>
+using ReferenceWriter1Params = ReferenceWriterParams<T, P1>;
+template <class T, class P1, class P2>
+using ReferenceWriter2Params = ReferenceWriterParams<T, P1, P2>;
 
 }  // namespace detail
 
@@ -95,15 +109,19 @@ public:
     bool writeReferenceHeader(const RefObject* object);
     void writeReference(const RefObject* object, const ReferenceWriter& writer);
     /// The object's body comes from its own `write(out, p...)`.
-    template <class T, class... P>
+    template <class T, class... P, class = detail::IfArguments<P...>>
     void writeReference(const T* object, P... p) {
         const detail::ReferenceWriterParams<T, P...> writer(object, std::move(p)...);
         writeReference(static_cast<const RefObject*>(object),
                        static_cast<const ReferenceWriter&>(writer));
     }
-    template <class T, class... P>
+    template <class T, class... P, class = detail::IfArguments<P...>>
     void writeReference(const Ref<T>& object, P... p) {
         writeReference(static_cast<const T*>(object.get()), std::move(p)...);
+    }
+    template <class T>
+    void writeReference(const Ref<T>& object, const ReferenceWriter& writer) {
+        writeReference(static_cast<const RefObject*>(object.get()), writer);
     }
 
     /// Whether the stream has written the object. One that is saved in place must be new to it.

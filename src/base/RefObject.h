@@ -30,6 +30,9 @@ public:
 
     /// A new, empty report.
     Ref<MemoryReport> memoryDump() const;
+    // Most objects add nothing to a report.
+    void reportMemory(MemoryReport*) const {}
+    void reportMemoryLocal(MemoryReport*) const {}
 
 private:
     mutable std::atomic<int> refCount_{0};

@@ -32,8 +32,6 @@ public:
     String toString() const override;
     String toString(HmmSet* set) const;
     void write(ObjectOutputStream* out) const;
-    /// Nothing of this folder shows in the report.
-    void reportMemory(MemoryReport*) const {}
 
     const Ref<Topo>& getTopo() const { return topo_; }
     int getStateN() const { return topo_->getStateN(); }

@@ -34,7 +34,6 @@ public:
     void saveShallow(ObjectOutputStream* out) const;
     void loadShallow(ObjectInputStream* in);
     bool operator==(const HmmDict& other) const;
-    void reportMemory(MemoryReport*) const {}
 
     const Ref<HmmMap> hmmMap;
     const Ref<Dict> dict;

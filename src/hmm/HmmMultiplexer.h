@@ -29,7 +29,6 @@ public:
     int castIndex(int item) const { return set_.castIndex(item); }
     int getCacheSize() const { return cacheSize_; }
     void resetCache() { cache_.clear(); }
-    void reportMemory(MemoryReport*) const {}
     /// Remembers the HMMs inside of words while many are mapped. 0 forgets them.
     void expectWords(int n);
 

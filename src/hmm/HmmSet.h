@@ -21,7 +21,6 @@ public:
     virtual void write(ObjectOutputStream* out) const;
     String toString() const override { return getClass()->name; }
     String toString(int hmm) const;
-    void reportMemory(MemoryReport*) const {}
 
     using IndexSetRef::getIndex;
     using IndexSetRef::put;

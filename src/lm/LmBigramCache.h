@@ -50,7 +50,6 @@ public:
                        bool stopAtMatch) override;
     void read(ObjectInputStream*) {}
     void write(ObjectOutputStream* out, bool partial) const override;
-    void reportMemory(MemoryReport*) const {}
 
 private:
     unsigned int getTotal() const { return full_ ? n_ : nextSlot_; }

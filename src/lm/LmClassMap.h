@@ -32,7 +32,6 @@ public:
                        bool stopAtMatch) override;
     void read(ObjectInputStream* in);
     void write(ObjectOutputStream* out, bool partial) const override;
-    void reportMemory(MemoryReport*) const {}
 
     /// Takes all words back to where they belong at first.
     void reset() { reset(MissingClass::Refused); }

@@ -35,7 +35,6 @@ public:
                        bool stopAtMatch) override;
     void read(ObjectInputStream* in);
     void write(ObjectOutputStream* out, bool partial) const override;
-    void reportMemory(MemoryReport*) const {}
 
     /// Not-a-number changes nothing.
     void setDefaultLambda(float value);

@@ -27,7 +27,6 @@ public:
                        bool stopAtMatch) override;
     void read(ObjectInputStream* in);
     void write(ObjectOutputStream* out, bool partial) const override;
-    void reportMemory(MemoryReport*) const {}
 
     /// Makes all words stand for themselves.
     void init();

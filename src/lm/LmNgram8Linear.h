@@ -33,7 +33,6 @@ public:
                        bool stopAtMatch) override;
     void read(ObjectInputStream* in, Vocab* given);
     void write(ObjectOutputStream* out, bool partial) const override;
-    void reportMemory(MemoryReport*) const {}
 };
 
 }  // namespace QEL

@@ -47,7 +47,6 @@ public:
     }
     void read(ObjectInputStream* in, Vocab* given);
     void write(ObjectOutputStream* out, bool partial) const override;
-    void reportMemory(MemoryReport*) const {}
 
     // Throw, since this edition lacks them.
     [[noreturn]] void save(IWriter* out) override;

@@ -39,7 +39,6 @@ public:
     void findLmObjects(const Class* cls, Array<Ref<LanguageModel>>& found,
                        bool stopAtMatch) override;
     void write(ObjectOutputStream* out, bool partial) const override;
-    void reportMemory(MemoryReport*) const {}
 
 private:
     struct Slot {

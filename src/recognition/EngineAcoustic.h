@@ -42,7 +42,6 @@ public:
     int getAdaptPercentDone() override { return progress_->getPercentDone(); }
     void setAdaptConfidence(float value) override { adaptConfidence_ = value; }
     float getAdaptConfidence() override { return adaptConfidence_; }
-    void reportMemory(MemoryReport*) const {}
 
     /// The tree that the recognizer is stored with; null is allowed.
     void setGaussAdaptTree(GaussAdaptTreeBase* tree) { gaussAdaptTree_ = speakerTree_ = tree; }

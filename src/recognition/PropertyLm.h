@@ -34,7 +34,6 @@ public:
     /// Whether both have the very same model, its weight and the same words.
     bool equal(const Property* other) const override;
     Ref<Property> copy() const override;
-    void reportMemory(MemoryReport*) const {}
 
     float interpolationWeight = 1.0f;
     Array<String> cacheData;  ///< Pairs of words, one after the other.

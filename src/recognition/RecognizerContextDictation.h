@@ -34,7 +34,6 @@ public:
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in, RecognizerSync* recognizer);
     static void registerClassForDeserialization() { registerReader<RecognizerContextDictation>(); }
     void write(ObjectOutputStream* out, bool flag) const override;
-    void reportMemory(MemoryReport*) const {}
 
     // What the recognizer calls.
     Ref<DecoderBase> getDecoder() override;

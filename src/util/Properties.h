@@ -28,7 +28,6 @@ public:
     virtual void write(ObjectOutputStream* out) const;
     /// Sets have nothing to report; derived ones may.
     virtual void reportMemoryLocal(MemoryReport*) const {}
-    void reportMemory(MemoryReport*) const {}
 
     void setProperty(const String& name, bool value) { set<PropertyBoolean>(name, value); }
     void setProperty(const String& name, int value) { set<PropertyInt>(name, value); }

@@ -23,8 +23,6 @@ public:
     virtual bool equal(const Property* other) const = 0;
     virtual Ref<Property> copy() const = 0;
     virtual void write(ObjectOutputStream* out) const = 0;
-    /// Properties are too small for the report.
-    void reportMemory(MemoryReport*) const {}
 
 protected:
     const String name_;

@@ -105,6 +105,31 @@ TEST_F(ObjectStream, writesEachObjectOnce) {
     EXPECT_THROW(in->readByte(), EOFException);
 }
 
+TEST_F(ObjectStream, takesWritersAndReadersOfTheCaller) {
+    struct Fives : ReferenceWriter {
+        void write(ObjectOutputStream* out) const override { out->write(55); }
+    };
+    const Ref<Scaled> scaled(new Scaled);
+    scaled->value = 12;
+    const std::string bytes = written([&](ObjectOutputStream* out) {
+        out->writeReference(scaled, detail::ReferenceWriter1Params<Scaled, int>(scaled, 4));
+        const Ref<Scaled> other(new Scaled);
+        out->writeReference(other.get(), Fives());
+        const Ref<Node> node(new Node(7));
+        out->writeReference(node.get(), detail::ReferenceWriter0Params<Node>(node));
+    });
+
+    const Ref<ObjectInputStream> in = streamOver(bytes);
+    using ScaledReader = Ref<RefObject> (*)(ObjectInputStream*, int);
+    for (const int value : {30, 550}) {
+        const Ref<RefObject> read =
+            in->readReference(detail::ReferenceReader1Params<ScaledReader, int>(10));
+        EXPECT_EQ(checkedCast<Scaled>(read.get())->value, value);
+    }
+    const Ref<RefObject> node = in->readReference(detail::ReferenceReader0Params());
+    EXPECT_EQ(checkedCast<Node>(node.get())->value, 7);
+}
+
 TEST_F(ObjectStream, refusesReadersOfAnotherKind) {
     const Ref<Scaled> scaled(new Scaled);
     scaled->value = 12;
