@@ -36,9 +36,7 @@ public:
     bool performAdaptation(DbUserProfile* profile) override;
     bool finalizeAdaptation(DbUserProfile* profile) override;
     void setMaxAdaptationTime(long long ms) override;
-    void setMapThreshold(long long ms) override {
-        mapThreshold_ = static_cast<float>(ms) * 0.001f;
-    }
+    void setMapThreshold(long long ms) override { mapThreshold_ = static_cast<float>(ms) * 0.001f; }
     int getAdaptPercentDone() override { return progress_->getPercentDone(); }
     void setAdaptConfidence(float value) override { adaptConfidence_ = value; }
     float getAdaptConfidence() override { return adaptConfidence_; }
@@ -61,7 +59,7 @@ private:
     Ref<MixGaussMap> getTarget() const;
     void setModeler(MixGaussMap* model);
     void accumulate(LabelItemIterator& label, const ResultContainer& result, MixGaussMap& target,
-                     int from, int to) const;
+                    int from, int to) const;
     void accumulateConfidentWords(LabelItemIterator& label, const Hypo& hypo,
                                   const ResultContainer& result, MixGaussMap& target, int from,
                                   int to) const;
