@@ -62,8 +62,8 @@ const SphinxTask* SphinxTask::get() {
 }
 
 SphinxTask::SphinxTask() {
-    char name[] = "/tmp/decoderBenchmarkXXXXXX";
-    folder = std::string(mkdtemp(name)) + "/";
+    folder = std::filesystem::temp_directory_path() / "decoderBenchmarkXXXXXX";
+    folder = std::string(mkdtemp(folder.data())) + "/";
     readModels();
     scoreSpeech();
     writeWords();
