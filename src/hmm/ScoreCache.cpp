@@ -194,8 +194,21 @@ ScoreCacheRegisteredModels::ScoreCacheRegisteredModels(HmmSet* hmmSet, int frame
     : ScoreCache(hmmSet, frameN),
       row_(static_cast<unsigned>(rowN_), WORSTSCORE),
       scratch_(static_cast<unsigned>(rowN_), WORSTSCORE),
-      nearestGauss_(static_cast<unsigned>(rowN_), 0) {
+      nearestGauss_(static_cast<unsigned>(rowN_), 0),
+      knownModels_(rowN_),
+      knownRivals_(rowN_) {
     scores_ = row_.data();
+}
+
+void ScoreCacheRegisteredModels::clear() {
+    ScoreCache::clear();
+    following_.removeAllElements();
+    knownRowN_ = 0;
+}
+
+// Ends with every fifth frame, so that utterances that end early take no frame of the next one.
+int ScoreCacheRegisteredModels::getSequenceN(int t) const {
+    return skipN_ <= 1 && modeler_->scoresSequences() ? kMaxSequenceN - t % kMaxSequenceN : 1;
 }
 
 void ScoreCacheRegisteredModels::reset() {
@@ -235,14 +248,72 @@ void ScoreCacheRegisteredModels::scoreFrom(int first, int t) {
     if (n <= 0) return;
     const Ref<FeatureFrame> frame = getFeatureFrame(t);
     const ArrayRange<int> models{registeredModels_.begin() + first, registeredModels_.end()};
-    if (!hasRivals_) return score(frame.get(), t, models, nullptr);
+    const int k = t - sequenceX_ - 1;
+    const KnownRow* const known = k >= 0 && k < knownRowN_ ? &knownRows_[k] : nullptr;
+    if (!hasRivals_ && !known && following_.empty()) {
+        return score(frame.get(), t, models, nullptr);
+    }
     exactModels_.resize(0);
     rivalModels_.resize(0);
-    for (const int m : models) (rivals_.test(m) ? rivalModels_ : exactModels_).pushBack(m);
-    score(frame.get(), t, exactModels_, nullptr);
     ModelScore best = WORSTSCORE;
+    for (const int m : models) {
+        if (known && knownModels_.test(m)) {
+            row_[m] = known->costs[m];
+            best = min(best, row_[m]);
+        } else {
+            (hasRivals_ && rivals_.test(m) ? rivalModels_ : exactModels_).pushBack(m);
+        }
+    }
+    if (!following_.empty()) return scoreSequence(t);
+    score(frame.get(), t, exactModels_, nullptr);
     for (const int m : exactModels_) best = min(best, row_[m]);
+    // The one that they were compared with may be gone.
+    if (known && registeredSet_.test(known->bestModel)) {
+        int* unknown = rivalModels_.begin();
+        for (const int m : rivalModels_) {
+            if (knownRivals_.test(m)) {
+                row_[m] = known->costs[m];
+            } else {
+                *unknown++ = m;
+            }
+        }
+        rivalModels_.resize(static_cast<int>(unknown - rivalModels_.begin()));
+    }
     score(frame.get(), t, rivalModels_, &best);
+}
+
+void ScoreCacheRegisteredModels::scoreSequence(int t) {
+    Array<Ref<FeatureFrame>> frames = {getFeatureFrame(t)};
+    Array<ModelScore*> rows = {row_.data()};
+    following_.resize(std::min(following_.size(), kMaxSequenceN - 1));
+    for (int i = 0; i < following_.size(); ++i) {
+        frames.pushBack(following_[i]);
+        knownRows_[i].costs.resize_(rowN_, WORSTSCORE);
+        rows.pushBack(knownRows_[i].costs.data());
+    }
+    ModelScore best[kMaxSequenceN];
+    int bestModels[kMaxSequenceN];
+    std::fill(std::begin(best), std::end(best), WORSTSCORE);
+    std::fill(std::begin(bestModels), std::end(bestModels), modelN_);
+    const auto score = [&](const Array<int>& models, const ModelScore* limits, BitSet& known) {
+        modeler_->scoreSequence(frames, models, rows, limits, nearestGauss_.data());
+        known.clearAll();
+        for (const int m : models) known.set(m);
+        for (int f = 0; f < rows.size(); ++f) {
+            for (const int m : models) {
+                rows[f][m] = min(rows[f][m], WORSTSCORE);
+                if (rows[f][m] >= best[f]) continue;
+                best[f] = rows[f][m];
+                bestModels[f] = m;
+            }
+        }
+    };
+    score(exactModels_, nullptr, knownModels_);
+    score(rivalModels_, best, knownRivals_);
+    for (int i = 0; i < following_.size(); ++i) knownRows_[i].bestModel = bestModels[i + 1];
+    sequenceX_ = t;
+    knownRowN_ = following_.size();
+    following_.resize(0);
 }
 
 void ScoreCacheRegisteredModels::score(FeatureFrame* frame, int t, const ArrayRange<int>& models,

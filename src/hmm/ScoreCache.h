@@ -35,6 +35,10 @@ public:
     virtual void reset();
     virtual void add(int t, FeatureFrame* frame) = 0;
     virtual void computeScores(int t) = 0;
+    /// How many frames from this one on it would like to know, so that it needs less time.
+    virtual int getSequenceN(int /*t*/) const { return 1; }
+    /// The frames that follow the one to be scored next.
+    virtual void expect(const Array<Ref<FeatureFrame>>& /*following*/) {}
     /// The best cost in the current frame, of these and of all models asked for before.
     virtual ModelScore approximateBestScore(const Array<int>& models) = 0;
     virtual void reportMemory(MemoryReport*) const {}
@@ -132,7 +136,12 @@ class ScoreCacheRegisteredModels : public ScoreCache {
 public:
     ScoreCacheRegisteredModels(HmmSet* hmmSet, int frameN);
 
+    static constexpr int kMaxSequenceN = 5;
+
+    void clear() override;
     void reset() override;
+    int getSequenceN(int t) const override;
+    void expect(const Array<Ref<FeatureFrame>>& following) override { following_ = following; }
     using ScoreCache::add;
     void add(int t, FeatureFrame* frame) override;
     void computeScores(int t) override;
@@ -143,6 +152,8 @@ private:
     /// With `best` only for models that cost less.
     void score(FeatureFrame* frame, int t, const ArrayRange<int>& models, const ModelScore* best);
     void forgetRivals();
+    /// Scores the models of both lists in this frame and in those that follow.
+    void scoreSequence(int t);
 
     Array<ModelScore> row_;
     Array<ModelScore> scratch_;
@@ -150,6 +161,18 @@ private:
     Array<int> exactModels_;
     Array<int> rivalModels_;
     int scoredN_ = 0;  // Models of the list whose costs stay valid.
+
+    /// What was scored together with an earlier frame.
+    struct KnownRow {
+        Array<ModelScore> costs;
+        int bestModel;  ///< What rivals cost beyond its cost is not known.
+    };
+    Array<Ref<FeatureFrame>> following_;
+    int sequenceX_ = 0;  // The rows are those of the frames after it.
+    int knownRowN_ = 0;
+    KnownRow knownRows_[kMaxSequenceN - 1];
+    BitSet knownModels_;
+    BitSet knownRivals_;
 };
 
 }  // namespace QEL

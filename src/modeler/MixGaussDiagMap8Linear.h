@@ -69,6 +69,10 @@ public:
                     unsigned int count, ModelScore best, unsigned short* nearestGauss) override {
         score(frame, models, costs, count, gaussians_.distanceBeyond(best), nearestGauss);
     }
+    bool scoresSequences() const override { return !gaussSelector_ && !topAll_; }
+    void scoreSequence(const Array<Ref<FeatureFrame>>& frames, const Array<int>& models,
+                       const Array<ModelScore*>& costs, const ModelScore* best,
+                       unsigned short* nearestGauss) override;
     Ref<PreparedFeature> prepareFeature(FeatureFrame* frame, int frameIndex) override;
     void modelScore(const Array<Ref<PreparedFeature>>& frames, const Array<int>& models,
                     Array<ModelScore*>& costs) override;

@@ -26,6 +26,11 @@ int Modeler::mapModelIndex(const Modeler* oldModeler, int index, const Modeler* 
 
 String ModelerFeature::PreparedFeature::toString() const { return "PreparedFeature"; }
 
+void ModelerFeature::scoreSequence(const Array<Ref<FeatureFrame>>&, const Array<int>&,
+                                   const Array<ModelScore*>&, const ModelScore*, unsigned short*) {
+    throwUnavailable("ModelerFeature::scoreSequence", __LINE__);
+}
+
 Ref<ModelerFeature::PreparedFeature> ModelerFeature::prepareFeature(FeatureFrame*, int) {
     throwUnavailable("ModelerFeature::prepareFeature", __LINE__);
 }

@@ -124,12 +124,12 @@ private:
     // The utterance.
     void prepareDecoding();
     int takeFrames(int ms);
-    bool decodeFrame(FeatureFrame& scratch, int lookAhead);
+    bool decodeFrame(FeatureFrame& scratch, int lookAhead, int frameN);
     bool decodeNextFrames(int frameN, bool finishNow);
     Array<Ref<IRecognizerContext>> handOverResults(bool hasDecoded, bool isOver);
     Array<Ref<IRecognizerContext>> handOverHeldResult(ActiveDecoder& d);
     void abandonUtterance();
-    bool feedFrame(FeatureFrame& scratch, int lookAhead);
+    bool feedFrame(FeatureFrame& scratch, int lookAhead, int frameN);
     bool feedBatch(FeatureFrame& scratch, int lookAhead);
     void startFeeding(FeatureFrame& scratch, int lookAhead);
     /// Whether the utterance is over.

@@ -136,7 +136,8 @@ void RecognizerSync::prepareDecoding() {
 void RecognizerSync::startFeeding(FeatureFrame& scratch, int lookAhead) {
     const Ref<FastMatch> fastMatch = engineAcoustic_->getFastMatch();
     if (frameX_ == 0) {
-        feature_->requestMinCacheSize(static_cast<unsigned>(lookAhead + scoreAheadFrameN_ + 1));
+        const int ahead = std::max(scoreAheadFrameN_ + 1, scoreCache_->getSequenceN(0));
+        feature_->requestMinCacheSize(static_cast<unsigned>(lookAhead + ahead));
         if (fastMatch) {
             fastMatch->reset();
             for (int i = 0; i < lookAhead - 1 && feature_->nextFrame(); ++i) {
@@ -153,10 +154,11 @@ void RecognizerSync::startFeeding(FeatureFrame& scratch, int lookAhead) {
     }
 }
 
-/// False at the end of the audio.
-bool RecognizerSync::feedFrame(FeatureFrame& scratch, int lookAhead) {
-    const bool isNew = feature_->nextFrame();
+/// False at the end of the audio. Looks no further than these frames, and takes only what is there.
+bool RecognizerSync::feedFrame(FeatureFrame& scratch, int lookAhead, int frameN) {
     const Ref<FastMatch> fastMatch = engineAcoustic_->getFastMatch();
+    const bool isKnown = !fastMatch && feature_->getCurrentFrameX() >= frameX_;
+    const bool isNew = !isKnown && feature_->nextFrame();
     if (isNew && fastMatch) {
         copyFrame(*feature_->getCurrentFrame(), scratch);
         fastMatch->process(&scratch, lookAhead + frameX_ - 1);
@@ -168,6 +170,17 @@ bool RecognizerSync::feedFrame(FeatureFrame& scratch, int lookAhead) {
         d.context_->registerModels(scoreCache_.get());
     }
     if (silenceModelIndex_ != INDEXNULL) scoreCache_->registerModel(silenceModelIndex_);
+    if (isKnown || fastMatch) return true;
+
+    bool hasEnded = false;
+    const int last =
+        std::min(feature_->getLastAvailableFrameX(hasEnded),
+                 frameX_ + std::min(frameN, scoreCache_->getSequenceN(utteranceFrameX_)) - 1);
+    Array<Ref<FeatureFrame>> following;
+    while (feature_->getCurrentFrameX() < last && feature_->nextFrame()) {
+        following.pushBack(feature_->getCurrentFrame());
+    }
+    scoreCache_->expect(following);
     return true;
 }
 
@@ -189,9 +202,9 @@ bool RecognizerSync::feedBatch(FeatureFrame& scratch, int lookAhead) {
 }
 
 /// Whether the utterance is over, which it also is when there is no frame left.
-bool RecognizerSync::decodeFrame(FeatureFrame& scratch, int lookAhead) {
-    const bool hasFrame =
-        scoreRegisteredModelsOnly_ ? feedFrame(scratch, lookAhead) : feedBatch(scratch, lookAhead);
+bool RecognizerSync::decodeFrame(FeatureFrame& scratch, int lookAhead, int frameN) {
+    const bool hasFrame = scoreRegisteredModelsOnly_ ? feedFrame(scratch, lookAhead, frameN)
+                                                     : feedBatch(scratch, lookAhead);
     if (!hasFrame) {
         finished_ = true;
         return true;
@@ -225,7 +238,9 @@ bool RecognizerSync::decodeNextFrames(int frameN, bool finishNow) {
         const int lookAhead = fastMatch ? fastMatch->getLookAheadN() : 0;
         startFeeding(scratch, lookAhead);
         bool isLast = false;
-        for (int i = 0; i < frameN && !isLast; ++i) isLast = decodeFrame(scratch, lookAhead);
+        for (int i = 0; i < frameN && !isLast; ++i) {
+            isLast = decodeFrame(scratch, lookAhead, frameN - i);
+        }
         isOver |= isLast;
     }
     arbiter_.arbiter(activeDecoders_, ModelScore(isOver ? 1 : 0));

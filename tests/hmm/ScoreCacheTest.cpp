@@ -203,6 +203,54 @@ TEST(ScoreCache, findsTheBestCostAmongRivals) {
     }
 }
 
+// Models come and go meanwhile, and so does the best one, with which rivals are compared.
+TEST(ScoreCache, findsTheSameInExpectedFrames) {
+    constexpr int kMixtureN = 40;
+    constexpr int kDimN = 9;
+    const Sounds s;
+    const Ref<ModelerFeature> mixtures(
+        new MixGaussDiagMap8Linear(*randomMap(kMixtureN, 5, kDimN), 0.0f, 0.0f));
+    const Ref<HmmSet> set(
+        new HmmSet(Ref<TopoMap>(new TopoMap(s.units.get())).get(), mixtures.get()));
+    const Ref<ScoreCache> all(new ScoreCacheRegisteredModels(set.get(), 0));
+    const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(set.get(), 0));
+    std::mt19937 random(5);
+    Array<Ref<FeatureFrame>> frames;
+    for (int t = 0; t < 500; ++t) {
+        frames.pushBack(new FeatureFrame(kDimN));
+        for (int d = 0; d < kDimN; ++d) {
+            frames[t]->values()[d] = static_cast<int>(random() % 131072) - 65536;
+        }
+    }
+    int expectedUntil = 0;
+    for (int t = 0; t < frames.size(); ++t) {
+        all->add(t, frames[t].get());
+        cache->add(t, frames[t].get());
+        all->registerAll(false);
+        Array<int> exact;
+        ModelScore best = WORSTSCORE;
+        for (int m = 0; m < kMixtureN; ++m) {
+            const unsigned kind = random() % 4;
+            if (kind == 0) exact.pushBack(m);
+            if (kind == 0) cache->registerModel(m);
+            if (kind == 1 || m % 4 == 0) cache->registerRival(m);
+        }
+        if (t > expectedUntil) {
+            Array<Ref<FeatureFrame>> following;
+            // Sometimes fewer are there.
+            const int n = std::min<int>(cache->getSequenceN(t), 1 + static_cast<int>(random() % 9));
+            for (int i = 1; i < n; ++i) following.pushBack(frames[t + i]);
+            cache->expect(following);
+            expectedUntil = t + n - 1;
+        }
+        all->computeScores(t);
+        cache->computeScores(t);
+        for (int m : exact) ASSERT_EQ(cache->getScores()[m], all->getScores()[m]) << t << ' ' << m;
+        for (int m : cache->getRegisteredModels()) best = min(best, all->getScores()[m]);
+        ASSERT_EQ(cache->getMin(cache->getScores(), cache->getRegisteredModels()), best) << t;
+    }
+}
+
 TEST(ScoreCacheAllModelsThread, passesFailuresOn) {
     const Sounds s;
     const Ref<ScoreCache> cache(new ScoreCacheAllModelsThread(s.set.get(), 0, 8));
