@@ -170,7 +170,7 @@ Ref<FsmPath> Fsm::bestPath(const Fsm* rescoring, ModelScore rescoringArcWeight,
     Array<Step> steps;
     // The arcs are copied, since a cached machine has one iterator for each state.
     const auto gather = [&](unsigned long long state) {
-        steps.resize_(0, Step{});
+        steps.resize(0);
         forEachArc(this, state, [&](const FsmArcIterator& arc) {
             unsigned int label = arc.inpLabel;
             const bool hasWord = labels.map(label);

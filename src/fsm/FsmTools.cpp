@@ -188,7 +188,7 @@ Ref<Fsm> determinize(const Fsm* fsm) {
     };
     const auto group = [&] {
         if (!std::is_sorted(moves.begin(), moves.end())) std::sort(moves.begin(), moves.end());
-        groups.resize_(0, Group{});
+        groups.resize(0);
         for (int i = 0; i < moves.size(); ++i) {
             if (i == 0 || moves[i].label != moves[i - 1].label) {
                 groups.pushBack({moves[i].label, moves[i].arrival, i, i, WORSTSCORE, 0});
@@ -217,7 +217,7 @@ Ref<Fsm> determinize(const Fsm* fsm) {
     graph.putState(0);
     graph.setCost(0, isWeighted ? fsm->cost(fsm->initial()) : exitCostOf(subset));
     for (int i = 0; i < subsets.size(); ++i) {
-        moves.resize_(0, Move{});
+        moves.resize(0);
         // The arcs of a lazy machine may be asked for here, but the sets stay where they are.
         for (const Member& member : subsets.at(i)) gather(member);
         if (moves.empty()) continue;
