@@ -94,8 +94,8 @@ ModelScore TrellisCostTree::lowestCost(std::uint32_t root, FsmArcIterator* arcs)
 void TrellisCostTree::fillCostLine(std::uint32_t root, Array<ModelScore>& line,
                                    FsmArcIterator* arcs) const {
     const TrellisCostSubtree& subtree = subtrees_[root];
-    line.resize(static_cast<int>(subtree.lineN));
     arcs->minCost(subtree.words, scratch_);
+    line.resize(static_cast<int>(subtree.lineN));
     ModelScore* slots = scratch_.data();
     slots[subtree.words.size()] = fillerLmCost_;
     const int* p = subtree.program.begin();
@@ -123,15 +123,17 @@ void TrellisCostCache::find(unsigned long long state) {
     lastSlot_ = INDEXNULL;
     const auto place = costs_.getSlot(state);
     TrellisCost& cost = costs_.valueAt(place.slot);
-    if (place.isNew) {
-        cost.arcs = nullptr;
+    if (place.isNew) cost.arcs = nullptr;
+    // Also when the machine failed before.
+    if (!cost.arcs) {
         cost.lines.resize(rootN_);
         for (Array<ModelScore>& line : cost.lines) line.resize(0);
         cost.entryCosts.resize(0);
         cost.entryCosts.resize_(rootN_, kUnknown);
         // An iterator of its own: the machine may hand out this one again.
-        cost.arcs = fsm_->arcs(state)->copy();
-        cost.arcs->compile();
+        const Ref<FsmArcIterator> arcs = fsm_->arcs(state)->copy();
+        arcs->compile();
+        cost.arcs = arcs;
     }
     if (cost.lastFrame != frameCount_ || place.isNew) ++frameRequestN_;
     cost.lastFrame = frameCount_;

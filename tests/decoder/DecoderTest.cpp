@@ -305,6 +305,46 @@ TEST(Decoder, takesNewWordsBetweenUtterances) {
     }
 }
 
+/// Fails once, after so many answers.
+struct FailingFsm : TableFsm {
+    using TableFsm::TableFsm;
+    Ref<FsmArcIterator> arcs(unsigned long long state) const override {
+        if (answerN-- == 0) throwException("broken");
+        return TableFsm::arcs(state);
+    }
+
+    mutable int answerN = INT_MAX;
+};
+
+TEST(Decoder, findsTheSameAfterItsMachineFailed) {
+    std::mt19937 random(19);
+    int failureN = 0;
+    for (int round = 0; round < 20; ++round) {
+        const SearchTask task(random);
+        const Ref<TrellisTree> tree = makeTree(task);
+        const Ref<FailingFsm> fsm(
+            new FailingFsm(task.vocab.get(), task.fsm->all, task.fsm->finals));
+        const auto decode = [&](int answerN) {
+            fsm->answerN = answerN;
+            const Ref<Decoder> decoder(new Decoder(tree.get(), task.fsm.get(), fsm.get()));
+            decoder->topN = 0;
+            task.decode(*decoder);
+            ModelScore finalCost(0);
+            return decoder->bestBacktraceScore(ModelScore(0), Decoder::ALL, finalCost).raw();
+        };
+        for (int answerN = 0; answerN < 4; ++answerN) {
+            tree->clearCostCache();
+            try {
+                decode(answerN);
+            } catch (const Exception&) {
+                ++failureN;
+            }
+            ASSERT_EQ(decode(INT_MAX), bestTotal(task, tree->fillerLmCost, true)) << round;
+        }
+    }
+    EXPECT_GT(failureN, 30);
+}
+
 // A quarter of an hour without a pause, at what 39 features cost.
 TEST(Decoder, hearsLongUtterances) {
     std::mt19937 random(16);
