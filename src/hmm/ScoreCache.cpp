@@ -202,7 +202,6 @@ ScoreCacheRegisteredModels::ScoreCacheRegisteredModels(HmmSet* hmmSet, int frame
 
 void ScoreCacheRegisteredModels::clear() {
     ScoreCache::clear();
-    following_.removeAllElements();
     knownRowN_ = 0;
 }
 
@@ -214,6 +213,8 @@ int ScoreCacheRegisteredModels::getSequenceN(int t) const {
 void ScoreCacheRegisteredModels::reset() {
     ScoreCache::reset();
     scoredN_ = 0;
+    // They are still here when no model was asked for.
+    following_.resize(0);
 }
 
 void ScoreCacheRegisteredModels::add(int t, FeatureFrame* frame) {

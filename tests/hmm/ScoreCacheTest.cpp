@@ -229,7 +229,8 @@ TEST(ScoreCache, findsTheSameInExpectedFrames) {
         all->registerAll(false);
         Array<int> exact;
         ModelScore best = WORSTSCORE;
-        for (int m = 0; m < kMixtureN; ++m) {
+        const bool isAnyWanted = random() % 8 > 0;
+        for (int m = 0; isAnyWanted && m < kMixtureN; ++m) {
             const unsigned kind = random() % 4;
             if (kind == 0) exact.pushBack(m);
             if (kind == 0) cache->registerModel(m);
@@ -245,6 +246,7 @@ TEST(ScoreCache, findsTheSameInExpectedFrames) {
         }
         all->computeScores(t);
         cache->computeScores(t);
+        if (!isAnyWanted) continue;
         for (int m : exact) ASSERT_EQ(cache->getScores()[m], all->getScores()[m]) << t << ' ' << m;
         for (int m : cache->getRegisteredModels()) best = min(best, all->getScores()[m]);
         ASSERT_EQ(cache->getMin(cache->getScores(), cache->getRegisteredModels()), best) << t;
