@@ -136,7 +136,9 @@ void RecognizerSync::prepareDecoding() {
 void RecognizerSync::startFeeding(FeatureFrame& scratch, int lookAhead) {
     const Ref<FastMatch> fastMatch = engineAcoustic_->getFastMatch();
     if (frameX_ == 0) {
-        const int ahead = std::max(scoreAheadFrameN_ + 1, scoreCache_->getSequenceN(0));
+        // Settings may change before the source ends, and then more frames are scored together.
+        const int ahead =
+            std::max(scoreAheadFrameN_ + 1, ScoreCacheRegisteredModels::kMaxSequenceN);
         feature_->requestMinCacheSize(static_cast<unsigned>(lookAhead + ahead));
         if (fastMatch) {
             fastMatch->reset();

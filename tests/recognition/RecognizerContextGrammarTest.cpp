@@ -208,6 +208,22 @@ TEST_F(RecognizerContextGrammarTest, silenceEndsWithoutWordsAndTheNextUtteranceF
     }
 }
 
+TEST_F(RecognizerContextGrammarTest, hearsTheRestOfASourceAtAnotherSpeed) {
+    std::vector<short> samples = speech();
+    samples.resize(samples.size() + 16000);
+    const std::vector<short> more = speech("nine");
+    samples.insert(samples.end(), more.begin(), more.end());
+    loadNumbers();
+    context->setActive(true);
+    recognizer->setSkipNRange({2, 1});
+    recognizer->setSpeedVsAccuracy(0);
+    const Ref<training::SampleVector> source(new training::SampleVector(samples, 16000));
+    recognizer->setAudioSource(source.get());
+    EXPECT_EQ(textOf(*recognizer->decode(-1, false)[0]), "four seven two ");
+    recognizer->setSpeedVsAccuracy(1);
+    EXPECT_EQ(textOf(*recognizer->decode(-1, false)[0]), "nine ");
+}
+
 TEST_F(RecognizerContextGrammarTest, hearsTheSameHoweverFramesAreScored) {
     const std::vector<short> samples = speech();
     unsigned long long effort = 0;
