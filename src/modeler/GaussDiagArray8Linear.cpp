@@ -320,12 +320,12 @@ void GaussDiagArray8Linear::sortDimensions() {
         terms[d] = precision * (squares * n - sum * sum);
     }
     unsigned char order[kMaxDimN];
-    std::copy(places_.begin(), places_.end(), order);
+    std::iota(order, order + dimN_, static_cast<unsigned char>(0));
     std::stable_sort(order, order + dimN_, [&](int a, int b) { return terms[a] > terms[b]; });
     unsigned char offsets[kMaxDimN];
     for (int i = 0; i < dimN_; ++i) {
+        offsets[i] = static_cast<unsigned char>(2 * places_[order[i]]);
         places_[order[i]] = static_cast<unsigned char>(i);
-        offsets[i] = static_cast<unsigned char>(2 * order[i]);
     }
     const unsigned char* const end = offsets + dimN_;
     for (int g = 0; g < gaussN_; ++g) {
@@ -354,9 +354,10 @@ inline void GaussDiagArray8Linear::findNearest(const short* frame, const unsigne
                                                int stride, const int* start, const int* end,
                                                int& lowest, const int*& nearest) {
     if (start == end || stride == 0) return;
-#ifdef __ARM_FEATURE_SIMD32
+#if defined(__ARM_FEATURE_SIMD32) && defined(__OPTIMIZE__)
     // Boards spend most of their time here, and compilers take a quarter more instructions. Four
-    // terms are below 2^32, and so is the room between a start and the lowest distance.
+    // terms are below 2^32, and so is the room between a start and the lowest distance. Thumb code
+    // may keep its frame pointer in r7.
     int room;
     const unsigned char* c;
     const short* x;
@@ -373,19 +374,19 @@ inline void GaussDiagArray8Linear::findNearest(const short* frame, const unsigne
         ldr     %[x], %[frame]
 1:      .rept   2
         ldmia   %[c]!, {r4, r5}
-        ldmia   %[x]!, {r6, r7}
+        ldmia   %[x]!, {r6, r8}
         uxtab16 r6, r6, r4
-        uxtab16 r7, r7, r5
+        uxtab16 r8, r8, r5
         uxtb16  r4, r4, ror #8
         uxtb16  r5, r5, ror #8
         smulbb  %[sum], r6, r4
         smultt  r6, r6, r4
-        smulbb  r4, r7, r5
-        smultt  r7, r7, r5
+        smulbb  r4, r8, r5
+        smultt  r8, r8, r5
         smulbb  %[sum], %[sum], %[sum]
         smlabb  %[sum], r6, r6, %[sum]
         smlabb  %[sum], r4, r4, %[sum]
-        smlabb  %[sum], r7, r7, %[sum]
+        smlabb  %[sum], r8, r8, %[sum]
         subs    %[room], %[room], %[sum]
         bls     2f
         .endr
@@ -399,7 +400,7 @@ inline void GaussDiagArray8Linear::findNearest(const short* frame, const unsigne
         : [room] "=&r"(room), [c] "=&r"(c), [x] "=&r"(x), [sum] "=&r"(sum), [next] "+&r"(codes),
           [start] "+&r"(start), [lowest] "+&r"(lowest), [nearest] "+m"(nearest)
         : [frame] "m"(frame), [stride] "r"(stride), [end] "r"(end)
-        : "r4", "r5", "r6", "r7", "cc", "memory");
+        : "r4", "r5", "r6", "r8", "cc", "memory");
 #else
     do {
         const int from = *start++;

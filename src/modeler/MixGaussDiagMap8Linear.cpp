@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <vector>
 
 #include "base/Exception.h"
 #include "base/Log.h"
@@ -205,19 +206,19 @@ void MixGaussDiagMap8Linear::scoreSequence(const Array<Ref<FeatureFrame>>& frame
                                            const Array<ModelScore*>& costs, const ModelScore* best,
                                            unsigned short* nearestGauss) {
     const auto modelN = static_cast<unsigned>(models.size());
-    Array<ScoringFrame> codes;
+    std::vector<ScoringFrame> codes;
     Array<int> limits;
     for (int f = 0; f < frames.size(); ++f) {
         checkScoring(frames[f].get(), models.begin(), f == 0 ? modelN : 0);
-        codes.pushBack(ScoringFrame(Frame(*frames[f], gaussians_).codes, dimN_));
+        codes.emplace_back(Frame(*frames[f], gaussians_).codes, dimN_);
         limits.pushBack(best ? gaussians_.distanceBeyond(best[f]) : INT_MAX);
     }
     for (const int m : models) {
         const MixGauss& mixture = map_.valueAt(m);
         for (int f = 0; f < frames.size(); ++f) {
-            const int distance =
-                gaussians_.lowestDistance(codes[f], mixture.firstGauss, mixture.gaussCount,
-                                          weights_.data(), nearestGauss[m], limits[f]);
+            const int distance = gaussians_.lowestDistance(
+                codes[static_cast<std::size_t>(f)], mixture.firstGauss, mixture.gaussCount,
+                weights_.data(), nearestGauss[m], limits[f]);
             if (best) limits[f] = std::min(limits[f], distance);
             costs[f][m] = gaussians_.toCost(distance);
         }
