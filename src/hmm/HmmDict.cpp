@@ -61,9 +61,10 @@ int HmmDict::putHmmArray(int entry, const Array<int>& sequence) {
 void HmmDict::includeAll() {
     const int n = dict->getSize();
     if (n <= counts_.size()) return;
+    const int newN = n - counts_.size();
     starts_.resize(n);
-    missingN_ += n - counts_.size();
     counts_.resize(n);
+    missingN_ += newN;
 }
 
 void HmmDict::setSequence(int entry, const Array<int>& sequence) {
