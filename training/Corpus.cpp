@@ -72,7 +72,9 @@ QEL::Ref<QEL::Feature> makeCepstra() {
     adc->setPreEmphasis(-0.97f);
     adc->setRemoveMean(true);
     adc->setNoiseLevel(2);
-    return new QEL::FeatFixedCep(adc.get(), 512, 25, 8000, 160, 7000, kCepstrumN, false);
+    // Where vowels are told apart, these limits put the bands within 2 % of the public model's.
+    // Those reach from 130 to 6800 Hz, on another scale.
+    return new QEL::FeatFixedCep(adc.get(), 512, 25, 8000, 180, 7200, kCepstrumN, false);
 }
 
 QEL::Ref<QEL::Feature> addDifferences(QEL::Feature* cepstra) {

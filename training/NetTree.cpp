@@ -26,9 +26,9 @@ constexpr float kSilenceBonus = 1.5f;
 /// What a node chooses among: for each child the models below it.
 struct Choice {
     String name;
-    std::vector<std::vector<int>> children;
-    Array<String> childNames;
-    std::vector<double> weights;  // By child, of its frames.
+    std::vector<std::vector<int>> children{};
+    Array<String> childNames{};
+    std::vector<double> weights{};  // By child, of its frames.
     int frameN = 0;
     Ref<HnnClassifier> predictor{};
 };

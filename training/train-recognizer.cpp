@@ -181,7 +181,8 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
     const Ref<RecognizerSync> recognizer = build::makeRecognizer(acoustics);
     const Ref<RecognizerContextConfig> config(new RecognizerContextConfig);
     config->costCacheSize = config->fsmCacheSize = 50;
-    config->beamWidth = 100;
+    // With 100, voices like nobody's in the recordings lose twice as many words.
+    config->beamWidth = 140;
     config->wordBeamWidth = 80;
     config->heapBeamWidth = 30;
     recognizer->setDefaultConfiguration(config.get());
