@@ -66,16 +66,27 @@ bool hasPublicRule(const IRuleGrammar& grammar) {
                        [&](const String& rule) { return grammar.isRulePublic(rule); });
 }
 
-/// A grammar without its root rule refuses to be switched. In the set it would keep the others from
-/// that, so it leaves again for the one whose place it took.
-void switchNew(IGrammarSet& set, IRuleGrammar& grammar, IRuleGrammar* replaced, bool enabled) {
+std::vector<Ref<IRuleGrammar>> grammarsOf(const IGrammarSet& set) {
+    std::vector<Ref<IRuleGrammar>> grammars;
+    for (const String& name : set.listGrammars()) grammars.push_back(set.getGrammar(name));
+    return grammars;
+}
+
+/// Enables or disables a grammar that was just read into the set. One without its root rule can't
+/// be, and leaves the set as it was before.
+void switchNew(IGrammarSet& set, IRuleGrammar& grammar,
+               const std::vector<Ref<IRuleGrammar>>& before, bool enabled) {
     try {
         grammar.setEnabled(enabled);
     } catch (...) {
-        if (replaced) {
-            set.putGrammar(replaced, true);
+        const String name = grammar.getGrammarName();
+        const auto replaced =
+            std::find_if(before.begin(), before.end(),
+                         [&](const Ref<IRuleGrammar>& g) { return g->getGrammarName() == name; });
+        if (replaced != before.end()) {
+            set.putGrammar(replaced->get(), true);
         } else {
-            set.removeGrammar(grammar.getGrammarName());
+            set.removeGrammar(name);
         }
         throw;
     }
@@ -303,7 +314,8 @@ int RuleGrammars::setAll(const String& list) {
         log_.report("WARNING: replaced grammar by the next one of the same name: ", source);
         return true;
     });
-    if (loaded.size() > 1 && !canActivate()) disableBroken(loaded);
+    const bool hasOthers = loaded.size() > 1 || engine_.dictationActive || engine_.fsmActive;
+    if (!loaded.empty() && hasOthers && !canActivate()) disableBroken(loaded);
     if (!engine_.isActive()) log_.report("WARNING: no grammar is active [nothing can be heard]");
     return engine_.isActive();
 }
@@ -358,11 +370,11 @@ int RuleGrammars::load(const String& source, bool reload) {
 
     Ref<IRuleGrammar> grammar = reload ? nullptr : earlier;
     if (!grammar) {
+        const std::vector<Ref<IRuleGrammar>> before = grammarsOf(*set);
         grammar = read(source);
         if (!grammar) return 0;
         const String name = grammar->getGrammarName();
-        switchNew(*set, *grammar, earlier && name == knownName ? earlier.get() : nullptr,
-                  isEnabled);
+        switchNew(*set, *grammar, before, isEnabled);
         log_.report("INFO: loaded grammar: ", source);
         const RuleTable& rules = grammar->getRules();
         rules.forEach([&](unsigned int k) {

@@ -1,0 +1,49 @@
+#include <gtest/gtest.h>
+
+#include "base/TempDir.h"
+#include "client/facade/RuleGrammars.h"
+#include "client/facade/ScriptedRecognizer.h"
+
+namespace ORV {
+namespace {
+
+using When = RuleGrammars::When;
+
+/// Takes no grammar.
+class RefusingContext : public ResultContext {
+    void setActive(bool isActive) override {
+        if (isActive) QEL_THROW(Exception, "refused");
+    }
+};
+
+class RuleGrammarsTest : public testing::Test {
+protected:
+    void use(ResultContext* context) {
+        context->grammars = QEL::GrammarSetFactory::construct();
+        engine_.recognizer = new ScriptedRecognizer;
+        engine_.grammar = context;
+    }
+
+    const QEL::TempDir directory_;
+    const MessageLog log_{(directory_ / "log").c_str()};
+    LoadedRecognizer engine_;
+    RuleGrammars grammars_{log_, engine_};
+};
+
+TEST_F(RuleGrammarsTest, brokenOneLeavesTheOtherDecoderHeard) {
+    use(new RefusingContext);
+    engine_.fsm = new ResultContext;
+    EXPECT_EQ(grammars_.set("-|#JSGF V1.0; grammar g; public <r> = one;", When::Now), 1);
+    EXPECT_TRUE(engine_.fsmActive);
+    EXPECT_FALSE(engine_.grammarActive);
+}
+
+TEST_F(RuleGrammarsTest, brokenOneDoesntTakeTheNameOfAnother) {
+    use(new ResultContext);
+    ASSERT_EQ(grammars_.set("#ABNF 1.0;\nroot $a; public $a = one;", When::Now), 1);
+    EXPECT_EQ(grammars_.add("#ABNF 1.0;\nroot $b; public $a = two;", When::Now), 0);
+    EXPECT_TRUE(grammars_.hasActive(When::Now));
+}
+
+}  // namespace
+}  // namespace ORV
