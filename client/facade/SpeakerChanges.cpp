@@ -134,8 +134,8 @@ void SpeakerChanges::prepareUtterance() {
     const ProfileTarget target = getTarget();
     const String words = state_.words.getRequestedWords();
     takeOver(state_.profiles.setProfile_(state_.profiles.getRequestedProfileId(), target));
-    if (std::exchange(wordsWait_, false)) state_.words.requestWords(words);
     updateWords();
+    if (std::exchange(wordsWait_, false)) state_.words.requestWords(words);
     state_.words.setProfileWords_(state_.words.getRequestedWords(), target,
                                   state_.profiles.getShownName());
     state_.words.setTextualContext_(target);

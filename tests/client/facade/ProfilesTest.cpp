@@ -128,21 +128,31 @@ TEST(Profiles, learnVoices) {
     EXPECT_EQ(result->confirmedN, 1);
 }
 
-TEST(Profiles, takeWordsThatCameWithThemDuringRecognition) {
+TEST(Profiles, takeWordsThatCameDuringRecognition) {
     const TempDir directory;
     Session s(directory.path());
-    s.host.onEvent([&](const Seen& event) {
-        if (event.state != ORV_RESULT_CREATED) return;
-        s.host.onEvent(nullptr);
+    const auto changeMeanwhile = [&](const std::function<void()>& change) {
+        s.host.onEvent([&](const Seen& event) {
+            if (event.state != ORV_RESULT_CREATED) return;
+            s.host.onEvent(nullptr);
+            change();
+        });
+        for (int i = 0; i < 2; ++i) {
+            s.facade.feedDataResume(false, 1, 1);
+            s.facade.feedDataPause(false, false);
+            EXPECT_TRUE(s.facade.decode());
+        }
+    };
+    changeMeanwhile([&] {
         EXPECT_EQ(s.facade.setProfileId("ann"), 1);
         EXPECT_EQ(s.facade.setProfileWords("Foo foo"), 1);
     });
-    for (int i = 0; i < 2; ++i) {
-        s.facade.feedDataResume(false, 1, 1);
-        s.facade.feedDataPause(false, false);
-        EXPECT_TRUE(s.facade.decode());
-    }
     EXPECT_STREQ(s.facade.getProfileWords(), "Foo foo");
+    changeMeanwhile([&] {
+        EXPECT_EQ(s.facade.setProfileWords("Ba ba"), 1);
+        EXPECT_EQ(s.facade.setKeepAttribute(true), 1);
+    });
+    EXPECT_STREQ(s.facade.getProfileWords(), "Ba ba");
 }
 
 // Only one thread may use a recognizer.
