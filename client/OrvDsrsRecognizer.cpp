@@ -389,7 +389,8 @@ void OrvDsrsRecognizer::deallocateRecorder() {
 }
 void OrvDsrsRecognizer::allocateSegmenter() {
     const std::lock_guard api(m_->apiMutex);
-    m_->audio.getDevices().allocateSegmenter();
+    // A new one makes the queue forget the utterances that wait.
+    if (!m_->whyBusy()) m_->audio.getDevices().allocateSegmenter();
 }
 void OrvDsrsRecognizer::deallocateSegmenter() {
     const std::lock_guard api(m_->apiMutex);

@@ -129,7 +129,7 @@ void Devices::applyProperties(ISegmenter& segmenter) {
 }
 
 int Devices::setSamplesPerSec(int rate) {
-    if (rate != 0 && (rate < 1000 || rate > 192000)) return 0;
+    if (rate != 0 && (rate < 2000 || rate > 192000)) return 0;
     samplesPerSec_ = rate;
     return 1;
 }

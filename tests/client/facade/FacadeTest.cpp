@@ -168,9 +168,9 @@ TEST(FacadeTest, MakesAnewWhatItGaveBack) {
     EXPECT_GT(facade.getThreshold(), 0);
 
     facade.setFilterProperties("Language=en");
-    for (const bool host : {false, true}) {
-        facade.allocateFilter(host);
-        facade.deallocateFilter(host);
+    for (const bool isHosts : {false, true}) {
+        facade.allocateFilter(isHosts);
+        facade.deallocateFilter(isHosts);
         EXPECT_STREQ(facade.filter("six"), "Six 6|.");
     }
 }
@@ -353,7 +353,7 @@ TEST(FacadeTest, PropertyTexts) {
     EXPECT_EQ(facade.setProperties("autoPauseEnabled"), 0);
     EXPECT_THAT(host.log(), HasSubstr("ERROR: can't set property: autoPauseEnabled=\n"));
     EXPECT_EQ(facade.setSegmenterProperties("21 x=1"), 0);
-    EXPECT_EQ(facade.setSamplesPerSec(50), 0);
+    EXPECT_EQ(facade.setSamplesPerSec(1999), 0);
 
     const auto items = OrvDsrsRecognizer::splitJoinedKeyAndValues("a=\"x \"\"y\"\" z\"w b c= =d");
     std::vector<std::string> texts;
@@ -518,9 +518,8 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
         {"#ABNF 1.0;\nroot $a; $a = one; $a = two;", 1,
          "WARNING: only the last definition counts of rule: a\n"},
         {"#JSGF V1.0; grammar i; public <r> = one;\1#JSGF V1.0; grammar i; public <r> = two;", 1,
-         "WARNING: replaced grammar by the next one of the same name: #JSGF V1.0; grammar i; "
-         "public "
-         "<r> = one;\n"},
+         "WARNING: replaced grammar by the next one of the same name: "
+         "#JSGF V1.0; grammar i; public <r> = one;\n"},
         {"\xEF\xBB\xBF\n#JSGF V1.0; grammar j; public <r> = one;", 1, "INFO: loaded grammar: "},
         {"#ABNF 1.0;\nroot $x; public $r = one;", 0,
          "[No such root rule: x]\nWARNING: no grammar is"},
