@@ -97,7 +97,7 @@ public:
     void useCarryForwardCost(bool value) override;
     void setOuterGrammars(IGrammarSet* grammars) override;
     Ref<IGrammarSet> getOuterGrammars() const override;
-    // Another one after each change. 0 without grammars.
+    // Numbers that change with the grammars. 0 without any.
     unsigned int getEmbeddedGrammarsContentId() const;
     unsigned int getOuterGrammarsContentId() const;
     void setGrammarToLmTransition(String token, const Array<String>& lmContext,

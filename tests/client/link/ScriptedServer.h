@@ -94,8 +94,8 @@ public:
     }
     ~ScriptedServer() { stop(); }
 
-    /// "127.0.0.1:port"
     unsigned short port() const { return static_cast<unsigned short>(port_); }
+    /// "127.0.0.1:port"
     std::string name() const { return "127.0.0.1:" + std::to_string(port_); }
     int connectionCount() const { return connectionCount_; }
     /// Ends the connection that a script is at.
