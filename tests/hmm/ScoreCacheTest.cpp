@@ -162,23 +162,31 @@ TEST(ScoreCache, allKindsGiveTheSameCosts) {
     }
 }
 
-TEST(ScoreCache, findsTheBestCostAmongRivals) {
-    constexpr int kMixtureN = 40;
-    constexpr int kDimN = 9;
-    const Sounds s;
+constexpr int kMixtureN = 40;
+constexpr int kDimN = 9;
+
+Ref<HmmSet> makeMixtures() {
     const Ref<ModelerFeature> mixtures(
         new MixGaussDiagMap8Linear(*randomMap(kMixtureN, 5, kDimN), 0.0f, 0.0f));
-    const Ref<HmmSet> set(
-        new HmmSet(Ref<TopoMap>(new TopoMap(s.units.get())).get(), mixtures.get()));
+    return new HmmSet(Ref<TopoMap>(new TopoMap(Sounds().units.get())).get(), mixtures.get());
+}
+
+Ref<FeatureFrame> drawFrame(std::mt19937& random) {
+    const Ref<FeatureFrame> frame(new FeatureFrame(kDimN));
+    for (int d = 0; d < kDimN; ++d) {
+        frame->values()[d] = static_cast<int>(random() % 131072) - 65536;
+    }
+    return frame;
+}
+
+TEST(ScoreCache, findsTheBestCostAmongRivals) {
+    const Ref<HmmSet> set = makeMixtures();
     const Ref<ScoreCache> all(new ScoreCacheRegisteredModels(set.get(), 0));
     const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(set.get(), 0));
     std::mt19937 random(4);
     for (const Ref<ScoreCache>& c : {all, cache}) c->setSkipN(2);
     for (int t = 0; t < 300; ++t) {
-        const Ref<FeatureFrame> frame(new FeatureFrame(kDimN));
-        for (int d = 0; d < kDimN; ++d) {
-            frame->values()[d] = static_cast<int>(random() % 131072) - 65536;
-        }
+        const Ref<FeatureFrame> frame = drawFrame(random);
         // The second frame of each pair repeats the first.
         if (t % 2) *frame = *all->getFeatureFrame(t - 1);
         all->add(t, frame.get());
@@ -205,23 +213,12 @@ TEST(ScoreCache, findsTheBestCostAmongRivals) {
 
 // Models come and go meanwhile, and so does the best one, with which rivals are compared.
 TEST(ScoreCache, findsTheSameInExpectedFrames) {
-    constexpr int kMixtureN = 40;
-    constexpr int kDimN = 9;
-    const Sounds s;
-    const Ref<ModelerFeature> mixtures(
-        new MixGaussDiagMap8Linear(*randomMap(kMixtureN, 5, kDimN), 0.0f, 0.0f));
-    const Ref<HmmSet> set(
-        new HmmSet(Ref<TopoMap>(new TopoMap(s.units.get())).get(), mixtures.get()));
+    const Ref<HmmSet> set = makeMixtures();
     const Ref<ScoreCache> all(new ScoreCacheRegisteredModels(set.get(), 0));
     const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(set.get(), 0));
     std::mt19937 random(5);
     Array<Ref<FeatureFrame>> frames;
-    for (int t = 0; t < 500; ++t) {
-        frames.pushBack(new FeatureFrame(kDimN));
-        for (int d = 0; d < kDimN; ++d) {
-            frames[t]->values()[d] = static_cast<int>(random() % 131072) - 65536;
-        }
-    }
+    for (int t = 0; t < 500; ++t) frames.pushBack(drawFrame(random));
     int expectedUntil = 0;
     for (int t = 0; t < frames.size(); ++t) {
         all->add(t, frames[t].get());
