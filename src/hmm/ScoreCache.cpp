@@ -297,8 +297,9 @@ void ScoreCacheRegisteredModels::scoreSequence(int t) {
     std::fill(std::begin(best), std::end(best), WORSTSCORE);
     std::fill(std::begin(bestModels), std::end(bestModels), modelN_);
     const auto score = [&](const Array<int>& models, const ModelScore* limits, BitSet& known) {
-        modeler_->scoreSequence(frames, models, rows, limits, nearestGauss_.data());
         known.clearAll();
+        if (models.empty()) return;
+        modeler_->scoreSequence(frames, models, rows, limits, nearestGauss_.data());
         for (const int m : models) known.set(m);
         for (int f = 0; f < rows.size(); ++f) {
             for (const int m : models) {

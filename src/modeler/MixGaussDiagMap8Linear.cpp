@@ -207,6 +207,7 @@ void MixGaussDiagMap8Linear::scoreSequence(const Array<Ref<FeatureFrame>>& frame
                                            unsigned short* nearestGauss) {
     const auto modelN = static_cast<unsigned>(models.size());
     std::vector<ScoringFrame> codes;
+    codes.reserve(static_cast<std::size_t>(frames.size()));
     Array<int> limits;
     for (int f = 0; f < frames.size(); ++f) {
         checkScoring(frames[f].get(), models.begin(), f == 0 ? modelN : 0);
