@@ -365,14 +365,14 @@ private:
     int anyWordBelow(int firstLeaf, int firstChild) const;
     void ensureCostCache(Fsm* lookaheadFsm);
     void listChildren();
-    /// A bit for the searches through a root. Others may have the same.
-    static std::uint64_t markOf(unsigned long long state, int hmm) {
+    static std::uint32_t hashOf(unsigned long long state, std::uint32_t number) {
         const auto low = static_cast<std::uint32_t>(state);
         const auto high = static_cast<std::uint32_t>(state >> 32);
-        const std::uint32_t mixed =
-            (low ^ (high * 0x9E3779B1u) ^ (static_cast<std::uint32_t>(hmm) * 0x85EBCA6Bu)) *
-            0xC2B2AE35u;
-        return std::uint64_t{1} << (mixed >> 26);
+        return (low ^ (high * 0x9E3779B1u) ^ (number * 0x85EBCA6Bu)) * 0xC2B2AE35u;
+    }
+    /// A bit for the searches through a root. Others may have the same.
+    static std::uint64_t markOf(unsigned long long state, int hmm) {
+        return std::uint64_t{1} << (hashOf(state, static_cast<std::uint32_t>(hmm)) >> 26);
     }
     void enterRootWith(int hmm, int root, unsigned long long state, ModelScore cost,
                        std::uint32_t from);

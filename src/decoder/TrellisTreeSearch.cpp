@@ -492,11 +492,8 @@ TrellisTree::WordArcs TrellisTree::findWord(const Fsm& fsm, unsigned long long s
         knownWords_.resize(n);
         knownFsm_ = &fsm;
     }
-    const std::uint32_t mixed =
-        (static_cast<std::uint32_t>(state) + static_cast<std::uint32_t>(state >> 32) * 0x9E3779B1u +
-         word * 0x85EBCA6Bu) *
-        0xC2B2AE35u;
-    KnownWord& known = knownWords_[static_cast<int>(mixed >> 16) & (knownWords_.size() - 1)];
+    const int place = static_cast<int>(hashOf(state, word) >> 16) & (knownWords_.size() - 1);
+    KnownWord& known = knownWords_[place];
     if (known.state != state || known.word != word) {
         known = {state, word, findWordIn(fsm, state, word)};
     }
