@@ -419,17 +419,6 @@ TEST(FacadeTest, CharacterSetsOfGrammarFiles) {
     EXPECT_EQ(skip, 0);
 }
 
-/// A recording, recognised on this thread.
-void say(const std::string& name, Host& host) {
-    std::ifstream file(TEST_DATA "/../../recognition/data/" + name + ".wav", std::ios::binary);
-    const std::string wav{std::istreambuf_iterator<char>(file), {}};
-    ASSERT_GT(wav.size(), 44u);
-    host.facade().feedDataResume(false, 1, 1);
-    host.facade().feedData(wav.data() + 44, static_cast<int>(wav.size() - 44));
-    host.facade().feedDataPause(false, false);
-    ASSERT_EQ(orvDecode(host.handle), 1);
-}
-
 TEST(FacadeTest, HearsWhatAGrammarAllows) {
     Host host(false);
     orvSetMode(host.handle, 3);
@@ -466,7 +455,7 @@ TEST(FacadeTest, HearsWhatAGrammarAllows) {
         EXPECT_EQ(orvIsRecognizing(host.handle), 0);
     }
 
-    say("nine", host);
+    host.hear(recording("nine"));
     // The word as written and as spoken.
     EXPECT_THAT(host.events().back().body, StartsWith("nine\x01nine\x01"));
     EXPECT_EQ(orvUnloadRecognizer(host.handle), 1);
@@ -483,7 +472,7 @@ TEST(FacadeTest, TellsTheTagsOfWhatIsHeardSoFar) {
                              "#JSGF V1.0; grammar g;"
                              "public <r> = four {4} seven {7} two {2};"),
               1);
-    say("four-seven-two", host);
+    host.hear(recording("four-seven-two"));
     const std::vector<Seen> events = host.events();
     // Half a phrase has no tags yet.
     EXPECT_THAT(events, Contains(Seen{ORV_RESULT_UPDATED, "four\x01\x01"}));

@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
+#include <fstream>
 #include <functional>
+#include <iterator>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -20,6 +22,12 @@ struct Seen {
 };
 inline void PrintTo(const Seen& s, std::ostream* out) { *out << s.state << " \"" << s.body << '"'; }
 
+/// A recording of the recognition tests, as 16-bit data at 16 kHz.
+inline std::string recording(const std::string& name) {
+    std::ifstream file("tests/recognition/data/" + name + ".wav", std::ios::binary);
+    return std::string(std::istreambuf_iterator<char>(file), {}).substr(44);
+}
+
 /// A facade whose events are kept.
 class Host {
 public:
@@ -30,6 +38,14 @@ public:
     ~Host() { EXPECT_EQ(orvTerminate(handle), 1); }
 
     OrvDsrsRecognizer& facade() { return *static_cast<OrvDsrsRecognizer*>(handle); }
+
+    /// Recognizes 16-bit data on this thread.
+    void hear(const std::string& sound) {
+        EXPECT_EQ(facade().feedDataResume(false, 1, 1), 1);
+        facade().feedData(sound.data(), static_cast<int>(sound.size()));
+        facade().feedDataPause(false, false);
+        EXPECT_EQ(facade().decode(), 1);
+    }
 
     static int count(const std::vector<Seen>& events, int state) {
         return static_cast<int>(std::count_if(events.begin(), events.end(),

@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <fstream>
 #include <random>
 
 #include "client/facade/Host.h"
@@ -15,12 +14,6 @@ namespace {
 using namespace QEL;
 using testing::FloatNear;
 using testing::Pointwise;
-
-/// The samples as 16-bit data, at 16 kHz.
-std::string recording(const std::string& name) {
-    std::ifstream file("tests/recognition/data/" + name + ".wav", std::ios::binary);
-    return std::string(std::istreambuf_iterator<char>(file), {}).substr(44);
-}
 
 std::string noise(double seconds, int loudness) {
     std::minstd_rand random(1);
@@ -48,10 +41,7 @@ public:
     /// Whether a result was accepted.
     bool hear(const std::string& sound, float confidenceLevel = 0.5f) {
         facade_.setConfidenceLevel(confidenceLevel);
-        EXPECT_EQ(facade_.feedDataResume(false, 1, 1), 1);
-        facade_.feedData(sound.data(), static_cast<int>(sound.size()));
-        facade_.feedDataPause(false, false);
-        EXPECT_TRUE(facade_.decode());
+        host_.hear(sound);
         return host_.events().back().state == ORV_RESULT_ACCEPTED;
     }
 
