@@ -50,9 +50,7 @@ int HmmDict::putHmmArray(int entry, const Array<int>& sequence) {
     const int start = sequences_.size();
     starts_.set(entry, static_cast<std::uint32_t>(start));
     sequences_.resize(start + sequence.size());
-    for (int i = 0; i < sequence.size(); ++i) {
-        sequences_.set(start + i, static_cast<std::uint32_t>(sequence[i]));
-    }
+    setSequence(entry, sequence);
     counts_.set(entry, static_cast<std::uint32_t>(sequence.size()));
     --missingN_;
     return entry;
