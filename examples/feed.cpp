@@ -25,7 +25,7 @@ const char* readHead(std::FILE* file, bool isRaw, Sound& sound) {
     if (isRaw) return nullptr;
     unsigned char head[12], chunk[8], format[16];
     if (std::fread(head, 1, 12, file) < 12 || std::memcmp(head, "RIFF", 4) != 0) {
-        return "it is no WAV file: sox IN.mp3 OUT.wav";
+        return "it is no WAV file: ffmpeg -i IN.mp3 OUT.wav";
     }
     bool hasFormat = false;
     while (std::fread(chunk, 1, 8, file) == 8) {

@@ -46,7 +46,7 @@ int main(int argc, char** argv) {
     orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS);  // The words alone.
     // A microphone hears noise too. Whoever names a recording knows that somebody speaks in it.
     const bool live = std::strcmp(argv[3], "-") == 0;
-    orvSetConfidenceLevel(handle, live ? 0.5f : 0);
+    orvSetConfidenceLevel(handle, live ? 0.5f : 0.1f);
     // A pause of this many milliseconds ends a sentence, and the next one is heard too.
     static_cast<OrvDsrsRecognizer*>(handle)->setCompleteTimeout(800);
     // Every sentence that is understood attunes the recognizer to the speaker.
