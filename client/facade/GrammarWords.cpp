@@ -1,6 +1,10 @@
 #include "client/facade/GrammarWords.h"
 
+#include <numeric>
+#include <set>
+
 #include "base/Tokenizer.h"
+#include "recognition/DictionaryBase.h"
 
 namespace ORV {
 
@@ -61,6 +65,7 @@ void addGrammarWords(IReader* text, IDictionary* dictionary, const MessageLog& l
             }
             if (!dictionary->checkWord(word.get())) {
                 log.report("WARNING: detected illegal word (illegal spoken form): ", line.trim());
+                reportUnknownSounds(*word, dictionary, log);
                 continue;
             }
             dictionary->addWord(word.get());
@@ -70,6 +75,30 @@ void addGrammarWords(IReader* text, IDictionary* dictionary, const MessageLog& l
     } catch (...) {
         log.report("ERROR: can't add words [", MessageLog::currentMessage(), "]");
     }
+}
+
+void reportUnknownSounds(const IWord& word, IDictionary* dictionary, const MessageLog& log) {
+    const auto* words = dynamicCast<DictionaryBase>(dictionary);
+    const Ref<AbstractInstMap> units = words ? words->getDict()->getInstMap() : nullptr;
+    if (!units || units->getAttribIndex("phone") == AttribIndexNULL) return;
+    std::string unknown;
+    for (const String& pron : word.getPronunciations()) {
+        for (const String& sound : Tokenizer::constructStringArray(pron)) {
+            if (units->forName(sound) == InstIndexNULL) unknown += ' ' + MessageLog::toHost(sound);
+        }
+    }
+    // The units are more than the sounds. Those that its own words have are meant.
+    std::set<unsigned short> used;
+    for (int d = 0; d < words->getBaseEntryN(); ++d) {
+        for (const unsigned short unit : words->getDict()->getPron(d)) used.insert(unit);
+    }
+    std::set<std::string> known;
+    for (const unsigned short unit : used) {
+        known.insert(' ' + MessageLog::toHost(stripWordBoundaryInfo({unit}, units.get())));
+    }
+    log.report(
+        unknown.empty() ? "WARNING: the word has no sounds" : "WARNING: unknown sounds:", unknown,
+        " [there are:", std::accumulate(known.begin(), known.end(), std::string()), "]");
 }
 
 }  // namespace ORV

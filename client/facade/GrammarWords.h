@@ -13,4 +13,8 @@ namespace ORV {
 /// The written form, the spoken one, and optionally the sounds and their cost.
 void addGrammarWords(QEL::IReader* text, QEL::IDictionary* dictionary, const MessageLog& log);
 
+/// Tells which sounds of a refused word the recognizer lacks, and which it has.
+void reportUnknownSounds(const QEL::IWord& word, QEL::IDictionary* dictionary,
+                         const MessageLog& log);
+
 }  // namespace ORV

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/Exception.h"
+#include "client/facade/GrammarWords.h"
 #include "client/facade/PropertyText.h"
 #include "client/runtime/DecimalText.h"
 #include "word/WordInfo.h"
@@ -147,6 +148,7 @@ void ProfileWords::addEntry(const String& entry, const Target& target, IUserProf
                                                 : WordFactory::construct(written, spoken);
     if (checking && !checking->checkWord(word.get())) {
         log_.report("WARNING: detected illegal word (illegal spoken form): ", written, " ", spoken);
+        reportUnknownSounds(*word, checking, log_);
         return;
     }
     profile.addWord(word.get());

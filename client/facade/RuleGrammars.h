@@ -1,22 +1,20 @@
 #pragma once
 
-#include <map>
 #include <string>
 #include <vector>
 
-#include "client/facade/LoadedRecognizer.h"
-#include "client/facade/MessageLog.h"
+#include "client/facade/LoadedGrammars.h"
 
 namespace ORV {
 
-/// The grammars of the loaded recognizer: which there are, which are active, and how the host
-/// changes that. While an utterance is recognised its changes wait, and are made in their order
-/// before the next one. Callers hold the API mutex.
+/// How the host changes the grammars of the loaded recognizer. While an utterance is recognised its
+/// changes wait, and are made in their order before the next one. Callers hold the API mutex.
 class RuleGrammars {
 public:
     enum class When { Now, BeforeNextUtterance };
 
-    RuleGrammars(const MessageLog& log, LoadedRecognizer& engine) : log_(log), engine_(engine) {}
+    RuleGrammars(const MessageLog& log, LoadedRecognizer& engine)
+        : log_(log), engine_(engine), loaded_(log, engine) {}
 
     /// Begins with the grammars that the recognizer brings along.
     void adopt();
@@ -27,7 +25,7 @@ public:
     int setEnabled(const char* grammar, const char* rule, bool enabled, When when);
     int set(const char* list, When when);
     bool hasActive(When when);
-    int list(char* buffer, int size) const;
+    int list(char* buffer, int size) const { return loaded_.list(buffer, size); }
 
     void runPostponed();
     /// After a change: prepares the context for what is enabled, so that the utterance needn't
@@ -45,33 +43,13 @@ private:
     int give(Command command, When when);
     int execute(const Command& command);
     int execute_(const Command& command, std::string& failure);
-    /// Which grammars are enabled decides whether their context listens.
-    void updateActivity();
-
-    /// Whether the context takes all that is enabled. The log says why not.
-    bool canActivate();
-    /// Of grammars that can't be active together, leaves those enabled that can alone.
-    void disableBroken(const std::vector<QEL::String>& sources);
-    void reportProblemWords();
     int setAll(const QEL::String& list);
-    int load(const QEL::String& source, bool reload);
-    /// Listens with the dictation, or else with the stored machine from states such as "-#1#2" on.
-    /// False when there is neither.
-    bool useOtherDecoder(const QEL::String& source);
-    QEL::Ref<QEL::IRuleGrammar> read(const QEL::String& source);
-    /// Remembers where a grammar came from.
-    void note(const QEL::String& source, const QEL::String& name);
-    int remove(const QEL::String& name);
-    int removeAll();
-    int enable(const QEL::String& grammar, const QEL::String& rule, bool enabled);
-    int enableAll(bool enabled);
+    void reportProblemWords();
 
     const MessageLog& log_;
     LoadedRecognizer& engine_;
+    LoadedGrammars loaded_;
     std::vector<Command> postponed_;
-    std::vector<QEL::String> sources_;
-    std::vector<QEL::String> names_;              ///< One for each source.
-    std::map<std::string, long long> fileTimes_;  ///< When files that were read had changed last.
     QEL::Array<QEL::String> reportedWords_;
     bool isPrepared_ = false;
 };

@@ -70,7 +70,7 @@ String textOf(int c) { return c < 0 ? String("") : String::utfValueOf_(Character
 
 bool isJavaLetter(unsigned short c) { return SyntaxTable::isANSIAlNum(c) || c == '_' || c == '$'; }
 
-JsgfReader::JsgfReader(IReader* source, int firstLine) {
+JsgfReader::JsgfReader(IReader* source, int firstLine) : statementLine_(firstLine) {
     constexpr int kBlock = 4096;
     for (int n = kBlock; n == kBlock;) {
         const int size = text_.size();
@@ -263,7 +263,9 @@ String JsgfReader::readGrammarName() {
             throwException("Unexpected EOF, missing 'grammar <grammarName>' as first statement.");
         }
         if (isBlank(c) || (c == '/' && skipComment())) continue;
+        const int line = at_.line;
         if (c != 'g' || !gobble("rammar")) throwException(kFirstStatementMessage);
+        statementLine_ = line;
         const String name = expectChar(';', false).trim();
         ensureIsLegalGrammarName(name);
         return name;
@@ -301,6 +303,7 @@ String JsgfReader::readRule() {
             throwException("Empty rule expansion rule " + result);
         }
         if (isBlank(c) || c == ';' || (c == '/' && skipComment())) continue;
+        if (result.isNull() && !isPublic) statementLine_ = at_.line;
         if (c == 'i') {
             if (!gobble("mport")) throwException(kBodyMessage);
             if (!result.isNull()) throwException("Illegal import statement");

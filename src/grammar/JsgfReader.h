@@ -40,6 +40,10 @@ public:
     /// What stands behind "@word " in all doc comments so far.
     const Array<String>& getWords() const { return words_; }
 
+    /// Where the last statement began, also when it is wrong. What is missing at its end may be
+    /// noticed much later.
+    int getStatementLine() const { return statementLine_; }
+
     static void ensureIsLegalGrammarName(const String& name);
 
 private:
@@ -85,6 +89,7 @@ private:
 
     Array<Character> text_;  ///< Each line break is a line feed.
     Cursor at_;
+    int statementLine_;
     int groupDepth_ = 0;
     Array<BuiltRule> items_;  ///< Of all open levels.
 

@@ -495,13 +495,26 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
         const char* warning;
     } cases[] = {
         {"#JSGF V1.0; grammar a; public <r> = one | zyzzyva;\1", 1,
-         "WARNING: can't hear words without pronunciation: zyzzyva\n"},
+         "WARNING: can't hear words without pronunciation: zyzzyva [write small letters, or add "},
         {"#JSGF V1.0; grammar b; public <r> = one | two;", 1, "WARNING: cut grammar text at '|'"},
         {"#JSGF V1.0; grammar c; <r> = one;", 0, "WARNING: grammar has no public rule: #JSGF"},
         {"#JSGF V1.0; grammar d; public <r> = ((", 0, "WARNING: no grammar is active"},
         {"#JSGF V1.0; grammar e; public <r> = one;\n//addWord wa wa W AA\n //addWord wo", 1,
          "WARNING: only the first sound counts without quotes: //addWord wa wa W AA\n"
          "WARNING: ignored indented word: //addWord wo\n"},
+        {"#JSGF V1.0; grammar l; public <r> = one;\n//addWord wa wa \"W AX AA\"", 1,
+         "WARNING: unknown sounds: AX [there are: /sil/ AA AE AH AO AW AY B "},
+        {"#JSGF V1.0; grammar l; public <r> = one;\n//addWord wa \"W AA\"", 1,
+         "WARNING: the word has no sounds [there are: "},
+        // What is missing is noticed far behind its place.
+        {"#JSGF V1.0;\n grammar m;\n public <r> = (one;\n<s> = two;\n", 0,
+         "    In line 5: ]\nWARNING: look for the mistake from line 3 on: public <r> = (one;\n"},
+        {"#JSGF V1.0;\ngrammar n;\n\n// How many?\npublic\n<r> = one\n<s> = two;\n", 0,
+         "    In line 7: <s> =]\nWARNING: look for the mistake from line 5 on: public\n"},
+        {"#JSGF V1.0;\ngrammar o\npublic <r> = one;", 0,
+         "WARNING: look for the mistake from line 2 on: grammar o\n"},
+        {"#JSGF V1.0\ngrammar p;\npublic <r> = one;", 0,
+         "WARNING: look for the mistake from line 1 on: #JSGF V1.0\n"},
         {"#JSGF V1.0; grammar h; public <r> = one; public <r> = two;", 1,
          "WARNING: only the last definition counts of rule: r\n"},
         {"#ABNF 1.0;\nroot $a; $a = one; $a = two;", 1,

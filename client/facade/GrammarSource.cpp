@@ -1,0 +1,98 @@
+#include "client/facade/GrammarSource.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <optional>
+
+#include "base/FileInputStream.h"
+#include "base/ObjectInputStream.h"
+#include "client/facade/DRKQ1InputStream.h"
+#include "client/facade/GrammarText.h"
+#include "client/facade/GrammarWords.h"
+#include "grammar/JsgfReader.h"
+#include "grammar/RuleGrammarAbnf.h"
+#include "grammar/RuleGrammarJsgf.h"
+#include "grammar/RuleGrammarXml.h"
+
+namespace ORV {
+
+using namespace QEL;
+
+namespace {
+
+/// A missing bracket or ';' is noticed where the text goes on without it, or at its end. So this
+/// tells where the statement begins, unless the message has the same line.
+void reportFaultyStatement(const GrammarText& text, const std::string& message,
+                           const MessageLog& log) {
+    const Ref<JsgfReader> reader(new JsgfReader(text.reader().get(), 1));
+    try {
+        reader->readHeader();
+        reader->readGrammarName();
+        while (!reader->readRule().isNull()) {
+        }
+    } catch (const Exception&) {
+        const int line = reader->getStatementLine();
+        if (message.find("In line " + std::to_string(line) + ":") != std::string::npos) return;
+        const Ref<IReader> lines = text.reader();
+        for (int i = 1; i < line; ++i) lines->getLine();
+        log.report("WARNING: look for the mistake from line ", line,
+                   " on: ", lines->getLine().trim());
+    }
+}
+
+}  // namespace
+
+int GrammarSource::textStart() const {
+    int i = name_.charAt(0) == 0xFEFF ? 1 : 0;
+    while (name_.charAt(i) == ' ' || name_.charAt(i) == '\r' || name_.charAt(i) == '\n') ++i;
+    return name_.charAt(i) == '#' || name_.charAt(i) == '<' ? i : kNoText;
+}
+
+bool GrammarSource::isReadable() const {
+    return access(MessageLog::toHost(name_).c_str(), R_OK) == 0;
+}
+
+long long GrammarSource::getChangeTime() const {
+    struct stat status;
+    if (stat(MessageLog::toHost(name_).c_str(), &status) != 0) return 0;
+    return status.st_mtim.tv_sec * 1000000000LL + status.st_mtim.tv_nsec;
+}
+
+Ref<IRuleGrammar> GrammarSource::read(IRecognizerContextGrammar& context,
+                                      const MessageLog& log) const {
+    const bool isFile = !isText();
+    if (isFile && !isReadable()) {
+        log.report("ERROR: can't find grammar: ", name_);
+        return nullptr;
+    }
+    IGrammarSet* set = context.getGrammarSet().get();
+    std::optional<GrammarText> text;
+    try {
+        if (isFile && (name_.endsWith(".tn") || name_.endsWith(".tn.gz"))) {
+            const Ref<ObjectInputStream> in(new ObjectInputStream(
+                DRKQ1InputStream::construct(Ref(new FileInputStream(name_)).get()).get()));
+            return RuleGrammarJsgfFactory::loadObject(in.get(), true, set);
+        }
+        text = isFile ? GrammarText::read(name_) : GrammarText::of(name_.substring(textStart()));
+        addGrammarWords(text->reader().get(), context.getDictionary().get(), log);
+        const String uri = isFile ? String("file:") + name_ : String("file:-");
+        switch (text->format()) {
+            case GrammarText::Xml:
+                return RuleGrammarXmlFactory::loadXml(text->bytes().get(), uri, "UTF-8", true, set);
+            case GrammarText::Abnf:
+                return RuleGrammarAbnfFactory::loadAbnf(text->bytes().get(), uri, "UTF-8", true,
+                                                        set);
+            case GrammarText::Jsgf:
+                break;
+        }
+        return RuleGrammarJsgfFactory::loadJsgf(text->reader().get(), true, set);
+    } catch (...) {
+        const std::string message = MessageLog::currentMessage();
+        log.report("ERROR: can't load grammar: ", name_, " [", message, "]");
+        if (text && text->format() == GrammarText::Jsgf) reportFaultyStatement(*text, message, log);
+        return nullptr;
+    }
+}
+
+}  // namespace ORV

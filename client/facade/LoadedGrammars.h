@@ -1,0 +1,60 @@
+#pragma once
+
+#include <vector>
+
+#include "client/facade/LoadedRecognizer.h"
+#include "client/facade/MessageLog.h"
+
+namespace ORV {
+
+/// Which grammars the recognizer has, where they came from, and which of them are heard. Changes
+/// are made at once, so only between utterances. Answers are 1 for success and 0 for failure, with
+/// the reason in the log. What the recognizer itself refuses is thrown.
+class LoadedGrammars {
+public:
+    LoadedGrammars(const MessageLog& log, LoadedRecognizer& engine) : log_(log), engine_(engine) {}
+
+    /// Begins with the grammars that the recognizer brings along.
+    void adopt();
+
+    /// Loads and enables a list besides what is enabled. 0 when nothing of it can be heard.
+    int enableList(const QEL::String& list);
+    /// One that is loaded already is only read again to reload it.
+    int load(const QEL::String& source, bool reload);
+    int remove(const QEL::String& name);
+    int removeAll();
+    int enable(const QEL::String& grammar, const QEL::String& rule, bool enabled);
+    int enableAll(bool enabled);
+    /// The names, separated by '|', as far as the buffer goes.
+    int list(char* buffer, int size) const;
+
+    /// Which grammars are enabled decides whether their context listens.
+    void updateActivity();
+    /// Whether the context takes all that is enabled.
+    bool canActivate();
+
+    static const char* verb(bool enabled) { return enabled ? "enable" : "disable"; }
+
+private:
+    struct Entry {
+        QEL::String source;
+        QEL::String name;
+        long long changeTime = 0;  ///< Of the file when it was read.
+    };
+
+    Entry* findSource(const QEL::String& source);
+    Entry* findName(const QEL::String& name);
+    /// Remembers where a grammar came from.
+    void note(Entry entry);
+    /// Listens with the dictation, or else with the stored machine from states such as "-#1#2" on.
+    /// False when there is neither.
+    bool useOtherDecoder(const QEL::String& source);
+    /// Of grammars that can't be active together, leaves those enabled that can alone.
+    void disableBroken(const std::vector<QEL::String>& sources);
+
+    const MessageLog& log_;
+    LoadedRecognizer& engine_;
+    std::vector<Entry> entries_;
+};
+
+}  // namespace ORV
