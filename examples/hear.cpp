@@ -1,5 +1,6 @@
 // hear RECOGNIZER GRAMMAR RECORDING|-: prints the words in a recording, or with "-" what the
-// microphone hears until Enter is pressed. The grammar "-" takes free dictation.
+// microphone hears until Enter is pressed, and the tags that the grammar gives them. The grammar
+// "-" takes free dictation.
 
 #include <cstdio>
 #include <cstring>
@@ -10,14 +11,25 @@
 
 namespace {
 
-/// Prints the first field of each result: the words, separated by '|'.
+/// Takes what stands before the mark off a text.
+std::string_view cut(std::string_view& text, char mark) {
+    const std::string_view piece = text.substr(0, text.find(mark));
+    text.remove_prefix(piece.size() < text.size() ? piece.size() + 1 : piece.size());
+    return piece;
+}
+
+/// Prints the first field of each result, the words, and the fourth, its tags: "lights on
+/// {all|on}".
 void print(OrvResult* result, void* resultN) {
     if (result->state == ORV_RESULT_REJECTED) std::fprintf(stderr, "not understood\n");
     if (result->state != ORV_RESULT_ACCEPTED) return;
     for (std::string_view rest = result->body; !rest.empty();) {
-        const std::string_view line = rest.substr(0, rest.find('\n'));
-        rest.remove_prefix(line.size() < rest.size() ? line.size() + 1 : line.size());
-        for (const char c : line.substr(0, line.find('\1'))) std::putchar(c == '|' ? ' ' : c);
+        std::string_view fields = cut(rest, '\n');
+        for (const char c : cut(fields, '\1')) std::putchar(c == '|' ? ' ' : c);
+        cut(fields, '\1');  // Spoken forms
+        cut(fields, '\1');  // and times.
+        const std::string_view tags = cut(fields, '\1');
+        if (!tags.empty()) std::printf(" {%.*s}", static_cast<int>(tags.size()), tags.data());
         std::putchar('\n');
     }
     std::fflush(stdout);
