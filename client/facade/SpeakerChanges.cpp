@@ -58,7 +58,13 @@ int SpeakerChanges::run(Command command) {
 }
 
 void SpeakerChanges::runPostponed() {
-    for (const Command command : std::exchange(postponed_, {})) run(command);
+    for (const Postponed& p : std::exchange(postponed_, {})) {
+        takeOver(state_.profiles.setProfile_(p.profileId, getTarget()));
+        if (p.words) {
+            state_.words.setProfileWords_(*p.words, getTarget(), state_.profiles.getShownName());
+        }
+        run(p.command);
+    }
 }
 
 int SpeakerChanges::give(Command command) {
@@ -72,7 +78,8 @@ int SpeakerChanges::give(Command command) {
         return 0;
     }
     if (state_.queue.isRecognizing()) {
-        postponed_.push_back(command);
+        if (!isSaving) waitingWords_.reset();
+        postponed_.push_back({command, state_.profiles.getRequestedProfileId(), waitingWords_});
         state_.log.report("WARNING: postponed ", isSaving ? "saving" : "resetting", " profile");
         return 1;
     }
@@ -84,7 +91,7 @@ int SpeakerChanges::setProfileId(const char* id) {
     state_.profiles.requestProfileId(id);
     const String& requested = state_.profiles.getRequestedProfileId();
     if (state_.queue.isRecognizing()) {
-        wordsWait_ = false;  // They were for the speaker before.
+        waitingWords_.reset();  // They were for the speaker before.
         state_.log.report("WARNING: postponed setting profile id: ", requested);
         return 1;
     }
@@ -97,7 +104,7 @@ int SpeakerChanges::setProfileWords(const char* words) {
     const String& requested = state_.words.getRequestedWords();
     if (state_.queue.isRecognizing()) {
         wordsAreOutdated_ = false;  // These take their place.
-        wordsWait_ = true;
+        waitingWords_ = requested;
         state_.log.report("WARNING: postponed setting profile words: ", requested);
         return 1;
     }
@@ -132,10 +139,9 @@ void SpeakerChanges::setLearning(int level) {
 void SpeakerChanges::prepareUtterance() {
     runPostponed();
     const ProfileTarget target = getTarget();
-    const String words = state_.words.getRequestedWords();
     takeOver(state_.profiles.setProfile_(state_.profiles.getRequestedProfileId(), target));
     updateWords();
-    if (std::exchange(wordsWait_, false)) state_.words.requestWords(words);
+    if (waitingWords_) state_.words.requestWords(*std::exchange(waitingWords_, std::nullopt));
     state_.words.setProfileWords_(state_.words.getRequestedWords(), target,
                                   state_.profiles.getShownName());
     state_.words.setTextualContext_(target);

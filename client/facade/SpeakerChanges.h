@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "client/facade/FacadeState.h"
@@ -30,6 +31,12 @@ public:
 
 private:
     enum class Command { Save, Reset };
+    /// A command that waits, with the speaker and the words for which it was given.
+    struct Postponed {
+        Command command;
+        QEL::String profileId;
+        std::optional<QEL::String> words;
+    };
 
     /// Reads them from the profile again if the host sees them in another form now.
     void updateWords();
@@ -39,9 +46,9 @@ private:
     int takeOver(UserProfiles::Change change);
 
     FacadeState& state_;
-    std::vector<Command> postponed_;
+    std::vector<Postponed> postponed_;
     bool wordsAreOutdated_ = false;
-    bool wordsWait_ = false;  ///< For the next utterance and its speaker.
+    std::optional<QEL::String> waitingWords_;  ///< For the next utterance and its speaker.
 };
 
 }  // namespace ORV
