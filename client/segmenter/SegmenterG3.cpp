@@ -447,6 +447,8 @@ void SegmenterG3::fireAudioEnded_(int end) {
     if (end >= candidateStart_) end = candidateStart_ - 1;
     const bool isNew = provided_ <= end;
     fireAudioProvided_(end);
+    // When the end was moved back, the next utterance gets what was already handed out behind it.
+    provided_ = end;
     if (isNew && end > 0 && reporter_.isOpen() &&
         (outDataType_ == 1 || outDataType_ == 2 || outDataType_ == 0x20)) {
         // The audio ends with a whole window.

@@ -44,6 +44,27 @@ TEST(SegmenterG3, handsOutItsInputWhateverThePieces) {
     }
 }
 
+// The border is found when the first of two utterances had more than its part already.
+TEST(SegmenterG3, losesNothingWhereItCuts) {
+    const std::string bytes = encode(recordedSpeech(40), 1);
+    for (const int mode : {0, 1, 2}) {
+        SegmenterG3 segmenter(8000, 1, nullptr, nullptr);
+        segmenter.setProperties(
+            ("maxOutputTime=500 cutAtScoreBottom=" + std::to_string(mode)).c_str());
+        const Utterances heard = segment(segmenter, bytes);
+        int cutN = 0, end = 0;
+        for (const auto& u : heard.all) {
+            EXPECT_LT(u.startMs, u.endMs) << mode;
+            if (u.startMs < end + 500 && end > 0) {
+                EXPECT_EQ(u.startMs, end + 10) << mode;
+                ++cutN;
+            }
+            end = u.endMs;
+        }
+        EXPECT_GE(cutN, 10) << mode;
+    }
+}
+
 TEST(SegmenterG3, tellsTheTimeAtAnyRate) {
     std::vector<short> samples;
     for (const short x : recordedSpeech(40)) samples.insert(samples.end(), 3, x);
@@ -285,11 +306,11 @@ TEST(SegmenterG3, survivesExtremeSettings) {
         SegmenterG3 segmenter(8000, 1, nullptr, nullptr);
         EXPECT_GT(segmenter.setProperties(text), 0);
         const Utterances heard = segment(segmenter, bytes);
-        std::size_t end = 0;
+        int end = 0;
         for (const auto& u : heard.all) {
             const std::size_t start = static_cast<std::size_t>(u.startMs) * 16;
-            EXPECT_GE(start, end) << text;
-            end = start + u.audio.size();
+            EXPECT_GE(u.startMs, end) << text;
+            end = u.endMs;
             EXPECT_TRUE(bytes.compare(start, u.audio.size(), u.audio) == 0) << text;
         }
     }
