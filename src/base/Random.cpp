@@ -107,28 +107,29 @@ void Random::addNoise(int width, int* values, int n) {
     };
     // A draw of 512 or more, before its whole part goes, leaves a multiple of 2^-43. Its product
     // with 997 is exact, so the next ones are such numbers too, and integers do the same faster.
-    constexpr std::int64_t kOne = std::int64_t{1} << 43;
+    // 997 is odd, so their binary digits end in as many zeros: either all noise has a fraction that
+    // is cut off, or none has.
+    constexpr std::uint64_t kOne = std::uint64_t{1} << 43;
     const double half = width / 2.0;
     int i = 0;
     const auto isExact = [&] {
         const double state = seed_ * static_cast<double>(kOne);
-        return seed_ >= 0.0 && seed_ < 1.0 && state == std::floor(state);
+        const double noise = seed_ * width * 65536.0;
+        return seed_ >= 0.0 && seed_ < 1.0 && state == std::floor(state) &&
+               noise != std::floor(noise);
     };
     for (; i < n && (width > 1000 || !isExact()); ++i) {
         add(values[i], saturate<int>(uniformFast(-half, half) * 65536.0));
     }
     if (i == n) return;
     auto state = static_cast<std::uint64_t>(seed_ * static_cast<double>(kOne));
-    const auto multiply = [](std::uint64_t x, std::uint32_t factor) {
-        const std::uint32_t high = static_cast<std::uint32_t>(x >> 32) * factor;
-        return static_cast<std::uint32_t>(x) * std::uint64_t{factor} + (std::uint64_t{high} << 32);
-    };
+    const std::uint32_t fastFactor = fastFactor_;
     const auto factor = static_cast<std::uint32_t>(width);
-    const std::int64_t middle = width * (kOne / 2);
+    const int middle = width * (65536 / 2);
     for (; i < n; ++i) {
-        state = multiply(state, fastFactor_) & (kOne - 1);
-        const auto distance = static_cast<std::int64_t>(multiply(state, factor)) - middle;
-        add(values[i], static_cast<int>(distance / (kOne / 65536)));
+        state = state * fastFactor & (kOne - 1);
+        const int noise = static_cast<int>(state * factor / (kOne / 65536)) - middle;
+        add(values[i], noise + (noise < 0));
     }
     seed_ = static_cast<double>(state) / static_cast<double>(kOne);
 }

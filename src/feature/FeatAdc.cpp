@@ -23,12 +23,6 @@ void emphasise(const short* __restrict samples, int n, float c, int* __restrict 
     }
 }
 
-int difference(int a, int b) {
-    int result;
-    if (__builtin_sub_overflow(a, b, &result)) return a < 0 ? INT_MIN : INT_MAX;
-    return result;
-}
-
 }  // namespace
 
 FeatAdc::FeatAdc(unsigned int sampleRate, unsigned int shiftN, unsigned int windowN)
@@ -36,7 +30,7 @@ FeatAdc::FeatAdc(unsigned int sampleRate, unsigned int shiftN, unsigned int wind
       windowN_(windowN),
       sampleRate_(sampleRate),
       samples_(std::max(shiftN, windowN) + 1, 0),
-      ring_(windowN, 0),
+      window_(windowN, 0),
       random_(new Random(0.987654321)) {
     if (shiftN == 0 || windowN == 0) {
         QEL_THROW(IllegalArgumentException, "windowN and shiftN must be >=1");
@@ -52,7 +46,6 @@ bool FeatAdc::resetFeature(IAudioStream* newStream, bool) {
     emptyCache();
     stream_ = dynamicCast<ISampleStream>(newStream);
     if (!stream_) return newStream == nullptr;
-    ringPos_ = 0;
     if (stream_->getFrameRate() != sampleRate_) {
         *Log::getInfo() << "Sampling rates must match. Use SampleStreamResampler. Expected="
                         << static_cast<int>(sampleRate_)
@@ -68,23 +61,16 @@ unsigned int FeatAdc::getSupportedFrameRateFeature(const IAudioStream* other) {
 }
 
 bool FeatAdc::readWindow() {
-    if (currentFrameX_ == FrameIndexNULL || shiftN_ > windowN_) {
-        const unsigned int gap = shiftN_ - windowN_;
-        if (currentFrameX_ != FrameIndexNULL && stream_->skipFrames(gap) < gap) return false;
-        samples_[0] = 0;
-        return readSamples(0, windowN_);
-    }
-    const unsigned int p = ringPos_;
-    ringPos_ = (p + shiftN_) % windowN_;
-    const unsigned int first = std::min(shiftN_, windowN_ - p);
-    return readSamples(p, first) && readSamples(0, shiftN_ - first);
-}
-
-bool FeatAdc::readSamples(unsigned int to, unsigned int n) {
-    if (n == 0) return true;
+    const bool isFirst = currentFrameX_ == FrameIndexNULL;
+    const bool overlaps = !isFirst && shiftN_ <= windowN_;
+    const unsigned int n = overlaps ? shiftN_ : windowN_;
+    const unsigned int gap = isFirst || overlaps ? 0 : shiftN_ - windowN_;
+    if (gap > 0 && stream_->skipFrames(gap) < gap) return false;
     short* const samples = samples_.data();
+    if (!overlaps) samples[0] = 0;
     if (stream_->read(samples + 1, n) < n) return false;
-    emphasise(samples, static_cast<int>(n), preEmphasis_, ring_.data() + to);
+    int* const fresh = std::copy(window_.begin() + n, window_.end(), window_.begin());
+    emphasise(samples, static_cast<int>(n), preEmphasis_, fresh);
     samples[0] = samples[n];
     return true;
 }
@@ -93,41 +79,39 @@ int FeatAdc::findMean() const {
     const int n = static_cast<int>(windowN_);
     if (preEmphasis_ == 0.0f) {
         long long sum = 0;
-        for (int value : ring_) sum += value >> 16;
+        for (int value : window_) sum += value >> 16;
         return static_cast<int>(sum / n) * 65536;
     }
     int sum = 0;
-    const auto add = [&](const int* from, const int* end) {
-        for (; from != end; ++from) {
-            // The sum of floats is cut off at each step. While it is below 2^16 they are rounded by
-            // less than the margin, so that integers, which are faster, tell the same.
-            constexpr unsigned kMargin = 320;
-            const unsigned fraction = static_cast<unsigned>(*from) & 0xFFFF;
-            if (fraction - kMargin < 65536 - 2 * kMargin && sum + 65535u < 131071) {
-                sum += *from >> 16;
-                sum += sum < 0;
-                continue;
-            }
-            const float value = static_cast<float>(*from) / 65536.0f;
-            sum = saturate<int>(static_cast<float>(sum) + value);
+    for (const int value : window_) {
+        // The sum of floats is cut off at each step. While it is below 2^16 they are rounded by
+        // less than the margin, so that integers, which are faster, tell the same.
+        constexpr unsigned kMargin = 192;
+        const unsigned fraction = static_cast<unsigned>(value) << 16;
+        const unsigned next = static_cast<unsigned>(sum) + static_cast<unsigned>(value >> 16);
+        if (fraction - (kMargin << 16) < (65536 - 2 * kMargin) << 16 && next + 65536 < 131072) {
+            sum = static_cast<int>(next + (next >> 31));
+        } else {
+            sum = saturate<int>(static_cast<float>(sum) + static_cast<float>(value) / 65536.0f);
         }
-    };
-    add(ring_.begin() + ringPos_, ring_.end());
-    add(ring_.begin(), ring_.begin() + ringPos_);
+    }
     return saturate<int>(static_cast<float>(static_cast<double>(sum) / n) * 65536.0f);
 }
 
 bool FeatAdc::nextFrame() {
     if (!stream_ || !readWindow()) return false;
     int* out = nextOutput(windowN_);
-    std::copy(ring_.begin(), ring_.begin() + ringPos_,
-              std::copy(ring_.begin() + ringPos_, ring_.end(), out));
     if (removeMean_) {
         const int mean = findMean();
         // Whole samples stay whole at the upper limit too.
-        const int kept = preEmphasis_ == 0.0f ? ~0xFFFF : ~0;
-        int* const end = out + windowN_;
-        for (int* value = out; value != end; ++value) *value = difference(*value, mean) & kept;
+        const int highest = preEmphasis_ == 0.0f ? INT_MAX & ~0xFFFF : INT_MAX;
+        int* to = out;
+        for (const int value : window_) {
+            if (__builtin_sub_overflow(value, mean, to)) *to = value < 0 ? INT_MIN : highest;
+            ++to;
+        }
+    } else {
+        std::copy(window_.begin(), window_.end(), out);
     }
     if (noiseLevel_ > 0) random_->addNoise(noiseLevel_, out, static_cast<int>(windowN_));
     return true;

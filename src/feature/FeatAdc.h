@@ -36,7 +36,6 @@ public:
 
 private:
     bool readWindow();
-    bool readSamples(unsigned int to, unsigned int n);
     int findMean() const;  ///< Of the window, as a value of 16.16.
 
     Ref<ISampleStream> stream_;
@@ -44,8 +43,7 @@ private:
     unsigned int windowN_;
     unsigned int sampleRate_;
     Array<short> samples_;  // The last one that was read before, then those that are being read.
-    Array<int> ring_;       // The window, emphasised.
-    unsigned int ringPos_ = 0;
+    Array<int> window_;     // Emphasised.
     float preEmphasis_ = 0.0f;
     bool removeMean_ = false;
     int noiseLevel_ = 0;

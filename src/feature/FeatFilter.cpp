@@ -45,8 +45,9 @@ bool FeatFilter::nextFrame() {
     const int last = source_->getCurrentFrameX();
     if (last == FrameIndexNULL || last < t) return false;
 
-    int* out = nextOutput(dimN_);
-    std::fill(out, out + dimN_, 0);
+    const unsigned int dimN = dimN_;
+    int* out = nextOutput(dimN);
+    std::fill(out, out + dimN, 0);
     long long energy = 0;
     bool isMissing = false;
     for (int k = 0; k < fixedCoefficients_.size(); ++k) {
@@ -57,9 +58,10 @@ bool FeatFilter::nextFrame() {
             continue;
         }
         const std::int64_t c = fixedCoefficients_[k];
+        if (c == 0) continue;
         energy += c * c >> 16;
         const int* x = frameOf(source_.get(), used).values();
-        for (unsigned int j = 0; j < dimN_; ++j) {
+        for (unsigned int j = 0; j < dimN; ++j) {
             out[j] = static_cast<int>(static_cast<std::uint32_t>(out[j]) +
                                       static_cast<std::uint32_t>(c * x[j] >> 16));
         }
@@ -68,7 +70,7 @@ bool FeatFilter::nextFrame() {
         const auto factor =
             static_cast<float>(1.0 / std::sqrt(static_cast<double>(energy) / 65536.0));
         const std::int64_t f = toValue(factor);
-        for (unsigned int j = 0; j < dimN_; ++j) out[j] = static_cast<int>(out[j] * f >> 16);
+        for (unsigned int j = 0; j < dimN; ++j) out[j] = static_cast<int>(out[j] * f >> 16);
     }
     return true;
 }

@@ -11,6 +11,24 @@ namespace {
 constexpr int kVersion = 1;
 constexpr float kOverSubtraction = 2.0f;
 
+/// A 32nd of the power of each point.
+void takePowers(const ComplexFreqPoint* points, int n, std::uint32_t* powers) {
+#pragma GCC unroll 4
+    for (int i = 0; i < n; ++i) {
+        const int re = points[i].re;
+        const int im = points[i].im;
+        powers[i] =
+            (static_cast<std::uint32_t>(re * re) + static_cast<std::uint32_t>(im * im)) / 32;
+    }
+}
+
+std::uint32_t weightedSum(const std::uint32_t* x, const int* weights, std::size_t n) {
+    std::uint32_t sum = 0;
+#pragma GCC unroll 4
+    for (std::size_t i = 0; i < n; ++i) sum += x[i] * static_cast<std::uint32_t>(weights[i]);
+    return sum;
+}
+
 }  // namespace
 
 FeatFixedCep::FeatFixedCep(Feature* source, unsigned int fftN, unsigned int melN, double fmax,
@@ -56,31 +74,24 @@ bool FeatFixedCep::nextFrame() {
     spectrum_[fftN_ / 2] = spectrum_[fftN_ / 2 - 1];
 
     std::uint32_t* powers = power_.data();
-    const ComplexFreqPoint* points = spectrum_.data();
-    for (unsigned int j = 0; j < binN_; ++j) {
-        const int re = points[j].re;
-        const int im = points[j].im;
-        powers[j] =
-            (static_cast<std::uint32_t>(re * re) + static_cast<std::uint32_t>(im * im)) / 32;
-    }
+    takePowers(spectrum_.data(), static_cast<int>(binN_), powers);
     const int scale = FixedFft::logInt12(1u << 2 * exponent);
-    for (int i = 0; i < static_cast<int>(melN_); ++i) {
+    const int melN = static_cast<int>(melN_);
+    int* const logMel = logMel_.data();
+    for (int i = 0; i < melN; ++i) {
         const MelBank::Band& band = melBank_[i];
-        const std::uint32_t* from = powers + band.first;
-        const int* weights = band.weights.data();
-        std::uint32_t energy = 0;
-        for (std::size_t j = 0; j < band.weights.size(); ++j) {
-            energy += from[j] * static_cast<std::uint32_t>(weights[j]);
-        }
+        std::uint32_t energy =
+            weightedSum(powers + band.first, band.weights.data(), band.weights.size());
         if (spectralSubtraction_) energy = subtractNoise(i, energy);
-        logMel_[static_cast<std::size_t>(i)] = scale + FixedFft::logInt12(energy + 1);
+        logMel[i] = scale + FixedFft::logInt12(energy + 1);
     }
 
     int* out = nextOutput(cepN_);
     for (unsigned int k = 0; k < cepN_; ++k) {
         const short* row = dctTable_[k];
         long long sum = 0;
-        for (unsigned int j = 0; j < melN_; ++j) sum += static_cast<long long>(logMel_[j]) * row[j];
+#pragma GCC unroll 5
+        for (int j = 0; j < melN; ++j) sum += static_cast<long long>(logMel[j]) * row[j];
         out[k] = static_cast<int>(std::clamp<long long>(sum >> 5, INT_MIN, INT_MAX));
     }
     return true;

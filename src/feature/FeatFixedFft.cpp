@@ -25,8 +25,11 @@ int FeatFixedFft::transform(const FeatureFrame& frame) {
     const int* values = frame.values();
     const short* window = hamming_.data();
     short* input = fftInput_.data();
+#pragma GCC unroll 4
     for (int i = 0; i < n; ++i) {
-        input[i] = static_cast<short>((values[i] >> 16) * window[i] / 32768);
+        const int x = static_cast<short>(values[i] >> 16) * window[i];
+        // A division by 32768, without the branch that compilers make of it.
+        input[i] = static_cast<short>((x + ((x >> 31) & 32767)) >> 15);
     }
     std::fill(input + n, input + fftN_, short{0});
     std::int8_t exponent = 0;

@@ -34,10 +34,11 @@ int Feature::getLastAvailableFrameX(bool& ended) {
 }
 
 int Feature::slotOf(int frameX) const {
-    const auto n = static_cast<unsigned>(cacheFrames_.size());
-    const unsigned slot = static_cast<unsigned>(frameX) + n + static_cast<unsigned>(cacheSlot_) -
-                          static_cast<unsigned>(currentFrameX_) % n;
-    return static_cast<int>(slot % n);
+    if (frameX < 0 || frameX > currentFrameX_) return -1;
+    const int age = currentFrameX_ - frameX;
+    if (age >= cacheFrames_.size()) return -1;
+    const int slot = cacheSlot_ - age + (cacheSlot_ < age ? cacheFrames_.size() : 0);
+    return cacheFrameX_[slot] == frameX ? slot : -1;
 }
 
 Ref<FeatureFrame> Feature::getCachedFrame(int frameX) {
@@ -45,10 +46,14 @@ Ref<FeatureFrame> Feature::getCachedFrame(int frameX) {
         QEL_THROW(IllegalStateException, "Requested frame not yet computed");
     }
     const int slot = slotOf(frameX);
-    if (frameX >= 0 && cacheFrameX_[slot] == frameX) return cacheFrames_[slot];
+    if (slot >= 0) return cacheFrames_[slot];
 
+    const auto n = static_cast<unsigned>(cacheFrames_.size());
+    const unsigned line = (static_cast<unsigned>(frameX) + n + static_cast<unsigned>(cacheSlot_) -
+                           static_cast<unsigned>(currentFrameX_) % n) %
+                          n;
     const Ref<IWriter> err = Log::getErr();
-    *err << "Feature cache mod=" << cacheFrames_.size() << " line=" << slot
+    *err << "Feature cache mod=" << cacheFrames_.size() << " line=" << static_cast<int>(line)
          << " f=" << currentFrameX_ << " c=" << cacheSlot_ << " req=" << frameX << "\n";
     for (int i = 0; i < cacheFrameX_.size(); ++i) {
         *err << "cache[" << i << "] -> " << cacheFrameX_[i] << "\n";

@@ -84,7 +84,8 @@ protected:
     static bool pull(Feature* source, int frameX);
     /// The frame of a source. Holds no count: the source's cache does.
     static const FeatureFrame& frameOf(Feature* source, int frameX) {
-        return *source->getCachedFrame(frameX);
+        const int slot = source->slotOf(frameX);
+        return slot < 0 ? *source->getCachedFrame(frameX) : *source->cacheFrames_[slot];
     }
     /// Reads a source, which must not be null.
     static Ref<Feature> readSource(ObjectInputStream* in);
@@ -103,6 +104,7 @@ private:
         unsigned int behind;  // How far back it reads, at most.
     };
 
+    /// Where a frame is kept; -1 when it isn't.
     int slotOf(int frameX) const;
 
     Array<Ref<FeatureFrame>> cacheFrames_;

@@ -105,6 +105,7 @@ std::int16_t FixedFft::transformPairs(const std::int16_t* samples, ComplexFreqPo
     std::memcpy(z, samples, static_cast<std::size_t>(n) * sizeof *samples);
     std::uint32_t highest = 0;
     std::uint32_t lowest = ~0u;  // -1 less the sample.
+#pragma GCC unroll 8
     for (int i = 0; i < half; ++i) {
         highest = maxOfPairs(highest, z[i]);
         lowest = maxOfPairs(lowest, ~z[i]);
@@ -112,20 +113,44 @@ std::int16_t FixedFft::transformPairs(const std::int16_t* samples, ComplexFreqPo
     const int magnitude =
         std::max({lowOf(highest), highOf(highest), lowOf(lowest) + 1, highOf(lowest) + 1});
     const int shift = headroom(magnitude, n, exponent);
-    for (int i = 0; i < half; ++i) {
-        z[i] = lowAndHigh(z[i] << shift, (z[i] & 0xFFFF0000) << shift);
-    }
+    const auto shifted = [shift](std::uint32_t x) {
+        return lowAndHigh(x << shift, (x & 0xFFFF0000) << shift);
+    };
     // Two stages at a time, between which no value leaves its register; of an odd number the first
     // one goes alone.
-    int run = 1;
+    const auto takeTwoStages = [=](std::uint32_t a, std::uint32_t aMiddle, std::uint32_t b,
+                                   std::uint32_t bMiddle, std::uint32_t angleA,
+                                   std::uint32_t angleB, std::uint32_t angle, std::uint32_t* out,
+                                   int run) {
+        const std::uint32_t sumA = halfSums(a, aMiddle);
+        const std::uint32_t sumB = halfSums(b, bMiddle);
+        const std::uint32_t turnedA = turn(halfDifferences(a, aMiddle), angleA);
+        const std::uint32_t turnedB = turn(halfDifferences(b, bMiddle), angleB);
+        out[0] = halfSums(sumA, sumB);
+        out[run] = halfSums(turnedA, turnedB);
+        out[2 * run] = turn(halfDifferences(sumA, sumB), angle);
+        out[3 * run] = turn(halfDifferences(turnedA, turnedB), angle);
+    };
+    int run;
     if (floorLog2(static_cast<unsigned>(half)) % 2 == 1) {
         for (int i = 0; i < middle; ++i) {
-            next[2 * i] = halfSums(z[i], z[i + middle]);
-            next[2 * i + 1] = turn(halfDifferences(z[i], z[i + middle]), angles[2 * i]);
+            const std::uint32_t a = shifted(z[i]);
+            const std::uint32_t b = shifted(z[i + middle]);
+            next[2 * i] = halfSums(a, b);
+            next[2 * i + 1] = turn(halfDifferences(a, b), angles[2 * i]);
         }
-        std::swap(z, next);
         run = 2;
+    } else {
+        const std::uint32_t* a = z;
+        const std::uint32_t* b = z + middle / 2;
+        for (int i = 0; i < middle / 2; ++i) {
+            takeTwoStages(shifted(a[i]), shifted(a[i + middle]), shifted(b[i]),
+                          shifted(b[i + middle]), angles[2 * i], angles[2 * i + middle],
+                          angles[4 * i], next + 4 * i, 1);
+        }
+        run = 4;
     }
+    std::swap(z, next);
     for (; run < half; run *= 4) {
         const std::uint32_t* a = z;
         const std::uint32_t* b = z + middle / 2;
@@ -135,14 +160,7 @@ std::int16_t FixedFft::transformPairs(const std::int16_t* samples, ComplexFreqPo
             const std::uint32_t angleB = angles[2 * i + middle];
             const std::uint32_t angle = angles[4 * i];
             for (int k = run; k > 0; --k, ++a, ++b, ++out) {
-                const std::uint32_t sumA = halfSums(a[0], a[middle]);
-                const std::uint32_t sumB = halfSums(b[0], b[middle]);
-                const std::uint32_t turnedA = turn(halfDifferences(a[0], a[middle]), angleA);
-                const std::uint32_t turnedB = turn(halfDifferences(b[0], b[middle]), angleB);
-                out[0] = halfSums(sumA, sumB);
-                out[run] = halfSums(turnedA, turnedB);
-                out[2 * run] = turn(halfDifferences(sumA, sumB), angle);
-                out[3 * run] = turn(halfDifferences(turnedA, turnedB), angle);
+                takeTwoStages(a[0], a[middle], b[0], b[middle], angleA, angleB, angle, out, run);
             }
         }
         std::swap(z, next);
@@ -151,14 +169,21 @@ std::int16_t FixedFft::transformPairs(const std::int16_t* samples, ComplexFreqPo
     const int re = lowOf(z[0]);
     const int im = highOf(z[0]);
     points[0] = {narrow(re + im), 0};
-    for (int k = 1; k < half; ++k) {
-        const std::uint32_t sum = halfSums(z[k], z[half - k]);
-        const std::uint32_t difference = halfDifferences(z[k], z[half - k]);
-        const std::uint32_t odd = lowAndHigh(difference, sum);
-        const std::uint32_t point =
-            joined(narrowTo16(lowOf(sum) + (crossDifference(angles[k], odd) >> 15)),
-                   narrowTo16(highOf(difference) - (sumOfProducts(angles[k], odd) >> 15)));
-        std::memcpy(points + k, &point, sizeof point);
+    // Each value makes two points, at equal distances from the middle.
+    for (int k = 1; k <= middle; ++k) {
+        const std::uint32_t a = z[k];
+        const std::uint32_t b = z[half - k];
+        const std::uint32_t sum = halfSums(a, b);
+        const auto put = [&](int to, std::uint32_t difference) {
+            const std::uint32_t angle = angles[to];
+            const std::uint32_t odd = lowAndHigh(difference, sum);
+            const std::uint32_t point =
+                joined(narrowTo16(lowOf(sum) + (crossDifference(angle, odd) >> 15)),
+                       narrowTo16(highOf(difference) - (sumOfProducts(angle, odd) >> 15)));
+            std::memcpy(points + to, &point, sizeof point);
+        };
+        put(k, halfDifferences(a, b));
+        put(half - k, halfDifferences(b, a));
     }
     return narrow(re - im);
 }
