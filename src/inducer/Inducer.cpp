@@ -19,6 +19,25 @@ int Inducer::getModel(const Context* context) const {
     return getModelIndex(static_cast<const Context*>(frame.get()));
 }
 
+void Inducer::writeModel(ObjectOutputStream* out, int model) const {
+    const bool isNamed = model != INDEXNULL && modeler_->hasNames();
+    out->write(isNamed);
+    if (isNamed) {
+        out->write(modeler_->nameOf(model));
+    } else {
+        out->write(model);
+    }
+}
+
+int Inducer::readModel(ObjectInputStream* in) const {
+    if (in->readBoolean()) return modeler_->indexOf(in->readString());
+    const int model = in->readInt();
+    if (model != INDEXNULL && (model < 0 || model >= modeler_->getModelN())) {
+        QEL_THROW(IOException, String(getClass()->name) + ": no such model");
+    }
+    return model;
+}
+
 Array<unsigned short> Inducer::getUsedAttribsForXWContextOffset(short offset) const {
     Array<unsigned short> attribs;
     if (offset < -xwContextLeft_ || offset > xwContextRight_) return attribs;

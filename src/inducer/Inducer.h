@@ -30,6 +30,10 @@ public:
     /// The model's index, or `INDEXNULL`. Sees no farther than the context widths.
     int getModel(const Context* context) const;
 
+    // By name, where the modeler has names.
+    void writeModel(ObjectOutputStream* out, int model) const;
+    int readModel(ObjectInputStream* in) const;
+
     const Ref<Modeler>& getModeler() const { return modeler_; }
     const Ref<AbstractInstMap>& getInstMap() const { return instMap_; }
     short getContextLeft() const { return contextLeft_; }

@@ -154,13 +154,7 @@ void InducerTable::writeItem(ObjectOutputStream* out, const InducerTableItem& it
     units.writeShort(out, item.state_);
     out->write(lookUpOnly);
     if (lookUpOnly) return;
-    const bool isNamed = item.model_ != INDEXNULL && modeler_->hasNames();
-    out->write(isNamed);
-    if (isNamed) {
-        out->write(modeler_->nameOf(item.model_));
-    } else {
-        out->write(item.model_);
-    }
+    writeModel(out, item.model_);
     out->write(item.count_);
 }
 
@@ -172,10 +166,7 @@ int InducerTable::readItem(ObjectInputStream* in, const IndexMapper<unsigned sho
     if (begin + list.size() > 0x7FFF) QEL_THROW(IOException, "InducerTable: impossible context");
     const Ref<ContextArray> context(new ContextArray(list, begin, units.readShort(in)));
     if (in->readBoolean()) return getIndex(context.get());
-    const int model = in->readBoolean() ? modeler_->indexOf(in->readString()) : in->readInt();
-    if (model != INDEXNULL && (model < 0 || model >= modeler_->getModelN())) {
-        QEL_THROW(IOException, "InducerTable: no such model");
-    }
+    const int model = readModel(in);
     return put(context.get(), model, in->readFloat());
 }
 

@@ -34,25 +34,6 @@ Ref<InducerTreeItem> readHead(ObjectInputStream* in, const InducerTree* tree, co
     return tree->getItem(known);
 }
 
-void writeModel(ObjectOutputStream* out, int model, const Modeler& modeler) {
-    const bool isNamed = model != INDEXNULL && modeler.hasNames();
-    out->write(isNamed);
-    if (isNamed) {
-        out->write(modeler.nameOf(model));
-    } else {
-        out->write(model);
-    }
-}
-
-int readModel(ObjectInputStream* in, const Modeler& modeler) {
-    if (in->readBoolean()) return modeler.indexOf(in->readString());
-    const int model = in->readInt();
-    if (model != INDEXNULL && (model < 0 || model >= modeler.getModelN())) {
-        QEL_THROW(IOException, "InducerTree: no such model");
-    }
-    return model;
-}
-
 int readChild(ObjectInputStream* in, InducerTree* tree, const Numbers* numbers) {
     Ref<InducerTreeItem> item;
     readNonNull<InducerTreeItem, InducerTree*, const Numbers*>(in, item, tree, numbers);
@@ -285,7 +266,7 @@ int InducerTreeLeaf::put(const Context*, int, float count, InducerTree*) {
 void InducerTreeLeaf::write(ObjectOutputStream* out, const InducerTree* tree,
                             const Numbers*) const {
     writeHead(out, *this);
-    writeModel(out, model_, *tree->getModeler());
+    tree->writeModel(out, model_);
     out->write(getGamma());
 }
 
@@ -295,7 +276,7 @@ Ref<RefObject> InducerTreeLeaf::readAndConstruct(ObjectInputStream* in, InducerT
     if (const Ref<InducerTreeItem> known = readHead(in, tree, "InducerTreeNode ", name)) {
         return known;
     }
-    const Ref<InducerTreeItem> item = newInstance(name, readModel(in, *tree->getModeler()), tree);
+    const Ref<InducerTreeItem> item = newInstance(name, tree->readModel(in), tree);
     item->gamma_ = in->readDouble();
     return item;
 }
@@ -341,7 +322,7 @@ void InducerTreeTable::mapIndices(Visited& visited, const InducerTree*, Numbers&
 void InducerTreeTable::write(ObjectOutputStream* out, const InducerTree* tree,
                              const Numbers* numbers) const {
     writeHead(out, *this);
-    writeModel(out, model_, *tree->getModeler());
+    tree->writeModel(out, model_);
     out->write(contextLeft_);
     out->write(contextRight_);
     out->write(entries_.getSize());
@@ -355,7 +336,7 @@ Ref<RefObject> InducerTreeTable::readAndConstruct(ObjectInputStream* in, Inducer
     if (const Ref<InducerTreeItem> known = readHead(in, tree, "InducerTreeNode ", name)) {
         return known;
     }
-    const int model = readModel(in, *tree->getModeler());
+    const int model = tree->readModel(in);
     const short left = in->readShort();
     const short right = in->readShort();
     const Ref<InducerTreeTable> item(new InducerTreeTable(name, model, left, right));
