@@ -367,14 +367,8 @@ void LmBigramCache::write(ObjectOutputStream* out, bool partial) const {
 
 Ref<LanguageModel> LmBigramCache::readAndConstruct(ObjectInputStream* in, Vocab* vocab,
                                                    const Array<Ref<LanguageModel>>& subModels) {
-    detail::checkSubModelCount(kName, 1, subModels);
     in->readInt();
-    Ref<LanguageModel> lm;
-    if (subModels.empty()) {
-        detail::readStoredParts(kName, [&] { lm = detail::readSubModel(in, vocab); });
-    } else {
-        lm = subModels[0];
-    }
+    const Ref<LanguageModel> lm = detail::readWrappedModel(kName, in, vocab, subModels);
     const auto n = static_cast<unsigned int>(in->readInt());
     const float lambda = in->readFloat();
     const float a1 = in->readFloat();

@@ -63,6 +63,15 @@ Ref<LanguageModel> readSubModelWithVocab(ObjectInputStream* in) {
     return readSubModel(in, none.get());
 }
 
+Ref<LanguageModel> readWrappedModel(const char* className, ObjectInputStream* in, Vocab* vocab,
+                                    const Array<Ref<LanguageModel>>& subModels) {
+    checkSubModelCount(className, 1, subModels);
+    if (!subModels.empty()) return subModels[0];
+    Ref<LanguageModel> lm;
+    readStoredParts(className, [&] { lm = readSubModel(in, vocab); });
+    return lm;
+}
+
 MappedModel readMappedModel(const char* className, ObjectInputStream* in, Vocab* vocab,
                             const Array<Ref<LanguageModel>>& subModels) {
     checkSubModelCount(className, 1, subModels);

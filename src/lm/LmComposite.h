@@ -21,6 +21,9 @@ Ref<Vocab> vocabOrEmpty(Vocab* vocab);
 Ref<LanguageModel> readSubModel(ObjectInputStream* in, Vocab* vocab);
 /// The same, with the vocabulary that is stored with it.
 Ref<LanguageModel> readSubModelWithVocab(ObjectInputStream* in);
+/// The one model that another wraps: the given one, or else the stored one.
+Ref<LanguageModel> readWrappedModel(const char* className, ObjectInputStream* in, Vocab* vocab,
+                                    const Array<Ref<LanguageModel>>& subModels);
 
 struct MappedModel {
     Ref<Vocab> words;

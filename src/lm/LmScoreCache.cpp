@@ -82,14 +82,8 @@ void LmScoreCache::write(ObjectOutputStream* out, bool partial) const {
 
 Ref<LanguageModel> LmScoreCache::readAndConstruct(ObjectInputStream* in, Vocab* vocab,
                                                   const Array<Ref<LanguageModel>>& subModels) {
-    detail::checkSubModelCount(kName, 1, subModels);
     in->readInt();
-    Ref<LanguageModel> lm;
-    if (subModels.empty()) {
-        detail::readStoredParts(kName, [&] { lm = detail::readSubModel(in, vocab); });
-    } else {
-        lm = subModels[0];
-    }
+    const Ref<LanguageModel> lm = detail::readWrappedModel(kName, in, vocab, subModels);
     const int orderN = in->readInt();
     // The size changes no answer, so a damaged one need not take all memory.
     const int cacheSize = std::min(in->readInt(), kMaxStoredSize);
