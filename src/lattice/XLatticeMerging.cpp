@@ -62,7 +62,11 @@ Array<int> mapNodes(const XLattice& graph, const XLattice& other, bool useContex
     const std::optional<NodeContexts> otherContexts =
         useContexts ? std::make_optional<NodeContexts>(other) : std::nullopt;
     Array<Array<int>> innerNodes(static_cast<unsigned>(graph.getFrameN() + 1));
-    for (int i = 1; i < graph.getNodeN() - 1; ++i) innerNodes[graph.nodes[i].frameX].pushBack(i);
+    for (int i = 1; i < graph.getNodeN() - 1; ++i) {
+        // A longer graph that was merged before leaves nodes behind the end.
+        const int frame = graph.nodes[i].frameX;
+        if (frame < innerNodes.size()) innerNodes[frame].pushBack(i);
+    }
     const auto fits = [&](int node, int candidate) {
         if (!useContexts) return true;
         if (graph.nodes[candidate].outArcs.empty()) {

@@ -240,6 +240,15 @@ TEST(XLattice, isMerged) {
             EXPECT_EQ(merged->arcs[0].score, 2);
         }
     }
+
+    // A longer graph leaves nodes behind the end. Nothing can join them.
+    const Ref<XLattice> longer = graphOf({{0, kOne, 150}, {150, kTwo, 190}}, dict.get());
+    const Ref<XLattice> merged(new XLattice(graph.get(), true));
+    const int nodeN = merged->getNodeN();
+    for (int n = 1; n <= 2; ++n) {
+        merged->merge(longer, false);
+        EXPECT_EQ(merged->getNodeN(), nodeN + 2 * n);
+    }
 }
 
 TEST(XLattice, joinsWords) {
