@@ -639,7 +639,9 @@ Ref<IRuleParse> FsmGrammarSet::getRuleParse(const Array<unsigned long long>& sta
         if (isStateAmbiguous(plain[i]) && !disambiguate(i, plain, labels)) {
             QEL_THROW(IllegalArgumentException, "Illegal state sequence");
         }
-        if (plain[i] == 0) QEL_THROW(IllegalArgumentException, "Illegal state sequence");
+        if (plain[i] == 0 || stateN_ == 0) {
+            QEL_THROW(IllegalArgumentException, "Illegal state sequence");
+        }
     }
     PathSearch search(*this);
     Array<unsigned int> path;

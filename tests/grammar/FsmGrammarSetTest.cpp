@@ -182,6 +182,15 @@ TEST(FsmGrammarSet, rebuildsParsesWithTagsAndReferences) {
     states[0] = 3;
     EXPECT_THAT(thrown([&] { m.fsm->getRuleParse(states, {"a"}); }),
                 testing::StartsWith("IllegalArgumentException"));
+
+    // Words are known even where no rule can be said.
+    m.set->getGrammar("g")->setEnabled("r", false);
+    m.set->commit();
+    const Ref<FsmGrammarSet> mute(new FsmGrammarSet(m.set.get(), m.vocab.get(), 0));
+    EXPECT_EQ(thrown([&] {
+                  mute->getRuleParse(Array<unsigned long long>{0, 5}, {"a"});
+              }),
+              "IllegalArgumentException: Illegal state sequence");
 }
 
 TEST(FsmGrammarSet, findsParsesAmongManyEmptyWays) {
