@@ -159,7 +159,7 @@ bool ConnectorTcp::sendData(const char* data, int length, bool blocking) {
 
 // The receiving thread
 
-void ConnectorTcp::run() {
+void ConnectorTcp::work() {
     if (logger_) {
         logger_->logging("ConnectorTcp::run() [START] id[0x%08X]",
                          static_cast<unsigned>(pthread_self()));
@@ -172,9 +172,6 @@ void ConnectorTcp::run() {
         receiveMessages();
     }
     if (logger_) logger_->logging("ConnectorTcp::run() [END]");
-    finished_ = true;
-    progress_->signal();
-    reply_->signal();
 }
 
 bool ConnectorTcp::open() {

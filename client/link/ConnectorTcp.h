@@ -24,7 +24,7 @@ public:
     unsigned short getHttpServerPort() const override { return 0; }
 
 private:
-    void run() override;
+    void work() override;
     bool open();
     void close();
     char skipHttpHeaders();

@@ -208,7 +208,7 @@ void ConnectorTcpHttp2::clearFrames() { takeFrames(); }
 
 // The connector's thread
 
-void ConnectorTcpHttp2::run() {
+void ConnectorTcpHttp2::work() {
     if (logger_) {
         logger_->logging("ConnectorTcpHttp2::run() [START] id[0x%08X]",
                          static_cast<unsigned>(pthread_self()));
@@ -227,9 +227,6 @@ void ConnectorTcpHttp2::run() {
         logger_->logging("ConnectorTcpHttp2::run() [END]%s",
                          isOpen ? "" : " => [SERVER_CONNECT_ERROR]");
     }
-    finished_ = true;
-    progress_->signal();
-    reply_->signal();
 }
 
 bool ConnectorTcpHttp2::post(const std::string& body, bool close) {

@@ -26,7 +26,7 @@ public:
     unsigned short getHttpServerPort() const override { return route_.relayPort; }
 
 private:
-    void run() override;
+    void work() override;
     bool openSession();
     void exchange();
     bool post(const std::string& body, bool close);

@@ -8,6 +8,25 @@ void ConnectorThread::report(char type, const char* body) {
     if (ConnectorListener* const listener = listener_) listener->dataReceived(type, body);
 }
 
+void ConnectorThread::run() {
+    const auto end = [this] {
+        finished_ = true;
+        progress_->signal();
+        reply_->signal();
+    };
+    try {
+        work();
+    } catch (...) {  // Out of memory, as a rule. Nobody may wait for this thread any more.
+        const bool isLost = connected_.exchange(false);
+        errorOccurred_ = true;
+        checkReceivedData('D');
+        end();
+        if (isLost && reportsLoss_.exchange(false)) report('D', "recv");
+        throw;
+    }
+    end();
+}
+
 bool ConnectorThread::startAndWait() {
     using Clock = std::chrono::steady_clock;
     started_ = true;

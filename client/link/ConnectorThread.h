@@ -22,6 +22,8 @@ public:
 protected:
     explicit ConnectorThread(Logger* logger) : Thread(logger) {}
 
+    /// Makes the link and receives, on the thread.
+    virtual void work() = 0;
     /// Starts the thread. True once it has a result, false when the time is up or somebody cancels.
     bool startAndWait();
     void report(char type, const char* body);
@@ -41,6 +43,8 @@ protected:
     bool started_ = false;
 
 private:
+    void run() override;
+
     std::atomic<ConnectorListener*> listener_{nullptr};
 };
 

@@ -126,6 +126,30 @@ TEST(ConnectorTcp, reportsALostLink) {
     }
 }
 
+TEST(ConnectorTcp, isLostWhenItsThreadFails) {
+    struct : ConnectorListener {
+        void dataReceived(char type, const char*) override {
+            if (type == 'U') throw std::bad_alloc();
+            isLost = type == 'D';
+        }
+        std::atomic<bool> isLost{false};
+    } listener;
+    ScriptedServer server([](ScriptedServer::Connection& c) {
+        c.receiveFrame();
+        c.send(message('I', "0"));
+        c.receiveFrame();
+        c.send(message('U', "too much"));
+        c.receive(1);
+    });
+    Link link;
+    link.connector.setConnectorListener(&listener);
+    ASSERT_EQ(link.connect(server.name()), Connector::SERVER_CONNECT);
+    EXPECT_FALSE(link.send(frame(2, "command"), true));
+    EXPECT_FALSE(link.connector.isConnected());
+    link.connector.join();
+    EXPECT_TRUE(listener.isLost);
+}
+
 TEST(ConnectorTcp, canBeCancelledAtAnyPoint) {
     // An address that never answers, a server that never accepts, one that never speaks.
     ScriptedServer silent([](auto& c) { c.receive(1000); });
