@@ -129,7 +129,7 @@ private:
     Array<Ref<IRecognizerContext>> handOverResults(bool hasDecoded, bool isOver);
     Array<Ref<IRecognizerContext>> handOverHeldResult(ActiveDecoder& d);
     void abandonUtterance();
-    bool feedFrame(FeatureFrame& scratch, int lookAhead, int frameN);
+    bool feedFrame(int lookAhead, int frameN);
     bool feedBatch(FeatureFrame& scratch, int lookAhead);
     void startFeeding(FeatureFrame& scratch, int lookAhead);
     /// Whether the utterance is over.
@@ -179,7 +179,8 @@ private:
     Ref<Feature> feature_;
     int utteranceFrameX_ = 0;
     Ref<IAudioStream> audioSource_;
-    int frameX_ = 0;  // Of the audio source.
+    int frameX_ = 0;                  // Of the audio source.
+    int expectedFrameX_ = INDEXNULL;  // The last one that the score cache knows of.
     unsigned long long processingCyclesSpent_ = 0;
 };
 

@@ -156,31 +156,33 @@ void RecognizerSync::startFeeding(FeatureFrame& scratch, int lookAhead) {
     }
 }
 
-/// False at the end of the audio. Looks no further than these frames, and takes only what is there.
-bool RecognizerSync::feedFrame(FeatureFrame& scratch, int lookAhead, int frameN) {
-    const Ref<FastMatch> fastMatch = engineAcoustic_->getFastMatch();
-    const bool isKnown = !fastMatch && feature_->getCurrentFrameX() >= frameX_;
-    const bool isNew = !isKnown && feature_->nextFrame();
-    if (isNew && fastMatch) {
-        copyFrame(*feature_->getCurrentFrame(), scratch);
-        fastMatch->process(&scratch, lookAhead + frameX_ - 1);
+/// False at the end of the audio. Looks no further than these frames and what the fast match wants
+/// behind them, and takes only what is there.
+bool RecognizerSync::feedFrame(int lookAhead, int frameN) {
+    const int ahead = frameX_ + std::max(lookAhead - 1, 0);
+    while (feature_->getCurrentFrameX() < ahead && feature_->nextFrame()) {
     }
-    if (!isNew && feature_->getCurrentFrameX() < frameX_) return false;
+    if (feature_->getCurrentFrameX() < frameX_) return false;
+    const Ref<FastMatch> fastMatch = engineAcoustic_->getFastMatch();
+    if (fastMatch && feature_->getCurrentFrameX() >= ahead) {
+        fastMatch->process(feature_->getCachedFrame(ahead).get(), ahead);
+    }
     scoreCache_->add(utteranceFrameX_, feature_->getCachedFrame(frameX_).get());
     for (const ActiveDecoder& d : activeDecoders_) {
         d.decoder_->registerModels(scoreCache_.get());
         d.context_->registerModels(scoreCache_.get());
     }
     if (silenceModelIndex_ != INDEXNULL) scoreCache_->registerModel(silenceModelIndex_);
-    if (isKnown || fastMatch) return true;
+    if (frameX_ <= expectedFrameX_) return true;
 
     bool hasEnded = false;
-    const int last =
+    expectedFrameX_ =
         std::min(feature_->getLastAvailableFrameX(hasEnded),
                  frameX_ + std::min(frameN, scoreCache_->getSequenceN(utteranceFrameX_)) - 1);
     Array<Ref<FeatureFrame>> following;
-    while (feature_->getCurrentFrameX() < last && feature_->nextFrame()) {
-        following.pushBack(feature_->getCurrentFrame());
+    for (int x = frameX_ + 1; x <= expectedFrameX_; ++x) {
+        if (x > feature_->getCurrentFrameX() && !feature_->nextFrame()) break;
+        following.pushBack(feature_->getCachedFrame(x));
     }
     scoreCache_->expect(following);
     return true;
@@ -205,8 +207,8 @@ bool RecognizerSync::feedBatch(FeatureFrame& scratch, int lookAhead) {
 
 /// Whether the utterance is over, which it also is when there is no frame left.
 bool RecognizerSync::decodeFrame(FeatureFrame& scratch, int lookAhead, int frameN) {
-    const bool hasFrame = scoreRegisteredModelsOnly_ ? feedFrame(scratch, lookAhead, frameN)
-                                                     : feedBatch(scratch, lookAhead);
+    const bool hasFrame =
+        scoreRegisteredModelsOnly_ ? feedFrame(lookAhead, frameN) : feedBatch(scratch, lookAhead);
     if (!hasFrame) {
         finished_ = true;
         return true;

@@ -3,6 +3,7 @@
 #include "base/Exception.h"
 #include "base/Log.h"
 #include "base/MessageOf.h"
+#include "recognition/EngineAcousticNoAdapt.h"
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/SampleRecognizer.h"
 
@@ -22,6 +23,19 @@ public:
         return SampleVector::read(buffer, n);
     }
 };
+
+/// Judges each phone by one model of its middle.
+Ref<FastMatch> fastMatchOf(const AbstractEngineAcoustic& engine) {
+    ModelerFeature* models = engine.getModelerFeature().get();
+    const Ref<FastMatch> fastMatch(new FastMatch(models, models));
+    for (int m = 0; m < models->getModelN(); ++m) {
+        const std::string name(models->nameOf(m).utf8());
+        const std::size_t colon = name.find(":s");
+        if (colon == std::string::npos) continue;
+        fastMatch->map(name.c_str(), (name.substr(0, colon) + ":s1:0").c_str());
+    }
+    return fastMatch;
+}
 
 class RecognizerContextGrammarTest : public testing::Test {
 protected:
@@ -226,16 +240,27 @@ TEST_F(RecognizerContextGrammarTest, hearsTheRestOfASourceAtAnotherSpeed) {
 
 TEST_F(RecognizerContextGrammarTest, hearsTheSameHoweverFramesAreScored) {
     const std::vector<short> samples = speech();
-    unsigned long long effort = 0;
     const Ref<RecognizerSync> plain = recognizer;
-    for (const auto& [ahead, threaded] : {std::pair(0, false), {7, false}, {0, true}, {7, true}}) {
-        use(sample::withScoring(*plain, ahead, threaded));
-        loadNumbers();
-        context->setActive(true);
-        EXPECT_EQ(hear(samples, 95), "four seven two ");
-        if (!effort) effort = recognizer->getProcessingCyclesSpent();
-        EXPECT_GT(effort, 1000u);
-        EXPECT_EQ(recognizer->getProcessingCyclesSpent(), effort) << ahead << threaded;
+    unsigned long long effortWithout = 0;
+    for (const bool looksAhead : {false, true}) {
+        unsigned long long effort = 0;
+        for (const auto& [ahead, threaded] :
+             {std::pair(0, false), {7, false}, {0, true}, {7, true}}) {
+            use(sample::withScoring(*plain, ahead, threaded));
+            auto& engine =
+                *checkedCast<EngineAcousticNoAdapt>(recognizer->getEngineAcoustic().get());
+            engine.setFastMatch(looksAhead ? fastMatchOf(engine).get() : nullptr);
+            loadNumbers();
+            context->setActive(true);
+            EXPECT_EQ(hear(samples, 95), "four seven two ");
+            if (!effort) effort = recognizer->getProcessingCyclesSpent();
+            EXPECT_GT(effort, 1000u);
+            EXPECT_EQ(recognizer->getProcessingCyclesSpent(), effort) << ahead << threaded;
+        }
+        if (looksAhead) {
+            EXPECT_LT(effort, effortWithout);
+        }
+        effortWithout = effort;
     }
 }
 
