@@ -54,6 +54,8 @@ inline Ref<RecognizerContextDictation> makeDictation(RecognizerSync* recognizer,
     config->wordBeamWidth = 90;
     config->heapBeamWidth = 60;
     config->heapTopN = config->topN = 20;
+    // A quarter less work, for one more wrong word in two hundred.
+    config->fastMatchWeight = 2;
     config->costCacheSize = 100;
     config->fsmCacheSize = 50;
     const Ref<RecognizerContextDictation> context(new RecognizerContextDictation(

@@ -16,6 +16,7 @@ struct Acoustics {
     std::vector<float> cepstralMean;
     std::vector<float> mean;
     std::vector<float> inverseDeviation;
+    Ref<FastMatch> fastMatch;  ///< Null without one.
 };
 
 /// The stage that follows the speaker has this name in profiles.
@@ -104,6 +105,7 @@ inline Ref<EngineAcousticNoAdapt> makeEngine(HmmMap* hmmMap) {
 inline Ref<RecognizerSync> makeRecognizer(const Acoustics& acoustics) {
     const Ref<EngineAcousticNoAdapt> engine = makeEngine(acoustics.hmmMap.get());
     engine->setFeature(acoustics.frontEnd.get());
+    engine->setFastMatch(acoustics.fastMatch.get());
     const Ref<DbUserProfile> profile(new DbUserProfile(String(), false));
     profile->setFeatureProperties(featureStatistics(acoustics).get());
     AbstractInstMap* units = engine->getInstMap().get();

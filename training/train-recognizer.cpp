@@ -7,10 +7,13 @@
 // seed other than 0 draws other random numbers. The folder NETWORKS gets a second recognizer, which
 // has small networks in place of Gaussians: a smaller file, and twice the work.
 
+#include <array>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <map>
+#include <numbers>
 
 #include "modeler/MixGaussDiagMap8Linear.h"
 #include "recognition/ConfidenceGraphGeneratorCnfNet.h"
@@ -92,6 +95,56 @@ Ref<ModelerFeature> makeModels(const ContextTrees& trees,
     return new MixGaussDiagMap8Linear(*build::makeModels(mixtures, false), 0.0005f, 0.001f);
 }
 
+/// Looks ahead with one Gaussian for each phone, so that the search leaves out those that don't fit
+/// what follows.
+Ref<FastMatch> makeFastMatch(const ContextTrees& trees,
+                             const std::vector<training::Mixture>& models,
+                             ModelerFeature* detailed) {
+    struct Moments {
+        double n = 0;
+        std::array<double, training::kDimN> sums{};
+        std::array<double, training::kDimN> squares{};
+    };
+    const auto phoneOf = [&](std::size_t m) {
+        const std::string& name = trees.models[m].name;
+        return name.substr(0, name.find(':'));
+    };
+    std::map<std::string, Moments> phones;
+    for (std::size_t m = 0; m < models.size(); ++m) {
+        Moments& phone = phones[phoneOf(m)];
+        for (int g = 0; g < models[m].size(); ++g) {
+            const double n = trees.models[m].counts.back() * models[m].weight(g);
+            phone.n += n;
+            for (int d = 0; d < training::kDimN; ++d) {
+                const double mean = models[m].mean(g, d);
+                phone.sums[std::size_t(d)] += n * mean;
+                phone.squares[std::size_t(d)] += n * (models[m].variance(g, d) + mean * mean);
+            }
+        }
+    }
+    std::vector<build::GaussMixture> mixtures;
+    for (const auto& [name, phone] : phones) {
+        build::Gauss gauss;
+        double logs = training::kDimN * std::log(2 * std::numbers::pi);
+        for (std::size_t d = 0; d < training::kDimN; ++d) {
+            const double mean = phone.sums[d] / phone.n;
+            const double variance = phone.squares[d] / phone.n - mean * mean;
+            logs += std::log(variance);
+            gauss.mean.push_back(static_cast<float>(mean));
+            gauss.precision.push_back(static_cast<float>(0.5 / variance));
+        }
+        gauss.weight = static_cast<float>(logs / 2);
+        mixtures.push_back({name, {gauss}});
+    }
+    const Ref<ModelerFeature> small(
+        new MixGaussDiagMap8Linear(*build::makeModels(mixtures, false), 0.0005f, 0.001f));
+    const Ref<FastMatch> fastMatch(new FastMatch(detailed, small.get()));
+    for (std::size_t m = 0; m < models.size(); ++m) {
+        fastMatch->map(trees.models[m].name.c_str(), phoneOf(m).c_str());
+    }
+    return fastMatch;
+}
+
 /// The questions of a phone's state, from the leaves up. Returns the code of the first one.
 std::uint16_t addTree(build::TreeBuilder& builder, const std::vector<TreeNode>& tree, int node,
                       int silence) {
@@ -166,8 +219,8 @@ Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* model
 }
 
 void install(const training::Lexicon& lexicon, const training::PublicModel& source,
-             const ContextTrees& trees, const Ref<ModelerFeature>& models, Tolerance tolerance,
-             const std::string& directory) {
+             const ContextTrees& trees, const Ref<ModelerFeature>& models,
+             const Ref<FastMatch>& fastMatch, Tolerance tolerance, const std::string& directory) {
     build::Acoustics acoustics;
     acoustics.hmmMap = makeHmmMap(lexicon, trees, models);
     acoustics.cepstralMean.assign(source.mean.begin(), source.mean.end());
@@ -178,6 +231,7 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
     acoustics.frontEnd = build::makeNormalised(training::addDifferences(cepstra.get()),
                                                acoustics.mean, acoustics.inverseDeviation);
 
+    acoustics.fastMatch = fastMatch;
     const Ref<RecognizerSync> recognizer = build::makeRecognizer(acoustics);
     const Ref<RecognizerContextConfig> config(new RecognizerContextConfig);
     config->costCacheSize = config->fsmCacheSize = 50;
@@ -185,6 +239,8 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
     config->beamWidth = 140;
     config->wordBeamWidth = 80;
     config->heapBeamWidth = 30;
+    // With more, speakers in noise lose words.
+    config->fastMatchWeight = 2;
     recognizer->setDefaultConfiguration(config.get());
     recognizer->setDefaultRejectionModel(
         makeRejectionModel(trees, recognizer->getEngineAcoustic()->getModelerFeature().get(),
@@ -241,9 +297,11 @@ int main(int argc, char** argv) try {
     trainer.learnSpeaker(std::move(clean), std::move(noisy));
     trainer.fit(12000, 16);
     const training::Mixture sounds = training::fitSounds(source, trees);
-    install(lexicon, source, trees, makeModels(trees, trainer.models, sounds), {6, 6}, argv[3]);
+    const Ref<ModelerFeature> models = makeModels(trees, trainer.models, sounds);
+    install(lexicon, source, trees, models, makeFastMatch(trees, trainer.models, models.get()),
+            {6, 6}, argv[3]);
     if (argc > 6) {
-        install(lexicon, source, trees, training::makeNetTree(trees, trainer.models, seed),
+        install(lexicon, source, trees, training::makeNetTree(trees, trainer.models, seed), nullptr,
                 {3, 4.5f}, argv[6]);
     }
     return 0;
