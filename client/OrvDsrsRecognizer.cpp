@@ -540,7 +540,7 @@ bool OrvDsrsRecognizer::disconnect(bool wait) {
     // The server still answers what was cancelled, but not one that is silent.
     if (waits && isConnected()) m_->queue.waitUntilIdle(m_->link.getTimeout());
     m_->link.disconnect();
-    if (waits) m_->queue.waitUntilIdle();
+    if (waits) m_->queue.waitForResults();
     return true;
 }
 

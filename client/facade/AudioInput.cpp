@@ -111,7 +111,7 @@ int AudioInput::pause(bool cancel, bool blocking) {
     if (!blocking) return 1;
     if (state_.refuse("pause with blocking=true")) return 0;
     // The recording has ended, though a callback may have begun the next one.
-    state_.queue.waitUntilIdle();
+    state_.queue.waitForResults();
     return 1;
 }
 
@@ -324,7 +324,7 @@ int AudioInput::feedDataPause(bool cancel, bool blocking) {
     state_.events.deliver();
     if (!state_.multiThread || !blocking) return 1;
     if (state_.refuse("stop feeding audio data with blocking=true")) return 0;
-    state_.queue.waitUntilIdle();
+    state_.queue.waitForResults();
     return 1;
 }
 

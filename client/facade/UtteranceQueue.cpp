@@ -31,6 +31,7 @@ void UtteranceQueue::begin(const std::shared_ptr<Utterance>& utterance) {
     {
         const std::lock_guard lock(mutex_);
         filling_ = utterance;
+        ++begunN_;
         if (current_) {
             waiting_.push_back(utterance);
         } else {
@@ -83,9 +84,9 @@ void UtteranceQueue::waitForServer() const {
     changed_.wait(lock, [&] { return link_ != LinkState::Connecting; });
 }
 
-void UtteranceQueue::waitUntilIdle() const {
+void UtteranceQueue::waitForResults() const {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return isIdle(); });
+    changed_.wait(lock, [&, n = begunN_] { return isIdle() || reportedN_ >= n; });
 }
 
 void UtteranceQueue::waitUntilIdle(int maxMs) const {
@@ -116,6 +117,8 @@ void UtteranceQueue::setThreadStarted(bool isStarted) {
 
 UtteranceQueue::Work UtteranceQueue::waitForWork() {
     std::unique_lock lock(mutex_);
+    reportedN_ = begunN_ - (current_ ? 1 + static_cast<long long>(waiting_.size()) : 0);
+    changed_.notify_all();
     while (!endsThread_ && !hasNews_ && !hasWork()) {
         // Also when work was announced and became impossible before the thread woke up.
         advance(RecognitionEvent::NothingToDo);

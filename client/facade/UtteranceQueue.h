@@ -55,9 +55,10 @@ public:
     bool isRecognizing() const {
         return recognition_ == RecognitionState::Due || recognition_ == RecognitionState::Working;
     }
-    void waitUntilIdle() const;
+    /// Returns when the host has heard of all utterances so far, though newer ones may have come.
+    void waitForResults() const;
     void waitUntilIdle(int maxMs) const;
-    /// As `waitUntilIdle`, but makes the recognition give up.
+    /// Makes the recognition give up.
     void cancelUntilIdle();
     void cancel();
     bool isCancelled() const { return isCancelled_; }
@@ -99,6 +100,8 @@ private:
     std::shared_ptr<Utterance> filling_;
     std::shared_ptr<Utterance> current_;
     std::deque<std::shared_ptr<Utterance>> waiting_;
+    long long begunN_ = 0;     ///< Of all utterances.
+    long long reportedN_ = 0;  ///< Those of which the host has heard, or never will.
     QEL::Ref<QEL::SampleStreamLogger> logger_;  ///< Reads the current one.
     std::atomic<AudioState> audio_{AudioState::Off};
     std::atomic<RecognitionState> recognition_{RecognitionState::Idle};

@@ -558,6 +558,27 @@ TEST(FacadeTest, ResetsBetweenUtterancesOnly) {
     EXPECT_THAT(host.log(), Not(HasSubstr("can't recognize")));
 }
 
+// A host may listen on as soon as it knows what was said, while another thread waits for that.
+TEST(FacadeTest, PausesThoughTheCallbackListensOn) {
+    Host host(true);
+    const std::string root = TEST_DATA "/../../../";
+    ASSERT_EQ(orvLoadRecognizer(host.handle, (root + kRecognizer).c_str()), 1) << host.log();
+    ASSERT_EQ(orvSetGrammars(host.handle, "#JSGF V1.0; grammar g; public <r> = nine;"), 1);
+    host.onEvent([&](const Seen& event) {
+        if (event.state < ORV_RESULT_ACCEPTED) return;
+        host.onEvent(nullptr);
+        EXPECT_EQ(host.facade().feedDataResume(false, 1, 1), 1) << host.log();
+    });
+    ASSERT_EQ(host.facade().feedDataResume(false, 1, 1), 1);
+    feed(host.facade(), std::vector<short>(1600), 3200);
+    const auto paused = std::async(std::launch::async,
+                                   [&] { return host.facade().feedDataPause(false, true); });
+    EXPECT_EQ(paused.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+    feed(host.facade(), std::vector<short>(1600), 3200);
+    EXPECT_EQ(host.facade().feedDataPause(false, true), 1);
+    EXPECT_EQ(Host::count(host.events(), ORV_RESULT_REJECTED), 2);
+}
+
 // Plain and scrambled files, read in pieces of every size.
 TEST(FacadeTest, ReadsScrambledGrammars) {
     const std::string text = "#JSGF V1.0; grammar g;";
