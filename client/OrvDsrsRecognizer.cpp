@@ -256,6 +256,7 @@ float OrvDsrsRecognizer::getSpeedVsAccuracy() const {
     return m_->settings.get(&RecognitionSettings::speedVsAccuracy);
 }
 int OrvDsrsRecognizer::setConfidenceLevel(float x) {
+    if (x > 1) m_->log.report("WARNING: no result reaches a confidence level above 1");
     return m_->set(&RecognitionSettings::confidenceLevel, x);
 }
 float OrvDsrsRecognizer::getConfidenceLevel() const {

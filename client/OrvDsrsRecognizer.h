@@ -195,7 +195,7 @@ public:
     int setLearning(int level);
     int getLearning() const;
     /// Answers 2 when the profile in use has learnt the voice, 1 when it has heard too little, and
-    /// 0 without a profile.
+    /// 0 without a profile or with less than `setLearning(3)`.
     int adaptProfile();
     int getProfileAdaptationTime() const;
     int clearProfileAdaptationData();

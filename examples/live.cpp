@@ -55,9 +55,10 @@ int main(int argc, char** argv) {
     orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS);  // The words alone.
     orvSetResultUpdatedInterval(handle, 300);
     orvSetConfidenceLevel(handle, 0.3f);  // For espeak-ng. 0.5 suits people.
-    if (!orvLoadRecognizer(handle, argv[1]) || !orvSetGrammars(handle, kCalls)) return 1;
-
-    orvSetSamplesPerSec(handle, std::atoi(argv[2]));
+    if (!orvLoadRecognizer(handle, argv[1]) || !orvSetGrammars(handle, kCalls) ||
+        !orvSetSamplesPerSec(handle, std::atoi(argv[2]))) {
+        return 1;
+    }
     auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
     recognizer->feedDataResume(true, ORV_DATA_PCM_LSB, 1);  // Finds the utterances itself.
     char samples[3200];                                     // A moment of sound.

@@ -129,7 +129,10 @@ void Devices::applyProperties(ISegmenter& segmenter) {
 }
 
 int Devices::setSamplesPerSec(int rate) {
-    if (rate != 0 && (rate < 2000 || rate > 192000)) return 0;
+    if (rate != 0 && (rate < 2000 || rate > 192000)) {
+        state_.log.report("ERROR: can't set sampling rate: ", rate, " [2000 to 192000, or 0]");
+        return 0;
+    }
     samplesPerSec_ = rate;
     return 1;
 }

@@ -354,6 +354,7 @@ TEST(FacadeTest, PropertyTexts) {
     EXPECT_THAT(host.log(), HasSubstr("ERROR: can't set property: autoPauseEnabled=\n"));
     EXPECT_EQ(facade.setSegmenterProperties("21 x=1"), 0);
     EXPECT_EQ(facade.setSamplesPerSec(1999), 0);
+    EXPECT_THAT(host.log(), HasSubstr("ERROR: can't set sampling rate: 1999 [2000 to 192000"));
 
     const auto items = OrvDsrsRecognizer::splitJoinedKeyAndValues("a=\"x \"\"y\"\" z\"w b c= =d");
     std::vector<std::string> texts;
