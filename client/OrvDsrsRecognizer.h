@@ -204,9 +204,10 @@ public:
     // Speakers by their voices, from the callback with a result: it tells of the utterance that
     // they are to be known by. Ranges are "start:end:start:end" in milliseconds; null for all of
     // it.
+    /// A recognizer has to be loaded before, if words are wanted too.
     bool allocateSpeakerRecognizer(const char* fileName);
     bool deallocateSpeakerRecognizer();
-    /// The profile in use learns the voice. Mode 1 adds to what it knows.
+    /// The profile in use learns the voice: with mode 0 anew, with 1 besides what it knows.
     int enroll(int mode, const char* timeRanges);
     /// How likely the speaker is the one of the profile in use, from 0 to 1.
     int verify(float* score, float* rawScore, const char* timeRanges);
