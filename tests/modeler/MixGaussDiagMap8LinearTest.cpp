@@ -210,6 +210,54 @@ TEST(MixGaussDiagMap8Linear, costsWhatTheCodesSay) {
     }
 }
 
+TEST(MixGaussDiagMap8Linear, scoresSequencesLikeTheirFrames) {
+    constexpr int kModelN = 12;
+    const Ref<MixGaussDiagMap32> floats = randomMap(kModelN, kPerMixture, 39);
+    const Ref<MixGaussDiagMap8Linear> map(new MixGaussDiagMap8Linear(*floats, 0.0f, 0.0f));
+    const ModelScore untouched = ModelScore::fromRaw(-1);
+    const Array<int> models = {7, 2, 3, 11};
+    std::mt19937 random(1);
+    for (int round = 0; round < 100; ++round) {
+        Array<Ref<FeatureFrame>> frames;
+        Array<std::vector<ModelScore>> rows;
+        Array<ModelScore*> costs;
+        Array<ModelScore> limits;
+        Array<ModelScore> lowest;
+        for (int f = 0; f < 1 + round % 5; ++f) {
+            frames.pushBack(randomFrame(39, random()));
+            const std::vector<ModelScore> all = scoresOf(*map, frames[f].get());
+            lowest.pushBack(min(min(all[7], all[2]), min(all[3], all[11])));
+            // Below, at and above what the models cost.
+            limits.pushBack(lowest[f] + ModelScore(static_cast<int>(random() % 5) - 2));
+            rows.pushBack(std::vector<ModelScore>(kModelN, untouched));
+        }
+        for (std::vector<ModelScore>& row : rows) costs.pushBack(row.data());
+        const std::vector<unsigned short> guesses(kModelN, static_cast<unsigned short>(round % 6));
+
+        std::vector<unsigned short> nearest = guesses;
+        map->scoreSequence(frames, models, costs, nullptr, nearest.data());
+        for (int f = 0; f < frames.size(); ++f) {
+            std::vector<ModelScore> expected(kModelN, untouched);
+            const std::vector<ModelScore> all = scoresOf(*map, frames[f].get());
+            for (const int m : models) expected[m] = all[m];
+            ASSERT_EQ(rows[f], expected) << round << ' ' << f;
+        }
+
+        // With limits, only a cost below them has to be right.
+        nearest = guesses;
+        map->scoreSequence(frames, models, costs, limits.data(), nearest.data());
+        for (int f = 0; f < frames.size(); ++f) {
+            ModelScore found = rows[f][7];
+            for (const int m : models) found = min(found, rows[f][m]);
+            if (lowest[f] < limits[f]) {
+                ASSERT_EQ(found, lowest[f]) << round << ' ' << f;
+            } else {
+                ASSERT_GE(found, limits[f]) << round << ' ' << f;
+            }
+        }
+    }
+}
+
 // In whichever order distances are summed.
 TEST(MixGaussDiagMap8Linear, keepsTheOrderOfDimensions) {
     const PlainModel model(39, 3, 1);
