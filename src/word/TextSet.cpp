@@ -18,9 +18,7 @@ const char* TextSet::textAt(unsigned int i) const {
 
 int TextSet::placeOf(const char* text) const {
     const int last = places_.size() - 1;
-    std::uint32_t hash = 0;
-    for (const char* p = text; *p; ++p) hash = (hash ^ static_cast<unsigned char>(*p)) * 0x9E3779B1;
-    int place = static_cast<int>(hash >> 8) & last;
+    int place = static_cast<int>(StringObj::hashCode(text) & static_cast<std::uint32_t>(last));
     while (const std::uint32_t number = places_[place]) {
         if (std::strcmp(textAt(number - 1), text) == 0) break;
         place = (place + 1) & last;
