@@ -153,6 +153,7 @@ const char* AudioTracks::getExtendedResultData(int type, SampleStreamLogger* utt
         } else {
             appendFeatures(text, type, *framing, audio.get(), frameCount);
         }
+        const std::lock_guard lock(mutex_);
         text_ = std::move(text);
         return text_.c_str();
     } catch (...) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <mutex>
 #include <string>
 
 #include "audio/SampleStreamLogger.h"
@@ -20,6 +21,7 @@ public:
 
 private:
     const MessageLog& log_;
+    std::mutex mutex_;  ///< Any thread may ask.
     std::string text_;
 };
 
