@@ -6,32 +6,11 @@
 
 #include "audio/SampleStreamLogger.h"
 #include "client/facade/AudioFile.h"
+#include "client/facade/AudioLogName.h"
+#include "client/facade/DatFiles.h"
 #include "client/facade/MessageLog.h"
 
 namespace ORV {
-
-/// The settings in force, as a ".dat" file tells them.
-struct DatSettings {
-    std::string recognizerFileName;
-    std::string speakerRecognizerFileName;
-    std::string grammarFileNames;
-    float speedVsAccuracy = 0;
-    float confidenceLevel = 0;
-    int completeTimeout = 0;
-    float wildcardModelPenalty = 0;
-    int mode = 0;
-    int learning = 0;
-    std::string profileId;
-    int maxDecodingTime = 0;
-    int maxResponseTime = 0;
-    float maxDecodingRate = 0;
-    int targetResponseTime = 0;
-    float targetDecodingRate = 0;
-    std::string segmenterType;
-    std::string segmenterProperties;
-
-    std::string toText() const;
-};
 
 /// The logs of what was heard: one audio file for each utterance (segmented), and one for each
 /// recording with the results beside it in a ".dat" file.
@@ -46,8 +25,7 @@ public:
 
     // What the host sets. Null and "" mean no log; getters then answer null.
     void setPathName(Kind kind, const char* directory);
-    /// "%ymd%", "%hms%", "%rcnt%" and "%scnt%" stand for date, time and the counts of recordings
-    /// and utterances, "%%" for '%'.
+    /// Of patterns see `AudioLogTarget`.
     void setFileName(Kind kind, const char* pattern);
     /// 0: samples alone, 1: WAV, 2: Speex.
     void setFormat(Kind kind, int format);
@@ -91,7 +69,7 @@ public:
     int writeToRecordedAudioLogFile(const char* data, int byteCount);
     void closeRecordedAudioLogFile();
 
-    // The text files beside a recording. An empty name stands for none.
+    // The text files beside a recording: see `DatFiles`.
 
     struct DatNames {
         std::string dat;
@@ -99,45 +77,35 @@ public:
     };
     /// Each utterance keeps those of its start.
     DatNames getDatNames() const;
-    /// Writes nothing when the file has these settings already.
-    void writeToDatFile(const std::string& datName, const DatSettings& settings);
+    void writeToDatFile(const std::string& datName, const DatSettings& settings) {
+        datFiles_.writeToDatFile(datName, settings);
+    }
     void writeToDatFile(const std::string& datName, int startMs, int endMs,
-                        const std::string& text);
+                        const std::string& text) {
+        datFiles_.writeToDatFile(datName, startMs, endMs, text);
+    }
 
 private:
-    struct Target {
-        std::string path;
-        std::string fileName;
-        int format = 0;
-    };
-    class NameClaim;
-
-    bool generateAudioLogFileName(Kind kind, const Target& target, int samplesPerSec,
-                                  std::string& name);
+    std::unique_ptr<AudioLogName> generateAudioLogFileName(Kind kind, const AudioLogTarget& target,
+                                                           int samplesPerSec) const;
     bool openSegmented();
     bool writeSegmented(QEL::SampleStreamLogger& utterance);
-    bool createDatFile(const std::string& name);
-    void append(const std::string& datName, const std::string& text);
     bool makeDirectories(const std::string& name) const;
 
     const MessageLog& log_;
+    DatFiles datFiles_;
     const std::string producerName_;
 
     mutable std::mutex mutex_;  ///< Guards what follows.
-    Target settings_[2];
-    Target recordingTarget_;  ///< As it was when the recording was asked for.
-    std::string names_[2];    ///< Of the latest files.
+    AudioLogTarget settings_[2];
+    AudioLogTarget recordingTarget_;  ///< As it was when the recording was asked for.
+    std::string names_[2];            ///< Of the latest files.
     std::string pathAnswer_[2], fileAnswer_[2], nameAnswer_[2];
     DatNames datNames_;
     int counts_[2] = {0, 0};
 
-    std::mutex datMutex_;  ///< Keeps lines whole. Guards what was written last:
-    std::string lastDatName_;
-    std::string lastSettings_;
-
-    std::shared_ptr<NameClaim> claim_[2];  ///< Each of the thread that writes such files.
-
     // Of the thread that recognizes.
+    std::unique_ptr<AudioLogName> segmentedName_;  ///< Until its file is complete.
     AudioFile segmentedFile_;
     int segmentedRate_ = 0;
     int segmentedCount_ = 0;  ///< Of the samples that were written.

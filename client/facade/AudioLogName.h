@@ -1,0 +1,56 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace ORV {
+
+/// Where a host wants its logs of sound.
+struct AudioLogTarget {
+    std::string path;
+    /// With "%ymd%", "%hms%", "%rcnt%" and "%scnt%" for date, time and the counts of recordings and
+    /// utterances, and "%%" for '%'.
+    std::string fileName;
+    int format = 0;
+
+    bool isComplete() const { return !path.empty() && !fileName.empty(); }
+};
+
+/// A name for a new log. While it lives, nobody else in the process gets the same one, though its
+/// file may not exist yet.
+class AudioLogName {
+public:
+    struct Counts {
+        int recordings = 0;
+        int segments = 0;
+    };
+
+    /// Waits for the next second when all names of this one are taken. With `hasDat`, the text file
+    /// of that name has to be new as well.
+    AudioLogName(const AudioLogTarget& target, int samplesPerSec, const Counts& counts,
+                 bool hasDat);
+    ~AudioLogName();
+    AudioLogName(const AudioLogName&) = delete;
+    AudioLogName& operator=(const AudioLogName&) = delete;
+
+    const std::string& get() const { return name_; }
+    /// Whether there is a file of that name, since the host gave a fixed one.
+    bool isOverwritten() const { return isOverwritten_; }
+
+    /// Where the extension of a name begins, or the end of one without.
+    static std::size_t extensionOf(const std::string& name);
+    /// The name of the text file beside a log.
+    static std::string datNameOf(const std::string& name, const char* ending = ".dat");
+
+private:
+    std::vector<std::string> namesOf(const std::string& name) const;
+    /// With the mutex of the registry.
+    bool isTaken(const std::string& name) const;
+
+    const bool hasDat_;
+    std::string name_;
+    bool isOverwritten_ = false;
+    std::vector<std::string> claimed_;
+};
+
+}  // namespace ORV
