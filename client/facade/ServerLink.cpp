@@ -4,82 +4,23 @@
 
 #include <algorithm>
 #include <memory>
-#include <string_view>
+#include <optional>
 #include <utility>
 
-#include "client/facade/HostText.h"
 #include "client/facade/PropertyText.h"
-#include "client/facade/Version.h"
 #include "client/link/ConnectorTcp.h"
 #include "client/link/ConnectorTcpHttp2.h"
 #include "client/link/FrameTag.h"
-#include "client/link/OrvDsrcTools.h"
-#include "client/runtime/DecimalText.h"
-#include "client/runtime/OrvTools.h"
 
 namespace ORV {
 
-using QEL::String;
-
 namespace {
 
-constexpr int kMinTimeoutMs = 1000;
 constexpr int kMaxRedirectionN = 5;
-constexpr std::size_t kMaxHeaderBytes = 511;
 
 // Beside the results of the connector.
 constexpr int kUnsuitable = 48;
 constexpr int kRefused = 49;
-
-std::string scramble(const std::string& text) {
-    const std::unique_ptr<char[]> scrambled(
-        OrvDsrcTools::encodeStringWithMemoryAlloc(text.c_str()));
-    return scrambled.get();
-}
-
-std::string encodeURLEncoding(const std::string& text) {
-    std::string encoded;
-    for (const char c : text) {
-        if (c == '%' || c == ' ') {
-            encoded += c == '%' ? "%25" : "%20";
-        } else {
-            encoded += c;
-        }
-    }
-    return encoded;
-}
-
-std::string quoted(const std::string& text) {
-    return text.find(' ') == text.npos ? text : '"' + text + '"';
-}
-
-const char* rateCode(int samplesPerSec) {
-    switch (samplesPerSec) {
-        case 8000:
-            return "8K";
-        case 11025:
-        case 12000:
-            return "11K";
-        case 16000:
-            return "16K";
-        case 22050:
-            return "22K";
-        case 44100:
-            return "44K";
-        default:
-            return "";
-    }
-}
-
-/// Those options that aren't in capitals name files, which the server finds by the rate.
-std::string_view withoutRate(std::string_view option) {
-    const bool isName = option.size() > 1 && static_cast<unsigned char>(option[1]) > 'Y';
-    if (!isName || !option.ends_with('k')) return option;
-    for (const std::string_view ending : {"22k", "11k", "8k"}) {
-        if (option.ends_with(ending)) return option.substr(0, option.size() - ending.size());
-    }
-    return option;
-}
 
 /// It gets into headers, where blanks and control characters have a meaning.
 bool isServerName(const std::string& name) {
@@ -93,7 +34,7 @@ bool isServerName(const std::string& name) {
 struct ServerLink::Route {
     std::string server, relay, proxy;
 
-    Route(const std::string& serverName, const Settings& s)
+    Route(const std::string& serverName, const ServerSettings& s)
         : server(Connector::maskCredentials(serverName.c_str())),
           relay(Connector::maskCredentials(s.httpServerName.c_str())),
           proxy(Connector::maskCredentials(s.proxyServerName.c_str())) {}
@@ -109,11 +50,11 @@ struct ServerLink::Route {
 
 bool ServerLink::setServerProperties(const char* text, int samplesPerSec) {
     if (!text || !*text) return false;
-    const QEL::Array<String> items = splitProperties(MessageLog::fromHost(text));
+    const auto items = splitProperties(MessageLog::fromHost(text));
     bool areTaken = true;
     for (int i = 0; i + 1 < items.size(); i += 2) {
         const std::string name = MessageLog::toHost(items[i]);
-        if (set(name, items[i + 1], samplesPerSec)) continue;
+        if (settings_.set(name, items[i + 1], samplesPerSec)) continue;
         const bool isSecret = strcasecmp(name.c_str(), "password") == 0;
         log_.report("ERROR: can't set server property: ", name, "=",
                     isSecret ? "***" : MessageLog::toHost(items[i + 1]));
@@ -122,103 +63,12 @@ bool ServerLink::setServerProperties(const char* text, int samplesPerSec) {
     return areTaken;
 }
 
-bool ServerLink::set(const std::string& name, const String& value, int samplesPerSec) {
-    const std::string text = MessageLog::toHost(value);
-    const std::pair<const char*, std::string*> texts[] = {
-        {"serverName", &settings_.serverName},
-        {"serverName2", &settings_.serverName2},
-        {"httpServerName", &settings_.httpServerName},
-        {"proxyServerName", &settings_.proxyServerName},
-        {"uniqueId", &settings_.uniqueId},
-        {"terminalInfo", &settings_.terminalInfo},
-        {"terminalId", &settings_.login.terminalId},
-        {"extension", &settings_.extension},
-    };
-    for (const auto& [textName, target] : texts) {
-        if (name != textName) continue;
-        *target = text;
-        return true;
-    }
-    int number = 0;
-    const bool isNumber = value.getInteger(number);
-    if (name == "timeout" && isNumber) {
-        settings_.timeoutMs = std::max(number, kMinTimeoutMs);
-    } else if (name == "timeoutEnabled" && (text == "true" || text == "false" || isNumber)) {
-        settings_.timeoutEnabled = text == "true" || (isNumber && number != 0);
-    } else if (name == "serverAudioFormat") {
-        const std::optional<ServerAudio> audio = findServerAudio(text);
-        if (!audio || frameTagOf(*audio, samplesPerSec) == 0) return false;
-        settings_.audio = *audio;
-    } else if (name == "speexQuality" && isNumber && number >= 0 && number <= 10) {
-        settings_.speexQuality = number;
-    } else if (name == "password") {
-        settings_.login.password = scramble(text);
-    } else {
-        return false;
-    }
-    return true;
-}
-
 const char* ServerLink::getServerProperties() {
-    const Settings& s = settings_;
-    propertiesAnswer_ = cutUtf8(
-        "serverName=" + s.serverName + " serverName2=" + s.serverName2 +
-            " httpServerName=" + s.httpServerName + " proxyServerName=" + s.proxyServerName +
-            " timeout=" + std::to_string(s.timeoutMs) + " timeoutEnabled=" +
-            (s.timeoutEnabled ? "true" : "false") + " serverAudioFormat=" + nameOf(s.audio) +
-            " speexQuality=" + std::to_string(s.speexQuality) +
-            " terminalInfo=" + quoted(s.terminalInfo) +
-            " terminalId=" + quoted(s.login.terminalId) + " extension=" + quoted(s.extension),
-        1023);
+    propertiesAnswer_ = settings_.toText();
     return propertiesAnswer_.c_str();
 }
 
 // Connecting
-
-std::string ServerLink::makeConnectFrame(const std::string& grammarFileNames) const {
-    const SessionSettings session = hooks_.describeSession();
-    const std::string id =
-        settings_.uniqueId.empty() ? OrvTools::getMACAddress(1) : settings_.uniqueId;
-    std::string text;
-    if (!id.empty()) text = "<" + scramble(cutUtf8(id, 64) + ":") + "> ";
-    text += std::string("MSB") + rateCode(session.samplesPerSec);
-
-    const char separator = grammarFileNames.find('\x01') != std::string::npos ? '\x01' : '|';
-    for (std::string_view rest = grammarFileNames; !rest.empty();) {
-        const std::size_t end = std::min(rest.find(separator), rest.size());
-        const bool isLast = end == rest.size();
-        const std::string_view option =
-            isLast ? rest.substr(0, end) : withoutRate(rest.substr(0, end));
-        if (option.starts_with('-') && text.size() + 1 + option.size() <= kMaxHeaderBytes) {
-            text.append(" ").append(option);
-        }
-        rest.remove_prefix(isLast ? end : end + 1);
-    }
-
-    const auto add = [&](const char* name, const std::string& value) {
-        text.append(" ").append(name).append("=").append(value);
-    };
-    const auto addText = [&](const char* name, const std::string& value) {
-        if (!value.empty()) add(name, encodeURLEncoding(value));
-    };
-    std::string client = std::string("TNW_RPI_version_") + kVersion;
-    std::replace(client.begin(), client.end(), '.', '_');
-    if (!settings_.terminalInfo.empty()) client += "|" + encodeURLEncoding(settings_.terminalInfo);
-    add("terminalInfo", client);
-    addText("terminalId", settings_.login.terminalId);
-    addText("profileId", session.profileId);
-    if (session.mode > 0) add("mode", std::to_string(session.mode & ~ORV_MODE_FILTER));
-    addText("grammarFileNames", grammarFileNames);
-    if (session.confidenceLevel >= 0) add("confidenceLevel", decimalText(session.confidenceLevel));
-    if (session.speedVsAccuracy >= 0) add("speedVsAccuracy", decimalText(session.speedVsAccuracy));
-    if (session.completeTimeout >= 0) {
-        add("completeTimeout", std::to_string(session.completeTimeout));
-    }
-    if (session.keepsAttribute) add("keepAttribute", "true");
-    addText("profileWords", session.profileWords);
-    addText("extension", settings_.extension);
-    return makeFrame(FrameTag::ConnectRelay, text + '\0');
-}
 
 bool ServerLink::connect(const char* grammarFileNames) {
     {
@@ -253,11 +103,11 @@ int ServerLink::connect_(const std::string& serverName, const std::string& gramm
     std::shared_ptr<ServerConnection> connection;
     std::shared_ptr<ServerConnection> previous;  // Ends without the locks, which its thread needs.
     std::string frame;
-    Settings settings;
+    ServerSettings settings;
     {
         const std::lock_guard api(apiMutex_);
         settings = settings_;
-        frame = makeConnectFrame(grammarFileNames);
+        frame = settings.makeConnectFrame(hooks_.describeSession(), grammarFileNames);
         std::unique_ptr<Connector> connector;
         if (settings.httpServerName.empty()) {
             connector = std::make_unique<ConnectorTcp>(false, &trace_);

@@ -10,24 +10,13 @@
 #include "client/facade/HostEvents.h"
 #include "client/facade/MessageLog.h"
 #include "client/facade/ServerConnection.h"
+#include "client/facade/ServerSettings.h"
 #include "client/facade/UtteranceQueue.h"
 #include "client/link/Handshake.h"
 #include "client/link/ServerAudio.h"
 #include "client/link/ServerLogin.h"
 
 namespace ORV {
-
-/// What a server is told when the host connects. Texts are in UTF-8.
-struct SessionSettings {
-    int samplesPerSec = 16000;
-    int mode = 0;
-    float confidenceLevel = 0;
-    float speedVsAccuracy = 0;
-    int completeTimeout = 0;
-    bool keepsAttribute = false;
-    std::string profileId;
-    std::string profileWords;
-};
 
 /// How one utterance goes to a server, whatever the host changes meanwhile.
 struct ServerSession {
@@ -93,19 +82,8 @@ public:
     ServerSession beginSession();
 
 private:
-    struct Settings {
-        std::string serverName, serverName2, httpServerName, proxyServerName;
-        int timeoutMs = 10000;
-        bool timeoutEnabled = true;
-        ServerAudio audio = ServerAudio::Speex;
-        int speexQuality = 8;
-        std::string uniqueId, terminalInfo, extension;
-        ServerLogin login;
-    };
     struct Route;
 
-    bool set(const std::string& name, const QEL::String& value, int samplesPerSec);
-    std::string makeConnectFrame(const std::string& grammarFileNames) const;
     int connect_(const std::string& serverName, const std::string& grammarFileNames,
                  int redirectionN);
     bool open(const std::shared_ptr<ServerConnection>& connection);
@@ -120,7 +98,7 @@ private:
     const Hooks hooks_;
 
     // Guarded by the API mutex.
-    Settings settings_;
+    ServerSettings settings_;
     std::string propertiesAnswer_;
     FrontEndSettings frontEnd_;  ///< Of all servers so far.
 
