@@ -75,6 +75,9 @@ Ref<IRuleGrammar> GrammarSource::read(IRecognizerContextGrammar& context,
             return RuleGrammarJsgfFactory::loadObject(in.get(), true, set);
         }
         text = isFile ? GrammarText::read(name_) : GrammarText::of(name_.substring(textStart()));
+        if (text->isMisread()) {
+            log.report("WARNING: grammar is not in UTF-8 and may lack rules: ", name_);
+        }
         addGrammarWords(text->reader().get(), context.getDictionary().get(), log);
         const String uri = isFile ? String("file:") + name_ : String("file:-");
         switch (text->format()) {

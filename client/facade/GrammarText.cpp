@@ -29,7 +29,13 @@ GrammarText GrammarText::read(const String& path) {
         MemoryInputStream::construct(bytes.begin() + skip, bytes.end()).get(), charSet.get());
     StringBuffer text;
     for (int c; (c = reader->read()) >= 0;) text->utfAppend_(static_cast<unsigned short>(c));
-    return GrammarText(text);
+    GrammarText grammar(text);
+    if (charSet == CharSetProvider::getUtf8CharSet()) {
+        const Array<char> again = grammar.text_.toCharSet(charSet.get());
+        grammar.isMisread_ = !std::equal(bytes.begin() + skip, bytes.end(), again.data(),
+                                         again.data() + std::strlen(again.data()));
+    }
+    return grammar;
 }
 
 Ref<IReader> GrammarText::reader() const { return StringReader::construct(text_); }

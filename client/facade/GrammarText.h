@@ -21,11 +21,15 @@ public:
     QEL::Ref<QEL::IInputStream> bytes() const;
     /// What the first line says.
     Format format() const;
+    /// Whether a file wasn't in UTF-8, as it should have been. Then more than its letters is lost:
+    /// each one that is read wrongly may take what follows it.
+    bool isMisread() const { return isMisread_; }
 
 private:
     explicit GrammarText(QEL::String text) : text_(std::move(text)) {}
 
     QEL::String text_;
+    bool isMisread_ = false;
 };
 
 }  // namespace ORV

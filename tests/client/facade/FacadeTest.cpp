@@ -490,11 +490,15 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
     ASSERT_EQ(orvLoadRecognizer(host.handle, (root + kRecognizer).c_str()), 1) << host.log();
     const QEL::TempDir directory;
     const std::string file = directory.write("f.jsgf", "#JSGF V1.0; grammar f; public <r> = two;");
+    const std::string latin = directory.write(
+        "latin.jsgf",
+        "#JSGF V1.0; grammar latin; // caf\xE9\npublic <r> = one;\npublic <s> = two;");
     const struct {
         std::string grammars;
         int answer;
         const char* warning;
     } cases[] = {
+        {latin, 1, "WARNING: grammar is not in UTF-8 and may lack rules: "},
         {"#JSGF V1.0; grammar a; public <r> = one | zyzzyva;\1", 1,
          "WARNING: can't hear words without pronunciation: zyzzyva [write small letters, or add "},
         {"#JSGF V1.0; grammar b; public <r> = one | two;", 1, "WARNING: cut grammar text at '|'"},
@@ -572,8 +576,8 @@ TEST(FacadeTest, PausesThoughTheCallbackListensOn) {
     });
     ASSERT_EQ(host.facade().feedDataResume(false, 1, 1), 1);
     feed(host.facade(), std::vector<short>(1600), 3200);
-    const auto paused = std::async(std::launch::async,
-                                   [&] { return host.facade().feedDataPause(false, true); });
+    const auto paused =
+        std::async(std::launch::async, [&] { return host.facade().feedDataPause(false, true); });
     EXPECT_EQ(paused.wait_for(std::chrono::seconds(30)), std::future_status::ready);
     feed(host.facade(), std::vector<short>(1600), 3200);
     EXPECT_EQ(host.facade().feedDataPause(false, true), 1);
