@@ -53,18 +53,14 @@ std::vector<float> featuresOf(std::vector<short> samples);
 std::vector<short> readWav(const std::string& path);
 
 /// The recordings of lists, which have lines of an id and its words, as far as they exist.
-/// Other versions of them, in noise or another voice, lie in a folder that stands before the id.
 std::vector<Utterance> listUtterances(const std::vector<std::string>& lists,
-                                      const std::string& wavs, const std::string& prefix = "");
+                                      const std::string& wavs);
 /// The same with features.
 std::vector<Utterance> readUtterances(const std::vector<std::string>& lists,
-                                      const std::string& wavs, const std::string& prefix = "");
+                                      const std::string& wavs);
 
 /// The ids of one tenth of each list's recordings: for judging, not for training.
 std::set<std::string> tenthOf(const std::vector<std::string>& lists, int tenth);
-
-/// Without the recordings of the ids, and without all other versions of them.
-void leaveOut(std::vector<Utterance>& utterances, const std::set<std::string>& ids);
 
 /// Runs f(i) for i below n on all processors.
 void parallel(int n, const std::function<void(int)>& f);

@@ -81,8 +81,8 @@ Ref<ModelerFeature> makeModels(const ContextTrees& trees,
                                const training::Mixture& sounds) {
     // With more, words in noise lose their last consonants; with less, noise adds words.
     constexpr float kSilenceBonus = 1;
-    // Words fit speech better than this model by about so much. With more, words in noise are
-    // refused; with less, animals pass for words.
+    // Chosen by the strangers and the 22 sounds that judge development: with more, words in noise
+    // were refused; with less, animals passed for words.
     constexpr float kSoundsBonus = 8;
     std::vector<build::GaussMixture> mixtures;
     for (std::size_t m = 0; m < models.size(); ++m) {
@@ -290,8 +290,9 @@ int main(int argc, char** argv) try {
     }
     std::vector<training::Utterance> clean = training::readUtterances(names, data + "/wav");
     std::vector<training::Utterance> noisy = training::readUtterances(names, data + "/wav/noisy");
+    const std::set<std::string> omitted = training::tenthOf(names, tenth);
     for (auto* utterances : {&clean, &noisy}) {
-        training::leaveOut(*utterances, training::tenthOf(names, tenth));
+        std::erase_if(*utterances, [&](const auto& u) { return omitted.contains(u.id); });
     }
     std::printf("%zu recordings of the known speaker\n", clean.size());
     trainer.learnSpeaker(std::move(clean), std::move(noisy));

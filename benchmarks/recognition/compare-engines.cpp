@@ -1,12 +1,11 @@
-// Compares the recognizer with PocketSphinx: words, processor time and memory.
+// Compares recognizers with PocketSphinx: words, processor time and memory.
 //
-//     compare-engines RECOGNIZERS DATA LISTS [TENTHS]
+//     compare-engines PEOPLE DATA LISTS RECOGNIZERS...
 //
-// Strangers are heard by the recognizer that ships, and so are rows of number words that the known
-// speaker said one by one, none of them for training. TENTHS holds ten more in folders 0 to 9, each
-// trained without another tenth of the known speaker's recordings, of which it hears just these.
-// PocketSphinx gets the same recordings, grammars and words. So does the recognizer with networks
-// in place of Gaussians, where TENTHS has it in folders "networks" of its ten.
+// PEOPLE are "development", those by whom recognizers may be chosen; "fresh", strangers who judge
+// only what was chosen; or "known", the speaker of the training. For her, RECOGNIZERS are folders
+// with ten recognizers in folders 0 to 9, each trained without another tenth of her recordings, of
+// which it hears just these. PocketSphinx gets the same recordings, grammars and words.
 
 #include <pocketsphinx.h>
 #include <sys/wait.h>
@@ -156,141 +155,163 @@ Figures measure(const std::function<Engine()>& open, const std::string& wavs,
     return figures;
 }
 
-/// Recordings of one speaker, and who hears them.
+/// Folders with the same recordings, quiet and in noise.
+struct Recordings {
+    std::string clean;
+    std::string noisy;
+};
+
+/// Recordings of one speaker, and what may be heard.
 struct Session {
-    std::vector<std::string> recognizers;
     std::string grammar;
     std::string lexicon;  ///< Of words that the recognizer may lack.
-    std::string wavs;
+    Recordings recordings;
     std::vector<training::Utterance> utterances;
+    std::string recognizer;  ///< Below the folder of each recognizer.
 };
 
 enum class Count { Errors, Accepted };
 
-void compare(const char* title, const std::vector<Session>& sessions, const std::string& lexicon,
-             Count count) {
-    // Those of the library, then PocketSphinx.
-    std::vector<Figures> engines(sessions[0].recognizers.size() + 1);
-    for (const Session& s : sessions) {
-        for (std::size_t r = 0; r < s.recognizers.size(); ++r) {
-            engines[r].add(
-                measure([&] { return openLibrary(s.recognizers[r], s.grammar, s.lexicon); }, s.wavs,
-                        s.utterances));
+/// A column for each recognizer and one for PocketSphinx.
+class Table {
+public:
+    Table(const std::string& title, std::vector<std::string> recognizers, std::string lexicon)
+        : recognizers_(std::move(recognizers)),
+          lexicon_(std::move(lexicon)),
+          all_(recognizers_.size() + 1) {
+        std::printf("%-48s", title.c_str());
+        for (const std::string& folder : recognizers_) {
+            std::printf("%14s", std::filesystem::path(folder).filename().c_str());
         }
-        engines.back().add(
-            measure([&] { return openSphinx(s.lexicon.empty() ? lexicon : s.lexicon, s.grammar); },
-                    s.wavs, s.utterances));
+        std::printf("%14s\n", "PocketSphinx");
     }
-    std::printf("%-32s", title);
-    for (const Figures& f : engines) {
-        if (count == Count::Errors) {
-            std::printf("%5.1f %% of %3d  ", 100.0 * f.errorN / f.wordN, f.wordN);
-        } else {
-            std::printf("%5d of %3d    ", f.acceptedN, f.recordingN);
+
+    /// A row for the recordings when it is quiet, and one for the same in noise.
+    void compare(const std::string& title, const std::vector<Session>& sessions, Count count) {
+        compare(title + ", clean", sessions, &Recordings::clean, count);
+        compare(title + ", noisy", sessions, &Recordings::noisy, count);
+    }
+
+    void end() const {
+        std::printf("%-48s", "errors in all");
+        for (const Figures& f : all_) std::printf("%14d", f.errorN);
+        std::printf("\n%-48s", "processor time for a second of sound");
+        for (const Figures& f : all_) std::printf("%12.4f s", f.processor / f.speech);
+        std::printf("\n%-48s", "memory of its own, at most");
+        for (const Figures& f : all_) std::printf("%11.1f MB", f.ownMemory);
+        std::printf("\n\n");
+    }
+
+private:
+    void compare(const std::string& title, const std::vector<Session>& sessions,
+                 std::string Recordings::*version, Count count) {
+        std::vector<Figures> row(all_.size());
+        for (const Session& s : sessions) {
+            for (std::size_t r = 0; r < row.size(); ++r) {
+                const auto open = [&] {
+                    if (r == recognizers_.size()) {
+                        return openSphinx(s.lexicon.empty() ? lexicon_ : s.lexicon, s.grammar);
+                    }
+                    return openLibrary(recognizers_[r] + s.recognizer, s.grammar, s.lexicon);
+                };
+                row[r].add(measure(open, s.recordings.*version, s.utterances));
+            }
         }
-        std::printf("%.4f s %5.1f MB   ", f.processor / f.speech, f.ownMemory);
+        const bool isAccepted = count == Count::Accepted;
+        const int n = isAccepted ? row[0].recordingN : row[0].wordN;
+        std::printf("%-48s", (std::to_string(n) + " " + title).c_str());
+        for (std::size_t r = 0; r < row.size(); ++r) {
+            Figures& f = row[r];
+            if (isAccepted) {
+                f.errorN = f.acceptedN;
+                std::printf("%14d", f.errorN);
+            } else {
+                std::printf("%12.1f %%", 100.0 * f.errorN / n);
+            }
+            all_[r].add(f);
+        }
+        std::printf("\n");
+        std::fflush(stdout);
     }
-    std::printf("\n");
-    std::fflush(stdout);
+
+    std::vector<std::string> recognizers_;
+    std::string lexicon_;
+    std::vector<Figures> all_;
+};
+
+/// The recordings of a list, a session for each speaker's folder.
+std::vector<Session> bySpeaker(const std::string& list, const Session& about) {
+    std::map<std::string, Session> speakers;
+    for (training::Utterance& u : training::listUtterances({list}, about.recordings.clean)) {
+        const std::string speaker = u.id.substr(0, u.id.find('/'));
+        speakers.try_emplace(speaker, about).first->second.utterances.push_back(std::move(u));
+    }
+    std::vector<Session> all;
+    for (auto& [name, session] : speakers) all.push_back(std::move(session));
+    return all;
 }
 
-/// The recordings of a list by the folder of their speaker.
-std::vector<std::vector<training::Utterance>> bySpeaker(const std::string& list,
-                                                        const std::string& wavs) {
-    std::map<std::string, std::vector<training::Utterance>> speakers;
-    for (training::Utterance& u : training::listUtterances({list}, wavs)) {
-        speakers[u.id.substr(0, u.id.find('/'))].push_back(std::move(u));
+void judgeByStrangers(Table& table, const std::string& folder, const std::string& lists) {
+    const Recordings recordings{folder + "/clean", folder + "/noisy"};
+    for (const std::string kind : {"words", "phrases"}) {
+        const Session about{folder + "/" + kind + ".jsgf", folder + "/lexicon", recordings, {}, ""};
+        table.compare(kind == "words" ? "single words" : "words in phrases",
+                      bySpeaker(folder + "/" + kind + ".txt", about), Count::Errors);
     }
-    std::vector<std::vector<training::Utterance>> all;
-    for (auto& [name, utterances] : speakers) all.push_back(std::move(utterances));
+    const Session commands{lists + "/commands.jsgf", "", recordings, {}, ""};
+    table.compare("phrases taken for other commands", bySpeaker(folder + "/phrases.txt", commands),
+                  Count::Accepted);
+    const Session numbers{lists + "/numbers.jsgf", "", recordings, {}, ""};
+    table.compare("sounds taken for numbers", bySpeaker(folder + "/sounds.txt", numbers),
+                  Count::Accepted);
+}
+
+/// The tenth of a list that each recognizer doesn't know.
+std::vector<Session> byTenth(const std::string& list, const Session& about) {
+    std::vector<Session> all;
+    for (int tenth = 0; tenth < 10; ++tenth) {
+        Session& session = all.emplace_back(about);
+        session.recognizer = "/" + std::to_string(tenth);
+        session.utterances = training::listUtterances({list}, about.recordings.clean);
+        const std::set<std::string> ids = training::tenthOf({list}, tenth);
+        std::erase_if(session.utterances, [&](const auto& u) { return !ids.contains(u.id); });
+    }
     return all;
 }
 
 }  // namespace
 
 int main(int argc, char** argv) try {
-    if (argc < 4) {
-        std::fprintf(stderr, "usage: %s RECOGNIZERS DATA LISTS [TENTHS]\n", argv[0]);
+    const std::string people = argc > 1 ? argv[1] : "";
+    const bool isKnown = people == "known";
+    if (argc < 5 || (!isKnown && people != "development" && people != "fresh")) {
+        std::fprintf(stderr, "usage: %s development|fresh|known DATA LISTS RECOGNIZERS...\n",
+                     argv[0]);
         return 2;
     }
     const std::string data = argv[2];
     const std::string lists = argv[3];
-    const std::string tenths = argc > 4 ? argv[4] : "";
-    const std::string strangers = data + "/strangers";
+    const Recordings hers{data + "/wav", data + "/wav/noisy"};
     QEL::TessaronInit();
-
-    const auto withNetworks = [](const std::string& folder, const std::string& tenth) {
-        std::vector<std::string> folders{folder};
-        const std::string networks = tenth + "/networks";
-        if (std::filesystem::exists(networks)) folders.push_back(networks);
-        return folders;
-    };
-    const std::vector<std::string> recognizers = withNetworks(argv[1], tenths + "/0");
-    std::printf("%-32s", "");
-    for (const std::string& folder : recognizers) {
-        const auto size = static_cast<double>(std::filesystem::file_size(folder + "/en.tn.gz"));
-        const char* name = &folder == &recognizers[0] ? "vevezuroz" : "with networks";
-        std::printf(
-            "%-38s",
-            (std::string(name) + ", " + std::to_string(size / 1e6).substr(0, 3) + " MB").c_str());
+    Table table(people, {argv + 4, argv + argc}, data + "/lexicon");
+    const Session numbers{lists + "/numbers.jsgf", "", hers, {}, ""};
+    const Session commands{lists + "/commands.jsgf", "", hers, {}, ""};
+    if (!isKnown) judgeByStrangers(table, data + "/strangers/" + people, lists);
+    if (people == "development") {
+        // No recognizer has these from the training.
+        Session rows = numbers;
+        rows.utterances = training::listUtterances({lists + "/judge/numbers.txt"}, hers.clean);
+        table.compare("words in the known speaker's numbers", {rows}, Count::Errors);
     }
-    std::printf("PocketSphinx\n%-32s", "");
-    for (std::size_t i = 0; i <= recognizers.size(); ++i) {
-        std::printf("%-16s%-9s%-13s", "errors", "time", "memory");
+    if (isKnown) {
+        table.compare("number words alone", byTenth(lists + "/train/numbers.txt", numbers),
+                      Count::Errors);
+        table.compare("words in commands", byTenth(lists + "/train/commands.txt", commands),
+                      Count::Errors);
+        table.compare("other words taken for commands",
+                      byTenth(lists + "/train/words.txt", commands), Count::Accepted);
     }
-    std::printf("\n");
-    for (const std::string version : {"clean", "noisy"}) {
-        std::vector<Session> sessions;
-        for (auto& utterances : bySpeaker(strangers + "/words.txt", strangers + "/" + version)) {
-            sessions.push_back({recognizers, strangers + "/words.jsgf", strangers + "/lexicon",
-                                strangers + "/" + version, std::move(utterances)});
-        }
-        compare(("strangers, " + version).c_str(), sessions, data + "/lexicon", Count::Errors);
-    }
-    for (const std::string version : {"clean", "noisy"}) {
-        const std::string wavs = strangers + "/" + version;
-        compare(("sounds taken for numbers, " + version).c_str(),
-                {{recognizers, lists + "/numbers.jsgf", "", wavs,
-                  training::listUtterances({strangers + "/sounds.txt"}, wavs)}},
-                data + "/lexicon", Count::Accepted);
-    }
-    for (const std::string version : {"clean", "noisy"}) {
-        const std::string wavs = data + "/wav" + (version == "noisy" ? "/noisy" : "");
-        compare(("her rows of numbers, " + version).c_str(),
-                {{recognizers, lists + "/numbers.jsgf", "", wavs,
-                  training::listUtterances({lists + "/judge/numbers.txt"}, wavs)}},
-                data + "/lexicon", Count::Errors);
-    }
-    if (tenths.empty()) return 0;
-
-    struct Task {
-        const char* title;
-        const char* list;
-        const char* grammar;
-        Count count;
-    };
-    for (const Task& task :
-         {Task{"her numbers", "numbers", "numbers", Count::Errors},
-          Task{"her commands", "commands", "commands", Count::Errors},
-          Task{"other words taken for them", "words", "commands", Count::Accepted}}) {
-        for (const std::string version : {"clean", "noisy"}) {
-            const std::string list = lists + "/train/" + task.list + ".txt";
-            const std::string wavs = data + "/wav" + (version == "noisy" ? "/noisy" : "");
-            std::vector<Session> sessions;
-            for (int tenth = 0; tenth < 10; ++tenth) {
-                Session& s = sessions.emplace_back();
-                const std::string folder = tenths + "/" + std::to_string(tenth);
-                s.recognizers = withNetworks(folder, folder);
-                s.grammar = lists + "/" + task.grammar + ".jsgf";
-                s.wavs = wavs;
-                s.utterances = training::listUtterances({list}, wavs);
-                const std::set<std::string> ids = training::tenthOf({list}, tenth);
-                std::erase_if(s.utterances, [&](const auto& u) { return !ids.contains(u.id); });
-            }
-            compare((std::string(task.title) + ", " + version).c_str(), sessions, data + "/lexicon",
-                    task.count);
-        }
-    }
+    table.end();
     return 0;
 } catch (const std::exception& e) {
     std::fprintf(stderr, "%s\n", e.what());
