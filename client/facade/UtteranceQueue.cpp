@@ -7,7 +7,9 @@ namespace ORV {
 void UtteranceQueue::advance(AudioEvent event) {
     {
         const std::lock_guard lock(mutex_);
-        ORV::advance(audio_, event, kAudioTransitions);
+        if (ORV::advance(audio_, event, kAudioTransitions) && audio_ == AudioState::Off) {
+            endedN_ = begunN_;
+        }
     }
     changed_.notify_all();
 }
@@ -86,7 +88,7 @@ void UtteranceQueue::waitForServer() const {
 
 void UtteranceQueue::waitForResults() const {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&, n = begunN_] { return isIdle() || reportedN_ >= n; });
+    changed_.wait(lock, [&, n = endedN_] { return isIdle() || reportedN_ >= n; });
 }
 
 void UtteranceQueue::waitUntilIdle(int maxMs) const {

@@ -55,7 +55,8 @@ public:
     bool isRecognizing() const {
         return recognition_ == RecognitionState::Due || recognition_ == RecognitionState::Working;
     }
-    /// Returns when the host has heard of all utterances so far, though newer ones may have come.
+    /// Returns when the host has heard of all that was said before the sound ended last. There may
+    /// be new sound already.
     void waitForResults() const;
     void waitUntilIdle(int maxMs) const;
     /// Makes the recognition give up.
@@ -101,6 +102,7 @@ private:
     std::shared_ptr<Utterance> current_;
     std::deque<std::shared_ptr<Utterance>> waiting_;
     long long begunN_ = 0;     ///< Of all utterances.
+    long long endedN_ = 0;     ///< Those that had begun when the sound ended last.
     long long reportedN_ = 0;  ///< Those of which the host has heard, or never will.
     QEL::Ref<QEL::SampleStreamLogger> logger_;  ///< Reads the current one.
     std::atomic<AudioState> audio_{AudioState::Off};
