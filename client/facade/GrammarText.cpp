@@ -25,6 +25,10 @@ GrammarText GrammarText::read(const String& path) {
     int skip;
     const Ref<CharSet> charSet = OrvDsrsRecognizerTools::checkGrammarFileCharSet(
         bytes.data(), std::min(bytes.size(), 60), skip);
+    const auto isPlain = [](char c) { return c != 0 && static_cast<unsigned char>(c) < 0x80; };
+    if (charSet->isAsciiTransparent() && std::all_of(bytes.begin() + skip, bytes.end(), isPlain)) {
+        return GrammarText(String(bytes.begin() + skip, std::size_t(bytes.size() - skip)));
+    }
     const Ref<InputStreamReader> reader = InputStreamReader::construct(
         MemoryInputStream::construct(bytes.begin() + skip, bytes.end()).get(), charSet.get());
     StringBuffer text;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/Exception.h"
+#include "base/UtfPackage.h"
 
 namespace QEL {
 
@@ -37,10 +38,15 @@ String IReader::getLine() {
 
 Ref<StringReader> StringReader::construct(const String& text) { return new StringReader(text); }
 
+StringReader::StringReader(const String& text) : text_(text), next_(text_.utf8()) {
+    UtfPackage::utfStringLength(next_);
+}
+
 int StringReader::read() {
-    if (characters_->getPosition() > characters_->getEnd()) return -1;
-    const unsigned short c = characters_->current();
-    characters_->next();
+    if (!*next_) return -1;
+    int length;
+    const unsigned short c = UtfPackage::utf2unicode(next_, length);
+    next_ += length;
     return c ? c : -1;
 }
 

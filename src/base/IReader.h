@@ -4,7 +4,6 @@
 #include "base/Ref.h"
 #include "base/String.h"
 #include "base/StringBuffer.h"
-#include "base/StringCharacterIterator.h"
 
 namespace QEL {
 
@@ -31,7 +30,8 @@ class StringReader : public IReader {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/StringReader", IReader)
 
 public:
-    explicit StringReader(const String& text) : characters_(new StringCharacterIterator(text)) {}
+    /// Refuses malformed text at once.
+    explicit StringReader(const String& text);
     static Ref<StringReader> construct(const String& text);
 
     using IReader::read;
@@ -39,7 +39,8 @@ public:
     void close() override {}
 
 private:
-    Ref<StringCharacterIterator> characters_;
+    String text_;
+    const char* next_;
 };
 
 /// Takes characters back, which are then read again first.

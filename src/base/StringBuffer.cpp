@@ -102,7 +102,7 @@ void StringBufferObj::append_(const char* format, ...) {
 }
 
 void StringBufferObj::utfAppend_(unsigned short c) {
-    ensureCapacity(length_ + 3);
+    if (length_ + 3 > capacity_) ensureCapacity(length_ + 3);
     length_ += UtfPackage::unicode2utf(data_ + length_, c);
 }
 

@@ -3,6 +3,7 @@
 #include "base/Array.h"
 #include "base/IReader.h"
 #include "base/StringBuffer.h"
+#include "base/StringCharacterIterator.h"
 #include "base/SyntaxTable.h"
 
 namespace QEL {
