@@ -7,6 +7,13 @@
 
 namespace QEL {
 
+namespace {
+
+/// With more arcs it takes less time to ask for the words below the few roots that matter.
+constexpr int kFewArcs = 64;
+
+}  // namespace
+
 TrellisCostTree::TrellisCostTree(TrellisTree* tree) : fillerLmCost_(tree->fillerLmCost) {
     subtrees_.resize(tree->roots_.size());
     int wordN = 0;
@@ -91,6 +98,20 @@ ModelScore TrellisCostTree::lowestCost(std::uint32_t root, FsmArcIterator* arcs)
     return lowest;
 }
 
+void TrellisCostTree::findLowestCosts(const TrellisTree& tree, FsmArcIterator* arcs,
+                                      Array<ModelScore>& costs) const {
+    for (int r = 0; r < subtrees_.size(); ++r) {
+        costs[r] = subtrees_[r].hasFillers ? fillerLmCost_ : WORSTSCORE;
+    }
+    const Dict& dict = *tree.dict;
+    for (bool more = arcs->begin(); more; more = arcs->nextArc(false)) {
+        for (int d = dict.getDictIndex(arcs->inpLabel); d != INDEXNULL; d = dict.getVariant(d)) {
+            const int root = tree.rootOf(d);
+            if (root != INDEXNULL) costs[root] = min(costs[root], arcs->cost);
+        }
+    }
+}
+
 void TrellisCostTree::fillCostLine(std::uint32_t root, Array<ModelScore>& line,
                                    FsmArcIterator* arcs) const {
     const TrellisCostSubtree& subtree = subtrees_[root];
@@ -110,7 +131,8 @@ void TrellisCostTree::fillCostLine(std::uint32_t root, Array<ModelScore>& line,
 }
 
 TrellisCostCache::TrellisCostCache(TrellisTree* tree, unsigned int cacheSize, Fsm* fsm, int)
-    : rootN_(tree->roots_.size()),
+    : tree_(tree),
+      rootN_(tree->roots_.size()),
       weight_(tree->lmLaWeight),
       costTree_(tree),
       fsm_(fsm),
@@ -133,6 +155,7 @@ void TrellisCostCache::find(unsigned long long state) {
         // An iterator of its own: the machine may hand out this one again.
         const Ref<FsmArcIterator> arcs = fsm_->arcs(state)->copy();
         arcs->compile();
+        if (arcs->size() <= kFewArcs) findEntryCosts(cost, *arcs);
         cost.arcs = arcs;
     }
     if (cost.lastFrame != frameCount_ || place.isNew) ++frameRequestN_;
@@ -142,12 +165,19 @@ void TrellisCostCache::find(unsigned long long state) {
     lastEntryCosts_ = cost.entryCosts.data();
 }
 
+ModelScore TrellisCostCache::entryCostOf(int root, ModelScore lowest) const {
+    return lowest < WORSTSCORE ? sumOf(weigh(weight_, lowest), rootCosts_[root]) : kNever;
+}
+
+void TrellisCostCache::findEntryCosts(TrellisCost& cost, FsmArcIterator& arcs) const {
+    costTree_.findLowestCosts(*tree_, &arcs, cost.entryCosts);
+    for (int r = 0; r < rootN_; ++r) cost.entryCosts[r] = entryCostOf(r, cost.entryCosts[r]);
+}
+
 ModelScore TrellisCostCache::findEntryCost(int root) {
-    const ModelScore lowest = costTree_.lowestCost(static_cast<std::uint32_t>(root),
-                                                   costs_.valueAt(lastSlot_).arcs.get());
-    ModelScore& cost = lastEntryCosts_[root];
-    cost = lowest < WORSTSCORE ? sumOf(weigh(weight_, lowest), rootCosts_[root]) : kNever;
-    return cost;
+    return lastEntryCosts_[root] =
+               entryCostOf(root, costTree_.lowestCost(static_cast<std::uint32_t>(root),
+                                                      costs_.valueAt(lastSlot_).arcs.get()));
 }
 
 void TrellisCostCache::fill(std::uint32_t root, Array<ModelScore>& line) {

@@ -25,6 +25,9 @@ public:
 
     /// The lowest cost of the words below a root.
     ModelScore lowestCost(std::uint32_t root, FsmArcIterator* arcs) const;
+    /// Those of all roots, by way of the arcs: much less work when there are few.
+    void findLowestCosts(const TrellisTree& tree, FsmArcIterator* arcs,
+                         Array<ModelScore>& costs) const;
     void fillCostLine(std::uint32_t root, Array<ModelScore>& line, FsmArcIterator* arcs) const;
 
 private:
@@ -88,8 +91,11 @@ private:
     };
 
     void find(unsigned long long state);
+    void findEntryCosts(TrellisCost& cost, FsmArcIterator& arcs) const;
+    ModelScore entryCostOf(int root, ModelScore lowest) const;
     void fill(std::uint32_t root, Array<ModelScore>& line);
 
+    const TrellisTree* tree_;  // Owns this.
     int rootN_;
     ModelScore weight_;
     Array<ModelScore> rootCosts_;

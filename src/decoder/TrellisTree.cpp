@@ -89,6 +89,7 @@ void TrellisTree::putDictX(int entry, bool filler) {
     int parent = INDEXNULL;  // The root.
     for (int i = 1; i < n - 1; ++i) parent = putNode(root, parent, (*hmmMap)[hmms[i]], cost);
     int& firstLeaf = parent == INDEXNULL ? roots_[root].firstLeaf : nodes_[parent].firstLeaf;
+    leafs_[word].root = root;
     leafs_[word].nextLeaf = firstLeaf;
     firstLeaf = word;
 }

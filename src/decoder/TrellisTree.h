@@ -102,6 +102,7 @@ struct TrellisLeaf {
     int entry;
     unsigned int vocabIndex;
     int mpx;
+    int root = INDEXNULL;  ///< Where the word begins.
     Ref<const WordEndPaths> paths;
     int fastMatchIndex = INDEXNULL;
     bool filler = false;
@@ -214,6 +215,11 @@ public:
         return leafAt(entry) != INDEXNULL || stubAt(entry) != INDEXNULL;
     }
     bool isFiller(int entry) const;
+    /// Where the entry's word begins. None for fillers and for words of a single sound.
+    int rootOf(int entry) const {
+        const int leaf = leafAt(entry);
+        return leaf == INDEXNULL || leafs_[leaf].filler ? INDEXNULL : leafs_[leaf].root;
+    }
     Array<unsigned int> getFillers() const;
 
     // The search through one frame.

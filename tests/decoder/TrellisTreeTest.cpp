@@ -120,6 +120,35 @@ TEST_F(TrellisTreeTest, isWrittenAsText) {
     EXPECT_GT(tree->toString().indexOf("<TrellisLeaf word=\"bad\" filler=\"F\" cost=\"50.0"), 0);
 }
 
+TEST_F(TrellisTreeTest, looksAheadAlikeInSmallAndLargeStates) {
+    add("pair", "a c");
+    add("bee", "b c");
+    add("two", "a d");
+    add("two", "c d");
+    add("um", "d a");
+    const Ref<TrellisTree> tree = makeTree();
+    tree->putAll();
+    tree->put("um", true);
+    const unsigned int pair = vocab->getIndex("pair"), two = vocab->getIndex("two");
+    std::vector<TableFsm::Arc> arcs{{0, 0, pair, ModelScore(5)},
+                                    {0, 0, two, ModelScore(3)},
+                                    {1, 0, pair, ModelScore(5)},
+                                    {1, 0, two, ModelScore(3)}};
+    for (int i = 0; i < 100; ++i) arcs.push_back({1, 1, pair, ModelScore(6)});
+    const Ref<Fsm> fsm(new TableFsm(vocab.get(), arcs, {ModelScore(0), ModelScore(0)}));
+    const Ref<TrellisCostCache> cache(new TrellisCostCache(tree.get(), 10, fsm.get()));
+    for (const unsigned long long state : {0, 1}) {
+        Array<ModelScore> costs;
+        for (int r = 0; r < tree->getRootN(); ++r) {
+            const ModelScore cost = cache->entryCosts(state)[r];
+            costs.pushBack(cost == TrellisCostCache::kUnknown ? cache->findEntryCost(r) : cost);
+        }
+        // Those of "a", "b", "c" and "d". Fillers are heard everywhere.
+        EXPECT_EQ(costs, (Array<ModelScore>{ModelScore(53), TrellisCostCache::kNever,
+                                            ModelScore(53), ModelScore(0.5f)}));
+    }
+}
+
 TEST_F(TrellisTreeTest, findsPunctuationBehindShortWords) {
     add("word", "d");
     add(",", "a");
