@@ -16,6 +16,8 @@ constexpr const char* kNoMessage = nullptr;
 constexpr unsigned int kNoToken = 0xFFFFFFFF;
 /// Rules that need no word can call each other in more ways than any memory holds.
 constexpr int kMaxWalk = 1 << 21;
+/// Room that is kept for the next state. The start of a large grammar needs far more than others.
+constexpr int kSpareN = 4096;
 
 /// Forbidden parts must not add up to a sum that wraps into the best cost of all.
 constexpr ModelScore add(ModelScore a, ModelScore b) {
@@ -52,7 +54,7 @@ public:
 
     /// Forgets where the last walks have been.
     void begin() {
-        if (++generation_ == 0) {
+        if (++generation_ == 0 || visited_.size() > kSpareN) {
             visited_.removeAllElements();
             generation_ = 1;
         }
@@ -335,7 +337,7 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
     iterator->arcs.construct_(arcs.begin(), arcs.end());
     iterator->begin();
     arcCache_.putCache(state, iterator.get());
-    arcs.swap(spareArcs_);
+    if (arcs.capacity() <= kSpareN) arcs.swap(spareArcs_);
     return iterator;
 }
 

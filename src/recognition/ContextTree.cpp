@@ -21,16 +21,18 @@ Ref<TrellisTree> ContextTree::make(HmmDict* hmmDict, const RecognizerContextConf
 
 void ContextTree::keep(const Ref<TrellisTree>& tree, const RecognizerContextConfig& config) {
     configure(*tree, config);
+    // All words are there.
+    tree->nodes_.minimizeCapacity();
+    tree->leafs_.minimizeCapacity();
     tree_ = tree;
 }
 
 void ContextTree::keep(const Ref<TrellisTree>& tree, Fsm* fsm,
                        const RecognizerContextConfig& config) {
-    configure(*tree, config);
     const int n = std::max(config.fsmCacheSize, 1);
     tree->createFirstInstCache(fsm, static_cast<unsigned>(std::max(cachedStateN(config), 1)));
     tree->fillCaches(fsm, static_cast<int>(std::min(2LL * n / 3, 500LL)));
-    tree_ = tree;
+    keep(tree, config);
 }
 
 void ContextTree::configure(const RecognizerContextConfig& config) {
