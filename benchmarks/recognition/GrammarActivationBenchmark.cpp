@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <fstream>
 #include <map>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -66,6 +67,21 @@ struct KnownWords {
     std::map<std::string, Array<String>> words;
     std::string text;
 };
+
+/// A grammar of so many phrases, each of one to four words: what a player knows of its music.
+std::string phrasesOf(const KnownWords& known, std::int64_t n) {
+    std::vector<std::string> words;
+    for (const auto& entry : known.words) words.push_back(entry.first);
+    std::mt19937 random(1);
+    std::string text = "#JSGF V1.0;\ngrammar phrases;\npublic <phrase> = ";
+    for (std::int64_t i = 0; i < n; ++i) {
+        if (i > 0) text += "\n | ";
+        for (auto left = random() % 4 + 1; left > 0; --left) {
+            text += words[random() % words.size()] + ' ';
+        }
+    }
+    return text + ";\n";
+}
 
 /// The recognizer that is shipped, and a stored context that knows the words.
 struct Engine {
@@ -132,6 +148,19 @@ void activateUnchangedGrammar(benchmark::State& state) {
     }
 }
 BENCHMARK(activateUnchangedGrammar)->Arg(10000)->Unit(benchmark::kMicrosecond);
+
+/// A second of speech, when the grammar was heard before.
+void hearPhrases(benchmark::State& state) {
+    const KnownWords known(20000);
+    if (known.words.empty()) return state.SkipWithError("pocketsphinx-en-us is missing");
+    Engine engine(known);
+    const std::vector<short> samples = speech();
+    if (samples.empty()) return state.SkipWithError("pocketsphinx-testdata is missing");
+    engine.activate(phrasesOf(known, state.range(0)));
+    engine.listen(samples);
+    for (auto _ : state) engine.listen(samples);
+}
+BENCHMARK(hearPhrases)->Arg(10)->Arg(50000)->Unit(benchmark::kMillisecond);
 
 #ifdef HAVE_POCKETSPHINX
 ps_decoder_t* makeSphinx() {
