@@ -161,7 +161,7 @@ int orvResetRecognizer(void* handle);
    - "import <rooms.room>;" takes a rule from the JSGF grammar "rooms". Load that one before, with
      `OrvDsrsRecognizer::addRuleGrammar`, or have it as "rooms.gram" in a directory that the
      environment variable CLASSPATH names. ABNF and XML grammars name files beside them.
-   - Words are written in small letters.
+   - Words are written in small letters, and numbers as words.
    - Words that the recognizer doesn't know are never heard; a WARNING names them. A line of the
      grammar gives such a word its sounds, in those of the CMU dictionary:
          //addWord scriptorium scriptorium "S K R IH P T AO R IY AH M"

@@ -86,8 +86,10 @@ void RuleGrammars::reportProblemWords() {
     if (words.size() > kShownN) {
         list += " and " + std::to_string(words.size() - kShownN) + " others";
     }
-    log_.report("WARNING: can't hear words without pronunciation: ", list,
-                " [write small letters, or add the word: //addWord WORD SPOKEN-FORM \"SOUNDS\"]");
+    log_.report(
+        "WARNING: can't hear words without pronunciation: ", list,
+        " [write \"five\", not \"Five\" or \"5\", or add the word: //addWord WORD SPOKEN-FORM "
+        "\"SOUNDS\"]");
 }
 
 int RuleGrammars::setAll(const String& list) {
