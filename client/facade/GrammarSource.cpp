@@ -78,7 +78,7 @@ Ref<IRuleGrammar> GrammarSource::read(IRecognizerContextGrammar& context,
         if (text->isMisread()) {
             log.report("WARNING: grammar is not in UTF-8 and may lack rules: ", name_);
         }
-        addGrammarWords(text->reader().get(), context.getDictionary().get(), log);
+        addGrammarWords(text->text(), context.getDictionary().get(), log);
         const String uri = isFile ? String("file:") + name_ : String("file:-");
         switch (text->format()) {
             case GrammarText::Xml:

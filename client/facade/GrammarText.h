@@ -15,6 +15,7 @@ public:
     static GrammarText of(const QEL::String& text);
     static GrammarText read(const QEL::String& path);
 
+    const QEL::String& text() const { return text_; }
     /// Also reads the text anew, as the next one does.
     QEL::Ref<QEL::IReader> reader() const;
     /// As UTF-8.

@@ -1,5 +1,6 @@
 #include "client/facade/GrammarWords.h"
 
+#include <cstring>
 #include <numeric>
 #include <set>
 
@@ -22,20 +23,31 @@ Ref<SyntaxTable> wordLineSyntax() {
     return table;
 }
 
+constexpr const char* kAddWord = "//addWord";
+
+/// From the first line on that may add a word. Most grammars have none, however long they are.
+Ref<IReader> linesWithWords(const String& text) {
+    const char* const begin = text.utf8();
+    const char* line = std::strstr(begin, kAddWord);
+    if (!line) return StringReader::construct("");
+    while (line != begin && line[-1] != '\n' && line[-1] != '\r') --line;
+    return StringReader::construct(line);
+}
+
 }  // namespace
 
-void addGrammarWords(IReader* text, IDictionary* dictionary, const MessageLog& log) {
-    static const String kAddWord = "//addWord";
+void addGrammarWords(const String& text, IDictionary* dictionary, const MessageLog& log) {
     int addedN = 0;
     try {
-        for (String line = text->getLine(); !line.isNull(); line = text->getLine()) {
+        const Ref<IReader> lines = linesWithWords(text);
+        for (String line = lines->getLine(); !line.isNull(); line = lines->getLine()) {
             if (!line.startsWith(kAddWord)) {
                 if (line.trim().startsWith(kAddWord)) {
                     log.report("WARNING: ignored indented word: ", line.trim());
                 }
                 continue;
             }
-            const String entry = line.substring(kAddWord.length()).trim();
+            const String entry = line.substring(static_cast<int>(std::strlen(kAddWord))).trim();
             StringTokenizer tokenizer(entry, wordLineSyntax().get());
             Array<String> tokens;
             while (tokenizer.nextToken() == Tokenizer::kWord)

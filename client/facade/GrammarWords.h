@@ -11,7 +11,7 @@ namespace ORV {
 ///     //addWord hello hello "HH AH L OW"
 ///
 /// The written form, the spoken one, and optionally the sounds and their cost.
-void addGrammarWords(QEL::IReader* text, QEL::IDictionary* dictionary, const MessageLog& log);
+void addGrammarWords(const QEL::String& text, QEL::IDictionary* dictionary, const MessageLog& log);
 
 /// Tells which sounds of a refused word the recognizer lacks, and which it has.
 void reportUnknownSounds(const QEL::IWord& word, QEL::IDictionary* dictionary,

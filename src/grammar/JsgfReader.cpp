@@ -43,7 +43,10 @@ bool isSpecialCharacter(int c) {
     }
 }
 
-bool isBlank(int c) { return c >= 0 && SyntaxTable::isUnicodeWhitespace(Character(c)); }
+bool isBlank(int c) {
+    // Nearly all others are letters.
+    return c >= 0 && (c <= ' ' || c >= 0x2000) && SyntaxTable::isUnicodeWhitespace(Character(c));
+}
 
 bool endsToken(Character c) { return isSpecialCharacter(c) || isBlank(c); }
 
