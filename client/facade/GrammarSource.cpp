@@ -22,23 +22,25 @@ using namespace QEL;
 namespace {
 
 /// A missing bracket or ';' is noticed where the text goes on without it, or at its end. So this
-/// tells where the statement begins, unless the message has the same line.
-void reportFaultyStatement(const GrammarText& text, const std::string& message,
-                           const MessageLog& log) {
+/// tells where the faulty statement begins, unless the message has the same line.
+void reportPlace(const GrammarText& text, const std::string& message, const MessageLog& log) {
     const Ref<JsgfReader> reader(new JsgfReader(text.reader().get(), 1));
+    int line = 0;
     try {
         reader->readHeader();
         reader->readGrammarName();
         while (!reader->readRule().isNull()) {
         }
+        line = reader->getLongTagLine();
     } catch (const Exception&) {
-        const int line = reader->getStatementLine();
-        if (message.find("In line " + std::to_string(line) + ":") != std::string::npos) return;
-        const Ref<IReader> lines = text.reader();
-        for (int i = 1; i < line; ++i) lines->getLine();
-        log.report("WARNING: look for the mistake from line ", line,
-                   " on: ", lines->getLine().trim());
+        line = reader->getStatementLine();
     }
+    if (line == 0 || message.find("In line " + std::to_string(line) + ":") != std::string::npos) {
+        return;
+    }
+    const Ref<IReader> lines = text.reader();
+    for (int i = 1; i < line; ++i) lines->getLine();
+    log.report("WARNING: look for the mistake from line ", line, " on: ", lines->getLine().trim());
 }
 
 }  // namespace
@@ -93,7 +95,7 @@ Ref<IRuleGrammar> GrammarSource::read(IRecognizerContextGrammar& context,
     } catch (...) {
         const std::string message = MessageLog::currentMessage();
         log.report("ERROR: can't load grammar: ", name_, " [", message, "]");
-        if (text && text->format() == GrammarText::Jsgf) reportFaultyStatement(*text, message, log);
+        if (text && text->format() == GrammarText::Jsgf) reportPlace(*text, message, log);
         return nullptr;
     }
 }

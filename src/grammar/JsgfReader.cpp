@@ -418,7 +418,7 @@ BuiltRule JsgfReader::parse(Character close) {
                 continue;
             case '{':
                 wrapLast("tag without associated rule.",
-                         [&](IRule* rule) { return new RuleTag(rule, expectChar('}', false)); });
+                         [this](IRule* rule) { return new RuleTag(rule, readTag()); });
                 continue;
             case '|':
                 if (items_.size() == start) throwException("empty alternative (e.g. xx | | yy)");
@@ -542,6 +542,13 @@ ArrayRange<JsgfReader::Character> JsgfReader::balanceBracket(Character open, Cha
     }
     if (isCopy) return copy;
     return {begin, at_.next - 1};
+}
+
+String JsgfReader::readTag() {
+    const int line = at_.line;
+    String text = expectChar('}', false);
+    if (longTagLine_ == 0 && at_.line != line) longTagLine_ = line;
+    return text;
 }
 
 String JsgfReader::readToken() {

@@ -43,6 +43,9 @@ public:
     /// Where the last statement began, also when it is wrong. What is missing at its end may be
     /// noticed much later.
     int getStatementLine() const { return statementLine_; }
+    /// Where the first tag begins that goes on in the next line, or 0. Its '}' may be missing, and
+    /// rules may be hidden in it.
+    int getLongTagLine() const { return longTagLine_; }
 
     static void ensureIsLegalGrammarName(const String& name);
 
@@ -79,6 +82,7 @@ private:
 
     BuiltRule parse(Character close);
     BuiltRule parseGroup(Character open, Character close);
+    String readTag();
     /// An unquoted token whose first character was read.
     String readToken();
     float readWeight();
@@ -90,6 +94,7 @@ private:
     Array<Character> text_;  ///< Each line break is a line feed.
     Cursor at_;
     int statementLine_;
+    int longTagLine_ = 0;
     int groupDepth_ = 0;
     Array<BuiltRule> items_;  ///< Of all open levels.
 

@@ -520,6 +520,9 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
          "WARNING: look for the mistake from line 2 on: grammar o\n"},
         {"#JSGF V1.0\ngrammar p;\npublic <r> = one;", 0,
          "WARNING: look for the mistake from line 1 on: #JSGF V1.0\n"},
+        {"#JSGF V1.0;\ngrammar q;\npublic <r> = one {1 <s>;\n<s> = two {2};\n<t> = <s>;", 0,
+         "[Unresolved reference: s]\n"
+         "WARNING: look for the mistake from line 3 on: public <r> = one {1 <s>;\n"},
         {"#JSGF V1.0; grammar h; public <r> = one; public <r> = two;", 1,
          "WARNING: only the last definition counts of rule: r\n"},
         {"#ABNF 1.0;\nroot $a; $a = one; $a = two;", 1,
