@@ -30,20 +30,19 @@ const int StringObj::nullText_[2] = {};
 std::uint32_t StringObj::hashCode(const char* text) {
     std::uint32_t h = 0;
     const auto* p = reinterpret_cast<const unsigned char*>(text);
-    while (*p) {
-        std::uint32_t c = *p++;
-        if (c >= 0xE0) {
-            if (!p[0] || !p[1]) break;
-            c = (c & 0x0F) << 12 | (p[0] & 0x3Fu) << 6 | (p[1] & 0x3Fu);
-            p += 2;
-        } else if (c >= 0xC0) {
-            if (!p[0]) break;
-            c = (c & 0x1F) << 6 | (p[0] & 0x3Fu);
+    for (;;) {
+        // Most characters take one byte.
+        for (; *p - 1u < 0xBF; ++p) h = h * 33 + *p;
+        if (!p[0] || !p[1]) return h;
+        std::uint32_t c = (p[0] & 0x1Fu) << 6 | (p[1] & 0x3Fu);
+        if (p[0] >= 0xE0) {
+            if (!p[2]) return h;
+            c = (c & 0x3FF) << 6 | (p[2] & 0x3Fu);
             ++p;
         }
+        p += 2;
         h = h * 33 + c;
     }
-    return h;
 }
 
 void StringObj::release() { getUpoHeapManager().free(this); }

@@ -47,10 +47,8 @@ int HmmDict::putHmmArray(int entry, const Array<int>& sequence) {
     }
     includeAll();
     if (counts_[entry] > 0 || sequence.empty()) return entry;
-    const int start = sequences_.size();
-    starts_.set(entry, static_cast<std::uint32_t>(start));
-    sequences_.resize(start + sequence.size());
-    setSequence(entry, sequence);
+    starts_.set(entry, static_cast<std::uint32_t>(sequences_.size()));
+    for (int value : sequence) sequences_.pushBack(static_cast<std::uint32_t>(value));
     counts_.set(entry, static_cast<std::uint32_t>(sequence.size()));
     --missingN_;
     return entry;
@@ -292,10 +290,12 @@ void HmmDict::loadShallow(ObjectInputStream* in) {
     const int version = in->readInt();
     if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
     in->readInt();
-    Array<int> hmmList;
-    hmmMap->loadSubset(in, hmmList);
     IndexMapper<int> hmms;
-    hmms.assign(hmmList);
+    {
+        Array<int> list;
+        hmmMap->loadSubset(in, list);
+        hmms.assign(list);
+    }
     Array<unsigned short> unitList;
     dict->getInstMap()->loadSubset(in, unitList);
     IndexMapper<unsigned short> units;
@@ -304,7 +304,14 @@ void HmmDict::loadShallow(ObjectInputStream* in) {
     Array<int> entryList;
     dict->loadSubset(in, entryList);
     const int entryN = in->readCount();
-    sequences_.ensureCapacity(std::clamp(in->readInt(), 0, 1 << 18));
+    const int sequenceSize = std::clamp(in->readInt(), 0, 1 << 18);
+    if (counts_.size() == 0) {
+        // As wide as they have to be in the end, or there are two of each for a while.
+        const int highest = std::max(hmmMap->set().getHighWater(), multiplexer->getSize());
+        starts_ = NarrowArray(0, static_cast<std::uint32_t>(sequenceSize));
+        sequences_ = NarrowArray(0, static_cast<std::uint32_t>(highest));
+    }
+    sequences_.ensureCapacity(sequenceSize);
     const Checker checker(*this);
     Array<int> sequence;
     for (int i = 0; i < entryN; ++i) {

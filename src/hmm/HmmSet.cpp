@@ -1,5 +1,7 @@
 #include "hmm/HmmSet.h"
 
+#include <algorithm>
+
 #include "base/Exception.h"
 #include "base/IndexSetSerializer.h"
 
@@ -172,7 +174,9 @@ void HmmSet::loadSubset(ObjectInputStream* in, Array<int>& hmms) {
         }
     }
     Array<int> states;
-    for (int n = in->readCount(); n > 0; --n) {
+    int n = in->readCount();
+    hmms.ensureCapacity(static_cast<std::size_t>(hmms.size() + std::min(n, 1 << 16)));
+    for (; n > 0; --n) {
         in->readInt();
         Topo* topo = (*topoMap_)[topos.readInt(in)].get();
         if (in->readInt() != topo->getStateN()) QEL_THROW(IOException, "HmmSet: damaged HMM");

@@ -112,9 +112,12 @@ GaussDiagArray8Linear::GaussDiagArray8Linear(ObjectInputStream* in) {
                 static_cast<unsigned char>(rescaledCode(codes_[i + 1], isigmaBits, kIsigmaBits));
         }
     }
-    int highest = 0;
-    for (int i = 1; i < codes_.size(); i += 2) highest = std::max<int>(highest, codes_[i]);
-    if (highest > kMaxIsigmaCode) {
+    // The highest code has all its bits, so that together they exceed it when one of them does.
+    unsigned char bits = 0;
+    const unsigned char* const end = codes_.end();
+#pragma GCC unroll 8
+    for (const unsigned char* codes = codes_.begin(); codes != end; codes += 2) bits |= codes[1];
+    if (bits > kMaxIsigmaCode) {
         QEL_THROW(IOException, "GaussDiagArray8Linear: impossible inverse sigma");
     }
     const float meanMin = in->readFloat();
@@ -332,6 +335,7 @@ void GaussDiagArray8Linear::sortDimensions() {
         unsigned char* sorted = codesOf(g);
         unsigned char codes[2 * kMaxDimN];
         std::memcpy(codes, sorted, static_cast<std::size_t>(stride_));
+#pragma GCC unroll 4
         for (const unsigned char* o = offsets; o != end; ++o, sorted += 2) {
             std::memcpy(sorted, codes + *o, 2);
         }
