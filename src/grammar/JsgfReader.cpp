@@ -89,6 +89,7 @@ JsgfReader::JsgfReader(IReader* source, int firstLine) : statementLine_(firstLin
         if (!isPair) *end++ = *p == '\r' ? '\n' : *p;
     }
     text_.resize(static_cast<int>(end - text_.begin()));
+    text_.minimizeCapacity();
     at_ = {text_.begin(), text_.end(), text_.begin(), -1, firstLine};
 }
 
@@ -554,7 +555,7 @@ String JsgfReader::readTag() {
 String JsgfReader::readToken() {
     const Character* const begin = at_.next - 1;
     while (at_.next != at_.end && !endsToken(*at_.next)) ++at_.next;
-    return textOf(begin, at_.next);
+    return tokens_.keyAt(tokens_.put(textOf(begin, at_.next)));
 }
 
 float JsgfReader::readWeight() {

@@ -96,7 +96,8 @@ private:
     int statementLine_;
     int longTagLine_ = 0;
     int groupDepth_ = 0;
-    Array<BuiltRule> items_;  ///< Of all open levels.
+    Array<BuiltRule> items_;        ///< Of all open levels.
+    IndexSet<int, String> tokens_;  ///< Large grammars say the same words again and again.
 
     String ruleName_;
     IndexSet<int, String> references_;
