@@ -471,13 +471,14 @@ TEST_F(ServerTest, deliversWhateverTheServerSendsOnce) {
     };
     int n = 0;
     for (const auto& c : cases) {
-        server.onFrame(send(c.messages));
+        server.onFrame(send(c.messages + message('N', "That was all.")));
         speak();
         EXPECT_EQ(results(++n).back(), c.result);
+        host_.waitFor(ORV_NOTIFICATION, n + 1);  // What comes later is for the next utterance.
     }
     const std::vector<Seen> all = host_.events();
     EXPECT_EQ(Host::count(all, ORV_RESULT_UPDATED), 1);
-    EXPECT_EQ(Host::count(all, ORV_NOTIFICATION), 1);
+    EXPECT_EQ(Host::count(all, ORV_NOTIFICATION), n + 1);
     EXPECT_EQ(Host::count(all, ORV_RESULT_CREATED), n);
     EXPECT_EQ(results(n).size(), static_cast<std::size_t>(n));
     EXPECT_TRUE(orvIsConnected(host_.handle));

@@ -179,9 +179,9 @@ TEST(ConnectorTcp, restsWhileALateAnswerIsAllowed) {
         c.send(message('9', "late"));
         c.receive(1);
     });
-    Link link(50);
-    ASSERT_EQ(link.connect(server.name()), Connector::SERVER_CONNECT);
+    Link link(300);
     link.connector.setTimeoutEnabled(false);
+    ASSERT_EQ(link.connect(server.name()), Connector::SERVER_CONNECT);
     const std::clock_t start = std::clock();
     EXPECT_TRUE(link.send(frame(2, "command"), true));
     EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 5) << "of the processor's time";
