@@ -239,8 +239,8 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
     config->beamWidth = 140;
     config->wordBeamWidth = 80;
     config->heapBeamWidth = 30;
-    // Only grammars with thousands of words have as many paths. With 1000, right phrases are lost.
-    config->globalTopN = 1500;
+    // Only grammars with thousands of words have as many paths. With 1500, some lose right phrases.
+    config->globalTopN = 2500;
     // With more, speakers in noise lose words.
     config->fastMatchWeight = 2;
     recognizer->setDefaultConfiguration(config.get());
