@@ -52,7 +52,7 @@ constexpr double kSilenceFrames = 0.2;
 /// Its states in the public model, by their length.
 constexpr std::array<double, PublicModel::kStateN> kSilenceStates{12, 8, 6};
 
-/// How often a phone stands somewhere.
+/// How often a phone stands somewhere, when every word is said once. Its pronunciations share that.
 struct Occurrence {
     Triphone triphone;
     double n;
@@ -62,16 +62,14 @@ std::vector<std::vector<Occurrence>> countTriphones(const Lexicon& lexicon) {
     const auto phoneN = static_cast<std::size_t>(lexicon.phoneN());
     const int silence = lexicon.silence();
     std::vector<double> begins(phoneN), ends(phoneN);
-    double wordN = 0;
     for (const auto& [word, prons] : lexicon.words) {
         for (const std::vector<int>& pron : prons) {
-            ++begins[std::size_t(pron.front())];
-            ++ends[std::size_t(pron.back())];
-            ++wordN;
+            begins[std::size_t(pron.front())] += 1.0 / double(prons.size());
+            ends[std::size_t(pron.back())] += 1.0 / double(prons.size());
         }
     }
     for (auto* edge : {&begins, &ends}) {
-        for (double& n : *edge) n *= (1 - kSilenceShare) / wordN;
+        for (double& n : *edge) n *= (1 - kSilenceShare) / double(lexicon.words.size());
         edge->back() = kSilenceShare;
     }
 
@@ -82,8 +80,9 @@ std::vector<std::vector<Occurrence>> countTriphones(const Lexicon& lexicon) {
         for (const std::vector<int>& pron : prons) {
             for (std::size_t i = 0; i < pron.size(); ++i) {
                 const Place place = placeOf(i, pron.size());
-                ++inWords[{pron[i], place, i > 0 ? pron[i - 1] : silence,
-                           i + 1 < pron.size() ? pron[i + 1] : silence}];
+                inWords[{pron[i], place, i > 0 ? pron[i - 1] : silence,
+                         i + 1 < pron.size() ? pron[i + 1] : silence}] +=
+                    1.0 / double(prons.size());
             }
         }
     }
