@@ -126,10 +126,22 @@ void Random::addNoise(int width, int* values, int n) {
     const std::uint32_t fastFactor = fastFactor_;
     const auto factor = static_cast<std::uint32_t>(width);
     const int middle = width * (65536 / 2);
-    for (; i < n; ++i) {
-        state = state * fastFactor & (kOne - 1);
+    const auto addDraw = [&](int& value) {
         const int noise = static_cast<int>(state * factor / (kOne / 65536)) - middle;
-        add(values[i], noise + (noise < 0));
+        add(value, noise + (noise < 0));
+    };
+    // Two at a time, since each state waits for the product before it.
+    const std::uint32_t fastSquare = fastFactor * fastFactor;
+    for (; i + 1 < n; i += 2) {
+        const std::uint64_t next = state * fastSquare & (kOne - 1);
+        state = state * fastFactor & (kOne - 1);
+        addDraw(values[i]);
+        state = next;
+        addDraw(values[i + 1]);
+    }
+    if (i < n) {
+        state = state * fastFactor & (kOne - 1);
+        addDraw(values[i]);
     }
     seed_ = static_cast<double>(state) / static_cast<double>(kOne);
 }
