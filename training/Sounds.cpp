@@ -1,20 +1,16 @@
 #include "training/Sounds.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <numbers>
 #include <random>
 
 #include "base/FixedPointNumber.h"
-#include "training/Corpus.h"
 
 namespace training {
 
 namespace {
 
-constexpr int kSoundN = 500;
-constexpr int kGaussN = 32;
 constexpr int kRate = 16000;
 constexpr int kSampleN = kRate * 3 / 2;
 /// Pitch, loudness and resonances change from block to block.
@@ -216,6 +212,8 @@ void scale(Samples& sound, double loudness) {
     for (float& x : sound) x *= factor;
 }
 
+}  // namespace
+
 std::vector<short> drawSound(int seed) {
     Chance chance(seed);
     const double kind = chance.between(0, 1);
@@ -238,39 +236,6 @@ std::vector<short> drawSound(int seed) {
         samples.push_back(QEL::saturate<short>(sound[i] + room[i]));
     }
     return samples;
-}
-
-}  // namespace
-
-Mixture fitSounds(const PublicModel& source, const ContextTrees& trees) {
-    std::vector<std::vector<float>> sounds(kSoundN);
-    parallel(kSoundN, [&](int i) { sounds[std::size_t(i)] = featuresOf(drawSound(i)); });
-    std::array<double, kCepstrumN> mean{};
-    double frameN = 0;
-    for (const std::vector<float>& sound : sounds) {
-        for (std::size_t at = 0; at < sound.size(); at += kDimN, ++frameN) {
-            for (std::size_t k = 0; k < kCepstrumN; ++k) mean[k] += sound[at + k];
-        }
-    }
-    // The recognizer takes off a mean that follows what it has heard: a speaker, or more sounds.
-    for (std::size_t i = 0; i < sounds.size(); ++i) {
-        const float share = static_cast<float>(i % 5) / 4;
-        for (std::size_t at = 0; at < sounds[i].size(); ++at) {
-            const std::size_t d = at % kDimN;
-            if (d < kCepstrumN) {
-                sounds[i][at] -= source.mean[d] +
-                                 share * (static_cast<float>(mean[d] / frameN) - source.mean[d]);
-            }
-            sounds[i][at] /= trees.deviation[d];
-        }
-    }
-    Mixture::Frames frames;
-    for (const std::vector<float>& sound : sounds) {
-        for (std::size_t at = 0; at < sound.size(); at += kDimN) frames.push_back(&sound[at]);
-    }
-    Mixture model;
-    model.fit(frames, kGaussN);
-    return model;
 }
 
 }  // namespace training

@@ -1,12 +1,11 @@
 #pragma once
 
-#include "training/ContextTrees.h"
-#include "training/Mixture.h"
+#include <vector>
 
 namespace training {
 
-/// A model of sounds that are no speech: cries of animals, tones of instruments, knocks, hums and
-/// beeps. All are made up. Mere noise is left to the model of silence.
-Mixture fitSounds(const PublicModel& source, const ContextTrees& trees);
+/// A made-up sound that is no speech: a cry of an animal, a tone of an instrument, a knock, a hum
+/// or a beep. Each seed gives another one, at 16 kHz.
+std::vector<short> drawSound(int seed);
 
 }  // namespace training

@@ -22,8 +22,10 @@
 #include "recognition/ResourceManager.h"
 #include "recognition/TessaronInit.h"
 #include "tools/RejectionModelMainAcoustic.h"
+#include "training/Hearing.h"
 #include "training/MakeRecognizer.h"
 #include "training/NetTree.h"
+#include "training/Rival.h"
 #include "training/Sounds.h"
 #include "training/Trainer.h"
 #include "util/Db.h"
@@ -42,8 +44,8 @@ enum UnitAttribute { kPhone, kState, kPlace };
 /// These phones last longer: each of their states stands twice.
 const std::string kLongPhones = " AA AE AO AW AY ER EY IY OW OY UW ";
 
-/// The model of sounds that are no speech. No phone has it: only the rejection model asks for it.
-const char* const kSounds = "/sounds/";
+/// The model that words have to beat. No phone has it: only the rejection model asks for it.
+const char* const kRival = "/rival/";
 
 Ref<ImmutableInstMap> makeUnits(const training::Lexicon& lexicon) {
     const std::vector<build::Attribute> attributes{
@@ -78,19 +80,16 @@ build::GaussMixture makeMixture(const std::string& name, const training::Mixture
 
 Ref<ModelerFeature> makeModels(const ContextTrees& trees,
                                const std::vector<training::Mixture>& models,
-                               const training::Mixture& sounds) {
+                               const build::GaussMixture& rival) {
     // With more, words in noise lose their last consonants; with less, noise adds words.
     constexpr float kSilenceBonus = 1;
-    // Chosen by the strangers and the 22 sounds that judge development: with more, words in noise
-    // were refused; with less, animals passed for words.
-    constexpr float kSoundsBonus = 8;
     std::vector<build::GaussMixture> mixtures;
     for (std::size_t m = 0; m < models.size(); ++m) {
         const bool isSilence = m + 1 == models.size();
         mixtures.push_back(
             makeMixture(trees.models[m].name, models[m], isSilence ? kSilenceBonus : 0));
     }
-    mixtures.push_back(makeMixture(kSounds, sounds, kSoundsBonus));
+    mixtures.push_back(rival);
     // The codes' ranges leave out the few values at their far ends.
     return new MixGaussDiagMap8Linear(*build::makeModels(mixtures, false), 0.0005f, 0.001f);
 }
@@ -204,15 +203,17 @@ struct Tolerance {
 /// Refuses other speech than the grammar allows, and noise: their words fit much worse than the
 /// best models do.
 Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* modeler, float level) {
-    // The most frequent model of each state, and silence. A node of networks stands for its state.
+    const bool hasRival = modeler->indexOf(kRival) != INDEXNULL;
     std::string references = trees.models.back().name;
+    if (hasRival) references += std::string(" ") + kRival;
+    // The most frequent model of each state. A node of networks stands for its state. Beside the
+    // rival one state of a phone is enough.
     for (const ContextTrees::Model& model : trees.models) {
-        if (!model.name.ends_with(":0")) continue;
+        if (!model.name.ends_with(hasRival ? ":s1:0" : ":0")) continue;
         const std::string state = model.name.substr(0, model.name.size() - 2);
         const bool hasNode = modeler->indexOf(state.c_str()) != INDEXNULL;
         references += " " + (hasNode ? state : model.name);
     }
-    if (modeler->indexOf(kSounds) != INDEXNULL) references += std::string(" ") + kSounds;
     constexpr float kAllFillersAreRight = 1;
     return new RejectionModelMainAcoustic(modeler, references.c_str(), kAllFillersAreRight,
                                           {0.0f, 0.5f, 1.0f}, {level + 4, level, 1.0f});
@@ -266,6 +267,55 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
     Ref(new Db((directory + "/profiles").c_str()))->put(root.get());
 }
 
+/// A model that never fits.
+build::GaussMixture makeNobody() {
+    const std::vector<float> zeros(training::kDimN);
+    return {kRival, {{zeros, zeros, 10000}}};
+}
+
+training::ValueRange rangeOf(ModelerFeature* models) {
+    const auto& gaussians = *checkedCast<MixGaussDiagMap8Linear>(models);
+    training::ValueRange range{0, 0};
+    for (int g = 0; g < gaussians.getGaussN(); ++g) {
+        for (int d = 0; d < training::kDimN; ++d) {
+            range.lowest = std::min(range.lowest, gaussians.getMeanScalar(g, d));
+            range.highest = std::max(range.highest, gaussians.getMeanScalar(g, d));
+        }
+    }
+    return range;
+}
+
+/// What the recognizer of a folder makes of the known speaker, of other voices and of sounds.
+std::vector<training::Hearing> hearAll(const std::string& recognizers,
+                                       const training::Lexicon& lexicon, const std::string& data,
+                                       const std::string& lists, int tenth) {
+    constexpr int kMadeUpN = 1500;
+    std::vector<training::Voice> voices;
+    const std::vector<std::string> names{lists + "/numbers.txt", lists + "/commands.txt",
+                                         lists + "/words.txt"};
+    const std::set<std::string> omitted = training::tenthOf(names, tenth);
+    for (const char* version : {"/wav", "/wav/noisy"}) {
+        training::Voice& voice = voices.emplace_back(data + version);
+        voice.utterances = training::listUtterances(names, voice.wavs);
+        std::erase_if(voice.utterances, [&](const auto& u) { return omitted.contains(u.id); });
+    }
+    const std::string others = data + "/others";
+    std::map<std::string, training::Voice> byName;
+    for (training::Utterance& u : training::listUtterances({others + "/voices.txt"}, others)) {
+        training::Voice& voice = byName[u.id.substr(0, u.id.find('/'))];
+        voice.wavs = others;
+        voice.utterances.push_back(std::move(u));
+    }
+    for (auto& [name, voice] : byName) voices.push_back(std::move(voice));
+    std::vector<std::vector<short>> sounds;
+    for (const training::Utterance& u :
+         training::listUtterances({others + "/sounds.txt"}, others)) {
+        sounds.push_back(training::readWav(others + "/" + u.id + ".wav"));
+    }
+    for (int seed = 0; seed < kMadeUpN; ++seed) sounds.push_back(training::drawSound(seed));
+    return training::hear(recognizers, lexicon, lists + "/../numbers.jsgf", voices, sounds);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) try {
@@ -299,10 +349,17 @@ int main(int argc, char** argv) try {
     std::printf("%zu recordings of the known speaker\n", clean.size());
     trainer.learnSpeaker(std::move(clean), std::move(noisy));
     trainer.fit(12000, 16);
-    const training::Mixture sounds = training::fitSounds(source, trees);
-    const Ref<ModelerFeature> models = makeModels(trees, trainer.models, sounds);
-    install(lexicon, source, trees, models, makeFastMatch(trees, trainer.models, models.get()),
-            {6, 6}, argv[3]);
+    // A first recognizer shows what is taken for words.
+    constexpr Tolerance kTolerance{6, 6};
+    const auto installWith = [&](const build::GaussMixture& rival) {
+        const Ref<ModelerFeature> models = makeModels(trees, trainer.models, rival);
+        install(lexicon, source, trees, models, makeFastMatch(trees, trainer.models, models.get()),
+                kTolerance, argv[3]);
+        return models;
+    };
+    const training::ValueRange range = rangeOf(installWith(makeNobody()).get());
+    installWith(training::fitRival(kRival, hearAll(argv[3], lexicon, data, lists, tenth), range,
+                                   kTolerance.ofWords));
     if (argc > 6) {
         install(lexicon, source, trees, training::makeNetTree(trees, trainer.models, seed), nullptr,
                 {3, 4.5f}, argv[6]);

@@ -1,0 +1,173 @@
+#include "training/Hearing.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "base/CharSetProvider.h"
+#include "base/FileInputStream.h"
+#include "base/InputStreamReader.h"
+#include "base/MemoryInputStream.h"
+#include "grammar/RuleGrammarJsgf.h"
+#include "hmm/ScoreCache.h"
+#include "recognition/RecognizerContextGrammar.h"
+#include "recognition/RecognizerSync.h"
+#include "recognition/ResourceManager.h"
+#include "tools/RejectionModelMainAcoustic.h"
+#include "training/SampleVector.h"
+
+namespace training {
+
+namespace {
+
+using namespace QEL;
+
+/// Writes down what a rejection model judges.
+class Notes : public RejectionModel {
+public:
+    explicit Notes(const Array<int>& references) : references_(references) {}
+
+    void reset(int) override {
+        features_.clear();
+        bestCosts_.clear();
+    }
+    void registerModels(ScoreCache* cache) override {
+        for (int model : references_) cache->registerRival(model);
+    }
+    void nextFrame(ScoreCache* cache, int t) override {
+        if (t < static_cast<int>(bestCosts_.size())) return;
+        const ModelScore best = cache->getMin(cache->getScores(), cache->getRegisteredModels());
+        bestCosts_.push_back(best.toFloat());
+        const Ref<FeatureFrame> frame = cache->getFeatureFrame(t);
+        for (int d = 0; d < kDimN; ++d) {
+            features_.push_back(static_cast<float>((*frame)[d]) / 65536.0f);
+        }
+    }
+    float acceptHypo(ResultContainer* result, ModelScore finalWeight) override {
+        Hearing hearing;
+        for (const HypoItem& item : result->getHypo(finalWeight)->items) {
+            if (item.isFiller) continue;
+            hearing.cost += item.score.toFloat();
+            for (int t = item.from; t <= item.to; ++t) {
+                hearing.bestCosts.push_back(bestCosts_[std::size_t(t)]);
+                const auto row = features_.begin() + std::ptrdiff_t{t} * kDimN;
+                hearing.features.insert(hearing.features.end(), row, row + kDimN);
+            }
+        }
+        if (hearing.frameN() > 0) last = std::move(hearing);
+        return 1;
+    }
+
+    Hearing last;
+
+private:
+    Array<int> references_;
+    std::vector<float> features_;
+    std::vector<float> bestCosts_;
+};
+
+std::string textOf(const Utterance& utterance) {
+    std::string text;
+    for (const std::string& word : utterance.words) text += (text.empty() ? "" : " ") + word;
+    return text;
+}
+
+class Session {
+public:
+    Session(const std::string& recognizers, const Lexicon& lexicon)
+        : recognizer_(RecognizerSync::construct(
+              "en", ResourceManager::construct(recognizers.c_str()).get())) {
+        const auto* const judge =
+            checkedCast<RejectionModelMainAcoustic>(recognizer_->getDefaultRejectionModel().get());
+        notes_ = new Notes(judge->getMostFrequentModels());
+        recognizer_->setDefaultRejectionModel(notes_.get());
+        context_ = RecognizerContextGrammar::construct(recognizer_.get());
+        addWords(*context_->getDictionary(), lexicon);
+    }
+
+    void addGrammar(IInputStream* text) {
+        const Ref<InputStreamReader> reader =
+            InputStreamReader::construct(text, CharSetProvider::getUtf8CharSet().get());
+        RuleGrammarJsgf::loadJsgf(reader.get(), false, context_->getGrammarSet().get())
+            ->setEnabled(true);
+    }
+    void start() { context_->setActive(true); }
+
+    /// Adds what it takes for words. `learns`: it gets used to whom it understands.
+    void hear(std::vector<short> samples, const std::vector<std::string>& said, bool learns,
+              std::vector<Hearing>& hearings) {
+        const Ref<SampleVector> source(new SampleVector(std::move(samples), 16000));
+        recognizer_->setAudioSource(source.get());
+        bool isRight = false;
+        while (!recognizer_->isFinished()) {
+            notes_->last = {};
+            std::vector<std::string> heard;
+            for (const auto& context : recognizer_->decode(-1, false)) {
+                context->getConfidence();  // Asks the notes.
+                for (int i = 0; i < context->getTokenN(); ++i) {
+                    heard.emplace_back(context->getWrittenForm(static_cast<unsigned>(i)).utf8());
+                }
+            }
+            if (notes_->last.frameN() > 0 && !heard.empty()) {
+                const auto wasSaid = [&](const std::string& word) {
+                    return std::find(said.begin(), said.end(), word) != said.end();
+                };
+                isRight = heard == said;
+                notes_->last.kind = isRight        ? Hearing::Kind::RightWords
+                                    : said.empty() ? Hearing::Kind::Sound
+                                                   : Hearing::Kind::OtherWords;
+                // What is partly right is neither to be accepted nor to be refused.
+                if (isRight || std::none_of(heard.begin(), heard.end(), wasSaid)) {
+                    hearings.push_back(std::move(notes_->last));
+                }
+            }
+            if (recognizer_->getState() == IRecognizer::PROCESSING) continue;
+            if (!learns || !isRight) recognizer_->forgetUtterance();
+        }
+    }
+
+private:
+    Ref<RecognizerSync> recognizer_;
+    Ref<Notes> notes_;
+    Ref<IRecognizerContextGrammar> context_;
+};
+
+}  // namespace
+
+std::vector<Hearing> hear(const std::string& recognizers, const Lexicon& lexicon,
+                          const std::string& numbers, const std::vector<Voice>& voices,
+                          const std::vector<std::vector<short>>& sounds) {
+    const int sessionN = 2 * static_cast<int>(voices.size());
+    std::vector<std::vector<Hearing>> hearings(static_cast<std::size_t>(sessionN));
+    parallel(sessionN, [&](int s) {
+        const Voice& voice = voices[std::size_t(s / 2)];
+        const bool learns = s % 2 != 0;
+        const std::size_t phraseN = voice.utterances.size();
+        std::string jsgf = "#JSGF V1.0;\ngrammar phrases;\npublic <phrase> = hello";
+        for (std::size_t i = 0; i < phraseN; i += 2) jsgf += " | " + textOf(voice.utterances[i]);
+        jsgf += ";\n";
+
+        Session session(recognizers, lexicon);
+        session.addGrammar(Ref(new FileInputStream(numbers.c_str())).get());
+        session.addGrammar(
+            MemoryInputStream::construct(jsgf.data(), jsgf.data() + jsgf.size()).get());
+        session.start();
+        // Each sound is heard in some of the sessions.
+        constexpr std::size_t kShare = 8;
+        std::size_t sound = static_cast<std::size_t>(s) % kShare;
+        for (std::size_t i = 0; i < phraseN; ++i) {
+            const Utterance& u = voice.utterances[i];
+            session.hear(readWav(voice.wavs + "/" + u.id + ".wav"), u.words, learns,
+                         hearings[std::size_t(s)]);
+            for (; sound * phraseN < (i + 1) * sounds.size(); sound += kShare) {
+                session.hear(sounds[sound], {}, false, hearings[std::size_t(s)]);
+            }
+        }
+    });
+    std::vector<Hearing> all;
+    for (std::vector<Hearing>& some : hearings) {
+        std::move(some.begin(), some.end(), std::back_inserter(all));
+    }
+    return all;
+}
+
+}  // namespace training

@@ -1,0 +1,198 @@
+#include "training/Rival.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "training/Mixture.h"
+
+namespace training {
+
+namespace {
+
+constexpr int kGaussN = 32;
+constexpr int kStepN = 80;
+/// Levels should differ so much from the one where it is undecided.
+constexpr double kMargin = 1;
+constexpr double kSoftness = 0.25;
+/// Frames of sounds that the Gaussians begin with.
+constexpr std::size_t kFirstFrameN = 30000;
+/// Words fit speech better than a model of sounds by about so much.
+constexpr float kFirstBonus = 8;
+constexpr float kLeastPrecision = 0.01f;
+constexpr float kGreatestPrecision = 25;
+
+/// What the kinds of hearings weigh, by `Hearing::Kind`. With more for other words, strangers lose
+/// their own.
+constexpr double kWeights[] = {1, 0.1, 1};
+
+/// Gaussians whose constants are free: it is no density. All parameters are in one row: constants,
+/// then means and then logarithms of precisions, each by dimension and Gaussian.
+class Rival {
+public:
+    static constexpr int kParameterN = kGaussN * (1 + 2 * kDimN);
+    using Gradient = std::vector<double>;
+
+    explicit Rival(const Mixture& first) : parameters_(std::size_t(kParameterN)) {
+        for (int g = 0; g < kGaussN; ++g) {
+            parameters_[std::size_t(g)] = first.constant(g) - kFirstBonus;
+            for (int d = 0; d < kDimN; ++d) {
+                parameters_[meanAt(d, g)] = first.mean(g, d);
+                parameters_[precisionAt(d, g)] = std::log(0.5f / first.variance(g, d));
+            }
+        }
+        updatePrecisions();
+    }
+
+    /// How much better the best models fit than the words, on average over their frames. `nearest`
+    /// gets the best Gaussian of each frame where this model is the best one, or -1.
+    double levelOf(const Hearing& hearing, std::vector<int>& nearest) const {
+        nearest.assign(hearing.bestCosts.size(), -1);
+        double sum = hearing.cost;
+        for (std::size_t t = 0; t < nearest.size(); ++t) {
+            const float* const x = &hearing.features[t * kDimN];
+            float costs[kGaussN];
+            std::copy_n(parameters_.data(), kGaussN, costs);
+            for (int d = 0; d < kDimN; ++d) {
+                const float* const means = &parameters_[meanAt(d, 0)];
+                const float* const precisions = &precisions_[std::size_t(d * kGaussN)];
+                for (int g = 0; g < kGaussN; ++g) {
+                    const float distance = x[d] - means[g];
+                    costs[g] += precisions[g] * distance * distance;
+                }
+            }
+            const float* const best = std::min_element(costs, costs + kGaussN);
+            if (*best < hearing.bestCosts[t]) nearest[t] = static_cast<int>(best - costs);
+            sum -= std::min(*best, hearing.bestCosts[t]);
+        }
+        return sum / hearing.frameN();
+    }
+
+    /// Adds what the parameters do to the level, times a factor.
+    void addGradient(const Hearing& hearing, const std::vector<int>& nearest, double factor,
+                     Gradient& gradient) const {
+        const double perFrame = -factor / hearing.frameN();
+        for (std::size_t t = 0; t < nearest.size(); ++t) {
+            const int g = nearest[t];
+            if (g < 0) continue;
+            gradient[std::size_t(g)] += perFrame;
+            for (int d = 0; d < kDimN; ++d) {
+                const double distance =
+                    hearing.features[t * kDimN + std::size_t(d)] - parameters_[meanAt(d, g)];
+                const double slope =
+                    perFrame * precisions_[std::size_t(d * kGaussN + g)] * distance;
+                gradient[meanAt(d, g)] -= 2 * slope;
+                gradient[precisionAt(d, g)] += slope * distance;
+            }
+        }
+    }
+
+    /// Goes a step of about this size down the gradient, in every parameter alike (Adam).
+    void improve(const Gradient& gradient, double size, ValueRange range) {
+        constexpr double kKeep = 0.9;
+        constexpr double kKeepSquare = 0.99;
+        constexpr double kConstantsFaster = 5;
+        ++stepN_;
+        const double share = 1 - std::pow(kKeep, stepN_);
+        const double squareShare = 1 - std::pow(kKeepSquare, stepN_);
+        for (std::size_t i = 0; i < parameters_.size(); ++i) {
+            slopes_[i] += (1 - kKeep) * (gradient[i] - slopes_[i]);
+            squares_[i] += (1 - kKeepSquare) * (gradient[i] * gradient[i] - squares_[i]);
+            const double step =
+                size * slopes_[i] / share / (std::sqrt(squares_[i] / squareShare) + 1e-7);
+            parameters_[i] -= static_cast<float>(i < kGaussN ? kConstantsFaster * step : step);
+        }
+        const auto means = parameters_.begin() + std::ptrdiff_t(meanAt(0, 0));
+        const auto precisions = parameters_.begin() + std::ptrdiff_t(precisionAt(0, 0));
+        for (auto i = means; i != precisions; ++i) {
+            *i = std::clamp(*i, range.lowest, range.highest);
+        }
+        for (auto i = precisions; i != parameters_.end(); ++i) {
+            *i = std::clamp(*i, std::log(kLeastPrecision), std::log(kGreatestPrecision));
+        }
+        updatePrecisions();
+    }
+
+    QEL::build::GaussMixture make(const std::string& name) const {
+        QEL::build::GaussMixture mixture;
+        mixture.name = name;
+        for (int g = 0; g < kGaussN; ++g) {
+            QEL::build::Gauss& gauss = mixture.gauss.emplace_back();
+            gauss.weight = parameters_[std::size_t(g)];
+            for (int d = 0; d < kDimN; ++d) {
+                gauss.mean.push_back(parameters_[meanAt(d, g)]);
+                gauss.precision.push_back(precisions_[std::size_t(d * kGaussN + g)]);
+            }
+        }
+        return mixture;
+    }
+
+private:
+    static std::size_t meanAt(int d, int g) { return std::size_t(kGaussN * (1 + d) + g); }
+    static std::size_t precisionAt(int d, int g) { return meanAt(kDimN + d, g); }
+    void updatePrecisions() {
+        const auto logarithms = parameters_.begin() + std::ptrdiff_t(precisionAt(0, 0));
+        std::transform(logarithms, parameters_.end(), precisions_.begin(),
+                       [](float x) { return std::exp(x); });
+    }
+
+    std::vector<float> parameters_;
+    std::vector<float> precisions_ = std::vector<float>(std::size_t(kGaussN * kDimN));
+    int stepN_ = 0;
+    std::vector<double> slopes_ = std::vector<double>(std::size_t(kParameterN));
+    std::vector<double> squares_ = std::vector<double>(std::size_t(kParameterN));
+};
+
+Mixture fitSounds(const std::vector<Hearing>& hearings) {
+    Mixture::Frames frames;
+    for (const Hearing& hearing : hearings) {
+        if (hearing.kind != Hearing::Kind::Sound) continue;
+        for (std::size_t at = 0; at < hearing.features.size(); at += kDimN) {
+            frames.push_back(&hearing.features[at]);
+        }
+    }
+    const std::size_t every = frames.size() / kFirstFrameN + 1;
+    Mixture::Frames some;
+    for (std::size_t i = 0; i < frames.size(); i += every) some.push_back(frames[i]);
+    Mixture mixture;
+    mixture.fit(some, kGaussN);
+    return mixture;
+}
+
+}  // namespace
+
+QEL::build::GaussMixture fitRival(const std::string& name, std::vector<Hearing> hearings,
+                                  ValueRange range, float level) {
+    double counts[3] = {};
+    for (Hearing& hearing : hearings) {
+        ++counts[static_cast<std::size_t>(hearing.kind)];
+        for (float& x : hearing.features) x = std::clamp(x, range.lowest, range.highest);
+    }
+    Rival rival(fitSounds(hearings));
+    // Sums are the same on any number of processors.
+    constexpr int kPartN = 16;
+    std::vector<Rival::Gradient> parts(kPartN);
+    for (int step = 0; step < kStepN; ++step) {
+        parallel(kPartN, [&](int part) {
+            Rival::Gradient& gradient = parts[std::size_t(part)];
+            gradient.assign(std::size_t(Rival::kParameterN), 0);
+            std::vector<int> nearest;
+            for (std::size_t i = std::size_t(part); i < hearings.size(); i += kPartN) {
+                const Hearing& hearing = hearings[i];
+                const double sign = hearing.kind == Hearing::Kind::RightWords ? 1 : -1;
+                const double excess = sign * (rival.levelOf(hearing, nearest) - level) + kMargin;
+                const double loss = 1 / (1 + std::exp(-excess / kSoftness));
+                const auto kind = static_cast<std::size_t>(hearing.kind);
+                const double weight = kWeights[kind] / counts[kind];
+                rival.addGradient(hearing, nearest, sign * weight * loss, gradient);
+            }
+        });
+        for (int part = 1; part < kPartN; ++part) {
+            std::transform(parts[0].begin(), parts[0].end(), parts[std::size_t(part)].begin(),
+                           parts[0].begin(), std::plus<>());
+        }
+        rival.improve(parts[0], step < kStepN * 2 / 3 ? 0.02 : 0.006, range);
+    }
+    return rival.make(name);
+}
+
+}  // namespace training
