@@ -56,15 +56,14 @@ int main(int argc, char** argv) {
     int resultN = 0;
     orvSetResultEvent(handle, print, &resultN, nullptr, nullptr);
     orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS);  // The words alone.
-    // A microphone hears noise too. Whoever names a recording knows that somebody speaks in it.
-    const bool live = std::strcmp(argv[3], "-") == 0;
-    orvSetConfidenceLevel(handle, live ? 0.5f : 0.1f);
+    // Noise and other speech have less.
+    orvSetConfidenceLevel(handle, 0.5f);
     // A pause of this many milliseconds ends a sentence, and the next one is heard too.
     static_cast<OrvDsrsRecognizer*>(handle)->setCompleteTimeout(800);
     // Every sentence that is understood attunes the recognizer to the speaker.
     static_cast<OrvDsrsRecognizer*>(handle)->setLearning(1);
     if (orvLoadRecognizer(handle, argv[1]) && orvSetGrammars(handle, argv[2])) {
-        if (live) {
+        if (std::strcmp(argv[3], "-") == 0) {
             hearMicrophone(handle);
         } else {
             feedFile(handle, argv[3]);

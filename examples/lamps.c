@@ -27,8 +27,7 @@ int main(int argc, char** argv) {
     if (argc < 3) return fprintf(stderr, "usage: lamps RECOGNIZER GRAMMAR [RECORDING...]\n"), 2;
     handle = orvInitialize(1, NULL, "lamps.log");
     orvSetResultEvent(handle, hear, NULL, NULL, NULL);
-    /* Enough for recordings. With a microphone ask for 0.5: it hears noise too. */
-    orvSetConfidenceLevel(handle, 0.1f);
+    orvSetConfidenceLevel(handle, 0.5f); /* Noise and other speech have less. */
     if (!orvLoadRecognizer(handle, argv[1]) || !orvSetGrammars(handle, argv[2])) {
         return fprintf(stderr, "lamps.log says what is wrong\n"), 1;
     }

@@ -54,7 +54,7 @@ int main(int argc, char** argv) {
     orvSetResultEvent(handle, hear, handle, nullptr, nullptr);
     orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS);  // The words alone.
     orvSetResultUpdatedInterval(handle, 300);
-    orvSetConfidenceLevel(handle, 0.3f);  // For espeak-ng. 0.5 suits people.
+    orvSetConfidenceLevel(handle, 0.5f);
     if (!orvLoadRecognizer(handle, argv[1]) || !orvSetGrammars(handle, kCalls) ||
         !orvSetSamplesPerSec(handle, std::atoi(argv[2]))) {
         return 1;
