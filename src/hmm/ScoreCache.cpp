@@ -247,12 +247,12 @@ void ScoreCacheRegisteredModels::forgetRivals() {
 void ScoreCacheRegisteredModels::scoreFrom(int first, int t) {
     const int n = registeredModels_.size() - first;
     if (n <= 0) return;
-    const Ref<FeatureFrame> frame = getFeatureFrame(t);
     const ArrayRange<int> models{registeredModels_.begin() + first, registeredModels_.end()};
     const int k = t - sequenceX_ - 1;
     const KnownRow* const known = k >= 0 && k < knownRowN_ ? &knownRows_[k] : nullptr;
-    if (!hasRivals_ && !known && following_.empty()) {
-        return score(frame.get(), t, models, nullptr);
+    if (following_.empty()) {
+        prepare(t);
+        if (!hasRivals_ && !known) return score(t, models, nullptr);
     }
     exactModels_.resize(0);
     rivalModels_.resize(0);
@@ -266,7 +266,7 @@ void ScoreCacheRegisteredModels::scoreFrom(int first, int t) {
         }
     }
     if (!following_.empty()) return scoreSequence(t);
-    score(frame.get(), t, exactModels_, nullptr);
+    score(t, exactModels_, nullptr);
     for (const int m : exactModels_) best = min(best, row_[m]);
     // The one that they were compared with may be gone.
     if (known && registeredSet_.test(known->bestModel)) {
@@ -280,15 +280,16 @@ void ScoreCacheRegisteredModels::scoreFrom(int first, int t) {
         }
         rivalModels_.resize(static_cast<int>(unknown - rivalModels_.begin()));
     }
-    score(frame.get(), t, rivalModels_, &best);
+    score(t, rivalModels_, &best);
 }
 
 void ScoreCacheRegisteredModels::scoreSequence(int t) {
-    Array<Ref<FeatureFrame>> frames = {getFeatureFrame(t)};
+    sequence_.resize(0);
+    sequence_.pushBack(modeler_->prepareFeature(getFeatureFrame(t).get(), t));
     Array<ModelScore*> rows = {row_.data()};
     following_.resize(std::min(following_.size(), kMaxSequenceN - 1));
     for (int i = 0; i < following_.size(); ++i) {
-        frames.pushBack(following_[i]);
+        sequence_.pushBack(modeler_->prepareFeature(following_[i].get(), t + 1 + i));
         knownRows_[i].costs.resize_(rowN_, WORSTSCORE);
         rows.pushBack(knownRows_[i].costs.data());
     }
@@ -299,7 +300,7 @@ void ScoreCacheRegisteredModels::scoreSequence(int t) {
     const auto score = [&](const Array<int>& models, const ModelScore* limits, BitSet& known) {
         known.clearAll();
         if (models.empty()) return;
-        modeler_->scoreSequence(frames, models, rows, limits, nearestGauss_.data());
+        modeler_->scoreSequence(sequence_, models, rows, limits, nearestGauss_.data());
         for (const int m : models) known.set(m);
         for (int f = 0; f < rows.size(); ++f) {
             for (const int m : models) {
@@ -318,16 +319,31 @@ void ScoreCacheRegisteredModels::scoreSequence(int t) {
     following_.resize(0);
 }
 
-void ScoreCacheRegisteredModels::score(FeatureFrame* frame, int t, const ArrayRange<int>& models,
+void ScoreCacheRegisteredModels::prepare(int t) {
+    prepared_.resize(0);
+    if (!modeler_->scoresSequences()) return;
+    const int k = t - sequenceX_;
+    const bool isKnown = k > 0 && k <= knownRowN_;
+    prepared_.pushBack(isKnown ? sequence_[k]
+                               : modeler_->prepareFeature(getFeatureFrame(t).get(), t));
+}
+
+void ScoreCacheRegisteredModels::score(int t, const ArrayRange<int>& models,
                                        const ModelScore* best) {
     const int* const begin = models.begin();
     const int n = models.size();
     if (n == 0) return;
+    if (!prepared_.empty()) {
+        modeler_->scoreSequence(prepared_, models, {row_.data()}, best, nearestGauss_.data());
+        for (const int m : models) row_[m] = min(row_[m], WORSTSCORE);
+        return;
+    }
+    const Ref<FeatureFrame> frame = getFeatureFrame(t);
     if (best) {
-        modeler_->rivalScore(frame, t, begin, scratch_.data(), static_cast<unsigned>(n), *best,
-                             nearestGauss_.data());
+        modeler_->rivalScore(frame.get(), t, begin, scratch_.data(), static_cast<unsigned>(n),
+                             *best, nearestGauss_.data());
     } else {
-        modeler_->modelScore(frame, t, begin, scratch_.data(), static_cast<unsigned>(n),
+        modeler_->modelScore(frame.get(), t, begin, scratch_.data(), static_cast<unsigned>(n),
                              nearestGauss_.data());
     }
     // A model that training never saw has no finite cost.

@@ -149,8 +149,11 @@ public:
 
 private:
     void scoreFrom(int first, int t);
-    /// With `best` only for models that cost less.
-    void score(FeatureFrame* frame, int t, const ArrayRange<int>& models, const ModelScore* best);
+    /// Puts the frame into the modeler's form, if that scores sequences. Those of a sequence
+    /// already have it.
+    void prepare(int t);
+    /// Scores models in the prepared frame; with `best` only those that cost less.
+    void score(int t, const ArrayRange<int>& models, const ModelScore* best);
     void forgetRivals();
     /// Scores the models of both lists in this frame and in those that follow.
     void scoreSequence(int t);
@@ -167,7 +170,9 @@ private:
         Array<ModelScore> costs;
         int bestModel;  ///< What rivals cost beyond its cost is not known.
     };
+    Array<Ref<ModelerFeature::PreparedFeature>> prepared_;  // The current frame, or none.
     Array<Ref<FeatureFrame>> following_;
+    Array<Ref<ModelerFeature::PreparedFeature>> sequence_;  // From `sequenceX_` on.
     int sequenceX_ = 0;  // The rows are those of the frames after it.
     int knownRowN_ = 0;
     KnownRow knownRows_[kMaxSequenceN - 1];

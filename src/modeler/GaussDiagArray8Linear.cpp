@@ -264,7 +264,7 @@ int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, 
         const auto addDimensions = [&](int from, int to) {
             for (int d = from; d < to; d += 8) {
                 const __m128i x =
-                    _mm_load_si128(reinterpret_cast<const __m128i*>(frame.minusCodes + d));
+                    _mm_loadu_si128(reinterpret_cast<const __m128i*>(frame.minusCodes + d));
                 const auto add = [&](__m128i& sum, const unsigned char* c) {
                     const __m128i pairs =
                         _mm_loadu_si128(reinterpret_cast<const __m128i*>(c + 2 * d));
@@ -372,9 +372,8 @@ inline void GaussDiagArray8Linear::findNearest(const short* frame, const unsigne
         mov     %[c], %[next]
         add     %[next], %[next], %[stride]
         pld     [%[next]]
-        cmp     %[room], %[lowest]
-        bge     2f
-        sub     %[room], %[lowest], %[room]
+        subs    %[room], %[lowest], %[room]
+        ble     2f
         ldr     %[x], %[frame]
 1:      .rept   2
         ldmia   %[c]!, {r4, r5}

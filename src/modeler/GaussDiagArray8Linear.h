@@ -21,7 +21,7 @@ struct ScoringFrame {
         for (int d = 0; d < dimN; ++d) minusCodes[d] = static_cast<short>(-frameCodes[d]);
     }
 
-    alignas(16) short minusCodes[kMaxDimN] = {};
+    alignas(int) short minusCodes[kMaxDimN] = {};  // Read in pairs.
 };
 
 /// Diagonal Gaussians as pairs of codes: 8 bits for each mean, on one range for all dimensions, and

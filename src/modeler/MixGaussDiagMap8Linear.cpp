@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <climits>
-#include <vector>
 
 #include "base/Exception.h"
 #include "base/Log.h"
@@ -201,25 +200,19 @@ void MixGaussDiagMap8Linear::scoreBest(FeatureFrame* frame, const int* models, M
 }
 
 // A mixture stays in the processor's cache for all frames.
-void MixGaussDiagMap8Linear::scoreSequence(const Array<Ref<FeatureFrame>>& frames,
-                                           const Array<int>& models,
+void MixGaussDiagMap8Linear::scoreSequence(const Array<Ref<PreparedFeature>>& frames,
+                                           const ArrayRange<int>& models,
                                            const Array<ModelScore*>& costs, const ModelScore* best,
                                            unsigned short* nearestGauss) {
-    const auto modelN = static_cast<unsigned>(models.size());
-    std::vector<ScoringFrame> codes;
-    codes.reserve(static_cast<std::size_t>(frames.size()));
-    Array<int> limits;
-    for (int f = 0; f < frames.size(); ++f) {
-        checkScoring(frames[f].get(), models.begin(), f == 0 ? modelN : 0);
-        codes.emplace_back(Frame(*frames[f], gaussians_).codes, dimN_);
-        limits.pushBack(best ? gaussians_.distanceBeyond(best[f]) : INT_MAX);
-    }
+    Array<int> limits(static_cast<unsigned>(frames.size()), INT_MAX);
+    for (int f = 0; best && f < frames.size(); ++f) limits[f] = gaussians_.distanceBeyond(best[f]);
     for (const int m : models) {
-        const MixGauss& mixture = map_.valueAt(m);
+        const MixGauss& mixture = getMixture(m);
         for (int f = 0; f < frames.size(); ++f) {
-            const int distance = gaussians_.lowestDistance(
-                codes[static_cast<std::size_t>(f)], mixture.firstGauss, mixture.gaussCount,
-                weights_.data(), nearestGauss[m], limits[f]);
+            const auto& frame = static_cast<const PreparedFeature8Linear&>(*frames[f]);
+            const int distance = gaussians_.lowestDistance(frame.scoringFrame, mixture.firstGauss,
+                                                           mixture.gaussCount, weights_.data(),
+                                                           nearestGauss[m], limits[f]);
             if (best) limits[f] = std::min(limits[f], distance);
             costs[f][m] = gaussians_.toCost(distance);
         }
@@ -233,6 +226,7 @@ Ref<ModelerFeature::PreparedFeature> MixGaussDiagMap8Linear::prepareFeature(Feat
     const Ref<PreparedFeature8Linear> prepared(new PreparedFeature8Linear);
     prepared->frameIndex = frameIndex;
     std::copy_n(x.codes, dimN_, prepared->frameCodes);
+    prepared->scoringFrame = ScoringFrame(x.codes, dimN_);
     if (!gaussSelector_) return prepared;
     if (frameIndex >= 1) {
         prepared->activation = select(x.floats);
@@ -263,20 +257,15 @@ void MixGaussDiagMap8Linear::scoreBest(const Array<Ref<PreparedFeature>>& frames
                                        const GaussSelector* selector) const {
     constexpr int kBlock = 16;  // The codes of a mixture stay in the cache for so many frames.
     const int backoff = getQuantizedBoScore();
-    ScoringFrame block[kBlock];
     for (int begin = 0; begin < frames.size(); begin += kBlock) {
         const int end = std::min(begin + kBlock, frames.size());
-        for (int f = begin; f < end; ++f) {
-            const auto& frame = static_cast<const PreparedFeature8Linear&>(*frames[f]);
-            block[f - begin] = ScoringFrame(frame.frameCodes, dimN_);
-        }
         for (const int m : models) {
             if (m < 0 || m >= getModelN()) QEL_THROW(IndexOutOfBoundsException, "No such mixture");
             const MixGauss& mixture = map_.valueAt(m);
             unsigned short nearest = 0;
             for (int f = begin; f < end; ++f) {
                 const auto& frame = static_cast<const PreparedFeature8Linear&>(*frames[f]);
-                const int distance = best(block[f - begin], mixture,
+                const int distance = best(frame.scoringFrame, mixture,
                                           selector ? frame.activation.get() : nullptr, nearest);
                 costs[f][m] = gaussians_.toCost(distance == INT_MAX ? backoff : distance);
             }

@@ -16,6 +16,7 @@ public:
         int frameIndex = 0;
         unsigned char frameCodes[GaussDiagArray8Linear::kMaxDimN] = {};
         Ref<GaussActivation> activation;  ///< The Gaussians to score; null for all.
+        ScoringFrame scoringFrame;        ///< The codes once more.
     };
 
     MixGaussDiagMap8Linear() = default;
@@ -70,7 +71,7 @@ public:
         score(frame, models, costs, count, gaussians_.distanceBeyond(best), nearestGauss);
     }
     bool scoresSequences() const override { return !gaussSelector_ && !topAll_; }
-    void scoreSequence(const Array<Ref<FeatureFrame>>& frames, const Array<int>& models,
+    void scoreSequence(const Array<Ref<PreparedFeature>>& frames, const ArrayRange<int>& models,
                        const Array<ModelScore*>& costs, const ModelScore* best,
                        unsigned short* nearestGauss) override;
     Ref<PreparedFeature> prepareFeature(FeatureFrame* frame, int frameIndex) override;

@@ -26,7 +26,7 @@ int Modeler::mapModelIndex(const Modeler* oldModeler, int index, const Modeler* 
 
 String ModelerFeature::PreparedFeature::toString() const { return "PreparedFeature"; }
 
-void ModelerFeature::scoreSequence(const Array<Ref<FeatureFrame>>&, const Array<int>&,
+void ModelerFeature::scoreSequence(const Array<Ref<PreparedFeature>>&, const ArrayRange<int>&,
                                    const Array<ModelScore*>&, const ModelScore*, unsigned short*) {
     throwUnavailable("ModelerFeature::scoreSequence", __LINE__);
 }

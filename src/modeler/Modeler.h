@@ -80,9 +80,9 @@ public:
     virtual bool scoresSequences() const { return false; }
     /// Writes the cost of each model m in frames[f] into costs[f][m], for frames that follow each
     /// other. With `best`, which has a cost for each frame, as in `rivalScore`.
-    virtual void scoreSequence(const Array<Ref<FeatureFrame>>& frames, const Array<int>& models,
-                               const Array<ModelScore*>& costs, const ModelScore* best,
-                               unsigned short* nearestGauss);
+    virtual void scoreSequence(const Array<Ref<PreparedFeature>>& frames,
+                               const ArrayRange<int>& models, const Array<ModelScore*>& costs,
+                               const ModelScore* best, unsigned short* nearestGauss);
     virtual Ref<PreparedFeature> prepareFeature(FeatureFrame* frame, int frameIndex);
     /// Writes the cost of each model m on frames[f] into costs[f][m].
     virtual void modelScore(const Array<Ref<PreparedFeature>>& frames, const Array<int>& models,

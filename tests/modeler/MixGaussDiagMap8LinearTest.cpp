@@ -232,10 +232,14 @@ TEST(MixGaussDiagMap8Linear, scoresSequencesLikeTheirFrames) {
             rows.pushBack(std::vector<ModelScore>(kModelN, untouched));
         }
         for (std::vector<ModelScore>& row : rows) costs.pushBack(row.data());
+        Array<Ref<ModelerFeature::PreparedFeature>> prepared;
+        for (const Ref<FeatureFrame>& frame : frames) {
+            prepared.pushBack(map->prepareFeature(frame.get(), prepared.size()));
+        }
         const std::vector<unsigned short> guesses(kModelN, static_cast<unsigned short>(round % 6));
 
         std::vector<unsigned short> nearest = guesses;
-        map->scoreSequence(frames, models, costs, nullptr, nearest.data());
+        map->scoreSequence(prepared, models, costs, nullptr, nearest.data());
         for (int f = 0; f < frames.size(); ++f) {
             std::vector<ModelScore> expected(kModelN, untouched);
             const std::vector<ModelScore> all = scoresOf(*map, frames[f].get());
@@ -245,7 +249,7 @@ TEST(MixGaussDiagMap8Linear, scoresSequencesLikeTheirFrames) {
 
         // With limits, only a cost below them has to be right.
         nearest = guesses;
-        map->scoreSequence(frames, models, costs, limits.data(), nearest.data());
+        map->scoreSequence(prepared, models, costs, limits.data(), nearest.data());
         for (int f = 0; f < frames.size(); ++f) {
             ModelScore found = rows[f][7];
             for (const int m : models) found = min(found, rows[f][m]);
