@@ -128,6 +128,30 @@ void TrellisTree::putAll() {
     for (int d = 0; d < dict->getSize(); ++d) putDictX(d, false);
 }
 
+void TrellisTree::arrange() {
+    clearCostCache();
+    Array<int> order;
+    order.ensureCapacity(static_cast<std::size_t>(nodes_.size()));
+    const auto addSiblings = [&](int& first) {
+        const int place = order.size();
+        for (int n = first; n != INDEXNULL; n = nodes_[n].nextSibling) order.pushBack(n);
+        if (first != INDEXNULL) first = place;
+    };
+    for (TrellisRoot& root : roots_) {
+        int next = order.size();
+        addSiblings(root.firstChild);
+        for (; next < order.size(); ++next) addSiblings(nodes_[order[next]].firstChild);
+    }
+    Array<TrellisNode> arranged;
+    arranged.ensureCapacity(static_cast<std::size_t>(order.size()));
+    for (int n : order) {
+        const int place = arranged.pushBack(std::move(nodes_[n]));
+        if (arranged[place].nextSibling != INDEXNULL) arranged[place].nextSibling = place + 1;
+    }
+    nodes_.swap(arranged);
+    leafs_.minimizeCapacity();
+}
+
 const Ref<const WordEndPaths>& TrellisTree::pathsOf(int mpx) {
     if (mpx >= pathsOfItem_.size()) pathsOfItem_.resize(multiplexer->getSize());
     Ref<const WordEndPaths>& paths = pathsOfItem_[mpx];

@@ -208,6 +208,9 @@ public:
     void put(unsigned int word, bool filler);
     void put(const String& word, bool filler);
     void putAll();
+    /// Brings sounds together that follow the same one, and gives back spare room. To be called
+    /// when all words are there, before the search.
+    void arrange();
     int putWord(int entry, const ArrayRange<int>& hmms, bool filler, ModelScore cost);
     int putRoot(int mpx, ModelScore cost);
     unsigned short determineStateN_(int mpx) const;

@@ -4,16 +4,6 @@
 
 namespace QEL {
 
-namespace {
-
-/// All words are in the tree now.
-void giveBackSpareRoom(TrellisTree& tree) {
-    tree.nodes_.minimizeCapacity();
-    tree.leafs_.minimizeCapacity();
-}
-
-}  // namespace
-
 void ContextTree::dropIfReweighted(const RecognizerContextConfig& config) {
     if (tree_ && (tree_->dictWeight != ModelScore(config.dictWeight) ||
                   tree_->lmWeight != ModelScore(config.lmWeight) ||
@@ -30,19 +20,19 @@ Ref<TrellisTree> ContextTree::make(HmmDict* hmmDict, const RecognizerContextConf
 }
 
 void ContextTree::keep(const Ref<TrellisTree>& tree, const RecognizerContextConfig& config) {
-    giveBackSpareRoom(*tree);
+    tree->arrange();
     configure(*tree, config);
     tree_ = tree;
 }
 
 void ContextTree::keep(const Ref<TrellisTree>& tree, Fsm* fsm,
                        const RecognizerContextConfig& config) {
-    // Before the arcs of a large grammar, which need room as well.
-    giveBackSpareRoom(*tree);
+    tree->arrange();
     const int n = std::max(config.fsmCacheSize, 1);
     tree->createFirstInstCache(fsm, static_cast<unsigned>(std::max(cachedStateN(config), 1)));
     tree->fillCaches(fsm, static_cast<int>(std::min(2LL * n / 3, 500LL)));
-    keep(tree, config);
+    configure(*tree, config);
+    tree_ = tree;
 }
 
 void ContextTree::configure(const RecognizerContextConfig& config) {

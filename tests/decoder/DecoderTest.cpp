@@ -51,6 +51,7 @@ TEST(Decoder, findsTheBestWords) {
     for (int round = 0; round < 300; ++round) {
         const SearchTask task(random);
         const Ref<TrellisTree> tree = makeTree(task);
+        if (round % 2) tree->arrange();
         for (bool lookAhead : {false, true}) {
             if (lookAhead) {
                 tree->createFirstInstCache(task.fsm.get(), 3);
