@@ -195,8 +195,8 @@ long countHmms(const TrellisTree& tree) {
     for (const TrellisRoot& root : tree.roots_) {
         count(root.tokens.data(), root.items.size(), root.tokenN);
     }
-    for (const TrellisNode& node : tree.nodes_) {
-        count(node.tokens.data(), node.tokens.size() / node.tokenN, node.tokenN);
+    for (const ActiveTrellisNodes::Item& node : tree.activeNodes()) {
+        count(tree.activeNodes().rowsOf(node), node.size / node.tokenN, node.tokenN);
     }
     for (const TrellisLeaf& leaf : tree.leafs_) {
         for (int i = 0; i < leaf.items.size(); ++i) countPaths(*leaf.paths, leaf.tokensOf(i));

@@ -273,8 +273,8 @@ Array<unsigned int> TrellisTree::getFillers() const {
 }
 
 int TrellisTree::getActiveN() const {
-    int n = 0;
-    for (const ActiveLists* lists : {&activeNodes_, &activeLeafs_, &activeRoots_, &activeStubs_}) {
+    int n = activeNodes().size();
+    for (const ActiveLists* lists : {&activeLeafs_, &activeRoots_, &activeStubs_}) {
         n += lists->of(frame).size();
     }
     return n;

@@ -3,6 +3,7 @@
 #include "base/Heap.h"
 #include "base/IndexPriorityQueue.h"
 #include "base/NarrowArray.h"
+#include "decoder/ActiveTrellisNodes.h"
 #include "decoder/DecoderLattice.h"
 #include "decoder/FsmTrellis.h"
 #include "decoder/ScoreBase.h"
@@ -66,10 +67,9 @@ struct TrellisRoot {
     Array<TrellisToken> tokens;  ///< A row for each item.
 };
 
-/// A sound inside words. Its rows of tokens know their states by where their words began.
+/// A sound inside words. While it is active, the tree has its paths.
 struct TrellisNode {
-    TrellisNode(const Ref<Hmm>& hmm, ModelScore cost)
-        : cost(cost), hmm(hmm), tokenN(hmm->getStateN() + 1) {}
+    TrellisNode(const Ref<Hmm>& hmm, ModelScore cost) : cost(cost), hmm(hmm) {}
 
     String toString() const;
     String toString(const TrellisTree& tree) const;
@@ -78,14 +78,11 @@ struct TrellisNode {
 
     ModelScore cost;
     TrellisCostIndex costIndex;
-    ModelScore bestScore = WORSTSCORE;
     int firstLeaf = INDEXNULL;
     int firstChild = INDEXNULL;
     int nextSibling = INDEXNULL;
     TrellisChildren children;
     Ref<const Hmm> hmm;
-    Array<TrellisToken> tokens;
-    int tokenN;
 };
 
 struct TrellisLeafItem {
@@ -261,6 +258,9 @@ public:
     /// The best token less its look-ahead. `entry` gets a word that it may become.
     TrellisToken getBestTokenWithoutFsmScore(const Array<DecoderNode>& nodes, int& entry) const;
     int getActiveN() const;
+    /// The paths inside words. Their rows know their states by where their words began.
+    ActiveTrellisNodes& activeNodes() { return activeNodes_[frame & 1]; }
+    const ActiveTrellisNodes& activeNodes() const { return activeNodes_[frame & 1]; }
 
     // Walks over all elements of a kind.
     Ref<TrellisNodeIterator> nodes() const;
@@ -268,6 +268,7 @@ public:
     Ref<TrellisRootIterator> roots() const;
     Ref<TrellisStubIterator> stubs() const;
     int getNodeN() const { return nodes_.size(); }
+    int indexOf(const TrellisNode& node) const { return static_cast<int>(&node - nodes_.begin()); }
     int getLeafN() const { return leafs_.size(); }
     int getRootN() const { return roots_.size(); }
     int getStubN() const { return stubs_.size(); }
@@ -385,7 +386,6 @@ private:
     }
     void enterRootWith(int hmm, int root, unsigned long long state, ModelScore cost,
                        std::uint32_t from);
-    void registerNodeModels(ScoreCache& cache, const TrellisNode& node) const;
     void evaluateRoots(const ScoreCache& cache);
     void evaluateStubs(const ScoreCache& cache, int topN);
     void evaluateLeafs(const ScoreCache& cache, int topN);
@@ -405,6 +405,7 @@ private:
     void propagateTo(TrellisChildren children, int firstLeaf, unsigned long long state,
                      const TrellisToken& exit, ModelScore lookAhead, const ModelScore* costs,
                      Fsm& fsm, const Array<DecoderNode>& nodes);
+    void propagateNodes(Fsm& fsm, const Array<DecoderNode>& nodes);
     void enterNode(int node, unsigned long long state, const TrellisToken& exit, ModelScore score,
                    const Array<DecoderNode>& nodes);
     void enterLeaf(int leaf, unsigned long long state, const TrellisToken& exit,
@@ -439,7 +440,8 @@ private:
     NarrowArray leafOfEntry_;
     NarrowArray stubOfEntry_;
     Array<int> rootOfItem_;
-    ActiveLists activeNodes_;
+    ActiveTrellisNodes activeNodes_[2];
+    int keptNodeN_ = 0;  // Of the next frame's, those that were active before.
     ActiveLists activeLeafs_;
     ActiveLists activeRoots_;
     ActiveLists activeStubs_;

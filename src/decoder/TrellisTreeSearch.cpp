@@ -16,15 +16,23 @@ void registerRow(ScoreCache& cache, const int* models, const TrellisToken* row, 
     for (int s = 0; s < stateN && row[s].isReachable(); ++s) cache.registerModel(models[s]);
 }
 
-void clearRow(TrellisToken* row, int tokenN) {
-    for (int i = 0; i < tokenN; ++i) row[i].score = WORSTSCORE;
-}
-
 /// The lowest score of the emitting states.
 ModelScore bestOfRow(const TrellisToken* row, int tokenN) {
     ModelScore best = WORSTSCORE;
     for (int i = 0; i < tokenN - 1; ++i) best = min(best, row[i].score);
     return best;
+}
+
+/// The row to replace by a path that costs this, or null.
+TrellisToken* worstRow(TrellisToken* rows, const ActiveTrellisNodes::Item& node, ModelScore score) {
+    TrellisToken* worst = nullptr;
+    for (TrellisToken* row = rows; row < rows + node.size; row += node.tokenN) {
+        const ModelScore rowScore = bestOfRow(row, node.tokenN);
+        if (rowScore <= score) continue;
+        worst = row;
+        score = rowScore;
+    }
+    return worst;
 }
 
 }  // namespace
@@ -69,7 +77,12 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
             }
         }
     }
-    for (int n : activeNodes_.of(frame)) registerNodeModels(*cache, nodes_[n]);
+    for (const ActiveTrellisNodes::Item& node : activeNodes()) {
+        const TrellisToken* const end = activeNodes().rowsOf(node) + node.size;
+        for (const TrellisToken* row = end - node.size; row < end; row += node.tokenN) {
+            registerRow(*cache, node.hmm->getModels(), row, node.tokenN - 1);
+        }
+    }
     int itemN = 0;
     for (int l : activeLeafs_.of(frame)) {
         const TrellisLeaf& leaf = leafs_[l];
@@ -81,23 +94,6 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
         }
     }
     return itemN;
-}
-
-void TrellisTree::registerNodeModels(ScoreCache& cache, const TrellisNode& node) const {
-    const int* const models = node.hmm->getModels();
-    const TrellisToken* const begin = node.tokens.begin();
-    const TrellisToken* const end = node.tokens.end();
-    const int tokenN = node.tokenN;
-    if (end - begin == tokenN) {
-        registerRow(cache, models, begin, tokenN - 1);
-        return;
-    }
-    for (int s = 0; s < tokenN - 1; ++s) {
-        const TrellisToken* token = begin + s;
-        while (token < end && !token->isReachable()) token += tokenN;
-        if (token >= end) return;
-        cache.registerModel(models[s]);
-    }
 }
 
 // --- Evaluation
@@ -195,57 +191,47 @@ void TrellisTree::setBestNode(ModelScore score, int node) {
 }
 
 void TrellisTree::evaluateNodes(const ScoreCache& cache) {
-    for (int n : activeNodes_.of(frame)) {
-        TrellisNode& node = nodes_[n];
+    ActiveTrellisNodes& nodes = activeNodes();
+    for (ActiveTrellisNodes::Item& node : nodes) {
+        const Hmm& hmm = *node.hmm;
         node.bestScore = WORSTSCORE;
-        TrellisToken* end = node.tokens.end();
-        for (TrellisToken* row = node.tokens.begin(); row < end; row += node.tokenN) {
-            if (row->isReachable()) {
-                node.bestScore = min(
-                    node.bestScore,
-                    node.hmm->getTopo()->evaluate(node.hmm->getModels(), row, node.tokenN, cache));
-            }
+        TrellisToken* const end = nodes.rowsOf(node) + node.size;
+        for (TrellisToken* row = nodes.rowsOf(node); row < end; row += node.tokenN) {
+            if (!row->isReachable()) continue;
+            node.bestScore = min(node.bestScore,
+                                 hmm.getTopo()->evaluate(hmm.getModels(), row, node.tokenN, cache));
         }
         frameScores_.pushBack(node.bestScore);
-        setBestNode(node.bestScore, n);
+        setBestNode(node.bestScore, node.node);
     }
 }
 
 void TrellisTree::evaluateAndPruneNodes(const ScoreCache& cache) {
-    const Array<int>& current = activeNodes_.of(frame);
-    Array<int>& next = activeNodes_.of(frame + 1);
+    ActiveTrellisNodes& current = activeNodes();
+    ActiveTrellisNodes& next = activeNodes_[(frame + 1) & 1];
     const int count = current.size();
     // To and fro: good paths are often where they were, and then prune the others early.
     const bool forward = frame & 1;
     for (int k = 0; k < count; ++k) {
-        const int n = current[forward ? k : count - 1 - k];
-        TrellisNode& node = nodes_[n];
-        const Hmm& hmm = *node.hmm;
-        const Topo& topo = *hmm.getTopo();
+        const ActiveTrellisNodes::Item& node = current[forward ? k : count - 1 - k];
+        const Topo& topo = *node.hmm->getTopo();
+        const int* const models = node.hmm->getModels();
         const int tokenN = node.tokenN;
         const ModelScore limit = threshold;
         ModelScore best = WORSTSCORE;
-        TrellisToken* const begin = node.tokens.begin();
-        TrellisToken* const end = node.tokens.end();
-        TrellisToken* keptEnd = begin;
-        for (TrellisToken* row = begin; row < end; row += tokenN) {
+        ActiveTrellisNodes::Item* kept = nullptr;
+        TrellisToken* const end = current.rowsOf(node) + node.size;
+        for (TrellisToken* row = current.rowsOf(node); row < end; row += tokenN) {
             if (!row->isReachable()) continue;
-            const ModelScore score = topo.evaluate(hmm.getModels(), row, tokenN, cache);
-            if (score < limit) {
-                keptEnd = row + tokenN;
-                best = min(best, score);
-            } else {
-                clearRow(row, tokenN);
-            }
+            const ModelScore score = topo.evaluate(models, row, tokenN, cache);
+            if (score >= limit) continue;
+            best = min(best, score);
+            if (!kept) kept = &next.add(node.node, *node.hmm);
+            std::copy_n(row, tokenN, next.addRow(*kept));
         }
-        node.bestScore = best;
-        if (keptEnd > begin) {
-            node.tokens.resize(static_cast<int>(keptEnd - begin));
-            next.pushBack(n);
-            setBestNode(best, n);
-        } else {
-            node.tokens.removeAllElements();
-        }
+        if (!kept) continue;
+        kept->bestScore = best;
+        setBestNode(best, node.node);
     }
 }
 
@@ -318,25 +304,17 @@ void TrellisTree::pruneRoots() {
 }
 
 void TrellisTree::pruneNodes() {
-    for (int n : activeNodes_.of(frame)) {
-        TrellisNode& node = nodes_[n];
-        int kept = 0;
-        for (int at = 0; at < node.tokens.size(); at += node.tokenN) {
-            TrellisToken* row = node.tokens.data() + at;
-            if (!row->isReachable()) continue;
-            if (bestOfRow(row, node.tokenN) < threshold) {
-                kept = at + node.tokenN;
-            } else {
-                clearRow(row, node.tokenN);
-            }
+    const ActiveTrellisNodes& current = activeNodes();
+    ActiveTrellisNodes& next = activeNodes_[(frame + 1) & 1];
+    for (const ActiveTrellisNodes::Item& node : current) {
+        ActiveTrellisNodes::Item* kept = nullptr;
+        const TrellisToken* const end = current.rowsOf(node) + node.size;
+        for (const TrellisToken* row = current.rowsOf(node); row < end; row += node.tokenN) {
+            if (!row->isReachable() || bestOfRow(row, node.tokenN) >= threshold) continue;
+            if (!kept) kept = &next.add(node.node, *node.hmm);
+            std::copy_n(row, node.tokenN, next.addRow(*kept));
         }
-        if (kept > 0) {
-            node.tokens.resize(kept);
-            activeNodes_.of(frame + 1).pushBack(n);
-        } else {
-            node.tokens.removeAllElements();
-            node.bestScore = WORSTSCORE;
-        }
+        if (kept) kept->bestScore = node.bestScore;
     }
 }
 
@@ -389,6 +367,7 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
     if (lastPruneFrame_ != frame) QEL_THROW(Exception, "TrellisTree: propagate needs prune");
     // Settings may change, and clear it, while an utterance goes on.
     ensureCostCache(lookaheadFsm);
+    keptNodeN_ = activeNodes_[(frame + 1) & 1].size();
     const ModelScore limit = min(threshold, WORSTSCORE);
     for (int r : activeRoots_.of(frame)) {
         const TrellisRoot& root = roots_[r];
@@ -402,19 +381,27 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
                         costCache->costsBelow(root.costIndex.root, item.state), *fsm, nodes);
         }
     }
-    const Array<int>& current = activeNodes_.of(frame);
-    for (int k = 0; k < current.size(); ++k) {
-        const TrellisNode& node = nodes_[current[k]];
-        const int tokenN = node.tokenN;
-        const int size = node.tokens.size();
-        for (int at = tokenN - 1; at < size; at += tokenN) {
-            const TrellisToken exit = node.tokens[at];
+    propagateNodes(*fsm, nodes);
+}
+
+void TrellisTree::propagateNodes(Fsm& fsm, const Array<DecoderNode>& nodes) {
+    const ModelScore limit = min(threshold, WORSTSCORE);
+    ActiveTrellisNodes& next = activeNodes_[(frame + 1) & 1];
+    // Behind these, new nodes are added.
+    const int count = keptNodeN_;
+    const bool forward = globalTopNActive_ || (frame & 1);
+    for (int k = 0; k < count; ++k) {
+        const int i = forward ? k : count - 1 - k;
+        const int tokenN = next[i].tokenN;
+        for (int at = tokenN - 1; at < next[i].size; at += tokenN) {
+            const TrellisToken exit = next.rowsOf(next[i])[at];
             if (exit.score >= limit) continue;
+            const TrellisNode& node = nodes_[next[i].node];
             const unsigned long long state = nodes[exit.index()].state;
             const ModelScore* costs = costCache->costsBelow(node.costIndex.root, state);
             const ModelScore lookAhead = costs[node.costIndex.position];
             propagateTo(node.children, node.firstLeaf, state, exit,
-                        sumOf(weigh(lmLaWeight, lookAhead), node.cost), costs, *fsm, nodes);
+                        sumOf(weigh(lmLaWeight, lookAhead), node.cost), costs, fsm, nodes);
         }
     }
 }
@@ -437,49 +424,39 @@ void TrellisTree::propagateTo(TrellisChildren children, int firstLeaf, unsigned 
 
 void TrellisTree::enterNode(int n, unsigned long long state, const TrellisToken& exit,
                             ModelScore score, const Array<DecoderNode>& nodes) {
-    TrellisNode& node = nodes_[n];
+    ActiveTrellisNodes& next = activeNodes_[(frame + 1) & 1];
+    ActiveTrellisNodes::Item* active = next.find(n);
     const TrellisToken entered{score, exit.index()};
-    TrellisToken* const end = node.tokens.end();
     TrellisToken* free = nullptr;
-    for (TrellisToken* row = node.tokens.begin(); row < end; row += node.tokenN) {
-        if (!row->isReachable()) {
-            free = row;
-        } else if (nodes[row->index()].state == state) {
-            if (score < row->score) {
-                *row = entered;
-                node.bestScore = min(node.bestScore, score);
+    if (active) {
+        TrellisToken* const end = next.rowsOf(*active) + active->size;
+        for (TrellisToken* row = next.rowsOf(*active); row < end; row += active->tokenN) {
+            if (!row->isReachable()) {
+                free = row;
+            } else if (nodes[row->index()].state == state) {
+                if (score < row->score) {
+                    *row = entered;
+                    active->bestScore = min(active->bestScore, score);
+                }
+                return;
             }
-            return;
         }
     }
+    const Hmm& hmm = *nodes_[n].hmm;
     if (fastMatch) {
-        const int slot = fastMatch->slotOf(node.hmm->getModels()[0]);
+        const int slot = fastMatch->slotOf(hmm.getModels()[0]);
         if (sumOf(weigh(fastMatchWeight, fastMatch->costOf(slot)), exit.score) >= threshold) return;
     }
-    if (score >= sumOf(node.bestScore, heapBeamWidth)) return;
-    node.bestScore = min(node.bestScore, score);
-    if (free) {
-        *free = entered;
-    } else if (node.tokens.size() / node.tokenN < heapN) {
-        if (node.tokens.empty()) activeNodes_.of(frame + 1).pushBack(n);
-        const int at = node.tokens.size();
-        node.tokens.resize(at + node.tokenN);
-        std::fill(node.tokens.begin() + at, node.tokens.end(), TrellisToken());
-        node.tokens[at] = entered;
-    } else {
-        TrellisToken* worst = nullptr;
-        ModelScore worstScore = score;
-        for (TrellisToken* row = node.tokens.begin(); row < end; row += node.tokenN) {
-            const ModelScore rowScore = bestOfRow(row, node.tokenN);
-            if (rowScore > worstScore) {
-                worst = row;
-                worstScore = rowScore;
-            }
-        }
-        if (!worst) return;
-        clearRow(worst, node.tokenN);
-        *worst = entered;
+    if (!active) active = &next.add(n, hmm);
+    if (score >= sumOf(active->bestScore, heapBeamWidth)) return;
+    active->bestScore = min(active->bestScore, score);
+    if (!free && active->size / active->tokenN >= heapN) {
+        free = worstRow(next.rowsOf(*active), *active, score);
+        if (!free) return;
     }
+    if (!free) free = next.addRow(*active);
+    std::fill_n(free, active->tokenN, TrellisToken());
+    *free = entered;
 }
 
 TrellisTree::WordArcs TrellisTree::findWord(const Fsm& fsm, unsigned long long state,
@@ -580,9 +557,10 @@ int TrellisTree::nextFrame() {
         *Log::getInfo() << "WARNING: TrellisCostCache thrashing detected\n";
         thrashingWarned_ = true;
     }
-    for (ActiveLists* lists : {&activeRoots_, &activeNodes_, &activeLeafs_, &activeStubs_}) {
+    for (ActiveLists* lists : {&activeRoots_, &activeLeafs_, &activeStubs_}) {
         lists->of(frame).resize(0);
     }
+    activeNodes().clear();
     ++frame;
     return getActiveN();
 }
@@ -600,9 +578,8 @@ void TrellisTree::lowerScores(ModelScore by) {
         lowerRow(root.tokens.data(), root.tokens.size());
         lower(root.bestScore);
     }
-    for (int n : activeNodes_.of(frame)) {
-        TrellisNode& node = nodes_[n];
-        lowerRow(node.tokens.data(), node.tokens.size());
+    for (ActiveTrellisNodes::Item& node : activeNodes()) {
+        lowerRow(activeNodes().rowsOf(node), node.size);
         lower(node.bestScore);
     }
     for (int l : activeLeafs_.of(frame)) {
@@ -649,18 +626,15 @@ void TrellisTree::reset() {
         stub.frame = INDEXNULL;
         stub.bestScore = WORSTSCORE;
     }
-    for (TrellisNode& node : nodes_) {
-        node.tokens.removeAllElements();
-        node.bestScore = WORSTSCORE;
-    }
     for (TrellisLeaf& leaf : leafs_) {
         leaf.items.removeAllElements();
         leaf.tokens.removeAllElements();
         leaf.bestScore = WORSTSCORE;
     }
-    for (ActiveLists* lists : {&activeRoots_, &activeNodes_, &activeLeafs_, &activeStubs_}) {
+    for (ActiveLists* lists : {&activeRoots_, &activeLeafs_, &activeStubs_}) {
         for (Array<int>& list : lists->lists) list.resize(0);
     }
+    for (ActiveTrellisNodes& nodes : activeNodes_) nodes.clear();
     thrashingWarned_ = false;
     takeNewNeighbours();
 }

@@ -96,18 +96,23 @@ Element& withWord(Element& element, const Word& word, const TrellisTree& tree) {
 String TrellisNode::toString() const { return hmm ? "hmm:T" : "hmm:F"; }
 
 String TrellisNode::toString(const TrellisTree& tree) const {
+    const ActiveTrellisNodes::Item* active = tree.activeNodes().find(tree.indexOf(*this));
     return Element("TrellisNode")
         .with("cost", cost)
-        .with("bestScore", bestScore)
+        .with("bestScore", active ? active->bestScore : WORSTSCORE)
         .open()
         .line(hmm->toString(tree.hmmMap.get()))
         .close();
 }
 
-String TrellisNode::toString(int row, const TrellisTree&) const {
+String TrellisNode::toString(int row, const TrellisTree& tree) const {
+    const ActiveTrellisNodes::Item* active = tree.activeNodes().find(tree.indexOf(*this));
     Element text("TrellisNodeItem");
     text.text->append("> ");
-    return text.tokens(tokens.data() + row * tokenN, tokenN).close();
+    if (active && row < active->size / active->tokenN) {
+        text.tokens(tree.activeNodes().rowsOf(*active) + row * active->tokenN, active->tokenN);
+    }
+    return text.close();
 }
 
 // --- Leafs

@@ -277,9 +277,8 @@ void TrellisTree::listActiveDecoderNodes(DecoderNodesContainer& container) const
             if (root.items[i].score != WORSTSCORE) listRows(root.row(i), 1, root.tokenN);
         }
     }
-    for (int n : activeNodes_.of(frame)) {
-        const TrellisNode& node = nodes_[n];
-        listRows(node.tokens.data(), node.tokens.size() / node.tokenN, node.tokenN);
+    for (const ActiveTrellisNodes::Item& node : activeNodes()) {
+        listRows(activeNodes().rowsOf(node), node.size / node.tokenN, node.tokenN);
     }
 }
 
@@ -317,8 +316,8 @@ TrellisToken TrellisTree::getBestTokenWithoutFsmScore(const Array<DecoderNode>& 
         const TrellisNode& node = nodes_[bestNode_.element];
         leaf = node.firstLeaf;
         child = node.firstChild;
-        if (!node.tokens.empty()) {
-            best = *bestToken(node.tokens.data(), node.tokens.size());
+        if (const auto* const active = activeNodes().find(bestNode_.element)) {
+            best = *bestToken(activeNodes().rowsOf(*active), active->size);
             if (best.isReachable() && costCache) {
                 lookAhead = sumOf(
                     weigh(lmLaWeight, costCache->cost(node.costIndex, nodes[best.index()].state)),

@@ -96,11 +96,15 @@ TEST_F(TrellisTreeTest, isWrittenAsText) {
     const Ref<TrellisTree> tree = makeTree();
     EXPECT_EQ(tree->stubs()->toString(), "(null)");
     tree->putAll();
-    TrellisNode& node = tree->nodes_[0];
-    node.tokens.resize(2 * node.tokenN);
-    node.tokens[node.tokenN] = {ModelScore(3), 17};
+    const TrellisNode& node = tree->nodes_[0];
+    ActiveTrellisNodes& active = tree->activeNodes();
+    ActiveTrellisNodes::Item& item0 = active.add(0, *node.hmm);
+    active.addRow(item0);
+    TrellisToken* const row = active.addRow(item0);
+    std::fill_n(row, item0.tokenN, TrellisToken());
+    *row = {ModelScore(3), 17};
     const std::string empty = TrellisToken().toString().utf8();
-    EXPECT_EQ(node.toString(1, *tree), "<TrellisNodeItem> " + node.tokens[3].toString() + "\n" +
+    EXPECT_EQ(node.toString(1, *tree), "<TrellisNodeItem> " + row->toString() + "\n" +
                                            (empty + "\n" + empty + "\n</TrellisNodeItem>").c_str());
     EXPECT_EQ(node.toString(), "hmm:T");
     EXPECT_EQ(tree->nodes()->toString(),
