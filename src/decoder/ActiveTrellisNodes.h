@@ -1,5 +1,8 @@
 #pragma once
 
+#include <algorithm>
+#include <cstring>
+
 #include "base/Array.h"
 #include "hmm/Hmm.h"
 #include "hmm/TrellisToken.h"
@@ -37,14 +40,51 @@ public:
     /// Without rows, and with a score that any path improves.
     Item& add(int node, const Hmm& hmm) {
         if (node >= places_.size()) growFor(node);
-        places_[node] = items_.pushBack({node, WORSTSCORE, &hmm, hmm.getStateN() + 1});
+        places_[node] =
+            items_.pushBack({node, WORSTSCORE, &hmm, hmm.getStateN() + 1, tokens_.size()});
         return items_.back();
     }
 
     TrellisToken* rowsOf(const Item& item) { return tokens_.data() + item.first; }
     const TrellisToken* rowsOf(const Item& item) const { return tokens_.data() + item.first; }
-    /// The caller sets its tokens. Other rows may move.
-    TrellisToken* addRow(Item& item);
+    /// The caller sets its tokens. The item's other rows may move.
+    TrellisToken* addRow(Item& item) {
+        if (item.first + item.size != tokens_.size()) moveToEnd(item);
+        item.size += item.tokenN;
+        return tokens_.extend_(item.tokenN);
+    }
+
+    /// Takes rows over from another frame, node by node, into an empty one.
+    class Heir {
+    public:
+        Heir(ActiveTrellisNodes& nodes, const ActiveTrellisNodes& from);
+        ~Heir();
+
+        void addRow(const TrellisToken* row, int tokenN) {
+            // Nearly all have three states, and to call a function for them would take longer.
+            if (tokenN == 4) {
+                std::memcpy(token_, row, 4 * sizeof *row);
+            } else {
+                std::copy_n(row, tokenN, token_);
+            }
+            token_ += tokenN;
+        }
+        /// Gives the new rows to the node. False when there are none.
+        bool addNode(const Item& from, ModelScore bestScore) {
+            const auto end = static_cast<int>(token_ - nodes_.tokens_.data());
+            if (end == first_) return false;
+            *item_ = {from.node, bestScore, from.hmm, from.tokenN, first_, end - first_};
+            nodes_.places_[from.node] = static_cast<int>(item_++ - nodes_.items_.data());
+            first_ = end;
+            return true;
+        }
+
+    private:
+        ActiveTrellisNodes& nodes_;
+        Item* item_;
+        TrellisToken* token_;
+        int first_ = 0;  // Token of the next node.
+    };
 
     void clear() {
         items_.resize(0);
@@ -52,6 +92,7 @@ public:
     }
 
 private:
+    void moveToEnd(Item& item);
     void growFor(int node);
 
     Array<Item> items_;

@@ -349,6 +349,12 @@ private:
         WordArcs arcs;
     };
 
+    /// A path that leaves a node.
+    struct Exit {
+        int node;
+        TrellisToken token;
+    };
+
     struct Child {
         int node;
         std::uint32_t position;  // In the look-ahead below the root.
@@ -441,7 +447,7 @@ private:
     NarrowArray stubOfEntry_;
     Array<int> rootOfItem_;
     ActiveTrellisNodes activeNodes_[2];
-    int keptNodeN_ = 0;  // Of the next frame's, those that were active before.
+    Array<Exit> exits_;  // Of nodes, in this frame.
     ActiveLists activeLeafs_;
     ActiveLists activeRoots_;
     ActiveLists activeStubs_;

@@ -208,7 +208,7 @@ void TrellisTree::evaluateNodes(const ScoreCache& cache) {
 
 void TrellisTree::evaluateAndPruneNodes(const ScoreCache& cache) {
     ActiveTrellisNodes& current = activeNodes();
-    ActiveTrellisNodes& next = activeNodes_[(frame + 1) & 1];
+    ActiveTrellisNodes::Heir next(activeNodes_[(frame + 1) & 1], current);
     const int count = current.size();
     // To and fro: good paths are often where they were, and then prune the others early.
     const bool forward = frame & 1;
@@ -219,19 +219,16 @@ void TrellisTree::evaluateAndPruneNodes(const ScoreCache& cache) {
         const int tokenN = node.tokenN;
         const ModelScore limit = threshold;
         ModelScore best = WORSTSCORE;
-        ActiveTrellisNodes::Item* kept = nullptr;
         TrellisToken* const end = current.rowsOf(node) + node.size;
-        for (TrellisToken* row = current.rowsOf(node); row < end; row += tokenN) {
+        for (TrellisToken* row = end - node.size; row < end; row += tokenN) {
             if (!row->isReachable()) continue;
             const ModelScore score = topo.evaluate(models, row, tokenN, cache);
             if (score >= limit) continue;
             best = min(best, score);
-            if (!kept) kept = &next.add(node.node, *node.hmm);
-            std::copy_n(row, tokenN, next.addRow(*kept));
+            next.addRow(row, tokenN);
+            if (row[tokenN - 1].score < limit) exits_.pushBack({node.node, row[tokenN - 1]});
         }
-        if (!kept) continue;
-        kept->bestScore = best;
-        setBestNode(best, node.node);
+        if (next.addNode(node, best)) setBestNode(best, node.node);
     }
 }
 
@@ -250,6 +247,7 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     bestScore = min(bestRoot_.score, min(bestStub_.score, bestLeaf_.score));
     threshold = sumOf(bestScore, beamWidth);
     bestNode_ = Best();
+    exits_.resize(0);
     if (globalTopNActive_) {
         evaluateNodes(*cache);
     } else {
@@ -305,16 +303,16 @@ void TrellisTree::pruneRoots() {
 
 void TrellisTree::pruneNodes() {
     const ActiveTrellisNodes& current = activeNodes();
-    ActiveTrellisNodes& next = activeNodes_[(frame + 1) & 1];
+    ActiveTrellisNodes::Heir next(activeNodes_[(frame + 1) & 1], current);
     for (const ActiveTrellisNodes::Item& node : current) {
-        ActiveTrellisNodes::Item* kept = nullptr;
+        const int tokenN = node.tokenN;
         const TrellisToken* const end = current.rowsOf(node) + node.size;
-        for (const TrellisToken* row = current.rowsOf(node); row < end; row += node.tokenN) {
-            if (!row->isReachable() || bestOfRow(row, node.tokenN) >= threshold) continue;
-            if (!kept) kept = &next.add(node.node, *node.hmm);
-            std::copy_n(row, node.tokenN, next.addRow(*kept));
+        for (const TrellisToken* row = end - node.size; row < end; row += tokenN) {
+            if (!row->isReachable() || bestOfRow(row, tokenN) >= threshold) continue;
+            next.addRow(row, tokenN);
+            if (row[tokenN - 1].score < threshold) exits_.pushBack({node.node, row[tokenN - 1]});
         }
-        if (kept) kept->bestScore = node.bestScore;
+        next.addNode(node, node.bestScore);
     }
 }
 
@@ -367,7 +365,6 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
     if (lastPruneFrame_ != frame) QEL_THROW(Exception, "TrellisTree: propagate needs prune");
     // Settings may change, and clear it, while an utterance goes on.
     ensureCostCache(lookaheadFsm);
-    keptNodeN_ = activeNodes_[(frame + 1) & 1].size();
     const ModelScore limit = min(threshold, WORSTSCORE);
     for (int r : activeRoots_.of(frame)) {
         const TrellisRoot& root = roots_[r];
@@ -386,23 +383,25 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
 
 void TrellisTree::propagateNodes(Fsm& fsm, const Array<DecoderNode>& nodes) {
     const ModelScore limit = min(threshold, WORSTSCORE);
-    ActiveTrellisNodes& next = activeNodes_[(frame + 1) & 1];
-    // Behind these, new nodes are added.
-    const int count = keptNodeN_;
-    const bool forward = globalTopNActive_ || (frame & 1);
-    for (int k = 0; k < count; ++k) {
-        const int i = forward ? k : count - 1 - k;
-        const int tokenN = next[i].tokenN;
-        for (int at = tokenN - 1; at < next[i].size; at += tokenN) {
-            const TrellisToken exit = next.rowsOf(next[i])[at];
-            if (exit.score >= limit) continue;
-            const TrellisNode& node = nodes_[next[i].node];
-            const unsigned long long state = nodes[exit.index()].state;
-            const ModelScore* costs = costCache->costsBelow(node.costIndex.root, state);
-            const ModelScore lookAhead = costs[node.costIndex.position];
-            propagateTo(node.children, node.firstLeaf, state, exit,
-                        sumOf(weigh(lmLaWeight, lookAhead), node.cost), costs, fsm, nodes);
-        }
+    const auto propagateExit = [&](const Exit& exit) {
+        if (exit.token.score >= limit) return;
+        const TrellisNode& node = nodes_[exit.node];
+        const unsigned long long state = nodes[exit.token.index()].state;
+        const ModelScore* costs = costCache->costsBelow(node.costIndex.root, state);
+        const ModelScore lookAhead = costs[node.costIndex.position];
+        propagateTo(node.children, node.firstLeaf, state, exit.token,
+                    sumOf(weigh(lmLaWeight, lookAhead), node.cost), costs, fsm, nodes);
+    };
+    if (globalTopNActive_ || (frame & 1)) {
+        for (const Exit& exit : exits_) propagateExit(exit);
+        return;
+    }
+    // In the same order, though the nodes were evaluated from the last one on.
+    for (int end = exits_.size(); end > 0;) {
+        int first = end - 1;
+        while (first > 0 && exits_[first - 1].node == exits_[first].node) --first;
+        for (int i = first; i < end; ++i) propagateExit(exits_[i]);
+        end = first;
     }
 }
 
