@@ -324,6 +324,7 @@ void hearText(benchmark::State& state, const EnglishSearch& task, Fsm* fsm) {
     const Ref<TrellisTree> tree = task.makeTree(ModelScore(15), ModelScore(0.35f));
     tree->heapN = 10;
     tree->heapBeamWidth = ModelScore(30);
+    tree->cacheSize = 100;  // As dictation has it.
     hearAll(state, [&](std::size_t i) { return hearText(task, tree.get(), fsm, i); });
 }
 

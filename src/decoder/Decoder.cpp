@@ -109,18 +109,16 @@ WordArc Decoder::arcOf(unsigned long long state, int entry) const {
     return {arc->cost, arc->next};
 }
 
-void Decoder::clearEntryCosts() {
-    rootEntryCost_.clear();
-    stubEntryCost_.clear();
-}
-
 int Decoder::expand(int topN) {
     if (trellisTree_->fastMatch && fastMatchOfClass_.empty()) initFastMatch();
     transitionQueue_.clear();
     trellisTree_->expand(transitionQueue_, lattice_, fsm_.get());
     const int classN = trellisTree_->multiplexer->rightProjector->getClassN();
-    rootEntryCost_.resize(trellisTree_->roots_.size());
-    stubEntryCost_.resize(trellisTree_->stubs_.size());
+    // With most sets of sounds each root is behind one class, and a word end comes to it once.
+    int rootN = 0;
+    for (const Array<int>& roots : trellisTree_->rootsOfClass) rootN += roots.size();
+    haveRootsOneClass_ = rootN == trellisTree_->getRootN();
+    if (!haveRootsOneClass_) rootEntryCost_.resize(trellisTree_->getRootN());
     followedNodes_.resize(0);
     followedCosts_.resize(0);
     const bool isLimited = topN != 0 && topN != 0xFFFFFF;
@@ -142,7 +140,7 @@ int Decoder::expand(int topN) {
             }
             followTransition(node.state, cost, c, node.leftContext, key.node);
         };
-        clearEntryCosts();
+        rootEntryCost_.clear();
         if (trellisTree_->firstInstCache) {
             const Array<unsigned short>& classes =
                 trellisTree_->firstInstCache->lookAhead(node.state).classes;
@@ -180,11 +178,11 @@ void Decoder::followTransition(unsigned long long state, ModelScore cost, int fi
         if (sumOf(cost, weigh(tree.fastMatchWeight, ahead)) >= tree.threshold) return;
     }
     for (int r : tree.rootsOfClass[firstClass]) {
-        if (rootEntryCost_.improve(r, cost)) tree.enterRoot(r, state, cost, leftContext, node);
+        if (!haveRootsOneClass_ && !rootEntryCost_.improve(r, cost)) continue;
+        tree.enterRoot(r, state, cost, leftContext, node);
     }
     for (int s : tree.stubsOfClass[firstClass]) {
-        if (stubEntryCost_.improve(s, cost))
-            tree.enterStub(s, state, cost, leftContext, node, *fsm_);
+        tree.enterStub(s, state, cost, leftContext, node, *fsm_);
     }
 }
 
@@ -208,7 +206,7 @@ void Decoder::followWithPunctuation(unsigned int n, unsigned int a) {
         lattice_.putArc(behind, entry, mpx, total, tokens.data(),
                         static_cast<unsigned>(tokens.size()), 1);
         // The state is another one.
-        clearEntryCosts();
+        rootEntryCost_.clear();
         for (int c = 0; c < classN; ++c) {
             const ModelScore score = tokens[slots[c]].score;
             if (score >= WORSTSCORE) continue;

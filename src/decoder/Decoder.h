@@ -119,7 +119,6 @@ private:
     void followTransition(unsigned long long state, ModelScore cost, int firstClass,
                           int leftContext, unsigned int node);
     void followWithPunctuation(unsigned int node, unsigned int arc);
-    void clearEntryCosts();
     void finalizeCleanUp();
     void initFastMatch();
 
@@ -166,7 +165,7 @@ private:
     DecoderLattice lattice_;
     ScoreBase scoreBase_;  // By the frames of the lattice's nodes.
     EntryCosts rootEntryCost_;
-    EntryCosts stubEntryCost_;
+    bool haveRootsOneClass_ = false;
     Array<unsigned int> followedNodes_;
     Array<ModelScore> followedCosts_;  // A row for each of these.
     Array<int> fastMatchOfClass_;      // The slot by the class of a word's first sound.

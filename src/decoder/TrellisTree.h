@@ -349,6 +349,13 @@ private:
         WordArcs arcs;
     };
 
+    /// A path that leaves a root.
+    struct RootExit {
+        int root;
+        unsigned long long state;
+        ModelScore lmCost;
+        TrellisToken token;
+    };
     /// A path that leaves a node.
     struct Exit {
         int node;
@@ -447,7 +454,9 @@ private:
     NarrowArray stubOfEntry_;
     Array<int> rootOfItem_;
     ActiveTrellisNodes activeNodes_[2];
-    Array<Exit> exits_;  // Of nodes, in this frame.
+    // What leaves its sound in this frame.
+    Array<RootExit> rootExits_;
+    Array<Exit> exits_;
     ActiveLists activeLeafs_;
     ActiveLists activeRoots_;
     ActiveLists activeStubs_;

@@ -285,13 +285,19 @@ bool TrellisTree::pruneItems(Array<Item>& items, F free) const {
 }
 
 void TrellisTree::pruneRoots() {
+    const ModelScore limit = min(threshold, WORSTSCORE);
+    rootExits_.resize(0);
     for (int r : activeRoots_.of(frame)) {
         TrellisRoot& root = roots_[r];
         const bool isActive = pruneItems(root.items, [](const TrellisRootItem&) { return true; });
         root.tokens.resize(root.items.size() * root.tokenN);
         rootMarks_[r] = 0;
+        const TrellisToken* exit = root.tokens.data() - 1;
         for (const TrellisRootItem& item : root.items) {
-            if (item.score != WORSTSCORE) rootMarks_[r] |= markOf(item.state, item.hmm);
+            exit += root.tokenN;
+            if (item.score == WORSTSCORE) continue;
+            rootMarks_[r] |= markOf(item.state, item.hmm);
+            if (exit->score < limit) rootExits_.pushBack({r, item.state, item.lmCost, *exit});
         }
         if (isActive) {
             listForNextFrame(root, r, activeRoots_);
@@ -365,18 +371,10 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
     if (lastPruneFrame_ != frame) QEL_THROW(Exception, "TrellisTree: propagate needs prune");
     // Settings may change, and clear it, while an utterance goes on.
     ensureCostCache(lookaheadFsm);
-    const ModelScore limit = min(threshold, WORSTSCORE);
-    for (int r : activeRoots_.of(frame)) {
-        const TrellisRoot& root = roots_[r];
-        const TrellisToken* row = root.tokens.begin();
-        for (const TrellisRootItem& item : root.items) {
-            row += root.tokenN;
-            if (item.score == WORSTSCORE) continue;
-            const TrellisToken exit = row[-1];
-            if (exit.score >= limit) continue;
-            propagateTo(root.children, root.firstLeaf, item.state, exit, item.lmCost,
-                        costCache->costsBelow(root.costIndex.root, item.state), *fsm, nodes);
-        }
+    for (const RootExit& exit : rootExits_) {
+        const TrellisRoot& root = roots_[exit.root];
+        propagateTo(root.children, root.firstLeaf, exit.state, exit.token, exit.lmCost,
+                    costCache->costsBelow(root.costIndex.root, exit.state), *fsm, nodes);
     }
     propagateNodes(*fsm, nodes);
 }
