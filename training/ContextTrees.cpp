@@ -146,7 +146,7 @@ int valueOf(const Triphone& t, TreeNode::Question about) {
 
 double likelihood(const Moments& moments) {
     double logs = 0;
-    for (std::size_t d = 0; d < kDimN; ++d) logs += std::log(moments.variance(d));
+    for (std::size_t d = 0; d < kWholeDimN; ++d) logs += std::log(moments.variance(d));
     return -0.5 * moments.n * logs;
 }
 
@@ -281,7 +281,7 @@ ContextTrees::ContextTrees(const PublicModel& source, const Lexicon& lexicon, in
     all.add(speech, (1 - kSilenceFrames) / speech.n);
     all.add(silence, kSilenceFrames / silence.n);
     for (std::size_t d = 0; d < kDimN; ++d) {
-        deviation.push_back(static_cast<float>(std::sqrt(all.variance(d))));
+        deviation.push_back(static_cast<float>(std::sqrt(all.variance(placeInWhole(d)))));
     }
 }
 

@@ -77,13 +77,14 @@ QEL::Ref<QEL::Feature> makeCepstra() {
     return new QEL::FeatFixedCep(adc.get(), 512, 25, 8000, 180, 7200, kCepstrumN, false);
 }
 
-QEL::Ref<QEL::Feature> addDifferences(QEL::Feature* cepstra) {
+QEL::Ref<QEL::Feature> addDifferences(QEL::Feature* cepstra, int differenceN) {
     return new QEL::FeatMerge({cepstra, new QEL::FeatFilter(cepstra, {-1, 0, 0, 0, 1}, -2, false),
-                               new QEL::FeatFilter(cepstra, {1, 0, -1, 0, -1, 0, 1}, -3, false)});
+                               new QEL::FeatFilter(cepstra, {1, 0, -1, 0, -1, 0, 1}, -3, false)},
+                              {kCepstrumN, differenceN, differenceN});
 }
 
-std::vector<float> featuresOf(std::vector<short> samples) {
-    const QEL::Ref<QEL::Feature> frontEnd = addDifferences(makeCepstra().get());
+std::vector<float> featuresOf(std::vector<short> samples, int differenceN) {
+    const QEL::Ref<QEL::Feature> frontEnd = addDifferences(makeCepstra().get(), differenceN);
     // The same dither for the same recording.
     frontEnd->resetRandomSeed(0.5);
     const QEL::Ref<SampleVector> stream(new SampleVector(std::move(samples), 16000));
@@ -91,7 +92,7 @@ std::vector<float> featuresOf(std::vector<short> samples) {
     std::vector<float> features;
     while (frontEnd->nextFrame()) {
         const int* values = frontEnd->getCurrentFrame()->values();
-        for (int d = 0; d < kDimN; ++d) {
+        for (unsigned d = 0; d < frontEnd->getDimN(); ++d) {
             features.push_back(static_cast<float>(values[d]) / 65536.0f);
         }
     }

@@ -12,9 +12,17 @@
 
 namespace training {
 
-/// A frame has cepstra, then their first and their second differences.
+/// A frame has cepstra, then the first and the second differences of the lower ones. Those of the
+/// higher ones hardly tell sounds apart.
 inline constexpr int kCepstrumN = 13;
-inline constexpr int kDimN = 3 * kCepstrumN;
+inline constexpr int kDifferenceN = 8;
+inline constexpr int kDimN = kCepstrumN + 2 * kDifferenceN;
+/// With the differences of all.
+inline constexpr int kWholeDimN = 3 * kCepstrumN;
+/// Where a value of a frame stands in one with all differences.
+constexpr std::size_t placeInWhole(std::size_t d) {
+    return d < kCepstrumN + kDifferenceN ? d : d + kCepstrumN - kDifferenceN;
+}
 
 /// A recording with its words and its features, a row of `kDimN` for each frame.
 struct Utterance {
@@ -44,10 +52,10 @@ void addWords(QEL::IDictionary& dictionary, const Lexicon& lexicon);
 
 /// What turns 16 kHz speech into cepstra, 100 times a second.
 QEL::Ref<QEL::Feature> makeCepstra();
-QEL::Ref<QEL::Feature> addDifferences(QEL::Feature* cepstra);
+QEL::Ref<QEL::Feature> addDifferences(QEL::Feature* cepstra, int differenceN = kDifferenceN);
 
-/// A row of `kDimN` values for each frame of a recording.
-std::vector<float> featuresOf(std::vector<short> samples);
+/// A row of `kDimN` values for each frame of a recording, or of more with more differences.
+std::vector<float> featuresOf(std::vector<short> samples, int differenceN = kDifferenceN);
 
 /// The samples of a WAV file, or of a file that holds nothing else.
 std::vector<short> readWav(const std::string& path);

@@ -13,7 +13,7 @@ constexpr int kMaxGaussN = 64;
 /// How far, in deviations, the halves of a Gaussian lie from its mean.
 constexpr float kSplit = 0.3f;
 constexpr int kStepN = 4;
-constexpr int kLastStepN = 12;
+constexpr int kLastStepN = 6;  // For each way to share frames.
 
 }  // namespace
 
@@ -21,13 +21,13 @@ void Mixture::resize(int n) {
     n_ = n;
     weights_.resize(std::size_t(n));
     constants_.resize(std::size_t(n));
-    for (auto* v : {&means_, &variances_, &precisions_}) v->resize(std::size_t(n * kDimN));
+    for (auto* v : {&means_, &variances_, &precisions_}) v->resize(std::size_t(n * dimN_));
 }
 
 void Mixture::updateConstants() {
     for (int g = 0; g < n_; ++g) {
-        double sum = kDimN * std::log(2 * std::numbers::pi);
-        for (int d = 0; d < kDimN; ++d) {
+        double sum = dimN_ * std::log(2 * std::numbers::pi);
+        for (int d = 0; d < dimN_; ++d) {
             variances_[at(d, g)] = std::max(variances_[at(d, g)], kMinVariance);
             precisions_[at(d, g)] = 0.5f / variances_[at(d, g)];
             sum += std::log(double(variances_[at(d, g)]));
@@ -41,7 +41,7 @@ void Mixture::distances(const float* x, float* costs) const {
     std::copy_n(constants_.data(), n_, costs);
     const float* mean = means_.data();
     const float* precision = precisions_.data();
-    for (int d = 0; d < kDimN; ++d, mean += n_, precision += n_) {
+    for (int d = 0; d < dimN_; ++d, mean += n_, precision += n_) {
         for (int g = 0; g < n_; ++g) {
             const float difference = x[d] - mean[g];
             costs[g] += difference * difference * precision[g];
@@ -68,7 +68,7 @@ void Mixture::split(int g) {
         const int from = i == added ? g : i;
         weights_[std::size_t(i)] = old.weight(from) / (from == g ? 2 : 1);
         const float step = i == g ? kSplit : i == added ? -kSplit : 0.0f;
-        for (int d = 0; d < kDimN; ++d) {
+        for (int d = 0; d < dimN_; ++d) {
             variances_[at(d, i)] = old.variance(from, d);
             means_[at(d, i)] = old.mean(from, d) + step * std::sqrt(old.variance(from, d));
         }
@@ -76,7 +76,7 @@ void Mixture::split(int g) {
     updateConstants();
 }
 
-void Mixture::improve(const Frames& frames) {
+void Mixture::improve(const Frames& frames, Share share) {
     std::vector<double> counts(std::size_t(n_), 0.0);
     std::vector<double> sums(means_.size(), 0.0);
     std::vector<double> squares(means_.size(), 0.0);
@@ -84,15 +84,16 @@ void Mixture::improve(const Frames& frames) {
     for (const float* x : frames) {
         distances(x, parts);
         const float best = *std::min_element(parts, parts + n_);
+        const float beam = share == Share::Parts ? 10 : 0;
         float total = 0;
         for (int g = 0; g < n_; ++g) {
-            parts[g] = parts[g] < best + 10 ? std::exp(best - parts[g]) : 0;
+            parts[g] = parts[g] <= best + beam ? std::exp(best - parts[g]) : 0;
             total += parts[g];
         }
         for (int g = 0; g < n_; ++g) counts[std::size_t(g)] += parts[g] /= total;
         double* sum = sums.data();
         double* square = squares.data();
-        for (int d = 0; d < kDimN; ++d, sum += n_, square += n_) {
+        for (int d = 0; d < dimN_; ++d, sum += n_, square += n_) {
             for (int g = 0; g < n_; ++g) {
                 const float part = parts[g] * x[d];
                 sum[g] += part;
@@ -104,7 +105,7 @@ void Mixture::improve(const Frames& frames) {
         const double n = counts[std::size_t(g)];
         weights_[std::size_t(g)] = n / double(frames.size());
         if (n < 3) continue;
-        for (int d = 0; d < kDimN; ++d) {
+        for (int d = 0; d < dimN_; ++d) {
             const double mean = sums[at(d, g)] / n;
             means_[at(d, g)] = static_cast<float>(mean);
             variances_[at(d, g)] = static_cast<float>(squares[at(d, g)] / n - mean * mean);
@@ -113,7 +114,7 @@ void Mixture::improve(const Frames& frames) {
     updateConstants();
 }
 
-void Mixture::fit(const Frames& frames, int n) {
+void Mixture::fit(const Frames& frames, int n, Share last) {
     resize(1);
     weights_[0] = 1;
     std::fill(means_.begin(), means_.end(), 0.0f);
@@ -126,6 +127,7 @@ void Mixture::fit(const Frames& frames, int n) {
         if (n_ < n && (n_ & (n_ - 1)) != 0) continue;
         for (int step = 0; step < (n_ < n ? kStepN : kLastStepN); ++step) improve(frames);
     }
+    for (int step = 0; step < kLastStepN; ++step) improve(frames, last);
 }
 
 }  // namespace training

@@ -10,11 +10,16 @@ namespace training {
 /// are scored side by side.
 class Mixture {
 public:
-    /// Rows of `kDimN` values.
+    /// Rows of `dimN` values.
     using Frames = std::vector<const float*>;
 
-    /// Fits n Gaussians to the frames.
-    void fit(const Frames& frames, int n);
+    explicit Mixture(int dimN = kDimN) : dimN_(dimN) {}
+
+    /// Whose a frame is: of all Gaussians in parts, or of the nearest alone.
+    enum class Share { Parts, Nearest };
+
+    /// Fits n Gaussians to the frames. In the end frames are shared as they will be scored.
+    void fit(const Frames& frames, int n, Share last = Share::Nearest);
     /// The negative logarithm of the density.
     float cost(const float* x) const;
 
@@ -30,10 +35,11 @@ private:
     void resize(int n);
     void split(int g);
     /// One step of expectation and maximization.
-    void improve(const Frames& frames);
+    void improve(const Frames& frames, Share share = Share::Parts);
     void updateConstants();
     void distances(const float* x, float* costs) const;
 
+    int dimN_;
     int n_ = 0;
     std::vector<double> weights_;
     std::vector<float> means_;  // By dimension and Gaussian.

@@ -80,14 +80,14 @@ Noise::Noise() {
     std::vector<std::vector<float>> noises(kColourN);
     parallel(kColourN, [&](int i) {
         std::mt19937 random(static_cast<unsigned>(i));
-        noises[std::size_t(i)] = featuresOf(makeNoise(0.5 * i, random));
+        noises[std::size_t(i)] = featuresOf(makeNoise(0.5 * i, random), kCepstrumN);
     });
     for (const auto& noise : noises) frames_.insert(frames_.end(), noise.begin(), noise.end());
 }
 
 void Noise::draw(std::mt19937& random, float loudness, float* x) const {
-    std::uniform_int_distribution<std::size_t> frame(0, frames_.size() / kDimN - 1);
-    std::copy_n(frames_.data() + frame(random) * kDimN, kDimN, x);
+    std::uniform_int_distribution<std::size_t> frame(0, frames_.size() / kWholeDimN - 1);
+    std::copy_n(frames_.data() + frame(random) * kWholeDimN, kWholeDimN, x);
     x[0] = loudness;
 }
 
@@ -102,7 +102,7 @@ void Noise::mix(float* x, const float* noise) {
         speech[j] = louder + std::log1p(std::exp(quieter - louder));
     }
     toCepstra(speech, x);
-    for (int d = kCepstrumN; d < kDimN; d += kCepstrumN) {
+    for (int d = kCepstrumN; d < kWholeDimN; d += kCepstrumN) {
         Bands difference = toBands(x + d);
         const Bands otherDifference = toBands(noise + d);
         for (std::size_t j = 0; j < kBandN; ++j) {

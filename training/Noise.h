@@ -7,7 +7,7 @@
 
 namespace training {
 
-/// Adds noise to speech, both as features that are no more than cepstra and their differences.
+/// Adds noise to speech, both as cepstra with all their differences.
 class Noise {
 public:
     /// Makes noises of many colours.

@@ -26,11 +26,11 @@ struct Triphone {
     Place place;
 };
 
-/// Means and variances of some frames, or of what they stand for.
+/// Means and variances of some frames with all differences, or of what they stand for.
 struct Moments {
     void add(const Moments& other, double weight) {
         n += weight * other.n;
-        for (std::size_t d = 0; d < kDimN; ++d) {
+        for (std::size_t d = 0; d < kWholeDimN; ++d) {
             sum[d] += weight * other.sum[d];
             square[d] += weight * other.square[d];
         }
@@ -39,8 +39,8 @@ struct Moments {
     double variance(std::size_t d) const { return square[d] / n - mean(d) * mean(d); }
 
     double n = 0;
-    std::array<double, kDimN> sum{};
-    std::array<double, kDimN> square{};
+    std::array<double, kWholeDimN> sum{};
+    std::array<double, kWholeDimN> square{};
 };
 
 /// The acoustic model of Debian's package pocketsphinx-en-us, which very many speakers trained. Its
@@ -55,7 +55,7 @@ public:
     int getStateN() const { return stateN_; }
     int stateOf(const Triphone& t, int state) const;
     Moments momentsOf(int state) const;
-    /// Draws a frame of a state.
+    /// Draws a frame of a state, with all differences.
     void draw(int state, std::mt19937& random, float* x) const;
 
     /// Our cepstra of an average utterance.

@@ -17,6 +17,8 @@ constexpr float kLoudest = 345;
 // What part of them is louder or quieter than the rest, and how much.
 constexpr float kOtherLoudness = 0.4f;
 constexpr float kLoudnessDeviation = 40;
+// What part of the speech comes from other vocal tracts.
+constexpr float kOtherTract = 0.5f;
 // What part is the known speaker's, when there are many of her frames.
 constexpr double kSpeakerShare = 0.1;
 constexpr double kFewFrames = 300;
@@ -54,23 +56,25 @@ void Trainer::drawFrame(int model, std::mt19937& random, float* x) const {
     const ContextTrees::Model& from = trees_.models[std::size_t(model)];
     const double at = uniform(random) * from.counts.back();
     const auto state = std::upper_bound(from.counts.begin(), from.counts.end() - 1, at);
-    source_.draw(from.states[std::size_t(state - from.counts.begin())], random, x);
-    for (std::size_t k = 0; k < kCepstrumN; ++k) x[k] += source_.mean[k];
-    if (isOneOf(kOtherLoudness)) {
-        x[0] += kLoudnessDeviation * std::normal_distribution<float>()(random);
-    }
+    float whole[kWholeDimN];
+    source_.draw(from.states[std::size_t(state - from.counts.begin())], random, whole);
+    for (std::size_t k = 0; k < kCepstrumN; ++k) whole[k] += source_.mean[k];
     const bool isSilence = model + 1 == static_cast<int>(models.size());
+    if (!isSilence && isOneOf(kOtherTract)) tract_.change(random, whole);
+    if (isOneOf(kOtherLoudness)) {
+        whole[0] += kLoudnessDeviation * std::normal_distribution<float>()(random);
+    }
     if (isOneOf(isSilence ? kNoisySilence : kNoisy)) {
         if (isSilence && isOneOf(kNoiseAlone)) {
-            noise_.draw(random, loudnessFrom(kQuietestAlone), x);
+            noise_.draw(random, loudnessFrom(kQuietestAlone), whole);
         } else {
-            float noise[kDimN];
+            float noise[kWholeDimN];
             noise_.draw(random, loudnessFrom(kQuietest), noise);
-            Noise::mix(x, noise);
+            Noise::mix(whole, noise);
         }
     }
-    for (std::size_t k = 0; k < kCepstrumN; ++k) x[k] -= source_.mean[k];
-    for (std::size_t d = 0; d < kDimN; ++d) x[d] /= trees_.deviation[d];
+    for (std::size_t k = 0; k < kCepstrumN; ++k) whole[k] -= source_.mean[k];
+    for (std::size_t d = 0; d < kDimN; ++d) x[d] = whole[placeInWhole(d)] / trees_.deviation[d];
 }
 
 void Trainer::fit(int frameN, int gaussN) {

@@ -5,6 +5,7 @@
 #include "training/ContextTrees.h"
 #include "training/Mixture.h"
 #include "training/Noise.h"
+#include "training/Tract.h"
 
 namespace training {
 
@@ -42,6 +43,7 @@ private:
     const Lexicon& lexicon_;
     const unsigned seed_;
     const Noise noise_;
+    const Tract tract_;
     std::vector<std::vector<float>> speakerFrames_;  // By model.
 };
 

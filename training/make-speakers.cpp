@@ -53,7 +53,7 @@ Ref<Feature> makeCepstra() {
     adc->setRemoveMean(true);
     adc->setNoiseLevel(2);
     const Ref<Feature> cepstra(new FeatFixedCep(adc.get(), 512, 26, 8000, 100, 7600, 13, false));
-    return new FeatDelta(cepstra.get(), training::kDimN, 2);
+    return new FeatDelta(cepstra.get(), training::kWholeDimN, 2);
 }
 
 std::vector<float> featuresOf(const std::string& path) {
@@ -65,7 +65,7 @@ std::vector<float> featuresOf(const std::string& path) {
     std::vector<float> values;
     while (frontEnd->nextFrame()) {
         const int* frame = frontEnd->getCurrentFrame()->values();
-        for (int d = 0; d < training::kDimN; ++d) {
+        for (int d = 0; d < training::kWholeDimN; ++d) {
             values.push_back(static_cast<float>(frame[d]) / 65536.0f);
         }
     }
@@ -103,13 +103,13 @@ std::vector<training::Mixture::Frames> sortFrames(const Voices& voices) {
         const std::vector<float>& values = voices.phrases[p];
         float low = values[0];
         float high = values[0];
-        for (std::size_t i = 0; i < values.size(); i += training::kDimN) {
+        for (std::size_t i = 0; i < values.size(); i += training::kWholeDimN) {
             low = std::min(low, values[i]);
             high = std::max(high, values[i]);
         }
         // The first value is loudness.
         const float threshold = low + 0.4f * (high - low);
-        for (std::size_t i = 0; i < values.size(); i += training::kDimN) {
+        for (std::size_t i = 0; i < values.size(); i += training::kWholeDimN) {
             const std::size_t kind = values[i] < threshold ? 0 : voices.isFemale[p] ? 1 : 2;
             kinds[kind].push_back(values.data() + i);
         }
@@ -118,7 +118,7 @@ std::vector<training::Mixture::Frames> sortFrames(const Voices& voices) {
 }
 
 Ref<SpeakerRecognitionUbm> makeRecognizer(Voices voices) {
-    constexpr auto kDimN = static_cast<std::size_t>(training::kDimN);
+    constexpr auto kDimN = static_cast<std::size_t>(training::kWholeDimN);
     std::vector<double> sum(kDimN);
     std::vector<double> square(kDimN);
     double n = 0;
@@ -143,15 +143,16 @@ Ref<SpeakerRecognitionUbm> makeRecognizer(Voices voices) {
     }
 
     const std::vector<training::Mixture::Frames> kinds = sortFrames(voices);
-    std::vector<training::Mixture> mixtures(kinds.size());
+    std::vector<training::Mixture> mixtures(kinds.size(), training::Mixture(training::kWholeDimN));
     training::parallel(static_cast<int>(kinds.size()), [&](int i) {
         const auto k = static_cast<std::size_t>(i);
-        mixtures[k].fit(kinds[k], k == 0 ? kSilenceGaussN : kClassGaussN);
+        mixtures[k].fit(kinds[k], k == 0 ? kSilenceGaussN : kClassGaussN,
+                        training::Mixture::Share::Parts);
     });
     int gaussN = 0;
     for (const training::Mixture& mixture : mixtures) gaussN += mixture.size();
-    Matrix<float> means(gaussN, training::kDimN);
-    Matrix<float> precisions(gaussN, training::kDimN);
+    Matrix<float> means(gaussN, training::kWholeDimN);
+    Matrix<float> precisions(gaussN, training::kWholeDimN);
     Vector<float> costs(static_cast<unsigned>(gaussN));
     Array<MixGauss> ranges{{"/ubm/", 0, gaussN, INDEXNULL}};
     int g = 0;
@@ -161,7 +162,7 @@ Ref<SpeakerRecognitionUbm> makeRecognizer(Voices voices) {
         ranges.pushBack({names[k], g, mixture.size(), INDEXNULL});
         const double share = double(kinds[k].size()) / n;
         for (int i = 0; i < mixture.size(); ++i, ++g) {
-            for (int d = 0; d < training::kDimN; ++d) {
+            for (int d = 0; d < training::kWholeDimN; ++d) {
                 means[g][d] = mixture.mean(i, d);
                 precisions[g][d] = 0.5f / std::max(mixture.variance(i, d), 0.02f);
             }

@@ -80,7 +80,7 @@ build::GaussMixture makeMixture(const std::string& name, const training::Mixture
 
 Ref<ModelerFeature> makeModels(const ContextTrees& trees,
                                const std::vector<training::Mixture>& models,
-                               const build::GaussMixture& rival) {
+                               build::GaussMixture rival) {
     // With more, words in noise lose their last consonants; with less, noise adds words.
     constexpr float kSilenceBonus = 1;
     std::vector<build::GaussMixture> mixtures;
@@ -88,8 +88,13 @@ Ref<ModelerFeature> makeModels(const ContextTrees& trees,
         const bool isSilence = m + 1 == models.size();
         mixtures.push_back(
             makeMixture(trees.models[m].name, models[m], isSilence ? kSilenceBonus : 0));
+        // Words also have to beat other phones: one frequent state of each is enough. A single
+        // mixture takes less time than many.
+        if (!trees.models[m].name.ends_with(":s1:0")) continue;
+        const std::vector<build::Gauss>& gauss = mixtures.back().gauss;
+        rival.gauss.insert(rival.gauss.end(), gauss.begin(), gauss.end());
     }
-    mixtures.push_back(rival);
+    mixtures.push_back(std::move(rival));
     // The codes' ranges leave out the few values at their far ends.
     return new MixGaussDiagMap8Linear(*build::makeModels(mixtures, false), 0.0005f, 0.001f);
 }
@@ -203,16 +208,17 @@ struct Tolerance {
 /// Refuses other speech than the grammar allows, and noise: their words fit much worse than the
 /// best models do.
 Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* modeler, float level) {
-    const bool hasRival = modeler->indexOf(kRival) != INDEXNULL;
     std::string references = trees.models.back().name;
-    if (hasRival) references += std::string(" ") + kRival;
-    // The most frequent model of each state. A node of networks stands for its state. Beside the
-    // rival one state of a phone is enough.
-    for (const ContextTrees::Model& model : trees.models) {
-        if (!model.name.ends_with(hasRival ? ":s1:0" : ":0")) continue;
-        const std::string state = model.name.substr(0, model.name.size() - 2);
-        const bool hasNode = modeler->indexOf(state.c_str()) != INDEXNULL;
-        references += " " + (hasNode ? state : model.name);
+    if (modeler->indexOf(kRival) != INDEXNULL) {
+        references += std::string(" ") + kRival;
+    } else {
+        // The nodes of networks that stand for the states of phones.
+        for (const ContextTrees::Model& model : trees.models) {
+            if (!model.name.ends_with(":0")) continue;
+            const std::string state = model.name.substr(0, model.name.size() - 2);
+            const bool hasNode = modeler->indexOf(state.c_str()) != INDEXNULL;
+            references += " " + (hasNode ? state : model.name);
+        }
     }
     constexpr float kAllFillersAreRight = 1;
     return new RejectionModelMainAcoustic(modeler, references.c_str(), kAllFillersAreRight,
@@ -348,7 +354,7 @@ int main(int argc, char** argv) try {
     }
     std::printf("%zu recordings of the known speaker\n", clean.size());
     trainer.learnSpeaker(std::move(clean), std::move(noisy));
-    trainer.fit(12000, 16);
+    trainer.fit(12000, 8);
     // A first recognizer shows what is taken for words.
     constexpr Tolerance kTolerance{6, 6};
     const auto installWith = [&](const build::GaussMixture& rival) {

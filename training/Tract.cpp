@@ -1,0 +1,64 @@
+#include "training/Tract.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace training {
+
+namespace {
+
+constexpr int kBandN = 25;
+constexpr double kLowest = 180;  // Hz
+constexpr double kHighest = 7200;
+constexpr int kStepN = 8;  // To each side.
+constexpr double kStep = 0.02;
+
+double toMel(double f) { return 1127 * std::log(1 + f / 700); }
+double toHertz(double mel) { return 700 * (std::exp(mel / 1127) - 1); }
+
+double cosine(std::size_t k, double band) {
+    return std::cos(std::numbers::pi * double(k) * (band + 0.5) / kBandN);
+}
+
+/// Where the sound of a band would be without the change, between the first band and the last.
+double sourceOf(int band, double factor) {
+    const double width = (toMel(kHighest) - toMel(kLowest)) / (kBandN + 1);
+    const double f = toHertz(toMel(kLowest) + width * (band + 1)) / factor;
+    return std::clamp((toMel(f) - toMel(kLowest)) / width - 1, 0.0, kBandN - 1.0);
+}
+
+}  // namespace
+
+Tract::Tract() : matrices_(2 * kStepN + 1) {
+    for (int i = 0; i <= 2 * kStepN; ++i) {
+        const double factor = std::exp(kStep * (i - kStepN));
+        for (std::size_t to = 0; to < kCepstrumN; ++to) {
+            for (std::size_t from = 0; from < kCepstrumN; ++from) {
+                double sum = 0;
+                for (int j = 0; j < kBandN; ++j) {
+                    sum += cosine(to, j) * cosine(from, sourceOf(j, factor));
+                }
+                matrices_[std::size_t(i)][to][from] =
+                    static_cast<float>(sum * (from == 0 ? 1 : 2) / kBandN);
+            }
+        }
+    }
+}
+
+void Tract::change(std::mt19937& random, float* x) const {
+    std::normal_distribution<float> normal(kStepN, kStepN / 3.0f);
+    const float at = std::clamp(normal(random), 0.0f, 2.0f * kStepN);
+    const Matrix& matrix = matrices_[std::size_t(std::lround(at))];
+    for (float* c = x; c != x + kWholeDimN; c += kCepstrumN) {
+        std::array<float, kCepstrumN> changed{};
+        for (std::size_t to = 0; to < kCepstrumN; ++to) {
+            for (std::size_t from = 0; from < kCepstrumN; ++from) {
+                changed[to] += matrix[to][from] * c[from];
+            }
+        }
+        std::copy(changed.begin(), changed.end(), c);
+    }
+}
+
+}  // namespace training
