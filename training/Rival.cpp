@@ -14,12 +14,13 @@ constexpr int kStepN = 80;
 /// Levels should differ so much from the one where it is undecided.
 constexpr double kMargin = 1;
 constexpr double kSoftness = 0.25;
-/// Frames of sounds that the Gaussians begin with.
-constexpr std::size_t kFirstFrameN = 30000;
+/// Frames of sounds that the Gaussians begin with. Long sounds would have most of them.
+constexpr std::size_t kFirstFrameN = 60000;
+constexpr int kLongFrameN = 150;
 /// Words fit speech better than a model of sounds by about so much.
 constexpr float kFirstBonus = 8;
-constexpr float kLeastPrecision = 0.01f;
-constexpr float kGreatestPrecision = 25;
+/// Roots of precisions are coded in so many steps.
+constexpr float kRootStepN = 63;
 
 /// What the kinds of hearings weigh, by `Hearing::Kind`. With more for other words, strangers lose
 /// their own.
@@ -32,7 +33,8 @@ public:
     static constexpr int kParameterN = kGaussN * (1 + 2 * kDimN);
     using Gradient = std::vector<double>;
 
-    explicit Rival(const Mixture& first) : parameters_(std::size_t(kParameterN)) {
+    Rival(const Mixture& first, ValueRange range)
+        : range_(range), parameters_(std::size_t(kParameterN)) {
         for (int g = 0; g < kGaussN; ++g) {
             parameters_[std::size_t(g)] = first.constant(g) - kFirstBonus;
             for (int d = 0; d < kDimN; ++d) {
@@ -87,7 +89,7 @@ public:
     }
 
     /// Goes a step of about this size down the gradient, in every parameter alike (Adam).
-    void improve(const Gradient& gradient, double size, ValueRange range) {
+    void improve(const Gradient& gradient, double size) {
         constexpr double kKeep = 0.9;
         constexpr double kKeepSquare = 0.99;
         constexpr double kConstantsFaster = 5;
@@ -104,10 +106,11 @@ public:
         const auto means = parameters_.begin() + std::ptrdiff_t(meanAt(0, 0));
         const auto precisions = parameters_.begin() + std::ptrdiff_t(precisionAt(0, 0));
         for (auto i = means; i != precisions; ++i) {
-            *i = std::clamp(*i, range.lowest, range.highest);
+            *i = std::clamp(*i, range_.lowest, range_.highest);
         }
         for (auto i = precisions; i != parameters_.end(); ++i) {
-            *i = std::clamp(*i, std::log(kLeastPrecision), std::log(kGreatestPrecision));
+            *i = std::clamp(*i, std::log(range_.greatestPrecision / (kRootStepN * kRootStepN)),
+                            std::log(range_.greatestPrecision));
         }
         updatePrecisions();
     }
@@ -129,12 +132,17 @@ public:
 private:
     static std::size_t meanAt(int d, int g) { return std::size_t(kGaussN * (1 + d) + g); }
     static std::size_t precisionAt(int d, int g) { return meanAt(kDimN + d, g); }
+    /// As they will be coded, or the level would change with the codes.
     void updatePrecisions() {
+        const float step = std::sqrt(range_.greatestPrecision) / kRootStepN;
         const auto logarithms = parameters_.begin() + std::ptrdiff_t(precisionAt(0, 0));
-        std::transform(logarithms, parameters_.end(), precisions_.begin(),
-                       [](float x) { return std::exp(x); });
+        std::transform(logarithms, parameters_.end(), precisions_.begin(), [step](float logarithm) {
+            const float root = step * std::round(std::exp(logarithm / 2) / step);
+            return root * root;
+        });
     }
 
+    ValueRange range_;
     std::vector<float> parameters_;
     std::vector<float> precisions_ = std::vector<float>(std::size_t(kGaussN * kDimN));
     int stepN_ = 0;
@@ -145,7 +153,7 @@ private:
 Mixture fitSounds(const std::vector<Hearing>& hearings) {
     Mixture::Frames frames;
     for (const Hearing& hearing : hearings) {
-        if (hearing.kind != Hearing::Kind::Sound) continue;
+        if (hearing.kind != Hearing::Kind::Sound || hearing.frameN() > kLongFrameN) continue;
         for (std::size_t at = 0; at < hearing.features.size(); at += kDimN) {
             frames.push_back(&hearing.features[at]);
         }
@@ -167,7 +175,7 @@ QEL::build::GaussMixture fitRival(const std::string& name, std::vector<Hearing> 
         ++counts[static_cast<std::size_t>(hearing.kind)];
         for (float& x : hearing.features) x = std::clamp(x, range.lowest, range.highest);
     }
-    Rival rival(fitSounds(hearings));
+    Rival rival(fitSounds(hearings), range);
     // Sums are the same on any number of processors.
     constexpr int kPartN = 16;
     std::vector<Rival::Gradient> parts(kPartN);
@@ -190,7 +198,7 @@ QEL::build::GaussMixture fitRival(const std::string& name, std::vector<Hearing> 
             std::transform(parts[0].begin(), parts[0].end(), parts[std::size_t(part)].begin(),
                            parts[0].begin(), std::plus<>());
         }
-        rival.improve(parts[0], step < kStepN * 2 / 3 ? 0.02 : 0.006, range);
+        rival.improve(parts[0], step < kStepN * 2 / 3 ? 0.02 : 0.006);
     }
     return rival.make(name);
 }

@@ -8,10 +8,11 @@
 
 namespace training {
 
-/// The values that models tell apart. What lies beyond counts as its end.
+/// The values that coded models tell apart. What lies beyond counts as its end.
 struct ValueRange {
     float lowest;
     float highest;
+    float greatestPrecision;
 };
 
 /// Fits a model for the rejection model to compare with. Words that were said fit less than `level`

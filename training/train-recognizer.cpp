@@ -283,11 +283,13 @@ build::GaussMixture makeNobody() {
 
 training::ValueRange rangeOf(ModelerFeature* models) {
     const auto& gaussians = *checkedCast<MixGaussDiagMap8Linear>(models);
-    training::ValueRange range{0, 0};
+    training::ValueRange range{0, 0, 0};
     for (int g = 0; g < gaussians.getGaussN(); ++g) {
         for (int d = 0; d < training::kDimN; ++d) {
             range.lowest = std::min(range.lowest, gaussians.getMeanScalar(g, d));
             range.highest = std::max(range.highest, gaussians.getMeanScalar(g, d));
+            range.greatestPrecision =
+                std::max(range.greatestPrecision, gaussians.getInvCovScalar(g, d));
         }
     }
     return range;
