@@ -41,8 +41,8 @@ const Frames& recordedFrames() {
         for (const training::Utterance& u : training::readUtterances(lists, folder + "/wav")) {
             auto& part = i++ % 5 == 0 ? all.judging : all.training;
             for (int t = 0; t < u.frameN(); ++t) {
-                Vector<float> x(kDimN);
-                std::copy_n(u.frame(t), kDimN, x.begin());
+                Vector<float> x(training::kDimN);
+                std::copy_n(u.frame(t), training::kDimN, x.begin());
                 part.push_back(x);
             }
         }
@@ -64,8 +64,8 @@ void report(benchmark::State& state, double logLikelihood) {
 
 /// A mixture of one Gaussian, without statistics.
 Ref<MixtureMap> freshMixture() {
-    const Ref<GaussPool> pool(new GaussPoolDiag(kTrainedGaussN, kDimN));
-    const Ref<GaussAccuPool> accus(new GaussAccuPoolDiag(kTrainedGaussN, kDimN));
+    const Ref<GaussPool> pool(new GaussPoolDiag(kTrainedGaussN, training::kDimN));
+    const Ref<GaussAccuPool> accus(new GaussAccuPoolDiag(kTrainedGaussN, training::kDimN));
     const Ref<GaussSetMap> sets(new GaussSetMap(pool.get(), accus.get()));
     const Ref<MixtureAccuPool> counts(new MixtureAccuPoolLinear);
     const Ref<MixtureMap> map(new MixtureMap(counts.get(), sets.get()));
@@ -122,9 +122,9 @@ void trainMixture(benchmark::State& state) {
 BENCHMARK(trainMixture)->Unit(benchmark::kMillisecond)->Iterations(1);
 
 arma::mat matrixOf(const std::vector<Vector<float>>& frames) {
-    arma::mat m(kDimN, frames.size());
+    arma::mat m(training::kDimN, frames.size());
     for (std::size_t t = 0; t < frames.size(); ++t) {
-        for (unsigned d = 0; d < kDimN; ++d) m(d, t) = frames[t][static_cast<int>(d)];
+        for (unsigned d = 0; d < training::kDimN; ++d) m(d, t) = frames[t][static_cast<int>(d)];
     }
     return m;
 }
