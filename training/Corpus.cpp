@@ -74,7 +74,8 @@ QEL::Ref<QEL::Feature> makeCepstra() {
     adc->setNoiseLevel(2);
     // Where vowels are told apart, these limits put the bands within 2 % of the public model's.
     // Those reach from 130 to 6800 Hz, on another scale.
-    return new QEL::FeatFixedCep(adc.get(), 512, 25, 8000, 180, 7200, kCepstrumN, false);
+    return new QEL::FeatFixedCep(adc.get(), 512, kBandN, 8000, kLowestBand, kHighestBand,
+                                 kCepstrumN, false);
 }
 
 QEL::Ref<QEL::Feature> addDifferences(QEL::Feature* cepstra, int differenceN) {

@@ -24,6 +24,11 @@ constexpr std::size_t placeInWhole(std::size_t d) {
     return d < kCepstrumN + kDifferenceN ? d : d + kCepstrumN - kDifferenceN;
 }
 
+/// The bands behind the cepstra: how many, and in Hz from where to where.
+inline constexpr int kBandN = 25;
+inline constexpr int kLowestBand = 180;
+inline constexpr int kHighestBand = 7200;
+
 /// A recording with its words and its features, a row of `kDimN` for each frame.
 struct Utterance {
     std::string id;

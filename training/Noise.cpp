@@ -10,7 +10,6 @@ namespace {
 
 constexpr int kSecondN = 20;
 constexpr int kColourN = 6;
-constexpr int kBandN = 25;
 
 /// Noise whose power falls with the frequency to the power of a.
 std::vector<short> makeNoise(double a, std::mt19937& random) {

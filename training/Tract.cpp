@@ -8,9 +8,6 @@ namespace training {
 
 namespace {
 
-constexpr int kBandN = 25;
-constexpr double kLowest = 180;  // Hz
-constexpr double kHighest = 7200;
 constexpr int kStepN = 8;  // To each side.
 constexpr double kStep = 0.02;
 
@@ -23,9 +20,10 @@ double cosine(std::size_t k, double band) {
 
 /// Where the sound of a band would be without the change, between the first band and the last.
 double sourceOf(int band, double factor) {
-    const double width = (toMel(kHighest) - toMel(kLowest)) / (kBandN + 1);
-    const double f = toHertz(toMel(kLowest) + width * (band + 1)) / factor;
-    return std::clamp((toMel(f) - toMel(kLowest)) / width - 1, 0.0, kBandN - 1.0);
+    const double lowest = toMel(kLowestBand);
+    const double width = (toMel(kHighestBand) - lowest) / (kBandN + 1);
+    const double f = toHertz(lowest + width * (band + 1)) / factor;
+    return std::clamp((toMel(f) - lowest) / width - 1, 0.0, kBandN - 1.0);
 }
 
 }  // namespace
