@@ -362,17 +362,20 @@ int main(int argc, char** argv) try {
     std::printf("%zu recordings of the known speaker\n", clean.size());
     trainer.learnSpeaker(std::move(clean), std::move(noisy));
     trainer.fit(12000, gaussN);
-    // A first recognizer shows what is taken for words.
     constexpr Tolerance kTolerance{6, 6};
-    const auto installWith = [&](const build::GaussMixture& rival) {
+    const auto installWith = [&](const build::GaussMixture& rival, const std::string& directory) {
         const Ref<ModelerFeature> models = makeModels(trees, trainer.models, rival);
         install(lexicon, source, trees, models, makeFastMatch(trees, trainer.models, models.get()),
-                kTolerance, argv[3]);
+                kTolerance, directory);
         return models;
     };
-    const training::ValueRange range = rangeOf(installWith(makeNobody()).get());
-    installWith(training::fitRival(kRival, hearAll(argv[3], lexicon, data, lists, tenth), range,
-                                   kTolerance.ofWords));
+    // A first recognizer shows what is taken for words.
+    const std::string first = std::string(argv[3]) + "/first";
+    const training::ValueRange range = rangeOf(installWith(makeNobody(), first).get());
+    installWith(training::fitRival(kRival, hearAll(first, lexicon, data, lists, tenth), range,
+                                   kTolerance.ofWords),
+                argv[3]);
+    std::filesystem::remove_all(first);
     if (!networks.empty()) {
         install(lexicon, source, trees, training::makeNetTree(trees, trainer.models, seed), nullptr,
                 {3, 4.5f}, networks);
