@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "base/CharSetProvider.h"
 #include "base/FileInputStream.h"
@@ -121,7 +122,7 @@ public:
                 }
             }
             if (recognizer_->getState() == IRecognizer::PROCESSING) continue;
-            if (!learns || !isRight) recognizer_->forgetUtterance();
+            if (!learns || !std::exchange(isRight, false)) recognizer_->forgetUtterance();
         }
     }
 

@@ -244,14 +244,15 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
     const Ref<RecognizerSync> recognizer = build::makeRecognizer(acoustics);
     const Ref<RecognizerContextConfig> config(new RecognizerContextConfig);
     config->costCacheSize = config->fsmCacheSize = 50;
-    // With 100, voices like nobody's in the recordings lose twice as many words.
-    config->beamWidth = 140;
-    config->wordBeamWidth = 80;
+    // Narrower beams lose words of voices like nobody's in the recordings, and take more other
+    // speech for commands.
+    config->beamWidth = 170;
+    config->wordBeamWidth = 100;
     config->heapBeamWidth = 30;
     // Only grammars with thousands of words have as many paths. With 1500, some lose right phrases.
     config->globalTopN = 2500;
     // With more, speakers in noise lose words.
-    config->fastMatchWeight = 2;
+    config->fastMatchWeight = 2.5f;
     recognizer->setDefaultConfiguration(config.get());
     recognizer->setDefaultRejectionModel(
         makeRejectionModel(trees, recognizer->getEngineAcoustic()->getModelerFeature().get(),
