@@ -21,6 +21,22 @@ constexpr int kMaxSkipN = 1000;
 
 bool isSkipN(int n) { return n >= 0 && n <= kMaxSkipN; }
 
+/// A recognizer with other features may have made the profile: what doesn't fit these gives way to
+/// what the training found. Whether anything did.
+bool replaceUnfitting(Properties& statistics, const Properties& trained) {
+    bool isChanged = false;
+    for (const String& key : trained.getKeys()) {
+        const Ref<Property> ours = trained.getProperty(key);
+        const Ref<Property> theirs = statistics.getProperty(key);
+        const auto* const fitting = dynamicCast<PropertyVectorFloat>(ours);
+        const auto* const found = dynamicCast<PropertyVectorFloat>(theirs);
+        if (!fitting || !found || found->getValue().size() == fitting->getValue().size()) continue;
+        statistics.setProperty(ours.get());
+        isChanged = true;
+    }
+    return isChanged;
+}
+
 }  // namespace
 
 RecognizerSync::RecognizerSync(AbstractEngineAcoustic* engine, DbUserProfile* profile,
@@ -454,9 +470,16 @@ void RecognizerSync::setProfile(DbUserProfile* profile) {
     if (profile) {
         own = checkedCast<DbUserProfile>(profile->copy().get());
         own->setGroup(false);
-        if (!own->getFeatureProperties()) {
+        const Ref<Properties> trained = recognizerProfile_->getFeatureProperties();
+        const Ref<Properties> statistics = own->getFeatureProperties();
+        if (!statistics) {
             // Without statistics of its own a speaker starts with those of the training.
-            own->setFeatureProperties(recognizerProfile_->getFeatureProperties().get());
+            own->setFeatureProperties(trained.get());
+        } else if (trained && replaceUnfitting(*statistics, *trained)) {
+            *Log::getInfo()
+                << "WARNING: the profile comes from another recognizer. Some of what it "
+                   "knows of the voice is left out.\n";
+            own->setFeatureProperties(statistics.get());
         }
     }
     // For the way back. What the last speaker has taught is still with the contexts.

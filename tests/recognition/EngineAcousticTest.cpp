@@ -107,6 +107,23 @@ TEST_F(VoiceTest, hearsAVoiceBetterOnceItHasLearntIt) {
     EXPECT_EQ(later.core->getAccumulatedAdaptationT(), 0);
 }
 
+TEST_F(VoiceTest, takesProfilesOfRecognizersWithOtherFeatures) {
+    const Recognizer r = make();
+    r.setProfile(newProfile("ann"));
+    const float before = r.costOf("four-seven-two");
+    const Ref<DbUserProfile> old = r.getProfile();
+    const Ref<Properties> statistics = old->getFeatureProperties();
+    const Vector<float> longer(200);
+    for (const char* key : {"mean", "ivar"}) {
+        statistics->setProperty(Ref<Property>(new PropertyVectorFloat(key, longer)).get());
+    }
+    old->setFeatureProperties(statistics.get());
+
+    const Recognizer later = make();
+    later.setProfile(old);
+    EXPECT_FLOAT_EQ(later.costOf("four-seven-two"), before);
+}
+
 TEST_F(VoiceTest, learnsEachGaussianByItselfWhenThereIsMuchSpeech) {
     const Recognizer r = make();
     r.setProfile(newProfile("ann"));
