@@ -116,7 +116,7 @@ void LoadedGrammars::updateActivity() {
     if (!engine_.grammar) return;
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
     engine_.grammarActive = std::any_of(entries_.begin(), entries_.end(), [&](const Entry& e) {
-        const Ref<IRuleGrammar> grammar = set->contains(e.name) ? set->getGrammar(e.name) : nullptr;
+        const Ref<IRuleGrammar> grammar = set->getGrammar(e.name);
         return grammar && grammar->isEnabled();
     });
 }
@@ -192,8 +192,7 @@ int LoadedGrammars::load(const String& source, bool reload) {
     const GrammarSource file(source);
     const Entry* const known = findSource(source);
     Entry entry = known ? *known : Entry{source, String()};
-    Ref<IRuleGrammar> earlier;
-    if (known && set->contains(known->name)) earlier = set->getGrammar(known->name);
+    const Ref<IRuleGrammar> earlier = known ? set->getGrammar(known->name) : nullptr;
     const bool isEnabled = reload ? earlier && earlier->isEnabled() : true;
 
     Ref<IRuleGrammar> grammar = reload ? nullptr : earlier;
@@ -279,7 +278,7 @@ int LoadedGrammars::enable(const String& grammar, const String& rule, bool enabl
     };
     if (!engine_.grammar) return refuse("can't find grammar decoder");
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
-    const Ref<IRuleGrammar> g = set->contains(grammar) ? set->getGrammar(grammar) : nullptr;
+    const Ref<IRuleGrammar> g = set->getGrammar(grammar);
     if (!g) return refuse("unknown grammar name");
     if (rule == "*") {
         g->setEnabled(enabled);
@@ -299,7 +298,7 @@ int LoadedGrammars::enableAll(bool enabled) {
     }
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
     for (const Entry& e : entries_) {
-        if (set->contains(e.name)) set->getGrammar(e.name)->setEnabled(enabled);
+        if (const Ref<IRuleGrammar> grammar = set->getGrammar(e.name)) grammar->setEnabled(enabled);
     }
     log_.report("INFO: ", verb(enabled), "d all grammars");
     return 1;
