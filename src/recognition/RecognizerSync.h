@@ -124,14 +124,14 @@ private:
     // The utterance.
     void prepareDecoding();
     int takeFrames(int ms);
-    bool decodeFrame(FeatureFrame& scratch, int lookAhead, int frameN);
+    bool decodeFrame(int lookAhead, int frameN);
     bool decodeNextFrames(int frameN, bool finishNow);
     Array<Ref<IRecognizerContext>> handOverResults(bool hasDecoded, bool isOver);
     Array<Ref<IRecognizerContext>> handOverHeldResult(ActiveDecoder& d);
     void abandonUtterance();
     bool feedFrame(int lookAhead, int frameN);
-    bool feedBatch(FeatureFrame& scratch, int lookAhead);
-    void startFeeding(FeatureFrame& scratch, int lookAhead);
+    bool feedBatch(int lookAhead);
+    void startFeeding(int lookAhead);
     /// Whether the utterance is over.
     bool checkDecoders();
     void revivePrunedContexts(int fillerFrameN);

@@ -13,11 +13,6 @@ namespace {
 /// More frames than any source has.
 constexpr int kAllFrames = 3600000;
 
-void copyFrame(const FeatureFrame& from, FeatureFrame& to) {
-    to.resize(from.getValueN());
-    std::copy_n(from.values(), from.getValueN(), to.values());
-}
-
 void logHypo(const Hypo& hypo) {
     *Log::getInfo() << hypo.getScore().toFloat() << "   FSM= " << hypo.getCost().toFloat()
                     << "   FINAL= " << hypo.finalCost.toFloat() << "\n";
@@ -133,7 +128,7 @@ void RecognizerSync::prepareDecoding() {
 
 // --- Frames
 
-void RecognizerSync::startFeeding(FeatureFrame& scratch, int lookAhead) {
+void RecognizerSync::startFeeding(int lookAhead) {
     const Ref<FastMatch> fastMatch = engineAcoustic_->getFastMatch();
     if (frameX_ == 0) {
         // Settings may change before the source ends, and then more frames are scored together.
@@ -143,8 +138,7 @@ void RecognizerSync::startFeeding(FeatureFrame& scratch, int lookAhead) {
         if (fastMatch) {
             fastMatch->reset();
             for (int i = 0; i < lookAhead - 1 && feature_->nextFrame(); ++i) {
-                copyFrame(*feature_->getCurrentFrame(), scratch);
-                fastMatch->process(&scratch, i);
+                fastMatch->process(feature_->getCurrentFrame().get(), i);
             }
         }
     }
@@ -188,13 +182,13 @@ bool RecognizerSync::feedFrame(int lookAhead, int frameN) {
     return true;
 }
 
-bool RecognizerSync::feedBatch(FeatureFrame& scratch, int lookAhead) {
+bool RecognizerSync::feedBatch(int lookAhead) {
     const int batchN = scoreAheadFrameN_ + 1;
     if (utteranceFrameX_ % batchN == 0) {
         while (feature_->getCurrentFrameX() + 1 < lookAhead + frameX_ + batchN &&
                feature_->nextFrame()) {
-            copyFrame(*feature_->getCurrentFrame(), scratch);
-            scoreCache_->add(feature_->getCurrentFrameX() - frameX_ + utteranceFrameX_, &scratch);
+            scoreCache_->add(feature_->getCurrentFrameX() - frameX_ + utteranceFrameX_,
+                             feature_->getCurrentFrame().get());
         }
     }
     const int ahead = utteranceFrameX_ + lookAhead - 1;
@@ -206,9 +200,9 @@ bool RecognizerSync::feedBatch(FeatureFrame& scratch, int lookAhead) {
 }
 
 /// Whether the utterance is over, which it also is when there is no frame left.
-bool RecognizerSync::decodeFrame(FeatureFrame& scratch, int lookAhead, int frameN) {
+bool RecognizerSync::decodeFrame(int lookAhead, int frameN) {
     const bool hasFrame =
-        scoreRegisteredModelsOnly_ ? feedFrame(lookAhead, frameN) : feedBatch(scratch, lookAhead);
+        scoreRegisteredModelsOnly_ ? feedFrame(lookAhead, frameN) : feedBatch(lookAhead);
     if (!hasFrame) {
         finished_ = true;
         return true;
@@ -237,13 +231,12 @@ bool RecognizerSync::decodeNextFrames(int frameN, bool finishNow) {
         finished_ = true;
         isOver = true;
     } else if (frameN > 0) {
-        FeatureFrame scratch;
         const Ref<FastMatch> fastMatch = engineAcoustic_->getFastMatch();
         const int lookAhead = fastMatch ? fastMatch->getLookAheadN() : 0;
-        startFeeding(scratch, lookAhead);
+        startFeeding(lookAhead);
         bool isLast = false;
         for (int i = 0; i < frameN && !isLast; ++i) {
-            isLast = decodeFrame(scratch, lookAhead, frameN - i);
+            isLast = decodeFrame(lookAhead, frameN - i);
         }
         isOver |= isLast;
     }
