@@ -10,10 +10,13 @@
 #include <stdexcept>
 #include <thread>
 
+#include "base/CharSetProvider.h"
+#include "base/InputStreamReader.h"
 #include "feature/FeatAdc.h"
 #include "feature/FeatFilter.h"
 #include "feature/FeatFixedCep.h"
 #include "feature/FeatMerge.h"
+#include "grammar/RuleGrammarJsgf.h"
 #include "training/SampleVector.h"
 #include "word/WordInfo.h"
 
@@ -65,6 +68,13 @@ void addWords(QEL::IDictionary& dictionary, const Lexicon& lexicon) {
         word->setPronunciations(texts);
         dictionary.addWord(word.get());
     }
+}
+
+void addGrammar(QEL::IRecognizerContextGrammar& context, QEL::IInputStream* jsgf) {
+    const QEL::Ref<QEL::InputStreamReader> text =
+        QEL::InputStreamReader::construct(jsgf, QEL::CharSetProvider::getUtf8CharSet().get());
+    QEL::RuleGrammarJsgf::loadJsgf(text.get(), false, context.getGrammarSet().get())
+        ->setEnabled(true);
 }
 
 QEL::Ref<QEL::Feature> makeCepstra() {

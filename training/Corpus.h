@@ -9,6 +9,7 @@
 #include "base/Ref.h"
 #include "feature/Feature.h"
 #include "recognition/IDictionary.h"
+#include "recognition/IRecognizerContext.h"
 
 namespace training {
 
@@ -54,6 +55,9 @@ public:
 
 /// Adds the words that a dictionary lacks.
 void addWords(QEL::IDictionary& dictionary, const Lexicon& lexicon);
+
+/// Adds a grammar in JSGF and enables it.
+void addGrammar(QEL::IRecognizerContextGrammar& context, QEL::IInputStream* jsgf);
 
 /// What turns 16 kHz speech into cepstra, 100 times a second.
 QEL::Ref<QEL::Feature> makeCepstra();

@@ -4,11 +4,8 @@
 #include <iterator>
 #include <utility>
 
-#include "base/CharSetProvider.h"
 #include "base/FileInputStream.h"
-#include "base/InputStreamReader.h"
 #include "base/MemoryInputStream.h"
-#include "grammar/RuleGrammarJsgf.h"
 #include "hmm/ScoreCache.h"
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/RecognizerSync.h"
@@ -85,12 +82,7 @@ public:
         addWords(*context_->getDictionary(), lexicon);
     }
 
-    void addGrammar(IInputStream* text) {
-        const Ref<InputStreamReader> reader =
-            InputStreamReader::construct(text, CharSetProvider::getUtf8CharSet().get());
-        RuleGrammarJsgf::loadJsgf(reader.get(), false, context_->getGrammarSet().get())
-            ->setEnabled(true);
-    }
+    void addGrammar(IInputStream* jsgf) { training::addGrammar(*context_, jsgf); }
     void start() { context_->setActive(true); }
 
     /// Adds what it takes for words. `learns`: it gets used to whom it understands.

@@ -4,10 +4,7 @@
 #include <string>
 #include <utility>
 
-#include "base/CharSetProvider.h"
 #include "base/FileInputStream.h"
-#include "base/InputStreamReader.h"
-#include "grammar/RuleGrammarJsgf.h"
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/RecognizerSync.h"
 #include "recognition/ResourceManager.h"
@@ -27,11 +24,7 @@ public:
         using namespace QEL;
         const auto context = dynamicCast<IRecognizerContextGrammar>(recognizer_->getContexts()[0]);
         if (!lexicon.empty()) addWords(*context->getDictionary(), Lexicon(lexicon));
-        const Ref<FileInputStream> file(new FileInputStream(grammar.c_str()));
-        const Ref<InputStreamReader> text =
-            InputStreamReader::construct(file.get(), CharSetProvider::getUtf8CharSet().get());
-        RuleGrammarJsgf::loadJsgf(text.get(), false, context->getGrammarSet().get())
-            ->setEnabled(true);
+        addGrammar(*context, Ref(new FileInputStream(grammar.c_str())).get());
         context->setActive(true);
         for (const String& word : context->getProblemWords()) {
             std::fprintf(stderr, "no pronunciation: %s\n", word.utf8());

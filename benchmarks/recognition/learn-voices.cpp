@@ -9,10 +9,7 @@
 #include <cstdio>
 #include <map>
 
-#include "base/CharSetProvider.h"
 #include "base/FileInputStream.h"
-#include "base/InputStreamReader.h"
-#include "grammar/RuleGrammarJsgf.h"
 #include "recognition/DbUserProfile.h"
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/ResourceManager.h"
@@ -50,11 +47,7 @@ public:
           root_(Db((directory + "/profiles").c_str()).get("__root")),
           wavs_(wavs) {
         for (int i = 0; i < grammarN; ++i) {
-            const Ref<FileInputStream> file(new FileInputStream(grammars[i]));
-            const Ref<InputStreamReader> text =
-                InputStreamReader::construct(file.get(), CharSetProvider::getUtf8CharSet().get());
-            RuleGrammarJsgf::loadJsgf(text.get(), false, context_->getGrammarSet().get())
-                ->setEnabled(true);
+            training::addGrammar(*context_, Ref(new FileInputStream(grammars[i])).get());
         }
         context_->setActive(true);
     }
