@@ -16,16 +16,15 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
-#include <numeric>
 #include <sstream>
 
+#include "benchmarks/recognition/WordErrors.h"
 #include "recognition/TessaronInit.h"
 #include "training/Corpus.h"
 #include "training/Listener.h"
 
 namespace {
 
-using Words = std::vector<std::string>;
 /// Hears a recording.
 using Engine = std::function<std::string(std::vector<short>)>;
 
@@ -55,21 +54,6 @@ struct Figures {
 Words wordsOf(const std::string& text) {
     std::istringstream in(text);
     return {std::istream_iterator<std::string>(in), {}};
-}
-
-/// How many words must be left out, put in or replaced.
-int errorsIn(const Words& spoken, const Words& heard) {
-    std::vector<int> row(heard.size() + 1);
-    std::iota(row.begin(), row.end(), 0);
-    for (const std::string& word : spoken) {
-        int diagonal = row[0]++;
-        for (std::size_t j = 0; j < heard.size(); ++j) {
-            const int same = diagonal + (word != heard[j]);
-            diagonal = row[j + 1];
-            row[j + 1] = std::min({row[j] + 1, diagonal + 1, same});
-        }
-    }
-    return row.back();
 }
 
 double processorTime() {

@@ -5,11 +5,11 @@
 // Each voice of get-voices says half of the phrases that the grammars know, and is judged by the
 // other half, before and after. The recognizer learns from what it hears, right or wrong.
 
-#include <algorithm>
 #include <cstdio>
 #include <map>
 
 #include "base/FileInputStream.h"
+#include "benchmarks/recognition/WordErrors.h"
 #include "recognition/DbUserProfile.h"
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/ResourceManager.h"
@@ -21,22 +21,6 @@
 using namespace QEL;
 
 namespace {
-
-using Words = std::vector<std::string>;
-
-int countErrors(const Words& spoken, const Words& heard) {
-    std::vector<int> row(heard.size() + 1);
-    for (std::size_t j = 0; j < row.size(); ++j) row[j] = static_cast<int>(j);
-    for (std::size_t i = 1; i <= spoken.size(); ++i) {
-        const std::vector<int> previous = row;
-        row[0] = static_cast<int>(i);
-        for (std::size_t j = 1; j < row.size(); ++j) {
-            row[j] = std::min({previous[j] + 1, row[j - 1] + 1,
-                               previous[j - 1] + (spoken[i - 1] != heard[j - 1])});
-        }
-    }
-    return row.back();
-}
 
 class Pupil {
 public:
@@ -74,7 +58,7 @@ public:
                 }
             }
         }
-        return countErrors(phrase.words, heard);
+        return errorsIn(phrase.words, heard);
     }
     void listen(const training::Utterance& phrase) {
         recognizer_->enableAdaptation();
