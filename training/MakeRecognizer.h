@@ -21,7 +21,7 @@ struct Acoustics {
 
 /// The stage that follows the speaker has this name in profiles.
 inline constexpr const char* kFollowing = "cep";
-inline constexpr float kFollowingMass = 100;
+inline constexpr float kFollowingMass = 60;
 
 inline Vector<float> vectorOf(const std::vector<float>& values) {
     Vector<float> v(static_cast<unsigned>(values.size()));
@@ -48,9 +48,11 @@ inline Ref<Feature> makeNormalised(const Ref<Feature>& source, const std::vector
     });
 }
 
-/// Takes off the mean, which follows the speaker from utterance to utterance.
+/// Takes off the mean, which follows the speaker, also while he speaks: another microphone is soon
+/// heard as well as any.
 inline Ref<Feature> makeFollowing(const Ref<Feature>& source, const std::vector<float>& mean) {
     constexpr float kGreatestMass = 2000;
+    constexpr int kUpdateInterval = 10;
     return fromStream<FeatNormMass>([&](ObjectOutputStream* out) {
         out->writeReference(source);
         out->write(3);
@@ -59,7 +61,7 @@ inline Ref<Feature> makeFollowing(const Ref<Feature>& source, const std::vector<
         out->write(kGreatestMass);
         out->write(kFollowingMass);
         out->write(kFollowingMass);
-        out->write(0);
+        out->write(kUpdateInterval);
         QEL::write(out, vectorOf(mean));
         out->write(false);
         out->write(String(kFollowing));
