@@ -18,6 +18,7 @@ public:
     unsigned long long initial() const override { return impl->initial(); }
     Ref<FsmArcIterator> arcs(unsigned long long state) const override { return impl->arcs(state); }
     ModelScore cost(unsigned long long state) const override { return impl->cost(state); }
+    bool hasFixedCosts() const override { return impl->hasFixedCosts(); }
     Ref<Vocab> getInputVocab() const override { return impl->getInputVocab(); }
     using FsmNgram::toString;
     String toString(unsigned long long state) const override { return impl->toString(state); }
