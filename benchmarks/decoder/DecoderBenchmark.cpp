@@ -140,7 +140,8 @@ struct EnglishSearch {
         tree->putAll();
         tree->put(silence, true);
         tree->beamWidth = ModelScore(110);
-        tree->wordBeamWidth = ModelScore(65);
+        tree->wordBeamWidth = tree->leafBeamWidth = ModelScore(65);
+        tree->heapBeamWidth = ModelScore(10);
         return tree;
     }
 
@@ -313,6 +314,7 @@ std::string hearText(const EnglishSearch& task, TrellisTree* tree, Fsm* fsm,
                      std::size_t utterance) {
     task.modeler->utterance = utterance;
     const Ref<Decoder> decoder(new Decoder(tree, fsm, fsm));
+    decoder->topN = 10;
     decoder->cleanUpN = 200;
     task.hear(*decoder, [] {});
     task.modeler->utterance = 0;
@@ -322,9 +324,10 @@ std::string hearText(const EnglishSearch& task, TrellisTree* tree, Fsm* fsm,
 void hearText(benchmark::State& state, const EnglishSearch& task, Fsm* fsm) {
     // Its costs are logarithms of base 10.
     const Ref<TrellisTree> tree = task.makeTree(ModelScore(15), ModelScore(0.35f));
-    tree->heapN = 10;
+    // As dictation has it.
+    tree->heapN = 5;
     tree->heapBeamWidth = ModelScore(30);
-    tree->cacheSize = 100;  // As dictation has it.
+    tree->cacheSize = 100;
     hearAll(state, [&](std::size_t i) { return hearText(task, tree.get(), fsm, i); });
 }
 

@@ -119,8 +119,8 @@ int Decoder::expand(int topN) {
     for (const Array<int>& roots : trellisTree_->rootsOfClass) rootN += roots.size();
     haveRootsOneClass_ = rootN == trellisTree_->getRootN();
     if (!haveRootsOneClass_) rootEntryCost_.resize(trellisTree_->getRootN());
-    followedNodes_.resize(0);
-    followedCosts_.resize(0);
+    followedStates_.resize(0);
+    followed_.resize(0);
     const bool isLimited = topN != 0 && topN != 0xFFFFFF;
     int takenN = 0;
     for (; !transitionQueue_.empty() && (!isLimited || takenN < topN); ++takenN) {
@@ -129,14 +129,19 @@ int Decoder::expand(int topN) {
         // Valid until punctuation adds arcs.
         const DecoderArc& arc = lattice_.arcs[key.arc];
         const Array<unsigned short>& slots = trellisTree_->multiplexer->at(arc.mpx).getClassSlots();
-        ModelScore* const followed = followedFrom(key.node, classN);
+        Followed* const followed = followedFrom(node.state, classN);
         const auto follow = [&](int c) {
             const ModelScore score = arc.tokens[slots[c]].score;
             if (score >= WORSTSCORE) return;
             const ModelScore cost = sumOf(score, arc.cost);
             if (followed) {
-                if (cost >= followed[c]) return;
-                followed[c] = cost;
+                Followed& best = followed[c];
+                if (cost < best.cost) {
+                    best = {cost, node.leftContext};
+                } else if (node.leftContext == best.leftContext ||
+                           cost >= sumOf(best.cost, trellisTree_->heapBeamWidth)) {
+                    return;
+                }
             }
             followTransition(node.state, cost, c, node.leftContext, key.node);
         };
@@ -156,16 +161,16 @@ int Decoder::expand(int topN) {
     return takenN;
 }
 
-ModelScore* Decoder::followedFrom(unsigned int node, int classN) {
+Decoder::Followed* Decoder::followedFrom(unsigned long long state, int classN) {
     constexpr int kLimit = 32;
     int i = 0;
-    while (i < followedNodes_.size() && followedNodes_[i] != node) ++i;
-    if (i == followedNodes_.size()) {
+    while (i < followedStates_.size() && followedStates_[i] != state) ++i;
+    if (i == followedStates_.size()) {
         if (i >= kLimit) return nullptr;
-        followedNodes_.pushBack(node);
-        followedCosts_.resize_((i + 1) * classN, ModelScore::fromRaw(INT_MAX));
+        followedStates_.pushBack(state);
+        followed_.resize_((i + 1) * classN, {ModelScore::fromRaw(INT_MAX), 0});
     }
-    return followedCosts_.data() + i * classN;
+    return followed_.data() + i * classN;
 }
 
 void Decoder::followTransition(unsigned long long state, ModelScore cost, int firstClass,

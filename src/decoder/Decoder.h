@@ -89,6 +89,11 @@ private:
         Array<Entry> entries;
         std::uint32_t stamp = 0;
     };
+    /// The cheapest way into a class of first sounds. Dearer ones from the same sound lead nowhere.
+    struct Followed {
+        ModelScore cost;
+        unsigned short leftContext;
+    };
     /// A word end and the best path to it.
     struct Backtrace {
         unsigned int node = DecoderNode::kNone;
@@ -113,9 +118,9 @@ private:
     WordArc arcOf(unsigned long long state, int entry) const;
 
     void search(const ScoreCache* cache);
-    /// By class of first sounds the lowest cost that was followed from a node in this frame: others
-    /// lead nowhere. Null for a late one of many nodes.
-    ModelScore* followedFrom(unsigned int node, int classN);
+    /// What was followed from a state in this frame, by class of first sounds. Null for a late one
+    /// of many states.
+    Followed* followedFrom(unsigned long long state, int classN);
     void followTransition(unsigned long long state, ModelScore cost, int firstClass,
                           int leftContext, unsigned int node);
     void followWithPunctuation(unsigned int node, unsigned int arc);
@@ -166,9 +171,9 @@ private:
     ScoreBase scoreBase_;  // By the frames of the lattice's nodes.
     EntryCosts rootEntryCost_;
     bool haveRootsOneClass_ = false;
-    Array<unsigned int> followedNodes_;
-    Array<ModelScore> followedCosts_;  // A row for each of these.
-    Array<int> fastMatchOfClass_;      // The slot by the class of a word's first sound.
+    Array<unsigned long long> followedStates_;
+    Array<Followed> followed_;     // A row for each of these.
+    Array<int> fastMatchOfClass_;  // The slot by the class of a word's first sound.
 };
 
 }  // namespace QEL

@@ -306,6 +306,7 @@ public:
     ModelScore fillerLmCost;
     ModelScore beamWidth{120};
     ModelScore wordBeamWidth{100};
+    ModelScore leafBeamWidth = WORSTSCORE;  ///< For the last sounds of words, from the best one.
     ModelScore heapBeamWidth{80};
     unsigned short heapN = 32767;
     Ref<FastMatch> fastMatch;
@@ -316,6 +317,7 @@ public:
     int frame = INDEXNULL;
     ModelScore bestScore = WORSTSCORE;
     ModelScore threshold{120};
+    ModelScore leafThreshold = WORSTSCORE;
     ModelScore wordThreshold{100};
     ModelScore expandThreshold = WORSTSCORE;
     Ref<TrellisCostCache> costCache;
@@ -408,7 +410,7 @@ private:
     void setBestNode(ModelScore score, int node);
 
     template <class Item, class F>
-    bool pruneItems(Array<Item>& items, F free) const;
+    static bool pruneItems(Array<Item>& items, ModelScore limit, F free);
     void pruneRoots();
     void pruneNodes();
     void pruneLeafs();

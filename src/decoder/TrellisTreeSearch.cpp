@@ -260,6 +260,7 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
         threshold =
             min(threshold, QuantileSelector<ModelScore>::selectNth(rank, 0, n, frameScores_));
     }
+    leafThreshold = min(threshold, sumOf(bestLeaf_.score, leafBeamWidth));
     const bool isFull = topN != 0 && wordEnds_.size() >= topN;
     expandThreshold = isFull ? min(wordEnds_.top(), wordThreshold) : wordThreshold;
     return bestScore;
@@ -267,13 +268,13 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
 
 // --- Pruning
 
-/// Frees the items above the threshold and cuts the list behind the last one that is left. Whether
+/// Frees the items above the limit and cuts the list behind the last one that is left. Whether
 /// there is any. `free` answers false for an item that stays as it is.
 template <class Item, class F>
-bool TrellisTree::pruneItems(Array<Item>& items, F free) const {
+bool TrellisTree::pruneItems(Array<Item>& items, ModelScore limit, F free) {
     int kept = 0;
     for (int i = 0; i < items.size(); ++i) {
-        if (items[i].score <= threshold || !free(items[i])) {
+        if (items[i].score <= limit || !free(items[i])) {
             kept = i + 1;
             continue;
         }
@@ -289,7 +290,8 @@ void TrellisTree::pruneRoots() {
     rootExits_.resize(0);
     for (int r : activeRoots_.of(frame)) {
         TrellisRoot& root = roots_[r];
-        const bool isActive = pruneItems(root.items, [](const TrellisRootItem&) { return true; });
+        const bool isActive =
+            pruneItems(root.items, threshold, [](const TrellisRootItem&) { return true; });
         root.tokens.resize(root.items.size() * root.tokenN);
         rootMarks_[r] = 0;
         const TrellisToken* exit = root.tokens.data() - 1;
@@ -325,7 +327,7 @@ void TrellisTree::pruneNodes() {
 void TrellisTree::pruneLeafs() {
     for (int l : activeLeafs_.of(frame)) {
         TrellisLeaf& leaf = leafs_[l];
-        const bool isActive = pruneItems(leaf.items, [](TrellisLeafItem& item) {
+        const bool isActive = pruneItems(leaf.items, leafThreshold, [](TrellisLeafItem& item) {
             item.wordEndScore = WORSTSCORE;
             return true;
         });
@@ -343,7 +345,7 @@ void TrellisTree::pruneLeafs() {
 void TrellisTree::pruneStubs() {
     for (int s : activeStubs_.of(frame)) {
         TrellisStub& stub = stubs_[s];
-        const bool isActive = pruneItems(stub.items, [&](const TrellisStubItem& item) {
+        const bool isActive = pruneItems(stub.items, threshold, [&](const TrellisStubItem& item) {
             if (item.score == WORSTSCORE) return false;
             stub.variants[item.mpx].giveBack(item.slot);
             return true;
@@ -524,12 +526,12 @@ void TrellisTree::enterLeaf(int l, unsigned long long state, const TrellisToken&
     const ModelScore ahead = fastMatch && leaf.fastMatchIndex != INDEXNULL
                                  ? weigh(fastMatchWeight, fastMatch->costOf(leaf.fastMatchIndex))
                                  : ModelScore(0);
-    if (sumOf(score, ahead) >= threshold) return;
+    if (sumOf(score, ahead) >= leafThreshold) return;
     const WordArcs word =
         leaf.filler ? WordArcs{true, fillerLmCost, state} : findWord(fsm, state, leaf.vocabIndex);
     if (!word.exists) return;
     const ModelScore cost = sumOf(weigh(lmWeight, word.cost), leaf.cost);
-    if (sumOf(score, cost, ahead) >= threshold) return;
+    if (sumOf(score, cost, ahead) >= leafThreshold) return;
 
     const bool isNew = leaf.items.empty();
     const int i =

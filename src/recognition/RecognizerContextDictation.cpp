@@ -298,6 +298,8 @@ void RecognizerContextDictation::buildTree() {
 
 Ref<DecoderBase> RecognizerContextDictation::getDecoder() {
     if (!isActive()) return nullptr;
+    // In free text words end everywhere. Grammars need the few ends that they have.
+    tree_.get()->leafBeamWidth = ModelScore(config_->wordBeamWidth);
     const Ref<Fsm> searchFsm = lm_.getSearchFsm();
     const Ref<Decoder> decoder =
         tree_.newDecoder(searchFsm.get(), lm_.getLookaheadFsm().get(), *config_);
