@@ -52,8 +52,11 @@ inline Ref<RecognizerContextDictation> makeDictation(RecognizerSync* recognizer,
     config->fillerCost = 0.2f;
     config->beamWidth = 130;
     config->wordBeamWidth = 90;
-    config->heapBeamWidth = 60;
-    config->heapTopN = config->topN = 20;
+    // More histories of a sound, and more word ends in a frame, take twice as long and hear the
+    // same.
+    config->heapBeamWidth = 30;
+    config->heapTopN = 5;
+    config->topN = 10;
     // A quarter less work, for one more wrong word in two hundred.
     config->fastMatchWeight = 2;
     config->costCacheSize = 100;
