@@ -67,7 +67,9 @@ int ObjectInputStream::available() const {
 
 void ObjectInputStream::close() {
     source_->close();
-    strings_.removeAllElements();
+    textRuns_.removeAllElements();
+    texts_.removeAllElements();
+    textN_ = 0;
     objects_.removeAllElements();
 }
 
@@ -99,26 +101,72 @@ String ObjectInputStream::readText(int byteCount) {
     return String(bytes.data(), strnlen(bytes.data(), static_cast<std::size_t>(byteCount)));
 }
 
+const char* ObjectInputStream::readNewText(char tag, char (&room)[256], String& longText) {
+    int byteCount = -1;
+    if (tag == 'O') {
+        byteCount = static_cast<unsigned short>(readShort());
+        if (byteCount == 0xFFFF) return nullptr;
+    } else if (tag == 'L') {
+        byteCount = readInt();
+    }
+    if (byteCount < 0 || byteCount >= static_cast<int>(sizeof room)) {
+        longText = readText(byteCount);
+        return longText.utf8();
+    }
+    readFully(room, static_cast<std::size_t>(byteCount));
+    room[byteCount] = 0;
+    return room;
+}
+
+void ObjectInputStream::addText(TextKeeper* keeper, RefObject* owner, unsigned int number) {
+    if (textN_ == INT_MAX) QEL_THROW(IOException, "ObjectInputStream: too many texts");
+    if (textRuns_.empty() || textRuns_.back().keeper != keeper ||
+        textRuns_.back().numberOf(textN_) != number) {
+        textRuns_.pushBack({textN_, number, keeper, owner});
+    }
+    ++textN_;
+}
+
+const ObjectInputStream::TextRun& ObjectInputStream::runOf(int text) const {
+    if (text < 0 || text >= textN_) {
+        QEL_THROW(IOException, "ObjectInputStream::readString() detected stream corruption.");
+    }
+    return std::upper_bound(textRuns_.begin(), textRuns_.end(), text,
+                            [](int t, const TextRun& run) { return t < run.begin; })[-1];
+}
+
 String ObjectInputStream::readString() {
     const char tag = static_cast<char>(readByte());
     if (tag == 'R') {
         const int i = readInt();
-        if (i < 0 || i >= strings_.size()) {
-            QEL_THROW(IOException, "ObjectInputStream::readString() detected stream corruption.");
-        }
-        return strings_[i];
+        const TextRun& run = runOf(i);
+        return run.keeper ? run.keeper->getKeptText(run.numberOf(i))
+                          : texts_[static_cast<int>(run.numberOf(i))];
     }
+    char room[256];
     String text;
-    if (tag == 'O') {
-        const auto n = static_cast<unsigned short>(readShort());
-        if (n != 0xFFFF) text = readText(n);
-    } else if (tag == 'L') {
-        text = readText(readInt());
-    } else {
-        QEL_THROW(IOException, "ObjectInputStream::readString: corrupt archive.");
-    }
-    strings_.pushBack(text);
+    const char* bytes = readNewText(tag, room, text);
+    if (bytes == room) text = String(room);
+    addText(nullptr, nullptr, static_cast<unsigned int>(texts_.size()));
+    texts_.pushBack(text);
     return text;
+}
+
+unsigned int ObjectInputStream::readText(TextKeeper* keeper, RefObject* owner) {
+    const char tag = static_cast<char>(readByte());
+    if (tag == 'R') {
+        const int i = readInt();
+        const TextRun& run = runOf(i);
+        if (run.keeper == keeper) return run.numberOf(i);
+        const String text = run.keeper ? run.keeper->getKeptText(run.numberOf(i))
+                                       : texts_[static_cast<int>(run.numberOf(i))];
+        return keeper->keepText(text.isNull() ? nullptr : text.utf8());
+    }
+    char room[256];
+    String text;
+    const unsigned int number = keeper->keepText(readNewText(tag, room, text));
+    addText(keeper, owner, number);
+    return number;
 }
 
 void ObjectInputStream::readReferenceHeader(String& className, int& id, Ref<RefObject>& object) {

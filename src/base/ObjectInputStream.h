@@ -14,6 +14,7 @@
 #include "base/Ref.h"
 #include "base/String.h"
 #include "base/String2VoidFunc.h"
+#include "base/TextKeeper.h"
 
 namespace QEL {
 
@@ -92,6 +93,8 @@ public:
     float readFloat() { return std::bit_cast<float>(readBigEndian<std::uint32_t>()); }
     double readDouble() { return std::bit_cast<double>(readBigEndian<std::uint64_t>()); }
     String readString();
+    /// Reads a text into the keeper, which is part of the owner, and returns its number there.
+    unsigned int readText(TextKeeper* keeper, RefObject* owner);
     /// A text of this many bytes; memory follows the bytes that really come.
     String readText(int byteCount);
 
@@ -121,6 +124,23 @@ private:
         detail::String2VoidFunc::Function function = nullptr;
     };
 
+    /// Texts that came one after the other and have consecutive numbers.
+    struct TextRun {
+        unsigned int numberOf(int text) const {
+            return first + static_cast<unsigned int>(text - begin);
+        }
+
+        int begin;             // Its first text in the stream.
+        unsigned int first;    // The same in the keeper or, without one, in `texts_`.
+        TextKeeper* keeper;    // May be null.
+        Ref<RefObject> owner;  // Of the keeper.
+    };
+
+    /// The text behind the tag, in `room` if it is short. Null stands for the null String.
+    const char* readNewText(char tag, char (&room)[256], String& longText);
+    void addText(TextKeeper* keeper, RefObject* owner, unsigned int number);
+    const TextRun& runOf(int text) const;
+
     template <class U>
     U readBigEndian() {
         if (static_cast<std::size_t>(end_ - position_) < sizeof(U)) refillReadBuffer(sizeof(U));
@@ -132,7 +152,9 @@ private:
 
     Ref<IInputStream> source_;
     Array<Ref<RefObject>> objects_;
-    Array<String> strings_;
+    Array<TextRun> textRuns_;
+    Array<String> texts_;  // Those that nobody else keeps.
+    int textN_ = 0;
     Ref<ResourceCache> resourceCache_;
     KnownReader readers_[8];
     int depth_ = 0;

@@ -73,6 +73,11 @@ unsigned int Dict::wordOf(const String& spelling) const {
     return vocab->extendable ? vocab->put(spelling) : vocab->getIndex(spelling);
 }
 
+unsigned int Dict::readWord(ObjectInputStream* in) const {
+    auto* words = vocab->extendable ? dynamicCast<VocabBase>(vocab) : nullptr;
+    return words ? words->readWord(in) : wordOf(in->readString());
+}
+
 // spelling, units, cost
 void Dict::writeRecord(ObjectOutputStream* out, int d,
                        const IndexMapper<unsigned short>& mapper) const {
@@ -128,11 +133,11 @@ void Dict::loadSubset(ObjectInputStream* in, Array<int>& mapping) {
     mapping.ensureCapacity(static_cast<std::size_t>(std::clamp(n, 0, 1 << 16)));
     Array<unsigned short> units;
     for (; n > 0; --n) {
-        const String spelling = in->readString();
+        const unsigned int word = readWord(in);
         readUnits(in, mapper, units);
         const ModelScore cost(in->readFloat());
         if (QEL::find(units, InstIndexNULL) >= 0) logEmptyPron();
-        mapping.pushBack(append(wordOf(spelling), units, units.empty() ? WORSTSCORE : cost));
+        mapping.pushBack(append(word, units, units.empty() ? WORSTSCORE : cost));
     }
     minimizeCapacity();
 }
@@ -255,8 +260,12 @@ int DictBase::append(unsigned int word, const Array<unsigned short>& units, Mode
     if (w >= firsts_.size()) firsts_.resize(w + 1);
     // Without memory for one of them there is no new entry, and the next one takes its place.
     const auto put = [&](NarrowArray& table, std::uint32_t value) {
-        table.resize(d + 1);
-        table.set(d, value);
+        if (table.size() == d) {
+            table.pushBack(value);
+        } else {
+            table.resize(d + 1);
+            table.set(d, value);
+        }
     };
     put(unitStarts_, static_cast<std::uint32_t>(units_.size()));
     put(unitNs_, static_cast<std::uint32_t>(units.size()));
@@ -403,18 +412,29 @@ void DictBase::loadShallow(ObjectInputStream* in) {
     if (version == kShallowVersion) {
         const int wordN = in->readCount();
         const int unitN = in->readCount();
+        if (getSize() == 0) {
+            // As wide as they have to be in the end, or there are two of each for a while.
+            firsts_ = nextVariants_ = NarrowArray(0, static_cast<std::uint32_t>(n) + 1);
+            words_ = NarrowArray(0, std::max(vocab->getSize(), static_cast<unsigned>(wordN)));
+            unitStarts_ = NarrowArray(0, static_cast<std::uint32_t>(unitN));
+        }
+        for (NarrowArray* table : {&words_, &unitStarts_, &unitNs_, &costs_, &nextVariants_}) {
+            table->ensureCapacity(getSize() + std::min(n, 1 << 16));
+        }
         firsts_.ensureCapacity(std::min(wordN, 1 << 16));
         units_.ensureCapacity(std::min(unitN, 1 << 18));
     }
     Array<unsigned short> units;
+    bool isOneOff = false;
     for (; n > 0; --n) {
-        const String spelling = in->readString();
+        const unsigned int word = readWord(in);
         readUnits(in, mapper, units);
         const ModelScore cost(in->readFloat());
-        append(wordOf(spelling), units, cost);
+        const int d = append(word, units, cost);
+        isOneOff |= d != INDEXNULL && getCost(d) >= WORSTSCORE;
     }
     minimizeCapacity();
-    disableEmptyProns();
+    if (isOneOff) disableEmptyProns();
 }
 
 }  // namespace QEL

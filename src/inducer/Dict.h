@@ -78,6 +78,8 @@ protected:
     AbstractInstMap* requireInstMap() const;
     /// The word of a stored spelling, which is added when the vocabulary allows it.
     unsigned int wordOf(const String& spelling) const;
+    /// The same for the spelling that follows in the stream.
+    unsigned int readWord(ObjectInputStream* in) const;
     void writeRecord(ObjectOutputStream* out, int d,
                      const IndexMapper<unsigned short>& mapper) const;
     static void readUnits(ObjectInputStream* in, const IndexMapper<unsigned short>& mapper,

@@ -39,23 +39,23 @@ unsigned int TextSet::getIndex(const String& text) const {
     return places_.size() == 0 ? none : places_[placeOf(text.utf8())] - 1;
 }
 
-unsigned int TextSet::put(const String& text) {
+unsigned int TextSet::put(const char* text) {
     const unsigned int i = getSize();
     int place = 0;
-    if (text.isNull()) {
+    if (!text) {
         if (nullText_ != none) return nullText_;
     } else {
         if (starts_.size() >= places_.size() / 4 * 3) setPlaceN(std::max(2 * places_.size(), 8));
-        place = placeOf(text.utf8());
+        place = placeOf(text);
         if (places_[place] != 0) return places_[place] - 1;
     }
-    const std::size_t length = std::strlen(text.utf8()) + 1;
+    const std::size_t length = text ? std::strlen(text) + 1 : 1;
     const auto capacity = static_cast<std::size_t>(texts_.capacity());
     const std::size_t needed = static_cast<std::size_t>(texts_.size()) + length;
     if (needed > capacity) texts_.ensureCapacity_(std::max(needed, capacity + capacity / 8 + 64));
     starts_.pushBack(static_cast<std::uint32_t>(texts_.size()));
-    std::memcpy(texts_.extend_(static_cast<int>(length)), text.utf8(), length);
-    if (text.isNull()) {
+    std::memcpy(texts_.extend_(static_cast<int>(length)), text ? text : "", length);
+    if (!text) {
         nullText_ = i;
     } else {
         places_.set(place, i + 1);

@@ -13,7 +13,9 @@ public:
 
     unsigned int getSize() const { return static_cast<unsigned int>(starts_.size()); }
     /// The text's number; adds the text when it is absent.
-    unsigned int put(const String& text);
+    unsigned int put(const String& text) { return put(text.isNull() ? nullptr : text.utf8()); }
+    /// The same; null stands for the null String.
+    unsigned int put(const char* text);
     unsigned int getIndex(const String& text) const;
     /// A new String.
     String at(unsigned int i) const;

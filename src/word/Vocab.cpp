@@ -72,6 +72,14 @@ unsigned int VocabBase::put(const String& word) {
     return index;
 }
 
+unsigned int VocabBase::readWord(ObjectInputStream* in) { return in->readText(this, this); }
+
+unsigned int VocabBase::keepText(const char* text) {
+    const unsigned int index = words_.put(text);
+    size = words_.getSize();
+    return index;
+}
+
 unsigned int VocabBase::getIndex(const String& word) const { return words_.getIndex(word); }
 
 String VocabBase::getWord(unsigned int index) const {
@@ -111,11 +119,11 @@ void VocabBase::read(ObjectInputStream* in, signed char version) {
     // The count only says how much is worth reserving; the words have to come.
     ensureCapacity(words_.getSize() + static_cast<unsigned>(std::min(n, 1 << 16)));
     for (int i = 0; i < n; ++i) {
-        const String word = in->readString();
         if (version == 1) {
-            words_.put(word);
+            readWord(in);
             continue;
         }
+        const String word = in->readString();
         if (in->readByte() == 'T') {
             if (extendable) {
                 put(word);

@@ -2,6 +2,7 @@
 
 #include "base/Ref.h"
 #include "base/String.h"
+#include "base/TextKeeper.h"
 #include "word/TextSet.h"
 
 namespace QEL {
@@ -66,7 +67,7 @@ private:
 };
 
 /// The ordinary vocabulary: words get the numbers 0, 1, 2, ... as they come.
-class VocabBase : public Vocab {
+class VocabBase : public Vocab, public TextKeeper {
     QEL_OBJECT("com/velmorantigrix/tessaron/word/VocabBase", Vocab)
 
 public:
@@ -85,8 +86,13 @@ public:
     void write(ObjectOutputStream* out) const override;
 
     void read(ObjectInputStream* in, signed char version);
+    /// The number of a word that follows in the stream; adds it when it is absent.
+    unsigned int readWord(ObjectInputStream* in);
 
 private:
+    unsigned int keepText(const char* text) override;
+    String getKeptText(unsigned int number) const override { return words_.at(number); }
+
     TextSet words_;
 };
 

@@ -165,6 +165,48 @@ TEST_F(ObjectStream, storesLongTexts) {
     }
 }
 
+class Texts : public RefObject, public TextKeeper {
+    QEL_OBJECT("t/Texts", RefObject)
+
+public:
+    unsigned int keepText(const char* text) override {
+        texts.push_back(text);
+        return static_cast<unsigned>(texts.size() - 1);
+    }
+    String getKeptText(unsigned int number) const override { return texts[number]; }
+
+    std::vector<String> texts;
+};
+
+TEST_F(ObjectStream, leavesTextsToTheirKeepers) {
+    const String texts[] = {"a", String(), "b", std::string(300, 'x').c_str(), "", "c", "d"};
+    const std::string bytes = written([&](ObjectOutputStream* out) {
+        for (int round = 0; round < 3; ++round) {
+            for (const String& text : texts) out->write(text);
+        }
+    });
+    const Ref<ObjectInputStream> in = streamOver(bytes);
+    const Ref<Texts> keepers[] = {new Texts, new Texts};
+    // Texts 1 and 4 stay with the stream, the others go to either keeper.
+    for (int i = 0; i < 7; ++i) {
+        Texts* keeper = keepers[i / 3 % 2].get();
+        if (i % 3 == 1) {
+            EXPECT_TRUE(in->readString() == texts[i]);
+        } else {
+            const unsigned int number = in->readText(keeper, keeper);
+            EXPECT_EQ(number, keeper->texts.size() - 1);
+        }
+    }
+    for (const String& text : texts) EXPECT_TRUE(in->readString() == text);
+    // A keeper has the number of a text that it keeps.
+    EXPECT_EQ(keepers[0]->texts.size(), 3u);
+    for (const String& text : texts) {
+        const unsigned int number = in->readText(keepers[0].get(), keepers[0].get());
+        EXPECT_TRUE(keepers[0]->texts[number] == text);
+    }
+    EXPECT_EQ(keepers[0]->texts.size(), 7u);
+}
+
 TEST_F(ObjectStream, sharesNamedResources) {
     const Ref<Resource> resource(new Resource);
     resource->setResourceName("model");
