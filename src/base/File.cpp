@@ -13,8 +13,8 @@ namespace QEL {
 
 namespace {
 
-/// Whoever asks for twice as much gets it without a copy in between.
-constexpr unsigned kReadBufferSize = 16 * 1024;
+/// There is another one of twice the size. Whoever asks for as much gets it without a copy.
+constexpr unsigned kReadBufferSize = 4 * 1024;
 
 }  // namespace
 

@@ -11,7 +11,7 @@ namespace QEL {
 
 namespace {
 
-constexpr int kBufferSize = 32 * 1024;
+constexpr int kBufferSize = 2 * 1024;
 
 }  // namespace
 
