@@ -17,6 +17,7 @@
 #include "base/IReader.h"
 #include "base/StreamBytes.h"
 #include "grammar/RuleGrammarJsgf.h"
+#include "recognition/Dictionary.h"
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/RecognizerSync.h"
 #include "recognition/ResourceManager.h"
@@ -93,6 +94,7 @@ struct Engine {
             context->getDictionary()->addWord(
                 WordFactory::construct(word.c_str(), String(), prons, {}).get());
         }
+        checkedCast<Dictionary>(context->getDictionary().get())->leaveOutHmms();
         stored = written([&](ObjectOutputStream* out) { context->saveObject(out); });
     }
 
@@ -117,8 +119,8 @@ struct Engine {
     Ref<IRecognizerContextGrammar> context;
 };
 
-/// From the text to the end of the first second heard. All words have their HMMs, as in any
-/// component.
+/// From the text to the end of the first second heard. As in the recognizers that are shipped, the
+/// words have no HMMs before.
 void activateGrammar(benchmark::State& state) {
     const KnownWords known(static_cast<std::size_t>(state.range(0)));
     if (known.words.empty()) return state.SkipWithError("pocketsphinx-en-us is missing");

@@ -33,7 +33,7 @@ TrellisTree::TrellisTree(HmmDict* dict, ModelScore dictWeight, ModelScore lmWeig
         QEL_THROW(IllegalArgumentException, "TrellisTree:: Fsm weight must be positive.");
     }
     fillerLmCost = fillerCost - lmPenalty / lmWeight;
-    hmmDict->putAll();
+    hmmDict->updateExistingHmmSequences();
     leftClassN_ = multiplexer->leftProjector->getClassN();
     rightClassN_ = multiplexer->rightProjector->getClassN();
     rootsOfClass.resize(multiplexer->rightProjector->getClassN());
@@ -54,7 +54,7 @@ unsigned short TrellisTree::determineStateN_(int mpx) const {
 }
 
 void TrellisTree::putDictX(int entry, bool filler) {
-    if (!hmmDict->hasSequence(entry) || dict->getCost(entry) >= WORSTSCORE) return;
+    if (!hmmDict->put(entry) || dict->getCost(entry) >= WORSTSCORE) return;
     if (const int leaf = leafAt(entry); leaf != INDEXNULL) {
         leafs_[leaf].filler = filler;
         return;
@@ -129,6 +129,9 @@ void TrellisTree::putAll() {
 }
 
 void TrellisTree::arrange() {
+    // What finding HMMs needed only for a while.
+    multiplexer->expectWords(0);
+    multiplexer->resetCache();
     clearCostCache();
     Array<int> order;
     order.ensureCapacity(static_cast<std::size_t>(nodes_.size()));

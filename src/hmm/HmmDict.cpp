@@ -37,7 +37,7 @@ void HmmDict::clear() {
     starts_.removeAllElements();
     counts_.removeAllElements();
     sequences_.removeAllElements();
-    missingN_ = 0;
+    missingN_ = neighbourN_ = 0;
 }
 
 int HmmDict::putHmmArray(int entry, const Array<int>& sequence) {
@@ -79,8 +79,8 @@ void HmmDict::updateExistingHmmSequences() {
     InstProjector& right = *multiplexer->rightProjector;
     const int oldL = left.getClassN();
     const int oldR = right.getClassN();
-    for (int e = 0; e < dict->getSize(); ++e) {
-        if (!hasSequence(e)) registerNeighbours(e);
+    for (const int n = dict->getSize(); neighbourN_ < n; ++neighbourN_) {
+        if (!hasSequence(neighbourN_)) registerNeighbours(neighbourN_);
     }
     if (left.getClassN() == oldL && right.getClassN() == oldR) return;
 
@@ -142,6 +142,14 @@ void HmmDict::map(int entry, Array<unsigned short>& units) {
             // A dictionary that can't store costs.
         }
     }
+}
+
+bool HmmDict::put(int entry) {
+    if (hasSequence(entry)) return true;
+    if (entry < 0 || entry >= neighbourN_) return false;
+    Array<unsigned short> units;
+    map(entry, units);
+    return hasSequence(entry);
 }
 
 void HmmDict::putAll() {

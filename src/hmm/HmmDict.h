@@ -16,6 +16,9 @@ public:
 
     /// Finds the sequences of all entries that have none.
     void putAll();
+    /// The same for one entry; tells whether it has a sequence. For those that were there at the
+    /// last `updateExistingHmmSequences`.
+    bool put(int entry);
     /// Keeps a sequence that is there.
     int putHmmArray(int entry, const Array<int>& sequence);
     /// Lets the sequences take the neighbours that new entries bring.
@@ -57,7 +60,8 @@ private:
     NarrowArray counts_;
 
     NarrowArray sequences_;
-    int missingN_ = 0;  // Entries without a sequence.
+    int missingN_ = 0;    // Entries without a sequence.
+    int neighbourN_ = 0;  // Entries whose ends are known as neighbours.
 };
 
 }  // namespace QEL

@@ -121,14 +121,17 @@ int HmmMultiplexer::findOrBuildItem(FlatContext& context, int side, const Units&
 
 void HmmMultiplexer::expectWords(int n) {
     innerHmms_.removeAllElements();
-    // For some words it isn't worth the memory.
-    constexpr int kLargest = 1 << 15;
-    if (n >= 256)
-        innerHmms_.resize(static_cast<int>(std::bit_ceil(unsigned(std::min(n, kLargest)))));
+    expectedWordN_ = n;
 }
 
 int HmmMultiplexer::putInner(const FlatContext& context) {
-    if (innerHmms_.empty()) return hmmMap->put(context);
+    if (innerHmms_.empty()) {
+        // For some words it isn't worth the memory.
+        if (expectedWordN_ < 256) return hmmMap->put(context);
+        constexpr int kLargest = 1 << 15;
+        innerHmms_.resize(
+            static_cast<int>(std::bit_ceil(unsigned(std::min(expectedWordN_, kLargest)))));
+    }
     std::uint64_t hash = 0;
     for (int o = -flatWidth_; o <= flatWidth_; ++o) {
         hash = (hash ^ context.unitAt(o)) * 0x9E3779B97F4A7C15;

@@ -79,6 +79,7 @@ private:
 
     int cacheSize_;
     int flatWidth_;
+    int expectedWordN_ = 0;
     LruMap<std::u16string, int> cache_;  // By context and kind.
     Array<InnerHmm> innerHmms_;          // A power of two, or none.
     Array<bool> touched_;                // During an update.

@@ -61,8 +61,8 @@ bool InstProjector::isKnown(unsigned short unit) const {
 
 unsigned short InstProjector::registerInst(unsigned short unit) {
     if (!classSet_) QEL_THROW(Exception, "InstProjector::registerInst");
+    if (unit < instClasses_.size() && instClasses_[unit] != kNoClass) return instClasses_[unit];
     if (!isKnown(unit)) return static_cast<unsigned short>(getClassN());
-    if (instClasses_[unit] != kNoClass) return instClasses_[unit];
     const unsigned short c = classSet_->put(projectionOf(unit));
     instClasses_[unit] = c;
     if (c == representatives_.size()) {

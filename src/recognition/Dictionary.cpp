@@ -10,6 +10,7 @@ namespace QEL {
 namespace {
 
 constexpr int kVersion = 4;
+constexpr int kShortVersion = 3;
 constexpr int kBuildCacheSize = 20000;
 constexpr int kReadCacheSize = 2500;
 
@@ -33,11 +34,19 @@ void Dictionary::findHmms(HmmDict& hmmDict) const {
 }
 
 const Ref<HmmDict>& Dictionary::getHmmDict() const {
-    if (!hmmDict_) {
+    getHmmDictForSearch();
+    if (!hasAllHmms_) {
         *Log::getInfo() << "Computing HmmDict ...\n";
-        const Ref<HmmDict> hmmDict(new HmmDict(hmmMap_.get(), getDict().get(), kBuildCacheSize));
-        findHmms(*hmmDict);
-        hmmDict_ = hmmDict;
+        findHmms(*hmmDict_);
+        hasAllHmms_ = true;
+    }
+    return hmmDict_;
+}
+
+const Ref<HmmDict>& Dictionary::getHmmDictForSearch() const {
+    if (!hmmDict_) {
+        hmmDict_ = new HmmDict(hmmMap_.get(), getDict().get(), kBuildCacheSize);
+        hasAllHmms_ = false;
     }
     return hmmDict_;
 }
@@ -80,10 +89,27 @@ Array<String> Dictionary::listAvailable(const IResourceManager* resources) {
 
 // version, the dictionary, the HMMs of its entries
 void Dictionary::write(ObjectOutputStream* out, bool flag) const {
+    if (!storesHmms_) {
+        writeShortForm(out);
+        return;
+    }
     out->write(kVersion);
     DictionaryBase::write(out, flag);
     findHmms(*getHmmDict());
     hmmDict_->saveShallow(out);
+}
+
+// version, name, descriptor, builder, whether HMMs follow, entries, forms
+void Dictionary::writeShortForm(ObjectOutputStream* out) const {
+    out->write(kShortVersion);
+    out->write(getName());
+    out->writeReference(getObjectDescriptor());
+    out->write(static_cast<bool>(getPronBuilder()));
+    if (getPronBuilder()) out->writeReference(getPronBuilder());
+    out->write(false);
+    getDict()->saveShallow(out);
+    out->write(static_cast<bool>(getDictExt()));
+    if (getDictExt()) out->writeReference(getDictExt());
 }
 
 Dictionary::Dictionary(ObjectInputStream* in, Vocab* vocab, AbstractInstMap* units, HmmMap* hmmMap)
@@ -100,12 +126,12 @@ Ref<Dictionary> Dictionary::readAndConstruct(ObjectInputStream* in, AbstractInst
     }
     const int version = in->readInt();
     if (version == kVersion) return new Dictionary(in, vocab, units, hmmMap);
-    if (version == 3) return readOldForm(in, units, hmmMap, vocab);
+    if (version == kShortVersion) return readShortForm(in, units, hmmMap, vocab);
     throwUnexpectedSerializedVersion(classInfo()->name, version);
 }
 
-Ref<Dictionary> Dictionary::readOldForm(ObjectInputStream* in, AbstractInstMap* units,
-                                        HmmMap* hmmMap, Vocab* vocab) {
+Ref<Dictionary> Dictionary::readShortForm(ObjectInputStream* in, AbstractInstMap* units,
+                                          HmmMap* hmmMap, Vocab* vocab) {
     const Ref<IWriter> log = Log::getInfo();
     const Timer total(true);
     const String name = in->readString();

@@ -27,16 +27,25 @@ public:
     bool isCompatible(RecognizerSync* recognizer) const override;
     void write(ObjectOutputStream* out, bool flag) const override;
 
+    /// Stores words and sounds only. Searches find the HMMs that they need in less time and memory
+    /// than it takes to read those of a large dictionary.
+    void leaveOutHmms() { storesHmms_ = false; }
+
     const Ref<HmmMap>& getHmmMap() const { return hmmMap_; }
-    /// Made when it is first needed.
+    /// The HMMs of all words. Made when it is first needed.
     const Ref<HmmDict>& getHmmDict() const;
+    /// The same for searches, whose trees add the words that they need.
+    const Ref<HmmDict>& getHmmDictForSearch() const;
 
 private:
-    static Ref<Dictionary> readOldForm(ObjectInputStream* in, AbstractInstMap* units,
-                                       HmmMap* hmmMap, Vocab* vocab);
+    static Ref<Dictionary> readShortForm(ObjectInputStream* in, AbstractInstMap* units,
+                                         HmmMap* hmmMap, Vocab* vocab);
+    void writeShortForm(ObjectOutputStream* out) const;
     void findHmms(HmmDict& hmmDict) const;
 
     mutable Ref<HmmDict> hmmDict_;
+    mutable bool hasAllHmms_ = true;
+    bool storesHmms_ = true;
     Ref<HmmMap> hmmMap_;
 };
 

@@ -78,6 +78,7 @@ public:
     unsigned int getBaseWordN() const { return baseWordN_; }
 
 protected:
+    const String& getName() const { return name_; }
     void setDescriptor(ObjectDescriptor* descriptor) { descriptor_ = descriptor; }
 
 private:

@@ -270,10 +270,11 @@ void RecognizerContextDictation::buildTree() {
     const int contentId = dictionary_->getContentId();
     auto* words = checkedCast<Dictionary>(dictionary_.get());
     const Ref<TrellisTree> tree =
-        ContextTree::make(words->getHmmDict().get(), *config_, lookaheadLmWeight_,
+        ContextTree::make(words->getHmmDictForSearch().get(), *config_, lookaheadLmWeight_,
                           acousticEngine_->getFastMatch().get());
     const Dict& dict = *dictionary_->getDict();
     const Array<bool> isActive = findActiveWords();
+    tree->multiplexer->expectWords(isActive.size());
     for (int word = 0; word < isActive.size(); ++word) {
         if (!isActive[word]) continue;
         try {

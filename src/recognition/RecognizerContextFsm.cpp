@@ -1,5 +1,7 @@
 #include "recognition/RecognizerContextFsm.h"
 
+#include <algorithm>
+
 #include "base/Exception.h"
 #include "base/Log.h"
 #include "base/os/linux/Timer.h"
@@ -150,15 +152,18 @@ void RecognizerContextFsm::stateChangeActive() {
         tree_.drop();
         auto* words = checkedCast<Dictionary>(dictionary_.get());
         const Ref<TrellisTree> tree =
-            ContextTree::make(words->getHmmDict().get(), *config_, config_->lmWeight,
+            ContextTree::make(words->getHmmDictForSearch().get(), *config_, config_->lmWeight,
                               acousticEngine_->getFastMatch().get());
         if (graph_) {
             Array<bool> used;
             graph_->getUsedWords(used);
+            tree->multiplexer->expectWords(
+                static_cast<int>(std::count(used.begin(), used.end(), true)));
             for (int word = 0; word < used.size(); ++word) {
                 if (used[word]) tree->put(static_cast<unsigned>(word), false);
             }
         } else {
+            tree->multiplexer->expectWords(dictionary_->getDict()->getSize());
             tree->putAll();
         }
         for (unsigned int word : fillerVocabIndexes_) tree->put(word, true);

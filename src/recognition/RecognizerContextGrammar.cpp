@@ -159,8 +159,9 @@ void RecognizerContextGrammar::buildTree(const Array<bool>& usedTokens) {
     auto* words = checkedCast<Dictionary>(dictionary_.get());
     const Array<unsigned int>& wordOfToken = fsmGrammarSet_->getVocXMap();
     const Ref<TrellisTree> tree =
-        ContextTree::make(words->getHmmDict().get(), *config_, config_->lmWeight,
+        ContextTree::make(words->getHmmDictForSearch().get(), *config_, config_->lmWeight,
                           acousticEngine_->getFastMatch().get());
+    tree->multiplexer->expectWords(usedTokens.size());
     for (int t = 0; t < usedTokens.size(); ++t) {
         if (!usedTokens[t]) continue;
         const unsigned int word = wordOfToken[t];

@@ -73,6 +73,14 @@ TEST(HmmDict, wordsHaveTheHmmsOfTheirNeighbours) {
                 dict->append(vocab->put(String(word.c_str())), units,
                              units.empty() ? WORSTSCORE : ModelScore(0));
             }
+            // Searches only ask for some.
+            hmms->updateExistingHmmSequences();
+            for (int i = 0; i < 3; ++i) {
+                const int e = static_cast<int>(random() % unsigned(dict->getSize()));
+                EXPECT_EQ(hmms->put(e), !dict->getPron(e).empty());
+            }
+            EXPECT_FALSE(hmms->put(dict->getSize()));
+            if (step == 2) continue;
             hmms->putAll();
             checkAll(world, *hmms);
         }

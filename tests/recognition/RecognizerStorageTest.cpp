@@ -32,14 +32,40 @@ TEST(RecognizerStorage, comesBackAsItWas) {
     EXPECT_EQ(readFrom(storedForm(*recognizer, true))->getContexts().size(), 0);
 }
 
+Dictionary& dictionaryOf(const RecognizerSync& recognizer) {
+    return *checkedCast<Dictionary>(recognizer.getContexts()[0]->getDictionary().get());
+}
+
+TEST(RecognizerStorage, canLeaveOutTheHmmsOfWords) {
+    const Ref<RecognizerSync> recognizer = tinyRecognizer();
+    dictionaryOf(*recognizer).leaveOutHmms();
+    const std::string bytes = storedForm(*recognizer);
+    EXPECT_EQ(bytes.find("HmmDict"), bytes.npos);
+    const Ref<RecognizerSync> back = readFrom(bytes);
+    Dictionary& words = dictionaryOf(*back);
+    EXPECT_EQ(words.getAddedWords().size(), 0);
+    EXPECT_TRUE(words.isDefined("go"));
+    back->getContexts()[0]->setActive(true);
+    const int go = words.getDict()->findEntry("go");
+    EXPECT_TRUE(words.getHmmDictForSearch()->hasSequence(go));
+    // Stored anew, it has all of them.
+    EXPECT_NE(storedForm(*back).find("HmmDict"), bytes.npos);
+}
+
 TEST(RecognizerStorage, damagedFormsGiveAnExceptionOrARecognizer) {
-    forEachDamage(storedForm(*tinyRecognizer()), [](const std::string& damaged) {
-        const Ref<RecognizerSync> back = readFrom(damaged);
-        storedForm(*back);
-        back->decode(-1, false);
-        for (const Ref<IRecognizerContext>& context : back->getContexts()) context->setActive(true);
-        back->decode(-1, false);
-    });
+    const Ref<RecognizerSync> recognizer = tinyRecognizer();
+    dictionaryOf(*recognizer).leaveOutHmms();
+    for (const std::string& bytes : {storedForm(*recognizer), storedForm(*tinyRecognizer())}) {
+        forEachDamage(bytes, [](const std::string& damaged) {
+            const Ref<RecognizerSync> back = readFrom(damaged);
+            storedForm(*back);
+            back->decode(-1, false);
+            for (const Ref<IRecognizerContext>& context : back->getContexts()) {
+                context->setActive(true);
+            }
+            back->decode(-1, false);
+        });
+    }
 }
 
 TEST(RecognizerStorage, readsOldVersions) {
