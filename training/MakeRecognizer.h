@@ -1,8 +1,13 @@
 #pragma once
 
+#include <cstdio>
+#include <filesystem>
+
 #include "feature/FeatNormMass.h"
+#include "recognition/Dictionary.h"
 #include "recognition/EngineAcoustic.h"
 #include "recognition/RecognizerSync.h"
+#include "recognition/ResourceManager.h"
 #include "training/RecognizerBuilder.h"
 
 /// Puts a recognizer together, for the trainer and for tests.
@@ -115,6 +120,19 @@ inline Ref<RecognizerSync> makeRecognizer(const Acoustics& acoustics) {
     const Ref<Dict> fillers(new DictBase(words.get(), units));
     fillers->append(words->put("/sil/"), units->getIndices("/sil/"), ModelScore(0));
     return new RecognizerSync(engine.get(), profile.get(), fillers.get());
+}
+
+/// Stores a recognizer under a name. The HMMs of words stay out of the file, or each board would
+/// read and keep thousands that it never searches for.
+inline void installSmall(RecognizerSync* recognizer, const std::string& directory,
+                         const std::string& name) {
+    for (const Ref<IRecognizerContext>& context : recognizer->getContexts()) {
+        checkedCast<Dictionary>(context->getDictionary().get())->leaveOutHmms();
+    }
+    std::filesystem::create_directories(directory);
+    // A file that exists keeps its form, and this one is to be packed.
+    std::fclose(std::fopen((directory + "/" + name + ".tn.gz").c_str(), "w"));
+    ResourceManager::construct(directory.c_str())->install(name.c_str(), recognizer);
 }
 
 }  // namespace QEL::build

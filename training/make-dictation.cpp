@@ -7,9 +7,9 @@
 
 #include <cstdio>
 
-#include "recognition/ResourceManager.h"
 #include "recognition/TessaronInit.h"
 #include "training/MakeDictation.h"
+#include "training/MakeRecognizer.h"
 
 using namespace QEL;
 
@@ -19,13 +19,11 @@ int main(int argc, char** argv) try {
         return 2;
     }
     TessaronInit();
-    const Ref<ResourceManager> resources = ResourceManager::construct(argv[1]);
-    const Ref<RecognizerSync> recognizer = RecognizerSync::construct("en", resources.get());
+    const Ref<RecognizerSync> recognizer =
+        RecognizerSync::construct("en", ResourceManager::construct(argv[1]).get());
     build::makeDictation(recognizer.get(), build::readArpa(std::string(argv[2])),
                          build::readSpelledWords(argv[3]));
-    // A file that exists keeps its form, and this one is to be packed.
-    std::fclose(std::fopen((std::string(argv[1]) + "/en-dictation.tn.gz").c_str(), "w"));
-    resources->install("en-dictation", recognizer.get());
+    build::installSmall(recognizer.get(), argv[1], "en-dictation");
     return 0;
 } catch (const Exception& e) {
     std::fprintf(stderr, "%s: %s\n", e.getName(), e.message());

@@ -21,7 +21,6 @@
 #include "recognition/ConfidenceGraphGeneratorCnfNet.h"
 #include "recognition/DictionaryBase.h"
 #include "recognition/RecognizerContextGrammar.h"
-#include "recognition/ResourceManager.h"
 #include "recognition/TessaronInit.h"
 #include "tools/RejectionModelMainAcoustic.h"
 #include "training/Hearing.h"
@@ -267,10 +266,7 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
         ->addSinglePron(Ref(new WordInfo("%wildcard")).get(), "AH", 0);
     recognizer->setWildcardModelPenalty(ModelScore(tolerance.ofGarbage));
 
-    std::filesystem::create_directories(directory);
-    // A file that exists keeps its form, and this one is to be packed.
-    std::fclose(std::fopen((directory + "/en.tn.gz").c_str(), "w"));
-    ResourceManager::construct(directory.c_str())->install("en", recognizer.get());
+    build::installSmall(recognizer.get(), directory, "en");
     const Ref<DbUserProfile> root(new DbUserProfile("__root", true));
     root->setFeatureProperties(build::featureStatistics(acoustics).get());
     Ref(new Db((directory + "/profiles").c_str()))->put(root.get());
