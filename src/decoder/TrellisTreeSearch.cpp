@@ -416,6 +416,8 @@ void TrellisTree::propagateTo(TrellisChildren children, int firstLeaf, unsigned 
             sumOf(weigh(lmLaWeight, ahead), child->cost, -lookAhead, exit.score);
         if (score < threshold) enterNode(child->node, state, exit, score, nodes);
     }
+    // No word costs less than the look-ahead.
+    if (exit.score >= leafThreshold) return;
     for (int leaf = firstLeaf; leaf != INDEXNULL; leaf = leafs_[leaf].nextLeaf) {
         enterLeaf(leaf, state, exit, lookAhead, fsm);
     }
