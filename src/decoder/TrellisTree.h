@@ -368,6 +368,8 @@ private:
         int node;
         std::uint32_t position;  // In the look-ahead below the root.
         ModelScore cost;
+        int fastMatchSlot;
+        const Hmm* hmm;
     };
 
     int leafAt(int entry) const { return placeOf(leafOfEntry_, entry); }
@@ -421,8 +423,8 @@ private:
                      const TrellisToken& exit, ModelScore lookAhead, const ModelScore* costs,
                      Fsm& fsm, const Array<DecoderNode>& nodes);
     void propagateNodes(Fsm& fsm, const Array<DecoderNode>& nodes);
-    void enterNode(int node, unsigned long long state, const TrellisToken& exit, ModelScore score,
-                   const Array<DecoderNode>& nodes);
+    void enterNode(const Child& node, unsigned long long state, const TrellisToken& exit,
+                   ModelScore score, const Array<DecoderNode>& nodes);
     void enterLeaf(int leaf, unsigned long long state, const TrellisToken& exit,
                    ModelScore lookAhead, Fsm& fsm);
     /// Without a target there are several arcs with the word.

@@ -414,7 +414,7 @@ void TrellisTree::propagateTo(TrellisChildren children, int firstLeaf, unsigned 
         if (ahead >= WORSTSCORE) continue;
         const ModelScore score =
             sumOf(weigh(lmLaWeight, ahead), child->cost, -lookAhead, exit.score);
-        if (score < threshold) enterNode(child->node, state, exit, score, nodes);
+        if (score < threshold) enterNode(*child, state, exit, score, nodes);
     }
     // No word costs less than the look-ahead.
     if (exit.score >= leafThreshold) return;
@@ -423,10 +423,10 @@ void TrellisTree::propagateTo(TrellisChildren children, int firstLeaf, unsigned 
     }
 }
 
-void TrellisTree::enterNode(int n, unsigned long long state, const TrellisToken& exit,
+void TrellisTree::enterNode(const Child& child, unsigned long long state, const TrellisToken& exit,
                             ModelScore score, const Array<DecoderNode>& nodes) {
     ActiveTrellisNodes& next = activeNodes_[(frame + 1) & 1];
-    ActiveTrellisNodes::Item* active = next.find(n);
+    ActiveTrellisNodes::Item* active = next.find(child.node);
     const TrellisToken entered{score, exit.index()};
     TrellisToken* free = nullptr;
     if (active) {
@@ -443,12 +443,11 @@ void TrellisTree::enterNode(int n, unsigned long long state, const TrellisToken&
             }
         }
     }
-    const Hmm& hmm = *nodes_[n].hmm;
     if (fastMatch) {
-        const int slot = fastMatch->slotOf(hmm.getModels()[0]);
-        if (sumOf(weigh(fastMatchWeight, fastMatch->costOf(slot)), exit.score) >= threshold) return;
+        const ModelScore ahead = weigh(fastMatchWeight, fastMatch->costOf(child.fastMatchSlot));
+        if (sumOf(ahead, exit.score) >= threshold) return;
     }
-    if (!active) active = &next.add(n, hmm);
+    if (!active) active = &next.add(child.node, *child.hmm);
     if (score >= sumOf(active->bestScore, heapBeamWidth)) return;
     active->bestScore = min(active->bestScore, score);
     if (!free && active->size / active->tokenN >= heapN) {

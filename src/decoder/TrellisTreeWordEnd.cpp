@@ -221,7 +221,9 @@ void TrellisTree::listChildren() {
     const auto listBelow = [&](auto& element) {
         element.children.first = children_.size();
         for (int c = element.firstChild; c != INDEXNULL; c = nodes_[c].nextSibling) {
-            children_.pushBack({c, nodes_[c].costIndex.position, nodes_[c].cost});
+            const TrellisNode& node = nodes_[c];
+            const int slot = fastMatch ? fastMatch->slotOf(node.hmm->getModels()[0]) : INDEXNULL;
+            children_.pushBack({c, node.costIndex.position, node.cost, slot, node.hmm.get()});
         }
         element.children.n = children_.size() - element.children.first;
     };
