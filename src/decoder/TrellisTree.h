@@ -446,6 +446,7 @@ private:
 
     Array<Ref<const WordEndPaths>> pathsOfItem_;  // Of the multiplexer.
     WordEndPaths::Scratch scratch_;
+    mutable BitSet wantedModels_;
     mutable Array<bool> areModelsListed_;  // By item of the multiplexer.
     Array<int> hmmsOfRoots_;  // By the word before and root. The search asks for all of them often.
     Array<std::uint64_t> rootMarks_;  // By root those of all searches through it.

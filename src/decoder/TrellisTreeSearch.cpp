@@ -11,9 +11,11 @@ namespace QEL {
 
 namespace {
 
-/// Registers the models of the states that a row of tokens has reached.
-void registerRow(ScoreCache& cache, const int* models, const TrellisToken* row, int stateN) {
-    for (int s = 0; s < stateN && row[s].isReachable(); ++s) cache.registerModel(models[s]);
+/// Marks the models of the states that a row of tokens has reached. Whether these are all.
+bool markModels(BitSet& wanted, const int* models, const TrellisToken* row, int stateN) {
+    int s = 0;
+    for (; s < stateN && row[s].isReachable(); ++s) wanted.set(models[s]);
+    return s == stateN;
 }
 
 /// The lowest score of the emitting states.
@@ -40,16 +42,27 @@ TrellisToken* worstRow(TrellisToken* rows, const ActiveTrellisNodes::Item& node,
 // --- Models
 
 int TrellisTree::registerModels(ScoreCache* cache) const {
+    // Most models are wanted many times. To ask each time whether that is so would take longer.
+    wantedModels_.resize(cache->getModelN() + 1);
+    wantedModels_.clearAll();
     for (int r : activeRoots_.of(frame)) {
         const TrellisRoot& root = roots_[r];
         const TrellisToken* row = root.tokens.begin();
         for (const TrellisRootItem& item : root.items) {
             if (item.score != WORSTSCORE) {
-                registerRow(*cache, hmmMap->at(item.hmm).getModels(), row, root.tokenN - 1);
+                markModels(wantedModels_, hmmMap->at(item.hmm).getModels(), row, root.tokenN - 1);
             }
             row += root.tokenN;
         }
     }
+    for (const ActiveTrellisNodes::Item& node : activeNodes()) {
+        const int* const models = node.hmm->getModels();
+        const TrellisToken* const end = activeNodes().rowsOf(node) + node.size;
+        for (const TrellisToken* row = end - node.size; row < end; row += node.tokenN) {
+            if (markModels(wantedModels_, models, row, node.tokenN - 1)) break;
+        }
+    }
+    cache->registerModels(wantedModels_);
     // Most words end like others, and most of their paths have reached all states.
     areModelsListed_.resize(0);
     areModelsListed_.resize_(pathsOfItem_.size(), false);
@@ -75,12 +88,6 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
                 const int mpx = multiplexer->at(stub.mpx).getValues()[item.mpx];
                 registerPaths(*variant.paths, item, mpx, tokens);
             }
-        }
-    }
-    for (const ActiveTrellisNodes::Item& node : activeNodes()) {
-        const TrellisToken* const end = activeNodes().rowsOf(node) + node.size;
-        for (const TrellisToken* row = end - node.size; row < end; row += node.tokenN) {
-            registerRow(*cache, node.hmm->getModels(), row, node.tokenN - 1);
         }
     }
     int itemN = 0;

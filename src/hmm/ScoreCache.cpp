@@ -1,6 +1,7 @@
 #include "hmm/ScoreCache.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 #include "base/Exception.h"
@@ -56,6 +57,20 @@ void ScoreCache::clear() {
     frames_.removeAllElements();
     frameIndices_.removeAllElements();
     reset();
+}
+
+void ScoreCache::registerModels(const BitSet& models) {
+    if (hasRivals_) rivals_.andNot(models);
+    const std::uint32_t* const wanted = models.words().data();
+    std::uint32_t* const known = registeredSet_.words().data();
+    int* to = registeredModels_.extend_(rowN_ - registeredModels_.size());
+    for (int w = 0, n = models.words().size(); w < n; ++w) {
+        std::uint32_t added = wanted[w] & ~known[w];
+        if (!added) continue;
+        known[w] |= added;
+        for (; added; added &= added - 1) *to++ = w * 32 + std::countr_zero(added);
+    }
+    registeredModels_.resize(static_cast<int>(to - registeredModels_.begin()));
 }
 
 void ScoreCache::registerAll(bool wildcard) {
