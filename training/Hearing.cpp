@@ -2,15 +2,17 @@
 
 #include <algorithm>
 #include <iterator>
+#include <numeric>
+#include <random>
 #include <utility>
 
 #include "base/FileInputStream.h"
 #include "base/MemoryInputStream.h"
-#include "hmm/ScoreCache.h"
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/RecognizerSync.h"
 #include "recognition/ResourceManager.h"
-#include "tools/RejectionModelMainAcoustic.h"
+#include "tools/AcousticRejectionModel.h"
+#include "training/Disguise.h"
 #include "training/SampleVector.h"
 
 namespace training {
@@ -20,16 +22,18 @@ namespace {
 using namespace QEL;
 
 /// Writes down what a rejection model judges.
-class Notes : public RejectionModel {
+class Notes : public AcousticRejectionModel {
 public:
-    explicit Notes(const Array<int>& references) : references_(references) {}
+    Notes(const Modeler& modeler, const std::string& references) : AcousticRejectionModel("Notes") {
+        setModels(&modeler, references.c_str());
+    }
 
     void reset(int) override {
         features_.clear();
         bestCosts_.clear();
     }
     void registerModels(ScoreCache* cache) override {
-        for (int model : references_) cache->registerRival(model);
+        for (int model : models_) cache->registerRival(model);
     }
     void nextFrame(ScoreCache* cache, int t) override {
         if (t < static_cast<int>(bestCosts_.size())) return;
@@ -41,16 +45,28 @@ public:
         }
     }
     float acceptHypo(ResultContainer* result, ModelScore finalWeight) override {
+        const Ref<LabelIterator> label = result->getLabel(finalWeight);
+        if (!label || label->isNull()) return 0;
+        const Ref<LabelItemIterator> alignment = label->getLabel()->begin();
         Hearing hearing;
+        std::vector<int> phones;
         for (const HypoItem& item : result->getHypo(finalWeight)->items) {
-            if (item.isFiller) continue;
-            hearing.cost += item.score.toFloat();
-            for (int t = item.from; t <= item.to; ++t) {
+            if (item.isFiller || item.from > item.to) continue;
+            alignment->setFrame(item.from);
+            for (int t = item.from; t <= item.to && !alignment->isNull(); ++t) {
+                const int model = alignment->findModel();
+                if (model == INDEXNULL) break;
+                ScoreCache* const cache = result->getScoreCache().get();
+                hearing.costs.push_back(frame2score(cache, model, t).toFloat());
                 hearing.bestCosts.push_back(bestCosts_[std::size_t(t)]);
                 const auto row = features_.begin() + std::ptrdiff_t{t} * kDimN;
                 hearing.features.insert(hearing.features.end(), row, row + kDimN);
+                phones.push_back(alignment->getInst());
+                alignment->nextFrame();
             }
+            phones.push_back(-1);
         }
+        weigh(phones, hearing.weights);
         if (hearing.frameN() > 0) last = std::move(hearing);
         return 1;
     }
@@ -58,7 +74,25 @@ public:
     Hearing last;
 
 private:
-    Array<int> references_;
+    /// Each word ends with -1.
+    static void weigh(const std::vector<int>& phones, std::vector<float>& weights) {
+        float sum = 0;
+        for (auto from = phones.begin(); from != phones.end();) {
+            if (*from < 0) {
+                ++from;
+                continue;
+            }
+            const auto to =
+                std::find_if(from, phones.end(), [&](int phone) { return phone != *from; });
+            const auto n = static_cast<int>(to - from);
+            sum += static_cast<float>(std::max(n, kShortPhone));
+            weights.insert(weights.end(), static_cast<std::size_t>(n),
+                           std::max(1.0f, static_cast<float>(kShortPhone) / static_cast<float>(n)));
+            from = to;
+        }
+        for (float& weight : weights) weight /= sum;
+    }
+
     std::vector<float> features_;
     std::vector<float> bestCosts_;
 };
@@ -71,12 +105,10 @@ std::string textOf(const Utterance& utterance) {
 
 class Session {
 public:
-    Session(const std::string& recognizers, const Lexicon& lexicon)
+    Session(const std::string& recognizers, const std::string& references, const Lexicon& lexicon)
         : recognizer_(RecognizerSync::construct(
               "en", ResourceManager::construct(recognizers.c_str()).get())) {
-        const auto* const judge =
-            checkedCast<RejectionModelMainAcoustic>(recognizer_->getDefaultRejectionModel().get());
-        notes_ = new Notes(judge->getMostFrequentModels());
+        notes_ = new Notes(*recognizer_->getEngineAcoustic()->getModelerFeature(), references);
         recognizer_->setDefaultRejectionModel(notes_.get());
         context_ = RecognizerContextGrammar::construct(recognizer_.get());
         addWords(*context_->getDictionary(), lexicon);
@@ -126,31 +158,42 @@ private:
 
 }  // namespace
 
-std::vector<Hearing> hear(const std::string& recognizers, const Lexicon& lexicon,
-                          const std::string& numbers, const std::vector<Voice>& voices,
+std::vector<Hearing> hear(const std::string& recognizers, const std::string& references,
+                          const Lexicon& lexicon, const std::string& numbers,
+                          const std::vector<Voice>& voices,
                           const std::vector<std::vector<short>>& sounds) {
-    const int sessionN = 2 * static_cast<int>(voices.size());
+    // Of each voice. The first two are the voice itself.
+    constexpr int kSpeakerN = 12;
+    const int sessionN = kSpeakerN * static_cast<int>(voices.size());
     std::vector<std::vector<Hearing>> hearings(static_cast<std::size_t>(sessionN));
     parallel(sessionN, [&](int s) {
-        const Voice& voice = voices[std::size_t(s / 2)];
+        const Voice& voice = voices[std::size_t(s / kSpeakerN)];
         const bool learns = s % 2 != 0;
+        const bool isDisguised = s % kSpeakerN >= 2;
         const std::size_t phraseN = voice.utterances.size();
+        std::vector<std::size_t> order(phraseN);
+        std::iota(order.begin(), order.end(), 0);
+        std::mt19937 random(static_cast<unsigned>(s));
+        std::shuffle(order.begin(), order.end(), random);
         std::string jsgf = "#JSGF V1.0;\ngrammar phrases;\npublic <phrase> = hello";
-        for (std::size_t i = 0; i < phraseN; i += 2) jsgf += " | " + textOf(voice.utterances[i]);
+        for (std::size_t i = 0; i < phraseN; i += 2) {
+            jsgf += " | " + textOf(voice.utterances[order[i]]);
+        }
         jsgf += ";\n";
 
-        Session session(recognizers, lexicon);
+        Session session(recognizers, references, lexicon);
         session.addGrammar(Ref(new FileInputStream(numbers.c_str())).get());
         session.addGrammar(
             MemoryInputStream::construct(jsgf.data(), jsgf.data() + jsgf.size()).get());
         session.start();
         // Each sound is heard in some of the sessions.
-        constexpr std::size_t kShare = 8;
+        constexpr std::size_t kShare = 48;
         std::size_t sound = static_cast<std::size_t>(s) % kShare;
         for (std::size_t i = 0; i < phraseN; ++i) {
             const Utterance& u = voice.utterances[i];
-            session.hear(readWav(voice.wavs + "/" + u.id + ".wav"), u.words, learns,
-                         hearings[std::size_t(s)]);
+            std::vector<short> samples = readWav(voice.wavs + "/" + u.id + ".wav");
+            if (isDisguised) samples = disguise(samples, s);
+            session.hear(std::move(samples), u.words, learns, hearings[std::size_t(s)]);
             for (; sound * phraseN < (i + 1) * sounds.size(); sound += kShare) {
                 session.hear(sounds[sound], {}, false, hearings[std::size_t(s)]);
             }

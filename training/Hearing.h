@@ -11,13 +11,18 @@ namespace training {
 struct Hearing {
     enum class Kind { RightWords, OtherWords, Sound };
 
-    int frameN() const { return static_cast<int>(bestCosts.size()); }
+    int frameN() const { return static_cast<int>(costs.size()); }
 
     Kind kind = Kind::Sound;
-    float cost = 0;                ///< Of the words, in all their frames.
-    std::vector<float> bestCosts;  ///< Of the best model in each frame.
-    std::vector<float> features;   ///< A row of `kDimN` for each frame.
+    // By frame.
+    std::vector<float> costs;      ///< Of the words' models.
+    std::vector<float> bestCosts;  ///< Of the best models.
+    std::vector<float> weights;    ///< All together they are 1.
+    std::vector<float> features;   ///< In rows of `kDimN`.
 };
+
+/// Phones of fewer frames weigh as much as if they had so many.
+inline constexpr int kShortPhone = 10;
 
 /// Recordings of one voice.
 struct Voice {
@@ -25,10 +30,12 @@ struct Voice {
     std::vector<Utterance> utterances;
 };
 
-/// Lets the recognizer of a folder hear each voice twice, with and without getting used to it, and
-/// sounds between its phrases. Half of the phrases aren't in the grammar; `numbers` is.
-std::vector<Hearing> hear(const std::string& recognizers, const Lexicon& lexicon,
-                          const std::string& numbers, const std::vector<Voice>& voices,
+/// Lets the recognizer of a folder hear each voice, as it is and as others, with and without
+/// getting used to it, and sounds between its phrases. Half of the phrases aren't in the grammar;
+/// `numbers` is. `references` are the names of models that always compete with the words.
+std::vector<Hearing> hear(const std::string& recognizers, const std::string& references,
+                          const Lexicon& lexicon, const std::string& numbers,
+                          const std::vector<Voice>& voices,
                           const std::vector<std::vector<short>>& sounds);
 
 }  // namespace training

@@ -22,9 +22,9 @@ constexpr float kFirstBonus = 8;
 /// Roots of precisions are coded in so many steps.
 constexpr float kRootStepN = 63;
 
-/// What the kinds of hearings weigh, by `Hearing::Kind`. With more for other words, strangers lose
-/// their own.
-constexpr double kWeights[] = {1, 0.1, 1};
+/// What the kinds of hearings weigh, by `Hearing::Kind`. If it fitted other words, it would fit
+/// those of strangers, too.
+constexpr double kWeights[] = {1, 0, 0.3};
 
 /// Gaussians whose constants are free: it is no density. All parameters are in one row: constants,
 /// then means and then logarithms of precisions, each by dimension and Gaussian.
@@ -45,11 +45,11 @@ public:
         updatePrecisions();
     }
 
-    /// How much better the best models fit than the words, on average over their frames. `nearest`
+    /// How much better the best models fit than the words, on average over their phones. `nearest`
     /// gets the best Gaussian of each frame where this model is the best one, or -1.
     double levelOf(const Hearing& hearing, std::vector<int>& nearest) const {
         nearest.assign(hearing.bestCosts.size(), -1);
-        double sum = hearing.cost;
+        double level = 0;
         for (std::size_t t = 0; t < nearest.size(); ++t) {
             const float* const x = &hearing.features[t * kDimN];
             float costs[kGaussN];
@@ -64,18 +64,19 @@ public:
             }
             const float* const best = std::min_element(costs, costs + kGaussN);
             if (*best < hearing.bestCosts[t]) nearest[t] = static_cast<int>(best - costs);
-            sum -= std::min(*best, hearing.bestCosts[t]);
+            level +=
+                hearing.weights[t] * (hearing.costs[t] - std::min(*best, hearing.bestCosts[t]));
         }
-        return sum / hearing.frameN();
+        return level;
     }
 
     /// Adds what the parameters do to the level, times a factor.
     void addGradient(const Hearing& hearing, const std::vector<int>& nearest, double factor,
                      Gradient& gradient) const {
-        const double perFrame = -factor / hearing.frameN();
         for (std::size_t t = 0; t < nearest.size(); ++t) {
             const int g = nearest[t];
             if (g < 0) continue;
+            const double perFrame = -factor * hearing.weights[t];
             gradient[std::size_t(g)] += perFrame;
             for (int d = 0; d < kDimN; ++d) {
                 const double distance =

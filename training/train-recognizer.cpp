@@ -23,6 +23,7 @@
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/TessaronInit.h"
 #include "tools/RejectionModelMainAcoustic.h"
+#include "tools/RejectionModelMainAcousticAnti.h"
 #include "training/Hearing.h"
 #include "training/MakeRecognizer.h"
 #include "training/NetTree.h"
@@ -47,6 +48,8 @@ const std::string kLongPhones = " AA AE AO AW AY ER EY IY OW OY UW ";
 
 /// The model that words have to beat. No phone has it: only the rejection model asks for it.
 const char* const kRival = "/rival/";
+/// What always competes with words.
+const char* const kReferences = "/sil/ /rival/";
 
 Ref<ImmutableInstMap> makeUnits(const training::Lexicon& lexicon) {
     const std::vector<build::Attribute> attributes{
@@ -206,20 +209,33 @@ struct Tolerance {
     float ofGarbage;  ///< From here on garbage fits better. With less, commands pass for it.
 };
 
-/// Refuses other speech than the grammar allows, and noise: their words fit much worse than the
-/// best models do.
-Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* modeler, float level) {
+/// Refuses other speech than the grammar allows, and noise: models of unlike phones, or the rival,
+/// fit much better than those of the words.
+Ref<RejectionModel> makeRejectionModel(Modeler* modeler, float level) {
+    // With each phone in a group of its own, it takes more time and refuses no better.
+    const std::string groups =
+        "AA AE AH AO AW AY EH ER EY IH IY OW OY UH UW , B D G K P T , M N NG , "
+        "CH DH F HH JH S SH TH V Z ZH , L R W Y , /sil/ , " +
+        std::string(kRival);
+    // Fillers with frames as loud as this may be words that the grammar lacks.
+    constexpr float kLoud = 1;
+    constexpr int kNoWindow = 0;
+    constexpr float kBestOfUnlike = 0;
+    return new RejectionModelMainAcousticAnti(modeler, kReferences, groups.c_str(), kLoud,
+                                              kNoWindow, training::kShortPhone, {0.0f, 0.5f, 1.0f},
+                                              {level + 4, level, 1.0f}, kBestOfUnlike);
+}
+
+/// The same for networks, which have no rival: words fit much worse than the best nodes do.
+Ref<RejectionModel> makeNetRejectionModel(const ContextTrees& trees, Modeler* modeler,
+                                          float level) {
     std::string references = trees.models.back().name;
-    if (modeler->indexOf(kRival) != INDEXNULL) {
-        references += std::string(" ") + kRival;
-    } else {
-        // The nodes of networks that stand for the states of phones.
-        for (const ContextTrees::Model& model : trees.models) {
-            if (!model.name.ends_with(":0")) continue;
-            const std::string state = model.name.substr(0, model.name.size() - 2);
-            const bool hasNode = modeler->indexOf(state.c_str()) != INDEXNULL;
-            references += " " + (hasNode ? state : model.name);
-        }
+    // The nodes that stand for the states of phones.
+    for (const ContextTrees::Model& model : trees.models) {
+        if (!model.name.ends_with(":0")) continue;
+        const std::string state = model.name.substr(0, model.name.size() - 2);
+        const bool hasNode = modeler->indexOf(state.c_str()) != INDEXNULL;
+        references += " " + (hasNode ? state : model.name);
     }
     constexpr float kAllFillersAreRight = 1;
     return new RejectionModelMainAcoustic(modeler, references.c_str(), kAllFillersAreRight,
@@ -253,9 +269,11 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
     // With more, speakers in noise lose words.
     config->fastMatchWeight = 2.5f;
     recognizer->setDefaultConfiguration(config.get());
+    Modeler* const modeler = recognizer->getEngineAcoustic()->getModelerFeature().get();
+    const bool hasRival = modeler->indexOf(kRival) != INDEXNULL;
     recognizer->setDefaultRejectionModel(
-        makeRejectionModel(trees, recognizer->getEngineAcoustic()->getModelerFeature().get(),
-                           tolerance.ofWords)
+        (hasRival ? makeRejectionModel(modeler, tolerance.ofWords)
+                  : makeNetRejectionModel(trees, modeler, tolerance.ofWords))
             .get());
     recognizer->setDefaultConfidenceGraphGenerator(Ref(new ConfidenceGraphGeneratorCnfNet()).get());
     const Ref<IRecognizerContextGrammar> context =
@@ -320,7 +338,8 @@ std::vector<training::Hearing> hearAll(const std::string& recognizers,
         sounds.push_back(training::readWav(others + "/" + u.id + ".wav"));
     }
     for (int seed = 0; seed < kMadeUpN; ++seed) sounds.push_back(training::drawSound(seed));
-    return training::hear(recognizers, lexicon, lists + "/../numbers.jsgf", voices, sounds);
+    return training::hear(recognizers, kReferences, lexicon, lists + "/../numbers.jsgf", voices,
+                          sounds);
 }
 
 }  // namespace
@@ -359,7 +378,7 @@ int main(int argc, char** argv) try {
     std::printf("%zu recordings of the known speaker\n", clean.size());
     trainer.learnSpeaker(std::move(clean), std::move(noisy));
     trainer.fit(12000, gaussN);
-    constexpr Tolerance kTolerance{6, 6};
+    constexpr Tolerance kTolerance{4.7f, 6};
     const auto installWith = [&](const build::GaussMixture& rival, const std::string& directory) {
         const Ref<ModelerFeature> models = makeModels(trees, trainer.models, rival);
         install(lexicon, source, trees, models, makeFastMatch(trees, trainer.models, models.get()),
@@ -369,8 +388,10 @@ int main(int argc, char** argv) try {
     // A first recognizer shows what is taken for words.
     const std::string first = std::string(argv[3]) + "/first";
     const training::ValueRange range = rangeOf(installWith(makeNobody(), first).get());
+    // In training, alike phones compete, too.
+    constexpr float kFittedLevel = 6;
     installWith(training::fitRival(kRival, hearAll(first, lexicon, data, lists, tenth), range,
-                                   kTolerance.ofWords),
+                                   kFittedLevel),
                 argv[3]);
     std::filesystem::remove_all(first);
     if (!networks.empty()) {

@@ -1,0 +1,77 @@
+#include "training/Disguise.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstddef>
+#include <numbers>
+#include <random>
+#include <utility>
+
+namespace training {
+
+namespace {
+
+using Signal = std::vector<float>;
+
+/// Higher and faster, or lower and slower.
+Signal changePitch(const std::vector<short>& samples, float factor) {
+    if (samples.empty()) return {};
+    Signal changed(static_cast<std::size_t>(static_cast<float>(samples.size()) / factor));
+    const std::size_t last = samples.size() - 1;
+    for (std::size_t i = 0; i < changed.size(); ++i) {
+        const double place = static_cast<double>(i) * factor;
+        const auto left = std::min(static_cast<std::size_t>(place), last);
+        const auto part = static_cast<float>(place - std::floor(place));
+        changed[i] = static_cast<float>(samples[left]) * (1 - part) +
+                     static_cast<float>(samples[std::min(left + 1, last)]) * part;
+    }
+    return changed;
+}
+
+enum class Keep { High, Low };
+
+/// Leaves what is higher or lower than a frequency (Butterworth's filter of second order).
+void filter(Signal& signal, float frequency, Keep keep) {
+    const double turn = 2 * std::numbers::pi * frequency / 16000;
+    const double slope = std::sin(turn) / std::numbers::sqrt2;
+    const double sign = keep == Keep::High ? 1 : -1;
+    const double outer = (1 + sign * std::cos(turn)) / 2 / (1 + slope);
+    const double back1 = -2 * std::cos(turn) / (1 + slope);
+    const double back2 = (1 - slope) / (1 + slope);
+    double x1 = 0, x2 = 0, y1 = 0, y2 = 0;
+    for (float& sample : signal) {
+        const double x = sample;
+        const double y = outer * (x - sign * 2 * x1 + x2) - back1 * y1 - back2 * y2;
+        x2 = std::exchange(x1, x);
+        y2 = std::exchange(y1, y);
+        sample = static_cast<float>(y);
+    }
+}
+
+}  // namespace
+
+std::vector<short> disguise(const std::vector<short>& samples, int seed) {
+    std::mt19937 random(static_cast<unsigned>(seed));
+    const auto between = [&](float low, float high) {
+        return std::uniform_real_distribution<float>(low, high)(random);
+    };
+    std::normal_distribution<float> normal;
+    Signal signal = changePitch(samples, std::exp(std::clamp(0.09f * normal(random), -0.2f, 0.2f)));
+    // Radios and telephones leave little.
+    const bool isNarrow = between(0, 1) < 0.5f;
+    filter(signal, isNarrow ? between(300, 1500) : between(20, 170), Keep::High);
+    filter(signal, isNarrow ? between(2500, 5000) : between(5000, 7500), Keep::Low);
+
+    const float loudness = between(0.3f, 1.3f);
+    const float noise = std::exp(between(0, std::log(200.0f)));
+    std::vector<short> changed;
+    float hiss = 0;
+    for (const float sample : signal) {
+        hiss = 0.7f * hiss + noise * normal(random);
+        changed.push_back(
+            static_cast<short>(std::clamp(loudness * sample + hiss, -32767.0f, 32767.0f)));
+    }
+    return changed;
+}
+
+}  // namespace training
