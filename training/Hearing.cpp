@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <numeric>
-#include <random>
 #include <utility>
 
 #include "base/FileInputStream.h"
@@ -132,18 +130,11 @@ public:
                     heard.emplace_back(context->getWrittenForm(static_cast<unsigned>(i)).utf8());
                 }
             }
-            if (notes_->last.frameN() > 0 && !heard.empty()) {
-                const auto wasSaid = [&](const std::string& word) {
-                    return std::find(said.begin(), said.end(), word) != said.end();
-                };
-                isRight = heard == said;
-                notes_->last.kind = isRight        ? Hearing::Kind::RightWords
-                                    : said.empty() ? Hearing::Kind::Sound
-                                                   : Hearing::Kind::OtherWords;
-                // What is partly right is neither to be accepted nor to be refused.
-                if (isRight || std::none_of(heard.begin(), heard.end(), wasSaid)) {
-                    hearings.push_back(std::move(notes_->last));
-                }
+            isRight = !heard.empty() && heard == said;
+            // Speech that was misheard teaches nothing: strangers' right words are like it.
+            if (notes_->last.frameN() > 0 && !heard.empty() && (isRight || said.empty())) {
+                notes_->last.isRight = isRight;
+                hearings.push_back(std::move(notes_->last));
             }
             if (recognizer_->getState() == IRecognizer::PROCESSING) continue;
             if (!learns || !std::exchange(isRight, false)) recognizer_->forgetUtterance();
@@ -171,14 +162,8 @@ std::vector<Hearing> hear(const std::string& recognizers, const std::string& ref
         const bool learns = s % 2 != 0;
         const bool isDisguised = s % kSpeakerN >= 2;
         const std::size_t phraseN = voice.utterances.size();
-        std::vector<std::size_t> order(phraseN);
-        std::iota(order.begin(), order.end(), 0);
-        std::mt19937 random(static_cast<unsigned>(s));
-        std::shuffle(order.begin(), order.end(), random);
         std::string jsgf = "#JSGF V1.0;\ngrammar phrases;\npublic <phrase> = hello";
-        for (std::size_t i = 0; i < phraseN; i += 2) {
-            jsgf += " | " + textOf(voice.utterances[order[i]]);
-        }
+        for (const Utterance& u : voice.utterances) jsgf += " | " + textOf(u);
         jsgf += ";\n";
 
         Session session(recognizers, references, lexicon);

@@ -9,11 +9,9 @@ namespace training {
 
 /// The words that a recognizer made of a recording, and how well they fit.
 struct Hearing {
-    enum class Kind { RightWords, OtherWords, Sound };
-
     int frameN() const { return static_cast<int>(costs.size()); }
 
-    Kind kind = Kind::Sound;
+    bool isRight = false;  ///< Else it was no speech.
     // By frame.
     std::vector<float> costs;      ///< Of the words' models.
     std::vector<float> bestCosts;  ///< Of the best models.

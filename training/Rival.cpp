@@ -22,9 +22,8 @@ constexpr float kFirstBonus = 8;
 /// Roots of precisions are coded in so many steps.
 constexpr float kRootStepN = 63;
 
-/// What the kinds of hearings weigh, by `Hearing::Kind`. If it fitted other words, it would fit
-/// those of strangers, too.
-constexpr double kWeights[] = {1, 0, 0.3};
+/// What all sounds together weigh, beside all words.
+constexpr double kSoundWeight = 0.3;
 
 /// Gaussians whose constants are free: it is no density. All parameters are in one row: constants,
 /// then means and then logarithms of precisions, each by dimension and Gaussian.
@@ -154,7 +153,7 @@ private:
 Mixture fitSounds(const std::vector<Hearing>& hearings) {
     Mixture::Frames frames;
     for (const Hearing& hearing : hearings) {
-        if (hearing.kind != Hearing::Kind::Sound || hearing.frameN() > kLongFrameN) continue;
+        if (hearing.isRight || hearing.frameN() > kLongFrameN) continue;
         for (std::size_t at = 0; at < hearing.features.size(); at += kDimN) {
             frames.push_back(&hearing.features[at]);
         }
@@ -171,11 +170,12 @@ Mixture fitSounds(const std::vector<Hearing>& hearings) {
 
 QEL::build::GaussMixture fitRival(const std::string& name, std::vector<Hearing> hearings,
                                   ValueRange range, float level) {
-    double counts[3] = {};
+    double rightN = 0;
     for (Hearing& hearing : hearings) {
-        ++counts[static_cast<std::size_t>(hearing.kind)];
+        rightN += hearing.isRight;
         for (float& x : hearing.features) x = std::clamp(x, range.lowest, range.highest);
     }
+    const double soundN = static_cast<double>(hearings.size()) - rightN;
     Rival rival(fitSounds(hearings), range);
     // Sums are the same on any number of processors.
     constexpr int kPartN = 16;
@@ -187,11 +187,10 @@ QEL::build::GaussMixture fitRival(const std::string& name, std::vector<Hearing> 
             std::vector<int> nearest;
             for (std::size_t i = std::size_t(part); i < hearings.size(); i += kPartN) {
                 const Hearing& hearing = hearings[i];
-                const double sign = hearing.kind == Hearing::Kind::RightWords ? 1 : -1;
+                const double sign = hearing.isRight ? 1 : -1;
                 const double excess = sign * (rival.levelOf(hearing, nearest) - level) + kMargin;
                 const double loss = 1 / (1 + std::exp(-excess / kSoftness));
-                const auto kind = static_cast<std::size_t>(hearing.kind);
-                const double weight = kWeights[kind] / counts[kind];
+                const double weight = hearing.isRight ? 1 / rightN : kSoundWeight / soundN;
                 rival.addGradient(hearing, nearest, sign * weight * loss, gradient);
             }
         });
