@@ -312,6 +312,9 @@ public:
     Ref<FastMatch> fastMatch;
     ModelScore fastMatchWeight{0};
     int globalTopN = 0x7FFFFFFF;
+    /// For grammars with thousands of words: where more paths are alive than `globalTopN`, follows
+    /// those that also fit the next frames, and fewer still while nobody speaks.
+    bool prunesAhead = false;
 
     // Of the present frame.
     int frame = INDEXNULL;
@@ -411,8 +414,20 @@ private:
     void offerWordEnd(ModelScore score, int topN);
     void setBestNode(ModelScore score, int node);
 
-    template <class Item, class F>
-    static bool pruneItems(Array<Item>& items, ModelScore limit, F free);
+    int pathLimit() const;
+    /// What the next frames cost in a sound, as far as the fast match knows. 0 unless it matters.
+    ModelScore costAhead(const Hmm& hmm) const {
+        return isPruningAhead_ && fastMatch
+                   ? fastMatch->costOf(fastMatch->slotOf(hmm.getModels()[0]))
+                   : ModelScore(0);
+    }
+    ModelScore rankOf(const TrellisRootItem& item) const {
+        if (!isPruningAhead_ || item.score == WORSTSCORE) return item.score;
+        return sumOf(item.score, costAhead(hmmMap->at(item.hmm)));
+    }
+
+    template <class Item, class K, class F>
+    static bool pruneItems(Array<Item>& items, K isKept, F free);
     void pruneRoots();
     void pruneNodes();
     void pruneLeafs();
@@ -478,6 +493,8 @@ private:
     Array<ModelScore> frameScores_;
     Heap<ModelScore> wordEnds_;  // The best topN of the frame.
     bool globalTopNActive_ = false;
+    bool isPruningAhead_ = false;
+    ModelScore entryThreshold_ = WORSTSCORE;
     bool thrashingWarned_ = false;
 };
 

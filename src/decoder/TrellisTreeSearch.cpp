@@ -11,6 +11,11 @@ namespace QEL {
 
 namespace {
 
+// For trees that prune ahead. With less, 50,000 phrases lose right ones.
+constexpr ModelScore kEntryShare{0.6f};     // Of the beam, for paths that enter a sound.
+constexpr ModelScore kCrowdedLeafBeam{60};  // For the last sounds of words.
+constexpr float kSilentShare = 0.3f;        // Of the paths, while nobody speaks.
+
 /// Marks the models of the states that a row of tokens has reached. Whether these are all.
 bool markModels(BitSet& wanted, const int* models, const TrellisToken* row, int stateN) {
     int s = 0;
@@ -120,6 +125,7 @@ void TrellisTree::evaluateRoots(const ScoreCache& cache) {
     for (int r : activeRoots_.of(frame)) {
         TrellisRoot& root = roots_[r];
         ModelScore best = WORSTSCORE;
+        ModelScore bestRank = WORSTSCORE;
         TrellisToken* row = root.tokens.begin();
         for (TrellisRootItem& item : root.items) {
             if (item.score != WORSTSCORE) {
@@ -127,11 +133,12 @@ void TrellisTree::evaluateRoots(const ScoreCache& cache) {
                 item.score = min(hmm.getTopo()->evaluate(hmm.getModels(), row, root.tokenN, cache),
                                  WORSTSCORE);
                 best = min(best, item.score);
+                bestRank = min(bestRank, rankOf(item));
             }
             row += root.tokenN;
         }
         root.bestScore = best;
-        if (globalTopNActive_) frameScores_.pushBack(root.bestScore);
+        if (globalTopNActive_) frameScores_.pushBack(bestRank);
         bestRoot_.offer(root.bestScore, r);
     }
 }
@@ -208,7 +215,7 @@ void TrellisTree::evaluateNodes(const ScoreCache& cache) {
             node.bestScore = min(node.bestScore,
                                  hmm.getTopo()->evaluate(hmm.getModels(), row, node.tokenN, cache));
         }
-        frameScores_.pushBack(node.bestScore);
+        frameScores_.pushBack(sumOf(node.bestScore, costAhead(hmm)));
         setBestNode(node.bestScore, node.node);
     }
 }
@@ -239,6 +246,14 @@ void TrellisTree::evaluateAndPruneNodes(const ScoreCache& cache) {
     }
 }
 
+int TrellisTree::pathLimit() const {
+    const bool isSilent = bestStub_.element != INDEXNULL && bestStub_.score <= bestScore &&
+                          stubs_[bestStub_.element].filler;
+    // Before the first word, all words fit alike.
+    return prunesAhead && isSilent ? saturate<int>(kSilentShare * static_cast<float>(globalTopN))
+                                   : globalTopN;
+}
+
 ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     if (topN < 0 || globalTopN < 0) {
         QEL_THROW(IllegalArgumentException, "TrellisTree: negative limit of paths");
@@ -246,7 +261,9 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     bestWordEndScore_ = WORSTSCORE;
     wordEnds_.clear();
     wordEnds_.ensureCapacity(std::min(topN, 1000));
-    globalTopNActive_ = globalTopN < getActiveN();
+    const int limit = pathLimit();
+    globalTopNActive_ = limit < getActiveN();
+    isPruningAhead_ = prunesAhead && globalTopNActive_;
     frameScores_.resize(0);
     evaluateRoots(*cache);
     evaluateStubs(*cache, topN);
@@ -261,13 +278,15 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
         evaluateAndPruneNodes(*cache);
     }
     wordThreshold = min(sumOf(bestWordEndScore_, wordBeamWidth), WORSTSCORE);
-    if (globalTopNActive_ && globalTopN < frameScores_.size()) {
-        const auto rank = static_cast<unsigned>(globalTopN);
+    if (globalTopNActive_ && limit < frameScores_.size()) {
+        const auto rank = static_cast<unsigned>(limit);
         const auto n = static_cast<unsigned>(frameScores_.size());
         threshold =
             min(threshold, QuantileSelector<ModelScore>::selectNth(rank, 0, n, frameScores_));
     }
-    leafThreshold = min(threshold, sumOf(bestLeaf_.score, leafBeamWidth));
+    const ModelScore leafBeam =
+        isPruningAhead_ ? min(leafBeamWidth, kCrowdedLeafBeam) : leafBeamWidth;
+    leafThreshold = min(threshold, sumOf(bestLeaf_.score, leafBeam));
     const bool isFull = topN != 0 && wordEnds_.size() >= topN;
     expandThreshold = isFull ? min(wordEnds_.top(), wordThreshold) : wordThreshold;
     return bestScore;
@@ -275,13 +294,13 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
 
 // --- Pruning
 
-/// Frees the items above the limit and cuts the list behind the last one that is left. Whether
-/// there is any. `free` answers false for an item that stays as it is.
-template <class Item, class F>
-bool TrellisTree::pruneItems(Array<Item>& items, ModelScore limit, F free) {
+/// Frees the other items and cuts the list behind the last one that is left. Whether there is any.
+/// `free` answers false for an item that stays as it is.
+template <class Item, class K, class F>
+bool TrellisTree::pruneItems(Array<Item>& items, K isKept, F free) {
     int kept = 0;
     for (int i = 0; i < items.size(); ++i) {
-        if (items[i].score <= limit || !free(items[i])) {
+        if (isKept(items[i]) || !free(items[i])) {
             kept = i + 1;
             continue;
         }
@@ -297,8 +316,9 @@ void TrellisTree::pruneRoots() {
     rootExits_.resize(0);
     for (int r : activeRoots_.of(frame)) {
         TrellisRoot& root = roots_[r];
-        const bool isActive =
-            pruneItems(root.items, threshold, [](const TrellisRootItem&) { return true; });
+        const bool isActive = pruneItems(
+            root.items, [&](const TrellisRootItem& item) { return rankOf(item) <= threshold; },
+            [](const TrellisRootItem&) { return true; });
         root.tokens.resize(root.items.size() * root.tokenN);
         rootMarks_[r] = 0;
         const TrellisToken* exit = root.tokens.data() - 1;
@@ -321,9 +341,10 @@ void TrellisTree::pruneNodes() {
     ActiveTrellisNodes::Heir next(activeNodes_[(frame + 1) & 1], current);
     for (const ActiveTrellisNodes::Item& node : current) {
         const int tokenN = node.tokenN;
+        const ModelScore ahead = costAhead(*node.hmm);
         const TrellisToken* const end = current.rowsOf(node) + node.size;
         for (const TrellisToken* row = end - node.size; row < end; row += tokenN) {
-            if (!row->isReachable() || bestOfRow(row, tokenN) >= threshold) continue;
+            if (!row->isReachable() || sumOf(bestOfRow(row, tokenN), ahead) >= threshold) continue;
             next.addRow(row, tokenN);
             if (row[tokenN - 1].score < threshold) exits_.pushBack({node.node, row[tokenN - 1]});
         }
@@ -334,10 +355,12 @@ void TrellisTree::pruneNodes() {
 void TrellisTree::pruneLeafs() {
     for (int l : activeLeafs_.of(frame)) {
         TrellisLeaf& leaf = leafs_[l];
-        const bool isActive = pruneItems(leaf.items, leafThreshold, [](TrellisLeafItem& item) {
-            item.wordEndScore = WORSTSCORE;
-            return true;
-        });
+        const bool isActive = pruneItems(
+            leaf.items, [&](const TrellisLeafItem& item) { return item.score <= leafThreshold; },
+            [](TrellisLeafItem& item) {
+                item.wordEndScore = WORSTSCORE;
+                return true;
+            });
         if (isActive) {
             leaf.tokens.resize(leaf.items.size() * leaf.paths->getTokenN());
             activeLeafs_.of(frame + 1).pushBack(l);
@@ -352,11 +375,13 @@ void TrellisTree::pruneLeafs() {
 void TrellisTree::pruneStubs() {
     for (int s : activeStubs_.of(frame)) {
         TrellisStub& stub = stubs_[s];
-        const bool isActive = pruneItems(stub.items, threshold, [&](const TrellisStubItem& item) {
-            if (item.score == WORSTSCORE) return false;
-            stub.variants[item.mpx].giveBack(item.slot);
-            return true;
-        });
+        const bool isActive = pruneItems(
+            stub.items, [&](const TrellisStubItem& item) { return item.score <= threshold; },
+            [&](const TrellisStubItem& item) {
+                if (item.score == WORSTSCORE) return false;
+                stub.variants[item.mpx].giveBack(item.slot);
+                return true;
+            });
         if (isActive) {
             listForNextFrame(stub, s, activeStubs_);
         } else {
@@ -378,6 +403,8 @@ void TrellisTree::prune() {
 
 void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode>& nodes) {
     if (lastPruneFrame_ != frame) QEL_THROW(Exception, "TrellisTree: propagate needs prune");
+    entryThreshold_ =
+        isPruningAhead_ ? sumOf(bestScore, weigh(kEntryShare, threshold - bestScore)) : threshold;
     // Settings may change, and clear it, while an utterance goes on.
     ensureCostCache(lookaheadFsm);
     for (const RootExit& exit : rootExits_) {
@@ -421,7 +448,7 @@ void TrellisTree::propagateTo(TrellisChildren children, int firstLeaf, unsigned 
         if (ahead >= WORSTSCORE) continue;
         const ModelScore score =
             sumOf(weigh(lmLaWeight, ahead), child->cost, -lookAhead, exit.score);
-        if (score < threshold) enterNode(*child, state, exit, score, nodes);
+        if (score < entryThreshold_) enterNode(*child, state, exit, score, nodes);
     }
     // No word costs less than the look-ahead.
     if (exit.score >= leafThreshold) return;
@@ -452,7 +479,7 @@ void TrellisTree::enterNode(const Child& child, unsigned long long state, const 
     }
     if (fastMatch) {
         const ModelScore ahead = weigh(fastMatchWeight, fastMatch->costOf(child.fastMatchSlot));
-        if (sumOf(ahead, exit.score) >= threshold) return;
+        if (sumOf(ahead, exit.score) >= entryThreshold_) return;
     }
     if (!active) active = &next.add(child.node, *child.hmm);
     if (score >= sumOf(active->bestScore, heapBeamWidth)) return;
@@ -642,6 +669,7 @@ void TrellisTree::reset() {
         for (Array<int>& list : lists->lists) list.resize(0);
     }
     for (ActiveTrellisNodes& nodes : activeNodes_) nodes.clear();
+    bestStub_ = Best();
     thrashingWarned_ = false;
     takeNewNeighbours();
 }

@@ -209,8 +209,9 @@ void RecognizerContextGrammar::stateChangeActive() {
         const bool isChanged = addWordsOfNewGrammars(usedGrammars);
         if (isChanged || !fsmGrammarSet_ || dictionary_->getContentId() != dictionaryContentId_) {
             dropCompiled();
-            fsmGrammarSet_ = newFsmGrammarSetWithAutoAddedWords(
-                grammarSet_.get(), dictionary_.get(), ContextTree::cachedStateN(*config_), usedTokens);
+            fsmGrammarSet_ =
+                newFsmGrammarSetWithAutoAddedWords(grammarSet_.get(), dictionary_.get(),
+                                                   ContextTree::cachedStateN(*config_), usedTokens);
         }
         if (tree_) {
             tree_.configure(*config_);
@@ -235,6 +236,7 @@ void RecognizerContextGrammar::stateChangeInactive() {
 
 Ref<DecoderBase> RecognizerContextGrammar::getDecoder() {
     if (!fsmGrammarSet_ || !isActive()) return nullptr;
+    tree_.get()->prunesAhead = true;
     return tree_.newDecoder(fsmGrammarSet_.get(), fsmGrammarSet_.get(), *config_);
 }
 

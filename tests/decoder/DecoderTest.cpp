@@ -383,6 +383,7 @@ TEST(Decoder, findsWordsWithNarrowBeams) {
         tree->heapBeamWidth = ModelScore(draw(20));
         tree->heapN = static_cast<unsigned short>(1 + draw(3));
         if (draw(2)) tree->globalTopN = draw(8);
+        tree->prunesAhead = draw(2) != 0;
         tree->cacheSize = 1 + draw(3);
         const Ref<Decoder> decoder(new Decoder(tree.get(), task.fsm.get(), task.fsm.get()));
         decoder->topN = draw(4);

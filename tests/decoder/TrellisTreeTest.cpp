@@ -24,8 +24,8 @@ struct TrellisTreeTest : testing::Test {
         const Ref<TopoMap> topos(new TopoMap(units.get()));
         TopoFwd::newInstance("t", {4, 5}, ModelScore(1), ModelScore(1), topos.get());
         TopoFwd::newInstance("short", {4}, ModelScore(1), ModelScore(1), topos.get());
-        const Ref<build::FunctionModeler> modeler(
-            new build::FunctionModeler(8, [](int, int) { return ModelScore(1); }));
+        const Ref<build::FunctionModeler> modeler(new build::FunctionModeler(
+            8, [this](int, int model) { return model == 6 ? costOfD : ModelScore(1); }));
         const Ref<Inducer> topoOf(new build::FunctionInducer(
             units.get(), topos.get(), 1, [](const FlatContext& c) { return c.unitAt(0) == 3; }));
         const Ref<Inducer> modelOf(new build::FunctionInducer(
@@ -45,6 +45,7 @@ struct TrellisTreeTest : testing::Test {
                                ModelScore(0.5f), ModelScore(1), nullptr);
     }
 
+    ModelScore costOfD{1};
     Ref<ImmutableInstMap> units;
     Ref<HmmMap> map;
     Ref<Vocab> vocab;
@@ -122,6 +123,37 @@ TEST_F(TrellisTreeTest, isWrittenAsText) {
     stub.items[0].score = ModelScore(1);
     EXPECT_GT(tree->stubs()->toString().indexOf(item), 0);
     EXPECT_GT(tree->toString().indexOf("<TrellisLeaf word=\"bad\" filler=\"F\" cost=\"50.0"), 0);
+}
+
+TEST_F(TrellisTreeTest, followsFewWordsWhileNobodySpeaks) {
+    std::vector<TableFsm::Arc> arcs;
+    for (const std::string first : {"a", "b", "c"}) {
+        for (const std::string second : {"a", "b", "c"}) {
+            for (const std::string third : {"a", "b", "c"}) {
+                const std::string word = first + second + third;
+                add(word.c_str(), (first + " " + second + " " + third).c_str());
+                arcs.push_back({0, 0, vocab->getIndex(word.c_str()), ModelScore(0)});
+            }
+        }
+    }
+    add("silence", "d");
+    const Ref<TrellisTree> tree = makeTree();
+    tree->putAll();
+    tree->put("silence", true);
+    tree->globalTopN = 20;
+    const Ref<Fsm> fsm(new TableFsm(vocab.get(), arcs, {ModelScore(0)}));
+    const auto activeN = [&](bool prunesAhead, int silenceCost) {
+        tree->prunesAhead = prunesAhead;
+        costOfD = ModelScore(silenceCost);
+        const Ref<Decoder> decoder(new Decoder(tree.get(), fsm.get(), fsm.get()));
+        decodeFrames(*decoder, Ref<ScoreCache>(new ScoreCacheRegisteredModels(map.get(), 1)).get(),
+                     8, [] {});
+        return decoder->getActiveNodeN();
+    };
+    EXPECT_EQ(activeN(false, 30), 30);
+    EXPECT_EQ(activeN(true, 30), 30);
+    EXPECT_EQ(activeN(false, 0), 40);
+    EXPECT_EQ(activeN(true, 0), 13);
 }
 
 TEST_F(TrellisTreeTest, looksAheadAlikeInSmallAndLargeStates) {
