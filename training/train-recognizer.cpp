@@ -264,8 +264,8 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
     config->beamWidth = 170;
     config->wordBeamWidth = 100;
     config->heapBeamWidth = 30;
-    // Only grammars with thousands of words have as many paths. With 1500, some lose right phrases.
-    config->globalTopN = 2500;
+    // Only grammars with thousands of words have as many paths. With 600, they lose right phrases.
+    config->globalTopN = 1000;
     // With more, speakers in noise lose words.
     config->fastMatchWeight = 2.5f;
     recognizer->setDefaultConfiguration(config.get());
