@@ -26,7 +26,7 @@ struct Acoustics {
 
 /// The stage that follows the speaker has this name in profiles.
 inline constexpr const char* kFollowing = "cep";
-inline constexpr float kFollowingMass = 60;
+inline constexpr float kFollowingMass = 40;
 
 inline Vector<float> vectorOf(const std::vector<float>& values) {
     Vector<float> v(static_cast<unsigned>(values.size()));

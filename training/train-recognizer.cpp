@@ -261,13 +261,13 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
     config->costCacheSize = config->fsmCacheSize = 50;
     // Narrower beams lose words of voices like nobody's in the recordings, and take more other
     // speech for commands.
-    config->beamWidth = 170;
+    config->beamWidth = 230;
     config->wordBeamWidth = 100;
     config->heapBeamWidth = 30;
     // Only grammars with thousands of words have as many paths. With 600, they lose right phrases.
     config->globalTopN = 1000;
     // With more, speakers in noise lose words.
-    config->fastMatchWeight = 2.5f;
+    config->fastMatchWeight = 5;
     recognizer->setDefaultConfiguration(config.get());
     Modeler* const modeler = recognizer->getEngineAcoustic()->getModelerFeature().get();
     const bool hasRival = modeler->indexOf(kRival) != INDEXNULL;

@@ -132,6 +132,7 @@ private:
     bool feedFrame(int lookAhead, int frameN);
     bool feedBatch(int lookAhead);
     void startFeeding(int lookAhead);
+    void forgetSilence();
     /// Whether the utterance is over.
     bool checkDecoders();
     void revivePrunedContexts(int fillerFrameN);
@@ -155,6 +156,8 @@ private:
     Ref<RecognizerContextConfig> defaultConfiguration_;
     Ref<TextAlignFilter> textAlignFilter_;
     ContextArbiter arbiter_;
+    std::int64_t silenceCost_ = 0;  // Of the utterance, were it nothing but silence.
+    std::int64_t leastLead_ = 0;    // By which the best hypothesis cost less.
     int silenceModelIndex_ = INDEXNULL;
     float completeTimeout_ = 0.4f;  // Seconds.
     int completeTimeoutFrameN_ = 0;

@@ -12,6 +12,8 @@ namespace {
 
 /// More frames than any source has.
 constexpr int kAllFrames = 3600000;
+/// After so many frames the contexts are compared.
+constexpr int kCheckInterval = 10;
 
 void logHypo(const Hypo& hypo) {
     *Log::getInfo() << hypo.getScore().toFloat() << "   FSM= " << hypo.getCost().toFloat()
@@ -114,6 +116,7 @@ void RecognizerSync::prepareDecoding() {
     hasWildcardDecoder_ = false;
     utteranceFrameX_ = 0;
     arbiter_.beginUtterance();
+    silenceCost_ = leastLead_ = 0;
     for (const Ref<RecognizerContext>& context : contexts_) {
         if (!context->isActive()) continue;
         const Ref<DecoderBase> decoder = context->getDecoder();
@@ -184,9 +187,11 @@ bool RecognizerSync::feedFrame(int lookAhead, int frameN) {
 
 bool RecognizerSync::feedBatch(int lookAhead) {
     const int batchN = scoreAheadFrameN_ + 1;
-    if (utteranceFrameX_ % batchN == 0) {
-        while (feature_->getCurrentFrameX() + 1 < lookAhead + frameX_ + batchN &&
-               feature_->nextFrame()) {
+    // What is found every tenth frame changes those behind it, whatever the batches.
+    const int place = utteranceFrameX_ % kCheckInterval;
+    if (place % batchN == 0) {
+        const int n = std::min(batchN, kCheckInterval - place) + std::max(lookAhead - 1, 0);
+        while (feature_->getCurrentFrameX() + 1 < frameX_ + n && feature_->nextFrame()) {
             scoreCache_->add(feature_->getCurrentFrameX() - frameX_ + utteranceFrameX_,
                              feature_->getCurrentFrame().get());
         }
@@ -209,7 +214,9 @@ bool RecognizerSync::decodeFrame(int lookAhead, int frameN) {
     }
     scoreCache_->computeScores(utteranceFrameX_);
     if (!activeDecoders_.empty() && silenceModelIndex_ != INDEXNULL) {
-        arbiter_.addFrame(scoreCache_->getScores()[silenceModelIndex_]);
+        const ModelScore silence = scoreCache_->getScores()[silenceModelIndex_];
+        arbiter_.addFrame(silence);
+        silenceCost_ += silence.raw();
     }
     for (const ActiveDecoder& d : activeDecoders_) {
         d.decoder_->processRegisteredModels(scoreCache_.get());
@@ -220,7 +227,7 @@ bool RecognizerSync::decodeFrame(int lookAhead, int frameN) {
     }
     ++frameX_;
     const bool isComplete =
-        (utteranceFrameX_ + 1) % 10 == 0 && !activeDecoders_.empty() && checkDecoders();
+        (utteranceFrameX_ + 1) % kCheckInterval == 0 && !activeDecoders_.empty() && checkDecoders();
     ++utteranceFrameX_;
     return isComplete;
 }
@@ -311,7 +318,22 @@ void RecognizerSync::finishUtterance() {
 
 // --- Every tenth frame
 
+/// Silence before the first word says nothing about the speaker.
+void RecognizerSync::forgetSilence() {
+    if (silenceModelIndex_ == INDEXNULL || !formerStatistics_) return;
+    std::int64_t best = WORSTSCORE.raw();
+    for (const ActiveDecoder& d : activeDecoders_) {
+        best = std::min<std::int64_t>(best, d.decoder_->getBestScore().raw());
+    }
+    // Only words fit better than silence.
+    const std::int64_t lead = silenceCost_ - best;
+    if (lead > leastLead_) return;
+    leastLead_ = lead;
+    feature_->setProfile(formerStatistics_.get());
+}
+
 bool RecognizerSync::checkDecoders() {
+    forgetSilence();
     pruneDecoders();
     arbiter_.arbiter(activeDecoders_, ModelScore(0));
     ActiveDecoder& leader = activeDecoders_[0];

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "base/Exception.h"
 #include "base/Log.h"
 #include "base/MessageOf.h"
@@ -220,6 +222,26 @@ TEST_F(RecognizerContextGrammarTest, silenceEndsWithoutWordsAndTheNextUtteranceF
         EXPECT_EQ(recognizer->getState(), IRecognizer::IDLE);
         EXPECT_GE(recognizer->getProcessedAudioTime(), 900);
     }
+}
+
+TEST_F(RecognizerContextGrammarTest, silenceBeforeWordsTeachesNothing) {
+    loadNumbers();
+    context->setActive(true);
+    const std::vector<short> words = speech();
+    const auto costBehind = [&](unsigned silenceN) {
+        recognizer->revertUserProfile();
+        std::vector<short> samples(silenceN);
+        std::mt19937 random;
+        for (short& s : samples) s = static_cast<short>(random() % 64);
+        samples.insert(samples.end(), words.begin(), words.end());
+        EXPECT_EQ(hear(samples, -1), "four seven two ");
+        const auto hypo = checkedCast<RecognizerContext>(context.get())->getHypo(ModelScore(1));
+        float cost = 0;
+        for (const HypoItem& item : hypo->items) cost += item.isFiller ? 0 : item.score.toFloat();
+        return cost;
+    };
+    const float cost = costBehind(1600);
+    EXPECT_NEAR(costBehind(80000), cost, 0.03f * cost);
 }
 
 TEST_F(RecognizerContextGrammarTest, hearsTheRestOfASourceAtAnotherSpeed) {
