@@ -568,7 +568,8 @@ void TrellisTree::enterLeaf(int l, unsigned long long state, const TrellisToken&
     const ModelScore cost = sumOf(weigh(lmWeight, word.cost), leaf.cost);
     if (sumOf(score, cost, ahead) >= leafThreshold) return;
 
-    const bool isNew = leaf.items.empty();
+    // First, so that `reset` finds it whatever fails.
+    if (leaf.items.empty()) activeLeafs_.of(frame + 1).pushBack(l);
     const int i =
         free ? static_cast<int>(free - leaf.items.begin()) : leaf.items.pushBack(TrellisLeafItem());
     leaf.items[i] = {state, word.target, cost, sumOf(score, cost), WORSTSCORE};
@@ -581,7 +582,6 @@ void TrellisTree::enterLeaf(int l, unsigned long long state, const TrellisToken&
     } else {
         leaf.paths->enter(leaf.tokensOf(i), entered);
     }
-    if (isNew) activeLeafs_.of(frame + 1).pushBack(l);
 }
 
 // --- Frames
@@ -660,10 +660,13 @@ void TrellisTree::reset() {
         stub.frame = INDEXNULL;
         stub.bestScore = WORSTSCORE;
     }
-    for (TrellisLeaf& leaf : leafs_) {
-        leaf.items.removeAllElements();
-        leaf.tokens.removeAllElements();
-        leaf.bestScore = WORSTSCORE;
+    // Of many thousands.
+    for (const Array<int>& active : activeLeafs_.lists) {
+        for (int l : active) {
+            leafs_[l].items.removeAllElements();
+            leafs_[l].tokens.removeAllElements();
+            leafs_[l].bestScore = WORSTSCORE;
+        }
     }
     for (ActiveLists* lists : {&activeRoots_, &activeLeafs_, &activeStubs_}) {
         for (Array<int>& list : lists->lists) list.resize(0);
