@@ -380,6 +380,7 @@ TEST(Decoder, findsWordsWithNarrowBeams) {
         const Ref<TrellisTree> tree = makeTree(task);
         tree->beamWidth = ModelScore(draw(40));
         tree->wordBeamWidth = ModelScore(draw(40));
+        if (draw(2)) tree->leafBeamWidth = ModelScore(draw(40));
         tree->heapBeamWidth = ModelScore(draw(20));
         tree->heapN = static_cast<unsigned short>(1 + draw(3));
         if (draw(2)) tree->globalTopN = draw(8);

@@ -192,6 +192,7 @@ TEST(ScoreCache, findsTheBestCostAmongRivals) {
         all->add(t, frame.get());
         cache->add(t, frame.get());
         Array<int> wanted;
+        BitSet gathered(kMixtureN + 1);
         const bool isEachWanted = t / 2 % 3 == 0;
         const int refusal = static_cast<int>(random() % kMixtureN);
         for (int m = 0; m < kMixtureN; ++m) {
@@ -201,8 +202,10 @@ TEST(ScoreCache, findsTheBestCostAmongRivals) {
             if (kind == 0) cache->registerModel(m);
             if (kind != 0) cache->registerRival(m);
             if (kind == 1) cache->registerModel(m);
-            if (kind < 2 || isEachWanted) wanted.pushBack(m);
+            if (kind == 2) gathered.set(m);
+            if (kind < 3 || isEachWanted) wanted.pushBack(m);
         }
+        cache->registerModels(gathered);
         all->computeScores(t);
         cache->computeScores(t);
         for (int m : wanted) ASSERT_EQ(cache->getScores()[m], all->getScores()[m]) << t << ' ' << m;
