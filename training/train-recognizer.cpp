@@ -264,8 +264,8 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
     config->beamWidth = 230;
     config->wordBeamWidth = 100;
     config->heapBeamWidth = 30;
-    // Only grammars with thousands of words have as many paths. With 600, they lose right phrases.
-    config->globalTopN = 1000;
+    // Only grammars with thousands of words have as many paths. With 1000, some lose right phrases.
+    config->globalTopN = 1500;
     // With more, speakers in noise lose words.
     config->fastMatchWeight = 5;
     recognizer->setDefaultConfiguration(config.get());
