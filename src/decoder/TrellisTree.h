@@ -312,8 +312,9 @@ public:
     Ref<FastMatch> fastMatch;
     ModelScore fastMatchWeight{0};
     int globalTopN = 0x7FFFFFFF;
-    /// For grammars with thousands of words: where more paths are alive than `globalTopN`, follows
-    /// those that also fit the next frames, and fewer still while nobody speaks.
+    /// For grammars with thousands of words: where hundreds of paths are alive, fewer enter a
+    /// sound. Where there are more than `globalTopN`, it follows those that also fit the next
+    /// frames, and fewer still while nobody speaks.
     bool prunesAhead = false;
 
     // Of the present frame.
@@ -415,6 +416,7 @@ private:
     void setBestNode(ModelScore score, int node);
 
     int pathLimit() const;
+    ModelScore findEntryThreshold() const;
     /// What the next frames cost in a sound, as far as the fast match knows. 0 unless it matters.
     ModelScore costAhead(const Hmm& hmm) const {
         return isPruningAhead_ && fastMatch

@@ -12,7 +12,9 @@ namespace QEL {
 namespace {
 
 // For trees that prune ahead. With less, 50,000 phrases lose right ones.
-constexpr ModelScore kEntryShare{0.6f};     // Of the beam, for paths that enter a sound.
+constexpr int kManyPaths = 300;
+constexpr ModelScore kEntryBeam{120};       // For paths that enter a sound, among many.
+constexpr ModelScore kEntryShare{0.6f};     // Of the beam for them, among more than globalTopN.
 constexpr ModelScore kCrowdedLeafBeam{60};  // For the last sounds of words.
 constexpr float kSilentShare = 0.3f;        // Of the paths, while nobody speaks.
 
@@ -401,10 +403,15 @@ void TrellisTree::prune() {
 
 // --- Inside words
 
+ModelScore TrellisTree::findEntryThreshold() const {
+    if (isPruningAhead_) return sumOf(bestScore, weigh(kEntryShare, threshold - bestScore));
+    if (!prunesAhead || getActiveN() <= kManyPaths) return threshold;
+    return min(threshold, sumOf(bestScore, kEntryBeam));
+}
+
 void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode>& nodes) {
     if (lastPruneFrame_ != frame) QEL_THROW(Exception, "TrellisTree: propagate needs prune");
-    entryThreshold_ =
-        isPruningAhead_ ? sumOf(bestScore, weigh(kEntryShare, threshold - bestScore)) : threshold;
+    entryThreshold_ = findEntryThreshold();
     // Settings may change, and clear it, while an utterance goes on.
     ensureCostCache(lookaheadFsm);
     for (const RootExit& exit : rootExits_) {
