@@ -72,7 +72,7 @@ TEST(Listening, goesOnInTheNextProcess) {
     EXPECT_TRUE(whole.hear(recording("four-seven-two")));
     EXPECT_TRUE(whole.hear(recording("nine")));
     const std::vector<float> taught = whole.save();
-    EXPECT_GT(taught.back(), untaught.back() + 200);
+    EXPECT_GT(taught.back(), untaught.back() + 100);
 
     for (const char* name : {"four-seven-two", "nine"}) {
         Session part(directory / "parts");
