@@ -1,5 +1,7 @@
 #include "feed.h"
 
+#include <algorithm>
+#include <cstdint>
 #include <cstdio>
 #include <cstring>
 #include <string_view>
@@ -12,6 +14,7 @@ struct Sound {
     int dataType = ORV_DATA_PCM_LSB;
     int channels = 1;
     int rate = 16000;
+    std::size_t byteCount = SIZE_MAX;  // Unless the file tells.
 };
 
 unsigned int number(const unsigned char* bytes, int byteCount) {
@@ -24,13 +27,19 @@ unsigned int number(const unsigned char* bytes, int byteCount) {
 const char* readHead(std::FILE* file, bool isRaw, Sound& sound) {
     if (isRaw) return nullptr;
     unsigned char head[12], chunk[8], format[16];
-    if (std::fread(head, 1, 12, file) < 12 || std::memcmp(head, "RIFF", 4) != 0) {
+    const std::size_t headSize = std::fread(head, 1, 12, file);
+    if (headSize == 0) return "it is empty";
+    if (headSize < 12 || std::memcmp(head, "RIFF", 4) != 0) {
         return "it is no WAV file: ffmpeg -i IN.mp3 OUT.wav";
     }
     bool hasFormat = false;
     while (std::fread(chunk, 1, 8, file) == 8) {
         long size = static_cast<long>(number(chunk + 4, 4));
-        if (std::memcmp(chunk, "data", 4) == 0) return hasFormat ? nullptr : "it has no format";
+        if (std::memcmp(chunk, "data", 4) == 0) {
+            // Programs that write to a pipe don't know the size, and name none or a huge one.
+            if (size > 0 && size < 0x7FFF0000) sound.byteCount = static_cast<std::size_t>(size);
+            return hasFormat ? nullptr : "it has no format";
+        }
         if (std::memcmp(chunk, "fmt ", 4) == 0 && std::fread(format, 1, 16, file) == 16) {
             const unsigned int code = number(format, 2), bits = number(format + 14, 2);
             sound.channels = static_cast<int>(number(format + 2, 2));
@@ -75,13 +84,18 @@ int feedFile(void* handle, const char* path) {
                          path, sound.rate, usualRate);
         }
         char data[4096];
-        bool isEmpty = true;
-        while (const std::size_t size = std::fread(data, 1, sizeof data, file)) {
+        std::size_t left = sound.byteCount;  // Titles and the like may follow.
+        while (const std::size_t size = std::fread(data, 1, std::min(sizeof data, left), file)) {
             recognizer->feedData(data, static_cast<int>(size));
-            isEmpty = false;
+            left -= size;
         }
         recognizer->feedDataPause(false, true);  // Returns when the callback has had the result.
-        if (isEmpty) fault = "it holds no sound";
+        if (left == sound.byteCount) {
+            fault = "it holds no sound";
+        } else if (left > 0 && sound.byteCount != SIZE_MAX) {
+            std::fprintf(stderr, "%s is cut off: %zu of %zu bytes of sound are missing\n", path,
+                         left, sound.byteCount);
+        }
     }
     if (fault) std::fprintf(stderr, "can't hear %s: %s\n", path, fault);
     orvSetSamplesPerSec(handle, usualRate);
