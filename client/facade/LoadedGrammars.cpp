@@ -178,6 +178,7 @@ int LoadedGrammars::load(const String& source, bool reload) {
         if (!useOtherDecoder(source)) {
             log_.report("ERROR: can't load grammar: ", source,
                         " [can't find dictation, fsm decoders]");
+            log_.report("WARNING: this recognizer takes no dictation: load en-dictation.tn.gz");
             return 0;
         }
         log_.report("INFO: loaded grammar: ", source);

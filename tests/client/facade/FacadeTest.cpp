@@ -536,6 +536,7 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
         {"#ABNF 1.0;\nroot $r; public $r = one $x;", 0, "[Unresolvable reference: x]\n"},
         {"#ABNF 1.0;\nroot $r; $r = $x;\1#JSGF V1.0; grammar k; public <r> = one;", 1,
          "WARNING: disabled broken grammar: #ABNF"},
+        {"-", 0, "WARNING: this recognizer takes no dictation: load en-dictation.tn.gz\n"},
         {file, 1, "INFO: loaded grammar: "},
     };
     for (const auto& c : cases) {
