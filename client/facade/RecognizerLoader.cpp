@@ -27,6 +27,10 @@ bool RecognizerLoader::load(const char* fileName) {
                                        ? MessageLog::currentMessage()
                                        : std::string(fileName) + ": " + std::strerror(errno);
         state_.log.report("ERROR: can't create recognizer [", reason, "]");
+        if (reason.starts_with("cannot open file")) {
+            state_.log.report("WARNING: a recognizer needs a name like en-2.tn.gz ",
+                              "[letters, digits, '-' and '_' before \".tn\"]");
+        }
         return false;
     }
     return take(loaded, component.directory);

@@ -548,6 +548,17 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
     EXPECT_THAT(host.log(), HasSubstr("WARNING: kept grammar as it was loaded [the file has"));
 }
 
+TEST(FacadeTest, SaysWhyARecognizerIsNotFound) {
+    Host host(true);
+    const QEL::TempDir directory;
+    const std::string missing = directory / "none.tn.gz";
+    EXPECT_EQ(orvLoadRecognizer(host.handle, missing.c_str()), 0);
+    EXPECT_THAT(host.log(), HasSubstr("[" + missing + ": No such file or directory]\n"));
+    EXPECT_THAT(host.log(), Not(HasSubstr("WARNING")));
+    EXPECT_EQ(orvLoadRecognizer(host.handle, directory.write("en.v2.tn.gz", "").c_str()), 0);
+    EXPECT_THAT(host.log(), HasSubstr("WARNING: a recognizer needs a name like en-2.tn.gz ["));
+}
+
 TEST(FacadeTest, ResetsBetweenUtterancesOnly) {
     Host host(true);
     const std::string root = TEST_DATA "/../../../";
