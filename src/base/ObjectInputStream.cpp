@@ -135,13 +135,16 @@ const ObjectInputStream::TextRun& ObjectInputStream::runOf(int text) const {
                             [](int t, const TextRun& run) { return t < run.begin; })[-1];
 }
 
+String ObjectInputStream::textOf(const TextRun& run, int text) const {
+    const unsigned int number = run.numberOf(text);
+    return run.keeper ? run.keeper->getKeptText(number) : texts_[static_cast<int>(number)];
+}
+
 String ObjectInputStream::readString() {
     const char tag = static_cast<char>(readByte());
     if (tag == 'R') {
         const int i = readInt();
-        const TextRun& run = runOf(i);
-        return run.keeper ? run.keeper->getKeptText(run.numberOf(i))
-                          : texts_[static_cast<int>(run.numberOf(i))];
+        return textOf(runOf(i), i);
     }
     char room[256];
     String text;
@@ -158,8 +161,7 @@ unsigned int ObjectInputStream::readText(TextKeeper* keeper, RefObject* owner) {
         const int i = readInt();
         const TextRun& run = runOf(i);
         if (run.keeper == keeper) return run.numberOf(i);
-        const String text = run.keeper ? run.keeper->getKeptText(run.numberOf(i))
-                                       : texts_[static_cast<int>(run.numberOf(i))];
+        const String text = textOf(run, i);
         return keeper->keepText(text.isNull() ? nullptr : text.utf8());
     }
     char room[256];

@@ -140,6 +140,7 @@ private:
     const char* readNewText(char tag, char (&room)[256], String& longText);
     void addText(TextKeeper* keeper, RefObject* owner, unsigned int number);
     const TextRun& runOf(int text) const;
+    String textOf(const TextRun& run, int text) const;
 
     template <class U>
     U readBigEndian() {
