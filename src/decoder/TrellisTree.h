@@ -440,7 +440,7 @@ private:
                      const TrellisToken& exit, ModelScore lookAhead, const ModelScore* costs,
                      Fsm& fsm, const Array<DecoderNode>& nodes);
     void propagateNodes(Fsm& fsm, const Array<DecoderNode>& nodes);
-    void enterNode(const Child& node, unsigned long long state, const TrellisToken& exit,
+    void enterNode(const Child& child, unsigned long long state, const TrellisToken& exit,
                    ModelScore score, const Array<DecoderNode>& nodes);
     void enterLeaf(int leaf, unsigned long long state, const TrellisToken& exit,
                    ModelScore lookAhead, Fsm& fsm);

@@ -425,16 +425,16 @@ void DictBase::loadShallow(ObjectInputStream* in) {
         units_.ensureCapacity(std::min(unitN, 1 << 18));
     }
     Array<unsigned short> units;
-    bool isOneOff = false;
+    bool hasDisabled = false;
     for (; n > 0; --n) {
         const unsigned int word = readWord(in);
         readUnits(in, mapper, units);
         const ModelScore cost(in->readFloat());
         const int d = append(word, units, cost);
-        isOneOff |= d != INDEXNULL && getCost(d) >= WORSTSCORE;
+        hasDisabled |= d != INDEXNULL && getCost(d) >= WORSTSCORE;
     }
     minimizeCapacity();
-    if (isOneOff) disableEmptyProns();
+    if (hasDisabled) disableEmptyProns();
 }
 
 }  // namespace QEL
