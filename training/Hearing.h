@@ -29,8 +29,8 @@ struct Voice {
 };
 
 /// Lets the recognizer of a folder hear each voice, as it is and as others, with and without
-/// getting used to it, and sounds between its phrases. Half of the phrases aren't in the grammar;
-/// `numbers` is. `references` are the names of models that always compete with the words.
+/// getting used to it, and sounds between its phrases. The grammars are all its phrases and
+/// `numbers`. `references` are the names of models that always compete with the words.
 std::vector<Hearing> hear(const std::string& recognizers, const std::string& references,
                           const Lexicon& lexicon, const std::string& numbers,
                           const std::vector<Voice>& voices,

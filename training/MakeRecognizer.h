@@ -1,7 +1,8 @@
 #pragma once
 
-#include <cstdio>
 #include <filesystem>
+#include <fstream>
+#include <string>
 
 #include "feature/FeatNormMass.h"
 #include "recognition/Dictionary.h"
@@ -122,6 +123,15 @@ inline Ref<RecognizerSync> makeRecognizer(const Acoustics& acoustics) {
     return new RecognizerSync(engine.get(), profile.get(), fillers.get());
 }
 
+/// Stores an object under a name, in a packed file.
+inline void installPacked(IInstallable* object, const std::string& directory,
+                          const std::string& name) {
+    std::filesystem::create_directories(directory);
+    // A file that exists keeps its form.
+    std::ofstream(directory + "/" + name + ".tn.gz").close();
+    ResourceManager::construct(directory.c_str())->install(name.c_str(), object);
+}
+
 /// Stores a recognizer under a name. The HMMs of words stay out of the file, or each board would
 /// read and keep thousands that it never searches for.
 inline void installSmall(RecognizerSync* recognizer, const std::string& directory,
@@ -129,10 +139,7 @@ inline void installSmall(RecognizerSync* recognizer, const std::string& director
     for (const Ref<IRecognizerContext>& context : recognizer->getContexts()) {
         checkedCast<Dictionary>(context->getDictionary().get())->leaveOutHmms();
     }
-    std::filesystem::create_directories(directory);
-    // A file that exists keeps its form, and this one is to be packed.
-    std::fclose(std::fopen((directory + "/" + name + ".tn.gz").c_str(), "w"));
-    ResourceManager::construct(directory.c_str())->install(name.c_str(), recognizer);
+    installPacked(recognizer, directory, name);
 }
 
 }  // namespace QEL::build

@@ -8,7 +8,6 @@
 #include <cmath>
 #include <cstdio>
 #include <ctime>
-#include <filesystem>
 #include <set>
 
 #include "biometrics/SpeakerRecognitionUbm.h"
@@ -16,7 +15,6 @@
 #include "feature/FeatDelta.h"
 #include "feature/FeatFixedCep.h"
 #include "modeler/MixGaussDiagMap8Linear.h"
-#include "recognition/ResourceManager.h"
 #include "recognition/TessaronInit.h"
 #include "training/MakeRecognizer.h"
 #include "training/Mixture.h"
@@ -229,7 +227,6 @@ int main(int argc, char** argv) try {
     }
     TessaronInit();
     const std::string data = argv[1];
-    const std::string directory = argv[2];
     const std::string wavs = data + "/wav";
     const bool isJudged = argc > 3;
     const std::vector<training::Utterance> all =
@@ -240,10 +237,7 @@ int main(int argc, char** argv) try {
         judge(*recognizer, all, wavs);
         return 0;
     }
-    // A file that exists keeps its form, and this one is to be packed.
-    std::filesystem::create_directories(directory);
-    std::fclose(std::fopen((directory + "/speakers.tn.gz").c_str(), "w"));
-    ResourceManager::construct(directory.c_str())->install("speakers", recognizer.get());
+    build::installPacked(recognizer.get(), argv[2], "speakers");
     return 0;
 } catch (const Exception& e) {
     std::fprintf(stderr, "%s: %s\n", e.getName(), e.message());
