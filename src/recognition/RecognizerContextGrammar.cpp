@@ -165,9 +165,12 @@ void RecognizerContextGrammar::buildTree(const Array<bool>& usedTokens) {
     for (int t = 0; t < usedTokens.size(); ++t) {
         if (!usedTokens[t]) continue;
         const unsigned int word = wordOfToken[t];
-        bool isKnown = word != VOCABINDEXNULL && hasLivePron(*dictionary_->getDict(), word);
+        const Dict& dict = *dictionary_->getDict();
+        bool isKnown = word != VOCABINDEXNULL && hasLivePron(dict, word);
         try {
             if (isKnown) tree->put(word, false);
+            // One without HMMs has lost its pronunciations by now.
+            isKnown = isKnown && hasLivePron(dict, word);
         } catch (const NoSuchElementException&) {
             // The models lack one of its sounds. The other words can still be heard.
             isKnown = false;

@@ -70,6 +70,18 @@ TEST_F(RecognizerContextGrammarTest, needsAnEnabledRule) {
     EXPECT_THROW(context->createAlignmentGrammar("late", "one"), Exception);
 }
 
+TEST_F(RecognizerContextGrammarTest, namesWordsWithoutHmms) {
+    loadNumbers();
+    context->createAlignmentGrammar("cries", "aaaah");
+    std::string sounds = "AA";
+    for (int i = 0; i < 40000; ++i) sounds += " AA";  // More than a word can have.
+    const Ref<WordInfo> cry(new WordInfo("aaaah"));
+    cry->setPronunciations({sounds.c_str()});
+    ASSERT_TRUE(context->getDictionary()->addWord(cry.get()));
+    context->setActive(true);
+    EXPECT_EQ(context->getProblemWords(), Array<String>{String("aaaah")});
+}
+
 TEST_F(RecognizerContextGrammarTest, keepsItsTreeUntilAGrammarChanges) {
     loadNumbers();
     auto* grammar = dynamicCast<RecognizerContextGrammar>(context.get());
