@@ -120,7 +120,6 @@ public:
               std::vector<Hearing>& hearings) {
         const Ref<SampleVector> source(new SampleVector(std::move(samples), 16000));
         recognizer_->setAudioSource(source.get());
-        bool isRight = false;
         while (!recognizer_->isFinished()) {
             notes_->last = {};
             std::vector<std::string> heard;
@@ -130,14 +129,14 @@ public:
                     heard.emplace_back(context->getWrittenForm(static_cast<unsigned>(i)).utf8());
                 }
             }
-            isRight = !heard.empty() && heard == said;
+            const bool isRight = !heard.empty() && heard == said;
             // Speech that was misheard teaches nothing: strangers' right words are like it.
             if (notes_->last.frameN() > 0 && !heard.empty() && (isRight || said.empty())) {
                 notes_->last.isRight = isRight;
                 hearings.push_back(std::move(notes_->last));
             }
             if (recognizer_->getState() == IRecognizer::PROCESSING) continue;
-            if (!learns || !std::exchange(isRight, false)) recognizer_->forgetUtterance();
+            if (!learns || !isRight) recognizer_->forgetUtterance();
         }
     }
 
