@@ -42,10 +42,6 @@ ServerConnection::ServerConnection(std::unique_ptr<Connector> connector, HostEve
     connector_->setConnectorListener(this);
 }
 
-ServerConnection::~ServerConnection() {
-    connector_ = nullptr;  // Its thread needs all the rest.
-}
-
 int ServerConnection::connect(const std::string& server, const std::string& relay,
                               const std::string& proxy, const std::string& frame,
                               std::optional<std::string>& answer) {

@@ -35,7 +35,6 @@ public:
     /// The handler is called from any thread, without locks.
     ServerConnection(std::unique_ptr<Connector> connector, HostEvents& events,
                      UtteranceQueue& queue, LossHandler lossHandler);
-    ~ServerConnection() override;
 
     /// Returns a `Connector::Result`, and when the server was reached its first answer.
     int connect(const std::string& server, const std::string& relay, const std::string& proxy,
@@ -81,7 +80,9 @@ private:
     int startN_ = 0;      ///< Utterances and logins that were sent,
     int confirmedN_ = 0;  ///< and those that the server has confirmed. Some never do.
 
-    std::unique_ptr<Connector> connector_;
+    /// Destroyed first, since its thread needs all the rest until it ends. That includes this
+    /// pointer, so nobody may clear it.
+    const std::unique_ptr<Connector> connector_;
 };
 
 }  // namespace ORV

@@ -376,20 +376,41 @@ TEST_F(ServerTest, cancelsAllAttempts) {
     EXPECT_EQ(Host::count(host_.events(), ORV_CONNECTING_CANCELLED), 1);
 }
 
+class ServerConnectionTest : public testing::Test {
+protected:
+    ORV::ApiMutex apiMutex_;
+    ORV::Logger trace_;
+    ORV::UtteranceQueue queue_;
+    ORV::HostEvents events_{&queue_, apiMutex_, trace_, [] {}};
+    int lossN_ = 0;
+    const ORV::ServerConnection::LossHandler countLoss_ = [this](const auto&) { ++lossN_; };
+};
+
 // As when the connection before takes long to end, and the host gives up meanwhile.
-TEST(ServerConnectionTest, staysClosedOnceItIsCancelled) {
+TEST_F(ServerConnectionTest, staysClosedOnceItIsCancelled) {
     ScriptedServer server([](Connection& c) { c.receive(1); });
-    ORV::ApiMutex apiMutex;
-    ORV::Logger trace;
-    ORV::UtteranceQueue queue;
-    ORV::HostEvents events(&queue, apiMutex, trace, [] {});
-    ORV::ServerConnection connection(std::make_unique<ORV::ConnectorTcp>(false, &trace), events,
-                                     queue, [](const ORV::ServerConnection&) {});
+    ORV::ServerConnection connection(std::make_unique<ORV::ConnectorTcp>(false, &trace_), events_,
+                                     queue_, countLoss_);
     connection.disconnect();
     std::optional<std::string> answer;
     EXPECT_EQ(connection.connect(server.name(), "", "", ORV::makeFrame(9, "x"), answer),
               ORV::Connector::SERVER_CONNECT_CANCEL);
     EXPECT_EQ(server.connectionCount(), 0);
+}
+
+/// Its thread still has a message when it is asked to end.
+class LateConnector : public ORV::ConnectorTcp {
+public:
+    LateConnector() : ConnectorTcp(false, nullptr) {}
+    ~LateConnector() override { report('T', ""); }
+};
+
+TEST_F(ServerConnectionTest, hearsOfTheServersFarewellWhileItEnds) {
+    {
+        const ORV::ServerConnection connection(std::make_unique<LateConnector>(), events_, queue_,
+                                               countLoss_);
+    }
+    EXPECT_EQ(lossN_, 1);
 }
 
 TEST_F(ServerTest, givesCommandsToTheServer) {
