@@ -45,7 +45,6 @@ ServerConnection::ServerConnection(std::unique_ptr<Connector> connector, HostEve
 int ServerConnection::connect(const std::string& server, const std::string& relay,
                               const std::string& proxy, const std::string& frame,
                               std::optional<std::string>& answer) {
-    if (isLost_) return Connector::SERVER_CONNECT_CANCEL;
     const int result = connector_->connect(server.c_str(), relay.empty() ? nullptr : relay.c_str(),
                                            proxy.empty() ? nullptr : proxy.c_str(), frame.data(),
                                            static_cast<int>(frame.size()));
@@ -56,6 +55,7 @@ int ServerConnection::connect(const std::string& server, const std::string& rela
 
 void ServerConnection::disconnect() {
     isLost_ = true;
+    connector_->giveUp();
     connector_->disconnect();
     queue_.announceNews();
 }

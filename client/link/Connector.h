@@ -55,6 +55,9 @@ public:
                         const char* proxyServerName, const char* data, int length) = 0;
     /// Cancels `connect` or closes the link. For any thread.
     virtual void disconnect() = 0;
+    /// Has a `connect` that is still to come return as cancelled. Called before `disconnect`, no
+    /// attempt slips through that another thread is about to begin.
+    void giveUp() { isGivenUp_ = true; }
     /// Sends a frame, whose first byte is its tag. When blocking, waits for the server's answer.
     virtual bool sendData(const char* data, int length, bool blocking) = 0;
     virtual bool isConnecting() const = 0;
@@ -111,6 +114,7 @@ protected:
     virtual char* getIeProxyServerNameWithMemoryAlloc(const char* /*url*/) { return nullptr; }
 
     Mutex sendMutex_;  ///< Held while a frame is sent and answered.
+    std::atomic<bool> isGivenUp_{false};
     std::atomic<unsigned> timeoutMs_{0};
     std::atomic<bool> timeoutEnabled_{false};
 

@@ -123,7 +123,7 @@ int ConnectorTcpHttp2::connect(const char* dsrServerName, const char* httpServer
 
     reportsLoss_ = false;
     stopThread();
-    if (!isOwnThread()) join(std::max(timeoutMs_.load(), 10000u));
+    if (!isOwnThread()) waitForAttempt();
     connecting_ = connected_ = false;
     errorOccurred_ = true;
     logEnd(cancelled_ ? "SERVER_CONNECT_CANCEL" : "...");
@@ -136,6 +136,16 @@ void ConnectorTcpHttp2::stopThread() {
     stopRequested_ = true;
     http_->disconnect();
     send_->signal();
+}
+
+/// The thread may have been about to open its connection when that was broken. A session that is
+/// open is left to close in peace.
+void ConnectorTcpHttp2::waitForAttempt() {
+    const unsigned limitMs = std::max(timeoutMs_.load(), 10000u);
+    for (unsigned waitedMs = 0; isRunning() && waitedMs < limitMs; waitedMs += 100) {
+        join(100);
+        if (result_ != SERVER_CONNECT) http_->disconnect();
+    }
 }
 
 void ConnectorTcpHttp2::disconnect() {

@@ -35,6 +35,7 @@ private:
     std::string takeFrames();
     void clearFrames();
     void stopThread();
+    void waitForAttempt();
 
     Ref<HttpClient> http_;
     Ref<Event> send_ = new Event;  ///< Frames are waiting, or the thread is to stop.

@@ -30,6 +30,11 @@ void ConnectorThread::run() {
 bool ConnectorThread::startAndWait() {
     using Clock = std::chrono::steady_clock;
     started_ = true;
+    if (isGivenUp_) {  // Whoever gives up after this finds an attempt to cancel.
+        cancelled_ = true;
+        connecting_ = false;
+        return false;
+    }
     Thread::start();
     const unsigned limitMs = timeoutMs_;
     const auto start = Clock::now();

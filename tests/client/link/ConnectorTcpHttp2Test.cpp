@@ -1,11 +1,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <future>
 #include <thread>
 
 #include "client/Messages.h"
 #include "client/link/ConnectorTcpHttp2.h"
 #include "client/link/ScriptedServer.h"
+#include "client/runtime/Event.h"
 #include "client/runtime/LogLines.h"
 
 namespace ORV {
@@ -42,6 +44,7 @@ struct Link {
 
 TEST(ConnectorTcpHttp2, carriesASession) {
     std::vector<std::pair<std::string, std::string>> requests;
+    std::promise<void> isStarted, areMoreQueued;
     ScriptedServer relay([&](Connection& c) {
         for (;;) {
             const auto request = c.receiveRequest();
@@ -52,30 +55,34 @@ TEST(ConnectorTcpHttp2, carriesASession) {
                            response(message('I', "0"), "dsr-session-id:\t S1 \r\n"),
                        1);
             } else if (requests.size() == 2) {
-                // Time for more frames to queue up.
-                std::this_thread::sleep_for(std::chrono::milliseconds(100));
+                isStarted.set_value();
+                areMoreQueued.get_future().wait();
                 c.send(
                     "HTTP/1.1 200 OK\r\nTransfer-Encoding: Chunked\r\n\r\n"
                     "a; x=y\r\nU partial!\r\n" +
                         std::string("0\r\n\r\n"),
                     1);
+            } else if (requests.size() == 3) {
+                c.send(response(message('A', "text") + "N no NUL"));
             } else {
-                c.send(response(message('A', "text") + "9 no NUL"));
+                c.send(response(message('9', "done")));
             }
         }
     });
     Link link;
     ASSERT_EQ(link.connect("user:secret@" + relay.name()), Connector::SERVER_CONNECT);
     EXPECT_TRUE(link.send(frame(1, "start")));
-    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    isStarted.get_future().wait();
     EXPECT_TRUE(link.send(frame(22, "audio")));
     EXPECT_TRUE(link.send(frame(12, "").substr(0, 1)));
+    areMoreQueued.set_value();
+    link.messages.waitFor(4);
     EXPECT_TRUE(link.send(frame(2, "command"), true));
     link.connector.disconnect();
     relay.stop();
 
-    EXPECT_THAT(link.messages.all(), ElementsAre("I0", "Upartial!", "Atext", "9no NUL"));
-    ASSERT_GE(requests.size(), 4u);
+    EXPECT_THAT(link.messages.all(), ElementsAre("I0", "Upartial!", "Atext", "Nno NUL", "9done"));
+    ASSERT_EQ(requests.size(), 5u);
     EXPECT_EQ(requests[0].first,
               "POST / HTTP/1.1\r\nUser-Agent: Kestrune DSR Client\r\nHost: " + relay.name() +
                   "\r\nContent-Length: 10\r\nCache-Control: no-cache\r\n"
@@ -84,9 +91,10 @@ TEST(ConnectorTcpHttp2, carriesASession) {
     EXPECT_EQ(requests[0].second, kConnect);
     EXPECT_NE(requests[1].first.find("\r\nDSR-Session-Id: S1\r\nAuth"), std::string::npos);
     EXPECT_EQ(requests[1].second, frame(1, "start"));
-    EXPECT_EQ(requests[2].second, frame(22, "audio") + "\f" + frame(2, "command"));
-    EXPECT_NE(requests[3].first.find("\r\nDSR-Command: close\r\n"), std::string::npos);
-    EXPECT_EQ(requests[3].second, "dummy");
+    EXPECT_EQ(requests[2].second, frame(22, "audio") + "\f");
+    EXPECT_EQ(requests[3].second, frame(2, "command"));
+    EXPECT_NE(requests[4].first.find("\r\nDSR-Command: close\r\n"), std::string::npos);
+    EXPECT_EQ(requests[4].second, "dummy");
     for (const std::string& line : link.log.lines()) {
         EXPECT_EQ(line.find("secret"), std::string::npos) << line;
     }
@@ -176,8 +184,9 @@ TEST(ConnectorTcpHttp2, reportsALostSession) {
             connection.send(response(message('I', "0"), "DSR-Session-Id: 1\r\n"));
             if (!connection.receiveRequest().first.empty()) c.answer(connection);
         });
-        Link link(400);
+        Link link;
         ASSERT_EQ(link.connect(relay.name()), Connector::SERVER_CONNECT) << c.what;
+        if (c.reason == "Drecv_timeout") link.connector.setTimeout(400);
         EXPECT_FALSE(link.send(c.frames, true)) << c.what;
         EXPECT_THAT(link.messages.waitFor(2), ElementsAre("I0", c.reason)) << c.what;
         EXPECT_FALSE(link.connector.isConnected());
@@ -196,11 +205,13 @@ TEST(ConnectorTcpHttp2, waitsLongerForTheResultOfALongUtterance) {
             }
         }
     });
-    Link link(300);
+    Link link;
     ASSERT_EQ(link.connect(relay.name()), Connector::SERVER_CONNECT);
-    // A second of audio gives the server three.
-    EXPECT_TRUE(link.send(frame(22, std::string(16000, 'x')) + frame(12, "").substr(0, 1)));
+    link.connector.setTimeout(300);
+    // A second of audio gives the server three. Noted first: the request begins at once.
+    link.connector.checkSendingData(22, 16000);
     link.connector.checkSendingData(12, 0);
+    EXPECT_TRUE(link.send(frame(22, std::string(16000, 'x')) + frame(12, "").substr(0, 1)));
     EXPECT_THAT(link.messages.waitFor(2), ElementsAre("I0", "Aresult"));
 }
 
@@ -224,17 +235,24 @@ TEST(ConnectorTcpHttp2, hasAllTheTimeWithoutALimit) {
     EXPECT_THAT(link.messages.all(), ElementsAre("I0", "9done"));
 }
 
-TEST(ConnectorTcpHttp2, canBeCancelled) {
-    ScriptedServer relay([](Connection& c) { c.receive(100000); });
-    Link link(60000);
-    std::thread canceller([&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        link.connector.disconnect();
-    });
-    const auto start = std::chrono::steady_clock::now();
-    EXPECT_EQ(link.connect(relay.name()), Connector::SERVER_CONNECT_CANCEL);
-    canceller.join();
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+TEST(ConnectorTcpHttp2, canBeCancelledAtAnyPoint) {
+    for (const bool isRelayReached : {false, true}) {
+        Event reached;
+        ScriptedServer relay([&](Connection& c) {
+            reached.signal();
+            c.receive(100000);
+        });
+        Link link(60000);
+        std::thread canceller([&] {
+            while (!link.connector.isConnecting()) std::this_thread::yield();
+            if (isRelayReached) reached.wait();
+            link.connector.disconnect();
+        });
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_EQ(link.connect(relay.name()), Connector::SERVER_CONNECT_CANCEL);
+        canceller.join();
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    }
 }
 
 }  // namespace

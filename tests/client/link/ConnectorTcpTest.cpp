@@ -7,6 +7,7 @@
 #include "client/Messages.h"
 #include "client/link/ConnectorTcp.h"
 #include "client/link/ScriptedServer.h"
+#include "client/runtime/Event.h"
 #include "client/runtime/LogLines.h"
 
 namespace ORV {
@@ -117,8 +118,9 @@ TEST(ConnectorTcp, reportsALostLink) {
             connection.send(message('U', "last words"));
             c.rest(connection);
         });
-        Link link(300);
+        Link link;
         ASSERT_EQ(link.connect(server.name()), Connector::SERVER_CONNECT);
+        if (c.reason == std::string("Drecv_timeout")) link.connector.setTimeout(300);
         EXPECT_FALSE(link.send(frame(2, "command"), true)) << c.reason;
         EXPECT_THAT(link.messages.waitFor(3), ElementsAre("I0", "Ulast words", c.reason));
         EXPECT_TRUE(link.connector.isErrorOccurred());
@@ -152,18 +154,29 @@ TEST(ConnectorTcp, isLostWhenItsThreadFails) {
 
 TEST(ConnectorTcp, canBeCancelledAtAnyPoint) {
     // An address that never answers, a server that never accepts, one that never speaks.
-    ScriptedServer silent([](auto& c) { c.receive(1000); });
-    for (const std::string& name : {std::string("192.0.2.1"), silent.name()}) {
+    Event reached;
+    ScriptedServer silent([&](auto& c) {
+        reached.signal();
+        c.receive(1000);
+    });
+    const struct {
+        std::string name;
+        bool isReached;
+    } cases[] = {{"192.0.2.1", false}, {silent.name(), false}, {silent.name(), true}};
+    for (const auto& c : cases) {
         Link link(60000);
+        std::atomic<bool> isOver{false};
         std::thread canceller([&] {
-            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            while (!link.connector.isConnecting() && !isOver) std::this_thread::yield();
+            if (c.isReached) reached.wait();
             link.connector.disconnect();
         });
         const auto start = std::chrono::steady_clock::now();
-        const int result = link.connect(name);
+        const int result = link.connect(c.name);
+        isOver = true;
         canceller.join();
         // Without a route to the first address the attempt fails before that.
-        EXPECT_TRUE(result == Connector::SERVER_CONNECT_CANCEL || name != silent.name());
+        EXPECT_TRUE(result == Connector::SERVER_CONNECT_CANCEL || c.name != silent.name());
         EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
         EXPECT_TRUE(link.messages.all().empty());
     }
@@ -179,9 +192,10 @@ TEST(ConnectorTcp, restsWhileALateAnswerIsAllowed) {
         c.send(message('9', "late"));
         c.receive(1);
     });
-    Link link(300);
+    Link link;
     link.connector.setTimeoutEnabled(false);
     ASSERT_EQ(link.connect(server.name()), Connector::SERVER_CONNECT);
+    link.connector.setTimeout(300);
     const std::clock_t start = std::clock();
     EXPECT_TRUE(link.send(frame(2, "command"), true));
     EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 5) << "of the processor's time";
