@@ -1,7 +1,5 @@
 #include "client/facade/ServerRecognition.h"
 
-#include <utility>
-
 #include "client/facade/OrvDsrsRecognizerTools.h"
 #include "client/link/FrameTag.h"
 
@@ -13,6 +11,8 @@ namespace {
 
 /// How often the connector is asked whether the server is late.
 constexpr int kLookMs = 100;
+/// How often at most for the reason why a connection is closed.
+constexpr int kMaxReasonLookN = 50;
 constexpr const char* kNoResult = "R ?";
 constexpr const char* kTimeout = "R t";
 
@@ -99,7 +99,7 @@ std::optional<String> ServerRecognition::findResult(const Job& job, Results whic
 /// The server answers cancelled utterances as well.
 String ServerRecognition::waitForResult(Job& job, bool isCancelled) {
     ServerConnection& connection = *job.session.connection;
-    bool isLossOld = false;
+    int reasonLookN = 0;
     bool isQuiet = false;
     for (;;) {
         state_.events.deliver();
@@ -112,13 +112,14 @@ String ServerRecognition::waitForResult(Job& job, bool isCancelled) {
         if (const auto result = findResult(job, isLast ? Results::All : Results::Sure)) {
             return *result;
         }
+        const bool isReasonKnown = connection.isLost();  // Asked first: it may come just now.
         if (connection.isTimedOut()) {
             link_.abandon(connection);
             return kTimeout;
         }
         if (!connection.isOpen()) {
             // A connection that timed out is closed a moment before it says so.
-            if (connection.isLost() || std::exchange(isLossOld, true)) return kNoResult;
+            if (isReasonKnown || ++reasonLookN > kMaxReasonLookN) return kNoResult;
         }
         isQuiet = !state_.queue.waitForNews(kLookMs);
     }
