@@ -259,7 +259,8 @@ TEST(FacadeTest, NothingStandsStill) {
         }
     });
     const std::vector<short> samples = burst();
-    while (Clock::now() < end) {
+    // On a busy machine the time may be over before anything was heard.
+    while (Clock::now() < end || Host::count(host.events(), ORV_UTTERANCE_STARTED) == 0) {
         orvPause(host.handle, 0, 1);
         facade.feedDataResume(true, 1, 1);
         for (std::size_t i = 0; i < samples.size(); i += 2000) {

@@ -10,6 +10,8 @@
 #include <iterator>
 #include <mutex>
 #include <string>
+#include <thread>
+#include <utility>
 #include <vector>
 
 #include "base/TempDir.h"
@@ -64,9 +66,13 @@ public:
     std::vector<Seen> events() { return waitFor(-1, 0); }
     std::string log() { return directory_.read("log"); }
 
+    /// Once it returns, the reaction before this one is over, unless that is the caller.
     void onEvent(std::function<void(const Seen&)> reaction) {
-        const std::lock_guard lock(mutex_);
+        std::unique_lock lock(mutex_);
         reaction_ = std::move(reaction);
+        changed_.wait(lock, [&] {
+            return reacting_ == std::thread::id() || reacting_ == std::this_thread::get_id();
+        });
     }
 
 private:
@@ -75,9 +81,12 @@ private:
         const Seen seen{result->state, result->body ? result->body : ""};
         std::unique_lock lock(host.mutex_);
         if (const auto reaction = host.reaction_) {
+            // A reaction may bring about the next event from within.
+            const auto outer = std::exchange(host.reacting_, std::this_thread::get_id());
             lock.unlock();
             reaction(seen);
             lock.lock();
+            host.reacting_ = outer;
         }
         host.events_.push_back(seen);
         host.changed_.notify_all();
@@ -87,6 +96,7 @@ private:
     std::condition_variable changed_;
     std::vector<Seen> events_;
     std::function<void(const Seen&)> reaction_;
+    std::thread::id reacting_;  ///< The thread inside a reaction, if there is one.
     const QEL::TempDir directory_;
 
 public:

@@ -335,7 +335,10 @@ TEST_F(ServerTest, tellsHowConnectingWent) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.first);
         const std::size_t n = host_.events().size();
-        EXPECT_EQ(connect(c.first, "timeout=1000 serverName2=" + c.second), c.isConnected);
+        // Where nobody listens, all the time is used up.
+        const std::string timeout = c.first == "127.0.0.1:1" ? "1000" : "10000";
+        EXPECT_EQ(connect(c.first, "timeout=" + timeout + " serverName2=" + c.second),
+                  c.isConnected);
         EXPECT_EQ(orvIsConnected(host_.handle), c.isConnected);
         orvDisconnect(host_.handle);
         const std::vector<Seen> all = host_.events();
@@ -651,7 +654,7 @@ TEST_F(ServerTest, keepsCountWhateverHappens) {
     orvDisconnect(host_.handle);
     const std::vector<Seen> all = host_.waitUntil([](const std::vector<Seen>& seen) {
         return Host::count(seen, ORV_RESULT_ACCEPTED) + Host::count(seen, ORV_RESULT_REJECTED) >=
-               Host::count(seen, ORV_UTTERANCE_STARTED);
+               kUtteranceN;
     });
     EXPECT_EQ(Host::count(all, ORV_UTTERANCE_STARTED), kUtteranceN);
     EXPECT_EQ(Host::count(all, ORV_UTTERANCE_ENDED), kUtteranceN);
