@@ -210,6 +210,7 @@ ScoreCacheRegisteredModels::ScoreCacheRegisteredModels(HmmSet* hmmSet, int frame
       row_(static_cast<unsigned>(rowN_), WORSTSCORE),
       scratch_(static_cast<unsigned>(rowN_), WORSTSCORE),
       nearestGauss_(static_cast<unsigned>(rowN_), 0),
+      sparseScores_(modeler_.get(), rowN_),
       knownModels_(rowN_),
       knownRivals_(rowN_) {
     scores_ = row_.data();
@@ -218,11 +219,19 @@ ScoreCacheRegisteredModels::ScoreCacheRegisteredModels(HmmSet* hmmSet, int frame
 void ScoreCacheRegisteredModels::clear() {
     ScoreCache::clear();
     knownRowN_ = 0;
+    sparseScores_.clear();
 }
 
 // Ends with every fifth frame, so that utterances that end early take no frame of the next one.
 int ScoreCacheRegisteredModels::getSequenceN(int t) const {
     return skipN_ <= 1 && modeler_->scoresSequences() ? kMaxSequenceN - t % kMaxSequenceN : 1;
+}
+
+bool ScoreCacheRegisteredModels::expectStep(int t, const Array<Ref<FeatureFrame>>& frames,
+                                            const Array<ModelScore>& levels) {
+    if (skipN_ > 1 || !modeler_->scoresSequences()) return false;
+    sparseScores_.begin(t, frames, levels);
+    return true;
 }
 
 void ScoreCacheRegisteredModels::reset() {
@@ -263,6 +272,7 @@ void ScoreCacheRegisteredModels::scoreFrom(int first, int t) {
     const int n = registeredModels_.size() - first;
     if (n <= 0) return;
     const ArrayRange<int> models{registeredModels_.begin() + first, registeredModels_.end()};
+    if (sparseScores_.covers(t)) return scoreSparsely(t, models);
     const int k = t - sequenceX_ - 1;
     const KnownRow* const known = k >= 0 && k < knownRowN_ ? &knownRows_[k] : nullptr;
     if (following_.empty()) {
@@ -295,6 +305,20 @@ void ScoreCacheRegisteredModels::scoreFrom(int first, int t) {
         }
         rivalModels_.resize(static_cast<int>(unknown - rivalModels_.begin()));
     }
+    score(t, rivalModels_, &best);
+}
+
+void ScoreCacheRegisteredModels::scoreSparsely(int t, const ArrayRange<int>& models) {
+    exactModels_.resize(0);
+    rivalModels_.resize(0);
+    for (const int m : models) {
+        (hasRivals_ && rivals_.test(m) ? rivalModels_ : exactModels_).pushBack(m);
+    }
+    sparseScores_.score(t, exactModels_, row_.data(), nearestGauss_.data());
+    if (rivalModels_.empty()) return;
+    ModelScore best = WORSTSCORE;
+    for (const int m : exactModels_) best = min(best, row_[m]);
+    prepared_ = {sparseScores_.getPreparedFrame(t)};
     score(t, rivalModels_, &best);
 }
 

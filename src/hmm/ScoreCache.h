@@ -5,6 +5,7 @@
 
 #include "base/BitSet.h"
 #include "hmm/HmmMap.h"
+#include "hmm/SparseScores.h"
 
 namespace QEL {
 
@@ -39,6 +40,12 @@ public:
     virtual int getSequenceN(int /*t*/) const { return 1; }
     /// The frames that follow the one to be scored next.
     virtual void expect(const Array<Ref<FeatureFrame>>& /*following*/) {}
+    /// The frame to be scored next and the `SparseScores::kStep` that follow it, with their levels.
+    /// Most models then get a guess for some of them. False if that saves no time.
+    virtual bool expectStep(int /*t*/, const Array<Ref<FeatureFrame>>& /*frames*/,
+                            const Array<ModelScore>& /*levels*/) {
+        return false;
+    }
     /// The best cost in the current frame, of these and of all models asked for before.
     virtual ModelScore approximateBestScore(const Array<int>& models) = 0;
     virtual void reportMemory(MemoryReport*) const {}
@@ -144,6 +151,8 @@ public:
     void reset() override;
     int getSequenceN(int t) const override;
     void expect(const Array<Ref<FeatureFrame>>& following) override { following_ = following; }
+    bool expectStep(int t, const Array<Ref<FeatureFrame>>& frames,
+                    const Array<ModelScore>& levels) override;
     using ScoreCache::add;
     void add(int t, FeatureFrame* frame) override;
     void computeScores(int t) override;
@@ -157,6 +166,7 @@ private:
     /// Scores models in the prepared frame; with `best` only those that cost less.
     void score(int t, const ArrayRange<int>& models, const ModelScore* best);
     void forgetRivals();
+    void scoreSparsely(int t, const ArrayRange<int>& models);
     /// Scores the models of both lists in this frame and in those that follow.
     void scoreSequence(int t);
 
@@ -165,6 +175,7 @@ private:
     Array<unsigned short> nearestGauss_;  // By model.
     Array<int> exactModels_;
     Array<int> rivalModels_;
+    SparseScores sparseScores_;
     int scoredN_ = 0;  // Models of the list whose costs stay valid.
 
     /// What was scored together with an earlier frame.

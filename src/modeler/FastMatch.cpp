@@ -39,6 +39,7 @@ void FastMatch::reset() {
     window_.resize(lookAheadN_, slotN);
     // Rows from before must not be taken off the new sums.
     window_.fill(ModelScore::fromRaw(0));
+    levels_.resize_(lookAheadN_, ModelScore::fromRaw(0));
     lastFrame_ = INDEXNULL;
     slotScores_.resize_(slotN, ModelScore::fromRaw(0));
     lookAheadCosts_.resize_(slotN, ModelScore::fromRaw(0));
@@ -54,12 +55,15 @@ void FastMatch::process(FeatureFrame* frame, int t) {
     ModelScore* row = window_[t % lookAheadN_];
     const long long worst = WORSTSCORE.raw();
     long long best = worst;
+    ModelScore level = WORSTSCORE;
     for (int i = 0; i < slotN; ++i) {
         const ModelScore score = min(slotScores_[i], WORSTSCORE);
         windowSums_[i] += score.raw() - row[i].raw();
         row[i] = score;
+        level = min(level, score);
         best = std::min(best, windowSums_[i]);
     }
+    levels_[t % lookAheadN_] = level;
     if (!normalizeCosts_) best = 0;
     for (int i = 0; i < slotN; ++i) {
         lookAheadCosts_[i] =

@@ -37,6 +37,8 @@ public:
                    : ModelScore::fromRaw(0);
     }
     int getLookAheadN() const { return lookAheadN_; }
+    /// What a frame of the present window costs in the small model that fits it best.
+    ModelScore levelOf(int t) const { return levels_[t % lookAheadN_]; }
 
     String toString() const override { return "<FastMatch/>"; }
     void write(ObjectOutputStream* out) const;
@@ -54,6 +56,7 @@ private:
     Array<ModelScore> lookAheadCosts_;
     Array<long long> windowSums_;
     SimpleMatrix<ModelScore> window_;  // Frame t in row t mod lookAheadN.
+    Array<ModelScore> levels_;         // Likewise.
     int lastFrame_ = INDEXNULL;
     bool normalizeCosts_ = true;
     Ref<ModelerFeature> detailedModeler_;

@@ -15,6 +15,7 @@ namespace {
 constexpr int kVersion = 7;
 constexpr int kOldestVersion = 3;
 constexpr int kMaxInitialWeight = 0x3FFFFFFF;
+constexpr ModelScore kFar{5};  // Above a frame's level, for models that don't fit it.
 
 }  // namespace
 
@@ -215,6 +216,38 @@ void MixGaussDiagMap8Linear::scoreSequence(const Array<Ref<PreparedFeature>>& fr
                                                            nearestGauss[m], limits[f]);
             if (best) limits[f] = std::min(limits[f], distance);
             costs[f][m] = gaussians_.toCost(distance);
+        }
+    }
+}
+
+void MixGaussDiagMap8Linear::scoreBetween(const Array<Ref<PreparedFeature>>& frames,
+                                          const Array<ModelScore>& levels,
+                                          const ArrayRange<int>& models,
+                                          const Array<ModelScore*>& costs,
+                                          unsigned short* nearestGauss) {
+    const int last = frames.size() - 1;
+    for (const int m : models) {
+        const MixGauss& mixture = getMixture(m);
+        const auto score = [&](int f) {
+            const auto& frame = static_cast<const PreparedFeature8Linear&>(*frames[f]);
+            costs[f][m] = gaussians_.toCost(
+                gaussians_.lowestDistance(frame.scoringFrame, mixture.firstGauss,
+                                          mixture.gaussCount, weights_.data(), nearestGauss[m]));
+        };
+        score(last);
+        // Above the levels.
+        const std::int64_t before = std::int64_t{costs[0][m].raw()} - levels[0].raw();
+        const std::int64_t behind = std::int64_t{costs[last][m].raw()} - levels[last].raw();
+        const bool isFar = before > kFar.raw() && behind > kFar.raw() &&
+                           max(costs[0][m], costs[last][m]) < WORSTSCORE;
+        const std::int64_t step = (behind - before) * (65536 / last);  // Boards divide slowly.
+        for (int f = 1; f < last; ++f) {
+            if (isFar) {
+                costs[f][m] =
+                    ModelScore::fromRawSaturated(levels[f].raw() + before + (step * f >> 16));
+            } else {
+                score(f);
+            }
         }
     }
 }

@@ -74,6 +74,9 @@ public:
     void scoreSequence(const Array<Ref<PreparedFeature>>& frames, const ArrayRange<int>& models,
                        const Array<ModelScore*>& costs, const ModelScore* best,
                        unsigned short* nearestGauss) override;
+    void scoreBetween(const Array<Ref<PreparedFeature>>& frames, const Array<ModelScore>& levels,
+                      const ArrayRange<int>& models, const Array<ModelScore*>& costs,
+                      unsigned short* nearestGauss) override;
     Ref<PreparedFeature> prepareFeature(FeatureFrame* frame, int frameIndex) override;
     void modelScore(const Array<Ref<PreparedFeature>>& frames, const Array<int>& models,
                     Array<ModelScore*>& costs) override;

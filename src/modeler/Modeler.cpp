@@ -31,6 +31,12 @@ void ModelerFeature::scoreSequence(const Array<Ref<PreparedFeature>>&, const Arr
     throwUnavailable("ModelerFeature::scoreSequence", __LINE__);
 }
 
+void ModelerFeature::scoreBetween(const Array<Ref<PreparedFeature>>&, const Array<ModelScore>&,
+                                  const ArrayRange<int>&, const Array<ModelScore*>&,
+                                  unsigned short*) {
+    throwUnavailable("ModelerFeature::scoreBetween", __LINE__);
+}
+
 Ref<ModelerFeature::PreparedFeature> ModelerFeature::prepareFeature(FeatureFrame*, int) {
     throwUnavailable("ModelerFeature::prepareFeature", __LINE__);
 }

@@ -83,6 +83,12 @@ public:
     virtual void scoreSequence(const Array<Ref<PreparedFeature>>& frames,
                                const ArrayRange<int>& models, const Array<ModelScore*>& costs,
                                const ModelScore* best, unsigned short* nearestGauss);
+    /// For frames whose first one has costs: writes those of the others into costs[f][m]. A model
+    /// that fits neither the first nor the last frame gets costs between theirs for those between.
+    /// A frame's level is about what it costs in a sound that fits.
+    virtual void scoreBetween(const Array<Ref<PreparedFeature>>& frames,
+                              const Array<ModelScore>& levels, const ArrayRange<int>& models,
+                              const Array<ModelScore*>& costs, unsigned short* nearestGauss);
     virtual Ref<PreparedFeature> prepareFeature(FeatureFrame* frame, int frameIndex);
     /// Writes the cost of each model m on frames[f] into costs[f][m].
     virtual void modelScore(const Array<Ref<PreparedFeature>>& frames, const Array<int>& models,

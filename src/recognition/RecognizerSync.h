@@ -130,6 +130,7 @@ private:
     Array<Ref<IRecognizerContext>> handOverHeldResult(ActiveDecoder& d);
     void abandonUtterance();
     bool feedFrame(int lookAhead, int frameN);
+    bool expectStep(int lookAhead);
     bool feedBatch(int lookAhead);
     void startFeeding(int lookAhead);
     void forgetSilence();

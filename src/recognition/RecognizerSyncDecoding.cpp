@@ -170,7 +170,7 @@ bool RecognizerSync::feedFrame(int lookAhead, int frameN) {
         d.context_->registerModels(scoreCache_.get());
     }
     if (silenceModelIndex_ != INDEXNULL) scoreCache_->registerModel(silenceModelIndex_);
-    if (frameX_ <= expectedFrameX_) return true;
+    if (frameX_ <= expectedFrameX_ || expectStep(lookAhead)) return true;
 
     bool hasEnded = false;
     expectedFrameX_ =
@@ -182,6 +182,26 @@ bool RecognizerSync::feedFrame(int lookAhead, int frameN) {
         following.pushBack(feature_->getCachedFrame(x));
     }
     scoreCache_->expect(following);
+    return true;
+}
+
+/// Lets the cache score most models only in every third frame. What that takes is there already,
+/// for the fast match, so that results don't hang on how the audio arrives.
+bool RecognizerSync::expectStep(int lookAhead) {
+    constexpr int kStep = SparseScores::kStep;
+    const Ref<FastMatch> fastMatch = engineAcoustic_->getFastMatch();
+    if (!fastMatch || lookAhead <= kStep || utteranceFrameX_ % kStep != 0 ||
+        feature_->getCurrentFrameX() < frameX_ + kStep) {
+        return false;
+    }
+    Array<Ref<FeatureFrame>> frames;
+    Array<ModelScore> levels;
+    for (int x = frameX_; x <= frameX_ + kStep; ++x) {
+        frames.pushBack(feature_->getCachedFrame(x));
+        levels.pushBack(fastMatch->levelOf(x));
+    }
+    if (!scoreCache_->expectStep(utteranceFrameX_, frames, levels)) return false;
+    expectedFrameX_ = frameX_ + kStep - 1;
     return true;
 }
 

@@ -253,6 +253,53 @@ TEST(ScoreCache, findsTheSameInExpectedFrames) {
     }
 }
 
+TEST(ScoreCache, guessesTheSameCostsWhoeverAsks) {
+    const Ref<HmmSet> set = makeMixtures();
+    const Ref<ScoreCache> exact(new ScoreCacheRegisteredModels(set.get(), 0));
+    const Ref<ScoreCache> all(new ScoreCacheRegisteredModels(set.get(), 0));
+    const Ref<ScoreCache> some(new ScoreCacheRegisteredModels(set.get(), 0));
+    constexpr int kStep = SparseScores::kStep;
+    std::mt19937 random(6);
+    Array<Ref<FeatureFrame>> frames;
+    Array<ModelScore> levels;
+    int guessN = 0;
+    for (int t = 0; t < 300 + kStep; ++t) {
+        frames.pushBack(drawFrame(random));
+        exact->add(t, frames[t].get());
+        exact->registerAll(false);
+        exact->computeScores(t);
+        levels.pushBack(exact->getMin(exact->getScores(), exact->getRegisteredModels()));
+    }
+    for (int t = 0; t < 300; ++t) {
+        if (t == 150) some->clear();  // An utterance ends anywhere.
+        exact->add(t, frames[t].get());
+        exact->registerAll(false);
+        exact->computeScores(t);
+        for (const Ref<ScoreCache>& cache : {all, some}) {
+            cache->add(t, frames[t].get());
+            for (int m = 0; m < kMixtureN; ++m) {
+                if (cache == all || random() % 4 == 0) cache->registerModel(m);
+            }
+            if (t % kStep == 0) {
+                const auto stepOf = [t](auto& all) {
+                    return Array(ArrayRange(all.begin() + t, all.begin() + t + kStep + 1));
+                };
+                ASSERT_TRUE(cache->expectStep(t, stepOf(frames), stepOf(levels)));
+            }
+            cache->computeScores(t);
+        }
+        for (int m : some->getRegisteredModels()) {
+            ASSERT_EQ(some->getScores()[m], all->getScores()[m]) << t << ' ' << m;
+        }
+        for (int m = 0; m < kMixtureN; ++m) {
+            const bool isGuess = all->getScores()[m] != exact->getScores()[m];
+            ASSERT_FALSE(isGuess && t % kStep == 0) << t << ' ' << m;
+            guessN += isGuess;
+        }
+    }
+    EXPECT_GT(guessN, 1000);
+}
+
 TEST(ScoreCacheAllModelsThread, passesFailuresOn) {
     const Sounds s;
     const Ref<ScoreCache> cache(new ScoreCacheAllModelsThread(s.set.get(), 0, 8));

@@ -262,6 +262,42 @@ TEST(MixGaussDiagMap8Linear, scoresSequencesLikeTheirFrames) {
     }
 }
 
+TEST(MixGaussDiagMap8Linear, guessesCostsBetweenFramesThatDontFit) {
+    const Ref<MixGaussDiagMap8Linear> map(new MixGaussDiagMap8Linear(*floatMap(39), 0.0f, 0.0f));
+    Array<Ref<ModelerFeature::PreparedFeature>> frames;
+    std::vector<std::vector<ModelScore>> exact;
+    for (unsigned seed = 0; seed < 4; ++seed) {
+        const Ref<FeatureFrame> frame = randomFrame(39, seed);
+        frames.pushBack(map->prepareFeature(frame.get(), frames.size()));
+        exact.push_back(scoresOf(*map, frame.get()));
+    }
+    for (int m = 0; m < kMixtureN; ++m) {
+        // The model is so far above the levels in the first frame and in the last.
+        const struct {
+            int first;
+            int last;
+            bool isGuessed;
+        } cases[] = {{10, 40, true}, {40, 10, true}, {6, 6, true}, {4, 40, false}, {40, 4, false}};
+        for (const auto& c : cases) {
+            const Array<ModelScore> levels = {exact[0][m] - ModelScore(c.first), ModelScore(7),
+                                              ModelScore(9), exact[3][m] - ModelScore(c.last)};
+            std::vector<std::vector<ModelScore>> rows(4, std::vector<ModelScore>(kMixtureN));
+            rows[0][m] = exact[0][m];
+            unsigned short nearest[kMixtureN] = {};
+            map->scoreBetween(frames, levels, Array<int>{m},
+                              {rows[0].data(), rows[1].data(), rows[2].data(), rows[3].data()},
+                              nearest);
+            const float third = static_cast<float>(c.last - c.first) / 3;
+            const float guesses[] = {7 + c.first + third, 9 + c.first + 2 * third};
+            for (int f : {1, 2}) {
+                const float expected = c.isGuessed ? guesses[f - 1] : exact[f][m].toFloat();
+                EXPECT_NEAR(rows[f][m].toFloat(), expected, 0.01f) << m << ' ' << f;
+            }
+            EXPECT_EQ(rows[3][m], exact[3][m]);
+        }
+    }
+}
+
 // In whichever order distances are summed.
 TEST(MixGaussDiagMap8Linear, keepsTheOrderOfDimensions) {
     const PlainModel model(39, 3, 1);

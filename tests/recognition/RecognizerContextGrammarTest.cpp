@@ -289,7 +289,11 @@ TEST_F(RecognizerContextGrammarTest, hearsTheSameHoweverFramesAreScored) {
             EXPECT_EQ(hear(samples, 95), "four seven two ");
             if (!effort) effort = recognizer->getProcessingCyclesSpent();
             EXPECT_GT(effort, 1000u);
-            EXPECT_EQ(recognizer->getProcessingCyclesSpent(), effort) << ahead << threaded;
+            // What the fast match knows saves scores only where few models are asked for.
+            const double tolerance = looksAhead ? 0.02 * static_cast<double>(effort) : 0;
+            EXPECT_NEAR(static_cast<double>(recognizer->getProcessingCyclesSpent()),
+                        static_cast<double>(effort), tolerance)
+                << ahead << threaded;
         }
         if (looksAhead) {
             EXPECT_LT(effort, effortWithout);

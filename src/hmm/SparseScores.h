@@ -1,0 +1,43 @@
+#pragma once
+
+#include "base/BitSet.h"
+#include "modeler/Modeler.h"
+
+namespace QEL {
+
+/// Scores all models in every third frame, but in those between only the models that fit a
+/// neighbour. The others get costs between those of the neighbours, whoever asks for them and when.
+class SparseScores {
+public:
+    static constexpr int kStep = 3;
+
+    /// For models below a number.
+    SparseScores(ModelerFeature* modeler, int modelN);
+
+    void clear();
+    /// Takes a frame that is scored, the next one that is, and those between. A frame's level is
+    /// about what it costs in a sound that fits.
+    void begin(int t, const Array<Ref<FeatureFrame>>& frames, const Array<ModelScore>& levels);
+    /// Whether it has costs for the frame.
+    bool covers(int t) const { return t >= firstX_ && t < firstX_ + kStep; }
+    /// Writes the cost of each model m into costs[m].
+    void score(int t, const Array<int>& models, ModelScore* costs, unsigned short* nearestGauss);
+    const Ref<ModelerFeature::PreparedFeature>& getPreparedFrame(int t) const {
+        return frames_[t - firstX_];
+    }
+
+private:
+    /// Those of the models that a set lacks. The set has them afterwards.
+    const Array<int>& addTo(BitSet& known, const Array<int>& models);
+
+    Ref<ModelerFeature> modeler_;
+    int firstX_;
+    Array<Ref<ModelerFeature::PreparedFeature>> frames_;
+    Array<ModelScore> levels_;
+    Array<ModelScore> rows_[kStep + 1];  // By frame and model.
+    BitSet inFirst_;                     // The models with a cost in the first frame,
+    BitSet inAll_;                       // and in all frames.
+    Array<int> added_;
+};
+
+}  // namespace QEL
