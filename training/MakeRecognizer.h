@@ -27,7 +27,9 @@ struct Acoustics {
 
 /// The stage that follows the speaker has this name in profiles.
 inline constexpr const char* kFollowing = "cep";
-inline constexpr float kFollowingMass = 40;
+/// With less, noise before the first words moves it too far; with more, it takes some words until
+/// another microphone or a louder voice is heard as well.
+inline constexpr float kFollowingMass = 10;
 
 inline Vector<float> vectorOf(const std::vector<float>& values) {
     Vector<float> v(static_cast<unsigned>(values.size()));

@@ -5,11 +5,11 @@
 
 namespace QEL {
 
-/// Scores all models in every third frame, but in those between only the models that fit a
+/// Scores all models in every second frame, but in those between only the models that fit a
 /// neighbour. The others get costs between those of the neighbours, whoever asks for them and when.
 class SparseScores {
 public:
-    static constexpr int kStep = 3;
+    static constexpr int kStep = 2;  // With 3, a twentieth more words are misheard.
 
     /// For models below a number.
     SparseScores(ModelerFeature* modeler, int modelN);

@@ -185,7 +185,7 @@ bool RecognizerSync::feedFrame(int lookAhead, int frameN) {
     return true;
 }
 
-/// Lets the cache score most models only in every third frame. What that takes is there already,
+/// Lets the cache score most models only in every second frame. What that takes is there already,
 /// for the fast match, so that results don't hang on how the audio arrives.
 bool RecognizerSync::expectStep(int lookAhead) {
     constexpr int kStep = SparseScores::kStep;
