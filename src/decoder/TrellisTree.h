@@ -312,9 +312,8 @@ public:
     Ref<FastMatch> fastMatch;
     ModelScore fastMatchWeight{0};
     int globalTopN = 0x7FFFFFFF;
-    /// For grammars with thousands of words: where hundreds of paths are alive, fewer enter a
-    /// sound. Where there are more than `globalTopN`, it follows those that also fit the next
-    /// frames, and fewer still while nobody speaks.
+    /// For grammars: paths also have to fit the next frames. Where hundreds are alive, fewer enter
+    /// a sound. Where there are more than `globalTopN`, it follows fewer still while nobody speaks.
     bool prunesAhead = false;
 
     // Of the present frame.
@@ -417,15 +416,20 @@ private:
 
     int pathLimit() const;
     ModelScore findEntryThreshold() const;
-    /// What the next frames cost in a sound, as far as the fast match knows. 0 unless it matters.
-    ModelScore costAhead(const Hmm& hmm) const {
-        return isPruningAhead_ && fastMatch
-                   ? fastMatch->costOf(fastMatch->slotOf(hmm.getModels()[0]))
-                   : ModelScore(0);
+    void findAheadWeights();
+    /// What the next frames cost in a sound, as far as the fast match knows and it matters. Never
+    /// so much that the best path would be pruned.
+    ModelScore costAhead(ModelScore weight, int fastMatchSlot) const {
+        if (weight == ModelScore(0)) return weight;
+        return min(weigh(weight, fastMatch->costOf(fastMatchSlot)), mostAhead_);
+    }
+    ModelScore costAhead(ModelScore weight, const Hmm& hmm) const {
+        if (weight == ModelScore(0)) return weight;
+        return costAhead(weight, fastMatch->slotOf(hmm.getModels()[0]));
     }
     ModelScore rankOf(const TrellisRootItem& item) const {
-        if (!isPruningAhead_ || item.score == WORSTSCORE) return item.score;
-        return sumOf(item.score, costAhead(hmmMap->at(item.hmm)));
+        if (rootWeight_ == ModelScore(0) || item.score == WORSTSCORE) return item.score;
+        return sumOf(item.score, costAhead(rootWeight_, hmmMap->at(item.hmm)));
     }
 
     template <class Item, class K, class F>
@@ -496,6 +500,11 @@ private:
     Heap<ModelScore> wordEnds_;  // The best topN of the frame.
     bool globalTopNActive_ = false;
     bool isPruningAhead_ = false;
+    // How much the next frames count for paths in the elements of a kind.
+    ModelScore rootWeight_{0};
+    ModelScore nodeWeight_{0};
+    ModelScore leafWeight_{0};
+    ModelScore mostAhead_{0};
     ModelScore entryThreshold_ = WORSTSCORE;
     bool thrashingWarned_ = false;
 };

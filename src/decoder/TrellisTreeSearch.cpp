@@ -17,6 +17,7 @@ constexpr ModelScore kEntryBeam{120};       // For paths that enter a sound, amo
 constexpr ModelScore kEntryShare{0.6f};     // Of the beam for them, among more than globalTopN.
 constexpr ModelScore kCrowdedLeafBeam{60};  // For the last sounds of words.
 constexpr float kSilentShare = 0.3f;        // Of the paths, while nobody speaks.
+constexpr ModelScore kHalf{0.5f};
 
 /// Marks the models of the states that a row of tokens has reached. Whether these are all.
 bool markModels(BitSet& wanted, const int* models, const TrellisToken* row, int stateN) {
@@ -135,7 +136,7 @@ void TrellisTree::evaluateRoots(const ScoreCache& cache) {
                 item.score = min(hmm.getTopo()->evaluate(hmm.getModels(), row, root.tokenN, cache),
                                  WORSTSCORE);
                 best = min(best, item.score);
-                bestRank = min(bestRank, rankOf(item));
+                if (globalTopNActive_) bestRank = min(bestRank, rankOf(item));
             }
             row += root.tokenN;
         }
@@ -217,7 +218,7 @@ void TrellisTree::evaluateNodes(const ScoreCache& cache) {
             node.bestScore = min(node.bestScore,
                                  hmm.getTopo()->evaluate(hmm.getModels(), row, node.tokenN, cache));
         }
-        frameScores_.pushBack(sumOf(node.bestScore, costAhead(hmm)));
+        frameScores_.pushBack(sumOf(node.bestScore, costAhead(nodeWeight_, hmm)));
         setBestNode(node.bestScore, node.node);
     }
 }
@@ -234,12 +235,13 @@ void TrellisTree::evaluateAndPruneNodes(const ScoreCache& cache) {
         const int* const models = node.hmm->getModels();
         const int tokenN = node.tokenN;
         const ModelScore limit = threshold;
+        const ModelScore fittingLimit = limit - costAhead(nodeWeight_, *node.hmm);
         ModelScore best = WORSTSCORE;
         TrellisToken* const end = current.rowsOf(node) + node.size;
         for (TrellisToken* row = end - node.size; row < end; row += tokenN) {
             if (!row->isReachable()) continue;
             const ModelScore score = topo.evaluate(models, row, tokenN, cache);
-            if (score >= limit) continue;
+            if (score >= fittingLimit) continue;
             best = min(best, score);
             next.addRow(row, tokenN);
             if (row[tokenN - 1].score < limit) exits_.pushBack({node.node, row[tokenN - 1]});
@@ -256,6 +258,21 @@ int TrellisTree::pathLimit() const {
                                    : globalTopN;
 }
 
+/// With half the weight that keeps paths out of a sound, they hardly lose words. Among many paths,
+/// where the right one is seldom among the first, that would be too much.
+void TrellisTree::findAheadWeights() {
+    rootWeight_ = nodeWeight_ = leafWeight_ = ModelScore(0);
+    mostAhead_ = weigh(kHalf, beamWidth);
+    if (!prunesAhead || !fastMatch) return;
+    if (isPruningAhead_) {
+        rootWeight_ = nodeWeight_ = ModelScore(1);
+        return;
+    }
+    const ModelScore half = weigh(kHalf, fastMatchWeight);
+    nodeWeight_ = min(half, ModelScore(1));
+    rootWeight_ = leafWeight_ = getActiveN() <= kManyPaths ? half : nodeWeight_;
+}
+
 ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     if (topN < 0 || globalTopN < 0) {
         QEL_THROW(IllegalArgumentException, "TrellisTree: negative limit of paths");
@@ -266,6 +283,7 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     const int limit = pathLimit();
     globalTopNActive_ = limit < getActiveN();
     isPruningAhead_ = prunesAhead && globalTopNActive_;
+    findAheadWeights();
     frameScores_.resize(0);
     evaluateRoots(*cache);
     evaluateStubs(*cache, topN);
@@ -343,7 +361,7 @@ void TrellisTree::pruneNodes() {
     ActiveTrellisNodes::Heir next(activeNodes_[(frame + 1) & 1], current);
     for (const ActiveTrellisNodes::Item& node : current) {
         const int tokenN = node.tokenN;
-        const ModelScore ahead = costAhead(*node.hmm);
+        const ModelScore ahead = costAhead(nodeWeight_, *node.hmm);
         const TrellisToken* const end = current.rowsOf(node) + node.size;
         for (const TrellisToken* row = end - node.size; row < end; row += tokenN) {
             if (!row->isReachable() || sumOf(bestOfRow(row, tokenN), ahead) >= threshold) continue;
@@ -357,8 +375,9 @@ void TrellisTree::pruneNodes() {
 void TrellisTree::pruneLeafs() {
     for (int l : activeLeafs_.of(frame)) {
         TrellisLeaf& leaf = leafs_[l];
+        const ModelScore limit = leafThreshold - costAhead(leafWeight_, leaf.fastMatchIndex);
         const bool isActive = pruneItems(
-            leaf.items, [&](const TrellisLeafItem& item) { return item.score <= leafThreshold; },
+            leaf.items, [&](const TrellisLeafItem& item) { return item.score <= limit; },
             [](TrellisLeafItem& item) {
                 item.wordEndScore = WORSTSCORE;
                 return true;

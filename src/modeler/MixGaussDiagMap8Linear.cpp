@@ -226,6 +226,7 @@ void MixGaussDiagMap8Linear::scoreBetween(const Array<Ref<PreparedFeature>>& fra
                                           const Array<ModelScore*>& costs,
                                           unsigned short* nearestGauss) {
     const int last = frames.size() - 1;
+    const int part = 65536 / last;
     for (const int m : models) {
         const MixGauss& mixture = getMixture(m);
         const auto score = [&](int f) {
@@ -240,7 +241,7 @@ void MixGaussDiagMap8Linear::scoreBetween(const Array<Ref<PreparedFeature>>& fra
         const std::int64_t behind = std::int64_t{costs[last][m].raw()} - levels[last].raw();
         const bool isFar = before > kFar.raw() && behind > kFar.raw() &&
                            max(costs[0][m], costs[last][m]) < WORSTSCORE;
-        const std::int64_t step = (behind - before) * (65536 / last);  // Boards divide slowly.
+        const std::int64_t step = (behind - before) * part;
         for (int f = 1; f < last; ++f) {
             if (isFar) {
                 costs[f][m] =

@@ -156,6 +156,37 @@ TEST_F(TrellisTreeTest, followsFewWordsWhileNobodySpeaks) {
     EXPECT_EQ(activeN(true, 0), 13);
 }
 
+TEST_F(TrellisTreeTest, followsPathsThatFitTheNextFrames) {
+    add("near", "a a");
+    add("far", "b b", 120);
+    const Ref<TrellisTree> tree = makeTree();
+    tree->putAll();
+    tree->beamWidth = ModelScore(200);
+    tree->fastMatchWeight = ModelScore(5);
+    const Ref<Fsm> fsm(new TableFsm(vocab.get(),
+                                    {{0, 0, vocab->getIndex("near"), ModelScore(0)},
+                                     {0, 0, vocab->getIndex("far"), ModelScore(0)}},
+                                    {ModelScore(0)}));
+    const Ref<ModelerFeature> sounds = build::makeModels(
+        {{"0", {{{0}, {1}, 0}}}, {"1", {{{0}, {1}, 0}}}, {"2", {{{10}, {1}, 0}}}}, false);
+    const auto activeN = [&](bool prunesAhead, float value) {
+        tree->prunesAhead = prunesAhead;
+        const Ref<FastMatch> fastMatch(new FastMatch(sounds.get(), sounds.get()));
+        for (const char* name : {"0", "1", "2"}) fastMatch->map(name, name);
+        const Ref<FeatureFrame> frame(new FeatureFrame(1));
+        frame->values()[0] = saturate<int>(value * 65536);
+        fastMatch->process(frame.get(), 0);
+        tree->fastMatch = fastMatch;
+        const Ref<Decoder> decoder(new Decoder(tree.get(), fsm.get(), fsm.get()));
+        decodeFrames(*decoder, Ref<ScoreCache>(new ScoreCacheRegisteredModels(map.get(), 1)).get(),
+                     1, [] {});
+        return decoder->getActiveNodeN();
+    };
+    EXPECT_EQ(activeN(false, 0), 2);
+    EXPECT_EQ(activeN(true, 0), 1);
+    EXPECT_EQ(activeN(true, 10), 2) << "The best path stays.";
+}
+
 TEST_F(TrellisTreeTest, looksAheadAlikeInSmallAndLargeStates) {
     add("pair", "a c");
     add("bee", "b c");
