@@ -309,13 +309,13 @@ void ScoreCacheRegisteredModels::scoreFrom(int first, int t) {
 }
 
 void ScoreCacheRegisteredModels::scoreSparsely(int t, const ArrayRange<int>& models) {
+    if (!hasRivals_) return sparseScores_.score(t, models, row_.data(), nearestGauss_.data());
     exactModels_.resize(0);
     rivalModels_.resize(0);
     for (const int m : models) {
         (hasRivals_ && rivals_.test(m) ? rivalModels_ : exactModels_).pushBack(m);
     }
     sparseScores_.score(t, exactModels_, row_.data(), nearestGauss_.data());
-    if (rivalModels_.empty()) return;
     ModelScore best = WORSTSCORE;
     for (const int m : exactModels_) best = min(best, row_[m]);
     prepared_ = {sparseScores_.getPreparedFrame(t)};

@@ -5,6 +5,25 @@
 
 namespace QEL {
 
+namespace {
+
+/// Lists the models that a set lacks, and adds them to it.
+void addTo(BitSet& known, const ArrayRange<int>& models, Array<int>& added) {
+    added.resize(0);
+    int* to = added.extend_(models.size());
+    std::uint32_t* const words = known.words().data();
+    for (const int m : models) {
+        std::uint32_t& word = words[m >> 5];
+        const std::uint32_t bit = 1u << (m & 31);
+        *to = m;
+        to += !(word & bit);
+        word |= bit;
+    }
+    added.resize(static_cast<int>(to - added.begin()));
+}
+
+}  // namespace
+
 SparseScores::SparseScores(ModelerFeature* modeler, int modelN)
     : modeler_(modeler), inFirst_(modelN), inAll_(modelN) {
     clear();
@@ -32,25 +51,19 @@ void SparseScores::begin(int t, const Array<Ref<FeatureFrame>>& frames,
     firstX_ = t;
 }
 
-const Array<int>& SparseScores::addTo(BitSet& known, const Array<int>& models) {
-    added_.resize(0);
-    for (const int m : models) {
-        if (known.test(m)) continue;
-        known.set(m);
-        added_.pushBack(m);
-    }
-    return added_;
-}
-
-void SparseScores::score(int t, const Array<int>& models, ModelScore* costs,
+void SparseScores::score(int t, const ArrayRange<int>& models, ModelScore* costs,
                          unsigned short* nearestGauss) {
-    Array<ModelScore*> rows;
-    for (Array<ModelScore>& row : rows_) rows.pushBack(row.data());
-    modeler_->scoreSequence({frames_[0]}, addTo(inFirst_, models), {rows[0]}, nullptr,
-                            nearestGauss);
-    modeler_->scoreBetween(frames_, levels_, addTo(inAll_, models), rows, nearestGauss);
+    // Mostly one of both sets has nearly all of them.
+    addTo(inAll_, models, newInAll_);
+    if (!newInAll_.empty()) {
+        Array<ModelScore*> rows;
+        for (Array<ModelScore>& row : rows_) rows.pushBack(row.data());
+        addTo(inFirst_, newInAll_, newInFirst_);
+        modeler_->scoreSequence({frames_[0]}, newInFirst_, {rows[0]}, nullptr, nearestGauss);
+        modeler_->scoreBetween(frames_, levels_, newInAll_, rows, nearestGauss);
+    }
     // A model that training never saw has no finite cost.
-    const ModelScore* const row = rows[t - firstX_];
+    const ModelScore* const row = rows_[t - firstX_].data();
     for (const int m : models) costs[m] = min(row[m], WORSTSCORE);
 }
 

@@ -21,15 +21,13 @@ public:
     /// Whether it has costs for the frame.
     bool covers(int t) const { return t >= firstX_ && t < firstX_ + kStep; }
     /// Writes the cost of each model m into costs[m].
-    void score(int t, const Array<int>& models, ModelScore* costs, unsigned short* nearestGauss);
+    void score(int t, const ArrayRange<int>& models, ModelScore* costs,
+               unsigned short* nearestGauss);
     const Ref<ModelerFeature::PreparedFeature>& getPreparedFrame(int t) const {
         return frames_[t - firstX_];
     }
 
 private:
-    /// Those of the models that a set lacks. The set has them afterwards.
-    const Array<int>& addTo(BitSet& known, const Array<int>& models);
-
     Ref<ModelerFeature> modeler_;
     int firstX_;
     Array<Ref<ModelerFeature::PreparedFeature>> frames_;
@@ -37,7 +35,9 @@ private:
     Array<ModelScore> rows_[kStep + 1];  // By frame and model.
     BitSet inFirst_;                     // The models with a cost in the first frame,
     BitSet inAll_;                       // and in all frames.
-    Array<int> added_;
+    // Those that lack costs.
+    Array<int> newInFirst_;
+    Array<int> newInAll_;
 };
 
 }  // namespace QEL
