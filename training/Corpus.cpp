@@ -13,6 +13,7 @@
 #include "base/CharSetProvider.h"
 #include "base/InputStreamReader.h"
 #include "feature/FeatAdc.h"
+#include "feature/FeatDither.h"
 #include "feature/FeatFilter.h"
 #include "feature/FeatFixedCep.h"
 #include "feature/FeatMerge.h"
@@ -81,10 +82,15 @@ QEL::Ref<QEL::Feature> makeCepstra() {
     const QEL::Ref<QEL::FeatAdc> adc(new QEL::FeatAdc(16000, 160, 410));
     adc->setPreEmphasis(-0.97f);
     adc->setRemoveMean(true);
-    adc->setNoiseLevel(2);
+    // Without noise between their sounds, made-up voices and speech from the telephone are
+    // misheard.
+    constexpr int kLeastNoise = 6;
+    constexpr int kNoiseRatio = 100;
+    const QEL::Ref<QEL::FeatDither> windows(
+        new QEL::FeatDither(adc.get(), kLeastNoise, kNoiseRatio));
     // Where vowels are told apart, these limits put the bands within 2 % of the public model's.
     // Those reach from 130 to 6800 Hz, on another scale.
-    return new QEL::FeatFixedCep(adc.get(), 512, kBandN, 8000, kLowestBand, kHighestBand,
+    return new QEL::FeatFixedCep(windows.get(), 512, kBandN, 8000, kLowestBand, kHighestBand,
                                  kCepstrumN, false);
 }
 

@@ -10,6 +10,7 @@
 #include "feature/FeatAdc.h"
 #include "feature/FeatCep.h"
 #include "feature/FeatDelta.h"
+#include "feature/FeatDither.h"
 #include "feature/FeatFeatureVector.h"
 #include "feature/FeatFft.h"
 #include "feature/FeatFilter.h"
@@ -109,6 +110,7 @@ void TessaronInit() {
     FeatAdc::registerClassForDeserialization();
     FeatCep::registerClassForDeserialization();
     FeatDelta::registerClassForDeserialization();
+    FeatDither::registerClassForDeserialization();
     FeatFeatureVector::registerClassForDeserialization();
     FeatFft::registerClassForDeserialization();
     FeatFilter::registerClassForDeserialization();

@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "base/MessageOf.h"
 #include "base/TempDir.h"
 #include "feature/FeatAdc.h"
 #include "feature/FeatDelta.h"
+#include "feature/FeatDither.h"
 #include "feature/FeatFeatureVector.h"
 #include "feature/FeatFilter.h"
 #include "feature/FeatGaussianize.h"
@@ -202,6 +204,34 @@ TEST(FeatSelector, followsTheKindOfStream) {
     EXPECT_THROW(FeatSelector({samples, singleValues()}), IllegalArgumentException);
     const Ref<Feature> twice(new FeatSelector({samples, new FeatAdc(8000, 80, 2)}));
     EXPECT_THROW(framesOf(twice.get(), {3, 4, 5, 6}, 8000), Exception);
+}
+
+TEST(FeatDither, addsNoiseInProportionToTheLoudestSample) {
+    const auto make = [](int leastWidth) -> Ref<Feature> {
+        const Ref<Feature> adc(new FeatAdc(16000, 160, 400));
+        return new FeatDither(adc.get(), leastWidth, 100);
+    };
+    /// The loudest noise in a window of complete silence, in samples.
+    const auto noiseIn = [](const std::vector<int>& window) {
+        return static_cast<double>(*std::max_element(window.begin(), window.end())) / kOne;
+    };
+    std::vector<short> samples(16000, 0);
+    samples[5000] = -20000;
+    const Ref<Feature> dither = make(6);
+    // A new recording knows nothing of the last one.
+    for (int i = 0; i < 2; ++i) {
+        const std::vector<std::vector<int>> windows = framesOf(dither.get(), samples, 16000);
+        EXPECT_NEAR(noiseIn(windows[0]), 3, 0.2);
+        EXPECT_NEAR(noiseIn(windows[5000 / 160 + 1]), 100, 5);
+        EXPECT_NEAR(noiseIn(windows.back()), 88, 5);
+    }
+    EXPECT_EQ(framesOf(make(0).get(), std::vector<short>(400, 99), 16000)[0],
+              std::vector<int>(400, 99 * kOne));
+
+    FeatAdc::registerClassForDeserialization();
+    FeatDither::registerClassForDeserialization();
+    expectStoredAsItIs([&] { return make(6); });
+    EXPECT_THROW(FeatDither(singleValues().get(), 6, 0), IllegalArgumentException);
 }
 
 TEST(FeatPower, takesTheLogarithmOfTheMeanPower) {
