@@ -115,6 +115,7 @@ void RecognizerSync::prepareDecoding() {
     if (formerStatistics_ && feature_) feature_->updateProfile(formerStatistics_.get());
     hasWildcardDecoder_ = false;
     utteranceFrameX_ = 0;
+    expectedFrameX_ = INDEXNULL;  // The cache has forgotten those behind the last utterance.
     arbiter_.beginUtterance();
     silenceCost_ = leastLead_ = 0;
     for (const Ref<RecognizerContext>& context : contexts_) {

@@ -302,6 +302,27 @@ TEST_F(RecognizerContextGrammarTest, hearsTheSameHoweverFramesAreScored) {
     }
 }
 
+TEST_F(RecognizerContextGrammarTest, hearsTheSameBehindAnUtteranceThatWasCutOff) {
+    auto& engine = *checkedCast<EngineAcousticNoAdapt>(recognizer->getEngineAcoustic().get());
+    engine.setFastMatch(fastMatchOf(engine).get());
+    loadNumbers();
+    context->setActive(true);
+    const auto effortBehind = [&](int cutMs, int ms) {
+        recognizer->revertUserProfile();
+        engine.getFeature()->resetRandomSeed(1);
+        const Ref<training::SampleVector> source(new training::SampleVector(speech(), 16000));
+        recognizer->setAudioSource(source.get());
+        recognizer->decode(cutMs, false);
+        recognizer->decode(0, true);
+        const unsigned long long before = recognizer->getProcessingCyclesSpent();
+        while (!recognizer->isFinished()) recognizer->decode(ms, false);
+        return recognizer->getProcessingCyclesSpent() - before;
+    };
+    for (const int cutMs : {270, 320, 430}) {
+        EXPECT_EQ(effortBehind(cutMs, 10), effortBehind(cutMs, -1)) << cutMs;
+    }
+}
+
 TEST_F(RecognizerContextGrammarTest, allTimesOfASourceFitTogether) {
     loadNumbers();
     context->setActive(true);
