@@ -124,7 +124,7 @@ std::optional<ServerConnection::Result> ServerConnection::getResult() const {
 void ServerConnection::dataReceived(char type, const char* body) {
     if (sending == this) {
         if (type != 'D') return;
-        isLost_ = true;
+        noteLoss(body);
         const std::lock_guard lock(mutex_);
         sendFailure_ = body;
         return;
@@ -182,9 +182,14 @@ void ServerConnection::take(char type, const std::string& text) {
     queue_.announceNews();
 }
 
-void ServerConnection::lose(const std::string& reason) {
+/// Whoever finds the connection lost also finds out whether the server was late.
+void ServerConnection::noteLoss(const std::string& reason) {
     isTimedOut_ = reason == "recv_timeout";
     isLost_ = true;
+}
+
+void ServerConnection::lose(const std::string& reason) {
+    noteLoss(reason);
     lossHandler_(*this);
     for (const Loss& loss : kLosses) {
         if (reason == loss.reason) events_.note({loss.state, loss.text});

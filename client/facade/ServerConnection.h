@@ -62,6 +62,7 @@ public:
 private:
     void dataReceived(char type, const char* body) override;
     void take(char type, const std::string& text);
+    void noteLoss(const std::string& reason);
     void lose(const std::string& reason);
     bool sendQuietly(const std::string& frames, bool isAnswerAwaited);
 

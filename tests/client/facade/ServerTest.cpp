@@ -416,6 +416,28 @@ TEST_F(ServerConnectionTest, hearsOfTheServersFarewellWhileItEnds) {
     EXPECT_EQ(lossN_, 1);
 }
 
+/// Its server never answers a command.
+class SilentConnector : public ORV::ConnectorTcp {
+public:
+    SilentConnector() : ConnectorTcp(false, nullptr) {}
+    bool isConnected() const override { return true; }
+    bool sendData(const char*, int, bool) override {
+        report('D', "recv_timeout");
+        return false;
+    }
+};
+
+TEST_F(ServerConnectionTest, knowsAtOnceThatACommandTookTooLong) {
+    ORV::ServerConnection connection(std::make_unique<SilentConnector>(), events_, queue_,
+                                     countLoss_);
+    connection.execute("x", "");
+    EXPECT_TRUE(connection.isLost());
+    EXPECT_TRUE(connection.isTimedOut());
+    EXPECT_EQ(lossN_, 0) << "The host hears of it later.";
+    connection.reportSendFailure();
+    EXPECT_EQ(lossN_, 1);
+}
+
 TEST_F(ServerTest, givesCommandsToTheServer) {
     Server server(std::string(kAccepts) + " nonce=0x01020304 terminalId=svc:u2");
     ASSERT_TRUE(connect(server.name(), "password=pw"));
