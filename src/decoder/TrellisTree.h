@@ -418,7 +418,7 @@ private:
     ModelScore findEntryThreshold() const;
     void findAheadWeights();
     /// What the next frames cost in a sound, as far as the fast match knows and it matters. Never
-    /// so much that the best path would be pruned.
+    /// so much that the best path would leave the beam.
     ModelScore costAhead(ModelScore weight, int fastMatchSlot) const {
         if (weight == ModelScore(0)) return weight;
         return min(weigh(weight, fastMatch->costOf(fastMatchSlot)), mostAhead_);

@@ -313,7 +313,7 @@ void ScoreCacheRegisteredModels::scoreSparsely(int t, const ArrayRange<int>& mod
     exactModels_.resize(0);
     rivalModels_.resize(0);
     for (const int m : models) {
-        (hasRivals_ && rivals_.test(m) ? rivalModels_ : exactModels_).pushBack(m);
+        (rivals_.test(m) ? rivalModels_ : exactModels_).pushBack(m);
     }
     sparseScores_.score(t, exactModels_, row_.data(), nearestGauss_.data());
     ModelScore best = WORSTSCORE;
