@@ -378,7 +378,7 @@ int main(int argc, char** argv) try {
     std::printf("%zu recordings of the known speaker\n", clean.size());
     trainer.learnSpeaker(std::move(clean), std::move(noisy));
     trainer.fit(12000, gaussN);
-    constexpr Tolerance kTolerance{4.6f, 6};
+    constexpr Tolerance kTolerance{4.85f, 6};
     const auto installWith = [&](const build::GaussMixture& rival, const std::string& directory) {
         const Ref<ModelerFeature> models = makeModels(trees, trainer.models, rival);
         install(lexicon, source, trees, models, makeFastMatch(trees, trainer.models, models.get()),

@@ -70,10 +70,9 @@ Engine openLibrary(const std::string& recognizers, const std::string& grammar,
 
 Engine openSphinx(const std::string& lexicon, const std::string& grammar) {
     const std::string model = "/usr/share/pocketsphinx/model/en-us/en-us";
-    // With this penalty it makes the fewest errors here.
     cmd_ln_t* config =
         cmd_ln_init(nullptr, ps_args(), TRUE, "-hmm", model.c_str(), "-dict", lexicon.c_str(),
-                    "-jsgf", grammar.c_str(), "-pip", "0.03", "-logfn", "/dev/null", nullptr);
+                    "-jsgf", grammar.c_str(), "-logfn", "/dev/null", nullptr);
     ps_decoder_t* decoder = ps_init(config);
     if (!decoder) throw std::runtime_error("PocketSphinx doesn't start");
     return [decoder](const std::vector<short>& samples) {
