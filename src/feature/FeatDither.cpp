@@ -24,6 +24,7 @@ FeatDither::FeatDither(Feature* source, int leastWidth, int ratio)
 bool FeatDither::resetFeature(IAudioStream*, bool) {
     emptyCache();
     loudest_ = 0;
+    peaks_ = {};
     return false;
 }
 
@@ -40,7 +41,10 @@ bool FeatDither::nextFrame() {
         lowest = std::min(lowest, in[i]);
         out[i] = in[i];
     }
-    loudest_ = std::max({loudest_ - loudest_ / kFall, highest, -std::max(lowest, -INT_MAX)});
+    std::rotate(peaks_.begin(), peaks_.begin() + 1, peaks_.end());
+    peaks_.back() = std::max(highest, -std::max(lowest, -INT_MAX));
+    const int steady = *std::min_element(peaks_.begin(), peaks_.end());
+    loudest_ = std::max(loudest_ - loudest_ / kFall, steady);
     const int width = std::max(loudest_ / 65536 / ratio_, leastWidth_);
     if (width > 0) random_->addNoise(width, out, n);
     return true;

@@ -1,12 +1,15 @@
 #pragma once
 
+#include <array>
+
 #include "base/Random.h"
 #include "feature/Feature.h"
 
 namespace QEL {
 
-/// Adds noise to windows of samples, in proportion to the loudest sample so far. Recordings that
-/// are completely still between their sounds then look like those of a microphone, however loud.
+/// Adds noise to windows of samples, in proportion to the loudest sample so far, clicks aside.
+/// Recordings that are completely still between their sounds then look like those of a microphone,
+/// however loud.
 class FeatDither : public SingleSourceFeature {
     QEL_OBJECT("com/velmorantigrix/tessaron/feature/FeatDither", Feature)
 
@@ -26,7 +29,9 @@ public:
 private:
     int leastWidth_;
     int ratio_;
-    int loudest_ = 0;  // In 16.16. Falls slowly.
+    // In 16.16.
+    std::array<int, 4> peaks_{};  // Of the last windows. A click is in fewer.
+    int loudest_ = 0;             // Falls slowly.
     Ref<Random> random_;
 };
 
