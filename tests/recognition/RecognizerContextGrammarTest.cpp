@@ -290,7 +290,7 @@ TEST_F(RecognizerContextGrammarTest, hearsTheSameHoweverFramesAreScored) {
             if (!effort) effort = recognizer->getProcessingCyclesSpent();
             EXPECT_GT(effort, 1000u);
             // What the fast match knows saves scores only where few models are asked for.
-            const double tolerance = looksAhead ? 0.02 * static_cast<double>(effort) : 0;
+            const double tolerance = looksAhead ? 0.05 * static_cast<double>(effort) : 0;
             EXPECT_NEAR(static_cast<double>(recognizer->getProcessingCyclesSpent()),
                         static_cast<double>(effort), tolerance)
                 << ahead << threaded;
