@@ -122,6 +122,8 @@ public:
     /// The data types: 16-bit samples with the low (1) or the high byte first (2), mu-law (3),
     /// A-law (4), feature frames (5) and compressed ones (6), Speex with "#!SPX" head or in Ogg
     /// (7).
+    /// With the segmenter, pauses part the sound into utterances, else all of it is one. Of two
+    /// channels, the first is heard; sound with more has to be mixed before.
     /// Refuses while an utterance is being recognized, so let `feedDataPause` block before.
     int feedDataResume(bool useSegmenter, int dataType, int channels);
     int feedData(const char* data, int byteCount);

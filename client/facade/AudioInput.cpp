@@ -247,6 +247,12 @@ int AudioInput::feedDataResume(bool useSegmenter, int dataType, int channels) {
         }
         if (!thread_.start()) return refuse("can't create recognition thread");
         fed_.begin(dataType, channels);
+        if (dataType < ORV_DATA_PCM_LSB || dataType > ORV_DATA_SPEEX) {
+            state_.log.report("WARNING: unknown data type: ", dataType, " [taken for 1]");
+        }
+        if (channels < 0 || channels > 2) {
+            state_.log.report("WARNING: not 1 or 2 channels: ", channels, " [taken for 2]");
+        }
         if (useSegmenter && fed_.hasFrames()) {
             state_.log.report(
                 "WARNING: can't use segmenter [segmenter does not support feature frame format "

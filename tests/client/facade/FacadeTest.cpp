@@ -133,6 +133,17 @@ TEST(FacadeTest, PiecesOfAnySizeGiveTheSameUtterances) {
     }
 }
 
+TEST(FacadeTest, WarnsOfSoundThatItWillMishear) {
+    Host host(false);
+    orvSetMode(host.handle, 0);
+    host.facade().feedDataResume(false, 7, 2);
+    host.facade().feedDataPause(true, false);
+    EXPECT_THAT(host.log(), Not(HasSubstr("taken for")));
+    EXPECT_EQ(host.facade().feedDataResume(false, 8, 3), 1);
+    EXPECT_THAT(host.log(), HasSubstr("WARNING: unknown data type: 8 [taken for 1]\n"
+                                      "WARNING: not 1 or 2 channels: 3 [taken for 2]\n"));
+}
+
 // What a host changes while audio runs holds for the next.
 TEST(FacadeTest, ChangesTheSegmenterBetweenRecordings) {
     Host host(false);
