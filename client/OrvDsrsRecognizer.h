@@ -209,7 +209,8 @@ public:
     /// A recognizer has to be loaded before, if words are wanted too.
     bool allocateSpeakerRecognizer(const char* fileName);
     bool deallocateSpeakerRecognizer();
-    /// The profile in use learns the voice: with mode 0 anew, with 1 besides what it knows.
+    /// The profile in use learns the voice: with mode 0 anew, as from the first utterance,
+    /// with 1 besides what it knows, as from the others.
     int enroll(int mode, const char* timeRanges);
     /// How likely the speaker is the one of the profile in use, from 0 to 1.
     int verify(float* score, float* rawScore, const char* timeRanges);

@@ -77,7 +77,11 @@ typedef int ORV_RESULT_STATE;
 
    ORV_RESULT_REJECTED: why nothing was understood. "o": it fits no active grammar, or is less sure
    than `orvSetConfidenceLevel` asks for; "c": recognition was cancelled or took too long; "x": no
-   grammar is active; "?": it failed, see the message log.
+   grammar is active; "t": the server took too long; "?": it failed, see the message log.
+
+   With ORV_MODE_UTTERANCE, field 2 is how sure the whole utterance is, from 0 to 1, and field 3 has
+   only its own times. Rejections then have the same fields and their reason in a sixth, but "?"
+   and "t" stand alone.
 
    While utterances are logged, byte 1 and the name of the file follow in both.
 
