@@ -25,7 +25,11 @@ void addTo(BitSet& known, const ArrayRange<int>& models, Array<int>& added) {
 }  // namespace
 
 SparseScores::SparseScores(ModelerFeature* modeler, int modelN)
-    : modeler_(modeler), inFirst_(modelN), inAll_(modelN) {
+    : modeler_(modeler), frames_(kStep + 1, nullptr), inFirst_(modelN), inAll_(modelN) {
+    for (Array<ModelScore>& row : rows_) {
+        row.resize_(modelN, WORSTSCORE);
+        costs_.pushBack(row.data());
+    }
     clear();
 }
 
@@ -33,20 +37,18 @@ void SparseScores::clear() { firstX_ = INT_MIN; }
 
 void SparseScores::begin(int t, const Array<Ref<FeatureFrame>>& frames,
                          const Array<ModelScore>& levels) {
-    for (Array<ModelScore>& row : rows_) row.resize_(inAll_.size(), WORSTSCORE);
-    Array<Ref<ModelerFeature::PreparedFeature>> prepared;
     if (t == firstX_ + kStep) {
-        prepared.pushBack(frames_[kStep]);
-        std::swap(rows_[0], rows_[kStep]);
+        frames_[0] = frames_[kStep];
+        std::swap(costs_[0], costs_[kStep]);
         std::swap(inFirst_, inAll_);
     } else {
+        frames_[0] = modeler_->prepareFeature(frames[0].get(), t);
         inFirst_.clearAll();
     }
-    for (int f = prepared.size(); f <= kStep; ++f) {
-        prepared.pushBack(modeler_->prepareFeature(frames[f].get(), t + f));
+    for (int f = 1; f <= kStep; ++f) {
+        frames_[f] = modeler_->prepareFeature(frames[f].get(), t + f);
     }
     inAll_.clearAll();
-    frames_ = prepared;
     levels_ = levels;
     firstX_ = t;
 }
@@ -56,14 +58,14 @@ void SparseScores::score(int t, const ArrayRange<int>& models, ModelScore* costs
     // Mostly one of both sets has nearly all of them.
     addTo(inAll_, models, newInAll_);
     if (!newInAll_.empty()) {
-        Array<ModelScore*> rows;
-        for (Array<ModelScore>& row : rows_) rows.pushBack(row.data());
         addTo(inFirst_, newInAll_, newInFirst_);
-        modeler_->scoreSequence({frames_[0]}, newInFirst_, {rows[0]}, nullptr, nearestGauss);
-        modeler_->scoreBetween(frames_, levels_, newInAll_, rows, nearestGauss);
+        if (!newInFirst_.empty()) {
+            modeler_->scoreSequence({frames_[0]}, newInFirst_, {costs_[0]}, nullptr, nearestGauss);
+        }
+        modeler_->scoreBetween(frames_, levels_, newInAll_, costs_, nearestGauss);
     }
     // A model that training never saw has no finite cost.
-    const ModelScore* const row = rows_[t - firstX_].data();
+    const ModelScore* const row = costs_[t - firstX_];
     for (const int m : models) costs[m] = min(row[m], WORSTSCORE);
 }
 

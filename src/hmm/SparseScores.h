@@ -32,9 +32,10 @@ private:
     int firstX_;
     Array<Ref<ModelerFeature::PreparedFeature>> frames_;
     Array<ModelScore> levels_;
-    Array<ModelScore> rows_[kStep + 1];  // By frame and model.
-    BitSet inFirst_;                     // The models with a cost in the first frame,
-    BitSet inAll_;                       // and in all frames.
+    Array<ModelScore> rows_[kStep + 1];
+    Array<ModelScore*> costs_;  // By frame and model.
+    BitSet inFirst_;            // The models with a cost in the first frame,
+    BitSet inAll_;              // and in all frames.
     // Those that lack costs.
     Array<int> newInFirst_;
     Array<int> newInAll_;
