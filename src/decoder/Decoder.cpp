@@ -122,6 +122,8 @@ int Decoder::expand(int topN) {
     followedStates_.resize(0);
     followed_.resize(0);
     const bool isLimited = topN != 0 && topN != 0xFFFFFF;
+    // Elsewhere a dear end may take the place of a path in the next word that is worse still.
+    const bool isFreeText = trellisTree_->leafBeamWidth < WORSTSCORE;
     int takenN = 0;
     for (; !transitionQueue_.empty() && (!isLimited || takenN < topN); ++takenN) {
         const TrellisTransitionKey key = transitionQueue_.top();
@@ -139,7 +141,7 @@ int Decoder::expand(int topN) {
                 if (cost < best.cost) {
                     best = {cost, node.leftContext};
                 } else if (node.leftContext == best.leftContext ||
-                           cost >= sumOf(best.cost, trellisTree_->heapBeamWidth)) {
+                           (isFreeText && cost >= sumOf(best.cost, trellisTree_->heapBeamWidth))) {
                     return;
                 }
             }

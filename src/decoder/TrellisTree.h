@@ -306,7 +306,9 @@ public:
     ModelScore fillerLmCost;
     ModelScore beamWidth{120};
     ModelScore wordBeamWidth{100};
-    ModelScore leafBeamWidth = WORSTSCORE;  ///< For the last sounds of words, from the best one.
+    /// For the last sounds of words, from the best one. Set it for free text, where words end
+    /// everywhere: the search then also leaves out dear ends where others lead to the same word.
+    ModelScore leafBeamWidth = WORSTSCORE;
     ModelScore heapBeamWidth{80};
     unsigned short heapN = 32767;
     Ref<FastMatch> fastMatch;

@@ -403,6 +403,23 @@ TEST(Decoder, findsWordsWithNarrowBeams) {
     EXPECT_GT(foundN, 100);
 }
 
+// In these worlds the best path begins a word behind a dearer end than others do, in place of a
+// path that is worse still.
+TEST(Decoder, goesOnFromDearWordEnds) {
+    for (unsigned seed : {263u, 355u, 1184u, 1343u}) {
+        std::mt19937 random(seed);
+        const SearchTask task(random);
+        const Ref<TrellisTree> tree = makeTree(task);
+        tree->heapBeamWidth = ModelScore(1);
+        const Ref<Decoder> decoder = makeDecoder(task, tree);
+        task.decode(*decoder);
+        ModelScore finalCost(0);
+        EXPECT_EQ(decoder->bestBacktraceScore(ModelScore(0), Decoder::ALL, finalCost).raw(),
+                  bestTotal(task, tree->fillerLmCost, true))
+            << seed;
+    }
+}
+
 TEST(Decoder, putsPunctuationBehindWords) {
     std::mt19937 random(103);
     int punctN = 0;
