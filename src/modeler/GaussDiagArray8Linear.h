@@ -94,7 +94,14 @@ public:
             if (terms >= room) return beyond(terms - room);
             room -= terms;
         }
-        for (int d = dimN_ % 4; d > 0; --d, c += 2, ++frame) {
+        if (dimN_ & 2) {
+            const std::uint32_t terms = term(frame, c) + term(frame + 1, c + 2);
+            if (terms >= room) return beyond(terms - room);
+            room -= terms;
+            c += 4;
+            frame += 2;
+        }
+        if (dimN_ & 1) {
             const std::uint32_t terms = term(frame, c);
             if (terms >= room) return beyond(terms - room);
             room -= terms;

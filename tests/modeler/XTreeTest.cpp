@@ -69,6 +69,19 @@ TEST(XTree, goesDownWithTheBestNodes) {
     EXPECT_TRUE(tree->wouldSelectionSaveTime(13));
 }
 
+// A node at the threshold still counts as near, so it matters where sums may stop.
+TEST(XTree, addsTheLastTwoDimensionsTogether) {
+    const std::string bytes = written([](ObjectOutputStream* out) {
+        for (const int n : {0, 3, 1, 8, 6}) out->write(n);
+        for (const int code : {0, 1, 0, 1, 0, 1}) out->write(static_cast<unsigned char>(code));
+        for (const float x : {0.0f, 255.0f, 63.0f}) out->write(x);
+    });
+    const GaussDiagArray8Linear gaussians(streamOver(bytes).get());
+    const unsigned char frame[] = {3, 4, 5};
+    EXPECT_EQ(gaussians.distance(frame, 0, 0, 9), 25);
+    EXPECT_EQ(gaussians.distance(frame, 0, 0, 26), 50);
+}
+
 TEST(XTree, readsOldLeaves) {
     // A code above 65500 moves on by 65500; what is beyond the Gaussians is dropped.
     for (const int version : {0, 1}) {
