@@ -36,6 +36,9 @@ public:
     virtual void reset();
     virtual void add(int t, FeatureFrame* frame) = 0;
     virtual void computeScores(int t) = 0;
+    /// The best cost in the current frame, of these and of all models asked for before.
+    virtual ModelScore approximateBestScore(const Array<int>& models) = 0;
+    virtual void reportMemory(MemoryReport*) const {}
     /// How many frames from this one on it would like to know, so that it needs less time.
     virtual int getSequenceN(int /*t*/) const { return 1; }
     /// The frames that follow the one to be scored next.
@@ -46,9 +49,6 @@ public:
                             const Array<ModelScore>& /*levels*/) {
         return false;
     }
-    /// The best cost in the current frame, of these and of all models asked for before.
-    virtual ModelScore approximateBestScore(const Array<int>& models) = 0;
-    virtual void reportMemory(MemoryReport*) const {}
     /// While the guard lives, no other thread scores: models may be changed. The holder must not
     /// ask for frames that the search hasn't asked for.
     virtual std::unique_lock<std::mutex> pause() { return {}; }

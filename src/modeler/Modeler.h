@@ -63,8 +63,29 @@ public:
     /// Writes the cost of models[i] into costs[i].
     virtual void modelScore(FeatureFrame* frame, int frameIndex, const int* models,
                             ModelScore* costs, unsigned int count) = 0;
-    /// The same, for somebody who scores one frame after the other. `nearestGauss` has a number for
-    /// each model, 0 at first, with which mixtures remember where to begin.
+    virtual Ref<PreparedFeature> prepareFeature(FeatureFrame* frame, int frameIndex);
+    /// Writes the cost of each model m on frames[f] into costs[f][m].
+    virtual void modelScore(const Array<Ref<PreparedFeature>>& frames, const Array<int>& models,
+                            Array<ModelScore*>& costs);
+    virtual void modelScore(const Matrix<float>& frames, int row, const int* models,
+                            ModelScore* costs, unsigned int count);
+    virtual Ref<ModelerFeature> copy() const;
+    virtual bool hasAccu() { return false; }
+    /// Adds the frame to the statistics of a model.
+    virtual void modelAccu(FeatureFrame* frame, int frameIndex, int model, ModelScore weight) = 0;
+    virtual void modelAccu(const Vector<float>& frame, int frameIndex, int model, ModelScore weight,
+                           const Vector<double>& posteriors);
+    virtual bool hasPosteriors() const { return false; }
+    virtual bool hasPriors() const { return false; }
+    virtual void modelPosteriors(FeatureFrame* frame, int frameIndex, const int* models,
+                                 ModelScore* posteriors, unsigned int count);
+    virtual void modelPriors(const int* models, ModelScore* priors, unsigned int count);
+    /// `topAll` asks for the sum over a mixture's Gaussians instead of the best; a beam of 0 leaves
+    /// the selector's beam as it is. Safe while other threads score.
+    virtual void setSpeedVsAccuracy(bool /*topAll*/, float /*beam*/) {}
+
+    /// `modelScore` for somebody who scores one frame after the other. `nearestGauss` has a number
+    /// for each model, 0 at first, with which mixtures remember where to begin.
     virtual void modelScore(FeatureFrame* frame, int frameIndex, const int* models,
                             ModelScore* costs, unsigned int count, unsigned short* nearestGauss) {
         modelScore(frame, frameIndex, models, costs, count);
@@ -89,26 +110,6 @@ public:
     virtual void scoreBetween(const Array<Ref<PreparedFeature>>& frames,
                               const Array<ModelScore>& levels, const ArrayRange<int>& models,
                               const Array<ModelScore*>& costs, unsigned short* nearestGauss);
-    virtual Ref<PreparedFeature> prepareFeature(FeatureFrame* frame, int frameIndex);
-    /// Writes the cost of each model m on frames[f] into costs[f][m].
-    virtual void modelScore(const Array<Ref<PreparedFeature>>& frames, const Array<int>& models,
-                            Array<ModelScore*>& costs);
-    virtual void modelScore(const Matrix<float>& frames, int row, const int* models,
-                            ModelScore* costs, unsigned int count);
-    virtual Ref<ModelerFeature> copy() const;
-    virtual bool hasAccu() { return false; }
-    /// Adds the frame to the statistics of a model.
-    virtual void modelAccu(FeatureFrame* frame, int frameIndex, int model, ModelScore weight) = 0;
-    virtual void modelAccu(const Vector<float>& frame, int frameIndex, int model, ModelScore weight,
-                           const Vector<double>& posteriors);
-    virtual bool hasPosteriors() const { return false; }
-    virtual bool hasPriors() const { return false; }
-    virtual void modelPosteriors(FeatureFrame* frame, int frameIndex, const int* models,
-                                 ModelScore* posteriors, unsigned int count);
-    virtual void modelPriors(const int* models, ModelScore* priors, unsigned int count);
-    /// `topAll` asks for the sum over a mixture's Gaussians instead of the best; a beam of 0 leaves
-    /// the selector's beam as it is. Safe while other threads score.
-    virtual void setSpeedVsAccuracy(bool /*topAll*/, float /*beam*/) {}
 
     /// The summed cost of one model over rows of floats.
     ModelScore scoreSequence(const Matrix<float>& frames, int firstFrame, int model);
