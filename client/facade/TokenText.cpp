@@ -1,27 +1,12 @@
 #include "client/facade/TokenText.h"
 
-#include <initializer_list>
+#include <utility>
 
 namespace ORV {
 
 using QEL::String;
 
 namespace {
-
-/// Joins fields and leaves out the empty ones at the end.
-std::string joinFields(std::initializer_list<std::string> fields, char delimiter) {
-    std::string text;
-    std::string pending;
-    for (const std::string& field : fields) {
-        if (!field.empty()) {
-            text += pending;
-            pending.clear();
-            text += field;
-        }
-        pending += delimiter;
-    }
-    return text;
-}
 
 /// A spoken form must not end its field.
 std::string spokenText(const String& form, bool blanksSeparate) {
@@ -42,11 +27,18 @@ std::string stateAt(const OrvDsrsRecognizerTools::Path& path, unsigned int token
 
 std::string TokenText::suffix(long long start, long long end, const String& spoken,
                               const std::string& firstState, const std::string& lastState) const {
-    const auto time = [&](long long ms) { return std::to_string(shiftedTime(ms, offset)); };
-    return joinFields(
-        {hasTimes ? time(start) : "", hasTimes ? time(end) : "",
-         hasSpokenForm ? spokenText(spoken, blanksSeparate) : "", firstState, lastState},
-        ':');
+    std::string text;
+    std::string pending;  // Missing fields at the end go with their delimiters.
+    const auto add = [&](bool isShown, auto makeField) {
+        if (isShown) text += std::exchange(pending, "") + makeField();
+        pending += ':';
+    };
+    add(hasTimes, [&] { return std::to_string(shiftedTime(start, offset)); });
+    add(hasTimes, [&] { return std::to_string(shiftedTime(end, offset)); });
+    add(hasSpokenForm, [&] { return spokenText(spoken, blanksSeparate); });
+    add(!firstState.empty(), [&] { return firstState; });
+    add(!lastState.empty(), [&] { return lastState; });
+    return text;
 }
 
 std::string TokenText::suffix(const OrvDsrsRecognizerTools::Context* context, unsigned int token,

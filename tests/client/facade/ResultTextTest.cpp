@@ -78,6 +78,11 @@ TEST(ResultTextTest, AlternativesStandBehindTheirWord) {
               "world:0.750000 word:0.750000");
     EXPECT_EQ(words({.alternatives = true, .filler = " "}), "A hello|world word");
 
+    // Empty spoken forms keep their place, as those of silence are.
+    EXPECT_EQ(words({.alternatives = true, .times = true, .spokenForm = true}),
+              "A <-> oh::1000:1090:|<->::1000:1090: ah::1000:1090:|"
+              "hello::1100:1400:HELLO|world::1400:1900:WORLD word::1400:1900:");
+
     // Ten at most, the word itself among them.
     context->tokens.resize(1);
     context->slots = {{}};
