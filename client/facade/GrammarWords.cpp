@@ -95,6 +95,7 @@ void reportUnknownSounds(const IWord& word, IDictionary* dictionary, const Messa
     if (!units || units->getAttribIndex("phone") == AttribIndexNULL) return;
     std::string unknown;
     for (const String& pron : word.getPronunciations()) {
+        if (pron.isNull()) continue;  // A word may have a cost and leave its sounds to the engine.
         for (const String& sound : Tokenizer::constructStringArray(pron)) {
             if (units->forName(sound) == InstIndexNULL) unknown += ' ' + MessageLog::toHost(sound);
         }

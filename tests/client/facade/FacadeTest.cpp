@@ -560,6 +560,15 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
     EXPECT_THAT(host.log(), HasSubstr("WARNING: kept grammar as it was loaded [the file has"));
 }
 
+TEST(FacadeTest, RefusesOnlyTheWordWithoutSounds) {
+    Host host(true);
+    const std::string root = TEST_DATA "/../../../";
+    ASSERT_EQ(orvLoadRecognizer(host.handle, (root + kRecognizer).c_str()), 1) << host.log();
+    EXPECT_EQ(host.facade().setProfileWords("one one   2|kay kay  \"K EY\""), 1) << host.log();
+    host.facade().setKeepAttribute(true);  // Reads them from the profile.
+    EXPECT_STREQ(host.facade().getProfileWords(), "kay kay  \"K EY\"");
+}
+
 TEST(FacadeTest, SaysWhyARecognizerIsNotFound) {
     Host host(true);
     const QEL::TempDir directory;
