@@ -19,7 +19,7 @@ public:
     /// Times are counted from `startTimeMs`.
     ConfidenceGraphIterator(CnfNet* cnfNet, DictExt* dictExt, float framesPerSecond,
                             const InterpolatedArray* confidenceMap, TokenMapper* latticeMapper,
-                            TokenMapper* synonymMapper, unsigned int startTimeMs);
+                            TokenMapper* synonymMapper, unsigned int startTimeMs = 0);
 
     Ref<IGraphIterator> copy() const override { return new ConfidenceGraphIterator(*this); }
     bool seekInitial() override;

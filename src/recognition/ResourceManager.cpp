@@ -66,6 +66,7 @@ void ResourceManager::listFilesRec(const String& relativeDir, Array<String>& out
     const String prefix =
         relativeDir.isNull() || !*relativeDir.utf8() ? String("") : relativeDir + "/";
     for (const String& name : FileSystem::listNames(resolvedBasePath_ + prefix)) {
+        if (name.endsWith(".")) continue;  // No key leads there.
         const String relative = prefix + name;
         if (name.endsWith(".tn") || name.endsWith(".tn.gz")) {
             out.pushBack(relative);

@@ -92,6 +92,8 @@ TEST_F(ResourceManagerTest, oneOddFileHidesNoOther) {
     dir.write("null.tn", "N");
     dir.write("text.txt", "");
     std::filesystem::create_directory(dir / "directory.tn");
+    std::filesystem::create_directory(dir / "dot.");
+    dir.write("dot./unreachable.tn", dir.read("good.tn"));
     const Ref<StringWriter> log = StringWriter::construct();
     Log::setInfo(log.get());
     EXPECT_EQ(list(), (Keys{"[odd].good", "good"}));
