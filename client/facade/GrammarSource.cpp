@@ -95,6 +95,9 @@ Ref<IRuleGrammar> GrammarSource::read(IRecognizerContextGrammar& context,
     } catch (...) {
         const std::string message = MessageLog::currentMessage();
         log.report("ERROR: can't load grammar: ", name_, " [", message, "]");
+        if (message.starts_with("Can't resolve import")) {
+            log.report("WARNING: name what it imports before it, or its directory in CLASSPATH");
+        }
         if (text && text->format() == GrammarText::Jsgf) reportPlace(*text, message, log);
         return nullptr;
     }

@@ -81,13 +81,21 @@ LoadedGrammars::Entry* LoadedGrammars::findName(const String& name) {
 }
 
 bool LoadedGrammars::canActivate() {
+    const auto note = [this](bool isBroken) {
+        const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
+        for (Entry& e : entries_) {
+            const Ref<IRuleGrammar> grammar = set->getGrammar(e.name);
+            if (grammar && grammar->isEnabled()) e.isBroken = isBroken;
+        }
+        return !isBroken;
+    };
     try {
         engine_.grammar->setActive(true);
         engine_.grammar->setActive(false);
-        return true;
+        return note(false);
     } catch (...) {
         log_.report("ERROR: can't active rule grammars [", MessageLog::currentMessage(), "]");
-        return false;
+        return note(true);
     }
 }
 
@@ -196,10 +204,11 @@ int LoadedGrammars::load(const String& source, bool reload) {
     const Ref<IRuleGrammar> earlier = known ? set->getGrammar(known->name) : nullptr;
     const bool isEnabled = reload ? earlier && earlier->isEnabled() : true;
 
-    Ref<IRuleGrammar> grammar = reload ? nullptr : earlier;
+    Ref<IRuleGrammar> grammar = reload || entry.isBroken ? nullptr : earlier;
     if (!grammar) {
         const std::vector<Ref<IRuleGrammar>> before = grammarsOf(*set);
         entry.changeTime = file.getChangeTime();
+        entry.isBroken = false;
         grammar = file.read(*engine_.grammar, log_);
         if (!grammar) return 0;
         entry.name = grammar->getGrammarName();

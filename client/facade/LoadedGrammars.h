@@ -19,7 +19,7 @@ public:
 
     /// Loads and enables a list besides what is enabled. 0 when nothing of it can be heard.
     int enableList(const QEL::String& list);
-    /// One that is loaded already is only read again to reload it.
+    /// One that is loaded already is only read again to reload it, or when it was broken.
     int load(const QEL::String& source, bool reload);
     int remove(const QEL::String& name);
     int removeAll();
@@ -40,6 +40,7 @@ private:
         QEL::String source;
         QEL::String name;
         long long changeTime = 0;  ///< Of the file when it was read.
+        bool isBroken = false;     ///< It was enabled when the context refused.
     };
 
     Entry* findSource(const QEL::String& source);

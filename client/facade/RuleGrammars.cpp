@@ -3,13 +3,31 @@
 #include <algorithm>
 #include <utility>
 
+#include "grammar/GrammarSet.h"
+
 namespace ORV {
 
 using namespace QEL;
 
+namespace {
+
+std::string firstOf(const Array<String>& names) {
+    constexpr int kShownN = 20;
+    std::string list;
+    for (int i = 0; i < std::min(names.size(), kShownN); ++i) {
+        list += (i > 0 ? ", " : "") + MessageLog::toHost(names[i]);
+    }
+    if (names.size() > kShownN) {
+        list += " and " + std::to_string(names.size() - kShownN) + " others";
+    }
+    return list;
+}
+
+}  // namespace
+
 void RuleGrammars::adopt() {
     postponed_.clear();
-    reportedWords_ = {};
+    reportedWords_ = reportedRules_ = {};
     isPrepared_ = false;
     loaded_.adopt();
 }
@@ -68,28 +86,26 @@ int RuleGrammars::set(const char* list, When when) {
 bool RuleGrammars::prepare() {
     if (std::exchange(isPrepared_, true) || !engine_.grammar || !engine_.grammarActive) return true;
     if (!loaded_.canActivate()) return false;
-    reportProblemWords();
+    reportSilence();
     return true;
 }
 
-void RuleGrammars::reportProblemWords() {
-    static constexpr int kShownN = 20;
+void RuleGrammars::reportSilence() {
     if (!engine_.grammar) return;
+    const Ref<IGrammarSet> grammars = engine_.grammar->getGrammarSet();
+    const auto* set = dynamicCast<GrammarSet>(grammars);
+    const Array<String> rules = set ? set->getCompiledRules()->listSilentRules() : Array<String>();
+    if (rules != reportedRules_ && !rules.empty()) {
+        log_.report("WARNING: can't hear rules that have no words or never end: ", firstOf(rules));
+    }
+    reportedRules_ = rules;
     const Array<String> words = engine_.grammar->getProblemWords();
-    if (words == reportedWords_) return;
+    if (words != reportedWords_ && !words.empty()) {
+        log_.report("WARNING: can't hear words without pronunciation: ", firstOf(words),
+                    " [write \"five\", not \"Five\" or \"5\", or add the word: //addWord WORD "
+                    "SPOKEN-FORM \"SOUNDS\"]");
+    }
     reportedWords_ = words;
-    if (words.empty()) return;
-    std::string list;
-    for (int i = 0; i < std::min(words.size(), kShownN); ++i) {
-        list += (i > 0 ? ", " : "") + MessageLog::toHost(words[i]);
-    }
-    if (words.size() > kShownN) {
-        list += " and " + std::to_string(words.size() - kShownN) + " others";
-    }
-    log_.report(
-        "WARNING: can't hear words without pronunciation: ", list,
-        " [write \"five\", not \"Five\" or \"5\", or add the word: //addWord WORD SPOKEN-FORM "
-        "\"SOUNDS\"]");
 }
 
 int RuleGrammars::setAll(const String& list) {
@@ -169,7 +185,7 @@ bool RuleGrammars::hasActive(When when) {
                 check(*engine_.grammar);
             }
             if (engine_.fsm) check(*engine_.fsm);
-            reportProblemWords();
+            reportSilence();
         } catch (...) {
             log_.report("ERROR: can't active rule grammars [", MessageLog::currentMessage(), "]");
         }

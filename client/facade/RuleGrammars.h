@@ -29,7 +29,7 @@ public:
 
     void runPostponed();
     /// After a change: prepares the context for what is enabled, so that the utterance needn't
-    /// wait, and tells the log which words can't be heard. False when nothing can.
+    /// wait, and tells the log what can't be heard. False when nothing can.
     bool prepare();
 
 private:
@@ -44,13 +44,14 @@ private:
     int execute(const Command& command);
     int execute_(const Command& command, std::string& failure);
     int setAll(const QEL::String& list);
-    void reportProblemWords();
+    /// What can't be heard, unless it was told before.
+    void reportSilence();
 
     const MessageLog& log_;
     LoadedRecognizer& engine_;
     LoadedGrammars loaded_;
     std::vector<Command> postponed_;
-    QEL::Array<QEL::String> reportedWords_;
+    QEL::Array<QEL::String> reportedWords_, reportedRules_;
     bool isPrepared_ = false;
 };
 

@@ -42,7 +42,8 @@ unsigned int CompiledRules::getReferencedState(unsigned int state) const {
     return ruleStarts[*rule];
 }
 
-Array<bool> CompiledRules::findNullable() const {
+template <class F>
+Array<bool> CompiledRules::collect(F isOne) const {
     const auto n = static_cast<unsigned int>(ruleData.size());
     Array<Array<unsigned int>> callers(n);
     Array<unsigned int> positions;
@@ -55,21 +56,71 @@ Array<bool> CompiledRules::findNullable() const {
             if (list.empty() || list.back() != rule) list.pushBack(rule);
         }
     }
-    Array<bool> nullable(n, false);
+    Array<bool> accepted(n, false);
     Array<bool> isQueued(n, true);
     Array<unsigned int> queue(n);
     for (unsigned int rule = 0; rule < n; ++rule) queue[rule] = rule;
-    Array<bool> reached;
     while (!queue.empty()) {
         const unsigned int rule = queue.takeBack();
         isQueued[rule] = false;
-        if (nullable[rule] || !search(rule, 0, nullable, true, reached)) continue;
-        nullable[rule] = true;
+        if (accepted[rule] || !isOne(rule, accepted)) continue;
+        accepted[rule] = true;
         for (unsigned int caller : callers[rule]) {
-            if (!nullable[caller] && !std::exchange(isQueued[caller], true)) queue.pushBack(caller);
+            if (!accepted[caller] && !std::exchange(isQueued[caller], true)) queue.pushBack(caller);
         }
     }
-    return nullable;
+    return accepted;
+}
+
+Array<bool> CompiledRules::findNullable() const {
+    Array<bool> reached;
+    return collect([&](unsigned int rule, const Array<bool>& nullable) {
+        return search(rule, 0, nullable, true, reached);
+    });
+}
+
+Array<String> CompiledRules::listSilentRules() const {
+    const Array<bool> nullable = findNullable();
+    const Array<bool> spoken = collect([&](unsigned int rule, const Array<bool>& known) {
+        return hasPhrase(rule, nullable, known);
+    });
+    Array<String> names;
+    for (unsigned int rule = 0; rule < static_cast<unsigned int>(spoken.size()); ++rule) {
+        // Others may refer to a rule without words, such as that of a lone tag.
+        const bool isPart = rule >= entryRuleCount && nullable[rule];
+        if (!spoken[rule] && !isPart) names.pushBack(getRuleName(rule));
+    }
+    return names;
+}
+
+bool CompiledRules::hasPhrase(unsigned int rule, const Array<bool>& nullable,
+                              const Array<bool>& spoken) const {
+    RuleDataIterator walker(ruleData[rule].get(), 0);
+    // Each node stands there twice: before the first word, and behind it.
+    Array<bool> reached(2 * unsigned(walker.ruleData->nodes.size()), false);
+    Array<unsigned int> stack;
+    const auto push = [&](unsigned int node, bool isBehindWord) {
+        const unsigned int place = 2 * node + isBehindWord;
+        if (!std::exchange(reached[place], true)) stack.pushBack(place);
+    };
+    push(walker.skipTrivial(0), false);
+    while (!stack.empty()) {
+        const unsigned int place = stack.takeBack();
+        const unsigned int node = place / 2;
+        const bool isBehindWord = place % 2 != 0;
+        if (isBehindWord && walker.ruleData->isEnd(node)) return true;
+        walker.restart(node);
+        while (walker.nextArc()) {
+            if (walker.arcKind == RuleDataIterator::Reference) {
+                const unsigned int callee = referencedRules.get(ruleStarts[rule] + node);
+                if (nullable[callee]) push(walker.target, isBehindWord);
+                if (spoken[callee]) push(walker.target, true);
+            } else {
+                push(walker.target, isBehindWord || walker.arcKind == RuleDataIterator::Token);
+            }
+        }
+    }
+    return false;
 }
 
 bool CompiledRules::search(unsigned int rule, unsigned int from, const Array<bool>& nullable,

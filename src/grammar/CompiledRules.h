@@ -43,6 +43,8 @@ public:
 
     /// Which of the rules can be said without a word.
     Array<bool> findNullable() const;
+    /// The full names of the rules that nobody can say, since they have no words or never end.
+    Array<String> listSilentRules() const;
     /// Visits the nodes of a rule that can be reached from one without a word. Stops and answers
     /// true when the end is one of them, if `toEnd`.
     bool search(unsigned int rule, unsigned int from, const Array<bool>& nullable, bool toEnd,
@@ -67,6 +69,12 @@ public:
 
 private:
     class ParseBuilder;
+
+    /// Which rules `isOne` accepts. It is asked again when a rule that one refers to is accepted.
+    template <class F>
+    Array<bool> collect(F isOne) const;
+    /// Whether a phrase of the rule has a word, when `spoken` are known to have such phrases.
+    bool hasPhrase(unsigned int rule, const Array<bool>& nullable, const Array<bool>& spoken) const;
 };
 
 }  // namespace QEL

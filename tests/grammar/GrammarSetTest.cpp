@@ -7,6 +7,7 @@
 
 using namespace QEL;
 using testing::ElementsAre;
+using testing::UnorderedElementsAre;
 
 namespace {
 
@@ -299,6 +300,26 @@ TEST_F(GrammarSetTest, tellsWhatARuleSays) {
     EXPECT_EQ(set->regexp(ruleName("g.oo").get(), substitutions.get(), groups.get()),
               "((([aA] )?)(((([aA] (((b ))?))))?))");
     EXPECT_EQ(groups->getInt("g.ab"), 6);
+}
+
+TEST_F(GrammarSetTest, listsRulesThatNobodyCanSay) {
+    add("g", true,
+        {{"endless", seq({token("1"), name("endless")})},
+         {"half", alt({token("1"), name("h.ring")})},
+         {"void", seq({token("1"), name("VOID")})},
+         {"empty", tag(name("NULL"), "t")},
+         {"tagged", seq({name("h.tag"), token("1"), name("h.tag")})},
+         {"recursive", seq({token("1"), count(name("recursive"), IRuleCount::Optional)})},
+         {"optional", count(token("1"), IRuleCount::ZeroOrMore)},
+         {"later", name("h.last")}});
+    add("h", false,
+        {{"ring", name("back")},
+         {"back", seq({token("1"), name("ring")})},
+         {"tag", tag(name("NULL"), "t")},
+         {"last", name("GARBAGE")}});
+    set->commit();
+    EXPECT_THAT(texts(set->getCompiledRules()->listSilentRules()),
+                UnorderedElementsAre("g.endless", "g.void", "g.empty", "h.ring", "h.back"));
 }
 
 TEST_F(GrammarSetTest, enablesASingleRule) {

@@ -548,6 +548,10 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
         {"#ABNF 1.0;\nroot $r; public $r = one $x;", 0, "[Unresolvable reference: x]\n"},
         {"#ABNF 1.0;\nroot $r; $r = $x;\1#JSGF V1.0; grammar k; public <r> = one;", 1,
          "WARNING: disabled broken grammar: #ABNF"},
+        {"#JSGF V1.0; grammar r; public <r> = one <r>;", 1,
+         "WARNING: can't hear rules that have no words or never end: r.r\n"},
+        {"#JSGF V1.0; grammar s; import <t.u>; public <r> = <u>;", 0,
+         "WARNING: name what it imports before it, or its directory in CLASSPATH\n"},
         {"-", 0, "WARNING: this recognizer takes no dictation: load en-dictation.tn.gz\n"},
         {file, 1, "INFO: loaded grammar: "},
     };
@@ -558,6 +562,13 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
     std::filesystem::last_write_time(file, std::filesystem::file_time_type{});
     EXPECT_EQ(orvSetGrammars(host.handle, file.c_str()), 1);
     EXPECT_THAT(host.log(), HasSubstr("WARNING: kept grammar as it was loaded [the file has"));
+
+    // What was never heard needn't be kept.
+    const std::string mended =
+        directory.write("m.jsgf", "#JSGF V1.0; grammar m; public <r> = <r>;");
+    EXPECT_EQ(orvSetGrammars(host.handle, mended.c_str()), 0);
+    directory.write("m.jsgf", "#JSGF V1.0; grammar m; public <r> = one;");
+    EXPECT_EQ(orvSetGrammars(host.handle, mended.c_str()), 1);
 }
 
 TEST(FacadeTest, RefusesOnlyTheWordWithoutSounds) {
