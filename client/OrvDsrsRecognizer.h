@@ -1,5 +1,9 @@
 #pragma once
 
+#if __cplusplus <= 201703L
+#error "vevezuroz needs C++20: compile with -std=c++20"
+#endif
+
 #include <memory>
 
 #include "base/Array.h"
@@ -91,8 +95,11 @@ public:
     int getDeviceId(const char* name) const;
     int setDeviceName(const char* name);
     const char* getDeviceName(int id) const;
+    /// What tells speech from silence: "G1" to "G4", "Gsm" or "Thresh", at first "G2".
     int setSegmenterType(const char* type);
     const char* getSegmenterType() const;
+    /// Some of those that `getSegmenterProperties` tells: "postTime=300" ends an utterance after so
+    /// many milliseconds of silence.
     int setSegmenterProperties(const char* text);
     const char* getSegmenterProperties();
     /// Sets what suits the noise in the samples, or without any in the room. Returns its level from
@@ -122,8 +129,9 @@ public:
     /// The data types: 16-bit samples with the low (1) or the high byte first (2), mu-law (3),
     /// A-law (4), feature frames (5) and compressed ones (6), Speex with "#!SPX" head or in Ogg
     /// (7).
-    /// With the segmenter, pauses part the sound into utterances, else all of it is one. Of two
-    /// channels, the first is heard; sound with more has to be mixed before.
+    /// With the segmenter, pauses part the sound into utterances, else all of it is one. It may
+    /// lose quiet speech, unless `updateSegmenterProperties` was called with some of the noise. Of
+    /// two channels, the first is heard; sound with more has to be mixed before.
     /// Refuses while an utterance is being recognized, so let `feedDataPause` block before.
     int feedDataResume(bool useSegmenter, int dataType, int channels);
     int feedData(const char* data, int byteCount);
@@ -180,12 +188,14 @@ public:
     /// A speaker, "speaker:domain" with a domain that was saved as a profile before, or "" for
     /// nobody.
     int setProfileId(const char* id);
+    /// Refuses while no speaker is set.
     int saveProfile();
     /// Forgets what was learnt since the profile was saved.
     int resetProfile();
     /// Gives the speaker these words in place of the former ones, separated by '|'. Each has its
     /// written and its spoken form, a word class or nothing, and its sounds, with one blank
-    /// between: `scriptorium scriptorium  "S K R IH P T AO R IY AH M"`.
+    /// between: `scriptorium scriptorium  "S K R IH P T AO R IY AH M"`. Grammars go on hearing the
+    /// former ones until the recognizer is unloaded.
     int setProfileWords(const char* words);
     const char* getProfileWords() const;
     int setKeepAttribute(bool keep);

@@ -162,9 +162,9 @@ int orvResetRecognizer(void* handle);
    - Only public rules are heard, of an ABNF or XML grammar that names a root only that rule.
    - Each grammar needs a name of its own, else only the last one counts. ABNF and XML grammars are
      named after their files, so only one of these can be a text.
-   - "import <rooms.room>;" takes a rule from the JSGF grammar "rooms". Load that one before, with
-     `OrvDsrsRecognizer::addRuleGrammar`, or have it as "rooms.gram" in a directory that the
-     environment variable CLASSPATH names. ABNF and XML grammars name files beside them.
+   - "import <rooms.room>;" takes a rule from the JSGF grammar "rooms". Name that one before, in the
+     list or to `OrvDsrsRecognizer::addRuleGrammar`, or have it as "rooms.gram" in a directory that
+     the environment variable CLASSPATH names. ABNF and XML grammars name files beside them.
    - Words are written in small letters, and numbers as words.
    - Words that the recognizer doesn't know are never heard; a WARNING names them. A line of the
      grammar gives such a word its sounds, in those of the CMU dictionary:
@@ -216,7 +216,8 @@ const char* orvGetRecordedAudioLogFileName(void* handle);
 int orvSetSamplesPerSec(void* handle, int rate);
 int orvGetSamplesPerSec(void* handle);
 /* The microphone: the number of a sound card, as `arecord -l` lists them, or -1 for the default
-   one. Its capture level decides how well quiet speech is heard: set it with `alsamixer`. */
+   one. A card that can't record one channel of 48,000 samples a second only works as the default.
+   Its capture level decides how well quiet speech is heard: set it with `alsamixer`. */
 int orvSetDeviceId(void* handle, int id);
 int orvGetDeviceId(void* handle, const char* name);
 /* Devices can't be chosen by name: with one, recording fails. */

@@ -26,6 +26,8 @@ const char* AudioInput::whyBusy() const {
 void AudioInput::beginAt(int samplesPerSec) {
     if (state_.engine.rate == 0) state_.engine.rate = devices_.getSamplesPerSec();
     samplesPerSec_ = samplesPerSec;
+    segmentedSampleN_ = 0;
+    hasUtterance_ = false;
     hasSpeakerRecognizer_ = state_.speakers.isLoaded();
     state_.logs.updateRecordingAudioLogInfo();
     if (state_.describe) datSettings_ = state_.describe();
@@ -70,9 +72,7 @@ int AudioInput::resume() {
     const bool isRunning = device->resume(0) != 0;
     if (!isRunning) {
         state_.queue.advance(AudioEvent::RecorderEnded);
-        if (const std::string failure = device->getFailure(); !failure.empty()) {
-            state_.log.report("ERROR: can't open device ", failure);
-        }
+        devices_.reportFailure(*device);
         state_.log.report("ERROR: can't resume recorder");
     }
     state_.events.deliver();
@@ -129,7 +129,7 @@ void AudioInput::resumed() {
 
 void AudioInput::suspended() {
     listen([&] {
-        if (const auto s = devices_.getSegmenter()) s->suspend();
+        endSegmenting();
         state_.logs.closeRecordedAudioLogFile();
     });
     state_.queue.advance(AudioEvent::RecorderEnded);
@@ -161,14 +161,24 @@ void AudioInput::audioRecorded(const void* data, int byteCount) {
 void AudioInput::addToSegmenter(const char* data, int byteCount) {
     const auto s = devices_.getSegmenter();
     if (!s) return;
+    segmentedSampleN_ += byteCount / 2;
     for (int i = 0; i < byteCount; i += kMaxPiece) {
         s->addData(data + i, std::min(kMaxPiece, byteCount - i));
     }
 }
 
+void AudioInput::endSegmenting() {
+    if (const auto s = devices_.getSegmenter()) s->suspend();
+    // The host may have stopped before anybody could speak.
+    if (hasUtterance_ || segmentedSampleN_ < samplesPerSec_) return;
+    state_.log.report("WARNING: found no speech in ", segmentedSampleN_ / samplesPerSec_,
+                      " s of sound [too quiet? try updateSegmenterProperties]");
+}
+
 // Utterances.
 
 void AudioInput::audioStarted(int timeMs) {
+    hasUtterance_ = true;
     if (!state_.queue.isListening()) return;
     std::shared_ptr<Utterance> u;
     try {
@@ -317,7 +327,7 @@ int AudioInput::feedDataPause(bool cancel, bool blocking) {
         // Before the utterance ends as well, or a quick answer would still come.
         if (cancel) state_.queue.cancel();
         if (useSegmenter_) {
-            if (const auto s = devices_.getSegmenter()) s->suspend();
+            endSegmenting();
         } else {
             const std::shared_ptr<Utterance> u = state_.queue.getFilling();
             const long long count = u ? u->getSampleCount() : 0;

@@ -51,6 +51,8 @@ private:
     /// Notes the rate of the sound, which is the recognition's if no recognizer is loaded.
     void beginAt(int samplesPerSec);
     void addToSegmenter(const char* data, int byteCount);
+    /// Ends the last utterance, and warns if there was none.
+    void endSegmenting();
     void openLog();
     /// Does something for the recorder's thread, which no exception may leave.
     template <class F>
@@ -88,6 +90,8 @@ private:
     DatSettings datSettings_;
     bool hasSpeakerRecognizer_ = false;
     bool useSegmenter_ = false;
+    bool hasUtterance_ = false;
+    long long segmentedSampleN_ = 0;
     FedAudio fed_;
 };
 

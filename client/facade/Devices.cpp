@@ -1,9 +1,12 @@
 #include "client/facade/Devices.h"
 
+#include <strings.h>
+
 #include <algorithm>
 #include <charconv>
 
 #include "client/facade/HostText.h"
+#include "client/facade/PropertyText.h"
 #include "client/recorder/NoiseLevelAnalyzer.h"
 #include "client/recorder/WaveInDevice.h"
 #include "client/segmenter/SegmenterQEL.h"
@@ -31,6 +34,11 @@ std::string propertiesForNoise(int level) {
             : level <= 4 ? "80"
                          : "120") +
            " speechEndMinTime=600 smoothingTime=" + (isQuiet ? "20" : "80");
+}
+
+/// Those around a detector of the engine.
+bool isEngineSegmenter(const std::string& type) {
+    return type == "Gsm" || type == "Tel" || type == "Thresh";
 }
 
 }  // namespace
@@ -72,6 +80,11 @@ std::shared_ptr<IRecorder> Devices::allocateRecorder() {
     return device;
 }
 
+void Devices::reportFailure(const IRecorder& recorder) const {
+    const std::string failure = recorder.getFailure();
+    if (!failure.empty()) state_.log.report("ERROR: can't open device ", failure);
+}
+
 void Devices::dropRecorder() {
     std::shared_ptr<IRecorder> previous;
     const std::lock_guard lock(mutex_);
@@ -103,7 +116,7 @@ std::shared_ptr<ISegmenter> Devices::allocateSegmenter() {
         return s;
     }
     const auto release = [](ISegmenter* x) { x->release(); };
-    if (segmenterType_ == "Gsm" || segmenterType_ == "Tel" || segmenterType_ == "Thresh") {
+    if (isEngineSegmenter(segmenterType_)) {
         s.reset(new SegmenterQEL(samplesPerSec_, 1, segmenterType_.c_str(),
                                  segmenterProperties_.c_str(), state_.log.getWriter()),
                 release);
@@ -122,10 +135,28 @@ std::shared_ptr<ISegmenter> Devices::allocateSegmenter() {
 }
 
 void Devices::applyProperties(ISegmenter& segmenter) {
-    for (const std::string* text : {&segmenterProperties_, &utteranceLimit_}) {
-        if (!text->empty()) segmenter.setProperties(text->c_str());
-    }
+    if (!segmenterProperties_.empty()) give(segmenter, segmenterProperties_);
+    if (!utteranceLimit_.empty()) segmenter.setProperties(utteranceLimit_.c_str());
     propertiesAreDue_ = false;
+}
+
+void Devices::give(ISegmenter& segmenter, const std::string& properties) {
+    segmenter.setProperties(properties.c_str());
+    if (properties == checkedProperties_) return;
+    checkedProperties_ = properties;
+    const auto isNumber = [](const QEL::String& text) {
+        const unsigned short first = text.length() > 0 ? text.charAt(0) : 0;
+        return first == '-' || (first >= '0' && first <= '9');
+    };
+    const auto known = splitProperties(MessageLog::fromHost(segmenter.getProperties()));
+    const auto given = splitProperties(MessageLog::fromHost(properties.c_str()));
+    for (int i = 0; i + 1 < given.size(); i += 2) {
+        int k = 0;
+        while (k + 1 < known.size() && known[k] != given[i]) k += 2;
+        if (k + 1 < known.size() && (isNumber(given[i + 1]) || !isNumber(known[k + 1]))) continue;
+        state_.log.report("WARNING: can't set segmenter property: ", given[i], "=", given[i + 1],
+                          " [getSegmenterProperties tells what there is]");
+    }
 }
 
 int Devices::setSamplesPerSec(int rate) {
@@ -170,6 +201,10 @@ int Devices::setSegmenterType(const char* type) {
     if (!type || !*type) return 0;
     segmenterType_ = type;
     segmenterProperties_.clear();
+    const auto is = [type](const char* name) { return strcasecmp(type, name) == 0; };
+    if (!isEngineSegmenter(type) && !is("G1") && !is("G2") && !is("G3") && !is("G4")) {
+        state_.log.report("WARNING: unknown segmenter type: ", type, " [taken for G2]");
+    }
     if (!getSegmenter()) return 1;
     segmenterIsOutdated_ = true;
     allocateSegmenter();  // While audio runs, its next start does it.
@@ -201,7 +236,7 @@ int Devices::setSegmenterProperties(const char* text) {
     segmenterProperties_ = value;
     const auto s = getLastingSegmenter();
     propertiesAreDue_ = s && s->isActive();
-    if (s && !propertiesAreDue_) s->setProperties(text);
+    if (s && !propertiesAreDue_) give(*s, value);
     return 1;
 }
 
@@ -238,6 +273,8 @@ int Devices::updateSegmenterProperties(const void* data, int byteCount) {
             if (device->resume(0)) {
                 analyzer.wait();
                 device->suspend();
+            } else {
+                reportFailure(*device);
             }
         }
         device->setRecorderListener(recorderListener_);

@@ -30,6 +30,8 @@ public:
     std::shared_ptr<ISegmenter> getSegmenter() const;
     void dropRecorder();
     void dropSegmenter();
+    /// Tells the log why a recorder doesn't start.
+    void reportFailure(const IRecorder& recorder) const;
     /// Waits for the threads of recorders that were replaced, so call it without locks.
     void releaseUnusedRecorders();
 
@@ -56,6 +58,8 @@ private:
     /// Null also for one whose type is no longer the chosen one.
     std::shared_ptr<ISegmenter> getLastingSegmenter() const;
     void applyProperties(ISegmenter& segmenter);
+    /// Warns of what the segmenter doesn't know.
+    void give(ISegmenter& segmenter, const std::string& properties);
 
     FacadeState& state_;
     IRecorderListener* const recorderListener_;
@@ -66,6 +70,7 @@ private:
     std::string deviceName_;
     std::string segmenterType_ = "G2";
     std::string segmenterProperties_;
+    std::string checkedProperties_;  ///< Warned of already, if need be.
     std::string utteranceLimit_;
     bool segmenterIsOutdated_ = false;
     bool propertiesAreDue_ = false;  ///< A segmenter at work doesn't take them.

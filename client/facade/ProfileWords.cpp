@@ -107,7 +107,12 @@ void ProfileWords::addEntry(const String& entry, const Target& target, IUserProf
     fields.resize(std::max<std::size_t>(fields.size(), 6));
     String written = toText(fields[0]);
     const String spoken = toText(fields[1]);
-    if (isEmpty(written) || isEmpty(spoken)) return;
+    if (isEmpty(written) || isEmpty(spoken)) {
+        if (!isEmpty(written) && fields[2] != kDisable) {
+            log_.report("WARNING: detected illegal word (missing spoken form): ", written);
+        }
+        return;
+    }
     if (fields[2] == kDisable) {
         if (target.dictation) disable(written, target);
         return;
@@ -138,7 +143,9 @@ void ProfileWords::addEntry(const String& entry, const Target& target, IUserProf
     if (!fields[3].empty()) sounds.pushBack(toText(fields[3]));
     if (!fields[4].empty()) {
         double cost = 0;
-        toText(fields[4]).getDouble(cost);
+        if (!toText(fields[4]).getDouble(cost)) {
+            log_.report("WARNING: only the first sound counts without quotes: ", entry);
+        }
         costs.pushBack(static_cast<float>(cost));
         if (sounds.size() == 0) sounds.pushBack(String());
     }

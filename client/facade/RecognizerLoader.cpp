@@ -30,6 +30,9 @@ bool RecognizerLoader::load(const char* fileName) {
         if (reason.starts_with("cannot open file")) {
             state_.log.report("WARNING: a recognizer needs a name like en-2.tn.gz ",
                               "[letters, digits, '-' and '_' before \".tn\"]");
+        } else if (access(fileName, R_OK) == 0) {
+            state_.log.report("WARNING: this is no recognizer of this version, or damaged: ",
+                              fileName);
         }
         return false;
     }

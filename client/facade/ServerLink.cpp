@@ -131,6 +131,8 @@ int ServerLink::connect_(const std::string& serverName, const std::string& gramm
     const int result = connection->connect(serverName, settings.httpServerName,
                                            settings.proxyServerName, frame, answer);
     const auto tell = [&](int state, const std::string& text) {
+        const bool isFailure = state != ORV_CONNECTED && state != ORV_CONNECTING_CANCELLED;
+        if (isFailure) log_.report("ERROR: ", text);
         events_.raise({state, text});
         return result;
     };
@@ -167,7 +169,7 @@ int ServerLink::connect_(const std::string& serverName, const std::string& gramm
             return connect_(handshake.message, grammarFileNames, redirectionN + 1);
         }
         const Route target(handshake.message, settings);
-        events_.raise({ORV_CANNOT_CONNECT, target.describe("Can't connect to")});
+        tell(ORV_CANNOT_CONNECT, target.describe("Can't connect to"));
         return Connector::SERVER_CONNECT_ERROR;
     }
     {
@@ -186,8 +188,8 @@ int ServerLink::connect_(const std::string& serverName, const std::string& gramm
         connection->disconnect();
         const bool isRefused = status == Handshake::Refused;
         if (!isRefused && status != Handshake::Unsuitable) return status;
-        events_.raise({isRefused ? ORV_CONNECTION_REFUSED : ORV_VERSION_REFUSED,
-                       handshake.message + " [" + route.server + "]"});
+        tell(isRefused ? ORV_CONNECTION_REFUSED : ORV_VERSION_REFUSED,
+             handshake.message + " [" + route.server + "]");
         return isRefused ? kRefused : kUnsuitable;
     }
     connection->setTimeoutEnabled(settings.timeoutEnabled);

@@ -144,6 +144,36 @@ TEST(FacadeTest, WarnsOfSoundThatItWillMishear) {
                                       "WARNING: not 1 or 2 channels: 3 [taken for 2]\n"));
 }
 
+TEST(FacadeTest, WarnsOfSoundWithoutSpeech) {
+    Host host(false);
+    orvSetMode(host.handle, 0);
+    for (const std::vector<short>& sound : {burst(), std::vector<short>(16000)}) {
+        EXPECT_THAT(host.log(), Not(HasSubstr("found no speech")));
+        ASSERT_EQ(host.facade().feedDataResume(true, 1, 1), 1);
+        feed(host.facade(), sound, 60000);
+        host.facade().feedDataPause(false, false);
+        host.facade().decode();
+    }
+    EXPECT_THAT(host.log(), HasSubstr("WARNING: found no speech in 1 s of sound ["));
+}
+
+TEST(FacadeTest, WarnsOfSegmentersThatThereAreNot) {
+    Host host(false);
+    OrvDsrsRecognizer& facade = host.facade();
+    facade.allocateSegmenter();
+    for (const char* type : {"G1", "g2", "G3", "G4", "Thresh"}) {
+        facade.setSegmenterType(type);
+        facade.setSegmenterProperties(std::string(facade.getSegmenterProperties()).c_str());
+    }
+    EXPECT_THAT(host.log(), Not(HasSubstr("WARNING")));
+    facade.setSegmenterType("G5");
+    EXPECT_EQ(facade.setSegmenterProperties("thresh=1 threshold=low postTime=500"), 1);
+    EXPECT_THAT(host.log(), HasSubstr("WARNING: unknown segmenter type: G5 [taken for G2]\n"
+                                      "WARNING: can't set segmenter property: thresh=1 ["));
+    EXPECT_THAT(host.log(), HasSubstr("property: threshold=low ["));
+    EXPECT_THAT(host.log(), Not(HasSubstr("property: postTime")));
+}
+
 // What a host changes while audio runs holds for the next.
 TEST(FacadeTest, ChangesTheSegmenterBetweenRecordings) {
     Host host(false);
@@ -589,6 +619,8 @@ TEST(FacadeTest, SaysWhyARecognizerIsNotFound) {
     EXPECT_THAT(host.log(), Not(HasSubstr("WARNING")));
     EXPECT_EQ(orvLoadRecognizer(host.handle, directory.write("en.v2.tn.gz", "").c_str()), 0);
     EXPECT_THAT(host.log(), HasSubstr("WARNING: a recognizer needs a name like en-2.tn.gz ["));
+    EXPECT_EQ(orvLoadRecognizer(host.handle, directory.write("en.tn", "<html>").c_str()), 0);
+    EXPECT_THAT(host.log(), HasSubstr("WARNING: this is no recognizer of this version, or damag"));
 }
 
 TEST(FacadeTest, ResetsBetweenUtterancesOnly) {

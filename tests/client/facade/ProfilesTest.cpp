@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <filesystem>
 
@@ -62,6 +62,10 @@ TEST(Profiles, keepEachSpeakersWords) {
         EXPECT_EQ(s.facade.saveProfile(), 1);
         EXPECT_EQ(s.facade.setProfileId(":"), 1);
         EXPECT_EQ(s.facade.saveProfile(), 0) << "a stranger";
+        EXPECT_EQ(s.facade.setProfileWords("Fo|Ba ba  b a"), 1);
+        EXPECT_THAT(s.host.log(),
+                    testing::HasSubstr("WARNING: detected illegal word (missing spoken form): Fo\n"
+                                       "WARNING: only the first sound counts without quotes: Ba"));
     }
     Session s(directory.path());
     EXPECT_EQ(s.facade.setProfileId("ann"), 1);

@@ -344,6 +344,8 @@ TEST_F(ServerTest, tellsHowConnectingWent) {
         const std::vector<Seen> all = host_.events();
         EXPECT_EQ(std::vector<Seen>(all.begin() + static_cast<std::ptrdiff_t>(n), all.end()),
                   c.events);
+        if (c.isConnected) continue;
+        EXPECT_THAT(host_.log(), testing::HasSubstr("ERROR: " + c.events.back().body + "\n"));
     }
 }
 
