@@ -43,9 +43,9 @@ public:
     bool isEnrolled(IUserProfile* profile) override;
     /// The profile's print of this name, or null.
     static Ref<SpeechPrintUbm> getSpeechPrint(IUserProfile* profile, const String& name);
-    /// How many frames of the enrollment belong to each class.
-    virtual Array<float> getEnrollmentClassStatistics();
+    /// How many frames of the statistics belong to each class, and the same for the enrollment.
     virtual Array<float> getCommonClassStatisticsOperation(MixGaussDiagAccu* accu);
+    virtual Array<float> getEnrollmentClassStatistics();
 
     // Audio, for an enrollment and a test alike.
     int accumulateAudio(const String& name, int ms) override;
