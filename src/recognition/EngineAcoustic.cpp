@@ -194,8 +194,7 @@ bool EngineAcoustic::useTransforms(DbUserProfile* profile) {
         if (data->getGaussSelector()) {
             model->attachGaussSelector(data->getGaussSelector().get());
         } else if (model->hasGaussSelector()) {
-            *Log::getInfo()
-                << "WARNING: adapted acoustic model but missing XTree, using SI-tree\n";
+            *Log::getInfo() << "WARNING: adapted acoustic model but missing XTree, using SI-tree\n";
         }
         setModeler(model.get());
     } catch (const Exception& e) {
@@ -388,8 +387,7 @@ bool EngineAcoustic::adaptByTransforms(MixGaussMap* model) {
     }
     *Log::getInfo() << "Performing MLLR adaptation minCount=" << saturate<int>(minCount_)
                     << " accuFrameN=" << saturate<int>(accuFrameN_)
-                    << "( accumulator says: " << frameNOf(*model->getAccus())
-                    << " frames )  ...\n";
+                    << "( accumulator says: " << frameNOf(*model->getAccus()) << " frames )  ...\n";
     speakerTree_->setAcousticModel(model);
     progress_->setPercentDone(10);
     progress_->setRange(10, 60);
@@ -405,8 +403,7 @@ bool EngineAcoustic::adaptByTransforms(MixGaussMap* model) {
 void EngineAcoustic::adaptByMap(MixGaussMap* model) {
     *Log::getInfo() << "Performing MAP adaptation.\n"
                     << saturate<int>(minCount_) << " accuFrameN=" << saturate<int>(accuFrameN_)
-                    << "( accumulator says: " << frameNOf(*model->getAccus())
-                    << " frames )  ...\n";
+                    << "( accumulator says: " << frameNOf(*model->getAccus()) << " frames )  ...\n";
     progress_->setRange(0, 50);
     const auto weight = static_cast<double>(mapWeight_);
     model->mapEst(static_cast<double>(0.1f), static_cast<double>(0.00001f), weight,

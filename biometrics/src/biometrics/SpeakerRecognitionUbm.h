@@ -84,7 +84,8 @@ public:
     void getTestScores(FeatureFrame* frame, const Array<Ref<SpeechPrintUbm>>& prints,
                        Array<long long>& sums, ModelScore ubmScore);
     /// The logarithmic sum; without scores 0, with the posteriors left alone.
-    ModelScore getMixtureScore(const Array<ModelScore>& scores, Array<ModelScore>& posteriors) const;
+    ModelScore getMixtureScore(const Array<ModelScore>& scores,
+                               Array<ModelScore>& posteriors) const;
 
 private:
     struct GaussRange {

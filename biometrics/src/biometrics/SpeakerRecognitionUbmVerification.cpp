@@ -116,7 +116,9 @@ ModelScore SpeakerRecognitionUbm::getMixtureScore(const Array<ModelScore>& score
     }
     const float total = static_cast<float>(sum) / 256.0f;
     const long long factor = saturate<int>(256.0f / total);
-    for (ModelScore& p : posteriors) p = ModelScore::fromRaw(static_cast<int>(p.raw() * factor >> 8));
+    for (ModelScore& p : posteriors) {
+        p = ModelScore::fromRaw(static_cast<int>(p.raw() * factor >> 8));
+    }
     return best - ModelScore(std::log(total));
 }
 
