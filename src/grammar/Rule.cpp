@@ -139,7 +139,7 @@ String RuleToken::escapeText(const String& text) {
         int n;
         const unsigned short c = UtfPackage::utf2unicode(p, n);
         const bool escaped = c == '"' || c == '\\';
-        quoted = quoted || escaped || (c < 128 && std::strchr("()*+/;<=>[]{|}", c)) ||
+        quoted = quoted || escaped || (c > 0 && c < 128 && std::strchr("()*+/;<=>[]{|}", c)) ||
                  SyntaxTable::isUnicodeWhitespace(c);
         if (escaped) out->append("\\", 1);
         out->append(p, n);

@@ -187,7 +187,7 @@ void XmlGrammarHandler::endElement(const String&, const String& localName) {
         }
         case Tag: {
             items_.resize(element.firstItem);
-            if (elements_.empty()) return;
+            if (elements_.empty() || elements_.back().type == Grammar) return;
             return pushTag(element.text, elements_.back().firstItem);
         }
         default:

@@ -119,6 +119,7 @@ TEST(Rule, escapesTexts) {
         {"a;b", "\"a;b\""},
         {"say \"hi\"", "\"say \\\"hi\\\"\""},
         {"a\xE3\x80\x80", "\"a\xE3\x80\x80\""},
+        {"a\xC0\x80", "a\xC0\x80"},
     };
     for (const auto& c : cases) EXPECT_EQ(RuleToken::escapeText(c.text), c.escaped);
     EXPECT_EQ(RuleTag::escapeTag("a}\\{"), "a\\}\\\\{");

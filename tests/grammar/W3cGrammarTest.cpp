@@ -267,6 +267,14 @@ TEST_F(W3cGrammarTest, readsXmlContent) {
          "RuleSequence([<file:/g/b.grxml.>, <file:/g/b.grxml.r>])"},
     };
     for (const auto& c : cases) EXPECT_EQ(xml(c.text), c.tree) << c.text;
+
+    // Tags of the whole grammar belong to no rule.
+    std::string tags;
+    for (int i = 0; i < 1000; ++i) tags += "<tag>t</tag>";
+    const auto grammar =
+        loadXml("<grammar version=\"1.0\">" + tags + "<rule id=\"r\">a</rule></grammar>",
+                "file:/g/tags.grxml");
+    EXPECT_EQ(debugText(grammar->getRule("r")), "RuleToken(\"a\")");
 }
 
 TEST_F(W3cGrammarTest, refusesWrongXmlContent) {
