@@ -36,24 +36,12 @@ public:
     using ModelerFeature::modelAccu;
     void modelAccu(FeatureFrame* frame, int frameIndex, int g, ModelScore weight) override;
 
-    /// Adds a frame to consecutive Gaussians, to each with its own weight.
-    virtual void accu(const Vector<float>& pattern, int frameIndex, int first,
-                      const Vector<double>& posterior);
+    String toString() const override;
+    virtual String toString(int g) const;
+    virtual void initSingle(int g);
     /// Appends the sum of two Gaussians and returns its index.
     virtual int addFrom(int i, int j);
-    /// Adds Gaussian s of a pool of the same kind to Gaussian t, except for `accuWLH`.
-    virtual void accuFrom(GaussAccuPool* source, int s, int t) = 0;
-    /// Overwrites n Gaussians that are in use.
-    virtual void copyRange(int first, GaussAccuPool* source, int firstSource, int n);
-    virtual void scale(double factor);
-    virtual void remove(int g);
-    /// Replaces each marked Gaussian by n Gaussians without statistics.
-    virtual void split(const Vector<unsigned short>& flags, unsigned int n);
-    /// Refuses when `split` would.
-    void checkSplit(const Vector<unsigned short>& flags, unsigned int n) const;
-    virtual void initSingle(int g);
     virtual void incrCapacity(int n);
-
     /// The Gaussians that these statistics describe.
     virtual Ref<GaussPool> createGaussPool() const = 0;
     /// The second-order sums; not every kind has one for each dimension.
@@ -61,14 +49,27 @@ public:
     virtual Vector<double> getAccuVar(int g) const;
     virtual void setAccuVar(int g, const Vector<double>& v);
 
+    virtual void scale(double factor);
+    /// Adds Gaussian s of a pool of the same kind to Gaussian t, except for `accuWLH`.
+    virtual void accuFrom(GaussAccuPool* source, int s, int t) = 0;
+    /// Adds a frame to consecutive Gaussians, to each with its own weight.
+    virtual void accu(const Vector<float>& pattern, int frameIndex, int first,
+                      const Vector<double>& posterior);
+
     /// What is lost when two Gaussians, or two groups of them, become one.
     virtual double dist(int i, int j) const = 0;
     virtual double dist(const Array<int>& a, const Array<int>& b) const = 0;
 
     /// Reads a stored pool of the same kind and shape and adds its statistics.
     virtual void loadObjectAdd(ObjectInputStream* in) = 0;
-    String toString() const override;
-    virtual String toString(int g) const;
+
+    virtual void remove(int g);
+    /// Replaces each marked Gaussian by n Gaussians without statistics.
+    virtual void split(const Vector<unsigned short>& flags, unsigned int n);
+    /// Refuses when `split` would.
+    void checkSplit(const Vector<unsigned short>& flags, unsigned int n) const;
+    /// Overwrites n Gaussians that are in use.
+    virtual void copyRange(int first, GaussAccuPool* source, int firstSource, int n);
 
     int capacity;
     unsigned int dimN;

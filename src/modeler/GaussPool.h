@@ -33,11 +33,11 @@ public:
     virtual int getSize() const = 0;
     virtual int getCapacity() const = 0;
     virtual unsigned int getDimN() const = 0;
+    virtual void initSingle(int g) = 0;
+    virtual void init() = 0;
     /// Makes Gaussians with the mean 0 and the variance 1, and returns the first.
     virtual int add() = 0;
     virtual int add(int n) = 0;
-    virtual void initSingle(int g) = 0;
-    virtual void init() = 0;
     virtual void incrCapacity(int n) = 0;
 
     /// What the variances add to the cost.
@@ -53,16 +53,15 @@ public:
     virtual float getIvarScalar(int g, unsigned int d) const = 0;
     virtual void getInvConv(int g, Vector<float>& out) const = 0;
     virtual void setIvar(int g, const Vector<float>& v) = 0;
-
     /// Takes over the Gaussian of the same number.
     virtual void copyGauss(int g, const Ref<GaussPool>& source) = 0;
-    /// Overwrites n Gaussians that are in use.
-    virtual void copyRange(int first, GaussPool* source, int firstSource, int n);
-    virtual void remove(int g);
 
     /// Statistics for these Gaussians, all 0.
     virtual Ref<GaussAccuPool> createAccus() = 0;
     virtual Ref<GaussAccuPool> createAccusForDT(bool cancelStats) = 0;
+
+    /// Makes the caches ready for a frame, unless its index is `INDEXNULL`.
+    virtual void clearCache(const Vector<float>& x, int frameIndex);
 
     /// Replaces each marked Gaussian by n, in pairs to both sides of the old mean: u deviations
     /// away in each dimension, or with `oneDim` in the broadest one only, u being drawn from [lo,
@@ -84,6 +83,9 @@ public:
     virtual void merge(GaussAccuPool* accus, int i, int j);
     /// What merging two Gaussians loses in likelihood.
     virtual double GaussDistance(GaussAccuPool* accus, int i, int j);
+    virtual void remove(int g);
+    /// Overwrites n Gaussians that are in use.
+    virtual void copyRange(int first, GaussPool* source, int firstSource, int n);
 
     virtual void write(ObjectOutputStream* out) const = 0;
 
@@ -98,8 +100,6 @@ public:
     virtual void scoreN_(const Vector<float>& x, int first, Vector<double>& out) const = 0;
     virtual ModelScore score1_(const Vector<float>& x, int first, unsigned int count,
                                unsigned short& best) const = 0;
-    /// Makes the caches ready for a frame, unless its index is `INDEXNULL`.
-    virtual void clearCache(const Vector<float>& x, int frameIndex);
     /// Whether the caches belong to this frame.
     bool isCached(const Vector<float>& x, int frameIndex) const;
     /// Refuses Gaussians that are not in use.
