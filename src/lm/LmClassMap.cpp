@@ -261,6 +261,8 @@ void LmClassMap::save(IWriter* out) {
 }
 
 void LmClassMap::load(IReader* in) {
+    // Six decimals may fall short of the share that was written.
+    constexpr float kLostByText = 1e-6f;
     updateIfGrown();
     detail::readTextSection(
         in, "\\subsmodel:", 2,
@@ -275,7 +277,7 @@ void LmClassMap::load(IReader* in) {
                                << "' out of vocabulary of lm; discarded.\n";
                 return;
             }
-            setClass(word, classIndex, lprob);
+            setClass(word, classIndex, lprob + std::copysign(kLostByText, lprob));
         });
 }
 

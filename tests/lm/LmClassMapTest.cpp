@@ -119,6 +119,14 @@ TEST_F(LmClassMapTest, storesMovedWords) {
     const Ref<StringWriter> text = StringWriter::construct();
     map->save(text.get());
     EXPECT_EQ(text->toString(), "\\subsmodel:\n-1.000000 anna w4\n\\end\\\n");
+    // All shares survive as text.
+    for (int raw = -2000; raw <= 200; ++raw) {
+        const float lprob = ModelScore::fromRaw(raw).toFloat();
+        map->load(
+            StringReader::construct("\\subsmodel:\n" + String::valueOf(lprob) + " w5 w4\n\\end\\\n")
+                .get());
+        ASSERT_EQ(scoreOf(map, "w5"), scoreOf(map, "w4") + lprob);
+    }
     const std::string longWord(5000, 'x');
     map->load(StringReader::construct(
                   ("\\subsmodel:\n-2 " + longWord + " w4\n-3 w5 none\n\\end\\\n").c_str())
