@@ -10,7 +10,7 @@
 #include "base/QuantileSelector.h"
 
 #ifdef __x86_64__
-#include <emmintrin.h>
+#include <immintrin.h>
 #endif
 
 namespace QEL {
@@ -66,6 +66,7 @@ void GaussDiagArray8Linear::initGaussianStorage_() {
 void GaussDiagArray8Linear::commonEndOfConstructors() {
     const float unit = meanRange_.range * isigmaRange_.max * 6.224712e-5f;
     distScale_ = unit * unit;
+    fittingDistance_ = saturate<int>(8e6f / distScale_);  // 2^31 / 256, and some room.
 }
 
 /// Reads all rows into their places, without a second copy: they are most of a recognizer. Room
@@ -228,6 +229,19 @@ void GaussDiagArray8Linear::squaredDeviations(const float* x, int g, float* out)
 
 namespace {
 
+constexpr int kMaxStart = 0x3FFFFFFF;  // Sums of terms may be as high, and then 31 bits do.
+
+__m128i load(const void* p) { return _mm_loadu_si128(static_cast<const __m128i*>(p)); }
+
+/// The terms of eight dimensions, in four lanes of 32 bits. A pair of codes is a number of 16 bits,
+/// whose low byte is the mean and whose high byte is the inverse sigma.
+__m128i eightTerms(const short* frame, const unsigned char* codes) {
+    const __m128i pairs = load(codes);
+    const __m128i diff = _mm_add_epi16(_mm_and_si128(pairs, _mm_set1_epi16(255)), load(frame));
+    const __m128i deviation = _mm_mullo_epi16(diff, _mm_srli_epi16(pairs, 8));
+    return _mm_madd_epi16(deviation, deviation);
+}
+
 /// Sums of 32 bits for four Gaussians, each in four lanes.
 struct FourSums {
     __m128i a, b, c, d;
@@ -235,7 +249,7 @@ struct FourSums {
     bool fit(__m128i start) const {
         const __m128i all = _mm_or_si128(_mm_or_si128(a, b), _mm_or_si128(c, d));
         const __m128i tooFar = _mm_or_si128(_mm_srli_epi32(all, 28),
-                                            _mm_cmpgt_epi32(start, _mm_set1_epi32(0x3FFFFFFF)));
+                                            _mm_cmpgt_epi32(start, _mm_set1_epi32(kMaxStart)));
         return _mm_movemask_epi8(_mm_cmpeq_epi32(tooFar, _mm_setzero_si128())) == 0xFFFF;
     }
     __m128i distances(__m128i start) const {
@@ -248,35 +262,26 @@ struct FourSums {
 
 }  // namespace
 
-// A pair of codes is a number of 16 bits, whose low byte is the mean and whose high byte is the
-// inverse sigma. Eight dimensions of four Gaussians are compared at once.
+// Eight dimensions of four Gaussians are compared at once.
 int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, int count,
                                           const int* starts, unsigned short&, int limit) const {
+    const __m128i zero = _mm_setzero_si128();
+    const bool isShort = dimN_ <= 64;  // A lane holds the terms of 16 dimensions.
     int lowest = limit;
     int g = first;
     const int end = first + count;
-    // A lane holds the terms of 16 dimensions.
-    for (; dimN_ <= 64 && g + 4 <= end; g += 4) {
-        const __m128i start = _mm_loadu_si128(reinterpret_cast<const __m128i*>(starts + g));
+    for (; isShort && g + 4 <= end; g += 4) {
+        const __m128i start = load(starts + g);
         const unsigned char* const codes = codesOf(g);
-        const __m128i zero = _mm_setzero_si128();
         FourSums sums{zero, zero, zero, zero};
         const auto addDimensions = [&](int from, int to) {
             for (int d = from; d < to; d += 8) {
-                const __m128i x =
-                    _mm_loadu_si128(reinterpret_cast<const __m128i*>(frame.minusCodes + d));
-                const auto add = [&](__m128i& sum, const unsigned char* c) {
-                    const __m128i pairs =
-                        _mm_loadu_si128(reinterpret_cast<const __m128i*>(c + 2 * d));
-                    const __m128i diff =
-                        _mm_add_epi16(_mm_and_si128(pairs, _mm_set1_epi16(255)), x);
-                    const __m128i deviation = _mm_mullo_epi16(diff, _mm_srli_epi16(pairs, 8));
-                    sum = _mm_add_epi32(sum, _mm_madd_epi16(deviation, deviation));
-                };
-                add(sums.a, codes);
-                add(sums.b, codes + stride_);
-                add(sums.c, codes + 2 * stride_);
-                add(sums.d, codes + 3 * stride_);
+                const short* const x = frame.minusCodes + d;
+                const unsigned char* const c = codes + 2 * d;
+                sums.a = _mm_add_epi32(sums.a, eightTerms(x, c));
+                sums.b = _mm_add_epi32(sums.b, eightTerms(x, c + stride_));
+                sums.c = _mm_add_epi32(sums.c, eightTerms(x, c + 2 * stride_));
+                sums.d = _mm_add_epi32(sums.d, eightTerms(x, c + 3 * stride_));
             }
         };
         // Mostly the first dimensions tell that all four are farther than another one.
@@ -297,9 +302,105 @@ int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, 
         _mm_store_si128(reinterpret_cast<__m128i*>(distances), sums.distances(start));
         for (const int distance : distances) lowest = std::min(lowest, distance);
     }
-    for (; g < end; ++g)
-        lowest = std::min(lowest, distance(frame.minusCodes, g, starts[g], lowest));
+    for (; g < end; ++g) {
+        const __m128i start = _mm_cvtsi32_si128(starts[g]);
+        FourSums sums{zero, zero, zero, zero};
+        for (int d = 0; isShort && d < dimN_; d += 8) {
+            sums.a = _mm_add_epi32(sums.a, eightTerms(frame.minusCodes + d, codesOf(g) + 2 * d));
+        }
+        lowest = std::min(lowest, isShort && sums.fit(start)
+                                      ? _mm_cvtsi128_si32(sums.distances(start))
+                                      : distance(frame.minusCodes, g, starts[g], lowest));
+    }
     return lowest;
+}
+
+// Processors with AVX2 compare eight Gaussians at once. Only these functions may use it.
+#define WITH_AVX2 [[gnu::target("avx2")]]
+
+namespace {
+
+constexpr int kStrideOf32 = 64;  // Bytes of a Gaussian with 25 to 32 dimensions.
+
+WITH_AVX2 inline __m256i load8(const void* p) {
+    return _mm256_loadu_si256(static_cast<const __m256i*>(p));
+}
+
+WITH_AVX2 inline __m256i sixteenTerms(__m256i frame, const unsigned char* codes) {
+    const __m256i pairs = load8(codes);
+    const __m256i diff = _mm256_add_epi16(_mm256_and_si256(pairs, _mm256_set1_epi16(255)), frame);
+    const __m256i deviation = _mm256_mullo_epi16(diff, _mm256_srli_epi16(pairs, 8));
+    return _mm256_madd_epi16(deviation, deviation);
+}
+
+/// The sums of four Gaussians over the first half of their lanes, then those over the second.
+WITH_AVX2 inline __m256i sumsOfFour(__m256i x0, __m256i x1, const unsigned char* codes) {
+    __m256i sums[4];
+#pragma GCC unroll 4
+    for (int g = 0; g < 4; ++g, codes += kStrideOf32) {
+        sums[g] = _mm256_add_epi32(sixteenTerms(x0, codes), sixteenTerms(x1, codes + 32));
+    }
+    const __m256i ab = _mm256_add_epi32(_mm256_unpacklo_epi32(sums[0], sums[1]),
+                                        _mm256_unpackhi_epi32(sums[0], sums[1]));
+    const __m256i cd = _mm256_add_epi32(_mm256_unpacklo_epi32(sums[2], sums[3]),
+                                        _mm256_unpackhi_epi32(sums[2], sums[3]));
+    return _mm256_add_epi32(_mm256_unpacklo_epi64(ab, cd), _mm256_unpackhi_epi64(ab, cd));
+}
+
+/// The lowest distance of eight Gaussians, or -2^31 if 31 bits may not hold them all.
+WITH_AVX2 inline int lowestOfEight(__m256i x0, __m256i x1, const unsigned char* codes,
+                                   const int* starts) {
+    const __m256i a = sumsOfFour(x0, x1, codes);
+    const __m256i b = sumsOfFour(x0, x1, codes + 4 * kStrideOf32);
+    const __m256i low = _mm256_permute2x128_si256(a, b, 0x20);
+    const __m256i high = _mm256_permute2x128_si256(a, b, 0x31);
+    const __m256i start = load8(starts);
+    const __m256i tooFar = _mm256_or_si256(_mm256_srli_epi32(_mm256_or_si256(low, high), 29),
+                                           _mm256_cmpgt_epi32(start, _mm256_set1_epi32(kMaxStart)));
+    if (!_mm256_testz_si256(tooFar, tooFar)) return INT_MIN;
+    const __m256i distances = _mm256_add_epi32(start, _mm256_add_epi32(low, high));
+    __m128i lowest =
+        _mm_min_epi32(_mm256_castsi256_si128(distances), _mm256_extracti128_si256(distances, 1));
+    lowest = _mm_min_epi32(lowest, _mm_shuffle_epi32(lowest, 0x4E));
+    lowest = _mm_min_epi32(lowest, _mm_shuffle_epi32(lowest, 0xB1));
+    return _mm_cvtsi128_si32(lowest);
+}
+
+}  // namespace
+
+WITH_AVX2 void GaussDiagArray8Linear::lowestDistancesByEights(const ScoringFrame& frame,
+                                                              const GaussRange* ranges, int rangeN,
+                                                              const int* starts, int* distances,
+                                                              int limit) const {
+    const __m256i x0 = load8(frame.minusCodes);
+    const __m256i x1 = load8(frame.minusCodes + 16);
+    for (int r = 0; r < rangeN; ++r) {
+        int lowest = limit;
+        int g = ranges[r].first;
+        const int end = g + ranges[r].count;
+        for (; g + 8 <= end; g += 8) {
+            const int distance = lowestOfEight(x0, x1, codesOf(g), starts + g);
+            if (distance == INT_MIN) break;
+            lowest = std::min(lowest, distance);
+        }
+        if (g < end) {
+            lowest = lowestDistance(frame, g, end - g, starts, *ranges[r].nearest, lowest);
+        }
+        distances[r] = lowest;
+    }
+}
+
+void GaussDiagArray8Linear::lowestDistances(const ScoringFrame& frame, const GaussRange* ranges,
+                                            int rangeN, const int* starts, int* distances,
+                                            int limit) const {
+    static const bool hasAvx2 = __builtin_cpu_supports("avx2");
+    if (hasAvx2 && stride_ == kStrideOf32) {
+        return lowestDistancesByEights(frame, ranges, rangeN, starts, distances, limit);
+    }
+    for (int r = 0; r < rangeN; ++r) {
+        distances[r] = lowestDistance(frame, ranges[r].first, ranges[r].count, starts,
+                                      *ranges[r].nearest, limit);
+    }
 }
 
 #else
@@ -435,6 +536,15 @@ int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, 
     findNearest(frame.minusCodes, codesOf(first), stride_, begin, begin + tried, lowest, found);
     nearest = static_cast<unsigned short>(found - begin - 1);
     return lowest;
+}
+
+void GaussDiagArray8Linear::lowestDistances(const ScoringFrame& frame, const GaussRange* ranges,
+                                            int rangeN, const int* starts, int* distances,
+                                            int limit) const {
+    for (int r = 0; r < rangeN; ++r) {
+        distances[r] = lowestDistance(frame, ranges[r].first, ranges[r].count, starts,
+                                      *ranges[r].nearest, limit);
+    }
 }
 
 #endif

@@ -24,6 +24,13 @@ struct ScoringFrame {
     alignas(int) short minusCodes[kMaxDimN] = {};  // Read in pairs.
 };
 
+/// Consecutive Gaussians of an array.
+struct GaussRange {
+    int first;
+    int count;
+    unsigned short* nearest;  ///< As `lowestDistance` takes and returns it.
+};
+
 /// Diagonal Gaussians as pairs of codes: 8 bits for each mean, on one range for all dimensions, and
 /// 6 bits for each inverse sigma. A frame is coded once; its distances are then sums of integers.
 class GaussDiagArray8Linear {
@@ -68,8 +75,10 @@ public:
     /// May differ from the other in the last bit.
     Vector<int> toDistances(const Vector<float>& costs) const;
     ModelScore toCost(int distance) const {
-        return ModelScore::fromRaw(
-            saturate<int>(static_cast<float>(distance) * (distScale_ * 256.0f)));
+        const float raw = static_cast<float>(distance) * (distScale_ * 256.0f);
+        // Almost all fit, and integers are compared faster.
+        const bool fits = distance < fittingDistance_ && distance > -fittingDistance_;
+        return ModelScore::fromRaw(fits ? static_cast<int>(raw) : saturate<int>(raw));
     }
 
     /// A distance that costs no less, nor does any greater one.
@@ -115,6 +124,9 @@ public:
     /// lower.
     int lowestDistance(const ScoringFrame& frame, int first, int count, const int* starts,
                        unsigned short& nearest, int limit = INT_MAX) const;
+    /// The same for several ranges, with the newest instructions that the processor has.
+    void lowestDistances(const ScoringFrame& frame, const GaussRange* ranges, int rangeN,
+                         const int* starts, int* distances, int limit = INT_MAX) const;
 
     friend void swap(GaussDiagArray8Linear& a, GaussDiagArray8Linear& b) {
         std::swap<GaussDiagArray8Linear>(a, b);
@@ -135,6 +147,8 @@ private:
     }
     static void findNearest(const short* frame, const unsigned char* codes, int stride,
                             const int* start, const int* end, int& lowest, const int*& nearest);
+    void lowestDistancesByEights(const ScoringFrame& frame, const GaussRange* ranges, int rangeN,
+                                 const int* starts, int* distances, int limit) const;
     const unsigned char* codesOf(int g) const {
         return codes_.data() + static_cast<std::ptrdiff_t>(g) * stride_;
     }
@@ -157,6 +171,7 @@ private:
     LinearRange<255> meanRange_;
     LinearRange<63> isigmaRange_;  ///< From 0 on.
     float distScale_ = 0.0f;
+    int fittingDistance_ = 0;  ///< What is less far has a cost of 32 bits.
 };
 
 }  // namespace QEL

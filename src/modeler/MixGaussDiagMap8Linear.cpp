@@ -29,6 +29,28 @@ struct MixGaussDiagMap8Linear::Frame {
     unsigned char codes[GaussDiagArray8Linear::kMaxDimN];
 };
 
+/// So many models that their Gaussians stay in the processor's cache for several frames.
+struct MixGaussDiagMap8Linear::Block {
+    static constexpr int kSize = 8;
+
+    void add(int model, const GaussRange& range) {
+        models[n] = model;
+        ranges[n++] = range;
+    }
+    /// Takes the next models of a list.
+    void fill(const MixGaussMap& map, const int*& next, const int* end,
+              unsigned short* nearestGauss) {
+        for (n = 0; n < kSize && next != end; ++next) {
+            const MixGauss& mixture = map.getMixture(*next);
+            add(*next, {mixture.firstGauss, mixture.gaussCount, nearestGauss + *next});
+        }
+    }
+
+    int n = 0;
+    int models[kSize];
+    GaussRange ranges[kSize];
+};
+
 String MixGaussDiagMap8Linear::PreparedFeature8Linear::toString() const {
     StringBuffer text("PreparedFeature8Linear frame ");
     text->append_("%d ", frameIndex);
@@ -200,23 +222,24 @@ void MixGaussDiagMap8Linear::scoreBest(FeatureFrame* frame, const int* models, M
     }
 }
 
-// A mixture stays in the processor's cache for all frames.
+inline void MixGaussDiagMap8Linear::scoreBlock(const Block& block, const PreparedFeature& frame,
+                                               ModelScore* costs, int limit) const {
+    int distances[Block::kSize];
+    gaussians_.lowestDistances(static_cast<const PreparedFeature8Linear&>(frame).scoringFrame,
+                               block.ranges, block.n, weights_.data(), distances, limit);
+    for (int i = 0; i < block.n; ++i) costs[block.models[i]] = gaussians_.toCost(distances[i]);
+}
+
 void MixGaussDiagMap8Linear::scoreSequence(const Array<Ref<PreparedFeature>>& frames,
                                            const ArrayRange<int>& models,
                                            const Array<ModelScore*>& costs, const ModelScore* best,
                                            unsigned short* nearestGauss) {
     Array<int> limits(static_cast<unsigned>(frames.size()), INT_MAX);
     for (int f = 0; best && f < frames.size(); ++f) limits[f] = gaussians_.distanceBeyond(best[f]);
-    for (const int m : models) {
-        const MixGauss& mixture = getMixture(m);
-        for (int f = 0; f < frames.size(); ++f) {
-            const auto& frame = static_cast<const PreparedFeature8Linear&>(*frames[f]);
-            const int distance = gaussians_.lowestDistance(frame.scoringFrame, mixture.firstGauss,
-                                                           mixture.gaussCount, weights_.data(),
-                                                           nearestGauss[m], limits[f]);
-            if (best) limits[f] = std::min(limits[f], distance);
-            costs[f][m] = gaussians_.toCost(distance);
-        }
+    Block block;
+    for (const int* next = models.begin(); next != models.end();) {
+        block.fill(*this, next, models.end(), nearestGauss);
+        for (int f = 0; f < frames.size(); ++f) scoreBlock(block, *frames[f], costs[f], limits[f]);
     }
 }
 
@@ -227,29 +250,30 @@ void MixGaussDiagMap8Linear::scoreBetween(const Array<Ref<PreparedFeature>>& fra
                                           unsigned short* nearestGauss) {
     const int last = frames.size() - 1;
     const int part = 65536 / last;
-    for (const int m : models) {
-        const MixGauss& mixture = getMixture(m);
-        const auto score = [&](int f) {
-            const auto& frame = static_cast<const PreparedFeature8Linear&>(*frames[f]);
-            costs[f][m] = gaussians_.toCost(
-                gaussians_.lowestDistance(frame.scoringFrame, mixture.firstGauss,
-                                          mixture.gaussCount, weights_.data(), nearestGauss[m]));
-        };
-        score(last);
-        // Above the levels.
-        const std::int64_t before = std::int64_t{costs[0][m].raw()} - levels[0].raw();
-        const std::int64_t behind = std::int64_t{costs[last][m].raw()} - levels[last].raw();
-        const bool isFar = before > kFar.raw() && behind > kFar.raw() &&
-                           max(costs[0][m], costs[last][m]) < WORSTSCORE;
-        const std::int64_t step = (behind - before) * part;
-        for (int f = 1; f < last; ++f) {
-            if (isFar) {
+    Block block;
+    Block near;
+    for (const int* next = models.begin(); next != models.end();) {
+        block.fill(*this, next, models.end(), nearestGauss);
+        scoreBlock(block, *frames[last], costs[last]);
+        near.n = 0;
+        for (int i = 0; i < block.n; ++i) {
+            const int m = block.models[i];
+            // Above the levels.
+            const std::int64_t before = std::int64_t{costs[0][m].raw()} - levels[0].raw();
+            const std::int64_t behind = std::int64_t{costs[last][m].raw()} - levels[last].raw();
+            const bool isFar = before > kFar.raw() && behind > kFar.raw() &&
+                               max(costs[0][m], costs[last][m]) < WORSTSCORE;
+            if (!isFar) {
+                near.add(m, block.ranges[i]);
+                continue;
+            }
+            const std::int64_t step = (behind - before) * part;
+            for (int f = 1; f < last; ++f) {
                 costs[f][m] =
                     ModelScore::fromRawSaturated(levels[f].raw() + before + (step * f >> 16));
-            } else {
-                score(f);
             }
         }
+        for (int f = 1; f < last; ++f) scoreBlock(near, *frames[f], costs[f]);
     }
 }
 

@@ -128,6 +128,7 @@ public:
 
 private:
     struct Frame;
+    struct Block;
 
     /// Looks no further than the limit, or with one than the best of the models.
     void score(FeatureFrame* frame, const int* models, ModelScore* costs, unsigned int count,
@@ -143,6 +144,9 @@ private:
     /// one of another frame, and looks no further than the limit.
     int best(const ScoringFrame& frame, const MixGauss& mixture, const GaussActivation* activation,
              unsigned short& nearest, int limit = INT_MAX) const;
+    /// Scores the models of a block in a frame, into costs[m] for model m.
+    void scoreBlock(const Block& block, const PreparedFeature& frame, ModelScore* costs,
+                    int limit = INT_MAX) const;
     /// `gaussScoreBackoff`, with the cost that Gaussians beyond the beam get.
     void scoreInBeam(FeatureFrame* frame, unsigned int first, unsigned int count,
                      Array<ModelScore>& costs, ModelScore beam, ModelScore excluded) const;
