@@ -210,7 +210,7 @@ ScoreCacheRegisteredModels::ScoreCacheRegisteredModels(HmmSet* hmmSet, int frame
       row_(static_cast<unsigned>(rowN_), WORSTSCORE),
       scratch_(static_cast<unsigned>(rowN_), WORSTSCORE),
       nearestGauss_(static_cast<unsigned>(rowN_), 0),
-      sparseScores_(modeler_.get(), rowN_),
+      sparseScores_(modeler_.get(), modelN_),
       knownModels_(rowN_),
       knownRivals_(rowN_) {
     scores_ = row_.data();
@@ -309,15 +309,24 @@ void ScoreCacheRegisteredModels::scoreFrom(int first, int t) {
 }
 
 void ScoreCacheRegisteredModels::scoreSparsely(int t, const ArrayRange<int>& models) {
-    if (!hasRivals_) return sparseScores_.score(t, models, row_.data(), nearestGauss_.data());
-    exactModels_.resize(0);
-    rivalModels_.resize(0);
-    for (const int m : models) {
-        (rivals_.test(m) ? rivalModels_ : exactModels_).pushBack(m);
+    const auto cost = [row = sparseScores_.getCosts(t)](int m) { return min(row[m], WORSTSCORE); };
+    if (!hasRivals_) {
+        sparseScores_.score(registeredSet_, nearestGauss_.data());
+        for (const int m : models) row_[m] = cost(m);
+        return;
     }
-    sparseScores_.score(t, exactModels_, row_.data(), nearestGauss_.data());
+    exactSet_ = registeredSet_;
+    exactSet_.andNot(rivals_);
+    sparseScores_.score(exactSet_, nearestGauss_.data());
+    rivalModels_.resize(0);
     ModelScore best = WORSTSCORE;
-    for (const int m : exactModels_) best = min(best, row_[m]);
+    for (const int m : models) {
+        if (rivals_.test(m)) {
+            rivalModels_.pushBack(m);
+        } else {
+            best = min(best, row_[m] = cost(m));
+        }
+    }
     prepared_ = {sparseScores_.getPreparedFrame(t)};
     score(t, rivalModels_, &best);
 }

@@ -175,6 +175,7 @@ private:
     Array<unsigned short> nearestGauss_;  // By model.
     Array<int> exactModels_;
     Array<int> rivalModels_;
+    BitSet exactSet_;  // Those that are no rivals.
     SparseScores sparseScores_;
     int scoredN_ = 0;  // Models of the list whose costs stay valid.
 

@@ -1,5 +1,6 @@
 #include "hmm/SparseScores.h"
 
+#include <bit>
 #include <climits>
 #include <utility>
 
@@ -7,17 +8,17 @@ namespace QEL {
 
 namespace {
 
-/// Lists the models that a set lacks, and adds them to it.
-void addTo(BitSet& known, const ArrayRange<int>& models, Array<int>& added) {
+/// Lists the members of a set that another one lacks, and adds them to that.
+void addTo(BitSet& known, const BitSet& models, Array<int>& added) {
     added.resize(0);
-    int* to = added.extend_(models.size());
+    int* to = added.extend_(known.size());
+    const std::uint32_t* const wanted = models.words().data();
     std::uint32_t* const words = known.words().data();
-    for (const int m : models) {
-        std::uint32_t& word = words[m >> 5];
-        const std::uint32_t bit = 1u << (m & 31);
-        *to = m;
-        to += !(word & bit);
-        word |= bit;
+    for (int w = 0, n = known.words().size(); w < n; ++w) {
+        std::uint32_t missing = wanted[w] & ~words[w];
+        if (!missing) continue;
+        words[w] |= missing;
+        for (; missing; missing &= missing - 1) *to++ = w * 32 + std::countr_zero(missing);
     }
     added.resize(static_cast<int>(to - added.begin()));
 }
@@ -25,12 +26,18 @@ void addTo(BitSet& known, const ArrayRange<int>& models, Array<int>& added) {
 }  // namespace
 
 SparseScores::SparseScores(ModelerFeature* modeler, int modelN)
-    : modeler_(modeler), frames_(kStep + 1, nullptr), inFirst_(modelN), inAll_(modelN) {
+    : modeler_(modeler), frames_(kStep + 1, nullptr), inFirst_(modelN + 1), inAll_(modelN + 1) {
     for (Array<ModelScore>& row : rows_) {
         row.resize_(modelN, WORSTSCORE);
         costs_.pushBack(row.data());
     }
     clear();
+}
+
+/// The wildcard has no cost of its own, so none is missing.
+void SparseScores::forgetModels(BitSet& known) {
+    known.clearAll();
+    known.set(known.size() - 1);
 }
 
 void SparseScores::clear() { firstX_ = INT_MIN; }
@@ -43,30 +50,25 @@ void SparseScores::begin(int t, const Array<Ref<FeatureFrame>>& frames,
         std::swap(inFirst_, inAll_);
     } else {
         frames_[0] = modeler_->prepareFeature(frames[0].get(), t);
-        inFirst_.clearAll();
+        forgetModels(inFirst_);
     }
     for (int f = 1; f <= kStep; ++f) {
         frames_[f] = modeler_->prepareFeature(frames[f].get(), t + f);
     }
-    inAll_.clearAll();
+    forgetModels(inAll_);
     levels_ = levels;
     firstX_ = t;
 }
 
-void SparseScores::score(int t, const ArrayRange<int>& models, ModelScore* costs,
-                         unsigned short* nearestGauss) {
-    // Mostly one of both sets has nearly all of them.
+void SparseScores::score(const BitSet& models, unsigned short* nearestGauss) {
     addTo(inAll_, models, newInAll_);
     if (!newInAll_.empty()) {
-        addTo(inFirst_, newInAll_, newInFirst_);
+        addTo(inFirst_, inAll_, newInFirst_);
         if (!newInFirst_.empty()) {
             modeler_->scoreSequence({frames_[0]}, newInFirst_, {costs_[0]}, nullptr, nearestGauss);
         }
         modeler_->scoreBetween(frames_, levels_, newInAll_, costs_, nearestGauss);
     }
-    // A model that training never saw has no finite cost.
-    const ModelScore* const row = costs_[t - firstX_];
-    for (const int m : models) costs[m] = min(row[m], WORSTSCORE);
 }
 
 }  // namespace QEL

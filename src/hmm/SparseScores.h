@@ -20,14 +20,17 @@ public:
     void begin(int t, const Array<Ref<FeatureFrame>>& frames, const Array<ModelScore>& levels);
     /// Whether it has costs for the frame.
     bool covers(int t) const { return t >= firstX_ && t < firstX_ + kStep; }
-    /// Writes the cost of each model m into costs[m].
-    void score(int t, const ArrayRange<int>& models, ModelScore* costs,
-               unsigned short* nearestGauss);
+    /// Gives a set of models costs in all these frames. It has a bit for the wildcard, too.
+    void score(const BitSet& models, unsigned short* nearestGauss);
+    /// By model. Those that training never saw have no finite cost.
+    const ModelScore* getCosts(int t) const { return costs_[t - firstX_]; }
     const Ref<ModelerFeature::PreparedFeature>& getPreparedFrame(int t) const {
         return frames_[t - firstX_];
     }
 
 private:
+    static void forgetModels(BitSet& known);
+
     Ref<ModelerFeature> modeler_;
     int firstX_;
     Array<Ref<ModelerFeature::PreparedFeature>> frames_;
