@@ -258,7 +258,8 @@ int orvGetSNR(void* handle, int kind);
 int orvGetThreshold(void* handle);
 /* Recognizes one utterance on this thread. Only after `orvInitialize` with 0. */
 int orvDecode(void* handle);
-/* Drops the utterance that is being recognized. Refuses while it listens. */
+/* Ends the recognition of an utterance at once. What was heard by then may still be accepted.
+   Refuses while it listens. */
 int orvCancelRecognizing(void* handle);
 int orvSleep(int ms);
 

@@ -293,7 +293,7 @@ bool LocalRecognition::resultAccepted(const Job& job, IRecognizerContext* contex
     keepForSpeakers(job, context);
     if (job.settings.completeTimeout < kOneResult) {
         if (!acceptedResults_.empty()) acceptedResults_ += '\n';
-        acceptedResults_ += textOfResult();
+        acceptedResults_ += textOf(result_);
     }
     return true;
 }
@@ -359,8 +359,8 @@ void LocalRecognition::resultUpdated(const Job& job, const IRecognizerContext* c
         context, dynamicCast<IRecognizerContextGrammar>(context), job.audio.startTime(),
         static_cast<unsigned>(context->getTokenN()), previousFinalizedN, finalizedN,
         o.marksFinalized, o.hasConfidenceMeanwhile, o.hasTimesMeanwhile, o.hasSpokenForm,
-        o.hasTagsMeanwhile, o.filler, o.cutsAttributes, result_);
-    state_.events.raise({ORV_RESULT_UPDATED, textOfResult()});
+        o.hasTagsMeanwhile, o.filler, o.cutsAttributes, updated_);
+    state_.events.raise({ORV_RESULT_UPDATED, textOf(updated_)});
 }
 
 void LocalRecognition::ignore(const std::shared_ptr<Utterance>& utterance) {
@@ -403,12 +403,12 @@ void LocalRecognition::failed(const char* what) {
 void LocalRecognition::finish(const std::shared_ptr<Utterance>& utterance, bool isAccepted) {
     state_.finishUtterance(*utterance,
                            HostEvent{isAccepted ? ORV_RESULT_ACCEPTED : ORV_RESULT_REJECTED,
-                                     acceptedResults_.empty() ? textOfResult() : acceptedResults_});
+                                     acceptedResults_.empty() ? textOf(result_) : acceptedResults_});
 }
 
 /// Without the kind and the blank at its beginning.
-std::string LocalRecognition::textOfResult() const {
-    return MessageLog::toHost(String(result_).substring(2));
+std::string LocalRecognition::textOf(const StringBuffer& result) {
+    return MessageLog::toHost(String(result).substring(2));
 }
 
 }  // namespace ORV

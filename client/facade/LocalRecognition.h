@@ -39,12 +39,13 @@ private:
     void addLogName();
     void writeResultLine(const Job& job, int startTime, int endTime);
     void startSegmentedLog(const Job& job);
-    std::string textOfResult() const;
+    static std::string textOf(const QEL::StringBuffer& result);
 
     FacadeState& state_;
     const std::function<void()> prepare_;
     const QEL::Ref<QEL::IParser> parser_;
     QEL::StringBuffer result_{256};
+    QEL::StringBuffer updated_{256};  ///< What was heard so far.
     std::string acceptedResults_;  ///< All of the utterance, if the host takes several.
 };
 

@@ -101,6 +101,11 @@ TEST_F(DecodingTest, tellsWhatItHearsMeanwhile) {
     ASSERT_EQ(events.size(), 4u);
     EXPECT_EQ(events[1], (Seen{ORV_RESULT_UPDATED, "one"}));
     EXPECT_EQ(events[2], (Seen{ORV_RESULT_UPDATED, "one"}));
+
+    // What comes behind a refused result and stays open is no reason.
+    orvSetConfidenceLevel(host_.handle, 0.75f);
+    const Step refused{{heard("one", 0.5f)}};
+    EXPECT_EQ(decode({refused, open, open, {}}).back(), (Seen{ORV_RESULT_REJECTED, "o"}));
 }
 
 // What was heard by then still counts, though it takes the recognizer another step to tell.
