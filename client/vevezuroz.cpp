@@ -1,7 +1,10 @@
 #include "client/vevezuroz.h"
 
+#include <cstdio>
+
 #include "base/os/linux/Thread.h"
 #include "client/OrvDsrsRecognizer.h"
+#include "client/facade/MessageLog.h"
 #include "client/facade/Version.h"
 
 namespace {
@@ -30,6 +33,9 @@ void* orvInitialize(int multiThread, const char* characterTables, const char* me
     try {
         return new OrvDsrsRecognizer(multiThread != 0, characterTables, messageLog);
     } catch (...) {
+        // There is no message log yet.
+        std::fprintf(stderr, "vevezuroz: can't start: %s\n",
+                     ORV::MessageLog::currentMessage().c_str());
         return nullptr;
     }
 }

@@ -131,7 +131,7 @@ typedef void (*OrvResultEvent)(OrvResult* result, void* user);
    characterTables: a directory of conversion tables, which only grammars in MS932 need; else null.
    messageLog: a file for reports, which is created anew, "-" for stdout, "--" for stderr, null for
    none. Have one: lines that begin with ERROR and WARNING say why something isn't heard.
-   Null when it failed. */
+   Null when it failed, for which stderr has the reason. */
 void* orvInitialize(int multiThread, const char* characterTables, const char* messageLog);
 /* Waits for the callback to end, and ends the threads. After 1 the handle is gone and must not be
    used again; after 0 it still lives. */

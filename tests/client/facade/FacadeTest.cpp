@@ -46,11 +46,13 @@ TEST(FacadeTest, LeavesTheLogAloneWhenTheCharacterTablesAreRefused) {
     const QEL::TempDir dir;
     const std::string log = dir / "log";
     std::ofstream(log) << "what another host wrote";
+    testing::internal::CaptureStderr();
     EXPECT_EQ(orvInitialize(0,
                             "/t\xC3\xA4"
                             "bles",
                             log.c_str()),
               nullptr);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("can't start: CharSetProvider"));
     std::ifstream file(log);
     EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), "what another host wrote");
 }
