@@ -55,6 +55,7 @@ public:
     bool allocate(QEL::IRecognizer* recognizer, const char* directory);
     bool deallocate();
     bool resetRecognizer();
+    /// What its maker noted of a recognizer, else null. Without a file name, of the loaded one.
     const char* getRecognizerProperty(const char* name, const char* fileName);
 
     // Settings. Setters answer 1 when they took the value.

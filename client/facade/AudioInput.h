@@ -84,13 +84,13 @@ private:
     std::atomic<int> offsetTime_{0};
     std::atomic<int> lastErrorCode_{0};
     std::atomic<int> recorderErrorCode_{0};  ///< Of this recording.
+    std::atomic<bool> hasUtterance_{false};  ///< This sound, by the segmenter's thread.
 
     // Of the thread that delivers sound; set before it begins.
     int samplesPerSec_ = 16000;
     DatSettings datSettings_;
     bool hasSpeakerRecognizer_ = false;
     bool useSegmenter_ = false;
-    bool hasUtterance_ = false;
     long long segmentedSampleN_ = 0;
     FedAudio fed_;
 };
