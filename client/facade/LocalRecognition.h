@@ -46,7 +46,7 @@ private:
     const QEL::Ref<QEL::IParser> parser_;
     QEL::StringBuffer result_{256};
     QEL::StringBuffer updated_{256};  ///< What was heard so far.
-    std::string acceptedResults_;  ///< All of the utterance, if the host takes several.
+    std::string acceptedResults_;     ///< All of the utterance, if the host takes several.
 };
 
 }  // namespace ORV
