@@ -11,11 +11,15 @@ using namespace QEL;
 
 namespace {
 
+/// The words that a hard blank, such as web pages have, keeps together are one.
 std::string firstOf(const Array<String>& names) {
     constexpr int kShownN = 20;
+    constexpr unsigned short kHardBlank = 0xA0;
     std::string list;
     for (int i = 0; i < std::min(names.size(), kShownN); ++i) {
-        list += (i > 0 ? ", " : "") + MessageLog::toHost(names[i]);
+        const bool hasBlank = names[i].indexOf(' ') >= 0 || names[i].indexOf(kHardBlank) >= 0;
+        const char* const quote = hasBlank ? "\"" : "";
+        list += (i > 0 ? ", " : "") + (quote + MessageLog::toHost(names[i])) + quote;
     }
     if (names.size() > kShownN) {
         list += " and " + std::to_string(names.size() - kShownN) + " others";
