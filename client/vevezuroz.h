@@ -238,9 +238,8 @@ int orvIsConnecting(void* handle);
 int orvIsConnected(void* handle);
 
 /* Listens to the microphone until `orvPause`. Refuses without a recognizer, while it listens
-   already, and while an utterance is being recognized. In a noisy room, call
-   `OrvDsrsRecognizer::updateSegmenterProperties` before, which listens to the noise for a
-   second. */
+   already, and while an utterance is being recognized. Quiet speech gets lost, unless
+   `OrvDsrsRecognizer::updateSegmenterProperties` has listened to the noise for a second before. */
 int orvResume(void* handle);
 /* cancel: drops what isn't recognized yet. blocking: returns when the callback has had all
    results. */

@@ -102,3 +102,7 @@ int feedFile(void* handle, const char* path) {
     std::fclose(file);
     return !fault;
 }
+
+void listenToRoom(void* handle) {
+    static_cast<OrvDsrsRecognizer*>(handle)->updateSegmenterProperties(nullptr, 0);
+}

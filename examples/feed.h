@@ -1,4 +1,4 @@
-/* What a host in C needs to feed sound: the interface in C records from the microphone only. */
+/* What the interface in C lacks: hearing recordings, and measuring the noise in the room. */
 
 #ifndef FEED_H
 #define FEED_H
@@ -11,6 +11,10 @@ extern "C" {
    samples, or 16-bit samples alone at 16 kHz in a file named "*.raw". Returns 0 when it can't be
    heard, after a line on stderr that says why. */
 int feedFile(void* handle, const char* path);
+
+/* Listens to the room for a second, in which nobody should speak. Call it before `orvResume`, or
+   quiet speech gets lost. */
+void listenToRoom(void* handle);
 
 #ifdef __cplusplus
 }

@@ -38,7 +38,7 @@ void print(OrvResult* result, void* resultN) {
 
 void hearMicrophone(void* handle) {
     std::fprintf(stderr, "Quiet please, for a second: listening to the room.\n");
-    static_cast<OrvDsrsRecognizer*>(handle)->updateSegmenterProperties(nullptr, 0);
+    listenToRoom(handle);
     if (!orvResume(handle)) return;
     std::fprintf(stderr, "Speak, then press Enter.\n");
     for (int c = 0; c != '\n' && c != EOF;) c = std::getchar();

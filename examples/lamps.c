@@ -33,6 +33,8 @@ int main(int argc, char** argv) {
     }
     for (i = 3; i < argc; ++i) feedFile(handle, argv[i]);
     if (argc == 3) {
+        puts("Quiet please, for a second.");
+        listenToRoom(handle);
         if (!orvResume(handle)) return fprintf(stderr, "lamps.log says why it can't record\n"), 1;
         puts("Say \"turn the kitchen light on\", or press Enter to end.");
         getchar();
