@@ -182,8 +182,9 @@ int orvHasActiveGrammars(void* handle);
 /* From 0, fast, to 1, thorough. */
 int orvSetSpeedVsAccuracy(void* handle, float value);
 float orvGetSpeedVsAccuracy(void* handle);
-/* From 0, where everything is accepted, to 1: how sure a result must be. Use 0.5, or noise and
-   other speech are taken for words. When right words are refused, 0 shows how sure they were. */
+/* From 0, where everything is accepted, to 1: how sure the whole utterance must be. Use 0.5, or
+   noise and other speech are taken for words. When right words are refused, 0 and the mode
+   ORV_MODE_UTTERANCE show how sure they were. */
 int orvSetConfidenceLevel(void* handle, float value);
 float orvGetConfidenceLevel(void* handle);
 int orvSetMode(void* handle, int bits);
