@@ -92,6 +92,7 @@ struct TrellisLeafItem {
     ModelScore score = WORSTSCORE;
     ModelScore wordEndScore = WORSTSCORE;
     bool areAllReached = false;  ///< Whether the paths are everywhere in the sound.
+    WordEndPaths::OpenStates open = WordEndPaths::kAllOpen;
 };
 
 /// The last sound of a word. Its HMM hangs on the word behind, so there is a path for each.

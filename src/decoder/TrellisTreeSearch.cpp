@@ -75,13 +75,13 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
     areModelsListed_.resize(0);
     areModelsListed_.resize_(pathsOfItem_.size(), false);
     const auto registerPaths = [&](const WordEndPaths& paths, const auto& item, int mpx,
-                                   const TrellisToken* tokens) {
+                                   const TrellisToken* tokens, WordEndPaths::OpenStates open) {
         if (areModelsListed_[mpx]) return;
         if (item.areAllReached) {
             paths.registerAllModels(*cache);
             areModelsListed_[mpx] = true;
         } else {
-            paths.registerModels(*cache, tokens);
+            paths.registerModels(*cache, tokens, open);
         }
     };
     for (int s : activeStubs_.of(frame)) {
@@ -94,7 +94,7 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
                 variant.paths->registerModels(*cache, tokens);
             } else {
                 const int mpx = multiplexer->at(stub.mpx).getValues()[item.mpx];
-                registerPaths(*variant.paths, item, mpx, tokens);
+                registerPaths(*variant.paths, item, mpx, tokens, WordEndPaths::kAllOpen);
             }
         }
     }
@@ -104,7 +104,9 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
         itemN += leaf.items.size();
         const TrellisToken* tokens = leaf.tokens.begin();
         for (const TrellisLeafItem& item : leaf.items) {
-            if (item.score != WORSTSCORE) registerPaths(*leaf.paths, item, leaf.mpx, tokens);
+            if (item.score != WORSTSCORE) {
+                registerPaths(*leaf.paths, item, leaf.mpx, tokens, item.open);
+            }
             tokens += leaf.paths->getTokenN();
         }
     }
@@ -184,8 +186,8 @@ void TrellisTree::evaluateLeafs(const ScoreCache& cache, int topN) {
         for (int i = 0; i < leaf.items.size(); ++i) {
             TrellisLeafItem& item = leaf.items[i];
             if (item.score == WORSTSCORE) continue;
-            const WordEndPaths::Scores scores =
-                leaf.paths->evaluate(cache, leaf.tokensOf(i), item.areAllReached, scratch_);
+            const WordEndPaths::Scores scores = leaf.paths->evaluate(
+                cache, leaf.tokensOf(i), item.areAllReached, scratch_, item.open);
             item.areAllReached = scores.areAllReached;
             item.score = min(sumOf(scores.best, item.cost), WORSTSCORE);
             item.wordEndScore = scores.exit < WORSTSCORE
@@ -604,7 +606,7 @@ void TrellisTree::enterLeaf(int l, unsigned long long state, const TrellisToken&
     if (leaf.tokens.size() < (i + 1) * size) leaf.tokens.resize((i + 1) * size);
     if (leaf.paths->getPathN() > 1 && firstInstCache) {
         markRightContexts(leaf, state, word.target, fsm);
-        leaf.paths->enter(leaf.tokensOf(i), entered, rightContextMask_);
+        leaf.items[i].open = leaf.paths->enter(leaf.tokensOf(i), entered, rightContextMask_);
     } else {
         leaf.paths->enter(leaf.tokensOf(i), entered);
     }

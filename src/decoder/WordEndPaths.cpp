@@ -82,16 +82,21 @@ void WordEndPaths::enter(TrellisToken* tokens, TrellisToken entered) const {
     for (int s : firsts_) tokens[s] = entered;
 }
 
-void WordEndPaths::enter(TrellisToken* tokens, TrellisToken entered,
-                         const Array<bool>& marks) const {
+WordEndPaths::OpenStates WordEndPaths::enter(TrellisToken* tokens, TrellisToken entered,
+                                             const Array<bool>& marks) const {
     std::fill_n(tokens, states_.size(), TrellisToken{WORSTSCORE, kClosed});
     std::fill_n(tokens + states_.size(), pathN_, TrellisToken());
+    OpenStates open = 0;
+    bool areAllOpen = true;
     for (int p = 0; p < pathN_; ++p) {
+        areAllOpen &= marks[p];
         if (!marks[p]) continue;
         forEachState(p, [&](int s) {
             tokens[s] = states_[s].before == INDEXNULL ? entered : TrellisToken();
+            open |= OpenStates{1} << (s & 63);
         });
     }
+    return areAllOpen || states_.size() > 63 ? kAllOpen : open;
 }
 
 void WordEndPaths::improve(TrellisToken* tokens, TrellisToken entered, bool revives) const {
@@ -104,18 +109,21 @@ void WordEndPaths::improve(TrellisToken* tokens, TrellisToken entered, bool revi
 
 // --- A frame
 
-void WordEndPaths::registerModels(ScoreCache& cache, const TrellisToken* tokens) const {
-    for (const State& state : states_) {
-        if (tokens++->isReachable()) cache.registerModel(state.model);
-    }
+void WordEndPaths::registerModels(ScoreCache& cache, const TrellisToken* tokens,
+                                  OpenStates open) const {
+    forEachOpen(open, 0, states_.size(), [&](int s) {
+        if (tokens[s].isReachable()) cache.registerModel(states_[s].model);
+    });
 }
 
 WordEndPaths::Scores WordEndPaths::evaluate(const ScoreCache& cache, TrellisToken* tokens,
-                                            bool areAllReached, Scratch& scratch) const {
+                                            bool areAllReached, Scratch& scratch,
+                                            OpenStates open) const {
     if (!topo_) return evaluatePaths(cache, tokens, scratch);
     if (scratch.size() < states_.size()) scratch.resize(states_.size());
-    return areAllReached && stateN_ > 1 ? evaluateReached(cache.getScores(), tokens, scratch.data())
-                                        : evaluateOpen(cache.getScores(), tokens, scratch.data());
+    return areAllReached && stateN_ > 1
+               ? evaluateReached(cache.getScores(), tokens, scratch.data())
+               : evaluateOpen(cache.getScores(), tokens, scratch.data(), open);
 }
 
 /// The same as `evaluateOpen`, without branches.
@@ -181,7 +189,7 @@ WordEndPaths::Scores WordEndPaths::evaluateReached(const ModelScore* costs, Trel
 }
 
 WordEndPaths::Scores WordEndPaths::evaluateOpen(const ModelScore* costs, TrellisToken* tokens,
-                                                TrellisToken* spoken) const {
+                                                TrellisToken* spoken, OpenStates open) const {
     const ModelScore loopCost = topo_->getLoopCost();
     const ModelScore fwdCost = topo_->getFwdCost();
     const State* const states = states_.data();
@@ -227,15 +235,18 @@ WordEndPaths::Scores WordEndPaths::evaluateOpen(const ModelScore* costs, Trellis
     };
 
     Scores scores;
-    for (int s = 0; s < sharedN_; ++s) scores.best = min(scores.best, step(s));
     // In the first frames nobody comes further.
-    const bool isNearEnd =
-        stateN_ < 3 || std::any_of(spoken + lastInner_, spoken + sharedN_,
-                                   [](TrellisToken token) { return token.score != kUnreached; });
-    for (int p = 0; isNearEnd && p < pathN_; ++p) {
-        if (p != unknownPath_) stepLast(p, scores);
+    bool isNearEnd = stateN_ < 3;
+    forEachOpen(open, 0, sharedN_, [&](int s) {
+        scores.best = min(scores.best, step(s));
+        isNearEnd |= s >= lastInner_ && spoken[s].score != kUnreached;
+    });
+    if (isNearEnd) {
+        forEachOpen(open, innerN, states_.size(), [&](int s) {
+            if (s != lastStateOf(unknownPath_)) stepLast(s - innerN, scores);
+        });
     }
-    areAllReached &= isNearEnd;
+    areAllReached &= isNearEnd && open == kAllOpen;
     scores.best = min(scores.best, scores.exit);
     if (unknownPath_ >= 0) {
         Scores unknown;

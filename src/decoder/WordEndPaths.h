@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bit>
 #include <climits>
 
 #include "hmm/HmmMultiplexerItem.h"
@@ -24,6 +25,9 @@ public:
     };
     /// A token with the costs of the frame in a state.
     using Scratch = Array<TrellisToken>;
+    /// A bit for each state that an open path goes through, or all bits.
+    using OpenStates = std::uint64_t;
+    static constexpr OpenStates kAllOpen = ~OpenStates{0};
 
     /// With a path for each of the item's HMMs.
     WordEndPaths(const HmmMultiplexerItem& item, const HmmSet& set);
@@ -41,20 +45,21 @@ public:
     /// The tokens of one path, as its HMM has them.
     void copyPath(const TrellisToken* tokens, int path, TrellisToken* row) const;
 
-    /// Starts all paths, or those with a mark. The others stay closed.
+    /// Starts all paths, or those with a mark, whose states it returns. The others stay closed.
     void enter(TrellisToken* tokens, TrellisToken entered) const;
-    void enter(TrellisToken* tokens, TrellisToken entered, const Array<bool>& marks) const;
+    OpenStates enter(TrellisToken* tokens, TrellisToken entered, const Array<bool>& marks) const;
     /// Enters where the token is better than the one there. Closed paths stay closed.
     void improve(TrellisToken* tokens, TrellisToken entered, bool revives) const;
     /// Asks for the models of all states that were reached.
-    void registerModels(ScoreCache& cache, const TrellisToken* tokens) const;
+    void registerModels(ScoreCache& cache, const TrellisToken* tokens,
+                        OpenStates open = kAllOpen) const;
     void registerAllModels(ScoreCache& cache) const {
         for (int model : models_) cache.registerModel(model);
     }
     /// Goes on by a frame. The path that only an unknown neighbour takes counts when no other is
     /// open. `areAllReached` is the answer of the frame before, or false.
     Scores evaluate(const ScoreCache& cache, TrellisToken* tokens, bool areAllReached,
-                    Scratch& scratch) const;
+                    Scratch& scratch, OpenStates open = kAllOpen) const;
 
 private:
     struct State {
@@ -68,13 +73,28 @@ private:
 
     void build(const Array<const Hmm*>& hmms, int unknown);
     int lastStateOf(int path) const { return states_.size() - pathN_ + path; }
+    /// Those from one state up to another.
+    template <class F>
+    void forEachOpen(OpenStates open, int first, int end, F f) const {
+        if (open == kAllOpen) {
+            for (int s = first; s < end; ++s) f(s);
+            return;
+        }
+        open = open >> first << first;
+        for (; open != 0; open &= open - 1) {
+            const int s = std::countr_zero(open);
+            if (s >= end) return;
+            f(s);
+        }
+    }
     template <class F>
     void forEachState(int path, F f) const {
         for (int s = lastStateOf(path); s != INDEXNULL; s = states_[s].before) f(s);
     }
     Scores evaluateReached(const ModelScore* costs, TrellisToken* tokens,
                            TrellisToken* spoken) const;
-    Scores evaluateOpen(const ModelScore* costs, TrellisToken* tokens, TrellisToken* spoken) const;
+    Scores evaluateOpen(const ModelScore* costs, TrellisToken* tokens, TrellisToken* spoken,
+                        OpenStates open) const;
     Scores evaluatePaths(const ScoreCache& cache, TrellisToken* tokens, Scratch& row) const;
 
     int pathN_ = 0;
