@@ -436,6 +436,7 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
     // Settings may change, and clear it, while an utterance goes on.
     ensureCostCache(lookaheadFsm);
     for (const RootExit& exit : rootExits_) {
+        if (exit.token.score >= max(entryThreshold_, leafThreshold)) continue;
         const TrellisRoot& root = roots_[exit.root];
         propagateTo(root.children, root.firstLeaf, exit.state, exit.token, exit.lmCost,
                     costCache->costsBelow(root.costIndex.root, exit.state), *fsm, nodes);
@@ -444,7 +445,7 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
 }
 
 void TrellisTree::propagateNodes(Fsm& fsm, const Array<DecoderNode>& nodes) {
-    const ModelScore limit = min(threshold, WORSTSCORE);
+    const ModelScore limit = min(max(entryThreshold_, leafThreshold), WORSTSCORE);
     const auto propagateExit = [&](const Exit& exit) {
         if (exit.token.score >= limit) return;
         const TrellisNode& node = nodes_[exit.node];
@@ -470,15 +471,16 @@ void TrellisTree::propagateNodes(Fsm& fsm, const Array<DecoderNode>& nodes) {
 void TrellisTree::propagateTo(TrellisChildren children, int firstLeaf, unsigned long long state,
                               const TrellisToken& exit, ModelScore lookAhead,
                               const ModelScore* costs, Fsm& fsm, const Array<DecoderNode>& nodes) {
+    // No word costs less than the look-ahead, neither below the children nor here.
     const Child* child = children_.data() + children.first;
-    for (const Child* end = child + children.n; child < end; ++child) {
+    const Child* const end = exit.score < entryThreshold_ ? child + children.n : child;
+    for (; child < end; ++child) {
         const ModelScore ahead = costs[child->position];
         if (ahead >= WORSTSCORE) continue;
         const ModelScore score =
             sumOf(weigh(lmLaWeight, ahead), child->cost, -lookAhead, exit.score);
         if (score < entryThreshold_) enterNode(*child, state, exit, score, nodes);
     }
-    // No word costs less than the look-ahead.
     if (exit.score >= leafThreshold) return;
     for (int leaf = firstLeaf; leaf != INDEXNULL; leaf = leafs_[leaf].nextLeaf) {
         enterLeaf(leaf, state, exit, lookAhead, fsm);
