@@ -5,6 +5,10 @@
 #include <ctime>
 #include <mutex>
 
+#ifdef __x86_64__
+#include <immintrin.h>
+#endif
+
 namespace QEL {
 
 namespace {
@@ -28,6 +32,61 @@ struct Seeds {
         return seeds;
     }
 };
+
+// The states of `addNoise` are below this.
+constexpr std::uint64_t kOne = std::uint64_t{1} << 43;
+
+#ifdef __x86_64__
+
+#define WITH_AVX2 [[gnu::target("avx2")]]
+
+/// The low 64 bits of four products. Shifts give both factors' high halves.
+WITH_AVX2 inline __m256i product(__m256i a, __m256i b) {
+    const __m256i crossed = _mm256_add_epi64(_mm256_mul_epu32(_mm256_srli_epi64(a, 32), b),
+                                             _mm256_mul_epu32(a, _mm256_srli_epi64(b, 32)));
+    return _mm256_add_epi64(_mm256_mul_epu32(a, b), _mm256_slli_epi64(crossed, 32));
+}
+
+/// The part of `addNoise` that eight draws at a time can do: each state is made of the one eight
+/// draws before it. Stops where a value would leave its range. Returns how many values are done.
+WITH_AVX2 int addDrawsByEights(std::uint64_t& state, std::uint64_t step, int width, int* values,
+                               int n) {
+    const __m256i mask = _mm256_set1_epi64x(kOne - 1);
+    const __m256i factor = _mm256_set1_epi64x(width);
+    const __m256i middle = _mm256_set1_epi32(width * (65536 / 2));
+    std::uint64_t first[8];
+    std::uint64_t jump = 1;
+    std::uint64_t next = state;
+    for (std::uint64_t& s : first) {
+        s = next = next * step & (kOne - 1);
+        jump = jump * step & (kOne - 1);
+    }
+    const __m256i jumps = _mm256_set1_epi64x(static_cast<long long>(jump));
+    const auto at = [&](int i) { return static_cast<long long>(first[i]); };
+    __m256i odd = _mm256_set_epi64x(at(6), at(4), at(2), at(0));
+    __m256i even = _mm256_set_epi64x(at(7), at(5), at(3), at(1));
+    int i = 0;
+    for (; i + 8 <= n; i += 8) {
+        const __m256i draws =
+            _mm256_or_si256(_mm256_srli_epi64(product(odd, factor), 27),
+                            _mm256_slli_epi64(_mm256_srli_epi64(product(even, factor), 27), 32));
+        __m256i noise = _mm256_sub_epi32(draws, middle);
+        noise = _mm256_add_epi32(noise, _mm256_srli_epi32(noise, 31));
+        __m256i* const place = reinterpret_cast<__m256i*>(values + i);
+        const __m256i value = _mm256_loadu_si256(place);
+        const __m256i sum = _mm256_add_epi32(value, noise);
+        const __m256i overflow =
+            _mm256_and_si256(_mm256_xor_si256(sum, value), _mm256_xor_si256(sum, noise));
+        if (_mm256_movemask_ps(_mm256_castsi256_ps(overflow))) break;
+        _mm256_storeu_si256(place, sum);
+        state = static_cast<std::uint64_t>(_mm256_extract_epi64(even, 3));
+        odd = _mm256_and_si256(product(odd, jumps), mask);
+        even = _mm256_and_si256(product(even, jumps), mask);
+    }
+    return i;
+}
+
+#endif
 
 }  // namespace
 
@@ -109,7 +168,6 @@ void Random::addNoise(int width, int* values, int n) {
     // with 997 is exact, so the next ones are such numbers too, and integers do the same faster.
     // 997 is odd, so their binary digits end in as many zeros: either all noise has a fraction that
     // is cut off, or none has.
-    constexpr std::uint64_t kOne = std::uint64_t{1} << 43;
     const double half = width / 2.0;
     int i = 0;
     const auto isExact = [&] {
@@ -126,6 +184,10 @@ void Random::addNoise(int width, int* values, int n) {
     const std::uint32_t fastFactor = fastFactor_;
     const auto factor = static_cast<std::uint32_t>(width);
     const int middle = width * (65536 / 2);
+#ifdef __x86_64__
+    static const bool hasAvx2 = __builtin_cpu_supports("avx2");
+    if (hasAvx2) i += addDrawsByEights(state, fastFactor, width, values + i, n - i);
+#endif
     const auto addDraw = [&](int& value) {
         const int noise = static_cast<int>(state * factor / (kOne / 65536)) - middle;
         add(value, noise + (noise < 0));

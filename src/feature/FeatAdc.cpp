@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/Log.h"
+#include "base/VectorVariants.h"
 
 namespace QEL {
 
@@ -11,7 +12,8 @@ namespace {
 constexpr int kVersion = 3;
 
 /// Values of 16.16, each plus c times the sample before it. `samples` begins with the one before.
-void emphasise(const short* __restrict samples, int n, float c, int* __restrict out) {
+QEL_VECTOR_VARIANTS void emphasise(const short* __restrict samples, int n, float c,
+                                   int* __restrict out) {
     constexpr float kLimit = 2147483648.0f;
     constexpr float kHighest = 2147483520.0f;  // Below the limit.
     for (int i = 0; i < n; ++i) {
@@ -22,6 +24,24 @@ void emphasise(const short* __restrict samples, int n, float c, int* __restrict 
         out[i] = x < kLimit ? value : INT_MAX;
     }
 }
+
+#ifdef __x86_64__
+
+/// False if a difference is out of range. Several values take as long as one, unlike elsewhere.
+QEL_VECTOR_VARIANTS bool subtract(const int* __restrict values, int n, int x, int* __restrict out) {
+    int overflows = 0;
+    for (int i = 0; i < n; ++i) {
+        out[i] = static_cast<int>(static_cast<unsigned>(values[i]) - static_cast<unsigned>(x));
+        overflows |= (values[i] ^ x) & (values[i] ^ out[i]);
+    }
+    return overflows >= 0;
+}
+
+#else
+
+bool subtract(const int*, int, int, int*) { return false; }
+
+#endif
 
 }  // namespace
 
@@ -105,10 +125,12 @@ bool FeatAdc::nextFrame() {
         const int mean = findMean();
         // Whole samples stay whole at the upper limit too.
         const int highest = preEmphasis_ == 0.0f ? INT_MAX & ~0xFFFF : INT_MAX;
-        int* to = out;
-        for (const int value : window_) {
-            if (__builtin_sub_overflow(value, mean, to)) *to = value < 0 ? INT_MIN : highest;
-            ++to;
+        if (!subtract(window_.data(), static_cast<int>(windowN_), mean, out)) {
+            int* to = out;
+            for (const int value : window_) {
+                if (__builtin_sub_overflow(value, mean, to)) *to = value < 0 ? INT_MIN : highest;
+                ++to;
+            }
         }
     } else {
         std::copy(window_.begin(), window_.end(), out);

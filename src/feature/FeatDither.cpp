@@ -2,12 +2,26 @@
 
 #include <algorithm>
 
+#include "base/VectorVariants.h"
+
 namespace QEL {
 
 namespace {
 
 constexpr int kVersion = 0;
 constexpr int kFall = 512;  // The part that the loudest sample loses with each frame.
+
+/// Returns the highest magnitude.
+QEL_VECTOR_VARIANTS int copyAndFindPeak(const int* __restrict in, int n, int* __restrict out) {
+    int highest = 0;
+    int lowest = 0;
+    for (int i = 0; i < n; ++i) {
+        highest = std::max(highest, in[i]);
+        lowest = std::min(lowest, in[i]);
+        out[i] = in[i];
+    }
+    return std::max(highest, -std::max(lowest, -INT_MAX));
+}
 
 }  // namespace
 
@@ -34,15 +48,8 @@ bool FeatDither::nextFrame() {
     const auto n = static_cast<int>(frame->getValueN());
     const int* const in = frame->values();
     int* const out = nextOutput(frame->getValueN());
-    int highest = 0;
-    int lowest = 0;
-    for (int i = 0; i < n; ++i) {
-        highest = std::max(highest, in[i]);
-        lowest = std::min(lowest, in[i]);
-        out[i] = in[i];
-    }
     std::rotate(peaks_.begin(), peaks_.begin() + 1, peaks_.end());
-    peaks_.back() = std::max(highest, -std::max(lowest, -INT_MAX));
+    peaks_.back() = copyAndFindPeak(in, n, out);
     const int steady = *std::min_element(peaks_.begin(), peaks_.end());
     loudest_ = std::max(loudest_ - loudest_ / kFall, steady);
     const int width = std::max(loudest_ / 65536 / ratio_, leastWidth_);

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "base/VectorVariants.h"
+
 namespace QEL {
 
 namespace {
@@ -12,7 +14,7 @@ constexpr int kVersion = 1;
 constexpr float kOverSubtraction = 2.0f;
 
 /// A 32nd of the power of each point.
-void takePowers(const ComplexFreqPoint* points, int n, std::uint32_t* powers) {
+QEL_VECTOR_VARIANTS void takePowers(const ComplexFreqPoint* points, int n, std::uint32_t* powers) {
 #pragma GCC unroll 4
     for (int i = 0; i < n; ++i) {
         const int re = points[i].re;
@@ -29,6 +31,14 @@ std::uint32_t weightedSum(const std::uint32_t* x, const int* weights, std::size_
     return sum;
 }
 
+QEL_VECTOR_VARIANTS void sumBands(const MelBank& bank, const std::uint32_t* powers,
+                                  std::uint32_t* energies) {
+    for (int i = 0, n = bank.getBandCount(); i < n; ++i) {
+        const MelBank::Band& band = bank[i];
+        energies[i] = weightedSum(powers + band.first, band.weights.data(), band.weights.size());
+    }
+}
+
 }  // namespace
 
 FeatFixedCep::FeatFixedCep(Feature* source, unsigned int fftN, unsigned int melN, double fmax,
@@ -43,6 +53,7 @@ FeatFixedCep::FeatFixedCep(Feature* source, unsigned int fftN, unsigned int melN
       melBank_(static_cast<int>(melN), static_cast<int>(binN_),
                this->fmax_ / static_cast<float>(binN_), this->fLow_, this->fHigh_ - this->fLow_),
       dctTable_(static_cast<int>(cepN), static_cast<int>(melN)),
+      energies_(melN),
       logMel_(melN),
       power_(binN_) {
     for (unsigned int k = 0; k < cepN; ++k) {
@@ -78,10 +89,9 @@ bool FeatFixedCep::nextFrame() {
     const int scale = FixedFft::logInt12(1u << 2 * exponent);
     const int melN = static_cast<int>(melN_);
     int* const logMel = logMel_.data();
+    sumBands(melBank_, powers, energies_.data());
     for (int i = 0; i < melN; ++i) {
-        const MelBank::Band& band = melBank_[i];
-        std::uint32_t energy =
-            weightedSum(powers + band.first, band.weights.data(), band.weights.size());
+        std::uint32_t energy = energies_[static_cast<std::size_t>(i)];
         if (spectralSubtraction_) energy = subtractNoise(i, energy);
         logMel[i] = scale + FixedFft::logInt12(energy + 1);
     }

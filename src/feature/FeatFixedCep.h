@@ -38,6 +38,7 @@ private:
     bool spectralSubtraction_;
     MelBank melBank_;
     SimpleMatrix<short> dctTable_;
+    std::vector<std::uint32_t> energies_;  // By band.
     std::vector<int> logMel_;
     std::vector<std::uint32_t> power_;  // A 32nd of it, for each bin.
     std::vector<Ref<MinimaTracker>> noiseTrackers_;

@@ -2,7 +2,23 @@
 
 #include <algorithm>
 
+#include "base/VectorVariants.h"
+
 namespace QEL {
+
+namespace {
+
+QEL_VECTOR_VARIANTS void applyWindow(const int* __restrict values, const short* __restrict window,
+                                     int n, short* __restrict out) {
+#pragma GCC unroll 4
+    for (int i = 0; i < n; ++i) {
+        const int x = static_cast<short>(values[i] >> 16) * window[i];
+        // A division by 32768, without the branch that compilers make of it.
+        out[i] = static_cast<short>((x + ((x >> 31) & 32767)) >> 15);
+    }
+}
+
+}  // namespace
 
 FeatFixedFft::FeatFixedFft(Feature* source, unsigned int fftN)
     : SingleSourceFeature(source), fftN_(fftN), binN_(fftN / 2 + 1) {
@@ -22,15 +38,8 @@ int FeatFixedFft::transform(const FeatureFrame& frame) {
     }
     fftInput_.resize(static_cast<int>(fftN_));
     spectrum_.resize(static_cast<int>(binN_));
-    const int* values = frame.values();
-    const short* window = hamming_.data();
     short* input = fftInput_.data();
-#pragma GCC unroll 4
-    for (int i = 0; i < n; ++i) {
-        const int x = static_cast<short>(values[i] >> 16) * window[i];
-        // A division by 32768, without the branch that compilers make of it.
-        input[i] = static_cast<short>((x + ((x >> 31) & 32767)) >> 15);
-    }
+    applyWindow(frame.values(), hamming_.data(), n, input);
     std::fill(input + n, input + fftN_, short{0});
     std::int8_t exponent = 0;
     FixedFft::transform(input, spectrum_.data(), exponent, static_cast<int>(fftN_));

@@ -9,6 +9,7 @@
 
 #include "base/FixedPointNumber.h"
 #include "base/PairsOf16Bits.h"
+#include "base/VectorVariants.h"
 
 #ifdef __x86_64__
 #include <emmintrin.h>
@@ -214,8 +215,8 @@ __m128i load(const std::uint32_t* from) {
 void store(void* to, __m128i x) { _mm_storeu_si128(static_cast<__m128i*>(to), x); }
 
 /// One stage, whose results take turns in runs of this length.
-void takeStage(const std::uint32_t* z, std::uint32_t* out, int middle, int run,
-               const std::uint32_t* turns) {
+QEL_VECTOR_VARIANTS void takeStage(const std::uint32_t* z, std::uint32_t* out, int middle, int run,
+                                   const std::uint32_t* turns) {
     for (int i = 0; i < middle; i += 4, turns += 8) {
         const __m128i a = load(z + i);
         const __m128i b = load(z + middle + i);
@@ -231,7 +232,7 @@ void takeStage(const std::uint32_t* z, std::uint32_t* out, int middle, int run,
             store(out + 2 * i, _mm_unpacklo_epi64(sum, turned));
             store(out + 2 * i + 4, _mm_unpackhi_epi64(sum, turned));
         } else {
-            std::uint32_t* const to = out + 2 * i - i % run;
+            std::uint32_t* const to = out + 2 * i - (i & (run - 1));
             store(to, sum);
             store(to + run, turned);
         }
@@ -240,8 +241,9 @@ void takeStage(const std::uint32_t* z, std::uint32_t* out, int middle, int run,
 
 }  // namespace
 
-std::int16_t FixedFft::transform(const std::int16_t* samples, ComplexFreqPoint* points,
-                                 std::int8_t& exponent, int n) {
+QEL_VECTOR_VARIANTS std::int16_t FixedFft::transform(const std::int16_t* samples,
+                                                     ComplexFreqPoint* points,
+                                                     std::int8_t& exponent, int n) {
     const Tables& tables = Tables::get(n);
     const int half = n / 2;
     const int middle = half / 2;

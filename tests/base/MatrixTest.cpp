@@ -163,6 +163,23 @@ TEST(Random, repeatsItsSequencesWithASeed) {
     EXPECT_EQ(Random::useSeed(0.0), 7.0);
 }
 
+// Many values may be done several at a time, a few are done one by one.
+TEST(Random, addsTheSameNoiseInAnyPieces) {
+    for (const int width : {2, 7, 1000, 1001}) {
+        Random whole(0.987654321);
+        Random pieces(0.987654321);
+        std::vector<int> expected(4000);
+        for (std::size_t i = 0; i < expected.size(); ++i) {
+            expected[i] = i % 100 == 99 ? INT_MAX - 5 : i % 50 == 3 ? INT_MIN : int(i) * 65536;
+        }
+        std::vector<int> values = expected;
+        whole.addNoise(width, values.data(), 4000);
+        for (int i = 0; i < 4000; i += 5) pieces.addNoise(width, expected.data() + i, 5);
+        EXPECT_EQ(values, expected) << width;
+        EXPECT_EQ(whole.uniformFast(0, 1), pieces.uniformFast(0, 1)) << width;
+    }
+}
+
 TEST(Random, drawsEvenly) {
     Random random(5.0);
     double sum = 0.0;
