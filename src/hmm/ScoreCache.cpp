@@ -220,6 +220,7 @@ void ScoreCacheRegisteredModels::clear() {
     ScoreCache::clear();
     knownRowN_ = 0;
     sparseScores_.clear();
+    scores_ = row_.data();
 }
 
 // Ends with every fifth frame, so that utterances that end early take no frame of the next one.
@@ -284,21 +285,21 @@ void ScoreCacheRegisteredModels::scoreFrom(int first, int t) {
     ModelScore best = WORSTSCORE;
     for (const int m : models) {
         if (known && knownModels_.test(m)) {
-            row_[m] = known->costs[m];
-            best = min(best, row_[m]);
+            scores_[m] = known->costs[m];
+            best = min(best, scores_[m]);
         } else {
             (hasRivals_ && rivals_.test(m) ? rivalModels_ : exactModels_).pushBack(m);
         }
     }
     if (!following_.empty()) return scoreSequence(t);
     score(t, exactModels_, nullptr);
-    for (const int m : exactModels_) best = min(best, row_[m]);
+    for (const int m : exactModels_) best = min(best, scores_[m]);
     // The one that they were compared with may be gone.
     if (known && registeredSet_.test(known->bestModel)) {
         int* unknown = rivalModels_.begin();
         for (const int m : rivalModels_) {
             if (knownRivals_.test(m)) {
-                row_[m] = known->costs[m];
+                scores_[m] = known->costs[m];
             } else {
                 *unknown++ = m;
             }
@@ -309,12 +310,7 @@ void ScoreCacheRegisteredModels::scoreFrom(int first, int t) {
 }
 
 void ScoreCacheRegisteredModels::scoreSparsely(int t, const ArrayRange<int>& models) {
-    const auto cost = [row = sparseScores_.getCosts(t)](int m) { return min(row[m], WORSTSCORE); };
-    if (!hasRivals_) {
-        sparseScores_.score(registeredSet_, nearestGauss_.data());
-        for (const int m : models) row_[m] = cost(m);
-        return;
-    }
+    if (!hasRivals_) return sparseScores_.score(registeredSet_, nearestGauss_.data());
     exactSet_ = registeredSet_;
     exactSet_.andNot(rivals_);
     sparseScores_.score(exactSet_, nearestGauss_.data());
@@ -324,7 +320,7 @@ void ScoreCacheRegisteredModels::scoreSparsely(int t, const ArrayRange<int>& mod
         if (rivals_.test(m)) {
             rivalModels_.pushBack(m);
         } else {
-            best = min(best, row_[m] = cost(m));
+            best = min(best, scores_[m]);
         }
     }
     prepared_ = {sparseScores_.getPreparedFrame(t)};
@@ -334,7 +330,7 @@ void ScoreCacheRegisteredModels::scoreSparsely(int t, const ArrayRange<int>& mod
 void ScoreCacheRegisteredModels::scoreSequence(int t) {
     sequence_.resize(0);
     sequence_.pushBack(modeler_->prepareFeature(getFeatureFrame(t).get(), t));
-    Array<ModelScore*> rows = {row_.data()};
+    Array<ModelScore*> rows = {scores_};
     following_.resize(std::min(following_.size(), kMaxSequenceN - 1));
     for (int i = 0; i < following_.size(); ++i) {
         sequence_.pushBack(modeler_->prepareFeature(following_[i].get(), t + 1 + i));
@@ -382,8 +378,8 @@ void ScoreCacheRegisteredModels::score(int t, const ArrayRange<int>& models,
     const int n = models.size();
     if (n == 0) return;
     if (!prepared_.empty()) {
-        modeler_->scoreSequence(prepared_, models, {row_.data()}, best, nearestGauss_.data());
-        for (const int m : models) row_[m] = min(row_[m], WORSTSCORE);
+        modeler_->scoreSequence(prepared_, models, {scores_}, best, nearestGauss_.data());
+        for (const int m : models) scores_[m] = min(scores_[m], WORSTSCORE);
         return;
     }
     const Ref<FeatureFrame> frame = getFeatureFrame(t);
@@ -395,16 +391,17 @@ void ScoreCacheRegisteredModels::score(int t, const ArrayRange<int>& models,
                              nearestGauss_.data());
     }
     // A model that training never saw has no finite cost.
-    for (int i = 0; i < n; ++i) row_[begin[i]] = min(scratch_[i], WORSTSCORE);
+    for (int i = 0; i < n; ++i) scores_[begin[i]] = min(scratch_[i], WORSTSCORE);
 }
 
 void ScoreCacheRegisteredModels::computeScores(int t) {
     frameX_ = t;
     const std::optional<ModelScore> wildcardPenalty = takeWildcardOff();
     scoredN_ = std::min(scoredN_, registeredModels_.size());
+    if (scoredN_ == 0) scores_ = sparseScores_.covers(t) ? sparseScores_.getCosts(t) : row_.data();
     scoreFrom(scoredN_, t);
     if (wildcardPenalty && !registeredModels_.empty()) {
-        setWildcard(row_.data(), registeredModels_, *wildcardPenalty);
+        setWildcard(scores_, registeredModels_, *wildcardPenalty);
     }
 }
 
@@ -412,7 +409,7 @@ ModelScore ScoreCacheRegisteredModels::approximateBestScore(const Array<int>& mo
     const int before = registeredModels_.size();
     for (int m : models) registerModel(m);
     scoreFrom(before, frameX_);
-    return getMin(row_.data(), registeredModels_);
+    return getMin(scores_, registeredModels_);
 }
 
 }  // namespace QEL

@@ -28,7 +28,7 @@ void addTo(BitSet& known, const BitSet& models, Array<int>& added) {
 SparseScores::SparseScores(ModelerFeature* modeler, int modelN)
     : modeler_(modeler), frames_(kStep + 1, nullptr), inFirst_(modelN + 1), inAll_(modelN + 1) {
     for (Array<ModelScore>& row : rows_) {
-        row.resize_(modelN, WORSTSCORE);
+        row.resize_(modelN + 1, WORSTSCORE);
         costs_.pushBack(row.data());
     }
     clear();

@@ -22,8 +22,9 @@ public:
     bool covers(int t) const { return t >= firstX_ && t < firstX_ + kStep; }
     /// Gives a set of models costs in all these frames. It has a bit for the wildcard, too.
     void score(const BitSet& models, unsigned short* nearestGauss);
-    /// By model. Those that training never saw have no finite cost.
-    const ModelScore* getCosts(int t) const { return costs_[t - firstX_]; }
+    /// By model, with room for the wildcard's. Callers may write the costs of models that were not
+    /// scored here.
+    ModelScore* getCosts(int t) const { return costs_[t - firstX_]; }
     const Ref<ModelerFeature::PreparedFeature>& getPreparedFrame(int t) const {
         return frames_[t - firstX_];
     }

@@ -227,7 +227,10 @@ inline void MixGaussDiagMap8Linear::scoreBlock(const Block& block, const Prepare
     int distances[Block::kSize];
     gaussians_.lowestDistances(static_cast<const PreparedFeature8Linear&>(frame).scoringFrame,
                                block.ranges, block.n, weights_.data(), distances, limit);
-    for (int i = 0; i < block.n; ++i) costs[block.models[i]] = gaussians_.toCost(distances[i]);
+    for (int i = 0; i < block.n; ++i) {
+        // A model that training never saw has no finite cost.
+        costs[block.models[i]] = min(gaussians_.toCost(distances[i]), WORSTSCORE);
+    }
 }
 
 void MixGaussDiagMap8Linear::scoreSequence(const Array<Ref<PreparedFeature>>& frames,
@@ -250,6 +253,12 @@ void MixGaussDiagMap8Linear::scoreBetween(const Array<Ref<PreparedFeature>>& fra
                                           unsigned short* nearestGauss) {
     const int last = frames.size() - 1;
     const int part = 65536 / last;
+    const ModelScore* const before = costs[0];
+    const ModelScore* const behind = costs[last];
+    const std::int64_t levelBefore = levels[0].raw();
+    const std::int64_t levelBehind = levels[last].raw();
+    const ModelScore farBefore = ModelScore::fromRawSaturated(levelBefore + kFar.raw());
+    const ModelScore farBehind = ModelScore::fromRawSaturated(levelBehind + kFar.raw());
     Block block;
     Block near;
     for (const int* next = models.begin(); next != models.end();) {
@@ -258,19 +267,17 @@ void MixGaussDiagMap8Linear::scoreBetween(const Array<Ref<PreparedFeature>>& fra
         near.n = 0;
         for (int i = 0; i < block.n; ++i) {
             const int m = block.models[i];
-            // Above the levels.
-            const std::int64_t before = std::int64_t{costs[0][m].raw()} - levels[0].raw();
-            const std::int64_t behind = std::int64_t{costs[last][m].raw()} - levels[last].raw();
-            const bool isFar = before > kFar.raw() && behind > kFar.raw() &&
-                               max(costs[0][m], costs[last][m]) < WORSTSCORE;
-            if (!isFar) {
+            const ModelScore a = before[m];
+            const ModelScore b = behind[m];
+            if (a <= farBefore || b <= farBehind || max(a, b) >= WORSTSCORE) {
                 near.add(m, block.ranges[i]);
                 continue;
             }
-            const std::int64_t step = (behind - before) * part;
+            const std::int64_t above = a.raw() - levelBefore;
+            const std::int64_t step = (b.raw() - levelBehind - above) * part;
             for (int f = 1; f < last; ++f) {
-                costs[f][m] =
-                    ModelScore::fromRawSaturated(levels[f].raw() + before + (step * f >> 16));
+                const std::int64_t cost = levels[f].raw() + above + (step * f >> 16);
+                costs[f][m] = min(ModelScore::fromRawSaturated(cost), WORSTSCORE);
             }
         }
         for (int f = 1; f < last; ++f) scoreBlock(near, *frames[f], costs[f]);
