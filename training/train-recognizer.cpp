@@ -22,8 +22,10 @@
 #include "recognition/DictionaryBase.h"
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/TessaronInit.h"
+#include "tools/RejectionModelCombo.h"
 #include "tools/RejectionModelMainAcoustic.h"
 #include "tools/RejectionModelMainAcousticAnti.h"
+#include "tools/RejectionModelPhoneLoop.h"
 #include "training/Hearing.h"
 #include "training/MakeRecognizer.h"
 #include "training/NetTree.h"
@@ -50,6 +52,14 @@ const std::string kLongPhones = " AA AE AO AW AY ER EY IY OW OY UW ";
 const char* const kRival = "/rival/";
 /// What always competes with words.
 const char* const kReferences = "/sil/ /rival/";
+
+/// The name of the coarse model for a phone's state, if this is the first model of the state. Words
+/// also have to beat any row of these.
+std::string coarseNameOf(const ContextTrees::Model& model) {
+    const std::string& name = model.name;
+    const std::size_t colon = name.find(":s");
+    return name.ends_with(":0") ? "/any/" + name.substr(0, colon) + name[colon + 2] : "";
+}
 
 Ref<ImmutableInstMap> makeUnits(const training::Lexicon& lexicon) {
     const std::vector<build::Attribute> attributes{
@@ -82,6 +92,40 @@ build::GaussMixture makeMixture(const std::string& name, const training::Mixture
     return mixture;
 }
 
+/// Makes one Gaussian of several.
+class Moments {
+public:
+    void add(const training::Mixture& from, double count) {
+        for (int g = 0; g < from.size(); ++g) {
+            const double n = count * from.weight(g);
+            n_ += n;
+            for (int d = 0; d < training::kDimN; ++d) {
+                const double mean = from.mean(g, d);
+                sums_[std::size_t(d)] += n * mean;
+                squares_[std::size_t(d)] += n * (from.variance(g, d) + mean * mean);
+            }
+        }
+    }
+    build::GaussMixture make(const std::string& name) const {
+        build::Gauss gauss;
+        double logs = training::kDimN * std::log(2 * std::numbers::pi);
+        for (std::size_t d = 0; d < training::kDimN; ++d) {
+            const double mean = sums_[d] / n_;
+            const double variance = squares_[d] / n_ - mean * mean;
+            logs += std::log(variance);
+            gauss.mean.push_back(static_cast<float>(mean));
+            gauss.precision.push_back(static_cast<float>(0.5 / variance));
+        }
+        gauss.weight = static_cast<float>(logs / 2);
+        return {name, {gauss}};
+    }
+
+private:
+    double n_ = 0;
+    std::array<double, training::kDimN> sums_{};
+    std::array<double, training::kDimN> squares_{};
+};
+
 Ref<ModelerFeature> makeModels(const ContextTrees& trees,
                                const std::vector<training::Mixture>& models,
                                build::GaussMixture rival) {
@@ -99,6 +143,13 @@ Ref<ModelerFeature> makeModels(const ContextTrees& trees,
         rival.gauss.insert(rival.gauss.end(), gauss.begin(), gauss.end());
     }
     mixtures.push_back(std::move(rival));
+    for (std::size_t m = 0; m < models.size(); ++m) {
+        const std::string name = coarseNameOf(trees.models[m]);
+        if (name.empty()) continue;
+        Moments state;
+        state.add(models[m], 1);
+        mixtures.push_back(state.make(name));
+    }
     // The codes' ranges leave out the few values at their far ends.
     return new MixGaussDiagMap8Linear(*build::makeModels(mixtures, false), 0.0005f, 0.001f);
 }
@@ -108,42 +159,16 @@ Ref<ModelerFeature> makeModels(const ContextTrees& trees,
 Ref<FastMatch> makeFastMatch(const ContextTrees& trees,
                              const std::vector<training::Mixture>& models,
                              ModelerFeature* detailed) {
-    struct Moments {
-        double n = 0;
-        std::array<double, training::kDimN> sums{};
-        std::array<double, training::kDimN> squares{};
-    };
     const auto phoneOf = [&](std::size_t m) {
         const std::string& name = trees.models[m].name;
         return name.substr(0, name.find(':'));
     };
     std::map<std::string, Moments> phones;
     for (std::size_t m = 0; m < models.size(); ++m) {
-        Moments& phone = phones[phoneOf(m)];
-        for (int g = 0; g < models[m].size(); ++g) {
-            const double n = trees.models[m].counts.back() * models[m].weight(g);
-            phone.n += n;
-            for (int d = 0; d < training::kDimN; ++d) {
-                const double mean = models[m].mean(g, d);
-                phone.sums[std::size_t(d)] += n * mean;
-                phone.squares[std::size_t(d)] += n * (models[m].variance(g, d) + mean * mean);
-            }
-        }
+        phones[phoneOf(m)].add(models[m], trees.models[m].counts.back());
     }
     std::vector<build::GaussMixture> mixtures;
-    for (const auto& [name, phone] : phones) {
-        build::Gauss gauss;
-        double logs = training::kDimN * std::log(2 * std::numbers::pi);
-        for (std::size_t d = 0; d < training::kDimN; ++d) {
-            const double mean = phone.sums[d] / phone.n;
-            const double variance = phone.squares[d] / phone.n - mean * mean;
-            logs += std::log(variance);
-            gauss.mean.push_back(static_cast<float>(mean));
-            gauss.precision.push_back(static_cast<float>(0.5 / variance));
-        }
-        gauss.weight = static_cast<float>(logs / 2);
-        mixtures.push_back({name, {gauss}});
-    }
+    for (const auto& [name, phone] : phones) mixtures.push_back(phone.make(name));
     const Ref<ModelerFeature> small(
         new MixGaussDiagMap8Linear(*build::makeModels(mixtures, false), 0.0005f, 0.001f));
     const Ref<FastMatch> fastMatch(new FastMatch(detailed, small.get()));
@@ -226,6 +251,20 @@ Ref<RejectionModel> makeRejectionModel(Modeler* modeler, float level) {
                                               {level + 4, level, 1.0f}, kBestOfUnlike);
 }
 
+/// The same, but words also have to beat any row of phones. Both err for different words.
+Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* modeler, float level) {
+    std::string phones;
+    for (const ContextTrees::Model& model : trees.models) phones += " " + coarseNameOf(model);
+    constexpr RejectionModelPhoneLoop::Costs kCosts{ModelScore(7), ModelScore(8)};
+    // Most words that were said fit better than the best row. Here it is undecided.
+    constexpr float kLevel = -0.5f;
+    constexpr float kRange = 5;
+    const Ref<RejectionModel> row(new RejectionModelPhoneLoop(
+        modeler, phones.c_str(), "/sil/", kRival, kCosts, {0.0f, 0.5f, 1.0f},
+        {kLevel + kRange, kLevel, kLevel - kRange}));
+    return new RejectionModelCombo(row.get(), makeRejectionModel(modeler, level).get(), 0.5f);
+}
+
 /// The same for networks, which have no rival: words fit much worse than the best nodes do.
 Ref<RejectionModel> makeNetRejectionModel(const ContextTrees& trees, Modeler* modeler,
                                           float level) {
@@ -272,7 +311,7 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
     Modeler* const modeler = recognizer->getEngineAcoustic()->getModelerFeature().get();
     const bool hasRival = modeler->indexOf(kRival) != INDEXNULL;
     recognizer->setDefaultRejectionModel(
-        (hasRival ? makeRejectionModel(modeler, tolerance.ofWords)
+        (hasRival ? makeRejectionModel(trees, modeler, tolerance.ofWords)
                   : makeNetRejectionModel(trees, modeler, tolerance.ofWords))
             .get());
     recognizer->setDefaultConfidenceGraphGenerator(Ref(new ConfidenceGraphGeneratorCnfNet()).get());

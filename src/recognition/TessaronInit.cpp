@@ -81,6 +81,7 @@
 #include "tools/RejectionModelCombo.h"
 #include "tools/RejectionModelMainAcoustic.h"
 #include "tools/RejectionModelMainAcousticAnti.h"
+#include "tools/RejectionModelPhoneLoop.h"
 #include "util/InterpolatedArray.h"
 #include "util/Properties.h"
 #include "util/Property.h"
@@ -168,6 +169,7 @@ void TessaronInit() {
     RejectionModelCombo::registerClassForDeserialization();
     RejectionModelMainAcoustic::registerClassForDeserialization();
     RejectionModelMainAcousticAnti::registerClassForDeserialization();
+    RejectionModelPhoneLoop::registerClassForDeserialization();
     SpeakerRecognitionUbm::registerClassForDeserialization();
     SpeechPrintUbm::registerClassForDeserialization();
     RuleData::registerClassForDeserialization();

@@ -9,6 +9,7 @@
 #include "tools/RejectionModelCombo.h"
 #include "tools/RejectionModelMainAcoustic.h"
 #include "tools/RejectionModelMainAcousticAnti.h"
+#include "tools/RejectionModelPhoneLoop.h"
 
 namespace QEL {
 namespace {
@@ -347,6 +348,103 @@ TEST(RejectionModelMainAcousticAnti, comparesFramesWithUnlikeModels) {
     }
 }
 
+/// The costs of all rows of phones, one after the other.
+class Rows {
+public:
+    Rows(const Speech& speech, int phoneCost, int noiseCost)
+        : speech_(speech), phoneCost_(phoneCost), noiseCost_(noiseCost) {}
+
+    /// Of the best row for so many frames. Its last phone may not be over.
+    int best(int frameN) const {
+        int lowest = frameN == 0 ? 0 : kNever;
+        for (int from = 0; from < frameN; ++from) {
+            for (const std::vector<int>& phone : phones_) {
+                for (std::size_t n = 1; n <= phone.size(); ++n) {
+                    const std::vector<int> part(phone.begin(), phone.begin() + std::ptrdiff_t(n));
+                    lowest = std::min(lowest, whole(from) + phoneCost_ + cost(part, from, frameN));
+                }
+            }
+        }
+        return lowest;
+    }
+
+private:
+    static constexpr int kNever = 1 << 28;
+
+    int whole(int frameN) const {
+        int lowest = frameN == 0 ? 0 : kNever;
+        for (int from = 0; from < frameN; ++from) {
+            for (const std::vector<int>& phone : phones_) {
+                lowest = std::min(lowest, whole(from) + phoneCost_ + cost(phone, from, frameN));
+            }
+        }
+        return lowest;
+    }
+    /// Each model has at least one frame.
+    int cost(std::vector<int> models, int from, int to) const {
+        if (models.empty()) return from == to ? 0 : kNever;
+        const int last = models.back();
+        models.pop_back();
+        int lowest = kNever;
+        int ofLast = 0;
+        for (int t = to - 1; t >= from; --t) {
+            const auto& costs = speech_.costs[t * RejectionModelPhoneLoop::kStep];
+            ofLast += last == kPause ? std::min(costs[8].raw(), costs[9].raw() + noiseCost_)
+                                     : costs[last].raw();
+            lowest = std::min(lowest, cost(models, from, t) + ofLast);
+        }
+        return lowest;
+    }
+
+    static constexpr int kPause = -1;
+    const Speech& speech_;
+    const int phoneCost_;
+    const int noiseCost_;
+    const std::vector<std::vector<int>> phones_{{0, 1, 2}, {4, 5, 6}, {kPause}};
+};
+
+TEST(RejectionModelPhoneLoop, comparesWordsWithTheBestRowOfPhones) {
+    Speech speech;
+    const Array<float> ends{0, 1};
+    const Array<float> levels{30, -10};
+    const auto construct = [&](const char* phones, float phoneCost) {
+        return Ref<RejectionModel>(
+            new RejectionModelPhoneLoop(speech.named.get(), phones, "c:0", "c:1",
+                                        {ModelScore(phoneCost), ModelScore(3)}, ends, levels));
+    };
+    const Ref<Hypo> hypo(new Hypo(speech.dict.get()));
+    speech.put(*hypo, 2, 0, 1, 0);
+    speech.put(*hypo, 0, 2, 7, 0);
+    speech.put(*hypo, 3, 8, 9, 0);
+    speech.put(*hypo, 1, 10, 17, 0);
+    const Ref<ResultContainer> result = speech.result(hypo.get(), std::vector<int>(18, 12));
+    for (const float phoneCost : {0.0f, 5.0f, 40.0f}) {
+        const Ref<RejectionModel> model = construct("a:0 a:1 a:2 b:0 b:1 b:2", phoneCost);
+        speech.feed(*model, {12});
+        const float whole = model->acceptHypo(result.get(), ModelScore(1));
+
+        const Rows rows(speech, ModelScore(phoneCost).raw(), ModelScore(3).raw());
+        const auto excess = [&](int from, int to) {
+            int sum = rows.best(from / 2) - rows.best(to / 2);
+            for (int t = from; t < to; t += 2) sum += speech.costs[t][12].raw();
+            return static_cast<float>(sum) / 256;
+        };
+        const float first = excess(2, 8);
+        const float second = excess(10, 18);
+        const auto confidence = [](float level) { return (30 - level) / 40; };
+        EXPECT_EQ(hypo->items[0].confidence, ModelScore(1));
+        EXPECT_NEAR(hypo->items[1].confidence.toFloat(), confidence(first / 3), 0.005);
+        EXPECT_EQ(hypo->items[2].confidence, ModelScore(0.5f));
+        EXPECT_NEAR(hypo->items[3].confidence.toFloat(), confidence(second / 4), 0.005);
+        const float worst = std::max(first / 3, second / 4);
+        EXPECT_NEAR(whole, confidence(0.7f * (first + second) / 7 + 0.3f * worst), 0.001);
+    }
+    for (const auto& [phones, phoneCost] : {std::pair("a:0 a:1", 5.0f), {"a:0 a:1 a:2", -1.0f}}) {
+        EXPECT_EQ(messageOf([&] { construct(phones, phoneCost); }),
+                  "RejectionModelPhoneLoop: phone without all models, or impossible cost");
+    }
+}
+
 TEST(RejectionModel, isStored) {
     Speech speech;
     const Array<float> ends{0, 1};
@@ -355,11 +453,16 @@ TEST(RejectionModel, isStored) {
         new RejectionModelMainAcoustic(speech.named.get(), "a:1 b:2", 1, ends, levels));
     const Ref<RejectionModel> anti(new RejectionModelMainAcousticAnti(
         speech.named.get(), "a:1", "a b , c", 0.5f, 3, 5, ends, levels, 0.05f));
-    const Ref<RejectionModel> combo(new RejectionModelCombo(acoustic.get(), anti.get(), 0.25f));
+    const Ref<RejectionModel> loop(
+        new RejectionModelPhoneLoop(speech.named.get(), "a:0 a:1 a:2", "b:0", "b:1",
+                                    {ModelScore(2), ModelScore(3)}, ends, levels));
+    const Ref<RejectionModel> two(new RejectionModelCombo(acoustic.get(), anti.get(), 0.25f));
+    const Ref<RejectionModel> combo(new RejectionModelCombo(loop.get(), two.get(), 0.5f));
     for (auto* registerClass : {&InterpolatedArray::registerClassForDeserialization,
                                 &RejectionModelCombo::registerClassForDeserialization,
                                 &RejectionModelMainAcoustic::registerClassForDeserialization,
-                                &RejectionModelMainAcousticAnti::registerClassForDeserialization}) {
+                                &RejectionModelMainAcousticAnti::registerClassForDeserialization,
+                                &RejectionModelPhoneLoop::registerClassForDeserialization}) {
         registerClass();
     }
     const auto write = [](const Ref<RejectionModel>& model) {

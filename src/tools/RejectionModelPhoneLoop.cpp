@@ -1,0 +1,175 @@
+#include "tools/RejectionModelPhoneLoop.h"
+
+#include <algorithm>
+
+#include "base/Exception.h"
+#include "hmm/LabelMap.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr int kVersion = 0;
+
+/// No raw cost counts more, so that sums of some fit an int.
+constexpr int kGreatest = 1 << 24;
+
+/// How much the worst word counts beside all together.
+constexpr float kWorstWord = 0.3f;
+
+int limited(ModelScore cost) { return std::clamp(cost.raw(), -kGreatest, kGreatest); }
+
+}  // namespace
+
+RejectionModelPhoneLoop::RejectionModelPhoneLoop(Modeler* modeler, const String& phones,
+                                                 const String& silence, const String& noise,
+                                                 Costs costs, const Array<float>& confidences,
+                                                 const Array<float>& rejectionLevels)
+    : RejectionModelPhoneLoop() {
+    levelTable_ = new InterpolatedArray(confidences, rejectionLevels);
+    modelN_ = modeler->getModelN();
+    costs_ = costs;
+    setModels(modeler, silence + " " + noise);
+    silence_ = models_[0];
+    noise_ = models_[1];
+    models_.removeAllElements();
+    setModels(modeler, phones);
+    if (!isWhole()) {
+        QEL_THROW(IllegalArgumentException,
+                  "RejectionModelPhoneLoop: phone without all models, or impossible cost");
+    }
+    RejectionModelPhoneLoop::reset(0);
+}
+
+void RejectionModelPhoneLoop::reset(int) {
+    states_.resize(0);
+    states_.resize_(models_.size() + 1, kGreatest);
+    end_ = 0;
+    rowCosts_.removeAllElements();
+    frameN_ = 0;
+}
+
+void RejectionModelPhoneLoop::registerModels(ScoreCache* cache) {
+    checkModeler(*cache);
+    cache->registerModel(silence_);
+    cache->registerModel(noise_);
+}
+
+void RejectionModelPhoneLoop::nextFrame(ScoreCache* cache, int frame) {
+    if (!expectsFrame(*cache, frame)) return;
+    if (frame % kStep == 0) rowCosts_.pushBack(extendRows(cache, frame));
+    ++frameN_;
+}
+
+int RejectionModelPhoneLoop::extendRows(ScoreCache* cache, int frame) {
+    const int n = models_.size();
+    scores_.resize(n);
+    {
+        // Nobody else needs these costs, so it saves time to go past the cache.
+        const auto pause = cache->pause();
+        cache->getHmmSet()->getModeler()->modelScore(cache->getFeatureFrame(frame).get(), frame,
+                                                     models_.data(), scores_.data(),
+                                                     static_cast<unsigned>(n));
+    }
+    const ModelScore* const known = cache->getScores();
+    const int begin = end_ + costs_.phone.raw();
+    const int pause = std::min(states_[n], begin) +
+                      std::min(limited(known[silence_]), limited(known[noise_] + costs_.noise));
+    int end = pause;
+    int best = pause;
+    for (int first = 0; first < n; first += kStateN) {
+        int before = begin;
+        for (int s = first; s < first + kStateN; ++s) {
+            const int here = states_[s];
+            states_[s] = std::min(here, before) + limited(scores_[s]);
+            best = std::min(best, states_[s]);
+            before = here;
+        }
+        end = std::min(end, states_[first + kStateN - 1]);
+    }
+    states_[n] = pause;
+    for (int& state : states_) state = std::min(state - best, kGreatest);
+    end_ = std::min(end - best, kGreatest);
+    return best;
+}
+
+RejectionModelPhoneLoop::Excess RejectionModelPhoneLoop::excessOf(const HypoItem& item,
+                                                                  LabelItemIterator& alignment,
+                                                                  ScoreCache* cache) const {
+    Excess excess;
+    alignment.setFrame(item.from);
+    for (int t = item.from; t <= item.to && !alignment.isNull(); ++t, alignment.nextFrame()) {
+        if (t % kStep != 0) continue;
+        const int model = alignment.findModel();
+        if (!isModel(model)) continue;
+        excess.raw += frame2score(cache, model, t).raw() - rowCosts_[t / kStep];
+        ++excess.frameN;
+    }
+    return excess;
+}
+
+float RejectionModelPhoneLoop::acceptHypo(ResultContainer* result, ModelScore finalWeight) {
+    const Ref<LabelIterator> label = result->getLabel(finalWeight);
+    const Ref<Hypo> hypo = result->getHypo(finalWeight);
+    if (!label || label->isNull() || hypo->items.empty()) return 0;
+    checkFrames(*hypo);
+    const int wildcard = findWildcard(*hypo);
+    const Ref<LabelItemIterator> alignment = label->getLabel()->begin();
+    Excess whole;
+    float worst = 0;
+    for (HypoItem& item : hypo->items) {
+        if (item.isAutoPunct) continue;
+        item.confidence = ModelScore(item.word == wildcard ? 0.5f : 1.0f);
+        if (item.isFiller || item.word == wildcard || item.from > item.to) continue;
+        const Excess excess = excessOf(item, *alignment, result->getScoreCache().get());
+        if (excess.frameN == 0) continue;
+        item.confidence = ModelScore(confidenceOf(excess.level()));
+        worst = whole.frameN > 0 ? std::max(worst, excess.level()) : excess.level();
+        whole.raw += excess.raw;
+        whole.frameN += excess.frameN;
+    }
+    // Nothing speaks against pauses.
+    if (whole.frameN == 0) return 1;
+    return confidenceOf((1 - kWorstWord) * whole.level() + kWorstWord * worst);
+}
+
+// --- Stored form
+
+bool RejectionModelPhoneLoop::isWhole() const {
+    const auto isCost = [](ModelScore cost) { return cost.raw() >= 0 && cost.raw() <= kGreatest; };
+    return models_.size() % kStateN == 0 && isCost(costs_.phone) && isCost(costs_.noise);
+}
+
+// version, models of phones, silence, noise, costs, levels, model count
+void RejectionModelPhoneLoop::write(ObjectOutputStream* out) const {
+    out->write(kVersion);
+    QEL::write(out, models_);
+    out->write(silence_);
+    out->write(noise_);
+    out->write(costs_.phone);
+    out->write(costs_.noise);
+    out->writeReference(levelTable_);
+    out->write(modelN_);
+}
+
+Ref<RejectionModel> RejectionModelPhoneLoop::readAndConstruct(ObjectInputStream* in,
+                                                              AbstractInstMap*) {
+    const int version = in->readInt();
+    if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
+    const Ref<RejectionModelPhoneLoop> model(new RejectionModelPhoneLoop);
+    readElements(in, model->models_, in->readCount());
+    model->silence_ = in->readInt();
+    model->noise_ = in->readInt();
+    model->costs_.phone = ModelScore(in->readFloat());
+    model->costs_.noise = ModelScore(in->readFloat());
+    readNonNull(in, model->levelTable_);
+    model->modelN_ = in->readInt();
+    model->checkStoredModels();
+    if (!model->isWhole() || !model->isModel(model->silence_) || !model->isModel(model->noise_)) {
+        QEL_THROW(IOException, "RejectionModelPhoneLoop: parts don't fit together");
+    }
+    model->reset(0);
+    return model;
+}
+
+}  // namespace QEL

@@ -1,0 +1,65 @@
+#pragma once
+
+#include "tools/AcousticRejectionModel.h"
+
+namespace QEL {
+
+/// Judges words by how much worse they fit than the best row of any phones and pauses, which has to
+/// stay with each phone for a while. What was said in place of the words fits such a row better.
+class RejectionModelPhoneLoop : public AcousticRejectionModel {
+    QEL_OBJECT("com/velmorantigrix/tessaron/tools/RejectionModelPhoneLoop", RejectionModel)
+
+public:
+    /// What a row costs beside its models.
+    struct Costs {
+        ModelScore phone;  ///< For each phone and pause.
+        ModelScore noise;  ///< For each frame of noise.
+    };
+
+    /// `phones` are the names of `kStateN` models for each phone. Pauses have the model of silence
+    /// or that of noise in each frame.
+    RejectionModelPhoneLoop(Modeler* modeler, const String& phones, const String& silence,
+                            const String& noise, Costs costs, const Array<float>& confidences,
+                            const Array<float>& rejectionLevels);
+    static Ref<RejectionModel> readAndConstruct(ObjectInputStream* in, AbstractInstMap*);
+    static void registerClassForDeserialization() { registerReader<RejectionModelPhoneLoop>(); }
+    void write(ObjectOutputStream* out) const override;
+
+    void registerModels(ScoreCache* cache) override;
+    void reset(int firstFrame) override;
+    void nextFrame(ScoreCache* cache, int frame) override;
+    /// Writes the confidences of the words. That of the whole is lower when one of them hardly
+    /// fits.
+    float acceptHypo(ResultContainer* result, ModelScore finalWeight) override;
+
+    static constexpr int kStateN = 3;
+    /// It compares every second frame: that takes half the time, and tells as much.
+    static constexpr int kStep = 2;
+
+private:
+    /// How much more the words cost than the row in the compared frames.
+    struct Excess {
+        float level() const { return static_cast<float>(raw / frameN) / 256.0f; }
+
+        std::int64_t raw = 0;
+        int frameN = 0;
+    };
+
+    RejectionModelPhoneLoop() : AcousticRejectionModel("RejectionModelPhoneLoop") {}
+    /// Whether each phone has all its models and the costs are within their range.
+    bool isWhole() const;
+    /// Returns what the frame costs in the best row.
+    int extendRows(ScoreCache* cache, int frame);
+    Excess excessOf(const HypoItem& item, LabelItemIterator& alignment, ScoreCache* cache) const;
+
+    int silence_ = 0;
+    int noise_ = 0;
+    Costs costs_{ModelScore(0), ModelScore(0)};
+    // Raw costs of the best rows, above the best of all:
+    Array<int> states_;    // by their last model, and those that end in a pause,
+    int end_ = 0;          // and the best one behind which a phone may begin.
+    Array<int> rowCosts_;  // Of each compared frame, in the best row: raw.
+    Array<ModelScore> scores_;
+};
+
+}  // namespace QEL
