@@ -198,14 +198,28 @@ void GaussDiagArray8Linear::setInvCov(int g, const Vector<float>& ivar) {
     for (int d = 0; d < dimN_; ++d) codesOf(g, d)[1] = isigmaCode(ivar[d]);
 }
 
-void GaussDiagArray8Linear::prepareFeature(const float* x, unsigned char (&out)[kMaxDimN]) const {
-    for (int d = 0; d < dimN_; ++d) out[places_[d]] = meanRange_.codeOf(x[d]);
-}
-
 #ifdef __x86_64__
 
 // Here eight dimensions in their natural order take as long as one.
 void GaussDiagArray8Linear::sortDimensions() {}
+
+// The same as `codeOf` for four values at a time. Not-a-number is no higher than 0.
+void GaussDiagArray8Linear::prepareFeature(const float* x, unsigned char (&out)[kMaxDimN]) const {
+    const __m128 min = _mm_set1_ps(meanRange_.min);
+    const __m128 range = _mm_set1_ps(meanRange_.range);
+    const __m128 maxCode = _mm_set1_ps(255.0f);
+    int d = 0;
+    for (; d + 4 <= dimN_; d += 4) {
+        const __m128 value = _mm_mul_ps(_mm_sub_ps(_mm_loadu_ps(x + d), min), maxCode);
+        const __m128 code = _mm_add_ps(_mm_div_ps(value, range), _mm_set1_ps(0.5f));
+        const __m128i codes =
+            _mm_cvttps_epi32(_mm_min_ps(_mm_max_ps(code, _mm_setzero_ps()), maxCode));
+        const __m128i words = _mm_packs_epi32(codes, codes);
+        const int bytes = _mm_cvtsi128_si32(_mm_packus_epi16(words, words));
+        std::memcpy(out + d, &bytes, sizeof bytes);
+    }
+    for (; d < dimN_; ++d) out[d] = meanRange_.codeOf(x[d]);
+}
 
 void GaussDiagArray8Linear::squaredDeviations(const float* x, int g, float* out) const {
     const __m128 min = _mm_set1_ps(meanRange_.min);
@@ -404,6 +418,10 @@ void GaussDiagArray8Linear::lowestDistances(const ScoringFrame& frame, const Gau
 }
 
 #else
+
+void GaussDiagArray8Linear::prepareFeature(const float* x, unsigned char (&out)[kMaxDimN]) const {
+    for (int d = 0; d < dimN_; ++d) out[places_[d]] = meanRange_.codeOf(x[d]);
+}
 
 void GaussDiagArray8Linear::sortDimensions() {
     // The mean term of a dimension for frames that are spread like the means. Some Gaussians do.

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <random>
 
 #include "base/StreamBytes.h"
@@ -33,7 +34,7 @@ TEST(GaussDiagArray8Linear, findsTheLowestDistanceInEveryWay) {
             std::vector<int> starts;
             for (int g = 0; g < kGaussN; ++g) {
                 const int start = static_cast<int>(random() % 2000000) - 1000000;
-                starts.push_back(g % 17 == 16 ? INT_MAX - start * start % 1000 : start);
+                starts.push_back(g % 17 == 16 ? INT_MAX - g : start);
             }
             unsigned char codes[ScoringFrame::kMaxDimN];
             for (unsigned char& code : codes) code = static_cast<unsigned char>(random() % 256);
@@ -71,6 +72,16 @@ TEST(GaussDiagArray8Linear, findsTheLowestDistanceInEveryWay) {
             }
         }
     }
+}
+
+TEST(GaussDiagArray8Linear, codesFramesLikeMeans) {
+    std::mt19937 random(2);
+    const GaussDiagArray8Linear gaussians = randomGaussians(11, 3, random);
+    const float x[] = {-1e30f, -0.6f, 0.4f, 0.5f, NAN, 254.4f, 254.5f, 255.4f, 1e30f, 7.0f, NAN};
+    unsigned char codes[ScoringFrame::kMaxDimN];
+    gaussians.prepareFeature(x, codes);
+    const std::vector<int> expected = {0, 0, 0, 1, 0, 254, 255, 255, 255, 7, 0};
+    EXPECT_EQ(std::vector<int>(codes, codes + 11), expected);
 }
 
 }  // namespace
