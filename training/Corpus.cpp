@@ -174,6 +174,18 @@ std::vector<Utterance> listUtterances(const std::vector<std::string>& lists,
     return all;
 }
 
+std::vector<Voice> listVoices(const std::string& list, const std::string& wavs) {
+    std::map<std::string, Voice> byName;
+    for (Utterance& u : listUtterances({list}, wavs)) {
+        Voice& voice = byName[u.id.substr(0, u.id.find('/'))];
+        voice.wavs = wavs;
+        voice.utterances.push_back(std::move(u));
+    }
+    std::vector<Voice> voices;
+    for (auto& [name, voice] : byName) voices.push_back(std::move(voice));
+    return voices;
+}
+
 std::vector<Utterance> readUtterances(const std::vector<std::string>& lists,
                                       const std::string& wavs) {
     std::vector<Utterance> all = listUtterances(lists, wavs);

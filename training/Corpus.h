@@ -30,14 +30,21 @@ inline constexpr int kBandN = 25;
 inline constexpr int kLowestBand = 180;
 inline constexpr int kHighestBand = 7200;
 
-/// A recording with its words and its features, a row of `kDimN` for each frame.
+/// A recording with its words and its features, a row of `dimN` for each frame.
 struct Utterance {
     std::string id;
     std::vector<std::string> words;
     std::vector<float> features;
+    int dimN = kDimN;
 
-    int frameN() const { return static_cast<int>(features.size()) / kDimN; }
-    const float* frame(int t) const { return features.data() + std::size_t(t) * kDimN; }
+    int frameN() const { return static_cast<int>(features.size()) / dimN; }
+    const float* frame(int t) const { return features.data() + std::ptrdiff_t{t} * dimN; }
+};
+
+/// Recordings of one voice.
+struct Voice {
+    std::string wavs;
+    std::vector<Utterance> utterances;
 };
 
 /// Pronunciations by word. Phones are numbered by their names; the last one is silence.
@@ -72,7 +79,9 @@ std::vector<short> readWav(const std::string& path);
 /// The recordings of lists, which have lines of an id and its words, as far as they exist.
 std::vector<Utterance> listUtterances(const std::vector<std::string>& lists,
                                       const std::string& wavs);
-/// The same with features.
+/// The voices of a list, whose ids begin with their names.
+std::vector<Voice> listVoices(const std::string& list, const std::string& wavs);
+/// The recordings with features.
 std::vector<Utterance> readUtterances(const std::vector<std::string>& lists,
                                       const std::string& wavs);
 

@@ -22,12 +22,6 @@ struct Hearing {
 /// Phones of fewer frames weigh as much as if they had so many.
 inline constexpr int kShortPhone = 10;
 
-/// Recordings of one voice.
-struct Voice {
-    std::string wavs;
-    std::vector<Utterance> utterances;
-};
-
 /// Lets the recognizer of a folder hear each voice, as it is and as others, with and without
 /// getting used to it, and sounds between its phrases. The grammars are all its phrases and
 /// `numbers`. `references` are the names of models that always compete with the words.

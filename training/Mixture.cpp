@@ -76,10 +76,9 @@ void Mixture::split(int g) {
     updateConstants();
 }
 
-void Mixture::improve(const Frames& frames, Share share) {
-    std::vector<double> counts(std::size_t(n_), 0.0);
-    std::vector<double> sums(means_.size(), 0.0);
-    std::vector<double> squares(means_.size(), 0.0);
+Mixture::Sums Mixture::sumUp(const Frames& frames, Share share) const {
+    Sums sums{std::vector<double>(std::size_t(n_)), std::vector<double>(means_.size()),
+              std::vector<double>(means_.size())};
     float parts[kMaxGaussN];
     for (const float* x : frames) {
         distances(x, parts);
@@ -90,9 +89,9 @@ void Mixture::improve(const Frames& frames, Share share) {
             parts[g] = parts[g] <= best + beam ? std::exp(best - parts[g]) : 0;
             total += parts[g];
         }
-        for (int g = 0; g < n_; ++g) counts[std::size_t(g)] += parts[g] /= total;
-        double* sum = sums.data();
-        double* square = squares.data();
+        for (int g = 0; g < n_; ++g) sums.counts[std::size_t(g)] += parts[g] /= total;
+        double* sum = sums.values.data();
+        double* square = sums.squares.data();
         for (int d = 0; d < dimN_; ++d, sum += n_, square += n_) {
             for (int g = 0; g < n_; ++g) {
                 const float part = parts[g] * x[d];
@@ -101,14 +100,37 @@ void Mixture::improve(const Frames& frames, Share share) {
             }
         }
     }
+    return sums;
+}
+
+void Mixture::improve(const Frames& frames, Share share) {
+    const Sums sums = sumUp(frames, share);
     for (int g = 0; g < n_; ++g) {
-        const double n = counts[std::size_t(g)];
+        const double n = sums.counts[std::size_t(g)];
         weights_[std::size_t(g)] = n / double(frames.size());
         if (n < 3) continue;
         for (int d = 0; d < dimN_; ++d) {
-            const double mean = sums[at(d, g)] / n;
+            const double mean = sums.values[at(d, g)] / n;
             means_[at(d, g)] = static_cast<float>(mean);
-            variances_[at(d, g)] = static_cast<float>(squares[at(d, g)] / n - mean * mean);
+            variances_[at(d, g)] = static_cast<float>(sums.squares[at(d, g)] / n - mean * mean);
+        }
+    }
+    updateConstants();
+}
+
+void Mixture::adapt(const Frames& frames, double priorFrameN) {
+    const Sums sums = sumUp(frames, Share::Parts);
+    for (int g = 0; g < n_; ++g) {
+        const double n = priorFrameN + sums.counts[std::size_t(g)];
+        weights_[std::size_t(g)] = (priorFrameN * n_ * weight(g) + sums.counts[std::size_t(g)]) /
+                                   (priorFrameN * n_ + double(frames.size()));
+        for (int d = 0; d < dimN_; ++d) {
+            const double old = mean(g, d);
+            const double oldSquare = old * old + variance(g, d);
+            const double mean = (priorFrameN * old + sums.values[at(d, g)]) / n;
+            means_[at(d, g)] = static_cast<float>(mean);
+            variances_[at(d, g)] = static_cast<float>(
+                (priorFrameN * oldSquare + sums.squares[at(d, g)]) / n - mean * mean);
         }
     }
     updateConstants();

@@ -20,6 +20,8 @@ public:
 
     /// Fits n Gaussians to the frames. In the end frames are shared as they will be scored.
     void fit(const Frames& frames, int n, Share last = Share::Nearest);
+    /// Moves towards other frames. Each Gaussian stays where it is as if so many had put it there.
+    void adapt(const Frames& frames, double priorFrameN);
     /// The negative logarithm of the density.
     float cost(const float* x) const;
 
@@ -36,6 +38,12 @@ private:
     void split(int g);
     /// One step of expectation and maximization.
     void improve(const Frames& frames, Share share = Share::Parts);
+    struct Sums {
+        std::vector<double> counts;  // By Gaussian.
+        std::vector<double> values;  // As the means.
+        std::vector<double> squares;
+    };
+    Sums sumUp(const Frames& frames, Share share) const;
     void updateConstants();
     void distances(const float* x, float* costs) const;
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "training/Disguise.h"
+
 namespace training {
 
 namespace {
@@ -22,10 +24,35 @@ constexpr float kOtherTract = 0.5f;
 // What part is the known speaker's, when there are many of her frames.
 constexpr double kSpeakerShare = 0.1;
 constexpr double kFewFrames = 300;
+// How many frames of a person a model learns from, and how many would weigh as much as what the
+// public model says of a Gaussian.
+constexpr std::size_t kPersonFrameN = 20;
+constexpr double kPriorFrameN = 30;
 
 constexpr float kStep = 0.6931472f;  // Staying and going on are as likely.
 constexpr float kSilenceCost = 1.0f;
 constexpr float kNever = 1e30f;
+
+float drawLoudness(std::mt19937& random, float quietest) {
+    return quietest + (kLoudest - quietest) * std::uniform_real_distribution<float>()(random);
+}
+
+/// Takes the speaker's own mean off the cepstra.
+void takeOffMean(std::vector<Utterance>& utterances) {
+    std::array<double, kCepstrumN> mean{};
+    double n = 0;
+    for (const Utterance& u : utterances) {
+        for (int t = 0; t < u.frameN(); ++t, ++n) {
+            for (std::size_t k = 0; k < kCepstrumN; ++k) mean[k] += u.frame(t)[k];
+        }
+    }
+    for (Utterance& u : utterances) {
+        for (std::size_t i = 0; i < u.features.size(); ++i) {
+            const std::size_t d = i % std::size_t(u.dimN);
+            if (d < kCepstrumN) u.features[i] -= static_cast<float>(mean[d] / n);
+        }
+    }
+}
 
 }  // namespace
 
@@ -38,20 +65,21 @@ Trainer::Trainer(const PublicModel& source, const ContextTrees& trees, const Lex
       seed_(seed),
       speakerFrames_(trees.models.size()) {}
 
+bool Trainer::drawKnown(int model, std::mt19937& random, float* x) const {
+    const std::vector<float>& known = speakerFrames_[std::size_t(model)];
+    const auto n = static_cast<double>(known.size() / kDimN);
+    if (n == 0) return false;
+    const double share = kSpeakerShare * n / (n + kFewFrames);
+    if (std::uniform_real_distribution<float>()(random) >= share) return false;
+    std::uniform_int_distribution<std::size_t> frame(0, known.size() / kDimN - 1);
+    std::copy_n(known.data() + frame(random) * kDimN, kDimN, x);
+    return true;
+}
+
 void Trainer::drawFrame(int model, std::mt19937& random, float* x) const {
+    if (drawKnown(model, random, x)) return;
     std::uniform_real_distribution<float> uniform;
     const auto isOneOf = [&](double share) { return uniform(random) < share; };
-    const auto loudnessFrom = [&](float quietest) {
-        return quietest + (kLoudest - quietest) * uniform(random);
-    };
-
-    const std::vector<float>& known = speakerFrames_[std::size_t(model)];
-    const auto knownN = static_cast<double>(known.size() / kDimN);
-    if (knownN > 0 && isOneOf(kSpeakerShare * knownN / (knownN + kFewFrames))) {
-        std::uniform_int_distribution<std::size_t> frame(0, known.size() / kDimN - 1);
-        std::copy_n(known.data() + frame(random) * kDimN, kDimN, x);
-        return;
-    }
 
     const ContextTrees::Model& from = trees_.models[std::size_t(model)];
     const double at = uniform(random) * from.counts.back();
@@ -66,15 +94,23 @@ void Trainer::drawFrame(int model, std::mt19937& random, float* x) const {
     }
     if (isOneOf(isSilence ? kNoisySilence : kNoisy)) {
         if (isSilence && isOneOf(kNoiseAlone)) {
-            noise_.draw(random, loudnessFrom(kQuietestAlone), whole);
+            noise_.draw(random, drawLoudness(random, kQuietestAlone), whole);
         } else {
-            float noise[kWholeDimN];
-            noise_.draw(random, loudnessFrom(kQuietest), noise);
-            Noise::mix(whole, noise);
+            addNoise(random, whole);
         }
     }
     for (std::size_t k = 0; k < kCepstrumN; ++k) whole[k] -= source_.mean[k];
+    pick(whole, x);
+}
+
+void Trainer::pick(const float* whole, float* x) const {
     for (std::size_t d = 0; d < kDimN; ++d) x[d] = whole[placeInWhole(d)] / trees_.deviation[d];
+}
+
+void Trainer::addNoise(std::mt19937& random, float* whole) const {
+    float noise[kWholeDimN];
+    noise_.draw(random, drawLoudness(random, kQuietest), noise);
+    Noise::mix(whole, noise);
 }
 
 void Trainer::fit(int frameN, int gaussN) {
@@ -94,18 +130,10 @@ void Trainer::fit(int frameN, int gaussN) {
 }
 
 void Trainer::normalise(std::vector<Utterance>& utterances) const {
-    std::array<double, kCepstrumN> mean{};
-    double n = 0;
-    for (const Utterance& u : utterances) {
-        for (int t = 0; t < u.frameN(); ++t, ++n) {
-            for (std::size_t k = 0; k < kCepstrumN; ++k) mean[k] += u.frame(t)[k];
-        }
-    }
+    takeOffMean(utterances);
     for (Utterance& u : utterances) {
         for (std::size_t i = 0; i < u.features.size(); ++i) {
-            const std::size_t d = i % kDimN;
-            if (d < kCepstrumN) u.features[i] -= static_cast<float>(mean[d] / n);
-            u.features[i] /= trees_.deviation[d];
+            u.features[i] /= trees_.deviation[i % kDimN];
         }
     }
 }
@@ -119,21 +147,90 @@ void Trainer::learnSpeaker(std::vector<Utterance> clean, std::vector<Utterance> 
     for (std::vector<float>& frames : speakerFrames_) frames.clear();
     for (const std::vector<Utterance>& utterances : {std::cref(clean), std::cref(noisy)}) {
         for (std::size_t u = 0; u < utterances.size(); ++u) {
-            addFrames(utterances[u], alignments[u]);
+            const Utterance& utterance = utterances[u];
+            forStates(alignments[u], utterance.frameN(), [&](int m, int from, int to) {
+                std::vector<float>& frames = speakerFrames_[std::size_t(m)];
+                frames.insert(frames.end(), utterance.frame(from), utterance.frame(to));
+            });
         }
     }
 }
 
-void Trainer::addFrames(const Utterance& utterance, const std::vector<Phone>& phones) {
+void Trainer::learnPeople(const std::vector<Voice>& people) {
+    FramesByModel all(models.size());
+    for (std::size_t p = 0; p < people.size(); ++p) {
+        addPerson(people[p], 0, all);
+        addPerson(people[p], static_cast<int>(p) + 1, all);
+    }
+    // Silence is left as it is: recordings of games have another one than rooms.
+    parallel(static_cast<int>(models.size()) - 1, [&](int m) {
+        std::seed_seq seeds{seed_, static_cast<unsigned>(m)};
+        std::mt19937 random(seeds);
+        std::vector<float>& wholes = all[std::size_t(m)];
+        std::vector<float> values(wholes.size() / kWholeDimN * kDimN);
+        Mixture::Frames frames;
+        for (std::size_t t = 0; t * kWholeDimN < wholes.size(); ++t) {
+            float* const x = &values[t * kDimN];
+            frames.push_back(x);
+            // The known speaker isn't to be forgotten.
+            if (drawKnown(m, random, x)) continue;
+            float* const whole = &wholes[t * kWholeDimN];
+            if (std::uniform_real_distribution<float>()(random) < kNoisy) {
+                for (std::size_t k = 0; k < kCepstrumN; ++k) whole[k] += source_.mean[k];
+                addNoise(random, whole);
+                for (std::size_t k = 0; k < kCepstrumN; ++k) whole[k] -= source_.mean[k];
+            }
+            pick(whole, x);
+        }
+        models[std::size_t(m)].adapt(frames, kPriorFrameN);
+    });
+}
+
+void Trainer::addPerson(const Voice& person, int seed, FramesByModel& frames) const {
+    std::vector<Utterance> utterances = person.utterances;
+    const auto n = static_cast<int>(utterances.size());
+    parallel(n, [&](int i) {
+        Utterance& u = utterances[std::size_t(i)];
+        std::vector<short> samples = readWav(person.wavs + "/" + u.id + ".wav");
+        u.features = featuresOf(seed != 0 ? disguise(samples, seed) : samples, kCepstrumN);
+        u.dimN = kWholeDimN;
+    });
+    takeOffMean(utterances);
+    std::vector<std::vector<Phone>> alignments(utterances.size());
+    parallel(n, [&](int i) {
+        const Utterance& u = utterances[std::size_t(i)];
+        Utterance picked{u.id, u.words, std::vector<float>(std::size_t(u.frameN() * kDimN))};
+        for (int t = 0; t < u.frameN(); ++t) {
+            pick(u.frame(t), &picked.features[std::size_t(t * kDimN)]);
+        }
+        alignments[std::size_t(i)] = align(picked);
+    });
+
+    std::vector<Mixture::Frames> own(models.size());
+    for (std::size_t i = 0; i < utterances.size(); ++i) {
+        const Utterance& u = utterances[i];
+        forStates(alignments[i], u.frameN(), [&](int m, int from, int to) {
+            for (int t = from; t < to; ++t) own[std::size_t(m)].push_back(u.frame(t));
+        });
+    }
+    for (std::size_t m = 0; m < models.size(); ++m) {
+        const std::size_t some = std::min(own[m].size(), kPersonFrameN);
+        for (std::size_t i = 0; i < some; ++i) {
+            const float* const frame = own[m][i * own[m].size() / some];
+            frames[m].insert(frames[m].end(), frame, frame + kWholeDimN);
+        }
+    }
+}
+
+template <class F>
+void Trainer::forStates(const std::vector<Phone>& phones, int frameN, F&& f) const {
     int from = 0;
     for (std::size_t i = 0; i < phones.size(); ++i) {
         const int left = i > 0 ? phones[i - 1].phone : lexicon_.silence();
         const int right = i + 1 < phones.size() ? phones[i + 1].phone : lexicon_.silence();
         for (int s = 0; s < ContextTrees::kStateN; ++s) {
-            const int to = std::min(phones[i].ends[std::size_t(s)], utterance.frameN());
-            std::vector<float>& frames = speakerFrames_[std::size_t(
-                trees_.modelOf({left, phones[i].phone, right, phones[i].place}, s))];
-            frames.insert(frames.end(), utterance.frame(from), utterance.frame(to));
+            const int to = std::min(phones[i].ends[std::size_t(s)], frameN);
+            f(trees_.modelOf({left, phones[i].phone, right, phones[i].place}, s), from, to);
             from = to;
         }
     }

@@ -10,7 +10,7 @@
 namespace training {
 
 /// Fits the models of a recognizer to frames that are drawn from the public model, some of them in
-/// noise. One speaker's recordings may add to them.
+/// noise. One speaker's recordings may add to them, and then those of many people.
 class Trainer {
 public:
     Trainer(const PublicModel& source, const ContextTrees& trees, const Lexicon& lexicon,
@@ -21,6 +21,8 @@ public:
     /// Finds out which model each frame belongs to, for the next `fit`. Both hold the same
     /// recordings, the second in noise.
     void learnSpeaker(std::vector<Utterance> clean, std::vector<Utterance> noisy);
+    /// Moves the models towards real speech of many people, each of whom counts the same.
+    void learnPeople(const std::vector<Voice>& people);
 
     /// Of the values behind the front end.
     std::vector<Mixture> models;
@@ -32,11 +34,23 @@ private:
         std::array<int, ContextTrees::kStateN> ends;  // By state the frame behind it.
     };
 
+    using FramesByModel = std::vector<std::vector<float>>;
+
     void normalise(std::vector<Utterance>& utterances) const;
+    /// What models know of a frame with all differences.
+    void pick(const float* whole, float* x) const;
+    void addNoise(std::mt19937& random, float* whole) const;
+    /// Adds some frames of a person for each model, with all differences. A seed other than 0
+    /// changes the voice.
+    void addPerson(const Voice& person, int seed, FramesByModel& frames) const;
     /// The phones that were said; none when the recording is shorter than its words.
     std::vector<Phone> align(const Utterance& utterance) const;
-    void addFrames(const Utterance& utterance, const std::vector<Phone>& phones);
+    /// Calls f(model, from, to) for the frames of each state.
+    template <class F>
+    void forStates(const std::vector<Phone>& phones, int frameN, F&& f) const;
     void drawFrame(int model, std::mt19937& random, float* x) const;
+    /// Sometimes draws one of the known speaker's frames, else returns false.
+    bool drawKnown(int model, std::mt19937& random, float* x) const;
 
     const PublicModel& source_;
     const ContextTrees& trees_;
@@ -44,7 +58,7 @@ private:
     const unsigned seed_;
     const Noise noise_;
     const Tract tract_;
-    std::vector<std::vector<float>> speakerFrames_;  // By model.
+    FramesByModel speakerFrames_;
 };
 
 }  // namespace training

@@ -1,5 +1,5 @@
-// Makes a recognizer for everybody out of a public acoustic model, and lets it know one speaker
-// from her recordings as well:
+// Makes a recognizer for everybody out of a public acoustic model and of recordings of some dozens
+// of people, and lets it know one speaker from her recordings as well:
 //
 //     train-recognizer DATA LISTS OUT [TENTH [SEED [NETWORKS [GAUSSIANS]]]]
 //
@@ -257,7 +257,7 @@ Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* model
     for (const ContextTrees::Model& model : trees.models) phones += " " + coarseNameOf(model);
     constexpr RejectionModelPhoneLoop::Costs kCosts{ModelScore(7), ModelScore(8)};
     // Most words that were said fit better than the best row. Here it is undecided.
-    constexpr float kLevel = -0.5f;
+    constexpr float kLevel = -0.8f;
     constexpr float kRange = 5;
     const Ref<RejectionModel> row(new RejectionModelPhoneLoop(
         modeler, phones.c_str(), "/sil/", kRival, kCosts, {0.0f, 0.5f, 1.0f},
@@ -349,6 +349,19 @@ training::ValueRange rangeOf(ModelerFeature* models) {
     return range;
 }
 
+/// The people of a folder, without sentences with words that the recognizer lacks.
+std::vector<training::Voice> listPeople(const std::string& directory,
+                                        const training::Lexicon& lexicon) {
+    std::vector<training::Voice> people = training::listVoices(directory + "/list.txt", directory);
+    const auto isUnknown = [&](const std::string& word) { return !lexicon.words.contains(word); };
+    for (training::Voice& person : people) {
+        std::erase_if(person.utterances, [&](const training::Utterance& u) {
+            return std::any_of(u.words.begin(), u.words.end(), isUnknown);
+        });
+    }
+    return people;
+}
+
 /// What the recognizer of a folder makes of the known speaker, of other voices and of sounds.
 std::vector<training::Hearing> hearAll(const std::string& recognizers,
                                        const training::Lexicon& lexicon, const std::string& data,
@@ -364,13 +377,9 @@ std::vector<training::Hearing> hearAll(const std::string& recognizers,
         std::erase_if(voice.utterances, [&](const auto& u) { return omitted.contains(u.id); });
     }
     const std::string others = data + "/others";
-    std::map<std::string, training::Voice> byName;
-    for (training::Utterance& u : training::listUtterances({others + "/voices.txt"}, others)) {
-        training::Voice& voice = byName[u.id.substr(0, u.id.find('/'))];
-        voice.wavs = others;
-        voice.utterances.push_back(std::move(u));
+    for (training::Voice& voice : training::listVoices(others + "/voices.txt", others)) {
+        voices.push_back(std::move(voice));
     }
-    for (auto& [name, voice] : byName) voices.push_back(std::move(voice));
     std::vector<std::vector<short>> sounds;
     for (const training::Utterance& u :
          training::listUtterances({others + "/sounds.txt"}, others)) {
@@ -417,7 +426,8 @@ int main(int argc, char** argv) try {
     std::printf("%zu recordings of the known speaker\n", clean.size());
     trainer.learnSpeaker(std::move(clean), std::move(noisy));
     trainer.fit(12000, gaussN);
-    constexpr Tolerance kTolerance{4.85f, 6};
+    trainer.learnPeople(listPeople(data + "/people", lexicon));
+    constexpr Tolerance kTolerance{4.6f, 6};
     const auto installWith = [&](const build::GaussMixture& rival, const std::string& directory) {
         const Ref<ModelerFeature> models = makeModels(trees, trainer.models, rival);
         install(lexicon, source, trees, models, makeFastMatch(trees, trainer.models, models.get()),
