@@ -259,6 +259,8 @@ public:
     /// The best token less its look-ahead. `entry` gets a word that it may become.
     TrellisToken getBestTokenWithoutFsmScore(const Array<DecoderNode>& nodes, int& entry) const;
     int getActiveN() const;
+    /// Whether more than `globalTopN` paths may ever be alive, so that looking further pays.
+    bool isLarge() const { return nodes_.size() + leafs_.size() > globalTopN; }
     /// The paths inside words. Their rows know their states by where their words began.
     ActiveTrellisNodes& activeNodes() { return activeNodes_[frame & 1]; }
     const ActiveTrellisNodes& activeNodes() const { return activeNodes_[frame & 1]; }
@@ -316,7 +318,8 @@ public:
     ModelScore fastMatchWeight{0};
     int globalTopN = 0x7FFFFFFF;
     /// For grammars: paths also have to fit the next frames. Where hundreds are alive, fewer enter
-    /// a sound. Where there are more than `globalTopN`, it follows fewer still while nobody speaks.
+    /// a sound. Where there are more than `globalTopN`, it follows fewer still while nobody speaks,
+    /// or when the fast match looks further.
     bool prunesAhead = false;
 
     // Of the present frame.
@@ -417,6 +420,9 @@ private:
     void offerWordEnd(ModelScore score, int topN);
     void setBestNode(ModelScore score, int node);
 
+    /// The first sounds of what follows an element, as bits by slot of the fast match.
+    template <class Element>
+    std::uint64_t followersOf(const Element& element) const;
     int pathLimit() const;
     ModelScore findEntryThreshold() const;
     void findAheadWeights();
@@ -430,9 +436,23 @@ private:
         if (weight == ModelScore(0)) return weight;
         return costAhead(weight, fastMatch->slotOf(hmm.getModels()[0]));
     }
+    ModelScore costOfPassage(int fastMatchSlot, std::uint64_t followers) const {
+        return min(fastMatch->costOfPassage(fastMatchSlot, followers), mostAhead_);
+    }
+    ModelScore costAhead(const ActiveTrellisNodes::Item& node) const {
+        if (!ranksPassages_) return costAhead(nodeWeight_, *node.hmm);
+        return costOfPassage(fastMatch->slotOf(node.hmm->getModels()[0]), followers_[node.node]);
+    }
+    ModelScore costAhead(const TrellisLeaf& leaf) const {
+        if (!ranksPassages_) return costAhead(leafWeight_, leaf.fastMatchIndex);
+        return costOfPassage(leaf.fastMatchIndex, FastMatch::kAnySlot);
+    }
     ModelScore rankOf(const TrellisRootItem& item) const {
         if (rootWeight_ == ModelScore(0) || item.score == WORSTSCORE) return item.score;
-        return sumOf(item.score, costAhead(rootWeight_, hmmMap->at(item.hmm)));
+        const Hmm& hmm = hmmMap->at(item.hmm);
+        if (!ranksPassages_) return sumOf(item.score, costAhead(rootWeight_, hmm));
+        const int slot = fastMatch->slotOf(hmm.getModels()[0]);
+        return sumOf(item.score, costOfPassage(slot, FastMatch::kAnySlot));
     }
 
     template <class Item, class K, class F>
@@ -475,6 +495,7 @@ private:
     Array<int> hmmsOfRoots_;  // By the word before and root. The search asks for all of them often.
     Array<std::uint64_t> rootMarks_;  // By root those of all searches through it.
     Array<Child> children_;
+    Array<std::uint64_t> followers_;  // By node. None when the fast match has too many slots.
     // The neighbours that the elements know.
     int leftClassN_;
     int rightClassN_;
@@ -503,6 +524,8 @@ private:
     Heap<ModelScore> wordEnds_;  // The best topN of the frame.
     bool globalTopNActive_ = false;
     bool isPruningAhead_ = false;
+    bool looksFurther_ = false;
+    bool ranksPassages_ = false;
     // How much the next frames count for paths in the elements of a kind.
     ModelScore rootWeight_{0};
     ModelScore nodeWeight_{0};

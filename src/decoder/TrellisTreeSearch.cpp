@@ -17,6 +17,11 @@ constexpr ModelScore kEntryBeam{120};       // For paths that enter a sound, amo
 constexpr ModelScore kEntryShare{0.6f};     // Of the beam for them, among more than globalTopN.
 constexpr ModelScore kCrowdedLeafBeam{60};  // For the last sounds of words.
 constexpr float kSilentShare = 0.3f;        // Of the paths, while nobody speaks.
+// The same when the fast match looks further, and of all paths while somebody speaks. With less,
+// 50,000 phrases lose right ones again.
+constexpr ModelScore kFurtherLeafBeam{100};
+constexpr float kFurtherSilentShare = 0.24f;
+constexpr float kFurtherShare = 0.4f;
 constexpr ModelScore kHalf{0.5f};
 
 /// Marks the models of the states that a row of tokens has reached. Whether these are all.
@@ -196,7 +201,7 @@ void TrellisTree::evaluateLeafs(const ScoreCache& cache, int topN) {
             leaf.bestScore = min(leaf.bestScore, item.score);
             wordEnd = min(wordEnd, item.wordEndScore);
         }
-        if (globalTopNActive_) frameScores_.pushBack(leaf.bestScore);
+        if (globalTopNActive_) frameScores_.pushBack(sumOf(leaf.bestScore, costAhead(leaf)));
         bestLeaf_.offer(leaf.bestScore, l);
         offerWordEnd(wordEnd, topN);
     }
@@ -220,7 +225,7 @@ void TrellisTree::evaluateNodes(const ScoreCache& cache) {
             node.bestScore = min(node.bestScore,
                                  hmm.getTopo()->evaluate(hmm.getModels(), row, node.tokenN, cache));
         }
-        frameScores_.pushBack(sumOf(node.bestScore, costAhead(nodeWeight_, hmm)));
+        frameScores_.pushBack(sumOf(node.bestScore, costAhead(node)));
         setBestNode(node.bestScore, node.node);
     }
 }
@@ -256,8 +261,11 @@ int TrellisTree::pathLimit() const {
     const bool isSilent = bestStub_.element != INDEXNULL && bestStub_.score <= bestScore &&
                           stubs_[bestStub_.element].filler;
     // Before the first word, all words fit alike.
-    return prunesAhead && isSilent ? saturate<int>(kSilentShare * static_cast<float>(globalTopN))
-                                   : globalTopN;
+    if (!prunesAhead) return globalTopN;
+    const float speaking = looksFurther_ ? kFurtherShare : 1;
+    const float silent = looksFurther_ ? kFurtherSilentShare : kSilentShare;
+    const float share = isSilent ? silent : speaking;
+    return saturate<int>(share * static_cast<float>(globalTopN));
 }
 
 /// With half the weight that keeps paths out of a sound, they hardly lose words. Among many paths,
@@ -282,9 +290,13 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     bestWordEndScore_ = WORSTSCORE;
     wordEnds_.clear();
     wordEnds_.ensureCapacity(std::min(topN, 1000));
+    looksFurther_ = prunesAhead && fastMatch && fastMatch->looksFurther() && isLarge() &&
+                    followers_.size() == nodes_.size();
     const int limit = pathLimit();
     globalTopNActive_ = limit < getActiveN();
     isPruningAhead_ = prunesAhead && globalTopNActive_;
+    ranksPassages_ = looksFurther_ && globalTopNActive_;
+    if (ranksPassages_) fastMatch->findPassages();
     findAheadWeights();
     frameScores_.resize(0);
     evaluateRoots(*cache);
@@ -306,8 +318,10 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
         threshold =
             min(threshold, QuantileSelector<ModelScore>::selectNth(rank, 0, n, frameScores_));
     }
-    const ModelScore leafBeam =
-        isPruningAhead_ ? min(leafBeamWidth, kCrowdedLeafBeam) : leafBeamWidth;
+    ModelScore leafBeam = leafBeamWidth;
+    if (isPruningAhead_) {
+        leafBeam = min(leafBeam, ranksPassages_ ? kFurtherLeafBeam : kCrowdedLeafBeam);
+    }
     leafThreshold = min(threshold, sumOf(bestLeaf_.score, leafBeam));
     const bool isFull = topN != 0 && wordEnds_.size() >= topN;
     expandThreshold = isFull ? min(wordEnds_.top(), wordThreshold) : wordThreshold;
@@ -363,7 +377,7 @@ void TrellisTree::pruneNodes() {
     ActiveTrellisNodes::Heir next(activeNodes_[(frame + 1) & 1], current);
     for (const ActiveTrellisNodes::Item& node : current) {
         const int tokenN = node.tokenN;
-        const ModelScore ahead = costAhead(nodeWeight_, *node.hmm);
+        const ModelScore ahead = costAhead(node);
         const TrellisToken* const end = current.rowsOf(node) + node.size;
         for (const TrellisToken* row = end - node.size; row < end; row += tokenN) {
             if (!row->isReachable() || sumOf(bestOfRow(row, tokenN), ahead) >= threshold) continue;
@@ -377,7 +391,7 @@ void TrellisTree::pruneNodes() {
 void TrellisTree::pruneLeafs() {
     for (int l : activeLeafs_.of(frame)) {
         TrellisLeaf& leaf = leafs_[l];
-        const ModelScore limit = leafThreshold - costAhead(leafWeight_, leaf.fastMatchIndex);
+        const ModelScore limit = leafThreshold - costAhead(leaf);
         const bool isActive = pruneItems(
             leaf.items, [&](const TrellisLeafItem& item) { return item.score <= limit; },
             [](TrellisLeafItem& item) {

@@ -215,6 +215,22 @@ void TrellisTree::ensureCostCache(Fsm* lookaheadFsm) {
     listChildren();
 }
 
+template <class Element>
+std::uint64_t TrellisTree::followersOf(const Element& element) const {
+    std::uint64_t followers = 0;
+    bool areKnown = true;
+    const auto add = [&](int slot) {
+        areKnown &= static_cast<unsigned>(slot) < static_cast<unsigned>(fastMatch->getSlotN());
+        followers |= std::uint64_t{1} << (slot & 63);
+    };
+    const Child* const child = children_.data() + element.children.first;
+    for (int i = 0; i < element.children.n; ++i) add(child[i].fastMatchSlot);
+    for (int l = element.firstLeaf; l != INDEXNULL; l = leafs_[l].nextLeaf) {
+        add(leafs_[l].fastMatchIndex);
+    }
+    return areKnown ? followers : FastMatch::kAnySlot;
+}
+
 void TrellisTree::listChildren() {
     children_.resize(0);
     children_.ensureCapacity(static_cast<std::size_t>(nodes_.size()));
@@ -229,6 +245,10 @@ void TrellisTree::listChildren() {
     };
     for (TrellisRoot& root : roots_) listBelow(root);
     for (TrellisNode& node : nodes_) listBelow(node);
+    followers_.resize(0);
+    if (!prunesAhead || !fastMatch || fastMatch->getSlotN() > FastMatch::kMaxSlotN) return;
+    followers_.ensureCapacity(static_cast<std::size_t>(nodes_.size()));
+    for (const TrellisNode& node : nodes_) followers_.pushBack(followersOf(node));
 }
 
 void TrellisTree::initiate(int f, unsigned long long state, unsigned int from, Fsm* fsm,

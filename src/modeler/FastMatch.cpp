@@ -1,5 +1,9 @@
 #include "modeler/FastMatch.h"
 
+#include <algorithm>
+#include <bit>
+#include <climits>
+
 #include "base/Exception.h"
 #include "base/ObjectInputStream.h"
 
@@ -40,17 +44,28 @@ void FastMatch::reset() {
     // Rows from before must not be taken off the new sums.
     window_.fill(ModelScore::fromRaw(0));
     levels_.resize_(lookAheadN_, ModelScore::fromRaw(0));
-    lastFrame_ = INDEXNULL;
+    lastFrame_ = lastExpected_ = INDEXNULL;
+    expected_.resize(kFurtherN, slotN);
     slotScores_.resize_(slotN, ModelScore::fromRaw(0));
     lookAheadCosts_.resize_(slotN, ModelScore::fromRaw(0));
     windowSums_ = Array<long long>(static_cast<unsigned>(slotN), 0LL);
 }
 
+void FastMatch::scoreSlots(FeatureFrame* frame, int t, ModelScore* scores) {
+    fastMatchModeler_->modelScore(frame, t, slotModels_.data(), scores,
+                                  static_cast<unsigned>(slotModels_.size()));
+}
+
 void FastMatch::process(FeatureFrame* frame, int t) {
     const int slotN = slotModels_.size();
     if ((lastFrame_ != INDEXNULL && t != lastFrame_ + 1) || slotScores_.size() != slotN) reset();
-    fastMatchModeler_->modelScore(frame, t, slotModels_.data(), slotScores_.data(),
-                                  static_cast<unsigned>(slotN));
+    const bool isExpected =
+        lastExpected_ != INDEXNULL && t <= lastExpected_ && t > lastExpected_ - kFurtherN;
+    if (isExpected) {
+        std::copy_n(expected_[t % kFurtherN], slotN, slotScores_.data());
+    } else {
+        scoreSlots(frame, t, slotScores_.data());
+    }
     lastFrame_ = t;
     ModelScore* row = window_[t % lookAheadN_];
     const long long worst = WORSTSCORE.raw();
@@ -69,6 +84,65 @@ void FastMatch::process(FeatureFrame* frame, int t) {
         lookAheadCosts_[i] =
             ModelScore::fromRaw(static_cast<int>(std::min(windowSums_[i] - best, worst)));
     }
+}
+
+void FastMatch::expect(FeatureFrame* frame, int t) {
+    if (t <= lastExpected_ || t <= lastFrame_) return;
+    if (slotScores_.size() != slotModels_.size()) reset();
+    scoreSlots(frame, t, expected_[t % kFurtherN]);
+    lastExpected_ = t;
+}
+
+void FastMatch::findPassages() {
+    const int n = slotModels_.size();
+    anyPassages_.resize(n);
+    if (n == 0) return;
+    // Before the window is full, it begins with empty rows.
+    const int first = std::max(lastFrame_, lookAheadN_ - 2) - lookAheadN_ + 2;
+    const int frameN = std::max(lastFrame_, lastExpected_) - first + 1;
+    // By frame and slot what all frames before it cost.
+    passageScratch_.resize(0);
+    passageScratch_.resize_((std::max(frameN, 1) + 1) * n, 0);
+    int* sums = passageScratch_.data();
+    for (int t = first; t < first + frameN; ++t, sums += n) {
+        constexpr int kMost = ModelScore(1000).raw();
+        const ModelScore* const scores = knownScores(t);
+        const int level = std::min_element(scores, scores + n)->raw();
+        for (int p = 0; p < n; ++p) {
+            sums[n + p] = sums[p] + std::min(scores[p].raw() - level, kMost);
+        }
+    }
+    // Where the second sound begins, after a frame at least.
+    const int* const begin = passageScratch_.data() + n;
+    const int* const end = begin + std::max(frameN, 1) * n;
+    passages_.resize(n * n);
+    for (int p = 0; p < n; ++p) {
+        int* const costs = passages_.data() + p * n;
+        std::fill_n(costs, n, INT_MAX);
+        for (const int* before = begin; before < end; before += n) {
+            const int spent = before[p];
+            for (int q = 0; q < n; ++q) {
+                const int cost = spent + sums[q] - before[q];
+                costs[q] = costs[q] < cost ? costs[q] : cost;
+            }
+        }
+        anyPassages_[p] = *std::min_element(costs, costs + n);
+    }
+}
+
+ModelScore FastMatch::costOfPassage(int slot, std::uint64_t followers) const {
+    const int n = anyPassages_.size();
+    if (static_cast<unsigned>(slot) >= static_cast<unsigned>(n)) return ModelScore(0);
+    if (n < kMaxSlotN) followers &= (std::uint64_t{1} << n) - 1;
+    if (n > kMaxSlotN || followers == 0 || std::popcount(followers) == n) {
+        return ModelScore::fromRaw(anyPassages_[slot]);
+    }
+    const int* const costs = passages_.data() + slot * n;
+    int lowest = INT_MAX;
+    for (; followers != 0; followers &= followers - 1) {
+        lowest = std::min(lowest, costs[std::countr_zero(followers)]);
+    }
+    return ModelScore::fromRaw(lowest);
 }
 
 void FastMatch::setLookAheadN(int n) {

@@ -37,8 +37,24 @@ public:
                    : ModelScore::fromRaw(0);
     }
     int getLookAheadN() const { return lookAheadN_; }
+    int getSlotN() const { return slotModels_.size(); }
     /// What a frame of the present window costs in the small model that fits it best.
     ModelScore levelOf(int t) const { return levels_[t % lookAheadN_]; }
+
+    // Large grammars look further, and from one sound into the next.
+
+    static constexpr int kFurtherN = 4;   ///< Frames behind the window that `expect` keeps.
+    static constexpr int kMaxSlotN = 64;  ///< For passages.
+    static constexpr std::uint64_t kAnySlot = ~std::uint64_t{0};
+    /// Takes the frame behind all that are known. It comes into the window later.
+    void expect(FeatureFrame* frame, int t);
+    /// Whether frames behind the window were expected since the last reset.
+    bool looksFurther() const { return lastExpected_ != INDEXNULL; }
+    /// For `costOfPassage`, in the frames behind the first one of the window.
+    void findPassages();
+    /// What these frames cost beyond the best sounds when they begin in the slot's sound and end in
+    /// one of the followers, which are bits by slot.
+    ModelScore costOfPassage(int slot, std::uint64_t followers) const;
 
     String toString() const override { return "<FastMatch/>"; }
     void write(ObjectOutputStream* out) const;
@@ -48,6 +64,10 @@ private:
     static constexpr int kMaxWindow = 1 << 20;
 
     void setLookAheadN(int n);
+    void scoreSlots(FeatureFrame* frame, int t, ModelScore* scores);
+    const ModelScore* knownScores(int t) const {
+        return t > lastFrame_ ? expected_[t % kFurtherN] : window_[t % lookAheadN_];
+    }
 
     Array<int> modelToSlot_;  // The number of small models where there is none.
     Array<int> slotModels_;
@@ -58,6 +78,11 @@ private:
     SimpleMatrix<ModelScore> window_;  // Frame t in row t mod lookAheadN.
     Array<ModelScore> levels_;         // Likewise.
     int lastFrame_ = INDEXNULL;
+    SimpleMatrix<ModelScore> expected_;  // Frame t in row t mod kFurtherN.
+    int lastExpected_ = INDEXNULL;
+    Array<int> passages_;     // By slot and follower.
+    Array<int> anyPassages_;  // By slot the lowest of these.
+    Array<int> passageScratch_;
     bool normalizeCosts_ = true;
     Ref<ModelerFeature> detailedModeler_;
     Ref<ModelerFeature> fastMatchModeler_;

@@ -70,6 +70,8 @@ public:
 
     // What the recognizer calls while it decodes.
     virtual Ref<DecoderBase> getDecoder() = 0;
+    /// Whether its search is so large that it pays to look further ahead than others do.
+    virtual bool looksFurther() const { return false; }
     /// Whether the result may be taken as final after this much silence.
     virtual bool isComplete(EngineResultContainer* result, bool flag, int timeoutFrameN,
                             int fillerFrameN);

@@ -28,6 +28,7 @@ public:
     void write(ObjectOutputStream* out, bool flag) const override;
 
     Ref<DecoderBase> getDecoder() override;
+    bool looksFurther() const override { return tree_.get() && tree_.get()->isLarge(); }
     void setSpeedVsAccuracy(float value) override;
 
     Ref<IGrammarSet> getGrammarSet() const override { return grammarSet_; }

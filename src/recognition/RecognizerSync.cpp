@@ -388,7 +388,9 @@ int RecognizerSync::getAvailable() const {
     int n = last - frameX_ + 1;
     if (audioSource_->isActive()) {
         const Ref<FastMatch> fastMatch = engineAcoustic_->getFastMatch();
-        if (fastMatch) n = std::max(0, n + 1 - fastMatch->getLookAheadN());
+        if (fastMatch) {
+            n = std::max(0, n + 1 - fastMatch->getLookAheadN() - getFurtherFrameN());
+        }
     }
     const float ms = 0.999f - static_cast<float>(carriedMs_) +
                      static_cast<float>(n) * 1000.0f / engineAcoustic_->getFramesPerSecond();

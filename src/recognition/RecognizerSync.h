@@ -125,6 +125,8 @@ private:
     void prepareDecoding();
     int takeFrames(int ms);
     bool decodeFrame(int lookAhead, int frameN);
+    /// How many frames the active contexts look beyond those of the fast match.
+    int getFurtherFrameN() const;
     bool decodeNextFrames(int frameN, bool finishNow);
     Array<Ref<IRecognizerContext>> handOverResults(bool hasDecoded, bool isOver);
     Array<Ref<IRecognizerContext>> handOverHeldResult(ActiveDecoder& d);

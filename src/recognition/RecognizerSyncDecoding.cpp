@@ -154,16 +154,29 @@ void RecognizerSync::startFeeding(int lookAhead) {
     }
 }
 
+int RecognizerSync::getFurtherFrameN() const {
+    const auto looksFurther = [](const Ref<RecognizerContext>& context) {
+        return context->isActive() && context->looksFurther();
+    };
+    const bool isWanted = scoreRegisteredModelsOnly_ && engineAcoustic_->getFastMatch() &&
+                          std::any_of(contexts_.begin(), contexts_.end(), looksFurther);
+    return isWanted ? FastMatch::kFurtherN : 0;
+}
+
 /// False at the end of the audio. Looks no further than these frames and what the fast match wants
 /// behind them, and takes only what is there.
 bool RecognizerSync::feedFrame(int lookAhead, int frameN) {
     const int ahead = frameX_ + std::max(lookAhead - 1, 0);
-    while (feature_->getCurrentFrameX() < ahead && feature_->nextFrame()) {
+    const int furthest = ahead + getFurtherFrameN();
+    while (feature_->getCurrentFrameX() < furthest && feature_->nextFrame()) {
     }
     if (feature_->getCurrentFrameX() < frameX_) return false;
     const Ref<FastMatch> fastMatch = engineAcoustic_->getFastMatch();
     if (fastMatch && feature_->getCurrentFrameX() >= ahead) {
         fastMatch->process(feature_->getCachedFrame(ahead).get(), ahead);
+    }
+    for (int x = ahead + 1; x <= std::min(furthest, feature_->getCurrentFrameX()); ++x) {
+        fastMatch->expect(feature_->getCachedFrame(x).get(), x);
     }
     scoreCache_->add(utteranceFrameX_, feature_->getCachedFrame(frameX_).get());
     for (const ActiveDecoder& d : activeDecoders_) {

@@ -39,6 +39,20 @@ struct TrellisTreeTest : testing::Test {
     void add(const char* word, const char* sounds, int cost = 0) {
         dict->append(vocab->put(word), units->getIndices(sounds), ModelScore(cost));
     }
+    /// All words of three of the first sounds, with an arc for each.
+    std::vector<TableFsm::Arc> addAllOfThreeSounds() {
+        std::vector<TableFsm::Arc> arcs;
+        for (const std::string first : {"a", "b", "c"}) {
+            for (const std::string second : {"a", "b", "c"}) {
+                for (const std::string third : {"a", "b", "c"}) {
+                    const std::string word = first + second + third;
+                    add(word.c_str(), (first + " " + second + " " + third).c_str());
+                    arcs.push_back({0, 0, vocab->getIndex(word.c_str()), ModelScore(0)});
+                }
+            }
+        }
+        return arcs;
+    }
     Ref<TrellisTree> makeTree(ModelScore lmWeight = ModelScore(1)) {
         hmms = new HmmDict(map.get(), dict.get(), 100);
         return new TrellisTree(hmms.get(), ModelScore(1), lmWeight, ModelScore(50),
@@ -126,16 +140,7 @@ TEST_F(TrellisTreeTest, isWrittenAsText) {
 }
 
 TEST_F(TrellisTreeTest, followsFewWordsWhileNobodySpeaks) {
-    std::vector<TableFsm::Arc> arcs;
-    for (const std::string first : {"a", "b", "c"}) {
-        for (const std::string second : {"a", "b", "c"}) {
-            for (const std::string third : {"a", "b", "c"}) {
-                const std::string word = first + second + third;
-                add(word.c_str(), (first + " " + second + " " + third).c_str());
-                arcs.push_back({0, 0, vocab->getIndex(word.c_str()), ModelScore(0)});
-            }
-        }
-    }
+    const std::vector<TableFsm::Arc> arcs = addAllOfThreeSounds();
     add("silence", "d");
     const Ref<TrellisTree> tree = makeTree();
     tree->putAll();
@@ -185,6 +190,35 @@ TEST_F(TrellisTreeTest, followsPathsThatFitTheNextFrames) {
     EXPECT_EQ(activeN(false, 0), 2);
     EXPECT_EQ(activeN(true, 0), 1);
     EXPECT_EQ(activeN(true, 10), 2) << "The best path stays.";
+}
+
+TEST_F(TrellisTreeTest, followsFewerPathsWhenTheFastMatchLooksFurther) {
+    const Ref<Fsm> fsm(new TableFsm(vocab.get(), addAllOfThreeSounds(), {ModelScore(0)}));
+    const Ref<TrellisTree> tree = makeTree();
+    tree->putAll();
+    tree->prunesAhead = true;
+    tree->globalTopN = 30;
+    const Ref<ModelerFeature> sounds = build::makeModels({{"0", {{{0}, {1}, 0}}},
+                                                          {"1", {{{0}, {1}, 0}}},
+                                                          {"2", {{{1}, {1}, 0}}},
+                                                          {"3", {{{1}, {1}, 0}}},
+                                                          {"4", {{{2}, {1}, 0}}}},
+                                                         false);
+    const Ref<FastMatch> fastMatch(new FastMatch(sounds.get(), sounds.get()));
+    for (const char* name : {"0", "2", "4"}) fastMatch->map(name, name);
+    tree->fastMatch = fastMatch;
+    const Ref<FeatureFrame> frame(new FeatureFrame(1));
+    frame->values()[0] = 2 * 65536;
+    const auto activeN = [&] {
+        const Ref<Decoder> decoder(new Decoder(tree.get(), fsm.get(), fsm.get()));
+        decodeFrames(*decoder, Ref<ScoreCache>(new ScoreCacheRegisteredModels(map.get(), 1)).get(),
+                     8, [] {});
+        return decoder->getActiveNodeN();
+    };
+    fastMatch->process(frame.get(), 0);
+    EXPECT_EQ(activeN(), 31);
+    for (int t = 1; t < 5; ++t) fastMatch->expect(frame.get(), t);
+    EXPECT_EQ(activeN(), 28);
 }
 
 TEST_F(TrellisTreeTest, looksAheadAlikeInSmallAndLargeStates) {

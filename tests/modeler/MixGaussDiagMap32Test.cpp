@@ -141,6 +141,43 @@ TEST(FastMatch, sumsTheCostsOfAWindow) {
     EXPECT_EQ(named->slotOf(1), 1);
 }
 
+TEST(FastMatch, findsPassagesFromSoundToSound) {
+    const Ref<MixGaussDiagMap32> map =
+        mapOf({{{0.0f}, {1.0f}, 0.0f}, {{2.0f}, {1.0f}, 0.0f}}, 1, false);
+    const Ref<FastMatch> match(new FastMatch(map.get(), map.get()));
+    match->map("0", "0");
+    match->map("1", "1");
+    match->reset();
+    constexpr std::uint64_t kFirst = 1;
+    constexpr std::uint64_t kSecond = 2;
+    const float frames[] = {0, 0, 0, 2, 2, 2, 2, 2, 0, 0};
+    const int frameN = std::size(frames);
+    // From the second frame of the window to the last one expected.
+    const struct {
+        int stayInFirst;
+        int stayInSecond;
+        int fromFirst;
+        int fromSecond;
+    } expected[] = {{20, 8, 0, 8}, {20, 8, 4, 4}, {20, 8, 12, 0}};
+    for (int t = 0; t < 3; ++t) match->process(frameOf({frames[t]}).get(), t);
+    for (int t = 3; t < 6; ++t) {
+        match->process(frameOf({frames[t]}).get(), t);
+        for (int x = t + 1; x <= std::min(t + FastMatch::kFurtherN, frameN - 1); ++x) {
+            match->expect(frameOf({frames[x]}).get(), x);
+        }
+        match->findPassages();
+        const auto& e = expected[t - 3];
+        EXPECT_EQ(match->costOfPassage(0, kFirst), ModelScore(e.stayInFirst)) << t;
+        EXPECT_EQ(match->costOfPassage(1, kSecond), ModelScore(e.stayInSecond)) << t;
+        EXPECT_EQ(match->costOfPassage(0, kSecond), ModelScore(e.fromFirst)) << t;
+        EXPECT_EQ(match->costOfPassage(1, kFirst), ModelScore(e.fromSecond)) << t;
+        EXPECT_EQ(match->costOfPassage(1, kFirst | kSecond),
+                  ModelScore(std::min(e.stayInSecond, e.fromSecond)));
+        EXPECT_EQ(match->costOfPassage(0, FastMatch::kAnySlot), ModelScore(e.fromFirst));
+        EXPECT_EQ(match->costOfPassage(2, kFirst), ModelScore(0));
+    }
+}
+
 TEST(FastMatch, limitsHopelessCosts) {
     const Ref<MixGaussDiagMap32> map =
         mapOf({{{0.0f}, {1.0f}, 1e9f}, {{0.0f}, {1.0f}, 1e9f}}, 1, false);
