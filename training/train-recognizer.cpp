@@ -257,7 +257,7 @@ Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* model
     for (const ContextTrees::Model& model : trees.models) phones += " " + coarseNameOf(model);
     constexpr RejectionModelPhoneLoop::Costs kCosts{ModelScore(7), ModelScore(8)};
     // Most words that were said fit better than the best row. Here it is undecided.
-    constexpr float kLevel = -0.8f;
+    constexpr float kLevel = -1.5f;
     constexpr float kRange = 5;
     const Ref<RejectionModel> row(new RejectionModelPhoneLoop(
         modeler, phones.c_str(), "/sil/", kRival, kCosts, {0.0f, 0.5f, 1.0f},
@@ -427,7 +427,7 @@ int main(int argc, char** argv) try {
     trainer.learnSpeaker(std::move(clean), std::move(noisy));
     trainer.fit(12000, gaussN);
     trainer.learnPeople(listPeople(data + "/people", lexicon));
-    constexpr Tolerance kTolerance{4.6f, 6};
+    constexpr Tolerance kTolerance{4.85f, 6};
     const auto installWith = [&](const build::GaussMixture& rival, const std::string& directory) {
         const Ref<ModelerFeature> models = makeModels(trees, trainer.models, rival);
         install(lexicon, source, trees, models, makeFastMatch(trees, trainer.models, models.get()),
