@@ -57,16 +57,17 @@ void RejectionModelPhoneLoop::registerModels(ScoreCache* cache) {
 
 void RejectionModelPhoneLoop::nextFrame(ScoreCache* cache, int frame) {
     if (!expectsFrame(*cache, frame)) return;
-    if (frame % kStep == 0) rowCosts_.pushBack(extendRows(cache, frame));
+    if (frame % kStep == 0) rowCosts_.pushBack(extendRows(cache));
     ++frameN_;
 }
 
-int RejectionModelPhoneLoop::extendRows(ScoreCache* cache, int frame) {
+int RejectionModelPhoneLoop::extendRows(ScoreCache* cache) {
     const int n = models_.size();
     scores_.resize(n);
     {
         // Nobody else needs these costs, so it saves time to go past the cache.
         const auto pause = cache->pause();
+        const int frame = cache->getFrameX();  // The judge may have begun later than the cache.
         cache->getHmmSet()->getModeler()->modelScore(cache->getFeatureFrame(frame).get(), frame,
                                                      models_.data(), scores_.data(),
                                                      static_cast<unsigned>(n));

@@ -48,8 +48,8 @@ private:
     RejectionModelPhoneLoop() : AcousticRejectionModel("RejectionModelPhoneLoop") {}
     /// Whether each phone has all its models and the costs are within their range.
     bool isWhole() const;
-    /// Returns what the frame costs in the best row.
-    int extendRows(ScoreCache* cache, int frame);
+    /// Returns what the frame that was just scored costs in the best row.
+    int extendRows(ScoreCache* cache);
     Excess excessOf(const HypoItem& item, LabelItemIterator& alignment, ScoreCache* cache) const;
 
     int silence_ = 0;

@@ -83,7 +83,8 @@ struct Speech {
         for (int t = 0; t < kFrameN; ++t) loudness.push_back(static_cast<int>(random() % 50));
     }
 
-    void feed(RejectionModel& model, const Array<int>& models) {
+    /// A model that begins later counts its frames from there, and so do the costs afterwards.
+    void feed(RejectionModel& model, const Array<int>& models, int first = 0) {
         model.reset(0);
         for (int t = 0; t < kFrameN; ++t) {
             const Ref<FeatureFrame> frame(new FeatureFrame(1));
@@ -92,7 +93,10 @@ struct Speech {
             model.registerModels(cache.get());
             for (int m : models) cache->registerModel(m);
             cache->computeScores(t);
-            model.nextFrame(cache.get(), t);
+            if (t >= first) model.nextFrame(cache.get(), t - first);
+        }
+        for (int t = first; first > 0 && t < kFrameN; ++t) {
+            std::copy(std::begin(costs[t]), std::end(costs[t]), costs[t - first]);
         }
     }
     /// Each frame has a model of its own.
@@ -418,9 +422,9 @@ TEST(RejectionModelPhoneLoop, comparesWordsWithTheBestRowOfPhones) {
     speech.put(*hypo, 3, 8, 9, 0);
     speech.put(*hypo, 1, 10, 17, 0);
     const Ref<ResultContainer> result = speech.result(hypo.get(), std::vector<int>(18, 12));
-    for (const float phoneCost : {0.0f, 5.0f, 40.0f}) {
+    for (const auto& [phoneCost, firstFrame] : {std::pair(0.0f, 0), {5.0f, 3}, {40.0f, 0}}) {
         const Ref<RejectionModel> model = construct("a:0 a:1 a:2 b:0 b:1 b:2", phoneCost);
-        speech.feed(*model, {12});
+        speech.feed(*model, {12}, firstFrame);
         const float whole = model->acceptHypo(result.get(), ModelScore(1));
 
         const Rows rows(speech, ModelScore(phoneCost).raw(), ModelScore(3).raw());
