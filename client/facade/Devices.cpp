@@ -41,6 +41,12 @@ bool isEngineSegmenter(const std::string& type) {
     return type == "Gsm" || type == "Tel" || type == "Thresh";
 }
 
+/// Some segmenters take these properties, but don't tell them.
+bool isUntold(const QEL::String& name) {
+    return name == "outputLog" || name == "pltFile" || name == "resourceFileNameTel" ||
+           name == "timeOutT";
+}
+
 }  // namespace
 
 void Devices::chooseRate() {
@@ -151,6 +157,7 @@ void Devices::give(ISegmenter& segmenter, const std::string& properties) {
     const auto known = splitProperties(MessageLog::fromHost(segmenter.getProperties()));
     const auto given = splitProperties(MessageLog::fromHost(properties.c_str()));
     for (int i = 0; i + 1 < given.size(); i += 2) {
+        if (isUntold(given[i])) continue;
         int k = 0;
         while (k + 1 < known.size() && known[k] != given[i]) k += 2;
         if (k + 1 < known.size() && (isNumber(given[i + 1]) || !isNumber(known[k + 1]))) continue;
@@ -201,6 +208,7 @@ int Devices::setSegmenterType(const char* type) {
     if (!type || !*type) return 0;
     segmenterType_ = type;
     segmenterProperties_.clear();
+    checkedProperties_.clear();
     const auto is = [type](const char* name) { return strcasecmp(type, name) == 0; };
     if (!isEngineSegmenter(type) && !is("G1") && !is("G2") && !is("G3") && !is("G4")) {
         state_.log.report("WARNING: unknown segmenter type: ", type, " [taken for G2]");

@@ -11,7 +11,7 @@ using namespace QEL;
 
 namespace {
 
-/// The words that a hard blank, such as web pages have, keeps together are one.
+/// Names with blanks are quoted: a hard blank, such as web pages have, joins what looks like two.
 std::string firstOf(const Array<String>& names) {
     constexpr int kShownN = 20;
     constexpr unsigned short kHardBlank = 0xA0;

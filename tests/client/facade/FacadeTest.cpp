@@ -167,6 +167,7 @@ TEST(FacadeTest, WarnsOfSegmentersThatThereAreNot) {
         facade.setSegmenterType(type);
         facade.setSegmenterProperties(std::string(facade.getSegmenterProperties()).c_str());
     }
+    facade.setSegmenterProperties("timeOutT=500");
     EXPECT_THAT(host.log(), Not(HasSubstr("WARNING")));
     facade.setSegmenterType("G5");
     EXPECT_EQ(facade.setSegmenterProperties("thresh=1 threshold=low postTime=500"), 1);
