@@ -137,7 +137,8 @@ void RecognizerSync::startFeeding(int lookAhead) {
     if (frameX_ == 0) {
         // Settings may change before the source ends, and then more frames are scored together.
         const int ahead =
-            std::max(scoreAheadFrameN_ + 1, ScoreCacheRegisteredModels::kMaxSequenceN);
+            std::max({scoreAheadFrameN_ + 1, ScoreCacheRegisteredModels::kMaxSequenceN,
+                      FastMatch::kFurtherN + 1});
         feature_->requestMinCacheSize(static_cast<unsigned>(lookAhead + ahead));
         if (fastMatch) {
             fastMatch->reset();
