@@ -104,12 +104,14 @@ void FastMatch::findPassages() {
     passageScratch_.resize(0);
     passageScratch_.resize_((std::max(frameN, 1) + 1) * n, 0);
     int* sums = passageScratch_.data();
+    // What a frame costs at most, so that 32 bits hold two sums of all frames.
+    const int most = std::min(ModelScore(1000).raw(), INT_MAX / 2 / std::max(frameN, 1));
     for (int t = first; t < first + frameN; ++t, sums += n) {
-        constexpr int kMost = ModelScore(1000).raw();
         const ModelScore* const scores = knownScores(t);
         const int level = std::min_element(scores, scores + n)->raw();
+        const int limit = ModelScore::fromRawSaturated(std::int64_t{level} + most).raw();
         for (int p = 0; p < n; ++p) {
-            sums[n + p] = sums[p] + std::min(scores[p].raw() - level, kMost);
+            sums[n + p] = sums[p] + (std::min(scores[p].raw(), limit) - level);
         }
     }
     // Where the second sound begins, after a frame at least.
@@ -134,7 +136,7 @@ ModelScore FastMatch::costOfPassage(int slot, std::uint64_t followers) const {
     const int n = anyPassages_.size();
     if (static_cast<unsigned>(slot) >= static_cast<unsigned>(n)) return ModelScore(0);
     if (n < kMaxSlotN) followers &= (std::uint64_t{1} << n) - 1;
-    if (n > kMaxSlotN || followers == 0 || std::popcount(followers) == n) {
+    if (followers == 0 || std::popcount(followers) == n) {
         return ModelScore::fromRaw(anyPassages_[slot]);
     }
     const int* const costs = passages_.data() + slot * n;

@@ -48,8 +48,8 @@ public:
     static constexpr std::uint64_t kAnySlot = ~std::uint64_t{0};
     /// Takes the frame behind all that are known. It comes into the window later.
     void expect(FeatureFrame* frame, int t);
-    /// Whether frames behind the window were expected since the last reset.
-    bool looksFurther() const { return lastExpected_ != INDEXNULL; }
+    /// Whether frames behind the window were expected since the last reset, for not too many slots.
+    bool looksFurther() const { return lastExpected_ != INDEXNULL && getSlotN() <= kMaxSlotN; }
     /// For `costOfPassage`, in the frames behind the first one of the window.
     void findPassages();
     /// What these frames cost beyond the best sounds when they begin in the slot's sound and end in

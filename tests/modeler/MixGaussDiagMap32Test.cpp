@@ -193,6 +193,16 @@ TEST(FastMatch, limitsHopelessCosts) {
     EXPECT_EQ(match->costOf(match->slotOf(1)), ModelScore(0));
     match->process(frame.get(), 10);
     EXPECT_EQ(match->costOf(0), ModelScore(0));
+
+    // The first sound fits better than well.
+    const Ref<MixGaussDiagMap32> uneven =
+        mapOf({{{0.0f}, {1.0f}, -5.0f}, {{0.0f}, {1.0f}, 1e9f}}, 1, false);
+    const Ref<FastMatch> further(new FastMatch(uneven.get(), uneven.get()));
+    further->map("0", "0");
+    further->map("1", "1");
+    for (int t = 0; t < 3; ++t) further->expect(frame.get(), t);
+    further->findPassages();
+    EXPECT_EQ(further->costOfPassage(1, 2), ModelScore(3000));
 }
 
 TEST(FastMatch, refusesDamagedStreams) {
