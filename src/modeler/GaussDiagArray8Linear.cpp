@@ -404,19 +404,6 @@ WITH_AVX2 void GaussDiagArray8Linear::lowestDistancesByEights(const ScoringFrame
     }
 }
 
-void GaussDiagArray8Linear::lowestDistances(const ScoringFrame& frame, const GaussRange* ranges,
-                                            int rangeN, const int* starts, int* distances,
-                                            int limit) const {
-    static const bool hasAvx2 = __builtin_cpu_supports("avx2");
-    if (hasAvx2 && stride_ == kStrideOf32) {
-        return lowestDistancesByEights(frame, ranges, rangeN, starts, distances, limit);
-    }
-    for (int r = 0; r < rangeN; ++r) {
-        distances[r] = lowestDistance(frame, ranges[r].first, ranges[r].count, starts,
-                                      *ranges[r].nearest, limit);
-    }
-}
-
 #else
 
 void GaussDiagArray8Linear::prepareFeature(const float* x, unsigned char (&out)[kMaxDimN]) const {
@@ -556,16 +543,22 @@ int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, 
     return lowest;
 }
 
+#endif
+
 void GaussDiagArray8Linear::lowestDistances(const ScoringFrame& frame, const GaussRange* ranges,
                                             int rangeN, const int* starts, int* distances,
                                             int limit) const {
+#ifdef __x86_64__
+    static const bool hasAvx2 = __builtin_cpu_supports("avx2");
+    if (hasAvx2 && stride_ == kStrideOf32) {
+        return lowestDistancesByEights(frame, ranges, rangeN, starts, distances, limit);
+    }
+#endif
     for (int r = 0; r < rangeN; ++r) {
         distances[r] = lowestDistance(frame, ranges[r].first, ranges[r].count, starts,
                                       *ranges[r].nearest, limit);
     }
 }
-
-#endif
 
 void GaussDiagArray8Linear::write(ObjectOutputStream* out) const {
     out->write(0);
