@@ -348,7 +348,6 @@ void ScoreCacheRegisteredModels::scoreSequence(int t) {
         for (const int m : models) known.set(m);
         for (int f = 0; f < rows.size(); ++f) {
             for (const int m : models) {
-                rows[f][m] = min(rows[f][m], WORSTSCORE);
                 if (rows[f][m] >= best[f]) continue;
                 best[f] = rows[f][m];
                 bestModels[f] = m;
@@ -379,7 +378,6 @@ void ScoreCacheRegisteredModels::score(int t, const ArrayRange<int>& models,
     if (n == 0) return;
     if (!prepared_.empty()) {
         modeler_->scoreSequence(prepared_, models, {scores_}, best, nearestGauss_.data());
-        for (const int m : models) scores_[m] = min(scores_[m], WORSTSCORE);
         return;
     }
     const Ref<FeatureFrame> frame = getFeatureFrame(t);

@@ -99,8 +99,8 @@ public:
     }
     /// Whether `scoreSequence` saves time.
     virtual bool scoresSequences() const { return false; }
-    /// Writes the cost of each model m in frames[f] into costs[f][m], for frames that follow each
-    /// other. With `best`, which has a cost for each frame, as in `rivalScore`.
+    /// Writes the cost of each model m in frames[f], at most `WORSTSCORE`, into costs[f][m]. Frames
+    /// follow each other. With `best`, which has a cost for each frame, as in `rivalScore`.
     virtual void scoreSequence(const Array<Ref<PreparedFeature>>& frames,
                                const ArrayRange<int>& models, const Array<ModelScore*>& costs,
                                const ModelScore* best, unsigned short* nearestGauss);
