@@ -170,7 +170,9 @@ TEST(Random, addsTheSameNoiseInAnyPieces) {
         Random pieces(0.987654321);
         std::vector<int> expected(4000);
         for (std::size_t i = 0; i < expected.size(); ++i) {
-            expected[i] = i % 100 == 99 ? INT_MAX - 5 : i % 50 == 3 ? INT_MIN : int(i) * 65536;
+            expected[i] = int(i) * 65536;
+            // Behind the first one out of range, all are done one by one.
+            if (i > 3000 && i % 50 == 3) expected[i] = i % 100 == 3 ? INT_MIN : INT_MAX - 5;
         }
         std::vector<int> values = expected;
         whole.addNoise(width, values.data(), 4000);
