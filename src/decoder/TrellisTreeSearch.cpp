@@ -18,7 +18,7 @@ constexpr ModelScore kEntryShare{0.6f};     // Of the beam for them, among more 
 constexpr ModelScore kCrowdedLeafBeam{60};  // For the last sounds of words.
 constexpr float kSilentShare = 0.3f;        // Of the paths, while nobody speaks.
 // The same when the fast match looks further, and of all paths while somebody speaks. With less,
-// 50,000 phrases lose right ones again.
+// 50,000 phrases lose right ones.
 constexpr ModelScore kFurtherLeafBeam{100};
 constexpr float kFurtherSilentShare = 0.24f;
 constexpr float kFurtherShare = 0.4f;
@@ -260,10 +260,10 @@ void TrellisTree::evaluateAndPruneNodes(const ScoreCache& cache) {
 int TrellisTree::pathLimit() const {
     const bool isSilent = bestStub_.element != INDEXNULL && bestStub_.score <= bestScore &&
                           stubs_[bestStub_.element].filler;
-    // Before the first word, all words fit alike.
     if (!prunesAhead) return globalTopN;
     const float speaking = looksFurther_ ? kFurtherShare : 1;
     const float silent = looksFurther_ ? kFurtherSilentShare : kSilentShare;
+    // Before the first word, all words fit alike.
     const float share = isSilent ? silent : speaking;
     return saturate<int>(share * static_cast<float>(globalTopN));
 }

@@ -27,7 +27,7 @@ QEL_VECTOR_VARIANTS void emphasise(const short* __restrict samples, int n, float
 
 #ifdef __x86_64__
 
-/// False if a difference is out of range. Several values take as long as one, unlike elsewhere.
+/// False if a difference is out of range. Several values take as long as one.
 QEL_VECTOR_VARIANTS bool subtract(const int* __restrict values, int n, int x, int* __restrict out) {
     int overflows = 0;
     for (int i = 0; i < n; ++i) {
@@ -39,6 +39,7 @@ QEL_VECTOR_VARIANTS bool subtract(const int* __restrict values, int n, int x, in
 
 #else
 
+/// Leaves all to the caller, since looking at each value takes no longer here.
 bool subtract(const int*, int, int, int*) { return false; }
 
 #endif
