@@ -406,6 +406,7 @@ int main(int argc, char** argv) try {
     const int gaussN = argc > 7 ? std::clamp(std::atoi(argv[7]), 1, 32) : 8;
     TessaronInit();
     const training::Lexicon lexicon(data + "/lexicon");
+    const std::vector<training::Voice> people = listPeople(data + "/people", lexicon);
     const training::PublicModel source(data + "/public-model", lexicon.phones);
     const ContextTrees trees(source, lexicon, kModelN);
     std::printf("%zu models\n", trees.models.size());
@@ -426,7 +427,7 @@ int main(int argc, char** argv) try {
     std::printf("%zu recordings of the known speaker\n", clean.size());
     trainer.learnSpeaker(std::move(clean), std::move(noisy));
     trainer.fit(12000, gaussN);
-    trainer.learnPeople(listPeople(data + "/people", lexicon));
+    trainer.learnPeople(people);
     constexpr Tolerance kTolerance{4.85f, 6};
     const auto installWith = [&](const build::GaussMixture& rival, const std::string& directory) {
         const Ref<ModelerFeature> models = makeModels(trees, trainer.models, rival);
