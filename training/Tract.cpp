@@ -28,20 +28,21 @@ double sourceOf(int band, double factor) {
 
 }  // namespace
 
-Tract::Tract() : matrices_(2 * kStepN + 1) {
-    for (int i = 0; i <= 2 * kStepN; ++i) {
-        const double factor = std::exp(kStep * (i - kStepN));
-        for (std::size_t to = 0; to < kCepstrumN; ++to) {
-            for (std::size_t from = 0; from < kCepstrumN; ++from) {
-                double sum = 0;
-                for (int j = 0; j < kBandN; ++j) {
-                    sum += cosine(to, j) * cosine(from, sourceOf(j, factor));
-                }
-                matrices_[std::size_t(i)][to][from] =
-                    static_cast<float>(sum * (from == 0 ? 1 : 2) / kBandN);
-            }
+Tract::Matrix Tract::matrixFor(double factor) {
+    Matrix matrix;
+    for (std::size_t to = 0; to < kCepstrumN; ++to) {
+        for (std::size_t from = 0; from < kCepstrumN; ++from) {
+            double sum = 0;
+            for (int j = 0; j < kBandN; ++j)
+                sum += cosine(to, j) * cosine(from, sourceOf(j, factor));
+            matrix[to][from] = static_cast<float>(sum * (from == 0 ? 1 : 2) / kBandN);
         }
     }
+    return matrix;
+}
+
+Tract::Tract() {
+    for (int i = -kStepN; i <= kStepN; ++i) matrices_.push_back(matrixFor(std::exp(kStep * i)));
 }
 
 void Tract::change(std::mt19937& random, float* x) const {

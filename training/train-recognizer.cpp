@@ -17,6 +17,7 @@
 #include <map>
 #include <numbers>
 
+#include "feature/FeatTract.h"
 #include "modeler/MixGaussDiagMap8Linear.h"
 #include "recognition/ConfidenceGraphGeneratorCnfNet.h"
 #include "recognition/DictionaryBase.h"
@@ -31,6 +32,7 @@
 #include "training/NetTree.h"
 #include "training/Rival.h"
 #include "training/Sounds.h"
+#include "training/Tract.h"
 #include "training/Trainer.h"
 #include "util/Db.h"
 
@@ -45,7 +47,8 @@ constexpr int kModelN = 2000;
 
 enum UnitAttribute { kPhone, kState, kPlace };
 
-/// These phones last longer: each of their states stands twice.
+/// These phones last longer: each of their states stands twice. Words that weren't said fit worse
+/// that way.
 const std::string kLongPhones = " AA AE AO AW AY ER EY IY OW OY UW ";
 
 /// The model that words have to beat. No phone has it: only the rejection model asks for it.
@@ -257,7 +260,7 @@ Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* model
     for (const ContextTrees::Model& model : trees.models) phones += " " + coarseNameOf(model);
     constexpr RejectionModelPhoneLoop::Costs kCosts{ModelScore(7), ModelScore(8)};
     // Most words that were said fit better than the best row. Here it is undecided.
-    constexpr float kLevel = -1.5f;
+    constexpr float kLevel = -1.4f;
     constexpr float kRange = 5;
     const Ref<RejectionModel> row(new RejectionModelPhoneLoop(
         modeler, phones.c_str(), "/sil/", kRival, kCosts, {0.0f, 0.5f, 1.0f},
@@ -281,6 +284,43 @@ Ref<RejectionModel> makeNetRejectionModel(const ContextTrees& trees, Modeler* mo
                                           {0.0f, 0.5f, 1.0f}, {level + 4, level, 1.0f});
 }
 
+/// The change of frames behind the front end that raises resonances by a factor.
+FeatTract::Shift makeShift(const ContextTrees& trees, double factor) {
+    constexpr auto kStreamN = training::kCepstrumN;
+    const training::Tract::Matrix cepstra = training::Tract::matrixFor(factor);
+    FeatTract::Shift shift{Matrix<float>(training::kDimN, training::kDimN), 0};
+    for (int to = 0; to < training::kDimN; ++to) {
+        for (int from = 0; from < training::kDimN; ++from) {
+            const std::size_t row = training::placeInWhole(std::size_t(to));
+            const std::size_t column = training::placeInWhole(std::size_t(from));
+            // Cepstra and differences change alike, each among themselves.
+            shift.matrix[to][from] = row / kStreamN != column / kStreamN
+                                         ? 0
+                                         : cepstra[row % kStreamN][column % kStreamN] *
+                                               trees.deviation[std::size_t(from)] /
+                                               trees.deviation[std::size_t(to)];
+        }
+    }
+    Matrix<float> rotation(shift.matrix);
+    Matrix<float> otherRotation;
+    Vector<float> scales;
+    rotation.svd(scales, otherRotation);
+    for (float scale : scales) shift.logDeterminant += std::log(scale);
+    return shift;
+}
+
+Ref<Feature> makeTract(const ContextTrees& trees, Feature* frontEnd) {
+    constexpr double kStep = 0.06;
+    // The recordings that models learn from have more high voices than others.
+    constexpr float kFirstSteps = 0.5f;
+    constexpr float kFirstWeight = 100;
+    const Ref<Feature> tract(new FeatTract(frontEnd, makeShift(trees, std::exp(-kStep)),
+                                           makeShift(trees, std::exp(kStep)), kFirstSteps,
+                                           kFirstWeight));
+    tract->setName("tract");
+    return tract;
+}
+
 void install(const training::Lexicon& lexicon, const training::PublicModel& source,
              const ContextTrees& trees, const Ref<ModelerFeature>& models,
              const Ref<FastMatch>& fastMatch, Tolerance tolerance, const std::string& directory) {
@@ -291,22 +331,23 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
     acoustics.mean.assign(training::kDimN, 0);
     const Ref<Feature> cepstra =
         build::makeFollowing(training::makeCepstra(), acoustics.cepstralMean);
-    acoustics.frontEnd = build::makeNormalised(training::addDifferences(cepstra.get()),
-                                               acoustics.mean, acoustics.inverseDeviation);
+    const Ref<Feature> frontEnd = build::makeNormalised(training::addDifferences(cepstra.get()),
+                                                        acoustics.mean, acoustics.inverseDeviation);
+    acoustics.frontEnd = makeTract(trees, frontEnd.get());
 
     acoustics.fastMatch = fastMatch;
     const Ref<RecognizerSync> recognizer = build::makeRecognizer(acoustics);
     const Ref<RecognizerContextConfig> config(new RecognizerContextConfig);
     config->costCacheSize = config->fsmCacheSize = 50;
-    // Narrower beams lose words of voices like nobody's in the recordings, and take more other
-    // speech for commands.
-    config->beamWidth = 230;
-    config->wordBeamWidth = 100;
-    config->heapBeamWidth = 30;
+    // Narrower beams lose words in fast sentences, and of voices like nobody's in the recordings.
+    // Wider ones take more time and find hardly more.
+    config->beamWidth = 180;
+    config->wordBeamWidth = 120;
+    config->heapBeamWidth = 100;
     // Only grammars with thousands of words have as many paths. With 1000, some lose right phrases.
     config->globalTopN = 1500;
-    // With more, speakers in noise lose words.
-    config->fastMatchWeight = 5;
+    // With more, fast speakers and those in noise lose words.
+    config->fastMatchWeight = 2;
     recognizer->setDefaultConfiguration(config.get());
     Modeler* const modeler = recognizer->getEngineAcoustic()->getModelerFeature().get();
     const bool hasRival = modeler->indexOf(kRival) != INDEXNULL;
@@ -428,7 +469,7 @@ int main(int argc, char** argv) try {
     trainer.learnSpeaker(std::move(clean), std::move(noisy));
     trainer.fit(12000, gaussN);
     trainer.learnPeople(people);
-    constexpr Tolerance kTolerance{4.85f, 6};
+    constexpr Tolerance kTolerance{4.95f, 6};
     const auto installWith = [&](const build::GaussMixture& rival, const std::string& directory) {
         const Ref<ModelerFeature> models = makeModels(trees, trainer.models, rival);
         install(lexicon, source, trees, models, makeFastMatch(trees, trainer.models, models.get()),

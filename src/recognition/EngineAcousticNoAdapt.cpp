@@ -2,7 +2,10 @@
 
 #include "base/Exception.h"
 #include "base/Log.h"
+#include "feature/FeatTract.h"
+#include "hmm/LabelItemIterator.h"
 #include "recognition/DbUserProfile.h"
+#include "recognition/EngineResultContainer.h"
 
 namespace QEL {
 
@@ -56,7 +59,49 @@ void EngineAcousticNoAdapt::setProfile(DbUserProfile* profile) {
     if (feature_) feature_->setProfile(state.get());
 }
 
-void EngineAcousticNoAdapt::updateProfile(DbUserProfile* profile, ResultContainer*) {
+/// Lets the front end hear with which vocal tract the words fit best.
+void EngineAcousticNoAdapt::learnTract(FeatTract& tract, const ResultContainer& result) {
+    // Neighbouring frames say the same.
+    constexpr int kEach = 4;
+    const Ref<LabelIterator> best = result.getLabel(ModelScore(1));
+    if (!best || best->isNull()) return;
+    const Ref<Label> label = best->getLabel();
+    // Only silence was heard.
+    if (label->getSize() == 0) return;
+    const Ref<LabelItemIterator> item = label->begin();
+    const ScoreCache& cache = *result.getScoreCache();
+    ModelerFeature& models = *getModelerFeature();
+    const int silence = models.hasNames() ? models.indexOf("/sil/") : INDEXNULL;
+    const Ref<FeatureFrame> shifted(new FeatureFrame);
+    const auto costOf = [&](FeatureFrame* frame, int f, int model) {
+        ModelScore cost;
+        models.modelScore(frame, f, &model, &cost, 1);
+        return double{cost.toFloat()};
+    };
+    FeatTract::Costs costs;
+    for (int f = 0; f < label->getFrameN(); f += kEach) {
+        item->setFrame(f);
+        if (item->isNull() || !cache.hasFeatureFrame(f)) continue;
+        if (item->getState() < 0 || item->getHmm() == INDEXNULL) continue;
+        const int model = item->getModel();
+        // The number behind the last model is the wildcard's.
+        if (model < 0 || model >= models.getModelN() || model == silence) continue;
+        const Ref<FeatureFrame> frame = cache.getFeatureFrame(f);
+        const double same = costOf(frame.get(), f, model);
+        const auto costWith = [&](const FeatTract::Shift& shift) {
+            tract.shift(shift, *frame, *shifted);
+            return kEach * (costOf(shifted.get(), f, model) - double{shift.logDeterminant} - same);
+        };
+        costs.lowered += costWith(tract.getLower());
+        costs.raised += costWith(tract.getRaise());
+    }
+    tract.learn(costs);
+}
+
+void EngineAcousticNoAdapt::updateProfile(DbUserProfile* profile, ResultContainer* result) {
+    if (auto* const tract = dynamicCast<FeatTract>(feature_); tract && result) {
+        learnTract(*tract, *result);
+    }
     Ref<Properties> state = profile->getFeatureProperties();
     if (!state) state = new Properties;
     if (feature_) feature_->updateProfile(state.get());

@@ -5,6 +5,8 @@
 
 namespace QEL {
 
+class FeatTract;
+
 /// An acoustic side that learns nothing but the front end's statistics.
 class EngineAcousticNoAdapt : public AbstractEngineAcoustic {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/EngineAcousticNoAdapt",
@@ -59,6 +61,7 @@ protected:
     Ref<InterpolatedArray> topAllRange_;
 
 private:
+    void learnTract(FeatTract& tract, const ResultContainer& result);
     [[noreturn]] static void refuse(const char* operation);
 };
 

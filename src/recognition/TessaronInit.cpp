@@ -22,6 +22,7 @@
 #include "feature/FeatNormMass.h"
 #include "feature/FeatNormPower.h"
 #include "feature/FeatSelector.h"
+#include "feature/FeatTract.h"
 #include "fsm/CompactFsmZeroCosts.h"
 #include "fsm/FsmGraph.h"
 #include "fsm/FsmZeroCosts.h"
@@ -121,6 +122,7 @@ void TessaronInit() {
     FeatMerge::registerClassForDeserialization();
     FeatNormMass::registerClassForDeserialization();
     FeatSelector::registerClassForDeserialization();
+    FeatTract::registerClassForDeserialization();
     Fsm4gram::registerClassForDeserialization();
     FsmGraph::registerClassForDeserialization();
     FsmHybrid::registerClassForDeserialization();

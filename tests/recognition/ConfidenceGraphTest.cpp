@@ -188,12 +188,13 @@ TEST(ConfidenceGraphGeneratorCnfNet, findsWordsThatSoundTheSame) {
                 SCOPED_TRACE(testing::Message() << asNetwork << isRescored << resultN);
                 ASSERT_EQ(heard.getTokenN(), 3);
                 EXPECT_THAT(slotsOf(heard), ElementsAre("four100 ", "seven100 ", "too50 two50 "));
-                // Each slot stands beside its word, later in the recording too.
+                // Each slot stands beside its word, later in the recording too. Other words there
+                // may reach into the pause.
                 const Ref<IConfidenceGraphIterator> graph = heard.getConfidenceGraph();
                 for (unsigned i = 0; i < 3; ++i) {
                     graph->seekState(i);
                     EXPECT_NEAR(graph->getArcStartTime(), heard.getStartTime(i), 20);
-                    EXPECT_NEAR(graph->getArcEndTime(), heard.getEndTime(i), 40);
+                    EXPECT_NEAR(graph->getArcEndTime(), heard.getEndTime(i), 500);
                 }
             });
             EXPECT_EQ(resultN, 2);

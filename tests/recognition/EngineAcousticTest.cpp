@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "base/Exception.h"
+#include "feature/FeatTract.h"
 #include "recognition/DbUserProfile.h"
 #include "recognition/EngineAcoustic.h"
 #include "recognition/RecognizerContextGrammar.h"
@@ -109,6 +110,33 @@ TEST_F(VoiceTest, hearsAVoiceBetterOnceItHasLearntIt) {
     later.setProfile(newProfile("bob"));
     EXPECT_NEAR(later.costOf("four-seven-two"), before, 0.01f);
     EXPECT_EQ(later.core->getAccumulatedAdaptationT(), 0);
+}
+
+TEST_F(VoiceTest, followsTheLengthOfTheVocalTract) {
+    const Recognizer r = make();
+    const auto* const tract = dynamicCast<FeatTract>(r.engine->getFeature());
+    ASSERT_TRUE(tract);
+    const auto stepsFor = [&](double throat) {
+        r.setProfile(newProfile("ann"));
+        for (const char* phrase : {"four-seven-two", "nine", "four-seven-two"}) {
+            hear(*r.core, sample::fromTract(sample::speech(phrase), throat));
+        }
+        return tract->getSteps();
+    };
+    const float usual = stepsFor(1);
+    const float high = stepsFor(1.15);
+    const Ref<DbUserProfile> profile = stored(r.getProfile());
+    const float deep = stepsFor(0.85);
+    EXPECT_GT(deep, usual + 0.2f);
+    EXPECT_LT(high, usual - 0.2f);
+
+    r.setProfile(profile);
+    EXPECT_FLOAT_EQ(tract->getSteps(), high);
+    // A refused utterance tells nothing.
+    hear(*r.core, deeper(sample::speech("four-seven-two")));
+    EXPECT_GT(tract->getSteps(), high);
+    r.core->forgetUtterance();
+    EXPECT_FLOAT_EQ(tract->getSteps(), high);
 }
 
 TEST_F(VoiceTest, takesProfilesOfRecognizersWithOtherFeatures) {
