@@ -528,16 +528,90 @@ inline void GaussDiagArray8Linear::findNearest(const short* frame, const unsigne
 #endif
 }
 
-// With a low distance to begin with, the others are soon found to be farther.
+/// What is left of the room beside the distance of a Gaussian, 0 if it needs all.
+inline std::uint32_t GaussDiagArray8Linear::roomBeside(const short* frame,
+                                                       const unsigned char* codes,
+                                                       const unsigned char* end,
+                                                       std::uint32_t room) {
+    if (codes == end) return room;
+#if defined(__ARM_FEATURE_SIMD32) && defined(__OPTIMIZE__)
+    // As in `findNearest`, for those of which most dimensions count. Eight terms are below 2^32.
+    int sum;
+    __asm__ volatile(
+        R"(
+0:      ldmia   %[c]!, {r4, r5, r6, r8}
+        ldmia   %[x]!, {r9, r10}
+        uxtab16 r9, r9, r4
+        uxtab16 r10, r10, r5
+        uxtb16  r4, r4, ror #8
+        uxtb16  r5, r5, ror #8
+        smulbb  %[sum], r9, r4
+        smultt  r9, r9, r4
+        smulbb  r4, r10, r5
+        smultt  r10, r10, r5
+        smulbb  %[sum], %[sum], %[sum]
+        smlabb  %[sum], r9, r9, %[sum]
+        smlabb  %[sum], r4, r4, %[sum]
+        smlabb  %[sum], r10, r10, %[sum]
+        ldmia   %[x]!, {r9, r10}
+        uxtab16 r9, r9, r6
+        uxtab16 r10, r10, r8
+        uxtb16  r6, r6, ror #8
+        uxtb16  r8, r8, ror #8
+        smulbb  r4, r9, r6
+        smultt  r9, r9, r6
+        smulbb  r6, r10, r8
+        smultt  r10, r10, r8
+        smlabb  %[sum], r4, r4, %[sum]
+        smlabb  %[sum], r9, r9, %[sum]
+        smlabb  %[sum], r6, r6, %[sum]
+        smlabb  %[sum], r10, r10, %[sum]
+        subs    %[room], %[room], %[sum]
+        movls   %[room], #0
+        cmphi   %[end], %[c]
+        bhi     0b
+)"
+        : [sum] "=&r"(sum), [c] "+&r"(codes), [x] "+&r"(frame), [room] "+&r"(room)
+        : [end] "r"(end)
+        : "r4", "r5", "r6", "r8", "r9", "r10", "cc", "memory");
+#else
+    for (; codes != end && room > 0; codes += 8, frame += 4) {
+        const std::uint32_t terms = fourTerms(frame, codes);
+        room = terms < room ? room - terms : 0;
+    }
+#endif
+    return room;
+}
+
+/// The distance of a Gaussian, or the limit if that is no higher.
+inline int GaussDiagArray8Linear::limitedDistance(const ScoringFrame& frame, int g, int start,
+                                                  int limit) const {
+    if (start >= limit) return limit;
+    const auto room = static_cast<std::uint32_t>(limit) - static_cast<std::uint32_t>(start);
+    const unsigned char* const codes = codesOf(g);
+    return static_cast<int>(static_cast<std::uint32_t>(limit) -
+                            roomBeside(frame.minusCodes, codes, codes + stride_, room));
+}
+
 int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, int count,
                                           const int* starts, unsigned short& nearest,
                                           int limit) const {
+    if (count != 1) return lowestOfSeveral(frame, first, count, starts, nearest, limit);
+    nearest = 0;
+    return limitedDistance(frame, first, starts[first], limit);
+}
+
+// With a low distance to begin with, the others are soon found to be farther.
+int GaussDiagArray8Linear::lowestOfSeveral(const ScoringFrame& frame, int first, int count,
+                                           const int* starts, unsigned short& nearest,
+                                           int limit) const {
+    if (count <= 0) return limit;
     const int tried = nearest < count ? nearest : 0;
     const int* const begin = starts + first;
     const int* found = begin + tried + 1;
-    int lowest = limit;
-    findNearest(frame.minusCodes, codesOf(first + tried), stride_, begin + tried, begin + count,
-                lowest, found);
+    int lowest = limitedDistance(frame, first + tried, begin[tried], limit);
+    findNearest(frame.minusCodes, codesOf(first + tried + 1), stride_, found, begin + count, lowest,
+                found);
     findNearest(frame.minusCodes, codesOf(first), stride_, begin, begin + tried, lowest, found);
     nearest = static_cast<unsigned short>(found - begin - 1);
     return lowest;

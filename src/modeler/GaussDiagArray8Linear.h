@@ -147,6 +147,12 @@ private:
     }
     static void findNearest(const short* frame, const unsigned char* codes, int stride,
                             const int* start, const int* end, int& lowest, const int*& nearest);
+    static std::uint32_t roomBeside(const short* frame, const unsigned char* codes,
+                                    const unsigned char* end, std::uint32_t room);
+    int limitedDistance(const ScoringFrame& frame, int g, int start, int limit) const;
+    [[gnu::noinline]] int lowestOfSeveral(const ScoringFrame& frame, int first, int count,
+                                          const int* starts, unsigned short& nearest,
+                                          int limit) const;
     void lowestDistancesByEights(const ScoringFrame& frame, const GaussRange* ranges, int rangeN,
                                  const int* starts, int* distances, int limit) const;
     const unsigned char* codesOf(int g) const {

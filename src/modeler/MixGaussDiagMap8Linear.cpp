@@ -156,20 +156,23 @@ void MixGaussDiagMap8Linear::build(const Matrix<float>& means, const Matrix<floa
 
 // Scoring
 
-inline int MixGaussDiagMap8Linear::best(const ScoringFrame& frame, const MixGauss& mixture,
-                                        const GaussActivation* activation, unsigned short& nearest,
-                                        int limit) const {
-    if (!activation) {
-        return gaussians_.lowestDistance(frame, mixture.firstGauss, mixture.gaussCount,
-                                         weights_.data(), nearest, limit);
-    }
+int MixGaussDiagMap8Linear::bestActive(const ScoringFrame& frame, const MixGauss& mixture,
+                                       const GaussActivation& activation) const {
     int lowest = INT_MAX;
     const int end = mixture.firstGauss + mixture.gaussCount;
     for (int g = mixture.firstGauss; g < end; ++g) {
-        if (!activation->isActive(g)) continue;
+        if (!activation.isActive(g)) continue;
         lowest = std::min(lowest, gaussians_.distance(frame.minusCodes, g, weights_[g], lowest));
     }
     return lowest;
+}
+
+inline int MixGaussDiagMap8Linear::best(const ScoringFrame& frame, const MixGauss& mixture,
+                                        const GaussActivation* activation, unsigned short& nearest,
+                                        int limit) const {
+    if (activation) return bestActive(frame, mixture, *activation);
+    return gaussians_.lowestDistance(frame, mixture.firstGauss, mixture.gaussCount, weights_.data(),
+                                     nearest, limit);
 }
 
 void MixGaussDiagMap8Linear::modelScore(FeatureFrame* frame, int frameIndex, const int* models,
@@ -211,9 +214,9 @@ void MixGaussDiagMap8Linear::scoreBest(FeatureFrame* frame, const int* models, M
     if (selector && selector->wouldSelectionSaveTime(gaussPerModel_ * static_cast<int>(count))) {
         activation = selector->select(x.floats.toVector());
     }
+    unsigned short unknown = 0;
     for (unsigned int i = 0; i < count; ++i) {
         const MixGauss& mixture = map_.valueAt(models[i]);
-        unsigned short unknown = 0;
         unsigned short& nearest = nearestGauss ? nearestGauss[models[i]] : unknown;
         const int distance = best(codes, mixture, activation.get(), nearest, limit);
         if (limit != INT_MAX) limit = std::min(limit, distance);

@@ -144,6 +144,8 @@ private:
     /// one of another frame, and looks no further than the limit.
     int best(const ScoringFrame& frame, const MixGauss& mixture, const GaussActivation* activation,
              unsigned short& nearest, int limit = INT_MAX) const;
+    [[gnu::noinline]] int bestActive(const ScoringFrame& frame, const MixGauss& mixture,
+                                     const GaussActivation& activation) const;
     /// Scores the models of a block in a frame, into costs[m] for model m.
     void scoreBlock(const Block& block, const PreparedFeature& frame, ModelScore* costs,
                     int limit = INT_MAX) const;
