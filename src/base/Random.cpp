@@ -35,6 +35,7 @@ struct Seeds {
 
 // The states of `addNoise` are below this.
 constexpr std::uint64_t kOne = std::uint64_t{1} << 43;
+constexpr std::uint64_t kShift = std::uint64_t{1} << 21;
 
 #ifdef __x86_64__
 
@@ -188,23 +189,24 @@ void Random::addNoise(int width, int* values, int n) {
     static const bool hasAvx2 = __builtin_cpu_supports("avx2");
     if (hasAvx2) i += addDrawsByEights(state, fastFactor, width, values + i, n - i);
 #endif
-    const auto addDraw = [&](int& value) {
-        const int noise = static_cast<int>(state * factor / (kOne / 65536)) - middle;
-        add(value, noise + (noise < 0));
-    };
-    // Two at a time, since each state waits for the product before it.
-    const std::uint32_t fastSquare = fastFactor * fastFactor;
-    for (; i + 1 < n; i += 2) {
-        const std::uint64_t next = state * fastSquare & (kOne - 1);
-        state = state * fastFactor & (kOne - 1);
-        addDraw(values[i]);
-        state = next;
-        addDraw(values[i + 1]);
+    // In the upper bits of two words the state needs no mask, and noise is the word above them.
+    const auto upperHalf = [](std::uint64_t x) { return static_cast<std::uint32_t>(x >> 32); };
+    state *= kShift;
+    auto low = static_cast<std::uint32_t>(state);
+    std::uint32_t high = upperHalf(state);
+    const std::uint32_t highFactor = factor << 16;
+    const std::uint64_t start = std::uint64_t{static_cast<std::uint32_t>(-middle)} << 32;
+#pragma GCC unroll 4
+    for (; i < n; ++i) {
+        const std::uint64_t lowProduct = std::uint64_t{low} * fastFactor;
+        low = static_cast<std::uint32_t>(lowProduct);
+        high = high * fastFactor + upperHalf(lowProduct);
+        const std::uint32_t carry = upperHalf(std::uint64_t{low} * highFactor);
+        const auto noise = static_cast<std::int32_t>(
+            upperHalf(std::uint64_t{high} * highFactor + (start | carry)));
+        add(values[i], noise + (noise < 0));
     }
-    if (i < n) {
-        state = state * fastFactor & (kOne - 1);
-        addDraw(values[i]);
-    }
+    state = (std::uint64_t{high} << 32 | low) / kShift;
     seed_ = static_cast<double>(state) / static_cast<double>(kOne);
 }
 
