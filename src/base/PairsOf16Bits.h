@@ -52,6 +52,10 @@ inline std::uint32_t maxOfPairs(std::uint32_t a, std::uint32_t b) {
     __ssub16(static_cast<int16x2_t>(a), static_cast<int16x2_t>(b));
     return __sel(a, b);
 }
+inline std::uint32_t minOfPairs(std::uint32_t a, std::uint32_t b) {
+    __ssub16(static_cast<int16x2_t>(a), static_cast<int16x2_t>(b));
+    return __sel(b, a);
+}
 
 #else
 
@@ -81,6 +85,10 @@ constexpr std::int32_t narrowTo16(std::int32_t x) {
 constexpr std::uint32_t maxOfPairs(std::uint32_t a, std::uint32_t b) {
     return pairOf(lowOf(a) > lowOf(b) ? lowOf(a) : lowOf(b),
                   highOf(a) > highOf(b) ? highOf(a) : highOf(b));
+}
+constexpr std::uint32_t minOfPairs(std::uint32_t a, std::uint32_t b) {
+    return pairOf(lowOf(a) < lowOf(b) ? lowOf(a) : lowOf(b),
+                  highOf(a) < highOf(b) ? highOf(a) : highOf(b));
 }
 
 #endif

@@ -15,6 +15,7 @@ constexpr int kFall = 512;  // The part that the loudest sample loses with each 
 QEL_VECTOR_VARIANTS int copyAndFindPeak(const int* __restrict in, int n, int* __restrict out) {
     int highest = 0;
     int lowest = 0;
+#pragma GCC unroll 4
     for (int i = 0; i < n; ++i) {
         highest = std::max(highest, in[i]);
         lowest = std::min(lowest, in[i]);

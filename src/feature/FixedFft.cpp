@@ -91,10 +91,10 @@ int headroom(int highest, int n, std::int8_t& exponent) {
     return shift;
 }
 
-}  // namespace
-
-std::int16_t FixedFft::transformPairs(const std::int16_t* samples, ComplexFreqPoint* points,
-                                      std::int8_t& exponent, int n) {
+/// Its own copy for a length that is known takes fewer instructions.
+[[gnu::always_inline]] inline std::int16_t transformWith(const std::int16_t* samples,
+                                                         ComplexFreqPoint* points,
+                                                         std::int8_t& exponent, int n) {
     const Tables& tables = Tables::get(n);
     const std::uint32_t* angles = tables.angles.data();
     const int half = n / 2;
@@ -105,18 +105,18 @@ std::int16_t FixedFft::transformPairs(const std::int16_t* samples, ComplexFreqPo
     std::uint32_t* next = buffers[1];
     std::memcpy(z, samples, static_cast<std::size_t>(n) * sizeof *samples);
     std::uint32_t highest = 0;
-    std::uint32_t lowest = ~0u;  // -1 less the sample.
+    std::uint32_t lowest = 0;
 #pragma GCC unroll 8
     for (int i = 0; i < half; ++i) {
         highest = maxOfPairs(highest, z[i]);
-        lowest = maxOfPairs(lowest, ~z[i]);
+        lowest = minOfPairs(lowest, z[i]);
     }
     const int magnitude =
-        std::max({lowOf(highest), highOf(highest), lowOf(lowest) + 1, highOf(lowest) + 1});
+        std::max({lowOf(highest), highOf(highest), -lowOf(lowest), -highOf(lowest)});
     const int shift = headroom(magnitude, n, exponent);
-    const auto shifted = [shift](std::uint32_t x) {
-        return lowAndHigh(x << shift, (x & 0xFFFF0000) << shift);
-    };
+    // Without what leaves the low numbers.
+    const std::uint32_t kept = ~(((1u << shift) - 1) << 16);
+    const auto shifted = [shift, kept](std::uint32_t x) { return x << shift & kept; };
     // Two stages at a time, between which no value leaves its register; of an odd number the first
     // one goes alone.
     const auto takeTwoStages = [=](std::uint32_t a, std::uint32_t aMiddle, std::uint32_t b,
@@ -169,7 +169,7 @@ std::int16_t FixedFft::transformPairs(const std::int16_t* samples, ComplexFreqPo
 
     const int re = lowOf(z[0]);
     const int im = highOf(z[0]);
-    points[0] = {narrow(re + im), 0};
+    points[0] = {FixedFft::narrow(re + im), 0};
     // Each value makes two points, at equal distances from the middle.
     for (int k = 1; k <= middle; ++k) {
         const std::uint32_t a = z[k];
@@ -186,7 +186,15 @@ std::int16_t FixedFft::transformPairs(const std::int16_t* samples, ComplexFreqPo
         put(k, halfDifferences(a, b));
         put(half - k, halfDifferences(b, a));
     }
-    return narrow(re - im);
+    return FixedFft::narrow(re - im);
+}
+
+}  // namespace
+
+std::int16_t FixedFft::transformPairs(const std::int16_t* samples, ComplexFreqPoint* points,
+                                      std::int8_t& exponent, int n) {
+    return n == 512 ? transformWith(samples, points, exponent, 512)
+                    : transformWith(samples, points, exponent, n);
 }
 
 #ifdef __x86_64__
