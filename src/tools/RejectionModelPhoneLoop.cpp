@@ -14,6 +14,10 @@ constexpr int kVersion = 0;
 /// No raw cost counts more, so that sums of some fit an int.
 constexpr int kGreatest = 1 << 24;
 
+/// A row that costs so much more than one that begins a phone here doesn't become the best again.
+/// With 15, one of a thousand phrases is judged otherwise.
+constexpr int kFar = ModelScore(20).raw();
+
 /// How much the worst word counts beside all together.
 constexpr float kWorstWord = 0.3f;
 
@@ -63,28 +67,38 @@ void RejectionModelPhoneLoop::nextFrame(ScoreCache* cache, int frame) {
 
 int RejectionModelPhoneLoop::extendRows(ScoreCache* cache) {
     const int n = models_.size();
+    const int begin = end_ + costs_.phone.raw();
+    const int farthest = begin + kFar;
+    nearModels_.resize(n);
+    int* nearEnd = nearModels_.begin();
+    for (int first = 0; first < n; first += kStateN) {
+        int before = begin;
+        for (int s = first; s < first + kStateN; ++s) {
+            const int here = states_[s];
+            states_[s] = std::min(here, before);
+            if (states_[s] <= farthest) *nearEnd++ = models_[s];
+            before = here;
+        }
+    }
     scores_.resize(n);
     {
         // Nobody else needs these costs, so it saves time to go past the cache.
         const auto pause = cache->pause();
         const int frame = cache->getFrameX();  // The judge may have begun later than the cache.
-        cache->getHmmSet()->getModeler()->modelScore(cache->getFeatureFrame(frame).get(), frame,
-                                                     models_.data(), scores_.data(),
-                                                     static_cast<unsigned>(n));
+        cache->getHmmSet()->getModeler()->modelScore(
+            cache->getFeatureFrame(frame).get(), frame, nearModels_.data(), scores_.data(),
+            static_cast<unsigned>(nearEnd - nearModels_.begin()));
     }
     const ModelScore* const known = cache->getScores();
-    const int begin = end_ + costs_.phone.raw();
     const int pause = std::min(states_[n], begin) +
                       std::min(limited(known[silence_]), limited(known[noise_] + costs_.noise));
     int end = pause;
     int best = pause;
+    const ModelScore* score = scores_.begin();
     for (int first = 0; first < n; first += kStateN) {
-        int before = begin;
         for (int s = first; s < first + kStateN; ++s) {
-            const int here = states_[s];
-            states_[s] = std::min(here, before) + limited(scores_[s]);
+            states_[s] = states_[s] <= farthest ? states_[s] + limited(*score++) : kGreatest;
             best = std::min(best, states_[s]);
-            before = here;
         }
         end = std::min(end, states_[first + kStateN - 1]);
     }

@@ -59,6 +59,8 @@ private:
     Array<int> states_;    // by their last model, and those that end in a pause,
     int end_ = 0;          // and the best one behind which a phone may begin.
     Array<int> rowCosts_;  // Of each compared frame, in the best row: raw.
+    // What a frame costs in the models that it may continue.
+    Array<int> nearModels_;
     Array<ModelScore> scores_;
 };
 
