@@ -407,7 +407,11 @@ WITH_AVX2 void GaussDiagArray8Linear::lowestDistancesByEights(const ScoringFrame
 #else
 
 void GaussDiagArray8Linear::prepareFeature(const float* x, unsigned char (&out)[kMaxDimN]) const {
-    for (int d = 0; d < dimN_; ++d) out[places_[d]] = meanRange_.codeOf(x[d]);
+    // Writing bytes might change anything that isn't local.
+    const LinearRange<255> range = meanRange_;
+    const unsigned char* const places = places_.data();
+    const int dimN = dimN_;
+    for (int d = 0; d < dimN; ++d) out[places[d]] = range.codeOf(x[d]);
 }
 
 void GaussDiagArray8Linear::sortDimensions() {

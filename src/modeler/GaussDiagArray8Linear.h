@@ -17,7 +17,8 @@ struct ScoringFrame {
     static constexpr int kMaxDimN = 128;
 
     ScoringFrame() = default;
-    ScoringFrame(const unsigned char* frameCodes, int dimN) {
+    ScoringFrame(const unsigned char* frameCodes, int dimN) { set(frameCodes, dimN); }
+    void set(const unsigned char* frameCodes, int dimN) {
         for (int d = 0; d < dimN; ++d) minusCodes[d] = static_cast<short>(-frameCodes[d]);
     }
 

@@ -240,12 +240,15 @@ void MixGaussDiagMap8Linear::scoreSequence(const Array<Ref<PreparedFeature>>& fr
                                            const ArrayRange<int>& models,
                                            const Array<ModelScore*>& costs, const ModelScore* best,
                                            unsigned short* nearestGauss) {
-    Array<int> limits(static_cast<unsigned>(frames.size()), INT_MAX);
-    for (int f = 0; best && f < frames.size(); ++f) limits[f] = gaussians_.distanceBeyond(best[f]);
+    CallBuffer<int, 16> limits(frames.size());
+    for (int f = 0; f < frames.size(); ++f) {
+        limits.data()[f] = best ? gaussians_.distanceBeyond(best[f]) : INT_MAX;
+    }
     Block block;
     for (const int* next = models.begin(); next != models.end();) {
         block.fill(*this, next, models.end(), nearestGauss);
-        for (int f = 0; f < frames.size(); ++f) scoreBlock(block, *frames[f], costs[f], limits[f]);
+        for (int f = 0; f < frames.size(); ++f)
+            scoreBlock(block, *frames[f], costs[f], limits.data()[f]);
     }
 }
 
@@ -294,7 +297,7 @@ Ref<ModelerFeature::PreparedFeature> MixGaussDiagMap8Linear::prepareFeature(Feat
     const Ref<PreparedFeature8Linear> prepared(new PreparedFeature8Linear);
     prepared->frameIndex = frameIndex;
     std::copy_n(x.codes, dimN_, prepared->frameCodes);
-    prepared->scoringFrame = ScoringFrame(x.codes, dimN_);
+    prepared->scoringFrame.set(x.codes, dimN_);
     if (!gaussSelector_) return prepared;
     if (frameIndex >= 1) {
         prepared->activation = select(x.floats);
