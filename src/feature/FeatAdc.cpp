@@ -108,9 +108,9 @@ int FeatAdc::findMean() const {
         // The sum of floats is cut off at each step. While it is below 2^16 they are rounded by
         // less than the margin, so that integers, which are faster, tell the same.
         constexpr unsigned kMargin = 192;
-        const unsigned fraction = static_cast<unsigned>(value) << 16;
+        const unsigned above = ((65536 - kMargin) << 16) - (static_cast<unsigned>(value) << 16);
         const unsigned next = static_cast<unsigned>(sum) + static_cast<unsigned>(value >> 16);
-        if (fraction - (kMargin << 16) < (65536 - 2 * kMargin) << 16 && next + 65536 < 131072) {
+        if (above < (65536 - 2 * kMargin) << 16 && next + 65536 < 131072) {
             sum = static_cast<int>(next + (next >> 31));
         } else {
             sum = saturate<int>(static_cast<float>(sum) + static_cast<float>(value) / 65536.0f);

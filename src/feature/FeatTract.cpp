@@ -78,12 +78,14 @@ void FeatTract::learn(const Costs& costs) {
 }
 
 void FeatTract::apply(const Matrix<float>& matrix, const FeatureFrame& frame, int* out) const {
-    const int* const in = frame.values();
+    // The scales of values in and out cancel.
+    const std::vector<float> in(frame.values(), frame.values() + frame.getValueN());
     for (std::size_t i = 0; i < columns_.size(); ++i) {
         const float* const row = matrix[static_cast<int>(i)];
         float sum = 0;
-        for (int j = columns_[i].begin; j < columns_[i].end; ++j) sum += row[j] * toReal(in[j]);
-        out[i] = toValue(sum);
+        for (int j = columns_[i].begin; j < columns_[i].end; ++j)
+            sum += row[j] * in[static_cast<std::size_t>(j)];
+        out[i] = saturate<int>(sum);
     }
 }
 
