@@ -11,6 +11,8 @@ namespace QEL {
 
 namespace {
 
+constexpr int kFewModels = 8;
+
 void requireScores(const ModelScore* scores, const Array<int>& models) {
     if (!scores || models.empty()) {
         QEL_THROW(IllegalStateException, "ScoreCache::min Cache is empty.");
@@ -277,8 +279,14 @@ void ScoreCacheRegisteredModels::scoreFrom(int first, int t) {
     const int k = t - sequenceX_ - 1;
     const KnownRow* const known = k >= 0 && k < knownRowN_ ? &knownRows_[k] : nullptr;
     if (following_.empty()) {
-        prepare(t);
-        if (!hasRivals_ && !known) return score(t, models, nullptr);
+        const bool isPlain = !hasRivals_ && !known;
+        // For few models preparing the frame takes longer than scoring them.
+        if (isPlain && n < kFewModels) {
+            prepared_.resize(0);
+        } else {
+            prepare(t);
+        }
+        if (isPlain) return score(t, models, nullptr);
     }
     exactModels_.resize(0);
     rivalModels_.resize(0);
