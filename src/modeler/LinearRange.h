@@ -1,5 +1,8 @@
 #pragma once
 
+#include <bit>
+#include <cstdint>
+
 #include "base/Matrix.h"
 
 namespace QEL {
@@ -22,8 +25,11 @@ struct LinearRange {
     unsigned char codeOf(float x) const {
         constexpr auto maxCode = static_cast<float>(kMaxCode);
         const float code = (x - min) * maxCode / range + 0.5f;
-        if (!(code >= 0.0f)) return 0;
-        return static_cast<unsigned char>(code > maxCode ? maxCode : code);
+        // Floats from 0 on are ordered like their bits, all others have higher ones.
+        if (std::bit_cast<std::uint32_t>(code) <= std::bit_cast<std::uint32_t>(maxCode)) {
+            return static_cast<unsigned char>(code);
+        }
+        return code > maxCode ? kMaxCode : 0;
     }
 };
 
