@@ -5,6 +5,8 @@
 #include <ctime>
 #include <mutex>
 
+#include "base/LimitedSums.h"
+
 #ifdef __x86_64__
 #include <immintrin.h>
 #endif
@@ -162,9 +164,6 @@ double Random::uniformFast(double a, double b) {
 }
 
 void Random::addNoise(int width, int* values, int n) {
-    const auto add = [](int& value, int noise) {
-        if (__builtin_add_overflow(value, noise, &value)) value = noise < 0 ? INT_MIN : INT_MAX;
-    };
     // A draw of 512 or more, before its whole part goes, leaves a multiple of 2^-43. Its product
     // with 997 is exact, so the next ones are such numbers too, and integers do the same faster.
     // 997 is odd, so their binary digits end in as many zeros: either all noise has a fraction that
@@ -178,7 +177,7 @@ void Random::addNoise(int width, int* values, int n) {
                noise != std::floor(noise);
     };
     for (; i < n && (width > 1000 || !isExact()); ++i) {
-        add(values[i], saturate<int>(uniformFast(-half, half) * 65536.0));
+        values[i] = limitedSum(values[i], saturate<int>(uniformFast(-half, half) * 65536.0));
     }
     if (i == n) return;
     auto state = static_cast<std::uint64_t>(seed_ * static_cast<double>(kOne));
@@ -204,7 +203,7 @@ void Random::addNoise(int width, int* values, int n) {
         const std::uint32_t carry = upperHalf(std::uint64_t{low} * highFactor);
         const auto noise = static_cast<std::int32_t>(
             upperHalf(std::uint64_t{high} * highFactor + (start | carry)));
-        add(values[i], noise + (noise < 0));
+        values[i] = limitedSum(values[i], noise + (noise < 0));
     }
     state = (std::uint64_t{high} << 32 | low) / kShift;
     seed_ = static_cast<double>(state) / static_cast<double>(kOne);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/LimitedSums.h"
 #include "base/Log.h"
 #include "base/VectorVariants.h"
 
@@ -124,14 +125,13 @@ bool FeatAdc::nextFrame() {
     int* out = nextOutput(windowN_);
     if (removeMean_) {
         const int mean = findMean();
-        // Whole samples stay whole at the upper limit too.
-        const int highest = preEmphasis_ == 0.0f ? INT_MAX & ~0xFFFF : INT_MAX;
-        if (!subtract(window_.data(), static_cast<int>(windowN_), mean, out)) {
-            int* to = out;
-            for (const int value : window_) {
-                if (__builtin_sub_overflow(value, mean, to)) *to = value < 0 ? INT_MIN : highest;
-                ++to;
-            }
+        const int* const values = window_.data();
+        const int n = static_cast<int>(windowN_);
+        if (!subtract(values, n, mean, out)) {
+            // Whole samples stay whole at the upper limit too.
+            const int kept = preEmphasis_ == 0.0f ? ~0xFFFF : ~0;
+#pragma GCC unroll 4
+            for (int i = 0; i < n; ++i) out[i] = limitedDifference(values[i], mean) & kept;
         }
     } else {
         std::copy(window_.begin(), window_.end(), out);
