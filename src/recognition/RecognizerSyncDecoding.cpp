@@ -209,11 +209,11 @@ bool RecognizerSync::expectStep(int lookAhead) {
         feature_->getCurrentFrameX() < frameX_ + kStep) {
         return false;
     }
-    Array<Ref<FeatureFrame>> frames;
-    Array<ModelScore> levels;
-    for (int x = frameX_; x <= frameX_ + kStep; ++x) {
-        frames.pushBack(feature_->getCachedFrame(x));
-        levels.pushBack(fastMatch->levelOf(x));
+    Array<Ref<FeatureFrame>> frames(kStep + 1, nullptr);
+    Array<ModelScore> levels(kStep + 1, ModelScore(0));
+    for (int i = 0; i <= kStep; ++i) {
+        frames[i] = feature_->getCachedFrame(frameX_ + i);
+        levels[i] = fastMatch->levelOf(frameX_ + i);
     }
     if (!scoreCache_->expectStep(utteranceFrameX_, frames, levels)) return false;
     expectedFrameX_ = frameX_ + kStep - 1;
