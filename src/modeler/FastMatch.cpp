@@ -6,12 +6,28 @@
 
 #include "base/Exception.h"
 #include "base/ObjectInputStream.h"
+#include "base/VectorVariants.h"
 
 namespace QEL {
 
 namespace {
 
 constexpr int kVersion = 1;
+
+/// By second sound the lowest sum of what the frames up to some place cost in the first one, and
+/// those from there on in the second one. `spent` lies n apart.
+QEL_VECTOR_VARIANTS void findLowestPassages(const int* spent, const int* left, int n, int placeN,
+                                            int* costs) {
+    for (int q = 0; q < n; ++q) costs[q] = spent[0] + left[q];
+    for (int place = 1; place < placeN; ++place) {
+        const int before = spent[place * n];
+        const int* const behind = left + place * n;
+        for (int q = 0; q < n; ++q) {
+            const int cost = before + behind[q];
+            costs[q] = costs[q] < cost ? costs[q] : cost;
+        }
+    }
+}
 
 }  // namespace
 
@@ -115,28 +131,30 @@ void FastMatch::findPassages() {
         }
     }
     // Where the second sound begins, after a frame at least.
-    const int* const begin = passageScratch_.data() + n;
-    const int* const end = begin + std::max(frameN, 1) * n;
+    const int placeN = std::max(frameN, 1);
+    const int* const spent = passageScratch_.data() + n;
+    passageRest_.resize(placeN * n);
+    for (int place = 0; place < placeN; ++place) {
+        for (int q = 0; q < n; ++q) {
+            passageRest_[place * n + q] = sums[q] - spent[place * n + q];
+        }
+    }
     passages_.resize(n * n);
     for (int p = 0; p < n; ++p) {
         int* const costs = passages_.data() + p * n;
-        std::fill_n(costs, n, INT_MAX);
-        for (const int* before = begin; before < end; before += n) {
-            const int spent = before[p];
-            for (int q = 0; q < n; ++q) {
-                const int cost = spent + sums[q] - before[q];
-                costs[q] = costs[q] < cost ? costs[q] : cost;
-            }
-        }
-        anyPassages_[p] = *std::min_element(costs, costs + n);
+        findLowestPassages(spent + p, passageRest_.data(), n, placeN, costs);
+        int lowest = costs[0];
+        for (int q = 1; q < n; ++q) lowest = lowest < costs[q] ? lowest : costs[q];
+        anyPassages_[p] = lowest;
     }
 }
 
 ModelScore FastMatch::costOfPassage(int slot, std::uint64_t followers) const {
     const int n = anyPassages_.size();
     if (static_cast<unsigned>(slot) >= static_cast<unsigned>(n)) return ModelScore(0);
-    if (n < kMaxSlotN) followers &= (std::uint64_t{1} << n) - 1;
-    if (followers == 0 || std::popcount(followers) == n) {
+    const std::uint64_t all = n < kMaxSlotN ? (std::uint64_t{1} << n) - 1 : kAnySlot;
+    followers &= all;
+    if (followers == 0 || followers == all) {
         return ModelScore::fromRaw(anyPassages_[slot]);
     }
     const int* const costs = passages_.data() + slot * n;

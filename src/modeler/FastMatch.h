@@ -83,6 +83,7 @@ private:
     Array<int> passages_;     // By slot and follower.
     Array<int> anyPassages_;  // By slot the lowest of these.
     Array<int> passageScratch_;
+    Array<int> passageRest_;
     bool normalizeCosts_ = true;
     Ref<ModelerFeature> detailedModeler_;
     Ref<ModelerFeature> fastMatchModeler_;
