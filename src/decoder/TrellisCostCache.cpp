@@ -58,6 +58,7 @@ void TrellisCostTree::buildRoot(std::uint32_t root, TrellisTree* tree) {
         int firstSlot;
     };
     Array<int> slots;
+    Array<std::uint32_t> positions;  // Of the elements whose results these are. None for words.
     Array<Level> path;
     path.pushBack({INDEXNULL, tree->roots_[root].firstChild, 0});
     while (!path.empty()) {
@@ -72,21 +73,29 @@ void TrellisCostTree::buildRoot(std::uint32_t root, TrellisTree* tree) {
         const bool isLink = slots.size() - level.firstSlot < 2 && leaf == INDEXNULL;
         if (!isLink) {
             for (; leaf != INDEXNULL; leaf = tree->leafs_[leaf].nextLeaf) {
-                const TrellisLeaf& l = tree->leafs_[leaf];
+                TrellisLeaf& l = tree->leafs_[leaf];
                 slots.pushBack(l.filler ? fillerSlot : subtree.words.size());
                 subtree.hasFillers |= l.filler;
                 if (!l.filler) subtree.words.pushBack(l.vocabIndex);
+                l.costPosition = subtree.lineN;
+                positions.pushBack(kNone);
             }
             subtree.program.pushBack(slots.size() - level.firstSlot);
-            for (int i = level.firstSlot; i < slots.size(); ++i) subtree.program.pushBack(slots[i]);
-            ++subtree.lineN;
+            for (int i = level.firstSlot; i < slots.size(); ++i) {
+                subtree.program.pushBack(slots[i]);
+                if (positions[i] != kNone) subtree.parents[positions[i]] = subtree.lineN;
+            }
             slots.resize(level.firstSlot + 1);
+            positions.resize(level.firstSlot + 1);
+            positions.back() = subtree.lineN++;
+            subtree.parents.pushBack(kNone);
         }
         // An element with a single successor has its place.
         const TrellisCostIndex index{root, subtree.lineN - 1};
         (isRoot ? tree->roots_[root].costIndex : tree->nodes_[level.node].costIndex) = index;
     }
     subtree.program.minimizeCapacity();
+    subtree.parents.minimizeCapacity();
 }
 
 ModelScore TrellisCostTree::lowestCost(std::uint32_t root, FsmArcIterator* arcs) const {
@@ -96,20 +105,6 @@ ModelScore TrellisCostTree::lowestCost(std::uint32_t root, FsmArcIterator* arcs)
     ModelScore lowest = subtree.hasFillers ? fillerLmCost_ : WORSTSCORE;
     for (int i = 0, n = subtree.words.size(); i < n; ++i) lowest = min(lowest, costs[i]);
     return lowest;
-}
-
-void TrellisCostTree::findLowestCosts(const TrellisTree& tree, FsmArcIterator* arcs,
-                                      Array<ModelScore>& costs) const {
-    for (int r = 0; r < subtrees_.size(); ++r) {
-        costs[r] = subtrees_[r].hasFillers ? fillerLmCost_ : WORSTSCORE;
-    }
-    const Dict& dict = *tree.dict;
-    for (bool more = arcs->begin(); more; more = arcs->nextArc(false)) {
-        for (int d = dict.getDictIndex(arcs->inpLabel); d != INDEXNULL; d = dict.getVariant(d)) {
-            const int root = tree.rootOf(d);
-            if (root != INDEXNULL) costs[root] = min(costs[root], arcs->cost);
-        }
-    }
 }
 
 void TrellisCostTree::fillCostLine(std::uint32_t root, Array<ModelScore>& line,
@@ -130,6 +125,21 @@ void TrellisCostTree::fillCostLine(std::uint32_t root, Array<ModelScore>& line,
     }
 }
 
+void TrellisCostTree::fillCostLine(std::uint32_t root, Array<ModelScore>& line,
+                                   const Array<TrellisCostWord>& words) const {
+    const TrellisCostSubtree& subtree = subtrees_[root];
+    line.resize(0);
+    line.resize_(static_cast<int>(subtree.lineN), WORSTSCORE);
+    for (const TrellisCostWord& word : words) {
+        if (word.root != static_cast<int>(root)) continue;
+        // Where a cheaper word was, it was in all elements before, too.
+        for (std::uint32_t p = word.position; p != kNone && word.cost < line[p];
+             p = subtree.parents[p]) {
+            line[p] = word.cost;
+        }
+    }
+}
+
 TrellisCostCache::TrellisCostCache(TrellisTree* tree, unsigned int cacheSize, Fsm* fsm, int)
     : tree_(tree),
       rootN_(tree->roots_.size()),
@@ -139,6 +149,10 @@ TrellisCostCache::TrellisCostCache(TrellisTree* tree, unsigned int cacheSize, Fs
       cacheSize_(static_cast<int>(std::min<unsigned>(cacheSize, INT_MAX))),
       costs_(this->cacheSize_) {
     for (const TrellisRoot& root : tree->roots_) rootCosts_.pushBack(root.cost);
+    for (int r = 0; r < rootN_; ++r) {
+        const bool hasFillers = costTree_.hasFillers(static_cast<std::uint32_t>(r));
+        fillerCosts_.pushBack(entryCostOf(r, hasFillers ? tree->fillerLmCost : WORSTSCORE));
+    }
 }
 
 void TrellisCostCache::find(unsigned long long state) {
@@ -149,13 +163,24 @@ void TrellisCostCache::find(unsigned long long state) {
     // Also when the machine failed before.
     if (!cost.arcs) {
         cost.lines.resize(rootN_);
-        for (Array<ModelScore>& line : cost.lines) line.resize(0);
-        cost.entryCosts.resize(0);
-        cost.entryCosts.resize_(rootN_, kUnknown);
+        // Mostly few, while there may be hundreds of roots.
+        for (int root : cost.filledLines) cost.lines[root].resize(0);
+        cost.filledLines.resize(0);
+        cost.words.resize(0);
         // An iterator of its own: the machine may hand out this one again.
         const Ref<FsmArcIterator> arcs = fsm_->arcs(state)->copy();
         arcs->compile();
-        if (arcs->size() <= kFewArcs) findEntryCosts(cost, *arcs);
+        if (arcs->size() <= kFewArcs) {
+            listWords(*arcs, cost.words);
+            cost.entryCosts = fillerCosts_;
+            for (const TrellisCostWord& word : cost.words) {
+                ModelScore& entryCost = cost.entryCosts[word.root];
+                entryCost = min(entryCost, entryCostOf(word.root, word.cost));
+            }
+        } else {
+            cost.entryCosts.resize(0);
+            cost.entryCosts.resize_(rootN_, kUnknown);
+        }
         cost.arcs = arcs;
     }
     if (cost.lastFrame != frameCount_ || place.isNew) ++frameRequestN_;
@@ -169,9 +194,15 @@ ModelScore TrellisCostCache::entryCostOf(int root, ModelScore lowest) const {
     return lowest < WORSTSCORE ? sumOf(weigh(weight_, lowest), rootCosts_[root]) : kNever;
 }
 
-void TrellisCostCache::findEntryCosts(TrellisCost& cost, FsmArcIterator& arcs) const {
-    costTree_.findLowestCosts(*tree_, &arcs, cost.entryCosts);
-    for (int r = 0; r < rootN_; ++r) cost.entryCosts[r] = entryCostOf(r, cost.entryCosts[r]);
+void TrellisCostCache::listWords(FsmArcIterator& arcs, Array<TrellisCostWord>& words) const {
+    const Dict& dict = *tree_->dict;
+    for (bool more = arcs.begin(); more; more = arcs.nextArc(false)) {
+        for (int d = dict.getDictIndex(arcs.inpLabel); d != INDEXNULL; d = dict.getVariant(d)) {
+            if (const TrellisLeaf* const leaf = tree_->leafOf(d)) {
+                words.pushBack({leaf->root, leaf->costPosition, arcs.cost});
+            }
+        }
+    }
 }
 
 ModelScore TrellisCostCache::findEntryCost(int root) {
@@ -180,8 +211,14 @@ ModelScore TrellisCostCache::findEntryCost(int root) {
                                                       costs_.valueAt(lastSlot_).arcs.get()));
 }
 
-void TrellisCostCache::fill(std::uint32_t root, Array<ModelScore>& line) {
-    costTree_.fillCostLine(root, line, costs_.valueAt(lastSlot_).arcs.get());
+void TrellisCostCache::fill(std::uint32_t root) {
+    TrellisCost& cost = costs_.valueAt(lastSlot_);
+    cost.filledLines.pushBack(static_cast<int>(root));
+    if (cost.arcs->size() <= kFewArcs && !costTree_.hasFillers(root)) {
+        costTree_.fillCostLine(root, cost.lines[root], cost.words);
+    } else {
+        costTree_.fillCostLine(root, cost.lines[root], cost.arcs.get());
+    }
 }
 
 bool TrellisCostCache::nextFrame() {

@@ -16,6 +16,13 @@ struct TrellisCostIndex {
     std::uint32_t position = 0;
 };
 
+/// A word that can follow in a state.
+struct TrellisCostWord {
+    int root;
+    std::uint32_t position;  ///< That of the last element before its end.
+    ModelScore cost;
+};
+
 /// For each root of a tree a small program that finds the lowest cost of the words below each of
 /// its elements.
 class TrellisCostTree {
@@ -25,16 +32,21 @@ public:
 
     /// The lowest cost of the words below a root.
     ModelScore lowestCost(std::uint32_t root, FsmArcIterator* arcs) const;
-    /// Those of all roots, by way of the arcs: much less work when there are few.
-    void findLowestCosts(const TrellisTree& tree, FsmArcIterator* arcs,
-                         Array<ModelScore>& costs) const;
     void fillCostLine(std::uint32_t root, Array<ModelScore>& line, FsmArcIterator* arcs) const;
+    /// The same by way of a state's words: much less work when there are few.
+    void fillCostLine(std::uint32_t root, Array<ModelScore>& line,
+                      const Array<TrellisCostWord>& words) const;
+    /// Whether fillers begin there, which are not among a state's words.
+    bool hasFillers(std::uint32_t root) const { return subtrees_[root].hasFillers; }
 
 private:
+    static constexpr std::uint32_t kNone = 0xFFFFFFFF;
+
     struct TrellisCostSubtree {
         std::uint32_t lineN = 0;
-        Array<int> program;         // For each position a count and that many slots.
-        Array<unsigned int> words;  // By slot. One more slot serves all fillers.
+        Array<int> program;            // For each position a count and that many slots.
+        Array<std::uint32_t> parents;  // By position that of the element before, or none.
+        Array<unsigned int> words;     // By slot. One more slot serves all fillers.
         bool hasFillers = false;
     };
 
@@ -74,8 +86,8 @@ public:
     /// The costs of all elements below a root, by position. Valid until the next question.
     const ModelScore* costsBelow(std::uint32_t root, unsigned long long state) {
         if (lastSlot_ == INDEXNULL || state != lastState_) find(state);
-        Array<ModelScore>& line = costs_.valueAt(lastSlot_).lines[root];
-        if (line.empty()) fill(root, line);
+        const Array<ModelScore>& line = costs_.valueAt(lastSlot_).lines[root];
+        if (line.empty()) fill(root);
         return line.data();
     }
     /// Ends a frame. Returns whether it asked for far more states than the cache holds.
@@ -85,20 +97,23 @@ public:
 private:
     struct TrellisCost {
         Ref<FsmArcIterator> arcs;
+        Array<TrellisCostWord> words;    // Of few arcs.
         Array<Array<ModelScore>> lines;  // By root; empty until it is needed.
+        Array<int> filledLines;
         Array<ModelScore> entryCosts;
         int lastFrame = -1;
     };
 
     void find(unsigned long long state);
-    void findEntryCosts(TrellisCost& cost, FsmArcIterator& arcs) const;
+    void listWords(FsmArcIterator& arcs, Array<TrellisCostWord>& words) const;
     ModelScore entryCostOf(int root, ModelScore lowest) const;
-    void fill(std::uint32_t root, Array<ModelScore>& line);
+    void fill(std::uint32_t root);
 
     const TrellisTree* tree_;  // Owns this.
     int rootN_;
     ModelScore weight_;
     Array<ModelScore> rootCosts_;
+    Array<ModelScore> fillerCosts_;  // By root what it costs to begin a filler there.
     TrellisCostTree costTree_;
     Ref<Fsm> fsm_;
     int cacheSize_;

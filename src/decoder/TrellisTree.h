@@ -104,6 +104,7 @@ struct TrellisLeaf {
     Ref<const WordEndPaths> paths;
     int fastMatchIndex = INDEXNULL;
     bool filler = false;
+    std::uint32_t costPosition = 0;  ///< That of the element before it.
     int nextLeaf = INDEXNULL;
     ModelScore cost{0};
     ModelScore bestScore = WORSTSCORE;
@@ -216,10 +217,10 @@ public:
         return leafAt(entry) != INDEXNULL || stubAt(entry) != INDEXNULL;
     }
     bool isFiller(int entry) const;
-    /// Where the entry's word begins. None for fillers and for words of a single sound.
-    int rootOf(int entry) const {
+    /// Where the entry's word ends. Null for fillers and for words of a single sound.
+    const TrellisLeaf* leafOf(int entry) const {
         const int leaf = leafAt(entry);
-        return leaf == INDEXNULL || leafs_[leaf].filler ? INDEXNULL : leafs_[leaf].root;
+        return leaf == INDEXNULL || leafs_[leaf].filler ? nullptr : &leafs_[leaf];
     }
     Array<unsigned int> getFillers() const;
 

@@ -226,15 +226,18 @@ TEST_F(TrellisTreeTest, looksAheadAlikeInSmallAndLargeStates) {
     add("bee", "b c");
     add("two", "a d");
     add("two", "c d");
+    add("long", "a c b");
     add("um", "d a");
     const Ref<TrellisTree> tree = makeTree();
     tree->putAll();
     tree->put("um", true);
-    const unsigned int pair = vocab->getIndex("pair"), two = vocab->getIndex("two");
-    std::vector<TableFsm::Arc> arcs{{0, 0, pair, ModelScore(5)},
-                                    {0, 0, two, ModelScore(3)},
-                                    {1, 0, pair, ModelScore(5)},
-                                    {1, 0, two, ModelScore(3)}};
+    const unsigned int pair = vocab->getIndex("pair");
+    std::vector<TableFsm::Arc> arcs;
+    for (const int state : {0, 1}) {
+        arcs.push_back({state, 0, pair, ModelScore(5)});
+        arcs.push_back({state, 0, vocab->getIndex("two"), ModelScore(3)});
+        arcs.push_back({state, 0, vocab->getIndex("long"), ModelScore(7)});
+    }
     for (int i = 0; i < 100; ++i) arcs.push_back({1, 1, pair, ModelScore(6)});
     const Ref<Fsm> fsm(new TableFsm(vocab.get(), arcs, {ModelScore(0), ModelScore(0)}));
     const Ref<TrellisCostCache> cache(new TrellisCostCache(tree.get(), 10, fsm.get()));
@@ -247,6 +250,9 @@ TEST_F(TrellisTreeTest, looksAheadAlikeInSmallAndLargeStates) {
         // Those of "a", "b", "c" and "d". Fillers are heard everywhere.
         EXPECT_EQ(costs, (Array<ModelScore>{ModelScore(53), TrellisCostCache::kNever,
                                             ModelScore(53), ModelScore(0.5f)}));
+        EXPECT_EQ(cache->cost(tree->roots_[0].costIndex, state), ModelScore(3));
+        EXPECT_EQ(cache->cost(tree->roots_[1].costIndex, state), WORSTSCORE);
+        EXPECT_EQ(cache->cost(tree->nodes_[0].costIndex, state), ModelScore(7)) << "of a long word";
     }
 }
 
