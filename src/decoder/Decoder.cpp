@@ -62,6 +62,12 @@ void Decoder::process(int frame, FeatureFrame* features, ScoreCache* scoreCache)
 }
 
 void Decoder::processRegisteredModels(ScoreCache* cache) {
+    if (cache->isFollowed() && trellisTree_->passesFrames()) {
+        trellisTree_->passFrame(*cache);
+        ++frameIndex_;
+        cleanUpRegularly();
+        return;
+    }
     search(cache);
     nextFrame();
 }
@@ -82,8 +88,12 @@ int Decoder::nextFrame() {
         scoreBase_.lower(frameIndex_ + 1, trellisTree_->bestScore);
         trellisTree_->lowerScores(trellisTree_->bestScore);
     }
-    if (cleanUpN != 0 && (frameIndex_ + 1) % cleanUpN == 0) finalizeCleanUp();
+    cleanUpRegularly();
     return activeN;
+}
+
+void Decoder::cleanUpRegularly() {
+    if (cleanUpN != 0 && (frameIndex_ + 1) % cleanUpN == 0) finalizeCleanUp();
 }
 
 void Decoder::finalizeCleanUp() {

@@ -118,6 +118,7 @@ private:
     WordArc arcOf(unsigned long long state, int entry) const;
 
     void search(const ScoreCache* cache);
+    void cleanUpRegularly();
     /// What was followed from a state in this frame, by class of first sounds. Null for a late one
     /// of many states.
     Followed* followedFrom(unsigned long long state, int classN);

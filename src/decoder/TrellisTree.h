@@ -231,6 +231,9 @@ public:
     void propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode>& nodes);
     void expand(TrellisTransitionQueue& queue, DecoderLattice& lattice, Fsm* fsm);
     int nextFrame();
+    /// Takes the place of all steps behind `registerModels`: paths go on inside their sounds, but
+    /// enter and leave none.
+    void passFrame(const ScoreCache& cache);
     void reset();
     /// Takes this off the scores of all active paths, so that they go on from 0.
     void lowerScores(ModelScore by);
@@ -262,6 +265,10 @@ public:
     int getActiveN() const;
     /// Whether more than `globalTopN` paths may ever be alive, so that looking further pays.
     bool isLarge() const { return nodes_.size() + leafs_.size() > globalTopN; }
+    /// Whether there may be so many that the search passes every second frame to save time.
+    bool passesFrames() const {
+        return looksFurther() && (nodes_.size() + leafs_.size()) / kPassingShare >= globalTopN;
+    }
     /// The paths inside words. Their rows know their states by where their words began.
     ActiveTrellisNodes& activeNodes() { return activeNodes_[frame & 1]; }
     const ActiveTrellisNodes& activeNodes() const { return activeNodes_[frame & 1]; }
@@ -318,9 +325,9 @@ public:
     Ref<FastMatch> fastMatch;
     ModelScore fastMatchWeight{0};
     int globalTopN = 0x7FFFFFFF;
-    /// For grammars: paths also have to fit the next frames. Where hundreds are alive, fewer enter
-    /// a sound. Where there are more than `globalTopN`, it follows fewer still while nobody speaks,
-    /// or when the fast match looks further.
+    /// For grammars: paths also have to fit the next frames, the more so in large ones when the
+    /// fast match looks further. Where hundreds are alive, fewer enter a sound. Where there are
+    /// more than `globalTopN`, it follows fewer still while nobody speaks.
     bool prunesAhead = false;
 
     // Of the present frame.
@@ -334,6 +341,10 @@ public:
     Ref<FsmTrellis> firstInstCache;
 
 private:
+    // Of this many times `globalTopN` elements. Grammars of 10,000 phrases have fewer, and would
+    // lose right words.
+    static constexpr int kPassingShare = 35;
+
     /// The elements of one kind that are active in this frame and in the next.
     struct ActiveLists {
         Array<int> lists[2];
@@ -424,7 +435,16 @@ private:
     /// The first sounds of what follows an element, as bits by slot of the fast match.
     template <class Element>
     std::uint64_t followersOf(const Element& element) const;
+    /// Whether it ranks paths by the passage to the next sound.
+    bool looksFurther() const {
+        return prunesAhead && fastMatch && fastMatch->looksFurther() && isLarge() &&
+               followers_.size() == nodes_.size();
+    }
     int pathLimit() const;
+    /// The limit for paths with what the next frames cost.
+    ModelScore fittingLimit(ModelScore limit) const {
+        return min(limit, sumOf(bestScore, fittingBeam_));
+    }
     ModelScore findEntryThreshold() const;
     void findAheadWeights();
     /// What the next frames cost in a sound, as far as the fast match knows and it matters. Never
@@ -441,17 +461,17 @@ private:
         return min(fastMatch->costOfPassage(fastMatchSlot, followers), mostAhead_);
     }
     ModelScore costAhead(const ActiveTrellisNodes::Item& node) const {
-        if (!ranksPassages_) return costAhead(nodeWeight_, *node.hmm);
+        if (!looksFurther_) return costAhead(nodeWeight_, *node.hmm);
         return costOfPassage(fastMatch->slotOf(node.hmm->getModels()[0]), followers_[node.node]);
     }
     ModelScore costAhead(const TrellisLeaf& leaf) const {
-        if (!ranksPassages_) return costAhead(leafWeight_, leaf.fastMatchIndex);
+        if (!looksFurther_) return costAhead(leafWeight_, leaf.fastMatchIndex);
         return costOfPassage(leaf.fastMatchIndex, FastMatch::kAnySlot);
     }
     ModelScore rankOf(const TrellisRootItem& item) const {
         if (rootWeight_ == ModelScore(0) || item.score == WORSTSCORE) return item.score;
         const Hmm& hmm = hmmMap->at(item.hmm);
-        if (!ranksPassages_) return sumOf(item.score, costAhead(rootWeight_, hmm));
+        if (!looksFurther_) return sumOf(item.score, costAhead(rootWeight_, hmm));
         const int slot = fastMatch->slotOf(hmm.getModels()[0]);
         return sumOf(item.score, costOfPassage(slot, FastMatch::kAnySlot));
     }
@@ -492,6 +512,7 @@ private:
     Array<Ref<const WordEndPaths>> pathsOfItem_;  // Of the multiplexer.
     WordEndPaths::Scratch scratch_;
     mutable BitSet wantedModels_;
+    mutable bool areAllMarked_ = false;    // Not only those of states that were reached.
     mutable Array<bool> areModelsListed_;  // By item of the multiplexer.
     Array<int> hmmsOfRoots_;  // By the word before and root. The search asks for all of them often.
     Array<std::uint64_t> rootMarks_;  // By root those of all searches through it.
@@ -512,6 +533,8 @@ private:
     ActiveLists activeRoots_;
     ActiveLists activeStubs_;
     int lastPruneFrame_ = INDEXNULL;
+    bool hasPassedFrame_ = false;  // The one before this.
+    bool goesForward_ = true;      // Through the nodes.
     Best bestRoot_;
     Best bestNode_;
     Best bestLeaf_;
@@ -526,12 +549,13 @@ private:
     bool globalTopNActive_ = false;
     bool isPruningAhead_ = false;
     bool looksFurther_ = false;
-    bool ranksPassages_ = false;
+    bool isSilent_ = false;  // While a filler is best.
     // How much the next frames count for paths in the elements of a kind.
     ModelScore rootWeight_{0};
     ModelScore nodeWeight_{0};
     ModelScore leafWeight_{0};
     ModelScore mostAhead_{0};
+    ModelScore fittingBeam_ = WORSTSCORE;
     ModelScore entryThreshold_ = WORSTSCORE;
     bool thrashingWarned_ = false;
 };

@@ -17,17 +17,24 @@ constexpr ModelScore kEntryBeam{120};       // For paths that enter a sound, amo
 constexpr ModelScore kEntryShare{0.6f};     // Of the beam for them, among more than globalTopN.
 constexpr ModelScore kCrowdedLeafBeam{60};  // For the last sounds of words.
 constexpr float kSilentShare = 0.3f;        // Of the paths, while nobody speaks.
-// The same when the fast match looks further, and of all paths while somebody speaks. With less,
-// 50,000 phrases lose right ones.
-constexpr ModelScore kFurtherLeafBeam{100};
+// When the fast match looks further.
 constexpr float kFurtherSilentShare = 0.24f;
-constexpr float kFurtherShare = 0.4f;
+constexpr ModelScore kPassageWeight{1.6f};  // Of the next frames, for paths that enter a sound.
+constexpr ModelScore kFittingBeam{130};     // With the cost of these frames, among many paths.
+constexpr ModelScore kNarrowing{30};        // Of that beam among more than `kCrowdedPaths`,
+constexpr int kCrowdedPaths = 1000;         // and once more in grammars that pass frames.
 constexpr ModelScore kHalf{0.5f};
 
-/// Marks the models of the states that a row of tokens has reached. Whether these are all.
-bool markModels(BitSet& wanted, const int* models, const TrellisToken* row, int stateN) {
+using Wanted = WordEndPaths::Wanted;
+
+/// Marks the models of the states that a row of tokens has reached, or of all. Whether it marked
+/// all.
+bool markModels(BitSet& marked, const int* models, const TrellisToken* row, int stateN,
+                Wanted wanted) {
     int s = 0;
-    for (; s < stateN && row[s].isReachable(); ++s) wanted.set(models[s]);
+    for (; s < stateN && (wanted == Wanted::All || row[s].isReachable()); ++s) {
+        marked.set(models[s]);
+    }
     return s == stateN;
 }
 
@@ -55,6 +62,13 @@ TrellisToken* worstRow(TrellisToken* rows, const ActiveTrellisNodes::Item& node,
 // --- Models
 
 int TrellisTree::registerModels(ScoreCache* cache) const {
+    if (hasPassedFrame_ && areAllMarked_) {
+        cache->registerModels(wantedModels_);
+        return 0;
+    }
+    // When this frame is passed, the next one needs them, too.
+    areAllMarked_ = passesFrames();
+    const Wanted wanted = areAllMarked_ ? Wanted::All : Wanted::Reached;
     // Most models are wanted many times. To ask each time whether that is so would take longer.
     wantedModels_.resize(cache->getModelN() + 1);
     wantedModels_.clearAll();
@@ -63,7 +77,8 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
         const TrellisToken* row = root.tokens.begin();
         for (const TrellisRootItem& item : root.items) {
             if (item.score != WORSTSCORE) {
-                markModels(wantedModels_, hmmMap->at(item.hmm).getModels(), row, root.tokenN - 1);
+                markModels(wantedModels_, hmmMap->at(item.hmm).getModels(), row, root.tokenN - 1,
+                           wanted);
             }
             row += root.tokenN;
         }
@@ -72,21 +87,20 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
         const int* const models = node.hmm->getModels();
         const TrellisToken* const end = activeNodes().rowsOf(node) + node.size;
         for (const TrellisToken* row = end - node.size; row < end; row += node.tokenN) {
-            if (markModels(wantedModels_, models, row, node.tokenN - 1)) break;
+            if (markModels(wantedModels_, models, row, node.tokenN - 1, wanted)) break;
         }
     }
-    cache->registerModels(wantedModels_);
     // Most words end like others, and most of their paths have reached all states.
     areModelsListed_.resize(0);
     areModelsListed_.resize_(pathsOfItem_.size(), false);
-    const auto registerPaths = [&](const WordEndPaths& paths, const auto& item, int mpx,
-                                   const TrellisToken* tokens, WordEndPaths::OpenStates open) {
+    const auto markPaths = [&](const WordEndPaths& paths, const auto& item, int mpx,
+                               const TrellisToken* tokens, WordEndPaths::OpenStates open) {
         if (areModelsListed_[mpx]) return;
         if (item.areAllReached) {
-            paths.registerAllModels(*cache);
+            paths.markAllModels(wantedModels_);
             areModelsListed_[mpx] = true;
         } else {
-            paths.registerModels(*cache, tokens, open);
+            paths.markModels(wantedModels_, tokens, wanted, open);
         }
     };
     for (int s : activeStubs_.of(frame)) {
@@ -96,10 +110,10 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
             const StubItem& variant = stub.variants[item.mpx];
             const TrellisToken* tokens = variant.tokensOf(item.slot);
             if (stub.wildcardHmm) {
-                variant.paths->registerModels(*cache, tokens);
+                variant.paths->markModels(wantedModels_, tokens, wanted);
             } else {
                 const int mpx = multiplexer->at(stub.mpx).getValues()[item.mpx];
-                registerPaths(*variant.paths, item, mpx, tokens, WordEndPaths::kAllOpen);
+                markPaths(*variant.paths, item, mpx, tokens, WordEndPaths::kAllOpen);
             }
         }
     }
@@ -110,11 +124,12 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
         const TrellisToken* tokens = leaf.tokens.begin();
         for (const TrellisLeafItem& item : leaf.items) {
             if (item.score != WORSTSCORE) {
-                registerPaths(*leaf.paths, item, leaf.mpx, tokens, item.open);
+                markPaths(*leaf.paths, item, leaf.mpx, tokens, item.open);
             }
             tokens += leaf.paths->getTokenN();
         }
     }
+    cache->registerModels(wantedModels_);
     return itemN;
 }
 
@@ -225,7 +240,7 @@ void TrellisTree::evaluateNodes(const ScoreCache& cache) {
             node.bestScore = min(node.bestScore,
                                  hmm.getTopo()->evaluate(hmm.getModels(), row, node.tokenN, cache));
         }
-        frameScores_.pushBack(sumOf(node.bestScore, costAhead(node)));
+        if (globalTopNActive_) frameScores_.pushBack(sumOf(node.bestScore, costAhead(node)));
         setBestNode(node.bestScore, node.node);
     }
 }
@@ -235,20 +250,19 @@ void TrellisTree::evaluateAndPruneNodes(const ScoreCache& cache) {
     ActiveTrellisNodes::Heir next(activeNodes_[(frame + 1) & 1], current);
     const int count = current.size();
     // To and fro: good paths are often where they were, and then prune the others early.
-    const bool forward = frame & 1;
     for (int k = 0; k < count; ++k) {
-        const ActiveTrellisNodes::Item& node = current[forward ? k : count - 1 - k];
+        const ActiveTrellisNodes::Item& node = current[goesForward_ ? k : count - 1 - k];
         const Topo& topo = *node.hmm->getTopo();
         const int* const models = node.hmm->getModels();
         const int tokenN = node.tokenN;
         const ModelScore limit = threshold;
-        const ModelScore fittingLimit = limit - costAhead(nodeWeight_, *node.hmm);
+        const ModelScore rowLimit = fittingLimit(limit) - costAhead(node);
         ModelScore best = WORSTSCORE;
         TrellisToken* const end = current.rowsOf(node) + node.size;
         for (TrellisToken* row = end - node.size; row < end; row += tokenN) {
             if (!row->isReachable()) continue;
             const ModelScore score = topo.evaluate(models, row, tokenN, cache);
-            if (score >= fittingLimit) continue;
+            if (score >= rowLimit) continue;
             best = min(best, score);
             next.addRow(row, tokenN);
             if (row[tokenN - 1].score < limit) exits_.pushBack({node.node, row[tokenN - 1]});
@@ -258,13 +272,9 @@ void TrellisTree::evaluateAndPruneNodes(const ScoreCache& cache) {
 }
 
 int TrellisTree::pathLimit() const {
-    const bool isSilent = bestStub_.element != INDEXNULL && bestStub_.score <= bestScore &&
-                          stubs_[bestStub_.element].filler;
     if (!prunesAhead) return globalTopN;
-    const float speaking = looksFurther_ ? kFurtherShare : 1;
-    const float silent = looksFurther_ ? kFurtherSilentShare : kSilentShare;
     // Before the first word, all words fit alike.
-    const float share = isSilent ? silent : speaking;
+    const float share = !isSilent_ ? 1 : looksFurther_ ? kFurtherSilentShare : kSilentShare;
     return saturate<int>(share * static_cast<float>(globalTopN));
 }
 
@@ -287,16 +297,22 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     if (topN < 0 || globalTopN < 0) {
         QEL_THROW(IllegalArgumentException, "TrellisTree: negative limit of paths");
     }
+    goesForward_ = !goesForward_;
     bestWordEndScore_ = WORSTSCORE;
     wordEnds_.clear();
     wordEnds_.ensureCapacity(std::min(topN, 1000));
-    looksFurther_ = prunesAhead && fastMatch && fastMatch->looksFurther() && isLarge() &&
-                    followers_.size() == nodes_.size();
+    looksFurther_ = looksFurther();
     const int limit = pathLimit();
-    globalTopNActive_ = limit < getActiveN();
+    const int activeN = getActiveN();
+    globalTopNActive_ = limit < activeN;
     isPruningAhead_ = prunesAhead && globalTopNActive_;
-    ranksPassages_ = looksFurther_ && globalTopNActive_;
-    if (ranksPassages_) fastMatch->findPassages();
+    fittingBeam_ = WORSTSCORE;
+    if (looksFurther_ && activeN > kManyPaths) {
+        fittingBeam_ = kFittingBeam;
+        if (activeN > kCrowdedPaths) fittingBeam_ = fittingBeam_ - kNarrowing;
+        if (passesFrames()) fittingBeam_ = fittingBeam_ - kNarrowing;
+    }
+    if (looksFurther_) fastMatch->findPassages();
     findAheadWeights();
     frameScores_.resize(0);
     evaluateRoots(*cache);
@@ -311,6 +327,8 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     } else {
         evaluateAndPruneNodes(*cache);
     }
+    isSilent_ = bestStub_.element != INDEXNULL && bestStub_.score <= bestScore &&
+                stubs_[bestStub_.element].filler;
     wordThreshold = min(sumOf(bestWordEndScore_, wordBeamWidth), WORSTSCORE);
     if (globalTopNActive_ && limit < frameScores_.size()) {
         const auto rank = static_cast<unsigned>(limit);
@@ -319,9 +337,7 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
             min(threshold, QuantileSelector<ModelScore>::selectNth(rank, 0, n, frameScores_));
     }
     ModelScore leafBeam = leafBeamWidth;
-    if (isPruningAhead_) {
-        leafBeam = min(leafBeam, ranksPassages_ ? kFurtherLeafBeam : kCrowdedLeafBeam);
-    }
+    if (isPruningAhead_) leafBeam = min(leafBeam, kCrowdedLeafBeam);
     leafThreshold = min(threshold, sumOf(bestLeaf_.score, leafBeam));
     const bool isFull = topN != 0 && wordEnds_.size() >= topN;
     expandThreshold = isFull ? min(wordEnds_.top(), wordThreshold) : wordThreshold;
@@ -375,12 +391,13 @@ void TrellisTree::pruneRoots() {
 void TrellisTree::pruneNodes() {
     const ActiveTrellisNodes& current = activeNodes();
     ActiveTrellisNodes::Heir next(activeNodes_[(frame + 1) & 1], current);
+    const ModelScore limit = fittingLimit(threshold);
     for (const ActiveTrellisNodes::Item& node : current) {
         const int tokenN = node.tokenN;
         const ModelScore ahead = costAhead(node);
         const TrellisToken* const end = current.rowsOf(node) + node.size;
         for (const TrellisToken* row = end - node.size; row < end; row += tokenN) {
-            if (!row->isReachable() || sumOf(bestOfRow(row, tokenN), ahead) >= threshold) continue;
+            if (!row->isReachable() || sumOf(bestOfRow(row, tokenN), ahead) >= limit) continue;
             next.addRow(row, tokenN);
             if (row[tokenN - 1].score < threshold) exits_.pushBack({node.node, row[tokenN - 1]});
         }
@@ -391,7 +408,7 @@ void TrellisTree::pruneNodes() {
 void TrellisTree::pruneLeafs() {
     for (int l : activeLeafs_.of(frame)) {
         TrellisLeaf& leaf = leafs_[l];
-        const ModelScore limit = leafThreshold - costAhead(leaf);
+        const ModelScore limit = fittingLimit(leafThreshold) - costAhead(leaf);
         const bool isActive = pruneItems(
             leaf.items, [&](const TrellisLeafItem& item) { return item.score <= limit; },
             [](TrellisLeafItem& item) {
@@ -469,7 +486,7 @@ void TrellisTree::propagateNodes(Fsm& fsm, const Array<DecoderNode>& nodes) {
         propagateTo(node.children, node.firstLeaf, state, exit.token,
                     sumOf(weigh(lmLaWeight, lookAhead), node.cost), costs, fsm, nodes);
     };
-    if (globalTopNActive_ || (frame & 1)) {
+    if (globalTopNActive_ || goesForward_) {
         for (const Exit& exit : exits_) propagateExit(exit);
         return;
     }
@@ -522,7 +539,10 @@ void TrellisTree::enterNode(const Child& child, unsigned long long state, const 
         }
     }
     if (fastMatch) {
-        const ModelScore ahead = weigh(fastMatchWeight, fastMatch->costOf(child.fastMatchSlot));
+        const ModelScore ahead =
+            looksFurther_
+                ? weigh(kPassageWeight, costOfPassage(child.fastMatchSlot, followers_[child.node]))
+                : weigh(fastMatchWeight, fastMatch->costOf(child.fastMatchSlot));
         if (sumOf(ahead, exit.score) >= entryThreshold_) return;
     }
     if (!active) active = &next.add(child.node, *child.hmm);
@@ -640,7 +660,27 @@ int TrellisTree::nextFrame() {
     }
     activeNodes().clear();
     ++frame;
+    hasPassedFrame_ = false;
     return getActiveN();
+}
+
+void TrellisTree::passFrame(const ScoreCache& cache) {
+    globalTopNActive_ = false;
+    // No word ends here, so none need be kept.
+    constexpr int kWordEndN = 1;
+    evaluateRoots(cache);
+    evaluateStubs(cache, kWordEndN);
+    evaluateLeafs(cache, kWordEndN);
+    bestScore = min(bestRoot_.score, min(bestStub_.score, bestLeaf_.score));
+    bestNode_ = Best();
+    evaluateNodes(cache);
+    // All stay active.
+    for (ActiveLists* lists : {&activeRoots_, &activeLeafs_, &activeStubs_}) {
+        std::swap(lists->lists[0], lists->lists[1]);
+    }
+    std::swap(activeNodes_[0], activeNodes_[1]);
+    ++frame;
+    hasPassedFrame_ = true;
 }
 
 void TrellisTree::lowerScores(ModelScore by) {
@@ -717,6 +757,7 @@ void TrellisTree::reset() {
     }
     for (ActiveTrellisNodes& nodes : activeNodes_) nodes.clear();
     bestStub_ = Best();
+    isSilent_ = hasPassedFrame_ = false;
     thrashingWarned_ = false;
     takeNewNeighbours();
 }

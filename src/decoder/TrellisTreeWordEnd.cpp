@@ -257,6 +257,7 @@ void TrellisTree::initiate(int f, unsigned long long state, unsigned int from, F
     if (hmmsOfRoots_.empty()) findRootHmms();
     frame = f - 1;
     lastPruneFrame_ = INDEXNULL;
+    goesForward_ = true;
     const int unknown = multiplexer->leftProjector->getClassN();
     for (int r = 0; r < roots_.size(); ++r) enterRoot(r, state, ModelScore(0), unknown, from);
     for (int s = 0; s < stubs_.size(); ++s) enterStub(s, state, ModelScore(0), unknown, from, *fsm);

@@ -109,10 +109,10 @@ void WordEndPaths::improve(TrellisToken* tokens, TrellisToken entered, bool revi
 
 // --- A frame
 
-void WordEndPaths::registerModels(ScoreCache& cache, const TrellisToken* tokens,
-                                  OpenStates open) const {
+void WordEndPaths::markModels(BitSet& marked, const TrellisToken* tokens, Wanted wanted,
+                              OpenStates open) const {
     forEachOpen(open, 0, states_.size(), [&](int s) {
-        if (tokens[s].isReachable()) cache.registerModel(states_[s].model);
+        if (wanted == Wanted::All || tokens[s].isReachable()) marked.set(states_[s].model);
     });
 }
 

@@ -50,11 +50,12 @@ public:
     OpenStates enter(TrellisToken* tokens, TrellisToken entered, const Array<bool>& marks) const;
     /// Enters where the token is better than the one there. Closed paths stay closed.
     void improve(TrellisToken* tokens, TrellisToken entered, bool revives) const;
-    /// Asks for the models of all states that were reached.
-    void registerModels(ScoreCache& cache, const TrellisToken* tokens,
-                        OpenStates open = kAllOpen) const;
-    void registerAllModels(ScoreCache& cache) const {
-        for (int model : models_) cache.registerModel(model);
+    enum class Wanted { Reached, All };
+    /// Marks the models of the states that were reached, or of all on open paths.
+    void markModels(BitSet& marked, const TrellisToken* tokens, Wanted wanted,
+                    OpenStates open = kAllOpen) const;
+    void markAllModels(BitSet& marked) const {
+        for (int model : models_) marked.set(model);
     }
     /// Goes on by a frame. The path that only an unknown neighbour takes counts when no other is
     /// open. `areAllReached` is the answer of the frame before, or false.

@@ -49,6 +49,8 @@ public:
                             const Array<ModelScore>& /*levels*/) {
         return false;
     }
+    /// Whether the frame was scored together with the next one, whose features are there.
+    virtual bool isFollowed() const { return false; }
     /// While the guard lives, no other thread scores: models may be changed. The holder must not
     /// ask for frames that the search hasn't asked for.
     virtual std::unique_lock<std::mutex> pause() { return {}; }
@@ -153,6 +155,9 @@ public:
     void expect(const Array<Ref<FeatureFrame>>& following) override { following_ = following; }
     bool expectStep(int t, const Array<Ref<FeatureFrame>>& frames,
                     const Array<ModelScore>& levels) override;
+    bool isFollowed() const override {
+        return sparseScores_.covers(frameX_) && sparseScores_.covers(frameX_ + 1);
+    }
     using ScoreCache::add;
     void add(int t, FeatureFrame* frame) override;
     void computeScores(int t) override;

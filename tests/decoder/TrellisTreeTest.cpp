@@ -200,15 +200,15 @@ TEST_F(TrellisTreeTest, followsFewerPathsWhenTheFastMatchLooksFurther) {
     tree->globalTopN = 30;
     const Ref<ModelerFeature> sounds = build::makeModels({{"0", {{{0}, {1}, 0}}},
                                                           {"1", {{{0}, {1}, 0}}},
-                                                          {"2", {{{1}, {1}, 0}}},
-                                                          {"3", {{{1}, {1}, 0}}},
-                                                          {"4", {{{2}, {1}, 0}}}},
+                                                          {"2", {{{10}, {1}, 0}}},
+                                                          {"3", {{{10}, {1}, 0}}},
+                                                          {"4", {{{20}, {1}, 0}}}},
                                                          false);
     const Ref<FastMatch> fastMatch(new FastMatch(sounds.get(), sounds.get()));
     for (const char* name : {"0", "2", "4"}) fastMatch->map(name, name);
     tree->fastMatch = fastMatch;
     const Ref<FeatureFrame> frame(new FeatureFrame(1));
-    frame->values()[0] = 2 * 65536;
+    frame->values()[0] = 20 * 65536;
     const auto activeN = [&] {
         const Ref<Decoder> decoder(new Decoder(tree.get(), fsm.get(), fsm.get()));
         decodeFrames(*decoder, Ref<ScoreCache>(new ScoreCacheRegisteredModels(map.get(), 1)).get(),
@@ -216,9 +216,56 @@ TEST_F(TrellisTreeTest, followsFewerPathsWhenTheFastMatchLooksFurther) {
         return decoder->getActiveNodeN();
     };
     fastMatch->process(frame.get(), 0);
-    EXPECT_EQ(activeN(), 31);
+    EXPECT_EQ(activeN(), 33);
     for (int t = 1; t < 5; ++t) fastMatch->expect(frame.get(), t);
-    EXPECT_EQ(activeN(), 28);
+    EXPECT_EQ(activeN(), 31);
+}
+
+/// Says of every second frame that another one follows.
+struct SteppingScoreCache : ScoreCacheRegisteredModels {
+    using ScoreCacheRegisteredModels::ScoreCacheRegisteredModels;
+    bool isFollowed() const override { return getFrameX() % 2 == 0 && getFrameX() < 12; }
+};
+
+TEST_F(TrellisTreeTest, passesFramesInHugeGrammars) {
+    // 360 elements below the roots.
+    for (int i = 0; i < 243; ++i) {
+        std::string sounds;
+        for (int rest = i + 243; rest > 1; rest /= 3) sounds += {"abc"[rest % 3], ' '};
+        add(("w" + std::to_string(i)).c_str(), sounds.c_str());
+    }
+    const Ref<Fsm> fsm(
+        new TableFsm(vocab.get(), {{0, 0, vocab->getIndex("w7"), ModelScore(0)}}, {ModelScore(0)}));
+    const Ref<TrellisTree> tree = makeTree();
+    tree->putAll();
+    tree->prunesAhead = true;
+    const Ref<ModelerFeature> sounds = build::makeModels({{"0", {{{0}, {1}, 0}}}}, false);
+    tree->fastMatch = new FastMatch(sounds.get(), sounds.get());
+    tree->fastMatch->map("0", "0");
+    const Ref<FeatureFrame> frame(new FeatureFrame(1));
+    for (int t = 0; t < 4; ++t) tree->fastMatch->expect(frame.get(), t);
+
+    std::vector<ModelScore> scores;
+    const auto listWordEnds = [&](int globalTopN) {
+        tree->globalTopN = globalTopN;
+        const Ref<Decoder> decoder(new Decoder(tree.get(), fsm.get(), fsm.get()));
+        decoder->cleanUpN = 2;
+        const Ref<ScoreCache> cache(new SteppingScoreCache(map.get(), 1));
+        std::vector<int> ends;
+        scores.clear();
+        decodeFrames(*decoder, cache.get(), 13, [&] {
+            if (decoder->getFrameIndex() > 0) scores.push_back(decoder->getBestScore());
+            if (decoder->didExpandWordsInLastFrame()) ends.push_back(decoder->getFrameIndex());
+        });
+        const Ref<Hypo> hypo = decoder->hypo(ModelScore(1), -1);
+        EXPECT_TRUE(hypo->endsInLastFrame);
+        EXPECT_EQ(hypo->items.back().to, 12);
+        return ends;
+    };
+    EXPECT_EQ(listWordEnds(11), (std::vector{0, 10, 11, 12}));
+    const std::vector<ModelScore> expected = scores;
+    EXPECT_EQ(listWordEnds(10), (std::vector{0, 10, 12}));
+    EXPECT_EQ(scores, expected);
 }
 
 TEST_F(TrellisTreeTest, looksAheadAlikeInSmallAndLargeStates) {

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include <random>
-#include <set>
 
 #include "decoder/WordEndPaths.h"
 #include "training/RecognizerBuilder.h"
@@ -88,18 +87,19 @@ TEST(WordEndPaths, searchAsSeparateOnesDo) {
             for (int m = 0; m < kModelN; ++m) costs.push_back(ModelScore::fromRaw(draw(1000)));
             ScoreCacheRegisteredModels cache(separate.hmms.get(), 1);
             cache.add(t, Ref<FeatureFrame>(new FeatureFrame(1)).get());
-            paths.registerModels(cache, tokens.data());
-            const Array<int>& registered = cache.getRegisteredModels();
-            std::set<int> wanted;
+            BitSet marked(kModelN + 1);
+            paths.markModels(marked, tokens.data(), WordEndPaths::Wanted::Reached);
+            BitSet wanted(kModelN + 1);
             for (int p = 0; p < pathN; ++p) {
                 const int* models = separate.hmms->at(separate.item.getValues()[p]).getModels();
                 for (int s = 0; s < stateN; ++s) {
                     const TrellisToken& token =
                         separate.rows[static_cast<std::size_t>(p)][static_cast<std::size_t>(s)];
-                    if (token.isReachable()) wanted.insert(models[s]);
+                    if (token.isReachable()) wanted.set(models[s]);
                 }
             }
-            EXPECT_EQ(std::set<int>(registered.begin(), registered.end()), wanted);
+            EXPECT_EQ(marked, wanted);
+            cache.registerModels(marked);
             cache.computeScores(t);
 
             const WordEndPaths::Scores expected = separate.evaluate(cache);
