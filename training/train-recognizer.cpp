@@ -348,6 +348,8 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
     config->globalTopN = 1500;
     // With more, fast speakers and those in noise lose words.
     config->fastMatchWeight = 2;
+    // Seldom cleaned, word ends take 2 MB in ten seconds of noise.
+    config->cleanUpN = 25;
     recognizer->setDefaultConfiguration(config.get());
     Modeler* const modeler = recognizer->getEngineAcoustic()->getModelerFeature().get();
     const bool hasRival = modeler->indexOf(kRival) != INDEXNULL;
