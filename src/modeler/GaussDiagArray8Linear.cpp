@@ -540,6 +540,7 @@ inline std::uint32_t GaussDiagArray8Linear::roomBeside(const short* frame,
     if (codes == end) return room;
 #if defined(__ARM_FEATURE_SIMD32) && defined(__OPTIMIZE__)
     // As in `findNearest`, for those of which most dimensions count. Eight terms are below 2^32.
+    // Only Thumb code needs `ite`.
     int sum;
     __asm__ volatile(
         R"(
@@ -571,6 +572,7 @@ inline std::uint32_t GaussDiagArray8Linear::roomBeside(const short* frame,
         smlabb  %[sum], r6, r6, %[sum]
         smlabb  %[sum], r10, r10, %[sum]
         subs    %[room], %[room], %[sum]
+        ite     ls
         movls   %[room], #0
         cmphi   %[end], %[c]
         bhi     0b
