@@ -78,6 +78,9 @@ void FeatTract::learn(const Costs& costs) {
 }
 
 void FeatTract::apply(const Matrix<float>& matrix, const FeatureFrame& frame, int* out) const {
+    if (frame.getValueN() != columns_.size()) {
+        QEL_THROW(IllegalArgumentException, "FeatTract: another stage's frame");
+    }
     // The scales of values in and out cancel.
     const std::vector<float> in(frame.values(), frame.values() + frame.getValueN());
     for (std::size_t i = 0; i < columns_.size(); ++i) {
@@ -90,9 +93,6 @@ void FeatTract::apply(const Matrix<float>& matrix, const FeatureFrame& frame, in
 }
 
 void FeatTract::shift(const Shift& shift, const FeatureFrame& frame, FeatureFrame& shifted) const {
-    if (frame.getValueN() != getDimN()) {
-        QEL_THROW(IllegalArgumentException, "FeatTract: another stage's frame");
-    }
     shifted.resize(getDimN());
     apply(shift.matrix, frame, shifted.values());
 }
@@ -120,7 +120,7 @@ void FeatTract::setFeatureProfile(Properties* profile) {
     float steps = firstSteps_;
     float weight = firstWeight_;
     // Profiles may be older than this stage.
-    if (profile->isDefined(stepsKey) && profile->isDefined(weightKey)) {
+    if (profile->hasFloat(stepsKey) && profile->hasFloat(weightKey)) {
         steps = profile->getFloat(stepsKey);
         weight = profile->getFloat(weightKey);
         if (!isUsable(steps, weight)) {

@@ -268,6 +268,9 @@ TEST(FeatTract, followsTheLowestCosts) {
     EXPECT_DOUBLE_EQ(firstOf(tract), 100);
     tract->setProfile(learnt.get());
     EXPECT_NEAR(tract->getSteps(), -2, 0.01);
+    learnt->setProperty("steps", 1);  // No float.
+    tract->setProfile(learnt.get());
+    EXPECT_EQ(tract->getSteps(), 0);
     learnt->setProperty("steps", std::nanf(""));
     tract->setProfile(learnt.get());
     EXPECT_EQ(tract->getSteps(), 0);
