@@ -63,15 +63,13 @@ void EngineAcousticNoAdapt::setProfile(DbUserProfile* profile) {
 void EngineAcousticNoAdapt::learnTract(FeatTract& tract, const ResultContainer& result) {
     // Neighbouring frames say the same.
     constexpr int kEach = 4;
-    const Ref<LabelIterator> best = result.getLabel(ModelScore(1));
-    if (!best || best->isNull()) return;
-    const Ref<Label> label = best->getLabel();
-    // Only silence was heard.
-    if (label->getSize() == 0) return;
-    const Ref<LabelItemIterator> item = label->begin();
-    const ScoreCache& cache = *result.getScoreCache();
+    const Ref<LabelIterator> label = result.getLabel(ModelScore(1));
+    if (!label || label->isNull()) return;
+    const Ref<LabelItemIterator> alignment = label->getLabel()->begin();
+    ScoreCache& cache = *result.getScoreCache();
+    // Some models can't score in two threads at a time.
+    const auto pause = cache.pause();
     ModelerFeature& models = *getModelerFeature();
-    const int silence = models.hasNames() ? models.indexOf("/sil/") : INDEXNULL;
     const Ref<FeatureFrame> shifted(new FeatureFrame);
     const auto costOf = [&](FeatureFrame* frame, int f, int model) {
         ModelScore cost;
@@ -79,13 +77,11 @@ void EngineAcousticNoAdapt::learnTract(FeatTract& tract, const ResultContainer& 
         return double{cost.toFloat()};
     };
     FeatTract::Costs costs;
-    for (int f = 0; f < label->getFrameN(); f += kEach) {
-        item->setFrame(f);
-        if (item->isNull() || !cache.hasFeatureFrame(f)) continue;
-        if (item->getState() < 0 || item->getHmm() == INDEXNULL) continue;
-        const int model = item->getModel();
+    const auto addFrame = [&](int f) {
+        alignment->setFrame(f);
+        const int model = alignment->findModel();
         // The number behind the last model is the wildcard's.
-        if (model < 0 || model >= models.getModelN() || model == silence) continue;
+        if (model < 0 || model >= models.getModelN() || !cache.hasFeatureFrame(f)) return;
         const Ref<FeatureFrame> frame = cache.getFeatureFrame(f);
         const double same = costOf(frame.get(), f, model);
         const auto costWith = [&](const FeatTract::Shift& shift) {
@@ -94,6 +90,10 @@ void EngineAcousticNoAdapt::learnTract(FeatTract& tract, const ResultContainer& 
         };
         costs.lowered += costWith(tract.getLower());
         costs.raised += costWith(tract.getRaise());
+    };
+    for (const HypoItem& word : result.getHypo(ModelScore(1))->items) {
+        if (word.isFiller) continue;
+        for (int f = (word.from + kEach - 1) / kEach * kEach; f <= word.to; f += kEach) addFrame(f);
     }
     tract.learn(costs);
 }
