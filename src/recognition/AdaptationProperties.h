@@ -8,6 +8,9 @@
 // What a profile keeps of a speaker's voice.
 namespace QEL {
 
+/// The property with the number of the models that a profile's voice was learnt with.
+inline constexpr const char* kAdaptedModels = "adaptedModels";
+
 /// Belongs to an acoustic model, which may be named.
 class AcousticProperty : public Property {
 public:

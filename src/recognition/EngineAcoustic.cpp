@@ -5,6 +5,7 @@
 
 #include "base/Exception.h"
 #include "base/Log.h"
+#include "feature/FeatTract.h"
 #include "hmm/LabelItemIterator.h"
 #include "hmm/LabelMap.h"
 #include "inducer/Inducer.h"
@@ -60,6 +61,22 @@ void logIncompatible(const Exception& e) { *Log::getErr() << "Incompatible acous
 void readSetting(ObjectInputStream* in, float& setting) {
     const float value = in->readFloat();
     if (!std::isnan(value)) setting = value;
+}
+
+/// A number that models of another training don't have.
+int fingerprintOf(const MixGaussMap& model) {
+    std::uint32_t hash = 2166136261;
+    const auto add = [&](int x) { hash = (hash ^ static_cast<std::uint32_t>(x)) * 16777619; };
+    add(model.getModelN());
+    for (int i = 0; i < model.getModelN(); ++i) {
+        const MixGauss& mixture = model.getMixture(i);
+        add(mixture.gaussCount);
+        if (mixture.gaussCount == 0) continue;
+        for (int d = 0; d < model.getDimN(); ++d) {
+            add(saturate<int>(model.getMeanScalar(mixture.firstGauss, d) * 256));
+        }
+    }
+    return static_cast<int>(hash);
 }
 
 /// Puts the former models back at its end.
@@ -135,10 +152,10 @@ void EngineAcoustic::setProfile(DbUserProfile* profile) {
         }
         // What the speaker has taught counts before what the group has.
         const bool hasOwnTransforms =
-            profile->hasOwnProperty(kMllrData) && !profile->hasOwnProperty(kMapData);
+            hasVoice(*profile, kMllrData) && !hasVoice(*profile, kMapData);
         isAdapted = (hasOwnTransforms && useTransforms(profile)) || useMapModel(profile) ||
                     (!hasOwnTransforms && useTransforms(profile));
-        if (profile->isDefined(kFinalized)) {
+        if (findVoice(profile, kFinalized)) {
             adaptationFinalized_ = true;
             *Log::getInfo() << "EngineAcoustic::setProfile Finalized profile\n";
         } else {
@@ -151,8 +168,40 @@ void EngineAcoustic::setProfile(DbUserProfile* profile) {
     }
 }
 
+int EngineAcoustic::getFingerprint() {
+    if (!fingerprint_) fingerprint_ = fingerprintOf(*speakerIndependentModel_);
+    return *fingerprint_;
+}
+
+bool EngineAcoustic::isForTheseModels(const DbUserProfile& record) {
+    if (!speakerIndependentModel_) return false;
+    if (record.hasOwnProperty(kAdaptedModels)) {
+        return record.hasInt(kAdaptedModels) && record.getInt(kAdaptedModels) == getFingerprint();
+    }
+    // Profiles without the number are older than this stage.
+    return !dynamicCast<FeatTract>(getFeature());
+}
+
+bool EngineAcoustic::hasVoice(const DbUserProfile& record, const char* key) {
+    return record.hasOwnProperty(key) && isForTheseModels(record);
+}
+
+Ref<Property> EngineAcoustic::findVoice(const DbUserProfile* profile, const char* key) {
+    for (; profile; profile = profile->getParent().get()) {
+        if (hasVoice(*profile, key)) return profile->getProperty(key);
+    }
+    return nullptr;
+}
+
+void EngineAcoustic::claimVoice(DbUserProfile* profile) {
+    if (!isForTheseModels(*profile)) {
+        for (const char* key : {kMapData, kMllrData, kStatistics, kFinalized}) profile->remove(key);
+    }
+    profile->setProperty(kAdaptedModels, getFingerprint());
+}
+
 bool EngineAcoustic::useMapModel(DbUserProfile* profile) {
-    const Ref<Property> found = profile->getProperty(kMapData);
+    const Ref<Property> found = findVoice(profile, kMapData);
     const auto* data = dynamicCast<PropertyMapData>(found);
     if (!data || !data->getModeler()) return false;
     try {
@@ -169,7 +218,7 @@ bool EngineAcoustic::useMapModel(DbUserProfile* profile) {
 }
 
 bool EngineAcoustic::useTransforms(DbUserProfile* profile) {
-    const Ref<Property> found = profile->getProperty(kMllrData);
+    const Ref<Property> found = findVoice(profile, kMllrData);
     const auto* data = dynamicCast<PropertyMllrData>(found);
     if (!data) return false;
     const int n = data->getNumMllrMatrices();
@@ -207,7 +256,7 @@ bool EngineAcoustic::useTransforms(DbUserProfile* profile) {
 }
 
 void EngineAcoustic::loadStatistics(DbUserProfile* profile) {
-    const Ref<Property> found = profile->getProperty(kStatistics);
+    const Ref<Property> found = findVoice(profile, kStatistics);
     if (!found) return;
     const auto* data = dynamicCast<PropertyAdaptationData>(found);
     if (!data) {
@@ -217,7 +266,7 @@ void EngineAcoustic::loadStatistics(DbUserProfile* profile) {
     if (!data->getAccu()) return;
     // What a parent holds belongs to other speakers as well.
     const Ref<MixGaussDiagAccu> accu =
-        profile->hasOwnProperty(kStatistics) ? data->getAccu() : data->getAccu()->copy();
+        hasVoice(*profile, kStatistics) ? data->getAccu() : data->getAccu()->copy();
     try {
         if (adoptAccuSettings_) {
             accu->setShallAccuVars(speakerIndependentModel_->shallAccuVars);
@@ -241,6 +290,7 @@ void EngineAcoustic::updateProfile(DbUserProfile* profile, ResultContainer* resu
     accuFrameN_ = frameNOf(*accu);
     const Ref<PropertyAdaptationData> data(new PropertyAdaptationData(kStatistics));
     data->setAccu(accu.get());
+    claimVoice(profile);
     profile->setProperty(data.get());
 }
 
@@ -352,6 +402,7 @@ bool EngineAcoustic::performAdaptation(DbUserProfile* profile) {
         adaptByMap(model.get());
     }
     progress_->setPercentDone(100);
+    claimVoice(profile);
     if (isByTransforms && !adaptationFinalized_) {
         const Ref<PropertyMllrData> data(new PropertyMllrData(kMllrData));
         data->updateMllrMatrices(speakerTree_->getTransforms());
@@ -418,7 +469,7 @@ bool EngineAcoustic::finalizeAdaptation(DbUserProfile* profile) {
     profile->remove(kStatistics);
     const Ref<MixGaussMap> target = getTarget();
     if (target) target->wasteAccus();
-    if (profile->isDefined(kMapData) || profile->isDefined(kMllrData)) {
+    if (findVoice(profile, kMapData) || findVoice(profile, kMllrData)) {
         profile->setProperty(kFinalized, true);
         adaptationFinalized_ = true;
     }

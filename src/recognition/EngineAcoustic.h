@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "base/ProgressIndicator.h"
 #include "modeler/GaussAdaptTree.h"
 #include "recognition/AdaptationProperties.h"
@@ -50,6 +52,15 @@ private:
     static Ref<EngineAcoustic> readVersion8(ObjectInputStream* in);
     void readTree(ObjectInputStream* in);
 
+    // What is learnt of a voice only suits the models that it was learnt with.
+    int getFingerprint();
+    bool isForTheseModels(const DbUserProfile& record);
+    bool hasVoice(const DbUserProfile& record, const char* key);
+    /// From the nearest record of the chain that has it for these models, or null.
+    Ref<Property> findVoice(const DbUserProfile* profile, const char* key);
+    /// Whoever writes such data calls it first. Removes those for other models.
+    void claimVoice(DbUserProfile* profile);
+
     // Applying a profile.
     bool useMapModel(DbUserProfile* profile);
     bool useTransforms(DbUserProfile* profile);
@@ -80,6 +91,7 @@ private:
     bool adoptAccuSettings_ = false;
     Ref<ProgressIndicator> progress_{new ProgressIndicator};
     Ref<MixGaussMap> speakerIndependentModel_;  // Null when the models can't be adapted.
+    std::optional<int> fingerprint_;            // Of these, once it was asked for.
 };
 
 }  // namespace QEL

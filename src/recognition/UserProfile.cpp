@@ -24,10 +24,16 @@ void UserProfileFactory::mergeAdaptationData(IUserProfile* target, const IUserPr
     const Ref<Property> gathered = from->getDbUserProfile()->getProperty(key);
     const auto* data = dynamicCast<PropertyAdaptationData>(gathered);
     if (!data) return;
+    const Ref<Property> models = from->getDbUserProfile()->getProperty(kAdaptedModels);
+    const Ref<Property> ownModels = record.getProperty(kAdaptedModels);
     Ref<Property> sum = record.getProperty(key);
     if (!dynamicCast<PropertyAdaptationData>(sum)) {
+        if (models) record.setProperty(models->copy().get());
         record.setProperty(data->copy().get());
         return;
+    }
+    if (models && ownModels && !models->equal(ownModels.get())) {
+        QEL_THROW(IllegalArgumentException, "the profiles were learnt by different recognizers");
     }
     // What is inherited belongs to others too.
     if (!record.hasOwnProperty(key)) sum = sum->copy();

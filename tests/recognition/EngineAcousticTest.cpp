@@ -70,6 +70,13 @@ protected:
         return r;
     }
 
+    static void copyVoice(const Ref<DbUserProfile>& from, const char* key,
+                          const Ref<DbUserProfile>& to) {
+        for (const char* name : {key, kAdaptedModels}) {
+            to->setProperty(from->getProperty(name).get());
+        }
+    }
+
     static Ref<DbUserProfile> newProfile(const char* name) {
         return new DbUserProfile(name, false);
     }
@@ -191,7 +198,7 @@ TEST_F(VoiceTest, speakersOfOneGroupTeachOnlyThemselves) {
     r.setProfile(newProfile("ann"));
     r.core->enableAdaptation();
     r.teach("nine");
-    group->setProperty(r.getProfile()->getProperty("adaptationSpeakerData").get());
+    copyVoice(r.getProfile(), "adaptationSpeakerData", group);
     const auto massOf = [](const Ref<DbUserProfile>& profile) {
         const Ref<Property> data = profile->getProperty("adaptationSpeakerData");
         return checkedCast<PropertyAdaptationData>(data.get())->getAccu()->getTotalMass();
@@ -217,7 +224,7 @@ TEST_F(VoiceTest, ownVoiceCountsBeforeThatOfTheGroup) {
     r.teach("nine");
     ASSERT_TRUE(r.core->performAdaptation());
     const Ref<DbUserProfile> group(new DbUserProfile("group", true));
-    group->setProperty(r.getProfile()->getProperty("mapSpeakerData").get());
+    copyVoice(r.getProfile(), "mapSpeakerData", group);
 
     const Ref<DbUserProfile> bob = newProfile("bob");
     bob->setParentProfile(group.get());
@@ -254,11 +261,47 @@ TEST_F(VoiceTest, isStoredWithTheModelsOfEverybody) {
     EXPECT_EQ(r.engine->getModelerFeature(), models);
 }
 
+TEST_F(VoiceTest, forgetsWhatWasLearntWithOtherModels) {
+    const Recognizer r = make();
+    r.setProfile(newProfile("ann"));
+    const float plain = r.costOf("four-seven-two");
+    r.core->enableAdaptation();
+    r.teach("four-seven-two");
+    ASSERT_TRUE(r.core->performAdaptation());
+    const Ref<DbUserProfile> learnt = r.getProfile();
+    ASSERT_LT(r.costOf("four-seven-two"), 0.95f * plain);
+
+    const Recognizer other = make();
+    auto& models = *checkedCast<MixGaussMap>(other.engine->getModelerFeature().get());
+    Vector<float> mean;
+    models.getMean(0, mean);
+    mean[0] += 1;
+    models.setMean(0, mean);
+    other.setProfile(stored(learnt));
+    EXPECT_NEAR(other.costOf("four-seven-two"), plain, 0.01f);
+    EXPECT_EQ(other.core->getAccumulatedAdaptationT(), 0);
+
+    // Older profiles don't tell their models.
+    const Ref<DbUserProfile> old = stored(learnt);
+    old->remove(kAdaptedModels);
+    r.setProfile(old);
+    EXPECT_NEAR(r.costOf("four-seven-two"), plain, 0.01f);
+    EXPECT_TRUE(r.getProfile()->hasOwnProperty("mllrSpeakerData"))
+        << "Its own recognizer needs it.";
+    r.core->enableAdaptation();
+    r.teach("nine");
+    EXPECT_FALSE(r.getProfile()->hasOwnProperty("mllrSpeakerData"));
+}
+
 /// Data of other models is left out by itself; the rest of the profile works.
 TEST_F(VoiceTest, leavesOutWhatDoesNotFit) {
     const Recognizer r = make();
+    r.setProfile(newProfile("eve"));
     const float plain = r.costOf("nine");
+    r.core->enableAdaptation();
+    r.teach("nine");
     const Ref<DbUserProfile> profile = newProfile("ann");
+    profile->setProperty(r.getProfile()->getProperty(kAdaptedModels).get());
     const Ref<MixGaussDiagMap32> foreign = build::makeModels({{"x", {{{0, 0}, {1, 1}, 0}}}}, false);
     foreign->createAccus();
     const Ref<PropertyMapData> models(new PropertyMapData("mapSpeakerData"));

@@ -384,6 +384,11 @@ TEST_F(ProfileTest, mergesWhatWasGatheredOfAVoice) {
     EXPECT_EQ(massOf(*readFrom(storedForm(*child))), 12);
 
     // Data of other models change nothing.
+    other->setProperty(kAdaptedModels, 1);
+    child->setProperty(kAdaptedModels, 2);
+    EXPECT_THROW(merge(), IllegalArgumentException);
+    EXPECT_EQ(massOf(*child), 12);
+    child->remove(kAdaptedModels);
     child->remove("adaptationSpeakerData");
     other->setProperty(emptyData(build::makeModels({{"m", {{{0}, {1}, 0}}}}, false)).get());
     EXPECT_EQ(messageOf(merge), "Illegal dimensionality");
