@@ -204,11 +204,12 @@ public:
     int setTextualContext(const char* text);
     const char* getTextualContext() const;
     /// 0: nothing, 1: how the speaker sounds, from every accepted utterance for the next, 3: also
-    /// what `adaptProfile` needs.
+    /// what `adaptProfile` needs. Without a confidence level, noise is accepted and learnt from.
     int setLearning(int level);
     int getLearning() const;
     /// Answers 2 when the profile in use has learnt the voice, 1 when it has heard too little, and
-    /// 0 without a profile or with less than `setLearning(3)`.
+    /// 0 without a profile or with less than `setLearning(3)`. Only the recognizer that learnt a
+    /// voice knows it; when another one learns it for the same profile, it is forgotten.
     int adaptProfile();
     int getProfileAdaptationTime() const;
     int clearProfileAdaptationData();

@@ -113,6 +113,7 @@ TEST(Profiles, learnVoices) {
     };
     s.facade.setLearning(3);
     EXPECT_EQ(s.facade.adaptProfile(), 0);
+    EXPECT_THAT(s.host.log(), testing::HasSubstr("can't adapt profile: - [no profile is set]"));
     hear(0);
     EXPECT_EQ(s.recognizer->calls, "");
     EXPECT_EQ(s.facade.setProfileId("ann"), 1);
