@@ -1,6 +1,7 @@
 #include "feed.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdint>
 #include <cstdio>
 #include <cstring>
@@ -28,6 +29,7 @@ const char* readHead(std::FILE* file, bool isRaw, Sound& sound) {
     if (isRaw) return nullptr;
     unsigned char head[12], chunk[8], format[16];
     const std::size_t headSize = std::fread(head, 1, 12, file);
+    if (std::ferror(file)) return std::strerror(errno);
     if (headSize == 0) return "it is empty";
     if (headSize < 12 || std::memcmp(head, "RIFF", 4) != 0) {
         return "it is no WAV file: ffmpeg -i IN.mp3 OUT.wav";
