@@ -78,6 +78,18 @@ long long ContextArbiter::getArbiterSilencePadding(int from, int to) const {
     return sum;
 }
 
+bool ContextArbiter::isSilence(const Hypo& hypo, int firstFrame) const {
+    if (silenceScores_.empty()) return false;
+    long long cost = 0;
+    bool hasWords = false;
+    for (const HypoItem& item : hypo.items) {
+        cost += item.score.raw();
+        hasWords = hasWords || !item.isFiller;
+    }
+    return hasWords &&
+           getArbiterSilencePadding(firstFrame, firstFrame + hypo.items.back().to) <= cost;
+}
+
 void ContextArbiter::arbiter(Array<ActiveDecoder>& decoders, ModelScore beam) const {
     if (decoders.size() < 2) return;
     Array<long long> keys;

@@ -25,6 +25,8 @@ public:
     void addFrame(ModelScore silenceScore) { silenceScores_.pushBack(silenceScore); }
     int getFrameN() const { return silenceScores_.size(); }
 
+    /// Whether a hypothesis that began in the frame has words, but silence fits as well.
+    bool isSilence(const Hypo& hypo, int firstFrame) const;
     /// Puts the best first. The beam is that of the hypotheses.
     void arbiter(Array<ActiveDecoder>& decoders, ModelScore beam) const;
     /// The first decoder that is too far behind the best one to go on, or null.

@@ -312,10 +312,14 @@ Ref<EngineResultContainer> RecognizerSync::makeResult(const ActiveDecoder& d, Sc
     const RecognizerContext& context = *d.context_;
     // Cut off in the same way as decodeStartMs_.
     const double offset = static_cast<double>(static_cast<float>(d.revivalFrameX_) / rate) * 1000.0;
-    return EngineResultContainer::construct(
+    const Ref<EngineResultContainer> result = EngineResultContainer::construct(
         d.decoder_.get(), cache, context.getResultFilter().get(),
         decodeStartMs_ + saturate<long long>(offset), frameX_, rate, isPartial,
         context.getConfidenceEstimator().get(), context.getConfidenceGraphGenerator().get());
+    // Grammars seldom allow silence alone, and then some word is all that is left.
+    const bool isSilence = !isPartial && result &&
+                           arbiter_.isSilence(*result->getHypo(ModelScore(1)), d.revivalFrameX_);
+    return isSilence ? nullptr : result;
 }
 
 void RecognizerSync::finishUtterance() {

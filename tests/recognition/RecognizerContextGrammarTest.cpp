@@ -219,7 +219,7 @@ TEST_F(RecognizerContextGrammarTest, hearsPhrasesOneByOneInPiecesOfAnyLength) {
     }
 }
 
-TEST_F(RecognizerContextGrammarTest, silenceIsNoWordAndTheNextUtteranceFollows) {
+TEST_F(RecognizerContextGrammarTest, silenceEndsWithoutWordsAndTheNextUtteranceFollows) {
     loadNumbers();
     context->setActive(true);
     for (int ms : {-1, 95}) {
@@ -228,7 +228,7 @@ TEST_F(RecognizerContextGrammarTest, silenceIsNoWordAndTheNextUtteranceFollows) 
         recognizer->setAudioSource(silence.get());
         while (!recognizer->isFinished()) {
             for (const Ref<IRecognizerContext>& heard : recognizer->decode(ms, false)) {
-                EXPECT_TRUE(heard->getTokenN() == 0 || heard->getConfidence() < 0.1f);
+                EXPECT_EQ(heard->getTokenN(), 0);
             }
         }
         EXPECT_EQ(recognizer->getState(), IRecognizer::IDLE);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <numeric>
 #include <random>
 
 #include "base/Exception.h"
@@ -102,8 +103,16 @@ private:
         return static_cast<int>(static_cast<double>(static_cast<float>(frames) / 100.0f) * 1000.0);
     }
 
+    /// Whether the words fit no better than silence.
+    bool isSilence(const Record& r) const {
+        const Moment m = now(r);
+        const auto from = stage_.silence.begin() + r.start;
+        return std::any_of(m.words.begin(), m.words.end(), [](int word) { return word != 2; }) &&
+               std::accumulate(from, from + m.end + 1, 0LL) <= m.score;
+    }
+
     void make(Record& r, bool isPartial) {
-        r.has = isPartial || now(r).isSentence;
+        r.has = isPartial || (now(r).isSentence && !isSilence(r));
         r.isPartial = isPartial;
         r.from = timeOf(startFrameX_) + timeOf(r.start);
         r.to = frameX_ * 10;
