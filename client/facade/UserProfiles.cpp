@@ -8,6 +8,7 @@
 #include "base/Exception.h"
 #include "client/facade/HostAnswer.h"
 #include "client/link/OrvDsrcTools.h"
+#include "recognition/AdaptationProperties.h"
 #include "recognition/DbUserProfile.h"
 #include "recognition/SpeakerManager.h"
 #include "recognition/UserProfile.h"
@@ -335,7 +336,7 @@ int UserProfiles::clearProfileAdaptationData(const Target& target, const char* b
         }
         // What was gathered, and what was made of it.
         for (const char* name : {"adaptationSpeakerData", "mapSpeakerData", "mllrSpeakerData",
-                                 "adaptationFinalized"}) {
+                                 "adaptationFinalized", kAdaptedModels}) {
             profile->unsetInternal(name);
         }
         takeProfile(profile.get(), target);

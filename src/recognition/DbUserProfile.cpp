@@ -120,6 +120,7 @@ bool DbUserProfile::hasAcousticAdaptationData() const {
 void DbUserProfile::resetAcousticAdaptationData() {
     featureProperties_ = nullptr;
     for (const char* key : kAdaptationKeys) remove(key);
+    remove(kAdaptedModels);
 }
 
 // --- Words

@@ -470,6 +470,7 @@ bool EngineAcoustic::finalizeAdaptation(DbUserProfile* profile) {
     const Ref<MixGaussMap> target = getTarget();
     if (target) target->wasteAccus();
     if (findVoice(profile, kMapData) || findVoice(profile, kMllrData)) {
+        claimVoice(profile);
         profile->setProperty(kFinalized, true);
         adaptationFinalized_ = true;
     }

@@ -26,17 +26,20 @@ void UserProfileFactory::mergeAdaptationData(IUserProfile* target, const IUserPr
     if (!data) return;
     const Ref<Property> models = from->getDbUserProfile()->getProperty(kAdaptedModels);
     const Ref<Property> ownModels = record.getProperty(kAdaptedModels);
+    if (models && ownModels && !models->equal(ownModels.get())) {
+        QEL_THROW(IllegalArgumentException, "the profiles were learnt by different recognizers");
+    }
     Ref<Property> sum = record.getProperty(key);
     if (!dynamicCast<PropertyAdaptationData>(sum)) {
         if (models) record.setProperty(models->copy().get());
         record.setProperty(data->copy().get());
         return;
     }
-    if (models && ownModels && !models->equal(ownModels.get())) {
-        QEL_THROW(IllegalArgumentException, "the profiles were learnt by different recognizers");
-    }
     // What is inherited belongs to others too.
-    if (!record.hasOwnProperty(key)) sum = sum->copy();
+    if (!record.hasOwnProperty(key)) {
+        sum = sum->copy();
+        if (ownModels) record.setProperty(ownModels->copy().get());
+    }
     dynamicCast<PropertyAdaptationData>(sum)->addAccu(data->getAccu().get());
     record.setProperty(sum.get());
 }

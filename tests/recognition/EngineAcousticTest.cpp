@@ -240,6 +240,17 @@ TEST_F(VoiceTest, ownVoiceCountsBeforeThatOfTheGroup) {
     r.setProfile(newProfile("eve"));
     r.setProfile(learnt);
     EXPECT_FLOAT_EQ(r.costOf("four-seven-two"), after);
+
+    // Whoever finishes with the group's voice learns on top of that.
+    const Ref<DbUserProfile> dan = newProfile("dan");
+    dan->setParentProfile(group.get());
+    r.setProfile(dan);
+    r.core->finalizeAdaptation();
+    r.setProfile(r.getProfile());
+    r.core->enableAdaptation();
+    r.teach("four-seven-two");
+    ASSERT_TRUE(r.core->performAdaptation());
+    EXPECT_TRUE(r.getProfile()->hasOwnProperty("mapSpeakerData"));
 }
 
 TEST_F(VoiceTest, isStoredWithTheModelsOfEverybody) {

@@ -136,7 +136,9 @@ TEST_F(ProfileTest, inheritsWhatItDoesNotHave) {
     EXPECT_EQ(child->getProperty("mapSpeakerData"), parent->getProperty("mapSpeakerData"));
     EXPECT_EQ(textsOf(child->getKeys()), (Words{"own", "mapSpeakerData"}));
     EXPECT_TRUE(child->hasAcousticAdaptationData());
+    child->setProperty(kAdaptedModels, 1);
     child->resetAcousticAdaptationData();
+    EXPECT_FALSE(child->hasOwnProperty(kAdaptedModels));
     EXPECT_TRUE(child->hasAcousticAdaptationData());
     EXPECT_THROW(parent->setParentProfile(child.get()), IllegalArgumentException);
 }
@@ -378,7 +380,9 @@ TEST_F(ProfileTest, mergesWhatWasGatheredOfAVoice) {
     // Nothing is added to what the parent has for all.
     child->remove("adaptationSpeakerData");
     parent->setProperty(gathered(10).get());
+    parent->setProperty(kAdaptedModels, 1);
     merge();
+    EXPECT_TRUE(child->hasOwnProperty(kAdaptedModels));
     EXPECT_EQ(massOf(*child), 12);
     EXPECT_EQ(massOf(*parent), 10);
     EXPECT_EQ(massOf(*readFrom(storedForm(*child))), 12);
@@ -388,8 +392,11 @@ TEST_F(ProfileTest, mergesWhatWasGatheredOfAVoice) {
     child->setProperty(kAdaptedModels, 2);
     EXPECT_THROW(merge(), IllegalArgumentException);
     EXPECT_EQ(massOf(*child), 12);
-    child->remove(kAdaptedModels);
     child->remove("adaptationSpeakerData");
+    parent->remove("adaptationSpeakerData");
+    EXPECT_THROW(merge(), IllegalArgumentException) << "Its transforms may be left.";
+    parent->setProperty(gathered(10).get());
+    child->remove(kAdaptedModels);
     other->setProperty(emptyData(build::makeModels({{"m", {{{0}, {1}, 0}}}}, false)).get());
     EXPECT_EQ(messageOf(merge), "Illegal dimensionality");
     EXPECT_FALSE(child->hasOwnProperty("adaptationSpeakerData"));
