@@ -260,7 +260,7 @@ Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* model
     for (const ContextTrees::Model& model : trees.models) phones += " " + coarseNameOf(model);
     constexpr RejectionModelPhoneLoop::Costs kCosts{ModelScore(7), ModelScore(8)};
     // Most words that were said fit better than the best row. Here it is undecided.
-    constexpr float kLevel = -1.4f;
+    constexpr float kLevel = -1.43f;
     constexpr float kRange = 5;
     const Ref<RejectionModel> row(new RejectionModelPhoneLoop(
         modeler, phones.c_str(), "/sil/", kRival, kCosts, {0.0f, 0.5f, 1.0f},

@@ -194,7 +194,7 @@ TEST(ConfidenceGraphGeneratorCnfNet, findsWordsThatSoundTheSame) {
                 for (unsigned i = 0; i < 3; ++i) {
                     graph->seekState(i);
                     EXPECT_NEAR(graph->getArcStartTime(), heard.getStartTime(i), 20);
-                    EXPECT_NEAR(graph->getArcEndTime(), heard.getEndTime(i), 500);
+                    EXPECT_NEAR(graph->getArcEndTime(), heard.getEndTime(i), 300);
                 }
             });
             EXPECT_EQ(resultN, 2);
