@@ -77,22 +77,22 @@ void FeatTract::learn(const Costs& costs) {
              std::min(static_cast<float>(weight), kMostWeight));
 }
 
-void FeatTract::apply(const Matrix<float>& matrix, const FeatureFrame& frame, int* out) const {
+void FeatTract::apply(const Matrix<float>& matrix, const FeatureFrame& frame, int* out) {
     if (frame.getValueN() != columns_.size()) {
         QEL_THROW(IllegalArgumentException, "FeatTract: another stage's frame");
     }
     // The scales of values in and out cancel.
-    const std::vector<float> in(frame.values(), frame.values() + frame.getValueN());
+    input_.assign(frame.values(), frame.values() + frame.getValueN());
     for (std::size_t i = 0; i < columns_.size(); ++i) {
         const float* const row = matrix[static_cast<int>(i)];
         float sum = 0;
         for (int j = columns_[i].begin; j < columns_[i].end; ++j)
-            sum += row[j] * in[static_cast<std::size_t>(j)];
+            sum += row[j] * input_[static_cast<std::size_t>(j)];
         out[i] = saturate<int>(sum);
     }
 }
 
-void FeatTract::shift(const Shift& shift, const FeatureFrame& frame, FeatureFrame& shifted) const {
+void FeatTract::shift(const Shift& shift, const FeatureFrame& frame, FeatureFrame& shifted) {
     shifted.resize(getDimN());
     apply(shift.matrix, frame, shifted.values());
 }

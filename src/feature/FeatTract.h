@@ -36,7 +36,7 @@ public:
     const Shift& getRaise() const { return raise_; }
     /// By how many steps speech is raised.
     float getSteps() const { return steps_; }
-    void shift(const Shift& shift, const FeatureFrame& frame, FeatureFrame& shifted) const;
+    void shift(const Shift& shift, const FeatureFrame& frame, FeatureFrame& shifted);
     /// Holds from the next frame on.
     void learn(const Costs& costs);
 
@@ -55,7 +55,7 @@ private:
     };
 
     void setSteps(float steps, float weight);
-    void apply(const Matrix<float>& matrix, const FeatureFrame& frame, int* out) const;
+    void apply(const Matrix<float>& matrix, const FeatureFrame& frame, int* out);
 
     const Shift lower_;
     const Shift raise_;
@@ -63,6 +63,7 @@ private:
     const float firstWeight_;
     std::vector<Columns> columns_;  // By row.
     Matrix<float> current_;
+    std::vector<float> input_;  // The frame that goes through a matrix.
     float steps_ = 0;
     float weight_ = 0;
 };
