@@ -517,14 +517,12 @@ inline void GaussDiagArray8Linear::findNearest(const short* frame, const unsigne
 #else
     do {
         const int from = *start++;
-        const unsigned char* c = codes;
+        const unsigned char* const own = codes;
         codes += stride;
         if (from >= lowest) continue;
-        std::uint32_t room = static_cast<std::uint32_t>(lowest) - static_cast<std::uint32_t>(from);
-        for (const short* x = frame; c != codes && room > 0; c += 8, x += 4) {
-            const std::uint32_t terms = fourTerms(x, c);
-            room = terms < room ? room - terms : 0;
-        }
+        const std::uint32_t room =
+            roomBeside(frame, own, codes,
+                       static_cast<std::uint32_t>(lowest) - static_cast<std::uint32_t>(from));
         if (room == 0) continue;
         lowest = static_cast<int>(static_cast<std::uint32_t>(lowest) - room);
         nearest = start;
