@@ -335,10 +335,8 @@ int UserProfiles::clearProfileAdaptationData(const Target& target, const char* b
             return 0;
         }
         // What was gathered, and what was made of it.
-        for (const char* name : {"adaptationSpeakerData", "mapSpeakerData", "mllrSpeakerData",
-                                 "adaptationFinalized", kAdaptedModels}) {
-            profile->unsetInternal(name);
-        }
+        for (const char* name : kAdaptationKeys) profile->unsetInternal(name);
+        profile->unsetInternal(kAdaptedModels);
         takeProfile(profile.get(), target);
         noteAdaptationTime(target.recognizer);
         log_.report("INFO: cleared profile adaptation data");

@@ -8,7 +8,14 @@
 // What a profile keeps of a speaker's voice.
 namespace QEL {
 
-/// The property with the number of the models that a profile's voice was learnt with.
+// The names of the properties.
+inline constexpr const char* kMapData = "mapSpeakerData";
+inline constexpr const char* kMllrData = "mllrSpeakerData";
+inline constexpr const char* kAdaptationStatistics = "adaptationSpeakerData";
+inline constexpr const char* kAdaptationFinalized = "adaptationFinalized";
+inline constexpr const char* kAdaptationKeys[] = {kMapData, kMllrData, kAdaptationFinalized,
+                                                  kAdaptationStatistics};
+/// The number of the models that the others were learnt with.
 inline constexpr const char* kAdaptedModels = "adaptedModels";
 
 /// Belongs to an acoustic model, which may be named.

@@ -14,8 +14,6 @@ constexpr short kVersion = 7;
 constexpr unsigned short kHasFeatureProperties = 1;
 constexpr unsigned short kHasEngineProperties = 4;
 constexpr const char* kAllContexts = "__GLOBALWA";
-constexpr const char* kAdaptationKeys[] = {"mapSpeakerData", "mllrSpeakerData",
-                                           "adaptationFinalized", "adaptationSpeakerData"};
 
 void appendAttribute(StringBuffer& text, const char* name, const String& value) {
     if (!value.isNull()) text->append_(" %s=\"%s\"", name, value.utf8());
@@ -297,7 +295,7 @@ void DbUserProfile::readOldForm(ObjectInputStream* in, int version, unsigned sho
             in->readInt();
         }
         if (version >= 2) {
-            const Ref<PropertyMllrData> transforms(new PropertyMllrData("mllrSpeakerData"));
+            const Ref<PropertyMllrData> transforms(new PropertyMllrData(kMllrData));
             transforms->acousticName = in->readString();
             transforms->setMllrMatrices(PropertyMllrData::readTransforms(in));
             if (version >= 3) {

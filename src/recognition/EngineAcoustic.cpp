@@ -24,10 +24,6 @@ constexpr double kTreeSeed = 12345.6;
 /// Gaussians with less are not stored: half a frame.
 constexpr ModelScore kStoredMass = ModelScore::fromRaw(128);
 
-const char* const kMapData = "mapSpeakerData";
-const char* const kMllrData = "mllrSpeakerData";
-const char* const kStatistics = "adaptationSpeakerData";
-const char* const kFinalized = "adaptationFinalized";
 const char* const kTreeDepth = "recomputeMllrTree";
 
 float frameNOf(const MixGaussDiagAccu& accu) { return accu.getTotalMass().toFloat(); }
@@ -155,7 +151,7 @@ void EngineAcoustic::setProfile(DbUserProfile* profile) {
             hasVoice(*profile, kMllrData) && !hasVoice(*profile, kMapData);
         isAdapted = (hasOwnTransforms && useTransforms(profile)) || useMapModel(profile) ||
                     (!hasOwnTransforms && useTransforms(profile));
-        if (findVoice(profile, kFinalized)) {
+        if (findVoice(profile, kAdaptationFinalized)) {
             adaptationFinalized_ = true;
             *Log::getInfo() << "EngineAcoustic::setProfile Finalized profile\n";
         } else {
@@ -195,7 +191,7 @@ Ref<Property> EngineAcoustic::findVoice(const DbUserProfile* profile, const char
 
 void EngineAcoustic::claimVoice(DbUserProfile* profile) {
     if (!isForTheseModels(*profile)) {
-        for (const char* key : {kMapData, kMllrData, kStatistics, kFinalized}) profile->remove(key);
+        for (const char* key : kAdaptationKeys) profile->remove(key);
     }
     profile->setProperty(kAdaptedModels, getFingerprint());
 }
@@ -256,7 +252,7 @@ bool EngineAcoustic::useTransforms(DbUserProfile* profile) {
 }
 
 void EngineAcoustic::loadStatistics(DbUserProfile* profile) {
-    const Ref<Property> found = findVoice(profile, kStatistics);
+    const Ref<Property> found = findVoice(profile, kAdaptationStatistics);
     if (!found) return;
     const auto* data = dynamicCast<PropertyAdaptationData>(found);
     if (!data) {
@@ -266,7 +262,7 @@ void EngineAcoustic::loadStatistics(DbUserProfile* profile) {
     if (!data->getAccu()) return;
     // What a parent holds belongs to other speakers as well.
     const Ref<MixGaussDiagAccu> accu =
-        hasVoice(*profile, kStatistics) ? data->getAccu() : data->getAccu()->copy();
+        hasVoice(*profile, kAdaptationStatistics) ? data->getAccu() : data->getAccu()->copy();
     try {
         if (adoptAccuSettings_) {
             accu->setShallAccuVars(speakerIndependentModel_->shallAccuVars);
@@ -288,7 +284,7 @@ void EngineAcoustic::updateProfile(DbUserProfile* profile, ResultContainer* resu
     if (!accu || accu->getTotalMass() <= ModelScore(0)) return;
     accu->scale(static_cast<float>(maxAdaptationFrameN_));
     accuFrameN_ = frameNOf(*accu);
-    const Ref<PropertyAdaptationData> data(new PropertyAdaptationData(kStatistics));
+    const Ref<PropertyAdaptationData> data(new PropertyAdaptationData(kAdaptationStatistics));
     data->setAccu(accu.get());
     claimVoice(profile);
     profile->setProperty(data.get());
@@ -466,12 +462,12 @@ void EngineAcoustic::adaptByMap(MixGaussMap* model) {
 
 bool EngineAcoustic::finalizeAdaptation(DbUserProfile* profile) {
     if (!profile) QEL_THROW(IllegalArgumentException, "Adaptation needs a profile.");
-    profile->remove(kStatistics);
+    profile->remove(kAdaptationStatistics);
     const Ref<MixGaussMap> target = getTarget();
     if (target) target->wasteAccus();
     if (findVoice(profile, kMapData) || findVoice(profile, kMllrData)) {
         claimVoice(profile);
-        profile->setProperty(kFinalized, true);
+        profile->setProperty(kAdaptationFinalized, true);
         adaptationFinalized_ = true;
     }
     adaptationEnabled_ = false;

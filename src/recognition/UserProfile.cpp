@@ -20,7 +20,7 @@ void UserProfileFactory::mergeAdaptationData(IUserProfile* target, const IUserPr
     const auto* from = checkedCast<UserProfile>(const_cast<IUserProfile*>(source));
     if (!to || !from) return;
     DbUserProfile& record = *to->getDbUserProfile();
-    const char* key = "adaptationSpeakerData";
+    const char* key = kAdaptationStatistics;
     const Ref<Property> gathered = from->getDbUserProfile()->getProperty(key);
     const auto* data = dynamicCast<PropertyAdaptationData>(gathered);
     if (!data) return;
