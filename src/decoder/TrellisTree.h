@@ -225,6 +225,7 @@ public:
     Array<unsigned int> getFillers() const;
 
     // The search through one frame.
+    /// Returns the number of items of the active leaves.
     int registerModels(ScoreCache* cache) const;
     ModelScore evaluate(const ScoreCache* cache, int topN);
     void prune();
@@ -440,6 +441,7 @@ private:
         return prunesAhead && fastMatch && fastMatch->looksFurther() && isLarge() &&
                followers_.size() == nodes_.size();
     }
+    int countLeafItems() const;
     int pathLimit() const;
     /// The limit for paths with what the next frames cost.
     ModelScore fittingLimit(ModelScore limit) const {

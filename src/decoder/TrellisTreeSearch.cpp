@@ -64,7 +64,7 @@ TrellisToken* worstRow(TrellisToken* rows, const ActiveTrellisNodes::Item& node,
 int TrellisTree::registerModels(ScoreCache* cache) const {
     if (hasPassedFrame_ && areAllMarked_) {
         cache->registerModels(wantedModels_);
-        return 0;
+        return countLeafItems();
     }
     // When this frame is passed, the next one needs them, too.
     areAllMarked_ = passesFrames();
@@ -117,10 +117,8 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
             }
         }
     }
-    int itemN = 0;
     for (int l : activeLeafs_.of(frame)) {
         const TrellisLeaf& leaf = leafs_[l];
-        itemN += leaf.items.size();
         const TrellisToken* tokens = leaf.tokens.begin();
         for (const TrellisLeafItem& item : leaf.items) {
             if (item.score != WORSTSCORE) {
@@ -130,7 +128,13 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
         }
     }
     cache->registerModels(wantedModels_);
-    return itemN;
+    return countLeafItems();
+}
+
+int TrellisTree::countLeafItems() const {
+    int n = 0;
+    for (int l : activeLeafs_.of(frame)) n += leafs_[l].items.size();
+    return n;
 }
 
 // --- Evaluation

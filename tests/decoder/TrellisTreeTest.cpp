@@ -246,6 +246,7 @@ TEST_F(TrellisTreeTest, passesFramesInHugeGrammars) {
     for (int t = 0; t < 4; ++t) tree->fastMatch->expect(frame.get(), t);
 
     std::vector<ModelScore> scores;
+    std::vector<int> leafItemNs;
     const auto listWordEnds = [&](int globalTopN) {
         tree->globalTopN = globalTopN;
         const Ref<Decoder> decoder(new Decoder(tree.get(), fsm.get(), fsm.get()));
@@ -253,9 +254,11 @@ TEST_F(TrellisTreeTest, passesFramesInHugeGrammars) {
         const Ref<ScoreCache> cache(new SteppingScoreCache(map.get(), 1));
         std::vector<int> ends;
         scores.clear();
+        leafItemNs.clear();
         decodeFrames(*decoder, cache.get(), 13, [&] {
             if (decoder->getFrameIndex() > 0) scores.push_back(decoder->getBestScore());
             if (decoder->didExpandWordsInLastFrame()) ends.push_back(decoder->getFrameIndex());
+            leafItemNs.push_back(tree->registerModels(cache.get()));
         });
         const Ref<Hypo> hypo = decoder->hypo(ModelScore(1), -1);
         EXPECT_TRUE(hypo->endsInLastFrame);
@@ -264,8 +267,10 @@ TEST_F(TrellisTreeTest, passesFramesInHugeGrammars) {
     };
     EXPECT_EQ(listWordEnds(11), (std::vector{0, 10, 11, 12}));
     const std::vector<ModelScore> expected = scores;
+    const std::vector<int> expectedItemNs = leafItemNs;
     EXPECT_EQ(listWordEnds(10), (std::vector{0, 10, 12}));
     EXPECT_EQ(scores, expected);
+    EXPECT_EQ(leafItemNs, expectedItemNs);
 }
 
 TEST_F(TrellisTreeTest, looksAheadAlikeInSmallAndLargeStates) {
