@@ -291,13 +291,7 @@ int UserProfiles::adaptProfile(const Target& target, const char* busyReason) {
         return 0;
     }
     applyLearning();
-    const char* const missing = !(name_.length() > 0) || !isSet_ ? "no profile is set"
-                                : learning_ != kAllLearning      ? "it needs the learning level 3"
-                                                                 : nullptr;
-    if (missing) {
-        log_.report("WARNING: can't adapt profile: ", getShownName(), " [", missing, "]");
-        return 0;
-    }
+    if (learning_ != kAllLearning || !(name_.length() > 0) || !isSet_) return 0;
     try {
         target.recognizer->enableAdaptation();
         isLearning_ = true;

@@ -112,8 +112,9 @@ TEST(Profiles, learnVoices) {
         EXPECT_TRUE(s.facade.decode());
     };
     s.facade.setLearning(3);
+    const std::string logBefore = s.host.log();
     EXPECT_EQ(s.facade.adaptProfile(), 0);
-    EXPECT_THAT(s.host.log(), testing::HasSubstr("can't adapt profile: - [no profile is set]"));
+    EXPECT_EQ(s.host.log(), logBefore) << "nothing went wrong, there is nobody to learn";
     hear(0);
     EXPECT_EQ(s.recognizer->calls, "");
     EXPECT_EQ(s.facade.setProfileId("ann"), 1);
