@@ -231,10 +231,13 @@ void RecognizerContextDictation::processAddedWords(GrammarSet* grammars,
         const String token = tokens->getWord(static_cast<unsigned>(t));
         if (hybrid && hybrid->isGrammarToLmTransition(token)) continue;
         if (dictionary_->isDefined(token)) continue;
-        if (!dictionary_->addWord(Ref(new WordInfo(token)).get())) {
-            *Log::getInfo() << "Failed to derive pronunciation for word:" << token << "\n";
-            problemWords_.pushBack(token);
+        try {
+            if (dictionary_->addWord(Ref(new WordInfo(token)).get())) continue;
+        } catch (const IllegalArgumentException&) {
+            // The derived sounds are none of the recognizer's.
         }
+        *Log::getInfo() << "Failed to derive pronunciation for word:" << token << "\n";
+        problemWords_.pushBack(token);
     }
     // Only a grammar can say them.
     for (const String& word : newWords) lm_.getHybrid()->setLmWordActivation(word, false);

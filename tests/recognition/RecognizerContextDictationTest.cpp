@@ -218,6 +218,22 @@ TEST_F(DictationTest, hearsGrammarsInsideTheText) {
               "Context doesn't support outer grammar recognition.");
 }
 
+TEST_F(DictationTest, leavesOutWordsWhoseDerivedSoundsItLacks) {
+    class ForeignBuilder : public PronBuilder {
+    public:
+        Array<String> getPron(const IWord*) override { return {String("foreign")}; }
+        void write(ObjectOutputStream*) const override {}
+    };
+    use(makeModel({{"nine"}, {"<g.main>"}}));
+    checkedCast<Dictionary>(context->getDictionary().get())
+        ->setPronBuilder(Ref(new ForeignBuilder).get());
+    const Ref<GrammarSet> grammars =
+        grammarsWith("g", {Ref<IRule>(RuleToken::construct("zwei").get())});
+    context->setEmbeddedGrammars(grammars.get(), 0, false);
+    EXPECT_EQ(activateAndHear("nine"), "nine ");
+    EXPECT_EQ(context->getProblemWords(), Array<String>{String("zwei")});
+}
+
 TEST_F(DictationTest, speaksEachSpeakersLanguage) {
     const Ref<LmNgram8Linear> lm = makeModel({{"nine"}, {"neun"}, {"four", "seven", "two"}});
     const Ref<LmInterpol> mix(new LmInterpol(lm.get(), nullptr, 1, false));
