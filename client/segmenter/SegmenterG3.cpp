@@ -236,6 +236,8 @@ void SegmenterG3::resume() {
     resetDetection_();
     producer_->resetFrames(true, 0);
     if (dictionaries_) dictionaries_->reset();
+    std::fill(scores_.begin(), scores_.end(), 0);
+    std::fill(energies_.begin(), energies_.end(), 0);
     decidedCount_ = 0;
     start_ = end_ = -1;
     inSpeech_ = endIsReady_ = tooLong_ = hasEnded_ = provides_ = isCandidate_ = hasEvidence_ =
@@ -364,6 +366,8 @@ void SegmenterG3::fireAudioStarted_(int start) {
     int first = std::max(start - settings_.preForcedTime, 0);
     if (first <= provided_) first = provided_ + 2;
     speechEnergy_ = {};
+    // The end of the previous utterance can have set it after this one became a candidate.
+    tooLong_ = false;
     const int type = outDataType_;
     producer_->getCompressor().initialize((type & 0x10) != 0, type & 8 ? 2 : type >> 2 & 1);
     provided_ = first;
@@ -438,13 +442,14 @@ void SegmenterG3::encode(const short* samples, int count, int dataType) {
 }
 
 void SegmenterG3::fireAudioEnded_(int end) {
-    if (tooLong_ || !reporter_.isOpen()) {
-        reporter_.end(timeOf(end + 1), UtteranceReporter::Companion::TooLong);
-        return;
-    }
     end = static_cast<int>(
         std::min<std::int64_t>(std::int64_t{end} + settings_.postForcedTime, decidedCount_));
     if (end >= candidateStart_) end = candidateStart_ - 1;
+    if (!reporter_.isOpen()) {
+        // It was too long. What came behind its end is still there for the next utterance.
+        provided_ = std::min(provided_, end);
+        return;
+    }
     const bool isNew = provided_ <= end;
     fireAudioProvided_(end);
     // When the end was moved back, the next utterance gets what was already handed out behind it.

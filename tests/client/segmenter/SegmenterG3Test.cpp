@@ -118,6 +118,32 @@ TEST(SegmenterG3, endsLongUtterancesOnce) {
     }
 }
 
+// The first utterance can turn out to be too long when the next one has already begun.
+TEST(SegmenterG3, endsNoUtteranceForTheLengthOfAnother) {
+    std::vector<short> samples = recordedSpeech(40);
+    samples.erase(samples.begin() + 2300 * 8, samples.begin() + 3300 * 8);
+    const std::string bytes = encode(samples, 1);
+    for (int maxTime = 1000; maxTime < 2600; maxTime += 50) {
+        SegmenterG3 segmenter(8000, 1, nullptr, nullptr);
+        segmenter.setProperties("postTime=300");
+        segmenter.setMaxTime(maxTime);
+        for (const auto& u : segment(segmenter, bytes).all) {
+            EXPECT_GT(u.audio.size() / 16, 400u) << maxTime;
+        }
+    }
+}
+
+TEST(SegmenterG3, forgetsTheSpeechOfThePreviousRun) {
+    // It begins after 400 ms.
+    const std::string bytes = encode(recordedSpeech(40), 1).substr(650 * 16);
+    for (int postTime = 450; postTime < 600; postTime += 50) {
+        SegmenterG3 segmenter(8000, 1, nullptr, nullptr);
+        segmenter.setProperties(("preForcedTime=0 postTime=" + std::to_string(postTime)).c_str());
+        const int start = segment(segmenter, bytes).all.at(0).startMs;
+        EXPECT_NEAR(segment(segmenter, bytes).all.at(0).startMs, start, 50) << postTime;
+    }
+}
+
 /// Noise in which every millisecond is different but comes again at the same place.
 std::vector<short> rattle(int ms, unsigned seed) {
     std::minstd_rand random(seed);
