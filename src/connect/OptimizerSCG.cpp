@@ -86,21 +86,21 @@ template <class Targets>
 void OptimizerSCG::adaptBatch_(Vector<float>& w, Learner* base, const Targets& targets,
                                const Matrix<float>& inputs) {
     Matrix<float> adapted;
-    const auto gradientAt = [&](Vector<float>& gradient) {
-        Matrix<float> delta;
-        base->errorDelta(delta, targets, adapted);
-        delta.add(delta, adapted);
-        learner->errorGrad(gradient, w, delta, inputs, false);
+    Matrix<float> wanted;
+    const auto evalWanted = [&] {
+        learner->eval(adapted, inputs);
+        base->errorDelta(wanted, targets, adapted);
+        wanted.add(wanted, adapted);
     };
     const Vector<float> before = w;
-    learner->eval(adapted, inputs);
+    evalWanted();
     const double errorBefore = base->evalError(targets, adapted);
-    gradientAt(grad_);
+    learner->errorGrad(grad_, w, wanted, inputs, false);
     const double sigma = turn();
     w.add(static_cast<float>(sigma), dir_);
     learner->setWeights(w);
-    learner->eval(adapted, inputs);
-    gradientAt(gradSigma_);
+    evalWanted();
+    learner->errorGrad(gradSigma_, w, wanted, inputs, false);
     const Step step = findStep(sigma);
     w.add(1.0f, before, static_cast<float>(step.length), dir_);
     learner->setWeights(w);

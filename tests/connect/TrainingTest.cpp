@@ -8,6 +8,7 @@
 #include "base/StreamBytes.h"
 #include "base/TempDir.h"
 #include "connect/ClassifierGlim.h"
+#include "connect/ClassifierMlp.h"
 #include "connect/HnnClassifier.h"
 #include "connect/OptimizerGD.h"
 #include "connect/OptimizerSCG.h"
@@ -192,6 +193,7 @@ TEST(Optimizer, describesItself) {
 
 TEST(Optimizer, adaptsNothingInThisEdition) {
     const Ref<ClassifierGlim> base(new ClassifierGlim(2, 1));
+    const Ref<ClassifierMlp> mlp(new ClassifierMlp(2, 1, 1));
     OptimizerGD gd("a");
     OptimizerSCG scg("b");
     for (Optimizer* optimizer : {static_cast<Optimizer*>(&gd), static_cast<Optimizer*>(&scg)}) {
@@ -203,6 +205,10 @@ TEST(Optimizer, adaptsNothingInThisEdition) {
                       optimizer->adapt(base.get(), Vector<short>(3), in, Vector<short>(3), in);
                   }),
                   "Mismatch between source matrices");
+        EXPECT_EQ(messageOf([&] {
+                      optimizer->adapt(mlp.get(), Vector<short>(3), in, Vector<short>(3), in);
+                  }),
+                  "ClassifierMlp::errorDelta");
         optimizer->learner = base;
         EXPECT_THAT(messageOf([&] {
                         optimizer->adapt(base.get(), Vector<short>(3), in, Vector<short>(3), in);
