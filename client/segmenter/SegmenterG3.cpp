@@ -381,7 +381,10 @@ void SegmenterG3::fireAudioProvided_(int to) {
     if (settings_.maxTime >= 1 && length + settings_.preForcedTime >= settings_.maxTime) {
         tooLong_ = true;
     }
-    if (tooLong_) reporter_.end(timeOf(provided_ + 1), UtteranceReporter::Companion::TooLong);
+    if (tooLong_ && reporter_.isOpen()) {
+        brokenOff_ = provided_;
+        reporter_.end(timeOf(provided_ + 1), UtteranceReporter::Companion::TooLong);
+    }
     if (!reporter_.isOpen()) {
         provided_ = std::max(provided_, to);
         return;
@@ -447,13 +450,14 @@ void SegmenterG3::fireAudioEnded_(int end) {
     if (end >= candidateStart_) end = candidateStart_ - 1;
     if (!reporter_.isOpen()) {
         // It was too long. What came behind its end is still there for the next utterance.
-        provided_ = std::min(provided_, end);
+        provided_ = std::max(brokenOff_, std::min(provided_, end));
         return;
     }
     const bool isNew = provided_ <= end;
     fireAudioProvided_(end);
     // When the end was moved back, the next utterance gets what was already handed out behind it.
-    provided_ = end;
+    // Not once that end was reported.
+    provided_ = reporter_.isOpen() ? end : std::max(brokenOff_, end);
     if (isNew && end > 0 && reporter_.isOpen() &&
         (outDataType_ == 1 || outDataType_ == 2 || outDataType_ == 0x20)) {
         // The audio ends with a whole window.

@@ -179,6 +179,7 @@ private:
     int producedCount_ = 0;
     int readyCount_ = 0;  ///< Their pitch quality is known.
     int provided_ = -2;   ///< What was handed out ends here.
+    int brokenOff_ = -2;  ///< The same for an utterance that was too long.
     std::vector<std::int8_t> qualities_;
     std::size_t qualityIndex_ = 0;
 

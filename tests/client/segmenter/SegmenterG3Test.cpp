@@ -133,6 +133,21 @@ TEST(SegmenterG3, endsNoUtteranceForTheLengthOfAnother) {
     }
 }
 
+TEST(SegmenterG3, goesOnAfterTheEndThatItReported) {
+    const std::string bytes = encode(recordedSpeech(40), 1);
+    for (const int mode : {0, 1, 2}) {
+        SegmenterG3 segmenter(8000, 1, nullptr, nullptr);
+        segmenter.setProperties(
+            ("maxOutputTime=800 maxTime=650 cutAtScoreBottom=" + std::to_string(mode)).c_str());
+        int end = 0;
+        for (const auto& u : segment(segmenter, bytes).all) {
+            EXPECT_GE(u.startMs, end) << mode;
+            end = u.endMs;
+        }
+        EXPECT_GT(end, 5000) << mode;
+    }
+}
+
 TEST(SegmenterG3, forgetsTheSpeechOfThePreviousRun) {
     // It begins after 400 ms.
     const std::string bytes = encode(recordedSpeech(40), 1).substr(650 * 16);
