@@ -119,12 +119,14 @@ float XLattice::posteriorOfNthArc(int n, float tolerance, float floor) const {
     float highest = static_cast<float>(-kUnreachableCost);
     float lowest = 0;
     for (const XLatticeArc& arc : arcs) {
-        values.pushBack(arc.logpost);
-        sum += arc.logpost;
-        if (arc.logpost > highest) {
-            highest = arc.logpost;
-        } else if (arc.logpost < lowest) {
-            lowest = arc.logpost;
+        // An arc on no path has no posterior, and must not pass for the most probable one.
+        const float logpost = arc.logpost > 0 ? static_cast<float>(-kUnreachableCost) : arc.logpost;
+        values.pushBack(logpost);
+        sum += logpost;
+        if (logpost > highest) {
+            highest = logpost;
+        } else if (logpost < lowest) {
+            lowest = logpost;
         }
     }
     const auto result = [&](int i) {

@@ -171,10 +171,16 @@ TEST(XLattice, selectsPosteriorsByRank) {
         sorted.push_back(static_cast<double>(arc.logpost));
         graph->addArc(arc);
     }
+    // Arcs on no path have no posterior.
+    XLatticeArc deadEnd;
+    deadEnd.leftX = 0;
+    deadEnd.rightX = 1;
+    for (int i = 0; i < 40; ++i) graph->addArc(deadEnd);
     std::sort(sorted.rbegin(), sorted.rend());
     for (int n : {10, 100, 250, 395}) {
         const auto found = static_cast<double>(graph->posteriorOfNthArc(n, 0.001f, 1e-6f));
         EXPECT_GE(found, std::exp(sorted[static_cast<std::size_t>(n)] - 0.3)) << n;
+        EXPECT_LE(found, 1) << n;
     }
     EXPECT_EQ(graph->posteriorOfNthArc(395, 0.001f, 0.1f), 0.1f);
     for (int n : {-1, 399, 400, 100000}) {
