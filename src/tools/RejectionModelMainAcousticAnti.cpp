@@ -255,7 +255,7 @@ ModelScore RejectionModelMainAcousticAnti::thresholdFor(const Hypo& hypo) const 
 }
 
 RejectionModel::RejectionResultTupel RejectionModelMainAcousticAnti::acceptHypo_(
-    ResultContainer* result, ModelScore finalWeight, LabelIterator* labels) {
+    ResultContainer* result, ModelScore finalWeight, LabelIterator* labels, bool) {
     if (!labels || labels->isNull()) return {};
     const Ref<Label> label = labels->getLabel();
     const Ref<Hypo> hypo = result->getHypo(finalWeight);

@@ -31,9 +31,10 @@ public:
     void reset(int firstFrame) override;
     void nextFrame(ScoreCache* cache, int frame) override;
     float acceptHypo(ResultContainer* result, ModelScore finalWeight) override;
-    /// Writes the confidences of the words and returns the level of the whole.
+    /// Writes the confidences of the words and returns the level of the whole. The flag has no
+    /// effect.
     RejectionResultTupel acceptHypo_(ResultContainer* result, ModelScore finalWeight,
-                                     LabelIterator* label);
+                                     LabelIterator* label, bool = true);
 
     const Array<String>& getClassNames() const { return classNames_; }
 
