@@ -119,28 +119,36 @@ Ref<InducerTable> InducerTable::readAndConstruct(ObjectInputStream* in, Abstract
     return table;
 }
 
-// units, count, entries
-void InducerTable::write(ObjectOutputStream* out, const Array<int>& indices,
-                         bool lookUpOnly) const {
+Array<int> InducerTable::entriesFrom(float minCount) const {
+    Array<int> indices;
+    entries_.forEach([&](int i) {
+        if (entries_.keyAt(i).count_ >= minCount) indices.pushBack(i);
+    });
+    return indices;
+}
+
+IndexMapper<unsigned short> InducerTable::unitsOf(const Array<int>& indices) const {
     IndexMapper<unsigned short> units;
     for (const int i : indices) {
         if (i < 0 || i >= getSize()) {
             QEL_THROW(IndexOutOfBoundsException, "InducerTable::mapIndices");
         }
-        units.put(entries_.keyAt(i).context_);
-        units.put(entries_.keyAt(i).state_);
+        entries_.keyAt(i).mapIndices(units);
     }
+    return units;
+}
+
+// units, count, entries
+void InducerTable::write(ObjectOutputStream* out, const Array<int>& indices,
+                         bool lookUpOnly) const {
+    const IndexMapper<unsigned short> units = unitsOf(indices);
     instMap_->saveSubset(out, units.getInverse());
     out->write(indices.size());
     for (const int i : indices) writeItem(out, entries_.keyAt(i), units, lookUpOnly);
 }
 
 void InducerTable::write(ObjectOutputStream* out, float minCount, bool lookUpOnly) const {
-    Array<int> indices;
-    entries_.forEach([&](int i) {
-        if (entries_.keyAt(i).count_ >= minCount) indices.pushBack(i);
-    });
-    write(out, indices, lookUpOnly);
+    write(out, entriesFrom(minCount), lookUpOnly);
 }
 
 // version, units, first offset, state, whether the entry exists already, model by name or number,

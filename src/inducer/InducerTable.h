@@ -23,6 +23,10 @@ public:
     }
     Ref<ContextArray> getContext() const { return new ContextArray(context_, begin_, state_); }
     String toString(const InducerTable* table, bool) const;
+    void mapIndices(IndexMapper<unsigned short>& units) const {
+        units.put(context_);
+        units.put(state_);
+    }
 
     Array<unsigned short> context_;
     short begin_ = 0;
@@ -64,11 +68,20 @@ public:
     void read(ObjectInputStream* in, Array<int>& indices);
     void write(ObjectOutputStream* out, const Array<int>& indices, bool lookUpOnly) const;
     void write(ObjectOutputStream* out, float minCount, bool lookUpOnly) const;
+    /// Numbers the units of the chosen entries anew, for iterators that write them one by one.
+    void mapIndices(const Array<int>& indices) const { unitMapper_ = unitsOf(indices); }
+    void mapIndices(float minCount) const { mapIndices(entriesFrom(minCount)); }
 
     String toString() const override;
     String toString(int entry, bool flag) const { return getItem(entry).toString(this, flag); }
 
+    mutable IndexMapper<unsigned short> unitMapper_;  ///< What `mapIndices` numbers.
+
 private:
+    friend class InducerTableIterator;
+
+    Array<int> entriesFrom(float minCount) const;
+    IndexMapper<unsigned short> unitsOf(const Array<int>& indices) const;
     InducerTableItem itemFor(const Context* context, int model, float count) const;
     int readItem(ObjectInputStream* in, const IndexMapper<unsigned short>& units);
     void writeItem(ObjectOutputStream* out, const InducerTableItem& item,
@@ -81,17 +94,30 @@ class InducerTableIterator : public IndexIterator<int> {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/InducerTableIterator", RefObject)
 
 public:
-    InducerTableIterator(const InducerTable* table, int entry) : table_(table) { setIndex(entry); }
+    InducerTableIterator(const InducerTable* table, int entry)
+        : table_(const_cast<InducerTable*>(table)) {
+        setIndex(entry);
+    }
     int getSize() const override { return table_->getSize(); }
     String toString() const override;
     Ref<ContextArray> getContext() const { return item().getContext(); }
     /// Of the unit at the offset, or of the state.
     unsigned short getValue(unsigned short attrib, short offset) const;
 
+    /// Adds a stored entry to the table and goes there.
+    void read(ObjectInputStream* in, const IndexMapper<unsigned short>& units) {
+        setIndex(table_->readItem(in, units));
+    }
+    /// The table's mapper has the units.
+    void write(ObjectOutputStream* out, bool lookUpOnly) const {
+        table_->writeItem(out, item(), table_->unitMapper_, lookUpOnly);
+    }
+    void mapIndices() const { item().mapIndices(table_->unitMapper_); }
+
 private:
     const InducerTableItem& item() const;
 
-    Ref<const InducerTable> table_;
+    Ref<InducerTable> table_;
 };
 
 }  // namespace QEL

@@ -1,6 +1,7 @@
 #include "inducer/InducerTree.h"
 
 #include <algorithm>
+#include <functional>
 #include <vector>
 
 #include "base/Exception.h"
@@ -9,8 +10,6 @@
 namespace QEL {
 
 namespace {
-
-using Numbers = InducerTreeItem::Numbers;
 
 constexpr int kMaxDepth = 4096;
 
@@ -34,9 +33,11 @@ Ref<InducerTreeItem> readHead(ObjectInputStream* in, const InducerTree* tree, co
     return tree->getItem(known);
 }
 
-int readChild(ObjectInputStream* in, InducerTree* tree, const Numbers* numbers) {
+int readChild(ObjectInputStream* in, InducerTree* tree, const IndexMapper<unsigned short>& attribs,
+              const IndexMapper<int>& entries) {
     Ref<InducerTreeItem> item;
-    readNonNull<InducerTreeItem, InducerTree*, const Numbers*>(in, item, tree, numbers);
+    readNonNull<InducerTreeItem, InducerTree*, const IndexMapper<unsigned short>&,
+                const IndexMapper<int>&>(in, item, tree, attribs, entries);
     const int index = tree->getIndex(item->name_);
     if (index == INDEXNULL) QEL_THROW(IOException, "InducerTree: an item of another tree");
     return index;
@@ -166,27 +167,34 @@ double InducerTreePartition::getGamma(Visited& visited, const InducerTree* tree)
 }
 
 void InducerTreePartition::mapIndices(Visited& visited, const InducerTree* tree,
-                                      Numbers& numbers) const {
+                                      IndexMapper<unsigned short>& attribs,
+                                      IndexMapper<int>& entries) const {
     if (!enter(visited)) return;
-    numbers.attribs.put(attrib_);
-    tree->getItem(next_)->mapIndices(visited, tree, numbers);
-    for (const int child : getNodes()) tree->getItem(child)->mapIndices(visited, tree, numbers);
+    attribs.put(attrib_);
+    tree->getItem(next_)->mapIndices(visited, tree, attribs, entries);
+    for (const int child : getNodes()) {
+        tree->getItem(child)->mapIndices(visited, tree, attribs, entries);
+    }
 }
 
 // head, attribute, offset, default child, gain, count, children with their values
 void InducerTreePartition::write(ObjectOutputStream* out, const InducerTree* tree,
-                                 const Numbers* numbers) const {
+                                 const IndexMapper<unsigned short>& attribs,
+                                 const IndexMapper<int>& entries) const {
+    const auto writeChild = [&](int child) {
+        out->writeReference(tree->getItem(child), tree, std::cref(attribs), std::cref(entries));
+    };
     writeHead(out, *this);
-    numbers->attribs.writeInt(out, attrib_);
+    attribs.writeInt(out, attrib_);
     out->write(int{offset_});
-    out->writeReference(tree->getItem(next_), tree, numbers);
+    writeChild(next_);
     out->write(gain_);
     out->write(getGamma());
     Array<Array<unsigned short>> sets;
     Array<int> nodes;
     out->write(partition(sets, nodes));
     for (int k = 0; k < nodes.size(); ++k) {
-        out->writeReference(tree->getItem(nodes[k]), tree, numbers);
+        writeChild(nodes[k]);
         out->write(sets[k].size());
         for (const unsigned short value : sets[k]) {
             out->write(value == AttribValueNULL
@@ -197,21 +205,22 @@ void InducerTreePartition::write(ObjectOutputStream* out, const InducerTree* tre
 }
 
 Ref<RefObject> InducerTreePartition::readAndConstruct(ObjectInputStream* in, InducerTree* tree,
-                                                      const Numbers* numbers) {
+                                                      const IndexMapper<unsigned short>& attribs,
+                                                      const IndexMapper<int>& entries) {
     String name;
     if (const Ref<InducerTreeItem> known = readHead(in, tree, "InducerTreePartition ", name)) {
         return known;
     }
-    const unsigned short attrib = numbers->attribs.readInt(in);
+    const unsigned short attrib = attribs.readInt(in);
     const auto offset = static_cast<short>(in->readInt());
-    const int next = readChild(in, tree, numbers);
+    const int next = readChild(in, tree, attribs, entries);
     const double gain = in->readDouble();
     const Ref<InducerTreePartition> item(
         new InducerTreePartition(name, attrib, offset, next, gain));
     item->gamma_ = in->readDouble();
     tree->putItem(Ref<InducerTreeItem>(item.get()));
     for (int g = in->readCount(); g > 0; --g) {
-        const int child = readChild(in, tree, numbers);
+        const int child = readChild(in, tree, attribs, entries);
         for (int m = in->readCount(); m > 0; --m) {
             const String valueName = in->readString();
             const unsigned short value =
@@ -264,14 +273,15 @@ int InducerTreeLeaf::put(const Context*, int, float count, InducerTree*) {
 
 // head, model, count
 void InducerTreeLeaf::write(ObjectOutputStream* out, const InducerTree* tree,
-                            const Numbers*) const {
+                            const IndexMapper<unsigned short>&, const IndexMapper<int>&) const {
     writeHead(out, *this);
     tree->writeModel(out, model_);
     out->write(getGamma());
 }
 
 Ref<RefObject> InducerTreeLeaf::readAndConstruct(ObjectInputStream* in, InducerTree* tree,
-                                                 const Numbers*) {
+                                                 const IndexMapper<unsigned short>&,
+                                                 const IndexMapper<int>&) {
     String name;
     if (const Ref<InducerTreeItem> known = readHead(in, tree, "InducerTreeNode ", name)) {
         return known;
@@ -313,25 +323,28 @@ int InducerTreeTable::getModel(const Context* c, const InducerTable* table) cons
     return model == INDEXNULL ? model_ : model;
 }
 
-void InducerTreeTable::mapIndices(Visited& visited, const InducerTree*, Numbers& numbers) const {
+void InducerTreeTable::mapIndices(Visited& visited, const InducerTree*,
+                                  IndexMapper<unsigned short>&, IndexMapper<int>& entries) const {
     if (!enter(visited)) return;
-    entries_.forEachByBucket([&](int entry, int) { numbers.entries.put(entry); });
+    entries_.forEachByBucket([&](int entry, int) { entries.put(entry); });
 }
 
 // head, model, window, entries, count
 void InducerTreeTable::write(ObjectOutputStream* out, const InducerTree* tree,
-                             const Numbers* numbers) const {
+                             const IndexMapper<unsigned short>&,
+                             const IndexMapper<int>& entries) const {
     writeHead(out, *this);
     tree->writeModel(out, model_);
     out->write(contextLeft_);
     out->write(contextRight_);
     out->write(entries_.getSize());
-    entries_.forEachByBucket([&](int entry, int) { numbers->entries.writeInt(out, entry); });
+    entries_.forEachByBucket([&](int entry, int) { entries.writeInt(out, entry); });
     out->write(getGamma());
 }
 
 Ref<RefObject> InducerTreeTable::readAndConstruct(ObjectInputStream* in, InducerTree* tree,
-                                                  const Numbers* numbers) {
+                                                  const IndexMapper<unsigned short>&,
+                                                  const IndexMapper<int>& entries) {
     String name;
     if (const Ref<InducerTreeItem> known = readHead(in, tree, "InducerTreeNode ", name)) {
         return known;
@@ -341,7 +354,7 @@ Ref<RefObject> InducerTreeTable::readAndConstruct(ObjectInputStream* in, Inducer
     const short right = in->readShort();
     const Ref<InducerTreeTable> item(new InducerTreeTable(name, model, left, right));
     for (int n = in->readCount(); n > 0; --n) {
-        const int entry = numbers->entries.readInt(in);
+        const int entry = entries.readInt(in);
         if (entry != INDEXNULL) item->entries_.put(entry, entry);
     }
     item->gamma_ = in->readDouble();
@@ -464,24 +477,33 @@ void InducerTree::write(ObjectOutputStream* out) const {
     }
     out->writeReference(table_);
     out->write(false);
-    Numbers numbers;
-    InducerTreeItem::Visited visited(16);
-    if (root_ != INDEXNULL) {
-        getItem(root_)->mapIndices(visited, this, numbers);
-    } else {
-        map_.forEach([&](int i) { map_.valueAt(i)->mapIndices(visited, this, numbers); });
-    }
-    instMap_->saveAttribSubset(out, numbers.attribs.getInverse());
-    table_->write(out, numbers.entries.getInverse(), false);
+    IndexMapper<unsigned short> attribs;
+    IndexMapper<int> entries;
+    mapIndices(attribs, entries);
+    instMap_->saveAttribSubset(out, attribs.getInverse());
+    table_->write(out, entries.getInverse(), false);
     out->write(root_ != INDEXNULL);
-    const InducerTree* self = this;
-    const Numbers* pointer = &numbers;
+    const auto writeItem = [&](int i) {
+        out->writeReference(getItem(i), this, std::cref(attribs), std::cref(entries));
+    };
     if (root_ != INDEXNULL) {
-        out->writeReference(getItem(root_), self, pointer);
+        writeItem(root_);
         return;
     }
     out->write(getSize());
-    map_.forEach([&](int i) { out->writeReference(map_.valueAt(i), self, pointer); });
+    map_.forEach(writeItem);
+}
+
+void InducerTree::mapIndices(IndexMapper<unsigned short>& attribs,
+                             IndexMapper<int>& entries) const {
+    attribs.clear();
+    entries.clear();
+    InducerTreeItem::Visited visited(16);
+    if (root_ != INDEXNULL) {
+        getItem(root_)->mapIndices(visited, this, attribs, entries);
+    } else {
+        map_.forEach([&](int i) { getItem(i)->mapIndices(visited, this, attribs, entries); });
+    }
 }
 
 Ref<InducerTree> InducerTree::readAndConstruct(ObjectInputStream* in, AbstractInstMap* instMap,
@@ -497,19 +519,20 @@ Ref<InducerTree> InducerTree::readAndConstruct(ObjectInputStream* in, AbstractIn
         QEL_THROW(IOException, "InducerTree: a table of another tree");
     }
     if (!instMap) QEL_THROW(IOException, "InducerTree: no unit inventory");
-    Numbers numbers;
+    IndexMapper<unsigned short> attribs;
+    IndexMapper<int> entries;
     if (!in->readBoolean()) {
-        Array<unsigned short> attribs;
-        instMap->loadAttribSubset(in, attribs);
-        numbers.attribs.assign(attribs);
-        Array<int> entries;
-        tree->table_->read(in, entries);
-        numbers.entries.assign(entries);
+        Array<unsigned short> attribList;
+        instMap->loadAttribSubset(in, attribList);
+        attribs.assign(attribList);
+        Array<int> entryList;
+        tree->table_->read(in, entryList);
+        entries.assign(entryList);
     }
     if (in->readBoolean()) {
-        tree->root_ = readChild(in, tree.get(), &numbers);
+        tree->root_ = readChild(in, tree.get(), attribs, entries);
     } else {
-        for (int n = in->readCount(); n > 0; --n) readChild(in, tree.get(), &numbers);
+        for (int n = in->readCount(); n > 0; --n) readChild(in, tree.get(), attribs, entries);
     }
     const int depth = tree->getDepth();
     if (depth == INDEXNULL) QEL_THROW(IOException, "InducerTree: a question leads back to itself");

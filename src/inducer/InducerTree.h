@@ -14,11 +14,6 @@ class InducerTreeItem : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/inducer/InducerTreeItem", RefObject)
 
 public:
-    /// What items of a stored tree refer to.
-    struct Numbers {
-        IndexMapper<unsigned short> attribs;
-        IndexMapper<int> entries;
-    };
     using Visited = IndexSet<int, String>;
 
     explicit InducerTreeItem(const String& name) : name_(name) {}
@@ -34,9 +29,13 @@ public:
     virtual int getModel(const Context*, const InducerTable*) const { return getModel(); }
     /// The next item on the way of a context; none from an answer.
     virtual int advance(const Context*, const AbstractInstMap*) const { return INDEXNULL; }
-    virtual void mapIndices(Visited& visited, const InducerTree* tree, Numbers& numbers) const = 0;
+    /// Puts in the attributes and the entries of the table that the items below refer to.
+    virtual void mapIndices(Visited& visited, const InducerTree* tree,
+                            IndexMapper<unsigned short>& attribs,
+                            IndexMapper<int>& entries) const = 0;
     virtual void write(ObjectOutputStream* out, const InducerTree* tree,
-                       const Numbers* numbers) const = 0;
+                       const IndexMapper<unsigned short>& attribs,
+                       const IndexMapper<int>& entries) const = 0;
 
     const String name_;
     double gamma_ = 0;
@@ -71,7 +70,8 @@ public:
     static Ref<InducerTreeItem> newInstance(const String& name, const String& attribName,
                                             short offset, int next, double gain, InducerTree* tree);
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in, InducerTree* tree,
-                                           const InducerTreeItem::Numbers* numbers);
+                                           const IndexMapper<unsigned short>& attribs,
+                                           const IndexMapper<int>& entries);
     static void registerClassForDeserialization() { registerReader<InducerTreePartition>(); }
 
     String toString() const override;
@@ -82,9 +82,11 @@ public:
     int advance(const FlatContext& c, const AbstractInstMap* instMap) const {
         return childOf(c.getAt(offset_), instMap);
     }
-    void mapIndices(Visited& visited, const InducerTree* tree, Numbers& numbers) const override;
+    void mapIndices(Visited& visited, const InducerTree* tree, IndexMapper<unsigned short>& attribs,
+                    IndexMapper<int>& entries) const override;
     void write(ObjectOutputStream* out, const InducerTree* tree,
-               const Numbers* numbers) const override;
+               const IndexMapper<unsigned short>& attribs,
+               const IndexMapper<int>& entries) const override;
 
     /// The values that lead to the same child, with the child. Returns how many groups there are.
     int partition(Array<Array<unsigned short>>& sets, Array<int>& nodes) const;
@@ -111,7 +113,8 @@ public:
     InducerTreeLeaf(const String& name, int model) : InducerTreeItem(name), model_(model) {}
     static Ref<InducerTreeItem> newInstance(const String& name, int model, InducerTree* tree);
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in, InducerTree* tree,
-                                           const InducerTreeItem::Numbers* numbers);
+                                           const IndexMapper<unsigned short>& attribs,
+                                           const IndexMapper<int>& entries);
     static void registerClassForDeserialization() { registerReader<InducerTreeLeaf>(); }
 
     String toString() const override;
@@ -121,9 +124,11 @@ public:
     int put(const Context* c, int model, float count, InducerTree* tree) override;
     using InducerTreeItem::getModel;
     int getModel() const override { return model_; }
-    void mapIndices(Visited&, const InducerTree*, Numbers&) const override {}
+    void mapIndices(Visited&, const InducerTree*, IndexMapper<unsigned short>&,
+                    IndexMapper<int>&) const override {}
     void write(ObjectOutputStream* out, const InducerTree* tree,
-               const Numbers* numbers) const override;
+               const IndexMapper<unsigned short>& attribs,
+               const IndexMapper<int>& entries) const override;
 
     int model_;
 };
@@ -138,7 +143,8 @@ public:
     static Ref<InducerTreeItem> newInstance(const String& name, int model, short contextLeft,
                                             short contextRight, InducerTree* tree);
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in, InducerTree* tree,
-                                           const InducerTreeItem::Numbers* numbers);
+                                           const IndexMapper<unsigned short>& attribs,
+                                           const IndexMapper<int>& entries);
     static void registerClassForDeserialization() { registerReader<InducerTreeTable>(); }
 
     String toString() const override { return "<InducerTreeTable name=\""; }
@@ -148,9 +154,11 @@ public:
     int put(const Context* c, int model, float count, InducerTree* tree) override;
     int getModel() const override { return model_; }
     int getModel(const Context* c, const InducerTable* table) const override;
-    void mapIndices(Visited& visited, const InducerTree* tree, Numbers& numbers) const override;
+    void mapIndices(Visited& visited, const InducerTree* tree, IndexMapper<unsigned short>& attribs,
+                    IndexMapper<int>& entries) const override;
     void write(ObjectOutputStream* out, const InducerTree* tree,
-               const Numbers* numbers) const override;
+               const IndexMapper<unsigned short>& attribs,
+               const IndexMapper<int>& entries) const override;
     /// Forgets entries that were seen less often. Returns how many are left.
     int prune(float threshold, const InducerTree* tree);
     void reset() { entries_.removeAllElements(); }
@@ -171,6 +179,8 @@ public:
                                              Modeler* modeler);
     static void registerClassForDeserialization() { registerReader<InducerTree>(); }
     void write(ObjectOutputStream* out) const override;
+    /// The attributes and the entries of the table that a stored tree refers to.
+    void mapIndices(IndexMapper<unsigned short>& attribs, IndexMapper<int>& entries) const;
 
     int findIndex(const Context* context) const;
     int getModelIndex(const Context* context) const override;

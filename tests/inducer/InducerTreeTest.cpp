@@ -201,6 +201,51 @@ TEST(InducerTree, tablesKnowSingleContexts) {
     EXPECT_EQ(w.tree->getModel(edge.get()), 7);
 }
 
+TEST(InducerTree, storesSingleItemsAndEntries) {
+    World w;
+    const auto context = [](unsigned short left) {
+        return Ref<ContextArray>(new ContextArray({left, 6, 7}, -1, 5));
+    };
+    InducerTreeLeaf::newInstance("a", 3, w.tree.get());
+    InducerTreeTable::newInstance("t", 7, 1, 1, w.tree.get());
+    ask(w, "q", "voice", 1, {0, 1});
+    w.tree->getTable()->put(context(2).get(), 8, 1);
+    EXPECT_EQ(w.tree->put(context(4).get(), 9, 2.5f), 1);
+
+    // The first section of a stored tree, and one item.
+    IndexMapper<unsigned short> attribs;
+    IndexMapper<int> entries;
+    attribs.put(0);
+    w.tree->mapIndices(attribs, entries);
+    EXPECT_EQ(attribs.getInverse(), (Array<unsigned short>{1}));
+    EXPECT_EQ(entries.getInverse(), (Array<int>{1}));
+    const std::string table = written([&](ObjectOutputStream* out) {
+        w.tree->getItem(1)->write(out, w.tree.get(), attribs, entries);
+    });
+    EXPECT_EQ(table, streamBytes("t", false, char{0}, false, 7, short{1}, short{1}, 1, 0, 0.0));
+    World other;
+    entries.assign({4});
+    InducerTreeTable::readAndConstruct(streamOver(table).get(), other.tree.get(), attribs, entries);
+    const auto* read = dynamicCast<InducerTreeTable>(other.tree->getItem(0));
+    ASSERT_TRUE(read);
+    EXPECT_TRUE(read->entries_.find(4));
+
+    // One entry of the table.
+    const InducerTable& seen = *w.tree->getTable();
+    seen.mapIndices(2.0f);
+    EXPECT_EQ(seen.unitMapper_.getInverse(), (Array<unsigned short>{4, 6, 7, 5}));
+    const std::string entry =
+        written([&](ObjectOutputStream* out) { seen.find(context(4).get())->write(out, false); });
+    const Ref<InducerTableIterator> it = other.tree->getTable()->begin();
+    it->read(streamOver(entry).get(), seen.unitMapper_);
+    EXPECT_EQ(it->getIndex(), 0);
+    EXPECT_EQ(other.tree->getTable()->getModelIndex(context(4).get()), 9);
+    EXPECT_EQ(other.tree->getTable()->counts(0), 2.5f);
+    seen.begin()->mapIndices();
+    EXPECT_EQ(seen.unitMapper_.getInverse().back(), 2);
+    EXPECT_THROW(seen.mapIndices(Array<int>{2}), IndexOutOfBoundsException);
+}
+
 TEST(InducerTree, refusesCirclesAndDamage) {
     World w;
     InducerTreeLeaf::newInstance("A", 1, w.tree.get());
