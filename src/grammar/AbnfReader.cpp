@@ -116,9 +116,12 @@ int AbnfReader::lineAt(const Character* place) const {
     return firstLine_ + static_cast<int>(std::count(text_.begin(), place, Character{'\n'}));
 }
 
+String AbnfReader::describe(const String& detail, const Character* place) const {
+    return "Syntax error line " + String::valueOf(lineAt(place ? place : next_)) + detail;
+}
+
 void AbnfReader::refuse(const String& detail, const Character* place) const {
-    QEL_THROW(GrammarException,
-              "Syntax error line " + String::valueOf(lineAt(place ? place : next_)) + detail);
+    QEL_THROW(GrammarException, describe(detail, place));
 }
 
 void AbnfReader::refuseEnd() const {
@@ -328,7 +331,7 @@ BuiltRule AbnfReader::readRuleExpension() {
     try {
         rule = new RuleAlternatives(std::move(rules), weights);
     } catch (const IllegalArgumentException& e) {
-        refuse(String(": ") + e.message());
+        QEL_THROW(IllegalArgumentException, describe(String(": ") + e.message()));
     }
     return built(rule, height + 1);
 }
@@ -451,7 +454,7 @@ BuiltRule AbnfReader::readSubExpension() {
 
 BuiltRule AbnfReader::readRuleRef() {
     const auto refuseReference = [this](const String& detail) {
-        QEL_THROW(IOException, "Syntax error line " + String::valueOf(lineAt(next_)) + detail);
+        QEL_THROW(IOException, describe(detail));
     };
     ++next_;
     if (!skip('<')) {

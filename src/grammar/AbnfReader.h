@@ -35,6 +35,8 @@ private:
     void readText();
 
     int lineAt(const Character* place) const;
+    /// What is wrong, with the line.
+    String describe(const String& detail, const Character* place = nullptr) const;
     [[noreturn]] void refuse(const String& detail, const Character* place = nullptr) const;
     [[noreturn]] void refuseEnd() const;
 

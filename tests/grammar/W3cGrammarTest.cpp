@@ -124,7 +124,8 @@ TEST_F(W3cGrammarTest, namesTheLineOfAnAbnfMistake) {
         {"$a = /1 y;", "GrammarException: Syntax error line 1: '/' expected after weight"},
         {"$a = /12345678901234567/ y;",
          "GrammarException: Syntax error line 1: number can't be more than 16 characters"},
-        {"$a = /0/ x |\n /0/ y;", "GrammarException: Syntax error line 2: All weights zero."},
+        {"$a = /0/ x |\n /0/ y;",
+         "IllegalArgumentException: Syntax error line 2: All weights zero."},
         {"$a = x /*\n ;", "IOException: End of file reached line 2"},
     };
     for (const auto& c : cases) {
