@@ -57,6 +57,9 @@ public:
     /// Also tells which tokens are used, by their numbers.
     Array<String> commit(Array<bool>& usedTokens);
     bool commit(Array<bool>& usedTokens, Array<String>& usedGrammars, GrammarException& error);
+    /// Removes the grammars that no top-level one leads to, and the tokens that no rule uses. The
+    /// first compilation after a removal does it, too.
+    void garbageCollect();
     /// Whether words are needed to come from one state to another of the same rule, or to its end
     /// when the target is `kNoState`. Rules in `visited` are not entered again.
     bool isLambdaReachable(unsigned int target, unsigned int from,
@@ -121,7 +124,6 @@ private:
 
     void requireUnlocked() const;
     GrammarSetElement& find(const String& name) const;
-    void garbageCollect();
     void removeUnreached();
     void pruneTokens();
     void forgetFormer();

@@ -50,6 +50,7 @@ class RuleName final : public IRuleName {
     QEL_OBJECT("com/velmorantigrix/tessaron/grammar/RuleName", IRuleName)
 
 public:
+    RuleName() = default;
     RuleName(const String& grammarName, const String& simpleRuleName)
         : simpleRuleName(simpleRuleName), grammarName(grammarName) {}
     /// Splits a written name.

@@ -203,6 +203,15 @@ Array<String> W3cRuleGrammar<Interface>::listGrammarReferences() const {
 }
 
 template <class Interface>
+void W3cRuleGrammar<Interface>::listReferences(const IRule* rule,
+                                               IndexMap<int, String, int>& names) {
+    if (const auto* name = dynamicCast<RuleName>(rule)) {
+        if (!name->grammarName.isNull()) names.put(name->grammarName, 0);
+    }
+    for (const Ref<IRule>& child : Rule::getChildren(rule)) listReferences(child.get(), names);
+}
+
+template <class Interface>
 W3cGrammar::GrammarType W3cRuleGrammar<Interface>::getReferenceType(
     const String& grammarName) const {
     const int i = referenceTypes_.getIndex(grammarName);

@@ -184,6 +184,13 @@ TEST_F(GrammarSetTest, dropsWhatNothingLeadsTo) {
     EXPECT_THAT(texts(set->getTokenVocab()->texts.getKeys()), ElementsAre("a", "b", "e", "d"));
 }
 
+TEST_F(GrammarSetTest, forgetsWordsThatNoRuleUses) {
+    const Ref<IRuleGrammar> grammar = add("a", true, {{"r", token("x")}, {"s", token("y")}});
+    grammar->setRule("r", token("z").get(), true);
+    set->garbageCollect();
+    EXPECT_THAT(texts(set->getTokenVocab()->texts.getKeys()), ElementsAre("y", "z"));
+}
+
 TEST_F(GrammarSetTest, removesGrammarsOfEverNewNames) {
     for (int i = 0; i < 70000; ++i) {
         const String grammarName = String::valueOf(i);

@@ -491,6 +491,15 @@ TEST_F(W3cGrammarTest, loadsWhatDocumentsReferTo) {
     EXPECT_EQ(set->listGrammars().size(), 4);
 }
 
+TEST_F(W3cGrammarTest, listsTheGrammarsOfATree) {
+    const Ref<RuleGrammarAbnf> grammar =
+        loadAbnf("$a = (x | $<c#r><2->) {t} [$<b> $d $<c#s>] $NULL;");
+    IndexMap<int, String, int> names;
+    RuleGrammarAbnf::listReferences(grammar->getRule("a").get(), names);
+    EXPECT_THAT(texts(names.getKeys()), ElementsAre("c", "b"));
+    EXPECT_THAT(texts(grammar->listGrammarReferences()), ElementsAre("c", "b"));
+}
+
 TEST_F(W3cGrammarTest, storesGrammars) {
     RuleGrammarAbnf::registerClassForDeserialization();
     RuleGrammarXml::registerClassForDeserialization();
