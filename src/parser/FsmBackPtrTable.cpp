@@ -80,9 +80,10 @@ bool FsmBackPtrTableEx::leadsTo(unsigned int from, unsigned int entry) const {
     return from == entry;
 }
 
-unsigned int FsmBackPtrTableEx::put(const BackPtrKey& key, unsigned int backPointer,
-                                    unsigned int label, ModelScore cost, FsmPath::Operation edit,
-                                    unsigned int inputLabel) {
+unsigned int FsmBackPtrTableEx::put(unsigned long long tokenState, unsigned long long grammarState,
+                                    unsigned int backPointer, unsigned int label, ModelScore cost,
+                                    unsigned char edit, unsigned int inputLabel) {
+    const BackPtrKey key{tokenState, grammarState};
     const bool hasPredecessor = backPointer != none;
     if (hasPredecessor && cost < entries_[backPointer].cost) mayHaveCycles_ = true;
     int matchRun = 0;
@@ -111,7 +112,7 @@ unsigned int FsmBackPtrTableEx::put(const BackPtrKey& key, unsigned int backPoin
     entry.label = label;
     entry.inputLabel = inputLabel;
     entry.cost = cost;
-    entry.edit = edit;
+    entry.edit = static_cast<FsmPath::Operation>(edit);
     entry.matchRun = matchRun;
     ++entry.referenceCount;
     if (oldPredecessor != none) decrementReferenceCount(oldPredecessor);

@@ -38,8 +38,9 @@ public:
 
     /// Returns the entry, which has one reference more, or none when the table knows a way that is
     /// no dearer.
-    unsigned int put(const BackPtrKey& key, unsigned int backPointer, unsigned int label,
-                     ModelScore cost, FsmPath::Operation edit, unsigned int inputLabel);
+    unsigned int put(unsigned long long tokenState, unsigned long long grammarState,
+                     unsigned int backPointer, unsigned int label, ModelScore cost,
+                     unsigned char edit, unsigned int inputLabel);
     void incrementReferenceCount(unsigned int i) { ++entries_[i].referenceCount; }
     void decrementReferenceCount(unsigned int i);
 

@@ -332,7 +332,8 @@ unsigned int RobustFsmParser::Search::put(const BackPtrKey& key, unsigned int fr
                                           FsmPath::Operation edit, unsigned int inputLabel) {
     if (cost >= kWorst) return kNone;
     const auto score = ModelScore::fromRaw(static_cast<int>(std::max(cost, -kWorst)));
-    const unsigned int i = table_.put(key, from, label, score, edit, inputLabel);
+    const unsigned int i =
+        table_.put(key.tokenState, key.grammarState, from, label, score, edit, inputLabel);
     if (i != kNone) queue_.push(i, -score);
     return i;
 }
@@ -468,7 +469,7 @@ Array<Ref<FsmPath>> RobustFsmParser::matchExactly(const Array<String>& words) co
                 const std::int64_t total = cost + arc.cost.raw() + extra;
                 if (total >= kWorst) continue;
                 const unsigned int i =
-                    table.put({at + 1, arc.next}, from, label,
+                    table.put(at + 1, arc.next, from, label,
                               ModelScore::fromRaw(static_cast<int>(std::max(total, -kWorst))),
                               FsmPath::Match, VOCABINDEXNULL);
                 if (i != kNone && at + 1 < n) open.pushBack(i);

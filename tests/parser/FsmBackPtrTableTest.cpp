@@ -13,8 +13,7 @@ struct Table : FsmBackPtrTableEx {
     using FsmBackPtrTableEx::FsmBackPtrTableEx;
     unsigned int add(unsigned long long state, unsigned int from, int cost,
                      FsmPath::Operation edit = FsmPath::Match) {
-        return put({0, state}, from, VOCABINDEXNULL, ModelScore::fromRaw(cost), edit,
-                   VOCABINDEXNULL);
+        return put(0, state, from, VOCABINDEXNULL, ModelScore::fromRaw(cost), edit, VOCABINDEXNULL);
     }
 };
 
