@@ -372,11 +372,14 @@ template <class State>
 void FsmHybridTemplate<State>::setLmWordActivation(String word, bool active) {
     const unsigned int index = lm_->vocab->getIndex(word);
     if (index == VOCABINDEXNULL) return;
-    if (index >= static_cast<unsigned int>(lmWordActive_.size())) {
-        lmWordActive_.resize_(static_cast<int>(lm_->vocab->getSize()), true);
-    }
+    updateVocabSize();
     lmWordActive_[index] = active;
     wordTable_.isValid = false;
+}
+
+template <class State>
+void FsmHybridTemplate<State>::updateVocabSize() {
+    lmWordActive_.resize_(static_cast<int>(lm_->vocab->getSize()), true);
 }
 
 template <class State>

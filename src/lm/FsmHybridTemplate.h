@@ -84,6 +84,8 @@ public:
     void useCarryForwardCost(bool on) override { carryForwardCost_ = on; }
     bool getCarryForwardFlag() const { return carryForwardCost_; }
     void setLmWordActivation(String word, bool active) override;
+    /// Notes the words that have joined the vocabulary as active.
+    void updateVocabSize();
     void setGrammarRuleTransitionCost(String ruleToken, ModelScore cost) override;
     /// `WORSTSCORE` for a rule without a cost of its own.
     ModelScore getGrammarRuleTransitionCost(unsigned int ruleToken) const;
