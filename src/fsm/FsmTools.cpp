@@ -201,13 +201,15 @@ Ref<Fsm> determinize(const Fsm* fsm) {
         for (Group& g : groups) numbering.pushBack(&g);
         sortForNumbering(numbering);
     };
-    /// The targets of a group. Of the moves to one target the first is the cheapest.
+    /// The targets of a group. Of the moves to one target the first is the cheapest. Forbidden
+    /// moves beside others are left out, since sums with them would wrap into the best costs.
     const auto collect = [&](Group& g) {
+        for (int i = g.first; i < g.last; ++i) g.cost = min(g.cost, moves[i].cost);
         subset.resize(0);
         for (int i = g.first; i < g.last; ++i) {
             if (i > g.first && moves[i].target == moves[i - 1].target) continue;
+            if (moves[i].cost >= WORSTSCORE && g.cost < WORSTSCORE) continue;
             subset.pushBack({moves[i].target, moves[i].cost});
-            g.cost = min(g.cost, moves[i].cost);
         }
         for (Member& member : subset) member.cost -= g.cost;
     };

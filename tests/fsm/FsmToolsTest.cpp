@@ -161,6 +161,25 @@ TEST(FsmTools, endsWhereCostsLeaveNoFiniteMachine) {
     EXPECT_GT(checkedCast<FsmGraph>(large.get())->getStateN(), 250000u);
 }
 
+TEST(FsmTools, leavesForbiddenWaysForbidden) {
+    const Ref<Vocab> vocab = letters();
+    const int forbidden = WORSTSCORE.raw();
+    const Ref<FsmGraph> graph = graphOf(vocab.get(),
+                                        {{0, "a", forbidden, 1},
+                                         {0, "a", 0, 2},
+                                         {1, "b", forbidden, 3},
+                                         {2, "b", 2, 3},
+                                         {2, "c", forbidden, 3}},
+                                        {{3}});
+    const Ref<Fsm> weighted = FsmTools::determinizeWeightedFsm(graph.get());
+    std::vector<int> costs;
+    reachable(
+        weighted.get(),
+        [&](unsigned long long, const FsmArcIterator& arc) { costs.push_back(arc.cost.raw()); },
+        [](unsigned long long) {});
+    EXPECT_THAT(costs, ElementsAre(0, 2, forbidden));
+}
+
 TEST(FsmTools, pushesCosts) {
     const Ref<Vocab> vocab = letters();
     const Ref<FsmGraph> graph =
