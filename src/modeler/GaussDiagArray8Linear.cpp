@@ -348,10 +348,13 @@ WITH_AVX2 inline __m256i sixteenTerms(__m256i frame, const unsigned char* codes)
 }
 
 /// The sums of four Gaussians over the first half of their lanes, then those over the second.
-WITH_AVX2 inline __m256i sumsOfFour(__m256i x0, __m256i x1, const unsigned char* codes) {
+/// `codesOf` tells where the codes of each are.
+template <class F>
+WITH_AVX2 inline __m256i sumsOfFour(__m256i x0, __m256i x1, F codesOf) {
     __m256i sums[4];
 #pragma GCC unroll 4
-    for (int g = 0; g < 4; ++g, codes += kStrideOf32) {
+    for (int g = 0; g < 4; ++g) {
+        const unsigned char* const codes = codesOf(g);
         sums[g] = _mm256_add_epi32(sixteenTerms(x0, codes), sixteenTerms(x1, codes + 32));
     }
     const __m256i ab = _mm256_add_epi32(_mm256_unpacklo_epi32(sums[0], sums[1]),
@@ -364,8 +367,8 @@ WITH_AVX2 inline __m256i sumsOfFour(__m256i x0, __m256i x1, const unsigned char*
 /// The lowest distance of eight Gaussians, or -2^31 if 31 bits may not hold them all.
 WITH_AVX2 inline int lowestOfEight(__m256i x0, __m256i x1, const unsigned char* codes,
                                    const int* starts) {
-    const __m256i a = sumsOfFour(x0, x1, codes);
-    const __m256i b = sumsOfFour(x0, x1, codes + 4 * kStrideOf32);
+    const __m256i a = sumsOfFour(x0, x1, [=](int g) { return codes + g * kStrideOf32; });
+    const __m256i b = sumsOfFour(x0, x1, [=](int g) { return codes + (4 + g) * kStrideOf32; });
     const __m256i low = _mm256_permute2x128_si256(a, b, 0x20);
     const __m256i high = _mm256_permute2x128_si256(a, b, 0x31);
     const __m256i start = load8(starts);
@@ -380,7 +383,44 @@ WITH_AVX2 inline int lowestOfEight(__m256i x0, __m256i x1, const unsigned char* 
     return _mm_cvtsi128_si32(lowest);
 }
 
+constexpr int kAhead = 2;
+/// Lets the processor fetch eight Gaussians: there are too many for its nearest cache.
+inline void prefetch(const unsigned char* codes) {
+    for (int g = 0; g < 8; ++g) __builtin_prefetch(codes + g * kStrideOf32);
+}
+
+/// How many ranges in a row, up to four, have a single Gaussian.
+int countSingles(const GaussRange* ranges, int rangeN) {
+    int n = 0;
+    while (n < rangeN && n < 4 && ranges[n].count == 1) ++n;
+    return n;
+}
+
 }  // namespace
+
+/// The same for up to four ranges with a single Gaussian. False if 31 bits may not hold them all.
+WITH_AVX2 inline bool GaussDiagArray8Linear::distancesOfSingles(const ScoringFrame& frame,
+                                                                const GaussRange* ranges, int n,
+                                                                const int* starts, int* distances,
+                                                                int limit) const {
+    int gaussians[4];
+    for (int i = 0; i < 4; ++i) gaussians[i] = ranges[std::min(i, n - 1)].first;
+    const __m256i sums = sumsOfFour(load8(frame.minusCodes), load8(frame.minusCodes + 16),
+                                    [&](int g) { return codesOf(gaussians[g]); });
+    const __m128i low = _mm256_castsi256_si128(sums);
+    const __m128i high = _mm256_extracti128_si256(sums, 1);
+    const __m128i start = _mm_set_epi32(starts[gaussians[3]], starts[gaussians[2]],
+                                        starts[gaussians[1]], starts[gaussians[0]]);
+    const __m128i tooFar = _mm_or_si128(_mm_srli_epi32(_mm_or_si128(low, high), 29),
+                                        _mm_cmpgt_epi32(start, _mm_set1_epi32(kMaxStart)));
+    if (!_mm_testz_si128(tooFar, tooFar)) return false;
+    alignas(16) int found[4];
+    _mm_store_si128(
+        reinterpret_cast<__m128i*>(found),
+        _mm_min_epi32(_mm_add_epi32(start, _mm_add_epi32(low, high)), _mm_set1_epi32(limit)));
+    std::copy_n(found, n, distances);
+    return true;
+}
 
 WITH_AVX2 void GaussDiagArray8Linear::lowestDistancesByEights(const ScoringFrame& frame,
                                                               const GaussRange* ranges, int rangeN,
@@ -389,6 +429,14 @@ WITH_AVX2 void GaussDiagArray8Linear::lowestDistancesByEights(const ScoringFrame
     const __m256i x0 = load8(frame.minusCodes);
     const __m256i x1 = load8(frame.minusCodes + 16);
     for (int r = 0; r < rangeN; ++r) {
+        if (ranges[r].count == 1) {
+            const int n = countSingles(ranges + r, rangeN - r);
+            if (distancesOfSingles(frame, ranges + r, n, starts, distances + r, limit)) {
+                r += n - 1;
+                continue;
+            }
+        }
+        if (r + kAhead < rangeN) prefetch(codesOf(ranges[r + kAhead].first));
         int lowest = limit;
         int g = ranges[r].first;
         const int end = g + ranges[r].count;

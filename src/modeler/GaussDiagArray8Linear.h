@@ -156,6 +156,8 @@ private:
                                           int limit) const;
     void lowestDistancesByEights(const ScoringFrame& frame, const GaussRange* ranges, int rangeN,
                                  const int* starts, int* distances, int limit) const;
+    bool distancesOfSingles(const ScoringFrame& frame, const GaussRange* ranges, int n,
+                            const int* starts, int* distances, int limit) const;
     const unsigned char* codesOf(int g) const {
         return codes_.data() + static_cast<std::ptrdiff_t>(g) * stride_;
     }

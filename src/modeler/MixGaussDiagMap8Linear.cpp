@@ -215,6 +215,21 @@ void MixGaussDiagMap8Linear::scoreBest(FeatureFrame* frame, const int* models, M
         activation = selector->select(x.floats.toVector());
     }
     unsigned short unknown = 0;
+    if (!activation && limit == INT_MAX) {
+        GaussRange ranges[Block::kSize];
+        int distances[Block::kSize];
+        for (unsigned int i = 0; i < count;) {
+            int n = 0;
+            for (; n < Block::kSize && i < count; ++i) {
+                const MixGauss& mixture = map_.valueAt(models[i]);
+                ranges[n++] = {mixture.firstGauss, mixture.gaussCount,
+                               nearestGauss ? nearestGauss + models[i] : &unknown};
+            }
+            gaussians_.lowestDistances(codes, ranges, n, weights_.data(), distances);
+            for (int k = 0; k < n; ++k) *costs++ = gaussians_.toCost(distances[k]);
+        }
+        return;
+    }
     for (unsigned int i = 0; i < count; ++i) {
         const MixGauss& mixture = map_.valueAt(models[i]);
         unsigned short& nearest = nearestGauss ? nearestGauss[models[i]] : unknown;
@@ -271,14 +286,14 @@ void MixGaussDiagMap8Linear::scoreBetween(const Array<Ref<PreparedFeature>>& fra
         block.fill(*this, next, models.end(), nearestGauss);
         scoreBlock(block, *frames[last], costs[last]);
         near.n = 0;
+        // Without branches: which models are near changes all the time. These get another cost yet.
         for (int i = 0; i < block.n; ++i) {
             const int m = block.models[i];
             const ModelScore a = before[m];
             const ModelScore b = behind[m];
-            if (a <= farBefore || b <= farBehind || max(a, b) >= WORSTSCORE) {
-                near.add(m, block.ranges[i]);
-                continue;
-            }
+            near.models[near.n] = m;
+            near.ranges[near.n] = block.ranges[i];
+            near.n += int{a <= farBefore} | int{b <= farBehind} | int{max(a, b) >= WORSTSCORE};
             const std::int64_t above = a.raw() - levelBefore;
             const std::int64_t step = (b.raw() - levelBehind - above) * part;
             for (int f = 1; f < last; ++f) {
