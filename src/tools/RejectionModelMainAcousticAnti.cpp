@@ -1,6 +1,7 @@
 #include "tools/RejectionModelMainAcousticAnti.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "base/Exception.h"
 #include "base/IndexSet.h"
@@ -189,11 +190,24 @@ void RejectionModelMainAcousticAnti::computeAntiScores(const ScoreCache& cache,
         const int k = m < modelN_ ? antiModelClass_[m] : -1;
         if (k >= 0) classBest_[k] = min(classBest_[k], scores[m]);
     }
-    for (int k = 0; k < classN; ++k) {
-        const bool* isAnti = antiMatrix_[k];
-        ModelScore best = WORSTSCORE;
-        for (int c = 0; c < classN; ++c) best = isAnti[c] ? min(best, classBest_[c]) : best;
-        antiScores[k] = best;
+    // The best class competes against nearly all others, and the next ones against the rest.
+    std::fill_n(antiScores, classN, WORSTSCORE);
+    openClasses_.resize(classN);
+    std::iota(openClasses_.begin(), openClasses_.end(), 0);
+    while (!openClasses_.empty()) {
+        ModelScore* const best = std::min_element(classBest_.begin(), classBest_.end());
+        const ModelScore cost = *best;
+        if (cost >= WORSTSCORE) return;
+        *best = WORSTSCORE;
+        const auto c = best - classBest_.begin();
+        int* open = openClasses_.begin();
+        for (const int k : openClasses_) {
+            const bool isAnti = antiMatrix_[k][c];
+            antiScores[k] = isAnti ? cost : WORSTSCORE;
+            *open = k;
+            open += !isAnti;
+        }
+        openClasses_.resize(static_cast<int>(open - openClasses_.begin()));
     }
 }
 

@@ -65,6 +65,7 @@ private:
     Array<Candidate> candidates_;
     Array<ModelScore> classBest_;
     Array<int> classCount_;
+    Array<int> openClasses_;  // Those against which no class has competed yet.
 };
 
 }  // namespace QEL
