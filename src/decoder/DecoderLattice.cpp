@@ -1,8 +1,28 @@
 #include "decoder/DecoderLattice.h"
 
+#include <algorithm>
+
 #include "base/Exception.h"
 
 namespace QEL {
+
+namespace {
+
+constexpr unsigned int kMaxFanIn = 0xFFFFFF;
+/// Arcs get room for a multiple of so many tokens, so that it mostly suffices for the next one.
+constexpr unsigned int kRoomStep = 8;
+
+/// Calls f with the nodes where tokens of an arc begin, and with how many.
+template <class F>
+void forEachStart(const DecoderArc& arc, F f) {
+    if (arc.start == DecoderNode::kNone) return;
+    if (arc.startN > 0) return f(arc.start, arc.startN);
+    for (const TrellisToken& token : arc.tokens) {
+        if (token.index() != DecoderNode::kNone) f(token.index(), 1u);
+    }
+}
+
+}  // namespace
 
 DecoderLattice::DecoderLattice(int frameCapacity, unsigned int nodeCapacity,
                                unsigned int arcCapacity) {
@@ -52,12 +72,6 @@ unsigned int DecoderLattice::getNode(int frame, unsigned long long state) const 
 unsigned int DecoderLattice::putArc(unsigned int node, int entry, int mpx, ModelScore cost,
                                     const TrellisToken* tokens, unsigned int n,
                                     unsigned int stride) {
-    for (unsigned int i = 0; i < n; ++i) {
-        const std::uint32_t from = tokens[i * stride].index();
-        if (from != kNone && nodes[from].fanIn >= 0xFFFFFF) {
-            QEL_THROW(Exception, "DecoderNode fan in overflow");
-        }
-    }
     unsigned int a = firstFreeArc_;
     if (a != kNone) {
         firstFreeArc_ = arcs[a].next;
@@ -67,15 +81,32 @@ unsigned int DecoderLattice::putArc(unsigned int node, int entry, int mpx, Model
         arcs.pushBack(DecoderArc());
     }
     DecoderArc& arc = arcs[a];
+    arc.tokens.ensureCapacity((n + kRoomStep - 1) / kRoomStep * kRoomStep);
+    TrellisToken* const copied = arc.tokens.extend_(static_cast<int>(n));
+    unsigned int start = kNone;
+    for (unsigned int i = 0; i < n; ++i) {
+        copied[i] = tokens[i * stride];
+        start = std::min(start, copied[i].index());
+    }
+    unsigned int startN = 0;
+    unsigned int noneN = 0;
+    for (const TrellisToken& token : arc.tokens) {
+        startN += token.index() == start;
+        noneN += token.index() == kNone;
+    }
+    arc.start = start;
+    arc.startN = start == kNone || startN + noneN == n ? startN : 0;
+    bool isFull = false;
+    forEachStart(
+        arc, [&](unsigned int from, unsigned int) { isFull |= nodes[from].fanIn >= kMaxFanIn; });
+    if (isFull) {
+        freeArc_(a);
+        QEL_THROW(Exception, "DecoderNode fan in overflow");
+    }
+    forEachStart(arc, [&](unsigned int from, unsigned int tokenN) { nodes[from].fanIn += tokenN; });
     arc.entry = entry;
     arc.mpx = mpx;
     arc.cost = cost;
-    arc.tokens.ensureCapacity(n);
-    for (unsigned int i = 0; i < n; ++i) {
-        arc.tokens.pushBack(tokens[i * stride]);
-        const std::uint32_t from = arc.tokens.back().index();
-        if (from != kNone) ++nodes[from].fanIn;
-    }
     arc.next = nodes[node].firstArc;
     nodes[node].firstArc = a;
     return a;
@@ -99,17 +130,13 @@ void DecoderLattice::freeNode_(unsigned int node) {
 int DecoderLattice::removeNode(unsigned int node, const Array<bool>& keep) {
     if (!isRemovable(node, keep)) return 0;
     // Goes back in the depth. Not by recursion: that can be as deep as an utterance is long.
-    struct Step {
-        unsigned int node;
-        unsigned int arc;  ///< The one that is being removed.
-        int token;         ///< The next one to release.
-    };
-    Array<Step> steps{{node, nodes[node].firstArc, 0}};
-    while (!steps.empty()) {
-        Step& step = steps.back();
+    steps_.resize(0);
+    steps_.pushBack({node, nodes[node].firstArc, 0});
+    while (!steps_.empty()) {
+        Removal& step = steps_.back();
         if (step.arc == kNone) {
             freeNode_(step.node);
-            steps.resize(steps.size() - 1);
+            steps_.resize(steps_.size() - 1);
             continue;
         }
         const DecoderArc& arc = arcs[step.arc];
@@ -120,10 +147,14 @@ int DecoderLattice::removeNode(unsigned int node, const Array<bool>& keep) {
             step.token = 0;
             continue;
         }
-        const std::uint32_t from = arc.tokens[step.token++].index();
+        // Mostly all tokens have the same node.
+        const bool isSame = arc.startN > 0;
+        const unsigned int from = isSame ? arc.start : arc.tokens[step.token].index();
+        const unsigned int tokenN = isSame ? arc.startN : 1;
+        step.token = isSame ? arc.tokens.size() : step.token + 1;
         if (from == kNone) continue;
-        if (nodes[from].fanIn > 0) --nodes[from].fanIn;
-        if (isRemovable(from, keep)) steps.pushBack({from, nodes[from].firstArc, 0});
+        nodes[from].fanIn -= std::min(nodes[from].fanIn, tokenN);
+        if (isRemovable(from, keep)) steps_.pushBack({from, nodes[from].firstArc, 0});
     }
     return 1;
 }

@@ -29,6 +29,9 @@ struct DecoderArc {
     Array<TrellisToken> tokens;  ///< By variant: the score, and the node where the word began.
     ModelScore cost{0};          ///< Comes on top of the tokens' scores.
     unsigned int next = DecoderNode::kNone;
+    /// The node of all tokens that have one, and how many these are; 0 when they have several.
+    unsigned int start = DecoderNode::kNone;
+    unsigned int startN = 0;
 };
 
 /// All word ends that the search may still come back to.
@@ -71,11 +74,19 @@ private:
         return n.frame > 0 && n.fanIn == 0 && !keep[node];
     }
 
+    /// A node on the way back, the arc of it that is being removed, and the next token to release.
+    struct Removal {
+        unsigned int node;
+        unsigned int arc;
+        int token;
+    };
+
     void freeNode_(unsigned int node);
     void freeArc_(unsigned int arc);
 
     unsigned int firstFreeNode_ = kNone;
     unsigned int firstFreeArc_ = kNone;
+    Array<Removal> steps_;
 };
 
 }  // namespace QEL
