@@ -91,7 +91,7 @@ struct TrellisLeafItem {
     ModelScore cost{0};                             ///< The word's, which tokens lack.
     ModelScore score = WORSTSCORE;
     ModelScore wordEndScore = WORSTSCORE;
-    bool areAllReached = false;  ///< Whether the paths are everywhere in the sound.
+    bool areAllReached = false;  ///< Whether the open paths are everywhere in the sound.
     WordEndPaths::OpenStates open = WordEndPaths::kAllOpen;
 };
 
@@ -514,8 +514,8 @@ private:
     Array<Ref<const WordEndPaths>> pathsOfItem_;  // Of the multiplexer.
     WordEndPaths::Scratch scratch_;
     mutable BitSet wantedModels_;
-    mutable bool areAllMarked_ = false;    // Not only those of states that were reached.
-    mutable Array<bool> areModelsListed_;  // By item of the multiplexer.
+    mutable bool areAllMarked_ = false;  // Not only those of states that were reached.
+    mutable Array<WordEndPaths::OpenStates> listedStates_;  // By item of the multiplexer.
     Array<int> hmmsOfRoots_;  // By the word before and root. The search asks for all of them often.
     Array<std::uint64_t> rootMarks_;  // By root those of all searches through it.
     Array<Child> children_;

@@ -31,6 +31,16 @@ using Wanted = WordEndPaths::Wanted;
 /// all.
 bool markModels(BitSet& marked, const int* models, const TrellisToken* row, int stateN,
                 Wanted wanted) {
+    if (stateN == 3 && wanted == Wanted::Reached) {
+        // By far the most frequent case. Without branches.
+        std::uint32_t isReached = 1;
+        std::uint32_t* const words = marked.words().data();
+        for (int s = 0; s < 3; ++s) {
+            isReached &= std::uint32_t{row[s].isReachable()};
+            words[models[s] >> 5] |= isReached << (models[s] & 31);
+        }
+        return isReached != 0;
+    }
     int s = 0;
     for (; s < stateN && (wanted == Wanted::All || row[s].isReachable()); ++s) {
         marked.set(models[s]);
@@ -91,14 +101,15 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
         }
     }
     // Most words end like others, and most of their paths have reached all states.
-    areModelsListed_.resize(0);
-    areModelsListed_.resize_(pathsOfItem_.size(), false);
+    listedStates_.resize(0);
+    listedStates_.resize_(pathsOfItem_.size(), 0);
     const auto markPaths = [&](const WordEndPaths& paths, const auto& item, int mpx,
                                const TrellisToken* tokens, WordEndPaths::OpenStates open) {
-        if (areModelsListed_[mpx]) return;
+        WordEndPaths::OpenStates& listed = listedStates_[mpx];
+        if ((open & ~listed) == 0) return;
         if (item.areAllReached) {
-            paths.markAllModels(wantedModels_);
-            areModelsListed_[mpx] = true;
+            paths.markOpenModels(wantedModels_, open);
+            listed |= open;
         } else {
             paths.markModels(wantedModels_, tokens, wanted, open);
         }

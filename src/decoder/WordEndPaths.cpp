@@ -122,13 +122,13 @@ WordEndPaths::Scores WordEndPaths::evaluate(const ScoreCache& cache, TrellisToke
     if (!topo_) return evaluatePaths(cache, tokens, scratch);
     if (scratch.size() < states_.size()) scratch.resize(states_.size());
     return areAllReached && stateN_ > 1
-               ? evaluateReached(cache.getScores(), tokens, scratch.data())
+               ? evaluateReached(cache.getScores(), tokens, scratch.data(), open)
                : evaluateOpen(cache.getScores(), tokens, scratch.data(), open);
 }
 
 /// The same as `evaluateOpen`, without branches.
 WordEndPaths::Scores WordEndPaths::evaluateReached(const ModelScore* costs, TrellisToken* tokens,
-                                                   TrellisToken* spoken) const {
+                                                   TrellisToken* spoken, OpenStates open) const {
     const ModelScore loopCost = topo_->getLoopCost();
     const ModelScore fwdCost = topo_->getFwdCost();
     const State* const states = states_.data();
@@ -165,10 +165,10 @@ WordEndPaths::Scores WordEndPaths::evaluateReached(const ModelScore* costs, Trel
     ModelScore best = WORSTSCORE;
     ModelScore exit = WORSTSCORE;
     const auto finish = [&](int from, int to) {
-        for (int p = from; p < to; ++p) {
-            best = min(best, step(innerN + p));
-            exit = min(exit, leave(p));
-        }
+        forEachOpen(open, innerN + from, innerN + to, [&](int s) {
+            best = min(best, step(s));
+            exit = min(exit, leave(s - innerN));
+        });
     };
     ModelScore unknownBest = WORSTSCORE;
     if (unknownPath_ >= 0) {
@@ -177,8 +177,8 @@ WordEndPaths::Scores WordEndPaths::evaluateReached(const ModelScore* costs, Trel
         unknownBest = min(unknownBest, step(innerN + unknownPath_));
         unknownBest = min(unknownBest, leave(unknownPath_));
     }
-    for (int s = 0; s < firstN_; ++s) best = min(best, stepFirst(s));
-    for (int s = firstN_; s < sharedN_; ++s) best = min(best, step(s));
+    forEachOpen(open, 0, firstN_, [&](int s) { best = min(best, stepFirst(s)); });
+    forEachOpen(open, firstN_, sharedN_, [&](int s) { best = min(best, step(s)); });
     finish(0, unknownPath_);
     finish(unknownPath_ + 1, pathN_);
     best = min(best, exit);
@@ -246,7 +246,7 @@ WordEndPaths::Scores WordEndPaths::evaluateOpen(const ModelScore* costs, Trellis
             if (s != lastStateOf(unknownPath_)) stepLast(s - innerN, scores);
         });
     }
-    areAllReached &= isNearEnd && open == kAllOpen;
+    areAllReached &= isNearEnd;
     scores.best = min(scores.best, scores.exit);
     if (unknownPath_ >= 0) {
         Scores unknown;

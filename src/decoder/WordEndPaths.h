@@ -21,7 +21,7 @@ public:
     struct Scores {
         ModelScore best = WORSTSCORE;
         ModelScore exit = WORSTSCORE;
-        bool areAllReached = false;  ///< All tokens, so that the next frame is quick.
+        bool areAllReached = false;  ///< All open states, so that the next frame is quick.
     };
     /// A token with the costs of the frame in a state.
     using Scratch = Array<TrellisToken>;
@@ -54,8 +54,13 @@ public:
     /// Marks the models of the states that were reached, or of all on open paths.
     void markModels(BitSet& marked, const TrellisToken* tokens, Wanted wanted,
                     OpenStates open = kAllOpen) const;
-    void markAllModels(BitSet& marked) const {
-        for (int model : models_) marked.set(model);
+    /// Those of all states on open paths.
+    void markOpenModels(BitSet& marked, OpenStates open) const {
+        if (open == kAllOpen) {
+            for (int model : models_) marked.set(model);
+        } else {
+            forEachOpen(open, 0, states_.size(), [&](int s) { marked.set(states_[s].model); });
+        }
     }
     /// Goes on by a frame. The path that only an unknown neighbour takes counts when no other is
     /// open. `areAllReached` is the answer of the frame before, or false.
@@ -92,8 +97,8 @@ private:
     void forEachState(int path, F f) const {
         for (int s = lastStateOf(path); s != INDEXNULL; s = states_[s].before) f(s);
     }
-    Scores evaluateReached(const ModelScore* costs, TrellisToken* tokens,
-                           TrellisToken* spoken) const;
+    Scores evaluateReached(const ModelScore* costs, TrellisToken* tokens, TrellisToken* spoken,
+                           OpenStates open) const;
     Scores evaluateOpen(const ModelScore* costs, TrellisToken* tokens, TrellisToken* spoken,
                         OpenStates open) const;
     Scores evaluatePaths(const ScoreCache& cache, TrellisToken* tokens, Scratch& row) const;

@@ -73,10 +73,12 @@ TEST(WordEndPaths, searchAsSeparateOnesDo) {
             if (marks[p]) separate.rows[static_cast<std::size_t>(p)][0] = entered;
         }
         Array<TrellisToken> tokens(static_cast<unsigned>(paths.getTokenN()));
+        WordEndPaths::OpenStates open = WordEndPaths::kAllOpen;
         if (round % 3 == 0) {
             paths.enter(tokens.data(), entered);
         } else {
-            paths.enter(tokens.data(), entered, marks);
+            const WordEndPaths::OpenStates marked = paths.enter(tokens.data(), entered, marks);
+            if (round % 3 == 1) open = marked;
         }
 
         WordEndPaths::Scratch scratch;
@@ -88,7 +90,11 @@ TEST(WordEndPaths, searchAsSeparateOnesDo) {
             ScoreCacheRegisteredModels cache(separate.hmms.get(), 1);
             cache.add(t, Ref<FeatureFrame>(new FeatureFrame(1)).get());
             BitSet marked(kModelN + 1);
-            paths.markModels(marked, tokens.data(), WordEndPaths::Wanted::Reached);
+            if (areAllReached) {
+                paths.markOpenModels(marked, open);
+            } else {
+                paths.markModels(marked, tokens.data(), WordEndPaths::Wanted::Reached, open);
+            }
             BitSet wanted(kModelN + 1);
             for (int p = 0; p < pathN; ++p) {
                 const int* models = separate.hmms->at(separate.item.getValues()[p]).getModels();
@@ -104,7 +110,7 @@ TEST(WordEndPaths, searchAsSeparateOnesDo) {
 
             const WordEndPaths::Scores expected = separate.evaluate(cache);
             const WordEndPaths::Scores found =
-                paths.evaluate(cache, tokens.data(), areAllReached, scratch);
+                paths.evaluate(cache, tokens.data(), areAllReached, scratch, open);
             areAllReached = found.areAllReached;
             ASSERT_EQ(found.best, expected.best);
             ASSERT_EQ(found.exit, expected.exit);
