@@ -552,6 +552,7 @@ private:
     bool isPruningAhead_ = false;
     bool looksFurther_ = false;
     bool isSilent_ = false;  // While a filler is best.
+    bool defersEntries_ = false;
     // How much the next frames count for paths in the elements of a kind.
     ModelScore rootWeight_{0};
     ModelScore nodeWeight_{0};

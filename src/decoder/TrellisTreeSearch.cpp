@@ -13,8 +13,12 @@ namespace {
 
 // For trees that prune ahead. With less, 50,000 phrases lose right ones.
 constexpr int kManyPaths = 300;
-constexpr ModelScore kEntryBeam{120};       // For paths that enter a sound, among many.
-constexpr ModelScore kEntryShare{0.6f};     // Of the beam for them, among more than globalTopN.
+constexpr ModelScore kEntryBeam{120};    // For paths that enter a sound, among many.
+constexpr ModelScore kEntryShare{0.6f};  // Of the beam for them, among more than globalTopN.
+// In every second frame only the best paths enter a sound or end a word. The others can do so in
+// the next one, and lose no words by that. Narrower beams lose those of fast speakers.
+constexpr ModelScore kPromptEntryBeam{130};
+constexpr ModelScore kPromptEndBeam{50};
 constexpr ModelScore kCrowdedLeafBeam{60};  // For the last sounds of words.
 constexpr float kSilentShare = 0.3f;        // Of the paths, while nobody speaks.
 // When the fast match looks further.
@@ -356,6 +360,8 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     leafThreshold = min(threshold, sumOf(bestLeaf_.score, leafBeam));
     const bool isFull = topN != 0 && wordEnds_.size() >= topN;
     expandThreshold = isFull ? min(wordEnds_.top(), wordThreshold) : wordThreshold;
+    defersEntries_ = prunesAhead && fastMatch && !isLarge() && cache->isFollowed();
+    if (defersEntries_) expandThreshold = min(expandThreshold, sumOf(bestScore, kPromptEndBeam));
     return bestScore;
 }
 
@@ -479,6 +485,11 @@ ModelScore TrellisTree::findEntryThreshold() const {
 void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode>& nodes) {
     if (lastPruneFrame_ != frame) QEL_THROW(Exception, "TrellisTree: propagate needs prune");
     entryThreshold_ = findEntryThreshold();
+    if (defersEntries_) {
+        const ModelScore limit = sumOf(bestScore, kPromptEntryBeam);
+        entryThreshold_ = min(entryThreshold_, limit);
+        leafThreshold = min(leafThreshold, limit);
+    }
     // Settings may change, and clear it, while an utterance goes on.
     ensureCostCache(lookaheadFsm);
     for (const RootExit& exit : rootExits_) {

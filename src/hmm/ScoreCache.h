@@ -49,8 +49,12 @@ public:
                             const Array<ModelScore>& /*levels*/) {
         return false;
     }
-    /// Whether the frame was scored together with the next one, whose features are there.
-    virtual bool isFollowed() const { return false; }
+    /// Whether this is the first frame of a step, and the next step is there already. All caches
+    /// answer alike where a fast match needs the frames ahead.
+    virtual bool isFollowed() const {
+        return frameX_ % SparseScores::kStep == 0 &&
+               hasFeatureFrame(frameX_ + SparseScores::kStep);
+    }
     /// While the guard lives, no other thread scores: models may be changed. The holder must not
     /// ask for frames that the search hasn't asked for.
     virtual std::unique_lock<std::mutex> pause() { return {}; }

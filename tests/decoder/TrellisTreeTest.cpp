@@ -227,6 +227,32 @@ struct SteppingScoreCache : ScoreCacheRegisteredModels {
     bool isFollowed() const override { return getFrameX() % 2 == 0 && getFrameX() < 12; }
 };
 
+TEST_F(TrellisTreeTest, letsOnlyGoodWordsEndInEverySecondFrame) {
+    add("dear", "b b", 60);
+    add("long", "a a a a a a a");
+    const Ref<TrellisTree> tree = makeTree();
+    tree->putAll();
+    tree->beamWidth = ModelScore(200);
+    const Ref<Fsm> fsm(new TableFsm(vocab.get(),
+                                    {{0, 0, vocab->getIndex("dear"), ModelScore(0)},
+                                     {0, 0, vocab->getIndex("long"), ModelScore(0)}},
+                                    {ModelScore(0)}));
+    const Ref<ModelerFeature> sounds = build::makeModels({{"0", {{{0}, {1}, 0}}}}, false);
+    tree->fastMatch = new FastMatch(sounds.get(), sounds.get());
+    const auto listWordEnds = [&](bool prunesAhead) {
+        tree->prunesAhead = prunesAhead;
+        const Ref<Decoder> decoder(new Decoder(tree.get(), fsm.get(), fsm.get()));
+        const Ref<ScoreCache> cache(new SteppingScoreCache(map.get(), 1));
+        std::vector<int> ends;
+        decodeFrames(*decoder, cache.get(), 9, [&] {
+            if (decoder->didExpandWordsInLastFrame()) ends.push_back(decoder->getFrameIndex());
+        });
+        return ends;
+    };
+    EXPECT_EQ(listWordEnds(false), (std::vector{0, 4, 5, 6, 7, 8}));
+    EXPECT_EQ(listWordEnds(true), (std::vector{0, 4, 6, 8}));
+}
+
 TEST_F(TrellisTreeTest, passesFramesInHugeGrammars) {
     // 360 elements below the roots.
     for (int i = 0; i < 243; ++i) {
