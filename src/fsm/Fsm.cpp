@@ -84,12 +84,36 @@ bool FsmArrayArcIteratorTemplate<Arc>::begin() {
 
 template <class Arc>
 bool FsmArrayArcIteratorTemplate<Arc>::seekLabel(unsigned int label) {
-    const int found = findArc<Arc>(arcs, label);
+    int found = -1;
+    if (blocks_.empty()) {
+        found = findArc<Arc>(arcs, label);
+    } else if (const unsigned block = label >> blockBits_;
+               block + 1 < static_cast<unsigned>(blocks_.size())) {
+        const int first = blocks_[block];
+        found = findArc<Arc>({arcs.begin() + first, arcs.begin() + blocks_[block + 1]}, label);
+        if (found >= 0) found += first;
+    }
     valid = found >= 0;
     if (!valid) return false;
     position = found;
     readArc(found);
     return true;
+}
+
+template <class Arc>
+void FsmArrayArcIteratorTemplate<Arc>::indexLabels() {
+    blocks_.resize(0);
+    if (arcs.empty()) return;
+    // About eight arcs to a block, if the labels are spread evenly.
+    const unsigned last = arcs.back().inpLabel;
+    const unsigned most = static_cast<unsigned>(arcs.size()) / 8 + 1;
+    for (blockBits_ = 0; last >> blockBits_ >= most;) ++blockBits_;
+    const int blockN = static_cast<int>(last >> blockBits_) + 1;
+    for (int i = 0; i < arcs.size(); ++i) {
+        const auto block = static_cast<int>(arcs[i].inpLabel >> blockBits_);
+        if (block >= blocks_.size()) blocks_.resize_(block + 1, i);
+    }
+    blocks_.resize_(blockN + 1, arcs.size());
 }
 
 template <class Arc>

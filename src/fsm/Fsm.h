@@ -141,12 +141,17 @@ public:
     bool nextArc(bool sameLabel) override;
     void minCost(const ArrayRange<unsigned int>& labels, Array<ModelScore>& costs) override;
     virtual bool isNull() const;
+    /// Makes `seekLabel` faster among thousands of arcs, which then have to stay.
+    void indexLabels();
 
     Array<Arc> arcs;
     int position = -1;
 
 private:
     void readArc(int k);
+
+    Array<int> blocks_;  // By the upper bits of a label its first arc. None without an index.
+    int blockBits_ = 0;
 };
 
 extern template class FsmArrayArcIteratorTemplate<FsmCfgArc>;

@@ -18,6 +18,7 @@ constexpr unsigned int kNoToken = 0xFFFFFFFF;
 constexpr int kMaxWalk = 1 << 21;
 /// Room that is kept for the next state. The start of a large grammar needs far more than others.
 constexpr int kSpareN = 4096;
+constexpr int kManyArcs = 1024;
 
 /// Forbidden parts must not add up to a sum that wraps into the best cost of all.
 constexpr ModelScore add(ModelScore a, ModelScore b) {
@@ -335,6 +336,7 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
     cleanupArcs(arcs);
     const Ref<FsmArrayArcIterator> iterator(new FsmArrayArcIterator);
     iterator->arcs.construct_(arcs.begin(), arcs.end());
+    if (arcs.size() >= kManyArcs) iterator->indexLabels();
     iterator->begin();
     arcCache_.putCache(state, iterator.get());
     if (arcs.capacity() <= kSpareN) arcs.swap(spareArcs_);

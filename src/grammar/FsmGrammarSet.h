@@ -39,6 +39,7 @@ public:
 
     Ref<FsmArcIterator> arcs(unsigned long long state) const override;
     ModelScore cost(unsigned long long state) const override;
+    bool hasFixedCosts() const override { return true; }
     /// All states with their arcs; throws for a recursive set, which has no end of them.
     String toString() const override;
     String toString(unsigned long long state) const override;

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "fsm/Fsm.h"
 
 namespace QEL {
@@ -29,6 +31,30 @@ TEST(FsmArrayArcIterator, findsLabels) {
     Array<ModelScore> generic;
     it->FsmArcIterator::minCost({labels, labels + 4}, generic);
     for (int i = 0; i < 4; ++i) EXPECT_EQ(generic[i], costs[i]);
+}
+
+TEST(FsmArrayArcIterator, findsTheSameLabelsWithAnIndex) {
+    for (const unsigned step : {1u, 7u, 0x500000u}) {
+        const Ref<FsmArrayArcIterator> plain(new FsmArrayArcIterator);
+        for (unsigned i = 0; i < 300; ++i) {
+            // Some labels have many arcs, others none.
+            const unsigned label = step * (i % 3 == 0 ? i / 50 * 50 : i);
+            plain->arcs.pushBack({label, ModelScore::fromRaw(static_cast<int>(i)), i});
+        }
+        std::sort(plain->arcs.begin(), plain->arcs.end(),
+                  [](const FsmCfgArc& a, const FsmCfgArc& b) { return a.inpLabel < b.inpLabel; });
+        const Ref<FsmArrayArcIterator> indexed(new FsmArrayArcIterator(*plain));
+        indexed->indexLabels();
+        for (unsigned i = 0; i < 320; ++i) {
+            for (const unsigned label : {step * i, step * i + 1}) {
+                ASSERT_EQ(indexed->seekLabel(label), plain->seekLabel(label)) << label;
+                if (plain->valid) {
+                    EXPECT_EQ(indexed->position, plain->position) << label;
+                }
+            }
+        }
+        EXPECT_FALSE(indexed->seekLabel(VOCABINDEXNULL));
+    }
 }
 
 TEST(FsmArcIterator, fillsOnlyTheLinesThatExist) {
