@@ -194,9 +194,17 @@ void Decoder::followTransition(unsigned long long state, ModelScore cost, int fi
         const ModelScore ahead = tree.fastMatch->costOf(fastMatchOfClass_[firstClass]);
         if (sumOf(cost, weigh(tree.fastMatchWeight, ahead)) >= tree.threshold) return;
     }
-    for (int r : tree.rootsOfClass[firstClass]) {
-        if (!haveRootsOneClass_ && !rootEntryCost_.improve(r, cost)) continue;
-        tree.enterRoot(r, state, cost, leftContext, node);
+    if (const Array<int>* few = haveRootsOneClass_ ? tree.costCache->fewRoots(state) : nullptr) {
+        for (int r : *few) {
+            if (tree.classOfRoot(r) == firstClass) {
+                tree.enterRoot(r, state, cost, leftContext, node);
+            }
+        }
+    } else {
+        for (int r : tree.rootsOfClass[firstClass]) {
+            if (!haveRootsOneClass_ && !rootEntryCost_.improve(r, cost)) continue;
+            tree.enterRoot(r, state, cost, leftContext, node);
+        }
     }
     for (int s : tree.stubsOfClass[firstClass]) {
         tree.enterStub(s, state, cost, leftContext, node, *fsm_);

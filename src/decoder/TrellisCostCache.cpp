@@ -147,47 +147,69 @@ TrellisCostCache::TrellisCostCache(TrellisTree* tree, unsigned int cacheSize, Fs
       costTree_(tree),
       fsm_(fsm),
       cacheSize_(static_cast<int>(std::min<unsigned>(cacheSize, INT_MAX))),
+      largeStates_(this->cacheSize_),
       costs_(this->cacheSize_) {
     for (const TrellisRoot& root : tree->roots_) rootCosts_.pushBack(root.cost);
     for (int r = 0; r < rootN_; ++r) {
         const bool hasFillers = costTree_.hasFillers(static_cast<std::uint32_t>(r));
         fillerCosts_.pushBack(entryCostOf(r, hasFillers ? tree->fillerLmCost : WORSTSCORE));
+        if (hasFillers) fillerRoots_.pushBack(r);
     }
 }
 
 void TrellisCostCache::find(unsigned long long state) {
-    lastSlot_ = INDEXNULL;
-    const auto place = costs_.getSlot(state);
-    TrellisCost& cost = costs_.valueAt(place.slot);
-    if (place.isNew) cost.arcs = nullptr;
-    // Also when the machine failed before.
-    if (!cost.arcs) {
-        cost.lines.resize(rootN_);
-        // Mostly few, while there may be hundreds of roots.
-        for (int root : cost.filledLines) cost.lines[root].resize(0);
-        cost.filledLines.resize(0);
-        cost.words.resize(0);
-        // An iterator of its own: the machine may hand out this one again.
-        const Ref<FsmArcIterator> arcs = fsm_->arcs(state)->copy();
-        arcs->compile();
-        if (arcs->size() <= kFewArcs) {
-            listWords(*arcs, cost.words);
-            cost.entryCosts = fillerCosts_;
-            for (const TrellisCostWord& word : cost.words) {
-                ModelScore& entryCost = cost.entryCosts[word.root];
-                entryCost = min(entryCost, entryCostOf(word.root, word.cost));
+    last_ = nullptr;
+    const int large = largeStates_.find(state);
+    TrellisCost* cost = large != largeStates_.none ? &largeStates_.valueAt(large) : nullptr;
+    bool isNew = false;
+    if (!cost) {
+        const auto place = costs_.getSlot(state);
+        cost = &costs_.valueAt(place.slot);
+        if (place.isNew) cost->arcs = nullptr;
+        // Also when the machine failed before.
+        if (!cost->arcs) {
+            // An iterator of its own: the machine may hand out this one again.
+            const Ref<FsmArcIterator> arcs = fsm_->arcs(state)->copy();
+            arcs->compile();
+            if (arcs->size() > kFewArcs) {
+                cost = &largeStates_.valueAt(largeStates_.getSlot(state).slot);
             }
-        } else {
-            cost.entryCosts.resize(0);
-            cost.entryCosts.resize_(rootN_, kUnknown);
+            fillState(*cost, arcs);
         }
-        cost.arcs = arcs;
+        isNew = place.isNew;
     }
-    if (cost.lastFrame != frameCount_ || place.isNew) ++frameRequestN_;
-    cost.lastFrame = frameCount_;
+    if (cost->lastFrame != frameCount_ || isNew) ++frameRequestN_;
+    cost->lastFrame = frameCount_;
     lastState_ = state;
-    lastSlot_ = place.slot;
-    lastEntryCosts_ = cost.entryCosts.data();
+    last_ = cost;
+    lastEntryCosts_ = cost->entryCosts.data();
+}
+
+void TrellisCostCache::fillState(TrellisCost& cost, const Ref<FsmArcIterator>& arcs) {
+    cost.arcs = nullptr;
+    cost.lines.resize(rootN_);
+    // Mostly few, while there may be hundreds of roots.
+    for (int root : cost.filledLines) cost.lines[root].resize(0);
+    cost.filledLines.resize(0);
+    cost.words.resize(0);
+    cost.hasFewRoots = arcs->size() <= kFewArcs;
+    if (cost.hasFewRoots) {
+        listWords(*arcs, cost.words);
+        cost.entryCosts = fillerCosts_;
+        cost.roots = fillerRoots_;
+        for (const TrellisCostWord& word : cost.words) {
+            ModelScore& entryCost = cost.entryCosts[word.root];
+            entryCost = min(entryCost, entryCostOf(word.root, word.cost));
+            cost.roots.pushBack(word.root);
+        }
+        std::sort(cost.roots.begin(), cost.roots.end());
+        cost.roots.resize(static_cast<int>(std::unique(cost.roots.begin(), cost.roots.end()) -
+                                           cost.roots.begin()));
+    } else {
+        cost.entryCosts.resize(0);
+        cost.entryCosts.resize_(rootN_, kUnknown);
+    }
+    cost.arcs = arcs;
 }
 
 ModelScore TrellisCostCache::entryCostOf(int root, ModelScore lowest) const {
@@ -206,13 +228,12 @@ void TrellisCostCache::listWords(FsmArcIterator& arcs, Array<TrellisCostWord>& w
 }
 
 ModelScore TrellisCostCache::findEntryCost(int root) {
-    return lastEntryCosts_[root] =
-               entryCostOf(root, costTree_.lowestCost(static_cast<std::uint32_t>(root),
-                                                      costs_.valueAt(lastSlot_).arcs.get()));
+    return lastEntryCosts_[root] = entryCostOf(
+               root, costTree_.lowestCost(static_cast<std::uint32_t>(root), last_->arcs.get()));
 }
 
 void TrellisCostCache::fill(std::uint32_t root) {
-    TrellisCost& cost = costs_.valueAt(lastSlot_);
+    TrellisCost& cost = *last_;
     cost.filledLines.pushBack(static_cast<int>(root));
     if (cost.arcs->size() <= kFewArcs && !costTree_.hasFillers(root)) {
         costTree_.fillCostLine(root, cost.lines[root], cost.words);

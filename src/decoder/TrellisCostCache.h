@@ -77,16 +77,22 @@ public:
     /// By root what it costs at least to begin a word there, or `kUnknown`. Valid until the next
     /// question.
     const ModelScore* entryCosts(unsigned long long state) {
-        if (lastSlot_ == INDEXNULL || state != lastState_) find(state);
+        if (!last_ || state != lastState_) find(state);
         return lastEntryCosts_;
+    }
+    /// The roots below which words can follow, ascending. Null where many can. Valid until the next
+    /// question.
+    const Array<int>* fewRoots(unsigned long long state) {
+        if (!last_ || state != lastState_) find(state);
+        return last_->hasFewRoots ? &last_->roots : nullptr;
     }
     /// Finds that of a root in the last state: much less work than the costs below it, and most
     /// roots are left alone then.
     ModelScore findEntryCost(int root);
     /// The costs of all elements below a root, by position. Valid until the next question.
     const ModelScore* costsBelow(std::uint32_t root, unsigned long long state) {
-        if (lastSlot_ == INDEXNULL || state != lastState_) find(state);
-        const Array<ModelScore>& line = costs_.valueAt(lastSlot_).lines[root];
+        if (!last_ || state != lastState_) find(state);
+        const Array<ModelScore>& line = last_->lines[root];
         if (line.empty()) fill(root);
         return line.data();
     }
@@ -101,10 +107,13 @@ private:
         Array<Array<ModelScore>> lines;  // By root; empty until it is needed.
         Array<int> filledLines;
         Array<ModelScore> entryCosts;
+        Array<int> roots;  // Those with such a cost, when there are few arcs.
+        bool hasFewRoots = false;
         int lastFrame = -1;
     };
 
     void find(unsigned long long state);
+    void fillState(TrellisCost& cost, const Ref<FsmArcIterator>& arcs);
     void listWords(FsmArcIterator& arcs, Array<TrellisCostWord>& words) const;
     ModelScore entryCostOf(int root, ModelScore lowest) const;
     void fill(std::uint32_t root);
@@ -114,14 +123,17 @@ private:
     ModelScore weight_;
     Array<ModelScore> rootCosts_;
     Array<ModelScore> fillerCosts_;  // By root what it costs to begin a filler there.
+    Array<int> fillerRoots_;
     TrellisCostTree costTree_;
     Ref<Fsm> fsm_;
     int cacheSize_;
+    // States with many arcs take much longer to come back, and those with few don't drive them out.
+    LruMap<unsigned long long, TrellisCost> largeStates_;
     LruMap<unsigned long long, TrellisCost> costs_;
     int frameCount_ = 0;
     int frameRequestN_ = 0;
     unsigned long long lastState_ = 0;
-    int lastSlot_ = INDEXNULL;
+    TrellisCost* last_ = nullptr;
     ModelScore* lastEntryCosts_ = nullptr;
 };
 

@@ -1,6 +1,7 @@
 #include "decoder/TrellisTree.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/Exception.h"
 
@@ -56,7 +57,7 @@ unsigned short TrellisTree::determineStateN_(int mpx) const {
 void TrellisTree::putDictX(int entry, bool filler) {
     if (!hmmDict->put(entry) || dict->getCost(entry) >= WORSTSCORE) return;
     if (const int leaf = leafAt(entry); leaf != INDEXNULL) {
-        leafs_[leaf].filler = filler;
+        if (std::exchange(leafs_[leaf].filler, filler) != filler) clearCostCache();
         return;
     }
     if (const int stub = stubAt(entry); stub != INDEXNULL) {
@@ -170,6 +171,7 @@ void TrellisTree::takeNewNeighbours() {
     const int leftN = multiplexer->leftProjector->getClassN();
     const int rightN = multiplexer->rightProjector->getClassN();
     if (leftN == leftClassN_ && rightN == rightClassN_) return;
+    forgetLeafMemos();
     pathsOfItem_.removeAllElements();
     hmmsOfRoots_.removeAllElements();
     for (TrellisRoot& root : roots_) root.tokenN = determineStateN_(root.mpx) + 1;

@@ -59,6 +59,7 @@ struct TrellisRoot {
     int firstLeaf = INDEXNULL;
     int firstChild = INDEXNULL;
     TrellisChildren children;
+    TrellisChildren leafs;
     ModelScore cost;  ///< The lowest of all words below.
     TrellisCostIndex costIndex;
     int frame = INDEXNULL;  ///< For which it was listed last.
@@ -82,6 +83,7 @@ struct TrellisNode {
     int firstChild = INDEXNULL;
     int nextSibling = INDEXNULL;
     TrellisChildren children;
+    TrellisChildren leafs;
     Ref<const Hmm> hmm;
 };
 
@@ -280,6 +282,7 @@ public:
     Ref<TrellisRootIterator> roots() const;
     Ref<TrellisStubIterator> stubs() const;
     int getNodeN() const { return nodes_.size(); }
+    int classOfRoot(int root) const { return classOfRoot_[root]; }
     int indexOf(const TrellisNode& node) const { return static_cast<int>(&node - nodes_.begin()); }
     int getLeafN() const { return leafs_.size(); }
     int getRootN() const { return roots_.size(); }
@@ -390,8 +393,28 @@ private:
         int node;
         std::uint32_t position;  // In the look-ahead below the root.
         ModelScore cost;
-        int fastMatchSlot;
+        int fastMatchSlot;  // The number of slots for none.
         const Hmm* hmm;
+    };
+    /// What decides whether a path enters a leaf.
+    struct LeafChild {
+        int leaf;
+        unsigned int word;
+        ModelScore cost;
+        int fastMatchSlot;
+        bool filler;
+    };
+    /// What entering a leaf from the initial state found out. In large grammars that has thousands
+    /// of arcs.
+    struct LeafMemo {
+        bool isKnown = false;
+        WordArcs word;
+        WordEndPaths::OpenStates open = 0;  // Or not known.
+    };
+    /// Of a leaf that was active.
+    struct LeafRoom {
+        Array<TrellisLeafItem> items;
+        Array<TrellisToken> tokens;
     };
 
     int leafAt(int entry) const { return placeOf(leafOfEntry_, entry); }
@@ -414,6 +437,7 @@ private:
     int anyWordBelow(int firstLeaf, int firstChild) const;
     void ensureCostCache(Fsm* lookaheadFsm);
     void listChildren();
+    void forgetLeafMemos();
     static std::uint32_t hashOf(unsigned long long state, std::uint32_t number) {
         const auto low = static_cast<std::uint32_t>(state);
         const auto high = static_cast<std::uint32_t>(state >> 32);
@@ -486,14 +510,15 @@ private:
     void pruneStubs();
 
     // The look-ahead costs are those of the root for the state.
-    void propagateTo(TrellisChildren children, int firstLeaf, unsigned long long state,
+    void propagateTo(TrellisChildren children, TrellisChildren leafs, unsigned long long state,
                      const TrellisToken& exit, ModelScore lookAhead, const ModelScore* costs,
                      Fsm& fsm, const Array<DecoderNode>& nodes);
     void propagateNodes(Fsm& fsm, const Array<DecoderNode>& nodes);
     void enterNode(const Child& child, unsigned long long state, const TrellisToken& exit,
                    ModelScore score, const Array<DecoderNode>& nodes);
-    void enterLeaf(int leaf, unsigned long long state, const TrellisToken& exit,
+    void enterLeaf(const LeafChild& child, unsigned long long state, const TrellisToken& exit,
                    ModelScore lookAhead, Fsm& fsm);
+    void release(int leaf);
     /// Without a target there are several arcs with the word.
     void markRightContexts(const TrellisLeaf& leaf, unsigned long long state,
                            unsigned long long target, Fsm& fsm);
@@ -519,6 +544,13 @@ private:
     Array<int> hmmsOfRoots_;  // By the word before and root. The search asks for all of them often.
     Array<std::uint64_t> rootMarks_;  // By root those of all searches through it.
     Array<Child> children_;
+    Array<LeafChild> leafChildren_;
+    Array<LeafMemo> leafMemos_;  // The same of large grammars.
+    unsigned long long initialState_ = FSMSTATENULL;
+    Array<bool> areLeafsActive_;
+    Array<LeafRoom> spareRooms_;
+    Array<int> classOfRoot_;          // Of its last class of first sounds.
+    bool goesStateByState_ = false;   // Whether no HMM lets paths skip a state.
     Array<std::uint64_t> followers_;  // By node. None when the fast match has too many slots.
     // The neighbours that the elements know.
     int leftClassN_;

@@ -49,6 +49,7 @@ bool markModels(BitSet& marked, const int* models, const TrellisToken* row, int 
     for (; s < stateN && (wanted == Wanted::All || row[s].isReachable()); ++s) {
         marked.set(models[s]);
     }
+    if (wanted == Wanted::Soon && s > 0 && s < stateN) marked.set(models[s++]);
     return s == stateN;
 }
 
@@ -82,7 +83,9 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
     }
     // When this frame is passed, the next one needs them, too.
     areAllMarked_ = passesFrames();
-    const Wanted wanted = areAllMarked_ ? Wanted::All : Wanted::Reached;
+    const Wanted wanted = !areAllMarked_      ? Wanted::Reached
+                          : goesStateByState_ ? Wanted::Soon
+                                              : Wanted::All;
     // Most models are wanted many times. To ask each time whether that is so would take longer.
     wantedModels_.resize(cache->getModelN() + 1);
     wantedModels_.clearAll();
@@ -426,6 +429,17 @@ void TrellisTree::pruneNodes() {
     }
 }
 
+/// Other leaves take over its room.
+void TrellisTree::release(int l) {
+    TrellisLeaf& leaf = leafs_[l];
+    leaf.bestScore = WORSTSCORE;
+    areLeafsActive_[l] = false;
+    if (leaf.items.capacity() == 0) return;
+    leaf.items.resize(0);
+    leaf.tokens.resize(0);
+    spareRooms_.pushBack({std::move(leaf.items), std::move(leaf.tokens)});
+}
+
 void TrellisTree::pruneLeafs() {
     for (int l : activeLeafs_.of(frame)) {
         TrellisLeaf& leaf = leafs_[l];
@@ -440,9 +454,7 @@ void TrellisTree::pruneLeafs() {
             leaf.tokens.resize(leaf.items.size() * leaf.paths->getTokenN());
             activeLeafs_.of(frame + 1).pushBack(l);
         } else {
-            leaf.items.removeAllElements();
-            leaf.tokens.removeAllElements();
-            leaf.bestScore = WORSTSCORE;
+            release(l);
         }
     }
 }
@@ -495,7 +507,7 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
     for (const RootExit& exit : rootExits_) {
         if (exit.token.score >= max(entryThreshold_, leafThreshold)) continue;
         const TrellisRoot& root = roots_[exit.root];
-        propagateTo(root.children, root.firstLeaf, exit.state, exit.token, exit.lmCost,
+        propagateTo(root.children, root.leafs, exit.state, exit.token, exit.lmCost,
                     costCache->costsBelow(root.costIndex.root, exit.state), *fsm, nodes);
     }
     propagateNodes(*fsm, nodes);
@@ -509,7 +521,7 @@ void TrellisTree::propagateNodes(Fsm& fsm, const Array<DecoderNode>& nodes) {
         const unsigned long long state = nodes[exit.token.index()].state;
         const ModelScore* costs = costCache->costsBelow(node.costIndex.root, state);
         const ModelScore lookAhead = costs[node.costIndex.position];
-        propagateTo(node.children, node.firstLeaf, state, exit.token,
+        propagateTo(node.children, node.leafs, state, exit.token,
                     sumOf(weigh(lmLaWeight, lookAhead), node.cost), costs, fsm, nodes);
     };
     if (globalTopNActive_ || goesForward_) {
@@ -525,9 +537,10 @@ void TrellisTree::propagateNodes(Fsm& fsm, const Array<DecoderNode>& nodes) {
     }
 }
 
-void TrellisTree::propagateTo(TrellisChildren children, int firstLeaf, unsigned long long state,
-                              const TrellisToken& exit, ModelScore lookAhead,
-                              const ModelScore* costs, Fsm& fsm, const Array<DecoderNode>& nodes) {
+void TrellisTree::propagateTo(TrellisChildren children, TrellisChildren leafs,
+                              unsigned long long state, const TrellisToken& exit,
+                              ModelScore lookAhead, const ModelScore* costs, Fsm& fsm,
+                              const Array<DecoderNode>& nodes) {
     // No word costs less than the look-ahead, neither below the children nor here.
     const Child* child = children_.data() + children.first;
     const Child* const end = exit.score < entryThreshold_ ? child + children.n : child;
@@ -539,8 +552,8 @@ void TrellisTree::propagateTo(TrellisChildren children, int firstLeaf, unsigned 
         if (score < entryThreshold_) enterNode(*child, state, exit, score, nodes);
     }
     if (exit.score >= leafThreshold) return;
-    for (int leaf = firstLeaf; leaf != INDEXNULL; leaf = leafs_[leaf].nextLeaf) {
-        enterLeaf(leaf, state, exit, lookAhead, fsm);
+    for (int i = leafs.first; i < leafs.first + leafs.n; ++i) {
+        enterLeaf(leafChildren_[i], state, exit, lookAhead, fsm);
     }
 }
 
@@ -632,43 +645,69 @@ void TrellisTree::markRightContexts(const TrellisLeaf& leaf, unsigned long long 
     }
 }
 
-void TrellisTree::enterLeaf(int l, unsigned long long state, const TrellisToken& exit,
-                            ModelScore lookAhead, Fsm& fsm) {
-    TrellisLeaf& leaf = leafs_[l];
+void TrellisTree::enterLeaf(const LeafChild& child, unsigned long long state,
+                            const TrellisToken& exit, ModelScore lookAhead, Fsm& fsm) {
     const ModelScore score = exit.score - lookAhead;
     const TrellisToken entered{score, exit.index()};
+    // Most are not active, and are left alone. The leaves of large trees are far away in memory.
+    const bool isActive = areLeafsActive_[child.leaf];
     TrellisLeafItem* free = nullptr;
-    for (TrellisLeafItem& item : leaf.items) {
-        if (item.score == WORSTSCORE) {
-            if (!free) free = &item;
-        } else if (item.state == state) {
-            item.score = min(item.score, sumOf(score, item.cost));
-            const auto i = static_cast<int>(&item - leaf.items.begin());
-            leaf.paths->improve(leaf.tokensOf(i), entered, false);
-            return;
+    if (isActive) {
+        TrellisLeaf& leaf = leafs_[child.leaf];
+        for (TrellisLeafItem& item : leaf.items) {
+            if (item.score == WORSTSCORE) {
+                if (!free) free = &item;
+            } else if (item.state == state) {
+                item.score = min(item.score, sumOf(score, item.cost));
+                const auto i = static_cast<int>(&item - leaf.items.begin());
+                leaf.paths->improve(leaf.tokensOf(i), entered, false);
+                return;
+            }
         }
     }
-    const ModelScore ahead = fastMatch && leaf.fastMatchIndex != INDEXNULL
-                                 ? weigh(fastMatchWeight, fastMatch->costOf(leaf.fastMatchIndex))
+    const ModelScore ahead = fastMatch && child.fastMatchSlot != INDEXNULL
+                                 ? weigh(fastMatchWeight, fastMatch->costOf(child.fastMatchSlot))
                                  : ModelScore(0);
     if (sumOf(score, ahead) >= leafThreshold) return;
-    const WordArcs word =
-        leaf.filler ? WordArcs{true, fillerLmCost, state} : findWord(fsm, state, leaf.vocabIndex);
+    LeafMemo* const memo = state == initialState_ && !leafMemos_.empty()
+                               ? &leafMemos_[&child - leafChildren_.data()]
+                               : nullptr;
+    WordArcs word;
+    if (memo && memo->isKnown) {
+        word = memo->word;
+    } else {
+        word =
+            child.filler ? WordArcs{true, fillerLmCost, state} : findWord(fsm, state, child.word);
+        if (memo) *memo = {true, word};
+    }
     if (!word.exists) return;
-    const ModelScore cost = sumOf(weigh(lmWeight, word.cost), leaf.cost);
+    const ModelScore cost = sumOf(weigh(lmWeight, word.cost), child.cost);
     if (sumOf(score, cost, ahead) >= leafThreshold) return;
 
-    // First, so that `reset` finds it whatever fails.
-    if (leaf.items.empty()) activeLeafs_.of(frame + 1).pushBack(l);
+    TrellisLeaf& leaf = leafs_[child.leaf];
+    if (!isActive) {
+        // First, so that `reset` finds it whatever fails.
+        activeLeafs_.of(frame + 1).pushBack(child.leaf);
+        areLeafsActive_[child.leaf] = true;
+        if (!spareRooms_.empty()) {
+            LeafRoom room = spareRooms_.takeBack();
+            leaf.items.swap(room.items);
+            leaf.tokens.swap(room.tokens);
+        }
+    }
     const int i =
         free ? static_cast<int>(free - leaf.items.begin()) : leaf.items.pushBack(TrellisLeafItem());
     leaf.items[i] = {state, word.target, cost, sumOf(score, cost), WORSTSCORE};
     leaf.bestScore = min(leaf.bestScore, leaf.items[i].score);
     const int size = leaf.paths->getTokenN();
     if (leaf.tokens.size() < (i + 1) * size) leaf.tokens.resize((i + 1) * size);
-    if (leaf.paths->getPathN() > 1 && firstInstCache) {
+    if (memo && memo->open != 0) {
+        leaf.items[i].open = memo->open;
+        leaf.paths->enter(leaf.tokensOf(i), entered, memo->open);
+    } else if (leaf.paths->getPathN() > 1 && firstInstCache) {
         markRightContexts(leaf, state, word.target, fsm);
         leaf.items[i].open = leaf.paths->enter(leaf.tokensOf(i), entered, rightContextMask_);
+        if (memo && leaf.paths->canListOpen()) memo->open = leaf.items[i].open;
     } else {
         leaf.paths->enter(leaf.tokensOf(i), entered);
     }
@@ -773,9 +812,7 @@ void TrellisTree::reset() {
     // Of many thousands.
     for (const Array<int>& active : activeLeafs_.lists) {
         for (int l : active) {
-            leafs_[l].items.removeAllElements();
-            leafs_[l].tokens.removeAllElements();
-            leafs_[l].bestScore = WORSTSCORE;
+            release(l);
         }
     }
     for (ActiveLists* lists : {&activeRoots_, &activeLeafs_, &activeStubs_}) {

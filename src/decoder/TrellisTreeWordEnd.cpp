@@ -231,17 +231,47 @@ std::uint64_t TrellisTree::followersOf(const Element& element) const {
     return areKnown ? followers : FastMatch::kAnySlot;
 }
 
+void TrellisTree::forgetLeafMemos() {
+    leafMemos_.resize(0);
+    if (prunesAhead && isLarge()) leafMemos_.resize(leafs_.size());
+}
+
 void TrellisTree::listChildren() {
     children_.resize(0);
     children_.ensureCapacity(static_cast<std::size_t>(nodes_.size()));
+    leafChildren_.resize(0);
+    leafChildren_.ensureCapacity(static_cast<std::size_t>(leafs_.size()));
+    areLeafsActive_.resize(leafs_.size());
+    forgetLeafMemos();
+    classOfRoot_.resize_(roots_.size(), INDEXNULL);
+    for (int c = 0; c < rootsOfClass.size(); ++c) {
+        for (int root : rootsOfClass[c]) classOfRoot_[root] = c;
+    }
+    const TopoMap& topos = *hmmMap->getTopoMap();
+    goesStateByState_ = true;
+    for (int t = 0; t < topos.getSize(); ++t) {
+        goesStateByState_ &= static_cast<bool>(dynamicCast<TopoFwd>(topos[t]));
+    }
+    const int slotN = fastMatch ? fastMatch->getSlotN() : 0;
+    const auto slotOf = [&](const Hmm& hmm) {
+        const int slot = fastMatch ? fastMatch->slotOf(hmm.getModels()[0]) : INDEXNULL;
+        return static_cast<unsigned>(slot) < static_cast<unsigned>(slotN) ? slot : slotN;
+    };
     const auto listBelow = [&](auto& element) {
         element.children.first = children_.size();
         for (int c = element.firstChild; c != INDEXNULL; c = nodes_[c].nextSibling) {
             const TrellisNode& node = nodes_[c];
-            const int slot = fastMatch ? fastMatch->slotOf(node.hmm->getModels()[0]) : INDEXNULL;
+            const int slot = slotOf(*node.hmm);
             children_.pushBack({c, node.costIndex.position, node.cost, slot, node.hmm.get()});
         }
         element.children.n = children_.size() - element.children.first;
+        element.leafs.first = leafChildren_.size();
+        for (int l = element.firstLeaf; l != INDEXNULL; l = leafs_[l].nextLeaf) {
+            const TrellisLeaf& leaf = leafs_[l];
+            leafChildren_.pushBack(
+                {l, leaf.vocabIndex, leaf.cost, leaf.fastMatchIndex, leaf.filler});
+        }
+        element.leafs.n = leafChildren_.size() - element.leafs.first;
     };
     for (TrellisRoot& root : roots_) listBelow(root);
     for (TrellisNode& node : nodes_) listBelow(node);
@@ -255,6 +285,10 @@ void TrellisTree::initiate(int f, unsigned long long state, unsigned int from, F
                            Fsm* lookaheadFsm) {
     ensureCostCache(lookaheadFsm);
     if (hmmsOfRoots_.empty()) findRootHmms();
+    if (const auto known = fsm->hasFixedCosts() ? state : FSMSTATENULL; known != initialState_) {
+        forgetLeafMemos();
+        initialState_ = known;
+    }
     frame = f - 1;
     lastPruneFrame_ = INDEXNULL;
     goesForward_ = true;

@@ -99,6 +99,15 @@ WordEndPaths::OpenStates WordEndPaths::enter(TrellisToken* tokens, TrellisToken 
     return areAllOpen || states_.size() > 63 ? kAllOpen : open;
 }
 
+void WordEndPaths::enter(TrellisToken* tokens, TrellisToken entered, OpenStates open) const {
+    if (open == kAllOpen) return enter(tokens, entered);
+    std::fill_n(tokens, states_.size(), TrellisToken{WORSTSCORE, kClosed});
+    std::fill_n(tokens + states_.size(), pathN_, TrellisToken());
+    forEachOpen(open, 0, states_.size(), [&](int s) {
+        tokens[s] = states_[s].before == INDEXNULL ? entered : TrellisToken();
+    });
+}
+
 void WordEndPaths::improve(TrellisToken* tokens, TrellisToken entered, bool revives) const {
     for (int s : firsts_) {
         if (entered.score < tokens[s].score && (revives || tokens[s].isReachable())) {
@@ -112,7 +121,11 @@ void WordEndPaths::improve(TrellisToken* tokens, TrellisToken entered, bool revi
 void WordEndPaths::markModels(BitSet& marked, const TrellisToken* tokens, Wanted wanted,
                               OpenStates open) const {
     forEachOpen(open, 0, states_.size(), [&](int s) {
-        if (wanted == Wanted::All || tokens[s].isReachable()) marked.set(states_[s].model);
+        const int before = states_[s].before;
+        if (wanted == Wanted::All || tokens[s].isReachable() ||
+            (wanted == Wanted::Soon && before != INDEXNULL && tokens[before].isReachable())) {
+            marked.set(states_[s].model);
+        }
     });
 }
 

@@ -48,10 +48,17 @@ public:
     /// Starts all paths, or those with a mark, whose states it returns. The others stay closed.
     void enter(TrellisToken* tokens, TrellisToken entered) const;
     OpenStates enter(TrellisToken* tokens, TrellisToken entered, const Array<bool>& marks) const;
+    /// The same with the states that this answered, if `canListOpen`.
+    void enter(TrellisToken* tokens, TrellisToken entered, OpenStates open) const;
+    bool canListOpen() const { return states_.size() < 64; }
     /// Enters where the token is better than the one there. Closed paths stay closed.
     void improve(TrellisToken* tokens, TrellisToken entered, bool revives) const;
-    enum class Wanted { Reached, All };
-    /// Marks the models of the states that were reached, or of all on open paths.
+    enum class Wanted {
+        Reached,
+        Soon,  ///< And those behind them.
+        All
+    };
+    /// Marks the models of states that were reached, and more on open paths.
     void markModels(BitSet& marked, const TrellisToken* tokens, Wanted wanted,
                     OpenStates open = kAllOpen) const;
     /// Those of all states on open paths.

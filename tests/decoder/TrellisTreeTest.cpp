@@ -332,6 +332,9 @@ TEST_F(TrellisTreeTest, looksAheadAlikeInSmallAndLargeStates) {
         EXPECT_EQ(cache->cost(tree->roots_[1].costIndex, state), WORSTSCORE);
         EXPECT_EQ(cache->cost(tree->nodes_[0].costIndex, state), ModelScore(7)) << "of a long word";
     }
+    ASSERT_TRUE(cache->fewRoots(0));
+    EXPECT_EQ(*cache->fewRoots(0), (Array<int>{0, 2, 3}));
+    EXPECT_FALSE(cache->fewRoots(1)) << "has many arcs";
 }
 
 TEST_F(TrellisTreeTest, findsPunctuationBehindShortWords) {

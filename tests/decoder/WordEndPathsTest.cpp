@@ -79,7 +79,19 @@ TEST(WordEndPaths, searchAsSeparateOnesDo) {
         } else {
             const WordEndPaths::OpenStates marked = paths.enter(tokens.data(), entered, marks);
             if (round % 3 == 1) open = marked;
+            ASSERT_TRUE(paths.canListOpen());
+            Array<TrellisToken> same(static_cast<unsigned>(paths.getTokenN()));
+            paths.enter(same.data(), entered, marked);
+            for (int i = 0; i < tokens.size(); ++i) {
+                EXPECT_EQ(same[i].score, tokens[i].score);
+                EXPECT_EQ(same[i].word, tokens[i].word);
+            }
         }
+        bool isForward = true;  // State by state.
+        for (int hmm : separate.item.getValues()) {
+            isForward &= static_cast<bool>(dynamicCast<TopoFwd>(separate.hmms->at(hmm).getTopo()));
+        }
+        BitSet expectedSoon(kModelN + 1);
 
         WordEndPaths::Scratch scratch;
         bool areAllReached = false;
@@ -105,6 +117,13 @@ TEST(WordEndPaths, searchAsSeparateOnesDo) {
                 }
             }
             EXPECT_EQ(marked, wanted);
+            if (isForward && t > 0) {
+                marked.andNot(expectedSoon);
+                EXPECT_EQ(marked, BitSet(kModelN + 1)) << "was to be expected";
+                marked = wanted;
+            }
+            expectedSoon.clearAll();
+            paths.markModels(expectedSoon, tokens.data(), WordEndPaths::Wanted::Soon, open);
             cache.registerModels(marked);
             cache.computeScores(t);
 
