@@ -73,10 +73,12 @@ void Decoder::processRegisteredModels(ScoreCache* cache) {
 }
 
 void Decoder::search(const ScoreCache* cache) {
-    evaluate(cache);
+    // Passed frames save the time for more word ends.
+    const int endN = trellisTree_->passesFrames() ? topN + topN / 2 : topN;
+    trellisTree_->evaluate(cache, endN);
     prune();
     propagate();
-    expand(topN);
+    expand(endN);
 }
 
 int Decoder::nextFrame() {

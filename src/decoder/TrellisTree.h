@@ -396,6 +396,14 @@ private:
         int fastMatchSlot;  // The number of slots for none.
         const Hmm* hmm;
     };
+    /// A path that may enter a node.
+    struct Entry {
+        const Child* child;
+        unsigned long long state;
+        TrellisToken exit;
+        ModelScore score;
+        ModelScore rank;
+    };
     /// What decides whether a path enters a leaf.
     struct LeafChild {
         int leaf;
@@ -519,6 +527,10 @@ private:
     void enterLeaf(const LeafChild& child, unsigned long long state, const TrellisToken& exit,
                    ModelScore lookAhead, Fsm& fsm);
     void release(int leaf);
+    /// Where a path may go on in grammars that pass frames.
+    void listEntries(TrellisChildren children, unsigned long long state, const TrellisToken& exit,
+                     ModelScore lookAhead, const ModelScore* costs);
+    void enterBest(const Array<DecoderNode>& nodes);
     /// Without a target there are several arcs with the word.
     void markRightContexts(const TrellisLeaf& leaf, unsigned long long state,
                            unsigned long long target, Fsm& fsm);
@@ -547,11 +559,14 @@ private:
     Array<LeafChild> leafChildren_;
     Array<LeafMemo> leafMemos_;  // The same of large grammars.
     unsigned long long initialState_ = FSMSTATENULL;
+    Array<Entry> entries_;  // Of this frame.
     Array<bool> areLeafsActive_;
     Array<LeafRoom> spareRooms_;
     Array<int> classOfRoot_;          // Of its last class of first sounds.
     bool goesStateByState_ = false;   // Whether no HMM lets paths skip a state.
     Array<std::uint64_t> followers_;  // By node. None when the fast match has too many slots.
+    Array<std::uint64_t> rootFollowers_;
+    Array<int> rootSlots_;  // Of the fast match.
     // The neighbours that the elements know.
     int leftClassN_;
     int rightClassN_;
@@ -583,6 +598,9 @@ private:
     bool globalTopNActive_ = false;
     bool isPruningAhead_ = false;
     bool looksFurther_ = false;
+    bool passes_ = false;            // Whether the tree passes frames.
+    Array<ModelScore> aheadOfSlot_;  // Then by slot what the next frames cost at least to enter it.
+    ModelScore beam_{120};
     bool isSilent_ = false;  // While a filler is best.
     bool defersEntries_ = false;
     // How much the next frames count for paths in the elements of a kind.

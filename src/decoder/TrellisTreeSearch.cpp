@@ -25,8 +25,12 @@ constexpr float kSilentShare = 0.3f;        // Of the paths, while nobody speaks
 constexpr float kFurtherSilentShare = 0.24f;
 constexpr ModelScore kPassageWeight{1.6f};  // Of the next frames, for paths that enter a sound.
 constexpr ModelScore kFittingBeam{130};     // With the cost of these frames, among many paths.
-constexpr ModelScore kNarrowing{30};        // Of that beam among more than `kCrowdedPaths`,
-constexpr int kCrowdedPaths = 1000;         // and once more in grammars that pass frames.
+constexpr ModelScore kNarrowing{30};        // Of that beam among more than `kCrowdedPaths`.
+constexpr int kCrowdedPaths = 1000;
+// In grammars that pass frames.
+constexpr ModelScore kPassingBeam{160};
+constexpr ModelScore kPassingNarrowing{40};  // Of the beam for fitting paths.
+constexpr int kMostEntries = 400;            // Of sounds in a frame.
 constexpr ModelScore kHalf{0.5f};
 
 using Wanted = WordEndPaths::Wanted;
@@ -248,7 +252,7 @@ void TrellisTree::setBestNode(ModelScore score, int node) {
     bestNode_.offer(score, node);
     if (score >= bestScore) return;
     bestScore = score;
-    threshold = sumOf(bestScore, beamWidth);
+    threshold = sumOf(bestScore, beam_);
 }
 
 void TrellisTree::evaluateNodes(const ScoreCache& cache) {
@@ -304,7 +308,7 @@ int TrellisTree::pathLimit() const {
 /// where the right one is seldom among the first, that would be too much.
 void TrellisTree::findAheadWeights() {
     rootWeight_ = nodeWeight_ = leafWeight_ = ModelScore(0);
-    mostAhead_ = weigh(kHalf, beamWidth);
+    mostAhead_ = weigh(kHalf, beam_);
     if (!prunesAhead || !fastMatch) return;
     if (isPruningAhead_) {
         rootWeight_ = nodeWeight_ = ModelScore(1);
@@ -324,6 +328,8 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     wordEnds_.clear();
     wordEnds_.ensureCapacity(std::min(topN, 1000));
     looksFurther_ = looksFurther();
+    passes_ = passesFrames();
+    beam_ = passes_ ? min(beamWidth, kPassingBeam) : beamWidth;
     const int limit = pathLimit();
     const int activeN = getActiveN();
     globalTopNActive_ = limit < activeN;
@@ -332,16 +338,22 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     if (looksFurther_ && activeN > kManyPaths) {
         fittingBeam_ = kFittingBeam;
         if (activeN > kCrowdedPaths) fittingBeam_ = fittingBeam_ - kNarrowing;
-        if (passesFrames()) fittingBeam_ = fittingBeam_ - kNarrowing;
+        if (passes_) fittingBeam_ = fittingBeam_ - kPassingNarrowing;
     }
     if (looksFurther_) fastMatch->findPassages();
+    if (passes_) {
+        aheadOfSlot_.resize_(fastMatch->getSlotN() + 1, ModelScore(0));
+        for (int s = 0; s < fastMatch->getSlotN(); ++s) {
+            aheadOfSlot_[s] = weigh(kPassageWeight, costOfPassage(s, FastMatch::kAnySlot));
+        }
+    }
     findAheadWeights();
     frameScores_.resize(0);
     evaluateRoots(*cache);
     evaluateStubs(*cache, topN);
     evaluateLeafs(*cache, topN);
     bestScore = min(bestRoot_.score, min(bestStub_.score, bestLeaf_.score));
-    threshold = sumOf(bestScore, beamWidth);
+    threshold = sumOf(bestScore, beam_);
     bestNode_ = Best();
     exits_.resize(0);
     if (globalTopNActive_) {
@@ -392,8 +404,13 @@ void TrellisTree::pruneRoots() {
     rootExits_.resize(0);
     for (int r : activeRoots_.of(frame)) {
         TrellisRoot& root = roots_[r];
+        const ModelScore ahead =
+            passes_ ? weigh(kHalf, costOfPassage(rootSlots_[r], rootFollowers_[r])) : ModelScore(0);
         const bool isActive = pruneItems(
-            root.items, [&](const TrellisRootItem& item) { return rankOf(item) <= threshold; },
+            root.items,
+            [&](const TrellisRootItem& item) {
+                return (passes_ ? sumOf(item.score, ahead) : rankOf(item)) <= threshold;
+            },
             [](const TrellisRootItem&) { return true; });
         root.tokens.resize(root.items.size() * root.tokenN);
         rootMarks_[r] = 0;
@@ -502,6 +519,7 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
         entryThreshold_ = min(entryThreshold_, limit);
         leafThreshold = min(leafThreshold, limit);
     }
+    entries_.resize(0);
     // Settings may change, and clear it, while an utterance goes on.
     ensureCostCache(lookaheadFsm);
     for (const RootExit& exit : rootExits_) {
@@ -511,6 +529,24 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
                     costCache->costsBelow(root.costIndex.root, exit.state), *fsm, nodes);
     }
     propagateNodes(*fsm, nodes);
+    if (passes_) enterBest(nodes);
+}
+
+/// Of the paths that may enter a sound those that fit the next frames best.
+void TrellisTree::enterBest(const Array<DecoderNode>& nodes) {
+    ModelScore limit = WORSTSCORE;
+    if (entries_.size() > kMostEntries) {
+        frameScores_.resize(0);
+        for (const Entry& entry : entries_) frameScores_.pushBack(entry.rank);
+        limit = QuantileSelector<ModelScore>::selectNth(static_cast<unsigned>(kMostEntries), 0,
+                                                        static_cast<unsigned>(frameScores_.size()),
+                                                        frameScores_);
+    }
+    for (const Entry& entry : entries_) {
+        if (entry.rank < limit) {
+            enterNode(*entry.child, entry.state, entry.exit, entry.score, nodes);
+        }
+    }
 }
 
 void TrellisTree::propagateNodes(Fsm& fsm, const Array<DecoderNode>& nodes) {
@@ -537,19 +573,44 @@ void TrellisTree::propagateNodes(Fsm& fsm, const Array<DecoderNode>& nodes) {
     }
 }
 
+void TrellisTree::listEntries(TrellisChildren children, unsigned long long state,
+                              const TrellisToken& exit, ModelScore lookAhead,
+                              const ModelScore* costs) {
+    if (exit.score >= entryThreshold_) return;
+    // What the next frames may cost.
+    const ModelScore room = entryThreshold_ - exit.score;
+    const Child* const first = children_.data() + children.first;
+    for (const Child* child = first; child < first + children.n; ++child) {
+        if (aheadOfSlot_[child->fastMatchSlot] >= room) continue;
+        const ModelScore wordCost = costs[child->position];
+        if (wordCost >= WORSTSCORE) continue;
+        const ModelScore ahead =
+            weigh(kPassageWeight, costOfPassage(child->fastMatchSlot, followers_[child->node]));
+        if (ahead >= room) continue;
+        const ModelScore score =
+            sumOf(weigh(lmLaWeight, wordCost), child->cost, -lookAhead, exit.score);
+        if (score < entryThreshold_) {
+            entries_.pushBack({child, state, exit, score, exit.score + ahead});
+        }
+    }
+}
+
 void TrellisTree::propagateTo(TrellisChildren children, TrellisChildren leafs,
                               unsigned long long state, const TrellisToken& exit,
                               ModelScore lookAhead, const ModelScore* costs, Fsm& fsm,
                               const Array<DecoderNode>& nodes) {
     // No word costs less than the look-ahead, neither below the children nor here.
-    const Child* child = children_.data() + children.first;
-    const Child* const end = exit.score < entryThreshold_ ? child + children.n : child;
-    for (; child < end; ++child) {
-        const ModelScore ahead = costs[child->position];
-        if (ahead >= WORSTSCORE) continue;
-        const ModelScore score =
-            sumOf(weigh(lmLaWeight, ahead), child->cost, -lookAhead, exit.score);
-        if (score < entryThreshold_) enterNode(*child, state, exit, score, nodes);
+    if (passes_) {
+        listEntries(children, state, exit, lookAhead, costs);
+    } else if (exit.score < entryThreshold_) {
+        const Child* const first = children_.data() + children.first;
+        for (const Child* child = first; child < first + children.n; ++child) {
+            const ModelScore ahead = costs[child->position];
+            if (ahead >= WORSTSCORE) continue;
+            const ModelScore score =
+                sumOf(weigh(lmLaWeight, ahead), child->cost, -lookAhead, exit.score);
+            if (score < entryThreshold_) enterNode(*child, state, exit, score, nodes);
+        }
     }
     if (exit.score >= leafThreshold) return;
     for (int i = leafs.first; i < leafs.first + leafs.n; ++i) {
@@ -577,7 +638,7 @@ void TrellisTree::enterNode(const Child& child, unsigned long long state, const 
             }
         }
     }
-    if (fastMatch) {
+    if (fastMatch && !passes_) {
         const ModelScore ahead =
             looksFurther_
                 ? weigh(kPassageWeight, costOfPassage(child.fastMatchSlot, followers_[child.node]))
@@ -789,7 +850,7 @@ void TrellisTree::lowerScores(ModelScore by) {
 }
 
 void TrellisTree::reset() {
-    threshold = beamWidth;
+    threshold = beam_ = beamWidth;
     wordThreshold = wordBeamWidth;
     std::fill(rootMarks_.begin(), rootMarks_.end(), 0);
     knownFsm_ = nullptr;
@@ -820,7 +881,7 @@ void TrellisTree::reset() {
     }
     for (ActiveTrellisNodes& nodes : activeNodes_) nodes.clear();
     bestStub_ = Best();
-    isSilent_ = hasPassedFrame_ = false;
+    isSilent_ = hasPassedFrame_ = passes_ = false;
     thrashingWarned_ = false;
     takeNewNeighbours();
 }

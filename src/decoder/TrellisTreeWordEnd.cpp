@@ -279,6 +279,12 @@ void TrellisTree::listChildren() {
     if (!prunesAhead || !fastMatch || fastMatch->getSlotN() > FastMatch::kMaxSlotN) return;
     followers_.ensureCapacity(static_cast<std::size_t>(nodes_.size()));
     for (const TrellisNode& node : nodes_) followers_.pushBack(followersOf(node));
+    rootSlots_.resize(0);
+    rootFollowers_.resize(0);
+    for (const TrellisRoot& root : roots_) {
+        rootSlots_.pushBack(slotOf(hmmMap->at(multiplexer->at(root.mpx).getValues()[0])));
+        rootFollowers_.pushBack(followersOf(root));
+    }
 }
 
 void TrellisTree::initiate(int f, unsigned long long state, unsigned int from, Fsm* fsm,

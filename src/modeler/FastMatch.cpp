@@ -149,9 +149,8 @@ void FastMatch::findPassages() {
     }
 }
 
-ModelScore FastMatch::costOfPassage(int slot, std::uint64_t followers) const {
+ModelScore FastMatch::costOfPassageToSome(int slot, std::uint64_t followers) const {
     const int n = anyPassages_.size();
-    if (static_cast<unsigned>(slot) >= static_cast<unsigned>(n)) return ModelScore(0);
     const std::uint64_t all = n < kMaxSlotN ? (std::uint64_t{1} << n) - 1 : kAnySlot;
     followers &= all;
     if (followers == 0 || followers == all) {

@@ -54,7 +54,13 @@ public:
     void findPassages();
     /// What these frames cost beyond the best sounds when they begin in the slot's sound and end in
     /// one of the followers, which are bits by slot.
-    ModelScore costOfPassage(int slot, std::uint64_t followers) const;
+    ModelScore costOfPassage(int slot, std::uint64_t followers) const {
+        if (static_cast<unsigned>(slot) >= static_cast<unsigned>(anyPassages_.size())) {
+            return ModelScore(0);
+        }
+        return followers == kAnySlot ? ModelScore::fromRaw(anyPassages_[slot])
+                                     : costOfPassageToSome(slot, followers);
+    }
 
     String toString() const override { return "<FastMatch/>"; }
     void write(ObjectOutputStream* out) const;
@@ -64,6 +70,7 @@ private:
     static constexpr int kMaxWindow = 1 << 20;
 
     void setLookAheadN(int n);
+    ModelScore costOfPassageToSome(int slot, std::uint64_t followers) const;
     void scoreSlots(FeatureFrame* frame, int t, ModelScore* scores);
     const ModelScore* knownScores(int t) const {
         return t > lastFrame_ ? expected_[t % kFurtherN] : window_[t % lookAheadN_];
