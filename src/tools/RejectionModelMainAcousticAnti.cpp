@@ -186,10 +186,22 @@ void RejectionModelMainAcousticAnti::computeAntiScores(const ScoreCache& cache,
     classBest_.resize(0);
     classBest_.resize_(classN, WORSTSCORE);
     const ModelScore* scores = cache.getScores();
+    // Models of a class often stand together, and then no cost waits for the one before.
+    int runClass = -1;
+    ModelScore runBest = WORSTSCORE;
+    const auto endRun = [&] {
+        if (runClass >= 0) classBest_[runClass] = min(classBest_[runClass], runBest);
+    };
     for (int m : cache.getRegisteredModels()) {
         const int k = m < modelN_ ? antiModelClass_[m] : -1;
-        if (k >= 0) classBest_[k] = min(classBest_[k], scores[m]);
+        if (k != runClass) {
+            endRun();
+            runClass = k;
+            runBest = WORSTSCORE;
+        }
+        runBest = min(runBest, scores[m]);
     }
+    endRun();
     // The best class competes against nearly all others, and the next ones against the rest.
     std::fill_n(antiScores, classN, WORSTSCORE);
     openClasses_.resize(classN);
