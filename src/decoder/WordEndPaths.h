@@ -93,12 +93,9 @@ private:
             for (int s = first; s < end; ++s) f(s);
             return;
         }
-        open = open >> first << first;
-        for (; open != 0; open &= open - 1) {
-            const int s = std::countr_zero(open);
-            if (s >= end) return;
-            f(s);
-        }
+        if (first >= end) return;
+        open = (open >> first << first) & kAllOpen >> (64 - end);
+        for (; open != 0; open &= open - 1) f(std::countr_zero(open));
     }
     template <class F>
     void forEachState(int path, F f) const {
