@@ -159,34 +159,33 @@ TrellisCostCache::TrellisCostCache(TrellisTree* tree, unsigned int cacheSize, Fs
 
 void TrellisCostCache::find(unsigned long long state) {
     last_ = nullptr;
-    const int large = largeStates_.find(state);
-    TrellisCost* cost = large != largeStates_.none ? &largeStates_.valueAt(large) : nullptr;
-    bool isNew = false;
-    if (!cost) {
-        const auto place = costs_.getSlot(state);
-        cost = &costs_.valueAt(place.slot);
-        if (place.isNew) cost->arcs = nullptr;
-        // Also when the machine failed before.
-        if (!cost->arcs) {
-            // An iterator of its own: the machine may hand out this one again.
-            const Ref<FsmArcIterator> arcs = fsm_->arcs(state)->copy();
-            arcs->compile();
-            if (arcs->size() > kFewArcs) {
-                cost = &largeStates_.valueAt(largeStates_.getSlot(state).slot);
-            }
-            fillState(*cost, arcs);
-        }
-        isNew = place.isNew;
-    }
-    if (cost->lastFrame != frameCount_ || isNew) ++frameRequestN_;
+    const int slot = costs_.find(state);
+    TrellisCost* cost = slot != costs_.none ? &costs_.valueAt(slot) : nullptr;
+    // Large states have none there, and neither have those where the machine failed before.
+    if (!cost || !cost->arcs) cost = &findLargeOrNew(state);
+    if (cost->lastFrame != frameCount_) ++frameRequestN_;
     cost->lastFrame = frameCount_;
     lastState_ = state;
     last_ = cost;
     lastEntryCosts_ = cost->entryCosts.data();
 }
 
+TrellisCostCache::TrellisCost& TrellisCostCache::findLargeOrNew(unsigned long long state) {
+    if (const int slot = largeStates_.find(state); slot != largeStates_.none) {
+        if (TrellisCost& cost = largeStates_.valueAt(slot); cost.arcs) return cost;
+    }
+    // An iterator of its own: the machine may hand out this one again.
+    const Ref<FsmArcIterator> arcs = fsm_->arcs(state)->copy();
+    arcs->compile();
+    auto& states = arcs->size() > kFewArcs ? largeStates_ : costs_;
+    TrellisCost& cost = states.valueAt(states.getSlot(state).slot);
+    fillState(cost, arcs);
+    return cost;
+}
+
 void TrellisCostCache::fillState(TrellisCost& cost, const Ref<FsmArcIterator>& arcs) {
     cost.arcs = nullptr;
+    cost.lastFrame = -1;
     cost.lines.resize(rootN_);
     // Mostly few, while there may be hundreds of roots.
     for (int root : cost.filledLines) cost.lines[root].resize(0);

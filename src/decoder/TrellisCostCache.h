@@ -113,6 +113,7 @@ private:
     };
 
     void find(unsigned long long state);
+    TrellisCost& findLargeOrNew(unsigned long long state);
     void fillState(TrellisCost& cost, const Ref<FsmArcIterator>& arcs);
     void listWords(FsmArcIterator& arcs, Array<TrellisCostWord>& words) const;
     ModelScore entryCostOf(int root, ModelScore lowest) const;

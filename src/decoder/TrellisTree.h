@@ -518,9 +518,10 @@ private:
     void pruneStubs();
 
     // The look-ahead costs are those of the root for the state.
-    void propagateTo(TrellisChildren children, TrellisChildren leafs, unsigned long long state,
-                     const TrellisToken& exit, ModelScore lookAhead, const ModelScore* costs,
-                     Fsm& fsm, const Array<DecoderNode>& nodes);
+    template <class Element>
+    void propagateTo(const Element& from, unsigned long long state, const TrellisToken& exit,
+                     ModelScore lookAhead, const ModelScore* costs, Fsm& fsm,
+                     const Array<DecoderNode>& nodes);
     void propagateNodes(Fsm& fsm, const Array<DecoderNode>& nodes);
     void enterNode(const Child& child, unsigned long long state, const TrellisToken& exit,
                    ModelScore score, const Array<DecoderNode>& nodes);

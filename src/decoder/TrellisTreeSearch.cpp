@@ -511,6 +511,29 @@ ModelScore TrellisTree::findEntryThreshold() const {
     return min(threshold, sumOf(bestScore, kEntryBeam));
 }
 
+template <class Element>
+void TrellisTree::propagateTo(const Element& from, unsigned long long state,
+                              const TrellisToken& exit, ModelScore lookAhead,
+                              const ModelScore* costs, Fsm& fsm, const Array<DecoderNode>& nodes) {
+    // No word costs less than the look-ahead, neither below the children nor here.
+    const bool entersNodes = exit.score < entryThreshold_ && !passes_;
+    const Child* child = children_.data() + from.children.first;
+    const Child* const end = entersNodes ? child + from.children.n : child;
+    for (; child < end; ++child) {
+        const ModelScore ahead = costs[child->position];
+        if (ahead >= WORSTSCORE) continue;
+        const ModelScore score =
+            sumOf(weigh(lmLaWeight, ahead), child->cost, -lookAhead, exit.score);
+        if (score < entryThreshold_) enterNode(*child, state, exit, score, nodes);
+    }
+    if (passes_) listEntries(from.children, state, exit, lookAhead, costs);
+    if (exit.score >= leafThreshold) return;
+    const LeafChild* leaf = leafChildren_.data() + from.leafs.first;
+    for (const LeafChild* const last = leaf + from.leafs.n; leaf < last; ++leaf) {
+        enterLeaf(*leaf, state, exit, lookAhead, fsm);
+    }
+}
+
 void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode>& nodes) {
     if (lastPruneFrame_ != frame) QEL_THROW(Exception, "TrellisTree: propagate needs prune");
     entryThreshold_ = findEntryThreshold();
@@ -525,7 +548,7 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
     for (const RootExit& exit : rootExits_) {
         if (exit.token.score >= max(entryThreshold_, leafThreshold)) continue;
         const TrellisRoot& root = roots_[exit.root];
-        propagateTo(root.children, root.leafs, exit.state, exit.token, exit.lmCost,
+        propagateTo(root, exit.state, exit.token, exit.lmCost,
                     costCache->costsBelow(root.costIndex.root, exit.state), *fsm, nodes);
     }
     propagateNodes(*fsm, nodes);
@@ -557,8 +580,8 @@ void TrellisTree::propagateNodes(Fsm& fsm, const Array<DecoderNode>& nodes) {
         const unsigned long long state = nodes[exit.token.index()].state;
         const ModelScore* costs = costCache->costsBelow(node.costIndex.root, state);
         const ModelScore lookAhead = costs[node.costIndex.position];
-        propagateTo(node.children, node.leafs, state, exit.token,
-                    sumOf(weigh(lmLaWeight, lookAhead), node.cost), costs, fsm, nodes);
+        propagateTo(node, state, exit.token, sumOf(weigh(lmLaWeight, lookAhead), node.cost), costs,
+                    fsm, nodes);
     };
     if (globalTopNActive_ || goesForward_) {
         for (const Exit& exit : exits_) propagateExit(exit);
@@ -592,29 +615,6 @@ void TrellisTree::listEntries(TrellisChildren children, unsigned long long state
         if (score < entryThreshold_) {
             entries_.pushBack({child, state, exit, score, exit.score + ahead});
         }
-    }
-}
-
-void TrellisTree::propagateTo(TrellisChildren children, TrellisChildren leafs,
-                              unsigned long long state, const TrellisToken& exit,
-                              ModelScore lookAhead, const ModelScore* costs, Fsm& fsm,
-                              const Array<DecoderNode>& nodes) {
-    // No word costs less than the look-ahead, neither below the children nor here.
-    if (passes_) {
-        listEntries(children, state, exit, lookAhead, costs);
-    } else if (exit.score < entryThreshold_) {
-        const Child* const first = children_.data() + children.first;
-        for (const Child* child = first; child < first + children.n; ++child) {
-            const ModelScore ahead = costs[child->position];
-            if (ahead >= WORSTSCORE) continue;
-            const ModelScore score =
-                sumOf(weigh(lmLaWeight, ahead), child->cost, -lookAhead, exit.score);
-            if (score < entryThreshold_) enterNode(*child, state, exit, score, nodes);
-        }
-    }
-    if (exit.score >= leafThreshold) return;
-    for (int i = leafs.first; i < leafs.first + leafs.n; ++i) {
-        enterLeaf(leafChildren_[i], state, exit, lookAhead, fsm);
     }
 }
 
