@@ -341,11 +341,18 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
     config->costCacheSize = config->fsmCacheSize = 50;
     // Narrower beams lose words in fast sentences, and of voices like nobody's in the recordings.
     // Wider ones take more time and find hardly more.
-    config->beamWidth = 180;
+    config->beamWidth = 190;
     config->wordBeamWidth = 120;
     config->heapBeamWidth = 100;
+    // With some hundred phrases, many words end in the same frame, and many phrases go on with the
+    // same word. With half as many of both, strangers' phrases have a tenth more errors. With twice
+    // as many, noise takes a seventh longer.
+    config->topN = 50;
+    config->heapTopN = 20;
     // Only grammars with thousands of words have as many paths. With 1000, some lose right phrases.
     config->globalTopN = 1500;
+    // With more, long phrases pass for short ones; with 10, digits are heard that nobody said.
+    config->lmPenalty = 25;
     // With more, fast speakers and those in noise lose words.
     config->fastMatchWeight = 2;
     // Seldom cleaned, word ends take 2 MB in ten seconds of noise.
