@@ -409,8 +409,9 @@ void DictBase::loadShallow(ObjectInputStream* in) {
     IndexMapper<unsigned short> mapper;
     mapper.assign(list);
     int n = in->readCount();
+    int wordN = 0;
     if (version == kShallowVersion) {
-        const int wordN = in->readCount();
+        wordN = in->readCount();
         const int unitN = in->readCount();
         if (getSize() == 0) {
             // As wide as they have to be in the end, or there are two of each for a while.
@@ -433,6 +434,8 @@ void DictBase::loadShallow(ObjectInputStream* in) {
         const int d = append(word, units, cost);
         hasDisabled |= d != INDEXNULL && getCost(d) >= WORSTSCORE;
     }
+    // The table by word keeps its stored length, which a damaged form may overstate.
+    firsts_.resize(std::max(firsts_.size(), std::min(wordN, 1 << 16)));
     minimizeCapacity();
     if (hasDisabled) disableEmptyProns();
 }

@@ -61,7 +61,7 @@ DictZeroCost::DictZeroCost(Dict* source)
 void DictZeroCost::setInstMap(AbstractInstMap* map) {
     if (map == instMap) return;
     // All units first: the new inventory may lack one.
-    Array<unsigned short> table(instMap->getSize(), InstIndexNULL);
+    Array<unsigned short> table(kMaxInst + 1u, InstIndexNULL);
     Array<unsigned char> first(firstInst_);
     Array<unsigned char> last(lastInst_);
     for (int d = 0; d < first.size(); ++d) {

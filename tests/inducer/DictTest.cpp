@@ -96,6 +96,16 @@ TEST(DictBase, wordsKeepTheirSoundsInAnotherInventory) {
     }
 }
 
+TEST(DictBase, isStoredAlikeOverAnotherVocabulary) {
+    Fixture f({"a"});
+    f.vocab->put("silent");
+    f.add("one", "a");
+    const std::string bytes = written([&](ObjectOutputStream* out) { f.dict->saveShallow(out); });
+    Fixture other({"a"});
+    other.dict->loadShallow(streamOver(bytes).get());
+    EXPECT_EQ(written([&](ObjectOutputStream* out) { other.dict->saveShallow(out); }), bytes);
+}
+
 TEST(DictBase, lostUnitsDisableTheWord) {
     Fixture f({"a", "b", "c"});
     const int lost = f.add("one", "a b");
@@ -206,6 +216,13 @@ TEST(DictZeroCost, answersLikeTheDictionaryThatItWasMadeFrom) {
     }
     f.add("one", "c", 1);
     EXPECT_THROW(DictZeroCost(f.dict.get()), Exception);
+}
+
+TEST(DictZeroCost, refusesToTranslateUnitsThatItsInventoryLacks) {
+    Fixture f({"a"});
+    f.dict->append(f.vocab->put("one"), {200}, ModelScore(0));
+    const Ref<DictZeroCost> dict(new DictZeroCost(f.dict.get()));
+    EXPECT_THROW(dict->setInstMap(unitsOf({"a"}).get()), IndexOutOfBoundsException);
 }
 
 TEST(DictZeroCost, damagedFilesGiveAnExceptionOrASoundDictionary) {
