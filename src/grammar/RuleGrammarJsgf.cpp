@@ -203,6 +203,8 @@ Array<String> RuleGrammarJsgf::resolveImports(const IGrammarSet* set) {
     }
 
     for (const Ref<RuleName>& name : listImplicitImports()) {
+        if (!isWhole && (isLocal(name.get()) || resolution_.contains(name->getRuleName())))
+            continue;
         const String grammarName = resolveGrammar(name.get());
         if (!grammarName.isNull()) {
             const char* what =

@@ -49,6 +49,17 @@ TEST_F(RuleGrammarJsgfTest, resolvesWhatIsThereWhileAnotherGrammarIsMissing) {
     EXPECT_THAT(common->resolveImports(set.get()), ElementsAre("numbers"));
 }
 
+TEST_F(RuleGrammarJsgfTest, checksNoReferencesWhileAnImportIsMissing) {
+    load("grammar p.g; public <r> = one;");
+    load("grammar q.g; public <r> = two;");
+    const Ref<RuleGrammarJsgf> a =
+        load("grammar a; import <p.g.r>; import <q.g.r>; import <h.*>; public <x> = <g.r>;");
+    EXPECT_THAT(a->resolveImports(set.get()), ElementsAre("h"));
+    load("grammar h; public <r> = three;");
+    EXPECT_EQ(thrown([&] { a->resolveImports(set.get()); }),
+              "GrammarException: Ambiguous reference/rule name 'g.r' in Grammar a");
+}
+
 TEST_F(RuleGrammarJsgfTest, writesWhatItReads) {
     const Ref<RuleGrammarJsgf> grammar = load(
         "/** All of it. */ grammar com.acme.travel;"
