@@ -1,5 +1,5 @@
 #include "base/Log.h"
-#include "decoder/WordArc.h"
+#include "fsm/Fsm.h"
 #include "fsm/FsmWeights.h"
 #include "lattice/Lattice.h"
 
@@ -64,7 +64,6 @@ void Lattice::mergeFsmStates() {
 
 void Lattice::changeFsmStates(Fsm* fsm, ModelScore dictWeight, ModelScore lmWeight,
                               ModelScore lmPenalty, ModelScore fillerPenalty) {
-    Array<WordArc> wordArcs;
     forEachNode([&](int i) {
         LatticeNode& node = nodes_[i];
         if (node.frame == 0) node.state = fsm->initial();
@@ -83,11 +82,13 @@ void Lattice::changeFsmStates(Fsm* fsm, ModelScore dictWeight, ModelScore lmWeig
                 continue;
             }
             if (node.state == FSMSTATENULL) continue;
-            copyWordArcs(*fsm, node.state, dict->getVocabIndex(arc.word), wordArcs);
-            for (const WordArc& way : wordArcs) {
+            // Also ways that the machine forbids: the word must not keep its old cost.
+            const Ref<FsmArcIterator> way = fsm->arcs(node.state);
+            for (bool more = way->seekLabel(dict->getVocabIndex(arc.word)); more;
+                 more = way->nextArc(true)) {
                 setCost(
-                    sumOfWeighted(weigh(lmWeight, wordCost), lmPenalty, weigh(lmWeight, way.cost)),
-                    way.target);
+                    sumOfWeighted(weigh(lmWeight, wordCost), lmPenalty, weigh(lmWeight, way->cost)),
+                    way->next);
             }
         }
     });

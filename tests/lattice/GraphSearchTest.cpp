@@ -123,6 +123,12 @@ TEST_F(LatticeSearchTest, isMergedAndRelabelled) {
     words->changeFsmStates(fsm.get(), ModelScore(1), ModelScore(2), ModelScore(3), ModelScore(4));
     EXPECT_EQ(words->nodesAt(4)->getNode().state, 2u);  // Behind "two".
     EXPECT_EQ(words->nodesAt(4)->getNode().cost, ModelScore(2 * 10 + 3));
+
+    // A word that the machine forbids doesn't keep the cost that it had.
+    words = lattice(dict.get(), {{0, kOne, 90, 10, 77}});
+    fsm = QEL::graphOf(dict->getVocab().get(), {{0, "one", WORSTSCORE.raw(), 1}}, {{1, 0}});
+    words->changeFsmStates(fsm.get(), ModelScore(1), ModelScore(1), ModelScore(0), ModelScore(0));
+    EXPECT_EQ(words->nodesAt(0)->arcs()->getArc().cost, WORSTSCORE);
 }
 
 TEST_F(LatticeSearchTest, isRescored) {
