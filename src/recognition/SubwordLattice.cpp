@@ -57,8 +57,9 @@ private:
         const Array<unsigned short> pron = dict_.getPron(word.word);
         const int n = pron.size();
         if (n == 0) return;
-        const long long start = words_.nodeAt(from).frame;
-        const long long frameN = words_.nodeAt(word.to).frame - start;
+        auto end = static_cast<float>(words_.nodeAt(from).frame);
+        const float step =
+            (static_cast<float>(words_.nodeAt(word.to).frame) - end) / static_cast<float>(n);
         const ModelScore score(word.score.toFloat() / static_cast<float>(n));
         const ModelScore cost = unitCost(word, n);
         int node = nodeOf_[from];
@@ -71,10 +72,11 @@ private:
             if (k + 1 == n) {
                 to = putNode(word.to);
             } else {
-                const auto end = static_cast<int>(start + (k + 1) * frameN / n);
+                end += step;
+                const int frame = static_cast<int>(end);
                 // Without frames there is no unit. What it costs falls to the next one.
-                if (end == subwords_->nodeAt(node).frame) continue;
-                to = subwords_->putNode(end, words_.nodeAt(from).state, InstIndexNULL,
+                if (frame == subwords_->nodeAt(node).frame) continue;
+                to = subwords_->putNode(frame, words_.nodeAt(from).state, InstIndexNULL,
                                         InstIndexNULL, LatticeIndexNULL);
             }
             subwords_->putArc(node, entryOf(pron[k]), word.isFiller, carriedScore, carriedCost, to,
@@ -88,8 +90,9 @@ private:
     ModelScore unitCost(const LatticeArc& word, int unitN) const {
         const float penalty =
             word.isFiller ? config_.lmWeight * config_.fillerCost : config_.lmPenalty;
-        const float rest = std::max(word.cost.toFloat() - penalty, 0.0f);
-        return ModelScore(penalty + rest / static_cast<float>(unitN));
+        if (config_.lmWeight == 0.0f) return ModelScore(penalty);
+        const float language = std::max((word.cost.toFloat() - penalty) / config_.lmWeight, 0.0f);
+        return ModelScore(penalty + language / static_cast<float>(unitN) * config_.lmWeight);
     }
 
     /// The entry of the word that is the unit without its tags.

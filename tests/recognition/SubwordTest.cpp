@@ -62,6 +62,18 @@ TEST(SubwordLattice, spreadsWordsOverTheirUnits) {
     const int behind = brief->putNode(1, 2, 0, 0, LatticeIndexNULL);
     brief->putArc(before, 0, false, ModelScore(90), ModelScore(20), behind, false);
     EXPECT_EQ(textOf(*makeSubwordLattice(*brief, config)), "t 0 1 90 150; ");
+
+    // Steps are added up in single precision, so the third unit ends just before frame 6.
+    const int sixUnits = dict->append(0, {0, 1, 2, 0, 1, 2}, ModelScore(0));
+    const Ref<Lattice> uneven(new Lattice(dict.get()));
+    const int first = uneven->putNode(0, 1, 0, 0, LatticeIndexNULL);
+    const int second = uneven->putNode(1, 2, 0, 0, LatticeIndexNULL);
+    const int last = uneven->putNode(11, 3, 0, 0, LatticeIndexNULL);
+    uneven->putArc(first, 0, false, ModelScore(90), ModelScore(20), second, false);
+    uneven->putArc(second, sixUnits, false, ModelScore(60), ModelScore(50), last, false);
+    EXPECT_EQ(textOf(*makeSubwordLattice(*uneven, config)),
+              "t 0 1 90 150; k 1 2 10 50; a 2 4 10 50; t 4 5 10 50; k 5 7 10 50; a 7 9 10 50; "
+              "t 9 11 10 50; ");
 }
 
 TEST(SubwordIndex, showsTheSoundsThatWereHeard) {
