@@ -9,7 +9,7 @@ namespace QEL {
 class DictionaryBase;
 
 /// Turns hypotheses into tokens, leaves out those that are no words, and joins the rest into text.
-class ResultFilter : public RefObject {
+class ResultFilter : public SerializableRefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/ResultFilter", RefObject)
 
 public:
@@ -21,7 +21,7 @@ public:
     static Ref<ResultFilter> readAndConstruct(ObjectInputStream* in, IDictionary* dictionary);
     static void registerClassForDeserialization() { registerReader<ResultFilter>(); }
 
-    virtual void write(ObjectOutputStream* out) const;
+    void write(ObjectOutputStream* out) const override;
     virtual void filterPartial(PartialResultTokenSequence* sequence) const;
 
     Tokens getHypoTokens(const Hypo* hypo, long long startTimeMs, float framesPerSecond) const;

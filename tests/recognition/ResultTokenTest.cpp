@@ -43,6 +43,12 @@ TEST(ResultFilter, dropsFillersAndCountsWhatIsFinal) {
     EXPECT_TRUE(sequence->isPartial());
 }
 
+TEST(ResultFilter, canBeStoredInAProperty) {
+    const PropertyRefObject property("filter", Ref<RefObject>(new ResultFilter).get());
+    const std::string bytes = written([&](ObjectOutputStream* out) { property.write(out); });
+    EXPECT_EQ(bytes.substr(bytes.size() - 4), fromHex("00 00 00 01"));
+}
+
 TEST(ResultFilter, rendersCaseAndSpaces) {
     const struct {
         ResultFilter::Tokens tokens;
