@@ -239,17 +239,17 @@ Array<float> SpeakerRecognitionUbm::getCommonClassStatisticsOperation(MixGaussDi
         }
         return part;
     };
-    IWriter& log = *Log::getInfo();
-    log << "\n";
+    const Ref<IWriter> log = Log::getInfo();
+    *log << "\n";
     Array<float> masses;
     for (int c = 0; c < classes_.size(); ++c) {
         const Part part = partOf(classes_[c]);
-        log << "    Class #" << c << " (" << classNames_[c] << "): mass=" << part.mass
-            << "  count=" << part.heardN << "\n";
+        *log << "    Class #" << c << " (" << classNames_[c] << "): mass=" << part.mass
+             << "  count=" << part.heardN << "\n";
         masses.pushBack(part.mass);
     }
     const Part silence = partOf(silence_);
-    log << "    Sil: mass=" << silence.mass << " count=" << silence.heardN << "\n";
+    *log << "    Sil: mass=" << silence.mass << " count=" << silence.heardN << "\n";
     return masses;
 }
 
