@@ -118,13 +118,14 @@ bool isEmpty(IResult* result, int token) {
 /// Whether a token exists whose place a mark or a gap can take.
 bool isBlank(const wchar_t* form) { return form && (!*form || form == kGap); }
 
-/// Puts a mark behind the last token of a sentence that lacks one. Returns the last token then.
-int endSentence(IResult* result, int token, bool isQuestion) {
-    const std::wstring_view text = viewOf(result->getWrittenForm(token, 0));
+/// Puts a mark behind a sentence whose last word lacks one. Tokens that are dropped may stand
+/// between that and the last token. Returns where the sentence ends then.
+int endSentence(IResult* result, int lastWord, int token, bool isQuestion) {
+    const std::wstring_view text = viewOf(result->getWrittenForm(lastWord, 0));
     const wchar_t end = text.empty() ? L'\0' : text.back();
     const bool isMisread = end == L'.' && isQuestion && text.size() > 1;
     if (!isMisread && end && std::wstring_view(L".,:?!").find(end) != std::wstring_view::npos)
-        return token;
+        return lastWord;
 
     const wchar_t* mark = isQuestion ? L"?" : L".";
     if (isBlank(result->getWrittenForm(token + 1, 0))) {
@@ -154,6 +155,13 @@ void ResultFilter::translate_EnglishTranslation_2(IResult* result) {
         while (token >= 0 && isDropped(viewOf(result->getWrittenForm(token, 0)))) --token;
         return token;
     };
+    // The first text from this token on that will be seen, or null.
+    const auto nextSeen = [&](int token) {
+        const wchar_t* form = result->getWrittenForm(token, 0);
+        while (form && (!*form || isDropped(viewOf(form))))
+            form = result->getWrittenForm(++token, 0);
+        return form;
+    };
     int capitals = 1;  // Tokens that start with a capital, from this one on.
     bool isQuestion = false;
     for (int t = 0; t < result->getTokensCount(); ++t) {
@@ -174,10 +182,11 @@ void ResultFilter::translate_EnglishTranslation_2(IResult* result) {
             // Nothing ends where only dropped tokens stood since the last break.
             const int seen = lastSeen(end);
             if (seen == end || (seen >= 0 && !isBlank(result->getWrittenForm(seen, 0)))) {
-                end = seen;
-                if (end >= 0) end = endSentence(result, end, isQuestion);
-                const wchar_t* next = result->getWrittenForm(end + 1, 0);
-                if (next && !isBlank(next)) insertWord(result, end + 1, kGap.data());
+                end = seen < 0 ? seen : endSentence(result, seen, end, isQuestion);
+                // A gap needs words on both sides, and one is enough.
+                const wchar_t* next = nextSeen(end + 1);
+                if (next && next != kGap && !isBlank(result->getWrittenForm(end + 1, 0)))
+                    insertWord(result, end + 1, kGap.data());
             }
             isQuestion = false;
             capitals = 2;
@@ -185,9 +194,10 @@ void ResultFilter::translate_EnglishTranslation_2(IResult* result) {
         if (capitals > 0) --capitals;
     }
 
-    const int last = lastSeen(result->getTokensCount() - 1);
-    const wchar_t* form = last >= 0 ? result->getWrittenForm(last, 0) : nullptr;
-    if (form && !isBlank(form)) endSentence(result, last, isQuestion);
+    const int last = result->getTokensCount() - 1;
+    const int seen = lastSeen(last);
+    const wchar_t* form = seen >= 0 ? result->getWrittenForm(seen, 0) : nullptr;
+    if (form && !isBlank(form)) endSentence(result, seen, last, isQuestion);
 }
 
 }  // namespace filter

@@ -71,6 +71,10 @@ TEST(English, writesSentences) {
         {L";Language=en", L"hello|%period%|%uh%||there", L"Hello.   There."},
         {L";Language=en", L"hello||%uh%||there", L"Hello.   There."},
         {L";Language=en", L"%uh%||there", L"There."},
+        {L";Language=en", L"hello|%uh%|%new-paragraph%|there", L"Hello.   There."},
+        {L";Language=en", L"hello|%period%|%uh%|%new-paragraph%|there", L"Hello.   There."},
+        {L";Language=en", L"hello|%uh%|%new-paragraph%", L"Hello."},
+        {L";Language=en", L"hello|%period%|%uh%", L"Hello."},
         {L";Language=en", L"%uh%", L""},
         {L"pre;Language=en", L"", L""},
     });
