@@ -414,6 +414,7 @@ void ScoreCacheRegisteredModels::computeScores(int t) {
 ModelScore ScoreCacheRegisteredModels::approximateBestScore(const Array<int>& models) {
     const int before = registeredModels_.size();
     for (int m : models) registerModel(m);
+    if (registeredModels_.size() > before) getFeatureFrame(frameX_);  // Throws without a frame.
     scoreFrom(before, frameX_);
     return getMin(scores_, registeredModels_);
 }

@@ -1,7 +1,6 @@
 #include "hmm/SparseScores.h"
 
 #include <bit>
-#include <climits>
 #include <utility>
 
 namespace QEL {
@@ -40,7 +39,8 @@ void SparseScores::forgetModels(BitSet& known) {
     known.set(known.size() - 1);
 }
 
-void SparseScores::clear() { firstX_ = INT_MIN; }
+/// No frame lies there, not even the mark for none, and none follows.
+void SparseScores::clear() { firstX_ = -2 * kStep; }
 
 void SparseScores::begin(int t, const Array<Ref<FeatureFrame>>& frames,
                          const Array<ModelScore>& levels) {

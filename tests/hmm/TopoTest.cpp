@@ -205,6 +205,7 @@ TEST(ScoreCache, scoresOnlyWhatIsNewInAReusedFrame) {
     EXPECT_THROW(s.cache->getFeatureFrame(-1), NoSuchElementException);
     s.cache->clear();
     EXPECT_EQ(s.cache->toString(), "registerN:0 frame:-2147483647");
+    EXPECT_THROW(s.cache->approximateBestScore({1}), NoSuchElementException);
 }
 
 TEST(ScoreCache, keepsTheLastFramesOfAShortRing) {
