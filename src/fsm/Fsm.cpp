@@ -104,9 +104,10 @@ template <class Arc>
 void FsmArrayArcIteratorTemplate<Arc>::indexLabels() {
     blocks_.resize(0);
     if (arcs.empty()) return;
-    // About eight arcs to a block, if the labels are spread evenly.
+    // About eight arcs to a block, if the labels are spread evenly. At least two blocks, since no
+    // shift brings the highest label down to one.
     const unsigned last = arcs.back().inpLabel;
-    const unsigned most = static_cast<unsigned>(arcs.size()) / 8 + 1;
+    const unsigned most = static_cast<unsigned>(arcs.size()) / 8 + 2;
     for (blockBits_ = 0; last >> blockBits_ >= most;) ++blockBits_;
     const int blockN = static_cast<int>(last >> blockBits_) + 1;
     for (int i = 0; i < arcs.size(); ++i) {

@@ -55,6 +55,9 @@ TEST(FsmArrayArcIterator, findsTheSameLabelsWithAnIndex) {
         }
         EXPECT_FALSE(indexed->seekLabel(VOCABINDEXNULL));
     }
+    const Ref<FsmArrayArcIterator> wordless = arcsOf({{VOCABINDEXNULL, 0}});
+    wordless->indexLabels();
+    EXPECT_TRUE(wordless->seekLabel(VOCABINDEXNULL));
 }
 
 TEST(FsmArcIterator, fillsOnlyTheLinesThatExist) {
