@@ -21,6 +21,7 @@ public:
         iterators_.put(state, iterator);
     }
     void reset() { iterators_.clear(); }
+    void reportMemoryLocal(const RefObject* /*owner*/, MemoryReport* /*report*/) const {}
 
 private:
     using Map = LruMap<unsigned long long, Ref<FsmArcIterator>>;

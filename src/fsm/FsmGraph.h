@@ -155,14 +155,16 @@ public:
     /// Adds what can be reached in a machine without cycles, numbered so that every arc leads to a
     /// higher number, from 0 on. Nothing changes when there is a cycle.
     void topologicSort(const Fsm* fsm);
-
-    FsmGraphTemplate<FsmGraphArc> graph;
-
-private:
+    /// Walks a machine depth first from a state on. Adds the states in the order in which they are
+    /// finished and the arcs as they are met. Throws when there is a cycle.
     static void dfsRec(const Fsm* fsm, unsigned long long state, Array<unsigned long long>& order,
                        Array<FsmArcInfo>& arcs,
                        IndexSet<unsigned long long, unsigned long long>& finished,
                        IndexSet<unsigned long long, unsigned long long>& visiting);
+
+    FsmGraphTemplate<FsmGraphArc> graph;
+
+private:
     void checkVocabs(const char* operation, const FsmGraph* other) const;
 
     Ref<Vocab> inputVocab_;
