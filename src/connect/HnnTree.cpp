@@ -648,7 +648,6 @@ void HnnTree::accu(FeatureFrame* frame, int t, int model, double gamma) {
 }
 
 void HnnTree::count(int model) {
-    map_.castIndex(model);
     requireRoot();
     for (int n = findWay(model); n > 0; --n) map_.valueAt(way_[n - 1])->count += 1.0;
 }

@@ -141,6 +141,7 @@ TEST(HnnTree, tiesWhatIsRare) {
     EXPECT_EQ(tree->setCountT(7), 1);
     EXPECT_EQ(tree->indexOf("l2"), 4);
     EXPECT_EQ(messageOf([&] { tree->setCountT(-1); }), "count threshold must be >= 0");
+    EXPECT_EQ(messageOf([] { HnnTree::construct(1, nullptr)->count(0); }), "No root node defined");
 }
 
 TEST(HnnTree, describesItself) {
