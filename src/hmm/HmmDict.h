@@ -13,6 +13,8 @@ class HmmDict : public RefObject {
 
 public:
     HmmDict(HmmMap* map, Dict* dict, int cacheSize, bool = true);
+    /// Nothing to do: no stream makes one. Its owner reads it with `loadShallow`.
+    static void registerClassForDeserialization() {}
 
     /// Finds the sequences of all entries that have none.
     void putAll();
