@@ -56,11 +56,14 @@ String InstSymbol::toString(const InstMap* map, bool isShort) const {
 
 const Inst* InstSymbol::getLastUnit(const InstMap* map) const {
     const Inst* unit = this;
-    while (const auto* symbol = dynamicCast<InstSymbol>(unit)) {
+    // More symbols than there are units lead back to themselves.
+    for (int i = 0; i <= map->getSize(); ++i) {
+        const auto* symbol = dynamicCast<InstSymbol>(unit);
+        if (!symbol) return unit;
         if (symbol->inst_ == InstIndexNULL) return nullptr;
         unit = map->getInst(symbol->inst_).get();
     }
-    return unit;
+    return nullptr;
 }
 
 unsigned short InstSymbol::getValue(unsigned short attrib, const InstMap* map) const {

@@ -9,6 +9,8 @@ namespace {
 constexpr int kVersion = 8;
 /// Stands in a row where the attribute's default counts.
 constexpr unsigned short kDefaultValue = 0xFFFE;
+/// Stands in the row of a symbol whose unit did not exist yet.
+constexpr unsigned short kUnknownValue = 0xFFFD;
 /// A damaged file can claim more units with more attributes than there is memory.
 constexpr long long kMaxRowValues = 1 << 22;
 
@@ -45,7 +47,8 @@ unsigned short InstMap::forName(const String& name) const {
 unsigned short InstMap::getAttribValue(unsigned short unit, unsigned short attrib) const {
     if (unit < rowN_ && attrib < rowLength_) {
         const unsigned short value = values_[unit * rowLength_ + attrib];
-        return value == kDefaultValue ? attribs_->map().valueAt(attrib)->getDefault() : value;
+        if (value == kDefaultValue) return attribs_->map().valueAt(attrib)->getDefault();
+        if (value != kUnknownValue) return value;
     }
     if (unit >= getSize() || attrib >= attribs_->getSize()) return AttribValueNULL;
     return units_.keyAt(unit)->getValue(attrib, this);
@@ -63,9 +66,11 @@ void InstMap::fillRows() {
         const Ref<Inst>& unit = units_.keyAt(static_cast<unsigned short>(rowN_));
         if (const auto* symbol = dynamicCast<InstSymbol>(unit)) {
             // The row of the unit that it refers to, which came before.
-            const int source = symbol->getValueUnit() < rowN_ ? symbol->getValueUnit() : -1;
+            const unsigned short source = symbol->getValueUnit();
             for (int a = 0; a < rowLength_; ++a) {
-                values_.pushBack(source < 0 ? AttribValueNULL : values_[source * rowLength_ + a]);
+                values_.pushBack(source == InstIndexNULL ? AttribValueNULL
+                                 : source < rowN_        ? values_[source * rowLength_ + a]
+                                                         : kUnknownValue);
             }
             continue;
         }

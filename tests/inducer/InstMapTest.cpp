@@ -81,6 +81,22 @@ TEST(InstMap, combinesUnits) {
     expectInventory(*map);
 }
 
+TEST(InstMap, findsTheValuesOfUnitsThatComeLater) {
+    const Ref<AttribMap> attribs(new AttribMap);
+    AttribBinary::newInstance("voiced", attribs.get());
+    const Ref<InstMap> map(new InstMap(attribs.get()));
+    InstSymbol::newInstance("p", 2, map.get());
+    InstSymbol::newInstance("q", 0, map.get());
+    EXPECT_THROW(map->getAttribValue(0, 0), IndexOutOfBoundsException);
+    EXPECT_THROW(map->getAttribValue(1, 0), IndexOutOfBoundsException);
+    InstBinary::newInstance("voiced", true, map.get());
+    EXPECT_EQ(map->getAttribValue(0, 0), 1);
+    EXPECT_EQ(map->getAttribValue(1, 0), 1);
+
+    InstSymbol::newInstance("itself", 3, map.get());
+    EXPECT_EQ(map->getAttribValue(3, 0), AttribValueNULL);
+}
+
 TEST(InstMap, isStoredInBothForms) {
     const Ref<InstMap> map = inventory();
     const std::string whole = written([&](ObjectOutputStream* out) { map->write(out); });
