@@ -302,6 +302,9 @@ Ref<OuterGrammarEntryPoint<State>> FsmHybridTemplate<State>::getOuterGrammarEntr
             const unsigned int i = grammarToLmTransitions_.getIndex(arc.inpLabel);
             if (i == grammarToLmTransitions_.none) {
                 others->arcs.pushBack(arc);
+            } else if (arc.cost >= WORSTSCORE) {
+                // Weight 0 forbids dictated text like any word.
+                continue;
             } else if (entry->leadsToLm) {
                 info() << "FsmHybridTemplate WARNING: more than one LM entry point per outer "
                           "grammar state. Ignoring all but one.\n";

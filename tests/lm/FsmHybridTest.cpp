@@ -264,6 +264,13 @@ TYPED_TEST(OuterGrammarTest, letsTextStandInsideRules) {
     EXPECT_EQ(this->fsm->initial(), start);
 }
 
+TYPED_TEST(OuterGrammarTest, forbidsTextOfWeightZero) {
+    const Ref<GrammarSet> outer = grammarOf("grammar o; public <r> = note (/0/ TEXT | /1/ stop);");
+    this->fsm->setOuterGrammarSet(outer.get());
+    EXPECT_LT(bestOf(*this->fsm, {"note", "stop"}).cost, WORSTSCORE);
+    EXPECT_EQ(bestOf(*this->fsm, {"note", "a"}).cost, WORSTSCORE);
+}
+
 TYPED_TEST(OuterGrammarTest, letsRulesStandInsideTextInsideRules) {
     const Ref<GrammarSet> outer = grammarOf("grammar o; public <r> = note TEXT;");
     const Ref<GrammarSet> inner = grammarOf("grammar g; public <r0> = c c;");
