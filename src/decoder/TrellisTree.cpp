@@ -64,6 +64,11 @@ void TrellisTree::putDictX(int entry, bool filler) {
         stubs_[stub].filler = filler;
         return;
     }
+    putEntry(entry, filler,
+             sumOf(weigh(lmWeight, weigh(dictWeight, dict->getCost(entry))), lmPenalty));
+}
+
+void TrellisTree::putEntry(int entry, bool filler, ModelScore cost) {
     // Before anything is made: half a word would not be found.
     const int c = multiplexer->rightProjector->entryOf(dict->getFirstInst(entry));
     if (c >= rootsOfClass.size()) {
@@ -74,8 +79,6 @@ void TrellisTree::putDictX(int entry, bool filler) {
         stubsOfClass.resize(multiplexer->rightProjector->getClassN());
     }
     clearCostCache();
-    const ModelScore cost =
-        sumOf(weigh(lmWeight, weigh(dictWeight, dict->getCost(entry))), lmPenalty);
     Array<int> hmms;
     hmmDict->getHmmArray(entry, hmms);
     const int n = hmms.size();
@@ -166,20 +169,31 @@ const Ref<const WordEndPaths>& TrellisTree::pathsOf(int mpx) {
     return paths;
 }
 
-/// The items of the multiplexer grow with the dictionary. Only while nothing is active.
+/// The items of the multiplexer grow with the dictionary, and words that shared one may get several.
+/// So all words are put anew. Only while nothing is active.
 void TrellisTree::takeNewNeighbours() {
     const int leftN = multiplexer->leftProjector->getClassN();
     const int rightN = multiplexer->rightProjector->getClassN();
     if (leftN == leftClassN_ && rightN == rightClassN_) return;
-    forgetLeafMemos();
-    pathsOfItem_.removeAllElements();
-    hmmsOfRoots_.removeAllElements();
-    for (TrellisRoot& root : roots_) root.tokenN = determineStateN_(root.mpx) + 1;
-    for (TrellisLeaf& leaf : leafs_) leaf.paths = pathsOf(leaf.mpx);
-    for (TrellisStub& stub : stubs_) findVariants(stub);
-    if (firstInstCache) firstInstCache->clear();
     leftClassN_ = leftN;
     rightClassN_ = rightN;
+    const Array<TrellisLeaf> oldLeafs = std::exchange(leafs_, {});
+    const Array<TrellisStub> oldStubs = std::exchange(stubs_, {});
+    roots_.removeAllElements();
+    nodes_.removeAllElements();
+    leafOfEntry_.removeAllElements();
+    stubOfEntry_.removeAllElements();
+    rootOfItem_.removeAllElements();
+    pathsOfItem_.removeAllElements();
+    hmmsOfRoots_.removeAllElements();
+    for (Array<int>& roots : rootsOfClass) roots.removeAllElements();
+    for (Array<int>& stubs : stubsOfClass) stubs.removeAllElements();
+    const auto putAgain = [this](const auto& word) {
+        if (hmmDict->put(word.entry)) putEntry(word.entry, word.filler, word.cost);
+    };
+    for (const TrellisLeaf& leaf : oldLeafs) putAgain(leaf);
+    for (const TrellisStub& stub : oldStubs) putAgain(stub);
+    if (firstInstCache) firstInstCache->clear();
 }
 
 void TrellisTree::findRootHmms() {

@@ -431,6 +431,8 @@ private:
         const bool isKnown = static_cast<unsigned>(entry) < static_cast<unsigned>(places.size());
         return isKnown && places[entry] != 0 ? static_cast<int>(places[entry]) - 1 : INDEXNULL;
     }
+    /// Puts a word that isn't there yet.
+    void putEntry(int entry, bool filler, ModelScore cost);
     /// The element with the HMM below the parent, or below the root without one.
     int putNode(int root, int parent, const Ref<Hmm>& hmm, ModelScore cost);
     int makeStub(int entry, int mpx);

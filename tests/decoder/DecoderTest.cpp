@@ -282,27 +282,37 @@ TEST(Decoder, goesOnWhenScoresAreHigh) {
     EXPECT_GT(wordN, 100);
 }
 
+/// Decodes after each new word, at last with all of them.
+void checkGrowingTree(const SearchTask& task) {
+    task.hmms->putAll();
+    const Ref<DictBase> dict(new DictBase(task.vocab.get(), task.world.units.get()));
+    const Ref<HmmDict> hmms(new HmmDict(task.world.map.get(), dict.get(), 100));
+    const Ref<TrellisTree> tree = makeTree(task, hmms.get());
+    for (int e = 0; e < task.dict->getSize(); ++e) {
+        dict->append(task.dict->getVocabIndex(e), task.dict->getPron(e), task.dict->getCost(e));
+        hmms->putAll();
+        tree->putDictX(e, task.isFiller(e));
+        const Ref<Decoder> decoder = makeDecoder(task, tree);
+        task.decode(*decoder);
+        if (e + 1 < task.dict->getSize()) continue;
+        ModelScore finalCost(0);
+        ASSERT_EQ(decoder->bestBacktraceScore(ModelScore(0), Decoder::ALL, finalCost).raw(),
+                  bestTotal(task, tree->fillerLmCost, true));
+    }
+}
+
 // New words bring neighbours that the HMMs of the old ones didn't know.
 TEST(Decoder, takesNewWordsBetweenUtterances) {
     std::mt19937 random(18);
     for (int round = 0; round < 100; ++round) {
-        const SearchTask task(random);
-        task.hmms->putAll();
-        const Ref<DictBase> dict(new DictBase(task.vocab.get(), task.world.units.get()));
-        const Ref<HmmDict> hmms(new HmmDict(task.world.map.get(), dict.get(), 100));
-        const Ref<TrellisTree> tree = makeTree(task, hmms.get());
-        for (int e = 0; e < task.dict->getSize(); ++e) {
-            dict->append(task.dict->getVocabIndex(e), task.dict->getPron(e), task.dict->getCost(e));
-            hmms->putAll();
-            tree->putDictX(e, task.isFiller(e));
-            const Ref<Decoder> decoder = makeDecoder(task, tree);
-            task.decode(*decoder);
-            if (e + 1 < task.dict->getSize()) continue;
-            ModelScore finalCost(0);
-            ASSERT_EQ(decoder->bestBacktraceScore(ModelScore(0), Decoder::ALL, finalCost).raw(),
-                      bestTotal(task, tree->fillerLmCost, true))
-                << round;
-        }
+        checkGrowingTree(SearchTask(random));
+        if (HasFatalFailure()) FAIL() << round;
+    }
+    // In these worlds, words that shared an HMM need different ones beside the new neighbours.
+    for (unsigned seed : {16170u, 22903u}) {
+        std::mt19937 other(seed);
+        checkGrowingTree(SearchTask(other));
+        if (HasFatalFailure()) FAIL() << seed;
     }
 }
 
