@@ -169,8 +169,8 @@ const Ref<const WordEndPaths>& TrellisTree::pathsOf(int mpx) {
     return paths;
 }
 
-/// The items of the multiplexer grow with the dictionary, and words that shared one may get several.
-/// So all words are put anew. Only while nothing is active.
+/// The items of the multiplexer grow with the dictionary, and words that shared one may get
+/// several. So all words are put anew. Only while nothing is active.
 void TrellisTree::takeNewNeighbours() {
     const int leftN = multiplexer->leftProjector->getClassN();
     const int rightN = multiplexer->rightProjector->getClassN();
