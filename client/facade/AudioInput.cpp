@@ -27,6 +27,7 @@ void AudioInput::beginAt(int samplesPerSec) {
     if (state_.engine.rate == 0) state_.engine.rate = devices_.getSamplesPerSec();
     samplesPerSec_ = samplesPerSec;
     segmentedSampleN_ = 0;
+    segmenterTime_ = 0;
     hasUtterance_ = false;
     hasSpeakerRecognizer_ = state_.speakers.isLoaded();
     state_.logs.updateRecordingAudioLogInfo();
@@ -158,6 +159,22 @@ void AudioInput::audioRecorded(const void* data, int byteCount) {
     });
 }
 
+void AudioInput::interrupted(const char* reason) {
+    listen([&] {
+        state_.log.report("ERROR: can't read from device ", reason,
+                          " [unplugged? recording goes on when it is back]");
+        // Nobody knows when that is: what was said until now is all of it.
+        const auto s = devices_.getSegmenter();
+        if (!s) return;
+        s->suspend();
+        segmenterTime_ = static_cast<int>(segmentedSampleN_ * 100 / samplesPerSec_ * 10);
+        s->resume();
+        state_.events.deliver();
+    });
+}
+
+void AudioInput::continued() { state_.log.report("INFO: the device delivers sound again"); }
+
 void AudioInput::addToSegmenter(const char* data, int byteCount) {
     const auto s = devices_.getSegmenter();
     if (!s) return;
@@ -183,8 +200,9 @@ void AudioInput::audioStarted(int timeMs) {
     std::shared_ptr<Utterance> u;
     try {
         const AudioLogs::DatNames names = state_.logs.getDatNames();
-        u = std::make_shared<Utterance>(fed_.getKind(), samplesPerSec_, timeMs + offsetTime_,
-                                        names.dat, names.atDat);
+        u = std::make_shared<Utterance>(fed_.getKind(), samplesPerSec_,
+                                        timeMs + segmenterTime_ + offsetTime_, names.dat,
+                                        names.atDat);
     } catch (...) {
         state_.log.report("ERROR: can't allocate sample stream buffer [",
                           MessageLog::currentMessage(), "]");
@@ -227,7 +245,8 @@ void AudioInput::audioEnded(int timeMs) {
     }
     // First, since the result may come as soon as the utterance is complete.
     if (autoPause_) state_.queue.advance(AudioEvent::UtteranceHeard);
-    state_.events.note({ORV_UTTERANCE_ENDED, std::to_string(offsetTime_ + timeMs)});
+    state_.events.note(
+        {ORV_UTTERANCE_ENDED, std::to_string(offsetTime_ + segmenterTime_ + timeMs)});
     if (!state_.isAudioUsed()) {
         state_.logs.writeToDatFile(u->getDatName(), u->startTime, u->startTime + u->getLength(),
                                    "");

@@ -68,6 +68,8 @@ private:
     void resumed() override;
     void suspended() override;
     void audioRecorded(const void* data, int byteCount) override;
+    void interrupted(const char* reason) override;
+    void continued() override;
     void audioStarted(int timeMs) override;
     void audioProvided(const void* samples, int sampleBytes, const void* frames,
                        int frameBytes) override;
@@ -82,6 +84,7 @@ private:
     std::atomic<bool> endsSoon_{false};  ///< This recording.
     std::atomic<bool> autoPause_{false};
     std::atomic<int> offsetTime_{0};
+    std::atomic<int> segmenterTime_{0};  ///< When it began to count anew, within this sound.
     std::atomic<int> lastErrorCode_{0};
     std::atomic<int> recorderErrorCode_{0};  ///< Of this recording.
     std::atomic<bool> hasUtterance_{false};  ///< This sound, by the segmenter's thread.

@@ -9,4 +9,7 @@ public:
     virtual void suspended() {}
     /// 16-bit samples. Without data the negative count is the code of an error.
     virtual void audioRecorded(const void* /*data*/, int /*byteCount*/) {}
+    /// No sound comes from the device, for the reason, until `continued` or `suspended`.
+    virtual void interrupted(const char* /*reason*/) {}
+    virtual void continued() {}
 };

@@ -14,6 +14,8 @@ constexpr int kDeviceRate = 16000;
 constexpr int kBlockMs = 200;
 constexpr std::size_t kDeviceBlockSize = kDeviceRate * kBlockMs / 1000;
 constexpr std::chrono::milliseconds kPollInterval{20};
+constexpr std::chrono::seconds kLongestSilence{5};
+constexpr std::chrono::seconds kLongestOpeningDelay{32};  // ALSA writes to stderr each time.
 
 }  // namespace
 
@@ -136,7 +138,7 @@ void RecorderDevice::run() {
         changed_.notify_all();
 
         lock.unlock();
-        capture(listener);
+        capture(id, listener);
         device_.close();
         lock.lock();
         state_ = Closing;
@@ -160,7 +162,30 @@ bool RecorderDevice::prepareConversion() {
     }
 }
 
-void RecorderDevice::capture(IRecorderListener* listener) {
+void RecorderDevice::watch(int id, int status, bool hasSound, IRecorderListener* listener) {
+    const auto now = std::chrono::steady_clock::now();
+    const bool isInterrupted = openingDelay_.count() > 0;
+    if (hasSound) {
+        soundTime_ = now;
+        openingDelay_ = {};
+        if (isInterrupted && listener) listener->continued();
+        return;
+    }
+    if (!isInterrupted) {
+        if (status >= 0 && now - soundTime_ < kLongestSilence) return;
+        openingDelay_ = std::chrono::seconds(1);
+        openingTime_ = now + openingDelay_;
+        const std::string reason = status < 0 ? snd_strerror(status) : "it delivers no sound";
+        if (listener) listener->interrupted((WaveInDevice::nameOf(id) + ": " + reason).c_str());
+    } else if (status < 0 && now >= openingTime_) {
+        device_.open(id);
+        openingDelay_ = std::min(2 * openingDelay_, kLongestOpeningDelay);
+        openingTime_ = now + openingDelay_;
+    }
+    if (listener) listener->audioRecorded("", 0);  // It may want to end.
+}
+
+void RecorderDevice::capture(int id, IRecorderListener* listener) {
     const std::size_t blockSize = static_cast<std::size_t>(samplesPerSec_) * kBlockMs / 1000;
     std::vector<short> samples;
     std::vector<short> block;
@@ -170,6 +195,8 @@ void RecorderDevice::capture(IRecorderListener* listener) {
         }
         block.clear();
     };
+    soundTime_ = std::chrono::steady_clock::now();
+    openingDelay_ = {};
     for (;;) {
         {
             std::unique_lock lock(mutex_);
@@ -180,7 +207,10 @@ void RecorderDevice::capture(IRecorderListener* listener) {
         }
         samples.clear();
         // Blocks are full and no longer, unless a conversion decides on it.
-        device_.read(samples, recorded_ ? kDeviceBlockSize : blockSize - block.size());
+        const int status =
+            device_.read(samples, recorded_ ? kDeviceBlockSize : blockSize - block.size());
+        if (status < 0) handOver();
+        watch(id, status, !samples.empty(), listener);
         convert(samples, block);
         if (block.size() >= blockSize) handOver();
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <string>
@@ -38,7 +39,9 @@ private:
     void run();
     void becomeIdle();  // With `mutex_`.
     bool prepareConversion();
-    void capture(IRecorderListener* listener);
+    void capture(int id, IRecorderListener* listener);
+    /// Tells the listener when a device stops to deliver, and opens one anew that was unplugged.
+    void watch(int id, int status, bool hasSound, IRecorderListener* listener);
     /// Appends the samples at the recorder's own rate.
     void convert(const std::vector<short>& samples, std::vector<short>& out);
     bool isOwnThread() const { return thread_.get_id() == std::this_thread::get_id(); }
@@ -61,6 +64,9 @@ private:
 
     // Of the capture thread.
     WaveInDevice device_;
+    std::chrono::steady_clock::time_point soundTime_;    ///< Of the latest sound.
+    std::chrono::steady_clock::time_point openingTime_;  ///< When an interrupted one is tried next.
+    std::chrono::seconds openingDelay_{0};               ///< Above 0 while it is interrupted.
     QEL::Ref<QEL::SampleStreamBuffer> recorded_;
     QEL::Ref<QEL::ISampleStream> converted_;
 };
