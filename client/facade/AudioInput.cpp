@@ -27,6 +27,8 @@ void AudioInput::beginAt(int samplesPerSec) {
     if (state_.engine.rate == 0) state_.engine.rate = devices_.getSamplesPerSec();
     samplesPerSec_ = samplesPerSec;
     segmentedSampleN_ = 0;
+    segmentedLevel_ = {};
+    isLevelReported_ = false;
     segmenterTime_ = 0;
     hasUtterance_ = false;
     hasSpeakerRecognizer_ = state_.speakers.isLoaded();
@@ -118,7 +120,7 @@ int AudioInput::pause(bool cancel, bool blocking) {
 
 void AudioInput::resumed() {
     listen([&] {
-        if (const auto s = devices_.getSegmenter()) s->resume();
+        startSegmenting();
         openLog();
     });
     state_.queue.advance(AudioEvent::RecorderStarted);
@@ -179,9 +181,19 @@ void AudioInput::addToSegmenter(const char* data, int byteCount) {
     const auto s = devices_.getSegmenter();
     if (!s) return;
     segmentedSampleN_ += byteCount / 2;
+    segmentedLevel_.add(reinterpret_cast<const short*>(data), byteCount / 2);
     for (int i = 0; i < byteCount; i += kMaxPiece) {
         s->addData(data + i, std::min(kMaxPiece, byteCount - i));
     }
+}
+
+void AudioInput::startSegmenting() {
+    const auto s = devices_.getSegmenter();
+    if (!s) return;
+    s->resume();
+    if (s->isActive()) return;
+    state_.log.report("ERROR: the segmenter can't take ", samplesPerSec_,
+                      " samples a second [set its property internalSamplesPerSec=16000]");
 }
 
 void AudioInput::endSegmenting() {
@@ -189,13 +201,15 @@ void AudioInput::endSegmenting() {
     // The host may have stopped before anybody could speak.
     if (hasUtterance_ || segmentedSampleN_ < samplesPerSec_) return;
     state_.log.report("WARNING: found no speech in ", segmentedSampleN_ / samplesPerSec_,
-                      " s of sound [too quiet? try updateSegmenterProperties]");
+                      " s of sound [its loudest sample is ", segmentedLevel_.getPeak(),
+                      " of 32767: turn the microphone up, or try updateSegmenterProperties]");
 }
 
 // Utterances.
 
 void AudioInput::audioStarted(int timeMs) {
     hasUtterance_ = true;
+    utteranceLevel_ = {};
     if (!state_.queue.isListening()) return;
     std::shared_ptr<Utterance> u;
     try {
@@ -222,6 +236,7 @@ void AudioInput::audioProvided(const void* samples, int sampleBytes, const void*
     const bool isKept = state_.isAudioUsed();
     try {
         if (u->samples && samples) {
+            utteranceLevel_.add(static_cast<const short*>(samples), sampleBytes / 2);
             u->addSamples(static_cast<const short*>(samples),
                           static_cast<unsigned>(sampleBytes) / 2, isKept);
         } else if (u->frames && frames) {
@@ -243,6 +258,7 @@ void AudioInput::audioEnded(int timeMs) {
         state_.log.report("WARNING: detected utterance ending after utterance ending");
         return;
     }
+    reportLevel();
     // First, since the result may come as soon as the utterance is complete.
     if (autoPause_) state_.queue.advance(AudioEvent::UtteranceHeard);
     state_.events.note(
@@ -252,6 +268,14 @@ void AudioInput::audioEnded(int timeMs) {
                                    "");
     }
     u->deactivate();
+}
+
+void AudioInput::reportLevel() {
+    const bool isClipped = utteranceLevel_.isClipped();
+    if (isLevelReported_ || (!isClipped && !utteranceLevel_.isSilent())) return;
+    isLevelReported_ = true;
+    state_.log.report(isClipped ? "WARNING: speech is clipped [turn the microphone down]"
+                                : "WARNING: there is hardly any sound [turn the microphone up]");
 }
 
 // Feeding.
@@ -295,7 +319,7 @@ int AudioInput::feedDataResume(bool useSegmenter, int dataType, int channels) {
         state_.queue.advance(AudioEvent::FeedingStarted);
         openLog();  // First, so that the utterance knows its files.
         if (s) {
-            s->resume();
+            startSegmenting();
         } else {
             audioStarted(0);
         }

@@ -7,6 +7,7 @@
 #include "client/facade/FacadeState.h"
 #include "client/facade/FedAudio.h"
 #include "client/facade/RecognitionThread.h"
+#include "client/facade/SoundLevel.h"
 
 namespace ORV {
 
@@ -53,6 +54,10 @@ private:
     void addToSegmenter(const char* data, int byteCount);
     /// Ends the last utterance, and warns if there was none.
     void endSegmenting();
+    /// Has the segmenter begin, or says why it finds nothing.
+    void startSegmenting();
+    /// Says once a recording that its speech is too loud or too quiet.
+    void reportLevel();
     void openLog();
     /// Does something for the recorder's thread, which no exception may leave.
     template <class F>
@@ -95,6 +100,9 @@ private:
     bool hasSpeakerRecognizer_ = false;
     bool useSegmenter_ = false;
     long long segmentedSampleN_ = 0;
+    SoundLevel segmentedLevel_;
+    SoundLevel utteranceLevel_;
+    bool isLevelReported_ = false;
     FedAudio fed_;
 };
 

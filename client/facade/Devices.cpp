@@ -289,6 +289,10 @@ int Devices::updateSegmenterProperties(const void* data, int byteCount) {
         state_.queue.advance(AudioEvent::RecorderEnded);
     }
     const int level = analyzer.getLevel();
+    if (level == -1) {
+        state_.log.report("WARNING: can't measure the noise [",
+                          isBusy() ? "already recording or feeding" : "too little sound", "]");
+    }
     allocateSegmenter();
     setSegmenterProperties(propertiesForNoise(level).c_str());
     const std::string extra = level >= 0 && level <= 20 ? noiseLevelProperties_[level] : "";

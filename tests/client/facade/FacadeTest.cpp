@@ -159,6 +159,41 @@ TEST(FacadeTest, WarnsOfSoundWithoutSpeech) {
     EXPECT_THAT(host.log(), HasSubstr("WARNING: found no speech in 1 s of sound ["));
 }
 
+TEST(FacadeTest, WarnsOfTheWrongVolume) {
+    const struct {
+        int factor;
+        const char* warning;
+    } cases[] = {
+        {0, "WARNING: there is hardly any sound"}, {1, ""}, {10, "WARNING: speech is clipped"}};
+    for (const auto& c : cases) {
+        Host host(false);
+        orvSetMode(host.handle, 0);
+        std::vector<short> sound = burst();
+        for (short& s : sound) {
+            s = static_cast<short>(std::clamp(c.factor * static_cast<int>(s), -32768, 32767));
+        }
+        ASSERT_EQ(host.facade().feedDataResume(false, 1, 1), 1);
+        feed(host.facade(), sound, 60000);
+        host.facade().feedDataPause(false, false);
+        host.facade().decode();
+        EXPECT_THAT(host.log(), HasSubstr(c.warning));
+        EXPECT_EQ(host.log().find("WARNING") == std::string::npos, !*c.warning) << c.factor;
+    }
+}
+
+TEST(FacadeTest, SaysWhenASegmenterFindsNothingAtThisRate) {
+    for (const bool isSet : {false, true}) {
+        Host host(false);
+        orvSetMode(host.handle, 0);
+        orvSetSamplesPerSec(host.handle, 48000);
+        host.facade().setSegmenterType("G4");
+        if (isSet) host.facade().setSegmenterProperties("internalSamplesPerSec=16000");
+        ASSERT_EQ(host.facade().feedDataResume(true, 1, 1), 1);
+        EXPECT_EQ(host.log().find("can't take 48000 samples a second") == std::string::npos, isSet);
+        host.facade().feedDataPause(false, false);
+    }
+}
+
 TEST(FacadeTest, WarnsOfSegmentersThatThereAreNot) {
     Host host(false);
     OrvDsrsRecognizer& facade = host.facade();
