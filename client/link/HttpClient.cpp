@@ -107,7 +107,7 @@ bool HttpClient::post(const char* dsrAddress, const char* proxyHost, unsigned sh
 const char* HttpClient::getBody(int* length) const {
     if (!length) return nullptr;
     *length = static_cast<int>(body_.size());
-    return body_.data();
+    return body_.empty() ? nullptr : body_.data();
 }
 
 bool HttpClient::post_(const Route& route, const std::string& request, Connector* connector) {

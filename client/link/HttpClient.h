@@ -42,7 +42,7 @@ public:
     /// A header of the latest response, "StatusCode" for its status; empty when there is none.
     std::string getHeader(const char* name) const;
     const std::string& getBody() const { return body_; }
-    /// The same with its size. Null when there is no place for that.
+    /// The same with its size. Null when there is none, or no place for the size.
     const char* getBody(int* length) const;
     /// 0 or a code of `Connector::Result`.
     int getErrorReason() const { return errorReason_; }

@@ -12,22 +12,30 @@ TEST(HttpClient, postsThroughAProxy) {
         request = c.receiveRequest();
         c.send("HTTP/1.1 200 OK\r\nDSR-Session-Id: S1\r\nContent-Length: 3\r\n\r\na" +
                std::string("\0b", 2));
+        c.receiveRequest();
+        c.send("HTTP/1.1 204 No Content\r\n\r\n");
     });
     HttpClient client(false, nullptr);
     client.setTimeout(5000);
     ASSERT_TRUE(client.post("speech:14101", "127.0.0.1", proxy.port(), "cHJveHk=", "relay", 80,
                             nullptr, false, nullptr, "x\0y", 3, nullptr));
+    EXPECT_EQ(client.getHeader("DSR-Session-Id"), "S1");
+    int length = 0;
+    const char* const body = client.getBody(&length);
+    EXPECT_EQ(std::string(body, static_cast<std::size_t>(length)), std::string("a\0b", 3));
+    EXPECT_EQ(client.getBody(nullptr), nullptr);
+
+    ASSERT_TRUE(client.post("speech:14101", "127.0.0.1", proxy.port(), nullptr, "relay", 80,
+                            nullptr, true, "S1", nullptr, 0, nullptr));
+    EXPECT_EQ(client.getBody(&length), nullptr);
+    EXPECT_EQ(length, 0);
+
     proxy.stop();
     EXPECT_EQ(request.first,
               "POST http://relay:80/ HTTP/1.1\r\nUser-Agent: Kestrune DSR Client\r\n"
               "Host: relay:80\r\nContent-Length: 3\r\nCache-Control: no-cache\r\n"
               "DSR-Command: open speech:14101\r\nProxy-Authorization: Basic cHJveHk=\r\n\r\n");
     EXPECT_EQ(request.second, std::string("x\0y", 3));
-    EXPECT_EQ(client.getHeader("DSR-Session-Id"), "S1");
-    int length = 0;
-    const char* const body = client.getBody(&length);
-    EXPECT_EQ(std::string(body, static_cast<std::size_t>(length)), std::string("a\0b", 3));
-    EXPECT_EQ(client.getBody(nullptr), nullptr);
 }
 
 }  // namespace
