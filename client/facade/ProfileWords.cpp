@@ -118,6 +118,10 @@ void ProfileWords::addEntry(const String& entry, const Target& target, IUserProf
         return;
     }
 
+    const bool isClassMissing = fields[2].starts_with('"');
+    if (isClassMissing) {
+        log_.report("WARNING: before the sounds belongs a word class, or a second blank: ", entry);
+    }
     String wordClass = toText(fields[5]);
     float probability = 0;
     if (!fields[2].empty()) {
@@ -143,7 +147,7 @@ void ProfileWords::addEntry(const String& entry, const Target& target, IUserProf
     if (!fields[3].empty()) sounds.pushBack(toText(fields[3]));
     if (!fields[4].empty()) {
         double cost = 0;
-        if (!toText(fields[4]).getDouble(cost)) {
+        if (!toText(fields[4]).getDouble(cost) && !isClassMissing) {
             log_.report("WARNING: only the first sound counts without quotes: ", entry);
         }
         costs.pushBack(static_cast<float>(cost));

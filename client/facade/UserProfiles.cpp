@@ -1,7 +1,11 @@
 #include "client/facade/UserProfiles.h"
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <climits>
+#include <cstring>
 #include <exception>
 #include <mutex>
 
@@ -110,9 +114,17 @@ Ref<IUserProfile> UserProfiles::readProfile(const String& id, bool isStrangerNam
     String speaker = colon < 0 ? id : id.substring(0, colon);
     if (speaker.length() == 0 && isStrangerNamed) speaker = temporaryName();
     const std::lock_guard lock(storeMutex());
-    if (colon < 0) return store_->getUserProfile(speaker);
-    const String domain = id.substring(colon + 1);
-    return store_->getUserProfile(speaker, domain.length() > 0 ? domain : String(kRootProfile));
+    try {
+        if (colon < 0) return store_->getUserProfile(speaker);
+        const String domain = id.substring(colon + 1);
+        return store_->getUserProfile(speaker, domain.length() > 0 ? domain : String(kRootProfile));
+    } catch (const NoSuchElementException&) {
+        throw;
+    } catch (...) {
+        log_.report("WARNING: damaged profile [delete ", Db(path_).getFileName(speaker),
+                    ", and the speaker begins anew]");
+        throw;
+    }
 }
 
 Ref<IUserProfile> UserProfiles::readSpeaker(const char* name) const {
@@ -222,8 +234,13 @@ int UserProfiles::saveProfile_(const Target& target) {
         log_.report("INFO: saved profile: ", name_);
         return 1;
     } catch (...) {
-        return fail(MessageLog::currentMessage());
+        fail(MessageLog::currentMessage());
     }
+    if (access(path_.utf8(), W_OK) != 0) {
+        log_.report("WARNING: can't write to ", path_, ": ", std::strerror(errno),
+                    " [setProfilePathName chooses another directory]");
+    }
+    return 0;
 }
 
 Ref<IUserProfile> UserProfiles::findProfile(const Target& target) const {

@@ -62,10 +62,12 @@ TEST(Profiles, keepEachSpeakersWords) {
         EXPECT_EQ(s.facade.saveProfile(), 1);
         EXPECT_EQ(s.facade.setProfileId(":"), 1);
         EXPECT_EQ(s.facade.saveProfile(), 0) << "a stranger";
-        EXPECT_EQ(s.facade.setProfileWords("Fo|Ba ba  b a"), 1);
+        EXPECT_EQ(s.facade.setProfileWords("Fo|Ba ba  b a|Bo bo \"b o\""), 1);
         EXPECT_THAT(s.host.log(),
-                    testing::HasSubstr("WARNING: detected illegal word (missing spoken form): Fo\n"
-                                       "WARNING: only the first sound counts without quotes: Ba"));
+                    testing::HasSubstr(
+                        "WARNING: detected illegal word (missing spoken form): Fo\n"
+                        "WARNING: only the first sound counts without quotes: Ba ba  b a\n"
+                        "WARNING: before the sounds belongs a word class, or a second blank: Bo"));
     }
     Session s(directory.path());
     EXPECT_EQ(s.facade.setProfileId("ann"), 1);
@@ -90,6 +92,8 @@ TEST(Profiles, saveNothingAfterAFailure) {
     }
     ASSERT_EQ(damagedN, 1);
     EXPECT_EQ(s.facade.setProfileId("bob"), 0);
+    EXPECT_THAT(s.host.log(), testing::HasSubstr("WARNING: damaged profile [delete " +
+                                                 (directory / "profiles/bob.rcd") + ","));
     EXPECT_EQ(s.facade.saveProfile(), 0);
     EXPECT_STREQ(s.facade.getProfileWords(), "");
 }
