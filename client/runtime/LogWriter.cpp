@@ -1,5 +1,7 @@
 #include "client/runtime/LogWriter.h"
 
+#include <fcntl.h>
+
 #include <string_view>
 
 #include "base/UtfPackage.h"
@@ -15,6 +17,8 @@ LogWriter::LogWriter(QEL::CharSet* charset, const char* name) : charset_(charset
         out_ = stderr;
     } else {
         out_ = std::fopen(name, "we");
+        // Two facades may share a file.
+        if (out_) fcntl(fileno(out_), F_SETFL, O_APPEND);
     }
 }
 

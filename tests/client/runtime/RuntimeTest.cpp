@@ -126,6 +126,19 @@ TEST(LogWriter, writesToItsFile) {
     text << std::ifstream(path).rdbuf();
     EXPECT_EQ(text.str(), std::string("a\xE3\x81\x82\n(null)\xE3\x81\x82\xC0\x80"));
 
+    // Of two hosts with one file, neither loses a line but those before the second began.
+    const QEL::Ref<LogWriter> first = LogWriter::construct(nullptr, path.c_str());
+    first->write("gone\n");
+    first->flush();
+    const QEL::Ref<LogWriter> second = LogWriter::construct(nullptr, path.c_str());
+    for (const auto& writer : {second, first, second}) {
+        writer->write(writer == second ? "2\n" : "1\n");
+        writer->flush();
+    }
+    text.str("");
+    text << std::ifstream(path).rdbuf();
+    EXPECT_EQ(text.str(), "2\n1\n2\n");
+
     const QEL::Ref<LogWriter> none = LogWriter::construct(nullptr, "");
     none->write("x");
     none->flush();
