@@ -4,6 +4,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
 
 #include "audio/SampleStreamBuffer.h"
 #include "recognition/RecognizerSync.h"
@@ -35,6 +36,14 @@ bool RecognizerLoader::load(const char* fileName) {
                               fileName);
         }
         return false;
+    }
+    if (const auto* files = dynamicCast<ResourceManager>(loaded.resources)) {
+        const std::string file = files->getFileName(component.name).utf8();
+        std::error_code failure;
+        if (!std::filesystem::equivalent(fileName, file, failure) && !failure) {
+            state_.log.report("WARNING: loaded ", file, " instead of ", fileName,
+                              " [names end at the first '.', and \".tn.gz\" goes before \".tn\"]");
+        }
     }
     return take(loaded, component.directory);
 }

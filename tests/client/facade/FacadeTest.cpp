@@ -661,6 +661,10 @@ TEST(FacadeTest, SaysWhyARecognizerIsNotFound) {
     EXPECT_THAT(host.log(), HasSubstr("WARNING: a recognizer needs a name like en-2.tn.gz ["));
     EXPECT_EQ(orvLoadRecognizer(host.handle, directory.write("en.tn", "<html>").c_str()), 0);
     EXPECT_THAT(host.log(), HasSubstr("WARNING: this is no recognizer of this version, or damag"));
+    std::filesystem::copy_file(kRecognizer, directory / "en.tn.gz");
+    EXPECT_EQ(orvLoadRecognizer(host.handle, (directory / "en.v2.tn.gz").c_str()), 1);
+    EXPECT_THAT(host.log(), HasSubstr("WARNING: loaded " + (directory / "en.tn.gz") +
+                                      " instead of " + (directory / "en.v2.tn.gz") + " ["));
 }
 
 TEST(FacadeTest, ResetsBetweenUtterancesOnly) {
