@@ -3,6 +3,11 @@
 namespace ORV {
 
 bool FacadeState::refuse(const char* operation) const {
+    if (hasLostThreads()) {
+        log.report("ERROR: can't ", operation,
+                   " [started in another process: call orvInitialize after fork and daemon]");
+        return true;
+    }
     const char* thread = nullptr;
     switch (events.getRole()) {
         case CallMark::None:

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <unistd.h>
+
 #include <functional>
 #include <optional>
 #include <string>
@@ -26,8 +28,11 @@ struct FacadeState {
           log(messageLog),
           events(owner, apiMutex, trace, [this] { queue.announceNews(); }) {}
 
-    /// Reports and refuses an operation that would wait for the thread that calls it.
+    /// Reports and refuses an operation that would wait for the thread that calls it, or for one
+    /// that there isn't.
     bool refuse(const char* operation) const;
+    /// In a copy of the process, which `fork` and `daemon` make without the threads.
+    bool hasLostThreads() const { return multiThread && getpid() != process_; }
     /// Whether anybody will read what an utterance holds.
     bool isAudioUsed() const {
         return queue.canRecognize() || logs.hasFileName(AudioLogs::Segmented);
@@ -60,6 +65,9 @@ struct FacadeState {
     std::function<DatSettings()> describe;  ///< The settings in force, for the logs.
 
     ResultTextFilter resultFilter;  ///< Of the thread that recognises.
+
+private:
+    const pid_t process_ = getpid();
 };
 
 }  // namespace ORV

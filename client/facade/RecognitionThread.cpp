@@ -4,6 +4,7 @@ namespace ORV {
 
 bool RecognitionThread::start() {
     if (!state_.multiThread) return true;
+    if (state_.hasLostThreads()) return !state_.refuse("recognize");
     Thread::start();
     const bool isStarted = isRunning();
     state_.queue.setThreadStarted(isStarted);

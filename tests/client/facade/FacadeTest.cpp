@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -665,6 +667,24 @@ TEST(FacadeTest, SaysWhyARecognizerIsNotFound) {
     EXPECT_EQ(orvLoadRecognizer(host.handle, (directory / "en.v2.tn.gz").c_str()), 1);
     EXPECT_THAT(host.log(), HasSubstr("WARNING: loaded " + (directory / "en.tn.gz") +
                                       " instead of " + (directory / "en.v2.tn.gz") + " ["));
+}
+
+TEST(FacadeTest, RefusesToWaitInAProcessWithoutItsThreads) {
+    Host host(true);
+    orvSetMode(host.handle, 0);
+    host.waitFor(ORV_THREAD_STARTED);
+    const pid_t copy = fork();
+    if (copy == 0) {
+        alarm(20);
+        const bool isRefused = host.facade().feedDataResume(false, 1, 1) == 0 &&
+                               orvResume(host.handle) == 0 && orvTerminate(host.handle) == 0;
+        _exit(isRefused ? 0 : 1);
+    }
+    int status = -1;
+    ASSERT_EQ(waitpid(copy, &status, 0), copy);
+    EXPECT_EQ(status, 0);
+    EXPECT_THAT(host.log(),
+                HasSubstr("ERROR: can't release tnwrapper [started in another process"));
 }
 
 TEST(FacadeTest, ResetsBetweenUtterancesOnly) {
