@@ -73,12 +73,10 @@ void Decoder::processRegisteredModels(ScoreCache* cache) {
 }
 
 void Decoder::search(const ScoreCache* cache) {
-    // Passed frames save the time for more word ends.
-    const int endN = trellisTree_->passesFrames() ? topN + topN / 2 : topN;
-    trellisTree_->evaluate(cache, endN);
+    trellisTree_->evaluate(cache, topN);
     prune();
     propagate();
-    expand(endN);
+    expand(topN);
 }
 
 int Decoder::nextFrame() {

@@ -269,8 +269,10 @@ public:
     /// Whether more than `globalTopN` paths may ever be alive, so that looking further pays.
     bool isLarge() const { return nodes_.size() + leafs_.size() > globalTopN; }
     /// Whether there may be so many that the search passes every second frame to save time.
-    bool passesFrames() const {
-        return looksFurther() && (nodes_.size() + leafs_.size()) / kPassingShare >= globalTopN;
+    bool passesFrames() const { return looksFurther() && isHuge(); }
+    /// How many frames behind its window the fast match should know.
+    int getFurtherFrameN() const {
+        return isHuge() ? FastMatch::kFurthestN : isLarge() ? FastMatch::kFurtherN : 0;
     }
     /// The paths inside words. Their rows know their states by where their words began.
     ActiveTrellisNodes& activeNodes() { return activeNodes_[frame & 1]; }
@@ -394,6 +396,7 @@ private:
         std::uint32_t position;  // In the look-ahead below the root.
         ModelScore cost;
         int fastMatchSlot;  // The number of slots for none.
+        int passage;
         const Hmm* hmm;
     };
     /// A path that may enter a node.
@@ -425,6 +428,7 @@ private:
         Array<TrellisToken> tokens;
     };
 
+    bool isHuge() const { return (nodes_.size() + leafs_.size()) / kPassingShare >= globalTopN; }
     int leafAt(int entry) const { return placeOf(leafOfEntry_, entry); }
     int stubAt(int entry) const { return placeOf(stubOfEntry_, entry); }
     static int placeOf(const NarrowArray& places, int entry) {
@@ -473,7 +477,7 @@ private:
     /// Whether it ranks paths by the passage to the next sound.
     bool looksFurther() const {
         return prunesAhead && fastMatch && fastMatch->looksFurther() && isLarge() &&
-               followers_.size() == nodes_.size();
+               passageOfNode_.size() == nodes_.size();
     }
     int countLeafItems() const;
     int pathLimit() const;
@@ -483,6 +487,7 @@ private:
     }
     ModelScore findEntryThreshold() const;
     void findAheadWeights();
+    void findPassages();
     /// What the next frames cost in a sound, as far as the fast match knows and it matters. Never
     /// so much that the best path would leave the beam.
     ModelScore costAhead(ModelScore weight, int fastMatchSlot) const {
@@ -493,23 +498,30 @@ private:
         if (weight == ModelScore(0)) return weight;
         return costAhead(weight, fastMatch->slotOf(hmm.getModels()[0]));
     }
-    ModelScore costOfPassage(int fastMatchSlot, std::uint64_t followers) const {
-        return min(fastMatch->costOfPassage(fastMatchSlot, followers), mostAhead_);
+    /// From a sound to any other.
+    ModelScore costOfPassageFrom(int fastMatchSlot) const {
+        return min(fastMatch->costOfPassage(fastMatchSlot, FastMatch::kAnySlot), mostAhead_);
     }
+    /// Many elements have the same one.
+    ModelScore costOfPassage(int passage) const {
+        ModelScore& cost = passageCosts_[passage];
+        if (cost < ModelScore(0)) cost = findCostOfPassage(passage);
+        return cost;
+    }
+    ModelScore findCostOfPassage(int passage) const;
     ModelScore costAhead(const ActiveTrellisNodes::Item& node) const {
         if (!looksFurther_) return costAhead(nodeWeight_, *node.hmm);
-        return costOfPassage(fastMatch->slotOf(node.hmm->getModels()[0]), followers_[node.node]);
+        return costOfPassage(passageOfNode_[node.node]);
     }
     ModelScore costAhead(const TrellisLeaf& leaf) const {
         if (!looksFurther_) return costAhead(leafWeight_, leaf.fastMatchIndex);
-        return costOfPassage(leaf.fastMatchIndex, FastMatch::kAnySlot);
+        return costOfPassageFrom(leaf.fastMatchIndex);
     }
     ModelScore rankOf(const TrellisRootItem& item) const {
         if (rootWeight_ == ModelScore(0) || item.score == WORSTSCORE) return item.score;
         const Hmm& hmm = hmmMap->at(item.hmm);
         if (!looksFurther_) return sumOf(item.score, costAhead(rootWeight_, hmm));
-        const int slot = fastMatch->slotOf(hmm.getModels()[0]);
-        return sumOf(item.score, costOfPassage(slot, FastMatch::kAnySlot));
+        return sumOf(item.score, costOfPassageFrom(fastMatch->slotOf(hmm.getModels()[0])));
     }
 
     template <class Item, class K, class F>
@@ -565,11 +577,12 @@ private:
     Array<Entry> entries_;  // Of this frame.
     Array<bool> areLeafsActive_;
     Array<LeafRoom> spareRooms_;
-    Array<int> classOfRoot_;          // Of its last class of first sounds.
-    bool goesStateByState_ = false;   // Whether no HMM lets paths skip a state.
-    Array<std::uint64_t> followers_;  // By node. None when the fast match has too many slots.
-    Array<std::uint64_t> rootFollowers_;
-    Array<int> rootSlots_;  // Of the fast match.
+    Array<int> classOfRoot_;                  // Of its last class of first sounds.
+    bool goesStateByState_ = false;           // Whether no HMM lets paths skip a state.
+    IndexSet<int, LongPair> passages_;        // A slot of the fast match, and what follows as bits.
+    mutable Array<ModelScore> passageCosts_;  // In this frame. Less than 0 when not known yet.
+    Array<int> passageOfNode_;                // None when the fast match has too many slots.
+    Array<int> passageOfRoot_;
     // The neighbours that the elements know.
     int leftClassN_;
     int rightClassN_;

@@ -29,7 +29,8 @@ constexpr ModelScore kNarrowing{30};        // Of that beam among more than `kCr
 constexpr int kCrowdedPaths = 1000;
 // In grammars that pass frames.
 constexpr ModelScore kPassingBeam{160};
-constexpr ModelScore kPassingNarrowing{40};  // Of the beam for fitting paths.
+constexpr ModelScore kPassingNarrowing{30};  // Of the beam for fitting paths.
+constexpr float kPassingPathShare = 0.67f;   // Of the paths.
 constexpr int kMostEntries = 400;            // Of sounds in a frame.
 constexpr ModelScore kHalf{0.5f};
 
@@ -300,7 +301,8 @@ void TrellisTree::evaluateAndPruneNodes(const ScoreCache& cache) {
 int TrellisTree::pathLimit() const {
     if (!prunesAhead) return globalTopN;
     // Before the first word, all words fit alike.
-    const float share = !isSilent_ ? 1 : looksFurther_ ? kFurtherSilentShare : kSilentShare;
+    float share = !isSilent_ ? 1 : looksFurther_ ? kFurtherSilentShare : kSilentShare;
+    if (passes_) share *= kPassingPathShare;
     return saturate<int>(share * static_cast<float>(globalTopN));
 }
 
@@ -317,6 +319,25 @@ void TrellisTree::findAheadWeights() {
     const ModelScore half = weigh(kHalf, fastMatchWeight);
     nodeWeight_ = min(half, ModelScore(1));
     rootWeight_ = leafWeight_ = getActiveN() <= kManyPaths ? half : nodeWeight_;
+}
+
+void TrellisTree::findPassages() {
+    if (!looksFurther_) return;
+    if (passes_) {
+        fastMatch->findPassages(FastMatch::kFurthestN, FastMatch::kFollowingN);
+        aheadOfSlot_.resize_(fastMatch->getSlotN() + 1, ModelScore(0));
+        for (int s = 0; s < fastMatch->getSlotN(); ++s) aheadOfSlot_[s] = costOfPassageFrom(s);
+    } else {
+        fastMatch->findPassages();
+    }
+    passageCosts_.resize(0);
+    passageCosts_.resize_(passages_.getSize(), ModelScore(-1));
+}
+
+ModelScore TrellisTree::findCostOfPassage(int passage) const {
+    const LongPair& p = passages_.keyAt(passage);
+    const auto followers = static_cast<std::uint64_t>(p.second);
+    return min(fastMatch->costOfPassage(static_cast<int>(p.first), followers), mostAhead_);
 }
 
 ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
@@ -340,14 +361,8 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
         if (activeN > kCrowdedPaths) fittingBeam_ = fittingBeam_ - kNarrowing;
         if (passes_) fittingBeam_ = fittingBeam_ - kPassingNarrowing;
     }
-    if (looksFurther_) fastMatch->findPassages();
-    if (passes_) {
-        aheadOfSlot_.resize_(fastMatch->getSlotN() + 1, ModelScore(0));
-        for (int s = 0; s < fastMatch->getSlotN(); ++s) {
-            aheadOfSlot_[s] = weigh(kPassageWeight, costOfPassage(s, FastMatch::kAnySlot));
-        }
-    }
     findAheadWeights();
+    findPassages();
     frameScores_.resize(0);
     evaluateRoots(*cache);
     evaluateStubs(*cache, topN);
@@ -404,8 +419,7 @@ void TrellisTree::pruneRoots() {
     rootExits_.resize(0);
     for (int r : activeRoots_.of(frame)) {
         TrellisRoot& root = roots_[r];
-        const ModelScore ahead =
-            passes_ ? weigh(kHalf, costOfPassage(rootSlots_[r], rootFollowers_[r])) : ModelScore(0);
+        const ModelScore ahead = passes_ ? costOfPassage(passageOfRoot_[r]) : ModelScore(0);
         const bool isActive = pruneItems(
             root.items,
             [&](const TrellisRootItem& item) {
@@ -607,8 +621,7 @@ void TrellisTree::listEntries(TrellisChildren children, unsigned long long state
         if (aheadOfSlot_[child->fastMatchSlot] >= room) continue;
         const ModelScore wordCost = costs[child->position];
         if (wordCost >= WORSTSCORE) continue;
-        const ModelScore ahead =
-            weigh(kPassageWeight, costOfPassage(child->fastMatchSlot, followers_[child->node]));
+        const ModelScore ahead = costOfPassage(child->passage);
         if (ahead >= room) continue;
         const ModelScore score =
             sumOf(weigh(lmLaWeight, wordCost), child->cost, -lookAhead, exit.score);
@@ -640,9 +653,8 @@ void TrellisTree::enterNode(const Child& child, unsigned long long state, const 
     }
     if (fastMatch && !passes_) {
         const ModelScore ahead =
-            looksFurther_
-                ? weigh(kPassageWeight, costOfPassage(child.fastMatchSlot, followers_[child.node]))
-                : weigh(fastMatchWeight, fastMatch->costOf(child.fastMatchSlot));
+            looksFurther_ ? weigh(kPassageWeight, costOfPassage(child.passage))
+                          : weigh(fastMatchWeight, fastMatch->costOf(child.fastMatchSlot));
         if (sumOf(ahead, exit.score) >= entryThreshold_) return;
     }
     if (!active) active = &next.add(child.node, *child.hmm);

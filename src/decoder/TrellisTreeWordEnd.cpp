@@ -262,7 +262,7 @@ void TrellisTree::listChildren() {
         for (int c = element.firstChild; c != INDEXNULL; c = nodes_[c].nextSibling) {
             const TrellisNode& node = nodes_[c];
             const int slot = slotOf(*node.hmm);
-            children_.pushBack({c, node.costIndex.position, node.cost, slot, node.hmm.get()});
+            children_.pushBack({c, node.costIndex.position, node.cost, slot, 0, node.hmm.get()});
         }
         element.children.n = children_.size() - element.children.first;
         element.leafs.first = leafChildren_.size();
@@ -275,15 +275,19 @@ void TrellisTree::listChildren() {
     };
     for (TrellisRoot& root : roots_) listBelow(root);
     for (TrellisNode& node : nodes_) listBelow(node);
-    followers_.resize(0);
+    passages_.removeAllElements();
+    passageOfNode_.resize(0);
+    passageOfRoot_.resize(0);
     if (!prunesAhead || !fastMatch || fastMatch->getSlotN() > FastMatch::kMaxSlotN) return;
-    followers_.ensureCapacity(static_cast<std::size_t>(nodes_.size()));
-    for (const TrellisNode& node : nodes_) followers_.pushBack(followersOf(node));
-    rootSlots_.resize(0);
-    rootFollowers_.resize(0);
+    const auto passageOf = [&](const auto& element, const Hmm& hmm) {
+        return passages_.put({slotOf(hmm), static_cast<long long>(followersOf(element))});
+    };
+    passageOfNode_.ensureCapacity(static_cast<std::size_t>(nodes_.size()));
+    for (const TrellisNode& node : nodes_) passageOfNode_.pushBack(passageOf(node, *node.hmm));
+    for (Child& child : children_) child.passage = passageOfNode_[child.node];
     for (const TrellisRoot& root : roots_) {
-        rootSlots_.pushBack(slotOf(hmmMap->at(multiplexer->at(root.mpx).getValues()[0])));
-        rootFollowers_.pushBack(followersOf(root));
+        const Hmm& hmm = hmmMap->at(multiplexer->at(root.mpx).getValues()[0]);
+        passageOfRoot_.pushBack(passageOf(root, hmm));
     }
 }
 

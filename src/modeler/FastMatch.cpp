@@ -61,7 +61,7 @@ void FastMatch::reset() {
     window_.fill(ModelScore::fromRaw(0));
     levels_.resize_(lookAheadN_, ModelScore::fromRaw(0));
     lastFrame_ = lastExpected_ = INDEXNULL;
-    expected_.resize(kFurtherN, slotN);
+    expected_.resize(kFurthestN, slotN);
     slotScores_.resize_(slotN, ModelScore::fromRaw(0));
     lookAheadCosts_.resize_(slotN, ModelScore::fromRaw(0));
     windowSums_ = Array<long long>(static_cast<unsigned>(slotN), 0LL);
@@ -76,9 +76,9 @@ void FastMatch::process(FeatureFrame* frame, int t) {
     const int slotN = slotModels_.size();
     if ((lastFrame_ != INDEXNULL && t != lastFrame_ + 1) || slotScores_.size() != slotN) reset();
     const bool isExpected =
-        lastExpected_ != INDEXNULL && t <= lastExpected_ && t > lastExpected_ - kFurtherN;
+        lastExpected_ != INDEXNULL && t <= lastExpected_ && t > lastExpected_ - kFurthestN;
     if (isExpected) {
-        std::copy_n(expected_[t % kFurtherN], slotN, slotScores_.data());
+        std::copy_n(expected_[t % kFurthestN], slotN, slotScores_.data());
     } else {
         scoreSlots(frame, t, slotScores_.data());
     }
@@ -105,17 +105,18 @@ void FastMatch::process(FeatureFrame* frame, int t) {
 void FastMatch::expect(FeatureFrame* frame, int t) {
     if (t <= lastExpected_ || t <= lastFrame_) return;
     if (slotScores_.size() != slotModels_.size()) reset();
-    scoreSlots(frame, t, expected_[t % kFurtherN]);
+    scoreSlots(frame, t, expected_[t % kFurthestN]);
     lastExpected_ = t;
 }
 
-void FastMatch::findPassages() {
+void FastMatch::findPassages(int furtherN, int followingN) {
     const int n = slotModels_.size();
     anyPassages_.resize(n);
     if (n == 0) return;
     // Before the window is full, it begins with empty rows.
     const int first = std::max(lastFrame_, lookAheadN_ - 2) - lookAheadN_ + 2;
-    const int frameN = std::max(lastFrame_, lastExpected_) - first + 1;
+    const int last = std::min(lastExpected_, std::max(lastFrame_, lookAheadN_ - 1) + furtherN);
+    const int frameN = std::max(lastFrame_, last) - first + 1;
     // By frame and slot what all frames before it cost.
     passageScratch_.resize(0);
     passageScratch_.resize_((std::max(frameN, 1) + 1) * n, 0);
@@ -135,9 +136,9 @@ void FastMatch::findPassages() {
     const int* const spent = passageScratch_.data() + n;
     passageRest_.resize(placeN * n);
     for (int place = 0; place < placeN; ++place) {
-        for (int q = 0; q < n; ++q) {
-            passageRest_[place * n + q] = sums[q] - spent[place * n + q];
-        }
+        const int* const before = spent + place * n;
+        const int* const end = before + std::min(followingN, frameN - place - 1) * n;
+        for (int q = 0; q < n; ++q) passageRest_[place * n + q] = end[q] - before[q];
     }
     passages_.resize(n * n);
     for (int p = 0; p < n; ++p) {

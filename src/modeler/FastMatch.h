@@ -1,5 +1,7 @@
 #pragma once
 
+#include <climits>
+
 #include "base/Array.h"
 #include "base/Matrix.h"
 #include "modeler/Modeler.h"
@@ -43,17 +45,20 @@ public:
 
     // Large grammars look further, and from one sound into the next.
 
-    static constexpr int kFurtherN = 4;   ///< Frames behind the window that `expect` keeps.
-    static constexpr int kMaxSlotN = 64;  ///< For passages.
+    static constexpr int kFurtherN = 4;    ///< Frames behind the window that large grammars want.
+    static constexpr int kFurthestN = 8;   ///< For huge ones. `expect` keeps as many.
+    static constexpr int kFollowingN = 5;  ///< Of the second sound, for them.
+    static constexpr int kMaxSlotN = 64;   ///< For passages.
     static constexpr std::uint64_t kAnySlot = ~std::uint64_t{0};
     /// Takes the frame behind all that are known. It comes into the window later.
     void expect(FeatureFrame* frame, int t);
     /// Whether frames behind the window were expected since the last reset, for not too many slots.
     bool looksFurther() const { return lastExpected_ != INDEXNULL && getSlotN() <= kMaxSlotN; }
-    /// For `costOfPassage`, in the frames behind the first one of the window.
-    void findPassages();
-    /// What these frames cost beyond the best sounds when they begin in the slot's sound and end in
-    /// one of the followers, which are bits by slot.
+    /// For `costOfPassage`, in the frames behind the first one of the window, up to so many behind
+    /// it. Any sounds may come after so many frames of the second one.
+    void findPassages(int furtherN = kFurtherN, int followingN = INT_MAX);
+    /// What these frames cost beyond the best sounds when they begin in the slot's sound and go on
+    /// in one of the followers, which are bits by slot.
     ModelScore costOfPassage(int slot, std::uint64_t followers) const {
         if (static_cast<unsigned>(slot) >= static_cast<unsigned>(anyPassages_.size())) {
             return ModelScore(0);
@@ -73,7 +78,7 @@ private:
     ModelScore costOfPassageToSome(int slot, std::uint64_t followers) const;
     void scoreSlots(FeatureFrame* frame, int t, ModelScore* scores);
     const ModelScore* knownScores(int t) const {
-        return t > lastFrame_ ? expected_[t % kFurtherN] : window_[t % lookAheadN_];
+        return t > lastFrame_ ? expected_[t % kFurthestN] : window_[t % lookAheadN_];
     }
 
     Array<int> modelToSlot_;  // The number of small models where there is none.
@@ -85,7 +90,7 @@ private:
     SimpleMatrix<ModelScore> window_;  // Frame t in row t mod lookAheadN.
     Array<ModelScore> levels_;         // Likewise.
     int lastFrame_ = INDEXNULL;
-    SimpleMatrix<ModelScore> expected_;  // Frame t in row t mod kFurtherN.
+    SimpleMatrix<ModelScore> expected_;  // Frame t in row t mod kFurthestN.
     int lastExpected_ = INDEXNULL;
     Array<int> passages_;     // By slot and follower.
     Array<int> anyPassages_;  // By slot the lowest of these.

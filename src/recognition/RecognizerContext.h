@@ -70,8 +70,9 @@ public:
 
     // What the recognizer calls while it decodes.
     virtual Ref<DecoderBase> getDecoder() = 0;
-    /// Whether its search is so large that it pays to look further ahead than others do.
-    virtual bool looksFurther() const { return false; }
+    /// How many frames further ahead than others its search looks, since it is so large that this
+    /// pays.
+    virtual int getFurtherFrameN() const { return 0; }
     /// Whether the result may be taken as final after this much silence.
     virtual bool isComplete(EngineResultContainer* result, bool flag, int timeoutFrameN,
                             int fillerFrameN);

@@ -28,7 +28,9 @@ public:
     void write(ObjectOutputStream* out, bool flag) const override;
 
     Ref<DecoderBase> getDecoder() override;
-    bool looksFurther() const override { return tree_.get() && tree_.get()->isLarge(); }
+    int getFurtherFrameN() const override {
+        return tree_.get() ? tree_.get()->getFurtherFrameN() : 0;
+    }
     void setSpeedVsAccuracy(float value) override;
 
     Ref<IGrammarSet> getGrammarSet() const override { return grammarSet_; }

@@ -138,7 +138,7 @@ void RecognizerSync::startFeeding(int lookAhead) {
         // Settings may change before the source ends, and then more frames are scored together.
         const int ahead =
             std::max({scoreAheadFrameN_ + 1, ScoreCacheRegisteredModels::kMaxSequenceN,
-                      FastMatch::kFurtherN + 1});
+                      FastMatch::kFurthestN + 1});
         feature_->requestMinCacheSize(static_cast<unsigned>(lookAhead + ahead));
         if (fastMatch) {
             fastMatch->reset();
@@ -156,12 +156,12 @@ void RecognizerSync::startFeeding(int lookAhead) {
 }
 
 int RecognizerSync::getFurtherFrameN() const {
-    const auto looksFurther = [](const Ref<RecognizerContext>& context) {
-        return context->isActive() && context->looksFurther();
-    };
-    const bool isWanted = scoreRegisteredModelsOnly_ && engineAcoustic_->getFastMatch() &&
-                          std::any_of(contexts_.begin(), contexts_.end(), looksFurther);
-    return isWanted ? FastMatch::kFurtherN : 0;
+    if (!scoreRegisteredModelsOnly_ || !engineAcoustic_->getFastMatch()) return 0;
+    int n = 0;
+    for (const Ref<RecognizerContext>& context : contexts_) {
+        if (context->isActive()) n = std::max(n, context->getFurtherFrameN());
+    }
+    return n;
 }
 
 /// False at the end of the audio. Looks no further than these frames and what the fast match wants

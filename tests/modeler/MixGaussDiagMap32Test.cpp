@@ -176,6 +176,10 @@ TEST(FastMatch, findsPassagesFromSoundToSound) {
         EXPECT_EQ(match->costOfPassage(0, FastMatch::kAnySlot), ModelScore(e.fromFirst));
         EXPECT_EQ(match->costOfPassage(2, kFirst), ModelScore(0));
     }
+    match->findPassages(FastMatch::kFurtherN, 2);
+    EXPECT_EQ(match->costOfPassage(0, kSecond), ModelScore(4)) << "A third sound may follow.";
+    match->findPassages(0);
+    EXPECT_EQ(match->costOfPassage(0, kFirst), ModelScore(12)) << "In the window alone.";
 }
 
 TEST(FastMatch, limitsHopelessCosts) {
