@@ -10,6 +10,11 @@ namespace {
 /// Masked out: the frame has no pitch.
 constexpr short kNoPitch = 32767;
 
+/// Settings can raise a level again and again.
+int scaled(int level, int factor, int one) {
+    return static_cast<int>(std::min<std::int64_t>(std::int64_t{level} * factor / one, 0x7FFFFFFF));
+}
+
 }  // namespace
 
 void SegmenterG3::resetDetection_() {
@@ -144,8 +149,9 @@ void SegmenterG3::scoreUnits(Measures& m) {
     const auto score = [this](Unit unit, std::int64_t value, int margin) {
         return units_[unit].processFrame_(decidedCount_, value, margin);
     };
-    const int level = std::max(units_[kPower].threshold,
-                               referenceLevel_ * s.decayThreshold100 / 100 - s.decayDiffThreshold);
+    const int level =
+        std::max(units_[kPower].threshold,
+                 scaled(referenceLevel_, s.decayThreshold100, 100) - s.decayDiffThreshold);
     const int sn = score(kSn, std::int64_t{f.smoothedPowers[0]} - level + units_[kSn].threshold, 0);
     int power = score(kPower, f.smoothedPowers[0], noiseLevels_[0]);
     int highestBand = power;
@@ -190,7 +196,7 @@ void SegmenterG3::inSpeech(const Measures& m) {
     const int quality = m.frame->smoothedQuality;
     if (isVoiced(m) || maxQuality_ - s.acDecayThreshold100 <= quality) lastKeep_ = now;
     referenceLevel_ =
-        std::max(m.frame->powers[0], referenceLevel_ * s.maxVolumeDecayRate10000 / 10000);
+        std::max(m.frame->powers[0], scaled(referenceLevel_, s.maxVolumeDecayRate10000, 10000));
     maxQuality_ = std::max(maxQuality_, quality);
     provides_ = m.lastingScore >= decayRestartScore_;
     if (provides_) end_ = now;
@@ -224,8 +230,8 @@ void SegmenterG3::notInSpeech(const Measures& m) {
         const int length = now - candidateStart_;
         if (m.startScore >= s.lastingScoreThreshold && length >= s.minTime && hasEvidence_) {
             maxQuality_ = std::max<int>(maxQuality_, m.frame->smoothedQuality);
-            referenceLevel_ =
-                std::max(m.frame->powers[0], referenceLevel_ * s.maxVolumeDecayRate10000 / 10000);
+            referenceLevel_ = std::max(m.frame->powers[0],
+                                       scaled(referenceLevel_, s.maxVolumeDecayRate10000, 10000));
             isCandidate_ = hasEnded_ = hasEvidence_ = false;
             inSpeech_ = true;
             lastKeep_ = now;

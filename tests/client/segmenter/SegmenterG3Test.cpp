@@ -343,7 +343,8 @@ TEST(SegmenterG3, survivesExtremeSettings) {
           "pitchTracker_mode=2 cutAtScoreBottom=1 suddenDeathPatch=1 maxOutputTime=500",
           "fbmvSegmenter_threshold=100 pitchTracker_acSampleN=100000 "
           "pitchTracker_lookAheadTime=90000",
-          "filterBankBound0=0 filterBankBound1=2000000000 filterBankMask=-1"}) {
+          "filterBankBound0=0 filterBankBound1=2000000000 filterBankMask=-1",
+          "maxVolumeDecayRate10000=32767"}) {
         SegmenterG3 segmenter(8000, 1, nullptr, nullptr);
         EXPECT_GT(segmenter.setProperties(text), 0);
         const Utterances heard = segment(segmenter, bytes);
