@@ -1,6 +1,7 @@
 #include "client/facade/AudioInput.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace ORV {
 
@@ -29,6 +30,7 @@ void AudioInput::beginAt(int samplesPerSec) {
     segmentedSampleN_ = 0;
     segmentedLevel_ = {};
     isLevelReported_ = false;
+    isLossReported_ = false;
     segmenterTime_ = 0;
     hasUtterance_ = false;
     hasSpeakerRecognizer_ = state_.speakers.isLoaded();
@@ -159,6 +161,12 @@ void AudioInput::audioRecorded(const void* data, int byteCount) {
         if (audio() != AudioState::Heard && audio() != AudioState::Ending) return;
         if (const auto device = devices_.getRecorder()) device->suspend();
     });
+}
+
+void AudioInput::lostSound() {
+    if (std::exchange(isLossReported_, true)) return;
+    state_.log.report(
+        "WARNING: the microphone's sound has gaps [the callback or the whole system is too slow]");
 }
 
 void AudioInput::interrupted(const char* reason) {

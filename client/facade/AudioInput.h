@@ -73,6 +73,7 @@ private:
     void resumed() override;
     void suspended() override;
     void audioRecorded(const void* data, int byteCount) override;
+    void lostSound() override;
     void interrupted(const char* reason) override;
     void continued() override;
     void audioStarted(int timeMs) override;
@@ -103,6 +104,7 @@ private:
     SoundLevel segmentedLevel_;
     SoundLevel utteranceLevel_;
     bool isLevelReported_ = false;
+    bool isLossReported_ = false;
     FedAudio fed_;
 };
 

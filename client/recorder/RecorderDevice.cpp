@@ -210,6 +210,7 @@ void RecorderDevice::capture(int id, IRecorderListener* listener) {
         const int status =
             device_.read(samples, recorded_ ? kDeviceBlockSize : blockSize - block.size());
         if (status < 0) handOver();
+        if (status == WaveInDevice::kLostSound && listener) listener->lostSound();
         watch(id, status, !samples.empty(), listener);
         convert(samples, block);
         if (block.size() >= blockSize) handOver();

@@ -81,7 +81,10 @@ int WaveInDevice::read(std::vector<short>& out, std::size_t maxCount) {
     if (!pcm_) return -EBADF;
     const std::size_t frameCount = std::min(Decimator::kFactor * maxCount, block_.size());
     const snd_pcm_sframes_t n = snd_pcm_readi(pcm_, block_.data(), frameCount);
-    if (n == -EPIPE || n == -ESTRPIPE) return snd_pcm_prepare(pcm_);  // Some audio was lost.
+    if (n == -EPIPE || n == -ESTRPIPE) {
+        const int status = snd_pcm_prepare(pcm_);
+        return status < 0 ? status : kLostSound;
+    }
     if (n == -EAGAIN) return 0;
     if (n < 0) return static_cast<int>(n);
     decimator_.add(block_.data(), static_cast<std::size_t>(n), out);

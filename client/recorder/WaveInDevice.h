@@ -26,8 +26,9 @@ public:
     void close();
     /// What the latest call of ALSA answered, below 0 an error, and its text if there is room.
     int getStatus(char* text, int size) const;
-    /// Appends what has been recorded, at most so many samples, without waiting. Returns 0 or an
-    /// error code below 0.
+    static constexpr int kLostSound = 1;
+    /// Appends what has been recorded, at most so many samples, without waiting. Returns 0, an
+    /// error code below 0, or `kLostSound` when the calls were too far apart.
     int read(std::vector<short>& out, std::size_t maxCount);
 
 private:

@@ -11,6 +11,7 @@
 namespace {
 
 std::atomic<bool> isUnplugged{false};  // Until it is opened anew.
+std::atomic<bool> isLate{false};       // For one call.
 
 template <class F>
 F* realFunction(const char* name) {
@@ -29,6 +30,7 @@ extern "C" {
 [[gnu::visibility("default")]] snd_pcm_sframes_t snd_pcm_readi(snd_pcm_t* pcm, void* buffer,
                                                                snd_pcm_uframes_t size) {
     if (isUnplugged) return -ENODEV;
+    if (isLate.exchange(false)) return -EPIPE;
     return realFunction<decltype(snd_pcm_readi)>("snd_pcm_readi")(pcm, buffer, size);
 }
 }
@@ -36,6 +38,7 @@ extern "C" {
 namespace {
 
 using testing::HasSubstr;
+using testing::Not;
 
 TEST(Unplugged, endsTheUtteranceAndListensOnWhenTheDeviceIsBack) {
     std::vector<short> samples(48000);  // A second of silence, and a loud tone.
@@ -64,6 +67,18 @@ TEST(Unplugged, endsTheUtteranceAndListensOnWhenTheDeviceIsBack) {
         }
     }
     EXPECT_TRUE(std::is_sorted(times.begin(), times.end()));
+}
+
+TEST(Unplugged, isToldFromLostSound) {
+    const SilentDevice silence;
+    Host host(true);
+    orvSetMode(host.handle, 0);
+    ASSERT_EQ(orvResume(host.handle), 1) << host.log();
+    isLate = true;
+    while (isLate) std::this_thread::yield();
+    EXPECT_EQ(orvPause(host.handle, 1, 1), 1);
+    EXPECT_THAT(host.log(), HasSubstr("WARNING: the microphone's sound has gaps ["));
+    EXPECT_THAT(host.log(), Not(HasSubstr("ERROR")));
 }
 
 }  // namespace
