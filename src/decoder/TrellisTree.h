@@ -110,6 +110,7 @@ struct TrellisLeaf {
     int nextLeaf = INDEXNULL;
     ModelScore cost{0};
     ModelScore bestScore = WORSTSCORE;
+    std::uint64_t followers = 0;  ///< By slot of the fast match, while it is active.
     Array<TrellisLeafItem> items{};
     Array<TrellisToken> tokens{};  ///< Those of the paths for each item.
 
@@ -421,6 +422,7 @@ private:
         bool isKnown = false;
         WordArcs word;
         WordEndPaths::OpenStates open = 0;  // Or not known.
+        std::uint64_t followers = 0;
     };
     /// Of a leaf that was active.
     struct LeafRoom {
@@ -515,7 +517,7 @@ private:
     }
     ModelScore costAhead(const TrellisLeaf& leaf) const {
         if (!looksFurther_) return costAhead(leafWeight_, leaf.fastMatchIndex);
-        return costOfPassageFrom(leaf.fastMatchIndex);
+        return min(fastMatch->costOfPassage(leaf.fastMatchIndex, leaf.followers), mostAhead_);
     }
     ModelScore rankOf(const TrellisRootItem& item) const {
         if (rootWeight_ == ModelScore(0) || item.score == WORSTSCORE) return item.score;
@@ -547,8 +549,9 @@ private:
                      ModelScore lookAhead, const ModelScore* costs);
     void enterBest(const Array<DecoderNode>& nodes);
     /// Without a target there are several arcs with the word.
-    void markRightContexts(const TrellisLeaf& leaf, unsigned long long state,
-                           unsigned long long target, Fsm& fsm);
+    /// Returns the slots of these sounds.
+    std::uint64_t markRightContexts(const TrellisLeaf& leaf, unsigned long long state,
+                                    unsigned long long target, Fsm& fsm);
     /// The search asks for the same words in frame after frame.
     WordArcs findWord(const Fsm& fsm, unsigned long long state, unsigned int word);
     static WordArcs findWordIn(const Fsm& fsm, unsigned long long state, unsigned int word);
@@ -577,6 +580,7 @@ private:
     Array<Entry> entries_;  // Of this frame.
     Array<bool> areLeafsActive_;
     Array<LeafRoom> spareRooms_;
+    Array<std::uint64_t> slotsOfClass_;       // Of the fast match, for first sounds.
     Array<int> classOfRoot_;                  // Of its last class of first sounds.
     bool goesStateByState_ = false;           // Whether no HMM lets paths skip a state.
     IndexSet<int, LongPair> passages_;        // A slot of the fast match, and what follows as bits.

@@ -29,9 +29,10 @@ constexpr ModelScore kNarrowing{30};        // Of that beam among more than `kCr
 constexpr int kCrowdedPaths = 1000;
 // In grammars that pass frames.
 constexpr ModelScore kPassingBeam{160};
-constexpr ModelScore kPassingNarrowing{30};  // Of the beam for fitting paths.
-constexpr float kPassingPathShare = 0.67f;   // Of the paths.
-constexpr int kMostEntries = 400;            // Of sounds in a frame.
+constexpr ModelScore kPassingNarrowing{30};  // Of the beam for fitting paths, among many.
+constexpr ModelScore kPassingPassageWeight{1.3f};
+constexpr float kPassingPathShare = 0.67f;  // Of the paths.
+constexpr int kMostEntries = 400;           // Of sounds in a frame.
 constexpr ModelScore kHalf{0.5f};
 
 using Wanted = WordEndPaths::Wanted;
@@ -326,7 +327,9 @@ void TrellisTree::findPassages() {
     if (passes_) {
         fastMatch->findPassages(FastMatch::kFurthestN, FastMatch::kFollowingN);
         aheadOfSlot_.resize_(fastMatch->getSlotN() + 1, ModelScore(0));
-        for (int s = 0; s < fastMatch->getSlotN(); ++s) aheadOfSlot_[s] = costOfPassageFrom(s);
+        for (int s = 0; s < fastMatch->getSlotN(); ++s) {
+            aheadOfSlot_[s] = weigh(kPassingPassageWeight, costOfPassageFrom(s));
+        }
     } else {
         fastMatch->findPassages();
     }
@@ -360,6 +363,8 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
         fittingBeam_ = kFittingBeam;
         if (activeN > kCrowdedPaths) fittingBeam_ = fittingBeam_ - kNarrowing;
         if (passes_) fittingBeam_ = fittingBeam_ - kPassingNarrowing;
+    } else if (passes_) {
+        fittingBeam_ = kFittingBeam;
     }
     findAheadWeights();
     findPassages();
@@ -464,6 +469,7 @@ void TrellisTree::pruneNodes() {
 void TrellisTree::release(int l) {
     TrellisLeaf& leaf = leafs_[l];
     leaf.bestScore = WORSTSCORE;
+    leaf.followers = 0;
     areLeafsActive_[l] = false;
     if (leaf.items.capacity() == 0) return;
     leaf.items.resize(0);
@@ -621,7 +627,7 @@ void TrellisTree::listEntries(TrellisChildren children, unsigned long long state
         if (aheadOfSlot_[child->fastMatchSlot] >= room) continue;
         const ModelScore wordCost = costs[child->position];
         if (wordCost >= WORSTSCORE) continue;
-        const ModelScore ahead = costOfPassage(child->passage);
+        const ModelScore ahead = weigh(kPassingPassageWeight, costOfPassage(child->passage));
         if (ahead >= room) continue;
         const ModelScore score =
             sumOf(weigh(lmLaWeight, wordCost), child->cost, -lookAhead, exit.score);
@@ -700,14 +706,16 @@ TrellisTree::WordArcs TrellisTree::findWordIn(const Fsm& fsm, unsigned long long
     return found;
 }
 
-void TrellisTree::markRightContexts(const TrellisLeaf& leaf, unsigned long long state,
-                                    unsigned long long target, Fsm& fsm) {
+std::uint64_t TrellisTree::markRightContexts(const TrellisLeaf& leaf, unsigned long long state,
+                                             unsigned long long target, Fsm& fsm) {
     rightContextMask_.resize(0);
     rightContextMask_.resize_(leaf.paths->getPathN(), false);
     const Array<unsigned short>& slots = multiplexer->at(leaf.mpx).getClassSlots();
+    std::uint64_t followers = 0;
     const auto mark = [&](unsigned long long target) {
         for (unsigned short c : firstInstCache->lookAhead(target).classes) {
             rightContextMask_[slots[c]] = true;
+            if (c < slotsOfClass_.size()) followers |= slotsOfClass_[c];
         }
     };
     if (target != FSMSTATENULL) {
@@ -716,6 +724,7 @@ void TrellisTree::markRightContexts(const TrellisLeaf& leaf, unsigned long long 
         copyWordArcs(fsm, state, leaf.vocabIndex, wordArcs_);
         for (const WordArc& arc : wordArcs_) mark(arc.target);
     }
+    return followers;
 }
 
 void TrellisTree::enterLeaf(const LeafChild& child, unsigned long long state,
@@ -776,12 +785,18 @@ void TrellisTree::enterLeaf(const LeafChild& child, unsigned long long state,
     if (leaf.tokens.size() < (i + 1) * size) leaf.tokens.resize((i + 1) * size);
     if (memo && memo->open != 0) {
         leaf.items[i].open = memo->open;
+        leaf.followers |= memo->followers;
         leaf.paths->enter(leaf.tokensOf(i), entered, memo->open);
     } else if (leaf.paths->getPathN() > 1 && firstInstCache) {
-        markRightContexts(leaf, state, word.target, fsm);
+        const std::uint64_t followers = markRightContexts(leaf, state, word.target, fsm);
+        leaf.followers |= followers;
         leaf.items[i].open = leaf.paths->enter(leaf.tokensOf(i), entered, rightContextMask_);
-        if (memo && leaf.paths->canListOpen()) memo->open = leaf.items[i].open;
+        if (memo && leaf.paths->canListOpen()) {
+            memo->open = leaf.items[i].open;
+            memo->followers = followers;
+        }
     } else {
+        leaf.followers = FastMatch::kAnySlot;
         leaf.paths->enter(leaf.tokensOf(i), entered);
     }
 }

@@ -279,6 +279,19 @@ void TrellisTree::listChildren() {
     passageOfNode_.resize(0);
     passageOfRoot_.resize(0);
     if (!prunesAhead || !fastMatch || fastMatch->getSlotN() > FastMatch::kMaxSlotN) return;
+    slotsOfClass_.resize(0);
+    slotsOfClass_.resize_(rootsOfClass.size(), 0);
+    const auto addSlot = [&](int c, int hmm) {
+        const int slot = slotOf(hmmMap->at(hmm));
+        slotsOfClass_[c] |= slot < slotN ? std::uint64_t{1} << slot : FastMatch::kAnySlot;
+    };
+    for (int c = 0; c < rootsOfClass.size(); ++c) {
+        for (int r : rootsOfClass[c]) addSlot(c, multiplexer->at(roots_[r].mpx).getValues()[0]);
+        for (int s : stubsOfClass[c]) {
+            const int inner = multiplexer->at(stubs_[s].mpx).getValues()[0];
+            addSlot(c, multiplexer->at(inner).getValues()[0]);
+        }
+    }
     const auto passageOf = [&](const auto& element, const Hmm& hmm) {
         return passages_.put({slotOf(hmm), static_cast<long long>(followersOf(element))});
     };
