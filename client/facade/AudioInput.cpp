@@ -222,9 +222,8 @@ void AudioInput::audioStarted(int timeMs) {
     std::shared_ptr<Utterance> u;
     try {
         const AudioLogs::DatNames names = state_.logs.getDatNames();
-        u = std::make_shared<Utterance>(fed_.getKind(), samplesPerSec_,
-                                        timeMs + segmenterTime_ + offsetTime_, names.dat,
-                                        names.atDat);
+        u = std::make_shared<Utterance>(fed_.getKind(), samplesPerSec_, toSoundTime(timeMs),
+                                        names.dat, names.atDat);
     } catch (...) {
         state_.log.report("ERROR: can't allocate sample stream buffer [",
                           MessageLog::currentMessage(), "]");
@@ -269,8 +268,7 @@ void AudioInput::audioEnded(int timeMs) {
     reportLevel();
     // First, since the result may come as soon as the utterance is complete.
     if (autoPause_) state_.queue.advance(AudioEvent::UtteranceHeard);
-    state_.events.note(
-        {ORV_UTTERANCE_ENDED, std::to_string(offsetTime_ + segmenterTime_ + timeMs)});
+    state_.events.note({ORV_UTTERANCE_ENDED, std::to_string(toSoundTime(timeMs))});
     if (!state_.isAudioUsed()) {
         state_.logs.writeToDatFile(u->getDatName(), u->startTime, u->startTime + u->getLength(),
                                    "");

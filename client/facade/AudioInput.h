@@ -54,6 +54,12 @@ private:
     void addToSegmenter(const char* data, int byteCount);
     /// Ends the last utterance, and warns if there was none.
     void endSegmenting();
+    /// When something was, that the segmenter reports. Wraps after 25 days.
+    int toSoundTime(int segmenterTimeMs) const {
+        return static_cast<int>(static_cast<unsigned>(segmenterTimeMs) +
+                                static_cast<unsigned>(segmenterTime_) +
+                                static_cast<unsigned>(offsetTime_));
+    }
     /// Has the segmenter begin, or says why it finds nothing.
     void startSegmenting();
     /// Says once a recording that its speech is too loud or too quiet.
