@@ -63,7 +63,7 @@ int AudioInput::resume() {
         if (!state_.multiThread) return refuse(" in single thread mode");
         if (audio() == AudioState::Ending) return refuse("");
         if (const char* reason = whyBusy()) return refuse(std::string(" [") + reason + "]");
-        if (state_.queue.isRecognizing() || isClosed_) return refuse(" [now recognizing]");
+        if (state_.queue.isRecognizing() || closerN_ > 0) return refuse(" [now recognizing]");
         if (!thread_.start()) return refuse("");
         device = devices_.allocateRecorder();
         devices_.allocateSegmenter();
@@ -300,7 +300,7 @@ int AudioInput::feedDataResume(bool useSegmenter, int dataType, int channels) {
             return refuse("can't find recognizer or speaker recognizer");
         }
         if (const char* reason = whyBusy()) return refuse(reason);
-        if (state_.queue.isRecognizing() || isClosed_) {
+        if (state_.queue.isRecognizing() || closerN_ > 0) {
             state_.log.report("ERROR: can't feeding audio data [now recognizing]");
             return 0;
         }
@@ -408,7 +408,7 @@ void AudioInput::close() {
     {
         // Whoever was about to begin has begun when this thread gets the mutex.
         const std::lock_guard api(state_.apiMutex);
-        isClosed_ = true;
+        ++closerN_;
     }
     if (state_.queue.isRecorderAtWork()) pause(true, true);
     if (audio() == AudioState::Feeding) feedDataPause(true, true);

@@ -30,9 +30,9 @@ public:
 
     /// Has what runs end by itself, and cancels it. For threads that mustn't wait.
     void endSoon();
-    /// Ends what runs, and refuses to begin until `reopen`.
+    /// Ends what runs, and refuses to begin until as many calls of `reopen`.
     void close();
-    void reopen() { isClosed_ = false; }
+    void reopen() { --closerN_; }
     /// For the end of the facade: the recorders' threads need all of it.
     void releaseRecorders();
 
@@ -92,7 +92,7 @@ private:
     FacadeState& state_;
     RecognitionThread& thread_;
     Devices devices_;
-    std::atomic<bool> isClosed_{false};  ///< Set with the API mutex.
+    std::atomic<int> closerN_{0};  ///< Changed with the API mutex.
     std::atomic<bool> endsSoon_{false};  ///< This recording.
     std::atomic<bool> autoPause_{false};
     std::atomic<int> offsetTime_{0};

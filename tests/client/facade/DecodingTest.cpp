@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "client/facade/Host.h"
 #include "client/facade/ScriptedRecognizer.h"
 
@@ -124,6 +126,24 @@ TEST_F(DecodingTest, hearsNothingWithoutGrammar) {
     EXPECT_EQ(decode({{}, {}}).back(), (Seen{ORV_RESULT_REJECTED, "x"}));
     orvSetMode(host_.handle, 1);
     EXPECT_THAT(decode({{}}).back().body, StartsWith("dummy\x01"));
+}
+
+// Who was quicker may listen on at once, though the other one still waits for silence.
+TEST(UnloadingTest, doesNotWaitForWhatComesLater) {
+    const QEL::TempDir directory;
+    Host host(true);
+    OrvDsrsRecognizer& facade = host.facade();
+    orvSetMode(host.handle, 0);
+    for (int round = 0; round < 200; ++round) {
+        facade.allocate(new ScriptedRecognizer, directory.path().c_str());
+        facade.feedDataResume(false, 1, 1);
+        auto other = std::async(std::launch::async, [&] { facade.deallocate(); });
+        facade.deallocate();
+        facade.feedDataResume(false, 1, 1);
+        const bool isOver = other.wait_for(std::chrono::seconds(30)) == std::future_status::ready;
+        facade.feedDataPause(true, true);
+        ASSERT_TRUE(isOver) << round;
+    }
 }
 
 }  // namespace
