@@ -141,7 +141,11 @@ int Decoder::expand(int topN) {
         // Valid until punctuation adds arcs.
         const DecoderArc& arc = lattice_.arcs[key.arc];
         const Array<unsigned short>& slots = trellisTree_->multiplexer->at(arc.mpx).getClassSlots();
-        Followed* const followed = followedFrom(node.state, classN);
+        const Array<unsigned short>* const classes =
+            trellisTree_->firstInstCache
+                ? &trellisTree_->firstInstCache->lookAhead(node.state).classes
+                : nullptr;
+        Followed* const followed = followedFrom(node.state, classN, classes);
         const auto follow = [&](int c) {
             const ModelScore score = arc.tokens[slots[c]].score;
             if (score >= WORSTSCORE) return;
@@ -158,10 +162,8 @@ int Decoder::expand(int topN) {
             followTransition(node.state, cost, c, node.leftContext, key.node);
         };
         rootEntryCost_.clear();
-        if (trellisTree_->firstInstCache) {
-            const Array<unsigned short>& classes =
-                trellisTree_->firstInstCache->lookAhead(node.state).classes;
-            for (unsigned short c : classes) {
+        if (classes) {
+            for (unsigned short c : *classes) {
                 if (c != classN) follow(c);
             }
         } else {
@@ -173,16 +175,24 @@ int Decoder::expand(int topN) {
     return takenN;
 }
 
-Decoder::Followed* Decoder::followedFrom(unsigned long long state, int classN) {
+Decoder::Followed* Decoder::followedFrom(unsigned long long state, int classN,
+                                         const Array<unsigned short>* classes) {
     constexpr int kLimit = 32;
     int i = 0;
     while (i < followedStates_.size() && followedStates_[i] != state) ++i;
     if (i == followedStates_.size()) {
         if (i >= kLimit) return nullptr;
         followedStates_.pushBack(state);
-        followed_.resize_((i + 1) * classN, {ModelScore::fromRaw(INT_MAX), 0});
+        // With one for the unknown neighbour.
+        Followed* const added = followed_.extend_(classN + 1);
+        constexpr Followed kNone{ModelScore::fromRaw(INT_MAX), 0};
+        if (classes) {
+            for (unsigned short c : *classes) added[c] = kNone;
+        } else {
+            std::fill_n(added, classN, kNone);
+        }
     }
-    return followed_.data() + i * classN;
+    return followed_.data() + i * (classN + 1);
 }
 
 void Decoder::followTransition(unsigned long long state, ModelScore cost, int firstClass,

@@ -120,8 +120,9 @@ private:
     void search(const ScoreCache* cache);
     void cleanUpRegularly();
     /// What was followed from a state in this frame, by class of first sounds. Null for a late one
-    /// of many states.
-    Followed* followedFrom(unsigned long long state, int classN);
+    /// of many states. Where classes are listed, only these are valid.
+    Followed* followedFrom(unsigned long long state, int classN,
+                           const Array<unsigned short>* classes);
     void followTransition(unsigned long long state, ModelScore cost, int firstClass,
                           int leftContext, unsigned int node);
     void followWithPunctuation(unsigned int node, unsigned int arc);

@@ -571,6 +571,7 @@ private:
     mutable BitSet wantedModels_;
     mutable bool areAllMarked_ = false;  // Not only those of states that were reached.
     mutable Array<WordEndPaths::OpenStates> listedStates_;  // By item of the multiplexer.
+    mutable Array<int> listedItems_;                        // Those that have some.
     Array<int> hmmsOfRoots_;  // By the word before and root. The search asks for all of them often.
     Array<std::uint64_t> rootMarks_;  // By root those of all searches through it.
     Array<Child> children_;

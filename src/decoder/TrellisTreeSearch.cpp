@@ -114,7 +114,6 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
         }
     }
     // Most words end like others, and most of their paths have reached all states.
-    listedStates_.resize(0);
     listedStates_.resize_(pathsOfItem_.size(), 0);
     const auto markPaths = [&](const WordEndPaths& paths, const auto& item, int mpx,
                                const TrellisToken* tokens, WordEndPaths::OpenStates open) {
@@ -122,6 +121,7 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
         if ((open & ~listed) == 0) return;
         if (item.areAllReached) {
             paths.markOpenModels(wantedModels_, open);
+            if (listed == 0) listedItems_.pushBack(mpx);
             listed |= open;
         } else {
             paths.markModels(wantedModels_, tokens, wanted, open);
@@ -151,6 +151,9 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
             tokens += leaf.paths->getTokenN();
         }
     }
+    // There are thousands, of which few are in use.
+    for (int mpx : listedItems_) listedStates_[mpx] = 0;
+    listedItems_.resize(0);
     cache->registerModels(wantedModels_);
     return countLeafItems();
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <climits>
+#include <cstring>
 
 #include "base/Exception.h"
 #include "base/ObjectInputStream.h"
@@ -18,14 +19,39 @@ constexpr int kVersion = 1;
 /// those from there on in the second one. `spent` lies n apart.
 QEL_VECTOR_VARIANTS void findLowestPassages(const int* spent, const int* left, int n, int placeN,
                                             int* costs) {
-    for (int q = 0; q < n; ++q) costs[q] = spent[0] + left[q];
-    for (int place = 1; place < placeN; ++place) {
-        const int before = spent[place * n];
-        const int* const behind = left + place * n;
-        for (int q = 0; q < n; ++q) {
-            const int cost = before + behind[q];
-            costs[q] = costs[q] < cost ? costs[q] : cost;
+    // Eight at a time, which stay in a register.
+    typedef int Lanes __attribute__((vector_size(32)));
+    constexpr int kLaneN = sizeof(Lanes) / sizeof(int);
+    int q = 0;
+    for (; q + kLaneN <= n; q += kLaneN) {
+        Lanes lowest;
+        std::memcpy(&lowest, left + q, sizeof lowest);
+        lowest += spent[0];
+        for (int place = 1; place < placeN; ++place) {
+            Lanes cost;
+            std::memcpy(&cost, left + place * n + q, sizeof cost);
+            cost += spent[place * n];
+            lowest = cost < lowest ? cost : lowest;
         }
+        std::memcpy(costs + q, &lowest, sizeof lowest);
+    }
+    for (; q < n; ++q) {
+        costs[q] = spent[0] + left[q];
+        for (int place = 1; place < placeN; ++place) {
+            costs[q] = std::min(costs[q], spent[place * n] + left[place * n + q]);
+        }
+    }
+}
+
+/// What each sound costs beyond the best one in a frame, up to a limit, on top of those before.
+QEL_VECTOR_VARIANTS void addFrame(const ModelScore* scores, int n, int most, const int* before,
+                                  int* sums) {
+    int level = INT_MAX;
+    for (int p = 0; p < n; ++p) level = level < scores[p].raw() ? level : scores[p].raw();
+    const int limit = ModelScore::fromRawSaturated(std::int64_t{level} + most).raw();
+    for (int p = 0; p < n; ++p) {
+        const int score = scores[p].raw();
+        sums[p] = before[p] + ((score < limit ? score : limit) - level);
     }
 }
 
@@ -124,12 +150,7 @@ void FastMatch::findPassages(int furtherN, int followingN) {
     // What a frame costs at most, so that 32 bits hold two sums of all frames.
     const int most = std::min(ModelScore(1000).raw(), INT_MAX / 2 / std::max(frameN, 1));
     for (int t = first; t < first + frameN; ++t, sums += n) {
-        const ModelScore* const scores = knownScores(t);
-        const int level = std::min_element(scores, scores + n)->raw();
-        const int limit = ModelScore::fromRawSaturated(std::int64_t{level} + most).raw();
-        for (int p = 0; p < n; ++p) {
-            sums[n + p] = sums[p] + (std::min(scores[p].raw(), limit) - level);
-        }
+        addFrame(knownScores(t), n, most, sums, sums + n);
     }
     // Where the second sound begins, after a frame at least.
     const int placeN = std::max(frameN, 1);
