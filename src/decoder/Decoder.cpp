@@ -79,6 +79,10 @@ void Decoder::search(const ScoreCache* cache) {
     expand(topN);
 }
 
+void Decoder::compareWithNoise(ModelScore cost) {
+    if (isAlive()) trellisTree_->noiseLead = noiseWatch_.add(totalOfBest(), cost);
+}
+
 int Decoder::nextFrame() {
     ++frameIndex_;
     const int activeN = trellisTree_->nextFrame();

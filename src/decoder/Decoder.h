@@ -1,6 +1,7 @@
 #pragma once
 
 #include "decoder/DecoderBase.h"
+#include "decoder/NoiseWatch.h"
 #include "decoder/ScoreBase.h"
 #include "decoder/TrellisTree.h"
 
@@ -36,6 +37,7 @@ public:
     int getFrameIndex() const override { return frameIndex_; }
     void registerModels(ScoreCache* cache) const override { trellisTree_->registerModels(cache); }
     void processRegisteredModels(ScoreCache* cache) override;
+    void compareWithNoise(ModelScore cost) override;
     ModelScore getBestScore() const override {
         return isAlive() ? ScoreBase::limit(totalOfBest()) : WORSTSCORE;
     }
@@ -171,6 +173,7 @@ private:
     Array<int> autoPunctTokens_;
     DecoderLattice lattice_;
     ScoreBase scoreBase_;  // By the frames of the lattice's nodes.
+    NoiseWatch noiseWatch_;
     EntryCosts rootEntryCost_;
     bool haveRootsOneClass_ = false;
     Array<unsigned long long> followedStates_;

@@ -337,6 +337,10 @@ public:
     /// more than `globalTopN`, it follows fewer still while nobody speaks.
     bool prunesAhead = false;
 
+    /// How much better a frame fits noise than the best path, lately. Grammars then follow fewer
+    /// paths, which would be refused anyway.
+    ModelScore noiseLead{0};
+
     // Of the present frame.
     int frame = INDEXNULL;
     ModelScore bestScore = WORSTSCORE;
@@ -482,6 +486,7 @@ private:
                passageOfNode_.size() == nodes_.size();
     }
     int countLeafItems() const;
+    ModelScore findBeam() const;
     int pathLimit() const;
     /// The limit for paths with what the next frames cost.
     ModelScore fittingLimit(ModelScore limit) const {

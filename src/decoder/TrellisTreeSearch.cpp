@@ -34,6 +34,10 @@ constexpr ModelScore kPassingPassageWeight{1.3f};
 constexpr float kPassingPathShare = 0.67f;  // Of the paths.
 constexpr int kMostEntries = 400;           // Of sounds in a frame.
 constexpr ModelScore kHalf{0.5f};
+// Where noise fits better. Speech that fits the models badly rarely has such a lead for long.
+constexpr ModelScore kNoiseLead{5.5f};
+constexpr int kNoiseNarrowing = 25;  // Of the beam, by what the lead has more.
+constexpr ModelScore kNoiseBeam{80};
 
 using Wanted = WordEndPaths::Wanted;
 
@@ -346,6 +350,14 @@ ModelScore TrellisTree::findCostOfPassage(int passage) const {
     return min(fastMatch->costOfPassage(static_cast<int>(p.first), followers), mostAhead_);
 }
 
+ModelScore TrellisTree::findBeam() const {
+    if (passes_) return min(beamWidth, kPassingBeam);
+    if (!prunesAhead || noiseLead <= kNoiseLead) return beamWidth;
+    const std::int64_t narrowing = std::int64_t{(noiseLead - kNoiseLead).raw()} * kNoiseNarrowing;
+    return max(ModelScore::fromRawSaturated(beamWidth.raw() - narrowing),
+               min(beamWidth, kNoiseBeam));
+}
+
 ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     if (topN < 0 || globalTopN < 0) {
         QEL_THROW(IllegalArgumentException, "TrellisTree: negative limit of paths");
@@ -356,7 +368,7 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     wordEnds_.ensureCapacity(std::min(topN, 1000));
     looksFurther_ = looksFurther();
     passes_ = passesFrames();
-    beam_ = passes_ ? min(beamWidth, kPassingBeam) : beamWidth;
+    beam_ = findBeam();
     const int limit = pathLimit();
     const int activeN = getActiveN();
     globalTopNActive_ = limit < activeN;
@@ -386,7 +398,9 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     }
     isSilent_ = bestStub_.element != INDEXNULL && bestStub_.score <= bestScore &&
                 stubs_[bestStub_.element].filler;
-    wordThreshold = min(sumOf(bestWordEndScore_, wordBeamWidth), WORSTSCORE);
+    const ModelScore wordBeam =
+        beam_ < beamWidth && !passes_ ? min(wordBeamWidth, beam_) : wordBeamWidth;
+    wordThreshold = min(sumOf(bestWordEndScore_, wordBeam), WORSTSCORE);
     if (globalTopNActive_ && limit < frameScores_.size()) {
         const auto rank = static_cast<unsigned>(limit);
         const auto n = static_cast<unsigned>(frameScores_.size());
@@ -912,6 +926,7 @@ void TrellisTree::reset() {
     for (ActiveTrellisNodes& nodes : activeNodes_) nodes.clear();
     bestStub_ = Best();
     isSilent_ = hasPassedFrame_ = passes_ = false;
+    noiseLead = ModelScore(0);
     thrashingWarned_ = false;
     takeNewNeighbours();
 }

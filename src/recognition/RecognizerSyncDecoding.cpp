@@ -259,6 +259,9 @@ bool RecognizerSync::decodeFrame(int lookAhead, int frameN) {
         RecognizerContext& context = *d.context_;
         if (utteranceFrameX_ == d.revivalFrameX_) context.firstFrame(frameX_);
         context.nextFrame(utteranceFrameX_ - d.revivalFrameX_, scoreCache_.get());
+        const Ref<RejectionModel>& judge = context.getConfidenceEstimator();
+        const ModelScore noise = judge ? judge->noiseCost(*scoreCache_) : WORSTSCORE;
+        if (noise < WORSTSCORE) d.decoder_->compareWithNoise(noise);
     }
     ++frameX_;
     const bool isComplete =

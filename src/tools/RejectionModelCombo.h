@@ -19,6 +19,9 @@ public:
     void reset(int firstFrame) override;
     void registerModels(ScoreCache* cache) override;
     void nextFrame(ScoreCache* cache, int frame) override;
+    ModelScore noiseCost(const ScoreCache& cache) const override {
+        return min(model1_->noiseCost(cache), model2_->noiseCost(cache));
+    }
     float acceptHypo(ResultContainer* result, ModelScore finalWeight) override;
 
 private:

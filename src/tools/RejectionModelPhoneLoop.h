@@ -28,6 +28,9 @@ public:
     void registerModels(ScoreCache* cache) override;
     void reset(int firstFrame) override;
     void nextFrame(ScoreCache* cache, int frame) override;
+    ModelScore noiseCost(const ScoreCache& cache) const override {
+        return min(cache.getScores()[silence_], cache.getScores()[noise_]);
+    }
     /// Writes the confidences of the words. That of the whole is lower when one of them hardly
     /// fits.
     float acceptHypo(ResultContainer* result, ModelScore finalWeight) override;

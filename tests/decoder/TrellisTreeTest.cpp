@@ -161,6 +161,52 @@ TEST_F(TrellisTreeTest, followsFewWordsWhileNobodySpeaks) {
     EXPECT_EQ(activeN(true, 0), 13);
 }
 
+TEST_F(TrellisTreeTest, followsFewerPathsWhereNoiseFitsBetter) {
+    add("near", "a a");
+    add("far", "b b", 120);
+    const Ref<TrellisTree> tree = makeTree();
+    tree->putAll();
+    tree->beamWidth = ModelScore(200);
+    const Ref<Fsm> fsm(new TableFsm(vocab.get(),
+                                    {{0, 1, vocab->getIndex("near"), ModelScore(0)},
+                                     {0, 1, vocab->getIndex("far"), ModelScore(0)}},
+                                    {WORSTSCORE, ModelScore(0)}));
+    // A frame costs all paths 2.
+    const auto activeN = [&](bool prunesAhead, int noiseCost, int frameN) {
+        tree->prunesAhead = prunesAhead;
+        const Ref<Decoder> decoder(new Decoder(tree.get(), fsm.get(), fsm.get()));
+        decodeFrames(*decoder, Ref<ScoreCache>(new ScoreCacheRegisteredModels(map.get(), 1)).get(),
+                     frameN, [&] {
+                         if (decoder->getFrameIndex() > 0) {
+                             decoder->compareWithNoise(ModelScore(noiseCost));
+                         }
+                     });
+        return decoder->getActiveNodeN();
+    };
+    const int all = activeN(false, -8, 60);
+    EXPECT_EQ(activeN(true, 2, 60), all);
+    EXPECT_EQ(activeN(true, -3, 60), all) << "Speech may fit badly, too.";
+    EXPECT_EQ(activeN(true, -8, 40), all) << "Noise has to last.";
+    EXPECT_EQ(activeN(true, -8, 60), all / 2);
+}
+
+TEST(NoiseWatch, seesSpeechAtOnceAndNoiseLate) {
+    NoiseWatch watch;
+    std::int64_t best = 0;
+    int t = 0;
+    // The lead of noise in the frames up to one, and the answer there.
+    const struct {
+        int end;
+        int lead;
+        int answer;
+    } spans[] = {{45, 9, -WORSTSCORE.raw()}, {60, 9, 9 * 256}, {75, 0, 0}, {90, 9, 6 * 256}};
+    for (const auto& span : spans) {
+        ModelScore answer;
+        for (; t < span.end; ++t) answer = watch.add(best += (5 + span.lead) * 256, ModelScore(5));
+        EXPECT_EQ(answer.raw(), span.answer) << span.end;
+    }
+}
+
 TEST_F(TrellisTreeTest, followsPathsThatFitTheNextFrames) {
     add("near", "a a");
     add("far", "b b", 120);
