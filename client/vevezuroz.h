@@ -240,7 +240,9 @@ int orvIsConnected(void* handle);
 
 /* Listens to the microphone until `orvPause`. Refuses without a recognizer, while it listens
    already, and while an utterance is being recognized. Quiet speech gets lost, unless
-   `OrvDsrsRecognizer::updateSegmenterProperties` has listened to the noise for a second before. */
+   `OrvDsrsRecognizer::updateSegmenterProperties` has listened to the noise for a second before.
+   When the microphone is unplugged, the message log says so, and it is heard again once it is
+   back. */
 int orvResume(void* handle);
 /* cancel: drops what isn't recognized yet. blocking: returns when the callback has had all
    results. */
