@@ -19,26 +19,31 @@ constexpr int kVersion = 1;
 /// those from there on in the second one. `spent` lies n apart.
 QEL_VECTOR_VARIANTS void findLowestPassages(const int* spent, const int* left, int n, int placeN,
                                             int* costs) {
-    // Eight at a time, which stay in a register.
+    int first = 0;
+#ifdef __x86_64__
+    // Eight at a time, which stay in a register. Elsewhere that would take longer.
     typedef int Lanes __attribute__((vector_size(32)));
     constexpr int kLaneN = sizeof(Lanes) / sizeof(int);
-    int q = 0;
-    for (; q + kLaneN <= n; q += kLaneN) {
+    for (; first + kLaneN <= n; first += kLaneN) {
         Lanes lowest;
-        std::memcpy(&lowest, left + q, sizeof lowest);
+        std::memcpy(&lowest, left + first, sizeof lowest);
         lowest += spent[0];
         for (int place = 1; place < placeN; ++place) {
             Lanes cost;
-            std::memcpy(&cost, left + place * n + q, sizeof cost);
+            std::memcpy(&cost, left + place * n + first, sizeof cost);
             cost += spent[place * n];
             lowest = cost < lowest ? cost : lowest;
         }
-        std::memcpy(costs + q, &lowest, sizeof lowest);
+        std::memcpy(costs + first, &lowest, sizeof lowest);
     }
-    for (; q < n; ++q) {
-        costs[q] = spent[0] + left[q];
-        for (int place = 1; place < placeN; ++place) {
-            costs[q] = std::min(costs[q], spent[place * n] + left[place * n + q]);
+#endif
+    for (int q = first; q < n; ++q) costs[q] = spent[0] + left[q];
+    for (int place = 1; place < placeN; ++place) {
+        const int before = spent[place * n];
+        const int* const behind = left + place * n;
+        for (int q = first; q < n; ++q) {
+            const int cost = before + behind[q];
+            costs[q] = costs[q] < cost ? costs[q] : cost;
         }
     }
 }
