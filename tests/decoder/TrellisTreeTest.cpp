@@ -10,8 +10,8 @@
 namespace QEL {
 namespace {
 
-/// Four sounds, each with an HMM that hangs on no neighbour. The last one has a single state, the
-/// others two.
+/// Four sounds, each with an HMM that hangs on no neighbour, unless a test wants one for "b" before
+/// "c". The last one has a single state, the others two.
 struct TrellisTreeTest : testing::Test {
     TrellisTreeTest() {
         units = build::makeInstMap({{"phone", {"a", "b", "c", "d"}}, {"state", {"s0", "s1"}}},
@@ -28,9 +28,11 @@ struct TrellisTreeTest : testing::Test {
             8, [this](int, int model) { return model == 6 ? costOfD : ModelScore(1); }));
         const Ref<Inducer> topoOf(new build::FunctionInducer(
             units.get(), topos.get(), 1, [](const FlatContext& c) { return c.unitAt(0) == 3; }));
-        const Ref<Inducer> modelOf(new build::FunctionInducer(
-            units.get(), modeler.get(), 1,
-            [](const FlatContext& c) { return 2 * c.unitAt(0) + (c.state_ == 5); }));
+        const Ref<Inducer> modelOf(
+            new build::FunctionInducer(units.get(), modeler.get(), 1, [this](const FlatContext& c) {
+                if (hasOwnBeforeC && c.unitAt(0) == 1 && c.unitAt(1) == 2) return 7;
+                return 2 * c.unitAt(0) + (c.state_ == 5);
+            }));
         map = new HmmMap(topoOf.get(), modelOf.get());
         vocab = new VocabBase(true);
         dict = new DictBase(vocab.get(), units.get());
@@ -60,6 +62,7 @@ struct TrellisTreeTest : testing::Test {
     }
 
     ModelScore costOfD{1};
+    bool hasOwnBeforeC = false;
     Ref<ImmutableInstMap> units;
     Ref<HmmMap> map;
     Ref<Vocab> vocab;
@@ -265,6 +268,47 @@ TEST_F(TrellisTreeTest, followsFewerPathsWhenTheFastMatchLooksFurther) {
     EXPECT_EQ(activeN(), 33);
     for (int t = 1; t < 5; ++t) fastMatch->expect(frame.get(), t);
     EXPECT_EQ(activeN(), 31);
+}
+
+TEST_F(TrellisTreeTest, endsWordsOnlyBeforeSoundsThatFit) {
+    hasOwnBeforeC = true;
+    add("long", "a a a a a a a a");
+    add("dear", "a b", 80);
+    add("fits", "a a");
+    add("other", "c a");
+    const Ref<TrellisTree> tree = makeTree();
+    tree->prunesAhead = true;
+    tree->globalTopN = 5;
+    const Ref<ModelerFeature> sounds = build::makeModels({{"0", {{{0}, {1}, 0}}},
+                                                          {"1", {{{0}, {1}, 0}}},
+                                                          {"2", {{{20}, {1}, 0}}},
+                                                          {"3", {{{20}, {1}, 0}}},
+                                                          {"4", {{{40}, {1}, 0}}}},
+                                                         false);
+    tree->fastMatch = new FastMatch(sounds.get(), sounds.get());
+    for (const char* name : {"0", "2", "4"}) tree->fastMatch->map(name, name);
+    tree->putAll();
+    // First "b", then "a".
+    const Ref<FeatureFrame> frame(new FeatureFrame(1));
+    for (int t = 0; t < 8; ++t) {
+        frame->values()[0] = t < 4 ? 20 * 65536 : 0;
+        tree->fastMatch->expect(frame.get(), t);
+    }
+    const auto hasEnd = [&](const char* next) {
+        const Ref<Fsm> fsm(new TableFsm(vocab.get(),
+                                        {{0, 0, vocab->getIndex("long"), ModelScore(0)},
+                                         {0, 1, vocab->getIndex("dear"), ModelScore(0)},
+                                         {1, 1, vocab->getIndex(next), ModelScore(0)}},
+                                        {ModelScore(0), ModelScore(0)}));
+        tree->clearCostCache();
+        tree->createFirstInstCache(fsm.get(), 10);
+        const Ref<Decoder> decoder(new Decoder(tree.get(), fsm.get(), fsm.get()));
+        decodeFrames(*decoder, Ref<ScoreCache>(new ScoreCacheRegisteredModels(map.get(), 1)).get(),
+                     6, [] {});
+        return decoder->didExpandWordsInLastFrame();
+    };
+    EXPECT_TRUE(hasEnd("fits"));
+    EXPECT_FALSE(hasEnd("other"));
 }
 
 /// Says of every second frame that another one follows.
