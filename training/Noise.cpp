@@ -1,8 +1,10 @@
 #include "training/Noise.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 
 namespace training {
 
@@ -10,6 +12,10 @@ namespace {
 
 constexpr int kSecondN = 20;
 constexpr int kColourN = 6;
+constexpr double kLoudness = 2000;  // The mean amplitude of the noises.
+// By how many dB a place is quieter than speech.
+constexpr float kLeastDistance = 5;
+constexpr float kGreatestDistance = 35;
 
 /// Noise whose power falls with the frequency to the power of a.
 std::vector<short> makeNoise(double a, std::mt19937& random) {
@@ -32,10 +38,26 @@ std::vector<short> makeNoise(double a, std::mt19937& random) {
         noise[t] = sum;
         energy += double(sum) * sum;
     }
-    const double scale = 2000 / std::sqrt(energy / double(noise.size()));
+    const double scale = kLoudness / std::sqrt(energy / double(noise.size()));
     std::vector<short> samples;
     for (float x : noise) samples.push_back(QEL::saturate<short>(static_cast<float>(x * scale)));
     return samples;
+}
+
+/// The mean amplitude of the louder half, which is speech.
+double loudnessOf(const std::vector<short>& samples) {
+    constexpr std::size_t kSize = 400;
+    std::vector<double> energies;
+    for (std::size_t t = 0; t + kSize <= samples.size(); t += kSize) {
+        double sum = 0;
+        for (std::size_t k = t; k < t + kSize; ++k) sum += double(samples[k]) * samples[k];
+        energies.push_back(sum / kSize);
+    }
+    if (energies.empty()) return 0;
+    std::sort(energies.begin(), energies.end());
+    const auto middle = energies.begin() + std::ptrdiff_t(energies.size() / 2);
+    return std::sqrt(std::accumulate(middle, energies.end(), 0.0) /
+                     double(energies.end() - middle));
 }
 
 using Bands = std::array<float, kBandN>;
@@ -75,13 +97,28 @@ void toCepstra(const Bands& bands, float* cepstra) {
 
 }  // namespace
 
-Noise::Noise() {
-    std::vector<std::vector<float>> noises(kColourN);
+Noise::Noise() : noises_(kColourN) {
+    std::vector<std::vector<float>> features(kColourN);
     parallel(kColourN, [&](int i) {
         std::mt19937 random(static_cast<unsigned>(i));
-        noises[std::size_t(i)] = featuresOf(makeNoise(0.5 * i, random), kCepstrumN);
+        noises_[std::size_t(i)] = makeNoise(0.5 * i, random);
+        features[std::size_t(i)] = featuresOf(noises_[std::size_t(i)], kCepstrumN);
     });
-    for (const auto& noise : noises) frames_.insert(frames_.end(), noise.begin(), noise.end());
+    for (const auto& frames : features) frames_.insert(frames_.end(), frames.begin(), frames.end());
+}
+
+void Noise::addTo(std::vector<short>& samples, unsigned seed, std::size_t number) const {
+    std::mt19937 random(seed);
+    const std::vector<short>& noise = noises_[random() % noises_.size()];
+    const float distance =
+        std::uniform_real_distribution<float>(kLeastDistance, kGreatestDistance)(random);
+    const double share = loudnessOf(samples) / kLoudness * std::pow(10, -distance / 20);
+    constexpr std::size_t kStep = 7919;
+    std::size_t at = number * kStep % noise.size();
+    for (short& sample : samples) {
+        sample = QEL::saturate<short>(static_cast<float>(sample + share * noise[at]));
+        at = (at + 1) % noise.size();
+    }
 }
 
 void Noise::draw(std::mt19937& random, float loudness, float* x) const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <random>
 #include <vector>
 
@@ -7,7 +8,7 @@
 
 namespace training {
 
-/// Adds noise to speech, both as cepstra with all their differences.
+/// Adds noise to speech: to cepstra with all their differences, or to recordings.
 class Noise {
 public:
     /// Makes noises of many colours.
@@ -17,8 +18,12 @@ public:
     void draw(std::mt19937& random, float loudness, float* x) const;
     /// Leaves in x what the front end would hear of both.
     static void mix(float* x, const float* noise);
+    /// Adds a noise to a recording with 16 kHz. Each seed stands for a place with a noise of its
+    /// own, by so much quieter than speech. Recordings with other numbers get other parts of it.
+    void addTo(std::vector<short>& samples, unsigned seed, std::size_t number) const;
 
 private:
+    std::vector<std::vector<short>> noises_;
     std::vector<float> frames_;
 };
 

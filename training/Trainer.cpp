@@ -28,6 +28,11 @@ constexpr double kFewFrames = 300;
 // public model says of a Gaussian.
 constexpr std::size_t kPersonFrameN = 20;
 constexpr double kPriorFrameN = 30;
+// The same in each noisy place, and for silence.
+constexpr int kNoisyPlaceN = 4;
+constexpr std::size_t kNoisyFrameN = 10;
+constexpr std::size_t kSilenceFrameN = 100;
+constexpr double kSilencePriorFrameN = 1000;
 
 constexpr float kStep = 0.6931472f;  // Staying and going on are as likely.
 constexpr float kSilenceCost = 1.0f;
@@ -159,11 +164,15 @@ void Trainer::learnSpeaker(std::vector<Utterance> clean, std::vector<Utterance> 
 void Trainer::learnPeople(const std::vector<Voice>& people) {
     FramesByModel all(models.size());
     for (std::size_t p = 0; p < people.size(); ++p) {
-        addPerson(people[p], 0, all);
-        addPerson(people[p], static_cast<int>(p) + 1, all);
+        const int number = static_cast<int>(p) + 1;
+        addPerson(people[p], 0, 0, all);
+        addPerson(people[p], number, 0, all);
+        // There the mean that is taken off is another one, too.
+        for (int i = 0; i < kNoisyPlaceN; ++i) {
+            addPerson(people[p], i % 2 == 0 ? 0 : number + 1000 * i, number + 100 * i, all);
+        }
     }
-    // Silence is left as it is: recordings of games have another one than rooms.
-    parallel(static_cast<int>(models.size()) - 1, [&](int m) {
+    parallel(static_cast<int>(models.size()), [&](int m) {
         std::seed_seq seeds{seed_, static_cast<unsigned>(m)};
         std::mt19937 random(seeds);
         std::vector<float>& wholes = all[std::size_t(m)];
@@ -182,23 +191,35 @@ void Trainer::learnPeople(const std::vector<Voice>& people) {
             }
             pick(whole, x);
         }
-        models[std::size_t(m)].adapt(frames, kPriorFrameN);
+        const bool isSilence = m + 1 == static_cast<int>(models.size());
+        models[std::size_t(m)].adapt(frames, isSilence ? kSilencePriorFrameN : kPriorFrameN);
     });
 }
 
-void Trainer::addPerson(const Voice& person, int seed, FramesByModel& frames) const {
-    std::vector<Utterance> utterances = person.utterances;
-    const auto n = static_cast<int>(utterances.size());
-    parallel(n, [&](int i) {
-        Utterance& u = utterances[std::size_t(i)];
-        std::vector<short> samples = readWav(person.wavs + "/" + u.id + ".wav");
-        u.features = featuresOf(seed != 0 ? disguise(samples, seed) : samples, kCepstrumN);
+void Trainer::addPerson(const Voice& person, int voice, int place, FramesByModel& frames) const {
+    const bool isNoisy = place != 0;
+    std::vector<Utterance> quiet = person.utterances;
+    std::vector<Utterance> noisy = isNoisy ? quiet : std::vector<Utterance>();
+    const auto n = static_cast<int>(quiet.size());
+    const auto hear = [](const std::vector<short>& samples, Utterance& u) {
+        u.features = featuresOf(samples, kCepstrumN);
         u.dimN = kWholeDimN;
-    });
-    takeOffMean(utterances);
-    std::vector<std::vector<Phone>> alignments(utterances.size());
+    };
     parallel(n, [&](int i) {
-        const Utterance& u = utterances[std::size_t(i)];
+        Utterance& u = quiet[std::size_t(i)];
+        std::vector<short> samples = readWav(person.wavs + "/" + u.id + ".wav");
+        if (voice != 0) samples = disguise(samples, voice);
+        hear(samples, u);
+        if (!isNoisy) return;
+        noise_.addTo(samples, static_cast<unsigned>(place), std::size_t(i));
+        hear(samples, noisy[std::size_t(i)]);
+    });
+    takeOffMean(quiet);
+    takeOffMean(noisy);
+    // Phones are found more easily without the noise.
+    std::vector<std::vector<Phone>> alignments(quiet.size());
+    parallel(n, [&](int i) {
+        const Utterance& u = quiet[std::size_t(i)];
         Utterance picked{u.id, u.words, std::vector<float>(std::size_t(u.frameN() * kDimN))};
         for (int t = 0; t < u.frameN(); ++t) {
             pick(u.frame(t), &picked.features[std::size_t(t * kDimN)]);
@@ -207,14 +228,20 @@ void Trainer::addPerson(const Voice& person, int seed, FramesByModel& frames) co
     });
 
     std::vector<Mixture::Frames> own(models.size());
-    for (std::size_t i = 0; i < utterances.size(); ++i) {
-        const Utterance& u = utterances[i];
+    for (std::size_t i = 0; i < quiet.size(); ++i) {
+        const Utterance& u = isNoisy ? noisy[i] : quiet[i];
         forStates(alignments[i], u.frameN(), [&](int m, int from, int to) {
             for (int t = from; t < to; ++t) own[std::size_t(m)].push_back(u.frame(t));
         });
     }
     for (std::size_t m = 0; m < models.size(); ++m) {
-        const std::size_t some = std::min(own[m].size(), kPersonFrameN);
+        const bool isSilence = m + 1 == models.size();
+        // Recordings of games have another silence than rooms, but noise is everywhere the same.
+        if (isSilence && !isNoisy) continue;
+        const std::size_t most = isSilence ? kSilenceFrameN
+                                 : isNoisy ? kNoisyFrameN
+                                           : kPersonFrameN;
+        const std::size_t some = std::min(own[m].size(), most);
         for (std::size_t i = 0; i < some; ++i) {
             const float* const frame = own[m][i * own[m].size() / some];
             frames[m].insert(frames[m].end(), frame, frame + kWholeDimN);

@@ -40,9 +40,9 @@ private:
     /// What models know of a frame with all differences.
     void pick(const float* whole, float* x) const;
     void addNoise(std::mt19937& random, float* whole) const;
-    /// Adds some frames of a person for each model, with all differences. A seed other than 0
-    /// changes the voice.
-    void addPerson(const Voice& person, int seed, FramesByModel& frames) const;
+    /// Adds some frames of a person for each model, with all differences. A voice other than 0
+    /// stands for another speaker, and a place other than 0 for a noisy one.
+    void addPerson(const Voice& person, int voice, int place, FramesByModel& frames) const;
     /// The phones that were said; none when the recording is shorter than its words.
     std::vector<Phone> align(const Utterance& utterance) const;
     /// Calls f(model, from, to) for the frames of each state.
