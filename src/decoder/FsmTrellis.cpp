@@ -24,12 +24,14 @@ int slotLimit(unsigned long long cacheSize) {
 
 void FsmTrellisItem::init(unsigned long long state, const InstProjector* instProjector, Dict* dict,
                           Fsm* fsm, const Array<unsigned short>& fillerClasses) {
-    classes = fillerClasses;
+    classes.resize(0);
+    Array<unsigned short> found = fillerClasses;
     const Ref<FsmArcIterator> arc = fsm->arcs(state);
     for (bool more = arc->begin(); more; more = arc->nextArc(false)) {
-        if (arc->cost < WORSTSCORE) addClasses(*instProjector, *dict, arc->inpLabel, classes);
+        if (arc->cost < WORSTSCORE) addClasses(*instProjector, *dict, arc->inpLabel, found);
     }
-    classes.pushBack(static_cast<unsigned short>(instProjector->getClassN()));
+    found.pushBack(static_cast<unsigned short>(instProjector->getClassN()));
+    classes.swap(found);
 }
 
 FsmTrellis::FsmTrellis(Fsm* fsm, const InstProjector* instProjector, Dict* dict,
@@ -42,9 +44,9 @@ const FsmTrellisItem& FsmTrellis::lookAhead(unsigned long long state) const {
     if (lastSlot_ == INDEXNULL || state != lastState_) {
         lastSlot_ = INDEXNULL;
         const auto place = items_.getSlot(state);
-        if (place.isNew) {
-            items_.valueAt(place.slot)
-                .init(state, instProjector_.get(), dict_.get(), fsm_.get(), fillerClasses_);
+        FsmTrellisItem& item = items_.valueAt(place.slot);
+        if (place.isNew || item.classes.empty()) {
+            item.init(state, instProjector_.get(), dict_.get(), fsm_.get(), fillerClasses_);
         }
         lastSlot_ = place.slot;
         lastState_ = state;

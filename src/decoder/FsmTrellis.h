@@ -7,7 +7,8 @@
 namespace QEL {
 
 struct FsmTrellisItem {
-    Array<unsigned short> classes;  ///< The last one is that of an unknown neighbour.
+    /// The last one is that of an unknown neighbour. None when the machine failed.
+    Array<unsigned short> classes;
 
     void init(unsigned long long state, const InstProjector* instProjector, Dict* dict, Fsm* fsm,
               const Array<unsigned short>& fillerClasses);

@@ -343,17 +343,19 @@ TEST(Decoder, findsTheSameAfterItsMachineFailed) {
             ModelScore finalCost(0);
             return decoder->bestBacktraceScore(ModelScore(0), Decoder::ALL, finalCost).raw();
         };
-        for (int answerN = 0; answerN < 4; ++answerN) {
+        for (int i = 0; i < 12; ++i) {
             tree->clearCostCache();
+            // The first sounds of words come from a cache of their own.
+            if (i >= 4) tree->createFirstInstCache(fsm.get(), 3);
             try {
-                decode(answerN);
+                decode(i % 4 + (i >= 8 ? 4 : 0));
             } catch (const Exception&) {
                 ++failureN;
             }
             ASSERT_EQ(decode(INT_MAX), bestTotal(task, tree->fillerLmCost, true)) << round;
         }
     }
-    EXPECT_GT(failureN, 30);
+    EXPECT_GT(failureN, 100);
 }
 
 // A quarter of an hour without a pause, at what 39 features cost.
