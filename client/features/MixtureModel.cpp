@@ -99,7 +99,8 @@ bool MixtureModel::parse(const unsigned char* data, std::size_t size) {
 
 bool MixtureModel::load(const char* path) {
     std::ifstream file(path, std::ios::binary);
-    if (!file) return false;
+    // A directory can be opened, too, but not read.
+    if (file.peek() == std::ifstream::traits_type::eof()) return false;
     const std::vector<char> bytes{std::istreambuf_iterator<char>(file), {}};
     if (!parse(reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size())) return false;
     loaded_ = true;

@@ -95,7 +95,8 @@ int FeatureDicSet::addFromFileList(const char* listPath) {
         if (start == line.npos) continue;
         const std::string path = line.substr(start, line.find_first_of(" \t\r\v\f", start) - start);
         std::ifstream recording(path, std::ios::binary);
-        if (!recording) continue;
+        // A directory can be opened, too, but not read.
+        if (recording.peek() == std::ifstream::traits_type::eof()) continue;
         const std::string bytes{std::istreambuf_iterator<char>(recording), {}};
 
         std::vector<FeatureDic::Point> points;

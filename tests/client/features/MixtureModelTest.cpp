@@ -58,6 +58,7 @@ TEST(MixtureModel, scoresByFileModels) {
     }
     EXPECT_FALSE(model.load(dir.write("long", modelFile() + "x").c_str()));
     EXPECT_FALSE(model.load((dir / "missing").c_str()));
+    EXPECT_FALSE(model.load("/")) << "a directory";
     EXPECT_FLOAT_EQ(model.calcScoreTopOne(0, x), 9) << "the old model stays";
 }
 

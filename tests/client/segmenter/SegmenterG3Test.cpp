@@ -182,7 +182,7 @@ TEST(FeatureDicSet, knowsItsSoundsAndNoOthers) {
     const std::string recording = dir.write("sound", encode(sound, 2));
     const std::string empty = dir.write("empty", "");
     const std::string list =
-        dir.write("list", "\n" + empty + "\n  " + recording + " a remark\n/no/such/file\n");
+        dir.write("list", "\n" + empty + "\n  " + recording + " a remark\n/no/such/file\n/\n");
 
     FeatureFrameProducerG3 producer(8000);
     producer.resetFrames(true, 0);
