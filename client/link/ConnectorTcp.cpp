@@ -264,8 +264,12 @@ bool ConnectorTcp::fill() {
         const int waitMs = timeoutMs_ == 0 ? -1 : timeoutEnabled_ ? responseTimeLeft() : 1000;
         const int n = socket_->recv(received_, sizeof received_, waitMs);
         if (n > 0) {
-            receivedCount_ = n;
-            return true;
+            if (!isFlooded()) {
+                receivedCount_ = n;
+                return true;
+            }
+            loseByTimeout();
+            break;
         }
         if (n < 0) {
             if (logger_) logger_->logging("ConnectorTcp::recv() -> socket error occurred");
@@ -279,6 +283,19 @@ bool ConnectorTcp::fill() {
         }
     }
     return false;
+}
+
+/// What arrived in time may be read late, when the host was slow. But data that never ends must not
+/// keep an answer from being overdue, so it gets the same time once more.
+bool ConnectorTcp::isFlooded() {
+    using Clock = std::chrono::steady_clock;
+    if (!timeoutEnabled_ || timeoutMs_ == 0 || responseTimeLeft() > 0) {
+        floodStart_ = {};
+        return false;
+    }
+    const auto now = Clock::now();
+    if (floodStart_ == Clock::time_point{}) floodStart_ = now;
+    return now - floodStart_ > std::chrono::milliseconds(timeoutMs_) && isTimeoutOccurred();
 }
 
 void ConnectorTcp::lose() {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <chrono>
+
 #include "client/link/ConnectorThread.h"
 #include "client/runtime/Socket.h"
 
@@ -31,6 +33,7 @@ private:
     void receiveMessages();
     char nextByte();
     bool fill();
+    bool isFlooded();
     void lose();
     void loseByTimeout();
     void joinLogged(const char* operation);
@@ -41,6 +44,7 @@ private:
     char received_[4096];
     int receivedCount_ = 0;
     int readCount_ = 0;
+    std::chrono::steady_clock::time_point floodStart_;  ///< The epoch while nothing is overdue.
 };
 
 }  // namespace ORV

@@ -87,6 +87,13 @@ TEST(ConnectorTcp, reportsEveryWayToFail) {
              c.send(message('N', "wait") + message('A', "a result that nobody asked for"));
              c.receive(1);
          }},
+        {"never ends",
+         [](auto& c) {
+             const std::string nonsense = message('S', std::string(1 << 20, 'x'));
+             const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(6);
+             while (c.send(nonsense) && std::chrono::steady_clock::now() < end) {
+             }
+         }},
     };
     for (const auto& c : cases) {
         ScriptedServer server(c.script);
