@@ -1,7 +1,9 @@
 #include "base/FileOutputStream.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
+#include <cstring>
 
 #include "base/Exception.h"
 #include "base/FileSystem.h"
@@ -43,7 +45,9 @@ String FileOutputStream::toString() const {
 }
 
 void FileOutputStream::throwWriteError() const {
-    QEL_THROW(IOException, String("cannot write file '") + path_ + "'");
+    const int error = errno;
+    const String message = String("cannot write file '") + path_ + "'";
+    QEL_THROW(IOException, error == 0 ? message : message + ": " + std::strerror(error));
 }
 
 }  // namespace QEL

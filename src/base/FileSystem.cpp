@@ -224,9 +224,10 @@ void FileSystem::replaceFile(const String& path, const std::function<void(IOutpu
         }
     } catch (const IOException& e) {
         remove(temporary);
-        // Nobody knows the hidden file.
-        if (cannotWrite(temporary) == e.message()) QEL_THROW(IOException, cannotWrite(path));
-        throw;
+        const String message = e.message();
+        const String hidden = cannotWrite(temporary);  // Nobody knows that file.
+        if (!message.startsWith(hidden)) throw;
+        QEL_THROW(IOException, cannotWrite(path) + message.substring(hidden.length()));
     } catch (...) {
         remove(temporary);
         throw;

@@ -114,7 +114,7 @@ TEST(FileSystem, namesTheFileThatAFullDiskSpoils) {
         std::_Exit(0);
     };
     EXPECT_EXIT(fill(), testing::ExitedWithCode(0),
-                "^cannot write file '" + std::string(path.utf8()) + "'$");
+                "^cannot write file '" + std::string(path.utf8()) + "': File too large$");
 }
 
 TEST(FileSystem, losesNoNameWhenMemoryIsShort) {
