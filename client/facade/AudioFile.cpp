@@ -5,6 +5,7 @@
 #include <strings.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <string_view>
 #include <utility>
@@ -142,7 +143,10 @@ bool AudioFile::open(const char* fileName, int samplesPerSec, int bitsPerSample,
     fileName_ = fileName;
     isWriting_ = true;
     dataByteCount_ = 0;
-    if (!SpeexEncoder::isSupported(samplesPerSec, bitsPerSample, channels)) return false;
+    if (!SpeexEncoder::isSupported(samplesPerSec, bitsPerSample, channels)) {
+        errno = EINVAL;
+        return false;
+    }
     file_ = std::fopen(fileName, "wbe");
     if (!file_) return false;
     samplesPerSec_ = samplesPerSec;

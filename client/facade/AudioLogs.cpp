@@ -17,6 +17,8 @@ namespace {
 constexpr int kMaxCount = 99999;
 constexpr int kSpeexQuality = 8;
 constexpr int kSpeexComplexity = 1;
+constexpr const char* kCannotSave =
+    "ERROR: can't save segmented audio log file for speaker recognizer: ";
 
 void setText(std::string& target, const char* text) { target = text ? text : ""; }
 
@@ -145,7 +147,7 @@ bool AudioLogs::openSegmented() {
                             kSpeexComplexity)) {
         return true;
     }
-    log_.report("ERROR: can't save segmented audio log file for speaker recognizer: ", name);
+    log_.reportLostFile(kCannotSave, name);
     return false;
 }
 
@@ -183,8 +185,7 @@ bool AudioLogs::saveSegmentedAudioLogFile(QEL::SampleStreamLogger& utterance) {
     if (!segmentedFile_.isOpened() && !openSegmented()) return false;
     const bool isWritten = writeSegmented(utterance);
     if (segmentedFile_.close() && isWritten) return true;
-    log_.report("ERROR: can't save segmented audio log file for speaker recognizer: ",
-                getSegmentedAudioLogFileName());
+    log_.reportLostFile(kCannotSave, getSegmentedAudioLogFileName());
     return false;
 }
 
@@ -214,7 +215,7 @@ bool AudioLogs::saveSpeakerRecognizerAudioLogFile(const short* samples, int coun
         file.write(bytes.data(), static_cast<int>(bytes.size()));
         if (file.close()) return true;
     }
-    log_.report("ERROR: can't save segmented audio log file for speaker recognizer: ", name);
+    log_.reportLostFile(kCannotSave, name);
     return false;
 }
 
@@ -252,7 +253,7 @@ bool AudioLogs::openRecordedAudioLogFile(const Source& source, const DatSettings
         recordingFile_.setProducerName(producerName_.c_str());
         if (!recordingFile_.open(name.c_str(), source.samplesPerSec, 16, source.channels, 'm',
                                  kSpeexQuality, kSpeexComplexity)) {
-            log_.report("ERROR: can't open file: ", name);
+            log_.reportLostFile("ERROR: can't open file: ", name);
             return false;
         }
     }
@@ -287,7 +288,7 @@ void AudioLogs::closeRecordedAudioLogFile() {
         name = names_[Recording];
     }
     if (recordingFile_.isOpened() && !recordingFile_.close()) {
-        log_.report("ERROR: can't open file: ", name);
+        log_.reportLostFile("ERROR: can't open file: ", name);
     }
 }
 

@@ -52,7 +52,7 @@ bool DatFiles::createDatFile(const std::string& name) {
         if (lastName_ == name) lastName_.clear();  // It is empty again.
     }
     if (file && std::fclose(file) == 0 && isWritten) return true;
-    log_.report("ERROR: can't open file: ", name);
+    log_.reportLostFile("ERROR: can't open file: ", name);
     return false;
 }
 
@@ -61,7 +61,7 @@ void DatFiles::append(const std::string& name, const std::string& text) {
     std::FILE* const file = std::fopen(name.c_str(), "abe");
     const bool isWritten = file && std::fwrite(text.data(), 1, text.size(), file) == text.size();
     if (file && std::fclose(file) == 0 && isWritten) return;
-    log_.report("ERROR: can't open file: ", name);
+    log_.reportLostFile("ERROR: can't open file: ", name);
 }
 
 void DatFiles::writeToDatFile(const std::string& name, const DatSettings& settings) {

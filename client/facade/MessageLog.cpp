@@ -17,6 +17,12 @@ MessageLog::MessageLog(const char* name)
     std::fprintf(stderr, "vevezuroz: can't write message log %s: %s\n", name, std::strerror(errno));
 }
 
+void MessageLog::reportLostFile(const char* error, const std::string& name) const {
+    const std::string reason = std::strerror(errno);
+    report(error, name);
+    report("WARNING: the file is missing or incomplete [", reason, "]");
+}
+
 void MessageLog::reportFailure() const noexcept {
     try {
         report("ERROR: ", currentMessage());

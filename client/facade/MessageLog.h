@@ -21,6 +21,8 @@ public:
     void report(const T&... pieces) const {
         write((piece(pieces) + ...) + '\n');
     }
+    /// Reports a file that can't be written, and the reason that the system gave last.
+    void reportLostFile(const char* error, const std::string& name) const;
     /// Reports the exception that is being handled.
     void reportFailure() const noexcept;
 

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "client/facade/AudioLogs.h"
 #include "client/facade/Host.h"
@@ -56,6 +57,25 @@ TEST_F(AudioLogsTest, overwritesOnlyFixedNames) {
     EXPECT_NE(host_.log().find("WARNING: Segmented audio file is overwritten ["),
               std::string::npos);
     EXPECT_EQ(directory_.read("fixed.spx").substr(0, 4), "OggS");
+}
+
+TEST_F(AudioLogsTest, saysThatTheDiskIsFull) {
+    const char* const names[] = {"utterance.wav", "recording.wav", "recording.dat"};
+    for (const char* name : names) {
+        ASSERT_EQ(::symlink("/dev/full", (directory_ / name).c_str()), 0);
+    }
+    orvSetAudioLogFileName(host_.handle, "utterance");
+    orvSetAudioLogFormat(host_.handle, 1);
+    orvSetRecordingAudioLogFileName(host_.handle, "recording");
+    orvSetRecordingAudioLogFormat(host_.handle, 1);
+    hear(burst());
+    std::string log = host_.log();
+    for (const char* name : names) {
+        const std::string lines =
+            directory_ / name +
+            "\nWARNING: the file is missing or incomplete [No space left on device]";
+        EXPECT_NE(log.find(lines), log.npos) << lines << "\nis not in\n" << log;
+    }
 }
 
 }  // namespace
