@@ -42,8 +42,10 @@ void addGrammarWords(const String& text, IDictionary* dictionary, const MessageL
         const Ref<IReader> lines = linesWithWords(text);
         for (String line = lines->getLine(); !line.isNull(); line = lines->getLine()) {
             if (!line.startsWith(kAddWord)) {
-                if (line.trim().startsWith(kAddWord)) {
-                    log.report("WARNING: ignored indented word: ", line.trim());
+                const int place = line.indexOf(kAddWord);
+                if (place > 0 && line.indexOf("//") == place) {
+                    log.report("WARNING: ignored word that doesn't begin its line: ",
+                               line.substring(place).trim());
                 }
                 continue;
             }
