@@ -82,7 +82,8 @@ bool RecognizerLoader::take(LoadedRecognizer& loaded, const String& directory) {
         if (failure == kProfiles) {
             state_.log.report("WARNING: can't use profiles in ",
                               state_.profiles.getProfilePathName(),
-                              " [copy __root.rcd from the recognizer's profiles there]");
+                              " [make it writable, copy __root.rcd from the recognizer's profiles "
+                              "there, or choose another directory by setProfilePathName]");
         }
         forget();
         return false;

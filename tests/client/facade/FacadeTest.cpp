@@ -669,6 +669,11 @@ TEST(FacadeTest, SaysWhyARecognizerIsNotFound) {
     EXPECT_EQ(orvLoadRecognizer(host.handle, (directory / "en.v2.tn.gz").c_str()), 1);
     EXPECT_THAT(host.log(), HasSubstr("WARNING: loaded " + (directory / "en.tn.gz") +
                                       " instead of " + (directory / "en.v2.tn.gz") + " ["));
+
+    orvUnloadRecognizer(host.handle);
+    host.facade().setProfilePathName((directory / "en.tn/profiles").c_str());
+    EXPECT_EQ(orvLoadRecognizer(host.handle, kRecognizer), 0);
+    EXPECT_THAT(host.log(), HasSubstr("or choose another directory by setProfilePathName]"));
 }
 
 TEST(FacadeTest, RefusesToWaitInAProcessWithoutItsThreads) {
