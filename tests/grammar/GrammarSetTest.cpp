@@ -1,7 +1,7 @@
 #include "Expect.h"
 #include "Trees.h"
 #include "base/StreamBytes.h"
-#include "grammar/GrammarSet.h"
+#include "grammar/GrammarSetIterator.h"
 #include "grammar/RuleGrammar.h"
 #include "util/Properties.h"
 
@@ -99,6 +99,31 @@ TEST_F(GrammarSetTest, numbersTheRulesThatCanBeReached) {
     EXPECT_EQ(committing(), "GrammarException: Unresolvable reference: c.z");
     EXPECT_EQ(set->checkDefinition(), "Unresolvable reference: c.z");
     EXPECT_EQ(set->getStateN(), 10u);
+}
+
+TEST_F(GrammarSetTest, walksItsRulesByState) {
+    // 0 b.s, 1 end; 2 sequence, 3 c, 4 NULL, 5 end
+    add("a", true, {{"r", name("b.s")}});
+    add("b", false, {{"s", seq({token("c"), name("NULL")})}});
+    set->commit();
+    GrammarSetIterator at(set.get(), 0, true);
+    EXPECT_EQ(at.getState(), 0u);
+    EXPECT_TRUE(at.isRuleFinal(1));
+    EXPECT_TRUE(at.isRuleFinal(4));
+    at.setState(2, true);
+    EXPECT_EQ(at.getState(), 3u);
+    EXPECT_EQ(at.getRuleStart(), 2u);
+    EXPECT_FALSE(at.isRuleFinal(4));
+    EXPECT_TRUE(at.isRuleFinal(5));
+    for (int round = 0; round < 2; ++round) {
+        at.setState(3, false);
+        EXPECT_TRUE(at.getRuleIterator()->nextArc());
+        EXPECT_FALSE(at.getRuleIterator()->nextArc());
+    }
+    at.setState(4, true);
+    EXPECT_EQ(at.getState(), 5u);
+    EXPECT_THROW(at.setState(6, false), IndexOutOfBoundsException);
+    EXPECT_EQ(at.getState(), 5u);
 }
 
 TEST_F(GrammarSetTest, tellsLeftFromOtherRecursion) {
