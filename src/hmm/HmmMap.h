@@ -17,9 +17,11 @@ public:
 
     /// `INDEXNULL` for a context that it doesn't remember.
     int get(const Context* context) { return get_(keyOf(context)); }
+    int get(const Ref<Context>& context) { return get(context.get()); }
     int get(const FlatContext& context) { return get_(keyOf(context)); }
     /// Keeps what the context already has, and returns it.
     int put(const Context* context, int hmm) { return put_(keyOf(context), hmm); }
+    int put(const Ref<Context>& context, int hmm) { return put(context.get(), hmm); }
     int put(const FlatContext& context, int hmm) { return put_(keyOf(context), hmm); }
 
 private:

@@ -57,6 +57,10 @@ String InducerTreeItem::toString(const InducerTree*, bool isShort) const {
 
 // Questions
 
+String InducerTreeNode::toString() const {
+    return String("<InducerTreeNode name=\"") + name_ + "\"/>\n";
+}
+
 String InducerTreeNode::toString(const InducerTree*, bool) const {
     return "<InducerTreeNode name=\"";
 }

@@ -51,6 +51,7 @@ class InducerTreeNode : public InducerTreeItem {
 public:
     InducerTreeNode(const String& name, int next, double gain)
         : InducerTreeItem(name), next_(next), gain_(gain) {}
+    String toString() const override;
     String toString(const InducerTree* tree, bool isShort) const override;
     double getGain() const override { return gain_; }
     int put(const Context* c, int model, float count, InducerTree* tree) override;

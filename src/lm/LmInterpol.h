@@ -50,6 +50,7 @@ public:
     float adaptLambda(const Array<unsigned int>& words, int from, int to, int priorCount) {
         return adaptLambda(words.data(), from, to, priorCount);
     }
+    using LanguageModel::perplexity;
     /// Throws.
     double perplexity(CountsStream* counts, const Array<float>& lambdas);
 

@@ -70,6 +70,7 @@ public:
                     unsigned int count, ModelScore best, unsigned short* nearestGauss) override {
         score(frame, models, costs, count, gaussians_.distanceBeyond(best), nearestGauss);
     }
+    using ModelerFeature::scoreSequence;
     bool scoresSequences() const override { return !gaussSelector_ && !topAll_; }
     void scoreSequence(const Array<Ref<PreparedFeature>>& frames, const ArrayRange<int>& models,
                        const Array<ModelScore*>& costs, const ModelScore* best,

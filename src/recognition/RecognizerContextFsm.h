@@ -36,6 +36,7 @@ public:
     bool removeArc(unsigned long long from, unsigned long long to, const String& word) override;
     void setExitCost(unsigned long long state, ModelScore cost) override;
     void setInitialState(unsigned long long state) override;
+    using IRecognizerContextFsm::defineStartingPoints;
     void defineStartingPoints(const Array<unsigned long long>& states) override;
     const Array<unsigned long long>& getStartingPoints() const override { return startingPoints_; }
     Ref<IGraphIterator> getFsmIterator() const override;

@@ -36,6 +36,7 @@ public:
     void setLanguageModel(Fsm* fsm);
     Ref<Fsm> getLanguageModel() const { return grammarDecoder_->getFsm(); }
     void setFsm(Fsm* fsm);
+    using IRecognizerContextFsm2::defineStartingPoints;
     void defineStartingPoints(const Array<unsigned long long>& states) override;
     const Array<unsigned long long>& getStartingPoints() const override;
     Array<unsigned long long> getResultPath() const override { return getPath(*getHypo()); }

@@ -361,6 +361,21 @@ TEST(HmmMap, givesTheHmmsOfTheInducers) {
     }
 }
 
+TEST(HmmCache, forgetsWhatNobodyAskedForLongest) {
+    HmmCache cache(2, 1, 0);
+    const auto at = [](unsigned short left, unsigned short right) -> Ref<Context> {
+        return new ContextArray(Units{left, 5, right}, -1, 0);
+    };
+    EXPECT_EQ(cache.put(at(1, 1), 10), 10);
+    EXPECT_EQ(cache.put(at(2, 1), 20), 20);
+    // What lies beyond the width makes no difference.
+    EXPECT_EQ(cache.get(at(1, 7)), 10);
+    EXPECT_EQ(cache.put(at(1, 7), 11), 10);
+    EXPECT_EQ(cache.put(at(3, 1), 30), 30);
+    EXPECT_EQ(cache.get(at(2, 1)), INDEXNULL);
+    EXPECT_EQ(cache.get(at(1, 1)), 10);
+}
+
 TEST(HmmMap, showsTheInducersNoMoreThanTheirWidth) {
     std::mt19937 random(3);
     const HmmWorld world(random);

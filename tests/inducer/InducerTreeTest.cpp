@@ -229,6 +229,9 @@ TEST(InducerTree, storesSingleItemsAndEntries) {
     const auto* read = dynamicCast<InducerTreeTable>(other.tree->getItem(0));
     ASSERT_TRUE(read);
     EXPECT_TRUE(read->entries_.find(4));
+    const auto* question = dynamicCast<InducerTreeNode>(w.tree->getItem(2));
+    ASSERT_TRUE(question);
+    EXPECT_EQ(question->InducerTreeNode::toString(), "<InducerTreeNode name=\"q\"/>\n");
 
     // One entry of the table.
     const InducerTable& seen = *w.tree->getTable();

@@ -7,6 +7,7 @@
 #include "base/MessageOf.h"
 #include "base/StreamBytes.h"
 #include "lm/LmInterpol.h"
+#include "lm/LmWordQuery.h"
 
 namespace QEL {
 namespace {
@@ -64,6 +65,7 @@ TEST_F(LmInterpolTest, mixesProbabilities) {
                 words.pop_back();
             }
         }
+        EXPECT_EQ(lm->perplexity(Ref<LmWordQuery>(new LmWordQuery).get()), 1.0);
     }
 }
 

@@ -260,6 +260,15 @@ TEST(MixGaussDiagMap8Linear, scoresSequencesLikeTheirFrames) {
             }
         }
     }
+
+    Matrix<float> rows(2, 39);
+    ModelScore sum{};
+    for (int r = 0; r < rows.rows(); ++r) {
+        const Ref<FeatureFrame> frame = randomFrame(39, random());
+        for (int d = 0; d < 39; ++d) rows[r][d] = static_cast<float>(frame->values()[d]) / 65536;
+        sum += scoresOf(*map, frame.get())[3];
+    }
+    EXPECT_EQ(map->scoreSequence(rows, 0, 3), sum);
 }
 
 TEST(MixGaussDiagMap8Linear, guessesCostsBetweenFramesThatDontFit) {

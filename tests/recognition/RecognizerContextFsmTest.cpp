@@ -85,6 +85,9 @@ TEST_F(NetworkTest, beginsInAnyOfTheStartingPoints) {
     };
     check(context);
     check(second);
+    const Array<long long> points{1, 10};
+    dynamicCast<RecognizerContextFsm>(context)->defineStartingPoints(points);
+    dynamicCast<RecognizerContextFsm2>(second)->defineStartingPoints(points);
 
     // One has a copy of the graph, the other shares it.
     graph->removeArc(1, 2, "nine");
