@@ -275,15 +275,17 @@ String FsmGrammarSet::toString(unsigned long long state) const {
     return "stateBundle " + String::valueOf(static_cast<long long>(state & ~bundleFlag_));
 }
 
-FsmGrammarSet::Place FsmGrammarSet::placeOf(unsigned long long state) const {
+FsmGrammarSet::Place FsmGrammarSet::placeOf(unsigned long long state, const char* operation) const {
     const unsigned long long context = (state - 1) / stateN_;
-    if (context != 0) contextAt(context);
+    if (context != 0) contextAt(context, operation);
     return {context, static_cast<unsigned int>((state - 1) % stateN_)};
 }
 
-const FsmGrammarSet::Context& FsmGrammarSet::contextAt(unsigned long long number) const {
+const FsmGrammarSet::Context& FsmGrammarSet::contextAt(unsigned long long number,
+                                                       const char* operation) const {
     if (number == 0 || number > static_cast<unsigned long long>(contexts_.size())) {
-        QEL_THROW(IllegalStateException, "FsmGrammarSet::expandArc Illegal heap state.");
+        QEL_THROW(IllegalStateException,
+                  String("FsmGrammarSet::") + operation + " Illegal heap state.");
     }
     return contexts_[static_cast<std::ptrdiff_t>(number - 1)];
 }
@@ -409,7 +411,7 @@ ModelScore FsmGrammarSet::cost(unsigned long long state) const {
         }
     } else if (stateN_ != 0) {
         walk_->begin();
-        Place place = placeOf(state);
+        Place place = placeOf(state, "cost:");
         result = walk_->computeCost(place);
         while (place.context != 0 && result < WORSTSCORE) {
             const Context& context = contextAt(place.context);

@@ -76,8 +76,8 @@ private:
 
     unsigned long long positionOf(const Place& p) const { return p.context * stateN_ + p.state; }
     /// The place of a state that is neither the first nor a bundle.
-    Place placeOf(unsigned long long state) const;
-    const Context& contextAt(unsigned long long number) const;
+    Place placeOf(unsigned long long state, const char* operation = "expandArc") const;
+    const Context& contextAt(unsigned long long number, const char* operation = "expandArc") const;
     /// The context of a call, which is made when it is new.
     unsigned long long enterRule(const Place& call) const;
     /// The state after a word that leads to the place.

@@ -145,6 +145,10 @@ TEST(FsmGrammarSet, followsRecursiveRules) {
               "RuleAlternatives([RuleToken(\"c\")])), RuleToken(\"b\")])]))");
     EXPECT_EQ(thrown([&] { m.fsm->getStats(); }), "GrammarException: Grammar recursive.");
     EXPECT_EQ(thrown([&] { m.fsm->toString(); }), "GrammarException: Grammar recursive.");
+    EXPECT_EQ(thrown([&] { m.fsm->arcs(1000000); }),
+              "Exception: FsmGrammarSet::expandArc Illegal heap state.");
+    EXPECT_EQ(thrown([&] { m.fsm->cost(1000000); }),
+              "Exception: FsmGrammarSet::cost: Illegal heap state.");
 
     const Machine narrow({{"r", alt({seq({token("a"), name("r"), token("b")}), token("c")})}});
     narrow.fsm->setUsableBits(8);
