@@ -37,7 +37,9 @@ struct OutOfMemoryErrorHandler::List {
 };
 
 OutOfMemoryErrorHandler::List& OutOfMemoryErrorHandler::list() {
-    static List& list = *new List;
+    // Often first needed when there is no memory left.
+    alignas(List) static unsigned char storage[sizeof(List)];
+    static List& list = *new (storage) List;
     return list;
 }
 
