@@ -24,7 +24,6 @@ int slotLimit(unsigned long long cacheSize) {
 
 void FsmTrellisItem::init(unsigned long long state, const InstProjector* instProjector, Dict* dict,
                           Fsm* fsm, const Array<unsigned short>& fillerClasses) {
-    classes.resize(0);
     Array<unsigned short> found = fillerClasses;
     const Ref<FsmArcIterator> arc = fsm->arcs(state);
     for (bool more = arc->begin(); more; more = arc->nextArc(false)) {
@@ -40,15 +39,29 @@ FsmTrellis::FsmTrellis(Fsm* fsm, const InstProjector* instProjector, Dict* dict,
     for (unsigned int word : fillers) addClasses(*instProjector, *dict, word, fillerClasses_);
 }
 
+unsigned int FsmTrellis::getCache(unsigned long long state) const {
+    const int slot = items_.find(state);
+    return slot == items_.none ? kNoSlot : static_cast<unsigned int>(slot);
+}
+
+unsigned int FsmTrellis::putCache(unsigned long long state) const {
+    const auto place = items_.getSlot(state);
+    if (place.isNew) {
+        items_.valueAt(place.slot).classes.resize(0);
+        // It may have been that of the last question.
+        if (place.slot == lastSlot_) lastSlot_ = INDEXNULL;
+    }
+    return static_cast<unsigned int>(place.slot);
+}
+
 const FsmTrellisItem& FsmTrellis::lookAhead(unsigned long long state) const {
     if (lastSlot_ == INDEXNULL || state != lastState_) {
-        lastSlot_ = INDEXNULL;
-        const auto place = items_.getSlot(state);
-        FsmTrellisItem& item = items_.valueAt(place.slot);
-        if (place.isNew || item.classes.empty()) {
+        const int slot = static_cast<int>(putCache(state));
+        FsmTrellisItem& item = items_.valueAt(slot);
+        if (item.classes.empty()) {
             item.init(state, instProjector_.get(), dict_.get(), fsm_.get(), fillerClasses_);
         }
-        lastSlot_ = place.slot;
+        lastSlot_ = slot;
         lastState_ = state;
     }
     return items_.valueAt(lastSlot_);

@@ -7,7 +7,7 @@
 namespace QEL {
 
 struct FsmTrellisItem {
-    /// The last one is that of an unknown neighbour. None when the machine failed.
+    /// The last one is that of an unknown neighbour. None until they were found.
     Array<unsigned short> classes;
 
     void init(unsigned long long state, const InstProjector* instProjector, Dict* dict, Fsm* fsm,
@@ -31,8 +31,14 @@ public:
                const Array<unsigned int>& fillers, unsigned long long cacheSize)
         : FsmTrellis(fsm, multiplexer->rightProjector.get(), dict, fillers, cacheSize) {}
 
+    static constexpr unsigned int kNoSlot = 0xFFFFFFFF;
+
     /// Valid until the next call.
     const FsmTrellisItem& lookAhead(unsigned long long state) const;
+    /// Where the state is kept, or `kNoSlot`. Counts as a use.
+    unsigned int getCache(unsigned long long state) const;
+    /// The same, but makes room for a new state in place of the one used longest ago.
+    unsigned int putCache(unsigned long long state) const;
     /// Forgets all states, since the sounds have got other classes.
     void clear() {
         items_.clear();

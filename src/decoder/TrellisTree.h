@@ -266,6 +266,10 @@ public:
     void listActiveDecoderNodes(DecoderNodesContainer& container) const;
     /// The best token less its look-ahead. `entry` gets a word that it may become.
     TrellisToken getBestTokenWithoutFsmScore(const Array<DecoderNode>& nodes, int& entry) const;
+    TrellisToken getBestTokenWithoutFsmScore(const Array<DecoderNode>& nodes) const {
+        int entry = INDEXNULL;
+        return getBestTokenWithoutFsmScore(nodes, entry);
+    }
     int getActiveN() const;
     /// Whether more than `globalTopN` paths may ever be alive, so that looking further pays.
     bool isLarge() const { return nodes_.size() + leafs_.size() > globalTopN; }

@@ -31,10 +31,10 @@ public:
     void arbiter(Array<ActiveDecoder>& decoders, ModelScore beam) const;
     /// The first decoder that is too far behind the best one to go on, or null.
     static ActiveDecoder* findFallenBehind(Array<ActiveDecoder>& decoders, int frameX);
-
-private:
+    /// What silence costs from one frame to another, both included.
     long long getArbiterSilencePadding(int from, int to) const;
 
+private:
     Array<ModelScore> silenceScores_;  // By frame of the utterance.
 };
 

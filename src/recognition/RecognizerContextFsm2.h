@@ -27,6 +27,7 @@ public:
     Ref<DecoderBase> getDecoder() override;
     void endOfUtterance(EngineResultContainer*) override { grammarDecoder_->endOfUtterance(); }
     void setSpeedVsAccuracy(float value) override;
+    void updateParams();
     void removeInstMapAndNames() override;
 
     /// Shares the graph's network, so later edits are heard too.
@@ -46,8 +47,6 @@ protected:
     void stateChangeActive() override {}
 
 private:
-    void updateParams();
-
     Ref<GrammarDecoder> grammarDecoder_;
     Array<unsigned long long> startingPoints_;
     mutable Array<unsigned long long> startingPointsCopy_;  // What callers hold.

@@ -108,6 +108,39 @@ TEST_F(TrellisTreeTest, sharesTheBeginningsOfWords) {
               "TrellisTree:: Fsm weight must be positive.");
 }
 
+TEST_F(TrellisTreeTest, knowsWithWhichSoundsWordsBegin) {
+    for (const char* sounds : {"a b", "b", "b c", "c a"}) add(sounds, sounds);
+    const auto arc = [&](int from, const char* word) {
+        return TableFsm::Arc{from, 0, vocab->getIndex(word), ModelScore(0)};
+    };
+    const Ref<TableFsm> fsm(new TableFsm(
+        vocab.get(), {arc(1, "a b"), arc(1, "b"), arc(1, "b c"), arc(2, "c a"), arc(3, "b")},
+        std::vector<ModelScore>(5, ModelScore(0))));
+    makeTree()->putAll();
+    const InstProjector& projector = *hmms->multiplexer->rightProjector;
+    const auto classesOf = [&](std::initializer_list<unsigned short> sounds) {
+        Array<unsigned short> classes;
+        for (unsigned short sound : sounds) {
+            classes.pushBack(static_cast<unsigned short>(projector.entryOf(sound)));
+        }
+        return classes;
+    };
+    const FsmTrellis trellis(fsm.get(), hmms.get(), {vocab->getIndex("c a")}, 2);
+    EXPECT_EQ(trellis.lookAhead(4).classes, classesOf({2, InstIndexNULL}));
+    EXPECT_EQ(trellis.lookAhead(1).classes, classesOf({2, 0, 1, InstIndexNULL}));
+    EXPECT_EQ(trellis.lookAhead(2).classes, classesOf({2, InstIndexNULL}));
+    EXPECT_EQ(trellis.getCache(4), FsmTrellis::kNoSlot);
+
+    // The state that was used longest ago goes.
+    const unsigned int slotOf2 = trellis.getCache(2);
+    EXPECT_EQ(trellis.getCache(1), 1 - slotOf2);
+    EXPECT_EQ(trellis.putCache(3), slotOf2);
+    EXPECT_EQ(trellis.getCache(2), FsmTrellis::kNoSlot);
+    EXPECT_EQ(trellis.lookAhead(3).classes, classesOf({2, 1, InstIndexNULL}));
+    EXPECT_EQ(messageOf([&] { FsmTrellis(fsm.get(), hmms.get(), {}, 0).lookAhead(1); }),
+              "Priority queue is empty");
+}
+
 TEST_F(TrellisTreeTest, isWrittenAsText) {
     add("bad", "b a d");
     add("a", "a");

@@ -47,6 +47,10 @@ public:
     virtual Array<float> getCommonClassStatisticsOperation(MixGaussDiagAccu* accu);
     virtual Array<float> getEnrollmentClassStatistics();
 
+    static Ref<MixGaussMap> copyMap(const MixGaussMap* map);
+    /// Lets the front end forget the last speaker.
+    void resetSpeakerProfile();
+
     // Audio, for an enrollment and a test alike.
     int accumulateAudio(const String& name, int ms) override;
     /// Appends the frames that were used to the list when `keepFrames` is set.
@@ -94,12 +98,10 @@ private:
         bool contains(int g) const { return g >= first && g - first < count; }
     };
 
-    static Ref<MixGaussMap> copyMap(const MixGaussMap* map);
     /// A copy of the background model with empty statistics.
     Ref<MixGaussMap> makeStatisticsMap() const;
     /// The range of a mixture, which must lie within the Gaussians that are scored.
     GaussRange rangeOf(int mixture) const;
-    void resetSpeakerProfile();
     int classOf(const String& className) const;
     /// Throws unless the profile holds a print for this background model.
     Ref<SpeechPrintUbm> requirePrint(IUserProfile* profile) const;
