@@ -26,7 +26,7 @@ struct FacadeState {
     FacadeState(const void* owner, bool multiThread, const char* messageLog)
         : multiThread(multiThread),
           log(messageLog),
-          events(owner, apiMutex, trace, [this] { queue.announceNews(); }) {}
+          events(owner, apiMutex, log, trace, [this] { queue.announceNews(); }) {}
 
     /// Reports and refuses an operation that would wait for the thread that calls it, or for one
     /// that there isn't.

@@ -86,7 +86,11 @@ void HostEvents::run(const HostEvent& event) {
     {
         const CallMark mark(owner_, CallMark::None, true);
         OrvResult result{event.state, event.body ? event.body->c_str() : nullptr};
-        callback_(&result, user_);
+        try {
+            callback_(&result, user_);
+        } catch (...) {  // It has heard the event. The utterance goes on.
+            log_.report("ERROR: the callback has thrown [", MessageLog::currentMessage(), "]");
+        }
     }
     trace_.logging("callBack_ [END]");
 }

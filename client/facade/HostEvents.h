@@ -7,6 +7,7 @@
 #include <string>
 
 #include "client/facade/ApiMutex.h"
+#include "client/facade/MessageLog.h"
 #include "client/runtime/Logger.h"
 #include "client/vevezuroz.h"
 
@@ -47,8 +48,9 @@ private:
 class HostEvents {
 public:
     /// `leave` has another thread deliver what the network thread noted.
-    HostEvents(const void* owner, ApiMutex& apiMutex, Logger& trace, std::function<void()> leave)
-        : owner_(owner), apiMutex_(apiMutex), trace_(trace), leave_(std::move(leave)) {}
+    HostEvents(const void* owner, ApiMutex& apiMutex, const MessageLog& log, Logger& trace,
+               std::function<void()> leave)
+        : owner_(owner), apiMutex_(apiMutex), log_(log), trace_(trace), leave_(std::move(leave)) {}
 
     /// What the calling thread is doing for the facade.
     CallMark::Role getRole() const { return CallMark::roleOf(owner_); }
@@ -76,6 +78,7 @@ private:
 
     const void* owner_;
     ApiMutex& apiMutex_;
+    const MessageLog& log_;
     Logger& trace_;
     const std::function<void()> leave_;
     std::recursive_mutex callbackMutex_;

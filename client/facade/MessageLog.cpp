@@ -38,6 +38,8 @@ std::string MessageLog::currentMessage() {
         return piece(e.message());
     } catch (const std::exception& e) {
         return e.what();
+    } catch (...) {
+        return "unknown exception";  // Of a host.
     }
 }
 

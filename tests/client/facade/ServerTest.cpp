@@ -386,7 +386,8 @@ protected:
     ORV::ApiMutex apiMutex_;
     ORV::Logger trace_;
     ORV::UtteranceQueue queue_;
-    ORV::HostEvents events_{&queue_, apiMutex_, trace_, [] {}};
+    const ORV::MessageLog log_{nullptr};
+    ORV::HostEvents events_{&queue_, apiMutex_, log_, trace_, [] {}};
     int lossN_ = 0;
     const ORV::ServerConnection::LossHandler countLoss_ = [this](const auto&) { ++lossN_; };
 };
