@@ -224,12 +224,15 @@ public:
     /// The profile in use learns the voice: with mode 0 anew, as from the first utterance,
     /// with 1 besides what it knows, as from the others.
     int enroll(int mode, const char* timeRanges);
-    /// How likely the speaker is the one of the profile in use, from 0 to 1.
+    /// How likely the speaker is the one of the profile in use, from 0 to 1. It's no lock: with
+    /// "speakers.tn.gz" most strangers get nearly 1, too.
     int verify(float* score, float* rawScore, const char* timeRanges);
-    /// The same for several speakers. Without names, adds the utterance to the test before.
+    /// The same for several speakers, of whom the one with the lowest raw score is speaking.
+    /// Without names, adds the utterance to the test before.
     int verifyProfiles(int profileN, const char** names, float* scores, float* rawScores,
                        const char* timeRanges);
-    /// The share of male voices, then a value for each class. Without `values`, tells their number.
+    /// What the profile in use has learnt, not what was just said: the share of male voices, then a
+    /// value for each class. Without `values`, tells their number.
     int classify(int* valueN, float* values);
     /// A row for each value, with a column for each speaker.
     int classifyProfiles(int profileN, const char** names, int* valueN, float* values);
