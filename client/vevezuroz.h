@@ -250,7 +250,8 @@ int orvPause(void* handle, int cancel, int blocking);
 int orvIsRecognizing(void* handle);
 /* Whether it records or is fed. */
 int orvIsActive(void* handle);
-/* What waits for recognition: samples, and utterances. */
+/* What waits for recognition: samples, and utterances. The next one doesn't count before its
+   recognition begins. */
 int orvGetBufferedDataByteCount(void* handle);
 int orvGetBufferedUtteranceCount(void* handle);
 /* Of the latest sound: its volume; the distance of speech to noise (kind 0), speech (1) and noise
@@ -258,7 +259,8 @@ int orvGetBufferedUtteranceCount(void* handle);
 int orvGetVolume(void* handle);
 int orvGetSNR(void* handle, int kind);
 int orvGetThreshold(void* handle);
-/* Recognizes one utterance on this thread. Only after `orvInitialize` with 0. */
+/* Recognizes one utterance on this thread: call it once for each ORV_UTTERANCE_ENDED. It answers 1
+   when there is none, too. Only after `orvInitialize` with 0. */
 int orvDecode(void* handle);
 /* Ends the recognition of an utterance at once. What was heard by then may still be accepted.
    Refuses while it listens. */
