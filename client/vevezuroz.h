@@ -19,7 +19,7 @@
    message log has the reason, but for empty texts. Texts that a function returns stay valid until
    it is called again. Any thread may call them, also from the callback, where only `orvTerminate`,
    `orvUnloadRecognizer` and a blocking `orvPause` are refused, as they would wait for the callback
-   itself.
+   itself. In a signal handler they may wait for ever: set a flag there, and end in `main`.
 
    Sound can also be fed, and speakers can have words and voices of their own: the handle is an
    `OrvDsrsRecognizer*`, see OrvDsrsRecognizer.h. For hosts in C, examples/feed.cpp of the sources
