@@ -102,6 +102,8 @@ void Connector::checkSendingData(char tag, int payloadLength) {
         case FrameTag::OldUtteranceStart:
             audioTag_ = audioByteCount_ = 0;
             resultIsDue_ = false;
+            // A result may come before the end of its utterance, but counts for no other one.
+            waitingCount_ = std::max(waitingCount_, 0);
             break;
         case FrameTag::Command:
             break;

@@ -253,6 +253,23 @@ TEST(Connector, givesLongUtterancesMoreTime) {
     EXPECT_EQ(Connector::getUtteranceTime(99, 96000), 0);
 }
 
+// Each start of an utterance is confirmed.
+TEST(Connector, isNotDeceivedByResultsThatNobodyAskedFor) {
+    Timing link;
+    link.setTimeout(10);
+    const auto utter = [&](const std::string& early, const std::string& late) {
+        link.checkSendingData(1, 0);
+        for (const char type : "C" + early) link.checkReceivedData(type);
+        link.checkSendingData(12, 0);
+        for (const char type : late) link.checkReceivedData(type);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        return !link.isTimeoutOccurred();
+    };
+    EXPECT_TRUE(utter("A", "")) << "the result came before the end";
+    EXPECT_TRUE(utter("", "AAA"));
+    EXPECT_FALSE(utter("", "")) << "the server is silent";
+}
+
 TEST(Connector, knowsPrivateHosts) {
     for (const char* name :
          {"server", "10.1.2.3", "127.0.0.1", "192.168.0.1", "172.31.5.5", "10.7"}) {
