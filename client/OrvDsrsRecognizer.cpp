@@ -38,6 +38,16 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
         settings.set(member, value);
         return 1;
     }
+    /// Feeding is what hosts in C need of this class, and they can't catch anything.
+    template <class F>
+    int feed(F f) const noexcept {
+        try {
+            return f();
+        } catch (...) {
+            log.reportFailure();
+            return 0;
+        }
+    }
     /// Answers "no" for what the library doesn't have.
     bool refuseUse(const char* what) const {
         log.report("ERROR: can't use ", what);
@@ -449,13 +459,13 @@ int OrvDsrsRecognizer::pause(bool cancel, bool blocking) {
     return m_->audio.pause(cancel, blocking);
 }
 int OrvDsrsRecognizer::feedDataResume(bool useSegmenter, int dataType, int channels) {
-    return m_->audio.feedDataResume(useSegmenter, dataType, channels);
+    return m_->feed([&] { return m_->audio.feedDataResume(useSegmenter, dataType, channels); });
 }
 int OrvDsrsRecognizer::feedData(const char* data, int byteCount) {
-    return m_->audio.feedData(data, byteCount);
+    return m_->feed([&] { return m_->audio.feedData(data, byteCount); });
 }
 int OrvDsrsRecognizer::feedDataPause(bool cancel, bool blocking) {
-    return m_->audio.feedDataPause(cancel, blocking);
+    return m_->feed([&] { return m_->audio.feedDataPause(cancel, blocking); });
 }
 
 int OrvDsrsRecognizer::cancelRecognizing() {

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -112,6 +113,28 @@ TEST(FacadeTest, GoesOnWhenTheCallbackThrows) {
                                      ORV_RESULT_CREATED, ORV_RESULT_ACCEPTED, ORV_THREAD_ENDED));
     EXPECT_THAT(directory.read("log"), HasSubstr("ERROR: the callback has thrown [oops]\n"));
     EXPECT_THAT(directory.read("log"), HasSubstr("has thrown [unknown exception]\n"));
+}
+
+TEST(FacadeTest, RefusesSoundThatMemoryCantHold) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__) || defined(__arm__)
+    GTEST_SKIP() << "The checkers and the emulator need the memory themselves.";
+#endif
+    const std::string sound(64 << 20, 'a');
+    const auto feed = [&] {
+        void* const handle = orvInitialize(0, nullptr, "--");
+        orvSetMode(handle, 0);
+        auto& facade = *static_cast<OrvDsrsRecognizer*>(handle);
+        facade.feedDataResume(false, 1, 1);
+        std::ifstream statm("/proc/self/statm");
+        rlim_t pages = 0;
+        statm >> pages;
+        const rlim_t size = pages * static_cast<rlim_t>(::getpagesize()) + (16 << 20);
+        const rlimit limit{size, size};
+        ::setrlimit(RLIMIT_AS, &limit);
+        const int isTaken = facade.feedData(sound.data(), static_cast<int>(sound.size()));
+        std::_Exit(2 * isTaken + facade.feedDataPause(false, false));
+    };
+    EXPECT_EXIT(feed(), testing::ExitedWithCode(1), "ERROR: std::bad_alloc\n");
 }
 
 /// A second channel of noise behind each sample.
