@@ -508,9 +508,11 @@ bool OrvDsrsRecognizer::decode() {
         return false;
     }
     if (!m_->queue.takeComplete()) return true;
-    {
+    try {
         const ORV::CallMark mark(this, ORV::CallMark::Recognition);
         m_->recognition.process();
+    } catch (...) {
+        reportFailure();
     }
     m_->queue.rest();
     return true;

@@ -34,7 +34,11 @@ void FacadeState::finishUtterance(const Utterance& utterance,
         log.report("WARNING: can't end decoding [", MessageLog::currentMessage(), "]");
     }
     queue.finishCurrent();
-    if (result) events.raise(*result);
+    try {
+        if (result) events.raise(*result);
+    } catch (...) {
+        log.reportFailure();
+    }
     queue.setLogger(nullptr);
     const std::lock_guard api(apiMutex);
     speakers.forgetUtterance();

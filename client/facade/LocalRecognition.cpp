@@ -395,15 +395,24 @@ void LocalRecognition::ignore(const std::shared_ptr<Utterance>& utterance) {
 void LocalRecognition::failed(const char* what) {
     state_.log.report("ERROR: can't ", what, " sample stream buffer [",
                       MessageLog::currentMessage(), "]");
-    state_.logs.dropSegmentedAudioLogFile();
-    result_->setLength(0);
-    result_->append("R ?");
+    try {
+        state_.logs.dropSegmentedAudioLogFile();
+        result_->setLength(0);
+        result_->append("R ?");
+    } catch (...) {
+        state_.log.reportFailure();
+    }
 }
 
 void LocalRecognition::finish(const std::shared_ptr<Utterance>& utterance, bool isAccepted) {
-    state_.finishUtterance(*utterance,
-                           HostEvent{isAccepted ? ORV_RESULT_ACCEPTED : ORV_RESULT_REJECTED,
-                                     acceptedResults_.empty() ? textOf(result_) : acceptedResults_});
+    HostEvent event{ORV_RESULT_REJECTED};
+    try {
+        event.body = acceptedResults_.empty() ? textOf(result_) : acceptedResults_;
+        if (isAccepted) event.state = ORV_RESULT_ACCEPTED;
+    } catch (...) {
+        state_.log.reportFailure();
+    }
+    state_.finishUtterance(*utterance, event);
 }
 
 /// Without the kind and the blank at its beginning.

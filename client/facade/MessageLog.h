@@ -16,18 +16,23 @@ public:
     /// The names are those of `LogWriter`.
     explicit MessageLog(const char* name);
 
-    /// Writes the pieces as one line.
+    /// Writes the pieces as one line. It is lost when there is no memory for it, since whoever
+    /// reports a failure has to clean up after it.
     template <class... T>
-    void report(const T&... pieces) const {
-        write((piece(pieces) + ...) + '\n');
+    void report(const T&... pieces) const noexcept {
+        try {
+            write((piece(pieces) + ...) + '\n');
+        } catch (...) {
+        }
     }
     /// Reports a file that can't be written, and the reason that the system gave last.
     void reportLostFile(const char* error, const std::string& name) const;
     /// Reports the exception that is being handled.
     void reportFailure() const noexcept;
 
-    /// The message of the exception that is being handled.
-    static std::string currentMessage();
+    /// The message of the exception that is being handled, or what kind it is. Empty without
+    /// memory.
+    static std::string currentMessage() noexcept;
     /// A text of the engine as hosts read it, in UTF-8.
     static std::string toHost(const QEL::String& text);
     /// A host's text as the engine reads it.

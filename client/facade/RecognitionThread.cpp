@@ -21,9 +21,9 @@ void RecognitionThread::run() {
     state_.events.raise({ORV_THREAD_STARTED});
     using Work = UtteranceQueue::Work;
     for (Work work; (work = state_.queue.waitForWork()) != Work::None;) {
-        state_.events.deliver();
-        if (work == Work::News) continue;
         try {
+            state_.events.deliver();
+            if (work == Work::News) continue;
             if (state_.queue.isLinked()) {
                 server_.process();
             } else {
