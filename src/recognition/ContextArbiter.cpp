@@ -119,9 +119,9 @@ void ContextArbiter::arbiter(Array<ActiveDecoder>& decoders, ModelScore beam) co
                        : min(ModelScore::fromRawSaturated(keys[i]),
                              ModelScore::fromRaw(WORSTSCORE.raw() - 1));
     }
-    std::stable_sort(
-        decoders.begin(), decoders.end(),
-        [](const ActiveDecoder& a, const ActiveDecoder& b) { return a.score_ < b.score_; });
+    std::sort(decoders.begin(), decoders.end(), [](const ActiveDecoder& a, const ActiveDecoder& b) {
+        return a.score_ != b.score_ ? a.score_ < b.score_ : a.place_ < b.place_;
+    });
     if (isOfKind(*decoders[0].context_, "Dictation") &&
         isOfKind(*decoders[1].context_, "Grammar") &&
         isIdenticalNonFillerHypo(*decoders[0].hypo_, *decoders[1].hypo_)) {

@@ -8,6 +8,7 @@ namespace QEL {
 struct ActiveDecoder {
     Ref<DecoderBase> decoder_;
     Ref<RecognizerContext> context_;
+    int place_;  ///< In the last comparison; results may be asked for at any time in between.
     Ref<EngineResultContainer> result_{};
     ModelScore score_{0};  ///< By which they are ranked.
     Ref<Hypo> hypo_{};

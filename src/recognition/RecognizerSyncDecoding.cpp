@@ -122,7 +122,7 @@ void RecognizerSync::prepareDecoding() {
         if (!context->isActive()) continue;
         const Ref<DecoderBase> decoder = context->getDecoder();
         if (!decoder) continue;
-        activeDecoders_.pushBack(ActiveDecoder{decoder, context});
+        activeDecoders_.pushBack(ActiveDecoder{decoder, context, activeDecoders_.size()});
         hasWildcardDecoder_ |= decoder->getWildcardDictIndex() != INDEXNULL;
     }
     if (silenceModelIndex_ == INDEXNULL && activeDecoders_.size() >= 2) {
@@ -376,8 +376,12 @@ void RecognizerSync::forgetSilence() {
 
 bool RecognizerSync::checkDecoders() {
     forgetSilence();
+    // What is found must not hang on how the audio arrives.
+    std::sort(activeDecoders_.begin(), activeDecoders_.end(),
+              [](const ActiveDecoder& a, const ActiveDecoder& b) { return a.place_ < b.place_; });
     pruneDecoders();
     arbiter_.arbiter(activeDecoders_, ModelScore(0));
+    for (int i = 0; i < activeDecoders_.size(); ++i) activeDecoders_[i].place_ = i;
     ActiveDecoder& leader = activeDecoders_[0];
     DecoderBase& decoder = *leader.decoder_;
     if (!decoder.didExpandWordsInLastFrame()) return false;
@@ -424,6 +428,7 @@ void RecognizerSync::revivePrunedContexts(int fillerFrameN) {
         if (!decoder) continue;
         activeDecoders_.pushBack(ActiveDecoder{.decoder_ = decoder,
                                                .context_ = context,
+                                               .place_ = activeDecoders_.size(),
                                                .scoreOffset_ = leaderScore,
                                                .revivalFrameX_ = utteranceFrameX_ + 1});
     }

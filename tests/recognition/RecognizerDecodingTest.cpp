@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 #include <random>
+#include <tuple>
 
 #include "base/Exception.h"
 #include "recognition/Script.h"
@@ -67,6 +68,7 @@ private:
     struct Record {
         std::size_t context;
         int search;
+        std::size_t place;
         int start = 0;
         long long offset = 0;
         int frameN = 0;
@@ -96,7 +98,7 @@ private:
         startFrameX_ = frameX_;
         active_.clear();
         pruned_.clear();
-        for (std::size_t c = 0; c < manners_.size(); ++c) active_.push_back({c, searchN_[c]++});
+        for (std::size_t c = 0; c < manners_.size(); ++c) active_.push_back({c, searchN_[c]++, c});
     }
 
     static int timeOf(int frames) {
@@ -153,8 +155,11 @@ private:
     }
 
     bool check() {
+        std::sort(active_.begin(), active_.end(),
+                  [](const Record& a, const Record& b) { return a.place < b.place; });
         prune();
         rank(false);
+        for (std::size_t i = 0; i < active_.size(); ++i) active_[i].place = i;
         const Moment leader = now(active_[0]);
         const long long end = static_cast<long long>(leader.fillerEnd) - leader.fillerCost;
         if (!leader.expanded || leader.best >= kWorst || end >= kWorst ||
@@ -175,7 +180,8 @@ private:
                 std::any_of(active_.begin(), active_.end(),
                             [&](const Record& r) { return mannerOf(r).hasJudge; });
             if (wait > 0 && wait < leader.fillerFrameN && !isJudgeBusy) {
-                active_.push_back({c, searchN_[c]++, utteranceFrameX_ + 1, leader.acoustic});
+                active_.push_back(
+                    {c, searchN_[c]++, active_.size(), utteranceFrameX_ + 1, leader.acoustic});
             } else {
                 pruned_.push_back(c);
             }
@@ -233,8 +239,9 @@ private:
             r.key += static_cast<long long>(mannerOf(r).factor * static_cast<float>(padding));
             if (now(r).best >= kWorst) r.key = kWorst;
         }
-        std::stable_sort(active_.begin(), active_.end(),
-                         [](const Record& a, const Record& b) { return a.key < b.key; });
+        std::sort(active_.begin(), active_.end(), [](const Record& a, const Record& b) {
+            return std::tie(a.key, a.place) < std::tie(b.key, b.place);
+        });
         if (mannerOf(active_[0]).isDictation && !mannerOf(active_[1]).isDictation &&
             active_[0].words == active_[1].words) {
             std::swap(active_[0], active_[1]);
@@ -287,7 +294,8 @@ TEST_F(RecognizerDecodingTest, followsTheRulesWhateverContextsDo) {
         const int audioFrameN = countFrames();
         ASSERT_GT(audioFrameN, 100);
         stage.script = [&](int context, int search, int frameN) {
-            return anyMoment(seed, context, search, frameN);
+            const bool isTie = frameN % 5 == 0;
+            return anyMoment(seed, isTie ? 0 : context, search, frameN);
         };
         std::mt19937 random(static_cast<unsigned>(seed));
         const auto pick = [&](auto... of) {
