@@ -95,6 +95,9 @@ Ref<IRuleGrammar> GrammarSource::read(IRecognizerContextGrammar& context,
     } catch (...) {
         const std::string message = MessageLog::currentMessage();
         log.report("ERROR: can't load grammar: ", name_, " [", message, "]");
+        if (message.starts_with("InputStreamReader::read")) {
+            log.report("WARNING: save the grammar in UTF-8, whatever encoding it declares");
+        }
         if (message.starts_with("Can't resolve import")) {
             log.report("WARNING: name what it imports before it, or its directory in CLASSPATH");
         }

@@ -72,6 +72,9 @@ int RuleGrammars::setEnabled(const char* grammar, const char* rule, bool enabled
 int RuleGrammars::set(const char* list, When when) {
     if (!list || !*list) return 0;
     const String grammars = MessageLog::fromHost(list);
+    if (MessageLog::toHost(grammars) != list) {
+        log_.report("WARNING: grammars are not in UTF-8 and may lack words: ", grammars);
+    }
     if (!engine_.recognizer) {
         log_.report("ERROR: can't set grammars: ", grammars, " [can't find recognizer]");
         return 0;

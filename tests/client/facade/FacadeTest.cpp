@@ -623,6 +623,8 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
     const std::string latin = directory.write(
         "latin.jsgf",
         "#JSGF V1.0; grammar latin; // caf\xE9\npublic <r> = one;\npublic <s> = two;");
+    const std::string cafe = directory.write(
+        "cafe.jsgf", "#JSGF V1.0 ISO-8859-1; grammar cafe; public <r> = one {K\xFC\x63he};");
     const struct {
         std::string grammars;
         int answer;
@@ -674,6 +676,9 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
          "WARNING: can't hear rules that have no words or never end: r.r\n"},
         {"#JSGF V1.0; grammar s; import <t.u>; public <r> = <u>;", 0,
          "WARNING: name what it imports before it, or its directory in CLASSPATH\n"},
+        {"#JSGF V1.0; grammar u; public <r> = one {K\xFC\x63he};", 1,
+         "WARNING: grammars are not in UTF-8 and may lack words: #JSGF V1.0; grammar u; "},
+        {cafe, 0, "WARNING: save the grammar in UTF-8, whatever encoding it declares\n"},
         {"-", 0, "WARNING: this recognizer takes no dictation: load en-dictation.tn.gz\n"},
         {file, 1, "INFO: loaded grammar: "},
     };
