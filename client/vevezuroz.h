@@ -65,7 +65,8 @@ typedef int ORV_RESULT_STATE;
      1  the words, separated by '|'. With the mode at first, each has its confidence from 0 to 1 and
         its start and end in milliseconds behind it: "blue:0.930000:170:860". In a word, ':' and '|'
         stand as the wide forms U+FF1A and U+FF5C, and a blank as '_'. Other words that it may have
-        been follow after a blank, "<->" for none.
+        been follow after a blank, "<->" for none. Where that stands first, most likely nothing was
+        said: skip it, as fields 2 and 3 do.
         `orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS)` leaves only the words.
      2  their spoken forms, separated by '|'
      3  start and end of the utterance in milliseconds ("120-990"), then of each word, after '|'
