@@ -177,7 +177,9 @@ public:
     int getRecordingAudioLogFormat() const;
     const char* getSegmentedAudioLogFileName() const;
     const char* getRecordedAudioLogFileName() const;
-    /// Keep the latest days and MiB. Return how many files were deleted, or -1 or -2.
+    /// Delete sound below the directory, whoever put it there, but for the latest days and MiB, in
+    /// whole days. 0 sets no limit, 0 for both keeps nothing. The ".dat" files stay. Return how
+    /// many were deleted, -1 without a directory and -2 for negative numbers.
     int deleteAudioLogFiles(int days, int sizeMB);
     int deleteRecordingAudioLogFiles(int days, int sizeMB);
 
