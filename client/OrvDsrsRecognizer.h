@@ -63,8 +63,10 @@ public:
     float getSpeedVsAccuracy() const;
     int setConfidenceLevel(float x);
     float getConfidenceLevel() const;
+    /// How sure a result must be to be learnt from, see `setLearning`.
     int setAdaptationConfidenceLevel(float x);
     float getAdaptationConfidenceLevel() const;
+    /// The pause that ends a result. From 30000 on, as at first, an utterance has only one.
     int setCompleteTimeout(int ms);
     int getCompleteTimeout() const;
     /// How much `<GARBAGE>` costs, at first 6. With more, phrases win over it sooner.
@@ -72,22 +74,29 @@ public:
     float getWildcardModelPenalty() const;
     int setMode(int bits);
     int getMode() const;
+    /// Only noted in the logs of recordings.
     int setResultMode(int bits);
     int getResultMode() const;
     int setResultUpdatedInterval(int ms);
     int getResultUpdatedInterval() const;
+    /// Limits for the recognition of an utterance, 0 for none: the time that it takes, the time
+    /// after its end, and the time beside its length. At a limit, what was heard by then is the
+    /// result.
     int setMaxDecodingTime(int ms);
     int getMaxDecodingTime() const;
     int setMaxResponseTime(int ms);
     int getMaxResponseTime() const;
     int setMaxDecodingRate(float x);
     float getMaxDecodingRate() const;
+    /// When recognition is slower than this, it gets less thorough. 0 for never.
     int setTargetResponseTime(int ms);
     int getTargetResponseTime() const;
     int setTargetDecodingRate(float x);
     float getTargetDecodingRate() const;
+    /// What stands in results for words like "%wildcard%"; " " leaves them out.
     int setUnifiedFillerToken(const char* text);
     const char* getUnifiedFillerToken();
+    /// Whether each utterance ends the recording.
     int setAutoPauseEnabled(bool value);
     bool getAutoPauseEnabled() const;
     int setSamplesPerSec(int rate);
@@ -203,6 +212,7 @@ public:
     const char* getProfileWords() const;
     int setKeepAttribute(bool keep);
     bool getKeepAttribute() const;
+    /// For dictation, what stands before and behind the next utterance: "dear|mr||sincerely|yours".
     int setTextualContext(const char* text);
     const char* getTextualContext() const;
     /// 0: nothing, 1: how the speaker sounds, from every accepted utterance for the next, 3: also
