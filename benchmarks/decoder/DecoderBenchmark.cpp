@@ -193,11 +193,12 @@ long countHmms(const TrellisTree& tree) {
             n += row[0].isReachable();
         }
     };
-    for (const TrellisRoot& root : tree.roots_) {
-        count(root.tokens.data(), root.items.size(), root.tokenN);
+    for (const ActiveTrellisRoots::Item& item : tree.activeRoots().getItems()) {
+        count(tree.activeRoots().rowOf(item), 1, item.hmm.getTokenN());
     }
     for (const ActiveTrellisNodes::Item& node : tree.activeNodes()) {
-        count(tree.activeNodes().rowsOf(node), node.size / node.tokenN, node.tokenN);
+        count(tree.activeNodes().rowsOf(node), node.size / node.hmm.getTokenN(),
+              node.hmm.getTokenN());
     }
     for (const TrellisLeaf& leaf : tree.leafs_) {
         for (int i = 0; i < leaf.items.size(); ++i) countPaths(*leaf.paths, leaf.tokensOf(i));

@@ -12,9 +12,10 @@ void ActiveTrellisNodes::moveToEnd(Item& item) {
 ActiveTrellisNodes::Heir::Heir(ActiveTrellisNodes& nodes, const ActiveTrellisNodes& from)
     : nodes_(nodes) {
     nodes.clear();
+    // Others will enter, too.
+    nodes.expect(from.size() + from.size() / 2);
     item_ = nodes.items_.extend_(from.size());
     token_ = nodes.tokens_.extend_(from.tokens_.size());
-    if (nodes.places_.size() < from.places_.size()) nodes.places_.resize(from.places_.size());
 }
 
 ActiveTrellisNodes::Heir::~Heir() {
@@ -22,8 +23,12 @@ ActiveTrellisNodes::Heir::~Heir() {
     nodes_.tokens_.resize(first_);
 }
 
-void ActiveTrellisNodes::growFor(int node) {
-    places_.resize(std::max(node + 1, 2 * places_.size()));
+void ActiveTrellisNodes::grow(int itemN) {
+    const int bits = std::max(6, floorLog2(2 * static_cast<unsigned>(itemN) - 1) + 1);
+    places_.resize(0);
+    places_.resize_(1 << bits, kNone);
+    shift_ = 32 - bits;
+    for (int i = 0; i < items_.size(); ++i) places_[placeFor(items_[i].node)] = i;
 }
 
 }  // namespace QEL

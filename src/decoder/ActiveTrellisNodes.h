@@ -4,8 +4,7 @@
 #include <cstring>
 
 #include "base/Array.h"
-#include "hmm/Hmm.h"
-#include "hmm/TrellisToken.h"
+#include "decoder/TrellisHmm.h"
 
 namespace QEL {
 
@@ -14,12 +13,12 @@ namespace QEL {
 class ActiveTrellisNodes {
 public:
     struct Item {
+        TrellisHmm hmm;
         int node;
-        ModelScore bestScore;
-        const Hmm* hmm;
-        int tokenN;     ///< Of a row.
-        int first = 0;  ///< Of all tokens the first of its rows.
-        int size = 0;   ///< The tokens of its rows.
+        ModelScore bestScore = WORSTSCORE;
+        int first = 0;    ///< Of all tokens the first of its rows.
+        int size = 0;     ///< The tokens of its rows.
+        int passage = 0;  ///< For the owner.
     };
 
     int size() const { return items_.size(); }
@@ -33,15 +32,16 @@ public:
 
     /// Null for a node that isn't active.
     Item* find(int node) {
-        const int place = node < places_.size() ? places_[node] : 0;
-        return place < items_.size() && items_[place].node == node ? &items_[place] : nullptr;
+        if (places_.empty()) return nullptr;
+        const int item = places_[placeFor(node)];
+        return item == kNone ? nullptr : &items_[item];
     }
     const Item* find(int node) const { return const_cast<ActiveTrellisNodes*>(this)->find(node); }
     /// Without rows, and with a score that any path improves.
-    Item& add(int node, const Hmm& hmm) {
-        if (node >= places_.size()) growFor(node);
-        places_[node] =
-            items_.pushBack({node, WORSTSCORE, &hmm, hmm.getStateN() + 1, tokens_.size()});
+    Item& add(int node, const Hmm& hmm, int passage = 0) {
+        expect(items_.size() + 1);
+        places_[placeFor(node)] = items_.pushBack(
+            {.hmm = TrellisHmm(hmm), .node = node, .first = tokens_.size(), .passage = passage});
         return items_.back();
     }
 
@@ -50,8 +50,8 @@ public:
     /// The caller sets its tokens. The item's other rows may move.
     TrellisToken* addRow(Item& item) {
         if (item.first + item.size != tokens_.size()) moveToEnd(item);
-        item.size += item.tokenN;
-        return tokens_.extend_(item.tokenN);
+        item.size += item.hmm.getTokenN();
+        return tokens_.extend_(item.hmm.getTokenN());
     }
 
     /// Takes rows over from another frame, node by node, into an empty one.
@@ -73,8 +73,12 @@ public:
         bool addNode(const Item& from, ModelScore bestScore) {
             const auto end = static_cast<int>(token_ - nodes_.tokens_.data());
             if (end == first_) return false;
-            *item_ = {from.node, bestScore, from.hmm, from.tokenN, first_, end - first_};
-            nodes_.places_[from.node] = static_cast<int>(item_++ - nodes_.items_.data());
+            *item_ = from;
+            item_->bestScore = bestScore;
+            item_->first = first_;
+            item_->size = end - first_;
+            nodes_.places_[nodes_.placeFor(from.node)] =
+                static_cast<int>(item_++ - nodes_.items_.data());
             first_ = end;
             return true;
         }
@@ -87,17 +91,36 @@ public:
     };
 
     void clear() {
+        places_.resize(0);
         items_.resize(0);
         tokens_.resize(0);
     }
 
 private:
+    static constexpr int kNone = -1;
+
+    /// Where the node's item is listed, or would be.
+    std::uint32_t placeFor(int node) const {
+        const auto last = static_cast<std::uint32_t>(places_.size()) - 1;
+        std::uint32_t place = static_cast<std::uint32_t>(node) * 0x9E3779B1u >> shift_;
+        while (places_[place] != kNone && items_.data()[places_[place]].node != node) {
+            place = (place + 1) & last;
+        }
+        return place;
+    }
+    /// Makes room for so many items.
+    void expect(int itemN) {
+        if (2 * itemN > places_.size()) grow(itemN);
+    }
     void moveToEnd(Item& item);
-    void growFor(int node);
+    void grow(int itemN);
 
     Array<Item> items_;
     Array<TrellisToken> tokens_;
-    Array<int> places_;  // By node that of its item, or of any other one.
+    // A hash table of the items, of which at least half is free. By node it would be as large as
+    // the tree, and far away in memory.
+    Array<int> places_;
+    int shift_ = 0;
 };
 
 }  // namespace QEL

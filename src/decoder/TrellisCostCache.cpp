@@ -24,77 +24,57 @@ TrellisCostTree::TrellisCostTree(TrellisTree* tree) : fillerLmCost_(tree->filler
     scratch_.resize(wordN + 1);
 }
 
-/// Counts the words below a root that are no fillers.
-int TrellisCostTree::countWords(std::uint32_t root, const TrellisTree& tree) const {
-    int wordN = 0;
-    const auto countLeafs = [&](int leaf) {
-        for (; leaf != INDEXNULL; leaf = tree.leafs_[leaf].nextLeaf) {
-            wordN += !tree.leafs_[leaf].filler;
-        }
-    };
-    countLeafs(tree.roots_[root].firstLeaf);
-    Array<int> open;
-    const auto addChildren = [&](int child) {
-        for (; child != INDEXNULL; child = tree.nodes_[child].nextSibling) open.pushBack(child);
-    };
-    addChildren(tree.roots_[root].firstChild);
-    while (!open.empty()) {
-        const TrellisNode& node = tree.nodes_[open.takeBack()];
-        countLeafs(node.firstLeaf);
-        addChildren(node.firstChild);
-    }
-    return wordN;
-}
-
+/// Level by level, so that the elements behind the same one are side by side.
 void TrellisCostTree::buildRoot(std::uint32_t root, TrellisTree* tree) {
-    TrellisCostSubtree& subtree = subtrees_[root];
-    const int fillerSlot = countWords(root, *tree);
-    subtree.words.ensureCapacity(static_cast<std::size_t>(fillerSlot));
-
-    // Children come before their parents. Each leaves its result in the slot that it names.
-    struct Level {
-        int node;   // None for the root.
-        int child;  // The next one to visit.
-        int firstSlot;
+    struct Word {
+        unsigned int word;
+        int place;  // Among the successors.
     };
-    Array<int> slots;
-    Array<std::uint32_t> positions;  // Of the elements whose results these are. None for words.
-    Array<Level> path;
-    path.pushBack({INDEXNULL, tree->roots_[root].firstChild, 0});
-    while (!path.empty()) {
-        if (const int child = path.back().child; child != INDEXNULL) {
-            path.back().child = tree->nodes_[child].nextSibling;
-            path.pushBack({child, tree->nodes_[child].firstChild, slots.size()});
-            continue;
+    TrellisCostSubtree& subtree = subtrees_[root];
+    Array<Word> words;
+    Array<int> nodes;  // By position. None for the root.
+    nodes.pushBack(INDEXNULL);
+    subtree.parents.pushBack(kNone);
+    for (int p = 0; p < nodes.size(); ++p) {
+        const auto position = static_cast<std::uint32_t>(p);
+        int node = nodes[p];
+        int leaf;
+        int child;
+        // An element with a single successor shares its place.
+        for (bool isLink = true; isLink; node = child) {
+            const bool isRoot = node == INDEXNULL;
+            (isRoot ? tree->roots_[root].costIndex : tree->nodes_[node].costIndex) = {root,
+                                                                                      position};
+            leaf = isRoot ? tree->roots_[root].firstLeaf : tree->nodes_[node].firstLeaf;
+            child = isRoot ? tree->roots_[root].firstChild : tree->nodes_[node].firstChild;
+            isLink = leaf == INDEXNULL && child != INDEXNULL &&
+                     tree->nodes_[child].nextSibling == INDEXNULL;
         }
-        const Level level = path.takeBack();
-        const bool isRoot = level.node == INDEXNULL;
-        int leaf = isRoot ? tree->roots_[root].firstLeaf : tree->nodes_[level.node].firstLeaf;
-        const bool isLink = slots.size() - level.firstSlot < 2 && leaf == INDEXNULL;
-        if (!isLink) {
-            for (; leaf != INDEXNULL; leaf = tree->leafs_[leaf].nextLeaf) {
-                TrellisLeaf& l = tree->leafs_[leaf];
-                slots.pushBack(l.filler ? fillerSlot : subtree.words.size());
-                subtree.hasFillers |= l.filler;
-                if (!l.filler) subtree.words.pushBack(l.vocabIndex);
-                l.costPosition = subtree.lineN;
-                positions.pushBack(kNone);
-            }
-            subtree.program.pushBack(slots.size() - level.firstSlot);
-            for (int i = level.firstSlot; i < slots.size(); ++i) {
-                subtree.program.pushBack(slots[i]);
-                if (positions[i] != kNone) subtree.parents[positions[i]] = subtree.lineN;
-            }
-            slots.resize(level.firstSlot + 1);
-            positions.resize(level.firstSlot + 1);
-            positions.back() = subtree.lineN++;
-            subtree.parents.pushBack(kNone);
+        TrellisCostSuccessors n;
+        for (; leaf != INDEXNULL; leaf = tree->leafs_[leaf].nextLeaf, ++n.wordN) {
+            TrellisLeaf& l = tree->leafs_[leaf];
+            l.costPosition = position;
+            const int place = subtree.slots.pushBack(INDEXNULL);
+            subtree.hasFillers |= l.filler;
+            if (!l.filler) words.pushBack({l.vocabIndex, place});
         }
-        // An element with a single successor has its place.
-        const TrellisCostIndex index{root, subtree.lineN - 1};
-        (isRoot ? tree->roots_[root].costIndex : tree->nodes_[level.node].costIndex) = index;
+        for (; child != INDEXNULL; child = tree->nodes_[child].nextSibling, ++n.elementN) {
+            nodes.pushBack(child);
+            subtree.parents.pushBack(position);
+        }
+        subtree.successors.pushBack(n);
     }
-    subtree.program.minimizeCapacity();
+    // Language models have their costs by word.
+    std::sort(words.begin(), words.end(), [](const Word& a, const Word& b) {
+        return a.word < b.word || (a.word == b.word && a.place < b.place);
+    });
+    subtree.words.ensureCapacity(static_cast<std::size_t>(words.size()));
+    for (const Word& word : words) {
+        subtree.slots[word.place] = subtree.words.pushBack(word.word);
+    }
+    std::replace(subtree.slots.begin(), subtree.slots.end(), INDEXNULL, subtree.words.size());
+    subtree.slots.minimizeCapacity();
+    subtree.successors.minimizeCapacity();
     subtree.parents.minimizeCapacity();
 }
 
@@ -111,17 +91,18 @@ void TrellisCostTree::fillCostLine(std::uint32_t root, Array<ModelScore>& line,
                                    FsmArcIterator* arcs) const {
     const TrellisCostSubtree& subtree = subtrees_[root];
     arcs->minCost(subtree.words, scratch_);
-    line.resize(static_cast<int>(subtree.lineN));
-    ModelScore* slots = scratch_.data();
-    slots[subtree.words.size()] = fillerLmCost_;
-    const int* p = subtree.program.begin();
-    for (ModelScore& cost : line) {
-        const int* const end = p + 1 + *p;
-        ModelScore& first = slots[*++p];
-        ModelScore lowest = first;
-        while (++p < end) lowest = min(lowest, slots[*p]);
-        first = lowest;
-        cost = lowest;
+    ModelScore* const costs = scratch_.data();
+    costs[subtree.words.size()] = fillerLmCost_;
+    // From the last one on, since each needs those behind it.
+    line.resize(subtree.successors.size());
+    const ModelScore* behind = line.end();
+    const int* slot = subtree.slots.end();
+    for (int p = line.size() - 1; p >= 0; --p) {
+        const TrellisCostSuccessors n = subtree.successors[p];
+        ModelScore lowest = WORSTSCORE;
+        for (int i = 0; i < n.elementN; ++i) lowest = min(lowest, *--behind);
+        for (int i = 0; i < n.wordN; ++i) lowest = min(lowest, costs[*--slot]);
+        line[p] = lowest;
     }
 }
 
@@ -129,7 +110,7 @@ void TrellisCostTree::fillCostLine(std::uint32_t root, Array<ModelScore>& line,
                                    const Array<TrellisCostWord>& words) const {
     const TrellisCostSubtree& subtree = subtrees_[root];
     line.resize(0);
-    line.resize_(static_cast<int>(subtree.lineN), WORSTSCORE);
+    line.resize_(subtree.successors.size(), WORSTSCORE);
     for (const TrellisCostWord& word : words) {
         if (word.root != static_cast<int>(root)) continue;
         // Where a cheaper word was, it was in all elements before, too.

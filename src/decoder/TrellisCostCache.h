@@ -10,7 +10,8 @@ namespace QEL {
 
 class TrellisTree;
 
-/// The place of a tree element in the look-ahead.
+/// The place of a tree element in the look-ahead. Elements that follow the same one have places
+/// side by side.
 struct TrellisCostIndex {
     std::uint32_t root = 0;
     std::uint32_t position = 0;
@@ -23,8 +24,13 @@ struct TrellisCostWord {
     ModelScore cost;
 };
 
-/// For each root of a tree a small program that finds the lowest cost of the words below each of
-/// its elements.
+/// What follows an element in the look-ahead.
+struct TrellisCostSuccessors {
+    int elementN = 0;
+    int wordN = 0;
+};
+
+/// Finds the lowest cost of the words below each element of a tree.
 class TrellisCostTree {
 public:
     /// Writes the elements' cost indices.
@@ -43,15 +49,14 @@ private:
     static constexpr std::uint32_t kNone = 0xFFFFFFFF;
 
     struct TrellisCostSubtree {
-        std::uint32_t lineN = 0;
-        Array<int> program;            // For each position a count and that many slots.
+        Array<TrellisCostSuccessors> successors;  // By position.
+        Array<int> slots;                         // Of the words among them.
         Array<std::uint32_t> parents;  // By position that of the element before, or none.
         Array<unsigned int> words;     // By slot. One more slot serves all fillers.
         bool hasFillers = false;
     };
 
     void buildRoot(std::uint32_t root, TrellisTree* tree);
-    int countWords(std::uint32_t root, const TrellisTree& tree) const;
 
     ModelScore fillerLmCost_;
     mutable Array<ModelScore> scratch_;

@@ -204,7 +204,7 @@ void TrellisTree::findRootHmms() {
                                 static_cast<std::size_t>(roots_.size()));
     for (int left = 0; left < neighbourN; ++left) {
         for (const TrellisRoot& root : roots_) {
-            hmmsOfRoots_.pushBack(multiplexer->at(root.mpx).valueAt(left));
+            hmmsOfRoots_.pushBack(&hmmMap->at(multiplexer->at(root.mpx).valueAt(left)));
         }
     }
 }
@@ -266,7 +266,8 @@ int TrellisTree::putRoot(int mpx, ModelScore cost) {
     if (mpx >= rootOfItem_.size()) rootOfItem_.resize_(mpx + 1, INDEXNULL);
     int& root = rootOfItem_[mpx];
     if (root == INDEXNULL) {
-        root = roots_.pushBack(TrellisRoot(mpx, cost, determineStateN_(mpx) + 1));
+        determineStateN_(mpx);  // Throws when the HMMs differ in their size.
+        root = roots_.pushBack(TrellisRoot(mpx, cost));
         hmmsOfRoots_.removeAllElements();
     } else {
         roots_[root].cost = min(roots_[root].cost, cost);
@@ -293,9 +294,8 @@ Array<unsigned int> TrellisTree::getFillers() const {
 
 int TrellisTree::getActiveN() const {
     int n = activeNodes().size();
-    for (const ActiveLists* lists : {&activeLeafs_, &activeRoots_, &activeStubs_}) {
-        n += lists->of(frame).size();
-    }
+    n += activeRoots().getRootN();
+    for (const ActiveLists* lists : {&activeLeafs_, &activeStubs_}) n += lists->of(frame).size();
     return n;
 }
 

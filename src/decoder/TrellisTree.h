@@ -4,6 +4,7 @@
 #include "base/IndexPriorityQueue.h"
 #include "base/NarrowArray.h"
 #include "decoder/ActiveTrellisNodes.h"
+#include "decoder/ActiveTrellisRoots.h"
 #include "decoder/DecoderLattice.h"
 #include "decoder/FsmTrellis.h"
 #include "decoder/ScoreBase.h"
@@ -29,43 +30,28 @@ struct TrellisTransitionKey {
 };
 using TrellisTransitionQueue = IndexPriorityQueue<int, TrellisTransitionKey, ModelScore>;
 
-/// A search through a root: for one state of the machine and one HMM.
-struct TrellisRootItem {
-    unsigned long long state = FSMSTATENULL;
-    int hmm = INDEXNULL;
-    ModelScore lmCost{0};  ///< The look-ahead in the tokens' scores.
-    ModelScore score = WORSTSCORE;
-};
-
 /// The elements that follow one, side by side.
 struct TrellisChildren {
     int first = 0;
     int n = 0;
 };
 
-/// The first sound of words that begin alike. Its HMM hangs on the word before.
+/// The first sound of words that begin alike. Its HMM hangs on the word before. While it is active,
+/// the tree has its paths.
 struct TrellisRoot {
-    TrellisRoot(int mpx, ModelScore cost, int tokenN) : mpx(mpx), tokenN(tokenN), cost(cost) {}
+    TrellisRoot(int mpx, ModelScore cost) : mpx(mpx), cost(cost) {}
 
-    TrellisToken* row(int item) { return tokens.data() + item * tokenN; }
-    const TrellisToken* row(int item) const { return tokens.data() + item * tokenN; }
-    void initPath(int item, std::uint32_t from, ModelScore score);
     String toString() const;
     String toString(const TrellisTree& tree) const;
-    String toString(int item, const TrellisTree& tree) const;
 
     int mpx;
-    int tokenN;
     int firstLeaf = INDEXNULL;
     int firstChild = INDEXNULL;
     TrellisChildren children;
     TrellisChildren leafs;
-    ModelScore cost;  ///< The lowest of all words below.
+    std::uint32_t childPosition = 0;  ///< Of the first child in the look-ahead.
+    ModelScore cost;                  ///< The lowest of all words below.
     TrellisCostIndex costIndex;
-    int frame = INDEXNULL;  ///< For which it was listed last.
-    ModelScore bestScore = WORSTSCORE;
-    Array<TrellisRootItem> items;
-    Array<TrellisToken> tokens;  ///< A row for each item.
 };
 
 /// A sound inside words. While it is active, the tree has its paths.
@@ -84,6 +70,7 @@ struct TrellisNode {
     int nextSibling = INDEXNULL;
     TrellisChildren children;
     TrellisChildren leafs;
+    std::uint32_t childPosition = 0;  ///< Of the first child in the look-ahead.
     Ref<const Hmm> hmm;
 };
 
@@ -249,8 +236,8 @@ public:
     /// class.
     void enterRoot(int root, unsigned long long state, ModelScore cost, int leftClass,
                    std::uint32_t from) {
-        const int hmm = hmmsOfRoots_[leftClass * rootMarks_.size() + root];
-        if (!(rootMarks_[root] & markOf(state, hmm))) {
+        const Hmm* const hmm = hmmsOfRoots_[leftClass * rootMarks_.size() + root];
+        if (!(rootMarks_[root] & markOf(state, *hmm))) {
             ModelScore entryCost = costCache->entryCosts(state)[root];
             if (entryCost == TrellisCostCache::kUnknown) {
                 if (sumOf(cost, roots_[root].cost) >= threshold) return;
@@ -258,7 +245,7 @@ public:
             }
             if (sumOf(cost, entryCost) >= min(threshold, WORSTSCORE)) return;
         }
-        enterRootWith(hmm, root, state, cost, from);
+        enterRootWith(*hmm, root, state, cost, from);
     }
     void enterStub(int stub, unsigned long long state, ModelScore cost, int leftClass,
                    std::uint32_t from, Fsm& fsm);
@@ -282,6 +269,8 @@ public:
     /// The paths inside words. Their rows know their states by where their words began.
     ActiveTrellisNodes& activeNodes() { return activeNodes_[frame & 1]; }
     const ActiveTrellisNodes& activeNodes() const { return activeNodes_[frame & 1]; }
+    ActiveTrellisRoots& activeRoots() { return activeRoots_[frame & 1]; }
+    const ActiveTrellisRoots& activeRoots() const { return activeRoots_[frame & 1]; }
 
     // Walks over all elements of a kind.
     Ref<TrellisNodeIterator> nodes() const;
@@ -402,7 +391,6 @@ private:
 
     struct Child {
         int node;
-        std::uint32_t position;  // In the look-ahead below the root.
         ModelScore cost;
         int fastMatchSlot;  // The number of slots for none.
         int passage;
@@ -468,10 +456,11 @@ private:
         return (low ^ (high * 0x9E3779B1u) ^ (number * 0x85EBCA6Bu)) * 0xC2B2AE35u;
     }
     /// A bit for the searches through a root. Others may have the same.
-    static std::uint64_t markOf(unsigned long long state, int hmm) {
-        return std::uint64_t{1} << (hashOf(state, static_cast<std::uint32_t>(hmm)) >> 26);
+    static std::uint64_t markOf(unsigned long long state, const Hmm& hmm) {
+        const auto place = reinterpret_cast<std::uintptr_t>(&hmm) / alignof(Hmm);
+        return std::uint64_t{1} << (hashOf(state, static_cast<std::uint32_t>(place)) >> 26);
     }
-    void enterRootWith(int hmm, int root, unsigned long long state, ModelScore cost,
+    void enterRootWith(const Hmm& hmm, int root, unsigned long long state, ModelScore cost,
                        std::uint32_t from);
     void evaluateRoots(const ScoreCache& cache);
     void evaluateStubs(const ScoreCache& cache, int topN);
@@ -487,7 +476,7 @@ private:
     /// Whether it ranks paths by the passage to the next sound.
     bool looksFurther() const {
         return prunesAhead && fastMatch && fastMatch->looksFurther() && isLarge() &&
-               passageOfNode_.size() == nodes_.size();
+               passageOfRoot_.size() == roots_.size();
     }
     int countLeafItems() const;
     ModelScore findBeam() const;
@@ -505,9 +494,9 @@ private:
         if (weight == ModelScore(0)) return weight;
         return min(weigh(weight, fastMatch->costOf(fastMatchSlot)), mostAhead_);
     }
-    ModelScore costAhead(ModelScore weight, const Hmm& hmm) const {
+    ModelScore costAhead(ModelScore weight, const TrellisHmm& hmm) const {
         if (weight == ModelScore(0)) return weight;
-        return costAhead(weight, fastMatch->slotOf(hmm.getModels()[0]));
+        return costAhead(weight, fastMatch->slotOf(hmm.getFirstModel()));
     }
     /// From a sound to any other.
     ModelScore costOfPassageFrom(int fastMatchSlot) const {
@@ -521,18 +510,17 @@ private:
     }
     ModelScore findCostOfPassage(int passage) const;
     ModelScore costAhead(const ActiveTrellisNodes::Item& node) const {
-        if (!looksFurther_) return costAhead(nodeWeight_, *node.hmm);
-        return costOfPassage(passageOfNode_[node.node]);
+        if (!looksFurther_) return costAhead(nodeWeight_, node.hmm);
+        return costOfPassage(node.passage);
     }
     ModelScore costAhead(const TrellisLeaf& leaf) const {
         if (!looksFurther_) return costAhead(leafWeight_, leaf.fastMatchIndex);
         return min(fastMatch->costOfPassage(leaf.fastMatchIndex, leaf.followers), mostAhead_);
     }
-    ModelScore rankOf(const TrellisRootItem& item) const {
+    ModelScore rankOf(const ActiveTrellisRoots::Item& item) const {
         if (rootWeight_ == ModelScore(0) || item.score == WORSTSCORE) return item.score;
-        const Hmm& hmm = hmmMap->at(item.hmm);
-        if (!looksFurther_) return sumOf(item.score, costAhead(rootWeight_, hmm));
-        return sumOf(item.score, costOfPassageFrom(fastMatch->slotOf(hmm.getModels()[0])));
+        if (!looksFurther_) return sumOf(item.score, costAhead(rootWeight_, item.hmm));
+        return sumOf(item.score, costOfPassageFrom(fastMatch->slotOf(item.hmm.getFirstModel())));
     }
 
     template <class Item, class K, class F>
@@ -553,7 +541,7 @@ private:
     void enterLeaf(const LeafChild& child, unsigned long long state, const TrellisToken& exit,
                    ModelScore lookAhead, Fsm& fsm);
     void release(int leaf);
-    /// Where a path may go on in grammars that pass frames.
+    /// Where a path may go on in grammars that pass frames. The costs are those of the children.
     void listEntries(TrellisChildren children, unsigned long long state, const TrellisToken& exit,
                      ModelScore lookAhead, const ModelScore* costs);
     void enterBest(const Array<DecoderNode>& nodes);
@@ -581,7 +569,8 @@ private:
     mutable bool areAllMarked_ = false;  // Not only those of states that were reached.
     mutable Array<WordEndPaths::OpenStates> listedStates_;  // By item of the multiplexer.
     mutable Array<int> listedItems_;                        // Those that have some.
-    Array<int> hmmsOfRoots_;  // By the word before and root. The search asks for all of them often.
+    // By the word before and root. The search asks for all of them often.
+    Array<const Hmm*> hmmsOfRoots_;
     Array<std::uint64_t> rootMarks_;  // By root those of all searches through it.
     Array<Child> children_;
     Array<LeafChild> leafChildren_;
@@ -595,8 +584,7 @@ private:
     bool goesStateByState_ = false;           // Whether no HMM lets paths skip a state.
     IndexSet<int, LongPair> passages_;        // A slot of the fast match, and what follows as bits.
     mutable Array<ModelScore> passageCosts_;  // In this frame. Less than 0 when not known yet.
-    Array<int> passageOfNode_;                // None when the fast match has too many slots.
-    Array<int> passageOfRoot_;
+    Array<int> passageOfRoot_;                // None when the fast match has too many slots.
     // The neighbours that the elements know.
     int leftClassN_;
     int rightClassN_;
@@ -605,11 +593,11 @@ private:
     NarrowArray stubOfEntry_;
     Array<int> rootOfItem_;
     ActiveTrellisNodes activeNodes_[2];
+    ActiveTrellisRoots activeRoots_[2];
     // What leaves its sound in this frame.
     Array<RootExit> rootExits_;
     Array<Exit> exits_;
     ActiveLists activeLeafs_;
-    ActiveLists activeRoots_;
     ActiveLists activeStubs_;
     int lastPruneFrame_ = INDEXNULL;
     bool hasPassedFrame_ = false;  // The one before this.

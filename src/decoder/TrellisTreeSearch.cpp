@@ -39,29 +39,7 @@ constexpr ModelScore kNoiseLead{5.5f};
 constexpr int kNoiseNarrowing = 25;  // Of the beam, by what the lead has more.
 constexpr ModelScore kNoiseBeam{80};
 
-using Wanted = WordEndPaths::Wanted;
-
-/// Marks the models of the states that a row of tokens has reached, or of all. Whether it marked
-/// all.
-bool markModels(BitSet& marked, const int* models, const TrellisToken* row, int stateN,
-                Wanted wanted) {
-    if (stateN == 3 && wanted == Wanted::Reached) {
-        // By far the most frequent case. Without branches.
-        std::uint32_t isReached = 1;
-        std::uint32_t* const words = marked.words().data();
-        for (int s = 0; s < 3; ++s) {
-            isReached &= std::uint32_t{row[s].isReachable()};
-            words[models[s] >> 5] |= isReached << (models[s] & 31);
-        }
-        return isReached != 0;
-    }
-    int s = 0;
-    for (; s < stateN && (wanted == Wanted::All || row[s].isReachable()); ++s) {
-        marked.set(models[s]);
-    }
-    if (wanted == Wanted::Soon && s > 0 && s < stateN) marked.set(models[s++]);
-    return s == stateN;
-}
+using Wanted = TrellisHmm::Wanted;
 
 /// The lowest score of the emitting states.
 ModelScore bestOfRow(const TrellisToken* row, int tokenN) {
@@ -73,8 +51,9 @@ ModelScore bestOfRow(const TrellisToken* row, int tokenN) {
 /// The row to replace by a path that costs this, or null.
 TrellisToken* worstRow(TrellisToken* rows, const ActiveTrellisNodes::Item& node, ModelScore score) {
     TrellisToken* worst = nullptr;
-    for (TrellisToken* row = rows; row < rows + node.size; row += node.tokenN) {
-        const ModelScore rowScore = bestOfRow(row, node.tokenN);
+    const int tokenN = node.hmm.getTokenN();
+    for (TrellisToken* row = rows; row < rows + node.size; row += tokenN) {
+        const ModelScore rowScore = bestOfRow(row, tokenN);
         if (rowScore <= score) continue;
         worst = row;
         score = rowScore;
@@ -99,22 +78,15 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
     // Most models are wanted many times. To ask each time whether that is so would take longer.
     wantedModels_.resize(cache->getModelN() + 1);
     wantedModels_.clearAll();
-    for (int r : activeRoots_.of(frame)) {
-        const TrellisRoot& root = roots_[r];
-        const TrellisToken* row = root.tokens.begin();
-        for (const TrellisRootItem& item : root.items) {
-            if (item.score != WORSTSCORE) {
-                markModels(wantedModels_, hmmMap->at(item.hmm).getModels(), row, root.tokenN - 1,
-                           wanted);
-            }
-            row += root.tokenN;
+    for (const ActiveTrellisRoots::Item& item : activeRoots().getItems()) {
+        if (item.score != WORSTSCORE) {
+            item.hmm.markModels(wantedModels_, activeRoots().rowOf(item), wanted);
         }
     }
     for (const ActiveTrellisNodes::Item& node : activeNodes()) {
-        const int* const models = node.hmm->getModels();
         const TrellisToken* const end = activeNodes().rowsOf(node) + node.size;
-        for (const TrellisToken* row = end - node.size; row < end; row += node.tokenN) {
-            if (markModels(wantedModels_, models, row, node.tokenN - 1, wanted)) break;
+        for (const TrellisToken* row = end - node.size; row < end; row += node.hmm.getTokenN()) {
+            if (node.hmm.markModels(wantedModels_, row, wanted)) break;
         }
     }
     // Most words end like others, and most of their paths have reached all states.
@@ -182,24 +154,19 @@ void TrellisTree::offerWordEnd(ModelScore score, int topN) {
 
 void TrellisTree::evaluateRoots(const ScoreCache& cache) {
     bestRoot_ = Best();
-    for (int r : activeRoots_.of(frame)) {
-        TrellisRoot& root = roots_[r];
+    ActiveTrellisRoots& active = activeRoots();
+    for (ActiveTrellisRoots::Item& item : active.getItems()) {
+        if (item.score == WORSTSCORE) continue;
+        item.score = min(item.hmm.evaluate(active.rowOf(item), cache), WORSTSCORE);
+        bestRoot_.offer(item.score, item.root);
+    }
+    if (!globalTopNActive_) return;
+    for (int r : active.getRoots()) {
         ModelScore best = WORSTSCORE;
-        ModelScore bestRank = WORSTSCORE;
-        TrellisToken* row = root.tokens.begin();
-        for (TrellisRootItem& item : root.items) {
-            if (item.score != WORSTSCORE) {
-                const Hmm& hmm = hmmMap->at(item.hmm);
-                item.score = min(hmm.getTopo()->evaluate(hmm.getModels(), row, root.tokenN, cache),
-                                 WORSTSCORE);
-                best = min(best, item.score);
-                if (globalTopNActive_) bestRank = min(bestRank, rankOf(item));
-            }
-            row += root.tokenN;
+        for (const auto* item = active.firstOf(r); item; item = active.after(*item)) {
+            best = min(best, rankOf(*item));
         }
-        root.bestScore = best;
-        if (globalTopNActive_) frameScores_.pushBack(bestRank);
-        bestRoot_.offer(root.bestScore, r);
+        frameScores_.pushBack(best);
     }
 }
 
@@ -267,13 +234,11 @@ void TrellisTree::setBestNode(ModelScore score, int node) {
 void TrellisTree::evaluateNodes(const ScoreCache& cache) {
     ActiveTrellisNodes& nodes = activeNodes();
     for (ActiveTrellisNodes::Item& node : nodes) {
-        const Hmm& hmm = *node.hmm;
         node.bestScore = WORSTSCORE;
         TrellisToken* const end = nodes.rowsOf(node) + node.size;
-        for (TrellisToken* row = nodes.rowsOf(node); row < end; row += node.tokenN) {
+        for (TrellisToken* row = end - node.size; row < end; row += node.hmm.getTokenN()) {
             if (!row->isReachable()) continue;
-            node.bestScore = min(node.bestScore,
-                                 hmm.getTopo()->evaluate(hmm.getModels(), row, node.tokenN, cache));
+            node.bestScore = min(node.bestScore, node.hmm.evaluate(row, cache));
         }
         if (globalTopNActive_) frameScores_.pushBack(sumOf(node.bestScore, costAhead(node)));
         setBestNode(node.bestScore, node.node);
@@ -287,16 +252,14 @@ void TrellisTree::evaluateAndPruneNodes(const ScoreCache& cache) {
     // To and fro: good paths are often where they were, and then prune the others early.
     for (int k = 0; k < count; ++k) {
         const ActiveTrellisNodes::Item& node = current[goesForward_ ? k : count - 1 - k];
-        const Topo& topo = *node.hmm->getTopo();
-        const int* const models = node.hmm->getModels();
-        const int tokenN = node.tokenN;
+        const int tokenN = node.hmm.getTokenN();
         const ModelScore limit = threshold;
         const ModelScore rowLimit = fittingLimit(limit) - costAhead(node);
         ModelScore best = WORSTSCORE;
         TrellisToken* const end = current.rowsOf(node) + node.size;
         for (TrellisToken* row = end - node.size; row < end; row += tokenN) {
             if (!row->isReachable()) continue;
-            const ModelScore score = topo.evaluate(models, row, tokenN, cache);
+            const ModelScore score = node.hmm.evaluate(row, cache);
             if (score >= rowLimit) continue;
             best = min(best, score);
             next.addRow(row, tokenN);
@@ -439,28 +402,21 @@ bool TrellisTree::pruneItems(Array<Item>& items, K isKept, F free) {
 void TrellisTree::pruneRoots() {
     const ModelScore limit = min(threshold, WORSTSCORE);
     rootExits_.resize(0);
-    for (int r : activeRoots_.of(frame)) {
-        TrellisRoot& root = roots_[r];
+    const ActiveTrellisRoots& active = activeRoots();
+    ActiveTrellisRoots& next = activeRoots_[(frame + 1) & 1];
+    next.clear();
+    for (int r : active.getRoots()) {
         const ModelScore ahead = passes_ ? costOfPassage(passageOfRoot_[r]) : ModelScore(0);
-        const bool isActive = pruneItems(
-            root.items,
-            [&](const TrellisRootItem& item) {
-                return (passes_ ? sumOf(item.score, ahead) : rankOf(item)) <= threshold;
-            },
-            [](const TrellisRootItem&) { return true; });
-        root.tokens.resize(root.items.size() * root.tokenN);
         rootMarks_[r] = 0;
-        const TrellisToken* exit = root.tokens.data() - 1;
-        for (const TrellisRootItem& item : root.items) {
-            exit += root.tokenN;
-            if (item.score == WORSTSCORE) continue;
-            rootMarks_[r] |= markOf(item.state, item.hmm);
-            if (exit->score < limit) rootExits_.pushBack({r, item.state, item.lmCost, *exit});
-        }
-        if (isActive) {
-            listForNextFrame(root, r, activeRoots_);
-        } else {
-            root.bestScore = WORSTSCORE;
+        for (const auto* item = active.firstOf(r); item; item = active.after(*item)) {
+            const ModelScore rank = passes_ ? sumOf(item->score, ahead) : rankOf(*item);
+            if (rank > threshold || item->score == WORSTSCORE) continue;
+            const int tokenN = item->hmm.getTokenN();
+            const TrellisToken* const row = active.rowOf(*item);
+            std::copy_n(row, tokenN, next.add(*item));
+            rootMarks_[r] |= markOf(item->state, item->hmm.get());
+            const TrellisToken& exit = row[tokenN - 1];
+            if (exit.score < limit) rootExits_.pushBack({r, item->state, item->lmCost, exit});
         }
     }
 }
@@ -470,7 +426,7 @@ void TrellisTree::pruneNodes() {
     ActiveTrellisNodes::Heir next(activeNodes_[(frame + 1) & 1], current);
     const ModelScore limit = fittingLimit(threshold);
     for (const ActiveTrellisNodes::Item& node : current) {
-        const int tokenN = node.tokenN;
+        const int tokenN = node.hmm.getTokenN();
         const ModelScore ahead = costAhead(node);
         const TrellisToken* const end = current.rowsOf(node) + node.size;
         for (const TrellisToken* row = end - node.size; row < end; row += tokenN) {
@@ -556,14 +512,15 @@ void TrellisTree::propagateTo(const Element& from, unsigned long long state,
     const bool entersNodes = exit.score < entryThreshold_ && !passes_;
     const Child* child = children_.data() + from.children.first;
     const Child* const end = entersNodes ? child + from.children.n : child;
+    const ModelScore* below = costs + from.childPosition;
     for (; child < end; ++child) {
-        const ModelScore ahead = costs[child->position];
+        const ModelScore ahead = *below++;
         if (ahead >= WORSTSCORE) continue;
         const ModelScore score =
             sumOf(weigh(lmLaWeight, ahead), child->cost, -lookAhead, exit.score);
         if (score < entryThreshold_) enterNode(*child, state, exit, score, nodes);
     }
-    if (passes_) listEntries(from.children, state, exit, lookAhead, costs);
+    if (passes_) listEntries(from.children, state, exit, lookAhead, costs + from.childPosition);
     if (exit.score >= leafThreshold) return;
     const LeafChild* leaf = leafChildren_.data() + from.leafs.first;
     for (const LeafChild* const last = leaf + from.leafs.n; leaf < last; ++leaf) {
@@ -640,10 +597,11 @@ void TrellisTree::listEntries(TrellisChildren children, unsigned long long state
     // What the next frames may cost.
     const ModelScore room = entryThreshold_ - exit.score;
     const Child* const first = children_.data() + children.first;
-    for (const Child* child = first; child < first + children.n; ++child) {
-        if (aheadOfSlot_[child->fastMatchSlot] >= room) continue;
-        const ModelScore wordCost = costs[child->position];
+    for (int i = 0; i < children.n; ++i) {
+        const ModelScore wordCost = costs[i];
         if (wordCost >= WORSTSCORE) continue;
+        const Child* const child = first + i;
+        if (aheadOfSlot_[child->fastMatchSlot] >= room) continue;
         const ModelScore ahead = weigh(kPassingPassageWeight, costOfPassage(child->passage));
         if (ahead >= room) continue;
         const ModelScore score =
@@ -662,7 +620,7 @@ void TrellisTree::enterNode(const Child& child, unsigned long long state, const 
     TrellisToken* free = nullptr;
     if (active) {
         TrellisToken* const end = next.rowsOf(*active) + active->size;
-        for (TrellisToken* row = next.rowsOf(*active); row < end; row += active->tokenN) {
+        for (TrellisToken* row = end - active->size; row < end; row += active->hmm.getTokenN()) {
             if (!row->isReachable()) {
                 free = row;
             } else if (nodes[row->index()].state == state) {
@@ -680,15 +638,16 @@ void TrellisTree::enterNode(const Child& child, unsigned long long state, const 
                           : weigh(fastMatchWeight, fastMatch->costOf(child.fastMatchSlot));
         if (sumOf(ahead, exit.score) >= entryThreshold_) return;
     }
-    if (!active) active = &next.add(child.node, *child.hmm);
+    if (!active) active = &next.add(child.node, *child.hmm, child.passage);
     if (score >= sumOf(active->bestScore, heapBeamWidth)) return;
     active->bestScore = min(active->bestScore, score);
-    if (!free && active->size / active->tokenN >= heapN) {
+    const int tokenN = active->hmm.getTokenN();
+    if (!free && active->size / tokenN >= heapN) {
         free = worstRow(next.rowsOf(*active), *active, score);
         if (!free) return;
     }
     if (!free) free = next.addRow(*active);
-    std::fill_n(free, active->tokenN, TrellisToken());
+    std::fill_n(free, tokenN, TrellisToken());
     *free = entered;
 }
 
@@ -825,10 +784,9 @@ int TrellisTree::nextFrame() {
         *Log::getInfo() << "WARNING: TrellisCostCache thrashing detected\n";
         thrashingWarned_ = true;
     }
-    for (ActiveLists* lists : {&activeRoots_, &activeLeafs_, &activeStubs_}) {
-        lists->of(frame).resize(0);
-    }
+    for (ActiveLists* lists : {&activeLeafs_, &activeStubs_}) lists->of(frame).resize(0);
     activeNodes().clear();
+    activeRoots().clear();
     ++frame;
     hasPassedFrame_ = false;
     return getActiveN();
@@ -845,10 +803,11 @@ void TrellisTree::passFrame(const ScoreCache& cache) {
     bestNode_ = Best();
     evaluateNodes(cache);
     // All stay active.
-    for (ActiveLists* lists : {&activeRoots_, &activeLeafs_, &activeStubs_}) {
+    for (ActiveLists* lists : {&activeLeafs_, &activeStubs_}) {
         std::swap(lists->lists[0], lists->lists[1]);
     }
     std::swap(activeNodes_[0], activeNodes_[1]);
+    std::swap(activeRoots_[0], activeRoots_[1]);
     ++frame;
     hasPassedFrame_ = true;
 }
@@ -860,11 +819,9 @@ void TrellisTree::lowerScores(ModelScore by) {
     const auto lowerRow = [&](TrellisToken* row, int n) {
         for (int i = 0; i < n; ++i) lower(row[i].score);
     };
-    for (int r : activeRoots_.of(frame)) {
-        TrellisRoot& root = roots_[r];
-        for (TrellisRootItem& item : root.items) lower(item.score);
-        lowerRow(root.tokens.data(), root.tokens.size());
-        lower(root.bestScore);
+    for (ActiveTrellisRoots::Item& item : activeRoots().getItems()) {
+        lowerRow(activeRoots().rowOf(item), item.hmm.getTokenN());
+        lower(item.score);
     }
     for (ActiveTrellisNodes::Item& node : activeNodes()) {
         lowerRow(activeNodes().rowsOf(node), node.size);
@@ -898,12 +855,6 @@ void TrellisTree::reset() {
     wordThreshold = wordBeamWidth;
     std::fill(rootMarks_.begin(), rootMarks_.end(), 0);
     knownFsm_ = nullptr;
-    for (TrellisRoot& root : roots_) {
-        root.items.resize(0);
-        root.tokens.resize(0);
-        root.frame = INDEXNULL;
-        root.bestScore = WORSTSCORE;
-    }
     for (TrellisStub& stub : stubs_) {
         stub.items.resize(0);
         for (StubItem& variant : stub.variants) {
@@ -920,10 +871,11 @@ void TrellisTree::reset() {
             release(l);
         }
     }
-    for (ActiveLists* lists : {&activeRoots_, &activeLeafs_, &activeStubs_}) {
+    for (ActiveLists* lists : {&activeLeafs_, &activeStubs_}) {
         for (Array<int>& list : lists->lists) list.resize(0);
     }
     for (ActiveTrellisNodes& nodes : activeNodes_) nodes.clear();
+    for (ActiveTrellisRoots& roots : activeRoots_) roots.clear();
     bestStub_ = Best();
     isSilent_ = hasPassedFrame_ = passes_ = false;
     noiseLead = ModelScore(0);

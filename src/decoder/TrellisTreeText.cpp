@@ -82,6 +82,10 @@ String itemText(int mpx, const TrellisTree& tree) {
     return tree.multiplexer->at(mpx).toString(*tree.multiplexer);
 }
 
+int indexOf(const Hmm& hmm, const TrellisTree& tree) {
+    return tree.hmmMap->HmmSet::getIndex(hmm.getTopo().get(), hmm.getModels());
+}
+
 template <class Word>
 Element& withWord(Element& element, const Word& word, const TrellisTree& tree) {
     return element.with("word", tree.dict->getVocab()->getWord(word.vocabIndex).utf8())
@@ -109,8 +113,9 @@ String TrellisNode::toString(int row, const TrellisTree& tree) const {
     const ActiveTrellisNodes::Item* active = tree.activeNodes().find(tree.indexOf(*this));
     Element text("TrellisNodeItem");
     text.text->append("> ");
-    if (active && row < active->size / active->tokenN) {
-        text.tokens(tree.activeNodes().rowsOf(*active) + row * active->tokenN, active->tokenN);
+    const int tokenN = active ? active->hmm.getTokenN() : 1;
+    if (active && row < active->size / tokenN) {
+        text.tokens(tree.activeNodes().rowsOf(*active) + row * tokenN, tokenN);
     }
     return text.close();
 }
@@ -145,23 +150,28 @@ String TrellisLeaf::toString(int item, const TrellisTree&) const {
 String TrellisRoot::toString() const { return labelled("mpx:", mpx); }
 
 String TrellisRoot::toString(const TrellisTree& tree) const {
-    return Element("TrellisRoot")
-        .with("cost", cost)
-        .with("frame", frame)
+    const ActiveTrellisRoots& active = tree.activeRoots();
+    const auto* const first = active.firstOf(static_cast<int>(this - tree.roots_.begin()));
+    ModelScore bestScore = WORSTSCORE;
+    for (auto* item = first; item; item = active.after(*item)) {
+        bestScore = min(bestScore, item->score);
+    }
+    Element text("TrellisRoot");
+    text.with("cost", cost)
+        .with("frame", first ? tree.frame : INDEXNULL)
         .with("bestScore", bestScore)
         .open()
-        .line(itemText(mpx, tree))
-        .items(*this, tree)
-        .close();
-}
-
-String TrellisRoot::toString(int item, const TrellisTree&) const {
-    return Element("TrellisRootItem")
-        .withState(items[item].state)
-        .with("hmm", items[item].hmm)
-        .open()
-        .tokens(row(item), tokenN)
-        .close();
+        .line(itemText(mpx, tree));
+    for (auto* item = first; item; item = active.after(*item)) {
+        if (item->score == WORSTSCORE) continue;
+        text.line(Element("TrellisRootItem")
+                      .withState(item->state)
+                      .with("hmm", indexOf(item->hmm.get(), tree))
+                      .open()
+                      .tokens(active.rowOf(*item), item->hmm.getTokenN())
+                      .close());
+    }
+    return text.close();
 }
 
 // --- Stubs

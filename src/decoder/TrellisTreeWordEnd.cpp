@@ -64,12 +64,6 @@ TrellisToken bestToken(const WordEndPaths& paths, const TrellisToken* tokens, in
 
 }  // namespace
 
-void TrellisRoot::initPath(int item, std::uint32_t from, ModelScore score) {
-    TrellisToken* tokens = row(item);
-    tokens[0] = {score, from};
-    for (int i = 1; i < tokenN; ++i) tokens[i].score = WORSTSCORE;
-}
-
 int StubItem::put(int item) {
     int slot = freeSlot;
     if (slot == TrellisStubItem::kNone) {
@@ -146,37 +140,47 @@ void TrellisTree::expand(TrellisTransitionQueue& queue, DecoderLattice& lattice,
 
 // --- Word beginnings
 
-void TrellisTree::enterRootWith(int hmm, int r, unsigned long long state, ModelScore cost,
+void TrellisTree::enterRootWith(const Hmm& hmm, int r, unsigned long long state, ModelScore cost,
                                 std::uint32_t from) {
-    TrellisRoot& root = roots_[r];
-    TrellisToken* row = root.tokens.begin();
-    for (TrellisRootItem& item : root.items) {
-        if (item.state == state && item.hmm == hmm && item.score != WORSTSCORE) {
-            const ModelScore score = sumOf(cost, item.lmCost);
-            if (score >= row->score) return;
-            *row = {score, from};
-            item.score = min(item.score, score);
-            root.bestScore = min(root.bestScore, score);
-            return;
-        }
-        row += root.tokenN;
+    __builtin_prefetch(&hmm);
+    using Item = ActiveTrellisRoots::Item;
+    ActiveTrellisRoots& next = activeRoots_[(frame + 1) & 1];
+    for (Item* item = next.firstOf(r); item; item = next.after(*item)) {
+        if (item->state != state || &item->hmm.get() != &hmm) continue;
+        const ModelScore score = sumOf(cost, item->lmCost);
+        TrellisToken& first = *next.rowOf(*item);
+        if (score >= first.score) return;
+        first = {score, from};
+        item->score = min(item->score, score);
+        return;
     }
+    const TrellisRoot& root = roots_[r];
     if (sumOf(cost, root.cost) >= threshold) return;
     ModelScore lmCost = costCache->entryCosts(state)[r];
     if (lmCost == TrellisCostCache::kUnknown) lmCost = costCache->findEntryCost(r);
     const ModelScore score = sumOf(cost, lmCost);
     if (score >= min(threshold, WORSTSCORE)) return;
-    const int i = placeFor(root, score, *this);
-    if (i == INDEXNULL) return;
-    if (i == root.items.size()) {
-        root.items.pushBack(TrellisRootItem());
-        root.tokens.resize(root.items.size() * root.tokenN);
+
+    ModelScore best = WORSTSCORE;
+    Item* worst = nullptr;
+    int itemN = 0;
+    for (Item* item = next.firstOf(r); item; item = next.after(*item), ++itemN) {
+        best = min(best, item->score);
+        if (!worst || item->score > worst->score) worst = item;
     }
-    root.items[i] = {state, hmm, lmCost, score};
+    const Item entered{
+        .state = state, .hmm = TrellisHmm(hmm), .root = r, .lmCost = lmCost, .score = score};
+    TrellisToken* row;
+    if (score < sumOf(best, heapBeamWidth) && itemN < heapN) {
+        row = next.add(entered);
+    } else if (worst && score < worst->score) {
+        row = next.replace(*worst, entered);
+    } else {
+        return;
+    }
     rootMarks_[r] |= markOf(state, hmm);
-    root.initPath(i, from, score);
-    root.bestScore = min(root.bestScore, score);
-    listForNextFrame(root, r, activeRoots_);
+    std::fill_n(row, entered.hmm.getTokenN(), TrellisToken());
+    *row = {score, from};
 }
 
 void TrellisTree::enterStub(int s, unsigned long long state, ModelScore cost, int leftClass,
@@ -259,10 +263,12 @@ void TrellisTree::listChildren() {
     };
     const auto listBelow = [&](auto& element) {
         element.children.first = children_.size();
+        const int first = element.firstChild;
+        element.childPosition = first == INDEXNULL ? 0 : nodes_[first].costIndex.position;
         for (int c = element.firstChild; c != INDEXNULL; c = nodes_[c].nextSibling) {
             const TrellisNode& node = nodes_[c];
             const int slot = slotOf(*node.hmm);
-            children_.pushBack({c, node.costIndex.position, node.cost, slot, 0, node.hmm.get()});
+            children_.pushBack({c, node.cost, slot, 0, node.hmm.get()});
         }
         element.children.n = children_.size() - element.children.first;
         element.leafs.first = leafChildren_.size();
@@ -276,7 +282,6 @@ void TrellisTree::listChildren() {
     for (TrellisRoot& root : roots_) listBelow(root);
     for (TrellisNode& node : nodes_) listBelow(node);
     passages_.removeAllElements();
-    passageOfNode_.resize(0);
     passageOfRoot_.resize(0);
     if (!prunesAhead || !fastMatch || fastMatch->getSlotN() > FastMatch::kMaxSlotN) return;
     slotsOfClass_.resize(0);
@@ -295,9 +300,16 @@ void TrellisTree::listChildren() {
     const auto passageOf = [&](const auto& element, const Hmm& hmm) {
         return passages_.put({slotOf(hmm), static_cast<long long>(followersOf(element))});
     };
-    passageOfNode_.ensureCapacity(static_cast<std::size_t>(nodes_.size()));
-    for (const TrellisNode& node : nodes_) passageOfNode_.pushBack(passageOf(node, *node.hmm));
-    for (Child& child : children_) child.passage = passageOfNode_[child.node];
+    for (Child& child : children_) {
+        const TrellisNode& node = nodes_[child.node];
+        child.passage = passageOf(node, *node.hmm);
+    }
+    // Settings may change while an utterance goes on.
+    for (ActiveTrellisNodes& active : activeNodes_) {
+        for (ActiveTrellisNodes::Item& item : active) {
+            item.passage = passageOf(nodes_[item.node], item.hmm.get());
+        }
+    }
     for (const TrellisRoot& root : roots_) {
         const Hmm& hmm = hmmMap->at(multiplexer->at(root.mpx).getValues()[0]);
         passageOfRoot_.pushBack(passageOf(root, hmm));
@@ -351,14 +363,14 @@ void TrellisTree::listActiveDecoderNodes(DecoderNodesContainer& container) const
             listPaths(*variant.paths, variant.tokensOf(item.slot));
         }
     }
-    for (int r : activeRoots_.of(frame)) {
-        const TrellisRoot& root = roots_[r];
-        for (int i = 0; i < root.items.size(); ++i) {
-            if (root.items[i].score != WORSTSCORE) listRows(root.row(i), 1, root.tokenN);
+    for (const ActiveTrellisRoots::Item& item : activeRoots().getItems()) {
+        if (item.score != WORSTSCORE) {
+            listRows(activeRoots().rowOf(item), 1, item.hmm.getTokenN());
         }
     }
     for (const ActiveTrellisNodes::Item& node : activeNodes()) {
-        listRows(activeNodes().rowsOf(node), node.size / node.tokenN, node.tokenN);
+        const int tokenN = node.hmm.getTokenN();
+        listRows(activeNodes().rowsOf(node), node.size / tokenN, tokenN);
     }
 }
 
@@ -388,9 +400,14 @@ TrellisToken TrellisTree::getBestTokenWithoutFsmScore(const Array<DecoderNode>& 
         const TrellisRoot& root = roots_[bestRoot_.element];
         leaf = root.firstLeaf;
         child = root.firstChild;
-        if (const int i = bestOf(root.items); i != INDEXNULL) {
-            best = *bestToken(root.row(i), root.tokenN);
-            lookAhead = root.items[i].lmCost;
+        const ActiveTrellisRoots& active = activeRoots();
+        const ActiveTrellisRoots::Item* bestItem = nullptr;
+        for (auto* item = active.firstOf(bestRoot_.element); item; item = active.after(*item)) {
+            if (!bestItem || item->score < bestItem->score) bestItem = item;
+        }
+        if (bestItem) {
+            best = *bestToken(active.rowOf(*bestItem), bestItem->hmm.getTokenN());
+            lookAhead = bestItem->lmCost;
         }
     } else if (bestNode_.score <= bestScore && bestNode_.element != INDEXNULL) {
         const TrellisNode& node = nodes_[bestNode_.element];

@@ -3,9 +3,9 @@
 #include <bit>
 #include <climits>
 
+#include "decoder/TrellisHmm.h"
 #include "hmm/HmmMultiplexerItem.h"
 #include "hmm/HmmSet.h"
-#include "hmm/ScoreCache.h"
 #include "hmm/Topo.h"
 
 namespace QEL {
@@ -53,11 +53,7 @@ public:
     bool canListOpen() const { return states_.size() < 64; }
     /// Enters where the token is better than the one there. Closed paths stay closed.
     void improve(TrellisToken* tokens, TrellisToken entered, bool revives) const;
-    enum class Wanted {
-        Reached,
-        Soon,  ///< And those behind them.
-        All
-    };
+    using Wanted = TrellisHmm::Wanted;
     /// Marks the models of states that were reached, and more on open paths.
     void markModels(BitSet& marked, const TrellisToken* tokens, Wanted wanted,
                     OpenStates open = kAllOpen) const;

@@ -148,39 +148,10 @@ String TopoFwd::toText(const TopoMap* map) const {
 
 ModelScore TopoFwd::evaluate(const int* models, TrellisToken* tokens, int n,
                              const ScoreCache& cache) const {
-    const detail::PlainTokens t{cache.getScores()};
-    if (n != 4 || !tokens[0].isReachable()) {
-        return detail::stepForward(t, models, tokens, n, loopCost_, fwdCost_);
-    }
-    // By far the most frequent case: three states, of which mostly all are reached.
-    const ModelScore e0 = t.accumulate(tokens[0].score, models[0]);
-    const std::uint32_t w0 = tokens[0].word;
-    const ModelScore from0 = e0 + fwdCost_;
-    const ModelScore s0 = e0 + loopCost_;
-    if (!tokens[1].isReachable()) {
-        tokens[0].score = s0;
-        tokens[1] = {from0, w0};
-        return min(s0, from0);
-    }
-    const ModelScore e1 = t.accumulate(tokens[1].score, models[1]);
-    const std::uint32_t w1 = tokens[1].word;
-    const ModelScore loop1 = e1 + loopCost_;
-    const ModelScore from1 = e1 + fwdCost_;
-    const ModelScore s1 = min(loop1, from0);
-    tokens[0].score = s0;
-    tokens[1] = {s1, from0 < loop1 ? w0 : w1};
-    if (!tokens[2].isReachable()) {
-        tokens[2] = {from1, w1};
-        return min(min(s0, s1), from1);
-    }
-    const ModelScore e2 = t.accumulate(tokens[2].score, models[2]);
-    const std::uint32_t w2 = tokens[2].word;
-    const ModelScore loop2 = e2 + loopCost_;
-    const ModelScore s2 = min(loop2, from1);
-    const ModelScore s3 = e2 + fwdCost_;
-    tokens[2] = {s2, from1 < loop2 ? w1 : w2};
-    tokens[3] = {s3, w2};
-    return min(min(s0, s1), min(s2, s3));
+    // By far the most frequent case.
+    if (n == 4 && tokens[0].isReachable()) return evaluateThree(models, tokens, cache.getScores());
+    return detail::stepForward(detail::PlainTokens{cache.getScores()}, models, tokens, n, loopCost_,
+                               fwdCost_);
 }
 
 TinyScore TopoFwd::normalizeAndEvaluate(const int* models, TinyTrellisToken* tokens, int n,

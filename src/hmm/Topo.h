@@ -11,6 +11,7 @@
 namespace QEL {
 
 class ScoreCache;
+class TopoFwd;
 class TopoMap;
 
 /// The shape of an HMM: its states and the costs of moving between them. Many HMMs share one.
@@ -35,6 +36,9 @@ public:
     void write(ObjectOutputStream* out, const Array<unsigned short>& insts) const;
 
     int getStateN() const { return insts.size(); }
+    /// Itself if it is of the kind of nearly all sounds, three states from left to right, else
+    /// null.
+    virtual const TopoFwd* asThreeStates() const { return nullptr; }
     /// Throws when the states have no names.
     const Array<unsigned short>& getStateArray() const;
 
@@ -88,6 +92,10 @@ public:
                         const ScoreCache& cache) const override;
     TinyScore normalizeAndEvaluate(const int* models, TinyTrellisToken* tokens, int n,
                                    const ScoreCache& cache, TinyScore norm) const override;
+    const TopoFwd* asThreeStates() const override { return getStateN() == 3 ? this : nullptr; }
+    /// `evaluate` for three states, of which the first one is reached. `costs` are by model.
+    ModelScore evaluateThree(const int* models, TrellisToken* tokens,
+                             const ModelScore* costs) const;
     ModelScore getLoopCost() const { return loopCost_; }
     ModelScore getFwdCost() const { return fwdCost_; }
 
@@ -101,6 +109,38 @@ private:
     TinyScore tinyFwdCost_;
     TinyScore tinyLoopCost_;
 };
+
+inline ModelScore TopoFwd::evaluateThree(const int* models, TrellisToken* tokens,
+                                         const ModelScore* costs) const {
+    const ModelScore e0 = min(tokens[0].score + costs[models[0]], WORSTSCORE);
+    const std::uint32_t w0 = tokens[0].word;
+    const ModelScore from0 = e0 + fwdCost_;
+    const ModelScore s0 = e0 + loopCost_;
+    if (!tokens[1].isReachable()) {
+        tokens[0].score = s0;
+        tokens[1] = {from0, w0};
+        return min(s0, from0);
+    }
+    const ModelScore e1 = min(tokens[1].score + costs[models[1]], WORSTSCORE);
+    const std::uint32_t w1 = tokens[1].word;
+    const ModelScore loop1 = e1 + loopCost_;
+    const ModelScore from1 = e1 + fwdCost_;
+    const ModelScore s1 = min(loop1, from0);
+    tokens[0].score = s0;
+    tokens[1] = {s1, from0 < loop1 ? w0 : w1};
+    if (!tokens[2].isReachable()) {
+        tokens[2] = {from1, w1};
+        return min(min(s0, s1), from1);
+    }
+    const ModelScore e2 = min(tokens[2].score + costs[models[2]], WORSTSCORE);
+    const std::uint32_t w2 = tokens[2].word;
+    const ModelScore loop2 = e2 + loopCost_;
+    const ModelScore s2 = min(loop2, from1);
+    const ModelScore s3 = e2 + fwdCost_;
+    tokens[2] = {s2, from1 < loop2 ? w1 : w2};
+    tokens[3] = {s3, w2};
+    return min(min(s0, s1), min(s2, s3));
+}
 
 /// The costs of staying in each state, of going on, and of going on past the next state.
 class SkipCosts {

@@ -152,7 +152,7 @@ TEST_F(TrellisTreeTest, isWrittenAsText) {
     ActiveTrellisNodes::Item& item0 = active.add(0, *node.hmm);
     active.addRow(item0);
     TrellisToken* const row = active.addRow(item0);
-    std::fill_n(row, item0.tokenN, TrellisToken());
+    std::fill_n(row, item0.hmm.getTokenN(), TrellisToken());
     *row = {ModelScore(3), 17};
     const std::string empty = TrellisToken().toString().utf8();
     EXPECT_EQ(node.toString(1, *tree), "<TrellisNodeItem> " + row->toString() + "\n" +
