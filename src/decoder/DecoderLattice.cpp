@@ -1,6 +1,7 @@
 #include "decoder/DecoderLattice.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/Exception.h"
 
@@ -9,8 +10,12 @@ namespace QEL {
 namespace {
 
 constexpr unsigned int kMaxFanIn = 0xFFFFFF;
-/// Arcs get room for a multiple of so many tokens, so that it mostly suffices for the next one.
-constexpr unsigned int kRoomStep = 8;
+/// Arcs get room for a multiple of so many tokens, so that others can use it later.
+constexpr int kRoomStep = 8;
+constexpr int kBlockSize = 2048;
+
+/// Its number among the free ones.
+int sizeOfRoom(int tokenN) { return (tokenN + kRoomStep - 1) / kRoomStep; }
 
 /// Calls f with the nodes where tokens of an arc begin, and with how many.
 template <class F>
@@ -81,8 +86,8 @@ unsigned int DecoderLattice::putArc(unsigned int node, int entry, int mpx, Model
         arcs.pushBack(DecoderArc());
     }
     DecoderArc& arc = arcs[a];
-    arc.tokens.ensureCapacity((n + kRoomStep - 1) / kRoomStep * kRoomStep);
-    TrellisToken* const copied = arc.tokens.extend_(static_cast<int>(n));
+    TrellisToken* const copied = takeRoom(static_cast<int>(n));
+    arc.tokens = {copied, copied + n};
     unsigned int start = kNone;
     for (unsigned int i = 0; i < n; ++i) {
         copied[i] = tokens[i * stride];
@@ -112,8 +117,23 @@ unsigned int DecoderLattice::putArc(unsigned int node, int entry, int mpx, Model
     return a;
 }
 
+TrellisToken* DecoderLattice::takeRoom(int tokenN) {
+    const int size = sizeOfRoom(tokenN);
+    if (size < freeRooms_.size() && !freeRooms_[size].empty()) return freeRooms_[size].takeBack();
+    const int roomN = size * kRoomStep;
+    if (blocks_.empty() || blocks_.back().capacity() - blocks_.back().size() < roomN) {
+        Array<TrellisToken> block;
+        block.ensureCapacity(static_cast<std::size_t>(std::max(roomN, kBlockSize)));
+        blocks_.pushBack(std::move(block));
+    }
+    return blocks_.back().extend_(roomN);
+}
+
 void DecoderLattice::freeArc_(unsigned int arc) {
-    arcs[arc].tokens.resize(0);
+    const ArrayRange<TrellisToken> tokens = std::exchange(arcs[arc].tokens, {});
+    const int size = sizeOfRoom(tokens.size());
+    if (size >= freeRooms_.size()) freeRooms_.resize(size + 1);
+    freeRooms_[size].pushBack(const_cast<TrellisToken*>(tokens.begin()));
     arcs[arc].next = firstFreeArc_;
     firstFreeArc_ = arc;
 }

@@ -25,8 +25,9 @@ struct DecoderNode {
 /// A word that ends in a node.
 struct DecoderArc {
     int entry = INDEXNULL;
-    int mpx = INDEXNULL;         ///< Tells which variant a right neighbour needs.
-    Array<TrellisToken> tokens;  ///< By variant: the score, and the node where the word began.
+    int mpx = INDEXNULL;  ///< Tells which variant a right neighbour needs.
+    /// By variant: the score, and the node where the word began. In the room of the lattice.
+    ArrayRange<TrellisToken> tokens;
     ModelScore cost{0};          ///< Comes on top of the tokens' scores.
     unsigned int next = DecoderNode::kNone;
     /// The node of all tokens that have one, and how many these are; 0 when they have several.
@@ -40,6 +41,7 @@ public:
     static constexpr unsigned int kNone = DecoderNode::kNone;
 
     DecoderLattice(int frameCapacity, unsigned int nodeCapacity, unsigned int arcCapacity);
+    DecoderLattice(const DecoderLattice&) = delete;
 
     /// The node with these keys, made when it is new.
     unsigned int putNode(int frame, unsigned long long state, unsigned short leftContext,
@@ -83,10 +85,14 @@ private:
 
     void freeNode_(unsigned int node);
     void freeArc_(unsigned int arc);
+    TrellisToken* takeRoom(int tokenN);
 
     unsigned int firstFreeNode_ = kNone;
     unsigned int firstFreeArc_ = kNone;
     Array<Removal> steps_;
+    // Of the arcs' tokens. Blocks stay where they are.
+    Array<Array<TrellisToken>> blocks_;
+    Array<Array<TrellisToken*>> freeRooms_;  // By size.
 };
 
 }  // namespace QEL
