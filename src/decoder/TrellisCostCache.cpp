@@ -109,14 +109,24 @@ void TrellisCostTree::fillCostLine(std::uint32_t root, Array<ModelScore>& line,
 void TrellisCostTree::fillCostLine(std::uint32_t root, Array<ModelScore>& line,
                                    const Array<TrellisCostWord>& words) const {
     const TrellisCostSubtree& subtree = subtrees_[root];
-    line.resize(0);
-    line.resize_(subtree.successors.size(), WORSTSCORE);
+    line.resize_(std::max(line.size(), subtree.successors.size()), WORSTSCORE);
     for (const TrellisCostWord& word : words) {
         if (word.root != static_cast<int>(root)) continue;
         // Where a cheaper word was, it was in all elements before, too.
         for (std::uint32_t p = word.position; p != kNone && word.cost < line[p];
              p = subtree.parents[p]) {
             line[p] = word.cost;
+        }
+    }
+}
+
+void TrellisCostTree::clearCostLine(std::uint32_t root, Array<ModelScore>& line,
+                                    const Array<TrellisCostWord>& words) const {
+    for (const TrellisCostWord& word : words) {
+        if (word.root != static_cast<int>(root)) continue;
+        for (std::uint32_t p = word.position; p != kNone && line[p] < WORSTSCORE;
+             p = subtrees_[root].parents[p]) {
+            line[p] = WORSTSCORE;
         }
     }
 }
@@ -164,18 +174,34 @@ TrellisCostCache::TrellisCost& TrellisCostCache::findLargeOrNew(unsigned long lo
     return cost;
 }
 
-void TrellisCostCache::fillState(TrellisCost& cost, const Ref<FsmArcIterator>& arcs) {
+/// There may be hundreds of roots, of which a state with few words needs one or two. The others are
+/// left as they are.
+void TrellisCostCache::clear(TrellisCost& cost) {
     cost.arcs = nullptr;
+    for (int root : cost.filledLines) {
+        Array<ModelScore>& line = cost.lines[root];
+        if (!line.empty() && isSparse(cost, root)) {
+            costTree_.clearCostLine(static_cast<std::uint32_t>(root), line, cost.words);
+            spareLines_.pushBack(std::move(line));
+        } else {
+            line.resize(0);
+        }
+    }
+    cost.filledLines.resize(0);
+    for (const TrellisCostWord& word : cost.words) {
+        cost.entryCosts[word.root] = fillerCosts_[word.root];
+    }
+    cost.words.resize(0);
+}
+
+void TrellisCostCache::fillState(TrellisCost& cost, const Ref<FsmArcIterator>& arcs) {
+    clear(cost);
     cost.lastFrame = -1;
     cost.lines.resize(rootN_);
-    // Mostly few, while there may be hundreds of roots.
-    for (int root : cost.filledLines) cost.lines[root].resize(0);
-    cost.filledLines.resize(0);
-    cost.words.resize(0);
     cost.hasFewRoots = arcs->size() <= kFewArcs;
     if (cost.hasFewRoots) {
+        if (cost.entryCosts.size() != rootN_) cost.entryCosts = fillerCosts_;
         listWords(*arcs, cost.words);
-        cost.entryCosts = fillerCosts_;
         cost.roots = fillerRoots_;
         for (const TrellisCostWord& word : cost.words) {
             ModelScore& entryCost = cost.entryCosts[word.root];
@@ -215,8 +241,11 @@ ModelScore TrellisCostCache::findEntryCost(int root) {
 void TrellisCostCache::fill(std::uint32_t root) {
     TrellisCost& cost = *last_;
     cost.filledLines.pushBack(static_cast<int>(root));
-    if (cost.arcs->size() <= kFewArcs && !costTree_.hasFillers(root)) {
-        costTree_.fillCostLine(root, cost.lines[root], cost.words);
+    if (isSparse(cost, static_cast<int>(root))) {
+        Array<ModelScore> line;
+        if (!spareLines_.empty()) line = spareLines_.takeBack();
+        costTree_.fillCostLine(root, line, cost.words);
+        cost.lines[root] = std::move(line);
     } else {
         costTree_.fillCostLine(root, cost.lines[root], cost.arcs.get());
     }

@@ -39,9 +39,12 @@ public:
     /// The lowest cost of the words below a root.
     ModelScore lowestCost(std::uint32_t root, FsmArcIterator* arcs) const;
     void fillCostLine(std::uint32_t root, Array<ModelScore>& line, FsmArcIterator* arcs) const;
-    /// The same by way of a state's words: much less work when there are few.
+    /// The same by way of a state's words: much less work when there are few. All that the line has
+    /// is `WORSTSCORE`, and is again when `clearCostLine` was called with the same words.
     void fillCostLine(std::uint32_t root, Array<ModelScore>& line,
                       const Array<TrellisCostWord>& words) const;
+    void clearCostLine(std::uint32_t root, Array<ModelScore>& line,
+                       const Array<TrellisCostWord>& words) const;
     /// Whether fillers begin there, which are not among a state's words.
     bool hasFillers(std::uint32_t root) const { return subtrees_[root].hasFillers; }
 
@@ -120,6 +123,11 @@ private:
     void find(unsigned long long state);
     TrellisCost& findLargeOrNew(unsigned long long state);
     void fillState(TrellisCost& cost, const Ref<FsmArcIterator>& arcs);
+    void clear(TrellisCost& cost);
+    /// Whether the line is filled by way of the state's words.
+    bool isSparse(const TrellisCost& cost, int root) const {
+        return cost.hasFewRoots && !costTree_.hasFillers(static_cast<std::uint32_t>(root));
+    }
     void listWords(FsmArcIterator& arcs, Array<TrellisCostWord>& words) const;
     ModelScore entryCostOf(int root, ModelScore lowest) const;
     void fill(std::uint32_t root);
@@ -130,6 +138,7 @@ private:
     Array<ModelScore> rootCosts_;
     Array<ModelScore> fillerCosts_;  // By root what it costs to begin a filler there.
     Array<int> fillerRoots_;
+    Array<Array<ModelScore>> spareLines_;  // For few words. They have nothing but `WORSTSCORE`.
     TrellisCostTree costTree_;
     Ref<Fsm> fsm_;
     int cacheSize_;
