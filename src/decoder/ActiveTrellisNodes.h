@@ -38,10 +38,10 @@ public:
     }
     const Item* find(int node) const { return const_cast<ActiveTrellisNodes*>(this)->find(node); }
     /// Without rows, and with a score that any path improves.
-    Item& add(int node, const Hmm& hmm, int passage = 0) {
+    Item& add(int node, const TrellisHmm& hmm, int passage = 0) {
         expect(items_.size() + 1);
         places_[placeFor(node)] = items_.pushBack(
-            {.hmm = TrellisHmm(hmm), .node = node, .first = tokens_.size(), .passage = passage});
+            {.hmm = hmm, .node = node, .first = tokens_.size(), .passage = passage});
         return items_.back();
     }
 

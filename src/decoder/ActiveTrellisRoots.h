@@ -13,6 +13,7 @@ public:
     struct Item {
         unsigned long long state;
         TrellisHmm hmm;
+        int hmmPlace;  ///< Among those of the tree.
         int root;
         ModelScore lmCost;  ///< The look-ahead in the tokens' scores.
         ModelScore score;

@@ -1,16 +1,18 @@
 #include "decoder/TrellisHmm.h"
 
+#include <algorithm>
+
 namespace QEL {
 
-bool TrellisHmm::markAnyModels(BitSet& marked, const TrellisToken* row, Wanted wanted) const {
-    const int* const models = hmm_->getModels();
-    const int stateN = tokenN_ - 1;
-    int s = 0;
-    for (; s < stateN && (wanted == Wanted::All || row[s].isReachable()); ++s) {
-        marked.set(models[s]);
-    }
-    if (wanted == Wanted::Soon && s > 0 && s < stateN) marked.set(models[s++]);
-    return s == stateN;
+TrellisHmm::TrellisHmm(const Hmm& hmm) : hmm_(&hmm), tokenN_(hmm.getStateN() + 1) {
+    const int stateN = hmm.getStateN();
+    const int* const models = hmm.getModels();
+    const bool fit = stateN <= kMost && std::all_of(models, models + stateN, [](int model) {
+                         return model >= 0 && model <= 0xFFFF;
+                     });
+    if (!fit) return;
+    forward_ = hmm.getTopo()->asForward();
+    std::copy_n(models, stateN, models_);
 }
 
 }  // namespace QEL

@@ -12,21 +12,18 @@ namespace QEL {
 class TrellisHmm {
 public:
     TrellisHmm() = default;
-    explicit TrellisHmm(const Hmm& hmm)
-        : hmm_(&hmm), three_(hmm.getTopo()->asThreeStates()), tokenN_(hmm.getStateN() + 1) {
-        if (three_) std::copy_n(hmm.getModels(), kThree, models_);
-    }
+    explicit TrellisHmm(const Hmm& hmm);
 
     const Hmm& get() const { return *hmm_; }
     /// Of a row: one for each state and one for leaving.
     int getTokenN() const { return tokenN_; }
-    int getFirstModel() const { return three_ ? models_[0] : hmm_->getModels()[0]; }
+    int getFirstModel() const { return forward_ ? models_[0] : hmm_->getModels()[0]; }
 
     /// Takes a row of tokens through a frame. Returns the best cost.
     ModelScore evaluate(TrellisToken* row, const ScoreCache& cache) const {
-        if (!three_) return hmm_->getTopo()->evaluate(hmm_->getModels(), row, tokenN_, cache);
-        return row->isReachable() ? three_->evaluateThree(models_, row, cache.getScores())
-                                  : WORSTSCORE;
+        if (!forward_) return hmm_->getTopo()->evaluate(hmm_->getModels(), row, tokenN_, cache);
+        if (!row->isReachable()) return WORSTSCORE;
+        return forward_->evaluateReached(models_, row, tokenN_, cache.getScores());
     }
 
     enum class Wanted {
@@ -36,8 +33,11 @@ public:
     };
     /// Marks the models of the states that a row has reached, or of more. Whether it marked all.
     bool markModels(BitSet& marked, const TrellisToken* row, Wanted wanted) const {
-        if (!three_ || wanted == Wanted::All) return markAnyModels(marked, row, wanted);
-        // Without branches.
+        if (!forward_) return markModelsOf(hmm_->getModels(), marked, row, wanted);
+        if (tokenN_ != 4 || wanted == Wanted::All) {
+            return markModelsOf(models_, marked, row, wanted);
+        }
+        // By far the most frequent case. Without branches.
         std::uint32_t* const words = marked.words().data();
         const auto mark = [&](int s, std::uint32_t isWanted) {
             words[models_[s] >> 5] |= isWanted << (models_[s] & 31);
@@ -53,14 +53,24 @@ public:
     }
 
 private:
-    static constexpr int kThree = 3;
+    static constexpr int kMost = 6;
 
-    bool markAnyModels(BitSet& marked, const TrellisToken* row, Wanted wanted) const;
+    template <class Model>
+    bool markModelsOf(const Model* models, BitSet& marked, const TrellisToken* row,
+                      Wanted wanted) const {
+        const int stateN = tokenN_ - 1;
+        int s = 0;
+        for (; s < stateN && (wanted == Wanted::All || row[s].isReachable()); ++s) {
+            marked.set(models[s]);
+        }
+        if (wanted == Wanted::Soon && s > 0 && s < stateN) marked.set(models[s++]);
+        return s == stateN;
+    }
 
     const Hmm* hmm_ = nullptr;
-    const TopoFwd* three_ = nullptr;  // None for other topologies.
+    const TopoFwd* forward_ = nullptr;  // None unless the models are here.
     int tokenN_ = 0;
-    int models_[kThree];  // For it.
+    std::uint16_t models_[kMost];
 };
 
 }  // namespace QEL

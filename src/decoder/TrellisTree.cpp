@@ -91,20 +91,29 @@ void TrellisTree::putEntry(int entry, bool filler, ModelScore cost) {
     insertSorted(rootsOfClass[c], root);
 
     int parent = INDEXNULL;  // The root.
-    for (int i = 1; i < n - 1; ++i) parent = putNode(root, parent, (*hmmMap)[hmms[i]], cost);
+    for (int i = 1; i < n - 1; ++i) parent = putNode(root, parent, hmms[i], cost);
     int& firstLeaf = parent == INDEXNULL ? roots_[root].firstLeaf : nodes_[parent].firstLeaf;
     leafs_[word].root = root;
     leafs_[word].nextLeaf = firstLeaf;
     firstLeaf = word;
 }
 
-int TrellisTree::putNode(int root, int parent, const Ref<Hmm>& hmm, ModelScore cost) {
+int TrellisTree::placeOfHmm(int hmm) {
+    if (hmm >= placesOfHmms_.size())
+        placesOfHmms_.resize_(std::max(hmm + 1, hmmMap->getSize()), INDEXNULL);
+    int& place = placesOfHmms_[hmm];
+    if (place == INDEXNULL) place = hmms_.pushBack(TrellisHmm(hmmMap->at(hmm)));
+    return place;
+}
+
+int TrellisTree::putNode(int root, int parent, int hmm, ModelScore cost) {
+    const int place = placeOfHmm(hmm);
     const auto firstChild = [&]() -> int& {
         return parent == INDEXNULL ? roots_[root].firstChild : nodes_[parent].firstChild;
     };
     int last = INDEXNULL;
     int node = firstChild();
-    while (node != INDEXNULL && nodes_[node].hmm != hmm) {
+    while (node != INDEXNULL && nodes_[node].hmmPlace != place) {
         last = node;
         node = nodes_[node].nextSibling;
     }
@@ -112,7 +121,7 @@ int TrellisTree::putNode(int root, int parent, const Ref<Hmm>& hmm, ModelScore c
         nodes_[node].cost = min(nodes_[node].cost, cost);
         return node;
     }
-    node = nodes_.pushBack(TrellisNode(hmm, cost));
+    node = nodes_.pushBack(TrellisNode((*hmmMap)[hmm], place, cost));
     (last == INDEXNULL ? firstChild() : nodes_[last].nextSibling) = node;
     return node;
 }
@@ -204,7 +213,7 @@ void TrellisTree::findRootHmms() {
                                 static_cast<std::size_t>(roots_.size()));
     for (int left = 0; left < neighbourN; ++left) {
         for (const TrellisRoot& root : roots_) {
-            hmmsOfRoots_.pushBack(&hmmMap->at(multiplexer->at(root.mpx).valueAt(left)));
+            hmmsOfRoots_.pushBack(placeOfHmm(multiplexer->at(root.mpx).valueAt(left)));
         }
     }
 }

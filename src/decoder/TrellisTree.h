@@ -56,7 +56,8 @@ struct TrellisRoot {
 
 /// A sound inside words. While it is active, the tree has its paths.
 struct TrellisNode {
-    TrellisNode(const Ref<Hmm>& hmm, ModelScore cost) : cost(cost), hmm(hmm) {}
+    TrellisNode(const Ref<Hmm>& hmm, int hmmPlace, ModelScore cost)
+        : cost(cost), hmmPlace(hmmPlace), hmm(hmm) {}
 
     String toString() const;
     String toString(const TrellisTree& tree) const;
@@ -71,6 +72,7 @@ struct TrellisNode {
     TrellisChildren children;
     TrellisChildren leafs;
     std::uint32_t childPosition = 0;  ///< Of the first child in the look-ahead.
+    int hmmPlace;                     ///< Among the HMMs of the tree.
     Ref<const Hmm> hmm;
 };
 
@@ -236,8 +238,8 @@ public:
     /// class.
     void enterRoot(int root, unsigned long long state, ModelScore cost, int leftClass,
                    std::uint32_t from) {
-        const Hmm* const hmm = hmmsOfRoots_[leftClass * rootMarks_.size() + root];
-        if (!(rootMarks_[root] & markOf(state, *hmm))) {
+        const int hmm = hmmsOfRoots_[leftClass * rootMarks_.size() + root];
+        if (!(rootMarks_[root] & markOf(state, hmm))) {
             ModelScore entryCost = costCache->entryCosts(state)[root];
             if (entryCost == TrellisCostCache::kUnknown) {
                 if (sumOf(cost, roots_[root].cost) >= threshold) return;
@@ -245,7 +247,7 @@ public:
             }
             if (sumOf(cost, entryCost) >= min(threshold, WORSTSCORE)) return;
         }
-        enterRootWith(*hmm, root, state, cost, from);
+        enterRootWith(hmm, root, state, cost, from);
     }
     void enterStub(int stub, unsigned long long state, ModelScore cost, int leftClass,
                    std::uint32_t from, Fsm& fsm);
@@ -394,7 +396,7 @@ private:
         ModelScore cost;
         int fastMatchSlot;  // The number of slots for none.
         int passage;
-        const Hmm* hmm;
+        int hmmPlace;
     };
     /// A path that may enter a node.
     struct Entry {
@@ -436,7 +438,9 @@ private:
     /// Puts a word that isn't there yet.
     void putEntry(int entry, bool filler, ModelScore cost);
     /// The element with the HMM below the parent, or below the root without one.
-    int putNode(int root, int parent, const Ref<Hmm>& hmm, ModelScore cost);
+    int putNode(int root, int parent, int hmm, ModelScore cost);
+    /// Where an HMM is among those of the tree.
+    int placeOfHmm(int hmm);
     int makeStub(int entry, int mpx);
     int makeLeaf(int entry, int mpx);
 
@@ -456,11 +460,10 @@ private:
         return (low ^ (high * 0x9E3779B1u) ^ (number * 0x85EBCA6Bu)) * 0xC2B2AE35u;
     }
     /// A bit for the searches through a root. Others may have the same.
-    static std::uint64_t markOf(unsigned long long state, const Hmm& hmm) {
-        const auto place = reinterpret_cast<std::uintptr_t>(&hmm) / alignof(Hmm);
-        return std::uint64_t{1} << (hashOf(state, static_cast<std::uint32_t>(place)) >> 26);
+    static std::uint64_t markOf(unsigned long long state, int hmmPlace) {
+        return std::uint64_t{1} << (hashOf(state, static_cast<std::uint32_t>(hmmPlace)) >> 26);
     }
-    void enterRootWith(const Hmm& hmm, int root, unsigned long long state, ModelScore cost,
+    void enterRootWith(int hmmPlace, int root, unsigned long long state, ModelScore cost,
                        std::uint32_t from);
     void evaluateRoots(const ScoreCache& cache);
     void evaluateStubs(const ScoreCache& cache, int topN);
@@ -569,8 +572,10 @@ private:
     mutable bool areAllMarked_ = false;  // Not only those of states that were reached.
     mutable Array<WordEndPaths::OpenStates> listedStates_;  // By item of the multiplexer.
     mutable Array<int> listedItems_;                        // Those that have some.
-    // By the word before and root. The search asks for all of them often.
-    Array<const Hmm*> hmmsOfRoots_;
+    Array<TrellisHmm> hmms_;                                // Of roots and nodes.
+    Array<int> placesOfHmms_;
+    // Places by the word before and root. The search asks for all of them often.
+    Array<int> hmmsOfRoots_;
     Array<std::uint64_t> rootMarks_;  // By root those of all searches through it.
     Array<Child> children_;
     Array<LeafChild> leafChildren_;
@@ -579,10 +584,12 @@ private:
     Array<Entry> entries_;  // Of this frame.
     Array<bool> areLeafsActive_;
     Array<LeafRoom> spareRooms_;
-    Array<std::uint64_t> slotsOfClass_;       // Of the fast match, for first sounds.
-    Array<int> classOfRoot_;                  // Of its last class of first sounds.
-    bool goesStateByState_ = false;           // Whether no HMM lets paths skip a state.
-    IndexSet<int, LongPair> passages_;        // A slot of the fast match, and what follows as bits.
+    Array<std::uint64_t> slotsOfClass_;  // Of the fast match, for first sounds.
+    Array<int> classOfRoot_;             // Of its last class of first sounds.
+    bool goesStateByState_ = false;      // Whether no HMM lets paths skip a state.
+    // Passages: a slot of the fast match, and what follows as bits.
+    Array<unsigned char> slotsOfPassages_;
+    Array<std::uint64_t> followersOfPassages_;
     mutable Array<ModelScore> passageCosts_;  // In this frame. Less than 0 when not known yet.
     Array<int> passageOfRoot_;                // None when the fast match has too many slots.
     // The neighbours that the elements know.

@@ -304,13 +304,12 @@ void TrellisTree::findPassages() {
         fastMatch->findPassages();
     }
     passageCosts_.resize(0);
-    passageCosts_.resize_(passages_.getSize(), ModelScore(-1));
+    passageCosts_.resize_(slotsOfPassages_.size(), ModelScore(-1));
 }
 
 ModelScore TrellisTree::findCostOfPassage(int passage) const {
-    const LongPair& p = passages_.keyAt(passage);
-    const auto followers = static_cast<std::uint64_t>(p.second);
-    return min(fastMatch->costOfPassage(static_cast<int>(p.first), followers), mostAhead_);
+    return min(fastMatch->costOfPassage(slotsOfPassages_[passage], followersOfPassages_[passage]),
+               mostAhead_);
 }
 
 ModelScore TrellisTree::findBeam() const {
@@ -414,7 +413,7 @@ void TrellisTree::pruneRoots() {
             const int tokenN = item->hmm.getTokenN();
             const TrellisToken* const row = active.rowOf(*item);
             std::copy_n(row, tokenN, next.add(*item));
-            rootMarks_[r] |= markOf(item->state, item->hmm.get());
+            rootMarks_[r] |= markOf(item->state, item->hmmPlace);
             const TrellisToken& exit = row[tokenN - 1];
             if (exit.score < limit) rootExits_.pushBack({r, item->state, item->lmCost, exit});
         }
@@ -638,7 +637,7 @@ void TrellisTree::enterNode(const Child& child, unsigned long long state, const 
                           : weigh(fastMatchWeight, fastMatch->costOf(child.fastMatchSlot));
         if (sumOf(ahead, exit.score) >= entryThreshold_) return;
     }
-    if (!active) active = &next.add(child.node, *child.hmm, child.passage);
+    if (!active) active = &next.add(child.node, hmms_[child.hmmPlace], child.passage);
     if (score >= sumOf(active->bestScore, heapBeamWidth)) return;
     active->bestScore = min(active->bestScore, score);
     const int tokenN = active->hmm.getTokenN();

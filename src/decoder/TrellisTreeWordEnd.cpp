@@ -140,13 +140,12 @@ void TrellisTree::expand(TrellisTransitionQueue& queue, DecoderLattice& lattice,
 
 // --- Word beginnings
 
-void TrellisTree::enterRootWith(const Hmm& hmm, int r, unsigned long long state, ModelScore cost,
+void TrellisTree::enterRootWith(int hmmPlace, int r, unsigned long long state, ModelScore cost,
                                 std::uint32_t from) {
-    __builtin_prefetch(&hmm);
     using Item = ActiveTrellisRoots::Item;
     ActiveTrellisRoots& next = activeRoots_[(frame + 1) & 1];
     for (Item* item = next.firstOf(r); item; item = next.after(*item)) {
-        if (item->state != state || &item->hmm.get() != &hmm) continue;
+        if (item->state != state || item->hmmPlace != hmmPlace) continue;
         const ModelScore score = sumOf(cost, item->lmCost);
         TrellisToken& first = *next.rowOf(*item);
         if (score >= first.score) return;
@@ -168,8 +167,12 @@ void TrellisTree::enterRootWith(const Hmm& hmm, int r, unsigned long long state,
         best = min(best, item->score);
         if (!worst || item->score > worst->score) worst = item;
     }
-    const Item entered{
-        .state = state, .hmm = TrellisHmm(hmm), .root = r, .lmCost = lmCost, .score = score};
+    const Item entered{.state = state,
+                       .hmm = hmms_[hmmPlace],
+                       .hmmPlace = hmmPlace,
+                       .root = r,
+                       .lmCost = lmCost,
+                       .score = score};
     TrellisToken* row;
     if (score < sumOf(best, heapBeamWidth) && itemN < heapN) {
         row = next.add(entered);
@@ -178,7 +181,7 @@ void TrellisTree::enterRootWith(const Hmm& hmm, int r, unsigned long long state,
     } else {
         return;
     }
-    rootMarks_[r] |= markOf(state, hmm);
+    rootMarks_[r] |= markOf(state, hmmPlace);
     std::fill_n(row, entered.hmm.getTokenN(), TrellisToken());
     *row = {score, from};
 }
@@ -268,7 +271,7 @@ void TrellisTree::listChildren() {
         for (int c = element.firstChild; c != INDEXNULL; c = nodes_[c].nextSibling) {
             const TrellisNode& node = nodes_[c];
             const int slot = slotOf(*node.hmm);
-            children_.pushBack({c, node.cost, slot, 0, node.hmm.get()});
+            children_.pushBack({c, node.cost, slot, 0, node.hmmPlace});
         }
         element.children.n = children_.size() - element.children.first;
         element.leafs.first = leafChildren_.size();
@@ -281,7 +284,8 @@ void TrellisTree::listChildren() {
     };
     for (TrellisRoot& root : roots_) listBelow(root);
     for (TrellisNode& node : nodes_) listBelow(node);
-    passages_.removeAllElements();
+    slotsOfPassages_.resize(0);
+    followersOfPassages_.resize(0);
     passageOfRoot_.resize(0);
     if (!prunesAhead || !fastMatch || fastMatch->getSlotN() > FastMatch::kMaxSlotN) return;
     slotsOfClass_.resize(0);
@@ -297,8 +301,9 @@ void TrellisTree::listChildren() {
             addSlot(c, multiplexer->at(inner).getValues()[0]);
         }
     }
+    IndexSet<int, LongPair> passages;
     const auto passageOf = [&](const auto& element, const Hmm& hmm) {
-        return passages_.put({slotOf(hmm), static_cast<long long>(followersOf(element))});
+        return passages.put({slotOf(hmm), static_cast<long long>(followersOf(element))});
     };
     for (Child& child : children_) {
         const TrellisNode& node = nodes_[child.node];
@@ -313,6 +318,10 @@ void TrellisTree::listChildren() {
     for (const TrellisRoot& root : roots_) {
         const Hmm& hmm = hmmMap->at(multiplexer->at(root.mpx).getValues()[0]);
         passageOfRoot_.pushBack(passageOf(root, hmm));
+    }
+    for (int p = 0; p < passages.getSize(); ++p) {
+        slotsOfPassages_.pushBack(static_cast<unsigned char>(passages.keyAt(p).first));
+        followersOfPassages_.pushBack(static_cast<std::uint64_t>(passages.keyAt(p).second));
     }
 }
 

@@ -148,10 +148,8 @@ String TopoFwd::toText(const TopoMap* map) const {
 
 ModelScore TopoFwd::evaluate(const int* models, TrellisToken* tokens, int n,
                              const ScoreCache& cache) const {
-    // By far the most frequent case.
-    if (n == 4 && tokens[0].isReachable()) return evaluateThree(models, tokens, cache.getScores());
-    return detail::stepForward(detail::PlainTokens{cache.getScores()}, models, tokens, n, loopCost_,
-                               fwdCost_);
+    if (!tokens[0].isReachable()) return WORSTSCORE;
+    return evaluateReached(models, tokens, n, cache.getScores());
 }
 
 TinyScore TopoFwd::normalizeAndEvaluate(const int* models, TinyTrellisToken* tokens, int n,

@@ -36,9 +36,8 @@ public:
     void write(ObjectOutputStream* out, const Array<unsigned short>& insts) const;
 
     int getStateN() const { return insts.size(); }
-    /// Itself if it is of the kind of nearly all sounds, three states from left to right, else
-    /// null.
-    virtual const TopoFwd* asThreeStates() const { return nullptr; }
+    /// Itself if it is of the most frequent kind, else null.
+    virtual const TopoFwd* asForward() const { return nullptr; }
     /// Throws when the states have no names.
     const Array<unsigned short>& getStateArray() const;
 
@@ -92,10 +91,11 @@ public:
                         const ScoreCache& cache) const override;
     TinyScore normalizeAndEvaluate(const int* models, TinyTrellisToken* tokens, int n,
                                    const ScoreCache& cache, TinyScore norm) const override;
-    const TopoFwd* asThreeStates() const override { return getStateN() == 3 ? this : nullptr; }
-    /// `evaluate` for three states, of which the first one is reached. `costs` are by model.
-    ModelScore evaluateThree(const int* models, TrellisToken* tokens,
-                             const ModelScore* costs) const;
+    const TopoFwd* asForward() const override { return this; }
+    /// `evaluate` where the first state is reached. `costs` are by model.
+    template <class Model>
+    ModelScore evaluateReached(const Model* models, TrellisToken* tokens, int n,
+                               const ModelScore* costs) const;
     ModelScore getLoopCost() const { return loopCost_; }
     ModelScore getFwdCost() const { return fwdCost_; }
 
@@ -110,29 +110,49 @@ private:
     TinyScore tinyLoopCost_;
 };
 
-inline ModelScore TopoFwd::evaluateThree(const int* models, TrellisToken* tokens,
-                                         const ModelScore* costs) const {
-    const ModelScore e0 = min(tokens[0].score + costs[models[0]], WORSTSCORE);
+template <class Model>
+ModelScore TopoFwd::evaluateReached(const Model* models, TrellisToken* tokens, int n,
+                                    const ModelScore* costs) const {
+    const auto speak = [&](int s) { return min(tokens[s].score + costs[models[s]], WORSTSCORE); };
+    const ModelScore e0 = speak(0);
     const std::uint32_t w0 = tokens[0].word;
     const ModelScore from0 = e0 + fwdCost_;
     const ModelScore s0 = e0 + loopCost_;
+    tokens[0].score = s0;
+    if (n != 4) {
+        ModelScore best = s0;
+        ModelScore from = from0;
+        std::uint32_t word = w0;
+        int s = 1;
+        for (; s < n - 1 && tokens[s].isReachable(); ++s) {
+            const ModelScore e = speak(s);
+            const std::uint32_t w = tokens[s].word;
+            const ModelScore loop = e + loopCost_;
+            const ModelScore score = min(loop, from);
+            tokens[s] = {score, from < loop ? word : w};
+            best = min(best, score);
+            from = e + fwdCost_;
+            word = w;
+        }
+        tokens[s] = {from, word};
+        return min(best, from);
+    }
+    // By far the most frequent case: three states, of which mostly all are reached.
     if (!tokens[1].isReachable()) {
-        tokens[0].score = s0;
         tokens[1] = {from0, w0};
         return min(s0, from0);
     }
-    const ModelScore e1 = min(tokens[1].score + costs[models[1]], WORSTSCORE);
+    const ModelScore e1 = speak(1);
     const std::uint32_t w1 = tokens[1].word;
     const ModelScore loop1 = e1 + loopCost_;
     const ModelScore from1 = e1 + fwdCost_;
     const ModelScore s1 = min(loop1, from0);
-    tokens[0].score = s0;
     tokens[1] = {s1, from0 < loop1 ? w0 : w1};
     if (!tokens[2].isReachable()) {
         tokens[2] = {from1, w1};
         return min(min(s0, s1), from1);
     }
-    const ModelScore e2 = min(tokens[2].score + costs[models[2]], WORSTSCORE);
+    const ModelScore e2 = speak(2);
     const std::uint32_t w2 = tokens[2].word;
     const ModelScore loop2 = e2 + loopCost_;
     const ModelScore s2 = min(loop2, from1);

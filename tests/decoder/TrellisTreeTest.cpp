@@ -149,7 +149,7 @@ TEST_F(TrellisTreeTest, isWrittenAsText) {
     tree->putAll();
     const TrellisNode& node = tree->nodes_[0];
     ActiveTrellisNodes& active = tree->activeNodes();
-    ActiveTrellisNodes::Item& item0 = active.add(0, *node.hmm);
+    ActiveTrellisNodes::Item& item0 = active.add(0, TrellisHmm(*node.hmm));
     active.addRow(item0);
     TrellisToken* const row = active.addRow(item0);
     std::fill_n(row, item0.hmm.getTokenN(), TrellisToken());
