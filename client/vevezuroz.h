@@ -178,6 +178,7 @@ int orvResetRecognizer(void* handle);
    - "-" takes free dictation, if the recognizer can.
    During an utterance it answers 1, and the change is made before the next one. */
 int orvSetGrammars(void* handle, const char* grammars);
+/* Whether one is switched on. It may be broken, which the message log then tells. */
 int orvHasActiveGrammars(void* handle);
 
 /* From 0, fast, to 1, thorough. */
