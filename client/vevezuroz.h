@@ -232,7 +232,8 @@ const char* orvGetDeviceName(void* handle, int id);
    httpServerName and proxyServerName ("user:password@host:port"), timeout (ms), timeoutEnabled,
    serverAudioFormat (SPEEX, MSB, MULAW, ALAW, FEATUREFRAME, FEATUREXFRAME or FEATUREXPFRAME),
    speexQuality (0 to 10), uniqueId, terminalInfo, terminalId ("service:user"), password and
-   extension. `orvConnect` returns when a server has accepted or none will. */
+   extension. `orvConnect` returns when a server has accepted or none will. When the server is lost,
+   the recognizer goes on with the grammars that it had before. */
 int orvSetServerProperties(void* handle, const char* properties);
 const char* orvGetServerProperties(void* handle);
 int orvConnect(void* handle, const char* grammars);
