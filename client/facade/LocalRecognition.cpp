@@ -54,8 +54,8 @@ struct LocalRecognition::Job {
 /// Trades accuracy for speed while the search is slower than the host wants.
 class LocalRecognition::SpeedSteering {
 public:
-    explicit SpeedSteering(const RecognitionSettings& s)
-        : settings_(s), speed_(s.speedVsAccuracy) {}
+    SpeedSteering(const RecognitionSettings& s, const HostSettings& host)
+        : settings_(s), host_(host), speed_(s.speedVsAccuracy) {}
 
     void step(IRecognizer& recognizer, long long stepMs, long long elapsedMs, long long audioMs) {
         const int response = settings_.targetResponseTime;
@@ -70,13 +70,16 @@ public:
             target = rate > 0.0f ? std::min(r, rate) : r;
         }
         if (elapsedMs <= audioMs) return;
+        // The host may allow another accuracy meanwhile.
+        const float limit = host_.get(&RecognitionSettings::speedVsAccuracy);
         speed_ = std::clamp(speed_ + (target - smoothedRate_) * 0.1f * target, 0.0f,
-                            std::max(settings_.speedVsAccuracy, 0.0f));
+                            std::max(limit, 0.0f));
         recognizer.setSpeedVsAccuracy(speed_);
     }
 
 private:
     const RecognitionSettings& settings_;
+    const HostSettings& host_;
     float speed_;
     float smoothedRate_ = 0.0f;
 };
@@ -166,7 +169,7 @@ int LocalRecognition::decode(Job& job) {
     const auto now = [&] {
         return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
     };
-    SpeedSteering steering(s);
+    SpeedSteering steering(s, state_.settings);
     long long elapsed = 0;
     long long audioMs = 0;
     bool finishNow = false;

@@ -110,6 +110,24 @@ TEST_F(DecodingTest, tellsWhatItHearsMeanwhile) {
     EXPECT_EQ(decode({refused, open, open, {}}).back(), (Seen{ORV_RESULT_REJECTED, "o"}));
 }
 
+// From the first second of sound on, and within what the host allows at that moment.
+TEST_F(DecodingTest, tradesAccuracyForSpeed) {
+    host_.facade().setTargetDecodingRate(0.5f);
+    host_.onEvent([&](const Seen& s) {
+        if (s.state != ORV_RESULT_UPDATED) return;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1010));
+        orvSetSpeedVsAccuracy(host_.handle, 0.25f);
+    });
+    const std::vector<Step> second(10, {{heard("one", 0.5f, false)}});
+    // The host comes back late from the eighth step, then from the ninth one.
+    for (const int interval : {800, 900}) {
+        orvSetResultUpdatedInterval(host_.handle, interval);
+        decode(second);
+    }
+    // What each utterance begins with, and its tenth step, which the latter delay makes slow.
+    EXPECT_THAT(recognizer_->speeds, testing::ElementsAre(0.5f, 0.25f, 0.25f, 0.0f));
+}
+
 // What was heard by then still counts, though it takes the recognizer another step to tell.
 TEST_F(DecodingTest, cancels) {
     host_.onEvent([&](const Seen& s) {

@@ -25,6 +25,7 @@ public:
 
     std::vector<Step> steps;
     int finishNowN = 0;
+    std::vector<float> speeds;
 
     State getState() const override { return next_ > 0 && !isFinished() ? PROCESSING : IDLE; }
     Array<Ref<QEL::IRecognizerContext>> getContexts() const override {
@@ -61,7 +62,7 @@ public:
     void releaseResultInfo() override {}
     void resetState() override {}
     Ref<QEL::IVoiceActivityDetector> getVoiceActivityDetector() const override { return nullptr; }
-    void setSpeedVsAccuracy(float) override {}
+    void setSpeedVsAccuracy(float speed) override { speeds.push_back(speed); }
     float getSpeedVsAccuracy() const override { return 0.5f; }
     void setCompleteTimeout(int) override {}
     int getCompleteTimeout() const override { return 0; }
