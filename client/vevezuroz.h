@@ -163,9 +163,10 @@ int orvResetRecognizer(void* handle);
    - Only public rules are heard, of an ABNF or XML grammar that names a root only that rule.
    - Each grammar needs a name of its own, else only the last one counts. ABNF and XML grammars are
      named after their files, so only one of these can be a text.
-   - "import <rooms.room>;" takes a rule from the JSGF grammar "rooms". Name that one before, in the
-     list or to `OrvDsrsRecognizer::addRuleGrammar`, or have it as "rooms.gram" in a directory that
-     the environment variable CLASSPATH names. ABNF and XML grammars name files beside them.
+   - "import <rooms.room>;" takes a rule from the JSGF grammar "rooms". Name that one before: to
+     `OrvDsrsRecognizer::addRuleGrammar`, or in the list, which also has its rules heard alone. Or
+     have it as "rooms.gram" in a directory that the environment variable CLASSPATH names. ABNF and
+     XML grammars name files beside them.
    - Words are written in small letters, and numbers as words.
    - Words that the recognizer doesn't know are never heard; a WARNING names them. A line of the
      grammar gives such a word its sounds, in those of the CMU dictionary:
