@@ -199,14 +199,20 @@ void Feature::resizeFrameCache(unsigned int n) {
     const int oldSize = cacheFrames_.size();
     const int added = static_cast<int>(n) - oldSize;
     if (added <= 0) return;
-    for (int i = 0; i < added; ++i) cacheFrames_.pushBack(new FeatureFrame);
-    cacheFrameX_.resize_(static_cast<int>(n), FrameIndexNULL);
-    if (cacheSlot_ == FrameIndexNULL) return;
-    // The empty slots go right behind the newest frame.
-    for (int k = oldSize - 1; k > cacheSlot_; --k) {
-        std::swap(cacheFrames_[k], cacheFrames_[k + added]);
-        cacheFrameX_[k + added] = std::exchange(cacheFrameX_[k], FrameIndexNULL);
+    // Both change together or not at all, even when memory is short.
+    Array<Ref<FeatureFrame>> frames(cacheFrames_);
+    Array<int> frameX(cacheFrameX_);
+    for (int i = 0; i < added; ++i) frames.pushBack(new FeatureFrame);
+    frameX.resize_(static_cast<int>(n), FrameIndexNULL);
+    if (cacheSlot_ != FrameIndexNULL) {
+        // The empty slots go right behind the newest frame.
+        for (int k = oldSize - 1; k > cacheSlot_; --k) {
+            std::swap(frames[k], frames[k + added]);
+            frameX[k + added] = std::exchange(frameX[k], FrameIndexNULL);
+        }
     }
+    cacheFrames_ = std::move(frames);
+    cacheFrameX_ = std::move(frameX);
 }
 
 bool Feature::pull(Feature* source, int frameX) {
