@@ -9,7 +9,8 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 0;
+constexpr int kVersion = 1;
+constexpr int kVersionWithoutTolerance = 0;
 
 /// No raw cost counts more, so that sums of some fit an int.
 constexpr int kGreatest = 1 << 24;
@@ -28,11 +29,13 @@ int limited(ModelScore cost) { return std::clamp(cost.raw(), -kGreatest, kGreate
 RejectionModelPhoneLoop::RejectionModelPhoneLoop(Modeler* modeler, const String& phones,
                                                  const String& silence, const String& noise,
                                                  Costs costs, const Array<float>& confidences,
-                                                 const Array<float>& rejectionLevels)
+                                                 const Array<float>& rejectionLevels,
+                                                 Tolerance tolerance)
     : RejectionModelPhoneLoop() {
     levelTable_ = new InterpolatedArray(confidences, rejectionLevels);
     modelN_ = modeler->getModelN();
     costs_ = costs;
+    tolerance_ = tolerance;
     setModels(modeler, silence + " " + noise);
     silence_ = models_[0];
     noise_ = models_[1];
@@ -50,6 +53,7 @@ void RejectionModelPhoneLoop::reset(int) {
     states_.resize_(models_.size() + 1, kGreatest);
     end_ = 0;
     rowCosts_.removeAllElements();
+    loudnesses_.removeAllElements();
     frameN_ = 0;
 }
 
@@ -61,7 +65,10 @@ void RejectionModelPhoneLoop::registerModels(ScoreCache* cache) {
 
 void RejectionModelPhoneLoop::nextFrame(ScoreCache* cache, int frame) {
     if (!expectsFrame(*cache, frame)) return;
-    if (frame % kStep == 0) rowCosts_.pushBack(extendRows(cache));
+    if (frame % kStep == 0) {
+        loudnesses_.pushBack(firstFeature(*cache));
+        rowCosts_.pushBack(extendRows(cache));
+    }
     ++frameN_;
 }
 
@@ -123,6 +130,25 @@ RejectionModelPhoneLoop::Excess RejectionModelPhoneLoop::excessOf(const HypoItem
     return excess;
 }
 
+float RejectionModelPhoneLoop::toleranceFor(const Hypo& hypo, int wildcard) const {
+    std::int64_t sum = 0;
+    int n = 0;
+    for (const HypoItem& item : hypo.items) {
+        if (item.isAutoPunct || item.isFiller || item.word == wildcard) continue;
+        for (int t = item.from; t <= item.to; ++t) {
+            if (t % kStep != 0) continue;
+            sum += loudnesses_[t / kStep];
+            ++n;
+        }
+    }
+    if (n == 0) return 0;
+    Array<int> sorted(loudnesses_);
+    int* const noise = sorted.begin() + sorted.size() / 10;
+    std::nth_element(sorted.begin(), noise, sorted.end());
+    const float clearness = static_cast<float>(sum / n - *noise) / 65536.0f;
+    return tolerance_.perUnit * std::clamp(tolerance_.clear - clearness, 0.0f, tolerance_.clear);
+}
+
 float RejectionModelPhoneLoop::acceptHypo(ResultContainer* result, ModelScore finalWeight) {
     const Ref<LabelIterator> label = result->getLabel(finalWeight);
     const Ref<Hypo> hypo = result->getHypo(finalWeight);
@@ -130,6 +156,7 @@ float RejectionModelPhoneLoop::acceptHypo(ResultContainer* result, ModelScore fi
     checkFrames(*hypo);
     const int wildcard = findWildcard(*hypo);
     const Ref<LabelItemIterator> alignment = label->getLabel()->begin();
+    const float tolerance = toleranceFor(*hypo, wildcard);
     Excess whole;
     float worst = 0;
     for (HypoItem& item : hypo->items) {
@@ -138,24 +165,26 @@ float RejectionModelPhoneLoop::acceptHypo(ResultContainer* result, ModelScore fi
         if (item.isFiller || item.word == wildcard || item.from > item.to) continue;
         const Excess excess = excessOf(item, *alignment, result->getScoreCache().get());
         if (excess.frameN == 0) continue;
-        item.confidence = ModelScore(confidenceOf(excess.level()));
+        item.confidence = ModelScore(confidenceOf(excess.level() - tolerance));
         worst = whole.frameN > 0 ? std::max(worst, excess.level()) : excess.level();
         whole.raw += excess.raw;
         whole.frameN += excess.frameN;
     }
     // Nothing speaks against pauses.
     if (whole.frameN == 0) return 1;
-    return confidenceOf((1 - kWorstWord) * whole.level() + kWorstWord * worst);
+    return confidenceOf((1 - kWorstWord) * whole.level() + kWorstWord * worst - tolerance);
 }
 
 // --- Stored form
 
 bool RejectionModelPhoneLoop::isWhole() const {
     const auto isCost = [](ModelScore cost) { return cost.raw() >= 0 && cost.raw() <= kGreatest; };
-    return models_.size() % kStateN == 0 && isCost(costs_.phone) && isCost(costs_.noise);
+    const auto isTolerance = [](float x) { return x >= 0 && x <= 1000; };
+    return models_.size() % kStateN == 0 && isCost(costs_.phone) && isCost(costs_.noise) &&
+           isTolerance(tolerance_.clear) && isTolerance(tolerance_.perUnit);
 }
 
-// version, models of phones, silence, noise, costs, levels, model count
+// version, models of phones, silence, noise, costs, levels, model count, tolerance
 void RejectionModelPhoneLoop::write(ObjectOutputStream* out) const {
     out->write(kVersion);
     QEL::write(out, models_);
@@ -165,12 +194,16 @@ void RejectionModelPhoneLoop::write(ObjectOutputStream* out) const {
     out->write(costs_.noise);
     out->writeReference(levelTable_);
     out->write(modelN_);
+    out->write(tolerance_.clear);
+    out->write(tolerance_.perUnit);
 }
 
 Ref<RejectionModel> RejectionModelPhoneLoop::readAndConstruct(ObjectInputStream* in,
                                                               AbstractInstMap*) {
     const int version = in->readInt();
-    if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
+    if (version != kVersion && version != kVersionWithoutTolerance) {
+        throwUnexpectedSerializedVersion(classInfo()->name, version);
+    }
     const Ref<RejectionModelPhoneLoop> model(new RejectionModelPhoneLoop);
     readElements(in, model->models_, in->readCount());
     model->silence_ = in->readInt();
@@ -179,6 +212,10 @@ Ref<RejectionModel> RejectionModelPhoneLoop::readAndConstruct(ObjectInputStream*
     model->costs_.noise = ModelScore(in->readFloat());
     readNonNull(in, model->levelTable_);
     model->modelN_ = in->readInt();
+    if (version == kVersion) {
+        model->tolerance_.clear = in->readFloat();
+        model->tolerance_.perUnit = in->readFloat();
+    }
     model->checkStoredModels();
     if (!model->isWhole() || !model->isModel(model->silence_) || !model->isModel(model->noise_)) {
         QEL_THROW(IOException, "RejectionModelPhoneLoop: parts don't fit together");

@@ -16,11 +16,17 @@ public:
         ModelScore noise;  ///< For each frame of noise.
     };
 
+    /// In noise, words fit worse that were said. It is taken for as loud as the quietest tenth.
+    struct Tolerance {
+        float clear;    ///< Words that are louder than noise by so much need none.
+        float perUnit;  ///< How much worse they may fit for each unit that is missing.
+    };
+
     /// `phones` are the names of `kStateN` models for each phone. Pauses have the model of silence
-    /// or that of noise in each frame.
+    /// or that of noise in each frame. The first value of a frame tells its loudness.
     RejectionModelPhoneLoop(Modeler* modeler, const String& phones, const String& silence,
                             const String& noise, Costs costs, const Array<float>& confidences,
-                            const Array<float>& rejectionLevels);
+                            const Array<float>& rejectionLevels, Tolerance tolerance = {0, 0});
     static Ref<RejectionModel> readAndConstruct(ObjectInputStream* in, AbstractInstMap*);
     static void registerClassForDeserialization() { registerReader<RejectionModelPhoneLoop>(); }
     void write(ObjectOutputStream* out) const override;
@@ -54,14 +60,18 @@ private:
     /// Returns what the frame that was just scored costs in the best row.
     int extendRows(ScoreCache* cache);
     Excess excessOf(const HypoItem& item, LabelItemIterator& alignment, ScoreCache* cache) const;
+    /// How much worse the words may fit than in a quiet place.
+    float toleranceFor(const Hypo& hypo, int wildcard) const;
 
     int silence_ = 0;
     int noise_ = 0;
     Costs costs_{ModelScore(0), ModelScore(0)};
+    Tolerance tolerance_{0, 0};
     // Raw costs of the best rows, above the best of all:
-    Array<int> states_;    // by their last model, and those that end in a pause,
-    int end_ = 0;          // and the best one behind which a phone may begin.
-    Array<int> rowCosts_;  // Of each compared frame, in the best row: raw.
+    Array<int> states_;      // by their last model, and those that end in a pause,
+    int end_ = 0;            // and the best one behind which a phone may begin.
+    Array<int> rowCosts_;    // Of each compared frame, in the best row: raw.
+    Array<int> loudnesses_;  // Of each compared frame, in 16.16 format.
     // What a frame costs in the models that it may continue.
     Array<int> nearModels_;
     Array<ModelScore> scores_;

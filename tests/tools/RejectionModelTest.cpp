@@ -454,6 +454,29 @@ TEST(RejectionModelPhoneLoop, comparesWordsWithTheBestRowOfPhones) {
     }
 }
 
+TEST(RejectionModelPhoneLoop, expectsLessOfWordsInNoise) {
+    Speech speech;
+    const Ref<Hypo> hypo(new Hypo(speech.dict.get()));
+    speech.put(*hypo, 2, 0, 9, 0);
+    speech.put(*hypo, 1, 10, 17, 0);
+    const Ref<ResultContainer> result = speech.result(hypo.get(), std::vector<int>(18, 12));
+    const auto confidenceWith = [&](int loudness, RejectionModelPhoneLoop::Tolerance tolerance) {
+        std::fill(speech.loudness.begin(), speech.loudness.end(), 0);
+        std::fill_n(speech.loudness.begin() + 10, 8, loudness);
+        const Ref<RejectionModel> model(new RejectionModelPhoneLoop(
+            speech.named.get(), "a:0 a:1 a:2", "c:0", "c:1", {ModelScore(5), ModelScore(3)}, {0, 1},
+            {100, -100}, tolerance));
+        speech.feed(*model, {12});
+        const float whole = model->acceptHypo(result.get(), ModelScore(1));
+        EXPECT_NEAR(hypo->items[1].confidence.toFloat(), whole, 0.005);
+        return whole;
+    };
+    const float quiet = confidenceWith(9, {4, 10});
+    EXPECT_EQ(quiet, confidenceWith(3, {0, 0}));
+    EXPECT_NEAR(confidenceWith(3, {4, 10}), quiet + 0.05, 1e-5);
+    EXPECT_NEAR(confidenceWith(-9, {4, 10}), quiet + 0.2, 1e-5) << "noise alone";
+}
+
 TEST(RejectionModel, isStored) {
     Speech speech;
     const Array<float> ends{0, 1};
@@ -464,7 +487,7 @@ TEST(RejectionModel, isStored) {
         speech.named.get(), "a:1", "a b , c", 0.5f, 3, 5, ends, levels, 0.05f));
     const Ref<RejectionModel> loop(
         new RejectionModelPhoneLoop(speech.named.get(), "a:0 a:1 a:2", "b:0", "b:1",
-                                    {ModelScore(2), ModelScore(3)}, ends, levels));
+                                    {ModelScore(2), ModelScore(3)}, ends, levels, {1, 2.5f}));
     const Ref<RejectionModel> two(new RejectionModelCombo(acoustic.get(), anti.get(), 0.25f));
     const Ref<RejectionModel> combo(new RejectionModelCombo(loop.get(), two.get(), 0.5f));
     for (auto* registerClass : {&InterpolatedArray::registerClassForDeserialization,
