@@ -24,32 +24,36 @@ class TableClustering {
 public:
     TableClustering(Vector<float>& table, const char* name) : table_(table), name_(name) {}
 
-    /// Moves each entry to the average of the values that are nearest to it. Returns the average
-    /// squared distance before.
-    double improve(const Matrix<float>& values) {
+    /// Finds the nearest entry of each value. Returns the average squared distance.
+    double assign(const Matrix<float>& values) {
         const NearestEntry nearest(table_);
-        double sums[kMaxTableSize] = {};
-        int counts[kMaxTableSize] = {};
+        std::fill(std::begin(sums_), std::end(sums_), 0.0);
+        std::fill(std::begin(counts_), std::end(counts_), 0);
         double error = 0.0;
         for (const float value : values.block()) {
             const NearestEntry::Found found = nearest.find(value);
-            sums[found.index] += static_cast<double>(value);
-            ++counts[found.index];
+            sums_[found.index] += static_cast<double>(value);
+            ++counts_[found.index];
             error += static_cast<double>(found.square);
         }
+        return error / values.block().size();
+    }
+    /// Moves each entry to the average of its values.
+    void improve() {
         for (int i = 0; i < table_.size(); ++i) {
-            if (counts[i] > 0) {
-                table_[i] = static_cast<float>(sums[i] / counts[i]);
+            if (counts_[i] > 0) {
+                table_[i] = static_cast<float>(sums_[i] / counts_[i]);
             } else {
                 *Log::getErr() << "WARNING: zero count for " << name_ << " entry " << i;
             }
         }
-        return error / values.block().size();
     }
 
 private:
     Vector<float>& table_;
     const char* name_;
+    double sums_[kMaxTableSize];
+    int counts_[kMaxTableSize];
 };
 
 }  // namespace
@@ -83,9 +87,12 @@ void MixGaussDiagMap8::clusterCodebooks(GaussPool* pool) {
     const Ref<IWriter> log = Log::getInfo();
     for (int pass = 1; pass <= iterN_; ++pass) {
         *log << "    Iteration " << pass << " ";
-        *log << "meanMSE=" << String::valueOf(meanClustering.improve(means));
-        *log << " ivarMSE=" << String::valueOf(ivarClustering.improve(ivars)) << "\n";
+        *log << "meanMSE=" << String::valueOf(meanClustering.assign(means));
+        *log << " ivarMSE=" << String::valueOf(ivarClustering.assign(ivars)) << "\n";
         log->flush();
+        // Both categories may go to one file.
+        meanClustering.improve();
+        ivarClustering.improve();
     }
 }
 

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "base/Exception.h"
-#include "base/Log.h"
+#include "base/LogCapture.h"
 #include "base/Random.h"
 #include "base/StreamBytes.h"
 #include "modeler/GaussAccuPoolDiagDT.h"
@@ -70,23 +70,6 @@ template <class Pool>
 std::string bytesOf(const Pool& pool) {
     return written([&](ObjectOutputStream* out) { pool.write(out); });
 }
-
-/// Collects a log while it lives.
-class LogCapture {
-public:
-    LogCapture() : text_(StringWriter::construct()) {
-        Log::setInfo(text_.get());
-        Log::setErr(text_.get());
-    }
-    ~LogCapture() {
-        Log::setInfo(nullptr);
-        Log::setErr(nullptr);
-    }
-    std::string text() const { return text_->toString().utf8(); }
-
-private:
-    Ref<StringWriter> text_;
-};
 
 TEST(GaussPool, growsByWhatIsMissing) {
     GaussPoolDiag pool(4, 39);

@@ -3,8 +3,11 @@
 #include <cmath>
 #include <numeric>
 
+#include "base/LogCapture.h"
+#include "base/Random.h"
 #include "base/StreamBytes.h"
 #include "modeler/BbiTree.h"
+#include "modeler/GaussPoolDiag.h"
 #include "modeler/MixGaussDiagMap8.h"
 #include "modeler/NearestEntry.h"
 #include "modeler/RandomModels.h"
@@ -94,6 +97,80 @@ TEST(MixGaussDiagMap8, takesTheNearestCode) {
         scoresOf(*damagedMap, frameOf({1, 2}).get());
         bytesOf(*damagedMap);
     });
+}
+
+/// One pass over the values of one table. Returns the average squared distance, and the warnings.
+std::pair<double, std::string> plainPass(std::vector<float>& table, const std::string& name,
+                                         const std::vector<float>& values) {
+    std::vector<double> sums(table.size());
+    std::vector<int> counts(table.size());
+    double error = 0.0;
+    for (const float x : values) {
+        std::size_t nearest = 0;
+        const auto squareOf = [&](std::size_t i) { return (x - table[i]) * (x - table[i]); };
+        for (std::size_t i = 1; i < table.size(); ++i) {
+            if (squareOf(i) < squareOf(nearest)) nearest = i;
+        }
+        sums[nearest] += static_cast<double>(x);
+        ++counts[nearest];
+        error += static_cast<double>(squareOf(nearest));
+    }
+    std::string warnings;
+    for (std::size_t i = 0; i < table.size(); ++i) {
+        if (counts[i] > 0) {
+            table[i] = static_cast<float>(sums[i] / counts[i]);
+        } else {
+            warnings += "WARNING: zero count for " + name + " entry " + std::to_string(i);
+        }
+    }
+    return {error / static_cast<double>(values.size()), warnings};
+}
+
+TEST(MixGaussDiagMap8, clustersItsTables) {
+    // The means have two values only, so one of the three entries stays without any.
+    const Ref<GaussPoolDiag> pool(new GaussPoolDiag(5, 2));
+    pool->add(5);
+    std::vector<float> means;
+    std::vector<float> ivars;
+    for (int g = 0; g < 5; ++g) {
+        pool->setMean(g, {static_cast<float>(g % 2), 1.0f});
+        pool->setIvar(g, {1.0f + static_cast<float>(g), 9.0f});
+        for (unsigned int d = 0; d < 2; ++d) {
+            means.push_back(pool->getMeanScalar(g, d));
+            ivars.push_back(pool->getIvarScalar(g, d));
+        }
+    }
+    std::vector<float> meanTable(3);
+    std::vector<float> ivarTable(1);
+    Random random(0.0);
+    const auto start = [&](std::vector<float>& table, const std::vector<float>& values) {
+        for (float& entry : table) {
+            const auto g = static_cast<std::size_t>(random.uniform(0.0, 4.0));
+            const auto d = static_cast<std::size_t>(random.uniform(0.0, 1.0));
+            entry = values[2 * g + d] + static_cast<float>(random.uniform(-1e-05, 1e-05));
+        }
+    };
+    start(meanTable, means);
+    start(ivarTable, ivars);
+    std::string log;
+    for (int pass = 1; pass <= MixGaussDiagMap8::iterN_; ++pass) {
+        const auto [meanError, meanWarnings] = plainPass(meanTable, "meanCB", means);
+        const auto [ivarError, ivarWarnings] = plainPass(ivarTable, "ivarCB", ivars);
+        log += "    Iteration " + std::to_string(pass) +
+               " meanMSE=" + String::valueOf(meanError).utf8() +
+               " ivarMSE=" + String::valueOf(ivarError).utf8() + "\n" + meanWarnings + ivarWarnings;
+    }
+    EXPECT_NE(log.find("WARNING"), log.npos);
+
+    const Ref<MixGaussDiagMap8> map = read(storedMap(false));
+    const LogCapture capture;
+    map->clusterCodebooks(pool.get());
+    EXPECT_EQ(capture.text(), log);
+    // Codes 0 and 1, 1 and 2.
+    EXPECT_EQ(map->getMeanScalar(0, 0), meanTable[0]);
+    EXPECT_EQ(map->getMeanScalar(0, 1), meanTable[1]);
+    EXPECT_EQ(map->getMeanScalar(1, 1), meanTable[2]);
+    EXPECT_EQ(map->getInvCovScalar(0, 0), ivarTable[0]);
 }
 
 TEST(NearestEntry, findsWhatAPlainSearchFinds) {
