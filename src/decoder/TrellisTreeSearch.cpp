@@ -528,7 +528,7 @@ void TrellisTree::propagateTo(const Element& from, unsigned long long state,
 }
 
 void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode>& nodes) {
-    if (lastPruneFrame_ != frame) QEL_THROW(Exception, "TrellisTree: propagate needs prune");
+    if (lastPruneFrame_ != frame) QEL_THROW(Exception, nullptr);
     entryThreshold_ = findEntryThreshold();
     if (defersEntries_) {
         const ModelScore limit = sumOf(bestScore, kPromptEntryBeam);

@@ -175,6 +175,17 @@ TEST_F(TrellisTreeTest, isWrittenAsText) {
     EXPECT_GT(tree->toString().indexOf("<TrellisLeaf word=\"bad\" filler=\"F\" cost=\"50.0"), 0);
 }
 
+TEST_F(TrellisTreeTest, refusesToGoOnBeforeItPruned) {
+    add("word", "a b");
+    const Ref<TrellisTree> tree = makeTree();
+    tree->putAll();
+    const Ref<Fsm> fsm(new TableFsm(vocab.get(), {{0, 0, 0, ModelScore(0)}}, {ModelScore(0)}));
+    const Ref<Decoder> decoder(new Decoder(tree.get(), fsm.get(), fsm.get()));
+    EXPECT_EQ(messageOf([&] { decoder->propagate(); }), "(null)");
+    decoder->prune();
+    decoder->propagate();
+}
+
 TEST_F(TrellisTreeTest, followsFewWordsWhileNobodySpeaks) {
     const std::vector<TableFsm::Arc> arcs = addAllOfThreeSounds();
     add("silence", "d");
