@@ -32,6 +32,7 @@ struct ArrayRange {
 template <class T>
 class Array {
     static constexpr bool kPlain = std::is_trivially_copyable_v<T>;
+    static constexpr std::size_t kSmall = 64;
 
 public:
     using value_type = T;
@@ -215,7 +216,15 @@ private:
     }
     template <class X>
     int append(X&& x) {
-        if (end_ == capacityEnd_) return appendAndGrow(std::forward<X>(x));
+        if (end_ == capacityEnd_) {
+            if constexpr (kPlain && sizeof(T) <= kSmall) {
+                // The element itself can stay in registers, since only this needs an address.
+                T copy(x);
+                return appendAndGrow(std::move(copy));
+            } else {
+                return appendAndGrow(std::forward<X>(x));
+            }
+        }
         new (end_) T(std::forward<X>(x));
         return static_cast<int>(end_++ - begin_);
     }
