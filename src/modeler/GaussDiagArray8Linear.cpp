@@ -10,7 +10,13 @@
 #include "base/QuantileSelector.h"
 
 #ifdef __x86_64__
+// g++ 12 takes its own placeholders for values that nobody set.
+#pragma GCC diagnostic push
+#ifndef __clang__
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+#endif
 #include <immintrin.h>
+#pragma GCC diagnostic pop
 #endif
 
 namespace QEL {
@@ -364,24 +370,80 @@ WITH_AVX2 inline __m256i sumsOfFour(__m256i x0, __m256i x1, F codesOf) {
     return _mm256_add_epi32(_mm256_unpacklo_epi64(ab, cd), _mm256_unpackhi_epi64(ab, cd));
 }
 
-/// The lowest distance of eight Gaussians, or -2^31 if 31 bits may not hold them all.
-WITH_AVX2 inline int lowestOfEight(__m256i x0, __m256i x1, const unsigned char* codes,
-                                   const int* starts) {
-    const __m256i a = sumsOfFour(x0, x1, [=](int g) { return codes + g * kStrideOf32; });
-    const __m256i b = sumsOfFour(x0, x1, [=](int g) { return codes + (4 + g) * kStrideOf32; });
-    const __m256i low = _mm256_permute2x128_si256(a, b, 0x20);
-    const __m256i high = _mm256_permute2x128_si256(a, b, 0x31);
-    const __m256i start = load8(starts);
-    const __m256i tooFar = _mm256_or_si256(_mm256_srli_epi32(_mm256_or_si256(low, high), 29),
-                                           _mm256_cmpgt_epi32(start, _mm256_set1_epi32(kMaxStart)));
-    if (!_mm256_testz_si256(tooFar, tooFar)) return INT_MIN;
-    const __m256i distances = _mm256_add_epi32(start, _mm256_add_epi32(low, high));
+WITH_AVX2 inline int lowestOf(__m256i distances) {
     __m128i lowest =
         _mm_min_epi32(_mm256_castsi256_si128(distances), _mm256_extracti128_si256(distances, 1));
     lowest = _mm_min_epi32(lowest, _mm_shuffle_epi32(lowest, 0x4E));
     lowest = _mm_min_epi32(lowest, _mm_shuffle_epi32(lowest, 0xB1));
     return _mm_cvtsi128_si32(lowest);
 }
+
+/// A frame that is compared with eight Gaussians at once.
+struct FrameOf256Bits {
+    WITH_AVX2 explicit FrameOf256Bits(const ScoringFrame& frame)
+        : x0(load8(frame.minusCodes)), x1(load8(frame.minusCodes + 16)) {}
+
+    /// The lowest distance, or -2^31 if 31 bits may not hold them all.
+    WITH_AVX2 int lowestOfEight(const unsigned char* codes, const int* starts) const {
+        const __m256i a = sumsOfFour(x0, x1, [=](int g) { return codes + g * kStrideOf32; });
+        const __m256i b = sumsOfFour(x0, x1, [=](int g) { return codes + (4 + g) * kStrideOf32; });
+        const __m256i low = _mm256_permute2x128_si256(a, b, 0x20);
+        const __m256i high = _mm256_permute2x128_si256(a, b, 0x31);
+        const __m256i start = load8(starts);
+        const __m256i tooFar =
+            _mm256_or_si256(_mm256_srli_epi32(_mm256_or_si256(low, high), 29),
+                            _mm256_cmpgt_epi32(start, _mm256_set1_epi32(kMaxStart)));
+        if (!_mm256_testz_si256(tooFar, tooFar)) return INT_MIN;
+        return lowestOf(_mm256_add_epi32(start, _mm256_add_epi32(low, high)));
+    }
+
+    __m256i x0;
+    __m256i x1;
+};
+
+// Newer processors take all dimensions of a Gaussian at once.
+#define WITH_AVX512 [[gnu::target("avx512bw,avx512vl")]]
+
+struct FrameOf512Bits {
+    WITH_AVX512 explicit FrameOf512Bits(const ScoringFrame& frame)
+        : x(_mm512_loadu_si512(frame.minusCodes)) {}
+
+    WITH_AVX512 __m512i terms(const unsigned char* codes) const {
+        const __m512i pairs = _mm512_loadu_si512(codes);
+        const __m512i diff = _mm512_add_epi16(_mm512_and_si512(pairs, _mm512_set1_epi16(255)), x);
+        const __m512i deviation = _mm512_mullo_epi16(diff, _mm512_srli_epi16(pairs, 8));
+        return _mm512_madd_epi16(deviation, deviation);
+    }
+    /// The sums of four Gaussians over each quarter of their lanes.
+    WITH_AVX512 __m512i sumsOfFour(const unsigned char* codes) const {
+        const __m512i a = terms(codes);
+        const __m512i b = terms(codes + kStrideOf32);
+        const __m512i c = terms(codes + 2 * kStrideOf32);
+        const __m512i d = terms(codes + 3 * kStrideOf32);
+        const __m512i ab =
+            _mm512_add_epi32(_mm512_unpacklo_epi32(a, b), _mm512_unpackhi_epi32(a, b));
+        const __m512i cd =
+            _mm512_add_epi32(_mm512_unpacklo_epi32(c, d), _mm512_unpackhi_epi32(c, d));
+        return _mm512_add_epi32(_mm512_unpacklo_epi64(ab, cd), _mm512_unpackhi_epi64(ab, cd));
+    }
+    WITH_AVX512 int lowestOfEight(const unsigned char* codes, const int* starts) const {
+        const __m512i a = sumsOfFour(codes);
+        const __m512i b = sumsOfFour(codes + 4 * kStrideOf32);
+        const __m512i even = _mm512_shuffle_i32x4(a, b, 0x88);
+        const __m512i odd = _mm512_shuffle_i32x4(a, b, 0xDD);
+        const __m256i start = load8(starts);
+        const unsigned int tooFar =
+            _mm512_cmpgt_epu32_mask(_mm512_or_si512(even, odd), _mm512_set1_epi32((1 << 28) - 1)) |
+            _mm256_cmpgt_epi32_mask(start, _mm256_set1_epi32(kMaxStart));
+        if (tooFar != 0) return INT_MIN;
+        const __m512i sums = _mm512_add_epi32(even, odd);
+        const __m256i low = _mm512_castsi512_si256(_mm512_shuffle_i32x4(sums, sums, 0x08));
+        const __m256i high = _mm512_castsi512_si256(_mm512_shuffle_i32x4(sums, sums, 0x0D));
+        return lowestOf(_mm256_add_epi32(start, _mm256_add_epi32(low, high)));
+    }
+
+    __m512i x;
+};
 
 constexpr int kAhead = 2;
 /// Lets the processor fetch eight Gaussians: there are too many for its nearest cache.
@@ -422,12 +484,11 @@ WITH_AVX2 inline bool GaussDiagArray8Linear::distancesOfSingles(const ScoringFra
     return true;
 }
 
-WITH_AVX2 void GaussDiagArray8Linear::lowestDistancesByEights(const ScoringFrame& frame,
-                                                              const GaussRange* ranges, int rangeN,
-                                                              const int* starts, int* distances,
-                                                              int limit) const {
-    const __m256i x0 = load8(frame.minusCodes);
-    const __m256i x1 = load8(frame.minusCodes + 16);
+/// Becomes part of its callers, and so gets their instructions.
+template <class Frame>
+[[gnu::always_inline]] inline void GaussDiagArray8Linear::lowestDistancesByEights(
+    const Frame& x, const ScoringFrame& frame, const GaussRange* ranges, int rangeN,
+    const int* starts, int* distances, int limit) const {
     for (int r = 0; r < rangeN; ++r) {
         if (ranges[r].count == 1) {
             const int n = countSingles(ranges + r, rangeN - r);
@@ -441,7 +502,7 @@ WITH_AVX2 void GaussDiagArray8Linear::lowestDistancesByEights(const ScoringFrame
         int g = ranges[r].first;
         const int end = g + ranges[r].count;
         for (; g + 8 <= end; g += 8) {
-            const int distance = lowestOfEight(x0, x1, codesOf(g), starts + g);
+            const int distance = x.lowestOfEight(codesOf(g), starts + g);
             if (distance == INT_MIN) break;
             lowest = std::min(lowest, distance);
         }
@@ -450,6 +511,20 @@ WITH_AVX2 void GaussDiagArray8Linear::lowestDistancesByEights(const ScoringFrame
         }
         distances[r] = lowest;
     }
+}
+
+WITH_AVX2 void GaussDiagArray8Linear::lowestDistancesWithAvx2(const ScoringFrame& frame,
+                                                              const GaussRange* ranges, int rangeN,
+                                                              const int* starts, int* distances,
+                                                              int limit) const {
+    lowestDistancesByEights(FrameOf256Bits(frame), frame, ranges, rangeN, starts, distances, limit);
+}
+
+WITH_AVX512 void GaussDiagArray8Linear::lowestDistancesWithAvx512(const ScoringFrame& frame,
+                                                                  const GaussRange* ranges,
+                                                                  int rangeN, const int* starts,
+                                                                  int* distances, int limit) const {
+    lowestDistancesByEights(FrameOf512Bits(frame), frame, ranges, rangeN, starts, distances, limit);
 }
 
 #else
@@ -676,8 +751,13 @@ void GaussDiagArray8Linear::lowestDistances(const ScoringFrame& frame, const Gau
                                             int limit) const {
 #ifdef __x86_64__
     static const bool hasAvx2 = __builtin_cpu_supports("avx2");
+    // The first processors with such long registers slow down when they are used.
+    static const bool hasAvx512 = __builtin_cpu_supports("avx512vbmi2");
+    if (hasAvx512 && stride_ == kStrideOf32) {
+        return lowestDistancesWithAvx512(frame, ranges, rangeN, starts, distances, limit);
+    }
     if (hasAvx2 && stride_ == kStrideOf32) {
-        return lowestDistancesByEights(frame, ranges, rangeN, starts, distances, limit);
+        return lowestDistancesWithAvx2(frame, ranges, rangeN, starts, distances, limit);
     }
 #endif
     for (int r = 0; r < rangeN; ++r) {

@@ -154,8 +154,14 @@ private:
     [[gnu::noinline]] int lowestOfSeveral(const ScoringFrame& frame, int first, int count,
                                           const int* starts, unsigned short& nearest,
                                           int limit) const;
-    void lowestDistancesByEights(const ScoringFrame& frame, const GaussRange* ranges, int rangeN,
+    template <class Frame>
+    void lowestDistancesByEights(const Frame& x, const ScoringFrame& frame,
+                                 const GaussRange* ranges, int rangeN, const int* starts,
+                                 int* distances, int limit) const;
+    void lowestDistancesWithAvx2(const ScoringFrame& frame, const GaussRange* ranges, int rangeN,
                                  const int* starts, int* distances, int limit) const;
+    void lowestDistancesWithAvx512(const ScoringFrame& frame, const GaussRange* ranges, int rangeN,
+                                   const int* starts, int* distances, int limit) const;
     bool distancesOfSingles(const ScoringFrame& frame, const GaussRange* ranges, int n,
                             const int* starts, int* distances, int limit) const;
     const unsigned char* codesOf(int g) const {
