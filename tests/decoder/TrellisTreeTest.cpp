@@ -471,6 +471,68 @@ TEST_F(TrellisTreeTest, looksAheadAlikeInSmallAndLargeStates) {
     EXPECT_FALSE(cache->fewRoots(1)) << "has many arcs";
 }
 
+TEST_F(TrellisTreeTest, looksAheadWhereOtherStatesHadThePlace) {
+    std::vector<TableFsm::Arc> arcs = addAllOfThreeSounds();
+    constexpr int kStateN = 5;
+    for (int i = 0; i < static_cast<int>(arcs.size()); ++i) {
+        arcs[static_cast<std::size_t>(i)].from = i % kStateN;
+        arcs[static_cast<std::size_t>(i)].cost = ModelScore(i * 7 % 11);
+    }
+    const Ref<TrellisTree> tree = makeTree();
+    tree->putAll();
+    const Ref<Fsm> fsm(new TableFsm(vocab.get(), arcs, std::vector(kStateN, ModelScore(0))));
+    const auto makeCache = [&] {
+        return Ref<TrellisCostCache>(new TrellisCostCache(tree.get(), 1, fsm.get()));
+    };
+    const auto costsIn = [&](int state, TrellisCostCache& cache) {
+        Array<ModelScore> costs;
+        for (int r = 0; r < tree->getRootN(); ++r) {
+            costs.pushBack(cache.entryCosts(static_cast<unsigned>(state))[r]);
+        }
+        for (const TrellisNode& node : tree->nodes_) {
+            costs.pushBack(cache.cost(node.costIndex, static_cast<unsigned>(state)));
+        }
+        return costs;
+    };
+    const Ref<TrellisCostCache> used = makeCache();
+    for (int i = 0; i < 3 * kStateN; ++i) {
+        const int state = 3 * i % kStateN;
+        EXPECT_EQ(costsIn(state, *used), costsIn(state, *makeCache())) << state;
+    }
+}
+
+TEST_F(TrellisTreeTest, findsEachOfManyActiveNodes) {
+    add("bad", "b a d");
+    const Ref<TrellisTree> tree = makeTree();
+    tree->putAll();
+    const TrellisHmm hmm(*tree->nodes_[0].hmm);
+    constexpr int kNodeN = 1000;
+    ActiveTrellisNodes nodes;
+    for (int n = 0; n < kNodeN; ++n) {
+        std::fill_n(nodes.addRow(nodes.add(7 * n, hmm)), hmm.getTokenN(),
+                    TrellisToken{ModelScore(n), 0});
+    }
+    ActiveTrellisNodes next;
+    {
+        ActiveTrellisNodes::Heir heir(next, nodes);
+        for (const ActiveTrellisNodes::Item& node : nodes) {
+            if (node.node % 2 == 0) heir.addRow(nodes.rowsOf(node), hmm.getTokenN());
+            heir.addNode(node, ModelScore(1));
+        }
+    }
+    next.addRow(next.add(1, hmm));
+    EXPECT_EQ(next.size(), kNodeN / 2 + 1);
+    for (int n = 0; n < kNodeN; ++n) {
+        ASSERT_TRUE(nodes.find(7 * n));
+        EXPECT_FALSE(nodes.find(7 * n + 3));
+        const ActiveTrellisNodes::Item* const kept = next.find(7 * n);
+        ASSERT_EQ(kept != nullptr, n % 2 == 0) << n;
+        if (kept) {
+            EXPECT_EQ(next.rowsOf(*kept)->score, ModelScore(n));
+        }
+    }
+}
+
 TEST_F(TrellisTreeTest, findsPunctuationBehindShortWords) {
     add("word", "d");
     add(",", "a");
