@@ -61,14 +61,20 @@ public:
         ~Heir();
 
         void addRow(const TrellisToken* row, int tokenN) {
+            copyRow(row, tokenN);
+            keepRow(tokenN);
+        }
+        /// The copy goes with the next one, unless `keepRow` follows.
+        TrellisToken* copyRow(const TrellisToken* row, int tokenN) {
             // Nearly all have three states, and to call a function for them would take longer.
             if (tokenN == 4) {
                 std::memcpy(token_, row, 4 * sizeof *row);
             } else {
                 std::copy_n(row, tokenN, token_);
             }
-            token_ += tokenN;
+            return token_;
         }
+        void keepRow(int tokenN) { token_ += tokenN; }
         /// Gives the new rows to the node. False when there are none.
         bool addNode(const Item& from, ModelScore bestScore) {
             const auto end = static_cast<int>(token_ - nodes_.tokens_.data());

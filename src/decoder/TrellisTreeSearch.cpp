@@ -259,11 +259,13 @@ void TrellisTree::evaluateAndPruneNodes(const ScoreCache& cache) {
         TrellisToken* const end = current.rowsOf(node) + node.size;
         for (TrellisToken* row = end - node.size; row < end; row += tokenN) {
             if (!row->isReachable()) continue;
-            const ModelScore score = node.hmm.evaluate(row, cache);
+            // Copied before it is written: processors wait for parts of what they read at once.
+            TrellisToken* const moved = next.copyRow(row, tokenN);
+            const ModelScore score = node.hmm.evaluate(moved, cache);
             if (score >= rowLimit) continue;
             best = min(best, score);
-            next.addRow(row, tokenN);
-            if (row[tokenN - 1].score < limit) exits_.pushBack({node.node, row[tokenN - 1]});
+            next.keepRow(tokenN);
+            if (moved[tokenN - 1].score < limit) exits_.pushBack({node.node, moved[tokenN - 1]});
         }
         if (next.addNode(node, best)) setBestNode(best, node.node);
     }
