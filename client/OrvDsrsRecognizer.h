@@ -236,8 +236,9 @@ public:
     /// The profile in use learns the voice: with mode 0 anew, as from the first utterance,
     /// with 1 besides what it knows, as from the others.
     int enroll(int mode, const char* timeRanges);
-    /// How likely the speaker is the one of the profile in use, from 0 to 1. It's no lock: with
-    /// "speakers.tn.gz" most strangers get nearly 1, too.
+    /// How likely the speaker is the one of the profile in use, from 0 to 1: above 0.5, rather than
+    /// somebody else. It's no lock: with "speakers.tn.gz" one word in fifteen by a stranger gets
+    /// that, too. Ten words or more should be enrolled, or many of the speaker's own are refused.
     int verify(float* score, float* rawScore, const char* timeRanges);
     /// The same for several speakers, of whom the one with the lowest raw score is speaking.
     /// Without names, adds the utterance to the test before.

@@ -1,38 +1,49 @@
-// Makes the recognizer of speakers from the voices that get-voices collects:
+// Makes the recognizer of speakers from the people that get-people collects and the voices that
+// get-voices makes:
 //
 //     make-speakers DATA OUT          writes OUT/speakers.tn.gz
-//     make-speakers DATA OUT judge    leaves eight voices out, enrolls each with five phrases, and
-//                                     tells how often it then knows who speaks
+//     make-speakers DATA OUT judge    leaves every second person out, enrolls each of them with
+//                                     five phrases, and tells how often it accepts them, and
+//                                     strangers in their place
 
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
-#include <ctime>
+#include <map>
 #include <set>
+#include <string>
+#include <utility>
+#include <vector>
 
 #include "biometrics/SpeakerRecognitionUbm.h"
 #include "feature/FeatAdc.h"
-#include "feature/FeatDelta.h"
 #include "feature/FeatFixedCep.h"
 #include "modeler/MixGaussDiagMap8Linear.h"
 #include "recognition/TessaronInit.h"
 #include "training/MakeRecognizer.h"
 #include "training/Mixture.h"
+#include "training/Noise.h"
 #include "training/SampleVector.h"
 
 using namespace QEL;
 
 namespace {
 
-constexpr int kSilenceGaussN = 8;
-constexpr int kClassGaussN =
-    28;  // With both classes and silence 64 in all: more know voices worse.
-constexpr int kPhrasesPerVoice = 40;
-constexpr int kEnrolledPhrases = 5;
-constexpr int kTestedPhrases = 40;
+constexpr int kCepstrumN = 20;
+/// Many recordings have nothing above, so that noise there would tell more than the voice.
+constexpr int kHighestBand = 5400;
+constexpr int kSilenceGaussN = 24;
+constexpr int kClassGaussN = 64;
+constexpr int kPhrasesPerPerson = 25;
+constexpr int kPhrasesPerVoice = 30;
+/// Where few phrases have noise, strangers in the same noise as the speaker are taken for him.
+constexpr int kTimesHeard = 2;
+constexpr std::size_t kQuietPhrase = 10;  // One of so many.
 
-const std::set<std::string> kJudged{"en-us+f3", "en-us+linda",  "en-gb+f4", "slt",
-                                    "en-us+m7", "en-us+klatt4", "rms",      "0.84"};
+constexpr int kEnrolledPhrases = 5;
+constexpr int kTestedPhrases = 15;
+/// Seeds of noises that are 23, 17 and 14 dB below speech.
+constexpr unsigned kNoisyPlaces[] = {5011, 5015, 5020};
 
 /// The voice in an id like "voices/slt/commands/stop".
 std::string voiceOf(const std::string& id) {
@@ -41,8 +52,35 @@ std::string voiceOf(const std::string& id) {
 }
 
 bool isFemale(const std::string& voice) {
-    static const std::set<std::string> others{"slt", "en-us+linda", "en-us+steph", "0.91", "1.08"};
+    static const std::set<std::string> others{"slt",   "en-us+linda", "en-us+steph",    "0.91",
+                                              "1.08",  "anita",       "babs",           "danielle",
+                                              "helga", "nurse",       "drascula-blonde"};
     return voice.find("+f") != std::string::npos || others.contains(voice);
+}
+
+struct Phrase {
+    std::string path;
+    bool isFemale;
+};
+
+struct Person {
+    std::string name;
+    std::vector<std::string> paths;
+};
+
+/// Phrases from all over a person's recordings.
+std::vector<Person> listPeople(const std::string& directory) {
+    std::vector<Person> people;
+    for (const training::Voice& voice : training::listVoices(directory + "/list.txt", directory)) {
+        const std::vector<training::Utterance>& all = voice.utterances;
+        Person person{all[0].id.substr(0, all[0].id.find('/')), {}};
+        const std::size_t n = std::min<std::size_t>(all.size(), kPhrasesPerPerson);
+        for (std::size_t i = 0; i < n; ++i) {
+            person.paths.push_back(directory + "/" + all[i * all.size() / n].id + ".wav");
+        }
+        people.push_back(std::move(person));
+    }
+    return people;
 }
 
 Ref<Feature> makeCepstra() {
@@ -50,20 +88,18 @@ Ref<Feature> makeCepstra() {
     adc->setPreEmphasis(-0.97f);
     adc->setRemoveMean(true);
     adc->setNoiseLevel(2);
-    const Ref<Feature> cepstra(new FeatFixedCep(adc.get(), 512, 26, 8000, 100, 7600, 13, false));
-    return new FeatDelta(cepstra.get(), training::kWholeDimN, 2);
+    return new FeatFixedCep(adc.get(), 512, 26, 8000, 100, kHighestBand, kCepstrumN, false);
 }
 
-std::vector<float> featuresOf(const std::string& path) {
+std::vector<float> featuresOf(const std::vector<short>& recording) {
     const Ref<Feature> frontEnd = makeCepstra();
     frontEnd->resetRandomSeed(0.5);
-    const Ref<training::SampleVector> samples(
-        new training::SampleVector(training::readWav(path), 16000));
+    const Ref<training::SampleVector> samples(new training::SampleVector(recording, 16000));
     frontEnd->reset(samples.get(), true);
     std::vector<float> values;
     while (frontEnd->nextFrame()) {
         const int* frame = frontEnd->getCurrentFrame()->values();
-        for (int d = 0; d < training::kWholeDimN; ++d) {
+        for (int d = 0; d < kCepstrumN; ++d) {
             values.push_back(static_cast<float>(frame[d]) / 65536.0f);
         }
     }
@@ -75,21 +111,17 @@ struct Voices {
     std::vector<bool> isFemale;
 };
 
-Voices readVoices(const std::vector<training::Utterance>& all, const std::string& wavs,
-                  const std::set<std::string>& without) {
-    std::map<std::string, int> taken;
-    std::vector<std::string> ids;
+Voices readVoices(const std::vector<Phrase>& phrases, const training::Noise& noise) {
     Voices voices;
-    for (const training::Utterance& u : all) {
-        const std::string voice = voiceOf(u.id);
-        if (without.contains(voice) || ++taken[voice] > kPhrasesPerVoice) continue;
-        ids.push_back(u.id);
-        voices.isFemale.push_back(isFemale(voice));
+    voices.phrases.resize(kTimesHeard * phrases.size());
+    for (std::size_t k = 0; k < voices.phrases.size(); ++k) {
+        voices.isFemale.push_back(phrases[k % phrases.size()].isFemale);
     }
-    voices.phrases.resize(ids.size());
-    training::parallel(static_cast<int>(ids.size()), [&](int i) {
+    training::parallel(static_cast<int>(voices.phrases.size()), [&](int i) {
         const auto k = static_cast<std::size_t>(i);
-        voices.phrases[k] = featuresOf(wavs + "/" + ids[k] + ".wav");
+        std::vector<short> samples = training::readWav(phrases[k % phrases.size()].path);
+        if (k % kQuietPhrase != 0) noise.addTo(samples, static_cast<unsigned>(k), k);
+        voices.phrases[k] = featuresOf(samples);
     });
     return voices;
 }
@@ -101,13 +133,13 @@ std::vector<training::Mixture::Frames> sortFrames(const Voices& voices) {
         const std::vector<float>& values = voices.phrases[p];
         float low = values[0];
         float high = values[0];
-        for (std::size_t i = 0; i < values.size(); i += training::kWholeDimN) {
+        for (std::size_t i = 0; i < values.size(); i += kCepstrumN) {
             low = std::min(low, values[i]);
             high = std::max(high, values[i]);
         }
         // The first value is loudness.
         const float threshold = low + 0.4f * (high - low);
-        for (std::size_t i = 0; i < values.size(); i += training::kWholeDimN) {
+        for (std::size_t i = 0; i < values.size(); i += kCepstrumN) {
             const std::size_t kind = values[i] < threshold ? 0 : voices.isFemale[p] ? 1 : 2;
             kinds[kind].push_back(values.data() + i);
         }
@@ -116,19 +148,18 @@ std::vector<training::Mixture::Frames> sortFrames(const Voices& voices) {
 }
 
 Ref<SpeakerRecognitionUbm> makeRecognizer(Voices voices) {
-    constexpr auto kDimN = static_cast<std::size_t>(training::kWholeDimN);
-    std::vector<double> sum(kDimN);
-    std::vector<double> square(kDimN);
+    std::vector<double> sum(kCepstrumN);
+    std::vector<double> square(kCepstrumN);
     double n = 0;
     for (const std::vector<float>& phrase : voices.phrases) {
         for (std::size_t i = 0; i < phrase.size(); ++i) {
-            sum[i % kDimN] += phrase[i];
-            square[i % kDimN] += double(phrase[i]) * phrase[i];
+            sum[i % kCepstrumN] += phrase[i];
+            square[i % kCepstrumN] += double(phrase[i]) * phrase[i];
         }
-        n += double(phrase.size() / kDimN);
+        n += double(phrase.size() / kCepstrumN);
     }
     build::Acoustics scale;
-    for (std::size_t d = 0; d < kDimN; ++d) {
+    for (std::size_t d = 0; d < kCepstrumN; ++d) {
         const double mean = sum[d] / n;
         scale.mean.push_back(static_cast<float>(mean));
         scale.inverseDeviation.push_back(
@@ -136,12 +167,13 @@ Ref<SpeakerRecognitionUbm> makeRecognizer(Voices voices) {
     }
     for (std::vector<float>& phrase : voices.phrases) {
         for (std::size_t i = 0; i < phrase.size(); ++i) {
-            phrase[i] = (phrase[i] - scale.mean[i % kDimN]) * scale.inverseDeviation[i % kDimN];
+            phrase[i] =
+                (phrase[i] - scale.mean[i % kCepstrumN]) * scale.inverseDeviation[i % kCepstrumN];
         }
     }
 
     const std::vector<training::Mixture::Frames> kinds = sortFrames(voices);
-    std::vector<training::Mixture> mixtures(kinds.size(), training::Mixture(training::kWholeDimN));
+    std::vector<training::Mixture> mixtures(kinds.size(), training::Mixture(kCepstrumN));
     training::parallel(static_cast<int>(kinds.size()), [&](int i) {
         const auto k = static_cast<std::size_t>(i);
         mixtures[k].fit(kinds[k], k == 0 ? kSilenceGaussN : kClassGaussN,
@@ -149,8 +181,8 @@ Ref<SpeakerRecognitionUbm> makeRecognizer(Voices voices) {
     });
     int gaussN = 0;
     for (const training::Mixture& mixture : mixtures) gaussN += mixture.size();
-    Matrix<float> means(gaussN, training::kWholeDimN);
-    Matrix<float> precisions(gaussN, training::kWholeDimN);
+    Matrix<float> means(gaussN, kCepstrumN);
+    Matrix<float> precisions(gaussN, kCepstrumN);
     Vector<float> costs(static_cast<unsigned>(gaussN));
     Array<MixGauss> ranges{{"/ubm/", 0, gaussN, INDEXNULL}};
     int g = 0;
@@ -160,7 +192,7 @@ Ref<SpeakerRecognitionUbm> makeRecognizer(Voices voices) {
         ranges.pushBack({names[k], g, mixture.size(), INDEXNULL});
         const double share = double(kinds[k].size()) / n;
         for (int i = 0; i < mixture.size(); ++i, ++g) {
-            for (int d = 0; d < training::kWholeDimN; ++d) {
+            for (int d = 0; d < kCepstrumN; ++d) {
                 means[g][d] = mixture.mean(i, d);
                 precisions[g][d] = 0.5f / std::max(mixture.variance(i, d), 0.02f);
             }
@@ -176,46 +208,48 @@ Ref<SpeakerRecognitionUbm> makeRecognizer(Voices voices) {
                                      build::featureStatistics(scale).get(), nullptr, 0.0f);
 }
 
-void hear(SpeakerRecognitionUbm& recognizer, const std::string& path) {
-    const Ref<training::SampleVector> samples(
-        new training::SampleVector(training::readWav(path), 16000));
+void hear(SpeakerRecognitionUbm& recognizer, const std::vector<short>& recording) {
+    const Ref<training::SampleVector> samples(new training::SampleVector(recording, 16000));
     recognizer.setAudioSource(samples.get());
     while (recognizer.accumulateAudio("", 50000) != 0) {
     }
     recognizer.setAudioSource(nullptr);
 }
 
-void judge(SpeakerRecognitionUbm& recognizer, const std::vector<training::Utterance>& all,
-           const std::string& wavs) {
-    std::map<std::string, std::vector<std::string>> phrases;
-    for (const training::Utterance& u : all) {
-        if (kJudged.contains(voiceOf(u.id))) phrases[voiceOf(u.id)].push_back(u.id);
-    }
+/// In a place with noise, or a quiet one.
+void judge(SpeakerRecognitionUbm& recognizer, const std::vector<Person>& people,
+           const training::Noise* noise, unsigned place) {
+    const auto say = [&](const Person& person, std::size_t i) {
+        std::vector<short> samples = training::readWav(person.paths[i]);
+        if (noise) noise->addTo(samples, place, i);
+        hear(recognizer, samples);
+    };
     Array<Ref<IUserProfile>> profiles;
-    for (const auto& [voice, ids] : phrases) {
-        recognizer.startEnrollment(voice.c_str());
-        for (int i = 0; i < kEnrolledPhrases; ++i) {
-            hear(recognizer, wavs + "/" + ids[std::size_t(i)] + ".wav");
-        }
+    for (const Person& person : people) {
+        recognizer.startEnrollment(person.name.c_str());
+        for (std::size_t i = 0; i < kEnrolledPhrases; ++i) say(person, i);
         profiles.pushBack(recognizer.stopEnrollment());
     }
-    int right = 0;
     int tested = 0;
-    int speaker = 0;
-    const std::clock_t start = std::clock();
-    for (const auto& [voice, ids] : phrases) {
-        for (int i = 0; i < kTestedPhrases; ++i, ++tested) {
+    int accepted = 0;
+    int strangers = 0;
+    for (std::size_t speaker = 0; speaker < people.size(); ++speaker) {
+        const std::size_t end =
+            std::min<std::size_t>(people[speaker].paths.size(), kEnrolledPhrases + kTestedPhrases);
+        for (std::size_t i = kEnrolledPhrases; i < end; ++i, ++tested) {
             recognizer.startTest(profiles);
-            hear(recognizer, wavs + "/" + ids[std::size_t(i + kEnrolledPhrases)] + ".wav");
-            const Array<float> distances = recognizer.getTestStatistics();
+            say(people[speaker], i);
+            const Array<float> results = recognizer.getTestResults();
             recognizer.stopTest();
-            right +=
-                std::min_element(distances.begin(), distances.end()) - distances.begin() == speaker;
+            for (int k = 0; k < results.size(); ++k) {
+                const bool isAccepted = results[k] > 0.5f;
+                (k == static_cast<int>(speaker) ? accepted : strangers) += isAccepted;
+            }
         }
-        ++speaker;
     }
-    std::printf("%d of %d phrases told apart, %.1f s\n", right, tested,
-                double(std::clock() - start) / CLOCKS_PER_SEC);
+    std::printf("%s: accepted %d of %d phrases, and %d of %d for somebody else's\n",
+                noise ? "in noise" : "in quiet", accepted, tested, strangers,
+                tested * (static_cast<int>(people.size()) - 1));
 }
 
 }  // namespace
@@ -227,14 +261,32 @@ int main(int argc, char** argv) try {
     }
     TessaronInit();
     const std::string data = argv[1];
-    const std::string wavs = data + "/wav";
     const bool isJudged = argc > 3;
-    const std::vector<training::Utterance> all =
-        training::listUtterances({data + "/voices.txt"}, wavs);
-    const Ref<SpeakerRecognitionUbm> recognizer =
-        makeRecognizer(readVoices(all, wavs, isJudged ? kJudged : std::set<std::string>()));
+    std::vector<Phrase> phrases;
+    std::vector<Person> judged;
+    bool isLeftOut = false;
+    for (Person& person : listPeople(data + "/people")) {
+        if (isJudged && std::exchange(isLeftOut, !isLeftOut)) {
+            if (person.paths.size() > kEnrolledPhrases) judged.push_back(std::move(person));
+            continue;
+        }
+        for (const std::string& path : person.paths) {
+            phrases.push_back({path, isFemale(person.name)});
+        }
+    }
+    const std::string wavs = data + "/wav";
+    std::map<std::string, int> taken;
+    for (const training::Utterance& u : training::listUtterances({data + "/voices.txt"}, wavs)) {
+        const std::string voice = voiceOf(u.id);
+        if (++taken[voice] > kPhrasesPerVoice) continue;
+        phrases.push_back({wavs + "/" + u.id + ".wav", isFemale(voice)});
+    }
+
+    const training::Noise noise;
+    const Ref<SpeakerRecognitionUbm> recognizer = makeRecognizer(readVoices(phrases, noise));
     if (isJudged) {
-        judge(*recognizer, all, wavs);
+        judge(*recognizer, judged, nullptr, 0);
+        for (const unsigned place : kNoisyPlaces) judge(*recognizer, judged, &noise, place);
         return 0;
     }
     build::installPacked(recognizer.get(), argv[2], "speakers");

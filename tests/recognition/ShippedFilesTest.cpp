@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "audio/G711.h"
 #include "biometrics/SpeakerRecognitionUbm.h"
 #include "recognition/RecognizerContextDictation.h"
 #include "recognition/SampleRecognizer.h"
@@ -71,36 +72,81 @@ TEST(ShippedFiles, takeDownFreeText) {
               sample::recognizer()->getWildcardModelPenalty());
 }
 
-TEST(ShippedFiles, tellSpeakersApart) {
-    TessaronInit();
-    const Ref<ResourceManager> resources =
-        ResourceManager::construct(sample::path("recognizer").c_str());
-    const Ref<ISpeakerRecognizer> recognizer = SpeakerRecognizerFactory::loadObject(
-        resources->getObjectInputStream("speakers", SpeakerRecognitionUbm::classInfo()->name)
-            .get());
-    const auto say = [&](const char* phrase, double tract) {
-        const Ref<training::SampleVector> samples(
-            new training::SampleVector(sample::fromTract(sample::speech(phrase), tract), 16000));
-        recognizer->setAudioSource(samples.get());
-        while (recognizer->accumulateAudio("", 50000) != 0) {
+class ShippedSpeakers : public testing::Test {
+protected:
+    void enroll(const std::vector<short>& speech) {
+        recognizer_->startEnrollment("somebody");
+        say(speech);
+        profiles_.pushBack(recognizer_->stopEnrollment());
+    }
+    void test(const std::vector<short>& speech) {
+        recognizer_->startTest(profiles_);
+        say(speech);
+        distances_ = recognizer_->getTestStatistics();
+        results_ = recognizer_->getTestResults();
+        recognizer_->stopTest();
+    }
+
+    Array<float> distances_;
+    Array<float> results_;
+
+private:
+    static Ref<ISpeakerRecognizer> load() {
+        TessaronInit();
+        const Ref<ResourceManager> resources =
+            ResourceManager::construct(sample::path("recognizer").c_str());
+        return SpeakerRecognizerFactory::loadObject(
+            resources->getObjectInputStream("speakers", SpeakerRecognitionUbm::classInfo()->name)
+                .get());
+    }
+    void say(const std::vector<short>& speech) {
+        const Ref<training::SampleVector> samples(new training::SampleVector(speech, 16000));
+        recognizer_->setAudioSource(samples.get());
+        while (recognizer_->accumulateAudio("", 50000) != 0) {
         }
-        recognizer->setAudioSource(nullptr);
-    };
+        recognizer_->setAudioSource(nullptr);
+    }
+
+    const Ref<ISpeakerRecognizer> recognizer_ = load();
+    Array<Ref<IUserProfile>> profiles_;
+};
+
+TEST_F(ShippedSpeakers, areToldApart) {
     const double tracts[] = {0.85, 1, 1.15};
-    Array<Ref<IUserProfile>> profiles;
-    for (double tract : tracts) {
-        recognizer->startEnrollment(String::valueOf(tract));
-        say("same-voice-as-nine", tract);
-        profiles.pushBack(recognizer->stopEnrollment());
+    for (const double tract : tracts) {
+        enroll(sample::fromTract(sample::speech("same-voice-as-nine"), tract));
     }
     for (int speaker = 0; speaker < 3; ++speaker) {
-        recognizer->startTest(profiles);
-        say("nine", tracts[speaker]);
-        const Array<float> distances = recognizer->getTestStatistics();
-        recognizer->stopTest();
-        EXPECT_EQ(std::min_element(distances.begin(), distances.end()) - distances.begin(), speaker)
-            << distances[0] << " " << distances[1] << " " << distances[2];
+        test(sample::fromTract(sample::speech("nine"), tracts[speaker]));
+        EXPECT_EQ(std::min_element(distances_.begin(), distances_.end()) - distances_.begin(),
+                  speaker)
+            << distances_[0] << " " << distances_[1] << " " << distances_[2];
     }
+}
+
+/// Somebody over the telephone, at 16000 Hz.
+std::vector<short> callersSpeech() {
+    std::ifstream file(sample::path("tests/client/data/speech.ulaw"), std::ios::binary);
+    std::vector<short> samples;
+    for (std::istreambuf_iterator<char> i(file), end; i != end; ++i) {
+        samples.push_back(static_cast<short>(ulaw2linear(static_cast<unsigned char>(*i)) / 2));
+    }
+    return sample::fromTract(samples, 0.5);
+}
+
+TEST_F(ShippedSpeakers, areNotTakenForStrangers) {
+    const std::vector<short> caller = callersSpeech();
+    const auto middle = caller.begin() + static_cast<std::ptrdiff_t>(caller.size() / 2);
+    enroll(sample::speech("same-voice-as-nine"));
+    enroll(sample::speech("four-seven-two"));
+    enroll({caller.begin(), middle});
+    test({middle, caller.end()});
+    EXPECT_LT(results_[0], 0.5f) << distances_[0];
+    EXPECT_LT(results_[1], 0.5f) << distances_[1];
+    EXPECT_GT(results_[2], 0.5f) << distances_[2];
+    test(sample::speech("nine"));
+    EXPECT_GT(results_[0], 0.5f) << distances_[0];
+    EXPECT_LT(results_[2], 0.5f) << distances_[2];
 }
 
 }  // namespace
