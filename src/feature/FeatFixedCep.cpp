@@ -69,13 +69,17 @@ FeatFixedCep::FeatFixedCep(Feature* source, unsigned int fftN, unsigned int melN
     }
 }
 
-std::uint32_t FeatFixedCep::subtractNoise(int band, std::uint32_t energy) {
-    const auto x = static_cast<float>(energy);
-    MinimaTracker& tracker = *noiseTrackers_[static_cast<std::size_t>(band)];
-    tracker.addSample(x);
-    const auto noise = static_cast<float>(saturate<int>(tracker.getNoiseEstimate() * 65536.0f));
-    return std::max(saturate<std::uint32_t>(x - kOverSubtraction * (1.0f / 65536.0f) * noise),
-                    saturate<std::uint32_t>(0.3f * x));
+void FeatFixedCep::subtractNoise(std::vector<std::uint32_t>& energies, int) {
+    if (!spectralSubtraction_) return;
+    for (std::size_t i = 0; i < energies.size(); ++i) {
+        const auto x = static_cast<float>(energies[i]);
+        MinimaTracker& tracker = *noiseTrackers_[i];
+        tracker.addSample(x);
+        const auto noise = static_cast<float>(saturate<int>(tracker.getNoiseEstimate() * 65536.0f));
+        energies[i] =
+            std::max(saturate<std::uint32_t>(x - kOverSubtraction * (1.0f / 65536.0f) * noise),
+                     saturate<std::uint32_t>(0.3f * x));
+    }
 }
 
 bool FeatFixedCep::nextFrame() {
@@ -90,10 +94,9 @@ bool FeatFixedCep::nextFrame() {
     const int melN = static_cast<int>(melN_);
     int* const logMel = logMel_.data();
     sumBands(melBank_, powers, energies_.data());
+    subtractNoise(energies_, exponent);
     for (int i = 0; i < melN; ++i) {
-        std::uint32_t energy = energies_[static_cast<std::size_t>(i)];
-        if (spectralSubtraction_) energy = subtractNoise(i, energy);
-        logMel[i] = scale + FixedFft::logInt12(energy + 1);
+        logMel[i] = scale + FixedFft::logInt12(energies_[static_cast<std::size_t>(i)] + 1);
     }
 
     int* out = nextOutput(cepN_);
@@ -107,16 +110,38 @@ bool FeatFixedCep::nextFrame() {
     return true;
 }
 
-// version, source, transform length, bands, fmax, lower and upper edge, cepstra, subtraction, name
-void FeatFixedCep::write(ObjectOutputStream* out) const {
-    out->write(kVersion);
-    out->writeReference(source_);
+// Transform length, bands, fmax, lower and upper edge, cepstra
+void FeatFixedCep::writeBands(ObjectOutputStream* out) const {
     out->write(fftN_);
     out->write(melN_);
     out->write(fmax_);
     out->write(fLow_);
     out->write(fHigh_);
     out->write(cepN_);
+}
+
+FeatFixedCep::Bands FeatFixedCep::readBands(ObjectInputStream* in) {
+    Bands bands{};
+    bands.fftN = static_cast<unsigned>(in->readSize(kMaxFeatureSize));
+    bands.melN = static_cast<unsigned>(in->readSize(kMaxMelBandN));
+    bands.fmax = in->readFloat();
+    bands.fLow = in->readFloat();
+    bands.fHigh = in->readFloat();
+    bands.cepN = static_cast<unsigned>(in->readSize(kMaxMelBandN));
+    // The tables follow from these numbers, so their size and the walk over the bins do too.
+    if (!areMelLimits(static_cast<double>(bands.fmax), static_cast<double>(bands.fLow),
+                      static_cast<double>(bands.fHigh)) ||
+        !FixedFft::isSupported(static_cast<int>(bands.fftN))) {
+        QEL_THROW(IOException, "FeatFixedCep: impossible bands");
+    }
+    return bands;
+}
+
+// version, source, bands, subtraction, name
+void FeatFixedCep::write(ObjectOutputStream* out) const {
+    out->write(kVersion);
+    out->writeReference(source_);
+    writeBands(out);
     out->write(spectralSubtraction_);
     out->write(name_);
 }
@@ -125,22 +150,8 @@ Ref<Feature> FeatFixedCep::readAndConstruct(ObjectInputStream* in) {
     const int version = in->readInt();
     if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
     const Ref<Feature> source = readSource(in);
-    const auto fftN = static_cast<unsigned>(in->readSize(kMaxFeatureSize));
-    const auto melN = static_cast<unsigned>(in->readSize(kMaxMelBandN));
-    const float fmax = in->readFloat();
-    const float fLow = in->readFloat();
-    const float fHigh = in->readFloat();
-    const auto cepN = static_cast<unsigned>(in->readSize(kMaxMelBandN));
-    const bool spectralSubtraction = in->readBoolean();
-    // The tables follow from these numbers, so their size and the walk over the bins do too.
-    if (!areMelLimits(static_cast<double>(fmax), static_cast<double>(fLow),
-                      static_cast<double>(fHigh)) ||
-        !FixedFft::isSupported(static_cast<int>(fftN))) {
-        QEL_THROW(IOException, "FeatFixedCep: impossible bands");
-    }
-    const Ref<FeatFixedCep> cep(new FeatFixedCep(
-        source.get(), fftN, melN, static_cast<double>(fmax), static_cast<double>(fLow),
-        static_cast<double>(fHigh), cepN, spectralSubtraction));
+    const Bands bands = readBands(in);
+    const Ref<FeatFixedCep> cep(new FeatFixedCep(source.get(), bands, in->readBoolean()));
     cep->name_ = in->readString();
     return cep;
 }

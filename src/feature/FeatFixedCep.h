@@ -15,6 +15,19 @@ class FeatFixedCep : public FeatFixedFft {
 
 public:
     /// The spectrum reaches up to fmax, the bands from fLow to fHigh, all in Hz.
+    struct Bands {
+        unsigned int fftN;
+        unsigned int melN;
+        float fmax;
+        float fLow;
+        float fHigh;
+        unsigned int cepN;
+    };
+
+    FeatFixedCep(Feature* source, const Bands& bands, bool spectralSubtraction)
+        : FeatFixedCep(source, bands.fftN, bands.melN, static_cast<double>(bands.fmax),
+                       static_cast<double>(bands.fLow), static_cast<double>(bands.fHigh),
+                       bands.cepN, spectralSubtraction) {}
     FeatFixedCep(Feature* source, unsigned int fftN, unsigned int melN, double fmax, double fLow,
                  double fHigh, unsigned int cepN, bool spectralSubtraction);
     FeatFixedCep(Feature* source, unsigned int fftN, unsigned int melN, double fmax,
@@ -27,9 +40,14 @@ public:
     unsigned int getDimN() const override { return cepN_; }
     void write(ObjectOutputStream* out) const override;
 
-private:
-    std::uint32_t subtractNoise(int band, std::uint32_t energy);
+protected:
+    void writeBands(ObjectOutputStream* out) const;
+    /// Refuses impossible ones.
+    static Bands readBands(ObjectInputStream* in);
+    /// Takes noise off the energies of the bands. They count times 4 to the power of the exponent.
+    virtual void subtractNoise(std::vector<std::uint32_t>& energies, int exponent);
 
+private:
     unsigned int melN_;
     unsigned int cepN_;
     float fmax_;

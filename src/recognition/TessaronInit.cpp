@@ -9,6 +9,7 @@
 #include "decoder/GrammarDecoder.h"
 #include "feature/FeatAdc.h"
 #include "feature/FeatCep.h"
+#include "feature/FeatClearCep.h"
 #include "feature/FeatDelta.h"
 #include "feature/FeatDither.h"
 #include "feature/FeatFeatureVector.h"
@@ -111,6 +112,7 @@ void TessaronInit() {
     FastMatch::registerClassForDeserialization();
     FeatAdc::registerClassForDeserialization();
     FeatCep::registerClassForDeserialization();
+    FeatClearCep::registerClassForDeserialization();
     FeatDelta::registerClassForDeserialization();
     FeatDither::registerClassForDeserialization();
     FeatFeatureVector::registerClassForDeserialization();

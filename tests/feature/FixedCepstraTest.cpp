@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "feature/FeatAdc.h"
+#include "feature/FeatClearCep.h"
 #include "feature/FeatDelta.h"
 #include "feature/FeatFixedCep.h"
 #include "feature/FeatNormMass.h"
@@ -290,6 +291,55 @@ TEST(FeatFixedCep, givesTheSameValuesEverywhere) {
     FeatDelta::registerClassForDeserialization();
     FeatNormMass::registerClassForDeserialization();
     expectStoredAsItIs(wholeGraph);
+}
+
+/// Half a second of noise, then a second with a tone that goes on and off, too.
+std::vector<short> tonesIn(double noise) {
+    std::vector<short> samples;
+    unsigned random = 1;
+    for (int i = 0; i < 24000; ++i) {
+        random = random * 1664525 + 1013904223;
+        const double chance = random / 2147483648.0 - 1;
+        const bool isOn = i >= 8000 && i / 2000 % 2 == 0;
+        const double tone = isOn ? 8000 * std::sin(i * 0.4) : 0;
+        samples.push_back(static_cast<short>(tone + noise * chance));
+    }
+    return samples;
+}
+
+TEST(FeatClearCep, takesOffSteadyNoise) {
+    const FeatFixedCep::Bands bands{512, 26, 8000, 100, 7600, 13};
+    const auto makeClear = [&]() -> Ref<Feature> {
+        return new FeatClearCep(Ref(new FeatAdc(16000, 160, 400)).get(), bands,
+                                {1.5f, 0.1f, 1e-4f});
+    };
+    const auto loudnesses = [](const Ref<Feature>& cepstra, double noise) {
+        std::vector<double> values;
+        // Natural logarithms of energies, on average.
+        for (const auto& frame : framesOf(cepstra.get(), tonesIn(noise), 16000)) {
+            values.push_back(frame[0] / 65536.0 / 26);
+        }
+        return values;
+    };
+    const Ref<Feature> clear = makeClear();
+    const Ref<Feature> plain(
+        new FeatFixedCep(Ref(new FeatAdc(16000, 160, 400)).get(), bands, false));
+    constexpr std::size_t kPause = 45;
+    constexpr std::size_t kTone = 85;
+    const auto noisy = loudnesses(clear, 1000);
+    const auto noisyPlain = loudnesses(plain, 1000);
+    EXPECT_LT(noisy[kPause], noisyPlain[kPause] - 1.5);
+    EXPECT_GT(noisy[kTone], noisyPlain[kTone] - 1);
+    // A new recording knows nothing of the last one, and quiet ones stay as they are.
+    const auto quiet = loudnesses(clear, 10);
+    const auto quietPlain = loudnesses(plain, 10);
+    for (std::size_t t = 0; t < quiet.size(); ++t) EXPECT_NEAR(quiet[t], quietPlain[t], 0.01) << t;
+
+    EXPECT_EQ(checksum(framesOf(makeClear().get(), tonesIn(1000), 16000)), 1356072471u);
+    FeatAdc::registerClassForDeserialization();
+    FeatClearCep::registerClassForDeserialization();
+    expectStoredAsItIs(makeClear);
+    EXPECT_THROW(FeatClearCep(plain.get(), bands, {1.5f, 2, 1e-4f}), IllegalArgumentException);
 }
 
 }  // namespace

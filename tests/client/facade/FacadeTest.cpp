@@ -586,9 +586,10 @@ TEST(FacadeTest, HearsWhatAGrammarAllows) {
         EXPECT_EQ(orvIsRecognizing(host.handle), 0);
     }
 
-    host.hear(recording("nine"));
-    // The word as written and as spoken.
-    EXPECT_THAT(host.events().back().body, StartsWith("nine\x01nine\x01"));
+    host.hear(recording("four-seven-two"));
+    // The words as written and as spoken.
+    EXPECT_THAT(host.events().back().body, StartsWith("four|seven|two\x01"
+                                                      "four|seven|two\x01"));
     EXPECT_EQ(orvUnloadRecognizer(host.handle), 1);
 }
 
