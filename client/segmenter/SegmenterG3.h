@@ -147,6 +147,7 @@ private:
     int spectralDeviation(const FeatureFrame& frame);
     void scoreUnits(Measures& m);
     void inSpeech(const Measures& m);
+    void followLoudness(const Measures& m);
     void endSpeech(bool provides, int end);
     void notInSpeech(const Measures& m);
     void openCandidate(const Measures& m);

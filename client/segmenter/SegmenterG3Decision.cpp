@@ -190,13 +190,18 @@ void SegmenterG3::endSpeech(bool provides, int end) {
     resetParam();
 }
 
+/// The loudest frame of the utterance counts less and less.
+void SegmenterG3::followLoudness(const Measures& m) {
+    referenceLevel_ = std::max(m.frame->powers[0],
+                               scaled(referenceLevel_, settings_.maxVolumeDecayRate10000, 10000));
+}
+
 void SegmenterG3::inSpeech(const Measures& m) {
     const Settings& s = settings_;
     const int now = decidedCount_;
     const int quality = m.frame->smoothedQuality;
     if (isVoiced(m) || maxQuality_ - s.acDecayThreshold100 <= quality) lastKeep_ = now;
-    referenceLevel_ =
-        std::max(m.frame->powers[0], scaled(referenceLevel_, s.maxVolumeDecayRate10000, 10000));
+    followLoudness(m);
     maxQuality_ = std::max(maxQuality_, quality);
     provides_ = m.lastingScore >= decayRestartScore_;
     if (provides_) end_ = now;
@@ -230,8 +235,7 @@ void SegmenterG3::notInSpeech(const Measures& m) {
         const int length = now - candidateStart_;
         if (m.startScore >= s.lastingScoreThreshold && length >= s.minTime && hasEvidence_) {
             maxQuality_ = std::max<int>(maxQuality_, m.frame->smoothedQuality);
-            referenceLevel_ = std::max(m.frame->powers[0],
-                                       scaled(referenceLevel_, s.maxVolumeDecayRate10000, 10000));
+            followLoudness(m);
             isCandidate_ = hasEnded_ = hasEvidence_ = false;
             inSpeech_ = true;
             lastKeep_ = now;
