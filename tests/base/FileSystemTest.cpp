@@ -1,12 +1,10 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
-#include <unistd.h>
 
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
 #include <set>
 #include <string>
 
@@ -14,6 +12,7 @@
 #include "base/FileSystem.h"
 #include "base/IOutputStream.h"
 #include "base/Random.h"
+#include "base/ShortMemory.h"
 #include "base/TempDir.h"
 
 namespace QEL {
@@ -123,12 +122,7 @@ TEST(FileSystem, losesNoNameWhenMemoryIsShort) {
 #endif
     const std::string bytes(64 << 20, 'a');
     const auto decode = [&] {
-        std::ifstream statm("/proc/self/statm");
-        rlim_t pages = 0;
-        statm >> pages;
-        const rlim_t size = pages * static_cast<rlim_t>(::getpagesize()) + (16 << 20);
-        const rlimit limit{size, size};
-        ::setrlimit(RLIMIT_AS, &limit);
+        makeMemoryShort();
         String name;
         try {
             osEncodedByteSeq2fileName(bytes.c_str(), name);

@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -25,6 +24,7 @@
 
 #include "base/CharSetProvider.h"
 #include "base/MemoryInputStream.h"
+#include "base/ShortMemory.h"
 #include "base/TempDir.h"
 #include "client/OrvDsrsRecognizer.h"
 #include "client/facade/DRKQ1InputStream.h"
@@ -125,12 +125,7 @@ TEST(FacadeTest, RefusesSoundThatMemoryCantHold) {
         orvSetMode(handle, 0);
         auto& facade = *static_cast<OrvDsrsRecognizer*>(handle);
         facade.feedDataResume(false, 1, 1);
-        std::ifstream statm("/proc/self/statm");
-        rlim_t pages = 0;
-        statm >> pages;
-        const rlim_t size = pages * static_cast<rlim_t>(::getpagesize()) + (16 << 20);
-        const rlimit limit{size, size};
-        ::setrlimit(RLIMIT_AS, &limit);
+        QEL::makeMemoryShort();
         const int isTaken = facade.feedData(sound.data(), static_cast<int>(sound.size()));
         std::_Exit(2 * isTaken + facade.feedDataPause(false, false));
     };
