@@ -17,10 +17,10 @@ MessageLog::MessageLog(const char* name)
     std::fprintf(stderr, "vevezuroz: can't write message log %s: %s\n", name, std::strerror(errno));
 }
 
-void MessageLog::reportLostFile(const char* error, const std::string& name) const {
-    const std::string reason = std::strerror(errno);
+void MessageLog::reportLostFile(const char* error, const std::string& name) const noexcept {
+    const int reason = errno;
     report(error, name);
-    report("WARNING: the file is missing or incomplete [", reason, "]");
+    report("WARNING: the file is missing or incomplete [", std::strerror(reason), "]");
 }
 
 void MessageLog::reportFailure() const noexcept { report("ERROR: ", currentMessage()); }

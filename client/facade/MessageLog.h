@@ -26,7 +26,7 @@ public:
         }
     }
     /// Reports a file that can't be written, and the reason that the system gave last.
-    void reportLostFile(const char* error, const std::string& name) const;
+    void reportLostFile(const char* error, const std::string& name) const noexcept;
     /// Reports the exception that is being handled.
     void reportFailure() const noexcept;
 
