@@ -28,7 +28,7 @@ struct DecoderArc {
     int mpx = INDEXNULL;  ///< Tells which variant a right neighbour needs.
     /// By variant: the score, and the node where the word began. In the room of the lattice.
     ArrayRange<TrellisToken> tokens;
-    ModelScore cost{0};          ///< Comes on top of the tokens' scores.
+    ModelScore cost{0};  ///< Comes on top of the tokens' scores.
     unsigned int next = DecoderNode::kNone;
     /// The node of all tokens that have one, and how many these are; 0 when they have several.
     unsigned int start = DecoderNode::kNone;

@@ -99,8 +99,9 @@ void TrellisTree::putEntry(int entry, bool filler, ModelScore cost) {
 }
 
 int TrellisTree::placeOfHmm(int hmm) {
-    if (hmm >= placesOfHmms_.size())
+    if (hmm >= placesOfHmms_.size()) {
         placesOfHmms_.resize_(std::max(hmm + 1, hmmMap->getSize()), INDEXNULL);
+    }
     int& place = placesOfHmms_[hmm];
     if (place == INDEXNULL) place = hmms_.pushBack(TrellisHmm(hmmMap->at(hmm)));
     return place;

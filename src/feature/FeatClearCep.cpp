@@ -20,7 +20,7 @@ constexpr float kFirstRising = 1.1f;
 constexpr int kFirstFrameN = 30;
 constexpr float kFirstShare = 0.1f;
 /// What is left of the loudest level after a frame. It never falls below that of quiet speech, or
-/// silence would be another one after a while.
+/// after a long silence even the faintest noise would be taken off.
 constexpr float kLoudestKept = 0.998f;
 constexpr float kQuietSpeech = 1e8f;
 /// How much of a signal is taken from the frame before. Without that, noise would tinkle.
@@ -60,10 +60,9 @@ FeatClearCep::FeatClearCep(Feature* source, const Bands& bands, const Settings& 
     }
 }
 
-bool FeatClearCep::resetFeature(IAudioStream*, bool) {
-    emptyCache();
+bool FeatClearCep::resetFeature(IAudioStream* stream, bool flag) {
     frameN_ = 0;
-    return false;
+    return FeatFixedCep::resetFeature(stream, flag);
 }
 
 void FeatClearCep::subtractNoise(std::vector<std::uint32_t>& energies, int exponent) {
