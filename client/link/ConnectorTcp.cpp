@@ -262,6 +262,7 @@ bool ConnectorTcp::fill() {
             break;
         }
         const int waitMs = timeoutMs_ == 0 ? -1 : timeoutEnabled_ ? responseTimeLeft() : 1000;
+        if (waitMs != 0) floodStart_ = {};
         const int n = socket_->recv(received_, sizeof received_, waitMs);
         if (n > 0) {
             if (!isFlooded()) {
@@ -289,10 +290,7 @@ bool ConnectorTcp::fill() {
 /// keep an answer from being overdue, so it gets the same time once more.
 bool ConnectorTcp::isFlooded() {
     using Clock = std::chrono::steady_clock;
-    if (!timeoutEnabled_ || timeoutMs_ == 0 || responseTimeLeft() > 0) {
-        floodStart_ = {};
-        return false;
-    }
+    if (!timeoutEnabled_ || timeoutMs_ == 0 || responseTimeLeft() > 0) return false;
     const auto now = Clock::now();
     if (floodStart_ == Clock::time_point{}) floodStart_ = now;
     return now - floodStart_ > std::chrono::milliseconds(timeoutMs_) && isTimeoutOccurred();
