@@ -13,9 +13,9 @@
 #include "base/CharSetProvider.h"
 #include "base/InputStreamReader.h"
 #include "feature/FeatAdc.h"
+#include "feature/FeatClearCep.h"
 #include "feature/FeatDither.h"
 #include "feature/FeatFilter.h"
-#include "feature/FeatFixedCep.h"
 #include "feature/FeatMerge.h"
 #include "grammar/RuleGrammarJsgf.h"
 #include "training/SampleVector.h"
@@ -90,8 +90,11 @@ QEL::Ref<QEL::Feature> makeCepstra() {
         new QEL::FeatDither(adc.get(), kLeastNoise, kNoiseRatio));
     // Where vowels are told apart, these limits put the bands within 2 % of the public model's.
     // Those reach from 130 to 6800 Hz, on another scale.
-    return new QEL::FeatFixedCep(windows.get(), 512, kBandN, 8000, kLowestBand, kHighestBand,
-                                 kCepstrumN, false);
+    const QEL::FeatFixedCep::Bands bands{512, kBandN, 8000, kLowestBand, kHighestBand, kCepstrumN};
+    // If noise stays in, strangers' phrases have a third more errors where it is loud. That of
+    // quiet rooms has to stay, or silence changes while somebody speaks.
+    constexpr QEL::FeatClearCep::Settings kSettings{1.2f, 0.2f, 1e-3f};
+    return new QEL::FeatClearCep(windows.get(), bands, kSettings);
 }
 
 QEL::Ref<QEL::Feature> addDifferences(QEL::Feature* cepstra, int differenceN) {

@@ -13,6 +13,7 @@ namespace {
 constexpr int kSecondN = 20;
 constexpr int kColourN = 6;
 constexpr double kLoudness = 2000;  // The mean amplitude of the noises.
+constexpr int kFarQuieter = 100;
 // By how many dB a place is quieter than speech.
 constexpr float kLeastDistance = 5;
 constexpr float kGreatestDistance = 35;
@@ -102,7 +103,16 @@ Noise::Noise() : noises_(kColourN) {
     parallel(kColourN, [&](int i) {
         std::mt19937 random(static_cast<unsigned>(i));
         noises_[std::size_t(i)] = makeNoise(0.5 * i, random);
-        features[std::size_t(i)] = featuresOf(noises_[std::size_t(i)], kCepstrumN);
+        // The front end takes off loud noise, but not that of quiet rooms.
+        std::vector<short> quiet;
+        for (short x : noises_[std::size_t(i)]) {
+            quiet.push_back(static_cast<short>(x / kFarQuieter));
+        }
+        for (const std::vector<short>& noise : {noises_[std::size_t(i)], quiet}) {
+            const std::vector<float> frames = featuresOf(noise, kCepstrumN);
+            std::vector<float>& all = features[std::size_t(i)];
+            all.insert(all.end(), frames.begin(), frames.end());
+        }
     });
     for (const auto& frames : features) frames_.insert(frames_.end(), frames.begin(), frames.end());
 }

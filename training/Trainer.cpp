@@ -27,12 +27,15 @@ constexpr double kFewFrames = 300;
 // How many frames of a person a model learns from, and how many would weigh as much as what the
 // public model says of a Gaussian.
 constexpr std::size_t kPersonFrameN = 20;
-constexpr double kPriorFrameN = 30;
+constexpr double kPriorFrameN = 60;
 // The same in each noisy place, and for silence.
 constexpr int kNoisyPlaceN = 4;
 constexpr std::size_t kNoisyFrameN = 10;
 constexpr std::size_t kSilenceFrameN = 100;
 constexpr double kSilencePriorFrameN = 1000;
+// How many frames of silence are drawn for each of these. With fewer, quiet silence passes for
+// "th".
+constexpr std::size_t kDrawnSilenceN = 6;
 
 constexpr float kStep = 0.6931472f;  // Staying and going on are as likely.
 constexpr float kSilenceCost = 1.0f;
@@ -175,10 +178,12 @@ void Trainer::learnPeople(const std::vector<Voice>& people) {
     parallel(static_cast<int>(models.size()), [&](int m) {
         std::seed_seq seeds{seed_, static_cast<unsigned>(m)};
         std::mt19937 random(seeds);
+        const bool isSilence = m + 1 == static_cast<int>(models.size());
         std::vector<float>& wholes = all[std::size_t(m)];
-        std::vector<float> values(wholes.size() / kWholeDimN * kDimN);
+        const std::size_t heardN = wholes.size() / kWholeDimN;
+        std::vector<float> values(heardN * (isSilence ? 1 + kDrawnSilenceN : 1) * kDimN);
         Mixture::Frames frames;
-        for (std::size_t t = 0; t * kWholeDimN < wholes.size(); ++t) {
+        for (std::size_t t = 0; t < heardN; ++t) {
             float* const x = &values[t * kDimN];
             frames.push_back(x);
             // The known speaker isn't to be forgotten.
@@ -191,7 +196,11 @@ void Trainer::learnPeople(const std::vector<Voice>& people) {
             }
             pick(whole, x);
         }
-        const bool isSilence = m + 1 == static_cast<int>(models.size());
+        while (frames.size() * kDimN < values.size()) {
+            float* const x = &values[frames.size() * kDimN];
+            drawFrame(m, random, x);
+            frames.push_back(x);
+        }
         models[std::size_t(m)].adapt(frames, isSilence ? kSilencePriorFrameN : kPriorFrameN);
     });
 }
@@ -236,8 +245,6 @@ void Trainer::addPerson(const Voice& person, int voice, int place, FramesByModel
     }
     for (std::size_t m = 0; m < models.size(); ++m) {
         const bool isSilence = m + 1 == models.size();
-        // Recordings of games have another silence than rooms, but noise is everywhere the same.
-        if (isSilence && !isNoisy) continue;
         const std::size_t most = isSilence ? kSilenceFrameN
                                  : isNoisy ? kNoisyFrameN
                                            : kPersonFrameN;

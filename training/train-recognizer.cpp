@@ -262,9 +262,11 @@ Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* model
     // Most words that were said fit better than the best row. Here it is undecided.
     constexpr float kLevel = -1.43f;
     constexpr float kRange = 5;
+    // With more, other speech in noise passes for commands.
+    constexpr RejectionModelPhoneLoop::Tolerance kTolerance{1, 2.5f};
     const Ref<RejectionModel> row(new RejectionModelPhoneLoop(
         modeler, phones.c_str(), "/sil/", kRival, kCosts, {0.0f, 0.5f, 1.0f},
-        {kLevel + kRange, kLevel, kLevel - kRange}));
+        {kLevel + kRange, kLevel, kLevel - kRange}, kTolerance));
     return new RejectionModelCombo(row.get(), makeRejectionModel(modeler, level).get(), 0.5f);
 }
 
