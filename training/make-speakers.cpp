@@ -36,7 +36,7 @@ constexpr int kSilenceGaussN = 24;
 constexpr int kClassGaussN = 64;
 constexpr int kPhrasesPerPerson = 25;
 constexpr int kPhrasesPerVoice = 30;
-/// Where few phrases have noise, strangers in the same noise as the speaker are taken for him.
+/// Where few phrases have noise, strangers in the speaker's noise are taken for the speaker.
 constexpr int kTimesHeard = 2;
 constexpr std::size_t kQuietPhrase = 10;  // One of so many.
 
@@ -131,6 +131,7 @@ std::vector<training::Mixture::Frames> sortFrames(const Voices& voices) {
     std::vector<training::Mixture::Frames> kinds(3);
     for (std::size_t p = 0; p < voices.phrases.size(); ++p) {
         const std::vector<float>& values = voices.phrases[p];
+        if (values.empty()) continue;
         float low = values[0];
         float high = values[0];
         for (std::size_t i = 0; i < values.size(); i += kCepstrumN) {
