@@ -96,7 +96,7 @@ Ref<IRuleGrammar> GrammarSource::read(IRecognizerContextGrammar& context,
         const std::string message = MessageLog::currentMessage();
         log.report("ERROR: can't load grammar: ", name_, " [", message, "]");
         if (message.starts_with("InputStreamReader::read")) {
-            log.report("WARNING: save the grammar in UTF-8, whatever encoding it declares");
+            log.report("WARNING: a grammar has to be text in UTF-8, whatever encoding it declares");
         }
         if (message.starts_with("Can't resolve import")) {
             log.report("WARNING: name what it imports before it, or its directory in CLASSPATH");

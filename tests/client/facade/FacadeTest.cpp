@@ -674,7 +674,7 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
          "WARNING: name what it imports before it, or its directory in CLASSPATH\n"},
         {"#JSGF V1.0; grammar u; public <r> = one {K\xFC\x63he};", 1,
          "WARNING: grammars are not in UTF-8 and may lack words: #JSGF V1.0; grammar u; "},
-        {cafe, 0, "WARNING: save the grammar in UTF-8, whatever encoding it declares\n"},
+        {cafe, 0, "WARNING: a grammar has to be text in UTF-8, whatever encoding it declares\n"},
         {"-", 0, "WARNING: this recognizer takes no dictation: load en-dictation.tn.gz\n"},
         {file, 1, "INFO: loaded grammar: "},
     };
