@@ -22,33 +22,12 @@ constexpr const char* kBodyMessage =
 constexpr const char* kFirstStatementMessage =
     "Missing 'grammar <grammarName>' as first statement.";
 
-bool isSpecialCharacter(int c) {
-    switch (c) {
-        case '(':
-        case ')':
-        case '*':
-        case '+':
-        case ';':
-        case '<':
-        case '=':
-        case '>':
-        case '[':
-        case ']':
-        case '{':
-        case '|':
-        case '}':
-            return true;
-        default:
-            return false;
-    }
-}
-
 bool isBlank(int c) {
     // Nearly all others are letters.
     return c >= 0 && (c <= ' ' || c >= 0x2000) && SyntaxTable::isUnicodeWhitespace(Character(c));
 }
 
-bool endsToken(Character c) { return isSpecialCharacter(c) || isBlank(c); }
+bool endsToken(Character c) { return JsgfReader::isSpecialCharacter(c) || isBlank(c); }
 
 String textOf(const Character* begin, const Character* end) {
     std::size_t n = 0;
@@ -91,6 +70,27 @@ JsgfReader::JsgfReader(IReader* source, int firstLine) : statementLine_(firstLin
     text_.resize(static_cast<int>(end - text_.begin()));
     text_.minimizeCapacity();
     at_ = {text_.begin(), text_.end(), text_.begin(), -1, firstLine};
+}
+
+bool JsgfReader::isSpecialCharacter(int c) {
+    switch (c) {
+        case '(':
+        case ')':
+        case '*':
+        case '+':
+        case ';':
+        case '<':
+        case '=':
+        case '>':
+        case '[':
+        case ']':
+        case '{':
+        case '|':
+        case '}':
+            return true;
+        default:
+            return false;
+    }
 }
 
 void JsgfReader::throwException(const String& message) const {
@@ -478,7 +478,7 @@ BuiltRule JsgfReader::parseGroup(Character open, Character close) {
     if (++groupDepth_ > kMaxRuleDepth) throwException("rule nested too deeply");
     const int line = at_.line;
     Array<Character> copy;
-    const ArrayRange<Character> text = balanceBracket(open, close, copy);
+    const ArrayRange<Character> text = readGroup(open, close, copy);
     const Cursor outer = at_;
     at_ = {text.begin(), text.end(), text.begin(), -1, line};
     const BuiltRule result = parse(close);
@@ -487,10 +487,16 @@ BuiltRule JsgfReader::parseGroup(Character open, Character close) {
     return result;
 }
 
-ArrayRange<JsgfReader::Character> JsgfReader::balanceBracket(Character open, Character close,
-                                                             Array<Character>& copy) {
+String JsgfReader::balanceBracket(Character open, Character close) {
+    Array<Character> copy;
+    const ArrayRange<Character> text = readGroup(open, close, copy);
+    return textOf(text.begin(), text.end());
+}
+
+ArrayRange<JsgfReader::Character> JsgfReader::readGroup(Character open, Character close,
+                                                        Array<Character>& copy) {
     const Character* const begin = at_.next;
-    bool isCopy = false;
+    bool isCopy = at_.pushedBack >= 0;  // That character may not stand before `begin`.
     const auto keep = [&](int c) {
         if (isCopy) copy.pushBack(Character(c));
     };

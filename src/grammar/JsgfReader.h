@@ -49,8 +49,30 @@ public:
 
     static void ensureIsLegalGrammarName(const String& name);
 
-private:
+    // What the statements are read with. A line break is one '\n', and the end is -1.
     using Character = unsigned short;
+    int nextChar();
+    /// Gives back one character, or nothing for -1.
+    void unread(int c);
+    /// Reads the text. Where it differs, only the differing character is given back.
+    bool gobble(const char* text);
+    /// The text before the character, which is read too. A backslash makes any character part of
+    /// the text.
+    String expectChar(Character expected, bool keepEscapes);
+    /// The text before the bracket that closes a group whose opening one was read.
+    String balanceBracket(Character open, Character close);
+    void skipWhitespace();
+    // Comments, after their first two characters.
+    int nextCommentChar();
+    int skipSlashSlashComment();
+    void skipSlashStarComment();
+    void skipDocComment();
+    /// Whether the character ends a word without quotes.
+    static bool isSpecialCharacter(int c);
+    /// Refuses the text at the present place.
+    [[noreturn]] void throwException(const String& message) const;
+
+private:
     /// Where the reader is in a text.
     struct Cursor {
         const Character* next = nullptr;
@@ -60,17 +82,6 @@ private:
         int line = 0;
     };
 
-    [[noreturn]] void throwException(const String& message) const;
-
-    int nextChar();
-    void unread(int c);
-    bool gobble(const char* text);
-    String expectChar(Character expected, bool keepEscapes);
-    void skipWhitespace();
-    int nextCommentChar();
-    int skipSlashSlashComment();
-    void skipSlashStarComment();
-    void skipDocComment();
     void collectWords(const String& line);
     /// Skips a comment of which "/" was read. False, and nothing else read, when it is none.
     bool skipComment();
@@ -78,7 +89,7 @@ private:
     String readName();
     /// Skips to the bracket that closes a group. Comments leave the group's text, which is then
     /// made anew in `copy`.
-    ArrayRange<Character> balanceBracket(Character open, Character close, Array<Character>& copy);
+    ArrayRange<Character> readGroup(Character open, Character close, Array<Character>& copy);
 
     BuiltRule parse(Character close);
     BuiltRule parseGroup(Character open, Character close);

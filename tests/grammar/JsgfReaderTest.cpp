@@ -184,6 +184,21 @@ TEST(JsgfReader, collectsDocComments) {
     EXPECT_THAT(texts(reader->getWords()), ElementsAre("colour color k ah l er", "hi ", "ho ho"));
 }
 
+TEST(JsgfReader, readsCharacterByCharacter) {
+    const Ref<JsgfReader> reader = readerOf("a\r\n\n  import x\\;y;(b (\")\") /*)*/ c) d) e");
+    EXPECT_EQ(reader->nextChar(), 'a');
+    EXPECT_EQ(reader->nextChar(), '\n');
+    EXPECT_EQ(thrown([&] { reader->throwException("no"); }),
+              "GrammarException: SyntaxError: no    In line 2: ");
+    reader->skipWhitespace();
+    EXPECT_FALSE(reader->gobble("imitate"));
+    EXPECT_EQ(reader->expectChar(' ', false), "port");
+    EXPECT_EQ(reader->expectChar(';', false), "x;y");
+    EXPECT_EQ(reader->nextChar(), '(');
+    reader->unread('(');
+    EXPECT_EQ(reader->balanceBracket('(', ')'), "(b (\")\")   c) d");
+}
+
 TEST(JsgfReader, refusesWhatIsNestedTooDeeply) {
     const auto repeat = [](const char* text, int n) {
         std::string result;
