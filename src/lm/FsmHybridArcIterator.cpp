@@ -74,7 +74,7 @@ void FsmHybridArcIterator<State>::addOuterSources(unsigned long long outerState)
 template <class State>
 int FsmHybridArcIterator<State>::size() const {
     int n = 0;
-    if (has(Lm)) n += fsm_->getWordTable().producibleCount;
+    if (has(Lm)) n += static_cast<int>(fsm_->getLmArcN());
     if (has(Within)) n += within_->size();
     if (has(Entry)) n += entry_->arcs.size();
     if (has(Outer)) n += outer_->size();

@@ -414,6 +414,15 @@ const typename FsmHybridTemplate<State>::WordTable& FsmHybridTemplate<State>::ge
 }
 
 template <class State>
+unsigned int FsmHybridTemplate<State>::getLmIteratorBegin() const {
+    const Array<unsigned char>& flags = getWordTable().flags;
+    const auto* first = std::find_if(flags.begin(), flags.end(), [](unsigned char flag) {
+        return (flag & WordTable::IsProducible) != 0;
+    });
+    return static_cast<unsigned int>(first - flags.begin());
+}
+
+template <class State>
 Ref<FsmArrayArcIterator> FsmHybridTemplate<State>::getGrammarArcs(
     unsigned long long grammarState) const {
     if (!grammarFsm_) return nullptr;

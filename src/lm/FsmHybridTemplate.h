@@ -92,6 +92,21 @@ public:
     bool isDeterminized() const override { return determinized_; }
     /// How many embedded rules can be entered.
     unsigned int getGrammarRulesN() const { return grammarRuleTokens_.getSize(); }
+    /// How many arcs lead into them.
+    unsigned int getEmbeddedGrammarEntryArcN() const {
+        return grammarSet_ ? static_cast<unsigned int>(getEntryArcs()->arcs.size()) : 0;
+    }
+    /// How many words can be dictated.
+    unsigned int getLmArcN() const { return getWordTable().producibleCount; }
+    /// The first of them; the size of the vocabulary when there is none.
+    unsigned int getLmIteratorBegin() const;
+    /// What a state of the outer grammars offers.
+    Ref<OuterGrammarEntryPoint<State>> getOuterGrammarEntryPoint(
+        unsigned long long outerState) const;
+    /// Remembers the lowest cost of entering a grammar, by the words of the state behind.
+    void updateGrammarTransitionCostMatrix(const State& state, ModelScore cost) const;
+    /// What a word inside an embedded grammar costs beside its arc.
+    ModelScore getWithinGrammarWordTransitionCost(const State& state) const;
     Ref<IRuleParse> getRuleParse(const Array<unsigned long long>& states,
                                  const Array<String>& words) const override;
     Ref<IRuleParse> getPartialRuleParse(const Array<unsigned long long>& states,
@@ -122,7 +137,7 @@ private:
         };
         bool isValid = false;
         Array<unsigned char> flags;
-        int producibleCount = 0;
+        unsigned int producibleCount = 0;
     };
     /// How an outer grammar goes over to dictated text.
     struct Transition {
@@ -144,11 +159,6 @@ private:
     const Ref<HybridEntryArcs>& getEntryArcs() const;
     /// The arcs of a state of the embedded grammars, null without any.
     Ref<FsmArrayArcIterator> getGrammarArcs(unsigned long long grammarState) const;
-    Ref<EntryPoint> getOuterGrammarEntryPoint(unsigned long long outerState) const;
-    /// Remembers the lowest cost of entering a grammar, by the words of the state behind.
-    void updateGrammarTransitionCostMatrix(const State& state, ModelScore cost) const;
-    /// What a word inside an embedded grammar costs beside its arc.
-    ModelScore getWithinGrammarWordTransitionCost(const State& state) const;
 
     HybridPath pathOf(const Array<unsigned long long>& states, const Array<String>& words) const;
     HybridParse::OuterPiece getOuterPiece(unsigned long long outerState) const;

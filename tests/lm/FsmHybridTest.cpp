@@ -348,6 +348,32 @@ TEST_F(FsmHybridTest, walksAllArcsInOrder) {
     EXPECT_EQ(arcs->getAllScores(nullptr)->costs[joined], arcs->cost);
 }
 
+TEST_F(FsmHybridTest, tellsWhatCanFollow) {
+    FsmHybridTemplate<FsmHybridState> machine(lm.get());
+    EXPECT_EQ(machine.getLmIteratorBegin(), 0);
+    EXPECT_EQ(machine.getEmbeddedGrammarEntryArcN(), 0);
+    machine.setGrammarSet(set.get(), false);
+    machine.setLmWordActivation("<s>", false);
+    // "</s>", "<UNK>", "a", "b" and "d": only rules say "c", and their tokens are no words.
+    EXPECT_EQ(machine.getLmArcN(), 5);
+    EXPECT_EQ(machine.getLmIteratorBegin(), 1);
+    EXPECT_EQ(machine.getEmbeddedGrammarEntryArcN(), 2);
+    const unsigned int size = lm->vocab->getSize();
+    for (unsigned int word = 0; word < size; ++word) {
+        machine.setLmWordActivation(lm->vocab->getWord(word), false);
+    }
+    EXPECT_EQ(machine.getLmIteratorBegin(), size);
+
+    // The cheapest way into a rule counts for the words in it.
+    machine.useCarryForwardCost(true);
+    FsmHybridState inside;
+    inside.words = {0, lm->vocab->getIndex("<g.r0>")};
+    for (double cost : {5.0, 3.0, 4.0}) {
+        machine.updateGrammarTransitionCostMatrix(inside, ModelScore(cost));
+    }
+    EXPECT_EQ(machine.getWithinGrammarWordTransitionCost(inside), ModelScore(3));
+}
+
 TEST_F(FsmHybridTest, chargesForRules) {
     const ModelScore five(5);
     const auto rest = [&](const char* token) {
