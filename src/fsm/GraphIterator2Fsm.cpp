@@ -15,6 +15,10 @@ void GraphFsmArcIterator::Init(const IGraphIterator* graph, unsigned long long s
         if (!vocab) return VOCABINDEXNULL;
         return vocab->extendable ? vocab->put(word) : vocab->getIndex(word);
     };
+    targets_.resize(0);
+    labels_.resize(0);
+    costs_.resize(0);
+    exitCost_ = WORSTSCORE;
     IndexSet<unsigned int, unsigned long long> visited(16);
     Stack<Pair<unsigned long long, ModelScore>> waiting;
     waiting.push({state, ModelScore{}});

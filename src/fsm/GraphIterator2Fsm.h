@@ -19,6 +19,9 @@ public:
         Init(graph, state, keepEmptyArcs);
     }
 
+    /// Goes over to another state.
+    void Init(const IGraphIterator* graph, unsigned long long state, bool keepEmptyArcs);
+
     Ref<FsmArcIterator> copy() const override { return new GraphFsmArcIterator(*this); }
     int size() const override { return targets_.size(); }
     bool begin() override { return moveTo(0); }
@@ -29,7 +32,6 @@ public:
     ModelScore getExitCost() const { return exitCost_; }
 
 private:
-    void Init(const IGraphIterator* graph, unsigned long long state, bool keepEmptyArcs);
     bool moveTo(int position);
 
     int position_ = -1;

@@ -97,6 +97,13 @@ TEST(GraphIterator2Fsm, followsEmptyArcs) {
     EXPECT_FALSE(arc->nextArc(true));
     EXPECT_FALSE(arc->seekLabel(1));
     EXPECT_EQ(arc->size(), 3);
+    // One iterator can serve several states.
+    GraphFsmArcIterator arcs;
+    EXPECT_FALSE(arcs.begin());
+    for (unsigned long long state : {6, 0}) arcs.Init(&words, state, false);
+    EXPECT_TRUE(arcs.valid && arcs.next == 7);
+    EXPECT_EQ(arcs.size(), 3);
+    EXPECT_EQ(arcs.getExitCost(), raw(5));
 
     const GraphIterator2Fsm whole(&words, true);
     EXPECT_EQ(whole.cost(0), raw(5));
