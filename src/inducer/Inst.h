@@ -68,7 +68,9 @@ public:
     const char* findGap() const override {
         return inst_ == InstIndexNULL ? "inst_!=InstIndexNULL" : nullptr;
     }
-    bool refersOnlyTo(int unitN, int) const override { return inst_ < unitN; }
+    bool refersOnlyTo(int unitN, int) const override {
+        return inst_ == InstIndexNULL || inst_ < unitN;
+    }
     /// The unit whose values it has, if any.
     unsigned short getValueUnit() const { return inst_; }
 

@@ -182,6 +182,15 @@ Ref<InstMap> chainOf(int n, F writeUnit) {
     return InstMap::readAndConstruct(streamOver(bytes).get());
 }
 
+TEST(InstMap, readsSymbolsWithoutValues) {
+    const Ref<InstMap> map = chainOf(1, [](ObjectOutputStream* out, int) {
+        out->write(String(InstSymbol::classInfo()->name));
+        out->write("bare");
+        out->write(0xFFFF);
+    });
+    EXPECT_EQ(map->getAttribValue(map->forName("bare"), 0), AttribValueNULL);
+}
+
 TEST(InstMap, survivesUnitsThatAreNestedWithoutEnd) {
     constexpr int kLength = 65000;
     const Ref<InstMap> symbols = chainOf(kLength, [](ObjectOutputStream* out, int before) {
