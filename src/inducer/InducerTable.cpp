@@ -8,16 +8,14 @@
 namespace QEL {
 
 InducerTableItem::InducerTableItem(const Context* c, int model, float count)
-    : state_(c->getState()), model_(model), count_(count) {
-    int begin = c->begin();
-    int end = c->end();
-    const auto isNone = [&](int offset) {
-        return c->getAt(static_cast<short>(offset)) == InstIndexNULL;
-    };
-    while (begin < end && isNone(begin)) ++begin;
-    while (begin < end && isNone(end - 1)) --end;
-    begin_ = static_cast<short>(begin);
-    for (int i = begin; i < end; ++i) context_.pushBack(c->getAt(static_cast<short>(i)));
+    : begin_(c->begin()), state_(c->getState()), model_(model), count_(count) {
+    for (int i = c->begin(); i < c->end(); ++i) {
+        context_.pushBack(c->getAt(static_cast<short>(i)));
+    }
+    QEL_ASSERT_AS(
+        !context_.empty() && context_[0] != InstIndexNULL && context_.back() != InstIndexNULL,
+        "(!context_.empty()) && context_.front()!=InstIndexNULL && "
+        "context_.back()!=InstIndexNULL");
 }
 
 std::uint32_t InducerTableItem::hashCode() const {
@@ -48,14 +46,24 @@ String InducerTableItem::toString(const InducerTable* table, bool) const {
     return text;
 }
 
-InducerTableItem InducerTable::itemFor(const Context* context, int model, float count) const {
+Ref<ContextArray> InducerTable::seen(const Context* context) const {
     const Ref<ContextFrame> frame(new ContextFrame(context, 0, contextLeft_, contextRight_));
-    return InducerTableItem(frame.get(), model, count);
+    int begin = frame->begin();
+    int end = frame->end();
+    const auto isNone = [&](int offset) {
+        return frame->getAt(static_cast<short>(offset)) == InstIndexNULL;
+    };
+    while (begin < end && isNone(begin)) ++begin;
+    while (begin < end && isNone(end - 1)) --end;
+    Array<unsigned short> units;
+    for (int i = begin; i < end; ++i) units.pushBack(frame->getAt(static_cast<short>(i)));
+    return new ContextArray(units, static_cast<short>(begin), frame->getState());
 }
 
 int InducerTable::getIndex(const Context* context) const {
-    const InducerTableItem item = itemFor(context, INDEXNULL, 0);
-    return item.isEmpty() ? INDEXNULL : entries_.getIndex(item);
+    const Ref<ContextArray> c = seen(context);
+    return c->units.empty() ? INDEXNULL
+                            : entries_.getIndex(InducerTableItem(c.get(), INDEXNULL, 0));
 }
 
 int InducerTable::getModelIndex(const Context* context) const {
@@ -68,10 +76,7 @@ int InducerTable::getModelIndex(const FlatContext& context) const {
 }
 
 int InducerTable::put(const Context* context, int model, float count) {
-    const InducerTableItem item = itemFor(context, model, count);
-    QEL_ASSERT_AS(!item.isEmpty(),
-                  "(!context_.empty()) && context_.front()!=InstIndexNULL && "
-                  "context_.back()!=InstIndexNULL");
+    const InducerTableItem item(seen(context).get(), model, count);
     const int known = entries_.getIndex(item);
     if (known == INDEXNULL) return entries_.put(item);
     // The count is no part of the key.

@@ -13,10 +13,9 @@ class InducerTableIterator;
 class InducerTableItem {
 public:
     InducerTableItem() = default;
-    /// Without the places at the edges where nothing stands.
+    /// Units have to stand at both ends of the context.
     InducerTableItem(const Context* c, int model, float count);
 
-    bool isEmpty() const { return context_.empty(); }
     std::uint32_t hashCode() const;
     bool operator==(const InducerTableItem& other) const {
         return begin_ == other.begin_ && state_ == other.state_ && context_ == other.context_;
@@ -82,7 +81,8 @@ private:
 
     Array<int> entriesFrom(float minCount) const;
     IndexMapper<unsigned short> unitsOf(const Array<int>& indices) const;
-    InducerTableItem itemFor(const Context* context, int model, float count) const;
+    /// What the window shows, without the places at its edges where nothing stands.
+    Ref<ContextArray> seen(const Context* context) const;
     int readItem(ObjectInputStream* in, const IndexMapper<unsigned short>& units);
     void writeItem(ObjectOutputStream* out, const InducerTableItem& item,
                    const IndexMapper<unsigned short>& units, bool lookUpOnly) const;

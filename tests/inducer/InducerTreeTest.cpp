@@ -247,6 +247,7 @@ TEST(InducerTree, storesSingleItemsAndEntries) {
     seen.begin()->mapIndices();
     EXPECT_EQ(seen.unitMapper_.getInverse().back(), 2);
     EXPECT_THROW(seen.mapIndices(Array<int>{2}), IndexOutOfBoundsException);
+    EXPECT_THROW(InducerTableItem(context(InstIndexNULL).get(), 8, 1), Exception);
 }
 
 TEST(InducerTree, refusesCirclesAndDamage) {
