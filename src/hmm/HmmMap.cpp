@@ -8,8 +8,21 @@ namespace {
 
 constexpr signed char kVersion = 2;
 
-const FlatContext& flatten(const FlatContext& context, int) { return context; }
-FlatContext flatten(const Context* context, int width) { return FlatContext(context, width); }
+/// What a window shows of a context.
+FlatContext cut(FlatContext context, int left, int right) {
+    for (int o = -context.width_; o < -left; ++o) context.unitAt(o) = InstIndexNULL;
+    for (int o = context.width_; o > right; --o) context.unitAt(o) = InstIndexNULL;
+    return context;
+}
+FlatContext cut(const Context* context, int left, int right) {
+    return cut(FlatContext(context, std::max(left, right)), left, right);
+}
+
+// Search and alignment ask with different kinds of contexts, and need the same topology.
+int topoOf(const Context* context, const Inducer& inducer) { return inducer.getModel(context); }
+int topoOf(const FlatContext& context, const Inducer& inducer) {
+    return inducer.getModelIndex(cut(context, inducer.getContextLeft(), inducer.getContextRight()));
+}
 
 }  // namespace
 
@@ -60,12 +73,11 @@ void HmmMap::requireInducers(const char* operation) const {
 
 template <class C>
 Topo* HmmMap::resolve(const C& context, Array<int>& models) const {
-    // Both forms of a context show the inducers the same units, also when a tree asks beyond its
-    // width: search and alignment need the same HMMs.
-    FlatContext flat = flatten(context, getFlatWidth());
-    const int topoX = topoInducer_->getModelIndex(flat);
+    const int topoX = topoOf(context, *topoInducer_);
     if (topoX == INDEXNULL) return nullptr;
     Topo* topo = (*topoMap_)[topoX].get();
+    const int width = std::max(modelInducer_->getContextLeft(), modelInducer_->getContextRight());
+    FlatContext flat = cut(context, width, width);
     return buildModelArray(flat, topo, models) ? topo : nullptr;
 }
 
@@ -114,7 +126,7 @@ bool HmmMap::buildModelArray(FlatContext& context, Topo* topo, Array<int>& model
 
 Array<Ref<Context>> HmmMap::modelerContextArray(Context* context) const {
     requireInducers("modelerContextArray");
-    const int topoX = topoInducer_->getModelIndex(FlatContext(context, getFlatWidth()));
+    const int topoX = topoInducer_->getModel(context);
     if (topoX == INDEXNULL) {
         QEL_THROW(NoSuchElementException, "Couldn't find topology for context.");
     }

@@ -390,6 +390,14 @@ TEST(HmmMap, showsTheInducersNoMoreThanTheirWidth) {
     const int aligned = map.put(context.get());
     EXPECT_EQ(aligned, map.put(FlatContext(context.get(), map.getFlatWidth())));
     EXPECT_EQ(map[aligned]->getTopo()->name, "t0");
+
+    const Ref<Inducer> shortSighted(
+        new build::FunctionInducer(world.units.get(), world.topos.get(), 0,
+                                   [](const FlatContext& c) { return c.getAt(1) == 2 ? 1 : 0; }));
+    HmmMap uneven(shortSighted.get(), models.get());
+    for (const int hmm : {uneven.put(context.get()), uneven.put(FlatContext(context.get(), 1))}) {
+        EXPECT_EQ(uneven[hmm]->getTopo()->name, "t0");
+    }
 }
 
 TEST(HmmDict, losesNoWordsToACacheWithoutRoom) {
