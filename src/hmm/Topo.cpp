@@ -148,7 +148,7 @@ String TopoFwd::toText(const TopoMap* map) const {
 
 ModelScore TopoFwd::evaluate(const int* models, TrellisToken* tokens, int n,
                              const ScoreCache& cache) const {
-    if (!tokens[0].isReachable()) return WORSTSCORE;
+    if (n <= 1 || !tokens[0].isReachable()) return WORSTSCORE;
     return evaluateReached(models, tokens, n, cache.getScores());
 }
 

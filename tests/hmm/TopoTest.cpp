@@ -160,6 +160,11 @@ TEST(Topo, aModelWithoutCostNeverWins) {
     for (int i = 0; i < 3; ++i) tokens[i].score = raw(100);
     const int models[] = {1, 1, 1};
     EXPECT_GE(topo.evaluate(models, tokens, 4, *s.cache), WORSTSCORE);
+
+    // Without a state there is no way.
+    tokens[0].score = raw(100);
+    EXPECT_EQ(topo.evaluate(models, tokens, 1, *s.cache), WORSTSCORE);
+    EXPECT_EQ(tokens[0].score, raw(100));
 }
 
 TEST(Topo, stepsInSixteenBitsFollowThePlainOnes) {
