@@ -90,6 +90,7 @@ int Label::addFrame(int frame) {
     LabelItem item;
     item.frame = frame;
     items_.insert(items_.begin() + i, item);
+    ++changeN_;
     return i;
 }
 
@@ -100,6 +101,7 @@ void Label::clear(int from, int to) {
     // No frame is the highest int, since there is one frame more than the last.
     const int end = to < frameN_ ? positionOf(to + 1) : items_.size();
     items_.removeElements(items_.begin() + positionOf(from), items_.begin() + end);
+    ++changeN_;
 }
 
 Ref<LabelItemIterator> Label::begin() const {
@@ -142,6 +144,7 @@ String Label::toString(const LabelMap* map) const {
 
 template <class Centre>
 void Label::mapUnits(HmmMap* map, const char* failure, Centre contextOf) {
+    ++changeN_;
     int k = 0;
     for (LabelItem& item : items_) {
         if (item.inst == InstIndexNULL) {
@@ -274,6 +277,7 @@ void Label::mapInstIndexes(AbstractInstMap* units) {
     Array<LabelItem> items(items_);
     for (LabelItem& item : items) item.inst = AbstractInstMap::mapInstIndex(from, item.inst, units);
     items_.swap(items);
+    ++changeN_;
     units_ = units;
 }
 

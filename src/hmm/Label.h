@@ -58,8 +58,13 @@ public:
     /// Removes the items of these frames, both included.
     void clear(int from, int to);
     int getSize() const { return items_.size(); }
-    LabelItem& operator[](int position) { return items_[position]; }
+    LabelItem& operator[](int position) {
+        ++changeN_;
+        return items_[position];
+    }
     const LabelItem& operator[](int position) const { return items_[position]; }
+    /// Goes up when items may have changed.
+    unsigned int getChangeN() const { return changeN_; }
     /// A cursor on the first item.
     Ref<LabelItemIterator> begin() const;
 
@@ -115,6 +120,7 @@ private:
     String name_;
     int frameN_;
     Array<LabelItem> items_;
+    unsigned int changeN_ = 0;
 };
 
 namespace detail {

@@ -53,12 +53,13 @@ void LabelItemIterator::reset() {
     hmm_ = INDEXNULL;
     word_ = VOCABINDEXNULL;
     nextItem_ = 0;
-    frame_ = IndexIterator::setIndex(0) ? (*label_)[0].frame : INDEXNULL;
+    changeN_ = label_->getChangeN();
+    frame_ = IndexIterator::setIndex(0) ? itemAt(0).frame : INDEXNULL;
 }
 
 void LabelItemIterator::setLabelItemContexts() {
-    for (; nextItem_ < getSize() && (*label_)[nextItem_].frame <= frame_; ++nextItem_) {
-        const LabelItem& item = (*label_)[nextItem_];
+    for (; nextItem_ < getSize() && itemAt(nextItem_).frame <= frame_; ++nextItem_) {
+        const LabelItem& item = itemAt(nextItem_);
         const int ids = item.itemIDs();
         if (ids & LabelItem::kState) state_ = item.state;
         if (ids & LabelItem::kHmm) hmm_ = item.hmm;
@@ -69,15 +70,15 @@ void LabelItemIterator::setLabelItemContexts() {
 
 bool LabelItemIterator::setIndex(int i) {
     // What lies before is known when the cursor goes forward.
-    if (isNull() || i < nextItem_) reset();
+    if (isNull() || i < nextItem_ || changeN_ != label_->getChangeN()) reset();
     if (!IndexIterator::setIndex(i)) return false;
-    frame_ = (*label_)[i].frame;
+    frame_ = itemAt(i).frame;
     setLabelItemContexts();
     return true;
 }
 
 int LabelItemIterator::setFrame(int frame) {
-    const int first = getSize() > 0 ? (*label_)[0].frame : INDEXNULL;
+    const int first = getSize() > 0 ? itemAt(0).frame : INDEXNULL;
     if (frame < first || frame >= label_->getFrameN()) {
         QEL_THROW(IndexOutOfBoundsException, "Frame index out of bounds");
     }
@@ -99,7 +100,7 @@ bool LabelItemIterator::nextFrame() {
 bool LabelItemIterator::nextWith(int ids) {
     if (isNull()) return false;
     int i = getIndex() + 1;
-    while (i < getSize() && !((*label_)[i].itemIDs() & ids)) ++i;
+    while (i < getSize() && !(itemAt(i).itemIDs() & ids)) ++i;
     return setIndex(i);
 }
 
@@ -113,7 +114,7 @@ bool LabelItemIterator::nextModel() {
 
 int LabelItemIterator::lastWith(int ids) const {
     int i = getIndex();
-    while (i >= 0 && !((*label_)[i].itemIDs() & ids)) --i;
+    while (i >= 0 && !(itemAt(i).itemIDs() & ids)) --i;
     return i;
 }
 
@@ -122,8 +123,8 @@ int LabelItemIterator::getStateLength() const {
     const int from = lastWith(LabelItem::kState);
     if (from < 0) return INDEXNULL;
     int to = getIndex() + 1;
-    while (to < getSize() && !((*label_)[to].itemIDs() & LabelItem::kState)) ++to;
-    return (to < getSize() ? (*label_)[to].frame : label_->getFrameN()) - (*label_)[from].frame;
+    while (to < getSize() && !(itemAt(to).itemIDs() & LabelItem::kState)) ++to;
+    return (to < getSize() ? itemAt(to).frame : label_->getFrameN()) - itemAt(from).frame;
 }
 
 String LabelItemIterator::unitName() const {
@@ -239,7 +240,7 @@ Ref<Context> LabelItemIterator::getContext(Inducer* topoInducer) {
     const Ref<Context> context = getContext();
     const int at = lastWith(LabelItem::kState);
     if (at < 0) QEL_THROW(IllegalStateException, "State index missing.");
-    const int state = (*label_)[at].state;
+    const int state = itemAt(at).state;
     const TopoMap& topos = *checkedCast<TopoMap>(topoInducer->getModeler().get());
     const int t = topoInducer->getModel(context.get());
     if (t == INDEXNULL) {

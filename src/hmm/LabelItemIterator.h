@@ -1,5 +1,7 @@
 #pragma once
 
+#include <utility>
+
 #include "base/IndexIterator.h"
 #include "hmm/HmmMap.h"
 #include "hmm/Label.h"
@@ -8,7 +10,7 @@
 namespace QEL {
 
 /// Walks a label by frames or by what changes, and knows what is going on in its current frame.
-/// Changes of the label show from the next item that it comes to.
+/// Changes of the label show when it goes to another item.
 class LabelItemIterator : public IndexIterator<int> {
     QEL_OBJECT("com/velmorantigrix/tessaron/hmm/LabelItemIterator", RefObject)
 
@@ -69,6 +71,7 @@ public:
 
 private:
     const LabelItemIterator& onItem() const;
+    const LabelItem& itemAt(int i) const { return std::as_const(*label_)[i]; }
     bool nextWith(int ids);
     /// The nearest item with such a field at or before the current one, or -1.
     int lastWith(int ids) const;
@@ -79,7 +82,8 @@ private:
     Ref<HmmSet> hmms_;
     Ref<AbstractInstMap> units_;
     int frame_ = INDEXNULL;
-    int nextItem_ = 0;  // The first that is not taken up.
+    int nextItem_ = 0;          // The first that is not taken up.
+    unsigned int changeN_ = 0;  // Of the label, when the cursor last began with the first item.
     unsigned int word_ = VOCABINDEXNULL;
     unsigned short inst_ = InstIndexNULL;
     int hmm_ = INDEXNULL;

@@ -106,6 +106,14 @@ TEST(Label, cursorsCarryWhatIsGoingOn) {
     EXPECT_FALSE(cursor->nextFrame());
     EXPECT_TRUE(cursor->isNull());
     EXPECT_TRUE(Ref<Label>(new Label("empty", 3))->begin()->isNull());
+
+    // What others changed shows in the next state.
+    cursor->setIndex(0);
+    cursor->setInst(6);
+    (*label)[0].word = 8;
+    EXPECT_EQ(cursor->getInst(), 3);
+    cursor->nextState();
+    EXPECT_EQ(state(), "4: 8 6 12 1 for 5");
 }
 
 /// One model number for each frame.
