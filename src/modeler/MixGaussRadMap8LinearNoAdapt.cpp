@@ -75,9 +75,11 @@ void MixGaussRadMap8LinearNoAdapt::commonEndOfConstructors() {
         !std::is_sorted(mixtureBounds_.begin(), mixtureBounds_.end())) {
         QEL_THROW(IOException, "MixGaussRadMap8LinearNoAdapt: mixtures reach beyond the Gaussians");
     }
+    // A mixture whose name was erased keeps its place among the names.
+    const bool hasOtherNames =
+        names_.getSize() > getModelN() || names_.getHighWater() < getModelN();
     if (weightAndIvar_.size() != gaussN || weightShift_ < 0 || weightShift_ > kMaxWeightShift ||
-        featureScale_.size() > GaussEuclidArray8Linear::kMaxDimN ||
-        (hasNames() && names_.getSize() != getModelN())) {
+        featureScale_.size() > GaussEuclidArray8Linear::kMaxDimN || (hasNames() && hasOtherNames)) {
         QEL_THROW(IOException, "MixGaussRadMap8LinearNoAdapt: sizes disagree");
     }
     if (gaussSelector_ && gaussSelector_->getModelGaussN() != gaussN) {

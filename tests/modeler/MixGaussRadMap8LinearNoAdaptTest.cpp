@@ -76,6 +76,31 @@ TEST(MixGaussRadMap8LinearNoAdapt, scoresSelectedGaussians) {
     EXPECT_EQ(scores[0], ModelScore(100));
 }
 
+TEST(MixGaussRadMap8LinearNoAdapt, readsErasedNames) {
+    const Ref<MixGaussRadMap8LinearNoAdapt> map(new MixGaussRadMap8LinearNoAdapt(smallModel()));
+    std::string bytes = written([&](ObjectOutputStream* out) { map->write(out); });
+    IndexSet<int, String> names;
+    for (int i = 0; i < 4; ++i) names.put(map->nameOf(i));
+    const auto stored = [&] {
+        return written([&](ObjectOutputStream* out) {
+            detail::IndexSetSerializer<int, String>::write(out, names);
+        });
+    };
+    bytes.resize(bytes.size() - stored().size());  // The names come last.
+    names.remove("b");
+    const Ref<MixGaussRadMap8LinearNoAdapt> read =
+        MixGaussRadMap8LinearNoAdapt::readAndConstruct(streamOver(bytes + stored()).get());
+    EXPECT_EQ(costs(*read), costs(*map));
+    EXPECT_EQ(read->indexOf("b"), INDEXNULL);
+    EXPECT_EQ(read->nameOf(2), "off");
+    EXPECT_THROW(read->nameOf(1), IndexOutOfBoundsException);
+
+    names.put("c");
+    names.put("d");
+    EXPECT_THROW(MixGaussRadMap8LinearNoAdapt::readAndConstruct(streamOver(bytes + stored()).get()),
+                 IOException);
+}
+
 TEST(MixGaussRadMap8LinearNoAdapt, refusesModelsThatDoNotFit) {
     const auto isRefused = [](auto change) {
         MixGaussRadMap8Linear model = smallModel();
