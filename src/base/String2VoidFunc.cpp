@@ -64,6 +64,11 @@ String currentName(const String& name) {
     return current;
 }
 
+[[noreturn]] void throwUnregistered(const String& name) {
+    QEL_THROW(Exception,
+              String("type ") + name + " is not registered in type registry for deserialization");
+}
+
 }  // namespace
 
 void String2VoidFunc::put(const String& name, Function function, const std::type_info& type,
@@ -85,7 +90,8 @@ String2VoidFunc::Function String2VoidFunc::find(const String& name,
     const unsigned short i = functions_.getIndex(name);
     if (i == functions_.none) return nullptr;
     const Entry& entry = functions_.valueAt(i);
-    return *entry.type == type ? entry.function : nullptr;
+    const bool isBare = *entry.type == typeid(Function) && type == typeid(Reader<>);
+    return isBare || *entry.type == type ? entry.function : nullptr;
 }
 
 String2VoidFunc::Function String2VoidFunc::get(const String& name,
@@ -94,8 +100,14 @@ String2VoidFunc::Function String2VoidFunc::get(const String& name,
     if (const Function function = find(name, type)) return function;
     const String current = currentName(name);
     if (const Function function = find(current, type)) return function;
-    QEL_THROW(Exception, String("type ") + current +
-                             " is not registered in type registry for deserialization");
+    throwUnregistered(current);
+}
+
+String2VoidFunc::Function String2VoidFunc::get(const String& name) const {
+    const String current = currentName(name);
+    const unsigned short i = functions_.getIndex(current);
+    if (i == functions_.none) throwUnregistered(current);
+    return functions_.valueAt(i).function;
 }
 
 String2VoidFunc& getTypeRegistryForDeserialization() {

@@ -29,8 +29,11 @@ public:
              const Class* readClass = nullptr);
     /// Maps names of older files to the present ones.
     Function get(const String& name, const std::type_info& type) const;
+    /// A function of any type: whoever calls it has to know which.
+    Function get(const String& name) const;
 
-    /// Null unless this very name has a function of the type.
+    /// Null unless this very name has a function of the type. One that came as a bare `Function`
+    /// passes for a reader that takes only the stream.
     Function find(const String& name, const std::type_info& type) const;
 
     template <class F>

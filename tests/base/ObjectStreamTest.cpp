@@ -276,6 +276,15 @@ TEST_F(ObjectStream, limitsNesting) {
     EXPECT_THROW(read(streamOver(endless).get(), back), IOException);
 }
 
+TEST_F(ObjectStream, readsClassesWhoseReaderCameWithoutItsType) {
+    const auto reader =
+        +[](ObjectInputStream* in) -> Ref<RefObject> { return new Node(in->readInt(), nullptr); };
+    detail::getTypeRegistryForDeserialization().put("t/Bare", reinterpret_cast<void (*)()>(reader));
+    Ref<Node> node;
+    read(streamOver(fromHex("4F4F0006742F42617265 00000007")).get(), node);
+    EXPECT_EQ(node->value, 7);
+}
+
 TEST(String2VoidFunc, mapsOldNamesAndNotesThem) {
     detail::String2VoidFunc registry;
     const auto function = +[] {};
@@ -287,9 +296,9 @@ TEST(String2VoidFunc, mapsOldNamesAndNotesThem) {
                  Exception);
     const Ref<StringWriter> log = StringWriter::construct();
     Log::setErr(log.get());
-    EXPECT_EQ(registry.get<void (*)()>("com/velmorantigrix/tessaron/base/PropertyFloat"), function);
+    EXPECT_EQ(registry.get("com/velmorantigrix/tessaron/base/PropertyFloat"), function);
     EXPECT_STREQ(log->toString().utf8(), "");
-    EXPECT_EQ(registry.get<void (*)()>("com/velmorantigrix/tessaron/base/PropertyInt"), function);
+    EXPECT_EQ(registry.get("com/velmorantigrix/tessaron/base/PropertyInt"), function);
     EXPECT_STREQ(log->toString().utf8(), "deserializing old format PropertyXyz (update file!)\n");
     Log::setErr(nullptr);
 }
