@@ -4,7 +4,13 @@
 #include <cstring>
 #include <utility>
 
+#include "client/speex/SpeexCodec.h"
+
 namespace ORV {
+
+SPEEXDecoderHeaderless::SPEEXDecoderHeaderless() = default;
+
+SPEEXDecoderHeaderless::~SPEEXDecoderHeaderless() = default;
 
 int SPEEXDecoderHeaderless::open(const char* data, int byteCount) {
     if (isOpened() || !data || byteCount < kHeadSize || std::memcmp(data, "#!SPX\n", 6) != 0) {
@@ -20,7 +26,7 @@ int SPEEXDecoderHeaderless::open(const char* data, int byteCount) {
     if (head.channels < 1 || head.channels > 2) return 0;
     if (head.bytesPerFrame == 0 || head.samplesPerFrame == 0) return 0;
     const int band = head.samplesPerSec <= 12500 ? 0 : head.samplesPerSec <= 25000 ? 1 : 2;
-    codec_.emplace(speex_lib_get_mode(band), head.channels);
+    codec_ = std::make_unique<SpeexCodec>(speex_lib_get_mode(band), head.channels);
     // Another count than the codec's would cut the sound to pieces.
     if (!codec_->isUsable() ||
         head.samplesPerFrame / std::max(head.partN, 1) != codec_->frameSize()) {

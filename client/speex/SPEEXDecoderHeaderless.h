@@ -1,21 +1,25 @@
 #pragma once
 
-#include <optional>
+#include <memory>
 #include <vector>
 
 #include "client/speex/ISPEEXDecoder.h"
-#include "client/speex/SpeexCodec.h"
 
 namespace ORV {
+
+class SpeexCodec;
 
 /// Reads Speex without a container: a head of 16 bytes, then frames of the size that it tells.
 class SPEEXDecoderHeaderless : public ISPEEXDecoder {
 public:
     static constexpr int kHeadSize = 16;
 
+    SPEEXDecoderHeaderless();
+    ~SPEEXDecoderHeaderless() override;
+
     void release() override { delete this; }
     int open(const char* data, int byteCount) override;
-    bool isOpened() const override { return codec_.has_value(); }
+    bool isOpened() const override { return codec_ != nullptr; }
     int close() override;
     int decode(const char* data, int byteCount) override;
     int getSamplesPerSec() const override { return head_.samplesPerSec; }
@@ -45,7 +49,7 @@ private:
     void decodeFrame(const char* data);
 
     Head head_;
-    std::optional<SpeexCodec> codec_;
+    std::unique_ptr<SpeexCodec> codec_;
     std::vector<char> input_;
     std::vector<short> frame_;
     std::vector<short> output_;
