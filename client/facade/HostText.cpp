@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <string>
 
 #include "base/UtfPackage.h"
@@ -57,21 +58,21 @@ void appendUnit(std::string& out, unsigned int unit) {
 }
 
 template <class Text>
-auto copyOf(const Text& text) {
-    auto copy = std::make_unique<typename Text::value_type[]>(text.size() + 1);
-    std::copy(text.begin(), text.end(), copy.get());
+auto* copyOf(const Text& text) {
+    auto* const copy = new typename Text::value_type[text.size() + 1]{};
+    std::copy(text.begin(), text.end(), copy);
     return copy;
 }
 
 }  // namespace
 
-std::unique_ptr<char[]> UTF16_to_ModifiedUTF8(const wchar_t* text) {
+char* UTF16_to_ModifiedUTF8(const wchar_t* text) {
     std::string out;
     for (; *text; ++text) appendUnit(out, static_cast<unsigned int>(*text));
     return copyOf(out);
 }
 
-std::unique_ptr<char[]> UTF8_to_ModifiedUTF8(const char* text) {
+char* UTF8_to_ModifiedUTF8(const char* text) {
     std::string out;
     while (*text) {
         const unsigned int c = nextCharacter(text);
@@ -85,13 +86,13 @@ std::unique_ptr<char[]> UTF8_to_ModifiedUTF8(const char* text) {
     return copyOf(out);
 }
 
-std::unique_ptr<wchar_t[]> ModifiedUTF8_to_UTF16(const char* text) {
+wchar_t* ModifiedUTF8_to_UTF16(const char* text) {
     std::wstring out;
     while (*text) out += static_cast<wchar_t>(nextUnit(text));
     return copyOf(out);
 }
 
-std::unique_ptr<char[]> ModifiedUTF8_to_UTF8(const char* text) {
+char* ModifiedUTF8_to_UTF8(const char* text) {
     std::string out;
     while (*text) {
         const unsigned int c = nextPair(text);
@@ -107,7 +108,7 @@ std::unique_ptr<char[]> ModifiedUTF8_to_UTF8(const char* text) {
     return copyOf(out);
 }
 
-std::unique_ptr<char[]> ModifiedUTF8_to_MBCS(const char* text, const QEL::CharSet* charSet) {
+char* ModifiedUTF8_to_MBCS(const char* text, const QEL::CharSet* charSet) {
     const auto size = static_cast<int>(std::strlen(text));
     auto out = std::make_unique<char[]>(static_cast<std::size_t>(size) + 1);
     for (int n = 0; *text && n < size;) {
@@ -125,11 +126,13 @@ std::unique_ptr<char[]> ModifiedUTF8_to_MBCS(const char* text, const QEL::CharSe
         }
         n += written;
     }
-    return out;
+    return out.release();
 }
 
 QEL::String toString(const char* text, const QEL::CharSet* charSet) {
-    return charSet ? QEL::String(UTF8_to_ModifiedUTF8(text).get()) : QEL::String(text);
+    if (!charSet) return QEL::String(text);
+    const std::unique_ptr<char[]> inside(UTF8_to_ModifiedUTF8(text));
+    return QEL::String(inside.get());
 }
 
 std::string ORV::cutUtf8(std::string text, std::size_t maxBytes) {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <memory>
 #include <string>
 
 #include "base/CharSet.h"
@@ -8,13 +7,14 @@
 
 // Between the texts of hosts and those of the engine: modified UTF-8, where each character beyond
 // U+FFFF is a pair of surrogates. Wide texts hold 16-bit units. '?' stands for what is malformed.
+// The arrays belong to the caller, who deletes them with `delete[]`.
 
-std::unique_ptr<char[]> UTF16_to_ModifiedUTF8(const wchar_t* text);
-std::unique_ptr<char[]> UTF8_to_ModifiedUTF8(const char* text);
-std::unique_ptr<wchar_t[]> ModifiedUTF8_to_UTF16(const char* text);
-std::unique_ptr<char[]> ModifiedUTF8_to_UTF8(const char* text);
+char* UTF16_to_ModifiedUTF8(const wchar_t* text);
+char* UTF8_to_ModifiedUTF8(const char* text);
+wchar_t* ModifiedUTF8_to_UTF16(const char* text);
+char* ModifiedUTF8_to_UTF8(const char* text);
 /// Ends before the first character that the set lacks.
-std::unique_ptr<char[]> ModifiedUTF8_to_MBCS(const char* text, const QEL::CharSet* charSet);
+char* ModifiedUTF8_to_MBCS(const char* text, const QEL::CharSet* charSet);
 
 /// Reads the text as UTF-8. Without a set it has the engine's form already.
 QEL::String toString(const char* text, const QEL::CharSet* charSet);

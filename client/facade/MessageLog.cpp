@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <memory>
 
 #include "base/CharSetProvider.h"
 #include "base/Exception.h"
@@ -42,7 +43,8 @@ std::string MessageLog::currentMessage() noexcept {
 }
 
 std::string MessageLog::toHost(const QEL::String& text) {
-    return ModifiedUTF8_to_UTF8(text.utf8()).get();
+    const std::unique_ptr<char[]> host(ModifiedUTF8_to_UTF8(text.utf8()));
+    return host.get();
 }
 
 QEL::String MessageLog::fromHost(const char* text) {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <memory>
 #include <string>
 
 #include "base/CharSet.h"
@@ -10,6 +11,12 @@ namespace {
 
 constexpr char kGrin[] = "\xF0\x9F\x98\x80";  // U+1F600
 constexpr char kGrinInside[] = "\xED\xA0\xBD\xED\xB8\x80";
+
+template <class Char>
+std::basic_string<Char> take(Char* text) {
+    const std::unique_ptr<Char[]> owner(text);
+    return text;
+}
 
 TEST(HostText, translatesBetweenHostAndEngine) {
     const struct {
@@ -22,8 +29,8 @@ TEST(HostText, translatesBetweenHostAndEngine) {
         {"\xC0\x80", "\xC0\x80"},
     };
     for (const auto& c : cases) {
-        EXPECT_STREQ(UTF8_to_ModifiedUTF8(c.host).get(), c.engine);
-        EXPECT_STREQ(ModifiedUTF8_to_UTF8(c.engine).get(), c.host);
+        EXPECT_EQ(take(UTF8_to_ModifiedUTF8(c.host)), c.engine);
+        EXPECT_EQ(take(ModifiedUTF8_to_UTF8(c.engine)), c.host);
     }
 }
 
@@ -38,18 +45,18 @@ TEST(HostText, replacesWhatIsMalformed) {
         {"\xF5\x80\x80\x80z", "?z"}, {"\xFFz", "?z"},
     };
     for (const auto& c : cases) {
-        EXPECT_STREQ(UTF8_to_ModifiedUTF8(c.text).get(), c.expected);
-        EXPECT_STREQ(ModifiedUTF8_to_UTF8(c.text).get(), c.expected);
+        EXPECT_EQ(take(UTF8_to_ModifiedUTF8(c.text)), c.expected);
+        EXPECT_EQ(take(ModifiedUTF8_to_UTF8(c.text)), c.expected);
     }
-    EXPECT_STREQ(ModifiedUTF8_to_UTF8("\xED\xA0\xBDz").get(), "?z");
-    EXPECT_STREQ(ModifiedUTF8_to_UTF8(kGrin).get(), "?");
+    EXPECT_EQ(take(ModifiedUTF8_to_UTF8("\xED\xA0\xBDz")), "?z");
+    EXPECT_EQ(take(ModifiedUTF8_to_UTF8(kGrin)), "?");
 }
 
 TEST(HostText, translatesWideTexts) {
     const std::wstring units = {0x41, 0xE9, 0x3042, 0xD83D, 0xDE00};
     const std::string text = std::string("A\xC3\xA9\xE3\x81\x82") + kGrinInside;
-    EXPECT_EQ(UTF16_to_ModifiedUTF8(units.c_str()).get(), text);
-    EXPECT_EQ(ModifiedUTF8_to_UTF16(text.c_str()).get(), units);
+    EXPECT_EQ(take(UTF16_to_ModifiedUTF8(units.c_str())), text);
+    EXPECT_EQ(take(ModifiedUTF8_to_UTF16(text.c_str())), units);
 }
 
 class Ascii : public QEL::CharSet {
@@ -68,9 +75,9 @@ public:
 
 TEST(HostText, translatesIntoOtherCharacterSets) {
     const QEL::Ref<QEL::CharSet> ascii(new Ascii);
-    EXPECT_STREQ(ModifiedUTF8_to_MBCS((kGrinInside + std::string("b")).c_str(), ascii.get()).get(),
-                 "?b");
-    EXPECT_STREQ(ModifiedUTF8_to_MBCS("ab\xC3\xA9z", ascii.get()).get(), "ab");
+    EXPECT_EQ(take(ModifiedUTF8_to_MBCS((kGrinInside + std::string("b")).c_str(), ascii.get())),
+              "?b");
+    EXPECT_EQ(take(ModifiedUTF8_to_MBCS("ab\xC3\xA9z", ascii.get())), "ab");
     EXPECT_EQ(toString("\xE9", nullptr), "\xE9");
     EXPECT_EQ(toString("\xE9", ascii.get()), "?");
 }
