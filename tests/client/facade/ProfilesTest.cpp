@@ -98,6 +98,13 @@ TEST(Profiles, saveNothingAfterAFailure) {
     EXPECT_STREQ(s.facade.getProfileWords(), "");
 }
 
+TEST(Profiles, adviseNobodyToDeleteWhatAllSpeakersShare) {
+    const TempDir directory;
+    Session s(directory.path());
+    EXPECT_EQ(s.facade.setProfileId("__root"), 0);
+    EXPECT_THAT(s.host.log(), testing::Not(testing::HasSubstr("delete")));
+}
+
 // Only what was accepted while a speaker was chosen is learnt.
 TEST(Profiles, learnVoices) {
     const TempDir directory;
