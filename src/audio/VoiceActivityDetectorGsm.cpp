@@ -144,7 +144,7 @@ void AdcSegmenterGsmVad::initialize(int sampleRate) {
     threshold_ = {20, 31250};
     filteredEnergy_ = energy_ = {};
     filteredEnergyFloat_ = 0;
-    thresholdFloat_ = 1000000;
+    thresholdFloat_ = kFirstThreshold;
     lags_ = {sampleRate / 200, 40, 40, 40, 40};
     lagCount_ = 0;
     distance_ = 20000;

@@ -92,7 +92,8 @@ private:
     Power filteredEnergy_;
     Power threshold_;
     float filteredEnergyFloat_ = 0;
-    float thresholdFloat_ = 0;
+    static constexpr float kFirstThreshold = 1000000;
+    float thresholdFloat_ = kFirstThreshold;
 
     std::vector<std::int16_t> residual_;  ///< Of the previous frame and this one.
     std::vector<std::int16_t> lattice_;

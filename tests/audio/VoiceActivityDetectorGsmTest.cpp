@@ -93,6 +93,12 @@ TEST(VoiceActivityDetectorGsm, survivesHumAndExtremes) {
                  IllegalArgumentException);
 }
 
+TEST(VoiceActivityDetectorGsm, knowsItsThresholdBeforeAnySound) {
+    const Ref<VoiceActivityDetectorGsm> detector =
+        VoiceActivityDetectorGsmFactory::construct(0, 0, 100, false);
+    EXPECT_FLOAT_EQ(detector->getThresholdForSensitivity(0.5f), 0.069821626f);
+}
+
 TEST(VoiceActivityDetectorGsm, isStored) {
     const Ref<AdcSegmenterGsmVad> plugin = new AdcSegmenterGsmVad(250, 390, 110, true);
     plugin->setSensitivity(0.25f);
