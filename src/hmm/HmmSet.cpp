@@ -52,7 +52,9 @@ int HmmSet::getIndex(const Topo* topo, const int* models) const {
 }
 
 int HmmSet::put(Topo* topo, const Array<int>& models) {
-    const int known = getIndex(topo, models.data());
+    // A wrong number of models is left to `construct`, which refuses it.
+    const bool fits = models.size() == topo->getStateN();
+    const int known = fits ? getIndex(topo, models.data()) : INDEXNULL;
     return known != INDEXNULL ? known : put(Hmm::construct(models, topo));
 }
 

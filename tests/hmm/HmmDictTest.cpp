@@ -305,6 +305,7 @@ TEST(HmmSet, findsItsHmmsInOtherSets) {
     EXPECT_EQ(set->put(topo(world.topos, 1), Array<int>{3, 7}), 1);
     EXPECT_EQ(set->put(topo(world.topos, 0), Array<int>{3, 7}), 0);
     EXPECT_EQ(HmmSet::mapHmmIndexes(set.get(), set.get()), (Array<int>{0, 1}));
+    EXPECT_THROW(set->put(topo(world.topos, 0), Array<int>{3, 7, 5}), IllegalArgumentException);
 
     // The same topologies by name, in another order.
     const Ref<TopoMap> topos(new TopoMap(world.units.get()));
