@@ -128,7 +128,8 @@ void XLattice::toGraphvizFormat(IWriter* writer, int firstFrame, int lastFrame) 
         if (firstFrame <= frame && (frame <= lastFrame || isReached[i])) {
             text->append_("%d [label=\"%d\"]\n", i, frame);
         }
-        if (firstFrame > frame || frame > lastFrame) continue;
+        // Words that begin before the first frame may still be spoken in it.
+        if (frame > lastFrame) continue;
         for (int a : nodes[i].outArcs) {
             const XLatticeArc& arc = arcs[a];
             if (arc.rightX == LatticeIndexNULL) continue;

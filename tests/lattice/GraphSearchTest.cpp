@@ -220,6 +220,16 @@ TEST(XLattice, isDrawn) {
         "2 -> 3 [label=\"three\\n0.500\\n0.0 0.0\" color=\"#0000b4\" weight=\"0.60\" "
         "len=\"5.00\"]\n"
         "3 [label=\"9\"]\n{ rank=same; 1; 2 }\n}\n");
+
+    // From a later frame on, the words that lead there are drawn without the nodes before it.
+    const Ref<StringWriter> end = StringWriter::construct();
+    graph->toGraphvizFormat(end.get(), 1, 2);
+    EXPECT_STREQ(
+        end->toString().utf8(),
+        "digraph G {\n"
+        "0 -> 1 [label=\"two\\n0.250\\n2.0 0.0\" color=\"#00007f\" weight=\"0.40\" len=\"2.00\"]\n"
+        "0 -> 2 [label=\"one\\n0.000\\n2.0 0.0\" color=\"#000000\" weight=\"0.20\" len=\"2.00\"]\n"
+        "1 [label=\"3\"]\n2 [label=\"3\"]\n}\n");
 }
 
 TEST(XLattice, isMerged) {
