@@ -27,9 +27,6 @@ public:
     virtual int getFrameIndex() const = 0;
     virtual void registerModels(ScoreCache* cache) const = 0;
     virtual void processRegisteredModels(ScoreCache* cache) = 0;
-    /// What the last frame costs in models of noise. Where noise fits much better than all words,
-    /// the search may take less care.
-    virtual void compareWithNoise(ModelScore /*cost*/) {}
     /// `WORSTSCORE` or more when the search has died.
     virtual ModelScore getBestScore() const = 0;
     virtual ModelScore getAcousticPortionOfBestScore() const = 0;
@@ -51,6 +48,9 @@ public:
     virtual int getActiveNodeN() const = 0;
     /// The dictionary's entry of "%wildcard", or none.
     virtual int getWildcardDictIndex() const { return INDEXNULL; }
+    /// What the last frame costs in models of noise. Where noise fits much better than all words,
+    /// the search may take less care.
+    virtual void compareWithNoise(ModelScore /*cost*/) {}
 
     Ref<HmmMap> getHmmMap() const { return checkedCast<HmmMap>(getHmmSet().get()); }
 

@@ -70,9 +70,6 @@ public:
 
     // What the recognizer calls while it decodes.
     virtual Ref<DecoderBase> getDecoder() = 0;
-    /// How many frames further ahead than others its search looks, since it is so large that this
-    /// pays.
-    virtual int getFurtherFrameN() const { return 0; }
     /// Whether the result may be taken as final after this much silence.
     virtual bool isComplete(EngineResultContainer* result, bool flag, int timeoutFrameN,
                             int fillerFrameN);
@@ -87,6 +84,9 @@ public:
     virtual void setSpeedVsAccuracy(float value) { config_->setSpeedVsAccuracy(value); }
     virtual void setRecognizerState(IRecognizer::State state);
     virtual void removeInstMapAndNames() {}
+    /// How many frames further ahead than others its search looks, since it is so large that this
+    /// pays.
+    virtual int getFurtherFrameN() const { return 0; }
 
     virtual void ensureResultAvailability() const;
     void ensureResultFinal() const;

@@ -30,12 +30,12 @@ public:
     /// Asks for the models whose costs `nextFrame` needs.
     virtual void registerModels(ScoreCache*) {}
     virtual void nextFrame(ScoreCache*, int) {}
-    /// What the frame that was just scored costs if nobody speaks. `WORSTSCORE` when that is not
-    /// known.
-    virtual ModelScore noiseCost(const ScoreCache&) const { return WORSTSCORE; }
     /// Writes a confidence into each word of the result's hypothesis and returns that of the whole.
     virtual float acceptHypo(ResultContainer*, ModelScore) { return 0.5001f; }
     virtual void write(ObjectOutputStream*) const {}
+    /// What the frame that was just scored costs if nobody speaks. `WORSTSCORE` when that is not
+    /// known.
+    virtual ModelScore noiseCost(const ScoreCache&) const { return WORSTSCORE; }
 };
 
 }  // namespace QEL
