@@ -1,5 +1,7 @@
 #include "connect/Optimizer.h"
 
+#include <algorithm>
+
 #include "base/Log.h"
 #include "connect/Regressor.h"
 #include "connect/Sampler.h"
@@ -11,12 +13,13 @@ namespace {
 int countOf(const Vector<short>& targets) { return targets.size(); }
 int countOf(const Matrix<float>& targets) { return targets.rows(); }
 
+// Refuses a negative `n`, as of a share of patterns above one.
 void copyRows(Vector<short>& to, const Vector<short>& from, int start, int n) {
-    to.resize(n);
+    to.resize(std::max(n, 0));
     to.extract(from, start, n);
 }
 void copyRows(Matrix<float>& to, const Matrix<float>& from, int start, int n) {
-    to.resize(n, from.cols());
+    to.resize(std::max(n, 0), from.cols());
     to.extract(from, start, n, from.cols());
 }
 

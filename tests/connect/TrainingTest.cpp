@@ -135,6 +135,17 @@ public:
     std::size_t next = 0;
 };
 
+TEST(Optimizer, refusesSharesThatAreNone) {
+    OptimizerGD optimizer("x");
+    optimizer.learner = Ref(new ClassifierGlim(2, 1)).get();
+    Sampler sampler(2, 1, 10, 1);
+    for (int i = 0; i < 10; ++i) sampler.accu(frameOf({1}).get(), 0);
+    for (const double share : {-0.5, 1.5}) {
+        optimizer.valP = share;
+        EXPECT_EQ(messageOf([&] { optimizer.optimize(&sampler); }), "Illegal size for sub-matrix");
+    }
+}
+
 class CountingOptimizer : public OptimizerGD {
 public:
     using OptimizerGD::OptimizerGD;
