@@ -183,7 +183,6 @@ void GrammarDecoder::LatticeMaker::putEnds(const LinkFrame& ends, ModelScore wei
 
 void GrammarDecoder::LatticeMaker::putWordsBefore(int to, const LinkFrame& ends) {
     const LatticeNode node = lattice_->nodeAt(to);
-    bool hasLost = false;
     for (int i = ends.first; i < ends.end; ++i) {
         if (!decoder_.links_[i] || !leadsTo(node, *decoder_.links_[i])) continue;
         const GramDecBacktraceLink& word = *decoder_.links_[i];
@@ -191,10 +190,7 @@ void GrammarDecoder::LatticeMaker::putWordsBefore(int to, const LinkFrame& ends)
         const long long total = decoder_.totalOf(word, exit) + rest_[to];
         if (!exit.isReachable() || total >= threshold_) continue;
         const GramDecBacktraceLink* before = decoder_.linkBefore(exit);
-        if (!before) {
-            hasLost = true;
-            continue;
-        }
+        if (!before) continue;  // The search has given it up.
         const unsigned short unit = decoder_.firstUnitOf(word);
         const TrellisToken entry = decoder_.getOverflowToken(before, unit);
         const ModelScore cost = decoder_.wordCost(*before, word);
@@ -204,8 +200,8 @@ void GrammarDecoder::LatticeMaker::putWordsBefore(int to, const LinkFrame& ends)
                          decoder_.acousticScore(*before, entry, word, exit, cost), cost, to, false);
         rest_[from] = total - decoder_.totalOf(*before, entry);
     }
-    // All words that end here began behind one that the search has given up.
-    if (hasLost && lattice_->nodeAt(to).fanIn == 0) lattice_->removeNode(to);
+    // The end of a sentence that is too expensive, or words behind one that was given up.
+    if (lattice_->nodeAt(to).fanIn == 0) lattice_->removeNode(to);
 }
 
 Ref<Lattice> GrammarDecoder::lattice(ModelScore weight, ModelScore beam, int mode, int) const {

@@ -159,6 +159,12 @@ TEST(GrammarDecoder, alignsStatesAndMakesLattices) {
         long long total = 0;
         for (const HypoItem& item : hypo->items) total += item.score.raw() + item.cost.raw();
         ASSERT_EQ(bestThrough(*lattice), total) << round;
+        for (int frame = 1; frame < lattice->getFrameN(); ++frame) {
+            const Ref<LatticeNodeIterator> node = lattice->nodesAt(frame);
+            for (; !node->isNull(); node->next()) {
+                ASSERT_GT(node->getNode().fanIn, 0) << "Nothing leads to a node, " << round;
+            }
+        }
         // Not asking for the state keeps a way through too.
         ASSERT_LT(bestThrough(*decoder->lattice(ModelScore(0), ModelScore(20), 2, -1)),
                   WORSTSCORE.raw());
