@@ -15,27 +15,57 @@ namespace {
 
 constexpr int kVersion = 1;
 
-/// By second sound the lowest sum of what the frames up to some place cost in the first one, and
-/// those from there on in the second one. `spent` lies n apart.
-QEL_VECTOR_VARIANTS void findLowestPassages(const int* spent, const int* left, int n, int placeN,
-                                            int* costs) {
-    int first = 0;
 #ifdef __x86_64__
-    // Eight at a time, which stay in a register. Elsewhere that would take longer.
-    typedef int Lanes __attribute__((vector_size(32)));
-    constexpr int kLaneN = sizeof(Lanes) / sizeof(int);
-    for (; first + kLaneN <= n; first += kLaneN) {
-        Lanes lowest;
-        std::memcpy(&lowest, left + first, sizeof lowest);
-        lowest += spent[0];
-        for (int place = 1; place < placeN; ++place) {
+// Eight numbers at a time, which stay in a register. Elsewhere that would take longer.
+typedef int Lanes __attribute__((vector_size(32)));
+typedef int LanesInMemory __attribute__((vector_size(32), aligned(4), may_alias));
+constexpr int kLaneN = sizeof(Lanes) / sizeof(int);
+
+/// `findLowestPassages` for the second sounds of some registers. Lowers `least` to their costs.
+template <int N>
+[[gnu::always_inline]] inline void findLowestOfLanes(const int* spent, const int* left, int n,
+                                                     int placeN, int* costs, Lanes& least) {
+    Lanes lowest[N];
+    const auto forEachLanes = [](auto f) {
+#pragma GCC unroll 4
+        for (int i = 0; i < N; ++i) f(i);
+    };
+    const auto addUp = [&](int i, Lanes& cost) {
+        cost = *reinterpret_cast<const LanesInMemory*>(left + i * kLaneN) + *spent;
+    };
+    forEachLanes([&](int i) { addUp(i, lowest[i]); });
+    for (int place = 1; place < placeN; ++place) {
+        spent += n;
+        left += n;
+        forEachLanes([&](int i) {
             Lanes cost;
-            std::memcpy(&cost, left + place * n + first, sizeof cost);
-            cost += spent[place * n];
-            lowest = cost < lowest ? cost : lowest;
-        }
-        std::memcpy(costs + first, &lowest, sizeof lowest);
+            addUp(i, cost);
+            lowest[i] = cost < lowest[i] ? cost : lowest[i];
+        });
     }
+    forEachLanes([&](int i) {
+        *reinterpret_cast<LanesInMemory*>(costs + i * kLaneN) = lowest[i];
+        least = lowest[i] < least ? lowest[i] : least;
+    });
+}
+#endif
+
+/// By second sound the lowest sum of what the frames up to some place cost in the first one, and
+/// those from there on in the second one. `spent` lies n apart. Returns the lowest of all.
+QEL_VECTOR_VARIANTS int findLowestPassages(const int* spent, const int* left, int n, int placeN,
+                                           int* costs) {
+    int first = 0;
+    int lowest = INT_MAX;
+#ifdef __x86_64__
+    Lanes least = Lanes{} + INT_MAX;
+    for (; first + 4 * kLaneN <= n; first += 4 * kLaneN) {
+        findLowestOfLanes<4>(spent, left + first, n, placeN, costs + first, least);
+    }
+    for (; first + kLaneN <= n; first += kLaneN) {
+        findLowestOfLanes<1>(spent, left + first, n, placeN, costs + first, least);
+    }
+    for (int i = 0; i < kLaneN; ++i) lowest = lowest < least[i] ? lowest : least[i];
+    if (first == n) return lowest;
 #endif
     for (int q = first; q < n; ++q) costs[q] = spent[0] + left[q];
     for (int place = 1; place < placeN; ++place) {
@@ -46,6 +76,8 @@ QEL_VECTOR_VARIANTS void findLowestPassages(const int* spent, const int* left, i
             costs[q] = costs[q] < cost ? costs[q] : cost;
         }
     }
+    for (int q = first; q < n; ++q) lowest = lowest < costs[q] ? lowest : costs[q];
+    return lowest;
 }
 
 /// What each sound costs beyond the best one in a frame, up to a limit, on top of those before.
@@ -169,10 +201,7 @@ void FastMatch::findPassages(int furtherN, int followingN) {
     passages_.resize(n * n);
     for (int p = 0; p < n; ++p) {
         int* const costs = passages_.data() + p * n;
-        findLowestPassages(spent + p, passageRest_.data(), n, placeN, costs);
-        int lowest = costs[0];
-        for (int q = 1; q < n; ++q) lowest = lowest < costs[q] ? lowest : costs[q];
-        anyPassages_[p] = lowest;
+        anyPassages_[p] = findLowestPassages(spent + p, passageRest_.data(), n, placeN, costs);
     }
 }
 
