@@ -445,12 +445,6 @@ struct FrameOf512Bits {
     __m512i x;
 };
 
-constexpr int kAhead = 2;
-/// Lets the processor fetch eight Gaussians: there are too many for its nearest cache.
-inline void prefetch(const unsigned char* codes) {
-    for (int g = 0; g < 8; ++g) __builtin_prefetch(codes + g * kStrideOf32);
-}
-
 /// How many ranges in a row, up to four, have a single Gaussian.
 int countSingles(const GaussRange* ranges, int rangeN) {
     int n = 0;
@@ -497,7 +491,7 @@ template <class Frame>
                 continue;
             }
         }
-        if (r + kAhead < rangeN) prefetch(codesOf(ranges[r + kAhead].first));
+        if (r + kAhead < rangeN) prefetch(ranges[r + kAhead].first);
         int lowest = limit;
         int g = ranges[r].first;
         const int end = g + ranges[r].count;

@@ -129,6 +129,16 @@ public:
     void lowestDistances(const ScoringFrame& frame, const GaussRange* ranges, int rangeN,
                          const int* starts, int* distances, int limit = INT_MAX) const;
 
+    /// So many ranges before their turn, `lowestDistances` lets the processor fetch Gaussians:
+    /// there are too many for its nearest cache. Callers do that for the first ones.
+    static constexpr int kAhead = 2;
+    void prefetch(int g) const {
+#ifdef __x86_64__
+        const unsigned char* const codes = codesOf(g);
+        for (int line = 0; line < 8; ++line) __builtin_prefetch(codes + line * 64);
+#endif
+    }
+
     friend void swap(GaussDiagArray8Linear& a, GaussDiagArray8Linear& b) {
         std::swap<GaussDiagArray8Linear>(a, b);
     }

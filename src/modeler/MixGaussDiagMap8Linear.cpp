@@ -33,22 +33,60 @@ struct MixGaussDiagMap8Linear::Frame {
 struct MixGaussDiagMap8Linear::Block {
     static constexpr int kSize = 8;
 
-    void add(int model, const GaussRange& range) {
-        models[n] = model;
-        ranges[n++] = range;
-    }
-    /// Takes the next models of a list.
-    void fill(const MixGaussMap& map, const int*& next, const int* end,
-              unsigned short* nearestGauss) {
-        for (n = 0; n < kSize && next != end; ++next) {
-            const MixGauss& mixture = map.getMixture(*next);
-            add(*next, {mixture.firstGauss, mixture.gaussCount, nearestGauss + *next});
-        }
-    }
-
     int n = 0;
     int models[kSize];
     GaussRange ranges[kSize];
+};
+
+/// Goes through the models of a list block by block.
+class MixGaussDiagMap8Linear::Blocks {
+public:
+    Blocks(const MixGaussDiagMap8Linear& map, const ArrayRange<int>& models,
+           unsigned short* nearestGauss)
+        : gaussians_(map.gaussians_),
+          mixtures_(map.getModelN() > 0 ? &map.map_.valueAt(0) : nullptr),
+          modelN_(static_cast<unsigned>(map.getModelN())),
+          next_(models.begin()),
+          end_(models.end()),
+          nearestGauss_(nearestGauss) {
+        fill(blocks_[0]);
+    }
+
+    /// Null behind the last one.
+    const Block* next() {
+        const Block& block = blocks_[isSecond_];
+        isSecond_ = !isSecond_;
+        fill(blocks_[isSecond_]);
+        return block.n > 0 ? &block : nullptr;
+    }
+
+private:
+    /// Also lets the processor fetch the first Gaussians while it compares those of the last block.
+    void fill(Block& block) {
+        const int n = static_cast<int>(std::min<std::ptrdiff_t>(end_ - next_, Block::kSize));
+        const int* const models = next_;
+        next_ += n;
+        block.n = n;
+        for (int i = 0; i < n; ++i) {
+            const int m = models[i];
+            if (static_cast<unsigned>(m) >= modelN_) {
+                QEL_THROW(IndexOutOfBoundsException, "No such mixture");
+            }
+            const MixGauss& mixture = mixtures_[m];
+            block.models[i] = m;
+            block.ranges[i] = {mixture.firstGauss, mixture.gaussCount, nearestGauss_ + m};
+            if (i < GaussDiagArray8Linear::kAhead) gaussians_.prefetch(mixture.firstGauss);
+        }
+    }
+
+    const GaussDiagArray8Linear& gaussians_;
+    const MixGauss* mixtures_;
+    unsigned modelN_;
+    const int* next_;
+    const int* end_;
+    unsigned short* nearestGauss_;
+    Block blocks_[2];
+    bool isSecond_ = false;
 };
 
 String MixGaussDiagMap8Linear::PreparedFeature8Linear::toString() const {
@@ -259,11 +297,10 @@ void MixGaussDiagMap8Linear::scoreSequence(const Array<Ref<PreparedFeature>>& fr
     for (int f = 0; f < frames.size(); ++f) {
         limits.data()[f] = best ? gaussians_.distanceBeyond(best[f]) : INT_MAX;
     }
-    Block block;
-    for (const int* next = models.begin(); next != models.end();) {
-        block.fill(*this, next, models.end(), nearestGauss);
+    Blocks blocks(*this, models, nearestGauss);
+    while (const Block* const block = blocks.next()) {
         for (int f = 0; f < frames.size(); ++f)
-            scoreBlock(block, *frames[f], costs[f], limits.data()[f]);
+            scoreBlock(*block, *frames[f], costs[f], limits.data()[f]);
     }
 }
 
@@ -280,19 +317,18 @@ void MixGaussDiagMap8Linear::scoreBetween(const Array<Ref<PreparedFeature>>& fra
     const std::int64_t levelBehind = levels[last].raw();
     const ModelScore farBefore = ModelScore::fromRawSaturated(levelBefore + kFar.raw());
     const ModelScore farBehind = ModelScore::fromRawSaturated(levelBehind + kFar.raw());
-    Block block;
+    Blocks blocks(*this, models, nearestGauss);
     Block near;
-    for (const int* next = models.begin(); next != models.end();) {
-        block.fill(*this, next, models.end(), nearestGauss);
-        scoreBlock(block, *frames[last], costs[last]);
+    while (const Block* const block = blocks.next()) {
+        scoreBlock(*block, *frames[last], costs[last]);
         near.n = 0;
         // Without branches: which models are near changes all the time. These get another cost yet.
-        for (int i = 0; i < block.n; ++i) {
-            const int m = block.models[i];
+        for (int i = 0; i < block->n; ++i) {
+            const int m = block->models[i];
             const ModelScore a = before[m];
             const ModelScore b = behind[m];
             near.models[near.n] = m;
-            near.ranges[near.n] = block.ranges[i];
+            near.ranges[near.n] = block->ranges[i];
             near.n += int{a <= farBefore} | int{b <= farBehind} | int{max(a, b) >= WORSTSCORE};
             const std::int64_t above = a.raw() - levelBefore;
             const std::int64_t step = (b.raw() - levelBehind - above) * part;

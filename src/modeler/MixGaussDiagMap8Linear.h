@@ -130,6 +130,7 @@ public:
 private:
     struct Frame;
     struct Block;
+    class Blocks;
 
     /// Looks no further than the limit, or with one than the best of the models.
     void score(FeatureFrame* frame, const int* models, ModelScore* costs, unsigned int count,
