@@ -11,6 +11,21 @@ namespace {
 
 /// With more arcs it takes less time to ask for the words below the few roots that matter.
 constexpr int kFewArcs = 64;
+// Places for states with few arcs: as many as an utterance with a large grammar asks for.
+constexpr int kLeastSmallN = 32;
+constexpr int kMostSmallN = 1024;
+// With more elements below a root, most of them lead to none of few words.
+constexpr int kShortLine = 32;
+
+/// From the first one on by position, each with its lowest cost.
+void sortPlaces(Array<TrellisCostPlace>& places, int first) {
+    TrellisCostPlace* const begin = places.begin() + first;
+    std::sort(begin, places.end(), [](const auto& a, const auto& b) {
+        return a.position < b.position || (a.position == b.position && a.cost < b.cost);
+    });
+    const auto isSame = [](const auto& a, const auto& b) { return a.position == b.position; };
+    places.removeElements(std::unique(begin, places.end(), isSame), places.end());
+}
 
 }  // namespace
 
@@ -106,28 +121,19 @@ void TrellisCostTree::fillCostLine(std::uint32_t root, Array<ModelScore>& line,
     }
 }
 
-void TrellisCostTree::fillCostLine(std::uint32_t root, Array<ModelScore>& line,
-                                   const Array<TrellisCostWord>& words) const {
-    const TrellisCostSubtree& subtree = subtrees_[root];
-    line.resize_(std::max(line.size(), subtree.successors.size()), WORSTSCORE);
-    for (const TrellisCostWord& word : words) {
-        if (word.root != static_cast<int>(root)) continue;
-        // Where a cheaper word was, it was in all elements before, too.
-        for (std::uint32_t p = word.position; p != kNone && word.cost < line[p];
-             p = subtree.parents[p]) {
-            line[p] = word.cost;
-        }
+void TrellisCostTree::lowerCosts(const TrellisCostWord& word, ModelScore* line) const {
+    const Array<std::uint32_t>& parents = subtrees_[word.root].parents;
+    // Where a cheaper word was, it was in all elements before, too.
+    for (std::uint32_t p = word.position; p != kNone && word.cost < line[p]; p = parents[p]) {
+        line[p] = word.cost;
     }
 }
 
-void TrellisCostTree::clearCostLine(std::uint32_t root, Array<ModelScore>& line,
-                                    const Array<TrellisCostWord>& words) const {
-    for (const TrellisCostWord& word : words) {
-        if (word.root != static_cast<int>(root)) continue;
-        for (std::uint32_t p = word.position; p != kNone && line[p] < WORSTSCORE;
-             p = subtrees_[root].parents[p]) {
-            line[p] = WORSTSCORE;
-        }
+void TrellisCostTree::listCosts(const TrellisCostWord& word,
+                                Array<TrellisCostPlace>& places) const {
+    const Array<std::uint32_t>& parents = subtrees_[word.root].parents;
+    for (std::uint32_t p = word.position; p != kNone; p = parents[p]) {
+        places.pushBack({p, word.cost});
     }
 }
 
@@ -138,117 +144,181 @@ TrellisCostCache::TrellisCostCache(TrellisTree* tree, unsigned int cacheSize, Fs
       costTree_(tree),
       fsm_(fsm),
       cacheSize_(static_cast<int>(std::min<unsigned>(cacheSize, INT_MAX))),
-      largeStates_(this->cacheSize_),
-      costs_(this->cacheSize_) {
+      largeStates_(this->cacheSize_) {
     for (const TrellisRoot& root : tree->roots_) rootCosts_.pushBack(root.cost);
     for (int r = 0; r < rootN_; ++r) {
         const bool hasFillers = costTree_.hasFillers(static_cast<std::uint32_t>(r));
         fillerCosts_.pushBack(entryCostOf(r, hasFillers ? tree->fillerLmCost : WORSTSCORE));
         if (hasFillers) fillerRoots_.pushBack(r);
     }
-}
-
-void TrellisCostCache::find(unsigned long long state) {
-    last_ = nullptr;
-    const int slot = costs_.find(state);
-    TrellisCost* cost = slot != costs_.none ? &costs_.valueAt(slot) : nullptr;
-    // Large states have none there, and neither have those where the machine failed before.
-    if (!cost || !cost->arcs) cost = &findLargeOrNew(state);
-    if (cost->lastFrame != frameCount_) ++frameRequestN_;
-    cost->lastFrame = frameCount_;
-    lastState_ = state;
-    last_ = cost;
-    lastEntryCosts_ = cost->entryCosts.data();
-}
-
-TrellisCostCache::TrellisCost& TrellisCostCache::findLargeOrNew(unsigned long long state) {
-    if (const int slot = largeStates_.find(state); slot != largeStates_.none) {
-        if (TrellisCost& cost = largeStates_.valueAt(slot); cost.arcs) return cost;
+    int smallN = kLeastSmallN;
+    while (smallN < kMostSmallN && smallN < tree->leafs_.size() && smallN / 32 < cacheSize_) {
+        smallN *= 2;
     }
-    // An iterator of its own: the machine may hand out this one again.
-    const Ref<FsmArcIterator> arcs = fsm_->arcs(state)->copy();
-    arcs->compile();
-    auto& states = arcs->size() > kFewArcs ? largeStates_ : costs_;
-    TrellisCost& cost = states.valueAt(states.getSlot(state).slot);
-    fillState(cost, arcs);
-    return cost;
-}
-
-/// There may be hundreds of roots, of which a state with few words needs one or two. The others are
-/// left as they are.
-void TrellisCostCache::clear(TrellisCost& cost) {
-    cost.arcs = nullptr;
-    for (int root : cost.filledLines) {
-        Array<ModelScore>& line = cost.lines[root];
-        if (!line.empty() && isSparse(cost, root)) {
-            costTree_.clearCostLine(static_cast<std::uint32_t>(root), line, cost.words);
-            spareLines_.pushBack(std::move(line));
-        } else {
-            line.resize(0);
-        }
-    }
-    cost.filledLines.resize(0);
-    for (const TrellisCostWord& word : cost.words) {
-        cost.entryCosts[word.root] = fillerCosts_[word.root];
-    }
-    cost.words.resize(0);
-}
-
-void TrellisCostCache::fillState(TrellisCost& cost, const Ref<FsmArcIterator>& arcs) {
-    clear(cost);
-    cost.lastFrame = -1;
-    cost.lines.resize(rootN_);
-    cost.hasFewRoots = arcs->size() <= kFewArcs;
-    if (cost.hasFewRoots) {
-        if (cost.entryCosts.size() != rootN_) cost.entryCosts = fillerCosts_;
-        listWords(*arcs, cost.words);
-        cost.roots = fillerRoots_;
-        for (const TrellisCostWord& word : cost.words) {
-            ModelScore& entryCost = cost.entryCosts[word.root];
-            entryCost = min(entryCost, entryCostOf(word.root, word.cost));
-            cost.roots.pushBack(word.root);
-        }
-        std::sort(cost.roots.begin(), cost.roots.end());
-        cost.roots.resize(static_cast<int>(std::unique(cost.roots.begin(), cost.roots.end()) -
-                                           cost.roots.begin()));
-    } else {
-        cost.entryCosts.resize(0);
-        cost.entryCosts.resize_(rootN_, kUnknown);
-    }
-    cost.arcs = arcs;
+    smallStates_.resize(smallN);
 }
 
 ModelScore TrellisCostCache::entryCostOf(int root, ModelScore lowest) const {
     return lowest < WORSTSCORE ? sumOf(weigh(weight_, lowest), rootCosts_[root]) : kNever;
 }
 
-void TrellisCostCache::listWords(FsmArcIterator& arcs, Array<TrellisCostWord>& words) const {
-    const Dict& dict = *tree_->dict;
-    for (bool more = arcs.begin(); more; more = arcs.nextArc(false)) {
-        for (int d = dict.getDictIndex(arcs.inpLabel); d != INDEXNULL; d = dict.getVariant(d)) {
-            if (const TrellisLeaf* const leaf = tree_->leafOf(d)) {
-                words.pushBack({leaf->root, leaf->costPosition, arcs.cost});
-            }
-        }
+void TrellisCostCache::findOther(unsigned long long state) {
+    // Nothing is known should the machine throw.
+    isLastKnown_ = false;
+    lastState_ = state;
+    if (newestLarge_ != largeStates_.none && largeStates_.keyAt(newestLarge_) == state) {
+        return answerLarge(newestLarge_);
     }
+    const auto hash = static_cast<std::uint32_t>(state ^ state >> 32) * 0x9E3779B1u;
+    SmallState& small = smallStates_[static_cast<int>(hash >> 16) & (smallStates_.size() - 1)];
+    if (small.isKnown && small.state == state) return answerSmall(small);
+    const int known = largeStates_.find(state);
+    if (known != largeStates_.none && largeStates_.valueAt(known).arcs) return answerLarge(known);
+    // An iterator of its own: the machine may hand out this one again.
+    const Ref<FsmArcIterator> arcs = fsm_->arcs(state)->copy();
+    arcs->compile();
+    if (arcs->size() > kFewArcs) {
+        newestLarge_ = largeStates_.none;
+        const int slot = largeStates_.getSlot(state).slot;
+        fillLarge(largeStates_.valueAt(slot), arcs);
+        answerLarge(slot);
+    } else {
+        fillSmall(small, *arcs);
+        small.state = state;
+        small.isKnown = true;
+        answerSmall(small);
+    }
+}
+
+// --- States with many arcs
+
+void TrellisCostCache::answerLarge(int slot) {
+    newestLarge_ = slot;
+    lastLarge_ = &largeStates_.valueAt(slot);
+    countRequest(lastLarge_->lastFrame);
+    isLastKnown_ = true;
+}
+
+/// There may be hundreds of roots, of which an utterance needs some.
+void TrellisCostCache::fillLarge(LargeState& large, const Ref<FsmArcIterator>& arcs) {
+    large.arcs = nullptr;
+    for (int root : large.filledLines) large.lines[root].resize(0);
+    large.filledLines.resize(0);
+    large.lastFrame = -1;
+    large.lines.resize(rootN_);
+    large.entryCosts.resize(0);
+    large.entryCosts.resize_(rootN_, kUnknown);
+    large.arcs = arcs;
 }
 
 ModelScore TrellisCostCache::findEntryCost(int root) {
-    return lastEntryCosts_[root] = entryCostOf(
-               root, costTree_.lowestCost(static_cast<std::uint32_t>(root), last_->arcs.get()));
+    return lastLarge_->entryCosts[root] = entryCostOf(
+               root,
+               costTree_.lowestCost(static_cast<std::uint32_t>(root), lastLarge_->arcs.get()));
 }
 
 void TrellisCostCache::fill(std::uint32_t root) {
-    TrellisCost& cost = *last_;
-    cost.filledLines.pushBack(static_cast<int>(root));
-    if (isSparse(cost, static_cast<int>(root))) {
-        Array<ModelScore> line;
-        if (!spareLines_.empty()) line = spareLines_.takeBack();
-        costTree_.fillCostLine(root, line, cost.words);
-        cost.lines[root] = std::move(line);
-    } else {
-        costTree_.fillCostLine(root, cost.lines[root], cost.arcs.get());
+    lastLarge_->filledLines.pushBack(static_cast<int>(root));
+    costTree_.fillCostLine(root, lastLarge_->lines[root], lastLarge_->arcs.get());
+}
+
+// --- States with few arcs
+
+void TrellisCostCache::answerSmall(SmallState& small) {
+    countRequest(small.lastFrame);
+    lastLarge_ = nullptr;
+    lastSmall_ = &small;
+    isLastKnown_ = true;
+}
+
+void TrellisCostCache::listWords(FsmArcIterator& arcs) {
+    const Dict& dict = *tree_->dict;
+    words_.resize(0);
+    for (bool more = arcs.begin(); more; more = arcs.nextArc(false)) {
+        for (int d = dict.getDictIndex(arcs.inpLabel); d != INDEXNULL; d = dict.getVariant(d)) {
+            if (const TrellisLeaf* const leaf = tree_->leafOf(d)) {
+                words_.pushBack({leaf->root, leaf->costPosition, arcs.cost});
+            }
+        }
     }
+    std::sort(words_.begin(), words_.end(),
+              [](const auto& a, const auto& b) { return a.root < b.root; });
+}
+
+void TrellisCostCache::fillSmall(SmallState& small, FsmArcIterator& arcs) {
+    small.isKnown = false;
+    small.lastFrame = -1;
+    std::fill_n(small.hints, SmallState::kHintN, static_cast<signed char>(-1));
+    small.roots.resize(0);
+    small.costsOfRoots.resize(0);
+    small.lines.resize(0);
+    small.places.resize(0);
+    small.fillerLines.resize(0);
+    listWords(arcs);
+    const TrellisCostWord* word = words_.begin();
+    const int* filler = fillerRoots_.begin();
+    while (word != words_.end() || filler != fillerRoots_.end()) {
+        const bool hasFillers =
+            word == words_.end() || (filler != fillerRoots_.end() && *filler <= word->root);
+        const int root = hasFillers ? *filler++ : word->root;
+        const TrellisCostWord* const first = word;
+        ModelScore entryCost = fillerCosts_[root];
+        for (; word != words_.end() && word->root == root; ++word) {
+            entryCost = min(entryCost, entryCostOf(root, word->cost));
+        }
+        small.roots.pushBack(root);
+        small.costsOfRoots.pushBack({root, entryCost, 0, SmallRoot::kFillerLine});
+        if (!hasFillers) listCosts({first, word}, small);
+    }
+    // From the last one on, so that each hint is the first root that it may mean.
+    for (int i = small.roots.size() - 1; i >= 0; --i) {
+        small.hints[small.roots[i] & (SmallState::kHintN - 1)] =
+            static_cast<signed char>(std::min(i, 127));
+    }
+}
+
+/// Those of the words below the last root.
+void TrellisCostCache::listCosts(ArrayRange<TrellisCostWord> words, SmallState& small) const {
+    SmallRoot& root = small.costsOfRoots.back();
+    const int size = costTree_.getLineSize(static_cast<std::uint32_t>(root.root));
+    if (size <= kShortLine) {
+        root.first = small.lines.size();
+        root.placeN = SmallRoot::kLine;
+        small.lines.resize_(root.first + size, WORSTSCORE);
+        for (const TrellisCostWord& word : words) {
+            costTree_.lowerCosts(word, small.lines.data() + root.first);
+        }
+    } else {
+        root.first = small.places.size();
+        for (const TrellisCostWord& word : words) costTree_.listCosts(word, small.places);
+        sortPlaces(small.places, root.first);
+        root.placeN = small.places.size() - root.first;
+    }
+}
+
+TrellisCosts TrellisCostCache::costsInSmallState(std::uint32_t root) {
+    const SmallRoot* const found = lastSmall_->find(static_cast<int>(root));
+    if (!found) return TrellisCosts(ArrayRange<TrellisCostPlace>());
+    if (found->placeN == SmallRoot::kFillerLine) return TrellisCosts(fillerLineOf(root));
+    if (found->placeN == SmallRoot::kLine) {
+        return TrellisCosts(lastSmall_->lines.data() + found->first);
+    }
+    const TrellisCostPlace* const places = lastSmall_->places.data() + found->first;
+    return TrellisCosts({places, places + found->placeN});
+}
+
+/// Fillers are not among the words of the arcs.
+const ModelScore* TrellisCostCache::fillerLineOf(std::uint32_t root) {
+    Array<FillerLine>& lines = lastSmall_->fillerLines;
+    for (const FillerLine& line : lines) {
+        if (line.root == root) return line.costs.data();
+    }
+    const Ref<FsmArcIterator> arcs = fsm_->arcs(lastSmall_->state)->copy();
+    arcs->compile();
+    FillerLine line{root, {}};
+    costTree_.fillCostLine(root, line.costs, arcs.get());
+    lines.pushBack(std::move(line));
+    return lines.back().costs.data();
 }
 
 bool TrellisCostCache::nextFrame() {

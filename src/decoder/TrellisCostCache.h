@@ -24,6 +24,57 @@ struct TrellisCostWord {
     ModelScore cost;
 };
 
+/// An element that leads to words, and the lowest cost of these.
+struct TrellisCostPlace {
+    std::uint32_t position;
+    ModelScore cost;
+};
+
+/// What the elements below a root cost in a state: `WORSTSCORE` where no word can follow.
+class TrellisCosts {
+public:
+    /// By position.
+    explicit TrellisCosts(const ModelScore* line) : line_(line) {}
+    /// By ascending position only those that lead to words.
+    explicit TrellisCosts(ArrayRange<TrellisCostPlace> places) : places_(places) {}
+
+    ModelScore operator[](std::uint32_t position) const {
+        if (line_) return line_[position];
+        const TrellisCostPlace* const place = from(position);
+        return place != places_.end() && place->position == position ? place->cost : WORSTSCORE;
+    }
+    /// Calls f(i, cost) for those that lead to words, of n elements from a position on.
+    template <class F>
+    void forEach(std::uint32_t first, int n, F f) const {
+        if (line_) {
+            const ModelScore* const costs = line_ + first;
+            for (int i = 0; i < n; ++i) {
+                if (costs[i] < WORSTSCORE) f(i, costs[i]);
+            }
+            return;
+        }
+        const std::uint32_t end = first + static_cast<std::uint32_t>(n);
+        for (const TrellisCostPlace* place = from(first);
+             place != places_.end() && place->position < end; ++place) {
+            f(static_cast<int>(place->position - first), place->cost);
+        }
+    }
+
+private:
+    const TrellisCostPlace* from(std::uint32_t position) const {
+        const TrellisCostPlace* first = places_.begin();
+        for (int n = places_.size(); n > 0;) {
+            const int half = (n + 1) / 2;
+            first += first[half - 1].position < position ? half : 0;
+            n -= half;
+        }
+        return first;
+    }
+
+    const ModelScore* line_ = nullptr;
+    ArrayRange<TrellisCostPlace> places_;
+};
+
 /// What follows an element in the look-ahead.
 struct TrellisCostSuccessors {
     int elementN = 0;
@@ -39,12 +90,11 @@ public:
     /// The lowest cost of the words below a root.
     ModelScore lowestCost(std::uint32_t root, FsmArcIterator* arcs) const;
     void fillCostLine(std::uint32_t root, Array<ModelScore>& line, FsmArcIterator* arcs) const;
-    /// The same by way of a state's words: much less work when there are few. All that the line has
-    /// is `WORSTSCORE`, and is again when `clearCostLine` was called with the same words.
-    void fillCostLine(std::uint32_t root, Array<ModelScore>& line,
-                      const Array<TrellisCostWord>& words) const;
-    void clearCostLine(std::uint32_t root, Array<ModelScore>& line,
-                       const Array<TrellisCostWord>& words) const;
+    /// The same for one word of few: lowers the costs of the elements that lead to it.
+    void lowerCosts(const TrellisCostWord& word, ModelScore* line) const;
+    /// Adds these elements, the last one first.
+    void listCosts(const TrellisCostWord& word, Array<TrellisCostPlace>& places) const;
+    int getLineSize(std::uint32_t root) const { return subtrees_[root].successors.size(); }
     /// Whether fillers begin there, which are not among a state's words.
     bool hasFillers(std::uint32_t root) const { return subtrees_[root].hasFillers; }
 
@@ -82,55 +132,100 @@ public:
     ModelScore cost(TrellisCostIndex index, unsigned long long state) {
         return costsBelow(index.root, state)[index.position];
     }
-    /// By root what it costs at least to begin a word there, or `kUnknown`. Valid until the next
-    /// question.
-    const ModelScore* entryCosts(unsigned long long state) {
-        if (!last_ || state != lastState_) find(state);
-        return lastEntryCosts_;
-    }
-    /// The roots below which words can follow, ascending. Null where many can. Valid until the next
-    /// question.
-    const Array<int>* fewRoots(unsigned long long state) {
-        if (!last_ || state != lastState_) find(state);
-        return last_->hasFewRoots ? &last_->roots : nullptr;
+    /// What it costs at least to begin a word there, or `kUnknown`.
+    ModelScore entryCost(int root, unsigned long long state) {
+        find(state);
+        if (lastLarge_) return lastLarge_->entryCosts[root];
+        const SmallRoot* const found = lastSmall_->find(root);
+        return found ? found->entryCost : kNever;
     }
     /// Finds that of a root in the last state: much less work than the costs below it, and most
     /// roots are left alone then.
     ModelScore findEntryCost(int root);
-    /// The costs of all elements below a root, by position. Valid until the next question.
-    const ModelScore* costsBelow(std::uint32_t root, unsigned long long state) {
-        if (!last_ || state != lastState_) find(state);
-        const Array<ModelScore>& line = last_->lines[root];
+    /// The roots below which words can follow, ascending. Null where many can. Valid until the next
+    /// question.
+    const Array<int>* fewRoots(unsigned long long state) {
+        find(state);
+        return lastLarge_ ? nullptr : &lastSmall_->roots;
+    }
+    /// The costs of all elements below a root. Valid until the next question.
+    TrellisCosts costsBelow(std::uint32_t root, unsigned long long state) {
+        find(state);
+        if (!lastLarge_) return costsInSmallState(root);
+        const Array<ModelScore>& line = lastLarge_->lines[root];
         if (line.empty()) fill(root);
-        return line.data();
+        return TrellisCosts(line.data());
     }
     /// Ends a frame. Returns whether it asked for far more states than the cache holds.
     bool nextFrame();
     String toString() const override;
 
 private:
-    struct TrellisCost {
-        Ref<FsmArcIterator> arcs;
-        Array<TrellisCostWord> words;    // Of few arcs.
+    struct LargeState {
+        Ref<FsmArcIterator> arcs;        // None where the machine failed.
         Array<Array<ModelScore>> lines;  // By root; empty until it is needed.
         Array<int> filledLines;
         Array<ModelScore> entryCosts;
-        Array<int> roots;  // Those with such a cost, when there are few arcs.
-        bool hasFewRoots = false;
         int lastFrame = -1;
     };
+    struct FillerLine {
+        std::uint32_t root;
+        Array<ModelScore> costs;
+    };
+    /// A root below which words can follow in a state with few arcs.
+    struct SmallRoot {
+        static constexpr int kLine = -1;
+        static constexpr int kFillerLine = -2;
 
-    void find(unsigned long long state);
-    TrellisCost& findLargeOrNew(unsigned long long state);
-    void fillState(TrellisCost& cost, const Ref<FsmArcIterator>& arcs);
-    void clear(TrellisCost& cost);
-    /// Whether the line is filled by way of the state's words.
-    bool isSparse(const TrellisCost& cost, int root) const {
-        return cost.hasFewRoots && !costTree_.hasFillers(static_cast<std::uint32_t>(root));
+        int root;
+        ModelScore entryCost;
+        int first;   // Of its costs or places.
+        int placeN;  // Or what it has instead.
+    };
+    /// With few arcs. Grammars have thousands of such states, so each takes little room.
+    struct SmallState {
+        static constexpr int kHintN = 16;
+
+        unsigned long long state = 0;
+        bool isKnown = false;
+        int lastFrame = -1;
+        signed char hints[kHintN];  // By the last bits of a root one that has them, or less than 0.
+        Array<int> roots;
+        Array<SmallRoot> costsOfRoots;
+        Array<ModelScore> lines;  // Of roots with few elements. For the others:
+        Array<TrellisCostPlace> places;
+        Array<FillerLine> fillerLines;  // Of roots with fillers, as far as they were needed.
+
+        const SmallRoot* find(int root) const {
+            int i = hints[root & (kHintN - 1)];
+            if (i < 0) return nullptr;
+            for (; i < roots.size(); ++i) {
+                if (roots[i] == root) return &costsOfRoots[i];
+            }
+            return nullptr;
+        }
+    };
+
+    void find(unsigned long long state) {
+        if (state != lastState_ || !isLastKnown_) findOther(state);
     }
-    void listWords(FsmArcIterator& arcs, Array<TrellisCostWord>& words) const;
+    void findOther(unsigned long long state);
+    void countRequest(int& lastFrame) {
+        if (lastFrame != frameCount_) ++frameRequestN_;
+        lastFrame = frameCount_;
+    }
     ModelScore entryCostOf(int root, ModelScore lowest) const;
+
+    void answerLarge(int slot);
+    void fillLarge(LargeState& large, const Ref<FsmArcIterator>& arcs);
     void fill(std::uint32_t root);
+
+    void answerSmall(SmallState& small);
+    void listWords(FsmArcIterator& arcs);
+    void fillSmall(SmallState& small, FsmArcIterator& arcs);
+    void listCosts(ArrayRange<TrellisCostWord> words, SmallState& small) const;
+    TrellisCosts costsInSmallState(std::uint32_t root);
+    const ModelScore* fillerLineOf(std::uint32_t root);
 
     const TrellisTree* tree_;  // Owns this.
     int rootN_;
@@ -138,18 +233,19 @@ private:
     Array<ModelScore> rootCosts_;
     Array<ModelScore> fillerCosts_;  // By root what it costs to begin a filler there.
     Array<int> fillerRoots_;
-    Array<Array<ModelScore>> spareLines_;  // For few words. They have nothing but `WORSTSCORE`.
     TrellisCostTree costTree_;
     Ref<Fsm> fsm_;
     int cacheSize_;
-    // States with many arcs take much longer to come back, and those with few don't drive them out.
-    LruMap<unsigned long long, TrellisCost> largeStates_;
-    LruMap<unsigned long long, TrellisCost> costs_;
+    LruMap<unsigned long long, LargeState> largeStates_;
+    int newestLarge_ = LruMap<unsigned long long, LargeState>::none;  // The slot used last.
+    Array<SmallState> smallStates_;  // By a hash of the state. A power of two.
+    Array<TrellisCostWord> words_;   // Of the state that is being filled.
     int frameCount_ = 0;
     int frameRequestN_ = 0;
     unsigned long long lastState_ = 0;
-    TrellisCost* last_ = nullptr;
-    ModelScore* lastEntryCosts_ = nullptr;
+    bool isLastKnown_ = false;
+    LargeState* lastLarge_ = nullptr;  // Null for a small one.
+    SmallState* lastSmall_ = nullptr;
 };
 
 }  // namespace QEL

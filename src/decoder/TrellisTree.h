@@ -240,7 +240,7 @@ public:
                    std::uint32_t from) {
         const int hmm = hmmsOfRoots_[leftClass * rootMarks_.size() + root];
         if (!(rootMarks_[root] & markOf(state, hmm))) {
-            ModelScore entryCost = costCache->entryCosts(state)[root];
+            ModelScore entryCost = costCache->entryCost(root, state);
             if (entryCost == TrellisCostCache::kUnknown) {
                 if (sumOf(cost, roots_[root].cost) >= threshold) return;
                 entryCost = costCache->findEntryCost(root);
@@ -536,17 +536,19 @@ private:
     // The look-ahead costs are those of the root for the state.
     template <class Element>
     void propagateTo(const Element& from, unsigned long long state, const TrellisToken& exit,
-                     ModelScore lookAhead, const ModelScore* costs, Fsm& fsm,
+                     ModelScore lookAhead, const TrellisCosts& costs, Fsm& fsm,
                      const Array<DecoderNode>& nodes);
+    void propagateNode(const Exit& exit, Fsm& fsm, const Array<DecoderNode>& nodes);
     void propagateNodes(Fsm& fsm, const Array<DecoderNode>& nodes);
     void enterNode(const Child& child, unsigned long long state, const TrellisToken& exit,
                    ModelScore score, const Array<DecoderNode>& nodes);
     void enterLeaf(const LeafChild& child, unsigned long long state, const TrellisToken& exit,
                    ModelScore lookAhead, Fsm& fsm);
     void release(int leaf);
-    /// Where a path may go on in grammars that pass frames. The costs are those of the children.
-    void listEntries(TrellisChildren children, unsigned long long state, const TrellisToken& exit,
-                     ModelScore lookAhead, const ModelScore* costs);
+    /// Where a path may go on in grammars that pass frames.
+    template <class Element>
+    void listEntries(const Element& from, unsigned long long state, const TrellisToken& exit,
+                     ModelScore lookAhead, const TrellisCosts& costs);
     void enterBest(const Array<DecoderNode>& nodes);
     /// Without a target there are several arcs with the word.
     /// Returns the slots of these sounds.

@@ -508,20 +508,20 @@ ModelScore TrellisTree::findEntryThreshold() const {
 template <class Element>
 void TrellisTree::propagateTo(const Element& from, unsigned long long state,
                               const TrellisToken& exit, ModelScore lookAhead,
-                              const ModelScore* costs, Fsm& fsm, const Array<DecoderNode>& nodes) {
+                              const TrellisCosts& costs, Fsm& fsm,
+                              const Array<DecoderNode>& nodes) {
     // No word costs less than the look-ahead, neither below the children nor here.
-    const bool entersNodes = exit.score < entryThreshold_ && !passes_;
-    const Child* child = children_.data() + from.children.first;
-    const Child* const end = entersNodes ? child + from.children.n : child;
-    const ModelScore* below = costs + from.childPosition;
-    for (; child < end; ++child) {
-        const ModelScore ahead = *below++;
-        if (ahead >= WORSTSCORE) continue;
-        const ModelScore score =
-            sumOf(weigh(lmLaWeight, ahead), child->cost, -lookAhead, exit.score);
-        if (score < entryThreshold_) enterNode(*child, state, exit, score, nodes);
+    if (passes_) {
+        listEntries(from, state, exit, lookAhead, costs);
+    } else if (exit.score < entryThreshold_) {
+        const Child* const children = children_.data() + from.children.first;
+        costs.forEach(from.childPosition, from.children.n, [&](int i, ModelScore ahead) {
+            const Child& child = children[i];
+            const ModelScore score =
+                sumOf(weigh(lmLaWeight, ahead), child.cost, -lookAhead, exit.score);
+            if (score < entryThreshold_) enterNode(child, state, exit, score, nodes);
+        });
     }
-    if (passes_) listEntries(from.children, state, exit, lookAhead, costs + from.childPosition);
     if (exit.score >= leafThreshold) return;
     const LeafChild* leaf = leafChildren_.data() + from.leafs.first;
     for (const LeafChild* const last = leaf + from.leafs.n; leaf < last; ++leaf) {
@@ -567,50 +567,58 @@ void TrellisTree::enterBest(const Array<DecoderNode>& nodes) {
     }
 }
 
+void TrellisTree::propagateNode(const Exit& exit, Fsm& fsm, const Array<DecoderNode>& nodes) {
+    const TrellisNode& node = nodes_[exit.node];
+    const unsigned long long state = nodes[exit.token.index()].state;
+    const TrellisCosts costs = costCache->costsBelow(node.costIndex.root, state);
+    const ModelScore lookAhead = costs[node.costIndex.position];
+    propagateTo(node, state, exit.token, sumOf(weigh(lmLaWeight, lookAhead), node.cost), costs, fsm,
+                nodes);
+}
+
 void TrellisTree::propagateNodes(Fsm& fsm, const Array<DecoderNode>& nodes) {
     const ModelScore limit = min(max(entryThreshold_, leafThreshold), WORSTSCORE);
-    const auto propagateExit = [&](const Exit& exit) {
-        if (exit.token.score >= limit) return;
-        const TrellisNode& node = nodes_[exit.node];
-        const unsigned long long state = nodes[exit.token.index()].state;
-        const ModelScore* costs = costCache->costsBelow(node.costIndex.root, state);
-        const ModelScore lookAhead = costs[node.costIndex.position];
-        propagateTo(node, state, exit.token, sumOf(weigh(lmLaWeight, lookAhead), node.cost), costs,
-                    fsm, nodes);
-    };
+    // The nodes of a large tree are far away in memory, so they are fetched early.
+    constexpr int kAhead = 4;
+    const int exitN = exits_.size();
     if (globalTopNActive_ || goesForward_) {
-        for (const Exit& exit : exits_) propagateExit(exit);
+        for (int i = 0; i < exitN; ++i) {
+            __builtin_prefetch(&nodes_[exits_[std::min(i + kAhead, exitN - 1)].node]);
+            if (exits_[i].token.score < limit) propagateNode(exits_[i], fsm, nodes);
+        }
         return;
     }
     // In the same order, though the nodes were evaluated from the last one on.
-    for (int end = exits_.size(); end > 0;) {
+    for (int end = exitN; end > 0;) {
+        __builtin_prefetch(&nodes_[exits_[std::max(end - 1 - kAhead, 0)].node]);
         int first = end - 1;
         while (first > 0 && exits_[first - 1].node == exits_[first].node) --first;
-        for (int i = first; i < end; ++i) propagateExit(exits_[i]);
+        for (int i = first; i < end; ++i) {
+            if (exits_[i].token.score < limit) propagateNode(exits_[i], fsm, nodes);
+        }
         end = first;
     }
 }
 
-void TrellisTree::listEntries(TrellisChildren children, unsigned long long state,
+template <class Element>
+void TrellisTree::listEntries(const Element& from, unsigned long long state,
                               const TrellisToken& exit, ModelScore lookAhead,
-                              const ModelScore* costs) {
+                              const TrellisCosts& costs) {
     if (exit.score >= entryThreshold_) return;
     // What the next frames may cost.
     const ModelScore room = entryThreshold_ - exit.score;
-    const Child* const first = children_.data() + children.first;
-    for (int i = 0; i < children.n; ++i) {
-        const ModelScore wordCost = costs[i];
-        if (wordCost >= WORSTSCORE) continue;
-        const Child* const child = first + i;
-        if (aheadOfSlot_[child->fastMatchSlot] >= room) continue;
-        const ModelScore ahead = weigh(kPassingPassageWeight, costOfPassage(child->passage));
-        if (ahead >= room) continue;
+    const Child* const children = children_.data() + from.children.first;
+    costs.forEach(from.childPosition, from.children.n, [&](int i, ModelScore wordCost) {
+        const Child& child = children[i];
+        if (aheadOfSlot_[child.fastMatchSlot] >= room) return;
+        const ModelScore ahead = weigh(kPassingPassageWeight, costOfPassage(child.passage));
+        if (ahead >= room) return;
         const ModelScore score =
-            sumOf(weigh(lmLaWeight, wordCost), child->cost, -lookAhead, exit.score);
+            sumOf(weigh(lmLaWeight, wordCost), child.cost, -lookAhead, exit.score);
         if (score < entryThreshold_) {
-            entries_.pushBack({child, state, exit, score, exit.score + ahead});
+            entries_.pushBack({&child, state, exit, score, exit.score + ahead});
         }
-    }
+    });
 }
 
 void TrellisTree::enterNode(const Child& child, unsigned long long state, const TrellisToken& exit,

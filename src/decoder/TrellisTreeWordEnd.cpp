@@ -155,7 +155,7 @@ void TrellisTree::enterRootWith(int hmmPlace, int r, unsigned long long state, M
     }
     const TrellisRoot& root = roots_[r];
     if (sumOf(cost, root.cost) >= threshold) return;
-    ModelScore lmCost = costCache->entryCosts(state)[r];
+    ModelScore lmCost = costCache->entryCost(r, state);
     if (lmCost == TrellisCostCache::kUnknown) lmCost = costCache->findEntryCost(r);
     const ModelScore score = sumOf(cost, lmCost);
     if (score >= min(threshold, WORSTSCORE)) return;

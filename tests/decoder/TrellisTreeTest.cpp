@@ -456,7 +456,7 @@ TEST_F(TrellisTreeTest, looksAheadAlikeInSmallAndLargeStates) {
     for (const unsigned long long state : {0, 1}) {
         Array<ModelScore> costs;
         for (int r = 0; r < tree->getRootN(); ++r) {
-            const ModelScore cost = cache->entryCosts(state)[r];
+            const ModelScore cost = cache->entryCost(r, state);
             costs.pushBack(cost == TrellisCostCache::kUnknown ? cache->findEntryCost(r) : cost);
         }
         // Those of "a", "b", "c" and "d". Fillers are heard everywhere.
@@ -472,32 +472,49 @@ TEST_F(TrellisTreeTest, looksAheadAlikeInSmallAndLargeStates) {
 }
 
 TEST_F(TrellisTreeTest, looksAheadWhereOtherStatesHadThePlace) {
-    std::vector<TableFsm::Arc> arcs = addAllOfThreeSounds();
-    constexpr int kStateN = 5;
-    for (int i = 0; i < static_cast<int>(arcs.size()); ++i) {
-        arcs[static_cast<std::size_t>(i)].from = i % kStateN;
-        arcs[static_cast<std::size_t>(i)].cost = ModelScore(i * 7 % 11);
+    // All of five sounds, so that roots have many elements.
+    constexpr int kElementN = 40;
+    std::vector<std::string> words{""};
+    for (std::size_t i = 0; words[i].size() < 10; ++i) {
+        for (const char* sound : {"a ", "b ", "c "}) words.push_back(words[i] + sound);
+    }
+    std::erase_if(words, [](const std::string& word) { return word.size() < 10; });
+    for (const std::string& word : words) add(word.c_str(), word.c_str());
+    constexpr int kStateN = 60;
+    constexpr int kWordN = 5;
+    std::vector<TableFsm::Arc> arcs;
+    for (int i = 0; i < kStateN * kWordN; ++i) {
+        const std::string& word = words[static_cast<std::size_t>(i) * 7 % words.size()];
+        const unsigned int label = vocab->getIndex(word.c_str());
+        arcs.push_back({i / kWordN, 0, label, ModelScore(i * 7 % 11)});
+        // A state with the same costs, and many more arcs.
+        for (int cost = 0; cost < 20; ++cost) {
+            arcs.push_back({kStateN + i / kWordN, 0, label, ModelScore(i * 7 % 11 + cost)});
+        }
     }
     const Ref<TrellisTree> tree = makeTree();
     tree->putAll();
-    const Ref<Fsm> fsm(new TableFsm(vocab.get(), arcs, std::vector(kStateN, ModelScore(0))));
-    const auto makeCache = [&] {
-        return Ref<TrellisCostCache>(new TrellisCostCache(tree.get(), 1, fsm.get()));
-    };
-    const auto costsIn = [&](int state, TrellisCostCache& cache) {
+    const Ref<Fsm> fsm(new TableFsm(vocab.get(), arcs, std::vector(2 * kStateN, ModelScore(0))));
+    const Ref<TrellisCostCache> cache(new TrellisCostCache(tree.get(), 1, fsm.get()));
+    const auto costsIn = [&](int state) {
+        const auto s = static_cast<unsigned>(state);
         Array<ModelScore> costs;
         for (int r = 0; r < tree->getRootN(); ++r) {
-            costs.pushBack(cache.entryCosts(static_cast<unsigned>(state))[r]);
+            const ModelScore cost = cache->entryCost(r, s);
+            costs.pushBack(cost == TrellisCostCache::kUnknown ? cache->findEntryCost(r) : cost);
+            Array<ModelScore> below(kElementN, WORSTSCORE);
+            cache->costsBelow(static_cast<unsigned>(r), s)
+                .forEach(0, kElementN, [&](int i, ModelScore c) { below[i] = c; });
+            for (const ModelScore c : below) costs.pushBack(c);
         }
         for (const TrellisNode& node : tree->nodes_) {
-            costs.pushBack(cache.cost(node.costIndex, static_cast<unsigned>(state)));
+            costs.pushBack(cache->cost(node.costIndex, s));
         }
         return costs;
     };
-    const Ref<TrellisCostCache> used = makeCache();
     for (int i = 0; i < 3 * kStateN; ++i) {
-        const int state = 3 * i % kStateN;
-        EXPECT_EQ(costsIn(state, *used), costsIn(state, *makeCache())) << state;
+        const int state = 7 * i % kStateN;
+        ASSERT_EQ(costsIn(state), costsIn(kStateN + state)) << state;
     }
 }
 
