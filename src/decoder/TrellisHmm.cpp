@@ -1,18 +1,20 @@
 #include "decoder/TrellisHmm.h"
 
-#include <algorithm>
-
 namespace QEL {
 
-TrellisHmm::TrellisHmm(const Hmm& hmm) : hmm_(&hmm), tokenN_(hmm.getStateN() + 1) {
+TrellisHmm::TrellisHmm(const Hmm& hmm) : hmm_(&hmm) {
+    const TopoFwd* const forward = hmm.getTopo()->asForward();
     const int stateN = hmm.getStateN();
+    const int step = stateN == 2 * kMost ? 2 : 1;
+    if (!forward || stateN > step * kMost) return;
     const int* const models = hmm.getModels();
-    const bool fit = stateN <= kMost && std::all_of(models, models + stateN, [](int model) {
-                         return model >= 0 && model <= 0xFFFF;
-                     });
-    if (!fit) return;
-    forward_ = hmm.getTopo()->asForward();
-    std::copy_n(models, stateN, models_);
+    for (int s = 0; s < stateN; ++s) {
+        const bool isSame = models[s] == models[s / step * step];
+        if (!isSame || models[s] < 0 || models[s] > 0xFFFF) return;
+        models_[s / step] = static_cast<std::uint16_t>(models[s]);
+    }
+    forward_ = forward;
+    tokenN_ = static_cast<std::uint16_t>(stateN + 1);
 }
 
 }  // namespace QEL

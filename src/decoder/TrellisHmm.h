@@ -7,23 +7,27 @@
 
 namespace QEL {
 
-/// What a search needs of an HMM in each frame, beside its tokens: HMMs themselves are all over the
-/// memory.
+/// What a search needs of an HMM in each frame, beside its tokens. HMMs themselves are all over the
+/// memory, and a large tree has thousands, so this takes 16 bytes.
 class TrellisHmm {
 public:
     TrellisHmm() = default;
+    /// The HMM has to stay.
     explicit TrellisHmm(const Hmm& hmm);
 
-    const Hmm& get() const { return *hmm_; }
     /// Of a row: one for each state and one for leaving.
-    int getTokenN() const { return tokenN_; }
-    int getFirstModel() const { return forward_ ? models_[0] : hmm_->getModels()[0]; }
+    int getTokenN() const { return isPlain() ? tokenN_ : hmm_->getStateN() + 1; }
+    int getFirstModel() const { return isPlain() ? models_[0] : hmm_->getModels()[0]; }
 
     /// Takes a row of tokens through a frame. Returns the best cost.
     ModelScore evaluate(TrellisToken* row, const ScoreCache& cache) const {
-        if (!forward_) return hmm_->getTopo()->evaluate(hmm_->getModels(), row, tokenN_, cache);
+        if (!isPlain()) {
+            return hmm_->getTopo()->evaluate(hmm_->getModels(), row, getTokenN(), cache);
+        }
         if (!row->isReachable()) return WORSTSCORE;
-        return forward_->evaluateReached(models_, row, tokenN_, cache.getScores());
+        const ModelScore* const costs = cache.getScores();
+        return isDoubled() ? forward_->evaluateReached(Doubled{models_}, row, kDoubledN, costs)
+                           : forward_->evaluateReached(models_, row, tokenN_, costs);
     }
 
     enum class Wanted {
@@ -33,32 +37,44 @@ public:
     };
     /// Marks the models of the states that a row has reached, or of more. Whether it marked all.
     bool markModels(BitSet& marked, const TrellisToken* row, Wanted wanted) const {
-        if (!forward_) return markModelsOf(hmm_->getModels(), marked, row, wanted);
-        if (tokenN_ != 4 || wanted == Wanted::All) {
-            return markModelsOf(models_, marked, row, wanted);
+        if (!isPlain()) return markModelsOf(hmm_->getModels(), marked, row, wanted);
+        if (tokenN_ <= kMost || wanted == Wanted::All) {
+            return isDoubled() ? markModelsOf(Doubled{models_}, marked, row, wanted)
+                               : markModelsOf(models_, marked, row, wanted);
         }
         // By far the most frequent case. Without branches.
         std::uint32_t* const words = marked.words().data();
-        const auto mark = [&](int s, std::uint32_t isWanted) {
-            words[models_[s] >> 5] |= isWanted << (models_[s] & 31);
+        const auto mark = [&](int m, std::uint32_t isWanted) {
+            words[models_[m] >> 5] |= isWanted << (models_[m] & 31);
         };
+        // The state that has to be reached for the second model.
+        const int step = isDoubled() ? 2 : 1;
+        const int s = wanted == Wanted::Soon ? step - 1 : step;
         const std::uint32_t first{row[0].isReachable()};
-        const std::uint32_t second = first & std::uint32_t{row[1].isReachable()};
-        const bool isSoon = wanted == Wanted::Soon;
-        const std::uint32_t third = isSoon ? second : second & std::uint32_t{row[2].isReachable()};
+        const std::uint32_t second = first & std::uint32_t{row[s].isReachable()};
+        const std::uint32_t third = second & std::uint32_t{row[s + step].isReachable()};
         mark(0, first);
-        mark(1, isSoon ? first : second);
+        mark(1, second);
         mark(2, third);
         return third != 0;
     }
 
 private:
-    static constexpr int kMost = 6;
+    static constexpr int kMost = 3;
+    static constexpr int kDoubledN = 2 * kMost + 1;  // Tokens.
 
-    template <class Model>
-    bool markModelsOf(const Model* models, BitSet& marked, const TrellisToken* row,
-                      Wanted wanted) const {
-        const int stateN = tokenN_ - 1;
+    /// Long sounds have each model for two states.
+    struct Doubled {
+        const std::uint16_t* models;
+        int operator[](int s) const { return models[s / 2]; }
+    };
+
+    bool isPlain() const { return tokenN_ != 0; }
+    bool isDoubled() const { return tokenN_ == kDoubledN; }
+
+    template <class Models>
+    bool markModelsOf(Models models, BitSet& marked, const TrellisToken* row, Wanted wanted) const {
+        const int stateN = getTokenN() - 1;
         int s = 0;
         for (; s < stateN && (wanted == Wanted::All || row[s].isReachable()); ++s) {
             marked.set(models[s]);
@@ -67,10 +83,12 @@ private:
         return s == stateN;
     }
 
-    const Hmm* hmm_ = nullptr;
-    const TopoFwd* forward_ = nullptr;  // None unless the models are here.
-    int tokenN_ = 0;
+    union {
+        const Hmm* hmm_ = nullptr;
+        const TopoFwd* forward_;  // Of a plain one, whose models are here.
+    };
     std::uint16_t models_[kMost];
+    std::uint16_t tokenN_ = 0;  // Of a plain one, else 0.
 };
 
 }  // namespace QEL

@@ -229,7 +229,10 @@ void TrellisTree::findVariants(TrellisStub& stub) {
 }
 
 int TrellisTree::makeStub(int entry, int mpx) {
-    TrellisStub stub{.entry = entry, .vocabIndex = dict->getVocabIndex(entry), .mpx = mpx};
+    TrellisStub stub{.entry = entry,
+                     .vocabIndex = dict->getVocabIndex(entry),
+                     .mpx = mpx,
+                     .leftClass = leftClassOf(entry)};
     findVariants(stub);
     if (dict->getVocab()->getWord(stub.vocabIndex) == "%wildcard") {
         for (const StubItem& variant : stub.variants) {
@@ -253,7 +256,8 @@ int TrellisTree::makeLeaf(int entry, int mpx) {
     TrellisLeaf leaf{.entry = entry,
                      .vocabIndex = dict->getVocabIndex(entry),
                      .mpx = mpx,
-                     .paths = pathsOf(mpx)};
+                     .paths = pathsOf(mpx),
+                     .leftClass = leftClassOf(entry)};
     if (fastMatch) leaf.fastMatchIndex = fastMatch->slotOf(hmmMap->at(hmms[0]).getModels()[0]);
     return leafs_.pushBack(std::move(leaf));
 }

@@ -94,6 +94,7 @@ struct TrellisLeaf {
     int root = INDEXNULL;  ///< Where the word begins.
     Ref<const WordEndPaths> paths;
     int fastMatchIndex = INDEXNULL;
+    unsigned short leftClass = 0;  ///< Of the last sound, for the word behind.
     bool filler = false;
     std::uint32_t costPosition = 0;  ///< That of the element before it.
     int nextLeaf = INDEXNULL;
@@ -152,6 +153,7 @@ struct TrellisStub {
     int entry;
     unsigned int vocabIndex;
     int mpx;
+    unsigned short leftClass = 0;  ///< For the word behind.
     bool filler = false;
     int frame = INDEXNULL;
     ModelScore cost{0};
@@ -279,6 +281,8 @@ public:
     Ref<TrellisLeafIterator> leafs() const;
     Ref<TrellisRootIterator> roots() const;
     Ref<TrellisStubIterator> stubs() const;
+    /// The number of the HMM that has a place among those of roots and nodes.
+    int hmmAt(int place) const { return find(placesOfHmms_, place); }
     int getNodeN() const { return nodes_.size(); }
     int classOfRoot(int root) const { return classOfRoot_[root]; }
     int indexOf(const TrellisNode& node) const { return static_cast<int>(&node - nodes_.begin()); }
@@ -441,6 +445,10 @@ private:
     int putNode(int root, int parent, int hmm, ModelScore cost);
     /// Where an HMM is among those of the tree.
     int placeOfHmm(int hmm);
+    unsigned short leftClassOf(int entry) const {
+        return static_cast<unsigned short>(
+            multiplexer->leftProjector->entryOf(dict->getLastInst(entry)));
+    }
     int makeStub(int entry, int mpx);
     int makeLeaf(int entry, int mpx);
 

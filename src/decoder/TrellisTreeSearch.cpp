@@ -651,7 +651,7 @@ void TrellisTree::enterNode(const Child& child, unsigned long long state, const 
     if (score >= sumOf(active->bestScore, heapBeamWidth)) return;
     active->bestScore = min(active->bestScore, score);
     const int tokenN = active->hmm.getTokenN();
-    if (!free && active->size / tokenN >= heapN) {
+    if (!free && active->size >= heapN * tokenN) {
         free = worstRow(next.rowsOf(*active), *active, score);
         if (!free) return;
     }
@@ -665,7 +665,7 @@ TrellisTree::WordArcs TrellisTree::findWord(const Fsm& fsm, unsigned long long s
     if (!fsm.hasFixedCosts()) return findWordIn(fsm, state, word);
     if (knownFsm_ != &fsm) {
         int n = 64;
-        while (n < 4096 && n < leafs_.size() / 4) n *= 2;
+        while (n < 1024 && n < leafs_.size() / 4) n *= 2;
         knownWords_.resize(0);
         knownWords_.resize(n);
         knownFsm_ = &fsm;

@@ -82,10 +82,6 @@ String itemText(int mpx, const TrellisTree& tree) {
     return tree.multiplexer->at(mpx).toString(*tree.multiplexer);
 }
 
-int indexOf(const Hmm& hmm, const TrellisTree& tree) {
-    return tree.hmmMap->HmmSet::getIndex(hmm.getTopo().get(), hmm.getModels());
-}
-
 template <class Word>
 Element& withWord(Element& element, const Word& word, const TrellisTree& tree) {
     return element.with("word", tree.dict->getVocab()->getWord(word.vocabIndex).utf8())
@@ -166,7 +162,7 @@ String TrellisRoot::toString(const TrellisTree& tree) const {
         if (item->score == WORSTSCORE) continue;
         text.line(Element("TrellisRootItem")
                       .withState(item->state)
-                      .with("hmm", indexOf(item->hmm.get(), tree))
+                      .with("hmm", tree.hmmAt(item->hmmPlace))
                       .open()
                       .tokens(active.rowOf(*item), item->hmm.getTokenN())
                       .close());

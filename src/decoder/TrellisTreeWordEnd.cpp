@@ -94,10 +94,9 @@ template <class Word, class Item>
 void TrellisTree::recordWordEnds(const Word& word, const Item& item, const WordEndPaths& paths,
                                  const TrellisToken* tokens, int mpx, ModelScore score,
                                  TrellisTransitionQueue& queue, DecoderLattice& lattice, Fsm& fsm) {
-    const auto left = static_cast<unsigned short>(
-        multiplexer->leftProjector->entryOf(dict->getLastInst(word.entry)));
     const auto record = [&](unsigned long long target, ModelScore cost) {
-        const unsigned int node = lattice.putNode(frame + 1, target, left, DecoderNode::kNoPunct);
+        const unsigned int node =
+            lattice.putNode(frame + 1, target, word.leftClass, DecoderNode::kNoPunct);
         const unsigned int arc = lattice.putArc(node, word.entry, mpx, cost, paths.exitsOf(tokens),
                                                 static_cast<unsigned>(paths.getPathN()), 1);
         queue.push({node, arc}, -sumOf(cost, score));
@@ -312,7 +311,7 @@ void TrellisTree::listChildren() {
     // Settings may change while an utterance goes on.
     for (ActiveTrellisNodes& active : activeNodes_) {
         for (ActiveTrellisNodes::Item& item : active) {
-            item.passage = passageOf(nodes_[item.node], item.hmm.get());
+            item.passage = passageOf(nodes_[item.node], *nodes_[item.node].hmm);
         }
     }
     for (const TrellisRoot& root : roots_) {

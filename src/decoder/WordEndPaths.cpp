@@ -30,7 +30,10 @@ void WordEndPaths::build(const Array<const Hmm*>& hmms, int unknown) {
     Array<int> ends;  // By path its last state so far.
     ends.resize_(pathN_, INDEXNULL);
     const auto append = [&](int path, int s) {
-        if (s == 0) firsts_.pushBack(states_.size());
+        if (s == 0) {
+            firstStates_ |= states_.size() < 64 ? OpenStates{1} << states_.size() : 0;
+            firsts_.pushBack(states_.size());
+        }
         ends[path] = states_.pushBack({ends[path], hmms[path]->getModels()[s]});
     };
     for (int s = 0; s < stateN_ - 1; ++s) {
@@ -103,9 +106,8 @@ void WordEndPaths::enter(TrellisToken* tokens, TrellisToken entered, OpenStates 
     if (open == kAllOpen) return enter(tokens, entered);
     std::fill_n(tokens, states_.size(), TrellisToken{WORSTSCORE, kClosed});
     std::fill_n(tokens + states_.size(), pathN_, TrellisToken());
-    forEachOpen(open, 0, states_.size(), [&](int s) {
-        tokens[s] = states_[s].before == INDEXNULL ? entered : TrellisToken();
-    });
+    forEachOpen(open, 0, states_.size(),
+                [&](int s) { tokens[s] = firstStates_ >> s & 1 ? entered : TrellisToken(); });
 }
 
 void WordEndPaths::improve(TrellisToken* tokens, TrellisToken entered, bool revives) const {

@@ -110,6 +110,7 @@ private:
     int sharedN_ = 0;    // All states before those of the unknown path and the last ones.
     int lastInner_ = 0;  // Where those begin from which the last ones are reached.
     Array<int> firsts_;
+    OpenStates firstStates_ = 0;  // The same as bits, of the first 64 states.
     Array<State> states_;  // Each behind the one before it. The last ones of all paths are last.
     Array<int> models_;    // All of them once.
     // Of a kind whose paths can share states; else null, and each path has its own.

@@ -92,9 +92,10 @@ public:
     TinyScore normalizeAndEvaluate(const int* models, TinyTrellisToken* tokens, int n,
                                    const ScoreCache& cache, TinyScore norm) const override;
     const TopoFwd* asForward() const override { return this; }
-    /// `evaluate` where the first state is reached. `costs` are by model.
-    template <class Model>
-    ModelScore evaluateReached(const Model* models, TrellisToken* tokens, int n,
+    /// `evaluate` where the first state is reached. `models` tells that of each state, and `costs`
+    /// are by model.
+    template <class Models>
+    ModelScore evaluateReached(Models models, TrellisToken* tokens, int n,
                                const ModelScore* costs) const;
     ModelScore getLoopCost() const { return loopCost_; }
     ModelScore getFwdCost() const { return fwdCost_; }
@@ -110,8 +111,8 @@ private:
     TinyScore tinyLoopCost_;
 };
 
-template <class Model>
-ModelScore TopoFwd::evaluateReached(const Model* models, TrellisToken* tokens, int n,
+template <class Models>
+ModelScore TopoFwd::evaluateReached(Models models, TrellisToken* tokens, int n,
                                     const ModelScore* costs) const {
     const auto speak = [&](int s) { return min(tokens[s].score + costs[models[s]], WORSTSCORE); };
     const ModelScore e0 = speak(0);
