@@ -2,6 +2,7 @@
 
 #include "base/Exception.h"
 #include "feature/FeatTract.h"
+#include "inducer/InstMap.h"
 #include "recognition/DbUserProfile.h"
 #include "recognition/EngineAcoustic.h"
 #include "recognition/RecognizerContextGrammar.h"
@@ -341,6 +342,7 @@ TEST_F(VoiceTest, leavesOutWhatDoesNotFit) {
 // --- Stored forms
 
 TEST(StoredEngine, readsEachVersionAsFarAsItGoes) {
+    TessaronInit();
     const Ref<EngineAcoustic> engine(new EngineAcoustic(tinyHmms().get()));
     engine->setFeature(Ref(new FeatFeatureVector(2, 100)).get());
     engine->setAdaptConfidence(0.5f);
@@ -366,6 +368,56 @@ TEST(StoredEngine, readsEachVersionAsFarAsItGoes) {
         other[3] = version;
         EXPECT_THROW(read(other), IOException);
     }
+}
+
+/// The oldest form holds the parts of the models one by one.
+TEST(StoredEngine, isPutTogetherFromTheOldestForm) {
+    TessaronInit();
+    const Ref<AttribMap> attribs(new AttribMap);
+    AttribBinary::newInstance("voiced", attribs.get());
+    const Ref<InstMap> units(new InstMap(attribs.get()));
+    const Ref<Inst> voiced = InstBinary::newInstance("voiced", true, units.get());
+    InstSymbol::newInstance("a", units->getIndex(voiced.get()), units.get());
+    const Ref<TopoMap> topos(new TopoMap(units.get()));
+    TopoFwd::newInstance("t", {1}, ModelScore(1), ModelScore(1), topos.get());
+    const Ref<MixGaussDiagMap32> models =
+        build::makeModels({{"a", {{{5, 0}, {1, 1}, 0}}}, {"b", {{{0, 5}, {1, 1}, 0}}}}, false);
+    const auto treeOf = [&](Modeler* modeler, int whenVoiced) {
+        const auto leaf = build::TreeBuilder::leaf;
+        return build::TreeBuilder().make(units.get(), modeler, 0, 0,
+                                         {leaf(0), leaf(0), leaf(whenVoiced)}, {});
+    };
+    const Ref<Inducer> topoInducer(treeOf(topos.get(), 0).get());
+    const Ref<Inducer> modelInducer(treeOf(models.get(), 1).get());
+    const Ref<Feature> feature(new FeatFeatureVector(2, 100));
+    const std::string stored = written([&](ObjectOutputStream* out) {
+        out->write(8);
+        out->writeReference(feature);
+        out->write(0);
+        attribs->save(out);
+        units->saveShallow(out);
+        topos->saveShallow(out);
+        out->writeReference(topoInducer);
+        out->writeReference(models);
+        out->write(false);  // No selector.
+        out->writeReference(modelInducer);
+        out->write(0);  // No tree.
+        for (int i = 0; i < 3; ++i) out->write(false);
+        out->writeReference(Ref<FastMatch>());
+        out->write(4.0f);
+    });
+    const Ref<RefObject> back = EngineAcoustic::readAndConstruct(streamOver(stored).get());
+
+    auto* engine = checkedCast<EngineAcoustic>(back.get());
+    EXPECT_EQ(engine->getFramesPerSecond(), 100);
+    EXPECT_EQ(engine->getInstMap()->forName("a"), 1);
+    const Ref<HmmMap> hmms = engine->getHmmMap();
+    EXPECT_EQ(hmms->getModeler()->nameOf(1), "b");
+    const auto bytesOf = [](const Ref<Inducer>& inducer) {
+        return written([&](ObjectOutputStream* out) { out->writeReference(inducer); });
+    };
+    EXPECT_TRUE(bytesOf(hmms->getTopoInducer()) == bytesOf(topoInducer));
+    EXPECT_TRUE(bytesOf(hmms->getModelInducer()) == bytesOf(modelInducer));
 }
 
 TEST(StoredEngine, damagedFormsGiveAnExceptionOrASoundEngine) {
