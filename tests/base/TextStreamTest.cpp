@@ -141,6 +141,7 @@ std::string logTo(const String& target, const String& encoding) {
 
 TEST(Log, goesWhereTheEnvironmentSays) {
     const TempDir dir;
+    CharSetProvider::charSetForName("UTF-16BE");  // The first search says that no files are set.
     EXPECT_EQ(logTo(String(), String()), "info caf\xC3\xA9\n");
     EXPECT_EQ(logTo("", "UTF-16BE").substr(0, 4), std::string("\0i\0n", 4));
     EXPECT_EQ(logTo("NONE", String()), "");

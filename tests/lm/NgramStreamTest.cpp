@@ -245,6 +245,7 @@ TEST(NgramModel, survivesDamage) {
 }
 
 TEST(NgramModel, refusesScoresThatAreNoNumbers) {
+    VocabBase::registerClassForDeserialization();
     const Ref<LmNgram8Linear> linear = build::makeLanguageModel(RandomNgrams(4).table(2, 5));
     const Ref<LmNgram32> lm = withTables<LmNgram32>(*linear);
     const auto copy = [&] {
