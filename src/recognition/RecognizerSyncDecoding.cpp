@@ -4,6 +4,7 @@
 
 #include "base/Exception.h"
 #include "base/Log.h"
+#include "decoder/GrammarDecoder.h"
 #include "recognition/RecognizerSync.h"
 
 namespace QEL {
@@ -365,7 +366,11 @@ void RecognizerSync::forgetSilence() {
     if (silenceModelIndex_ == INDEXNULL || !formerStatistics_) return;
     std::int64_t best = WORSTSCORE.raw();
     for (const ActiveDecoder& d : activeDecoders_) {
-        best = std::min<std::int64_t>(best, d.decoder_->getBestScore().raw());
+        // A grammar decoder charges a word only at its end.
+        const float due =
+            dynamicCast<GrammarDecoder>(d.decoder_) ? d.context_->getLmPenalty() : 0.0f;
+        best =
+            std::min(best, std::int64_t{d.decoder_->getBestScore().raw()} + ModelScore(due).raw());
     }
     // Only words fit better than silence.
     const std::int64_t lead = silenceCost_ - best;

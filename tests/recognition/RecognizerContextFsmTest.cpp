@@ -6,6 +6,7 @@
 #include "grammar/Rule.h"
 #include "recognition/RecognizerContextFsm.h"
 #include "recognition/RecognizerContextFsm2.h"
+#include "recognition/RecognizerContextGrammar.h"
 #include "recognition/SampleRecognizer.h"
 #include "recognition/TinyRecognizer.h"
 
@@ -150,6 +151,23 @@ TEST_F(NetworkTest, refusesWhatDoesNotFitWithoutATrace) {
                  IllegalArgumentException);
     EXPECT_THROW(RecognizerContextFsm2Factory::construct(nullptr, words.get()),
                  IllegalArgumentException);
+}
+
+TEST_F(NetworkTest, theFirstContextHearsTheSameWithASecondOneBesideIt) {
+    auto* grammar = dynamicCast<RecognizerContextGrammar>(recognizer->getContexts()[0].get());
+    grammar->setGrammarSet(grammars.get());
+    grammar->setActive(true);
+    const auto scoreOf = [&] {
+        recognizer->revertUserProfile();
+        recognizer->getEngineAcoustic()->getFeature()->resetRandomSeed(1);
+        hear(*recognizer, speech());
+        return grammar->getHypo(ModelScore(1))->getScore().raw();
+    };
+    const int alone = scoreOf();
+    const auto second = RecognizerContextFsm2Factory::construct(recognizer.get(), words.get());
+    second->setLanguageModel(grammars.get());
+    second->setActive(true);
+    EXPECT_EQ(scoreOf(), alone);
 }
 
 TEST_F(NetworkTest, aContextWithoutNetworkLeavesTheOthersAlone) {
