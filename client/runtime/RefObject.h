@@ -27,7 +27,6 @@ private:
     mutable std::atomic<int> refCount_{0};
 };
 
-template <class T>
-using Ref = QEL::Ref<T>;
+using QEL::Ref;
 
 }  // namespace ORV
