@@ -19,16 +19,19 @@ public:
     virtual bool toUnicode(const char* in, int length, unsigned short& c1, unsigned short& c2,
                            int& consumed) const = 0;
     /// Whether bytes below 0x80 are the ASCII characters themselves.
-    virtual bool isAsciiTransparent() const { return false; }
+    bool isAsciiTransparent() const { return asciiTransparent_; }
+
+protected:
+    bool asciiTransparent_ = false;
 };
 
 class Utf8CharSet : public CharSet {
 public:
+    Utf8CharSet() { asciiTransparent_ = true; }
     bool fromUnicode(unsigned short c, unsigned short& pendingHighSurrogate, char* out,
                      int capacity, int& written) const override;
     bool toUnicode(const char* in, int length, unsigned short& c1, unsigned short& c2,
                    int& consumed) const override;
-    bool isAsciiTransparent() const override { return true; }
 };
 
 class Utf16LeCharSet : public CharSet {

@@ -20,7 +20,6 @@ public:
                      int capacity, int& written) const override;
     bool toUnicode(const char* in, int length, unsigned short& c1, unsigned short& c2,
                    int& consumed) const override;
-    bool isAsciiTransparent() const override { return asciiTransparent_; }
 
     /// Whether the bytes begin a character without being a whole one.
     virtual bool isTruePrefixOfCharacterByteString(const char* bytes, int length) const;
@@ -40,7 +39,6 @@ private:
     int highestUnit_ = 0;
     Array<char> rows_;  // For each unit the number of its bytes and the bytes.
     Array<ByteStringTreeLevel> levels_;
-    bool asciiTransparent_ = false;
 };
 
 }  // namespace QEL
