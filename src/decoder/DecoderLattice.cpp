@@ -43,7 +43,10 @@ unsigned int DecoderLattice::putNode(int frame, unsigned long long state,
                   "Illegal autopunct token index (req: 0 <= index < 256)");
     }
     if (frame >= firstNodeOfFrame.size()) firstNodeOfFrame.resize_(frame + 1, kNone);
-    for (unsigned int n = firstNodeOfFrame[frame]; n != kNone; n = nodes[n].next) {
+    const unsigned int first = firstNodeOfFrame[frame];
+    if (first == kNone) marks_ = {.frame = frame};
+    const bool isNew = frame == marks_.frame && !marks_.put(state, leftContext);
+    for (unsigned int n = isNew ? kNone : first; n != kNone; n = nodes[n].next) {
         const DecoderNode& node = nodes[n];
         if (node.state == state && node.leftContext == leftContext &&
             node.autoPunctIndex == autoPunctIndex) {
@@ -62,7 +65,8 @@ unsigned int DecoderLattice::putNode(int frame, unsigned long long state,
                 .state = state,
                 .leftContext = leftContext,
                 .autoPunctIndex = static_cast<unsigned char>(autoPunctIndex),
-                .next = firstNodeOfFrame[frame]};
+                .next = first};
+    if (first != kNone) nodes[first].previous = n;
     firstNodeOfFrame[frame] = n;
     return n;
 }
@@ -139,9 +143,9 @@ void DecoderLattice::freeArc_(unsigned int arc) {
 }
 
 void DecoderLattice::freeNode_(unsigned int node) {
-    unsigned int* link = &firstNodeOfFrame[nodes[node].frame];
-    while (*link != node) link = &nodes[*link].next;
-    *link = nodes[node].next;
+    const DecoderNode& old = nodes[node];
+    (old.previous == kNone ? firstNodeOfFrame[old.frame] : nodes[old.previous].next) = old.next;
+    if (old.next != kNone) nodes[old.next].previous = old.previous;
     nodes[node] = DecoderNode();
     nodes[node].next = firstFreeNode_;
     firstFreeNode_ = node;

@@ -13,7 +13,8 @@ struct DecoderNode {
     static constexpr unsigned int kNone = 0xFFFFFF;
     static constexpr int kNoPunct = 255;
 
-    int frame = INDEXNULL;  ///< The first one behind the words; none for a free node.
+    int frame = INDEXNULL;          ///< The first one behind the words; none for a free node.
+    unsigned int previous = kNone;  ///< The node whose next one this is.
     unsigned long long state = ~0ULL;
     unsigned short leftContext = 0;  ///< The class of the last unit.
     unsigned char autoPunctIndex = kNoPunct;
@@ -87,6 +88,24 @@ private:
     void freeArc_(unsigned int arc);
     TrellisToken* takeRoom(int tokenN);
 
+    /// Bits for the nodes of the latest frame, so that new ones are mostly known as such.
+    struct Marks {
+        /// Sets the bit for these keys. Whether it was set.
+        bool put(unsigned long long state, unsigned short leftContext) {
+            const auto low = static_cast<std::uint32_t>(state ^ state >> 32);
+            const std::uint32_t hash = (low + leftContext * 0x85EBCA6Bu) * 0x9E3779B1u;
+            std::uint32_t& word = words[hash >> 29];
+            const std::uint32_t bit = std::uint32_t{1} << (hash >> 24 & 31);
+            const bool isSet = (word & bit) != 0;
+            word |= bit;
+            return isSet;
+        }
+
+        int frame = INDEXNULL;
+        std::uint32_t words[8] = {};
+    };
+
+    Marks marks_;
     unsigned int firstFreeNode_ = kNone;
     unsigned int firstFreeArc_ = kNone;
     Array<Removal> steps_;
