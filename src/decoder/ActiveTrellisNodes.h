@@ -1,7 +1,6 @@
 #pragma once
 
 #include <algorithm>
-#include <cstring>
 
 #include "base/Array.h"
 #include "decoder/TrellisHmm.h"
@@ -66,12 +65,7 @@ public:
         }
         /// The copy goes with the next one, unless `keepRow` follows.
         TrellisToken* copyRow(const TrellisToken* row, int tokenN) {
-            // Nearly all have three states, and to call a function for them would take longer.
-            if (tokenN == 4) {
-                std::memcpy(token_, row, 4 * sizeof *row);
-            } else {
-                std::copy_n(row, tokenN, token_);
-            }
+            copyTokens(row, tokenN, token_);
             return token_;
         }
         void keepRow(int tokenN) { token_ += tokenN; }

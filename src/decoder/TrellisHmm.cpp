@@ -17,4 +17,17 @@ TrellisHmm::TrellisHmm(const Hmm& hmm) : hmm_(&hmm) {
     tokenN_ = static_cast<std::uint16_t>(stateN + 1);
 }
 
+bool TrellisHmm::markOneByOne(BitSet& marked, const TrellisToken* row, Wanted wanted) const {
+    const int stateN = getTokenN() - 1;
+    const auto modelOf = [&](int s) {
+        return !isPlain() ? hmm_->getModels()[s] : isDoubled() ? Doubled{models_}[s] : models_[s];
+    };
+    int s = 0;
+    for (; s < stateN && (wanted == Wanted::All || row[s].isReachable()); ++s) {
+        marked.set(modelOf(s));
+    }
+    if (wanted == Wanted::Soon && s > 0 && s < stateN) marked.set(modelOf(s++));
+    return s == stateN;
+}
+
 }  // namespace QEL

@@ -1,11 +1,25 @@
 #pragma once
 
+#include <algorithm>
+#include <cstring>
+
 #include "base/BitSet.h"
 #include "hmm/Hmm.h"
 #include "hmm/ScoreCache.h"
 #include "hmm/TrellisToken.h"
 
 namespace QEL {
+
+/// Nearly all HMMs have three or six states. To call a function for their rows would take longer.
+inline void copyTokens(const TrellisToken* row, int tokenN, TrellisToken* to) {
+    if (tokenN == 4) {
+        std::memcpy(to, row, 4 * sizeof *row);
+    } else if (tokenN == 7) {
+        std::memcpy(to, row, 7 * sizeof *row);
+    } else {
+        std::copy_n(row, tokenN, to);
+    }
+}
 
 /// What a search needs of an HMM in each frame, beside its tokens. HMMs themselves are all over the
 /// memory, and a large tree has thousands, so this takes 16 bytes.
@@ -37,11 +51,7 @@ public:
     };
     /// Marks the models of the states that a row has reached, or of more. Whether it marked all.
     bool markModels(BitSet& marked, const TrellisToken* row, Wanted wanted) const {
-        if (!isPlain()) return markModelsOf(hmm_->getModels(), marked, row, wanted);
-        if (tokenN_ <= kMost || wanted == Wanted::All) {
-            return isDoubled() ? markModelsOf(Doubled{models_}, marked, row, wanted)
-                               : markModelsOf(models_, marked, row, wanted);
-        }
+        if (tokenN_ <= kMost || wanted == Wanted::All) return markOneByOne(marked, row, wanted);
         // By far the most frequent case. Without branches.
         std::uint32_t* const words = marked.words().data();
         const auto mark = [&](int m, std::uint32_t isWanted) {
@@ -72,16 +82,7 @@ private:
     bool isPlain() const { return tokenN_ != 0; }
     bool isDoubled() const { return tokenN_ == kDoubledN; }
 
-    template <class Models>
-    bool markModelsOf(Models models, BitSet& marked, const TrellisToken* row, Wanted wanted) const {
-        const int stateN = getTokenN() - 1;
-        int s = 0;
-        for (; s < stateN && (wanted == Wanted::All || row[s].isReachable()); ++s) {
-            marked.set(models[s]);
-        }
-        if (wanted == Wanted::Soon && s > 0 && s < stateN) marked.set(models[s++]);
-        return s == stateN;
-    }
+    bool markOneByOne(BitSet& marked, const TrellisToken* row, Wanted wanted) const;
 
     union {
         const Hmm* hmm_ = nullptr;

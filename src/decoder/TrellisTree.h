@@ -402,6 +402,13 @@ private:
         int passage;
         int hmmPlace;
     };
+    /// From a sound into the next one.
+    struct Passage {
+        std::uint64_t followers;  // Slots of the fast match, as bits.
+        ModelScore cost;          // In the frame with the stamp.
+        std::uint16_t stamp;
+        unsigned char slot;
+    };
     /// A path that may enter a node.
     struct Entry {
         const Child* child;
@@ -515,11 +522,11 @@ private:
     }
     /// Many elements have the same one.
     ModelScore costOfPassage(int passage) const {
-        ModelScore& cost = passageCosts_[passage];
-        if (cost < ModelScore(0)) cost = findCostOfPassage(passage);
-        return cost;
+        Passage& p = passages_[passage];
+        if (p.stamp != passageStamp_) findCost(p);
+        return p.cost;
     }
-    ModelScore findCostOfPassage(int passage) const;
+    void findCost(Passage& passage) const;
     ModelScore costAhead(const ActiveTrellisNodes::Item& node) const {
         if (!looksFurther_) return costAhead(nodeWeight_, node.hmm);
         return costOfPassage(node.passage);
@@ -597,11 +604,9 @@ private:
     Array<std::uint64_t> slotsOfClass_;  // Of the fast match, for first sounds.
     Array<int> classOfRoot_;             // Of its last class of first sounds.
     bool goesStateByState_ = false;      // Whether no HMM lets paths skip a state.
-    // Passages: a slot of the fast match, and what follows as bits.
-    Array<unsigned char> slotsOfPassages_;
-    Array<std::uint64_t> followersOfPassages_;
-    mutable Array<ModelScore> passageCosts_;  // In this frame. Less than 0 when not known yet.
-    Array<int> passageOfRoot_;                // None when the fast match has too many slots.
+    mutable Array<Passage> passages_;
+    std::uint16_t passageStamp_ = 0;  // Of this frame.
+    Array<int> passageOfRoot_;        // None when the fast match has too many slots.
     // The neighbours that the elements know.
     int leftClassN_;
     int rightClassN_;

@@ -305,13 +305,16 @@ void TrellisTree::findPassages() {
     } else {
         fastMatch->findPassages();
     }
-    passageCosts_.resize(0);
-    passageCosts_.resize_(slotsOfPassages_.size(), ModelScore(-1));
+    if (++passageStamp_ == 0) {
+        // No cost may pass for one of this frame.
+        for (Passage& passage : passages_) passage.stamp = 0;
+        passageStamp_ = 1;
+    }
 }
 
-ModelScore TrellisTree::findCostOfPassage(int passage) const {
-    return min(fastMatch->costOfPassage(slotsOfPassages_[passage], followersOfPassages_[passage]),
-               mostAhead_);
+void TrellisTree::findCost(Passage& passage) const {
+    passage.cost = min(fastMatch->costOfPassage(passage.slot, passage.followers), mostAhead_);
+    passage.stamp = passageStamp_;
 }
 
 ModelScore TrellisTree::findBeam() const {
@@ -414,7 +417,7 @@ void TrellisTree::pruneRoots() {
             if (rank > threshold || item->score == WORSTSCORE) continue;
             const int tokenN = item->hmm.getTokenN();
             const TrellisToken* const row = active.rowOf(*item);
-            std::copy_n(row, tokenN, next.add(*item));
+            copyTokens(row, tokenN, next.add(*item));
             rootMarks_[r] |= markOf(item->state, item->hmmPlace);
             const TrellisToken& exit = row[tokenN - 1];
             if (exit.score < limit) rootExits_.pushBack({r, item->state, item->lmCost, exit});
@@ -578,19 +581,15 @@ void TrellisTree::propagateNode(const Exit& exit, Fsm& fsm, const Array<DecoderN
 
 void TrellisTree::propagateNodes(Fsm& fsm, const Array<DecoderNode>& nodes) {
     const ModelScore limit = min(max(entryThreshold_, leafThreshold), WORSTSCORE);
-    // The nodes of a large tree are far away in memory, so they are fetched early.
-    constexpr int kAhead = 4;
     const int exitN = exits_.size();
     if (globalTopNActive_ || goesForward_) {
         for (int i = 0; i < exitN; ++i) {
-            __builtin_prefetch(&nodes_[exits_[std::min(i + kAhead, exitN - 1)].node]);
             if (exits_[i].token.score < limit) propagateNode(exits_[i], fsm, nodes);
         }
         return;
     }
     // In the same order, though the nodes were evaluated from the last one on.
     for (int end = exitN; end > 0;) {
-        __builtin_prefetch(&nodes_[exits_[std::max(end - 1 - kAhead, 0)].node]);
         int first = end - 1;
         while (first > 0 && exits_[first - 1].node == exits_[first].node) --first;
         for (int i = first; i < end; ++i) {

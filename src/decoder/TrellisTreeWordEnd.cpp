@@ -283,8 +283,8 @@ void TrellisTree::listChildren() {
     };
     for (TrellisRoot& root : roots_) listBelow(root);
     for (TrellisNode& node : nodes_) listBelow(node);
-    slotsOfPassages_.resize(0);
-    followersOfPassages_.resize(0);
+    passages_.resize(0);
+    passageStamp_ = 0;
     passageOfRoot_.resize(0);
     if (!prunesAhead || !fastMatch || fastMatch->getSlotN() > FastMatch::kMaxSlotN) return;
     slotsOfClass_.resize(0);
@@ -319,8 +319,11 @@ void TrellisTree::listChildren() {
         passageOfRoot_.pushBack(passageOf(root, hmm));
     }
     for (int p = 0; p < passages.getSize(); ++p) {
-        slotsOfPassages_.pushBack(static_cast<unsigned char>(passages.keyAt(p).first));
-        followersOfPassages_.pushBack(static_cast<std::uint64_t>(passages.keyAt(p).second));
+        const LongPair& passage = passages.keyAt(p);
+        passages_.pushBack({.followers = static_cast<std::uint64_t>(passage.second),
+                            .cost = ModelScore(0),
+                            .stamp = 0,
+                            .slot = static_cast<unsigned char>(passage.first)});
     }
 }
 
