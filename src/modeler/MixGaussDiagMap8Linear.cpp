@@ -317,6 +317,11 @@ void MixGaussDiagMap8Linear::scoreBetween(const Array<Ref<PreparedFeature>>& fra
     const std::int64_t levelBehind = levels[last].raw();
     const ModelScore farBefore = ModelScore::fromRawSaturated(levelBefore + kFar.raw());
     const ModelScore farBehind = ModelScore::fromRawSaturated(levelBehind + kFar.raw());
+    ModelScore* const first = costs[1];
+    const std::int64_t firstLevel = levels[1].raw();
+    const auto limited = [](std::int64_t cost) {
+        return min(ModelScore::fromRawSaturated(cost), WORSTSCORE);
+    };
     Blocks blocks(*this, models, nearestGauss);
     Block near;
     while (const Block* const block = blocks.next()) {
@@ -331,10 +336,14 @@ void MixGaussDiagMap8Linear::scoreBetween(const Array<Ref<PreparedFeature>>& fra
             near.ranges[near.n] = block->ranges[i];
             near.n += int{a <= farBefore} | int{b <= farBehind} | int{max(a, b) >= WORSTSCORE};
             const std::int64_t above = a.raw() - levelBefore;
-            const std::int64_t step = (b.raw() - levelBehind - above) * part;
+            const std::int64_t rise = b.raw() - levelBehind - above;
+            if (last == 2) {
+                // As mostly. The same without the loop.
+                first[m] = limited(firstLevel + above + (rise >> 1));
+                continue;
+            }
             for (int f = 1; f < last; ++f) {
-                const std::int64_t cost = levels[f].raw() + above + (step * f >> 16);
-                costs[f][m] = min(ModelScore::fromRawSaturated(cost), WORSTSCORE);
+                costs[f][m] = limited(levels[f].raw() + above + (rise * part * f >> 16));
             }
         }
         for (int f = 1; f < last; ++f) scoreBlock(near, *frames[f], costs[f]);
