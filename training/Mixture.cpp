@@ -60,6 +60,13 @@ float Mixture::cost(const float* x) const {
     return best - std::log(sum);
 }
 
+Mixture::Nearest Mixture::nearest(const float* x) const {
+    float costs[kMaxGaussN];
+    distances(x, costs);
+    const float* const best = std::min_element(costs, costs + n_);
+    return {static_cast<int>(best - costs), *best};
+}
+
 void Mixture::split(int g) {
     const Mixture old = *this;
     resize(old.n_ + 1);
@@ -131,6 +138,39 @@ void Mixture::adapt(const Frames& frames, double priorFrameN) {
             means_[at(d, g)] = static_cast<float>(mean);
             variances_[at(d, g)] = static_cast<float>(
                 (priorFrameN * oldSquare + sums.squares[at(d, g)]) / n - mean * mean);
+        }
+    }
+    updateConstants();
+}
+
+void Mixture::contrast(const std::vector<Weighted>& frames, double priorFrameN) {
+    // Frames that are to fit worse would push a Gaussian away without end.
+    constexpr double kHold = 2;
+    constexpr double kLeastVariance = 0.7;
+    Sums sums{std::vector<double>(std::size_t(n_)), std::vector<double>(means_.size()),
+              std::vector<double>(means_.size())};
+    std::vector<double> holds(std::size_t(n_), priorFrameN);
+    for (const auto& [x, weight] : frames) {
+        const int g = nearest(x).gauss;
+        sums.counts[std::size_t(g)] += double(weight);
+        if (weight < 0) holds[std::size_t(g)] -= kHold * double(weight);
+        for (int d = 0; d < dimN_; ++d) {
+            const double part = double(weight) * double(x[d]);
+            sums.values[at(d, g)] += part;
+            sums.squares[at(d, g)] += part * double(x[d]);
+        }
+    }
+    for (int g = 0; g < n_; ++g) {
+        const double hold = holds[std::size_t(g)];
+        const double n = hold + sums.counts[std::size_t(g)];
+        for (int d = 0; d < dimN_; ++d) {
+            const double old = mean(g, d);
+            const double oldVariance = variance(g, d);
+            const double mean = (hold * old + sums.values[at(d, g)]) / n;
+            const double square = (hold * (old * old + oldVariance) + sums.squares[at(d, g)]) / n;
+            means_[at(d, g)] = static_cast<float>(mean);
+            variances_[at(d, g)] = static_cast<float>(std::clamp(
+                square - mean * mean, kLeastVariance * oldVariance, oldVariance / kLeastVariance));
         }
     }
     updateConstants();

@@ -22,8 +22,22 @@ public:
     void fit(const Frames& frames, int n, Share last = Share::Nearest);
     /// Moves towards other frames. Each Gaussian stays where it is as if so many had put it there.
     void adapt(const Frames& frames, double priorFrameN);
+    /// A frame that is to fit better, or with a weight below 0 worse.
+    struct Weighted {
+        const float* frame;
+        float weight;
+    };
+    /// Moves towards some frames and away from others. Each Gaussian stays where it is as if so
+    /// many had put it there.
+    void contrast(const std::vector<Weighted>& frames, double priorFrameN);
     /// The negative logarithm of the density.
     float cost(const float* x) const;
+    struct Nearest {
+        int gauss;
+        float cost;
+    };
+    /// The Gaussian that a frame fits best.
+    Nearest nearest(const float* x) const;
 
     int size() const { return n_; }
     double weight(int g) const { return weights_[std::size_t(g)]; }

@@ -28,7 +28,9 @@ constexpr double kFewFrames = 300;
 // public model says of a Gaussian.
 constexpr std::size_t kPersonFrameN = 20;
 constexpr double kPriorFrameN = 60;
-// The same in each noisy place, and for silence.
+// Of how many words of a person models learn what tells them from others.
+constexpr std::size_t kPersonWordN = 250;
+// How many frames it is in each noisy place, and for silence.
 constexpr int kNoisyPlaceN = 4;
 constexpr std::size_t kNoisyFrameN = 10;
 constexpr std::size_t kSilenceFrameN = 100;
@@ -149,7 +151,7 @@ void Trainer::normalise(std::vector<Utterance>& utterances) const {
 void Trainer::learnSpeaker(std::vector<Utterance> clean, std::vector<Utterance> noisy) {
     normalise(clean);
     normalise(noisy);
-    std::vector<std::vector<Phone>> alignments(clean.size());
+    std::vector<std::vector<SpokenPhone>> alignments(clean.size());
     parallel(static_cast<int>(clean.size()),
              [&](int u) { alignments[std::size_t(u)] = align(clean[std::size_t(u)]); });
     for (std::vector<float>& frames : speakerFrames_) frames.clear();
@@ -165,7 +167,7 @@ void Trainer::learnSpeaker(std::vector<Utterance> clean, std::vector<Utterance> 
 }
 
 void Trainer::learnPeople(const std::vector<Voice>& people) {
-    FramesByModel all(models.size());
+    Heard all{FramesByModel(models.size()), {}};
     for (std::size_t p = 0; p < people.size(); ++p) {
         const int number = static_cast<int>(p) + 1;
         addPerson(people[p], 0, 0, all);
@@ -179,7 +181,7 @@ void Trainer::learnPeople(const std::vector<Voice>& people) {
         std::seed_seq seeds{seed_, static_cast<unsigned>(m)};
         std::mt19937 random(seeds);
         const bool isSilence = m + 1 == static_cast<int>(models.size());
-        std::vector<float>& wholes = all[std::size_t(m)];
+        std::vector<float>& wholes = all.frames[std::size_t(m)];
         const std::size_t heardN = wholes.size() / kWholeDimN;
         std::vector<float> values(heardN * (isSilence ? 1 + kDrawnSilenceN : 1) * kDimN);
         Mixture::Frames frames;
@@ -203,9 +205,11 @@ void Trainer::learnPeople(const std::vector<Voice>& people) {
         }
         models[std::size_t(m)].adapt(frames, isSilence ? kSilencePriorFrameN : kPriorFrameN);
     });
+    phoneModels = models;
+    Contrast(source_, trees_, lexicon_, all.recordings).improve(models);
 }
 
-void Trainer::addPerson(const Voice& person, int voice, int place, FramesByModel& frames) const {
+void Trainer::addPerson(const Voice& person, int voice, int place, Heard& heard) const {
     const bool isNoisy = place != 0;
     std::vector<Utterance> quiet = person.utterances;
     std::vector<Utterance> noisy = isNoisy ? quiet : std::vector<Utterance>();
@@ -225,16 +229,21 @@ void Trainer::addPerson(const Voice& person, int voice, int place, FramesByModel
     });
     takeOffMean(quiet);
     takeOffMean(noisy);
-    // Phones are found more easily without the noise.
-    std::vector<std::vector<Phone>> alignments(quiet.size());
-    parallel(n, [&](int i) {
-        const Utterance& u = quiet[std::size_t(i)];
+    const auto pickAll = [&](const Utterance& u) {
         Utterance picked{u.id, u.words, std::vector<float>(std::size_t(u.frameN() * kDimN))};
         for (int t = 0; t < u.frameN(); ++t) {
             pick(u.frame(t), &picked.features[std::size_t(t * kDimN)]);
         }
-        alignments[std::size_t(i)] = align(picked);
-    });
+        return picked;
+    };
+    // Phones are found more easily without the noise.
+    std::vector<std::vector<SpokenPhone>> alignments(quiet.size());
+    parallel(n, [&](int i) { alignments[std::size_t(i)] = align(pickAll(quiet[std::size_t(i)])); });
+    std::size_t wordN = 0;
+    for (const Utterance& u : quiet) wordN += u.words.size();
+    for (std::size_t i = 0; i < quiet.size(); i += 1 + wordN / kPersonWordN) {
+        heard.recordings.push_back({pickAll(isNoisy ? noisy[i] : quiet[i]), alignments[i]});
+    }
 
     std::vector<Mixture::Frames> own(models.size());
     for (std::size_t i = 0; i < quiet.size(); ++i) {
@@ -251,13 +260,13 @@ void Trainer::addPerson(const Voice& person, int voice, int place, FramesByModel
         const std::size_t some = std::min(own[m].size(), most);
         for (std::size_t i = 0; i < some; ++i) {
             const float* const frame = own[m][i * own[m].size() / some];
-            frames[m].insert(frames[m].end(), frame, frame + kWholeDimN);
+            heard.frames[m].insert(heard.frames[m].end(), frame, frame + kWholeDimN);
         }
     }
 }
 
 template <class F>
-void Trainer::forStates(const std::vector<Phone>& phones, int frameN, F&& f) const {
+void Trainer::forStates(const std::vector<SpokenPhone>& phones, int frameN, F&& f) const {
     int from = 0;
     for (std::size_t i = 0; i < phones.size(); ++i) {
         const int left = i > 0 ? phones[i - 1].phone : lexicon_.silence();
@@ -270,7 +279,7 @@ void Trainer::forStates(const std::vector<Phone>& phones, int frameN, F&& f) con
     }
 }
 
-std::vector<Trainer::Phone> Trainer::align(const Utterance& utterance) const {
+std::vector<SpokenPhone> Trainer::align(const Utterance& utterance) const {
     // Phones with all phones that may stand before them; -1 is the beginning.
     struct Stop {
         Triphone triphone;
@@ -355,7 +364,7 @@ std::vector<Trainer::Phone> Trainer::align(const Utterance& utterance) const {
         }
     }
 
-    std::vector<Phone> phones;
+    std::vector<SpokenPhone> phones;
     if (state < 0) return phones;
     for (int t = frameN - 1, last = -1; t >= 0; --t) {
         if (state != last) {

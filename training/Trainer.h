@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "training/ContextTrees.h"
+#include "training/Contrast.h"
 #include "training/Mixture.h"
 #include "training/Noise.h"
 #include "training/Tract.h"
@@ -21,33 +22,34 @@ public:
     /// Finds out which model each frame belongs to, for the next `fit`. Both hold the same
     /// recordings, the second in noise.
     void learnSpeaker(std::vector<Utterance> clean, std::vector<Utterance> noisy);
-    /// Moves the models towards real speech of many people, each of whom counts the same.
+    /// Moves the models towards real speech of many people, each of whom counts the same, and then
+    /// away from words that sound like those that were said.
     void learnPeople(const std::vector<Voice>& people);
 
     /// Of the values behind the front end.
     std::vector<Mixture> models;
+    /// The same before they learnt what tells words apart: how phones sound.
+    std::vector<Mixture> phoneModels;
 
 private:
-    struct Phone {
-        int phone;
-        Place place;
-        std::array<int, ContextTrees::kStateN> ends;  // By state the frame behind it.
-    };
-
     using FramesByModel = std::vector<std::vector<float>>;
+    struct Heard {
+        FramesByModel frames;  // With all differences.
+        std::vector<Spoken> recordings;
+    };
 
     void normalise(std::vector<Utterance>& utterances) const;
     /// What models know of a frame with all differences.
     void pick(const float* whole, float* x) const;
     void addNoise(std::mt19937& random, float* whole) const;
-    /// Adds some frames of a person for each model, with all differences. A voice other than 0
+    /// Adds some frames of a person for each model, and some recordings. A voice other than 0
     /// stands for another speaker, and a place other than 0 for a noisy one.
-    void addPerson(const Voice& person, int voice, int place, FramesByModel& frames) const;
+    void addPerson(const Voice& person, int voice, int place, Heard& heard) const;
     /// The phones that were said; none when the recording is shorter than its words.
-    std::vector<Phone> align(const Utterance& utterance) const;
+    std::vector<SpokenPhone> align(const Utterance& utterance) const;
     /// Calls f(model, from, to) for the frames of each state.
     template <class F>
-    void forStates(const std::vector<Phone>& phones, int frameN, F&& f) const;
+    void forStates(const std::vector<SpokenPhone>& phones, int frameN, F&& f) const;
     void drawFrame(int model, std::mt19937& random, float* x) const;
     /// Sometimes draws one of the known speaker's frames, else returns false.
     bool drawKnown(int model, std::mt19937& random, float* x) const;

@@ -32,6 +32,7 @@
 #include "training/NetTree.h"
 #include "training/Rival.h"
 #include "training/Sounds.h"
+#include "training/Topology.h"
 #include "training/Tract.h"
 #include "training/Trainer.h"
 #include "util/Db.h"
@@ -46,10 +47,6 @@ using training::TreeNode;
 constexpr int kModelN = 2000;
 
 enum UnitAttribute { kPhone, kState, kPlace };
-
-/// These phones last longer: each of their states stands twice. Words that weren't said fit worse
-/// that way.
-const std::string kLongPhones = " AA AE AO AW AY ER EY IY OW OY UW ";
 
 /// The model that words have to beat. No phone has it: only the rejection model asks for it.
 const char* const kRival = "/rival/";
@@ -129,20 +126,20 @@ private:
     std::array<double, training::kDimN> squares_{};
 };
 
-Ref<ModelerFeature> makeModels(const ContextTrees& trees,
-                               const std::vector<training::Mixture>& models,
+/// What words have to beat are models of how phones sound. With those that also tell words apart,
+/// other phrases pass more easily.
+Ref<ModelerFeature> makeModels(const ContextTrees& trees, const training::Trainer& trainer,
                                build::GaussMixture rival) {
-    // With more, words in noise lose their last consonants; with less, noise adds words.
-    constexpr float kSilenceBonus = 1;
+    const std::vector<training::Mixture>& models = trainer.models;
     std::vector<build::GaussMixture> mixtures;
     for (std::size_t m = 0; m < models.size(); ++m) {
         const bool isSilence = m + 1 == models.size();
         mixtures.push_back(
-            makeMixture(trees.models[m].name, models[m], isSilence ? kSilenceBonus : 0));
+            makeMixture(trees.models[m].name, models[m], isSilence ? training::kSilenceBonus : 0));
         // Words also have to beat other phones: one frequent state of each is enough. A single
         // mixture takes less time than many.
         if (!trees.models[m].name.ends_with(":s1:0")) continue;
-        const std::vector<build::Gauss>& gauss = mixtures.back().gauss;
+        const std::vector<build::Gauss> gauss = makeMixture("", trainer.phoneModels[m], 0).gauss;
         rival.gauss.insert(rival.gauss.end(), gauss.begin(), gauss.end());
     }
     mixtures.push_back(std::move(rival));
@@ -150,7 +147,7 @@ Ref<ModelerFeature> makeModels(const ContextTrees& trees,
         const std::string name = coarseNameOf(trees.models[m]);
         if (name.empty()) continue;
         Moments state;
-        state.add(models[m], 1);
+        state.add(trainer.phoneModels[m], 1);
         mixtures.push_back(state.make(name));
     }
     // The codes' ranges leave out the few values at their far ends.
@@ -199,10 +196,13 @@ Ref<HmmMap> makeHmmMap(const training::Lexicon& lexicon, const ContextTrees& tre
                        const Ref<ModelerFeature>& models) {
     const Ref<ImmutableInstMap> units = makeUnits(lexicon);
     const Ref<TopoMap> topos(new TopoMap(units.get()));
-    TopoFwd::newInstance("t3", units->getIndices("s0 s1 s2"), ModelScore(0.3f), ModelScore(1.4f),
-                         topos.get());
-    TopoFwd::newInstance("t6", units->getIndices("s0 s0 s1 s1 s2 s2"), ModelScore(0.5f),
-                         ModelScore(0.9f), topos.get());
+    const auto addTopology = [&](const char* name, const char* states,
+                                 const training::Topology& topology) {
+        TopoFwd::newInstance(name, units->getIndices(states), ModelScore(topology.stay),
+                             ModelScore(topology.go), topos.get());
+    };
+    addTopology("t3", "s0 s1 s2", training::kShortTopology);
+    addTopology("t6", "s0 s0 s1 s1 s2 s2", training::kLongTopology);
 
     const auto phoneN = static_cast<std::size_t>(lexicon.phoneN());
     std::vector<std::uint16_t> topoLeaves(phoneN + 1, build::TreeBuilder::leaf(0));
@@ -212,9 +212,8 @@ Ref<HmmMap> makeHmmMap(const training::Lexicon& lexicon, const ContextTrees& tre
     std::vector<std::uint16_t> children(phoneN + 1, silence);
     for (int p = 0; p < lexicon.silence(); ++p) {
         const std::size_t child = std::size_t(p) + 1;
-        if (kLongPhones.find(" " + lexicon.phones[std::size_t(p)] + " ") != std::string::npos) {
-            topoLeaves[child] = build::TreeBuilder::leaf(1);
-        }
+        const bool isLong = training::isLong(lexicon.phones[std::size_t(p)]);
+        if (isLong) topoLeaves[child] = build::TreeBuilder::leaf(1);
         std::uint16_t states[3];
         for (int s = 0; s < 3; ++s) {
             states[s] = addTree(builder, trees.treeOf(p, s), 0, lexicon.silence());
@@ -260,10 +259,10 @@ Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* model
     for (const ContextTrees::Model& model : trees.models) phones += " " + coarseNameOf(model);
     constexpr RejectionModelPhoneLoop::Costs kCosts{ModelScore(7), ModelScore(8)};
     // Most words that were said fit better than the best row. Here it is undecided.
-    constexpr float kLevel = -1.43f;
+    constexpr float kLevel = -1.38f;
     constexpr float kRange = 5;
     // With more, other speech in noise passes for commands.
-    constexpr RejectionModelPhoneLoop::Tolerance kTolerance{1, 2.5f};
+    constexpr RejectionModelPhoneLoop::Tolerance kTolerance{1, 2};
     const Ref<RejectionModel> row(new RejectionModelPhoneLoop(
         modeler, phones.c_str(), "/sil/", kRival, kCosts, {0.0f, 0.5f, 1.0f},
         {kLevel + kRange, kLevel, kLevel - kRange}, kTolerance));
@@ -480,9 +479,9 @@ int main(int argc, char** argv) try {
     trainer.learnSpeaker(std::move(clean), std::move(noisy));
     trainer.fit(12000, gaussN);
     trainer.learnPeople(people);
-    constexpr Tolerance kTolerance{4.95f, 6};
+    constexpr Tolerance kTolerance{5, 6};
     const auto installWith = [&](const build::GaussMixture& rival, const std::string& directory) {
-        const Ref<ModelerFeature> models = makeModels(trees, trainer.models, rival);
+        const Ref<ModelerFeature> models = makeModels(trees, trainer, rival);
         install(lexicon, source, trees, models, makeFastMatch(trees, trainer.models, models.get()),
                 kTolerance, directory);
         return models;
