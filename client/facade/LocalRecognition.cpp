@@ -127,6 +127,7 @@ void LocalRecognition::recognize(const std::shared_ptr<Utterance>& utterance) {
         if (loaded.isActive()) {
             acceptedN = decode(*job);
         } else {
+            state_.log.report("WARNING: no grammar is active [orvSetGrammars sets one]");
             job->audio.consume();
             resultRejected(*job, nullptr, 'x');
             writeResultLine(*job, 0, job->audio.length());

@@ -142,6 +142,7 @@ TEST_F(DecodingTest, cancels) {
 TEST_F(DecodingTest, hearsNothingWithoutGrammar) {
     host_.facade().setRuleGrammarEnabled("*", "*", false);
     EXPECT_EQ(decode({{}, {}}).back(), (Seen{ORV_RESULT_REJECTED, "x"}));
+    EXPECT_THAT(host_.log(), HasSubstr("WARNING: no grammar is active [orvSetGrammars sets one]"));
     orvSetMode(host_.handle, 1);
     EXPECT_THAT(decode({{}}).back().body, StartsWith("dummy\x01"));
 }
