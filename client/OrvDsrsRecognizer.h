@@ -163,7 +163,8 @@ public:
     bool connect(const char* grammarFileNames);
     bool disconnect(bool wait);
 
-    // Grammars.
+    // Grammars. A source is a file or a text, a name what the grammar calls itself: "lamps", not
+    // "lamps.jsgf". The rule "*" means all rules of a grammar, "*" for both names all grammars.
     int addRuleGrammar(const char* source);
     int removeRuleGrammar(const char* name);
     int setRuleGrammarEnabled(const char* grammar, const char* rule, bool enabled);
