@@ -235,6 +235,7 @@ void TrellisCostCache::listWords(FsmArcIterator& arcs) {
     const Dict& dict = *tree_->dict;
     words_.resize(0);
     for (bool more = arcs.begin(); more; more = arcs.nextArc(false)) {
+        if (arcs.cost >= WORSTSCORE) continue;
         for (int d = dict.getDictIndex(arcs.inpLabel); d != INDEXNULL; d = dict.getVariant(d)) {
             if (const TrellisLeaf* const leaf = tree_->leafOf(d)) {
                 words_.pushBack({leaf->root, leaf->costPosition, arcs.cost});

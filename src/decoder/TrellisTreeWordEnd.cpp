@@ -284,7 +284,7 @@ void TrellisTree::listChildren() {
     for (TrellisRoot& root : roots_) listBelow(root);
     for (TrellisNode& node : nodes_) listBelow(node);
     passages_.resize(0);
-    passageStamp_ = 0;
+    passageStamp_ = 1;  // No passage has it: this frame asks for the costs of the new ones.
     passageOfRoot_.resize(0);
     if (!prunesAhead || !fastMatch || fastMatch->getSlotN() > FastMatch::kMaxSlotN) return;
     slotsOfClass_.resize(0);

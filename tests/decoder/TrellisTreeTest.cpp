@@ -302,16 +302,19 @@ TEST_F(TrellisTreeTest, followsFewerPathsWhenTheFastMatchLooksFurther) {
     tree->fastMatch = fastMatch;
     const Ref<FeatureFrame> frame(new FeatureFrame(1));
     frame->values()[0] = 20 * 65536;
-    const auto activeN = [&] {
+    const auto activeN = [&](bool changesSettings) {
         const Ref<Decoder> decoder(new Decoder(tree.get(), fsm.get(), fsm.get()));
         decodeFrames(*decoder, Ref<ScoreCache>(new ScoreCacheRegisteredModels(map.get(), 1)).get(),
-                     8, [] {});
+                     8, [&] {
+                         if (changesSettings) tree->clearCostCache();
+                     });
         return decoder->getActiveNodeN();
     };
     fastMatch->process(frame.get(), 0);
-    EXPECT_EQ(activeN(), 33);
+    EXPECT_EQ(activeN(false), 33);
     for (int t = 1; t < 5; ++t) fastMatch->expect(frame.get(), t);
-    EXPECT_EQ(activeN(), 31);
+    EXPECT_EQ(activeN(false), 31);
+    EXPECT_EQ(activeN(true), 31) << "The look-ahead is made anew in each frame.";
 }
 
 TEST_F(TrellisTreeTest, endsWordsOnlyBeforeSoundsThatFit) {
@@ -486,10 +489,11 @@ TEST_F(TrellisTreeTest, looksAheadWhereOtherStatesHadThePlace) {
     for (int i = 0; i < kStateN * kWordN; ++i) {
         const std::string& word = words[static_cast<std::size_t>(i) * 7 % words.size()];
         const unsigned int label = vocab->getIndex(word.c_str());
-        arcs.push_back({i / kWordN, 0, label, ModelScore(i * 7 % 11)});
+        const ModelScore cost = i % 4 == 0 ? WORSTSCORE : ModelScore(i * 7 % 11);
+        arcs.push_back({i / kWordN, 0, label, cost});
         // A state with the same costs, and many more arcs.
-        for (int cost = 0; cost < 20; ++cost) {
-            arcs.push_back({kStateN + i / kWordN, 0, label, ModelScore(i * 7 % 11 + cost)});
+        for (int more = 0; more < 20; ++more) {
+            arcs.push_back({kStateN + i / kWordN, 0, label, cost + ModelScore(more)});
         }
     }
     const Ref<TrellisTree> tree = makeTree();
@@ -504,7 +508,10 @@ TEST_F(TrellisTreeTest, looksAheadWhereOtherStatesHadThePlace) {
             costs.pushBack(cost == TrellisCostCache::kUnknown ? cache->findEntryCost(r) : cost);
             Array<ModelScore> below(kElementN, WORSTSCORE);
             cache->costsBelow(static_cast<unsigned>(r), s)
-                .forEach(0, kElementN, [&](int i, ModelScore c) { below[i] = c; });
+                .forEach(0, kElementN, [&](int i, ModelScore c) {
+                    EXPECT_LT(c, WORSTSCORE) << "leads to no word";
+                    below[i] = c;
+                });
             for (const ModelScore c : below) costs.pushBack(c);
         }
         for (const TrellisNode& node : tree->nodes_) {
