@@ -174,13 +174,14 @@ private:
     };
     /// A root below which words can follow in a state with few arcs.
     struct SmallRoot {
-        static constexpr int kLine = -1;
-        static constexpr int kFillerLine = -2;
+        // In place of a number of places:
+        static constexpr int kLine = -1;        // The costs of all its elements are in `lines`.
+        static constexpr int kFillerLine = -2;  // They are in `fillerLines`.
 
         int root;
         ModelScore entryCost;
-        int first;   // Of its costs or places.
-        int placeN;  // Or what it has instead.
+        int first;  // Of its places, or of its costs in `lines`.
+        int placeN;
     };
     /// With few arcs. Grammars have thousands of such states, so each takes little room.
     struct SmallState {
@@ -189,12 +190,14 @@ private:
         unsigned long long state = 0;
         bool isKnown = false;
         int lastFrame = -1;
-        signed char hints[kHintN];  // By the last bits of a root one that has them, or less than 0.
-        Array<int> roots;
-        Array<SmallRoot> costsOfRoots;
-        Array<ModelScore> lines;  // Of roots with few elements. For the others:
-        Array<TrellisCostPlace> places;
-        Array<FillerLine> fillerLines;  // Of roots with fillers, as far as they were needed.
+        // By the last bits of a number: where the roots with these bits begin in `roots`, at most
+        // 127. Less than 0 when there are none.
+        signed char hints[kHintN];
+        Array<int> roots;                // Ascending.
+        Array<SmallRoot> costsOfRoots;   // Likewise.
+        Array<ModelScore> lines;         // Of roots with few elements, for each of them.
+        Array<TrellisCostPlace> places;  // Of roots with many.
+        Array<FillerLine> fillerLines;   // Of roots with fillers, as far as they were needed.
 
         const SmallRoot* find(int root) const {
             int i = hints[root & (kHintN - 1)];

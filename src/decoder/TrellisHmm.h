@@ -70,10 +70,10 @@ public:
     }
 
 private:
-    static constexpr int kMost = 3;
-    static constexpr int kDoubledN = 2 * kMost + 1;  // Tokens.
+    static constexpr int kMost = 3;                  // Models that have room here.
+    static constexpr int kDoubledN = 2 * kMost + 1;  // Tokens of an HMM with `Doubled` models.
 
-    /// Long sounds have each model for two states.
+    /// By state. The HMMs of long sounds have six states, of which each two have the same model.
     struct Doubled {
         const std::uint16_t* models;
         int operator[](int s) const { return models[s / 2]; }
@@ -86,7 +86,7 @@ private:
 
     union {
         const Hmm* hmm_ = nullptr;
-        const TopoFwd* forward_;  // Of a plain one, whose models are here.
+        const TopoFwd* forward_;  // Of a plain HMM: one that goes forward, with its models here.
     };
     std::uint16_t models_[kMost];
     std::uint16_t tokenN_ = 0;  // Of a plain one, else 0.

@@ -92,8 +92,8 @@ public:
     TinyScore normalizeAndEvaluate(const int* models, TinyTrellisToken* tokens, int n,
                                    const ScoreCache& cache, TinyScore norm) const override;
     const TopoFwd* asForward() const override { return this; }
-    /// `evaluate` where the first state is reached. `models` tells that of each state, and `costs`
-    /// are by model.
+    /// `evaluate` where the first state is reached. State s has the model models[s], and model m
+    /// costs costs[m].
     template <class Models>
     ModelScore evaluateReached(Models models, TrellisToken* tokens, int n,
                                const ModelScore* costs) const;

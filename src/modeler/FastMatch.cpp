@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <bit>
 #include <climits>
-#include <cstring>
 
 #include "base/Exception.h"
 #include "base/ObjectInputStream.h"

@@ -338,7 +338,7 @@ void MixGaussDiagMap8Linear::scoreBetween(const Array<Ref<PreparedFeature>>& fra
             const std::int64_t above = a.raw() - levelBefore;
             const std::int64_t rise = b.raw() - levelBehind - above;
             if (last == 2) {
-                // As mostly. The same without the loop.
+                // Mostly there is one frame between: the same as below without a loop.
                 first[m] = limited(firstLevel + above + (rise >> 1));
                 continue;
             }
