@@ -120,7 +120,7 @@ Ref<IUserProfile> UserProfiles::readProfile(const String& id, bool isStrangerNam
         return store_->getUserProfile(speaker, domain.length() > 0 ? domain : String(kRootProfile));
     } catch (const NoSuchElementException&) {
         throw;
-    } catch (const IllegalArgumentException&) {  // A sound record that is no speaker's.
+    } catch (const IllegalArgumentException&) {  // An undamaged file that is no speaker's.
         throw;
     } catch (...) {
         log_.report("WARNING: damaged profile [delete ", Db(path_).getFileName(speaker),
