@@ -125,27 +125,33 @@ void Mixture::improve(const Frames& frames, Share share) {
     updateConstants();
 }
 
+void Mixture::move(int g, const Sums& sums, double priorFrameN) {
+    const double n = priorFrameN + sums.counts[std::size_t(g)];
+    for (int d = 0; d < dimN_; ++d) {
+        const double old = mean(g, d);
+        const double oldSquare = old * old + variance(g, d);
+        const double mean = (priorFrameN * old + sums.values[at(d, g)]) / n;
+        means_[at(d, g)] = static_cast<float>(mean);
+        variances_[at(d, g)] = static_cast<float>(
+            (priorFrameN * oldSquare + sums.squares[at(d, g)]) / n - mean * mean);
+    }
+}
+
 void Mixture::adapt(const Frames& frames, double priorFrameN) {
     const Sums sums = sumUp(frames, Share::Parts);
     for (int g = 0; g < n_; ++g) {
-        const double n = priorFrameN + sums.counts[std::size_t(g)];
         weights_[std::size_t(g)] = (priorFrameN * n_ * weight(g) + sums.counts[std::size_t(g)]) /
                                    (priorFrameN * n_ + double(frames.size()));
-        for (int d = 0; d < dimN_; ++d) {
-            const double old = mean(g, d);
-            const double oldSquare = old * old + variance(g, d);
-            const double mean = (priorFrameN * old + sums.values[at(d, g)]) / n;
-            means_[at(d, g)] = static_cast<float>(mean);
-            variances_[at(d, g)] = static_cast<float>(
-                (priorFrameN * oldSquare + sums.squares[at(d, g)]) / n - mean * mean);
-        }
+        move(g, sums, priorFrameN);
     }
     updateConstants();
 }
 
 void Mixture::contrast(const std::vector<Weighted>& frames, double priorFrameN) {
-    // Frames that are to fit worse would push a Gaussian away without end.
+    // A frame that is to fit worse also holds its Gaussian back, with so many times its weight.
+    // Many of them would push it away without end.
     constexpr double kHold = 2;
+    // Variances shrink to no less than this part, and grow no more than they may shrink.
     constexpr double kLeastVariance = 0.7;
     Sums sums{std::vector<double>(std::size_t(n_)), std::vector<double>(means_.size()),
               std::vector<double>(means_.size())};
@@ -160,18 +166,12 @@ void Mixture::contrast(const std::vector<Weighted>& frames, double priorFrameN) 
             sums.squares[at(d, g)] += part * double(x[d]);
         }
     }
-    for (int g = 0; g < n_; ++g) {
-        const double hold = holds[std::size_t(g)];
-        const double n = hold + sums.counts[std::size_t(g)];
-        for (int d = 0; d < dimN_; ++d) {
-            const double old = mean(g, d);
-            const double oldVariance = variance(g, d);
-            const double mean = (hold * old + sums.values[at(d, g)]) / n;
-            const double square = (hold * (old * old + oldVariance) + sums.squares[at(d, g)]) / n;
-            means_[at(d, g)] = static_cast<float>(mean);
-            variances_[at(d, g)] = static_cast<float>(std::clamp(
-                square - mean * mean, kLeastVariance * oldVariance, oldVariance / kLeastVariance));
-        }
+    const std::vector<float> old = variances_;
+    for (int g = 0; g < n_; ++g) move(g, sums, holds[std::size_t(g)]);
+    for (std::size_t i = 0; i < old.size(); ++i) {
+        variances_[i] =
+            static_cast<float>(std::clamp(double(variances_[i]), kLeastVariance * double(old[i]),
+                                          double(old[i]) / kLeastVariance));
     }
     updateConstants();
 }

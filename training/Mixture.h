@@ -32,6 +32,7 @@ public:
     void contrast(const std::vector<Weighted>& frames, double priorFrameN);
     /// The negative logarithm of the density.
     float cost(const float* x) const;
+    /// A Gaussian, and what a frame costs with it alone.
     struct Nearest {
         int gauss;
         float cost;
@@ -58,6 +59,9 @@ private:
         std::vector<double> squares;
     };
     Sums sumUp(const Frames& frames, Share share) const;
+    /// Moves a Gaussian towards its sums. It stays where it is as if so many frames had put it
+    /// there.
+    void move(int g, const Sums& sums, double priorFrameN);
     void updateConstants();
     void distances(const float* x, float* costs) const;
 
