@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <set>
+#include <tuple>
 
 #include "training/Topology.h"
 
@@ -11,26 +12,30 @@ namespace training {
 namespace {
 
 constexpr int kStateN = ContextTrees::kStateN;
+/// How many times all words are compared and the models moved.
 constexpr int kRoundN = 3;
+/// How many rivals a word has at most.
 constexpr std::size_t kRivalN = 25;
-/// What a phone more or less counts beside one in place of another, which is 1 on average.
+/// How far apart a missing or an added phone sets two words. Another phone in its place counts 1 on
+/// average.
 constexpr float kGap = 0.8f;
-/// Words that are less alike don't compete.
+/// Words that lie so far apart don't compete.
 constexpr float kUnlike = 4;
-/// How much of a pause beside a word it may take.
+/// Words may begin or end in a pause beside them, up to so many frames away.
 constexpr int kPauseFrameN = 15;
-/// What the difference between two words counts. With less, models also learn from words that no
-/// other one comes near.
+/// Costs of words are multiplied by this before they become probabilities. With less, models also
+/// learn from words that no rival comes near.
 constexpr float kScale = 0.2f;
+/// Frames that count less are left out.
 constexpr float kLeastWeight = 0.01f;
-/// How many frames would weigh as much as where a Gaussian is. With fewer, strangers gain less than
-/// those who were learnt from.
+/// Each Gaussian stays where it is as if so many frames had put it there. With fewer, people whom
+/// the models learn from gain more, and strangers less.
 constexpr double kPriorFrameN = 1500;
 constexpr float kNever = 1e30f;
 
 using Distances = std::vector<std::vector<float>>;
 
-/// How far phones lie from each other, on average 1.
+/// How far each phone lies from each other one: 1 on average.
 Distances distancesOf(const PublicModel& source, const Lexicon& lexicon) {
     const int silence = lexicon.silence();
     const auto n = static_cast<std::size_t>(lexicon.phoneN());
@@ -65,7 +70,8 @@ Distances distancesOf(const PublicModel& source, const Lexicon& lexicon) {
     return distances;
 }
 
-/// What it takes to turn one row of phones into another, or `most`.
+/// How far apart two words lie: what it takes at least to turn the phones of one into those of the
+/// other, step by step. Gives up at `most`, and returns that. `row` is room to work in.
 float distance(const std::vector<int>& a, const std::vector<int>& b, const Distances& phones,
                float most, std::vector<float>& row) {
     const auto difference = static_cast<float>(std::max(a.size(), b.size())) -
@@ -90,7 +96,8 @@ float distance(const std::vector<int>& a, const std::vector<int>& b, const Dista
 
 }  // namespace
 
-/// Finds the best way through rows of phones in some frames of a recording.
+/// Finds the best path through a row of phones in some frames of a recording. What models say of
+/// the frames is kept for the next rows.
 class Contrast::Search {
 public:
     struct Path {
@@ -101,6 +108,7 @@ public:
     Search(const ContextTrees& trees, const Lexicon& lexicon, const std::vector<Mixture>& models)
         : trees_(trees), lexicon_(lexicon), models_(models), places_(models.size(), kNowhere) {}
 
+    /// Goes over to other frames.
     void begin(const Utterance& utterance, int from, int to) {
         for (int model : known_) places_[std::size_t(model)] = kNowhere;
         known_.clear();
@@ -110,7 +118,7 @@ public:
         frameN_ = static_cast<std::size_t>(to - from);
     }
 
-    /// The first and the last phone are only there as neighbours.
+    /// The path without models and with the cost `kNever` when there are too few frames.
     Path find(const std::vector<Triphone>& phones) {
         states_.clear();
         for (const Triphone& phone : phones) {
@@ -150,14 +158,15 @@ public:
 private:
     struct State {
         int model;
-        std::size_t costs;
+        std::size_t costs;  // The place of the model's costs.
         float stay;
         float go;
-        float score;
+        float score;  // Of the best path that is in this state.
     };
 
     static constexpr std::size_t kNowhere = SIZE_MAX;
 
+    /// Where the model's costs begin in `costs_`.
     std::size_t placeOfCosts(int model) {
         std::size_t& place = places_[std::size_t(model)];
         if (place != kNowhere) return place;
@@ -178,11 +187,11 @@ private:
     const Utterance* utterance_ = nullptr;
     int from_ = 0;
     std::size_t frameN_ = 0;
-    std::vector<float> costs_;  // By model and frame.
-    std::vector<std::size_t> places_;
-    std::vector<int> known_;
+    std::vector<float> costs_;         // By model and frame.
+    std::vector<std::size_t> places_;  // By model, where its costs begin.
+    std::vector<int> known_;           // The models that have costs.
     std::vector<State> states_;
-    std::vector<bool> isNew_;
+    std::vector<bool> isNew_;  // By frame and state, whether the path comes from the state before.
 };
 
 Contrast::Contrast(const PublicModel& source, const ContextTrees& trees, const Lexicon& lexicon,
@@ -194,7 +203,7 @@ Contrast::Contrast(const PublicModel& source, const ContextTrees& trees, const L
         for (std::size_t i = 0; i + 1 < phones.size(); ++i) {
             if (phones[i].phone == lexicon.silence()) continue;
             if (phones[i].place == kFirst || phones[i].place == kOnly) from = i;
-            // Each needs a neighbour.
+            // Words at the beginning have no phone before them.
             if ((phones[i].place != kLast && phones[i].place != kOnly) || from == 0) continue;
             Pronunciation said;
             for (std::size_t k = from; k <= i; ++k) said.push_back(phones[k].phone);
@@ -207,40 +216,47 @@ Contrast::Contrast(const PublicModel& source, const ContextTrees& trees, const L
 
 void Contrast::findRivals(const PublicModel& source) {
     const Distances phones = distancesOf(source, lexicon_);
-    // Other pronunciations of a word, and words that sound the same, are no rivals.
-    std::map<Pronunciation, std::set<Pronunciation>> same;
+    struct Known {
+        std::size_t number;  // In the order of the lexicon.
+        // Other pronunciations of the words that sound like this. They are no rivals.
+        std::set<Pronunciation> same;
+    };
+    std::map<Pronunciation, Known> all;
     for (const auto& [word, pronunciations] : lexicon_.words) {
         for (const Pronunciation& p : pronunciations) {
-            same[p].insert(pronunciations.begin(), pronunciations.end());
+            Known& known = all.try_emplace(p, Known{all.size(), {}}).first->second;
+            known.same.insert(pronunciations.begin(), pronunciations.end());
         }
     }
     std::vector<std::pair<const Pronunciation, std::vector<Pronunciation>>*> entries;
     for (auto& entry : rivals_) entries.push_back(&entry);
     parallel(static_cast<int>(entries.size()), [&](int e) {
         auto& [said, rivals] = *entries[std::size_t(e)];
-        const auto own = same.find(said);
+        const auto own = all.find(said);
         std::vector<float> row;
-        // The least like the word comes first.
-        std::vector<std::pair<float, const Pronunciation*>> nearest;
+        // The least like the word comes first. Of words that are equally far from it, the numbers
+        // decide, so that the choice is the same in each run.
+        std::vector<std::tuple<float, std::size_t, const Pronunciation*>> nearest;
         float most = kUnlike;
-        for (const auto& [other, ofSameWords] : same) {
-            if (own != same.end() && own->second.contains(other)) continue;
+        for (const auto& [other, known] : all) {
+            if (own != all.end() && own->second.same.contains(other)) continue;
             const float d = distance(said, other, phones, most, row);
             if (d >= most) continue;
-            nearest.emplace_back(d, &other);
+            nearest.emplace_back(d, known.number, &other);
             std::push_heap(nearest.begin(), nearest.end());
             if (nearest.size() <= kRivalN) continue;
             std::pop_heap(nearest.begin(), nearest.end());
             nearest.pop_back();
-            most = nearest.front().first;
+            most = std::get<0>(nearest.front());
         }
-        for (const auto& [d, other] : nearest) rivals.push_back(*other);
+        for (const auto& [d, number, other] : nearest) rivals.push_back(*other);
     });
 }
 
 std::vector<Contrast::Wish> Contrast::compare(const Word& word, Search& search) const {
     const int silence = lexicon_.silence();
     const std::vector<SpokenPhone>& phones = word.recording->phones;
+    // The neighbours are searched too, since another word may begin or end elsewhere.
     const SpokenPhone& left = phones[word.from - 1];
     const SpokenPhone& right = phones[word.to];
     int from = word.from > 1 ? phones[word.from - 2].ends.back() : 0;
@@ -277,7 +293,7 @@ std::vector<Contrast::Wish> Contrast::compare(const Word& word, Search& search) 
     };
     float sum = 0;
     for (const Search::Path& path : paths) sum += likelihoodOf(path);
-    // By frame and model. Where paths agree, nothing has to change.
+    // By frame and model. Where all paths agree, the sum is 0.
     std::map<std::pair<int, int>, float> weights;
     for (const Search::Path& path : paths) {
         const float change = (&path == paths.data() ? 1.0f : 0.0f) - likelihoodOf(path) / sum;
@@ -287,13 +303,14 @@ std::vector<Contrast::Wish> Contrast::compare(const Word& word, Search& search) 
         }
     }
     for (const auto& [key, weight] : weights) {
-        if (std::abs(weight) > kLeastWeight) wishes.push_back({key.second, key.first, weight});
+        if (std::abs(weight) <= kLeastWeight) continue;
+        wishes.push_back({key.second, {word.recording->frames.frame(key.first), weight}});
     }
     return wishes;
 }
 
 void Contrast::improve(std::vector<Mixture>& models) const {
-    constexpr std::size_t kPart = 64;
+    constexpr std::size_t kPart = 64;  // Words that share a search.
     for (int round = 0; round < kRoundN; ++round) {
         std::vector<std::vector<Wish>> wishes(words_.size());
         parallel(static_cast<int>((words_.size() + kPart - 1) / kPart), [&](int part) {
@@ -303,11 +320,11 @@ void Contrast::improve(std::vector<Mixture>& models) const {
                 wishes[w] = compare(words_[w], search);
             }
         });
+        // In the order of the words, so that sums are the same on any number of processors.
         std::vector<std::vector<Mixture::Weighted>> frames(models.size());
-        for (std::size_t w = 0; w < words_.size(); ++w) {
-            for (const Wish& wish : wishes[w]) {
-                frames[std::size_t(wish.model)].push_back(
-                    {words_[w].recording->frames.frame(wish.frame), wish.weight});
+        for (const std::vector<Wish>& ofWord : wishes) {
+            for (const Wish& wish : ofWord) {
+                frames[std::size_t(wish.model)].push_back(wish.frame);
             }
         }
         parallel(static_cast<int>(models.size()), [&](int m) {

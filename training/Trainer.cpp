@@ -28,9 +28,7 @@ constexpr double kFewFrames = 300;
 // public model says of a Gaussian.
 constexpr std::size_t kPersonFrameN = 20;
 constexpr double kPriorFrameN = 60;
-// Of how many words of a person models learn what tells them from others.
-constexpr std::size_t kPersonWordN = 250;
-// How many frames it is in each noisy place, and for silence.
+// The same in each noisy place, and for silence.
 constexpr int kNoisyPlaceN = 4;
 constexpr std::size_t kNoisyFrameN = 10;
 constexpr std::size_t kSilenceFrameN = 100;
@@ -38,6 +36,8 @@ constexpr double kSilencePriorFrameN = 1000;
 // How many frames of silence are drawn for each of these. With fewer, quiet silence passes for
 // "th".
 constexpr std::size_t kDrawnSilenceN = 6;
+// About how many words of a person models learn to tell from words that sound like them.
+constexpr std::size_t kPersonWordN = 250;
 
 constexpr float kStep = 0.6931472f;  // Staying and going on are as likely.
 constexpr float kSilenceCost = 1.0f;
