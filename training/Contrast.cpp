@@ -280,6 +280,7 @@ std::vector<Contrast::Wish> Contrast::compare(const Word& word, Search& search) 
         row.push_back({p.back(), right.phone, behindRight, right.place});
         return search.find(row);
     };
+    // First the path of the word itself, then those of its rivals.
     std::vector<Search::Path> paths{find(*word.said)};
     if (paths[0].cost >= kNever) return wishes;
     for (const Pronunciation& rival : rivals_.at(*word.said)) paths.push_back(find(rival));
