@@ -76,8 +76,8 @@ void MixGaussRadMap8LinearNoAdapt::commonEndOfConstructors() {
         QEL_THROW(IOException, "MixGaussRadMap8LinearNoAdapt: mixtures reach beyond the Gaussians");
     }
     // A mixture whose name was erased keeps its place among the names.
-    const bool hasOtherNames =
-        names_.getSize() > getModelN() || names_.getHighWater() < getModelN();
+    bool hasOtherNames = names_.getHighWater() < getModelN();
+    names_.forEach([&](int i) { hasOtherNames |= i >= getModelN(); });
     if (weightAndIvar_.size() != gaussN || weightShift_ < 0 || weightShift_ > kMaxWeightShift ||
         featureScale_.size() > GaussEuclidArray8Linear::kMaxDimN || (hasNames() && hasOtherNames)) {
         QEL_THROW(IOException, "MixGaussRadMap8LinearNoAdapt: sizes disagree");

@@ -97,8 +97,14 @@ TEST(MixGaussRadMap8LinearNoAdapt, readsErasedNames) {
 
     names.put("c");
     names.put("d");
-    EXPECT_THROW(MixGaussRadMap8LinearNoAdapt::readAndConstruct(streamOver(bytes + stored()).get()),
-                 IOException);
+    const auto isRefused = [&] {
+        const Ref<ObjectInputStream> in = streamOver(bytes + stored());
+        EXPECT_THROW(MixGaussRadMap8LinearNoAdapt::readAndConstruct(in.get()), IOException);
+    };
+    isRefused();
+    names.remove("c");
+    SCOPED_TRACE("As many names as mixtures, but one has a higher number.");
+    isRefused();
 }
 
 TEST(MixGaussRadMap8LinearNoAdapt, refusesModelsThatDoNotFit) {
