@@ -1,5 +1,6 @@
 #include "lattice/FsmCnfNet.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "base/Exception.h"
@@ -24,7 +25,7 @@ ModelScore sum(ModelScore a, ModelScore b) {
 }  // namespace
 
 void FsmCnfNetArcIterator::build(const CnfNet* network, unsigned long long state) {
-    arcs.removeAllElements();
+    arcs_.removeAllElements();
     const int slotN = network->getNodeN();
     if (state >= static_cast<unsigned long long>(slotN)) return;
     ModelScore way(0);  // Over the slots before.
@@ -36,47 +37,58 @@ void FsmCnfNetArcIterator::build(const CnfNet* network, unsigned long long state
             if (!word.isRealWord()) continue;
             const unsigned int label = network->dict->getVocabIndex(word.dictX);
             ModelScore cost = sum(way, costOf(word));
-            arcs.pushBack({label, cost, static_cast<unsigned long long>(i) + 1});
+            arcs_.pushBack({label, cost, static_cast<unsigned long long>(i) + 1});
             for (int k = i + 1; k < slotN; ++k) {
                 const Array<int>& slot = network->getNode(k).arcXs;
                 const int* gap = std::find_if(slot.begin(), slot.end(),
                                               [&](int a) { return canSkip(network->getArc(a)); });
                 if (gap == slot.end()) break;
                 cost = sum(cost, costOf(network->getArc(*gap)));
-                arcs.pushBack({label, cost, static_cast<unsigned long long>(k) + 1});
+                arcs_.pushBack({label, cost, static_cast<unsigned long long>(k) + 1});
             }
         }
         if (skipCost >= WORSTSCORE) break;
         way = sum(way, skipCost);
     }
-    std::stable_sort(arcs.begin(), arcs.end(), [](const FsmCfgArc& a, const FsmCfgArc& b) {
-        return a.inpLabel < b.inpLabel;
-    });
 }
 
 void FsmCnfNetArcIterator::leaveArc() {
-    position = -1;
+    position_ = -1;
     valid = false;
     inpLabel = outLabel = VOCABINDEXNULL;
     cost = WORSTSCORE;
     next = FSMSTATENULL;
 }
 
+bool FsmCnfNetArcIterator::moveTo(int position) {
+    position_ = position;
+    valid = position < size();
+    if (valid) {
+        inpLabel = arcs_[position].inpLabel;
+        cost = arcs_[position].cost;
+        next = arcs_[position].next;
+    }
+    return valid;
+}
+
 bool FsmCnfNetArcIterator::begin() {
     leaveArc();
-    return Base::begin();
+    return size() > 0 && moveTo(0);
 }
 
 bool FsmCnfNetArcIterator::seekLabel(unsigned int label) {
     leaveArc();
-    if (arcs.empty() || Base::seekLabel(label)) return valid;
-    position = size();
-    return false;
+    const FsmCfgArc* found = std::find_if(arcs_.begin(), arcs_.end(),
+                                          [&](const FsmCfgArc& a) { return a.inpLabel == label; });
+    return size() > 0 && moveTo(static_cast<int>(found - arcs_.begin()));
 }
 
 bool FsmCnfNetArcIterator::nextArc(bool sameLabel) {
-    if (position < 0) QEL_THROW(IllegalStateException, "Iterator state is null");
-    return valid && Base::nextArc(sameLabel);
+    if (position_ < 0) QEL_THROW(IllegalStateException, "Iterator state is null");
+    if (!valid) return false;
+    ++position_;
+    valid = position_ < size() && !(sameLabel && arcs_[position_].inpLabel != inpLabel);
+    return valid && moveTo(position_);
 }
 
 unsigned long long FsmCnfNet::initial() const {

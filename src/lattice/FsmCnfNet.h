@@ -5,23 +5,27 @@
 
 namespace QEL {
 
-/// The arcs of a boundary between slots. Keeps nothing of the network.
-class FsmCnfNetArcIterator : public FsmArrayArcIteratorTemplate<FsmCfgArc> {
+/// The arcs of a boundary between slots, in the order of slots and alternatives: those with one
+/// label needn't stand together. Keeps nothing of the network.
+class FsmCnfNetArcIterator : public FsmArcIterator {
     QEL_OBJECT("com/velmorantigrix/tessaron/lattice/FsmCnfNetArcIterator", FsmArcIterator)
 
 public:
     void build(const CnfNet* network, unsigned long long state);
 
     Ref<FsmArcIterator> copy() const override { return new FsmCnfNetArcIterator(*this); }
+    int size() const override { return arcs_.size(); }
     bool begin() override;
     bool seekLabel(unsigned int label) override;
     /// Throws before `begin` or `seekLabel`.
     bool nextArc(bool sameLabel) override;
 
 private:
-    using Base = FsmArrayArcIteratorTemplate<FsmCfgArc>;
-
     void leaveArc();
+    bool moveTo(int position);
+
+    Array<FsmCfgArc> arcs_;
+    int position_ = -1;
 };
 
 /// Shows a confusion network as a machine. States are the boundaries between slots. Arcs are words;

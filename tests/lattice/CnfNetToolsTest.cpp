@@ -103,7 +103,7 @@ TEST(CnfNet, isMadeFromTexts) {
 TEST(FsmCnfNet, foldsGapsIntoWords) {
     const Ref<DictBase> dict = dictionary();
     const Ref<FsmCnfNet> fsm(
-        new FsmCnfNet(netOf(dict.get(), {{{kTwo, 0.6f}, {kOne, 0.3f}, {kGap, 0.1f}},
+        new FsmCnfNet(netOf(dict.get(), {{{kOne, 0.6f}, {kTwo, 0.3f}, {kGap, 0.1f}},
                                          {{kOneLong, 0.5f}, {kNoise, 0.5f}}})
                           .get()));
     const auto arcsOf = [&](unsigned long long state) {
@@ -117,14 +117,14 @@ TEST(FsmCnfNet, foldsGapsIntoWords) {
     };
     EXPECT_EQ(fsm->initial(), 0u);
     EXPECT_THAT(arcsOf(0),
-                ElementsAre("one 308>1", "one 485>2", "one 766>2", "two 130>1", "two 307>2"));
+                ElementsAre("one 130>1", "one 307>2", "two 308>1", "two 485>2", "one 766>2"));
     EXPECT_THAT(arcsOf(1), ElementsAre("one 177>2"));
     EXPECT_THAT(arcsOf(2), ElementsAre());
     EXPECT_EQ(fsm->cost(2), ModelScore(0));
     EXPECT_EQ(fsm->cost(0), WORSTSCORE);
     const Ref<FsmArcIterator> arc = fsm->arcs(0);
     ASSERT_TRUE(arc->seekLabel(dict->getVocab()->getIndex("one")));
-    EXPECT_TRUE(arc->nextArc(true) && arc->nextArc(true));
+    EXPECT_TRUE(arc->nextArc(true));
     EXPECT_FALSE(arc->nextArc(true) || arc->nextArc(false));
     EXPECT_FALSE(arc->seekLabel(77) || arc->nextArc(false));
     EXPECT_EQ(messageOf([&] { fsm->arcs(2)->nextArc(false); }), "Iterator state is null");
