@@ -67,12 +67,8 @@ float EngineResultContainer::getConfidence() const {
 }
 
 long long EngineResultContainer::getEndTime() const {
-    const auto timeOf = [&](int frames) {
-        return static_cast<long long>(frames * 1000.0 / static_cast<double>(framesPerSecond));
-    };
-    // The frames are counted from the start of the source, those of the limit from the result's.
-    const long long end = timeOf(frameN_);
-    return resultFrameN_ < 0 ? end : std::min(end, startTime + timeOf(resultFrameN_));
+    const int n = resultFrameN_ < 0 ? frameN_ : std::min(frameN_, firstFrameX + resultFrameN_);
+    return static_cast<long long>(n * 1000.0 / static_cast<double>(framesPerSecond));
 }
 
 Ref<IConfidenceGraphIterator> EngineResultContainer::getConfidenceGraph() {

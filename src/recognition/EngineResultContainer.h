@@ -36,6 +36,7 @@ public:
 
     const long long startTime;
     const float framesPerSecond;
+    int firstFrameX = 0;  ///< The frame of the source from which a limit counts.
 
 private:
     Ref<ResultFilter> resultFilter_;

@@ -334,6 +334,7 @@ void RecognizerSync::finishUtterance() {
             d.result_ = nullptr;
         } else if (leader.isRevived() && d.result_) {
             // The others' results end where the leader's begins.
+            d.result_->firstFrameX = frameX_ - utteranceFrameX_;
             d.result_->setResultFrameN(leader.revivalFrameX_);
         }
     }

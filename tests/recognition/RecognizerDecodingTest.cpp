@@ -404,5 +404,15 @@ TEST_F(RecognizerDecodingTest, isIdleAfterAnExceptionFromAnyHook) {
     }
 }
 
+TEST(EngineResultContainer, endsOnTheTimeLineOfTheSource) {
+    const Ref<EngineResultContainer> result(new EngineResultContainer(
+        nullptr, nullptr, nullptr, 1000, 150, 100, true, nullptr, nullptr));
+    EXPECT_EQ(result->getEndTime(), 1500);
+    for (const auto& [limit, end] : {std::pair(120, 1200), {151, 1500}, {-1, 1500}}) {
+        result->setResultFrameN(limit);
+        EXPECT_EQ(result->getEndTime(), end) << limit;
+    }
+}
+
 }  // namespace
 }  // namespace QEL
