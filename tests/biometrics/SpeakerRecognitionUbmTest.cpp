@@ -222,7 +222,9 @@ TEST_F(SpeakerRecognitionUbmTest, refusesWhatDoesNotFit) {
     EXPECT_EQ(messageOf([&] { make({"/female/", "/female/"}); }),
               "Class already specified: /female/");
     EXPECT_EQ(messageOf([&] { make({"/child/"}); }), "Undefined model /child/");
+    recognizer->startTest({ada});
     EXPECT_THROW(recognizer->startTest({nullptr}), IllegalArgumentException);
+    EXPECT_FALSE(recognizer->isTesting()) << "Nobody takes Ada's results for another's.";
 }
 
 TEST_F(SpeakerRecognitionUbmTest, storedFormsComeBackOrGiveAnException) {

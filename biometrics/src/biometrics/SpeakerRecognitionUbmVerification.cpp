@@ -27,6 +27,8 @@ constexpr long long kCohortTolerance = 256;
 // --- Start and end
 
 void SpeakerRecognitionUbm::startTest(const Array<Ref<IUserProfile>>& profiles) {
+    // Results of the former test must not pass for those of a test that doesn't start.
+    stopTest();
     Array<Ref<SpeechPrintUbm>> prints;
     for (const Ref<IUserProfile>& profile : profiles) prints.pushBack(requirePrint(profile.get()));
     const Ref<MixGaussMap> map = makeStatisticsMap();
