@@ -205,8 +205,9 @@ void ResultFilter::translate_UrlEncoding(IResult* result, bool stopAtEmpty) {
                 if (a == 0) return;
                 break;
             }
-            // An encoded filler would no longer be known as one, and be shown.
-            if (isDropped(text) || (text.indexOf(L'%') < 0 && text.indexOf(L'_') < 0)) continue;
+            // An encoded filler would no longer be known as one, and be shown by write.
+            if (!stopAtEmpty && isDropped(text)) continue;
+            if (text.indexOf(L'%') < 0 && text.indexOf(L'_') < 0) continue;
             text.replace(L"%", L"%25");
             text.replace(L"_", L"%20");
             result->setWrittenForm(t, a, text.getText());

@@ -119,6 +119,8 @@ TEST(HostResult, isRewrittenInPlace) {
         {L"", {{L"五百円"}, {L"a"}, {L"b"}}, L"五百円 500円 ５００円 五〇〇円|%20|a|%20|b"},
         // Any bit encodes here.
         {L"pre", {{L"a_b%", L"_", L"", L"_"}, {L""}, {L"_"}}, L"a%20b%25 %20  _||_"},
+        // The host shows the fillers, so they are encoded too.
+        {L"", {{L"%えー%"}}, L"%25えー%25"},
         {L";UrlEncodingEnabled=0;SpaceInsertionEnabled=0",
          {{L"a_b"}, {L""}, {L"c_d"}},
          L"a b||c_d"},
