@@ -83,24 +83,24 @@ Ref<WordInfo> WordInfo::readAndConstruct(ObjectInputStream* in) {
     return word;
 }
 
-Ref<IWord> WordFactory::construct(const String& internal, const String& spoken) {
+Ref<WordInfo> WordFactory::construct(const String& internal, const String& spoken) {
     return new WordInfo(internal, spoken);
 }
 
-Ref<IWord> WordFactory::construct(const String& internal, const String& spoken,
-                                  const String& written) {
+Ref<WordInfo> WordFactory::construct(const String& internal, const String& spoken,
+                                     const String& written) {
     const Ref<WordInfo> word(new WordInfo(internal, spoken));
     word->setWrittenForm(written);
     return word;
 }
 
-Ref<IWord> WordFactory::construct(const String& internal, const String& spoken,
-                                  const Array<String>& prons) {
+Ref<WordInfo> WordFactory::construct(const String& internal, const String& spoken,
+                                     const Array<String>& prons) {
     return construct(internal, spoken, prons, {});
 }
 
-Ref<IWord> WordFactory::construct(const String& internal, const String& spoken,
-                                  const Array<String>& prons, const Array<float>& costs) {
+Ref<WordInfo> WordFactory::construct(const String& internal, const String& spoken,
+                                     const Array<String>& prons, const Array<float>& costs) {
     const Ref<WordInfo> word(new WordInfo(internal, spoken));
     word->setPronunciations(prons);
     word->setCosts(costs);

@@ -73,13 +73,13 @@ private:
 
 class WordFactory {
 public:
-    static Ref<IWord> construct(const String& internal, const String& spoken);
-    static Ref<IWord> construct(const String& internal, const String& spoken,
-                                const String& written);
-    static Ref<IWord> construct(const String& internal, const String& spoken,
-                                const Array<String>& prons);
-    static Ref<IWord> construct(const String& internal, const String& spoken,
-                                const Array<String>& prons, const Array<float>& costs);
+    static Ref<WordInfo> construct(const String& internal, const String& spoken);
+    static Ref<WordInfo> construct(const String& internal, const String& spoken,
+                                   const String& written);
+    static Ref<WordInfo> construct(const String& internal, const String& spoken,
+                                   const Array<String>& prons);
+    static Ref<WordInfo> construct(const String& internal, const String& spoken,
+                                   const Array<String>& prons, const Array<float>& costs);
 };
 
 /// Derives pronunciations from a word's forms. A builder overrides one of the first two operations,
