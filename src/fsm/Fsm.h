@@ -172,14 +172,14 @@ public:
     virtual Ref<FsmArcIterator> arcs(unsigned long long state) const = 0;
     /// The exit cost; `WORSTSCORE` for a state that is not final.
     virtual ModelScore cost(unsigned long long state) const;
-    /// Whether an arc costs the same whenever it is asked for during an utterance.
-    virtual bool hasFixedCosts() const { return false; }
     virtual Ref<Vocab> getInputVocab() const = 0;
     /// Null when the machine emits nothing.
     virtual Ref<Vocab> getOutputVocab() const;
     using Object::toString;
     virtual String toString(unsigned long long state) const;
     virtual void write(ObjectOutputStream* out) const = 0;
+    /// Whether an arc costs the same whenever it is asked for during an utterance.
+    virtual bool hasFixedCosts() const { return false; }
 
     /// The cheapest complete path whose labels the other machine can read too. Its cost is that of
     /// both machines by these weights, with the penalty for each arc. Without any such path the
