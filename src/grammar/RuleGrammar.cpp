@@ -163,7 +163,6 @@ void RuleGrammar::deleteRules() {
 }
 
 void RuleGrammar::deleteRule(const String& name) {
-    requireUnlocked();
     find(name);
     ++contentId;
     const unsigned int i = rules.remove(name);
