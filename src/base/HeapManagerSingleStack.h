@@ -14,7 +14,8 @@ public:
     HeapManagerSingleStack(const HeapManagerSingleStack&) = delete;
     HeapManagerSingleStack& operator=(const HeapManagerSingleStack&) = delete;
 
-    void* malloc(std::size_t size) override { return malloc(size, alignof(void*)); }
+    /// On a multiple of 4 on every processor; what needs more says so.
+    void* malloc(std::size_t size) override { return malloc(size, 4); }
     /// Throws when the region is full.
     void* malloc(std::size_t size, std::size_t alignment) override;
     void free(void* block) override;
@@ -42,7 +43,7 @@ protected:
 class SimulatedHeapManagerSingleStack : public SimulatedHeapManager {
 public:
     void simulatedMalloc(std::size_t size, std::size_t alignment) override;
-    void simulatedMalloc(std::size_t size) override { simulatedMalloc(size, alignof(void*)); }
+    void simulatedMalloc(std::size_t size) override { simulatedMalloc(size, 4); }
     /// What to pass to `HeapManagerSingleStack::resize`.
     std::size_t getSize() const { return size_; }
 

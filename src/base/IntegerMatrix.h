@@ -12,11 +12,12 @@ class IntegerMatrix : public SimpleMatrix<T> {
 public:
     using SimpleMatrix<T>::SimpleMatrix;
 
-    /// A copy of the row; loops take `row`.
+    // Checked, unlike `row`, which loops take.
+    T* operator[](std::ptrdiff_t r) { return this->row(checkedRow(r)); }
+    const T* operator[](std::ptrdiff_t r) const { return this->row(checkedRow(r)); }
+    /// A copy of the row.
     Vector<T> getRow(int r) const {
-        if (r < 0 || r >= this->rows_) {
-            QEL_THROW(IndexOutOfBoundsException, "Illegal IntegerMatrix indices");
-        }
+        checkedRow(r);
         Vector<T> copy;
         copy.resize(this->cols_);
         std::copy_n(this->row(r), this->cols_, copy.begin());
@@ -51,6 +52,12 @@ public:
     }
 
 private:
+    std::ptrdiff_t checkedRow(std::ptrdiff_t r) const {
+        if (r < 0 || r >= this->rows_) {
+            QEL_THROW(IndexOutOfBoundsException, "Illegal IntegerMatrix indices");
+        }
+        return r;
+    }
     template <class F>
     void combine(const IntegerMatrix& a, const IntegerMatrix& b, F f) {
         if (a.rows() != b.rows() || a.cols() != b.cols()) {

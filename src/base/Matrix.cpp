@@ -34,15 +34,12 @@ T rootWithSign(T s, T f) {
     return static_cast<T>(withSign(std::sqrt(static_cast<double>(s)), static_cast<double>(f)));
 }
 
-}  // namespace
-
 // Golub-Reinsch: Householder reduction to a bidiagonal matrix (w on the diagonal, e above it),
 // then implicitly shifted QR sweeps, which chase each element of e to zero from the end on.
 template <class T>
-Matrix<T>& Matrix<T>::svd(Vector<T>& w, Matrix& v) {
-    const int m = this->rows_;
-    const int n = this->cols_;
-    Matrix& a = *this;
+void decompose(SimpleMatrix<T>& a, Vector<T>& w, SimpleMatrix<T>& v) {
+    const int m = a.rows();
+    const int n = a.cols();
     w.resize(n);
     v.resize(n, n);
     Vector<T> e(static_cast<unsigned>(n));
@@ -140,7 +137,7 @@ Matrix<T>& Matrix<T>::svd(Vector<T>& w, Matrix& v) {
         a[i][i] += 1;
     }
 
-    const auto rotate = [](Matrix& x, int rows, int p, int q, T c, T s) {
+    const auto rotate = [](SimpleMatrix<T>& x, int rows, int p, int q, T c, T s) {
         for (int r = 0; r < rows; ++r) {
             const T y = x[r][p];
             const T z = x[r][q];
@@ -187,7 +184,7 @@ Matrix<T>& Matrix<T>::svd(Vector<T>& w, Matrix& v) {
             if (iteration == 30) {
                 Log::getErr()->write("WARNING: SVD did not converge after 30 Iterations");
                 std::fill(w.begin(), w.end(), T(0));
-                return *this;
+                return;
             }
             T x = w[l];
             T y = w[k - 1];
@@ -229,10 +226,7 @@ Matrix<T>& Matrix<T>::svd(Vector<T>& w, Matrix& v) {
             w[k] = x;
         }
     }
-    return *this;
 }
-
-namespace {
 
 /// The products of R rows with C others, so that each element that is read serves several times.
 template <int R, int C, class T>
@@ -265,6 +259,12 @@ void multiplyRows(const T* x, int xStride, const T* y, int yStride, int n, T* ou
 }
 
 }  // namespace
+
+template <class T>
+Matrix<T>& Matrix<T>::svd(Vector<T>& w, Matrix& v) {
+    decompose<T>(*this, w, v);
+    return *this;
+}
 
 template <class T>
 Matrix<T>& Matrix<T>::mulMT(const Matrix& a, const Matrix& b, bool extraColumn) {

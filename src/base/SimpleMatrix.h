@@ -114,7 +114,8 @@ void read(ObjectInputStream* in, SimpleMatrix<T>& m) {
     const int cols = in->readCount();
     const int n = in->readInt();
     if (static_cast<long long>(rows) * cols != n) {
-        QEL_THROW(Exception, "assertion failed: length==m*n");
+        detail::logAssertion("src/base/MatrixSerialization", __LINE__);
+        detail::assertionFailed("length==m*n");
     }
     m.resize(0, 0);
     Array<T> block;

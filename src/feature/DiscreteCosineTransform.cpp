@@ -61,7 +61,7 @@ void DiscreteCosineTransform::mean2Cepstra(Matrix<float>& means, unsigned int ro
                                            const Vector<double>& logSpectrum) const {
     check(!inverse_);
     const int n = logSpectrum.size();
-    float* cepstra = means[row] + blockStart(means, row, block, n);
+    float* cepstra = means.row(row) + blockStart(means, row, block, n);
     for (int i = 0; i < n; ++i) {
         double sum = 0.0;
         for (int j = 0; j < n; ++j) sum += matrix_[i][j] * logSpectrum[j];
@@ -75,7 +75,7 @@ void DiscreteCosineTransform::mean2LogSpectrum(const Matrix<float>& means, unsig
                                                Vector<double>& logSpectrum) const {
     check(inverse_);
     const int n = logSpectrum.size();
-    const float* cepstra = means[row] + blockStart(means, row, block, n);
+    const float* cepstra = means.row(row) + blockStart(means, row, block, n);
     for (int i = 0; i < n; ++i) {
         double sum = 0.0;
         for (int j = 0; j < n; ++j) sum += matrix_[i][j] * static_cast<double>(cepstra[j]);
@@ -90,7 +90,7 @@ void DiscreteCosineTransform::var2LogSpectrum(const Matrix<float>& vars, unsigne
     constexpr double kHighest = 1e18;
     check(inverse_ && covariance.rows() == covariance.cols());
     const int n = covariance.rows();
-    const float* stored = vars[row] + blockStart(vars, row, block, n);
+    const float* stored = vars.row(row) + blockStart(vars, row, block, n);
     Array<double> variances;
     for (int j = 0; j < n; ++j) {
         const double variance = 0.5 / static_cast<double>(stored[j]);
@@ -110,7 +110,7 @@ void DiscreteCosineTransform::var2Cepstra(Matrix<float>& vars, unsigned int row,
                                           const Matrix<double>& covariance) const {
     check(!inverse_ && covariance.rows() == covariance.cols());
     const int n = covariance.rows();
-    float* stored = vars[row] + blockStart(vars, row, block, n);
+    float* stored = vars.row(row) + blockStart(vars, row, block, n);
     for (int i = 0; i < 2; ++i) *Log::getErr() << "Disabled by !_TESSARON_FULL\n";
     std::fill_n(stored, n, std::numeric_limits<float>::infinity());
 }

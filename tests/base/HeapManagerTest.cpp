@@ -197,6 +197,8 @@ TEST(HeapManagerSingleStack, isReusedAsAWhole) {
         EXPECT_THROW(heap.malloc(41), OutOfMemoryError);
         EXPECT_THROW(heap.malloc(SIZE_MAX - 8), OutOfMemoryError);
         EXPECT_THROW(heap.resize(200), Exception);
+        void* rest = heap.malloc(40);  // As much as on a processor of 32 bits.
+        heap.free(rest);
         heap.free(block);
         parent.failing = true;
         EXPECT_THROW(heap.resize(200), OutOfMemoryError);

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <random>
 
+#include "base/Log.h"
 #include "base/Matrix.h"
 #include "base/Random.h"
 #include "base/SampledFunctions.h"
@@ -115,6 +116,15 @@ TEST(Matrix, printsItself) {
     EXPECT_THROW(SimpleMatrix<Fixed16>(1, 1).toString(), Exception);
 }
 
+TEST(Matrix, checksItsRows) {
+    Matrix<float> m(2, 0);
+    EXPECT_THROW(m[2], IndexOutOfBoundsException);
+    EXPECT_THROW(m[-1], IndexOutOfBoundsException);
+    m = matrixOf<float>(2, 2, {1, 2, 3, 4});
+    EXPECT_EQ(m[1][1], 4);
+    EXPECT_THROW(std::as_const(m)[2], IndexOutOfBoundsException);
+}
+
 TEST(Matrix, storesItsShape) {
     const Matrix<float> m = matrixOf<float>(2, 2, {1, 2, 3, 4});
     const std::string bytes = written([&](ObjectOutputStream* out) { write(out, m); });
@@ -123,12 +133,17 @@ TEST(Matrix, storesItsShape) {
     read(streamOver(bytes).get(), back);
     EXPECT_TRUE(back == m);
     for (const char* hex : {"00000002 00000002 00000003", "00010000 00010000 00000000"}) {
+        const Ref<StringWriter> log = StringWriter::construct();
+        Log::setErr(log.get());
         try {
             read(streamOver(fromHex(hex)).get(), back);
             FAIL();
         } catch (const Exception& e) {
             EXPECT_STREQ(e.message(), "assertion failed: length==m*n");
         }
+        Log::setErr(nullptr);
+        EXPECT_EQ(std::string(log->toString().utf8()).rfind("Assertion failed src/base/Matrix", 0),
+                  0u);
     }
 }
 
