@@ -16,7 +16,7 @@ class IRuleGrammar : public RefObject {
     QEL_OBJECT("com/trevix/api/IRuleGrammar", RefObject)
 
 public:
-    /// A locked grammar refuses every change of its rules, but lets single ones go.
+    /// A locked grammar refuses every change of its rules.
     virtual bool isLocked() const = 0;
     virtual String getGrammarName() const = 0;
     virtual String getGrammarLang() const = 0;

@@ -163,6 +163,7 @@ void RuleGrammar::deleteRules() {
 }
 
 void RuleGrammar::deleteRule(const String& name) {
+    requireUnlocked();
     find(name);
     ++contentId;
     const unsigned int i = rules.remove(name);

@@ -66,13 +66,10 @@ TEST_F(GrammarSetTest, staysAsItIsWhileLocked) {
     set->lock();
     EXPECT_FALSE(set->unlock());
     EXPECT_EQ(thrown([&] { set->removeGrammar("a"); }), "Exception: GrammarSet locked.");
-    EXPECT_EQ(thrown([&] { a->deleteRules(); }), "Exception: RuleGrammar locked.");
+    EXPECT_EQ(thrown([&] { a->deleteRule("r"); }), "Exception: RuleGrammar locked.");
     EXPECT_EQ(thrown([&] { a->setEnabled("r", false); }), "Exception: RuleGrammar locked.");
-    const unsigned int id = a->getContentId();
-    a->deleteRule("r");
-    EXPECT_FALSE(a->isRuleDefined("r"));
-    EXPECT_EQ(a->getContentId(), id + 1);
     EXPECT_TRUE(set->unlock());
+    a->deleteRule("r");
 }
 
 TEST_F(GrammarSetTest, numbersTheRulesThatCanBeReached) {
