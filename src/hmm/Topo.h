@@ -31,7 +31,7 @@ public:
     /// The same in 16 bits. The norm is taken off every acoustic cost.
     virtual TinyScore normalizeAndEvaluate(const int* models, TinyTrellisToken* tokens, int n,
                                            const ScoreCache& cache, TinyScore norm) const;
-    void write(ObjectOutputStream* out) const { write(out, insts); }
+    virtual void write(ObjectOutputStream* out) const { write(out, insts); }
     /// With other numbers for the units of the states.
     void write(ObjectOutputStream* out, const Array<unsigned short>& insts) const;
 

@@ -120,9 +120,6 @@ public:
     /// The cost of each of `count` consecutive Gaussians.
     virtual void gaussScore(FeatureFrame* frame, unsigned int first, unsigned int count,
                             Array<ModelScore>& costs);
-    /// The cost of each of these Gaussians.
-    virtual void gaussScore(FeatureFrame* frame, const Array<unsigned int>& gauss,
-                            Array<ModelScore>& costs);
     /// The cost of consecutive ones, with the back-off cost for Gaussians that are not selected or
     /// beyond the beam.
     virtual void gaussScoreBackoff(FeatureFrame* frame, unsigned int first, unsigned int count,
@@ -140,6 +137,9 @@ public:
                                 double tauVar, double tauWeight);
     /// Always refused.
     virtual Ref<ModelerFeature> constructTrainingModeler();
+    /// The cost of each of these Gaussians.
+    virtual void gaussScore(FeatureFrame* frame, const Array<unsigned int>& gauss,
+                            Array<ModelScore>& costs);
     /// Makes weights costs and inverse covariances 1 / (2 variance), which some stored maps are not
     /// until they are scored. Whoever works with the parameters calls it first.
     virtual void toScoringForm() {}
