@@ -133,6 +133,7 @@ Ref<AttribMap> AttribMap::readAndConstruct(ObjectInputStream* in) {
 }
 
 void AttribMap::save(ObjectOutputStream* out) const {
+    if (out->holds(this)) QEL_THROW(IllegalStateException, "AttribMap: already in the stream");
     out->writeReferenceHeader(this);
     Array<unsigned short> all;
     map_.forEach([&](unsigned short i) { all.pushBack(i); });

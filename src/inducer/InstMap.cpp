@@ -167,6 +167,7 @@ Ref<InstMap> InstMap::readAndConstruct(ObjectInputStream* in) {
 
 // header, attributes, units
 void InstMap::saveShallow(ObjectOutputStream* out) const {
+    if (out->holds(this)) QEL_THROW(IllegalStateException, "InstMap: already in the stream");
     auto* self = const_cast<InstMap*>(this);  // The numbering is no part of the inventory.
     out->writeReferenceHeader(this);
     self->attribMapper.clear();

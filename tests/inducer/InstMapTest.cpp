@@ -108,6 +108,13 @@ TEST(InstMap, isStoredInBothForms) {
     const Ref<InstMap> fresh(new InstMap(Ref(new AttribMap).get()));
     fresh->loadShallow(streamOver(shallow).get());
     expectInventory(*fresh);
+    written([&](ObjectOutputStream* out) {
+        map->saveShallow(out);
+        map->getAttribMap()->save(out);
+        // A second time they would be mere references, which nothing can load.
+        EXPECT_THROW(map->saveShallow(out), Exception);
+        EXPECT_THROW(map->getAttribMap()->save(out), Exception);
+    });
 
     for (std::size_t i = 0; i < whole.size(); ++i) {
         EXPECT_THROW(InstMap::readAndConstruct(streamOver(whole.substr(0, i)).get()), Exception);
