@@ -1,7 +1,6 @@
 #include "hmm/HmmMultiplexerItem.h"
 
 #include <algorithm>
-#include <bit>
 
 #include "base/Exception.h"
 #include "base/StringBuffer.h"
@@ -47,11 +46,10 @@ Array<int> HmmMultiplexerItem::getHmmSequence() const {
 }
 
 int HmmMultiplexerItem::hashCode() const {
-    auto h = static_cast<std::uint32_t>(kind_);
-    for (unsigned short slot : classSlots_) {
-        h = std::rotl(h, 5) ^ (static_cast<std::uint32_t>(values_[slot]) & 0xFFFF);
-    }
-    return static_cast<int>(h);
+    int h = kind_;
+    // The sign fills the upper bits, so this isn't quite a rotation.
+    for (unsigned short slot : classSlots_) h = (h << 5 | h >> 27) ^ (values_[slot] & 0xFFFF);
+    return h;
 }
 
 String HmmMultiplexerItem::toString() const {

@@ -1,8 +1,6 @@
 #include "inducer/Context.h"
 
 #include <algorithm>
-#include <bit>
-#include <cstdint>
 
 #include "base/Exception.h"
 #include "base/IWriter.h"
@@ -13,10 +11,11 @@ namespace QEL {
 int Context::hashCode() const {
     const int first = begin();
     const int last = end();
-    auto h = static_cast<std::uint32_t>(-first) ^ static_cast<std::uint32_t>(getState()) << 5;
-    h = std::rotl(h, 5) ^ static_cast<std::uint32_t>(last);
-    for (int o = first; o < last; ++o) h = std::rotl(h, 5) ^ getAt(static_cast<short>(o));
-    return static_cast<int>(h);
+    // The sign fills the upper bits, so this isn't quite a rotation.
+    const auto turn = [](int h) { return h << 5 | h >> 27; };
+    int h = turn(-first ^ getState() << 5) ^ last;
+    for (int o = first; o < last; ++o) h = turn(h) ^ getAt(static_cast<short>(o));
+    return h;
 }
 
 String Context::toString(AbstractInstMap*) const { return "<Context"; }

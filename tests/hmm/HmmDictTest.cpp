@@ -257,6 +257,8 @@ TEST(HmmMultiplexerItem, keepsEachHmmOnce) {
         EXPECT_EQ(read.getUnknownSlot(), c.unknownSlot);
     }
     EXPECT_STREQ(Item({5, 3, 5}, Item::KIND_LAST).toString().utf8(), "[3, 5]");
+    EXPECT_EQ(Item({5, 3, 5}, Item::KIND_LAST).hashCode(), 70757);
+    EXPECT_EQ(Item(Array<int>(6u, 40000), Item::KIND_LAST).hashCode(), -40015);
 }
 
 TEST(InstProjector, joinsUnitsThatLookAlike) {

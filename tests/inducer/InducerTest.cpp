@@ -40,6 +40,14 @@ TEST(ImmutableInstMap, combinesUnitsByTheirValues) {
     EXPECT_THROW(map->getAttribValueName(0, 4), IndexOutOfBoundsException);
 }
 
+TEST(Context, hashesAlikeInAllForms) {
+    const Ref<ContextArray> array(new ContextArray({1, 2, 3}, -1, InstIndexNULL));
+    const Ref<ContextFrame> frame(new ContextFrame(array.get(), 0, 1, 1));
+    EXPECT_EQ(array->hashCode(), -4);
+    EXPECT_EQ(frame->hashCode(), -4);
+    EXPECT_EQ(Ref<ContextArray>(new ContextArray({7}, 0, 2))->hashCode(), 65575);
+}
+
 TEST(ContextSegment, seesOtherWordsOnlyFromTheBoundary) {
     const Array<unsigned short> units{0, 1, 2, 3, 0};
     const Array<short> words{0, 0, 1, 1, 2};
