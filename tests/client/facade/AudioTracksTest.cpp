@@ -105,6 +105,14 @@ TEST_F(AudioTracksTest, findsFormants) {
     }
     FormantTracker tracker(8000, 256, 100);
     EXPECT_THAT(tracker.find(std::vector<short>(160).data(), 160), testing::Each(-1));
+    // The roots of noise are out of reach.
+    std::vector<short> noise(160);
+    unsigned int random = 1;
+    for (short& x : noise) {
+        random = random * 1103515245 + 12345;
+        x = static_cast<short>(static_cast<int>(random >> 16 & 0x7FF) - 0x400);
+    }
+    EXPECT_THAT(tracker.find(noise.data(), 160), testing::Each(-1));
 }
 
 TEST_F(AudioTracksTest, refusesWhatItCannotAnalyse) {
