@@ -169,9 +169,8 @@ void HmmSet::loadSubset(ObjectInputStream* in, Array<int>& hmms) {
             models.append(model);
         } else {
             const int model = in->readInt();
-            if (model != INDEXNULL && (model < 0 || model > modelN)) {
-                QEL_THROW(IOException, "HmmSet: no such model");
-            }
+            if (model == INDEXNULL) continue;  // It has no number.
+            if (model < 0 || model > modelN) QEL_THROW(IOException, "HmmSet: no such model");
             models.append(model);
         }
     }

@@ -329,6 +329,17 @@ TEST(HmmSet, findsItsHmmsInOtherSets) {
               "assertion failed: topoMap!=0 && modeler!=0");
     EXPECT_STREQ(set->toString(1).utf8(), "<Hmm topo=\"t1\"> 3 7 </Hmm>");
     EXPECT_THROW(set->toString(2), IndexOutOfBoundsException);
+
+    const std::string record = written([&](ObjectOutputStream* out) {
+        world.topos->saveSubset(out, Array<int>{0});
+        out->write(false);
+        // Three models of which one is none, and an HMM of the other two.
+        for (int x : {3, 5, INDEXNULL, 7, 1, 0, 0, 2, 0, 1}) out->write(x);
+    });
+    Array<int> hmms;
+    set->loadSubset(streamOver(record).get(), hmms);
+    EXPECT_EQ(hmms, Array<int>{2});
+    EXPECT_STREQ(set->toString(2).utf8(), "<Hmm topo=\"t0\"> 5 7 </Hmm>");
 }
 
 /// HMMs for all units between some neighbours.
