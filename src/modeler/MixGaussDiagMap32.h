@@ -30,6 +30,7 @@ public:
     float getWeight(int g) const override { return weights_[g]; }
     void setWeight(int g, float w) override { weights_[g] = w; }
 
+    using MixGaussMap::gaussScore;
     void gaussScore(FeatureFrame* frame, unsigned int first, unsigned int count,
                     Array<ModelScore>& costs) override;
     void gaussScoreBackoff(FeatureFrame* frame, unsigned int first, unsigned int count,
