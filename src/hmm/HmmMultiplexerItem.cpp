@@ -46,10 +46,11 @@ Array<int> HmmMultiplexerItem::getHmmSequence() const {
 }
 
 int HmmMultiplexerItem::hashCode() const {
-    int h = kind_;
-    // The sign fills the upper bits, so this isn't quite a rotation.
-    for (unsigned short slot : classSlots_) h = (h << 5 | h >> 27) ^ (values_[slot] & 0xFFFF);
-    return h;
+    int hash = kind_;
+    for (unsigned short slot : classSlots_) {
+        hash = detail::addToHash(hash, values_[slot] & 0xFFFF);
+    }
+    return hash;
 }
 
 String HmmMultiplexerItem::toString() const {

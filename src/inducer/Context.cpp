@@ -9,13 +9,12 @@
 namespace QEL {
 
 int Context::hashCode() const {
-    const int first = begin();
     const int last = end();
-    // The sign fills the upper bits, so this isn't quite a rotation.
-    const auto turn = [](int h) { return h << 5 | h >> 27; };
-    int h = turn(-first ^ getState() << 5) ^ last;
-    for (int o = first; o < last; ++o) h = turn(h) ^ getAt(static_cast<short>(o));
-    return h;
+    int hash = detail::addToHash(-begin() ^ getState() << 5, last);
+    for (int o = begin(); o < last; ++o) {
+        hash = detail::addToHash(hash, getAt(static_cast<short>(o)));
+    }
+    return hash;
 }
 
 String Context::toString(AbstractInstMap*) const { return "<Context"; }

@@ -12,6 +12,13 @@ namespace QEL {
 
 class IWriter;
 
+namespace detail {
+
+/// Takes a value into a hash code. The sign fills the upper bits, so this isn't quite a rotation.
+inline int addToHash(int hash, int value) { return (hash << 5 | hash >> 27) ^ value; }
+
+}  // namespace detail
+
 /// A unit among its neighbours: offset 0 is the unit itself, negative offsets lie to its left. All
 /// other offsets than those from `begin` up to `end` have no unit.
 class Context : public RefObject {

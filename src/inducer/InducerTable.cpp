@@ -1,7 +1,5 @@
 #include "inducer/InducerTable.h"
 
-#include <bit>
-
 #include "base/Exception.h"
 #include "base/StringBuffer.h"
 
@@ -18,12 +16,10 @@ InducerTableItem::InducerTableItem(const Context* c, int model, float count)
         "context_.back()!=InstIndexNULL");
 }
 
-std::uint32_t InducerTableItem::hashCode() const {
-    std::uint32_t hash = state_;
-    const auto mix = [&](int x) { hash = std::rotl(hash, 5) ^ static_cast<std::uint32_t>(x); };
-    mix(-begin_);
-    mix(static_cast<short>(begin_ + context_.size()));
-    for (const unsigned short unit : context_) mix(unit);
+int InducerTableItem::hashCode() const {
+    int hash = detail::addToHash(state_, -begin_);
+    hash = detail::addToHash(hash, static_cast<short>(begin_ + context_.size()));
+    for (const unsigned short unit : context_) hash = detail::addToHash(hash, unit);
     return hash;
 }
 

@@ -16,7 +16,7 @@ public:
     /// Units have to stand at both ends of the context.
     InducerTableItem(const Context* c, int model, float count);
 
-    std::uint32_t hashCode() const;
+    int hashCode() const;
     bool operator==(const InducerTableItem& other) const {
         return begin_ == other.begin_ && state_ == other.state_ && context_ == other.context_;
     }

@@ -4,6 +4,7 @@
 
 #include "base/StreamBytes.h"
 #include "inducer/ImmutableInducerTree.h"
+#include "inducer/InducerTable.h"
 #include "training/RecognizerBuilder.h"
 
 namespace QEL {
@@ -46,6 +47,7 @@ TEST(Context, hashesAlikeInAllForms) {
     EXPECT_EQ(array->hashCode(), -4);
     EXPECT_EQ(frame->hashCode(), -4);
     EXPECT_EQ(Ref<ContextArray>(new ContextArray({7}, 0, 2))->hashCode(), 65575);
+    EXPECT_EQ(InducerTableItem(array.get(), 5, 1).hashCode(), -4);
 }
 
 TEST(ContextSegment, seesOtherWordsOnlyFromTheBoundary) {
