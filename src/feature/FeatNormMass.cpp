@@ -168,8 +168,6 @@ void FeatNormMass::setFeatureProfile(Properties* profile) {
 }
 
 void FeatNormMass::updateFeatureProfile(Properties* profile) {
-    // A new speaker's profile must be readable before anything was heard.
-    if (static_cast<float>(count_) + mass_ == 0.0f) return;
     update();
     profile->setProperty(new PropertyVectorFloat(getPropertyName("mean"), mean_));
     if (normalizesVariance_) {

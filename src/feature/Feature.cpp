@@ -135,7 +135,13 @@ void Feature::setProfile(Properties* profile) {
 }
 
 void Feature::updateProfile(Properties* profile) {
-    forEachStage(this, [&](Feature* stage) { stage->updateFeatureProfile(profile); });
+    forEachStage(this, [&](Feature* stage) {
+        try {
+            stage->updateFeatureProfile(profile);
+        } catch (const Exception&) {
+            // It has heard nothing yet. A new speaker's profile must be readable all the same.
+        }
+    });
 }
 
 void Feature::getProperties(Properties* properties) {

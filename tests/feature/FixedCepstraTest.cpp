@@ -229,6 +229,7 @@ TEST(FeatNormMass, keepsItsStatisticsInTheProfile) {
     norm->updateProfile(profile.get());
     EXPECT_EQ(profile->getKeys().size(), 0);
     EXPECT_THROW(norm->update(), Exception);
+    EXPECT_THROW(norm->updateFeatureProfile(profile.get()), Exception);
     framesOf(norm.get(), {2, 4, 6}, 8000);
     norm->updateProfile(profile.get());
     EXPECT_EQ(profile->getInt("meanFrameN"), 3);
