@@ -56,16 +56,15 @@ void predict(const short* samples, int windowLength, int analysisSize, double* a
 }
 
 /// All roots at once, by Durand and Kerner: each is corrected by the polynomial's value there over
-/// the product of its distances from the others. Where so many steps don't reach the roots, as in
-/// faint noise, there are no formants either.
-void solve(const double* a, int iterationCount, Roots& z) {
-    double largest = 0;
-    for (int k = 0; k < kOrder; ++k) largest = std::max(largest, std::abs(a[k]));
+/// the product of its distances from the others. The start values lie on the unit circle, near
+/// which the roots are, and none is the conjugate of another: such pairs would stay pairs, and
+/// never reach two real roots.
+void solve(const double* a, int maxIterationCount, Roots& z) {
     for (int k = 0; k < kOrder; ++k) {
-        z.re[k] = 1 - a[0] / kOrder;
-        z.im[k] = (a[0] / kOrder + largest) * std::sin(0.125 + k * kPi / 6);
+        z.re[k] = std::cos(0.4 + k * kPi / 6);
+        z.im[k] = std::sin(0.4 + k * kPi / 6);
     }
-    for (int iteration = 0; iteration < iterationCount; ++iteration) {
+    for (int iteration = 0; iteration < maxIterationCount; ++iteration) {
         double valueRe[kOrder], valueIm[kOrder], productRe[kOrder], productIm[kOrder];
         for (int k = 0; k < kOrder; ++k) {
             valueRe[k] = productRe[k] = 1;
@@ -85,13 +84,16 @@ void solve(const double* a, int iterationCount, Roots& z) {
                 productRe[k] = product;
             }
         }
+        double moved = 0;
         for (int k = 0; k < kOrder; ++k) {
             const double norm = productRe[k] * productRe[k] + productIm[k] * productIm[k];
             const double re = (valueRe[k] * productRe[k] + valueIm[k] * productIm[k]) / norm;
             const double im = (valueIm[k] * productRe[k] - valueRe[k] * productIm[k]) / norm;
             z.re[k] -= re;
             z.im[k] -= im;
+            moved = std::max(moved, re * re + im * im);
         }
+        if (moved < 1e-24) return;
     }
 }
 

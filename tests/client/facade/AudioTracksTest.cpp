@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <random>
 #include <sstream>
 
 #include "audio/SampleStreamBuffer.h"
@@ -89,7 +90,11 @@ TEST_F(AudioTracksTest, findsFormants) {
     }
     const double loudest = *std::max_element(wave.begin(), wave.end());
     std::vector<short> samples;
-    for (const double x : wave) samples.push_back(static_cast<short>(x / loudest * 20000));
+    std::minstd_rand random(1);  // Noise must not hide them.
+    for (const double x : wave) {
+        const double noise = static_cast<double>(random() % 401) - 200;
+        samples.push_back(static_cast<short>(x / loudest * 20000 + noise));
+    }
     const auto utterance = heard(samples, 8000);
     const Track track(tracks_.getExtendedResultData(AudioTracks::Formants, utterance.get()));
     EXPECT_EQ(track.frameCount, 99);
@@ -105,14 +110,6 @@ TEST_F(AudioTracksTest, findsFormants) {
     }
     FormantTracker tracker(8000, 256, 100);
     EXPECT_THAT(tracker.find(std::vector<short>(160).data(), 160), testing::Each(-1));
-    // The roots of noise are out of reach.
-    std::vector<short> noise(160);
-    unsigned int random = 1;
-    for (short& x : noise) {
-        random = random * 1103515245 + 12345;
-        x = static_cast<short>(static_cast<int>(random >> 16 & 0x7FF) - 0x400);
-    }
-    EXPECT_THAT(tracker.find(noise.data(), 160), testing::Each(-1));
 }
 
 TEST_F(AudioTracksTest, refusesWhatItCannotAnalyse) {
