@@ -113,10 +113,9 @@ constexpr ModelScore weigh(ModelScore weight, ModelScore cost) {
     if (cost >= WORSTSCORE) return WORSTSCORE;
     const std::int64_t product =
         std::int64_t{weight.raw()} * cost.raw() >> ModelScore::kFractionBits;
-    const std::int64_t limit = WORSTSCORE.raw();
-    return ModelScore::fromRaw(static_cast<int>(product > limit    ? limit
-                                                : product < -limit ? -limit
-                                                                   : product));
+    constexpr std::int64_t limit = WORSTSCORE.raw();
+    const bool fits = static_cast<std::uint64_t>(product + limit) <= 2 * limit;
+    return ModelScore::fromRaw(static_cast<int>(fits ? product : product < 0 ? -limit : limit));
 }
 
 }  // namespace QEL

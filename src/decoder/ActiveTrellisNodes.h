@@ -15,9 +15,10 @@ public:
         TrellisHmm hmm;
         int node;
         ModelScore bestScore = WORSTSCORE;
-        int first = 0;    ///< Of all tokens the first of its rows.
-        int size = 0;     ///< The tokens of its rows.
-        int passage = 0;  ///< For the owner.
+        int first = 0;     ///< Of all tokens the first of its rows.
+        int size = 0;      ///< The tokens of its rows.
+        int passage = 0;   ///< For the owner.
+        int expected = 0;  ///< Of its tokens the first of the row that the next path may need.
     };
 
     int size() const { return items_.size(); }
@@ -77,6 +78,7 @@ public:
             item_->bestScore = bestScore;
             item_->first = first_;
             item_->size = end - first_;
+            item_->expected = 0;
             nodes_.places_[nodes_.placeFor(from.node)] =
                 static_cast<int>(item_++ - nodes_.items_.data());
             first_ = end;

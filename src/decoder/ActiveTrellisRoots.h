@@ -1,5 +1,7 @@
 #pragma once
 
+#include <utility>
+
 #include "base/Array.h"
 #include "decoder/TrellisHmm.h"
 
@@ -27,8 +29,19 @@ public:
     Array<Item>& getItems() { return items_; }
     const Array<Item>& getItems() const { return items_; }
 
+    /// All searches through a root.
+    struct Group {
+        int first = INDEXNULL;
+        int last = INDEXNULL;
+        int size = 0;
+        ModelScore bestScore = WORSTSCORE;  ///< With which they were added or lowered.
+    };
+    Group& groupOf(int root) {
+        if (root >= groups_.size()) groups_.resize(root + 1);
+        return groups_[root];
+    }
     /// Null for a root that isn't active.
-    Item* firstOf(int root) { return root < firsts_.size() ? at(firsts_[root]) : nullptr; }
+    Item* firstOf(int root) { return root < groups_.size() ? at(groups_[root].first) : nullptr; }
     const Item* firstOf(int root) const {
         return const_cast<ActiveTrellisRoots*>(this)->firstOf(root);
     }
@@ -40,31 +53,96 @@ public:
     TrellisToken* rowOf(const Item& item) { return tokens_.data() + item.first; }
     const TrellisToken* rowOf(const Item& item) const { return tokens_.data() + item.first; }
 
-    /// Adds a search behind the others of its root. The caller sets its tokens, which it returns.
-    TrellisToken* add(const Item& item) {
+    /// Adds a search behind the others of its root. The caller sets its tokens.
+    Item& add(const Item& item) {
         const int i = items_.pushBack(item);
         Item& added = items_.back();
         added.first = tokens_.size();
         added.next = INDEXNULL;
-        if (item.root >= firsts_.size()) firsts_.resize_(item.root + 1, INDEXNULL);
-        int* link = &firsts_[item.root];
-        if (*link == INDEXNULL) roots_.pushBack(item.root);
-        while (*link != INDEXNULL) link = &items_[*link].next;
-        *link = i;
-        return tokens_.extend_(item.hmm.getTokenN());
+        Group& group = groupOf(item.root);
+        if (group.first == INDEXNULL) {
+            roots_.pushBack(item.root);
+            group.first = i;
+        } else {
+            items_[group.last].next = i;
+        }
+        group.last = i;
+        ++group.size;
+        group.bestScore = min(group.bestScore, item.score);
+        tokens_.extend_(item.hmm.getTokenN());
+        return added;
     }
-    /// Puts a search in the place of another one of its root. The caller sets its tokens, which it
-    /// returns.
-    TrellisToken* replace(Item& old, const Item& item) {
+    /// Lowers the score of a search, if it is higher.
+    void lower(Item& item, ModelScore score) {
+        item.score = min(item.score, score);
+        Group& group = groups_[item.root];
+        group.bestScore = min(group.bestScore, score);
+    }
+    /// Puts a search in the place of another one of its root. The caller sets its tokens.
+    void replace(Item& old, const Item& item) {
         const int first = old.first;
         const int next = old.next;
         old = item;
         old.first = first;
         old.next = next;
-        return rowOf(old);
+        Group& group = groups_[item.root];
+        group.bestScore = min(group.bestScore, item.score);
     }
+
+    /// Takes searches over from another frame, root by root, into an empty one.
+    class Heir {
+    public:
+        Heir(ActiveTrellisRoots& roots, const ActiveTrellisRoots& from) : roots_(roots) {
+            roots.clear();
+            if (roots.groups_.size() < from.groups_.size()) {
+                roots.groups_.resize(from.groups_.size());
+            }
+            root_ = roots.roots_.extend_(from.roots_.size());
+            item_ = roots.items_.extend_(from.items_.size());
+            token_ = roots.tokens_.extend_(from.tokens_.size());
+        }
+        ~Heir() {
+            roots_.roots_.resize(static_cast<int>(root_ - roots_.roots_.data()));
+            roots_.items_.resize(static_cast<int>(item_ - roots_.items_.data()));
+            roots_.tokens_.resize(static_cast<int>(token_ - roots_.tokens_.data()));
+        }
+
+        /// Returns its number.
+        int add(const Item& item, const TrellisToken* row) {
+            const auto i = static_cast<int>(item_ - roots_.items_.data());
+            const int tokenN = item.hmm.getTokenN();
+            *item_ = item;
+            item_->first = static_cast<int>(token_ - roots_.tokens_.data());
+            item_->next = i + 1;
+            copyTokens(row, tokenN, token_);
+            group_.bestScore = min(group_.bestScore, item.score);
+            ++item_;
+            token_ += tokenN;
+            return i;
+        }
+        /// To be called behind the searches of a root.
+        void endRoot(int root) {
+            const auto end = static_cast<int>(item_ - roots_.items_.data());
+            if (end == first_) return;
+            item_[-1].next = INDEXNULL;
+            group_.first = std::exchange(first_, end);
+            group_.last = end - 1;
+            group_.size = end - group_.first;
+            roots_.groups_[root] = std::exchange(group_, Group());
+            *root_++ = root;
+        }
+
+    private:
+        ActiveTrellisRoots& roots_;
+        int* root_;
+        Item* item_;
+        TrellisToken* token_;
+        int first_ = 0;  // Item of the root.
+        Group group_;
+    };
+
     void clear() {
-        for (int root : roots_) firsts_[root] = INDEXNULL;
+        for (int root : roots_) groups_[root] = Group();
         roots_.resize(0);
         items_.resize(0);
         tokens_.resize(0);
@@ -74,7 +152,7 @@ private:
     Item* at(int item) { return item == INDEXNULL ? nullptr : items_.data() + item; }
 
     Array<int> roots_;
-    Array<int> firsts_;  // By root that of its items.
+    Array<Group> groups_;  // By root.
     Array<Item> items_;
     Array<TrellisToken> tokens_;
 };

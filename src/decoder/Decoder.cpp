@@ -208,18 +208,13 @@ void Decoder::followTransition(unsigned long long state, ModelScore cost, int fi
         const ModelScore ahead = tree.fastMatch->costOf(fastMatchOfClass_[firstClass]);
         if (sumOf(cost, weigh(tree.fastMatchWeight, ahead)) >= tree.threshold) return;
     }
-    const Array<int>& roots = tree.rootsOfClass[firstClass];
-    // Of a large tree a state mostly needs a few roots of all classes.
-    const bool hasMany = haveRootsOneClass_ && roots.size() > 4;
-    const Array<int>* const few = hasMany ? tree.costCache->fewRoots(state) : nullptr;
-    if (few && few->size() < roots.size()) {
-        for (int r : *few) {
-            if (tree.classOfRoot(r) == firstClass) {
-                tree.enterRoot(r, state, cost, leftContext, node);
-            }
-        }
-    } else {
-        for (int r : roots) {
+    const bool areFew =
+        haveRootsOneClass_ &&
+        tree.costCache->forEachFewRoot(state, firstClass, [&](int root, ModelScore entryCost) {
+            tree.enterRoot(root, state, cost, leftContext, node, entryCost);
+        });
+    if (!areFew) {
+        for (int r : tree.rootsOfClass[firstClass]) {
             if (!haveRootsOneClass_ && !rootEntryCost_.improve(r, cost)) continue;
             tree.enterRoot(r, state, cost, leftContext, node);
         }

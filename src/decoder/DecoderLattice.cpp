@@ -92,16 +92,19 @@ unsigned int DecoderLattice::putArc(unsigned int node, int entry, int mpx, Model
     DecoderArc& arc = arcs[a];
     TrellisToken* const copied = takeRoom(static_cast<int>(n));
     arc.tokens = {copied, copied + n};
+    if (stride == 1) {
+        std::copy_n(tokens, n, copied);
+    } else {
+        for (unsigned int i = 0; i < n; ++i) copied[i] = tokens[i * stride];
+    }
     // Not from the copy: processors wait before they read what was written by other parts.
     unsigned int start = kNone;
     for (unsigned int i = 0; i < n; ++i) start = std::min(start, tokens[i * stride].index());
     unsigned int startN = 0;
     unsigned int noneN = 0;
     for (unsigned int i = 0; i < n; ++i) {
-        const TrellisToken token = tokens[i * stride];
-        copied[i] = token;
-        startN += token.index() == start;
-        noneN += token.index() == kNone;
+        startN += tokens[i * stride].index() == start;
+        noneN += tokens[i * stride].index() == kNone;
     }
     arc.start = start;
     arc.startN = start == kNone || startN + noneN == n ? startN : 0;

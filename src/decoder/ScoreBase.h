@@ -1,5 +1,7 @@
 #pragma once
 
+#include <climits>
+
 #include "base/Array.h"
 #include "base/FixedPointNumber.h"
 
@@ -9,6 +11,13 @@ namespace QEL {
 template <class... Scores>
 inline ModelScore sumOf(Scores... scores) {
     return ModelScore::fromRawSaturated((std::int64_t{scores.raw()} + ...));
+}
+/// The same with one addition.
+inline ModelScore sumOf(ModelScore a, ModelScore b) {
+    int sum;
+    if (!__builtin_add_overflow(a.raw(), b.raw(), &sum)) [[likely]]
+        return ModelScore::fromRaw(sum);
+    return ModelScore::fromRaw(b.raw() < 0 ? INT_MIN : INT_MAX);
 }
 
 /// What a search has taken off its scores. They only grow, and after some ten minutes without a

@@ -1,6 +1,7 @@
 #include "decoder/TrellisCostCache.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/StringBuffer.h"
 #include "decoder/TrellisTree.h"
@@ -146,6 +147,10 @@ TrellisCostCache::TrellisCostCache(TrellisTree* tree, unsigned int cacheSize, Fs
       cacheSize_(static_cast<int>(std::min<unsigned>(cacheSize, INT_MAX))),
       largeStates_(this->cacheSize_) {
     for (const TrellisRoot& root : tree->roots_) rootCosts_.pushBack(root.cost);
+    classOfRoot_.resize_(rootN_, INDEXNULL);
+    for (int c = 0; c < tree->rootsOfClass.size(); ++c) {
+        for (int root : tree->rootsOfClass[c]) classOfRoot_[root] = c;
+    }
     for (int r = 0; r < rootN_; ++r) {
         const bool hasFillers = costTree_.hasFillers(static_cast<std::uint32_t>(r));
         fillerCosts_.pushBack(entryCostOf(r, hasFillers ? tree->fillerLmCost : WORSTSCORE));
@@ -250,6 +255,7 @@ void TrellisCostCache::fillSmall(SmallState& small, FsmArcIterator& arcs) {
     small.isKnown = false;
     small.lastFrame = -1;
     std::fill_n(small.hints, SmallState::kHintN, static_cast<signed char>(-1));
+    std::fill_n(small.firstOfClass, SmallState::kHintN, static_cast<short>(-1));
     small.roots.resize(0);
     small.costsOfRoots.resize(0);
     small.lines.resize(0);
@@ -268,13 +274,17 @@ void TrellisCostCache::fillSmall(SmallState& small, FsmArcIterator& arcs) {
             entryCost = min(entryCost, entryCostOf(root, word->cost));
         }
         small.roots.pushBack(root);
-        small.costsOfRoots.pushBack({root, entryCost, 0, SmallRoot::kFillerLine});
+        small.costsOfRoots.pushBack(
+            {root, entryCost, 0, SmallRoot::kFillerLine, classOfRoot_[root], -1});
         if (!hasFillers) listCosts({first, word}, small);
     }
     // From the last one on, so that each hint is the first root that it may mean.
     for (int i = small.roots.size() - 1; i >= 0; --i) {
         small.hints[small.roots[i] & (SmallState::kHintN - 1)] =
             static_cast<signed char>(std::min(i, 127));
+        SmallRoot& root = small.costsOfRoots[i];
+        short& first = small.firstOfClass[root.firstClass & (SmallState::kHintN - 1)];
+        root.next = std::exchange(first, static_cast<short>(i));
     }
 }
 

@@ -142,11 +142,18 @@ public:
     /// Finds that of a root in the last state: much less work than the costs below it, and most
     /// roots are left alone then.
     ModelScore findEntryCost(int root);
-    /// The roots below which words can follow, ascending. Null where many can. Valid until the next
-    /// question.
-    const Array<int>* fewRoots(unsigned long long state) {
+    /// Calls f(root, entryCost) for the roots of a class of first sounds below which words can
+    /// follow, ascending. False where many can. `f` may ask for no other state.
+    template <class F>
+    bool forEachFewRoot(unsigned long long state, int firstClass, F f) {
         find(state);
-        return lastLarge_ ? nullptr : &lastSmall_->roots;
+        if (lastLarge_) return false;
+        const SmallRoot* const roots = lastSmall_->costsOfRoots.data();
+        for (int i = lastSmall_->firstOfClass[firstClass & (SmallState::kHintN - 1)]; i >= 0;
+             i = roots[i].next) {
+            if (roots[i].firstClass == firstClass) f(roots[i].root, roots[i].entryCost);
+        }
+        return true;
     }
     /// The costs of all elements below a root. Valid until the next question.
     TrellisCosts costsBelow(std::uint32_t root, unsigned long long state) {
@@ -182,6 +189,8 @@ private:
         ModelScore entryCost;
         int first;  // Of its places, or of its costs in `lines`.
         int placeN;
+        int firstClass;
+        int next;  // With the same last bits of the class, or -1.
     };
     /// With few arcs. Grammars have thousands of such states, so each takes little room.
     struct SmallState {
@@ -193,6 +202,7 @@ private:
         // By the last bits of a number: where the roots with these bits begin in `roots`, at most
         // 127. Less than 0 when there are none.
         signed char hints[kHintN];
+        short firstOfClass[kHintN];      // Likewise by the last bits of a class, or -1.
         Array<int> roots;                // Ascending.
         Array<SmallRoot> costsOfRoots;   // Likewise.
         Array<ModelScore> lines;         // Of roots with few elements, for each of them.
@@ -234,6 +244,7 @@ private:
     int rootN_;
     ModelScore weight_;
     Array<ModelScore> rootCosts_;
+    Array<int> classOfRoot_;         // Of its last class of first sounds.
     Array<ModelScore> fillerCosts_;  // By root what it costs to begin a filler there.
     Array<int> fillerRoots_;
     TrellisCostTree costTree_;

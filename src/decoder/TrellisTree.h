@@ -237,19 +237,19 @@ public:
     void initiate(int frame, unsigned long long state, unsigned int from, Fsm* fsm,
                   Fsm* lookaheadFsm);
     /// Starts the words below a root behind a word that costs this and ends with a sound of the
-    /// class.
+    /// class. What it costs at least to begin one there need not be known.
     void enterRoot(int root, unsigned long long state, ModelScore cost, int leftClass,
-                   std::uint32_t from) {
+                   std::uint32_t from, ModelScore entryCost = TrellisCostCache::kUnknown) {
         const int hmm = hmmsOfRoots_[leftClass * rootMarks_.size() + root];
-        if (!(rootMarks_[root] & markOf(state, hmm))) {
-            ModelScore entryCost = costCache->entryCost(root, state);
-            if (entryCost == TrellisCostCache::kUnknown) {
-                if (sumOf(cost, roots_[root].cost) >= threshold) return;
-                entryCost = costCache->findEntryCost(root);
-            }
-            if (sumOf(cost, entryCost) >= min(threshold, WORSTSCORE)) return;
+        const bool mayBeActive = (rootMarks_[root] >> markOf(state, hmm) & 1) != 0;
+        if (mayBeActive && improveRoot(hmm, root, state, cost, from)) return;
+        if (entryCost == TrellisCostCache::kUnknown) entryCost = costCache->entryCost(root, state);
+        if (entryCost == TrellisCostCache::kUnknown) {
+            if (sumOf(cost, roots_[root].cost) >= threshold) return;
+            entryCost = costCache->findEntryCost(root);
         }
-        enterRootWith(hmm, root, state, cost, from);
+        if (sumOf(cost, entryCost) >= min(threshold, WORSTSCORE)) return;
+        enterRootAnew(hmm, root, state, cost, entryCost, from);
     }
     void enterStub(int stub, unsigned long long state, ModelScore cost, int leftClass,
                    std::uint32_t from, Fsm& fsm);
@@ -284,7 +284,6 @@ public:
     /// The number of the HMM that has a place among those of roots and nodes.
     int hmmAt(int place) const { return find(placesOfHmms_, place); }
     int getNodeN() const { return nodes_.size(); }
-    int classOfRoot(int root) const { return classOfRoot_[root]; }
     int indexOf(const TrellisNode& node) const { return static_cast<int>(&node - nodes_.begin()); }
     int getLeafN() const { return leafs_.size(); }
     int getRootN() const { return roots_.size(); }
@@ -474,12 +473,21 @@ private:
         const auto high = static_cast<std::uint32_t>(state >> 32);
         return (low ^ (high * 0x9E3779B1u) ^ (number * 0x85EBCA6Bu)) * 0xC2B2AE35u;
     }
-    /// A bit for the searches through a root. Others may have the same.
-    static std::uint64_t markOf(unsigned long long state, int hmmPlace) {
-        return std::uint64_t{1} << (hashOf(state, static_cast<std::uint32_t>(hmmPlace)) >> 26);
+    /// The bit of a search among all through a root. Others may have the same.
+    static int markOf(unsigned long long state, int hmmPlace) {
+        return static_cast<int>(hashOf(state, static_cast<std::uint32_t>(hmmPlace)) >> 26);
     }
-    void enterRootWith(int hmmPlace, int root, unsigned long long state, ModelScore cost,
-                       std::uint32_t from);
+    /// Remembers a search of the next frame by its number.
+    void markRoot(int root, unsigned long long state, int hmmPlace, int item) {
+        const int mark = markOf(state, hmmPlace);
+        rootMarks_[root] |= std::uint64_t{1} << mark;
+        itemsOfMarks_[root * kMarkN + mark] = static_cast<std::uint16_t>(item);
+    }
+    /// Takes over a better path where the same search is active. False where it isn't.
+    bool improveRoot(int hmmPlace, int root, unsigned long long state, ModelScore cost,
+                     std::uint32_t from);
+    void enterRootAnew(int hmmPlace, int root, unsigned long long state, ModelScore cost,
+                       ModelScore entryCost, std::uint32_t from);
     void evaluateRoots(const ScoreCache& cache);
     void evaluateStubs(const ScoreCache& cache, int topN);
     void evaluateLeafs(const ScoreCache& cache, int topN);
@@ -506,15 +514,17 @@ private:
     ModelScore findEntryThreshold() const;
     void findAheadWeights();
     void findPassages();
-    /// What the next frames cost in a sound, as far as the fast match knows and it matters. Never
-    /// so much that the best path would leave the beam.
-    ModelScore costAhead(ModelScore weight, int fastMatchSlot) const {
-        if (weight == ModelScore(0)) return weight;
-        return min(weigh(weight, fastMatch->costOf(fastMatchSlot)), mostAhead_);
+    /// By slot of the fast match what the next frames cost in a sound, as far as it matters: empty
+    /// for nothing. Never so much that the best path would leave the beam.
+    void weighAhead(ModelScore weight, Array<ModelScore>& costs) const;
+    static ModelScore costAhead(const Array<ModelScore>& costs, int fastMatchSlot) {
+        return static_cast<unsigned>(fastMatchSlot) < static_cast<unsigned>(costs.size())
+                   ? costs[fastMatchSlot]
+                   : ModelScore(0);
     }
-    ModelScore costAhead(ModelScore weight, const TrellisHmm& hmm) const {
-        if (weight == ModelScore(0)) return weight;
-        return costAhead(weight, fastMatch->slotOf(hmm.getFirstModel()));
+    ModelScore costAhead(const Array<ModelScore>& costs, const TrellisHmm& hmm) const {
+        return costs.empty() ? ModelScore(0)
+                             : costAhead(costs, fastMatch->slotOf(hmm.getFirstModel()));
     }
     /// From a sound to any other.
     ModelScore costOfPassageFrom(int fastMatchSlot) const {
@@ -528,16 +538,19 @@ private:
     }
     void findCost(Passage& passage) const;
     ModelScore costAhead(const ActiveTrellisNodes::Item& node) const {
-        if (!looksFurther_) return costAhead(nodeWeight_, node.hmm);
+        if (!looksFurther_) return costAhead(nodeCostsAhead_, node.hmm);
         return costOfPassage(node.passage);
     }
     ModelScore costAhead(const TrellisLeaf& leaf) const {
-        if (!looksFurther_) return costAhead(leafWeight_, leaf.fastMatchIndex);
+        if (!looksFurther_) {
+            return looksAheadOfLeafs_ ? costAhead(rootCostsAhead_, leaf.fastMatchIndex)
+                                      : ModelScore(0);
+        }
         return min(fastMatch->costOfPassage(leaf.fastMatchIndex, leaf.followers), mostAhead_);
     }
     ModelScore rankOf(const ActiveTrellisRoots::Item& item) const {
         if (rootWeight_ == ModelScore(0) || item.score == WORSTSCORE) return item.score;
-        if (!looksFurther_) return sumOf(item.score, costAhead(rootWeight_, item.hmm));
+        if (!looksFurther_) return sumOf(item.score, costAhead(rootCostsAhead_, item.hmm));
         return sumOf(item.score, costOfPassageFrom(fastMatch->slotOf(item.hmm.getFirstModel())));
     }
 
@@ -593,7 +606,9 @@ private:
     Array<int> placesOfHmms_;
     // Places by the word before and root. The search asks for all of them often.
     Array<int> hmmsOfRoots_;
-    Array<std::uint64_t> rootMarks_;  // By root those of all searches through it.
+    static constexpr int kMarkN = 64;
+    Array<std::uint64_t> rootMarks_;     // By root those of all searches through it.
+    Array<std::uint16_t> itemsOfMarks_;  // By root and mark the latest search's last 16 bits.
     Array<Child> children_;
     Array<LeafChild> leafChildren_;
     Array<LeafMemo> leafMemos_;  // The same of large grammars.
@@ -602,7 +617,6 @@ private:
     Array<bool> areLeafsActive_;
     Array<LeafRoom> spareRooms_;
     Array<std::uint64_t> slotsOfClass_;  // Of the fast match, for first sounds.
-    Array<int> classOfRoot_;             // Of its last class of first sounds.
     bool goesStateByState_ = false;      // Whether no HMM lets paths skip a state.
     mutable Array<Passage> passages_;
     std::uint16_t passageStamp_ = 0;  // Of this frame.
@@ -645,8 +659,9 @@ private:
     bool defersEntries_ = false;
     // How much the next frames count for paths in the elements of a kind.
     ModelScore rootWeight_{0};
-    ModelScore nodeWeight_{0};
-    ModelScore leafWeight_{0};
+    Array<ModelScore> rootCostsAhead_;
+    Array<ModelScore> nodeCostsAhead_;
+    bool looksAheadOfLeafs_ = false;  // With the costs of roots.
     ModelScore mostAhead_{0};
     ModelScore fittingBeam_ = WORSTSCORE;
     ModelScore entryThreshold_ = WORSTSCORE;

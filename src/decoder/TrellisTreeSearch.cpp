@@ -282,16 +282,34 @@ int TrellisTree::pathLimit() const {
 /// With half the weight that keeps paths out of a sound, they hardly lose words. Among many paths,
 /// where the right one is seldom among the first, that would be too much.
 void TrellisTree::findAheadWeights() {
-    rootWeight_ = nodeWeight_ = leafWeight_ = ModelScore(0);
     mostAhead_ = weigh(kHalf, beam_);
-    if (!prunesAhead || !fastMatch) return;
-    if (isPruningAhead_) {
-        rootWeight_ = nodeWeight_ = ModelScore(1);
-        return;
+    rootWeight_ = ModelScore(0);
+    ModelScore nodeWeight(0);
+    looksAheadOfLeafs_ = false;
+    if (prunesAhead && fastMatch && isPruningAhead_) {
+        rootWeight_ = nodeWeight = ModelScore(1);
+    } else if (prunesAhead && fastMatch) {
+        const ModelScore half = weigh(kHalf, fastMatchWeight);
+        nodeWeight = min(half, ModelScore(1));
+        rootWeight_ = getActiveN() <= kManyPaths ? half : nodeWeight;
+        looksAheadOfLeafs_ = true;
     }
-    const ModelScore half = weigh(kHalf, fastMatchWeight);
-    nodeWeight_ = min(half, ModelScore(1));
-    rootWeight_ = leafWeight_ = getActiveN() <= kManyPaths ? half : nodeWeight_;
+    if (looksFurther_) return;
+    weighAhead(rootWeight_, rootCostsAhead_);
+    if (nodeWeight == rootWeight_) {
+        nodeCostsAhead_ = rootCostsAhead_;
+    } else {
+        weighAhead(nodeWeight, nodeCostsAhead_);
+    }
+}
+
+void TrellisTree::weighAhead(ModelScore weight, Array<ModelScore>& costs) const {
+    costs.resize(0);
+    if (weight == ModelScore(0)) return;
+    ModelScore* const to = costs.extend_(fastMatch->getSlotN());
+    for (int s = 0; s < costs.size(); ++s) {
+        to[s] = min(weigh(weight, fastMatch->costOf(s)), mostAhead_);
+    }
 }
 
 void TrellisTree::findPassages() {
@@ -407,21 +425,19 @@ void TrellisTree::pruneRoots() {
     const ModelScore limit = min(threshold, WORSTSCORE);
     rootExits_.resize(0);
     const ActiveTrellisRoots& active = activeRoots();
-    ActiveTrellisRoots& next = activeRoots_[(frame + 1) & 1];
-    next.clear();
+    ActiveTrellisRoots::Heir next(activeRoots_[(frame + 1) & 1], active);
     for (int r : active.getRoots()) {
         const ModelScore ahead = passes_ ? costOfPassage(passageOfRoot_[r]) : ModelScore(0);
         rootMarks_[r] = 0;
         for (const auto* item = active.firstOf(r); item; item = active.after(*item)) {
             const ModelScore rank = passes_ ? sumOf(item->score, ahead) : rankOf(*item);
             if (rank > threshold || item->score == WORSTSCORE) continue;
-            const int tokenN = item->hmm.getTokenN();
             const TrellisToken* const row = active.rowOf(*item);
-            copyTokens(row, tokenN, next.add(*item));
-            rootMarks_[r] |= markOf(item->state, item->hmmPlace);
-            const TrellisToken& exit = row[tokenN - 1];
+            markRoot(r, item->state, item->hmmPlace, next.add(*item, row));
+            const TrellisToken& exit = row[item->hmm.getTokenN() - 1];
             if (exit.score < limit) rootExits_.pushBack({r, item->state, item->lmCost, exit});
         }
+        next.endRoot(r);
     }
 }
 
@@ -627,15 +643,18 @@ void TrellisTree::enterNode(const Child& child, unsigned long long state, const 
     const TrellisToken entered{score, exit.index()};
     TrellisToken* free = nullptr;
     if (active) {
-        TrellisToken* const end = next.rowsOf(*active) + active->size;
-        for (TrellisToken* row = end - active->size; row < end; row += active->hmm.getTokenN()) {
+        // Paths come in the same order as in the last frame.
+        TrellisToken* const rows = next.rowsOf(*active);
+        const int rowSize = active->hmm.getTokenN();
+        for (int left = active->size, i = active->expected; left > 0; left -= rowSize) {
+            TrellisToken* const row = rows + i;
+            i = i + rowSize < active->size ? i + rowSize : 0;
             if (!row->isReachable()) {
-                free = row;
+                free = !free || row > free ? row : free;
             } else if (nodes[row->index()].state == state) {
-                if (score < row->score) {
-                    *row = entered;
-                    active->bestScore = min(active->bestScore, score);
-                }
+                active->expected = i;
+                *row = choose(score < row->score, entered, *row);
+                active->bestScore = min(active->bestScore, score);
                 return;
             }
         }

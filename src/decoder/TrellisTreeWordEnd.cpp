@@ -139,48 +139,53 @@ void TrellisTree::expand(TrellisTransitionQueue& queue, DecoderLattice& lattice,
 
 // --- Word beginnings
 
-void TrellisTree::enterRootWith(int hmmPlace, int r, unsigned long long state, ModelScore cost,
-                                std::uint32_t from) {
-    using Item = ActiveTrellisRoots::Item;
+bool TrellisTree::improveRoot(int hmmPlace, int r, unsigned long long state, ModelScore cost,
+                              std::uint32_t from) {
     ActiveTrellisRoots& next = activeRoots_[(frame + 1) & 1];
-    for (Item* item = next.firstOf(r); item; item = next.after(*item)) {
-        if (item->state != state || item->hmmPlace != hmmPlace) continue;
-        const ModelScore score = sumOf(cost, item->lmCost);
-        TrellisToken& first = *next.rowOf(*item);
-        if (score >= first.score) return;
-        first = {score, from};
-        item->score = min(item->score, score);
-        return;
+    const auto isIt = [&](const ActiveTrellisRoots::Item& item) {
+        return item.hmmPlace == hmmPlace && item.state == state && item.root == r;
+    };
+    // Mostly the latest one with this mark.
+    ActiveTrellisRoots::Item* item =
+        &next.getItems()[itemsOfMarks_[r * kMarkN + markOf(state, hmmPlace)]];
+    if (!isIt(*item)) {
+        item = next.firstOf(r);
+        while (item && !isIt(*item)) item = next.after(*item);
+        if (!item) return false;
     }
-    const TrellisRoot& root = roots_[r];
-    if (sumOf(cost, root.cost) >= threshold) return;
-    ModelScore lmCost = costCache->entryCost(r, state);
-    if (lmCost == TrellisCostCache::kUnknown) lmCost = costCache->findEntryCost(r);
-    const ModelScore score = sumOf(cost, lmCost);
-    if (score >= min(threshold, WORSTSCORE)) return;
+    const ModelScore score = sumOf(cost, item->lmCost);
+    TrellisToken& first = *next.rowOf(*item);
+    first = choose(score < first.score, {score, from}, first);
+    next.lower(*item, score);
+    return true;
+}
 
-    ModelScore best = WORSTSCORE;
-    Item* worst = nullptr;
-    int itemN = 0;
-    for (Item* item = next.firstOf(r); item; item = next.after(*item), ++itemN) {
-        best = min(best, item->score);
-        if (!worst || item->score > worst->score) worst = item;
-    }
+void TrellisTree::enterRootAnew(int hmmPlace, int r, unsigned long long state, ModelScore cost,
+                                ModelScore entryCost, std::uint32_t from) {
+    using Item = ActiveTrellisRoots::Item;
+    if (sumOf(cost, roots_[r].cost) >= threshold) return;
+    ActiveTrellisRoots& next = activeRoots_[(frame + 1) & 1];
+    const ModelScore score = sumOf(cost, entryCost);
     const Item entered{.state = state,
                        .hmm = hmms_[hmmPlace],
                        .hmmPlace = hmmPlace,
                        .root = r,
-                       .lmCost = lmCost,
+                       .lmCost = entryCost,
                        .score = score};
-    TrellisToken* row;
-    if (score < sumOf(best, heapBeamWidth) && itemN < heapN) {
-        row = next.add(entered);
-    } else if (worst && score < worst->score) {
-        row = next.replace(*worst, entered);
+    const ActiveTrellisRoots::Group& group = next.groupOf(r);
+    Item* item;
+    if (score < sumOf(group.bestScore, heapBeamWidth) && group.size < heapN) {
+        item = &next.add(entered);
     } else {
-        return;
+        item = next.firstOf(r);
+        for (Item* other = item; other; other = next.after(*other)) {
+            if (other->score > item->score) item = other;
+        }
+        if (!item || score >= item->score) return;
+        next.replace(*item, entered);
     }
-    rootMarks_[r] |= markOf(state, hmmPlace);
+    markRoot(r, state, hmmPlace, static_cast<int>(item - next.getItems().begin()));
+    TrellisToken* const row = next.rowOf(*item);
     std::fill_n(row, entered.hmm.getTokenN(), TrellisToken());
     *row = {score, from};
 }
@@ -249,10 +254,6 @@ void TrellisTree::listChildren() {
     leafChildren_.ensureCapacity(static_cast<std::size_t>(leafs_.size()));
     areLeafsActive_.resize(leafs_.size());
     forgetLeafMemos();
-    classOfRoot_.resize_(roots_.size(), INDEXNULL);
-    for (int c = 0; c < rootsOfClass.size(); ++c) {
-        for (int root : rootsOfClass[c]) classOfRoot_[root] = c;
-    }
     const TopoMap& topos = *hmmMap->getTopoMap();
     goesStateByState_ = true;
     for (int t = 0; t < topos.getSize(); ++t) {

@@ -112,9 +112,9 @@ void WordEndPaths::enter(TrellisToken* tokens, TrellisToken entered, OpenStates 
 
 void WordEndPaths::improve(TrellisToken* tokens, TrellisToken entered, bool revives) const {
     for (int s : firsts_) {
-        if (entered.score < tokens[s].score && (revives || tokens[s].isReachable())) {
-            tokens[s] = entered;
-        }
+        const bool isBetter =
+            (entered.score < tokens[s].score) & (revives | tokens[s].isReachable());
+        tokens[s] = choose(isBetter, entered, tokens[s]);
     }
 }
 
@@ -165,7 +165,7 @@ WordEndPaths::Scores WordEndPaths::evaluateReached(const ModelScore* costs, Trel
         const ModelScore looped = now.score + loopCost;
         const ModelScore entered = before.score + fwdCost;
         const ModelScore score = min(looped, entered);
-        tokens[i] = {score, entered < looped ? before.word : now.word};
+        tokens[i] = {score, choose(entered < looped, before.word, now.word)};
         worst = max(worst, score);
         return score;
     };

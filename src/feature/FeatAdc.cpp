@@ -1,6 +1,8 @@
 #include "feature/FeatAdc.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 
 #include "base/LimitedSums.h"
 #include "base/Log.h"
@@ -11,6 +13,9 @@ namespace QEL {
 namespace {
 
 constexpr int kVersion = 3;
+/// The sum of floats is cut off at each step. While it is below 2^16 they are rounded by less than
+/// this, so that integers, which are faster, tell the same.
+constexpr unsigned kMargin = 192;
 
 /// Values of 16.16, each plus c times the sample before it. `samples` begins with the one before.
 QEL_VECTOR_VARIANTS void emphasise(const short* __restrict samples, int n, float c,
@@ -38,10 +43,38 @@ QEL_VECTOR_VARIANTS bool subtract(const int* __restrict values, int n, int x, in
     return overflows >= 0;
 }
 
+constexpr bool kAddsSixteen = true;
+
+typedef int FourSamples __attribute__((vector_size(16), aligned(4), may_alias));
+
+/// Adds 16 samples to a sum as `findMean` does, in a few steps. False if floats have to do it.
+bool addSixteen(const int* values, int& sum) {
+    static_assert(kMargin <= 256);
+    FourSamples outside{};
+    FourSamples magnitudes{};
+    for (int i = 0; i < 16; i += 4) {
+        const FourSamples x = *reinterpret_cast<const FourSamples*>(values + i);
+        const FourSamples whole = x >> 16;
+        outside |= ((x + 256) & 0xFE00) == 0;  // The fraction is less than 256 away from 0 or 1.
+        magnitudes += whole ^ whole >> 31;
+    }
+    // No sum leaves 16 bits on the way.
+    outside |= magnitudes > 8000;
+    const auto halves = std::bit_cast<std::array<long long, 2>>(outside);
+    if ((halves[0] | halves[1]) != 0 || std::abs(sum) > 32000) return false;
+    // What is below 0 is raised in the next step, since both can be added at the same time.
+    int next = sum + (values[0] >> 16);
+    for (int i = 1; i < 16; ++i) next = next + (values[i] >> 16) + (next < 0);
+    sum = next + (next < 0);
+    return true;
+}
+
 #else
 
 /// Leaves all to the caller, since looking at each value takes no longer here.
 bool subtract(const int*, int, int, int*) { return false; }
+constexpr bool kAddsSixteen = false;
+bool addSixteen(const int*, int&) { return false; }
 
 #endif
 
@@ -105,10 +138,7 @@ int FeatAdc::findMean() const {
         return static_cast<int>(sum / n) * 65536;
     }
     int sum = 0;
-    for (const int value : window_) {
-        // The sum of floats is cut off at each step. While it is below 2^16 they are rounded by
-        // less than the margin, so that integers, which are faster, tell the same.
-        constexpr unsigned kMargin = 192;
+    const auto add = [&](int value) {
         const unsigned above = ((65536 - kMargin) << 16) - (static_cast<unsigned>(value) << 16);
         const unsigned next = static_cast<unsigned>(sum) + static_cast<unsigned>(value >> 16);
         if (above < (65536 - 2 * kMargin) << 16 && next + 65536 < 131072) {
@@ -116,7 +146,12 @@ int FeatAdc::findMean() const {
         } else {
             sum = saturate<int>(static_cast<float>(sum) + static_cast<float>(value) / 65536.0f);
         }
+    };
+    const int* value = window_.begin();
+    for (; kAddsSixteen && window_.end() - value >= 16; value += 16) {
+        if (!addSixteen(value, sum)) std::for_each(value, value + 16, add);
     }
+    std::for_each(value, window_.end(), add);
     return saturate<int>(static_cast<float>(static_cast<double>(sum) / n) * 65536.0f);
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <bit>
 #include <cstdint>
+#include <type_traits>
 
 #include "base/FixedPointNumber.h"
 #include "base/String.h"
@@ -23,6 +25,16 @@ struct TrellisToken {
     String toString() const;
 };
 static_assert(sizeof(TrellisToken) == 8);
+
+/// One of two tokens, or of what they consist of, without a branch: for choices that go either way.
+/// Compilers would make one.
+template <class T>
+T choose(bool isFirst, T a, T b) {
+    using Bits = std::conditional_t<sizeof(T) == 4, std::uint32_t, std::uint64_t>;
+    Bits chosen = isFirst ? std::bit_cast<Bits>(a) : std::bit_cast<Bits>(b);
+    __asm__("" : "+r"(chosen));
+    return std::bit_cast<T>(chosen);
+}
 
 namespace detail {
 class Weird4BitTag;

@@ -491,7 +491,7 @@ template <class Frame>
                 continue;
             }
         }
-        if (r + kAhead < rangeN) prefetch(ranges[r + kAhead].first);
+        prefetch(ranges[std::min(r + kAhead, rangeN - 1)].first);
         int lowest = limit;
         int g = ranges[r].first;
         const int end = g + ranges[r].count;

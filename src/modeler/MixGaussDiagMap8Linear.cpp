@@ -32,10 +32,11 @@ struct MixGaussDiagMap8Linear::Frame {
 /// So many models that their Gaussians stay in the processor's cache for several frames.
 struct MixGaussDiagMap8Linear::Block {
     static constexpr int kSize = 8;
+    static constexpr int kRoom = 16;  // For models of several blocks.
 
     int n = 0;
-    int models[kSize];
-    GaussRange ranges[kSize];
+    int models[kRoom];
+    GaussRange ranges[kRoom];
 };
 
 /// Goes through the models of a list block by block.
@@ -280,7 +281,7 @@ void MixGaussDiagMap8Linear::scoreBest(FeatureFrame* frame, const int* models, M
 
 inline void MixGaussDiagMap8Linear::scoreBlock(const Block& block, const PreparedFeature& frame,
                                                ModelScore* costs, int limit) const {
-    int distances[Block::kSize];
+    int distances[Block::kRoom];
     gaussians_.lowestDistances(static_cast<const PreparedFeature8Linear&>(frame).scoringFrame,
                                block.ranges, block.n, weights_.data(), distances, limit);
     for (int i = 0; i < block.n; ++i) {
@@ -323,10 +324,15 @@ void MixGaussDiagMap8Linear::scoreBetween(const Array<Ref<PreparedFeature>>& fra
         return min(ModelScore::fromRawSaturated(cost), WORSTSCORE);
     };
     Blocks blocks(*this, models, nearestGauss);
+    // Those of several blocks, so that mostly eight are scored at once.
     Block near;
+    const auto scoreNear = [&] {
+        for (int f = 1; f < last; ++f) scoreBlock(near, *frames[f], costs[f]);
+        near.n = 0;
+    };
     while (const Block* const block = blocks.next()) {
         scoreBlock(*block, *frames[last], costs[last]);
-        near.n = 0;
+        if (near.n + block->n > Block::kRoom) scoreNear();
         // Without branches: which models are near changes all the time. These get another cost yet.
         for (int i = 0; i < block->n; ++i) {
             const int m = block->models[i];
@@ -346,8 +352,8 @@ void MixGaussDiagMap8Linear::scoreBetween(const Array<Ref<PreparedFeature>>& fra
                 costs[f][m] = limited(levels[f].raw() + above + (rise * part * f >> 16));
             }
         }
-        for (int f = 1; f < last; ++f) scoreBlock(near, *frames[f], costs[f]);
     }
+    scoreNear();
 }
 
 Ref<ModelerFeature::PreparedFeature> MixGaussDiagMap8Linear::prepareFeature(FeatureFrame* frame,

@@ -469,9 +469,18 @@ TEST_F(TrellisTreeTest, looksAheadAlikeInSmallAndLargeStates) {
         EXPECT_EQ(cache->cost(tree->roots_[1].costIndex, state), WORSTSCORE);
         EXPECT_EQ(cache->cost(tree->nodes_[0].costIndex, state), ModelScore(7)) << "of a long word";
     }
-    ASSERT_TRUE(cache->fewRoots(0));
-    EXPECT_EQ(*cache->fewRoots(0), (Array<int>{0, 2, 3}));
-    EXPECT_FALSE(cache->fewRoots(1)) << "has many arcs";
+    Array<int> roots;
+    for (int c = 0; c < tree->rootsOfClass.size(); ++c) {
+        const bool areFew = cache->forEachFewRoot(0, c, [&](int root, ModelScore cost) {
+            EXPECT_GE(find(tree->rootsOfClass[c], root), 0);
+            EXPECT_EQ(cost, cache->entryCost(root, 0));
+            roots.pushBack(root);
+        });
+        EXPECT_TRUE(areFew);
+        EXPECT_FALSE(cache->forEachFewRoot(1, c, [](int, ModelScore) {})) << "has many arcs";
+    }
+    std::sort(roots.begin(), roots.end());
+    EXPECT_EQ(roots, (Array<int>{0, 2, 3}));
 }
 
 TEST_F(TrellisTreeTest, looksAheadWhereOtherStatesHadThePlace) {
