@@ -335,8 +335,8 @@ public:
     /// more than `globalTopN`, it follows fewer still while nobody speaks.
     bool prunesAhead = false;
 
-    /// How much better a frame fits noise than the best path, lately. Grammars then follow fewer
-    /// paths, which would be refused anyway.
+    /// How much better a frame fits noise, or sounds in any order, than the best path, lately.
+    /// Grammars then follow fewer paths, which would be refused anyway.
     ModelScore noiseLead{0};
 
     // Of the present frame.

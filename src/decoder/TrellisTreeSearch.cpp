@@ -35,9 +35,9 @@ constexpr float kPassingPathShare = 0.67f;  // Of the paths.
 constexpr int kMostEntries = 400;           // Of sounds in a frame.
 constexpr ModelScore kHalf{0.5f};
 // Where noise fits better. Speech that fits the models badly rarely has such a lead for long.
-constexpr ModelScore kNoiseLead{5.5f};
-constexpr int kNoiseNarrowing = 25;  // Of the beam, by what the lead has more.
-constexpr ModelScore kNoiseBeam{80};
+constexpr ModelScore kNoiseLead{2.5f};
+constexpr int kNoiseNarrowing = 15;  // Of the beam, by what the lead has more.
+constexpr ModelScore kNoiseBeam{60};
 
 using Wanted = TrellisHmm::Wanted;
 

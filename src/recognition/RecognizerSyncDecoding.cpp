@@ -261,7 +261,9 @@ bool RecognizerSync::decodeFrame(int lookAhead, int frameN) {
         if (utteranceFrameX_ == d.revivalFrameX_) context.firstFrame(frameX_);
         context.nextFrame(utteranceFrameX_ - d.revivalFrameX_, scoreCache_.get());
         const Ref<RejectionModel>& judge = context.getConfidenceEstimator();
-        const ModelScore noise = judge ? judge->noiseCost(*scoreCache_) : WORSTSCORE;
+        // Where any speech is allowed, other sounds say nothing against the best path.
+        const bool isJudged = judge && !hasWildcardDecoder_;
+        const ModelScore noise = isJudged ? judge->noiseCost(*scoreCache_) : WORSTSCORE;
         if (noise < WORSTSCORE) d.decoder_->compareWithNoise(noise);
     }
     ++frameX_;

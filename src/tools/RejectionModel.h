@@ -33,8 +33,8 @@ public:
     /// Writes a confidence into each word of the result's hypothesis and returns that of the whole.
     virtual float acceptHypo(ResultContainer*, ModelScore) { return 0.5001f; }
     virtual void write(ObjectOutputStream*) const {}
-    /// What the frame that was just scored costs if nobody speaks. `WORSTSCORE` when that is not
-    /// known.
+    /// What the frame that was just scored costs at least if nobody says what is asked for: as
+    /// noise, or in other sounds. `WORSTSCORE` when that is not known.
     virtual ModelScore noiseCost(const ScoreCache&) const { return WORSTSCORE; }
 };
 

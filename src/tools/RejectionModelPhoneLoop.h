@@ -35,7 +35,8 @@ public:
     void reset(int firstFrame) override;
     void nextFrame(ScoreCache* cache, int frame) override;
     ModelScore noiseCost(const ScoreCache& cache) const override {
-        return min(cache.getScores()[silence_], cache.getScores()[noise_]);
+        const ModelScore noise = min(cache.getScores()[silence_], cache.getScores()[noise_]);
+        return rowCosts_.empty() ? noise : min(noise, ModelScore::fromRaw(rowCosts_.back()));
     }
     /// Writes the confidences of the words. That of the whole is lower when one of them hardly
     /// fits.

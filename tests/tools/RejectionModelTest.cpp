@@ -443,11 +443,13 @@ TEST(RejectionModelPhoneLoop, comparesWordsWithTheBestRowOfPhones) {
         const float worst = std::max(first / 3, second / 4);
         EXPECT_NEAR(whole, confidence(0.7f * (first + second) / 7 + 0.3f * worst), 0.001);
     }
-    const Ref<RejectionModel> model = construct("a:0 a:1 a:2", 5);
+    const Ref<RejectionModel> model = construct("a:0 a:1 a:2 b:0 b:1 b:2", 5);
     const RejectionModelCombo combo(Ref(new RejectionModel).get(), model.get(), 0.5f);
-    speech.feed(*model, {});
     const auto& costs = speech.costs[kFrameN - 1];
+    speech.feed(*model, {}, kFrameN);
     EXPECT_EQ(combo.noiseCost(*speech.cache), min(costs[8], costs[9])) << "models of c";
+    speech.feed(*model, {});
+    EXPECT_LT(combo.noiseCost(*speech.cache), min(costs[8], costs[9])) << "a row of phones";
     for (const auto& [phones, phoneCost] : {std::pair("a:0 a:1", 5.0f), {"a:0 a:1 a:2", -1.0f}}) {
         EXPECT_EQ(messageOf([&] { construct(phones, phoneCost); }),
                   "RejectionModelPhoneLoop: phone without all models, or impossible cost");
