@@ -83,6 +83,7 @@
 #include "tools/RejectionModelCombo.h"
 #include "tools/RejectionModelMainAcoustic.h"
 #include "tools/RejectionModelMainAcousticAnti.h"
+#include "tools/RejectionModelNoise.h"
 #include "tools/RejectionModelPhoneLoop.h"
 #include "util/InterpolatedArray.h"
 #include "util/Properties.h"
@@ -173,6 +174,7 @@ void TessaronInit() {
     RejectionModelCombo::registerClassForDeserialization();
     RejectionModelMainAcoustic::registerClassForDeserialization();
     RejectionModelMainAcousticAnti::registerClassForDeserialization();
+    RejectionModelNoise::registerClassForDeserialization();
     RejectionModelPhoneLoop::registerClassForDeserialization();
     SpeakerRecognitionUbm::registerClassForDeserialization();
     SpeechPrintUbm::registerClassForDeserialization();

@@ -9,6 +9,7 @@
 #include "tools/RejectionModelCombo.h"
 #include "tools/RejectionModelMainAcoustic.h"
 #include "tools/RejectionModelMainAcousticAnti.h"
+#include "tools/RejectionModelNoise.h"
 #include "tools/RejectionModelPhoneLoop.h"
 
 namespace QEL {
@@ -99,8 +100,8 @@ struct Speech {
             std::copy(std::begin(costs[t]), std::end(costs[t]), costs[t - first]);
         }
     }
-    /// Each frame has a model of its own.
-    Ref<ResultContainer> result(Hypo* hypo, const std::vector<int>& models) {
+    /// Each frame has a model of its own, and each phone so many frames.
+    Ref<ResultContainer> result(Hypo* hypo, const std::vector<int>& models, int phoneFrameN = 1) {
         const Ref<LabelMap> labels(new LabelMap(vocab.get(), world.map.get()));
         const Ref<Label> label(new Label("foo", static_cast<int>(models.size())));
         for (std::size_t t = 0; t < models.size(); ++t) {
@@ -108,7 +109,7 @@ struct Speech {
             const int m = models[t];
             item.hmm = world.map->put((*world.topos)[0].get(), {m, m});
             item.state = 0;
-            item.inst = static_cast<unsigned short>(t % 8);
+            item.inst = static_cast<unsigned short>(static_cast<int>(t) / phoneFrameN % 8);
         }
         labels->put("foo", label.get());
         const Ref<DecoderBase> decoder(new KnownDecoder(hypo, labels.get()));
@@ -479,6 +480,41 @@ TEST(RejectionModelPhoneLoop, expectsLessOfWordsInNoise) {
     EXPECT_NEAR(confidenceWith(-9, {4, 10}), quiet + 0.2, 1e-5) << "noise alone";
 }
 
+TEST(RejectionModelNoise, trustsNoWordsThatNoiseFitsAsWell) {
+    Speech speech;
+    constexpr int kWord = 12;
+    constexpr int kNoise = 9;
+    for (int t = 0; t < kFrameN; ++t) {
+        speech.costs[t][kNoise] = ModelScore(10);
+        speech.costs[t][kWord] = ModelScore(t >= 8 ? 18 : 6);
+    }
+    const Ref<Hypo> hypo(new Hypo(speech.dict.get()));
+    speech.put(*hypo, 0, 0, 9, 0);
+    speech.put(*hypo, 2, 10, 19, 0);
+    const Ref<ResultContainer> result = speech.result(hypo.get(), std::vector<int>(20, kWord), 4);
+    const Ref<RejectionModel> judge(new FixedModel(200, 0.8f));
+    const auto construct = [&](const char* noise, int minDuration) {
+        return Ref<RejectionModel>(new RejectionModelNoise(judge.get(), speech.named.get(), noise,
+                                                           minDuration, {0, 1}, {4, -4}));
+    };
+    // The word's phones have 4, 4 and 2 frames. Only the last one fits worse than noise; silence
+    // doesn't count.
+    for (const auto& [minDuration, level] : {std::pair(0, -1.6f), {4, 0.0f}, {8, 0.0f}}) {
+        const Ref<RejectionModel> model = construct("c:1", minDuration);
+        speech.feed(*model, {kWord});
+        const float confidence = (4 - level) / 8;
+        EXPECT_NEAR(model->acceptHypo(result.get(), ModelScore(1)), confidence, 0.001);
+        EXPECT_NEAR(hypo->items[0].confidence.toFloat(), confidence, 0.005);
+    }
+    for (int t = 0; t < kFrameN; ++t) speech.costs[t][kNoise] = ModelScore(30);
+    const Ref<RejectionModel> model = construct("c:1", 4);
+    speech.feed(*model, {kWord});
+    EXPECT_EQ(model->acceptHypo(result.get(), ModelScore(1)), 0.8f) << "no noise";
+    EXPECT_EQ(hypo->items[0].confidence, ModelScore::fromRaw(200));
+    EXPECT_EQ(messageOf([&] { construct("", 4); }),
+              "RejectionModelNoise: needs one model of noise");
+}
+
 TEST(RejectionModel, isStored) {
     Speech speech;
     const Array<float> ends{0, 1};
@@ -491,11 +527,14 @@ TEST(RejectionModel, isStored) {
         new RejectionModelPhoneLoop(speech.named.get(), "a:0 a:1 a:2", "b:0", "b:1",
                                     {ModelScore(2), ModelScore(3)}, ends, levels, {1, 2.5f}));
     const Ref<RejectionModel> two(new RejectionModelCombo(acoustic.get(), anti.get(), 0.25f));
-    const Ref<RejectionModel> combo(new RejectionModelCombo(loop.get(), two.get(), 0.5f));
+    const Ref<RejectionModel> noise(
+        new RejectionModelNoise(two.get(), speech.named.get(), "c:1", 4, ends, levels));
+    const Ref<RejectionModel> combo(new RejectionModelCombo(loop.get(), noise.get(), 0.5f));
     for (auto* registerClass : {&InterpolatedArray::registerClassForDeserialization,
                                 &RejectionModelCombo::registerClassForDeserialization,
                                 &RejectionModelMainAcoustic::registerClassForDeserialization,
                                 &RejectionModelMainAcousticAnti::registerClassForDeserialization,
+                                &RejectionModelNoise::registerClassForDeserialization,
                                 &RejectionModelPhoneLoop::registerClassForDeserialization}) {
         registerClass();
     }
