@@ -12,6 +12,7 @@
 #include "tools/AcousticRejectionModel.h"
 #include "training/Disguise.h"
 #include "training/SampleVector.h"
+#include "training/Surroundings.h"
 
 namespace training {
 
@@ -22,26 +23,9 @@ using namespace QEL;
 /// Writes down what a rejection model judges.
 class Notes : public AcousticRejectionModel {
 public:
-    Notes(const Modeler& modeler, const std::string& references) : AcousticRejectionModel("Notes") {
-        setModels(&modeler, references.c_str());
-    }
+    Notes() : AcousticRejectionModel("Notes") {}
 
-    void reset(int) override {
-        features_.clear();
-        bestCosts_.clear();
-    }
-    void registerModels(ScoreCache* cache) override {
-        for (int model : models_) cache->registerRival(model);
-    }
-    void nextFrame(ScoreCache* cache, int t) override {
-        if (t < static_cast<int>(bestCosts_.size())) return;
-        const ModelScore best = cache->getMin(cache->getScores(), cache->getRegisteredModels());
-        bestCosts_.push_back(best.toFloat());
-        const Ref<FeatureFrame> frame = cache->getFeatureFrame(t);
-        for (int d = 0; d < kDimN; ++d) {
-            features_.push_back(static_cast<float>((*frame)[d]) / 65536.0f);
-        }
-    }
+    void registerModels(ScoreCache*) override {}
     float acceptHypo(ResultContainer* result, ModelScore finalWeight) override {
         const Ref<LabelIterator> label = result->getLabel(finalWeight);
         if (!label || label->isNull()) return 0;
@@ -56,9 +40,10 @@ public:
                 if (model == INDEXNULL) break;
                 ScoreCache* const cache = result->getScoreCache().get();
                 hearing.costs.push_back(frame2score(cache, model, t).toFloat());
-                hearing.bestCosts.push_back(bestCosts_[std::size_t(t)]);
-                const auto row = features_.begin() + std::ptrdiff_t{t} * kDimN;
-                hearing.features.insert(hearing.features.end(), row, row + kDimN);
+                const Ref<FeatureFrame> frame = cache->getFeatureFrame(t);
+                for (int d = 0; d < kDimN; ++d) {
+                    hearing.features.push_back(static_cast<float>((*frame)[d]) / 65536.0f);
+                }
                 phones.push_back(alignment->getInst());
                 alignment->nextFrame();
             }
@@ -90,9 +75,6 @@ private:
         }
         for (float& weight : weights) weight /= sum;
     }
-
-    std::vector<float> features_;
-    std::vector<float> bestCosts_;
 };
 
 std::string textOf(const Utterance& utterance) {
@@ -103,10 +85,9 @@ std::string textOf(const Utterance& utterance) {
 
 class Session {
 public:
-    Session(const std::string& recognizers, const std::string& references, const Lexicon& lexicon)
+    Session(const std::string& recognizers, const Lexicon& lexicon)
         : recognizer_(RecognizerSync::construct(
               "en", ResourceManager::construct(recognizers.c_str()).get())) {
-        notes_ = new Notes(*recognizer_->getEngineAcoustic()->getModelerFeature(), references);
         recognizer_->setDefaultRejectionModel(notes_.get());
         context_ = RecognizerContextGrammar::construct(recognizer_.get());
         addWords(*context_->getDictionary(), lexicon);
@@ -142,15 +123,14 @@ public:
 
 private:
     Ref<RecognizerSync> recognizer_;
-    Ref<Notes> notes_;
+    const Ref<Notes> notes_{new Notes};
     Ref<IRecognizerContextGrammar> context_;
 };
 
 }  // namespace
 
-std::vector<Hearing> hear(const std::string& recognizers, const std::string& references,
-                          const Lexicon& lexicon, const std::string& numbers,
-                          const std::vector<Voice>& voices,
+std::vector<Hearing> hear(const std::string& recognizers, const Lexicon& lexicon,
+                          const std::string& numbers, const std::vector<Voice>& voices,
                           const std::vector<std::vector<short>>& sounds) {
     // Of each voice. The first two are the voice itself.
     constexpr int kSpeakerN = 12;
@@ -160,12 +140,13 @@ std::vector<Hearing> hear(const std::string& recognizers, const std::string& ref
         const Voice& voice = voices[std::size_t(s / kSpeakerN)];
         const bool learns = s % 2 != 0;
         const bool isDisguised = s % kSpeakerN >= 2;
+        const bool isFar = s / 2 % 2 != 0;
         const std::size_t phraseN = voice.utterances.size();
         std::string jsgf = "#JSGF V1.0;\ngrammar phrases;\npublic <phrase> = hello";
         for (const Utterance& u : voice.utterances) jsgf += " | " + textOf(u);
         jsgf += ";\n";
 
-        Session session(recognizers, references, lexicon);
+        Session session(recognizers, lexicon);
         session.addGrammar(Ref(new FileInputStream(numbers.c_str())).get());
         session.addGrammar(
             MemoryInputStream::construct(jsgf.data(), jsgf.data() + jsgf.size()).get());
@@ -177,6 +158,7 @@ std::vector<Hearing> hear(const std::string& recognizers, const std::string& ref
             const Utterance& u = voice.utterances[i];
             std::vector<short> samples = readWav(voice.wavs + "/" + u.id + ".wav");
             if (isDisguised) samples = disguise(samples, s);
+            if (isFar) samples = acrossRoom(samples, 1000 * s + static_cast<int>(i));
             session.hear(std::move(samples), u.words, learns, hearings[std::size_t(s)]);
             for (; sound * phraseN < (i + 1) * sounds.size(); sound += kShare) {
                 session.hear(sounds[sound], {}, false, hearings[std::size_t(s)]);

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "training/Disguise.h"
+#include "training/Surroundings.h"
 
 namespace training {
 
@@ -28,8 +29,9 @@ constexpr double kFewFrames = 300;
 // public model says of a Gaussian.
 constexpr std::size_t kPersonFrameN = 20;
 constexpr double kPriorFrameN = 60;
-// The same in each noisy place, and for silence.
+// The same in each noisy place and in each room, and for silence.
 constexpr int kNoisyPlaceN = 4;
+constexpr int kRoomN = 3;
 constexpr std::size_t kNoisyFrameN = 10;
 constexpr std::size_t kSilenceFrameN = 100;
 constexpr double kSilencePriorFrameN = 1000;
@@ -170,11 +172,19 @@ void Trainer::learnPeople(const std::vector<Voice>& people) {
     Heard all{FramesByModel(models.size()), {}};
     for (std::size_t p = 0; p < people.size(); ++p) {
         const int number = static_cast<int>(p) + 1;
-        addPerson(people[p], 0, 0, all);
-        addPerson(people[p], number, 0, all);
+        addPerson(people[p], {}, all);
+        addPerson(people[p], {.speaker = number}, all);
+        addPerson(people[p], {.isOnTelephone = true}, all);
         // There the mean that is taken off is another one, too.
         for (int i = 0; i < kNoisyPlaceN; ++i) {
-            addPerson(people[p], i % 2 == 0 ? 0 : number + 1000 * i, number + 100 * i, all);
+            const int speaker = i % 2 == 0 ? 0 : number + 1000 * i;
+            addPerson(people[p], {.speaker = speaker, .noise = number + 100 * i}, all);
+        }
+        for (int i = 0; i < kRoomN; ++i) {
+            const int speaker = i % 2 == 0 ? 0 : number + 10000 * i;
+            const int noise = i == 0 ? 0 : number + 1000 * i;
+            const int room = 10000 * (number + 100 * i);
+            addPerson(people[p], {.speaker = speaker, .noise = noise, .room = room}, all);
         }
     }
     parallel(static_cast<int>(models.size()), [&](int m) {
@@ -209,8 +219,8 @@ void Trainer::learnPeople(const std::vector<Voice>& people) {
     Contrast(source_, trees_, lexicon_, all.recordings).improve(models);
 }
 
-void Trainer::addPerson(const Voice& person, int voice, int place, Heard& heard) const {
-    const bool isNoisy = place != 0;
+void Trainer::addPerson(const Voice& person, const Scene& scene, Heard& heard) const {
+    const bool isNoisy = scene.noise != 0 || scene.room != 0;
     std::vector<Utterance> quiet = person.utterances;
     std::vector<Utterance> noisy = isNoisy ? quiet : std::vector<Utterance>();
     const auto n = static_cast<int>(quiet.size());
@@ -221,10 +231,14 @@ void Trainer::addPerson(const Voice& person, int voice, int place, Heard& heard)
     parallel(n, [&](int i) {
         Utterance& u = quiet[std::size_t(i)];
         std::vector<short> samples = readWav(person.wavs + "/" + u.id + ".wav");
-        if (voice != 0) samples = disguise(samples, voice);
+        if (scene.speaker != 0) samples = disguise(samples, scene.speaker);
+        if (scene.isOnTelephone) samples = overTelephone(samples);
         hear(samples, u);
         if (!isNoisy) return;
-        noise_.addTo(samples, static_cast<unsigned>(place), std::size_t(i));
+        if (scene.room != 0) samples = acrossRoom(samples, scene.room + i);
+        if (scene.noise != 0) {
+            noise_.addTo(samples, static_cast<unsigned>(scene.noise), std::size_t(i));
+        }
         hear(samples, noisy[std::size_t(i)]);
     });
     takeOffMean(quiet);
@@ -236,7 +250,7 @@ void Trainer::addPerson(const Voice& person, int voice, int place, Heard& heard)
         }
         return picked;
     };
-    // Phones are found more easily without the noise.
+    // Phones are found more easily without noise and echoes.
     std::vector<std::vector<SpokenPhone>> alignments(quiet.size());
     parallel(n, [&](int i) { alignments[std::size_t(i)] = align(pickAll(quiet[std::size_t(i)])); });
     std::size_t wordN = 0;

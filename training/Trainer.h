@@ -42,9 +42,16 @@ private:
     /// What models know of a frame with all differences.
     void pick(const float* whole, float* x) const;
     void addNoise(std::mt19937& random, float* whole) const;
-    /// Adds some frames of a person for each model, and some recordings. A voice other than 0
-    /// stands for another speaker, and a place other than 0 for a noisy one.
-    void addPerson(const Voice& person, int voice, int place, Heard& heard) const;
+    /// How recordings are changed before models learn from them. Each number other than 0 stands
+    /// for another one. Every recording gets a room of its own, from this number on.
+    struct Scene {
+        int speaker = 0;
+        int noise = 0;
+        int room = 0;
+        bool isOnTelephone = false;
+    };
+    /// Adds some frames of a person for each model, and some recordings.
+    void addPerson(const Voice& person, const Scene& scene, Heard& heard) const;
     /// The phones that were said; none when the recording is shorter than its words.
     std::vector<SpokenPhone> align(const Utterance& utterance) const;
     /// Calls f(model, from, to) for the frames of each state.

@@ -26,11 +26,12 @@
 #include "tools/RejectionModelCombo.h"
 #include "tools/RejectionModelMainAcoustic.h"
 #include "tools/RejectionModelMainAcousticAnti.h"
+#include "tools/RejectionModelNoise.h"
 #include "tools/RejectionModelPhoneLoop.h"
 #include "training/Hearing.h"
 #include "training/MakeRecognizer.h"
 #include "training/NetTree.h"
-#include "training/Rival.h"
+#include "training/NoiseModel.h"
 #include "training/Sounds.h"
 #include "training/Topology.h"
 #include "training/Tract.h"
@@ -48,8 +49,11 @@ constexpr int kModelN = 2000;
 
 enum UnitAttribute { kPhone, kState, kPlace };
 
-/// The model that words have to beat. No phone has it: only the rejection model asks for it.
+// Models that words have to beat. No phone has them: only the rejection model asks for them.
+/// How phones sound, whichever.
 const char* const kRival = "/rival/";
+/// How everything else sounds.
+const char* const kNoise = "/noise/";
 /// What always competes with words.
 const char* const kReferences = "/sil/ /rival/";
 
@@ -129,9 +133,10 @@ private:
 /// What words have to beat are models of how phones sound. With those that also tell words apart,
 /// other phrases pass more easily.
 Ref<ModelerFeature> makeModels(const ContextTrees& trees, const training::Trainer& trainer,
-                               build::GaussMixture rival) {
+                               build::GaussMixture noise) {
     const std::vector<training::Mixture>& models = trainer.models;
     std::vector<build::GaussMixture> mixtures;
+    build::GaussMixture rival{kRival, {}};
     for (std::size_t m = 0; m < models.size(); ++m) {
         const bool isSilence = m + 1 == models.size();
         mixtures.push_back(
@@ -143,6 +148,7 @@ Ref<ModelerFeature> makeModels(const ContextTrees& trees, const training::Traine
         rival.gauss.insert(rival.gauss.end(), gauss.begin(), gauss.end());
     }
     mixtures.push_back(std::move(rival));
+    mixtures.push_back(std::move(noise));
     for (std::size_t m = 0; m < models.size(); ++m) {
         const std::string name = coarseNameOf(trees.models[m]);
         if (name.empty()) continue;
@@ -253,20 +259,28 @@ Ref<RejectionModel> makeRejectionModel(Modeler* modeler, float level) {
                                               {level + 4, level, 1.0f}, kBestOfUnlike);
 }
 
-/// The same, but words also have to beat any row of phones. Both err for different words.
+/// The same, but words also have to beat any row of phones, and noise. The first two err for
+/// different words.
 Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* modeler, float level) {
     std::string phones;
     for (const ContextTrees::Model& model : trees.models) phones += " " + coarseNameOf(model);
     constexpr RejectionModelPhoneLoop::Costs kCosts{ModelScore(7), ModelScore(8)};
     // Most words that were said fit better than the best row. Here it is undecided.
-    constexpr float kLevel = -1.38f;
+    constexpr float kLevel = -2.18f;
     constexpr float kRange = 5;
     // With more, other speech in noise passes for commands.
     constexpr RejectionModelPhoneLoop::Tolerance kTolerance{1, 2};
     const Ref<RejectionModel> row(new RejectionModelPhoneLoop(
-        modeler, phones.c_str(), "/sil/", kRival, kCosts, {0.0f, 0.5f, 1.0f},
+        modeler, phones.c_str(), "/sil/", kNoise, kCosts, {0.0f, 0.5f, 1.0f},
         {kLevel + kRange, kLevel, kLevel - kRange}, kTolerance));
-    return new RejectionModelCombo(row.get(), makeRejectionModel(modeler, level).get(), 0.5f);
+    const Ref<RejectionModel> speech(
+        new RejectionModelCombo(row.get(), makeRejectionModel(modeler, level).get(), 0.5f));
+    // Words fit better than noise by so much when it is undecided.
+    constexpr float kNoiseLevel = -0.7f;
+    constexpr float kNoiseRange = 1.25f;
+    return new RejectionModelNoise(
+        speech.get(), modeler, kNoise, training::kShortPhone, {0.0f, 0.5f, 1.0f},
+        {kNoiseLevel + kNoiseRange, kNoiseLevel, kNoiseLevel - kNoiseRange});
 }
 
 /// The same for networks, which have no rival: words fit much worse than the best nodes do.
@@ -383,7 +397,7 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
 /// A model that never fits.
 build::GaussMixture makeNobody() {
     const std::vector<float> zeros(training::kDimN);
-    return {kRival, {{zeros, zeros, 10000}}};
+    return {kNoise, {{zeros, zeros, 10000}}};
 }
 
 training::ValueRange rangeOf(ModelerFeature* models) {
@@ -437,8 +451,7 @@ std::vector<training::Hearing> hearAll(const std::string& recognizers,
         sounds.push_back(training::readWav(others + "/" + u.id + ".wav"));
     }
     for (int seed = 0; seed < kMadeUpN; ++seed) sounds.push_back(training::drawSound(seed));
-    return training::hear(recognizers, kReferences, lexicon, lists + "/../numbers.jsgf", voices,
-                          sounds);
+    return training::hear(recognizers, lexicon, lists + "/../numbers.jsgf", voices, sounds);
 }
 
 }  // namespace
@@ -479,9 +492,9 @@ int main(int argc, char** argv) try {
     trainer.learnSpeaker(std::move(clean), std::move(noisy));
     trainer.fit(12000, gaussN);
     trainer.learnPeople(people);
-    constexpr Tolerance kTolerance{5, 6};
-    const auto installWith = [&](const build::GaussMixture& rival, const std::string& directory) {
-        const Ref<ModelerFeature> models = makeModels(trees, trainer, rival);
+    constexpr Tolerance kTolerance{4.36f, 6};
+    const auto installWith = [&](const build::GaussMixture& noise, const std::string& directory) {
+        const Ref<ModelerFeature> models = makeModels(trees, trainer, noise);
         install(lexicon, source, trees, models, makeFastMatch(trees, trainer.models, models.get()),
                 kTolerance, directory);
         return models;
@@ -489,10 +502,7 @@ int main(int argc, char** argv) try {
     // A first recognizer shows what is taken for words.
     const std::string first = std::string(argv[3]) + "/first";
     const training::ValueRange range = rangeOf(installWith(makeNobody(), first).get());
-    // In training, alike phones compete, too.
-    constexpr float kFittedLevel = 6;
-    installWith(training::fitRival(kRival, hearAll(first, lexicon, data, lists, tenth), range,
-                                   kFittedLevel),
+    installWith(training::fitNoiseModel(kNoise, hearAll(first, lexicon, data, lists, tenth), range),
                 argv[3]);
     std::filesystem::remove_all(first);
     if (!networks.empty()) {

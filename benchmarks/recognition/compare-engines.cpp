@@ -22,6 +22,7 @@
 #include "recognition/TessaronInit.h"
 #include "training/Corpus.h"
 #include "training/Listener.h"
+#include "training/Surroundings.h"
 
 namespace {
 
@@ -95,9 +96,11 @@ double memoryOf(const std::string& name) {
     return kilobytes / 1024;
 }
 
+enum class Distance { Near, AcrossRoom };
+
 /// Lets an engine hear recordings in a process of its own, for its memory.
 Figures measure(const std::function<Engine()>& open, const std::string& wavs,
-                const std::vector<training::Utterance>& utterances) {
+                const std::vector<training::Utterance>& utterances, Distance distance) {
     int ends[2];
     if (pipe(ends) != 0) throw std::runtime_error("no pipe");
     const pid_t child = fork();
@@ -109,6 +112,9 @@ Figures measure(const std::function<Engine()>& open, const std::string& wavs,
             const Engine hear = open();
             for (const training::Utterance& u : utterances) {
                 std::vector<short> samples = training::readWav(wavs + "/" + u.id + ".wav");
+                if (distance == Distance::AcrossRoom) {
+                    samples = training::acrossRoom(samples, figures.recordingN);
+                }
                 figures.speech += double(samples.size()) / 16000;
                 const double start = processorTime();
                 const Words heard = wordsOf(hear(std::move(samples)));
@@ -171,8 +177,14 @@ public:
 
     /// A row for the recordings when it is quiet, and one for the same in noise.
     void compare(const std::string& title, const std::vector<Session>& sessions, Count count) {
-        compare(title + ", clean", sessions, &Recordings::clean, count);
-        compare(title + ", noisy", sessions, &Recordings::noisy, count);
+        compare(title + ", clean", sessions, &Recordings::clean, count, Distance::Near);
+        compare(title + ", noisy", sessions, &Recordings::noisy, count, Distance::Near);
+    }
+    /// A row for the recordings when it is quiet, but the speaker is some metres away. Recognizers
+    /// learn from other rooms, which are made up in the same way.
+    void compareAcrossRoom(const std::string& title, const std::vector<Session>& sessions) {
+        compare(title + ", across a room", sessions, &Recordings::clean, Count::Errors,
+                Distance::AcrossRoom);
     }
 
     void end() const {
@@ -187,7 +199,7 @@ public:
 
 private:
     void compare(const std::string& title, const std::vector<Session>& sessions,
-                 std::string Recordings::*version, Count count) {
+                 std::string Recordings::*version, Count count, Distance distance) {
         std::vector<Figures> row(all_.size());
         for (const Session& s : sessions) {
             for (std::size_t r = 0; r < row.size(); ++r) {
@@ -197,7 +209,7 @@ private:
                     }
                     return openLibrary(recognizers_[r] + s.recognizer, s.grammar, s.lexicon);
                 };
-                row[r].add(measure(open, s.recordings.*version, s.utterances));
+                row[r].add(measure(open, s.recordings.*version, s.utterances, distance));
             }
         }
         const bool isAccepted = count == Count::Accepted;
@@ -238,8 +250,10 @@ void judgeByStrangers(Table& table, const std::string& folder, const std::string
     const Recordings recordings{folder + "/clean", folder + "/noisy"};
     for (const std::string kind : {"words", "phrases"}) {
         const Session about{folder + "/" + kind + ".jsgf", folder + "/lexicon", recordings, {}, ""};
-        table.compare(kind == "words" ? "single words" : "words in phrases",
-                      bySpeaker(folder + "/" + kind + ".txt", about), Count::Errors);
+        const std::string title = kind == "words" ? "single words" : "words in phrases";
+        const std::vector<Session> sessions = bySpeaker(folder + "/" + kind + ".txt", about);
+        table.compare(title, sessions, Count::Errors);
+        table.compareAcrossRoom(title, sessions);
     }
     const Session commands{lists + "/commands.jsgf", "", recordings, {}, ""};
     table.compare("phrases taken for other commands", bySpeaker(folder + "/phrases.txt", commands),

@@ -132,9 +132,9 @@ TEST_F(VoiceTest, followsTheLengthOfTheVocalTract) {
         return tract->getSteps();
     };
     const float usual = stepsFor(1);
-    const float high = stepsFor(1.15);
+    const float high = stepsFor(1.2);
     const Ref<DbUserProfile> profile = stored(r.getProfile());
-    const float deep = stepsFor(0.85);
+    const float deep = stepsFor(0.8);
     EXPECT_GT(deep, usual + 0.2f);
     EXPECT_LT(high, usual - 0.2f);
 

@@ -4,6 +4,7 @@
 #include "biometrics/SpeakerRecognitionUbm.h"
 #include "recognition/RecognizerContextDictation.h"
 #include "recognition/SampleRecognizer.h"
+#include "training/Surroundings.h"
 
 // What the recognizer for commands owes to the way it was made, and the files beside it.
 namespace QEL {
@@ -40,6 +41,27 @@ TEST(ShippedRecognizer, isSureOnlyOfWhatItsGrammarAllows) {
             }
         }
     }
+}
+
+TEST(ShippedRecognizer, hearsAcrossRooms) {
+    const Ref<RecognizerSync> recognizer = sample::recognizer();
+    const auto context = dynamicCast<IRecognizerContextGrammar>(recognizer->getContexts()[0]);
+    sample::loadNumbers(context->getGrammarSet().get());
+    context->setActive(true);
+    constexpr int kRoomN = 40;
+    int heardN = 0;
+    for (int room = 0; room < kRoomN; ++room) {
+        const Ref<training::SampleVector> source(
+            new training::SampleVector(training::acrossRoom(sample::speech(), room), 16000));
+        recognizer->setAudioSource(source.get());
+        while (!recognizer->isFinished()) {
+            for (const Ref<IRecognizerContext>& heard : recognizer->decode(-1, false)) {
+                heardN +=
+                    heard->getConfidence() >= 0.5f && sample::textOf(*heard) == "four seven two ";
+            }
+        }
+    }
+    EXPECT_GE(heardN, 38);
 }
 
 TEST(ShippedRecognizer, findsWordsAmongGarbage) {

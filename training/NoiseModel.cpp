@@ -1,4 +1,4 @@
-#include "training/Rival.h"
+#include "training/NoiseModel.h"
 
 #include <algorithm>
 #include <cmath>
@@ -11,31 +11,26 @@ namespace {
 
 constexpr int kGaussN = 32;
 constexpr int kStepN = 80;
-/// Levels should differ so much from the one where it is undecided.
+/// Levels should lie so far from 0, where it is undecided.
 constexpr double kMargin = 1;
-constexpr double kSoftness = 0.25;
+constexpr double kSoftness = 0.5;
 /// Frames of sounds that the Gaussians begin with. Long sounds would have most of them.
 constexpr std::size_t kFirstFrameN = 60000;
 constexpr int kLongFrameN = 150;
-/// Words fit speech better than a model of sounds by about so much.
-constexpr float kFirstBonus = 8;
 /// Roots of precisions are coded in so many steps.
 constexpr float kRootStepN = 63;
 
-/// What all sounds together weigh, beside all words.
-constexpr double kSoundWeight = 0.3;
-
 /// Gaussians whose constants are free: it is no density. All parameters are in one row: constants,
 /// then means and then logarithms of precisions, each by dimension and Gaussian.
-class Rival {
+class NoiseModel {
 public:
     static constexpr int kParameterN = kGaussN * (1 + 2 * kDimN);
     using Gradient = std::vector<double>;
 
-    Rival(const Mixture& first, ValueRange range)
+    NoiseModel(const Mixture& first, ValueRange range)
         : range_(range), parameters_(std::size_t(kParameterN)) {
         for (int g = 0; g < kGaussN; ++g) {
-            parameters_[std::size_t(g)] = first.constant(g) - kFirstBonus;
+            parameters_[std::size_t(g)] = first.constant(g);
             for (int d = 0; d < kDimN; ++d) {
                 parameters_[meanAt(d, g)] = first.mean(g, d);
                 parameters_[precisionAt(d, g)] = std::log(0.5f / first.variance(g, d));
@@ -44,10 +39,10 @@ public:
         updatePrecisions();
     }
 
-    /// How much better the best models fit than the words, on average over their phones. `nearest`
-    /// gets the best Gaussian of each frame where this model is the best one, or -1.
+    /// How much more the words cost than this model, on average over their phones. `nearest` gets
+    /// the best Gaussian of each frame.
     double levelOf(const Hearing& hearing, std::vector<int>& nearest) const {
-        nearest.assign(hearing.bestCosts.size(), -1);
+        nearest.resize(hearing.costs.size());
         double level = 0;
         for (std::size_t t = 0; t < nearest.size(); ++t) {
             const float* const x = &hearing.features[t * kDimN];
@@ -62,9 +57,8 @@ public:
                 }
             }
             const float* const best = std::min_element(costs, costs + kGaussN);
-            if (*best < hearing.bestCosts[t]) nearest[t] = static_cast<int>(best - costs);
-            level +=
-                hearing.weights[t] * (hearing.costs[t] - std::min(*best, hearing.bestCosts[t]));
+            nearest[t] = static_cast<int>(best - costs);
+            level += hearing.weights[t] * (hearing.costs[t] - *best);
         }
         return level;
     }
@@ -74,7 +68,6 @@ public:
                      Gradient& gradient) const {
         for (std::size_t t = 0; t < nearest.size(); ++t) {
             const int g = nearest[t];
-            if (g < 0) continue;
             const double perFrame = -factor * hearing.weights[t];
             gradient[std::size_t(g)] += perFrame;
             for (int d = 0; d < kDimN; ++d) {
@@ -168,39 +161,39 @@ Mixture fitSounds(const std::vector<Hearing>& hearings) {
 
 }  // namespace
 
-QEL::build::GaussMixture fitRival(const std::string& name, std::vector<Hearing> hearings,
-                                  ValueRange range, float level) {
+QEL::build::GaussMixture fitNoiseModel(const std::string& name, std::vector<Hearing> hearings,
+                                       ValueRange range) {
     double rightN = 0;
     for (Hearing& hearing : hearings) {
         rightN += hearing.isRight;
         for (float& x : hearing.features) x = std::clamp(x, range.lowest, range.highest);
     }
     const double soundN = static_cast<double>(hearings.size()) - rightN;
-    Rival rival(fitSounds(hearings), range);
+    NoiseModel noise(fitSounds(hearings), range);
     // Sums are the same on any number of processors.
     constexpr int kPartN = 16;
-    std::vector<Rival::Gradient> parts(kPartN);
+    std::vector<NoiseModel::Gradient> parts(kPartN);
     for (int step = 0; step < kStepN; ++step) {
         parallel(kPartN, [&](int part) {
-            Rival::Gradient& gradient = parts[std::size_t(part)];
-            gradient.assign(std::size_t(Rival::kParameterN), 0);
+            NoiseModel::Gradient& gradient = parts[std::size_t(part)];
+            gradient.assign(std::size_t(NoiseModel::kParameterN), 0);
             std::vector<int> nearest;
             for (std::size_t i = std::size_t(part); i < hearings.size(); i += kPartN) {
                 const Hearing& hearing = hearings[i];
                 const double sign = hearing.isRight ? 1 : -1;
-                const double excess = sign * (rival.levelOf(hearing, nearest) - level) + kMargin;
+                const double excess = sign * noise.levelOf(hearing, nearest) + kMargin;
                 const double loss = 1 / (1 + std::exp(-excess / kSoftness));
-                const double weight = hearing.isRight ? 1 / rightN : kSoundWeight / soundN;
-                rival.addGradient(hearing, nearest, sign * weight * loss, gradient);
+                const double weight = 1 / (hearing.isRight ? rightN : soundN);
+                noise.addGradient(hearing, nearest, sign * weight * loss, gradient);
             }
         });
         for (int part = 1; part < kPartN; ++part) {
             std::transform(parts[0].begin(), parts[0].end(), parts[std::size_t(part)].begin(),
                            parts[0].begin(), std::plus<>());
         }
-        rival.improve(parts[0], step < kStepN * 2 / 3 ? 0.02 : 0.006);
+        noise.improve(parts[0], step < kStepN * 2 / 3 ? 0.02 : 0.006);
     }
-    return rival.make(name);
+    return noise.make(name);
 }
 
 }  // namespace training

@@ -1,0 +1,87 @@
+#include "training/Surroundings.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstddef>
+#include <numbers>
+#include <random>
+
+#include "base/FixedPointNumber.h"
+
+namespace training {
+
+namespace {
+
+constexpr float kRate = 16000;
+
+}  // namespace
+
+std::vector<short> overTelephone(const std::vector<short>& samples) {
+    // A windowed sinc: the filter's half, from the middle on.
+    constexpr double kHighest = 3600;
+    constexpr std::size_t kHalf = 47;
+    std::vector<float> filter;
+    double sum = 0;
+    for (std::size_t i = 0; i <= kHalf; ++i) {
+        const double turn = std::numbers::pi * double(i);
+        const double share = 2 * kHighest / double(kRate);
+        const double sinc = i == 0 ? share : std::sin(share * turn) / turn;
+        const double value = sinc * (0.54 + 0.46 * std::cos(turn / kHalf));
+        filter.push_back(static_cast<float>(value));
+        sum += i == 0 ? value : 2 * value;
+    }
+    for (float& value : filter) value /= static_cast<float>(sum);
+
+    std::vector<float> padded(samples.size() + 2 * kHalf);
+    std::copy(samples.begin(), samples.end(), padded.begin() + kHalf);
+    std::vector<short> heard;
+    for (std::size_t t = kHalf; t < kHalf + samples.size(); ++t) {
+        float value = filter[0] * padded[t];
+        for (std::size_t i = 1; i <= kHalf; ++i) {
+            value += filter[i] * (padded[t - i] + padded[t + i]);
+        }
+        heard.push_back(QEL::saturate<short>(value));
+    }
+    return heard;
+}
+
+std::vector<short> acrossRoom(const std::vector<short>& samples, int room) {
+    std::mt19937 random(static_cast<unsigned>(room));
+    const auto between = [&](float low, float high) {
+        return std::uniform_real_distribution<float>(low, high)(random);
+    };
+    // Echoes sink by 60 dB in so many seconds.
+    const float seconds = between(0.15f, 0.7f);
+    // How loud all together are beside the voice itself.
+    const float loudness = std::pow(10.0f, between(-8, 4) / 20);
+    const float first = between(0.002f, 0.01f);
+    // Furniture and walls swallow high sounds.
+    const float brightness = between(0.3f, 0.9f);
+
+    constexpr float kGreatestGap = 28;
+    std::vector<float> echoes(samples.size());
+    float energy = 0;
+    for (float at = first * kRate; at < seconds * kRate; at += 1 + between(0, kGreatestGap)) {
+        const float size = std::pow(10.0f, -3 * at / (seconds * kRate));
+        const float gain = (random() & 1) != 0 ? size : -size;
+        energy += gain * gain;
+        const auto delay = static_cast<std::size_t>(at);
+        for (std::size_t t = delay; t < samples.size(); ++t) {
+            echoes[t] += gain * static_cast<float>(samples[t - delay]);
+        }
+    }
+    // The filter below leaves so much of white noise.
+    const float left = std::sqrt(brightness / (2 - brightness));
+    const float share = loudness / (std::sqrt(energy) * left);
+    const float whole = std::sqrt(1 + loudness * loudness);
+    std::vector<short> heard;
+    float echo = 0;
+    for (std::size_t t = 0; t < samples.size(); ++t) {
+        echo += brightness * (echoes[t] - echo);
+        heard.push_back(
+            QEL::saturate<short>((static_cast<float>(samples[t]) + share * echo) / whole));
+    }
+    return heard;
+}
+
+}  // namespace training
