@@ -112,8 +112,8 @@ void WordEndPaths::enter(TrellisToken* tokens, TrellisToken entered, OpenStates 
 
 void WordEndPaths::improve(TrellisToken* tokens, TrellisToken entered, bool revives) const {
     for (int s : firsts_) {
-        const bool isBetter =
-            (entered.score < tokens[s].score) & (revives | tokens[s].isReachable());
+        const int isOpen = int{revives} | int{tokens[s].isReachable()};
+        const bool isBetter = (isOpen & int{entered.score < tokens[s].score}) != 0;
         tokens[s] = choose(isBetter, entered, tokens[s]);
     }
 }
