@@ -56,11 +56,6 @@ RejectionModelNoise::RejectionModelNoise(RejectionModel* judge, Modeler* modeler
     }
 }
 
-void RejectionModelNoise::registerModels(ScoreCache* cache) {
-    checkModeler(*cache);
-    judge_->registerModels(cache);
-}
-
 float RejectionModelNoise::levelOf(const Hypo& hypo, LabelItemIterator& alignment,
                                    ScoreCache* cache) const {
     const int wildcard = findWildcard(hypo);

@@ -20,13 +20,20 @@ public:
     void write(ObjectOutputStream* out) const override;
 
     void reset(int firstFrame) override { judge_->reset(firstFrame); }
-    void registerModels(ScoreCache* cache) override;
+    void registerModels(ScoreCache* cache) override {
+        AcousticRejectionModel::registerModels(cache);
+        judge_->registerModels(cache);
+    }
     void nextFrame(ScoreCache* cache, int frame) override { judge_->nextFrame(cache, frame); }
     ModelScore noiseCost(const ScoreCache& cache) const override {
-        return judge_->noiseCost(cache);
+        return min(judge_->noiseCost(cache), cache.getScores()[models_[0]] - kNoiseBonus);
     }
     /// No word is surer than the whole.
     float acceptHypo(ResultContainer* result, ModelScore finalWeight) override;
+
+    /// The search counts noise as if it cost so much less: words that were said fit much better.
+    /// Without it, sounds take a third longer.
+    static constexpr ModelScore kNoiseBonus{4};
 
 private:
     RejectionModelNoise() : AcousticRejectionModel("RejectionModelNoise") {}

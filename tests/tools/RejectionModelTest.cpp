@@ -509,6 +509,7 @@ TEST(RejectionModelNoise, trustsNoWordsThatNoiseFitsAsWell) {
     for (int t = 0; t < kFrameN; ++t) speech.costs[t][kNoise] = ModelScore(30);
     const Ref<RejectionModel> model = construct("c:1", 4);
     speech.feed(*model, {kWord});
+    EXPECT_EQ(model->noiseCost(*speech.cache), ModelScore(30) - RejectionModelNoise::kNoiseBonus);
     EXPECT_EQ(model->acceptHypo(result.get(), ModelScore(1)), 0.8f) << "no noise";
     EXPECT_EQ(hypo->items[0].confidence, ModelScore::fromRaw(200));
     EXPECT_EQ(messageOf([&] { construct("", 4); }),
