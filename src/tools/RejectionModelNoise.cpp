@@ -17,7 +17,7 @@ class PhoneMean {
 public:
     explicit PhoneMean(int minDuration) : minDuration_(minDuration) {}
 
-    void add(int difference) {
+    void add(std::int64_t difference) {
         phone_ += difference;
         ++phoneFrameN_;
     }
@@ -62,6 +62,7 @@ float RejectionModelNoise::levelOf(const Hypo& hypo, LabelItemIterator& alignmen
     PhoneMean phones(minDuration_);
     for (const HypoItem& item : hypo.items) {
         if (item.isAutoPunct || item.isFiller || item.word == wildcard) continue;
+        if (item.from > item.to) continue;
         int unit = InstIndexNULL;
         alignment.setFrame(item.from);
         for (int t = item.from; t <= item.to && !alignment.isNull(); ++t, alignment.nextFrame()) {
@@ -69,7 +70,7 @@ float RejectionModelNoise::levelOf(const Hypo& hypo, LabelItemIterator& alignmen
             if (!isModel(model)) continue;
             if (alignment.getInst() != unit) phones.endPhone();
             unit = alignment.getInst();
-            phones.add(frame2score(cache, model, t).raw() -
+            phones.add(std::int64_t{frame2score(cache, model, t).raw()} -
                        frame2score(cache, models_[0], t).raw());
         }
         phones.endPhone();

@@ -491,6 +491,7 @@ TEST(RejectionModelNoise, trustsNoWordsThatNoiseFitsAsWell) {
     const Ref<Hypo> hypo(new Hypo(speech.dict.get()));
     speech.put(*hypo, 0, 0, 9, 0);
     speech.put(*hypo, 2, 10, 19, 0);
+    speech.put(*hypo, 1, 20, 19, 0);  // Of no frame.
     const Ref<ResultContainer> result = speech.result(hypo.get(), std::vector<int>(20, kWord), 4);
     const Ref<RejectionModel> judge(new FixedModel(200, 0.8f));
     const auto construct = [&](const char* noise, int minDuration) {
