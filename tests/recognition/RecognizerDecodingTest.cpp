@@ -412,6 +412,9 @@ TEST(EngineResultContainer, endsOnTheTimeLineOfTheSource) {
         result->setResultFrameN(limit);
         EXPECT_EQ(result->getEndTime(), end) << limit;
     }
+    result->firstFrameX = 20;
+    result->setResultFrameN(120);
+    EXPECT_EQ(result->getEndTime(), 1400) << "limits count from the utterance's first frame";
 }
 
 }  // namespace
