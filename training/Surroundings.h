@@ -9,7 +9,7 @@ namespace training {
 std::vector<short> overTelephone(const std::vector<short>& samples);
 
 /// Lets a recording with 16 kHz sound as if it was made some metres away from the speaker: walls
-/// send his voice back, many times and from all sides. Each number stands for another room.
+/// send the voice back, many times and from all sides. Each number stands for another room.
 std::vector<short> acrossRoom(const std::vector<short>& samples, int room);
 
 }  // namespace training

@@ -1,7 +1,6 @@
 #include "training/Trainer.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "training/Disguise.h"
 #include "training/Surroundings.h"

@@ -43,7 +43,8 @@ private:
     void pick(const float* whole, float* x) const;
     void addNoise(std::mt19937& random, float* whole) const;
     /// How recordings are changed before models learn from them. Each number other than 0 stands
-    /// for another one. Every recording gets a room of its own, from this number on.
+    /// for another speaker, noise or room. Every recording gets a room of its own, from this number
+    /// on.
     struct Scene {
         int speaker = 0;
         int noise = 0;

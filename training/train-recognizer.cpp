@@ -242,8 +242,8 @@ struct Tolerance {
     float ofGarbage;  ///< From here on garbage fits better. With less, commands pass for it.
 };
 
-/// Refuses other speech than the grammar allows, and noise: models of unlike phones, or the rival,
-/// fit much better than those of the words.
+/// Refuses other speech than the grammar allows: models of unlike phones, or the rival, fit much
+/// better than those of the words.
 Ref<RejectionModel> makeRejectionModel(Modeler* modeler, float level) {
     // With each phone in a group of its own, it takes more time and refuses no better.
     const std::string groups =

@@ -5,6 +5,7 @@
 #include "base/Exception.h"
 #include "base/StringBuffer.h"
 #include "hmm/HmmMultiplexer.h"
+#include "inducer/Context.h"
 
 namespace QEL {
 

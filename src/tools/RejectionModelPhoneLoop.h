@@ -36,6 +36,7 @@ public:
     void nextFrame(ScoreCache* cache, int frame) override;
     ModelScore noiseCost(const ScoreCache& cache) const override {
         const ModelScore noise = min(cache.getScores()[silence_], cache.getScores()[noise_]);
+        // Behind a compared frame, the next one costs about as much.
         return rowCosts_.empty() ? noise : min(noise, ModelScore::fromRaw(rowCosts_.back()));
     }
     /// Writes the confidences of the words. That of the whole is lower when one of them hardly
