@@ -48,8 +48,8 @@ public:
     virtual int getActiveNodeN() const = 0;
     /// The dictionary's entry of "%wildcard", or none.
     virtual int getWildcardDictIndex() const { return INDEXNULL; }
-    /// What the last frame costs in models of noise. Where noise fits much better than all words,
-    /// the search may take less care.
+    /// What the last frame costs as noise, or in other sounds than words. Where these fit much
+    /// better than all words, the search may take less care.
     virtual void compareWithNoise(ModelScore /*cost*/) {}
 
     Ref<HmmMap> getHmmMap() const { return checkedCast<HmmMap>(getHmmSet().get()); }

@@ -7,12 +7,12 @@
 
 namespace QEL {
 
-/// Compares the best path of a search with noise, frame by frame.
+/// Compares the best path of a search with noise and other sounds, frame by frame.
 class NoiseWatch {
 public:
-    /// What the path has cost so far, and what the last frame costs in the models of noise. Returns
-    /// how much more a frame costs the path, on average: the lower mean of a short and a long span,
-    /// and `-WORSTSCORE` before these are over. Noise thus has to last, and speech shows at once.
+    /// What the path has cost so far, and what the last frame costs as one of these. Returns how
+    /// much more a frame costs the path, on average: the lower mean of a short and a long span, and
+    /// `-WORSTSCORE` before these are over. Noise thus has to last, and speech shows at once.
     ModelScore add(std::int64_t best, ModelScore noise) {
         noise_ += noise.raw();
         const int t = frameN_++;
