@@ -657,8 +657,8 @@ private:
     ModelScore beam_{120};
     bool isSilent_ = false;  // While a filler is best.
     bool defersEntries_ = false;
-    // How much the next frames count for paths in the elements of a kind.
-    ModelScore rootWeight_{0};
+    ModelScore rootWeight_{0};  // How much the next frames count for paths in roots.
+    // By slot of the fast match what they cost paths in the elements of a kind.
     Array<ModelScore> rootCostsAhead_;
     Array<ModelScore> nodeCostsAhead_;
     bool looksAheadOfLeafs_ = false;  // With the costs of roots.
