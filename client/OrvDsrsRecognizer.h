@@ -241,7 +241,8 @@ public:
     /// somebody else. It's no lock: with "speakers.tn.gz" one word in fifteen by a stranger gets
     /// that, too. Ten words or more should be enrolled, or many of the speaker's own are refused.
     int verify(float* score, float* rawScore, const char* timeRanges);
-    /// The same for several speakers, of whom the one with the lowest raw score is speaking.
+    /// The same for several speakers, as `saveProfile` kept them. The one with the lowest raw score
+    /// is speaking.
     /// Without names, adds the utterance to the test before.
     int verifyProfiles(int profileN, const char** names, float* scores, float* rawScores,
                        const char* timeRanges);

@@ -208,6 +208,18 @@ int SpeakerRecognition::guarded(const char* action, F f) const {
     }
 }
 
+/// Says what to do when the speaker wasn't enrolled.
+void SpeakerRecognition::reportUnknownVoice(IUserProfile* profile) const {
+    if (recognizer_->isEnrolled(profile)) return;
+    log_.report("WARNING: unknown voice: ", profile->getProfileName(),
+                " [call enroll with mode 0 first, and then saveProfile]");
+}
+
+void SpeakerRecognition::startTest(const Array<Ref<IUserProfile>>& profiles) {
+    for (const Ref<IUserProfile>& profile : profiles) reportUnknownVoice(profile.get());
+    recognizer_->startTest(profiles);
+}
+
 int SpeakerRecognition::enroll(int mode, const char* timeRanges, const Task& task) {
     constexpr const char* kAction = "enroll profile";
     if (refuse(kAction, task, true)) return 0;
@@ -216,6 +228,7 @@ int SpeakerRecognition::enroll(int mode, const char* timeRanges, const Task& tas
         task.logAudio(chosen_);
         Ref<IUserProfile> profile = task.getProfile();
         if (!profile) QEL_THROW(IllegalStateException, "can't get profile");
+        if (mode == 1) reportUnknownVoice(profile.get());
         float length = 0;
         try {
             recognizer_->startEnrollment(profile.get(), mode);
@@ -250,7 +263,7 @@ int SpeakerRecognition::verify(float* score, float* rawScore, const char* timeRa
         if (!profile) QEL_THROW(IllegalStateException, "can't get profile");
         Array<Ref<IUserProfile>> profiles;
         profiles.pushBack(profile);
-        recognizer_->startTest(profiles);
+        startTest(profiles);
         test_ = Test::Current;
         listen(task);
         const float length = recognizer_->getTestLength();
@@ -285,7 +298,7 @@ int SpeakerRecognition::verifyProfiles(int profileN, const char* const* names, f
         task.logAudio(chosen_);
         if (names) {
             stopTest();
-            recognizer_->startTest(readProfiles(profileN, names, task));
+            startTest(readProfiles(profileN, names, task));
             test_ = Test::Named;
         } else if (test_ != Test::Named) {
             return 0;

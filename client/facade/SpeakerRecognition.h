@@ -74,6 +74,8 @@ private:
     int guarded(const char* action, F f) const;
     void chooseRanges(const char* timeRanges, const Task& task);
     void listen(const Task& task);
+    void reportUnknownVoice(QEL::IUserProfile* profile) const;
+    void startTest(const QEL::Array<QEL::Ref<QEL::IUserProfile>>& profiles);
     void stopTest();
     int classifyOne(QEL::IUserProfile* profile, int valueN, float* values, int stride) const;
     QEL::Array<QEL::Ref<QEL::IUserProfile>> readProfiles(int profileN, const char* const* names,

@@ -95,12 +95,17 @@ TEST_F(SpeakersTest, areToldApart) {
         ASSERT_EQ(facade_.saveProfile(), 1) << host_.log();
     }
 
+    EXPECT_THAT(host_.log(), HasSubstr("WARNING: unknown voice: bob [call enroll with mode 0"));
+
     const char* names[] = {"ann", "bob"};
     float scores[2], distances[2], own[2];
     say(0.3, [&] {
         EXPECT_EQ(facade_.verifyProfiles(2, names, scores, distances, nullptr), 1) << host_.log();
         EXPECT_EQ(facade_.verify(&own[0], nullptr, nullptr), 1);  // That of bob.
         EXPECT_EQ(facade_.verifyProfiles(2, nullptr, scores, distances, nullptr), 0);
+        const char* stranger = "eve";
+        EXPECT_EQ(facade_.verifyProfiles(1, &stranger, nullptr, nullptr, nullptr), 0);
+        EXPECT_THAT(host_.log(), HasSubstr("WARNING: unknown voice: eve ["));
     });
     EXPECT_LT(distances[0], distances[1]);
     EXPECT_GE(scores[0], scores[1]);
