@@ -46,6 +46,7 @@ QEL_VECTOR_VARIANTS bool subtract(const int* __restrict values, int n, int x, in
 constexpr bool kAddsSixteen = true;
 
 typedef int FourSamples __attribute__((vector_size(16), aligned(4), may_alias));
+typedef unsigned FourBits __attribute__((vector_size(16)));
 
 /// Adds 16 samples to a sum as `findMean` does, in a few steps. False if floats have to do it.
 bool addSixteen(const int* values, int& sum) {
@@ -55,7 +56,8 @@ bool addSixteen(const int* values, int& sum) {
     for (int i = 0; i < 16; i += 4) {
         const FourSamples x = *reinterpret_cast<const FourSamples*>(values + i);
         const FourSamples whole = x >> 16;
-        outside |= ((x + 256) & 0xFE00) == 0;  // The fraction is less than 256 away from 0 or 1.
+        // The fraction is less than 256 away from 0 or 1.
+        outside |= ((std::bit_cast<FourBits>(x) + 256) & 0xFE00) == 0;
         magnitudes += whole ^ whole >> 31;
     }
     // No sum leaves 16 bits on the way.
