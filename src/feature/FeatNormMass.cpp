@@ -79,7 +79,7 @@ void FeatNormMass::setMeanIsd(const Vector<float>& newMean, const Vector<float>&
 }
 
 void FeatNormMass::update() {
-    const float m = static_cast<float>(count_) + mass_;
+    const float m = wholeMass();
     if (m == 0.0f) QEL_THROW(Exception, "FeatNorm: No frames accumulated, can not update");
     mass_ = m;
     if (m > maxMass_) {
@@ -112,7 +112,7 @@ void FeatNormMass::clear() {
 }
 
 void FeatNormMass::setMass(float newMass) {
-    if (static_cast<float>(count_) + mass_ == 0.0f) {
+    if (wholeMass() == 0.0f) {
         clear();
         return;
     }

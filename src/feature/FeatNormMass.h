@@ -36,8 +36,11 @@ public:
     unsigned int getReqCacheN() const override { return static_cast<unsigned>(lookaheadN_ + 1); }
     unsigned int getLookaheadN() const override { return static_cast<unsigned>(lookaheadN_); }
     bool resetFeature(IAudioStream* stream, bool flag) override;
+    bool canUpdateFeatureProfile() const override { return wholeMass() != 0; }
 
 private:
+    /// Of the frames before the last update and since.
+    float wholeMass() const { return static_cast<float>(count_) + mass_; }
     void addFrame(const FeatureFrame& frame);
 
     unsigned int dimension_;

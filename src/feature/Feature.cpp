@@ -136,11 +136,7 @@ void Feature::setProfile(Properties* profile) {
 
 void Feature::updateProfile(Properties* profile) {
     forEachStage(this, [&](Feature* stage) {
-        try {
-            stage->updateFeatureProfile(profile);
-        } catch (const Exception&) {
-            // It has heard nothing yet. A new speaker's profile must be readable all the same.
-        }
+        if (stage->canUpdateFeatureProfile()) stage->updateFeatureProfile(profile);
     });
 }
 
