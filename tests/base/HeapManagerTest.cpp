@@ -21,7 +21,7 @@ thread_local bool isNewFailing = false;
 
 }  // namespace
 
-void* operator new(std::size_t size) {
+[[gnu::noinline]] void* operator new(std::size_t size) {
     void* const block = isNewFailing ? nullptr : std::malloc(std::max<std::size_t>(size, 1));
     if (!block) throw std::bad_alloc();
     return block;
