@@ -96,7 +96,8 @@ void LmInterpol::setLm2(LanguageModel* lm) {
     }
     Array<Ref<LanguageModel>> inside;
     lm->findLmObjects(classInfo(), inside, false);
-    if (find(inside, Ref<LanguageModel>(this)) >= 0) {
+    for (const Ref<LanguageModel>& model : inside) {
+        if (model.get() != this) continue;
         QEL_THROW(IllegalArgumentException, "LmInterpol: a model can't be its own second model");
     }
     const unsigned int unk = lm->vocab->getIndex("<UNK>");

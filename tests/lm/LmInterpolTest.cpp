@@ -66,6 +66,12 @@ TEST_F(LmInterpolTest, mixesProbabilities) {
             }
         }
         EXPECT_EQ(lm->perplexity(Ref<LmWordQuery>(new LmWordQuery).get()), 1.0);
+
+        // Without an owner a model can take its second one later, too.
+        LmInterpol unowned(main_.get(), nullptr, 0.7f, logInt);
+        unowned.setLm2(user_.get());
+        const unsigned int words[] = {3, 4};
+        EXPECT_EQ(unowned.score(words, 1), lm->score(words, 1));
     }
 }
 
