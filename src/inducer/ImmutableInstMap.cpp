@@ -171,8 +171,7 @@ unsigned short ImmutableInstMap::forDesc(const String& desc, unsigned short sepa
         row[a] = attribs_[a].default_;
         for (unsigned short part : parts) {
             const unsigned char value = values_[static_cast<std::ptrdiff_t>(part) * attribN + a];
-            // A part without a value leaves that of the parts before.
-            if (value != attribs_[a].default_ && value != kNoValue) row[a] = value;
+            if (value != attribs_[a].default_) row[a] = value;
         }
     }
     const unsigned short unitN = getSize();

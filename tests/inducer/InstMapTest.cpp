@@ -151,6 +151,10 @@ TEST(ImmutableInstMap, takesTheNamedUnitsOfAnInventory) {
     EXPECT_EQ(map->getDefaultAttribValue(0), 1);
     EXPECT_EQ(map->getAttribValueName(0, 2), "palate");
     EXPECT_EQ(map->merge(InstIndexNULL, 1), 1);
+    // Having no value is not the default.
+    const unsigned short bare = map->forName("bare");
+    EXPECT_EQ(map->merge(bare, map->forName("p")), bare);
+    EXPECT_EQ(map->forDesc("p:bare", ':'), bare);
 
     for (const int valueN : {254, 255}) {
         const Ref<AttribMap> attribs(new AttribMap);
