@@ -66,8 +66,9 @@ String InducerTreeNode::toString(const InducerTree*, bool) const {
 }
 
 int InducerTreeNode::put(const Context* c, int model, float count, InducerTree* tree) {
-    const int next = advance(c, tree->getInstMap().get());
-    return next == INDEXNULL ? INDEXNULL : tree->getItem(next)->put(c, model, count, tree);
+    const int start = advance(c, tree->getInstMap().get());
+    const int end = start == INDEXNULL ? INDEXNULL : tree->findFrom(start, c);
+    return end == INDEXNULL ? INDEXNULL : tree->getItem(end)->put(c, model, count, tree);
 }
 
 Ref<InducerTreeItem> InducerTreePartition::newInstance(const String& name, const String& attribName,
@@ -81,13 +82,7 @@ Ref<InducerTreeItem> InducerTreePartition::newInstance(const String& name, const
     const unsigned short attrib = tree->getInstMap()->getAttribIndex(attribName);
     if (attrib == AttribIndexNULL) QEL_THROW(NoSuchElementException, attribName);
     const Ref<InducerTreeItem> item(new InducerTreePartition(name, attrib, offset, next, gain));
-    const int known = tree->getIndex(name);
-    const Ref<InducerTreeItem> old = known == INDEXNULL ? nullptr : tree->getItem(known);
     tree->putItem(item);
-    if (old && tree->isCyclic()) {
-        tree->putItem(old);
-        QEL_THROW(IllegalArgumentException, String("InducerTree: a circle through ") + name);
-    }
     return item;
 }
 
@@ -384,12 +379,16 @@ InducerTree::InducerTree(AbstractInstMap* instMap, Modeler* modeler, short conte
 }
 
 int InducerTree::findIndex(const Context* context) const {
-    int item = root_;
-    for (int next = item; next != INDEXNULL;) {
+    return root_ == INDEXNULL ? INDEXNULL : findFrom(root_, context);
+}
+
+int InducerTree::findFrom(int item, const Context* context) const {
+    for (int stepN = 0; stepN < getSize(); ++stepN) {
+        const int next = map_.valueAt(item)->advance(context, instMap_.get());
+        if (next == INDEXNULL) return item;
         item = next;
-        next = map_.valueAt(item)->advance(context, instMap_.get());
     }
-    return item;
+    return INDEXNULL;
 }
 
 int InducerTree::getModelIndex(const Context* context) const {
@@ -400,9 +399,10 @@ int InducerTree::getModelIndex(const Context* context) const {
 int InducerTree::getModelIndex(const FlatContext& context) const {
     if (root_ == INDEXNULL) return INDEXNULL;
     const InducerTreeItem* item = map_.valueAt(root_).get();
+    int stepN = 0;
     while (const auto* question = dynamicCast<InducerTreePartition>(item)) {
         const int next = question->advance(context, instMap_.get());
-        if (next == INDEXNULL) return INDEXNULL;
+        if (next == INDEXNULL || ++stepN == getSize()) return INDEXNULL;
         item = map_.valueAt(next).get();
     }
     // Only tables look at the whole context.
@@ -446,7 +446,7 @@ int InducerTree::getDepth() const {
         return children;
     };
     for (int start = 0; start < getSize(); ++start) {
-        if (depths[start] != kNew) continue;
+        if (depths[start] != kNew || (root_ != INDEXNULL && start != root_)) continue;
         std::vector<Step> way{{start, childrenOf(start)}};
         depths[start] = kOpen;
         while (!way.empty()) {
@@ -475,6 +475,8 @@ int InducerTree::getDepth() const {
 // version, widths, table, whether the two lists are missing, attributes, entries, whether there is
 // a root, root or all items
 void InducerTree::write(ObjectOutputStream* out) const {
+    if (isCyclic())
+        QEL_THROW(IllegalStateException, "InducerTree: a question leads back to itself");
     out->write(static_cast<signed char>(0));
     for (const short width : {contextLeft_, contextRight_, xwContextLeft_, xwContextRight_}) {
         out->write(width);

@@ -183,7 +183,11 @@ public:
     /// The attributes and the entries of the table that a stored tree refers to.
     void mapIndices(IndexMapper<unsigned short>& attribs, IndexMapper<int>& entries) const;
 
+    /// Where a context arrives. While the tree is being edited a way may lead back to where it came
+    /// from; then it arrives nowhere.
     int findIndex(const Context* context) const;
+    /// The same for a way that begins at an item.
+    int findFrom(int item, const Context* context) const;
     int getModelIndex(const Context* context) const override;
     int getModelIndex(const FlatContext& context) const override;
     /// Counts the context where it arrives.
@@ -203,9 +207,9 @@ public:
     Ref<InducerTreeIterator> find(const String& name) const;
     String toString() const override { return "<InducerTree"; }
     String toString(int item, bool isShort) const { return getItem(item)->toString(this, isShort); }
-    /// Whether some way leads back to where it came from.
+    /// Whether some way from the root, if there is one, leads back to where it came from.
     bool isCyclic() const { return getDepth() == INDEXNULL; }
-    /// The most items on a way; `INDEXNULL` when one leads back to where it came from.
+    /// The most items on such a way; `INDEXNULL` when one leads back to where it came from.
     int getDepth() const;
 
 private:

@@ -250,17 +250,40 @@ TEST(InducerTree, storesSingleItemsAndEntries) {
     EXPECT_THROW(InducerTableItem(context(InstIndexNULL).get(), 8, 1), Exception);
 }
 
-TEST(InducerTree, refusesCirclesAndDamage) {
+TEST(InducerTree, standsCirclesWhileItIsEdited) {
     World w;
+    const auto ask = [&](const char* name, int next) {
+        return InducerTreePartition::newInstance(name, "voice", 0, next, 0, w.tree.get());
+    };
     InducerTreeLeaf::newInstance("A", 1, w.tree.get());
-    InducerTreePartition::newInstance("B", "voice", 0, 0, 0, w.tree.get());
-    EXPECT_THROW(InducerTreePartition::newInstance("A", "voice", 0, 1, 0, w.tree.get()),
-                 IllegalArgumentException);
-    EXPECT_THROW(InducerTreePartition::newInstance("C", "voice", 0, 2, 0, w.tree.get()),
-                 IndexOutOfBoundsException);
+    ask("B", 0);
+    w.tree->setRoot(1);
+    EXPECT_THROW(ask("C", 2), IndexOutOfBoundsException);
+    const Ref<ContextArray> context(new ContextArray({0}, 0, InstIndexNULL));
+    for (const int next : {0, 1}) {
+        const Ref<InducerTreeItem> item = ask("A", next);
+        EXPECT_EQ(w.tree->getItem(0), item);
+        EXPECT_EQ(w.tree->findIndex(context.get()), INDEXNULL);
+        EXPECT_EQ(w.tree->getModelIndex(context.get()), INDEXNULL);
+        EXPECT_EQ(w.tree->getModelIndex(FlatContext(context.get(), 1)), INDEXNULL);
+        EXPECT_EQ(w.tree->put(context.get(), 1, 1), INDEXNULL);
+        EXPECT_THROW(w.bytes(), Exception);
+        EXPECT_THROW(ImmutableInducerTree::construct(w.tree.get()), Exception);
+    }
+    InducerTreeLeaf::newInstance("C", 5, w.tree.get());
+    ask("A", 2);
+    EXPECT_EQ(w.tree->getModelIndex(context.get()), 5);
+    // Nothing leads there from the root.
+    ask("D", 0);
+    ask("D", 3);
+    EXPECT_EQ(w.read(w.bytes())->getSize(), 3);
     // A question without a default child leads nowhere, and so not back either.
-    w.tree->putItem(new InducerTreePartition("D", 0, 0, INDEXNULL, 0));
-    InducerTreePartition::newInstance("B", "place", 0, 0, 0, w.tree.get());
+    w.tree->setRoot(w.tree->putItem(new InducerTreePartition("E", 0, 0, INDEXNULL, 0)));
+    EXPECT_EQ(w.tree->getDepth(), 1);
+    EXPECT_EQ(w.tree->getModelIndex(context.get()), INDEXNULL);
+}
+
+TEST(InducerTree, refusesDamage) {
     std::mt19937 random(5);
     World grown;
     grown.grow(random, 6);
