@@ -196,4 +196,7 @@ private:
     Array<AttribInst> entries_;
 };
 
+/// An empty unit of the class with this registry name, ready to be loaded.
+Ref<Inst> newInst(const String& className);
+
 }  // namespace QEL

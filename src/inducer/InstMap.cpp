@@ -14,7 +14,8 @@ constexpr unsigned short kUnknownValue = 0xFFFD;
 /// A damaged file can claim more units with more attributes than there is memory.
 constexpr long long kMaxRowValues = 1 << 22;
 
-/// An empty unit of a stored class.
+}  // namespace
+
 Ref<Inst> newInst(const String& className) {
     if (className == InstSymbol::classInfo()->name) return new InstSymbol(String());
     if (className == InstBinary::classInfo()->name) return new InstBinary(AttribIndexNULL, false);
@@ -22,8 +23,6 @@ Ref<Inst> newInst(const String& className) {
     if (className == InstSet::classInfo()->name) return new InstSet;
     QEL_THROW(Exception, "stream corrupt (InstMap)");
 }
-
-}  // namespace
 
 int InstMap::getAttribValueN(unsigned short attrib) const {
     const Attrib* a = attribs_->getAttrib(attrib).get();

@@ -97,6 +97,18 @@ TEST(InstMap, findsTheValuesOfUnitsThatComeLater) {
     EXPECT_EQ(map->getAttribValue(3, 0), AttribValueNULL);
 }
 
+TEST(Inst, loadsSingleUnits) {
+    const Ref<InstMap> map = inventory();
+    for (unsigned short i = 0; i < map->getSize(); ++i) {
+        const Ref<Inst>& unit = map->getInst(i);
+        const Ref<Inst> again = newInst(unit->getClass()->name);
+        EXPECT_FALSE(*again == *unit);
+        again->load(streamOver(written([&](ObjectOutputStream* out) { unit->save(out); })).get());
+        EXPECT_TRUE(*again == *unit) << unit->toString().utf8();
+    }
+    EXPECT_THROW(newInst("p"), Exception);
+}
+
 TEST(InstMap, isStoredInBothForms) {
     const Ref<InstMap> map = inventory();
     const std::string whole = written([&](ObjectOutputStream* out) { map->write(out); });
