@@ -461,6 +461,7 @@ private:
         Key key;
         int parent;
         ModelScore cost;
+        bool isOpen = false;  ///< What follows from it is being looked at.
     };
 
     unsigned int ruleStart(unsigned int state) const {
@@ -495,12 +496,22 @@ private:
 
     ModelScore find(unsigned int token, Array<unsigned int>& path);
     void expand(int parent, const Key& key, unsigned int token);
-    bool liesBehind(int record, const Place& place, bool consumed) const {
-        for (; record != -1; record = records_[record].parent) {
-            const Key& key = records_[record].key;
-            if (key.place == place && key.consumed == consumed) return true;
-        }
-        return false;
+    void open(int record) {
+        stack_.pushBack(~record);
+        records_[record].isOpen = true;
+        const Key& key = records_[record].key;
+        latest_.put(visitOf(key.place, key.consumed), record);
+    }
+    /// Whether the present path has been there.
+    bool liesBehind(const Place& place, bool consumed) const {
+        const int* const record = latest_.find(visitOf(place, consumed));
+        if (!record || *record >= records_.size() || !records_[*record].isOpen) return false;
+        // It may be of a former search.
+        const Key& key = records_[*record].key;
+        return key.place == place && key.consumed == consumed;
+    }
+    unsigned long long visitOf(const Place& place, bool consumed) const {
+        return 2 * fsm_.positionOf(place) + consumed;
     }
     void push(const Key& key, int parent, ModelScore cost) {
         if (records_.size() == kMaxWalk) throwOverflow();
@@ -511,8 +522,9 @@ private:
     const CompiledRules& rules_;
     Array<Place> waypoints_;
     Array<FsmGrammarSetBackPointer> records_;
-    Array<int> stack_;  ///< Records to follow, and the complements of those that are followed.
+    Array<int> stack_;  ///< Records to follow, and the complements of those that are open.
     IndexMap<int, Key, ModelScore> followed_;
+    IntegerMap<int, unsigned long long, int> latest_;  ///< The records that were opened last.
 };
 
 /// Depth first; the first of several cheapest paths wins. What follows from a record hangs on its
@@ -528,6 +540,7 @@ ModelScore FsmGrammarSet::PathSearch::find(unsigned int token, Array<unsigned in
     while (!stack_.empty() && best.raw() != 0) {
         const int r = stack_.takeBack();
         if (r < 0) {
+            records_[~r].isOpen = false;
             followed_.put(records_[~r].key, records_[~r].cost);
             continue;
         }
@@ -545,7 +558,7 @@ ModelScore FsmGrammarSet::PathSearch::find(unsigned int token, Array<unsigned in
                 }
                 continue;
             }
-            stack_.pushBack(~r);
+            open(r);
             if (key.consumed) {
                 ++key.next;
             } else if (!key.split) {
@@ -560,7 +573,7 @@ ModelScore FsmGrammarSet::PathSearch::find(unsigned int token, Array<unsigned in
                 ++key.next;
             }
         } else {
-            stack_.pushBack(~r);
+            open(r);
         }
         expand(r, key, token);
     }
@@ -603,12 +616,14 @@ void FsmGrammarSet::PathSearch::expand(int parent, const Key& key, unsigned int 
                 pushAt(target, true, cost);
             }
         } else {
-            if (!key.consumed) {
+            // Only where the path branches: a look from each place of a row would take the square
+            // of its length.
+            if (!key.consumed && arcs.arcNumber > 0) {
                 const std::uint32_t next =
                     arcs.ruleData->nodes[arcs.ruleData->skipTrivial(arcs.target)];
                 if (isToken(next) && RuleData::payloadOf(next) != token) continue;
             }
-            if (liesBehind(parent, target, key.consumed)) continue;
+            if (liesBehind(target, key.consumed)) continue;
             pushAt(target, key.consumed, add(cost, scoreOfRuleCost(arcs.cost)));
         }
     }

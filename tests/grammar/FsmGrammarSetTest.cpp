@@ -220,6 +220,11 @@ TEST(FsmGrammarSet, findsParsesAmongManyEmptyWays) {
     Array<String> words(60u, "a");
     words.pushBack("y");
     EXPECT_EQ(loops.fsm->getRuleParse(loops.walk(words), words)->getTokens(), words);
+
+    // A time that grows with the square of the row would be minutes.
+    const Ref<IRule> row = count(tag(name("NULL"), "t"), IRuleCount::Times, 65535, 65535);
+    const Machine rows({{"r", seq({row, row, token("x")})}});
+    EXPECT_EQ(rows.fsm->getRuleParses({"x"})[0]->getTags().size(), 2 * 65535);
 }
 
 TEST(FsmGrammarSet, endsOnRulesThatMultiplyWithoutWords) {
