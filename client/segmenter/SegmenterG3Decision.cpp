@@ -139,6 +139,12 @@ void SegmenterG3::segment_(int newest) {
     } else {
         notInSpeech(m);
     }
+    if (hasEnded_ &&
+        decidedCount_ >= std::int64_t{s.wait4Decision} * s.postTime + end_ + s.postForcedTime) {
+        hasEnded_ = false;
+        candidateStart_ = decidedCount_;
+        endIsReady_ = true;
+    }
     updateNoise(noiseAverages, frame);
 }
 
@@ -248,12 +254,6 @@ void SegmenterG3::notInSpeech(const Measures& m) {
     } else {
         startRun_ = m.startScore >= s.startConfirmScoreThreshold ? startRun_ + 1 : 0;
         if (startRun_ >= s.speechStartMinTime) openCandidate(m);
-    }
-
-    if (hasEnded_ && now >= std::int64_t{s.wait4Decision} * s.postTime + end_ + s.postForcedTime) {
-        hasEnded_ = false;
-        candidateStart_ = now;
-        endIsReady_ = true;
     }
 }
 

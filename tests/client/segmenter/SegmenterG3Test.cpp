@@ -65,6 +65,15 @@ TEST(SegmenterG3, losesNothingWhereItCuts) {
     }
 }
 
+// No frame passes between a forced end and its report when nothing is to follow the end.
+TEST(SegmenterG3, endsAtTheLimitOfItsOutput) {
+    SegmenterG3 segmenter(8000, 1, nullptr, nullptr);
+    segmenter.setProperties("preTime=0 preForcedTime=0 postForcedTime=0 maxOutputTime=500");
+    const Utterances heard = segment(segmenter, encode(recordedSpeech(40), 1));
+    ASSERT_GE(heard.all.size(), 2u);
+    EXPECT_EQ(heard.all[0].endMs - heard.all[0].startMs, 510);
+}
+
 TEST(SegmenterG3, tellsTheTimeAtAnyRate) {
     std::vector<short> samples;
     for (const short x : recordedSpeech(40)) samples.insert(samples.end(), 3, x);
