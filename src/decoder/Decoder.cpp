@@ -12,7 +12,7 @@ Decoder::Decoder(TrellisTree* tree, Fsm* fsm, Fsm* lookaheadFsm)
       hmmDict_(tree->hmmDict),
       dict_(tree->dict),
       trellisTree_(tree),
-      lattice_(300, 500, 500) {
+      lattice_(tree->takeLattice()) {
     tree->reset();
     const unsigned long long initial = fsm->initial();
     if (initial == FSMSTATENULL) {

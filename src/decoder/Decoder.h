@@ -15,6 +15,7 @@ class Decoder : public DecoderBase {
 
 public:
     Decoder(TrellisTree* tree, Fsm* fsm, Fsm* lookaheadFsm);
+    ~Decoder() override { trellisTree_->giveBack(std::move(lattice_)); }
 
     /// Another state to start in. Only before the first frame.
     void addInitialState(unsigned long long state);

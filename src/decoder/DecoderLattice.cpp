@@ -36,6 +36,17 @@ DecoderLattice::DecoderLattice(int frameCapacity, unsigned int nodeCapacity,
     arcs.ensureCapacity(arcCapacity);
 }
 
+void DecoderLattice::clear() {
+    nodes.resize(0);
+    firstNodeOfFrame.resize(0);
+    arcs.resize(0);
+    marks_ = Marks();
+    firstFreeNode_ = firstFreeArc_ = kNone;
+    for (Array<TrellisToken>& block : blocks_) block.resize(0);
+    usedBlockN_ = 0;
+    for (Array<TrellisToken*>& rooms : freeRooms_) rooms.resize(0);
+}
+
 unsigned int DecoderLattice::putNode(int frame, unsigned long long state,
                                      unsigned short leftContext, int autoPunctIndex) {
     if (autoPunctIndex < 0 || autoPunctIndex > 255) {
@@ -128,12 +139,20 @@ TrellisToken* DecoderLattice::takeRoom(int tokenN) {
     const int size = sizeOfRoom(tokenN);
     if (size < freeRooms_.size() && !freeRooms_[size].empty()) return freeRooms_[size].takeBack();
     const int roomN = size * kRoomStep;
-    if (blocks_.empty() || blocks_.back().capacity() - blocks_.back().size() < roomN) {
-        Array<TrellisToken> block;
-        block.ensureCapacity(static_cast<std::size_t>(std::max(roomN, kBlockSize)));
-        blocks_.pushBack(std::move(block));
+    const auto hasRoom = [&](const Array<TrellisToken>& block) {
+        return block.capacity() - block.size() >= roomN;
+    };
+    if (usedBlockN_ == 0 || !hasRoom(blocks_[usedBlockN_ - 1])) {
+        // Blocks of the last utterance may be too small for a rare word.
+        while (usedBlockN_ < blocks_.size() && !hasRoom(blocks_[usedBlockN_])) ++usedBlockN_;
+        if (usedBlockN_ == blocks_.size()) {
+            Array<TrellisToken> block;
+            block.ensureCapacity(static_cast<std::size_t>(std::max(roomN, kBlockSize)));
+            blocks_.pushBack(std::move(block));
+        }
+        ++usedBlockN_;
     }
-    return blocks_.back().extend_(roomN);
+    return blocks_[usedBlockN_ - 1].extend_(roomN);
 }
 
 void DecoderLattice::freeArc_(unsigned int arc) {

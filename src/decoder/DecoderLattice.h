@@ -43,6 +43,11 @@ public:
 
     DecoderLattice(int frameCapacity, unsigned int nodeCapacity, unsigned int arcCapacity);
     DecoderLattice(const DecoderLattice&) = delete;
+    DecoderLattice(DecoderLattice&&) = default;
+    DecoderLattice& operator=(DecoderLattice&&) = default;
+
+    /// Forgets all, but keeps the room for the next utterance.
+    void clear();
 
     /// The node with these keys, made when it is new.
     unsigned int putNode(int frame, unsigned long long state, unsigned short leftContext,
@@ -111,6 +116,7 @@ private:
     Array<Removal> steps_;
     // Of the arcs' tokens. Blocks stay where they are.
     Array<Array<TrellisToken>> blocks_;
+    int usedBlockN_ = 0;                     // The last of these has room left.
     Array<Array<TrellisToken*>> freeRooms_;  // By size.
 };
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "base/Heap.h"
 #include "base/IndexPriorityQueue.h"
 #include "base/NarrowArray.h"
@@ -230,6 +232,10 @@ public:
     /// enter and leave none.
     void passFrame(const ScoreCache& cache);
     void reset();
+    /// An empty one for an utterance. The next utterance gets the same room back, since large
+    /// arrays that come and go leave holes in the memory.
+    DecoderLattice takeLattice();
+    void giveBack(DecoderLattice lattice);
     /// Takes this off the scores of all active paths, so that they go on from 0.
     void lowerScores(ModelScore by);
 
@@ -645,6 +651,7 @@ private:
     ModelScore bestWordEndScore_ = WORSTSCORE;
     Array<bool> rightContextMask_;
     Array<WordArc> wordArcs_;
+    std::optional<DecoderLattice> spareLattice_;
     Array<KnownWord> knownWords_;  // By a hash of state and word. A power of two.
     const Fsm* knownFsm_ = nullptr;
     Array<ModelScore> frameScores_;

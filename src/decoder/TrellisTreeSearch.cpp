@@ -34,6 +34,7 @@ constexpr ModelScore kPassingPassageWeight{1.3f};
 constexpr float kPassingPathShare = 0.67f;  // Of the paths.
 constexpr int kMostEntries = 400;           // Of sounds in a frame.
 constexpr ModelScore kHalf{0.5f};
+constexpr int kMostSpareArcs = 1 << 14;
 // Where noise fits better. Speech that fits the models badly rarely has such a lead for long.
 constexpr ModelScore kNoiseLead{2.5f};
 constexpr int kNoiseNarrowing = 15;  // Of the beam, by what the lead has more.
@@ -875,6 +876,20 @@ void TrellisTree::lowerScores(ModelScore by) {
     }
     for (Best* best : {&bestRoot_, &bestNode_, &bestLeaf_, &bestStub_}) lower(best->score);
     lower(bestScore);
+}
+
+DecoderLattice TrellisTree::takeLattice() {
+    DecoderLattice lattice =
+        spareLattice_ ? std::move(*spareLattice_) : DecoderLattice(300, 500, 500);
+    spareLattice_.reset();
+    return lattice;
+}
+
+void TrellisTree::giveBack(DecoderLattice lattice) {
+    // One of minutes of noise would stay for ever.
+    if (lattice.arcs.capacity() > kMostSpareArcs) return;
+    lattice.clear();
+    spareLattice_ = std::move(lattice);
 }
 
 void TrellisTree::reset() {
