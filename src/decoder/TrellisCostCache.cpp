@@ -164,7 +164,10 @@ TrellisCostCache::TrellisCostCache(TrellisTree* tree, unsigned int cacheSize, Fs
 }
 
 ModelScore TrellisCostCache::entryCostOf(int root, ModelScore lowest) const {
-    return lowest < WORSTSCORE ? sumOf(weigh(weight_, lowest), rootCosts_[root]) : kNever;
+    if (lowest >= WORSTSCORE) return kNever;
+    // A huge bonus must not make the cost look unknown.
+    const ModelScore lowestKnown = ModelScore::fromRaw(kUnknown.raw() + 1);
+    return max(sumOf(weigh(weight_, lowest), rootCosts_[root]), lowestKnown);
 }
 
 void TrellisCostCache::findOther(unsigned long long state) {

@@ -534,6 +534,19 @@ TEST_F(TrellisTreeTest, looksAheadWhereOtherStatesHadThePlace) {
     }
 }
 
+TEST_F(TrellisTreeTest, knowsWhatWordsWithAHugeBonusCost) {
+    add("word", "a b c");
+    hmms = new HmmDict(map.get(), dict.get(), 100);
+    const Ref<TrellisTree> tree(new TrellisTree(hmms.get(), ModelScore(1), ModelScore(1),
+                                                ModelScore::fromRaw(INT_MIN), ModelScore(0),
+                                                ModelScore(1), nullptr));
+    tree->putAll();
+    const Ref<Fsm> fsm(new TableFsm(vocab.get(), {{0, 0, 0, ModelScore(0)}}, {ModelScore(0)}));
+    TrellisCostCache cache(tree.get(), 1, fsm.get());
+    EXPECT_NE(cache.entryCost(0, 0), TrellisCostCache::kUnknown);
+    EXPECT_LT(cache.entryCost(0, 0), ModelScore(0));
+}
+
 TEST_F(TrellisTreeTest, findsEachOfManyActiveNodes) {
     add("bad", "b a d");
     const Ref<TrellisTree> tree = makeTree();
