@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 
 #include "base/Exception.h"
@@ -174,17 +175,16 @@ void CnfNet::fastAlgo(XLattice* graph, const Array<String>& keepFillers, bool by
         }
         if (!byDictX) alternatives = joinPronunciations(alternatives, words);
         CnfNetNode node;
-        int total = 0;
+        int missing = ModelScore(1).raw();
         alternatives.forEach([&](int i) {
             CnfNetArc arc = alternatives.valueAt(i);
             arc.conf = arc.post;
-            total += ModelScore(arc.post).raw();
+            missing -= std::min(missing, ModelScore(arc.post).raw());
             node.arcXs.pushBack(arcs.pushBack(arc));
         });
-        const int all = ModelScore(1).raw();
-        if (total < all) {
+        if (missing > 0) {
             node.arcXs.pushBack(arcs.pushBack(CnfNetArc::makeEmpty(
-                ModelScore::fromRaw(all - total).toFloat(), LatticeIndexNULL, LatticeIndexNULL)));
+                ModelScore::fromRaw(missing).toFloat(), LatticeIndexNULL, LatticeIndexNULL)));
         }
         nodes.pushBack(std::move(node));
     }
