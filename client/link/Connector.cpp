@@ -52,7 +52,7 @@ bool Connector::isTimeoutOccurred() {
     if (!isWaiting() || now() - waitingStart_ <= responseTimeoutMs_) return false;
     speed_ = 0;
     waitingCount_ = 0;
-    replyIsDue_ = false;
+    replyIsDue_ = resultIsDue_ = false;
     return true;
 }
 
@@ -101,7 +101,7 @@ void Connector::checkSendingData(char tag, int payloadLength) {
         case FrameTag::UtteranceStart:
         case FrameTag::OldUtteranceStart:
             audioTag_ = audioByteCount_ = 0;
-            resultIsDue_ = false;
+            resultIsDue_ = hasResult_ = false;
             // A result may come before the end of its utterance, but counts for no other one.
             waitingCount_ = std::max(waitingCount_, 0);
             break;
@@ -148,7 +148,10 @@ void Connector::checkReceivedData(char type) {
 
     --waitingCount_;
     waitingEnd_ = now();
-    if (isResult) resultIsDue_ = false;
+    if (isResult) {
+        resultIsDue_ = false;
+        hasResult_ = true;
+    }
     if (isReply) {
         const std::uint32_t ms = waitingEnd_ - waitingStart_;
         speed_ = ms < 1300 ? 4 : ms < 2600 ? 3 : ms < 5600 ? 2 : ms < 7000 ? 1 : 0;

@@ -120,7 +120,10 @@ protected:
 
 private:
     void startWaiting();
-    bool isWaiting() const { return waitingCount_ >= 1 || replyIsDue_; }
+    /// Counts alone would let replies that nobody asked for end the wait for a result.
+    bool isWaiting() const {
+        return waitingCount_ >= 1 || replyIsDue_ || (resultIsDue_ && !hasResult_);
+    }
 
     mutable std::mutex responseMutex_;  ///< Guards what follows. Held for moments only.
     int speed_ = 4;
@@ -128,6 +131,7 @@ private:
     bool replyIsDue_ = false;
     /// The end of an utterance was sent and has no result yet.
     bool resultIsDue_ = false;
+    bool hasResult_ = false;  ///< The utterance, perhaps before its end.
     std::uint32_t waitingStart_ = 0;  ///< Milliseconds of a clock that nobody sets.
     std::uint32_t waitingEnd_ = 0;
     std::uint32_t responseTimeoutMs_ = 0;

@@ -254,7 +254,7 @@ TEST(Connector, givesLongUtterancesMoreTime) {
 }
 
 // Each start of an utterance is confirmed.
-TEST(Connector, isNotDeceivedByResultsThatNobodyAskedFor) {
+TEST(Connector, isNotDeceivedByAnswersThatNobodyAskedFor) {
     Timing link;
     link.setTimeout(10);
     const auto utter = [&](const std::string& early, const std::string& late) {
@@ -268,6 +268,7 @@ TEST(Connector, isNotDeceivedByResultsThatNobodyAskedFor) {
     EXPECT_TRUE(utter("A", "")) << "the result came before the end";
     EXPECT_TRUE(utter("", "AAA"));
     EXPECT_FALSE(utter("", "")) << "the server is silent";
+    EXPECT_FALSE(utter("00", "I0")) << "replies in place of the result";
 }
 
 TEST(Connector, knowsPrivateHosts) {
