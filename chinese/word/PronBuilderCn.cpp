@@ -1,6 +1,7 @@
 #include "chinese/word/PronBuilderCn.h"
 
 #include <algorithm>
+#include <iterator>
 #include <string>
 #include <string_view>
 
@@ -10,8 +11,6 @@
 namespace QEL {
 
 namespace {
-
-using std::string_view_literals::operator""sv;
 
 constexpr int kVersion = 1;
 constexpr std::size_t kMaxSpelling = 4;
@@ -123,15 +122,14 @@ bool addSyllable(std::string_view letters, char tone, std::string& pron) {
 
 /// "i" sounds otherwise behind the initials zh, ch, sh, z, c, s and r.
 void markApicalVowels(std::string& pron) {
+    static constexpr std::string_view kApicalInitials[] = {"zh", "ch", "sh", "z", "c", "s", "r"};
     constexpr std::string_view kVowel = ":sb i:";
     for (std::size_t at = pron.find(kVowel); at != std::string::npos;
          at = pron.find(kVowel, at + 1)) {
         const std::size_t blank = pron.rfind(' ', at);
         const std::size_t start = blank == std::string::npos ? 0 : blank + 1;
         const std::string_view initial(pron.data() + start, at - start);
-        const auto isIt = [&](std::string_view other) { return initial == other; };
-        if (std::ranges::any_of(
-                std::initializer_list{"zh"sv, "ch"sv, "sh"sv, "z"sv, "c"sv, "s"sv, "r"sv}, isIt)) {
+        if (std::ranges::find(kApicalInitials, initial) != std::end(kApicalInitials)) {
             pron.insert(at + kVowel.size() - 2, "-");
         }
     }
