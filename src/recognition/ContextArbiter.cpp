@@ -111,7 +111,7 @@ void ContextArbiter::arbiter(Array<ActiveDecoder>& decoders, ModelScore beam) co
         if (ends[i] < maxEnd) {
             // What a shorter path leaves out costs it silence.
             const auto padding = static_cast<float>(getArbiterSilencePadding(ends[i] + 1, maxEnd));
-            keys[i] += saturate<long long>(d.context_->getAcousticScoreFactor() * padding);
+            keys[i] += saturate<int>(d.context_->getAcousticScoreFactor() * padding);
         }
         // Whatever it costs, a living search goes before a dead one.
         d.score_ = d.decoder_->getBestScore() >= WORSTSCORE

@@ -404,6 +404,23 @@ TEST_F(RecognizerDecodingTest, isIdleAfterAnExceptionFromAnyHook) {
     }
 }
 
+TEST_F(RecognizerDecodingTest, aHugeFactorPutsAContextLast) {
+    use(sample::recognizer());
+    stage.script = [](int context, int, int frameN) {
+        Moment m{};
+        m.isSentence = true;
+        m.score = 100 * kOne;
+        m.words = {context};
+        m.end = frameN - (context == 0 ? 9 : 1);
+        return m;
+    };
+    addContexts({{.factor = 1e30f}, {}});
+    setAudioSource();
+    const Array<Ref<IRecognizerContext>> heard = stage.recognizer->decode(500, false);
+    ASSERT_EQ(heard.size(), 2);
+    EXPECT_STREQ(heard[0]->getName().utf8(), "c1");
+}
+
 TEST(EngineResultContainer, endsOnTheTimeLineOfTheSource) {
     const Ref<EngineResultContainer> result(new EngineResultContainer(
         nullptr, nullptr, nullptr, 1000, 150, 100, true, nullptr, nullptr));
