@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
@@ -35,6 +36,27 @@ namespace {
 constexpr std::string_view kSpecialCharacters = " #@\"\\|$*+$?!;,()<>:";
 
 constexpr mode_t kDirectoryMode = 0777;
+
+/// Begins the names of files that `replaceFile` is still writing. Those with a '.' in front are
+/// never listed.
+constexpr char kUnfinished[] = ".unfinished-";
+
+/// Removes what processes left that were killed while they wrote, or lost their power: all that is
+/// much older than the new file. The clock may have been wrong, so much younger files go as well.
+void removeAbandonedFiles(const std::filesystem::path& newFile) {
+    std::error_code error;
+    const auto now = std::filesystem::last_write_time(newFile, error);
+    if (error) return;
+    std::filesystem::directory_iterator it(newFile.parent_path(), error);
+    for (; !error && it != std::filesystem::directory_iterator(); it.increment(error)) {
+        if (!it->path().filename().string().starts_with(kUnfinished)) continue;
+        std::error_code gone;  // Another process may be as quick.
+        const auto age = now - it->last_write_time(gone);
+        if (!gone && std::chrono::abs(age) > std::chrono::hours(1)) {
+            std::filesystem::remove(it->path(), gone);
+        }
+    }
+}
 
 bool isSeparator(char c) { return c == '/' || c == '\\'; }
 
@@ -205,9 +227,11 @@ void FileSystem::replaceFile(const String& path, const std::function<void(IOutpu
     const std::size_t separator = whole.find_last_of("/\\");
     const String directory =
         separator == whole.npos ? String(".") : String(whole.data(), separator);
-    // Names with a '.' in front are never listed, and ".gz" decides how the bytes are stored.
-    const String temporary = createTempFile(".", target.endsWith(".gz") ? ".gz" : "", directory);
+    // ".gz" decides how the bytes are stored.
+    const String temporary =
+        createTempFile(kUnfinished, target.endsWith(".gz") ? ".gz" : "", directory);
     try {
+        removeAbandonedFiles(osPath(temporary));
         if (::stat(osPath(target).c_str(), &old) == 0) {
             (void)!::chmod(osPath(temporary).c_str(), old.st_mode & 07777);
         }

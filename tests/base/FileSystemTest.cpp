@@ -1,12 +1,16 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "base/Exception.h"
 #include "base/FileSystem.h"
@@ -92,6 +96,34 @@ TEST(FileSystem, replacesFilesWholeOrNotAtAll) {
         if (!entry.is_directory()) names.insert(entry.path().filename());
     }
     EXPECT_EQ(names, (std::set<std::string>{"a.txt", "b.gz", "link"}));
+}
+
+TEST(FileSystem, clearsUpAfterKilledWriters) {
+    const TempDir dir;
+    const auto write = [&] {
+        FileSystem::replaceFile((dir / "a.txt").c_str(),
+                                [](IOutputStream* out) { out->write("new", 3); });
+    };
+    const pid_t writer = ::fork();
+    if (writer == 0) {
+        FileSystem::replaceFile((dir / "a.txt").c_str(), [](IOutputStream*) { std::_Exit(0); });
+    }
+    ASSERT_EQ(::waitpid(writer, nullptr, 0), writer);
+    const auto list = [&] {
+        std::vector<std::filesystem::path> paths;
+        for (const auto& entry : std::filesystem::directory_iterator(dir.path())) {
+            paths.push_back(entry.path());
+        }
+        return paths;
+    };
+    ASSERT_EQ(list().size(), 1u);
+    const std::filesystem::path left = list()[0];
+    write();
+    EXPECT_EQ(list().size(), 2u) << "it might still be written";
+    std::filesystem::last_write_time(
+        left, std::filesystem::last_write_time(left) - std::chrono::hours(2));
+    write();
+    EXPECT_EQ(list(), std::vector<std::filesystem::path>{dir / "a.txt"});
 }
 
 TEST(FileSystem, namesTheFileThatAFullDiskSpoils) {
