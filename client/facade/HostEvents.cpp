@@ -16,6 +16,13 @@ CallMark::Role CallMark::roleOf(const void* owner) {
     return inCallback ? Recognition : None;
 }
 
+bool CallMark::hasRole(const void* owner, Role role) {
+    for (const CallMark* m = top_; m; m = m->previous_) {
+        if (m->owner_ == owner && m->role_ == role) return true;
+    }
+    return false;
+}
+
 bool CallMark::inCallback(const void* owner) {
     for (const CallMark* m = top_; m; m = m->previous_) {
         if (m->owner_ == owner && m->inCallback_) return true;

@@ -33,6 +33,7 @@ public:
 
     /// Inside a callback on any other thread this is `Recognition`.
     static Role roleOf(const void* owner);
+    static bool hasRole(const void* owner, Role role);
     static bool inCallback(const void* owner);
 
 private:
@@ -54,6 +55,8 @@ public:
 
     /// What the calling thread is doing for the facade.
     CallMark::Role getRole() const { return CallMark::roleOf(owner_); }
+    /// False also inside a callback on another thread.
+    bool isOnRecognitionThread() const { return CallMark::hasRole(owner_, CallMark::Recognition); }
     /// Whom the marks of the facade's threads name.
     const void* getOwner() const { return owner_; }
 

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "base/Exception.h"
+
 namespace ORV {
 
 using QEL::String;
@@ -23,14 +25,16 @@ SpeakerRecognition::Task SpeakerChanges::getTask() {
     const QEL::Ref<QEL::SampleStreamLogger> utterance = state_.queue.getLogger();
     SpeakerRecognition::Task task;
     task.utterance = utterance;
-    task.getProfile = [this] {
-        // A recognizer at work may be asked by its own thread only.
-        const bool isAtWork =
-            state_.queue.isRecognizing() && state_.events.getRole() != CallMark::Recognition;
-        return isAtWork ? QEL::Ref<QEL::IUserProfile>(state_.profiles.getProfile())
-                        : state_.profiles.findProfile(getTarget());
+    // Then only its own thread may use the recognizer.
+    const auto isAtWork = [this] {
+        return state_.queue.isRecognizing() && !state_.events.isOnRecognitionThread();
     };
-    task.takeProfile = [this](QEL::IUserProfile* profile) {
+    task.getProfile = [this, isAtWork] {
+        return isAtWork() ? QEL::Ref<QEL::IUserProfile>(state_.profiles.getProfile())
+                          : state_.profiles.findProfile(getTarget());
+    };
+    task.takeProfile = [this, isAtWork](QEL::IUserProfile* profile) {
+        if (isAtWork()) QEL_THROW(IllegalStateException, "now recognizing");
         state_.profiles.takeProfile(profile, getTarget());
     };
     task.readProfile = [this](const char* name) { return state_.profiles.readSpeaker(name); };

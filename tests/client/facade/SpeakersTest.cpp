@@ -1,11 +1,13 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <future>
 #include <random>
 
 #include "base/StreamBytes.h"
 #include "biometrics/SpeakerRecognitionUbm.h"
 #include "client/facade/Host.h"
+#include "client/facade/ScriptedRecognizer.h"
 #include "client/segmenter/Utterances.h"
 #include "feature/FeatAdc.h"
 #include "feature/FeatPower.h"
@@ -171,6 +173,48 @@ TEST_F(SpeakersTest, refuseOtherFiles) {
     EXPECT_FALSE(facade_.allocateSpeakerRecognizer(directory_.write("text", "O text").c_str()));
     EXPECT_FALSE(facade_.recognizerOrSpeakerRecognizerIsAllocated());
     EXPECT_EQ(facade_.classify(nullptr, nullptr), 0);
+}
+
+/// Works on its first step until it is told to end.
+class BusyRecognizer : public ScriptedRecognizer {
+public:
+    Array<Ref<IRecognizerContext>> decode(int ms, bool finishNow) override {
+        begun.set_value();
+        end.get_future().wait();
+        return ScriptedRecognizer::decode(ms, finishNow);
+    }
+    Ref<IUserProfile> getUserProfile() override {
+        ++askedN;
+        return nullptr;
+    }
+
+    std::promise<void> begun, end;
+    int askedN = 0;
+};
+
+// The callback hears of the sound's end on the thread that feeds.
+TEST(Speakers, leaveARecognizerAtWorkAlone) {
+    const TempDir directory;
+    const Ref<BusyRecognizer> recognizer(new BusyRecognizer);
+    recognizer->steps.resize(1);
+    Host host(true);
+    OrvDsrsRecognizer& facade = host.facade();
+    ASSERT_TRUE(facade.allocate(recognizer.get(), directory.path().c_str()));
+    ASSERT_TRUE(facade.allocateSpeakerRecognizer("recognizer/speakers.tn.gz")) << host.log();
+    ASSERT_EQ(orvSetGrammars(host.handle, "#JSGF V1.0; grammar g; public <r> = one;"), 1);
+    ASSERT_EQ(facade.setProfileId("ann"), 1);
+    ASSERT_EQ(facade.feedDataResume(false, 1, 1), 1);
+    feed(facade, std::vector<short>(16000), 32000);
+    recognizer->begun.get_future().wait();
+    const int askedN = recognizer->askedN;
+    host.onEvent([&](const Seen& s) {
+        if (s.state != ORV_UTTERANCE_ENDED) return;
+        EXPECT_EQ(facade.enroll(0, nullptr), 0);
+    });
+    facade.feedDataPause(false, false);
+    EXPECT_EQ(recognizer->askedN, askedN);
+    host.onEvent(nullptr);
+    recognizer->end.set_value();
 }
 
 }  // namespace
