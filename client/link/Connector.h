@@ -131,7 +131,7 @@ private:
     bool replyIsDue_ = false;
     /// The end of an utterance was sent and has no result yet.
     bool resultIsDue_ = false;
-    bool hasResult_ = false;  ///< The utterance, perhaps before its end.
+    bool hasResult_ = false;          ///< The utterance, perhaps before its end.
     std::uint32_t waitingStart_ = 0;  ///< Milliseconds of a clock that nobody sets.
     std::uint32_t waitingEnd_ = 0;
     std::uint32_t responseTimeoutMs_ = 0;

@@ -61,6 +61,8 @@ public:
         }
         visitedCount_ = 0;
     }
+    /// How many places the last walk visited, once.
+    int takeVisitedCount() { return std::exchange(visitedCount_, 0); }
     /// Appends the arcs of the words that can come next.
     void findArcs(const Place& from, Array<FsmCfgArc>& arcs) {
         start(from);
@@ -319,12 +321,15 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
     arcs.swap(spareArcs_);
     arcs.resize(0);
     if (isStateAmbiguous(state)) {
+        long long left = kMaxWalk;
         for (unsigned long long member : membersOf(state)) {
             // Somebody may be in the middle of the member's iterator: leave its position alone.
             const Ref<FsmArcIterator> iterator = this->arcs(member);
-            for (const FsmCfgArc& arc : checkedCast<FsmArrayArcIterator>(iterator.get())->arcs) {
-                arcs.pushBack(arc);
-            }
+            const auto& found = checkedCast<FsmArrayArcIterator>(iterator.get())->arcs;
+            // Each member may have many, and there may be many members.
+            left -= found.size() + walk_->takeVisitedCount();
+            if (left < 0) throwOverflow();
+            for (const FsmCfgArc& arc : found) arcs.pushBack(arc);
         }
     } else if (state == 0) {
         for (unsigned int entry : rules_->getEntryPoints()) {
@@ -400,9 +405,12 @@ ModelScore FsmGrammarSet::cost(unsigned long long state) const {
     if (known != costs_.none) return costs_.valueAt(known);
     ModelScore result = WORSTSCORE;
     if (isStateAmbiguous(state)) {
+        long long left = kMaxWalk;
         for (unsigned long long member : membersOf(state)) {
             result = min(result, cost(member));
             if (result.raw() == 0) return result;
+            left -= walk_->takeVisitedCount();
+            if (left < 0) throwOverflow();
         }
     } else if (state == 0) {
         for (unsigned int entry : rules_->getEntryPoints()) {

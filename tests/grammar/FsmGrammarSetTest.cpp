@@ -237,6 +237,17 @@ TEST(FsmGrammarSet, endsOnRulesThatMultiplyWithoutWords) {
     const Machine m(rules);
     EXPECT_EQ(thrown([&] { m.fsm->arcs(0); }), "Exception: State space overflow");
     EXPECT_EQ(thrown([&] { m.fsm->cost(0); }), "Exception: State space overflow");
+
+    // A word leads to thousands of places at once, and from each of them to thousands.
+    NamedRules optional;
+    for (int i = 0; i < 12; ++i) {
+        const Ref<IRule> next = name(("r" + std::to_string(i + 1)).c_str());
+        optional.emplace_back("r" + std::to_string(i), seq({count(next, 2), next}));
+    }
+    optional.emplace_back("r12", count(token("a"), 2));
+    const Machine wide(optional);
+    const unsigned long long places = wide.fsm->arcs(0)->next;
+    EXPECT_EQ(thrown([&] { wide.fsm->arcs(places); }), "Exception: State space overflow");
 }
 
 TEST(FsmGrammarSet, followsLongChainsOfRules) {
