@@ -34,10 +34,24 @@ Ref<IReader> linesWithWords(const String& text) {
     return StringReader::construct(line);
 }
 
+/// The units are more than the sounds: those that its own words have.
+std::string soundsOf(const DictionaryBase& words, AbstractInstMap* units) {
+    std::set<unsigned short> used;
+    for (int d = 0; d < words.getBaseEntryN(); ++d) {
+        for (const unsigned short unit : words.getDict()->getPron(d)) used.insert(unit);
+    }
+    std::set<std::string> sounds;
+    for (const unsigned short unit : used) {
+        sounds.insert(' ' + MessageLog::toHost(stripWordBoundaryInfo({unit}, units)));
+    }
+    return std::accumulate(sounds.begin(), sounds.end(), std::string());
+}
+
 }  // namespace
 
 void addGrammarWords(const String& text, IDictionary* dictionary, const MessageLog& log) {
     int addedN = 0;
+    UnknownSounds unknownSounds(dictionary, log);
     try {
         const Ref<IReader> lines = linesWithWords(text);
         for (String line = lines->getLine(); !line.isNull(); line = lines->getLine()) {
@@ -79,7 +93,7 @@ void addGrammarWords(const String& text, IDictionary* dictionary, const MessageL
             }
             if (!dictionary->checkWord(word.get())) {
                 log.report("WARNING: detected illegal word (illegal spoken form): ", line.trim());
-                reportUnknownSounds(*word, dictionary, log);
+                unknownSounds.report(*word);
                 continue;
             }
             dictionary->addWord(word.get());
@@ -91,8 +105,8 @@ void addGrammarWords(const String& text, IDictionary* dictionary, const MessageL
     }
 }
 
-void reportUnknownSounds(const IWord& word, IDictionary* dictionary, const MessageLog& log) {
-    const auto* words = dynamicCast<DictionaryBase>(dictionary);
+void UnknownSounds::report(const IWord& word) {
+    const auto* words = dynamicCast<DictionaryBase>(dictionary_);
     const Ref<AbstractInstMap> units = words ? words->getDict()->getInstMap() : nullptr;
     if (!units || units->getAttribIndex("phone") == AttribIndexNULL) return;
     std::string unknown;
@@ -102,18 +116,9 @@ void reportUnknownSounds(const IWord& word, IDictionary* dictionary, const Messa
             if (units->forName(sound) == InstIndexNULL) unknown += ' ' + MessageLog::toHost(sound);
         }
     }
-    // The units are more than the sounds. Those that its own words have are meant.
-    std::set<unsigned short> used;
-    for (int d = 0; d < words->getBaseEntryN(); ++d) {
-        for (const unsigned short unit : words->getDict()->getPron(d)) used.insert(unit);
-    }
-    std::set<std::string> known;
-    for (const unsigned short unit : used) {
-        known.insert(' ' + MessageLog::toHost(stripWordBoundaryInfo({unit}, units.get())));
-    }
-    log.report(
-        unknown.empty() ? "WARNING: the word has no sounds" : "WARNING: unknown sounds:", unknown,
-        " [there are:", std::accumulate(known.begin(), known.end(), std::string()), "]");
+    if (known_.empty()) known_ = soundsOf(*words, units.get());
+    log_.report(unknown.empty() ? "WARNING: the word has no sounds" : "WARNING: unknown sounds:",
+                unknown, " [there are:", known_, "]");
 }
 
 }  // namespace ORV

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "base/IReader.h"
 #include "client/facade/MessageLog.h"
 #include "recognition/IRecognizerContext.h"
@@ -13,8 +15,18 @@ namespace ORV {
 /// The written form, the spoken one, and optionally the sounds and their cost.
 void addGrammarWords(const QEL::String& text, QEL::IDictionary* dictionary, const MessageLog& log);
 
-/// Tells which sounds of a refused word the recognizer lacks, and which it has.
-void reportUnknownSounds(const QEL::IWord& word, QEL::IDictionary* dictionary,
-                         const MessageLog& log);
+/// Tells which sounds of refused words the recognizer lacks, and which it has.
+class UnknownSounds {
+public:
+    UnknownSounds(const QEL::IDictionary* dictionary, const MessageLog& log)
+        : dictionary_(dictionary), log_(log) {}
+
+    void report(const QEL::IWord& word);
+
+private:
+    const QEL::IDictionary* const dictionary_;
+    const MessageLog& log_;
+    std::string known_;  ///< Takes a look at all words, so only one. Empty before.
+};
 
 }  // namespace ORV

@@ -90,7 +90,10 @@ int ProfileWords::setProfileWords_(const String& words, const Target& target, co
         if (!profile) QEL_THROW(IllegalStateException, "can't find profile");
         for (const Ref<IWord>& word : profile->getAddedWords()) profile->removeWord(word.get());
         const Ref<IDictionary> checking = checkingDictionary(target);
-        for (const String& entry : entries) addEntry(entry, target, *profile, checking.get());
+        UnknownSounds unknownSounds(checking.get(), log_);
+        for (const String& entry : entries) {
+            addEntry(entry, target, *profile, checking.get(), unknownSounds);
+        }
         target.recognizer->setUserProfile(profile.get());
     } catch (...) {
         log_.report("ERROR: can't set ", entries.size(), " words for profile: ", name, " [",
@@ -102,7 +105,7 @@ int ProfileWords::setProfileWords_(const String& words, const Target& target, co
 }
 
 void ProfileWords::addEntry(const String& entry, const Target& target, IUserProfile& profile,
-                            IDictionary* checking) const {
+                            IDictionary* checking, UnknownSounds& unknownSounds) const {
     std::vector<std::string> fields = fieldsOf(entry);
     fields.resize(std::max<std::size_t>(fields.size(), 6));
     String written = toText(fields[0]);
@@ -159,7 +162,7 @@ void ProfileWords::addEntry(const String& entry, const Target& target, IUserProf
                                                 : WordFactory::construct(written, spoken);
     if (checking && !checking->checkWord(word.get())) {
         log_.report("WARNING: detected illegal word (illegal spoken form): ", written, " ", spoken);
-        reportUnknownSounds(*word, checking, log_);
+        unknownSounds.report(*word);
         return;
     }
     profile.addWord(word.get());

@@ -9,6 +9,8 @@
 
 namespace ORV {
 
+class UnknownSounds;
+
 /// The words that hosts add for a speaker, and the text that surrounds a dictation.
 ///
 /// Words are entries separated by '|', with fields separated by blanks: written form, spoken form,
@@ -55,7 +57,7 @@ private:
     QEL::String shownForm(const QEL::String& written) const;
     QEL::String classOf(const QEL::String& written, const Target& target) const;
     void addEntry(const QEL::String& entry, const Target& target, QEL::IUserProfile& profile,
-                  QEL::IDictionary* checking) const;
+                  QEL::IDictionary* checking, UnknownSounds& unknownSounds) const;
     void disable(const QEL::String& form, const Target& target) const;
     QEL::Array<QEL::String> contextWords(const QEL::String& part, const Target& target) const;
 

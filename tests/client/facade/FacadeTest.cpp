@@ -692,6 +692,11 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
     EXPECT_EQ(orvSetGrammars(host.handle, mended.c_str()), 0);
     directory.write("m.jsgf", "#JSGF V1.0; grammar m; public <r> = one;");
     EXPECT_EQ(orvSetGrammars(host.handle, mended.c_str()), 1);
+
+    // A look at the whole dictionary for each such word would take minutes.
+    std::string wrong = "#JSGF V1.0; grammar w; public <r> = one;\n";
+    for (int i = 0; i < 20000; ++i) wrong += "//addWord wa wa \"W Q\"\n";
+    EXPECT_EQ(orvSetGrammars(host.handle, wrong.c_str()), 1);
 }
 
 TEST(FacadeTest, RefusesOnlyTheWordWithoutSounds) {
