@@ -1,5 +1,6 @@
 #include "feature/FeatNormMass.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "base/Log.h"
@@ -9,6 +10,13 @@ namespace QEL {
 namespace {
 
 constexpr int kVersion = 3;
+
+/// What no frames can have, but a damaged profile may. Such a mean would stay for ever.
+bool arePossible(const Vector<float>& mean, const Vector<float>& isd, float mass) {
+    return std::isfinite(mass) &&
+           std::all_of(mean.begin(), mean.end(), [](float x) { return std::abs(x) <= 32768.0f; }) &&
+           std::all_of(isd.begin(), isd.end(), [](float x) { return x >= 0 && std::isfinite(x); });
+}
 
 }  // namespace
 
@@ -52,6 +60,7 @@ void FeatNormMass::setMean(const Vector<float>& newMean, float newMass) {
     for (int i = 0; i < mean_.size(); ++i) sum_[i] = static_cast<double>(newMass * mean_[i]);
     mass_ = newMass;
     count_ = 0;
+    dropImpossible();
 }
 
 void FeatNormMass::setMeanIsd(const Vector<float>& newMean, const Vector<float>& newIsd,
@@ -76,6 +85,13 @@ void FeatNormMass::setMeanIsd(const Vector<float>& newMean, const Vector<float>&
                           "means.\n";
         zeroMeanUnitVar();
     }
+    dropImpossible();
+}
+
+void FeatNormMass::dropImpossible() {
+    if (arePossible(mean_, isd_, mass_)) return;
+    *Log::getErr() << "WARNING: FeatNormMass: Impossible means or deviations. Resetting means.\n";
+    zeroMeanUnitVar();
 }
 
 void FeatNormMass::update() {
@@ -261,6 +277,7 @@ Ref<Feature> FeatNormMass::readAndConstruct(ObjectInputStream* in) {
     read(in, mean);
     const bool normalizesVariance = in->readBoolean();
     const Ref<FeatNormMass> norm(new FeatNormMass(source.get(), lookaheadN));
+    if (!(maxMass > 0)) QEL_THROW(IOException, "FeatNormMass: impossible mass");
     if (updateInterval == 1) throwException(IllegalArgumentException(nullptr));
     norm->maxMass_ = maxMass;
     norm->profileMass_ = profileMass;

@@ -1,7 +1,9 @@
 #include "feature/FeatNormPower.h"
 
 #include <algorithm>
+#include <cmath>
 
+#include "base/Log.h"
 #include "base/QuantileSelector.h"
 #include "feature/FeatPower.h"
 
@@ -87,6 +89,10 @@ void FeatNormPower::setFeatureProfile(Properties* profile) {
     wrapped_ = false;
     minPower_ = profile->hasFloat(minKey) ? profile->getFloat(minKey) : floor_;
     maxPower_ = profile->hasFloat(maxKey) ? profile->getFloat(maxKey) : floor_ + range_;
+    if (minPower_ <= maxPower_ && std::isfinite(maxPower_ - minPower_)) return;
+    *Log::getErr() << "WARNING: FeatNormPower: impossible powers in a profile\n";
+    minPower_ = floor_;
+    maxPower_ = floor_ + range_;
 }
 
 void FeatNormPower::updateFeatureProfile(Properties* profile) {

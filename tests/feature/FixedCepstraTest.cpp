@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <complex>
+#include <limits>
 #include <numbers>
 #include <random>
 #include <vector>
@@ -237,6 +238,26 @@ TEST(FeatNormMass, keepsItsStatisticsInTheProfile) {
     norm->setProfile(profile.get());
     EXPECT_EQ(framesOf(norm.get(), {10}, 8000)[0][0], 6 * kOne);
     EXPECT_THROW(norm->setMeanIsd({0.0f}, {1.0f}, 1.0f), IllegalArgumentException);
+}
+
+TEST(FeatNormMass, beginsAnewAfterADamagedProfile) {
+    const float infinity = std::numeric_limits<float>::infinity();
+    const struct {
+        float mean;
+        float isd;
+    } cases[] = {{NAN, 1}, {infinity, 1}, {-1e9f, 1}, {1, NAN}, {1, infinity}, {1, -1}};
+    for (const auto& c : cases) {
+        const Ref<FeatNormMass> norm(new FeatNormMass(Ref(new FeatAdc(8000, 1, 1)).get(), 0));
+        norm->setMeanIsd({c.mean}, {c.isd}, 2);
+        EXPECT_EQ(framesOf(norm.get(), {2, 4, 6}, 8000)[0][0], 2 * kOne) << c.mean << " " << c.isd;
+        norm->update();
+        EXPECT_EQ(framesOf(norm.get(), {10}, 8000)[0][0], 6 * kOne) << c.mean << " " << c.isd;
+    }
+    const Ref<FeatNormMass> norm(new FeatNormMass(Ref(new FeatAdc(8000, 1, 1)).get(), 0));
+    const Ref<Properties> profile(new Properties);
+    profile->setProperty(new PropertyVectorFloat("mean", {NAN}));
+    norm->setProfile(profile.get());
+    EXPECT_EQ(framesOf(norm.get(), {2}, 8000)[0][0], 2 * kOne);
 }
 
 TEST(FeatNormMass, followsTheFramesAhead) {

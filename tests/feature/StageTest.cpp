@@ -311,6 +311,10 @@ TEST(FeatNormPower, placesThePowerBetweenItsLimits) {
     norm->updateProfile(profile.get());
     EXPECT_EQ(profile->getFloat("minPower"), 1.0f);
     EXPECT_EQ(profile->getFloat("maxPower"), 3.0f);
+    profile->setProperty("minPower", NAN);
+    norm->setProfile(profile.get());
+    norm->updateProfile(profile.get());
+    EXPECT_EQ(profile->getFloat("minPower"), 1.0f);
 }
 
 Ref<Feature> graphOfAllStages() {
