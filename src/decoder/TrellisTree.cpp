@@ -257,8 +257,8 @@ int TrellisTree::makeLeaf(int entry, int mpx) {
     TrellisLeaf leaf{.entry = entry,
                      .vocabIndex = dict->getVocabIndex(entry),
                      .mpx = mpx,
-                     .paths = pathsOf(mpx),
                      .leftClass = leftClassOf(entry)};
+    pathsOf(mpx);
     if (fastMatch) leaf.fastMatchIndex = fastMatch->slotOf(hmmMap->at(hmms[0]).getModels()[0]);
     return leafs_.pushBack(std::move(leaf));
 }
@@ -310,8 +310,7 @@ Array<unsigned int> TrellisTree::getFillers() const {
 int TrellisTree::getActiveN() const {
     int n = activeNodes().size();
     n += activeRoots().getRootN();
-    for (const ActiveLists* lists : {&activeLeafs_, &activeStubs_}) n += lists->of(frame).size();
-    return n;
+    return n + activeLeafN_ + activeStubs_.of(frame).size();
 }
 
 void TrellisTree::createFirstInstCache(Fsm* fsm, unsigned int cacheSize) {

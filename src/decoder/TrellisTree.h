@@ -5,6 +5,7 @@
 #include "base/Heap.h"
 #include "base/IndexPriorityQueue.h"
 #include "base/NarrowArray.h"
+#include "decoder/ActiveTrellisLeafs.h"
 #include "decoder/ActiveTrellisNodes.h"
 #include "decoder/ActiveTrellisRoots.h"
 #include "decoder/DecoderLattice.h"
@@ -78,38 +79,20 @@ struct TrellisNode {
     Ref<const Hmm> hmm;
 };
 
-struct TrellisLeafItem {
-    unsigned long long state = FSMSTATENULL;        ///< Before the word.
-    unsigned long long targetState = FSMSTATENULL;  ///< Behind it; none when several arcs have it.
-    ModelScore cost{0};                             ///< The word's, which tokens lack.
-    ModelScore score = WORSTSCORE;
-    ModelScore wordEndScore = WORSTSCORE;
-    bool areAllReached = false;  ///< Whether the open paths are everywhere in the sound.
-    WordEndPaths::OpenStates open = WordEndPaths::kAllOpen;
-};
-
-/// The last sound of a word. Its HMM hangs on the word behind, so there is a path for each.
+/// The last sound of a word. Its HMM hangs on the word behind, so there is a path for each. While
+/// it is active, the tree has them.
 struct TrellisLeaf {
     int entry;
     unsigned int vocabIndex;
     int mpx;
     int root = INDEXNULL;  ///< Where the word begins.
-    Ref<const WordEndPaths> paths;
     int fastMatchIndex = INDEXNULL;
     unsigned short leftClass = 0;  ///< Of the last sound, for the word behind.
     bool filler = false;
     std::uint32_t costPosition = 0;  ///< That of the element before it.
     int nextLeaf = INDEXNULL;
     ModelScore cost{0};
-    ModelScore bestScore = WORSTSCORE;
-    std::uint64_t followers = 0;  ///< By slot of the fast match, while it is active.
-    Array<TrellisLeafItem> items{};
-    Array<TrellisToken> tokens{};  ///< Those of the paths for each item.
 
-    TrellisToken* tokensOf(int item) { return tokens.data() + item * paths->getTokenN(); }
-    const TrellisToken* tokensOf(int item) const {
-        return tokens.data() + item * paths->getTokenN();
-    }
     String toString() const;
     String toString(const TrellisTree& tree) const;
     String toString(int item, const TrellisTree& tree) const;
@@ -279,6 +262,7 @@ public:
     /// The paths inside words. Their rows know their states by where their words began.
     ActiveTrellisNodes& activeNodes() { return activeNodes_[frame & 1]; }
     const ActiveTrellisNodes& activeNodes() const { return activeNodes_[frame & 1]; }
+    const ActiveTrellisLeafs& activeLeafs() const { return activeLeafs_; }
     ActiveTrellisRoots& activeRoots() { return activeRoots_[frame & 1]; }
     const ActiveTrellisRoots& activeRoots() const { return activeRoots_[frame & 1]; }
 
@@ -291,6 +275,7 @@ public:
     int hmmAt(int place) const { return find(placesOfHmms_, place); }
     int getNodeN() const { return nodes_.size(); }
     int indexOf(const TrellisNode& node) const { return static_cast<int>(&node - nodes_.begin()); }
+    int indexOf(const TrellisLeaf& leaf) const { return static_cast<int>(&leaf - leafs_.begin()); }
     int getLeafN() const { return leafs_.size(); }
     int getRootN() const { return roots_.size(); }
     int getStubN() const { return stubs_.size(); }
@@ -422,11 +407,12 @@ private:
         ModelScore score;
         ModelScore rank;
     };
-    /// What decides whether a path enters a leaf.
+    /// What decides whether a path enters a leaf, and how.
     struct LeafChild {
         int leaf;
         unsigned int word;
         ModelScore cost;
+        int mpx;
         int fastMatchSlot;
         bool filler;
     };
@@ -437,11 +423,6 @@ private:
         WordArcs word;
         WordEndPaths::OpenStates open = 0;  // Or not known.
         std::uint64_t followers = 0;
-    };
-    /// Of a leaf that was active.
-    struct LeafRoom {
-        Array<TrellisLeafItem> items;
-        Array<TrellisToken> tokens;
     };
 
     bool isHuge() const { return (nodes_.size() + leafs_.size()) / kPassingShare >= globalTopN; }
@@ -547,7 +528,7 @@ private:
         if (!looksFurther_) return costAhead(nodeCostsAhead_, node.hmm);
         return costOfPassage(node.passage);
     }
-    ModelScore costAhead(const TrellisLeaf& leaf) const {
+    ModelScore costAhead(const ActiveTrellisLeafs::Leaf& leaf) const {
         if (!looksFurther_) {
             return looksAheadOfLeafs_ ? costAhead(rootCostsAhead_, leaf.fastMatchIndex)
                                       : ModelScore(0);
@@ -578,7 +559,6 @@ private:
                    ModelScore score, const Array<DecoderNode>& nodes);
     void enterLeaf(const LeafChild& child, unsigned long long state, const TrellisToken& exit,
                    ModelScore lookAhead, Fsm& fsm);
-    void release(int leaf);
     /// Where a path may go on in grammars that pass frames.
     template <class Element>
     void listEntries(const Element& from, unsigned long long state, const TrellisToken& exit,
@@ -586,7 +566,7 @@ private:
     void enterBest(const Array<DecoderNode>& nodes);
     /// Without a target there are several arcs with the word.
     /// Returns the slots of these sounds.
-    std::uint64_t markRightContexts(const TrellisLeaf& leaf, unsigned long long state,
+    std::uint64_t markRightContexts(const LeafChild& leaf, unsigned long long state,
                                     unsigned long long target, Fsm& fsm);
     /// The search asks for the same words in frame after frame.
     WordArcs findWord(const Fsm& fsm, unsigned long long state, unsigned int word);
@@ -620,8 +600,6 @@ private:
     Array<LeafMemo> leafMemos_;  // The same of large grammars.
     unsigned long long initialState_ = FSMSTATENULL;
     Array<Entry> entries_;  // Of this frame.
-    Array<bool> areLeafsActive_;
-    Array<LeafRoom> spareRooms_;
     Array<std::uint64_t> slotsOfClass_;  // Of the fast match, for first sounds.
     bool goesStateByState_ = false;      // Whether no HMM lets paths skip a state.
     mutable Array<Passage> passages_;
@@ -639,7 +617,9 @@ private:
     // What leaves its sound in this frame.
     Array<RootExit> rootExits_;
     Array<Exit> exits_;
-    ActiveLists activeLeafs_;
+    // Those of this frame and then, while it is searched, those of the next one.
+    ActiveTrellisLeafs activeLeafs_;
+    int activeLeafN_ = 0;  // In this frame.
     ActiveLists activeStubs_;
     int lastPruneFrame_ = INDEXNULL;
     bool hasPassedFrame_ = false;  // The one before this.

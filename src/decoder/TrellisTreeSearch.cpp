@@ -118,8 +118,8 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
             }
         }
     }
-    for (int l : activeLeafs_.of(frame)) {
-        const TrellisLeaf& leaf = leafs_[l];
+    for (int l = 0; l < activeLeafs_.size(); ++l) {
+        const ActiveTrellisLeafs::Leaf& leaf = activeLeafs_[l];
         const TrellisToken* tokens = leaf.tokens.begin();
         for (const TrellisLeafItem& item : leaf.items) {
             if (item.score != WORSTSCORE) {
@@ -137,7 +137,7 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
 
 int TrellisTree::countLeafItems() const {
     int n = 0;
-    for (int l : activeLeafs_.of(frame)) n += leafs_[l].items.size();
+    for (int l = 0; l < activeLeafs_.size(); ++l) n += activeLeafs_[l].items.size();
     return n;
 }
 
@@ -202,8 +202,8 @@ void TrellisTree::evaluateStubs(const ScoreCache& cache, int topN) {
 
 void TrellisTree::evaluateLeafs(const ScoreCache& cache, int topN) {
     bestLeaf_ = Best();
-    for (int l : activeLeafs_.of(frame)) {
-        TrellisLeaf& leaf = leafs_[l];
+    for (int l = 0; l < activeLeafs_.size(); ++l) {
+        ActiveTrellisLeafs::Leaf& leaf = activeLeafs_[l];
         leaf.bestScore = WORSTSCORE;
         ModelScore wordEnd = WORSTSCORE;
         for (int i = 0; i < leaf.items.size(); ++i) {
@@ -220,7 +220,7 @@ void TrellisTree::evaluateLeafs(const ScoreCache& cache, int topN) {
             wordEnd = min(wordEnd, item.wordEndScore);
         }
         if (globalTopNActive_) frameScores_.pushBack(sumOf(leaf.bestScore, costAhead(leaf)));
-        bestLeaf_.offer(leaf.bestScore, l);
+        bestLeaf_.offer(leaf.bestScore, leaf.leaf);
         offerWordEnd(wordEnd, topN);
     }
 }
@@ -459,21 +459,8 @@ void TrellisTree::pruneNodes() {
     }
 }
 
-/// Other leaves take over its room.
-void TrellisTree::release(int l) {
-    TrellisLeaf& leaf = leafs_[l];
-    leaf.bestScore = WORSTSCORE;
-    leaf.followers = 0;
-    areLeafsActive_[l] = false;
-    if (leaf.items.capacity() == 0) return;
-    leaf.items.resize(0);
-    leaf.tokens.resize(0);
-    spareRooms_.pushBack({std::move(leaf.items), std::move(leaf.tokens)});
-}
-
 void TrellisTree::pruneLeafs() {
-    for (int l : activeLeafs_.of(frame)) {
-        TrellisLeaf& leaf = leafs_[l];
+    activeLeafs_.keepIf([&](ActiveTrellisLeafs::Leaf& leaf) {
         const ModelScore limit = fittingLimit(leafThreshold) - costAhead(leaf);
         const bool isActive = pruneItems(
             leaf.items, [&](const TrellisLeafItem& item) { return item.score <= limit; },
@@ -481,13 +468,9 @@ void TrellisTree::pruneLeafs() {
                 item.wordEndScore = WORSTSCORE;
                 return true;
             });
-        if (isActive) {
-            leaf.tokens.resize(leaf.items.size() * leaf.paths->getTokenN());
-            activeLeafs_.of(frame + 1).pushBack(l);
-        } else {
-            release(l);
-        }
-    }
+        if (isActive) leaf.tokens.resize(leaf.items.size() * leaf.paths->getTokenN());
+        return isActive;
+    });
 }
 
 void TrellisTree::pruneStubs() {
@@ -710,10 +693,10 @@ TrellisTree::WordArcs TrellisTree::findWordIn(const Fsm& fsm, unsigned long long
     return found;
 }
 
-std::uint64_t TrellisTree::markRightContexts(const TrellisLeaf& leaf, unsigned long long state,
+std::uint64_t TrellisTree::markRightContexts(const LeafChild& leaf, unsigned long long state,
                                              unsigned long long target, Fsm& fsm) {
     rightContextMask_.resize(0);
-    rightContextMask_.resize_(leaf.paths->getPathN(), false);
+    rightContextMask_.resize_(pathsOfItem_[leaf.mpx]->getPathN(), false);
     const Array<unsigned short>& slots = multiplexer->at(leaf.mpx).getClassSlots();
     std::uint64_t followers = 0;
     const auto mark = [&](unsigned long long target) {
@@ -725,7 +708,7 @@ std::uint64_t TrellisTree::markRightContexts(const TrellisLeaf& leaf, unsigned l
     if (target != FSMSTATENULL) {
         mark(target);
     } else {
-        copyWordArcs(fsm, state, leaf.vocabIndex, wordArcs_);
+        copyWordArcs(fsm, state, leaf.word, wordArcs_);
         for (const WordArc& arc : wordArcs_) mark(arc.target);
     }
     return followers;
@@ -735,18 +718,16 @@ void TrellisTree::enterLeaf(const LeafChild& child, unsigned long long state,
                             const TrellisToken& exit, ModelScore lookAhead, Fsm& fsm) {
     const ModelScore score = exit.score - lookAhead;
     const TrellisToken entered{score, exit.index()};
-    // Most are not active, and are left alone. The leaves of large trees are far away in memory.
-    const bool isActive = areLeafsActive_[child.leaf];
+    ActiveTrellisLeafs::Leaf* active = activeLeafs_.find(child.leaf);
     TrellisLeafItem* free = nullptr;
-    if (isActive) {
-        TrellisLeaf& leaf = leafs_[child.leaf];
-        for (TrellisLeafItem& item : leaf.items) {
+    if (active) {
+        for (TrellisLeafItem& item : active->items) {
             if (item.score == WORSTSCORE) {
                 if (!free) free = &item;
             } else if (item.state == state) {
                 item.score = min(item.score, sumOf(score, item.cost));
-                const auto i = static_cast<int>(&item - leaf.items.begin());
-                leaf.paths->improve(leaf.tokensOf(i), entered, false);
+                const auto i = static_cast<int>(&item - active->items.begin());
+                active->paths->improve(active->tokensOf(i), entered, false);
                 return;
             }
         }
@@ -770,17 +751,11 @@ void TrellisTree::enterLeaf(const LeafChild& child, unsigned long long state,
     const ModelScore cost = sumOf(weigh(lmWeight, word.cost), child.cost);
     if (sumOf(score, cost, ahead) >= leafThreshold) return;
 
-    TrellisLeaf& leaf = leafs_[child.leaf];
-    if (!isActive) {
-        // First, so that `reset` finds it whatever fails.
-        activeLeafs_.of(frame + 1).pushBack(child.leaf);
-        areLeafsActive_[child.leaf] = true;
-        if (!spareRooms_.empty()) {
-            LeafRoom room = spareRooms_.takeBack();
-            leaf.items.swap(room.items);
-            leaf.tokens.swap(room.tokens);
-        }
+    if (!active) {
+        const WordEndPaths* const paths = pathsOfItem_[child.mpx].get();
+        active = &activeLeafs_.add(child.leaf, child.mpx, child.fastMatchSlot, paths);
     }
+    ActiveTrellisLeafs::Leaf& leaf = *active;
     const int i =
         free ? static_cast<int>(free - leaf.items.begin()) : leaf.items.pushBack(TrellisLeafItem());
     leaf.items[i] = {state, word.target, cost, sumOf(score, cost), WORSTSCORE};
@@ -792,7 +767,7 @@ void TrellisTree::enterLeaf(const LeafChild& child, unsigned long long state,
         leaf.followers |= memo->followers;
         leaf.paths->enter(leaf.tokensOf(i), entered, memo->open);
     } else if (leaf.paths->getPathN() > 1 && firstInstCache) {
-        const std::uint64_t followers = markRightContexts(leaf, state, word.target, fsm);
+        const std::uint64_t followers = markRightContexts(child, state, word.target, fsm);
         leaf.followers |= followers;
         leaf.items[i].open = leaf.paths->enter(leaf.tokensOf(i), entered, rightContextMask_);
         if (memo && leaf.paths->canListOpen()) {
@@ -812,7 +787,8 @@ int TrellisTree::nextFrame() {
         *Log::getInfo() << "WARNING: TrellisCostCache thrashing detected\n";
         thrashingWarned_ = true;
     }
-    for (ActiveLists* lists : {&activeLeafs_, &activeStubs_}) lists->of(frame).resize(0);
+    activeLeafN_ = activeLeafs_.size();
+    activeStubs_.of(frame).resize(0);
     activeNodes().clear();
     activeRoots().clear();
     ++frame;
@@ -831,9 +807,7 @@ void TrellisTree::passFrame(const ScoreCache& cache) {
     bestNode_ = Best();
     evaluateNodes(cache);
     // All stay active.
-    for (ActiveLists* lists : {&activeLeafs_, &activeStubs_}) {
-        std::swap(lists->lists[0], lists->lists[1]);
-    }
+    std::swap(activeStubs_.lists[0], activeStubs_.lists[1]);
     std::swap(activeNodes_[0], activeNodes_[1]);
     std::swap(activeRoots_[0], activeRoots_[1]);
     ++frame;
@@ -855,8 +829,8 @@ void TrellisTree::lowerScores(ModelScore by) {
         lowerRow(activeNodes().rowsOf(node), node.size);
         lower(node.bestScore);
     }
-    for (int l : activeLeafs_.of(frame)) {
-        TrellisLeaf& leaf = leafs_[l];
+    for (int l = 0; l < activeLeafs_.size(); ++l) {
+        ActiveTrellisLeafs::Leaf& leaf = activeLeafs_[l];
         for (TrellisLeafItem& item : leaf.items) {
             lower(item.score);
             lower(item.wordEndScore);
@@ -907,15 +881,9 @@ void TrellisTree::reset() {
         stub.frame = INDEXNULL;
         stub.bestScore = WORSTSCORE;
     }
-    // Of many thousands.
-    for (const Array<int>& active : activeLeafs_.lists) {
-        for (int l : active) {
-            release(l);
-        }
-    }
-    for (ActiveLists* lists : {&activeLeafs_, &activeStubs_}) {
-        for (Array<int>& list : lists->lists) list.resize(0);
-    }
+    for (Array<int>& list : activeStubs_.lists) list.resize(0);
+    activeLeafs_.clear();
+    activeLeafN_ = 0;
     for (ActiveTrellisNodes& nodes : activeNodes_) nodes.clear();
     for (ActiveTrellisRoots& roots : activeRoots_) roots.clear();
     bestStub_ = Best();

@@ -121,21 +121,29 @@ String TrellisNode::toString(int row, const TrellisTree& tree) const {
 String TrellisLeaf::toString() const { return labelled("word:", entry); }
 
 String TrellisLeaf::toString(const TrellisTree& tree) const {
+    const ActiveTrellisLeafs::Leaf* const active = tree.activeLeafs().find(tree.indexOf(*this));
     Element text("TrellisLeaf");
-    return withWord(text, *this, tree)
-        .with("bestScore", bestScore)
+    withWord(text, *this, tree)
+        .with("bestScore", active ? active->bestScore : WORSTSCORE)
         .open()
-        .line(itemText(mpx, tree))
-        .items(*this, tree)
-        .close();
+        .line(itemText(mpx, tree));
+    for (int i = 0; active && i < active->items.size(); ++i) {
+        if (active->items[i].score != WORSTSCORE) text.line(toString(i, tree));
+    }
+    return text.close();
 }
 
-String TrellisLeaf::toString(int item, const TrellisTree&) const {
+String TrellisLeaf::toString(int item, const TrellisTree& tree) const {
+    const ActiveTrellisLeafs::Leaf* const active = tree.activeLeafs().find(tree.indexOf(*this));
     Element text("TrellisLeafItem");
-    text.withState(items[item].state).with("cost", items[item].cost).open();
-    const bool hasTokens = (item + 1) * paths->getTokenN() <= tokens.size();
-    for (int p = 0; hasTokens && p < paths->getPathN(); ++p) {
-        text.line(Element("TrellisLeafItemPath").open().path(*paths, tokensOf(item), p).close());
+    if (!active || item >= active->items.size()) return text.open().close();
+    const TrellisLeafItem& i = active->items[item];
+    text.withState(i.state).with("cost", i.cost).open();
+    const WordEndPaths& paths = *active->paths;
+    const bool hasTokens = (item + 1) * paths.getTokenN() <= active->tokens.size();
+    for (int p = 0; hasTokens && p < paths.getPathN(); ++p) {
+        const TrellisToken* const tokens = active->tokensOf(item);
+        text.line(Element("TrellisLeafItemPath").open().path(paths, tokens, p).close());
     }
     if (!hasTokens) text.line("</TrellisLeafItemPath>");
     return text.close();

@@ -126,12 +126,12 @@ void TrellisTree::expand(TrellisTransitionQueue& queue, DecoderLattice& lattice,
             recordWordEnds(stub, item, paths, tokens, mpx, score, queue, lattice, *fsm);
         }
     }
-    for (int l : activeLeafs_.of(frame)) {
-        const TrellisLeaf& leaf = leafs_[l];
+    for (int l = 0; l < activeLeafs_.size(); ++l) {
+        const ActiveTrellisLeafs::Leaf& leaf = activeLeafs_[l];
         for (int i = 0; i < leaf.items.size(); ++i) {
             const TrellisLeafItem& item = leaf.items[i];
             if (item.wordEndScore >= WORSTSCORE || item.wordEndScore > expandThreshold) continue;
-            recordWordEnds(leaf, item, *leaf.paths, leaf.tokensOf(i), leaf.mpx,
+            recordWordEnds(leafs_[leaf.leaf], item, *leaf.paths, leaf.tokensOf(i), leaf.mpx,
                            item.wordEndScore - item.cost, queue, lattice, *fsm);
         }
     }
@@ -252,7 +252,6 @@ void TrellisTree::listChildren() {
     children_.ensureCapacity(static_cast<std::size_t>(nodes_.size()));
     leafChildren_.resize(0);
     leafChildren_.ensureCapacity(static_cast<std::size_t>(leafs_.size()));
-    areLeafsActive_.resize(leafs_.size());
     forgetLeafMemos();
     const TopoMap& topos = *hmmMap->getTopoMap();
     goesStateByState_ = true;
@@ -278,7 +277,7 @@ void TrellisTree::listChildren() {
         for (int l = element.firstLeaf; l != INDEXNULL; l = leafs_[l].nextLeaf) {
             const TrellisLeaf& leaf = leafs_[l];
             leafChildren_.pushBack(
-                {l, leaf.vocabIndex, leaf.cost, leaf.fastMatchIndex, leaf.filler});
+                {l, leaf.vocabIndex, leaf.cost, leaf.mpx, leaf.fastMatchIndex, leaf.filler});
         }
         element.leafs.n = leafChildren_.size() - element.leafs.first;
     };
@@ -360,8 +359,8 @@ void TrellisTree::listActiveDecoderNodes(DecoderNodesContainer& container) const
             if (tokens[i].isReachable()) container.put(tokens[i].index());
         }
     };
-    for (int l : activeLeafs_.of(frame)) {
-        const TrellisLeaf& leaf = leafs_[l];
+    for (int l = 0; l < activeLeafs_.size(); ++l) {
+        const ActiveTrellisLeafs::Leaf& leaf = activeLeafs_[l];
         for (int i = 0; i < leaf.items.size(); ++i) {
             if (leaf.items[i].score == WORSTSCORE) continue;
             listPaths(*leaf.paths, leaf.tokensOf(i));
@@ -434,10 +433,10 @@ TrellisToken TrellisTree::getBestTokenWithoutFsmScore(const Array<DecoderNode>& 
             }
         }
     } else if (bestLeaf_.element != INDEXNULL) {
-        const TrellisLeaf& l = leafs_[bestLeaf_.element];
-        entry = l.entry;
-        if (const int i = bestOf(l.items); i != INDEXNULL) {
-            best = bestToken(*l.paths, l.tokensOf(i), multiplexer->at(l.mpx).getUnknownSlot());
+        entry = leafs_[bestLeaf_.element].entry;
+        const ActiveTrellisLeafs::Leaf* const l = activeLeafs_.find(bestLeaf_.element);
+        if (const int i = l ? bestOf(l->items) : INDEXNULL; i != INDEXNULL) {
+            best = bestToken(*l->paths, l->tokensOf(i), multiplexer->at(l->mpx).getUnknownSlot());
         }
     }
     if (entry == INDEXNULL) entry = anyWordBelow(leaf, child);

@@ -1,0 +1,93 @@
+#pragma once
+
+#include <algorithm>
+#include <utility>
+
+#include "base/Array.h"
+#include "decoder/WordEndPaths.h"
+#include "fsm/Fsm.h"
+
+namespace QEL {
+
+/// A search through the last sound of a word, for one state of the machine.
+struct TrellisLeafItem {
+    unsigned long long state = FSMSTATENULL;        ///< Before the word.
+    unsigned long long targetState = FSMSTATENULL;  ///< Behind it; none when several arcs have it.
+    ModelScore cost{0};                             ///< The word's, which tokens lack.
+    ModelScore score = WORSTSCORE;
+    ModelScore wordEndScore = WORSTSCORE;
+    bool areAllReached = false;  ///< Whether the open paths are everywhere in the sound.
+    WordEndPaths::OpenStates open = WordEndPaths::kAllOpen;
+};
+
+/// The paths through the last sounds of words: for each active leaf of the tree some searches. The
+/// leaves of a large tree are all over the memory, so nothing here needs them.
+class ActiveTrellisLeafs {
+public:
+    struct Leaf {
+        int leaf;
+        int mpx;
+        int fastMatchIndex;
+        ModelScore bestScore = WORSTSCORE;
+        std::uint64_t followers = 0;  ///< By slot of the fast match.
+        const WordEndPaths* paths = nullptr;
+        Array<TrellisLeafItem> items{};
+        Array<TrellisToken> tokens{};  ///< Those of the paths for each item.
+
+        TrellisToken* tokensOf(int item) { return tokens.data() + item * paths->getTokenN(); }
+        const TrellisToken* tokensOf(int item) const {
+            return tokens.data() + item * paths->getTokenN();
+        }
+    };
+
+    int size() const { return size_; }
+    Leaf& operator[](int i) { return leafs_[slots_[i]]; }
+    const Leaf& operator[](int i) const { return leafs_[slots_[i]]; }
+
+    /// Null for a leaf that isn't active.
+    Leaf* find(int leaf) {
+        if (places_.empty()) return nullptr;
+        const int slot = places_[placeFor(leaf)].slot;
+        return slot == kNone ? nullptr : &leafs_[slot];
+    }
+    const Leaf* find(int leaf) const { return const_cast<ActiveTrellisLeafs*>(this)->find(leaf); }
+    /// Behind the others and without searches. Others may move.
+    Leaf& add(int leaf, int mpx, int fastMatchIndex, const WordEndPaths* paths);
+    /// Keeps those for which `isKept` holds, in their order.
+    template <class F>
+    void keepIf(F isKept) {
+        int kept = 0;
+        for (int i = 0; i < size_; ++i) {
+            if (isKept(leafs_[slots_[i]])) std::swap(slots_[kept++], slots_[i]);
+        }
+        if (std::exchange(size_, kept) != kept) listPlaces();
+    }
+    void clear() {
+        size_ = 0;
+        listPlaces();
+    }
+
+private:
+    static constexpr int kNone = -1;
+    struct Place {
+        int leaf;
+        int slot = kNone;
+    };
+
+    /// Where the leaf is listed, or would be.
+    std::uint32_t placeFor(int leaf) const {
+        const auto last = static_cast<std::uint32_t>(places_.size()) - 1;
+        std::uint32_t p = static_cast<std::uint32_t>(leaf) * 0x9E3779B1u >> shift_;
+        while (places_[p].slot != kNone && places_[p].leaf != leaf) p = (p + 1) & last;
+        return p;
+    }
+    void listPlaces();
+
+    Array<Leaf> leafs_;
+    Array<int> slots_;  // Of the active ones, then of others, which keep their room.
+    int size_ = 0;
+    Array<Place> places_;  // A hash table, of which at least half is free.
+    int shift_ = 0;
+};
+
+}  // namespace QEL
