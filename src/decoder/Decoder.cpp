@@ -138,6 +138,7 @@ int Decoder::expand(int topN) {
     const bool isLimited = topN != 0 && topN != 0xFFFFFF;
     // Elsewhere a dear end may take the place of a path in the next word that is worse still.
     const bool isFreeText = trellisTree_->leafBeamWidth < WORSTSCORE;
+    if (trellisTree_->isLarge()) prefetchWordEnds();
     int takenN = 0;
     for (; !transitionQueue_.empty() && (!isLimited || takenN < topN); ++takenN) {
         const TrellisTransitionKey key = transitionQueue_.top();
@@ -145,10 +146,12 @@ int Decoder::expand(int topN) {
         // Valid until punctuation adds arcs.
         const DecoderArc& arc = lattice_.arcs[key.arc];
         const Array<unsigned short>& slots = trellisTree_->multiplexer->at(arc.mpx).getClassSlots();
-        const Array<unsigned short>* const classes =
-            trellisTree_->firstInstCache
-                ? &trellisTree_->firstInstCache->lookAhead(node.state).classes
-                : nullptr;
+        ArrayRange<unsigned short> known;
+        if (trellisTree_->firstInstCache) {
+            known = trellisTree_->firstInstCache->classesIn(node.state);
+        }
+        const ArrayRange<unsigned short>* const classes =
+            trellisTree_->firstInstCache ? &known : nullptr;
         Followed* const followed = followedFrom(node.state, classN, classes);
         const auto follow = [&](int c) {
             const ModelScore score = arc.tokens[slots[c]].score;
@@ -179,8 +182,27 @@ int Decoder::expand(int topN) {
     return takenN;
 }
 
+void Decoder::prefetchWordEnds() const {
+    const TrellisTree& tree = *trellisTree_;
+    const auto forEach = [&](auto f) {
+        for (int slot : transitionQueue_.heap()) {
+            const TrellisTransitionKey& key = transitionQueue_.valueAt(slot);
+            f(lattice_.nodes[key.node].state, tree.multiplexer->at(lattice_.arcs[key.arc].mpx));
+        }
+    };
+    forEach([&](unsigned long long state, const HmmMultiplexerItem& item) {
+        __builtin_prefetch(&item);
+        tree.costCache->prefetch(state);
+        if (tree.firstInstCache) tree.firstInstCache->prefetch(state);
+    });
+    forEach([&](unsigned long long state, const HmmMultiplexerItem& item) {
+        __builtin_prefetch(item.getClassSlots().data());
+        tree.costCache->prefetchRoots(state);
+    });
+}
+
 Decoder::Followed* Decoder::followedFrom(unsigned long long state, int classN,
-                                         const Array<unsigned short>* classes) {
+                                         const ArrayRange<unsigned short>* classes) {
     constexpr int kLimit = 32;
     int i = 0;
     while (i < followedStates_.size() && followedStates_[i] != state) ++i;

@@ -125,7 +125,9 @@ private:
     /// What was followed from a state in this frame, by class of first sounds. Null for a late one
     /// of many states. Where classes are listed, only these are valid.
     Followed* followedFrom(unsigned long long state, int classN,
-                           const Array<unsigned short>* classes);
+                           const ArrayRange<unsigned short>* classes);
+    /// Lets the processor fetch what the word ends of the frame need.
+    void prefetchWordEnds() const;
     void followTransition(unsigned long long state, ModelScore cost, int firstClass,
                           int leftContext, unsigned int node);
     void followWithPunctuation(unsigned int node, unsigned int arc);

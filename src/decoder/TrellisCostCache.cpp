@@ -177,9 +177,8 @@ void TrellisCostCache::findOther(unsigned long long state) {
     if (newestLarge_ != largeStates_.none && largeStates_.keyAt(newestLarge_) == state) {
         return answerLarge(newestLarge_);
     }
-    const auto hash = static_cast<std::uint32_t>(state ^ state >> 32) * 0x9E3779B1u;
-    SmallState& small = smallStates_[static_cast<int>(hash >> 16) & (smallStates_.size() - 1)];
-    if (small.isKnown && small.state == state) return answerSmall(small);
+    SmallState& small = placeInSmall(state);
+    if (small.holds(state)) return answerSmall(small);
     const int known = largeStates_.find(state);
     if (known != largeStates_.none && largeStates_.valueAt(known).arcs) return answerLarge(known);
     // An iterator of its own: the machine may hand out this one again.
@@ -231,6 +230,17 @@ void TrellisCostCache::fill(std::uint32_t root) {
 }
 
 // --- States with few arcs
+
+/// One of two places: with a single one, some states would always take it from each other. A new
+/// state gets the one that was used longest ago.
+TrellisCostCache::SmallState& TrellisCostCache::placeInSmall(unsigned long long state) {
+    const auto hash = static_cast<std::uint32_t>(state ^ state >> 32) * 0x9E3779B1u;
+    const int place = static_cast<int>(hash >> 16) & (smallStates_.size() - 1);
+    SmallState& first = smallStates_[place];
+    if (first.holds(state)) return first;
+    SmallState& second = smallStates_[place ^ 1];
+    return second.holds(state) || second.lastFrame < first.lastFrame ? second : first;
+}
 
 void TrellisCostCache::answerSmall(SmallState& small) {
     countRequest(small.lastFrame);

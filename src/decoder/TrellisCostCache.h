@@ -163,6 +163,19 @@ public:
         if (line.empty()) fill(root);
         return TrellisCosts(line.data());
     }
+    /// Lets the processor fetch what it needs soon for a state with few arcs, in two steps.
+    void prefetch(unsigned long long state) {
+        const SmallState* const small = &placeInSmall(state);
+        __builtin_prefetch(small);
+        __builtin_prefetch(&small->costsOfRoots);
+    }
+    void prefetchRoots(unsigned long long state) {
+        __builtin_prefetch(placeInSmall(state).costsOfRoots.data());
+    }
+    /// The same for the costs below a root, if the last state was this one and had many arcs.
+    void prefetchCosts(std::uint32_t root, unsigned long long state) const {
+        if (state == lastState_ && lastLarge_) __builtin_prefetch(lastLarge_->lines[root].data());
+    }
     /// Ends a frame. Returns whether it asked for far more states than the cache holds.
     bool nextFrame();
     String toString() const override;
@@ -209,6 +222,7 @@ private:
         Array<TrellisCostPlace> places;  // Of roots with many.
         Array<FillerLine> fillerLines;   // Of roots with fillers, as far as they were needed.
 
+        bool holds(unsigned long long s) const { return state == s && isKnown; }
         const SmallRoot* find(int root) const {
             int i = hints[root & (kHintN - 1)];
             if (i < 0) return nullptr;
@@ -233,6 +247,7 @@ private:
     void fillLarge(LargeState& large, const Ref<FsmArcIterator>& arcs);
     void fill(std::uint32_t root);
 
+    SmallState& placeInSmall(unsigned long long state);
     void answerSmall(SmallState& small);
     void listWords(FsmArcIterator& arcs);
     void fillSmall(SmallState& small, FsmArcIterator& arcs);

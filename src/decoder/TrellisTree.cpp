@@ -258,7 +258,7 @@ int TrellisTree::makeLeaf(int entry, int mpx) {
                      .vocabIndex = dict->getVocabIndex(entry),
                      .mpx = mpx,
                      .leftClass = leftClassOf(entry)};
-    pathsOf(mpx);
+    pathsOf(mpx);  // The search expects them.
     if (fastMatch) leaf.fastMatchIndex = fastMatch->slotOf(hmmMap->at(hmms[0]).getModels()[0]);
     return leafs_.pushBack(std::move(leaf));
 }

@@ -553,6 +553,9 @@ private:
     void propagateTo(const Element& from, unsigned long long state, const TrellisToken& exit,
                      ModelScore lookAhead, const TrellisCosts& costs, Fsm& fsm,
                      const Array<DecoderNode>& nodes);
+    /// Lets the processor fetch what paths may enter there soon.
+    template <class Element>
+    void prefetchBelow(const Element& element) const;
     void propagateNode(const Exit& exit, Fsm& fsm, const Array<DecoderNode>& nodes);
     void propagateNodes(Fsm& fsm, const Array<DecoderNode>& nodes);
     void enterNode(const Child& child, unsigned long long state, const TrellisToken& exit,
@@ -599,7 +602,7 @@ private:
     Array<LeafChild> leafChildren_;
     Array<LeafMemo> leafMemos_;  // The same of large grammars.
     unsigned long long initialState_ = FSMSTATENULL;
-    Array<Entry> entries_;  // Of this frame.
+    Array<Entry> entries_;               // Of this frame.
     Array<std::uint64_t> slotsOfClass_;  // Of the fast match, for first sounds.
     bool goesStateByState_ = false;      // Whether no HMM lets paths skip a state.
     mutable Array<Passage> passages_;
@@ -617,6 +620,7 @@ private:
     // What leaves its sound in this frame.
     Array<RootExit> rootExits_;
     Array<Exit> exits_;
+    Array<Exit> leaving_;  // Those that may enter something, in the order of the nodes.
     // Those of this frame and then, while it is searched, those of the next one.
     ActiveTrellisLeafs activeLeafs_;
     int activeLeafN_ = 0;  // In this frame.
@@ -633,7 +637,7 @@ private:
     Array<WordArc> wordArcs_;
     std::optional<DecoderLattice> spareLattice_;
     Array<KnownWord> knownWords_;  // By a hash of state and word. A power of two.
-    const Fsm* knownFsm_ = nullptr;
+    Ref<const Fsm> knownFsm_;      // Whose words these are.
     Array<ModelScore> frameScores_;
     Heap<ModelScore> wordEnds_;  // The best topN of the frame.
     bool globalTopNActive_ = false;

@@ -544,6 +544,11 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
     // Settings may change, and clear it, while an utterance goes on.
     ensureCostCache(lookaheadFsm);
     for (const RootExit& exit : rootExits_) {
+        if (const RootExit* const later = &exit + 3; isLarge() && later < rootExits_.end()) {
+            const TrellisRoot& root = roots_[later->root];
+            prefetchBelow(root);
+            costCache->prefetchCosts(root.costIndex.root, later->state);
+        }
         if (exit.token.score >= max(entryThreshold_, leafThreshold)) continue;
         const TrellisRoot& root = roots_[exit.root];
         propagateTo(root, exit.state, exit.token, exit.lmCost,
@@ -563,7 +568,11 @@ void TrellisTree::enterBest(const Array<DecoderNode>& nodes) {
                                                         static_cast<unsigned>(frameScores_.size()),
                                                         frameScores_);
     }
+    constexpr int kAhead = 6;
     for (const Entry& entry : entries_) {
+        if (&entry + kAhead < entries_.end()) {
+            __builtin_prefetch(&hmms_[(&entry + kAhead)->child->hmmPlace]);
+        }
         if (entry.rank < limit) {
             enterNode(*entry.child, entry.state, entry.exit, entry.score, nodes);
         }
@@ -581,22 +590,47 @@ void TrellisTree::propagateNode(const Exit& exit, Fsm& fsm, const Array<DecoderN
 
 void TrellisTree::propagateNodes(Fsm& fsm, const Array<DecoderNode>& nodes) {
     const ModelScore limit = min(max(entryThreshold_, leafThreshold), WORSTSCORE);
-    const int exitN = exits_.size();
-    if (globalTopNActive_ || goesForward_) {
-        for (int i = 0; i < exitN; ++i) {
-            if (exits_[i].token.score < limit) propagateNode(exits_[i], fsm, nodes);
+    leaving_.resize(0);
+    const auto list = [&](int first, int end) {
+        for (int i = first; i < end; ++i) {
+            if (exits_[i].token.score < limit) leaving_.pushBack(exits_[i]);
         }
+    };
+    if (globalTopNActive_ || goesForward_) {
+        list(0, exits_.size());
+    } else {
+        // In the same order, though the nodes were evaluated from the last one on.
+        for (int end = exits_.size(); end > 0;) {
+            int first = end - 1;
+            while (first > 0 && exits_[first - 1].node == exits_[first].node) --first;
+            list(first, end);
+            end = first;
+        }
+    }
+    if (!isLarge()) {
+        for (const Exit& exit : leaving_) propagateNode(exit, fsm, nodes);
         return;
     }
-    // In the same order, though the nodes were evaluated from the last one on.
-    for (int end = exitN; end > 0;) {
-        int first = end - 1;
-        while (first > 0 && exits_[first - 1].node == exits_[first].node) --first;
-        for (int i = first; i < end; ++i) {
-            if (exits_[i].token.score < limit) propagateNode(exits_[i], fsm, nodes);
+    // Two steps ahead the nodes, one step ahead what is below them.
+    constexpr int kStep = 6;
+    const int n = leaving_.size();
+    for (int i = -2 * kStep; i < n; ++i) {
+        if (i + 2 * kStep < n) {
+            const TrellisNode* const node = &nodes_[leaving_[i + 2 * kStep].node];
+            __builtin_prefetch(node);
+            __builtin_prefetch(reinterpret_cast<const char*>(node + 1) - 1);
         }
-        end = first;
+        if (i >= -kStep && i + kStep < n) prefetchBelow(nodes_[leaving_[i + kStep].node]);
+        if (i >= 0) propagateNode(leaving_[i], fsm, nodes);
     }
+}
+
+template <class Element>
+void TrellisTree::prefetchBelow(const Element& element) const {
+    if (element.children.n > 0) __builtin_prefetch(&children_[element.children.first]);
+    if (element.leafs.n == 0) return;
+    __builtin_prefetch(&leafChildren_[element.leafs.first]);
+    if (!leafMemos_.empty()) __builtin_prefetch(&leafMemos_[element.leafs.first]);
 }
 
 template <class Element>
@@ -665,12 +699,12 @@ void TrellisTree::enterNode(const Child& child, unsigned long long state, const 
 TrellisTree::WordArcs TrellisTree::findWord(const Fsm& fsm, unsigned long long state,
                                             unsigned int word) {
     if (!fsm.hasFixedCosts()) return findWordIn(fsm, state, word);
-    if (knownFsm_ != &fsm) {
+    if (knownFsm_.get() != &fsm) {
         int n = 64;
         while (n < 1024 && n < leafs_.size() / 4) n *= 2;
         knownWords_.resize(0);
         knownWords_.resize(n);
-        knownFsm_ = &fsm;
+        knownFsm_ = Ref<const Fsm>(&fsm);
     }
     const int place = static_cast<int>(hashOf(state, word) >> 16) & (knownWords_.size() - 1);
     KnownWord& known = knownWords_[place];
@@ -700,7 +734,7 @@ std::uint64_t TrellisTree::markRightContexts(const LeafChild& leaf, unsigned lon
     const Array<unsigned short>& slots = multiplexer->at(leaf.mpx).getClassSlots();
     std::uint64_t followers = 0;
     const auto mark = [&](unsigned long long target) {
-        for (unsigned short c : firstInstCache->lookAhead(target).classes) {
+        for (unsigned short c : firstInstCache->classesIn(target)) {
             rightContextMask_[slots[c]] = true;
             if (c < slotsOfClass_.size()) followers |= slotsOfClass_[c];
         }
@@ -870,7 +904,6 @@ void TrellisTree::reset() {
     threshold = beam_ = beamWidth;
     wordThreshold = wordBeamWidth;
     std::fill(rootMarks_.begin(), rootMarks_.end(), 0);
-    knownFsm_ = nullptr;
     for (TrellisStub& stub : stubs_) {
         stub.items.resize(0);
         for (StubItem& variant : stub.variants) {

@@ -126,7 +126,11 @@ void TrellisTree::expand(TrellisTransitionQueue& queue, DecoderLattice& lattice,
             recordWordEnds(stub, item, paths, tokens, mpx, score, queue, lattice, *fsm);
         }
     }
+    constexpr int kAhead = 4;
     for (int l = 0; l < activeLeafs_.size(); ++l) {
+        if (l + kAhead < activeLeafs_.size()) {
+            __builtin_prefetch(&leafs_[activeLeafs_[l + kAhead].leaf]);
+        }
         const ActiveTrellisLeafs::Leaf& leaf = activeLeafs_[l];
         for (int i = 0; i < leaf.items.size(); ++i) {
             const TrellisLeafItem& item = leaf.items[i];
@@ -300,10 +304,15 @@ void TrellisTree::listChildren() {
             addSlot(c, multiplexer->at(inner).getValues()[0]);
         }
     }
+    // Those of roots first: each frame needs most of them.
     IndexSet<int, LongPair> passages;
     const auto passageOf = [&](const auto& element, const Hmm& hmm) {
         return passages.put({slotOf(hmm), static_cast<long long>(followersOf(element))});
     };
+    for (const TrellisRoot& root : roots_) {
+        const Hmm& hmm = hmmMap->at(multiplexer->at(root.mpx).getValues()[0]);
+        passageOfRoot_.pushBack(passageOf(root, hmm));
+    }
     for (Child& child : children_) {
         const TrellisNode& node = nodes_[child.node];
         child.passage = passageOf(node, *node.hmm);
@@ -313,10 +322,6 @@ void TrellisTree::listChildren() {
         for (ActiveTrellisNodes::Item& item : active) {
             item.passage = passageOf(nodes_[item.node], *nodes_[item.node].hmm);
         }
-    }
-    for (const TrellisRoot& root : roots_) {
-        const Hmm& hmm = hmmMap->at(multiplexer->at(root.mpx).getValues()[0]);
-        passageOfRoot_.pushBack(passageOf(root, hmm));
     }
     for (int p = 0; p < passages.getSize(); ++p) {
         const LongPair& passage = passages.keyAt(p);

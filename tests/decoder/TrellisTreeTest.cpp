@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "base/Exception.h"
 #include "base/MessageOf.h"
 #include "decoder/Decoder.h"
@@ -129,6 +131,10 @@ TEST_F(TrellisTreeTest, knowsWithWhichSoundsWordsBegin) {
     EXPECT_EQ(trellis.lookAhead(4).classes, classesOf({2, InstIndexNULL}));
     EXPECT_EQ(trellis.lookAhead(1).classes, classesOf({2, 0, 1, InstIndexNULL}));
     EXPECT_EQ(trellis.lookAhead(2).classes, classesOf({2, InstIndexNULL}));
+    for (const unsigned long long state : {1, 1, 4, 4, 1, 2}) {
+        const Array<unsigned short> classes(trellis.classesIn(state));
+        EXPECT_EQ(classes, trellis.lookAhead(state).classes) << state;
+    }
     EXPECT_EQ(trellis.getCache(4), FsmTrellis::kNoSlot);
 
     // The state that was used longest ago goes.
@@ -577,6 +583,35 @@ TEST_F(TrellisTreeTest, findsEachOfManyActiveNodes) {
             EXPECT_EQ(next.rowsOf(*kept)->score, ModelScore(n));
         }
     }
+}
+
+TEST(ActiveTrellisLeafs, findsThoseThatAreKept) {
+    ActiveTrellisLeafs leafs;
+    std::vector<int> expected;
+    std::mt19937 random(1);
+    for (int step = 0; step < 200; ++step) {
+        for (int n = static_cast<int>(random() % 40); n > 0; --n) {
+            const auto leaf = static_cast<int>(random() % 5000);
+            if (leafs.find(leaf)) continue;
+            EXPECT_EQ(std::count(expected.begin(), expected.end(), leaf), 0);
+            ActiveTrellisLeafs::Leaf& added = leafs.add(leaf, 0, 0, nullptr);
+            EXPECT_TRUE(added.items.empty() && added.tokens.empty());
+            added.items.pushBack({.cost = ModelScore(leaf)});
+            expected.push_back(leaf);
+        }
+        const unsigned kept = random() % 4;
+        leafs.keepIf([&](const auto& leaf) { return leaf.leaf % 4 != static_cast<int>(kept); });
+        std::erase_if(expected, [&](int leaf) { return leaf % 4 == static_cast<int>(kept); });
+        ASSERT_EQ(leafs.size(), static_cast<int>(expected.size()));
+        for (int i = 0; i < leafs.size(); ++i) {
+            EXPECT_EQ(leafs[i].leaf, expected[static_cast<std::size_t>(i)]);
+            EXPECT_EQ(leafs[i].items[0].cost, ModelScore(leafs[i].leaf));
+            EXPECT_EQ(leafs.find(leafs[i].leaf), &leafs[i]);
+        }
+    }
+    leafs.clear();
+    EXPECT_EQ(leafs.size(), 0);
+    EXPECT_FALSE(leafs.find(expected[0]));
 }
 
 TEST_F(TrellisTreeTest, findsPunctuationBehindShortWords) {
