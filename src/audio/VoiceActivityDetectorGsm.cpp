@@ -113,7 +113,7 @@ void AdcSegmenterGsmVad::initialize(int sampleRate) {
     if (frameLength < 1) {
         QEL_THROW(IllegalArgumentException, "Frames without samples at this sampling rate");
     }
-    sampleRate_ = sampleRate;
+    sampleRate_ = 0;  // Until all is there: memory may be short.
     frameLength_ = frameLength;
     coefficientCount_ = static_cast<std::size_t>(sampleRate / 2000 + 5);
     const std::size_t n = coefficientCount_;
@@ -151,6 +151,7 @@ void AdcSegmenterGsmVad::initialize(int sampleRate) {
     previousDecision_ = false;
     level_ = 0;
     levelCount_ = 0;
+    sampleRate_ = sampleRate;
 }
 
 void AdcSegmenterGsmVad::beginSegmentation(VoiceActivityDetectorContext& context) {

@@ -1,14 +1,18 @@
 #include <gtest/gtest.h>
 
+#include <climits>
 #include <cmath>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <new>
 #include <random>
 
 #include "audio/G711.h"
 #include "audio/VoiceActivityDetectorGsm.h"
 #include "base/Exception.h"
+#include "base/ShortMemory.h"
 #include "base/StreamBytes.h"
 #include "training/SampleVector.h"
 
@@ -97,6 +101,28 @@ TEST(VoiceActivityDetectorGsm, knowsItsThresholdBeforeAnySound) {
     const Ref<VoiceActivityDetectorGsm> detector =
         VoiceActivityDetectorGsmFactory::construct(0, 0, 100, false);
     EXPECT_FLOAT_EQ(detector->getThresholdForSensitivity(0.5f), 0.069821626f);
+}
+
+TEST(VoiceActivityDetectorGsm, refusesWhatItHasNoMemoryForAgain) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__) || defined(__arm__)
+    GTEST_SKIP() << "The checkers and the emulator need the memory themselves.";
+#endif
+    const auto detect = [] {
+        const auto detector = VoiceActivityDetectorGsmFactory::construct(100, 100, 100, false);
+        const Ref<ISampleStream> source(new training::SampleVector({1}, INT_MAX));
+        makeMemoryShort();
+        int refusedN = 0;
+        for (int i = 0; i < 2; ++i) {
+            try {
+                detector->setAudioSource(source.get());
+                detector->getNextSegment();
+            } catch (const std::bad_alloc&) {
+                ++refusedN;
+            }
+        }
+        std::_Exit(refusedN);
+    };
+    EXPECT_EXIT(detect(), testing::ExitedWithCode(2), "");
 }
 
 TEST(VoiceActivityDetectorGsm, isStored) {
