@@ -1,5 +1,6 @@
 #include "base/FileSystem.h"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <glob.h>
 #include <sys/stat.h>
@@ -7,12 +8,11 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
 #include <climits>
+#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <filesystem>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -41,19 +41,31 @@ constexpr mode_t kDirectoryMode = 0777;
 /// never listed.
 constexpr char kUnfinished[] = ".unfinished-";
 
+/// In no order; none when the directory can't be read. Does without `std::filesystem`, whose
+/// iterators end the process when memory is short.
+std::vector<std::string> namesIn(const std::string& directory) {
+    const std::unique_ptr<DIR, int (*)(DIR*)> listing(::opendir(directory.c_str()), ::closedir);
+    if (!listing && errno == ENOMEM) throwException(OutOfMemoryError("out of memory"));
+    std::vector<std::string> names;
+    while (const dirent* entry = listing ? ::readdir(listing.get()) : nullptr) {
+        names.emplace_back(entry->d_name);
+    }
+    return names;
+}
+
 /// Removes what processes left that were killed while they wrote, or lost their power: all that is
 /// much older than the new file. The clock may have been wrong, so much younger files go as well.
-void removeAbandonedFiles(const std::filesystem::path& newFile) {
-    std::error_code error;
-    const auto now = std::filesystem::last_write_time(newFile, error);
-    if (error) return;
-    std::filesystem::directory_iterator it(newFile.parent_path(), error);
-    for (; !error && it != std::filesystem::directory_iterator(); it.increment(error)) {
-        if (!it->path().filename().string().starts_with(kUnfinished)) continue;
-        std::error_code gone;  // Another process may be as quick.
-        const auto age = now - it->last_write_time(gone);
-        if (!gone && std::chrono::abs(age) > std::chrono::hours(1)) {
-            std::filesystem::remove(it->path(), gone);
+void removeAbandonedFiles(const std::string& directory, const std::string& newFile) {
+    constexpr std::int64_t kLongestWriting = 3600;
+    struct stat status {};
+    if (::stat(newFile.c_str(), &status) != 0) return;
+    const std::int64_t now = status.st_mtime;
+    for (const std::string& name : namesIn(directory)) {
+        if (!name.starts_with(kUnfinished)) continue;
+        const std::string path = directory + '/' + name;
+        if (::lstat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
+            std::abs(now - status.st_mtime) > kLongestWriting) {
+            std::remove(path.c_str());
         }
     }
 }
@@ -231,7 +243,7 @@ void FileSystem::replaceFile(const String& path, const std::function<void(IOutpu
     const String temporary =
         createTempFile(kUnfinished, target.endsWith(".gz") ? ".gz" : "", directory);
     try {
-        removeAbandonedFiles(osPath(temporary));
+        removeAbandonedFiles(osPath(directory), osPath(temporary));
         if (::stat(osPath(target).c_str(), &old) == 0) {
             (void)!::chmod(osPath(temporary).c_str(), old.st_mode & 07777);
         }
@@ -310,13 +322,7 @@ String FileSystem::createTempDir(const String& prefix, const String& suffix,
 }
 
 Array<String> FileSystem::listNames(const String& directory) {
-    std::vector<std::string> found;
-    std::error_code error;
-    std::filesystem::directory_iterator it(osPath(directory), error);
-    for (; !error && it != std::filesystem::directory_iterator(); it.increment(error)) {
-        found.push_back(it->path().filename().string());
-    }
-    if (error == std::errc::not_enough_memory) throwException(OutOfMemoryError("out of memory"));
+    std::vector<std::string> found = namesIn(osPath(directory));
     std::sort(found.begin(), found.end());
     Array<String> names;
     for (const std::string& bytes : found) {
