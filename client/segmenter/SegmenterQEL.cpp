@@ -25,8 +25,9 @@ std::string messageOf(const QEL::Exception& e) { return e.message() ? e.message(
 SegmenterQEL::SegmenterQEL(int samplesPerSec, int dataType, const char* type,
                            const char* properties, ORV::LogWriter* log)
     : SegmenterBase(samplesPerSec, dataType), Thread(nullptr), log_(log), type_(type ? type : "") {
-    Thread::start();
     setProperties_(properties, true);
+    Thread::start();  // Last: it needs the whole object.
+    if (detector() && !isRunning()) giveUp("can't create thread]");
 }
 
 SegmenterQEL::~SegmenterQEL() {
@@ -40,6 +41,21 @@ void SegmenterQEL::log(const std::string& line) const {
     const QEL::MutexLock lock(log_->mutex);
     log_->write(line.c_str());
     log_->flush();
+}
+
+/// Lets nothing escape: somebody waits for the thread that calls this.
+void SegmenterQEL::reportFailure() const noexcept {
+    try {
+        try {
+            throw;
+        } catch (const QEL::Exception& e) {
+            log("ERROR: segmenter failed [" + messageOf(e) + "]\n");
+        } catch (const std::exception& e) {
+            log(std::string("ERROR: segmenter failed [") + e.what() + "]\n");
+        }
+    } catch (...) {
+        // There is no memory to say it.
+    }
 }
 
 QEL::Ref<QEL::IVoiceActivityDetector> SegmenterQEL::detector() const {
@@ -268,10 +284,8 @@ void SegmenterQEL::run() {
         }
         try {
             process(*detector, *input);
-        } catch (const QEL::Exception& e) {
-            log("ERROR: segmenter failed [" + messageOf(e) + "]\n");
-        } catch (const std::exception& e) {
-            log(std::string("ERROR: segmenter failed [") + e.what() + "]\n");
+        } catch (...) {
+            reportFailure();
         }
         // Nobody reads it any more; a writer must not wait.
         input->close();

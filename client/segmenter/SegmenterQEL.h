@@ -68,6 +68,7 @@ private:
     void provide();
     void push(const Samples& segment);
     void log(const std::string& line) const;
+    void reportFailure() const noexcept;
     QEL::Ref<QEL::IVoiceActivityDetector> detector() const;
 
     QEL::Ref<ORV::LogWriter> log_;

@@ -7,12 +7,12 @@
 
 namespace QEL {
 
-/// Leaves this process 16 MiB more than it has. For one that ends soon.
-inline void makeMemoryShort() {
+/// Leaves this process so much more than it has. For one that ends soon.
+inline void makeMemoryShort(rlim_t byteCount = 16 << 20) {
     std::ifstream statm("/proc/self/statm");
     rlim_t pages = 0;
     statm >> pages;
-    const rlim_t size = pages * static_cast<rlim_t>(::getpagesize()) + (16 << 20);
+    const rlim_t size = pages * static_cast<rlim_t>(::getpagesize()) + byteCount;
     const rlimit limit{size, size};
     ::setrlimit(RLIMIT_AS, &limit);
 }

@@ -1,5 +1,9 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <cstdlib>
+
+#include "base/ShortMemory.h"
 #include "base/TempDir.h"
 #include "client/segmenter/SegmenterQEL.h"
 #include "client/segmenter/Utterances.h"
@@ -85,6 +89,24 @@ TEST(SegmenterQEL, refusesWhatItCantBuild) {
     EXPECT_EQ(illegal.log(),
               "ERROR: can't create segmenter [Illegal value for speech power threshold ...]\n"
               "ERROR: can't use segmenter\n");
+}
+
+TEST(SegmenterQEL, keepsNobodyWaitingForAThreadThatCantBeMade) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__) || defined(__arm__)
+    GTEST_SKIP() << "The checkers and the emulator need the memory themselves.";
+#endif
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // Or old stacks could be used again.
+    const auto hear = [] {
+        const auto log = LogWriter::construct(nullptr, "--");
+        QEL::makeMemoryShort(512 << 10);
+        SegmenterQEL segmenter(8000, 1, "Thresh", kSettings, log.get());
+        ::alarm(10);
+        segmenter.resume();
+        segmenter.suspend();
+        std::_Exit(0);
+    };
+    EXPECT_EXIT(hear(), testing::ExitedWithCode(0),
+                "ERROR: can't create segmenter \\[can't create thread\\]\n");
 }
 
 TEST(SegmenterQEL, takesSettings) {
