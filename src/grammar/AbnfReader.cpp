@@ -297,7 +297,7 @@ bool AbnfReader::readNextRuleDefinition(RuleGrammarAbnf& grammar) {
     if (!skip('=')) refuse(": '=' expected after rule name " + name, behindName);
     const BuiltRule expansion = readRuleExpension();
     const Character* const behindExpansion = next_;
-    grammar.setRule(name, expansion.rule.get(),
+    grammar.addRule(name, expansion.rule.get(),
                     isDeclaredPublic || grammar.getRootRuleName() == name);
     consumeWhiteSpacesAndComments();
     if (!skip(';')) refuse(": ';' expected at the end of the rule expension", behindExpansion);

@@ -33,7 +33,7 @@ struct Size {
     }
     /// Repeats multiply, so a short text can ask for more than any memory holds.
     void check() const {
-        if (std::max(nodes, entries) > RuleData::kPayload) {
+        if (std::max(nodes, entries) > RuleData::kMaxNodes) {
             QEL_THROW(IllegalArgumentException,
                       "Index overflow in Rule data structures: split rule in smaller sub-rules or "
                       "re-compile with RuleNodeIndex set to UInt");

@@ -43,6 +43,8 @@ public:
         LOST = 0xF8000000,
     };
     static constexpr std::uint32_t kPayload = 0x07FFFFFF;
+    /// What a rule may have when it is made from a tree: 64 MiB.
+    static constexpr std::uint32_t kMaxNodes = 1 << 24;
     /// The token that stands for any word.
     static constexpr const char* kWildcard = "%wildcard";
     /// The cost of an alternative with weight 0.

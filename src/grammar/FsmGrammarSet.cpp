@@ -16,6 +16,8 @@ constexpr const char* kNoMessage = nullptr;
 constexpr unsigned int kNoToken = 0xFFFFFFFF;
 /// Rules that need no word can call each other in more ways than any memory holds.
 constexpr int kMaxWalk = 1 << 21;
+/// Of the search for a path, whose records take ten times as much.
+constexpr int kMaxRecords = 1 << 19;
 /// Room that is kept for the next state. The start of a large grammar needs far more than others.
 constexpr int kSpareN = 4096;
 constexpr int kManyArcs = 1024;
@@ -522,7 +524,7 @@ private:
         return 2 * fsm_.positionOf(place) + consumed;
     }
     void push(const Key& key, int parent, ModelScore cost) {
-        if (records_.size() == kMaxWalk) throwOverflow();
+        if (records_.size() == kMaxRecords) throwOverflow();
         stack_.pushBack(records_.pushBack({key, parent, cost}));
     }
 

@@ -110,6 +110,15 @@ void W3cRuleGrammar<Interface>::setRule(const String& name, const IRule* rule, b
 }
 
 template <class Interface>
+void W3cRuleGrammar<Interface>::addRule(const String& name, const IRule* rule, bool isPublic) {
+    setRule(name, rule, isPublic);
+    addedNodeCount_ += static_cast<std::uint64_t>(this->getRules().get(name)->nodes.size());
+    if (addedNodeCount_ > RuleData::kMaxNodes) {
+        QEL_THROW(GrammarException, "Too many repeats up to rule " + name);
+    }
+}
+
+template <class Interface>
 void W3cRuleGrammar<Interface>::deleteRule(const String& name) {
     if (this->rules_->isDefined(name)) this->rules_->deleteRule(name);
 }

@@ -162,7 +162,7 @@ void XmlGrammarHandler::endElement(const String&, const String& localName) {
                 result = {new RuleSequence(std::move(rules)), height + 1};
             }
             const bool isPublic = element.isPublic || grammar_->getRootRuleName() == element.name;
-            grammar_->setRule(element.name, result.rule.get(), isPublic);
+            grammar_->addRule(element.name, result.rule.get(), isPublic);
             break;
         }
         case RuleRef:

@@ -133,7 +133,7 @@ TEST(RuleData, turnsAnyWeightIntoACost) {
 
 TEST(RuleData, refusesWhatGrowsWithoutLimit) {
     Ref<IRule> rule = token("x");
-    for (int i = 0; i < 3; ++i) rule = count(rule, 5, 1000);
+    for (int i = 0; i < 2; ++i) rule = count(rule, 5, 5000);
     EXPECT_THAT(thrown([&] { Compact c(rule); }),
                 testing::HasSubstr("Index overflow in Rule data"));
 }

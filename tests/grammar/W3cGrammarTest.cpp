@@ -536,3 +536,11 @@ TEST_F(W3cGrammarTest, readsATextOnlyOnce) {
     EXPECT_NE(thrown([&] { bad->getRuleGrammar(); }), "nothing");
     EXPECT_NE(thrown([&] { bad->getRuleGrammar(); }), "nothing");
 }
+
+TEST_F(W3cGrammarTest, refusesTextsWhoseRepeatsFillTheMemory) {
+    std::string text;
+    for (int i = 0; i < 300; ++i) text += "$r" + std::to_string(i) + " = x<65535>;";
+    EXPECT_EQ(thrown([&] { loadAbnf(text); }),
+              "GrammarException: Too many repeats up to rule r255");
+    EXPECT_TRUE(set->listGrammars().empty());
+}
