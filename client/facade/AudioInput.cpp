@@ -265,6 +265,9 @@ void AudioInput::audioEnded(int timeMs) {
         state_.log.report("WARNING: detected utterance ending after utterance ending");
         return;
     }
+    // Whoever reads it waits for its end, also when something fails here.
+    const std::unique_ptr<Utterance, void (*)(Utterance*)> end(
+        u.get(), [](Utterance* utterance) { utterance->deactivate(); });
     reportLevel();
     // First, since the result may come as soon as the utterance is complete.
     if (autoPause_) state_.queue.advance(AudioEvent::UtteranceHeard);
@@ -273,7 +276,6 @@ void AudioInput::audioEnded(int timeMs) {
         state_.logs.writeToDatFile(u->getDatName(), u->startTime, u->startTime + u->getLength(),
                                    "");
     }
-    u->deactivate();
 }
 
 void AudioInput::reportLevel() {

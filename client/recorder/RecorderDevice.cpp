@@ -1,6 +1,7 @@
 #include "client/recorder/RecorderDevice.h"
 
 #include <chrono>
+#include <new>
 #include <system_error>
 
 #include "audio/SampleStreamTools.h"
@@ -130,7 +131,11 @@ void RecorderDevice::run() {
         if (!isOpen) {
             char reason[128] = "";
             device_.getStatus(reason, sizeof reason);
-            failure_ = WaveInDevice::nameOf(id) + ": " + reason;
+            try {
+                failure_ = WaveInDevice::nameOf(id) + ": " + reason;
+            } catch (const std::bad_alloc&) {
+                // Nobody learns the reason.
+            }
             becomeIdle();
             continue;
         }
@@ -150,14 +155,14 @@ void RecorderDevice::run() {
     becomeIdle();
 }
 
-/// False at a rate that is too far from the device's.
+/// False at a rate that is too far from the device's, or without memory.
 bool RecorderDevice::prepareConversion() {
     if (samplesPerSec_ == kDeviceRate) return true;
     try {
         recorded_ = new QEL::SampleStreamBuffer(kDeviceRate, 0);
         converted_ = QEL::SampleStreamTools::resample(recorded_.get(), samplesPerSec_);
         return true;
-    } catch (const QEL::Exception&) {
+    } catch (...) {
         return false;
     }
 }
@@ -195,6 +200,12 @@ void RecorderDevice::capture(int id, IRecorderListener* listener) {
         }
         block.clear();
     };
+    // This thread must go on when there is no memory for some of the sound.
+    const auto loseSound = [&] {
+        samples.clear();
+        block.clear();
+        if (listener) listener->lostSound();
+    };
     soundTime_ = std::chrono::steady_clock::now();
     openingDelay_ = {};
     for (;;) {
@@ -206,24 +217,32 @@ void RecorderDevice::capture(int id, IRecorderListener* listener) {
             }
         }
         samples.clear();
-        // Blocks are full and no longer, unless a conversion decides on it.
-        const int status =
-            device_.read(samples, recorded_ ? kDeviceBlockSize : blockSize - block.size());
-        if (status < 0) handOver();
-        if (status == WaveInDevice::kLostSound && listener) listener->lostSound();
-        watch(id, status, !samples.empty(), listener);
-        convert(samples, block);
-        if (block.size() >= blockSize) handOver();
-    }
-    if (recorded_) {
-        recorded_->deactivate();
-        for (short tail[256]; const unsigned int n = converted_->read(tail, 256);) {
-            block.insert(block.end(), tail, tail + n);
+        try {
+            // Blocks are full and no longer, unless a conversion decides on it.
+            const int status =
+                device_.read(samples, recorded_ ? kDeviceBlockSize : blockSize - block.size());
+            if (status < 0) handOver();
+            if (status == WaveInDevice::kLostSound && listener) listener->lostSound();
+            watch(id, status, !samples.empty(), listener);
+            convert(samples, block);
+            if (block.size() >= blockSize) handOver();
+        } catch (...) {
+            loseSound();
         }
-        recorded_ = nullptr;
-        converted_ = nullptr;
     }
-    handOver();
+    try {
+        if (recorded_) {
+            recorded_->deactivate();
+            for (short tail[256]; const unsigned int n = converted_->read(tail, 256);) {
+                block.insert(block.end(), tail, tail + n);
+            }
+        }
+        handOver();
+    } catch (...) {
+        loseSound();
+    }
+    recorded_ = nullptr;
+    converted_ = nullptr;
 }
 
 void RecorderDevice::convert(const std::vector<short>& samples, std::vector<short>& out) {

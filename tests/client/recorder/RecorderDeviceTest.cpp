@@ -1,11 +1,14 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
+#include <cstdlib>
 #include <future>
 #include <thread>
 #include <vector>
 
+#include "base/ShortMemory.h"
 #include "client/recorder/RecorderDevice.h"
 #include "client/recorder/SilentDevice.h"
 
@@ -50,6 +53,31 @@ TEST(RecorderDeviceTest, HandsOverBlocksOf200Ms) {
               std::future_status::ready);
     EXPECT_TRUE(listener.wasActive);
     EXPECT_EQ(listener.sizes, (std::vector<int>{6400, 6400, 6400}));
+}
+
+TEST(RecorderDeviceTest, LosesSoundThatMemoryCantHold) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__) || defined(__arm__)
+    GTEST_SKIP() << "The checkers and the emulator need the memory themselves.";
+#endif
+    struct Hungry : IRecorderListener {
+        void resumed() override {
+            QEL::makeMemoryShort(0);
+            for (std::size_t size = 1 << 20; size > 64; size /= 2) {
+                while (void* const piece = std::malloc(size)) eaten = piece;
+            }
+        }
+        void lostSound() override { std::_Exit(0); }
+        void* volatile eaten = nullptr;  // Or the compiler leaves it all out.
+    };
+    const SilentDevice silence;
+    const auto record = [] {
+        ORV::RecorderDevice recorder(16000, 16, 1, -1);
+        Hungry listener;
+        recorder.setRecorderListener(&listener);
+        recorder.resume(0);
+        ::sleep(30);
+    };
+    EXPECT_EXIT(record(), testing::ExitedWithCode(0), "");
 }
 
 TEST(RecorderDeviceTest, TellsWhyADeviceCantBeOpened) {
