@@ -211,6 +211,8 @@ bool HttpClient::request_(Socket* socket, const std::string& request, Connector*
 
 bool HttpClient::fill() {
     readCount_ = receivedCount_ = 0;
+    // A response that comes byte by byte has no more time than any other.
+    if (!isTimeLeft()) return false;
     int waitMs = timeLeftMs_;
     for (;;) {
         if (disconnectRequested_) return false;

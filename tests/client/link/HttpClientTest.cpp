@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <thread>
+
 #include "client/link/HttpClient.h"
 #include "client/link/ScriptedServer.h"
 
@@ -36,6 +39,27 @@ TEST(HttpClient, postsThroughAProxy) {
               "Host: relay:80\r\nContent-Length: 3\r\nCache-Control: no-cache\r\n"
               "DSR-Command: open speech:14101\r\nProxy-Authorization: Basic cHJveHk=\r\n\r\n");
     EXPECT_EQ(request.second, std::string("x\0y", 3));
+}
+
+TEST(HttpClient, waitsForNoResponseThatNeverEnds) {
+    for (const char* start :
+         {"HTTP/1.1 200 OK\r\nContent-Length: 1000\r\n\r\n", "HTTP/1.1 200 O"}) {
+        ScriptedServer server([&](ScriptedServer::Connection& c) {
+            c.receiveRequest();
+            c.send(start);
+            for (int i = 0; i < 1000 && c.send("K"); ++i) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            }
+            c.send("\r\n\r\n");
+        });
+        HttpClient client(false, nullptr);
+        client.setTimeout(200);
+        client.setTimeoutEnabled(true);
+        EXPECT_FALSE(client.post("speech:14101", nullptr, 0, nullptr, "127.0.0.1", server.port(),
+                                 nullptr, false, nullptr, "x", 1, nullptr));
+        EXPECT_TRUE(client.isTimedOut()) << start;
+        client.disconnect();
+    }
 }
 
 }  // namespace
