@@ -45,7 +45,13 @@ GrammarText GrammarText::read(const String& path) {
 Ref<IReader> GrammarText::reader() const { return StringReader::construct(text_); }
 
 Ref<IInputStream> GrammarText::bytes() const {
-    Array<char> utf8 = text_.toCharSet(CharSetProvider::getUtf8CharSet().get());
+    String text = text_;
+    const int headerEnd = text.indexOf(';');
+    const bool hasHeader = text.startsWith("#ABNF 1.0 ") && headerEnd > 0;
+    if (hasHeader && text.substring(0, headerEnd).indexOf('\n') < 0) {
+        text = "#ABNF 1.0" + text.substring(headerEnd);
+    }
+    Array<char> utf8 = text.toCharSet(CharSetProvider::getUtf8CharSet().get());
     utf8.resize(static_cast<int>(std::strlen(utf8.data())));
     return new MemoryInputStream(utf8);
 }

@@ -18,7 +18,8 @@ public:
     const QEL::String& text() const { return text_; }
     /// Also reads the text anew, as the next one does.
     QEL::Ref<QEL::IReader> reader() const;
-    /// As UTF-8.
+    /// As UTF-8. The header of an ABNF grammar then declares no other encoding, which its reader
+    /// would believe.
     QEL::Ref<QEL::IInputStream> bytes() const;
     /// What the first line says.
     Format format() const;

@@ -83,6 +83,9 @@ String AbnfReader::readSelfIdentHeader() {
     while (in_->read(&byte, 1) == 1 && byte != ';')
         header->utfAppend_(static_cast<unsigned char>(byte));
     if (!header->startsWith(kHeader)) refuse(": Invalid ABNF header");
+    if (String(header).trim().indexOf('\n') >= 0) {
+        refuse(": ';' expected at the end of the ABNF header");
+    }
     const String encoding = String(header->utf8() + std::strlen(kHeader)).trim();
     if (*encoding.utf8()) charSet_ = CharSetProvider::charSetForName(encoding);
 

@@ -91,6 +91,8 @@ TEST_F(W3cGrammarTest, namesTheLineOfAnAbnfMistake) {
     } cases[] = {
         {"", "IOException: Empty grammar"},
         {"#ABNF 2.0;\n", "GrammarException: Syntax error line 1: Invalid ABNF header"},
+        {"#ABNF 1.0 UTF-8\n$a = x;\n",
+         "GrammarException: Syntax error line 1: ';' expected at the end of the ABNF header"},
         {"#ABNF 1.0; $a = x;",
          "GrammarException: Syntax error line 1: ABNF header must be terminated by a new line"},
         {"#ABNF 1.0;", "GrammarException: Syntax error line 1: ABNF header must be terminated by"},

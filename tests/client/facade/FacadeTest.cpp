@@ -621,6 +621,9 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
         "#JSGF V1.0; grammar latin; // caf\xE9\npublic <r> = one;\npublic <s> = two;");
     const std::string cafe = directory.write(
         "cafe.jsgf", "#JSGF V1.0 ISO-8859-1; grammar cafe; public <r> = one {K\xFC\x63he};");
+    std::string utf16 = "\xFF\xFE";
+    for (const char c : std::string("#ABNF 1.0 UTF-16;\nroot $a; $a = one;")) (utf16 += c) += '\0';
+    utf16 = directory.write("utf16.abnf", utf16);
     const struct {
         std::string grammars;
         int answer;
@@ -675,6 +678,8 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
         {"#JSGF V1.0; grammar u; public <r> = one {K\xFC\x63he};", 1,
          "WARNING: grammars are not in UTF-8 and may lack words: #JSGF V1.0; grammar u; "},
         {cafe, 0, "WARNING: a grammar has to be text in UTF-8, whatever encoding it declares\n"},
+        {utf16, 1, "INFO: loaded grammar: "},
+        {"#ABNF 1.0 ISO-8859-1;\nroot $a; $a = one;", 1, "INFO: loaded grammar: #ABNF 1.0 ISO"},
         {"-", 0, "WARNING: this recognizer takes no dictation: load en-dictation.tn.gz\n"},
         {file, 1, "INFO: loaded grammar: "},
     };
