@@ -74,7 +74,8 @@ int AudioInput::resume() {
         endsSoon_ = false;
         state_.queue.advance(AudioEvent::RecorderAsked);
     }
-    const bool isRunning = device->resume(0) != 0;
+    bool isRunning = false;
+    attempt([&] { isRunning = device->resume(0) != 0; });
     if (!isRunning) {
         state_.queue.advance(AudioEvent::RecorderEnded);
         devices_.reportFailure(*device);
@@ -205,7 +206,11 @@ void AudioInput::startSegmenting() {
 }
 
 void AudioInput::endSegmenting() {
-    if (const auto s = devices_.getSegmenter()) s->suspend();
+    attempt([&] {
+        if (const auto s = devices_.getSegmenter()) s->suspend();
+    });
+    // Nobody else would end what a failure has left open.
+    if (const auto u = state_.queue.takeFilling()) u->deactivate();
     // The host may have stopped before anybody could speak.
     if (hasUtterance_ || segmentedSampleN_ < samplesPerSec_) return;
     state_.log.report("WARNING: found no speech in ", segmentedSampleN_ / samplesPerSec_,
@@ -219,20 +224,18 @@ void AudioInput::audioStarted(int timeMs) {
     hasUtterance_ = true;
     utteranceLevel_ = {};
     if (!state_.queue.isListening()) return;
-    std::shared_ptr<Utterance> u;
     try {
         const AudioLogs::DatNames names = state_.logs.getDatNames();
-        u = std::make_shared<Utterance>(fed_.getKind(), samplesPerSec_, toSoundTime(timeMs),
-                                        names.dat, names.atDat);
+        const auto u = std::make_shared<Utterance>(fed_.getKind(), samplesPerSec_,
+                                                   toSoundTime(timeMs), names.dat, names.atDat);
+        // First, since the recognition thread may report the utterance as soon as it sees it.
+        state_.events.note({ORV_UTTERANCE_STARTED, std::to_string(u->startTime)});
+        state_.queue.begin(u);
     } catch (...) {
         state_.log.report("ERROR: can't allocate sample stream buffer [",
                           MessageLog::currentMessage(), "]");
         state_.queue.takeFilling();
-        return;
     }
-    // First, since the recognition thread may report the utterance as soon as it sees it.
-    state_.events.note({ORV_UTTERANCE_STARTED, std::to_string(u->startTime)});
-    state_.queue.begin(u);
 }
 
 void AudioInput::audioProvided(const void* samples, int sampleBytes, const void* frames,
@@ -265,17 +268,17 @@ void AudioInput::audioEnded(int timeMs) {
         state_.log.report("WARNING: detected utterance ending after utterance ending");
         return;
     }
-    // Whoever reads it waits for its end, also when something fails here.
-    const std::unique_ptr<Utterance, void (*)(Utterance*)> end(
-        u.get(), [](Utterance* utterance) { utterance->deactivate(); });
     reportLevel();
     // First, since the result may come as soon as the utterance is complete.
     if (autoPause_) state_.queue.advance(AudioEvent::UtteranceHeard);
-    state_.events.note({ORV_UTTERANCE_ENDED, std::to_string(toSoundTime(timeMs))});
-    if (!state_.isAudioUsed()) {
-        state_.logs.writeToDatFile(u->getDatName(), u->startTime, u->startTime + u->getLength(),
-                                   "");
-    }
+    attempt([&] {
+        state_.events.note({ORV_UTTERANCE_ENDED, std::to_string(toSoundTime(timeMs))});
+        if (!state_.isAudioUsed()) {
+            state_.logs.writeToDatFile(u->getDatName(), u->startTime, u->startTime + u->getLength(),
+                                       "");
+        }
+    });
+    u->deactivate();
 }
 
 void AudioInput::reportLevel() {
@@ -325,11 +328,16 @@ int AudioInput::feedDataResume(bool useSegmenter, int dataType, int channels) {
         const auto s = useSegmenter ? devices_.allocateSegmenter() : nullptr;
         beginAt(devices_.getSamplesPerSec());
         state_.queue.advance(AudioEvent::FeedingStarted);
-        openLog();  // First, so that the utterance knows its files.
-        if (s) {
-            startSegmenting();
-        } else {
-            audioStarted(0);
+        try {
+            openLog();  // First, so that the utterance knows its files.
+            if (s) {
+                startSegmenting();
+            } else {
+                audioStarted(0);
+            }
+        } catch (...) {
+            endFeeding();
+            throw;
         }
     }
     state_.events.deliver();
@@ -377,22 +385,27 @@ int AudioInput::feedDataPause(bool cancel, bool blocking) {
         }
         // Before the utterance ends as well, or a quick answer would still come.
         if (cancel) state_.queue.cancel();
-        if (useSegmenter_) {
-            endSegmenting();
-        } else {
-            const std::shared_ptr<Utterance> u = state_.queue.getFilling();
-            const long long count = u ? u->getSampleCount() : 0;
-            audioEnded(static_cast<int>(count / std::max(samplesPerSec_ / 100, 1) * 10));
-        }
-        state_.queue.advance(AudioEvent::FeedingEnded);
-        state_.logs.closeRecordedAudioLogFile();
-        fed_.end();
+        endFeeding();
     }
     state_.events.deliver();
     if (!state_.multiThread || !blocking) return 1;
     if (state_.refuse("stop feeding audio data with blocking=true")) return 0;
     state_.queue.waitForResults();
     return 1;
+}
+
+/// Whatever fails: else the host could never begin anew.
+void AudioInput::endFeeding() {
+    if (useSegmenter_) {
+        endSegmenting();
+    } else {
+        const std::shared_ptr<Utterance> u = state_.queue.getFilling();
+        const long long count = u ? u->getSampleCount() : 0;
+        audioEnded(static_cast<int>(count / std::max(samplesPerSec_ / 100, 1) * 10));
+    }
+    state_.queue.advance(AudioEvent::FeedingEnded);
+    attempt([&] { state_.logs.closeRecordedAudioLogFile(); });
+    fed_.end();
 }
 
 // The end.

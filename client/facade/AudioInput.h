@@ -65,10 +65,16 @@ private:
     /// Says once a recording that its speech is too loud or too quiet.
     void reportLevel();
     void openLog();
+    void endFeeding();
     /// Does something for the recorder's thread, which no exception may leave.
     template <class F>
     void listen(F f) {
         const CallMark mark(state_.events.getOwner(), CallMark::Recorder);
+        attempt(f);
+    }
+    /// Does a step whose failure must not keep the next ones from being done.
+    template <class F>
+    void attempt(F f) {
         try {
             f();
         } catch (...) {
@@ -86,13 +92,17 @@ private:
     void audioProvided(const void* samples, int sampleBytes, const void* frames,
                        int frameBytes) override;
     void audioEnded(int timeMs) override;
-    void audioTooLong() override { state_.events.note({ORV_UTTERANCE_TOO_LONG}); }
-    void audioTooLoud() override { state_.events.note({ORV_UTTERANCE_TOO_LOUD}); }
+    void audioTooLong() override {
+        attempt([&] { state_.events.note({ORV_UTTERANCE_TOO_LONG}); });
+    }
+    void audioTooLoud() override {
+        attempt([&] { state_.events.note({ORV_UTTERANCE_TOO_LOUD}); });
+    }
 
     FacadeState& state_;
     RecognitionThread& thread_;
     Devices devices_;
-    std::atomic<int> closerN_{0};  ///< Changed with the API mutex.
+    std::atomic<int> closerN_{0};        ///< Changed with the API mutex.
     std::atomic<bool> endsSoon_{false};  ///< This recording.
     std::atomic<bool> autoPause_{false};
     std::atomic<int> offsetTime_{0};

@@ -281,15 +281,10 @@ int AudioLogs::writeToRecordedAudioLogFile(const char* data, int byteCount) {
 }
 
 void AudioLogs::closeRecordedAudioLogFile() {
-    std::string name;
-    {
-        const std::lock_guard lock(mutex_);
-        datNames_ = {};
-        name = names_[Recording];
-    }
-    if (recordingFile_.isOpened() && !recordingFile_.close()) {
-        log_.reportLostFile("ERROR: can't open file: ", name);
-    }
+    const bool isLost = recordingFile_.isOpened() && !recordingFile_.close();
+    const std::lock_guard lock(mutex_);
+    datNames_ = {};
+    if (isLost) log_.reportLostFile("ERROR: can't open file: ", names_[Recording]);
 }
 
 // The text files beside a recording

@@ -276,7 +276,7 @@ int Devices::updateSegmenterProperties(const void* data, int byteCount) {
         const auto device = allocateRecorder();
         state_.queue.advance(AudioEvent::RecorderAsked);
         device->setRecorderListener(&analyzer);
-        {
+        try {
             const ApiMutex::GivenBack givenBack(state_.apiMutex);
             if (device->resume(0)) {
                 analyzer.wait();
@@ -284,6 +284,8 @@ int Devices::updateSegmenterProperties(const void* data, int byteCount) {
             } else {
                 reportFailure(*device);
             }
+        } catch (...) {
+            state_.log.reportFailure();
         }
         device->setRecorderListener(recorderListener_);
         state_.queue.advance(AudioEvent::RecorderEnded);
