@@ -76,16 +76,16 @@ bool ServerLink::connect(const char* grammarFileNames) {
         if (!queue_.advance(LinkEvent::ConnectAsked)) return false;
         isCancelled_ = false;
     }
-    std::string servers[2];
-    {
-        const std::lock_guard api(apiMutex_);
-        servers[0] = settings_.serverName;
-        servers[1] = settings_.serverName2;
-    }
-    const std::string names =
-        MessageLog::toHost(MessageLog::fromHost(grammarFileNames ? grammarFileNames : ""));
     int result = 0;
     try {
+        std::string servers[2];
+        {
+            const std::lock_guard api(apiMutex_);
+            servers[0] = settings_.serverName;
+            servers[1] = settings_.serverName2;
+        }
+        const std::string names =
+            MessageLog::toHost(MessageLog::fromHost(grammarFileNames ? grammarFileNames : ""));
         result = connect_(servers[0], names, 0);
         if (result != Connector::SERVER_CONNECT && !servers[1].empty()) {
             result = connect_(servers[1], names, 0);

@@ -57,4 +57,16 @@ TEST(FailingMemoryTest, FeedingBeginsAnew) {
     }
 }
 
+// While a server is being asked, utterances wait.
+TEST(FailingMemoryTest, ConnectingEnds) {
+    Host host(true);
+    for (int n = 0, failedN = 1; failedN > 0; ++n) {
+        goodN = n;
+        orvConnect(host.handle, "lamps.jsgf");
+        failedN = goodN < 0;
+        goodN = -1;
+        ASSERT_EQ(orvIsConnecting(host.handle), 0) << n;
+    }
+}
+
 }  // namespace
