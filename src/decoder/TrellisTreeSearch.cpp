@@ -34,6 +34,7 @@ constexpr ModelScore kPassingPassageWeight{1.3f};
 constexpr float kPassingPathShare = 0.67f;  // Of the paths.
 constexpr int kMostEntries = 400;           // Of sounds in a frame.
 constexpr ModelScore kHalf{0.5f};
+constexpr ModelScore kNotFound{-1};
 constexpr int kMostSpareArcs = 1 << 14;
 // Where noise fits better. Speech that fits the models badly rarely has such a lead for long.
 constexpr ModelScore kNoiseLead{2.5f};
@@ -317,10 +318,8 @@ void TrellisTree::findPassages() {
     if (!looksFurther_) return;
     if (passes_) {
         fastMatch->findPassages(FastMatch::kFurthestN, FastMatch::kFollowingN);
-        aheadOfSlot_.resize_(fastMatch->getSlotN() + 1, ModelScore(0));
-        for (int s = 0; s < fastMatch->getSlotN(); ++s) {
-            aheadOfSlot_[s] = weigh(kPassingPassageWeight, costOfPassageFrom(s));
-        }
+        aheadOfSlot_.resize(0);
+        aheadOfSlot_.resize_(fastMatch->getSlotN() + 1, kNotFound);
     } else {
         fastMatch->findPassages();
     }
@@ -643,7 +642,11 @@ void TrellisTree::listEntries(const Element& from, unsigned long long state,
     const Child* const children = children_.data() + from.children.first;
     costs.forEach(from.childPosition, from.children.n, [&](int i, ModelScore wordCost) {
         const Child& child = children[i];
-        if (aheadOfSlot_[child.fastMatchSlot] >= room) return;
+        ModelScore& least = aheadOfSlot_[child.fastMatchSlot];
+        if (least == kNotFound) {
+            least = weigh(kPassingPassageWeight, costOfPassageFrom(child.fastMatchSlot));
+        }
+        if (least >= room) return;
         const ModelScore ahead = weigh(kPassingPassageWeight, costOfPassage(child.passage));
         if (ahead >= room) return;
         const ModelScore score =

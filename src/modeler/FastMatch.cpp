@@ -173,7 +173,8 @@ void FastMatch::expect(FeatureFrame* frame, int t) {
 
 void FastMatch::findPassages(int furtherN, int followingN) {
     const int n = slotModels_.size();
-    anyPassages_.resize(n);
+    anyPassages_.resize(0);
+    anyPassages_.resize_(n, kNotFound);
     if (n == 0) return;
     // Before the window is full, it begins with empty rows.
     const int first = std::max(lastFrame_, lookAheadN_ - 2) - lookAheadN_ + 2;
@@ -189,19 +190,22 @@ void FastMatch::findPassages(int furtherN, int followingN) {
         addFrame(knownScores(t), n, most, sums, sums + n);
     }
     // Where the second sound begins, after a frame at least.
-    const int placeN = std::max(frameN, 1);
+    passagePlaceN_ = std::max(frameN, 1);
     const int* const spent = passageScratch_.data() + n;
-    passageRest_.resize(placeN * n);
-    for (int place = 0; place < placeN; ++place) {
+    passageRest_.resize(passagePlaceN_ * n);
+    for (int place = 0; place < passagePlaceN_; ++place) {
         const int* const before = spent + place * n;
         const int* const end = before + std::min(followingN, frameN - place - 1) * n;
         for (int q = 0; q < n; ++q) passageRest_[place * n + q] = end[q] - before[q];
     }
     passages_.resize(n * n);
-    for (int p = 0; p < n; ++p) {
-        int* const costs = passages_.data() + p * n;
-        anyPassages_[p] = findLowestPassages(spent + p, passageRest_.data(), n, placeN, costs);
-    }
+}
+
+void FastMatch::findPassagesFrom(int slot) const {
+    const int n = slotModels_.size();
+    const int* const spent = passageScratch_.data() + n + slot;
+    int* const costs = passages_.data() + slot * n;
+    anyPassages_[slot] = findLowestPassages(spent, passageRest_.data(), n, passagePlaceN_, costs);
 }
 
 ModelScore FastMatch::costOfPassageToSome(int slot, std::uint64_t followers) const {

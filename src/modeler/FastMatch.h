@@ -63,6 +63,7 @@ public:
         if (static_cast<unsigned>(slot) >= static_cast<unsigned>(anyPassages_.size())) {
             return ModelScore(0);
         }
+        if (anyPassages_[slot] == kNotFound) findPassagesFrom(slot);
         return followers == kAnySlot ? ModelScore::fromRaw(anyPassages_[slot])
                                      : costOfPassageToSome(slot, followers);
     }
@@ -75,6 +76,8 @@ private:
     static constexpr int kMaxWindow = 1 << 20;
 
     void setLookAheadN(int n);
+    /// Few sounds matter in most frames.
+    void findPassagesFrom(int slot) const;
     ModelScore costOfPassageToSome(int slot, std::uint64_t followers) const;
     void scoreSlots(FeatureFrame* frame, int t, ModelScore* scores);
     const ModelScore* knownScores(int t) const {
@@ -92,10 +95,12 @@ private:
     int lastFrame_ = INDEXNULL;
     SimpleMatrix<ModelScore> expected_;  // Frame t in row t mod kFurthestN.
     int lastExpected_ = INDEXNULL;
-    Array<int> passages_;     // By slot and follower.
-    Array<int> anyPassages_;  // By slot the lowest of these.
+    static constexpr int kNotFound = -1;  // Costs are at least 0.
+    mutable Array<int> passages_;         // By slot and follower.
+    mutable Array<int> anyPassages_;      // By slot the lowest of these, or not found yet.
     Array<int> passageScratch_;
     Array<int> passageRest_;
+    int passagePlaceN_ = 0;
     bool normalizeCosts_ = true;
     Ref<ModelerFeature> detailedModeler_;
     Ref<ModelerFeature> fastMatchModeler_;
