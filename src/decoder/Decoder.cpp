@@ -1,5 +1,6 @@
 #include "decoder/Decoder.h"
 
+#include <algorithm>
 #include <climits>
 
 #include "base/Exception.h"
@@ -148,7 +149,12 @@ int Decoder::expand(int topN) {
         const Array<unsigned short>& slots = trellisTree_->multiplexer->at(arc.mpx).getClassSlots();
         ArrayRange<unsigned short> known;
         if (trellisTree_->firstInstCache) {
-            known = trellisTree_->firstInstCache->classesIn(node.state);
+            // A copy: words that begin ask what follows them.
+            const ArrayRange<unsigned short> found =
+                trellisTree_->firstInstCache->classesIn(node.state);
+            nextClasses_.resize(0);
+            std::copy(found.begin(), found.end(), nextClasses_.extend_(found.size()));
+            known = nextClasses_;
         }
         const ArrayRange<unsigned short>* const classes =
             trellisTree_->firstInstCache ? &known : nullptr;

@@ -179,6 +179,7 @@ private:
     NoiseWatch noiseWatch_;
     EntryCosts rootEntryCost_;
     bool haveRootsOneClass_ = false;
+    Array<unsigned short> nextClasses_;  // Of what follows the present word end.
     Array<unsigned long long> followedStates_;
     Array<Followed> followed_;     // A row for each of these.
     Array<int> fastMatchOfClass_;  // The slot by the class of a word's first sound.

@@ -108,6 +108,7 @@ struct TrellisStubItem {
     ModelScore cost{0};
     ModelScore score = WORSTSCORE;
     bool areAllReached = false;
+    WordEndPaths::OpenStates open = WordEndPaths::kAllOpen;
 };
 
 /// The tokens of a stub for one kind of left neighbour. Slots that became free are used again.
@@ -569,7 +570,7 @@ private:
     void enterBest(const Array<DecoderNode>& nodes);
     /// Without a target there are several arcs with the word.
     /// Returns the slots of these sounds.
-    std::uint64_t markRightContexts(const LeafChild& leaf, unsigned long long state,
+    std::uint64_t markRightContexts(int mpx, unsigned int word, unsigned long long state,
                                     unsigned long long target, Fsm& fsm);
     /// The search asks for the same words in frame after frame.
     WordArcs findWord(const Fsm& fsm, unsigned long long state, unsigned int word);

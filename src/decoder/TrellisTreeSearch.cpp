@@ -115,7 +115,7 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
                 variant.paths->markModels(wantedModels_, tokens, wanted);
             } else {
                 const int mpx = multiplexer->at(stub.mpx).getValues()[item.mpx];
-                markPaths(*variant.paths, item, mpx, tokens, WordEndPaths::kAllOpen);
+                markPaths(*variant.paths, item, mpx, tokens, item.open);
             }
         }
     }
@@ -182,7 +182,7 @@ void TrellisTree::evaluateStubs(const ScoreCache& cache, int topN) {
             if (item.score == WORSTSCORE) continue;
             StubItem& variant = stub.variants[item.mpx];
             const WordEndPaths::Scores scores = variant.paths->evaluate(
-                cache, variant.tokensOf(item.slot), item.areAllReached, scratch_);
+                cache, variant.tokensOf(item.slot), item.areAllReached, scratch_, item.open);
             item.areAllReached = scores.areAllReached;
             if (scores.best >= WORSTSCORE) {
                 variant.giveBack(item.slot);
@@ -730,11 +730,11 @@ TrellisTree::WordArcs TrellisTree::findWordIn(const Fsm& fsm, unsigned long long
     return found;
 }
 
-std::uint64_t TrellisTree::markRightContexts(const LeafChild& leaf, unsigned long long state,
+std::uint64_t TrellisTree::markRightContexts(int mpx, unsigned int word, unsigned long long state,
                                              unsigned long long target, Fsm& fsm) {
     rightContextMask_.resize(0);
-    rightContextMask_.resize_(pathsOfItem_[leaf.mpx]->getPathN(), false);
-    const Array<unsigned short>& slots = multiplexer->at(leaf.mpx).getClassSlots();
+    rightContextMask_.resize_(pathsOfItem_[mpx]->getPathN(), false);
+    const Array<unsigned short>& slots = multiplexer->at(mpx).getClassSlots();
     std::uint64_t followers = 0;
     const auto mark = [&](unsigned long long target) {
         for (unsigned short c : firstInstCache->classesIn(target)) {
@@ -745,7 +745,7 @@ std::uint64_t TrellisTree::markRightContexts(const LeafChild& leaf, unsigned lon
     if (target != FSMSTATENULL) {
         mark(target);
     } else {
-        copyWordArcs(fsm, state, leaf.word, wordArcs_);
+        copyWordArcs(fsm, state, word, wordArcs_);
         for (const WordArc& arc : wordArcs_) mark(arc.target);
     }
     return followers;
@@ -804,7 +804,8 @@ void TrellisTree::enterLeaf(const LeafChild& child, unsigned long long state,
         leaf.followers |= memo->followers;
         leaf.paths->enter(leaf.tokensOf(i), entered, memo->open);
     } else if (leaf.paths->getPathN() > 1 && firstInstCache) {
-        const std::uint64_t followers = markRightContexts(child, state, word.target, fsm);
+        const std::uint64_t followers =
+            markRightContexts(child.mpx, child.word, state, word.target, fsm);
         leaf.followers |= followers;
         leaf.items[i].open = leaf.paths->enter(leaf.tokensOf(i), entered, rightContextMask_);
         if (memo && leaf.paths->canListOpen()) {

@@ -85,6 +85,7 @@ int TrellisStub::replaceAt(int item, unsigned long long state, int mpx, ModelSco
     i.score = score;
     i.slot = variants[mpx].put(item);
     i.areAllReached = false;
+    i.open = WordEndPaths::kAllOpen;
     return item;
 }
 
@@ -218,7 +219,14 @@ void TrellisTree::enterStub(int s, unsigned long long state, ModelScore cost, in
     stub.replaceAt(i, state, v, score);
     stub.items[i].targetState = word.target;
     stub.items[i].cost = wordCost;
-    variant.paths->enter(variant.tokensOf(stub.items[i].slot), entered);
+    TrellisToken* const tokens = variant.tokensOf(stub.items[i].slot);
+    if (firstInstCache && !stub.wildcardHmm && variant.paths->getPathN() > 1) {
+        const int mpx = multiplexer->at(stub.mpx).getValues()[v];
+        markRightContexts(mpx, stub.vocabIndex, state, word.target, fsm);
+        stub.items[i].open = variant.paths->enter(tokens, entered, rightContextMask_);
+    } else {
+        variant.paths->enter(tokens, entered);
+    }
     stub.bestScore = min(stub.bestScore, score);
     listForNextFrame(stub, s, activeStubs_);
 }

@@ -112,7 +112,8 @@ void WordEndPaths::enter(TrellisToken* tokens, TrellisToken entered, OpenStates 
 
 void WordEndPaths::improve(TrellisToken* tokens, TrellisToken entered, bool revives) const {
     for (int s : firsts_) {
-        const int isOpen = int{revives} | int{tokens[s].isReachable()};
+        const int isOpen =
+            (int{revives} & int{tokens[s].word != kClosed}) | int{tokens[s].isReachable()};
         const bool isBetter = (isOpen & int{entered.score < tokens[s].score}) != 0;
         tokens[s] = choose(isBetter, entered, tokens[s]);
     }
@@ -125,7 +126,8 @@ void WordEndPaths::markModels(BitSet& marked, const TrellisToken* tokens, Wanted
     forEachOpen(open, 0, states_.size(), [&](int s) {
         const int before = states_[s].before;
         if (wanted == Wanted::All || tokens[s].isReachable() ||
-            (wanted == Wanted::Soon && before != INDEXNULL && tokens[before].isReachable())) {
+            (wanted == Wanted::Soon && before != INDEXNULL && tokens[before].isReachable() &&
+             tokens[s].word != kClosed)) {
             marked.set(states_[s].model);
         }
     });
