@@ -124,7 +124,7 @@ RejectionModelPhoneLoop::Excess RejectionModelPhoneLoop::excessOf(const HypoItem
         if (t % kStep != 0) continue;
         const int model = alignment.findModel();
         if (!isModel(model)) continue;
-        excess.raw += frame2score(cache, model, t).raw() - rowCosts_[t / kStep];
+        excess.raw += std::int64_t{frame2score(cache, model, t).raw()} - rowCosts_[t / kStep];
         ++excess.frameN;
     }
     return excess;

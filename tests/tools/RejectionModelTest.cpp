@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <climits>
 
 #include "base/MessageOf.h"
 #include "base/StreamBytes.h"
@@ -478,6 +479,20 @@ TEST(RejectionModelPhoneLoop, expectsLessOfWordsInNoise) {
     EXPECT_EQ(quiet, confidenceWith(3, {0, 0}));
     EXPECT_NEAR(confidenceWith(3, {4, 10}), quiet + 0.05, 1e-5);
     EXPECT_NEAR(confidenceWith(-9, {4, 10}), quiet + 0.2, 1e-5) << "noise alone";
+}
+
+// As models of a damaged file have them.
+TEST(RejectionModelPhoneLoop, letsTheLowestCostsOverflowNothing) {
+    Speech speech;
+    for (auto& frame : speech.costs) frame[12] = ModelScore::fromRaw(INT_MIN);
+    const Ref<Hypo> hypo(new Hypo(speech.dict.get()));
+    speech.put(*hypo, 0, 0, 9, 0);
+    const Ref<ResultContainer> result = speech.result(hypo.get(), std::vector<int>(10, 12));
+    const Ref<RejectionModel> model(
+        new RejectionModelPhoneLoop(speech.named.get(), "a:0 a:1 a:2", "c:0", "c:1",
+                                    {ModelScore(5), ModelScore(3)}, {0, 1}, {100, -100}));
+    speech.feed(*model, {12});
+    EXPECT_EQ(model->acceptHypo(result.get(), ModelScore(1)), 1);
 }
 
 TEST(RejectionModelNoise, trustsNoWordsThatNoiseFitsAsWell) {
