@@ -158,9 +158,9 @@ Array<String> DbUserProfile::listWordActivationContextNames() const {
 
 bool DbUserProfile::removeNewWord(const WordInfo* word) {
     if (!word) return false;
-    const int before = newWords_->getAddedWords().size();
+    const unsigned int before = newWords_->getSize();
     newWords_->removeWord(word);
-    return newWords_->getAddedWords().size() < before;
+    return newWords_->getSize() < before;
 }
 
 Array<Ref<WordInfo>> DbUserProfile::getNewWords() const {

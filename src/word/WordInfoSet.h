@@ -38,6 +38,8 @@ public:
     /// Makes room for n entries at once.
     void ensureCapacity(unsigned int n) { entries_.ensureCapacity(n); }
     void removeAllElements() { entries_.removeAllElements(); }
+    /// The number of entries.
+    unsigned int getSize() const { return entries_.getSize(); }
     bool empty() const { return entries_.getSize() == 0; }
 
 private:
