@@ -18,7 +18,10 @@ const char* TextSet::textAt(unsigned int i) const {
 
 int TextSet::placeOf(const char* text) const {
     const int last = places_.size() - 1;
-    int place = static_cast<int>(StringObj::hashCode(text) & static_cast<std::uint32_t>(last));
+    // Similar words have neighbouring hash codes, which must not fill neighbouring places.
+    const std::uint32_t spread = StringObj::hashCode(text) * 0x9E3779B1u;
+    int place =
+        static_cast<int>(std::uint64_t{spread} * static_cast<unsigned>(places_.size()) >> 32);
     while (const std::uint32_t number = places_[place]) {
         if (std::strcmp(textAt(number - 1), text) == 0) break;
         place = (place + 1) & last;
