@@ -161,7 +161,7 @@ struct SegmenterG3::Properties {
             unit.deforceLimit = number;
         } else if (item.name == "enforceCoeff" || item.name == "deforceCoeff") {
             const auto coefficient = static_cast<float>(item.toDouble());
-            if (coefficient == 0 && item.value != "0.0") return false;
+            if (coefficient == 0 && !item.value.starts_with("0.0")) return false;
             (item.name[0] == 'e' ? unit.enforceCoeff : unit.deforceCoeff) = coefficient;
         } else {
             return false;

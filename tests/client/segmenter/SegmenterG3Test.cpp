@@ -324,6 +324,8 @@ TEST(SegmenterG3, takesSettings) {
         {"acThreshold100=-20 decayFactor100=100", 2, " acThreshold100=-20 "},
         {"preForcedTime=900 postForcedTime=2000", 2, " preForcedTime=400 postTime=600 "},
         {"snSegmenter_enforceCoeff=0.0", 1, " snSegmenter_enforceCoeff=0.000000 "},
+        {"snSegmenter_enforceCoeff=2", 1, " snSegmenter_enforceCoeff=2.000000 "},
+        {"snSegmenter_enforceCoeff=0.000000", 1, " snSegmenter_enforceCoeff=0.000000 "},
         {"threshold=2000 powerSegmenter_threshold=500", 2, " powerSegmenter_threshold=2000 "},
         {"powerSegmenter_threshold=500", 1, " powerSegmenter_threshold=500 "},
         {"audioEndedEventOrder=1", 0, " audioEndedEventOrder=1 "},
