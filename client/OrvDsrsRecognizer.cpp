@@ -266,7 +266,7 @@ float OrvDsrsRecognizer::getSpeedVsAccuracy() const {
     return m_->settings.get(&RecognitionSettings::speedVsAccuracy);
 }
 int OrvDsrsRecognizer::setConfidenceLevel(float x) {
-    if (x > 1) m_->log.report("WARNING: no result reaches a confidence level above 1");
+    if (!(x <= 1)) m_->log.report("WARNING: no result reaches a confidence level above 1");
     return m_->set(&RecognitionSettings::confidenceLevel, x);
 }
 float OrvDsrsRecognizer::getConfidenceLevel() const {
@@ -881,6 +881,7 @@ bool OrvDsrsRecognizer::setFilterProperties(const char* text) {
     if (!text) return false;
     const std::lock_guard api(m_->apiMutex);
     m_->filterProperties = text;
+    ORV::ResultTextFilter().update(MessageLog::fromHost(text), &m_->log);
     return true;
 }
 

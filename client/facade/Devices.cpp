@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 
 #include "client/facade/HostText.h"
 #include "client/facade/PropertyText.h"
@@ -14,6 +15,9 @@
 namespace ORV {
 
 namespace {
+
+/// Segmenters count some times in frames of so many milliseconds.
+constexpr double kMaxRounding = 20;
 
 /// What suits the segmenter G2 in noise of a level from 0 to 20; -1 where it is unknown.
 std::string propertiesForNoise(int level) {
@@ -160,9 +164,19 @@ void Devices::give(ISegmenter& segmenter, const std::string& properties) {
         if (isUntold(given[i])) continue;
         int k = 0;
         while (k + 1 < known.size() && known[k] != given[i]) k += 2;
-        if (k + 1 < known.size() && (isNumber(given[i + 1]) || !isNumber(known[k + 1]))) continue;
+        const bool isKnown = k + 1 < known.size();
+        if (isKnown && !isNumber(known[k + 1])) continue;
+        double wanted = 0;
+        double taken = 0;
+        std::string hint = "getSegmenterProperties tells what there is";
+        if (isKnown && isNumber(given[i + 1])) {
+            given[i + 1].getDouble(wanted);
+            known[k + 1].getDouble(taken);
+            if (std::abs(wanted - taken) <= kMaxRounding) continue;
+            hint = "it is " + MessageLog::toHost(known[k + 1]);
+        }
         state_.log.report("WARNING: can't set segmenter property: ", given[i], "=", given[i + 1],
-                          " [getSegmenterProperties tells what there is]");
+                          " [", hint, "]");
     }
 }
 

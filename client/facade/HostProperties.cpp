@@ -46,7 +46,7 @@ bool HostProperties::set(const String& name, const String& value) {
     for (const auto& decimal : kDecimals) {
         double number = 0;
         if (!(name == decimal.name)) continue;
-        if (!value.getDouble(number)) return false;
+        if (!(value.length() > 0) || !value.getDouble(number)) return false;
         state_.settings.set(decimal.member, static_cast<float>(number));
         return true;
     }

@@ -20,13 +20,14 @@ std::vector<wchar_t> toWide(const String& text) {
     return wide;
 }
 
-void set(IResultFilter& filter, const String& name, const String& value) {
-    filter.setProperty(toWide(name).data(), toWide(value).data());
+void set(IResultFilter& filter, const String& name, const String& value, const MessageLog* log) {
+    if (filter.setProperty(toWide(name).data(), toWide(value).data()) || !log) return;
+    log->report("WARNING: can't set filter property: ", name, "=", value);
 }
 
 }  // namespace
 
-void ResultTextFilter::update(const String& properties) {
+void ResultTextFilter::update(const String& properties, const MessageLog* log) {
     if (filter_ && properties_ == properties) return;
     filter_.reset(createFilter(L"pre"));
     properties_ = properties;
@@ -36,13 +37,13 @@ void ResultTextFilter::update(const String& properties) {
     const int blank = properties.indexOf(' ');
     if (equals >= 0 && (blank < 0 || equals < blank)) {
         const Array<String> items = splitProperties(properties);
-        for (int i = 0; i + 1 < items.size(); i += 2) set(*filter_, items[i], items[i + 1]);
+        for (int i = 0; i + 1 < items.size(); i += 2) set(*filter_, items[i], items[i + 1], log);
         return;
     }
     for (const String& item : splitText(properties, '|')) {
         const int end = item.indexOf(' ');
         if (end < 0) continue;
-        set(*filter_, item.substring(0, end).trim(), item.substring(end + 1).trim());
+        set(*filter_, item.substring(0, end).trim(), item.substring(end + 1).trim(), log);
     }
 }
 

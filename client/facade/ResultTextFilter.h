@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "base/String.h"
+#include "client/facade/MessageLog.h"
 #include "filter/IResultFilter.h"
 
 namespace ORV {
@@ -13,8 +14,8 @@ namespace ORV {
 class ResultTextFilter {
 public:
     /// Makes the filter when there is none, or none with these settings: "name=value name=value" or
-    /// "name value|name value".
-    void update(const QEL::String& properties);
+    /// "name value|name value". The log, if there is one, names those that it doesn't take.
+    void update(const QEL::String& properties, const MessageLog* log = nullptr);
     /// Null before the first update.
     IResultFilter* get() const { return filter_.get(); }
     /// A null text when there is no translation.

@@ -255,6 +255,8 @@ TEST(FacadeTest, WarnsOfSegmentersThatThereAreNot) {
                                       "WARNING: can't set segmenter property: thresh=1 ["));
     EXPECT_THAT(host.log(), HasSubstr("property: threshold=low ["));
     EXPECT_THAT(host.log(), Not(HasSubstr("property: postTime")));
+    facade.setSegmenterProperties("postTime=-5");
+    EXPECT_THAT(host.log(), HasSubstr("can't set segmenter property: postTime=-5 [it is 500]"));
 }
 
 // What a host changes while audio runs holds for the next.
@@ -476,7 +478,12 @@ TEST(FacadeTest, PropertyTexts) {
                  "speedVsAccuracy=0.50 confidenceLevel=0.70 adaptationConfidenceLevel=0.50 "
                  "completeTimeout=30000 autoPauseEnabled=true");
     EXPECT_EQ(facade.setProperties("autoPauseEnabled"), 0);
+    EXPECT_EQ(facade.setProperties("confidenceLevel="), 0);
+    EXPECT_FLOAT_EQ(facade.getConfidenceLevel(), 0.7f);
     EXPECT_THAT(host.log(), HasSubstr("ERROR: can't set property: autoPauseEnabled=\n"));
+    EXPECT_TRUE(facade.setFilterProperties("Language=en Langage=en MaxDigitLength=1"));
+    EXPECT_THAT(host.log(), HasSubstr("WARNING: can't set filter property: Langage=en\n"
+                                      "WARNING: can't set filter property: MaxDigitLength=1\n"));
     EXPECT_EQ(facade.setSegmenterProperties("21 x=1"), 0);
     EXPECT_EQ(facade.setSamplesPerSec(1999), 0);
     EXPECT_THAT(host.log(), HasSubstr("ERROR: can't set sampling rate: 1999 [2000 to 192000"));
