@@ -38,7 +38,7 @@ public:
     bool performAdaptation(DbUserProfile* profile) override;
     bool finalizeAdaptation(DbUserProfile* profile) override;
     void setMaxAdaptationTime(long long ms) override;
-    void setMapThreshold(long long ms) override { mapThreshold_ = static_cast<float>(ms) * 0.001f; }
+    void setMapThreshold(long long ms) override { mapThreshold_ = static_cast<float>(ms) / 1e3f; }
     int getAdaptPercentDone() override { return progress_->getPercentDone(); }
     void setAdaptConfidence(float value) override { adaptConfidence_ = value; }
     float getAdaptConfidence() override { return adaptConfidence_; }

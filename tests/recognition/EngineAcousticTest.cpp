@@ -346,6 +346,8 @@ TEST(StoredEngine, readsEachVersionAsFarAsItGoes) {
     const Ref<EngineAcoustic> engine(new EngineAcoustic(tinyHmms().get()));
     engine->setFeature(Ref(new FeatFeatureVector(2, 100)).get());
     engine->setAdaptConfidence(0.5f);
+    engine->setMaxAdaptationTime(100000);
+    engine->setMapThreshold(60000);
     const auto read = [](const std::string& stored) {
         return Ref<EngineAcoustic>(checkedCast<EngineAcoustic>(
             EngineAcoustic::readAndConstruct(streamOver(stored).get()).get()));
@@ -355,7 +357,8 @@ TEST(StoredEngine, readsEachVersionAsFarAsItGoes) {
     };
     const std::string bytes = written(read(written(engine)));
     EXPECT_TRUE(written(read(bytes)) == bytes);
-    // Behind the weight: confidence, most frames, threshold, count, a flag.
+    // Behind the weight: confidence, most frames, threshold in seconds, count, a flag.
+    EXPECT_TRUE(bytes.ends_with(streamBytes(0.5f, 10000LL, 60.0f, 5000.0f, false)));
     const std::size_t tailSize[] = {21, 17, 5, 1, 0};
     for (int version = 10; version <= 14; ++version) {
         std::string older = bytes.substr(0, bytes.size() - tailSize[version - 10]);
