@@ -151,7 +151,7 @@ void FastMatch::process(FeatureFrame* frame, int t) {
     ModelScore level = WORSTSCORE;
     for (int i = 0; i < slotN; ++i) {
         const ModelScore score = min(slotScores_[i], WORSTSCORE);
-        windowSums_[i] += score.raw() - row[i].raw();
+        windowSums_[i] += std::int64_t{score.raw()} - row[i].raw();
         row[i] = score;
         level = min(level, score);
         best = std::min(best, windowSums_[i]);

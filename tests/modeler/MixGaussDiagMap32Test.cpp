@@ -207,6 +207,18 @@ TEST(FastMatch, limitsHopelessCosts) {
     for (int t = 0; t < 3; ++t) further->expect(frame.get(), t);
     further->findPassages();
     EXPECT_EQ(further->costOfPassage(1, 2), ModelScore(3000));
+
+    // From the highest cost to the lowest.
+    const Ref<MixGaussDiagMap32> steep =
+        mapOf({{{0.0f}, {1e9f}, -1e9f}, {{0.0f}, {0.0f}, 0.0f}}, 1, false);
+    const Ref<FastMatch> falling(new FastMatch(steep.get(), steep.get()));
+    falling->map("0", "0");
+    falling->map("1", "1");
+    for (int t = 0; t < 10; ++t) falling->process(frameOf({9.0f}).get(), t);
+    EXPECT_EQ(falling->costOf(0), WORSTSCORE);
+    for (int t = 10; t < 20; ++t) falling->process(frame.get(), t);
+    EXPECT_EQ(falling->costOf(0), ModelScore(0));
+    EXPECT_EQ(falling->costOf(1), WORSTSCORE);
 }
 
 TEST(FastMatch, refusesDamagedStreams) {
