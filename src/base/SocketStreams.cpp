@@ -1,13 +1,19 @@
 #include "base/SocketStreams.h"
 
 #include <algorithm>
-#include <climits>
 #include <cstring>
 
 #include "base/Exception.h"
 #include "base/os/linux/Thread.h"
 
 namespace QEL {
+
+namespace {
+
+/// More than any grammar has, and less than fills the memory.
+constexpr std::size_t kMaxBytes = 64 << 20;
+
+}  // namespace
 
 int SocketInputStream::read(char* buffer, int n) {
     int done = 0;
@@ -30,14 +36,14 @@ int SocketInputStream::read(char* buffer, int n) {
 int SocketInputStream::skip(int) { QEL_THROW(NotImplementedException, "SocketStream::skip"); }
 
 int SocketInputStream::available() const {
-    char bytes[1024];
+    char bytes[16384];
     while (active_) {
         const int count = socket_->recv(bytes, sizeof bytes);
         if (count == 0) {
             active_ = !socket_->isClosed();
             break;
         }
-        if (received_.size() + sizeof bytes > INT_MAX) {
+        if (received_.size() + sizeof bytes > kMaxBytes) {
             QEL_THROW(IOException, "SocketStream: too much data");
         }
         received_.append(bytes, static_cast<std::size_t>(count));

@@ -14,6 +14,7 @@ namespace QEL {
 
 namespace {
 
+constexpr int kMaxSilenceMs = 30000;
 constexpr std::string_view kResponseStart = "HTTP/1.";
 
 bool hasControlCharacter(const String& text) {
@@ -41,7 +42,9 @@ String toText(const MessageHeader& header) {
 
 void HttpURLConnection::connect() {
     const int port = url_->getPort() < 1 ? getDefaultPort() : url_->getPort();
-    const Ref<Socket> socket = Socket::construct(InetAddress::getByName(url_->getHost()), port);
+    const Ref<Socket> socket(new Socket(Socket::Kind0));
+    socket->setTimeLimit(kMaxSilenceMs);
+    socket->connect(InetAddress::getByName(url_->getHost()), port);
     input_ = PushbackInputStream::construct(socket->getInputStream().get(),
                                             static_cast<int>(kResponseStart.size()));
     output_ = socket->getOutputStream();

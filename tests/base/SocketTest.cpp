@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <thread>
 
 #include "base/Exception.h"
 #include "base/MessageOf.h"
@@ -55,6 +56,25 @@ TEST(Socket, survivesAPeerThatHasGone) {
                   while (true) other.client->send(much.data(), 1 << 20);
               }),
               "Socket: Send failed");
+}
+
+TEST(Socket, hearsNoPeerForEver) {
+    Connection c;
+    char byte = 0;
+    c.client->setTimeLimit(10);
+    EXPECT_EQ(messageOf([&] { c.client->recv(&byte, 1); }), "Socket: Peer is silent");
+
+    Connection endless;
+    std::thread sender([&] {
+        const std::string much(1 << 20, 'x');
+        messageOf([&] {
+            while (true) endless.peer->send(much.data(), 1 << 20);
+        });
+    });
+    EXPECT_EQ(messageOf([&] { endless.client->getInputStream()->read(&byte, 1); }),
+              "SocketStream: too much data");
+    endless.client->close();
+    sender.join();
 }
 
 TEST(Socket, namesWhatFailed) {

@@ -4,6 +4,7 @@
 #include <netinet/in.h>
 #include <poll.h>
 #include <sys/socket.h>
+#include <sys/time.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -133,6 +134,14 @@ Ref<Socket> Socket::accept() {
     return new Socket(descriptor, InetAddress(peer.sin_addr.s_addr), ntohs(peer.sin_port));
 }
 
+void Socket::setTimeLimit(int ms) {
+    const timeval limit{ms / 1000, ms % 1000 * 1000};
+    for (const int option : {SO_SNDTIMEO, SO_RCVTIMEO}) {
+        ::setsockopt(descriptor_.number, SOL_SOCKET, option, &limit, sizeof limit);
+    }
+    hasTimeLimit_ = true;
+}
+
 void Socket::send(const void* data, unsigned int n) {
     if (n == 0) return;
     if (isClosed()) QEL_THROW(Exception, "Socket: Bad socket descriptor");
@@ -149,6 +158,9 @@ void Socket::send(const void* data, unsigned int n) {
 int Socket::recv(void* buffer, unsigned int n) {
     if (n == 0) return 0;
     const ssize_t count = uninterrupted([&] { return ::recv(descriptor_.number, buffer, n, 0); });
+    if (count == -1 && errno == EAGAIN && hasTimeLimit_) {
+        QEL_THROW(Exception, "Socket: Peer is silent");
+    }
     if (count == -1 && errno != EAGAIN) QEL_THROW(Exception, "Socket: Recv failed");
     if (count == 0) close();
     return count > 0 ? static_cast<int>(count) : 0;

@@ -24,7 +24,7 @@ private:
     std::uint32_t address_ = 0;
 };
 
-/// A blocking TCP socket without time limits. Every failure throws a plain `Exception`.
+/// A blocking TCP socket, at first without time limits. Every failure throws a plain `Exception`.
 class Socket : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/Socket", RefObject)
 
@@ -42,6 +42,8 @@ public:
     void listen(int backlog);
     virtual Ref<Socket> accept();
 
+    /// How long connecting, sending and receiving wait for the peer before they fail.
+    void setTimeLimit(int ms);
     /// Sends all bytes.
     void send(const void* data, unsigned int n);
     /// Waits for some bytes. 0 when the peer has closed the connection, which closes this end too.
@@ -75,6 +77,7 @@ private:
     Descriptor descriptor_;
     InetAddress address_;
     int port_ = 0;
+    bool hasTimeLimit_ = false;
 };
 
 /// Waits for connections to this machine.
