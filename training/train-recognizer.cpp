@@ -23,6 +23,7 @@
 #include "recognition/DictionaryBase.h"
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/TessaronInit.h"
+#include "tools/RejectionModelClassifier.h"
 #include "tools/RejectionModelCombo.h"
 #include "tools/RejectionModelMainAcoustic.h"
 #include "tools/RejectionModelMainAcousticAnti.h"
@@ -32,6 +33,7 @@
 #include "training/MakeRecognizer.h"
 #include "training/NetTree.h"
 #include "training/NoiseModel.h"
+#include "training/PhoneClassifier.h"
 #include "training/Sounds.h"
 #include "training/Topology.h"
 #include "training/Tract.h"
@@ -259,9 +261,10 @@ Ref<RejectionModel> makeRejectionModel(Modeler* modeler, float level) {
                                               {level + 4, level, 1.0f}, kBestOfUnlike);
 }
 
-/// The same, but words also have to beat any row of phones, and noise. The first two err for
-/// different words.
-Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* modeler, float level) {
+/// The same, but words also have to beat any row of phones, and noise, and a classifier that was
+/// taught to tell phones apart must find theirs. They err for different words.
+Ref<RejectionModel> makeRejectionModel(const training::Lexicon& lexicon, const ContextTrees& trees,
+                                       Classifier* phoneClassifier, Modeler* modeler, float level) {
     std::string phones;
     for (const ContextTrees::Model& model : trees.models) phones += " " + coarseNameOf(model);
     constexpr RejectionModelPhoneLoop::Costs kCosts{ModelScore(7), ModelScore(8)};
@@ -273,8 +276,18 @@ Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* model
     const Ref<RejectionModel> row(new RejectionModelPhoneLoop(
         modeler, phones.c_str(), "/sil/", kNoise, kCosts, {0.0f, 0.5f, 1.0f},
         {kLevel + kRange, kLevel, kLevel - kRange}, kTolerance));
-    const Ref<RejectionModel> speech(
+    const Ref<RejectionModel> models(
         new RejectionModelCombo(row.get(), makeRejectionModel(modeler, level).get(), 0.5f));
+    std::string classes;
+    for (const std::string& phone : lexicon.phones) classes += phone + " ";
+    Array<int> seenFrames;
+    for (int distance : training::kSeenFrames) seenFrames.pushBack(distance);
+    constexpr float kClassLevel = 1.5f;
+    constexpr float kClassRange = 3.5f;
+    const Ref<RejectionModel> found(new RejectionModelClassifier(
+        modeler, phoneClassifier, classes.c_str(), seenFrames, {0.0f, 0.5f, 1.0f},
+        {kClassLevel + kClassRange, kClassLevel, kClassLevel - kClassRange}));
+    const Ref<RejectionModel> speech(new RejectionModelCombo(models.get(), found.get(), 0.7f));
     // Words fit better than noise by so much when it is undecided.
     constexpr float kNoiseLevel = -0.7f;
     constexpr float kNoiseRange = 1.25f;
@@ -338,7 +351,8 @@ Ref<Feature> makeTract(const ContextTrees& trees, Feature* frontEnd) {
 
 void install(const training::Lexicon& lexicon, const training::PublicModel& source,
              const ContextTrees& trees, const Ref<ModelerFeature>& models,
-             const Ref<FastMatch>& fastMatch, Tolerance tolerance, const std::string& directory) {
+             const Ref<FastMatch>& fastMatch, Classifier* phoneClassifier, Tolerance tolerance,
+             const std::string& directory) {
     build::Acoustics acoustics;
     acoustics.hmmMap = makeHmmMap(lexicon, trees, models);
     acoustics.cepstralMean.assign(source.mean.begin(), source.mean.end());
@@ -368,16 +382,16 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
     config->globalTopN = 1500;
     // With more, long phrases pass for short ones; with 10, digits are heard that nobody said.
     config->lmPenalty = 25;
-    // With more, fast speakers and those in noise lose words.
-    config->fastMatchWeight = 2;
+    // With 5, a fifth less work, speakers in noise or across a room lose words.
+    config->fastMatchWeight = 3;
     // Seldom cleaned, word ends take 2 MB in ten seconds of noise.
     config->cleanUpN = 25;
     recognizer->setDefaultConfiguration(config.get());
     Modeler* const modeler = recognizer->getEngineAcoustic()->getModelerFeature().get();
-    const bool hasRival = modeler->indexOf(kRival) != INDEXNULL;
     recognizer->setDefaultRejectionModel(
-        (hasRival ? makeRejectionModel(trees, modeler, tolerance.ofWords)
-                  : makeNetRejectionModel(trees, modeler, tolerance.ofWords))
+        (phoneClassifier
+             ? makeRejectionModel(lexicon, trees, phoneClassifier, modeler, tolerance.ofWords)
+             : makeNetRejectionModel(trees, modeler, tolerance.ofWords))
             .get());
     recognizer->setDefaultConfidenceGraphGenerator(Ref(new ConfidenceGraphGeneratorCnfNet()).get());
     const Ref<IRecognizerContextGrammar> context =
@@ -496,7 +510,7 @@ int main(int argc, char** argv) try {
     const auto installWith = [&](const build::GaussMixture& noise, const std::string& directory) {
         const Ref<ModelerFeature> models = makeModels(trees, trainer, noise);
         install(lexicon, source, trees, models, makeFastMatch(trees, trainer.models, models.get()),
-                kTolerance, directory);
+                trainer.phoneClassifier.get(), kTolerance, directory);
         return models;
     };
     // A first recognizer shows what is taken for words.
@@ -507,7 +521,7 @@ int main(int argc, char** argv) try {
     std::filesystem::remove_all(first);
     if (!networks.empty()) {
         install(lexicon, source, trees, training::makeNetTree(trees, trainer.models, seed), nullptr,
-                {3, 4.5f}, networks);
+                nullptr, {3, 4.5f}, networks);
     }
     return 0;
 } catch (const Exception& e) {

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "base/SampledFunctions.h"
+#include "base/VectorVariants.h"
 
 #ifdef __ARM_FEATURE_SIMD32
 #include <arm_acle.h>
@@ -57,6 +58,7 @@ std::int64_t multiplyBlock(const short* h, const short* l, const short* h2, cons
 
 #else
 
+QEL_VECTOR_VARIANTS
 std::int64_t multiplyBlock(const short* h, const short* l, const short* h2, const short* l2,
                            int n) {
     std::int32_t hh = 0;

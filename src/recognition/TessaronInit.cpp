@@ -80,6 +80,7 @@
 #include "recognition/RecognizerSync.h"
 #include "recognition/ResultFilter.h"
 #include "recognition/WordActivation.h"
+#include "tools/RejectionModelClassifier.h"
 #include "tools/RejectionModelCombo.h"
 #include "tools/RejectionModelMainAcoustic.h"
 #include "tools/RejectionModelMainAcousticAnti.h"
@@ -171,6 +172,7 @@ void TessaronInit() {
     RecognizerContextGrammar::registerClassForDeserialization();
     RecognizerSync::registerClassForDeserialization();
     RejectionModel::registerClassForDeserialization();
+    RejectionModelClassifier::registerClassForDeserialization();
     RejectionModelCombo::registerClassForDeserialization();
     RejectionModelMainAcoustic::registerClassForDeserialization();
     RejectionModelMainAcousticAnti::registerClassForDeserialization();
