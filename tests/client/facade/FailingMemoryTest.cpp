@@ -20,6 +20,10 @@ thread_local int goodN = -1;
     if (!block) throw std::bad_alloc();
     return block;
 }
+/// Sorting asks for it, and gives it back to the same `delete`.
+[[gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
+    return std::malloc(std::max<std::size_t>(size, 1));
+}
 [[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
 [[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept { std::free(block); }
 
