@@ -74,7 +74,7 @@ Ref<URL> RuleGrammarAbnf::getBaseURI() const {
     if (sourceUrl) return sourceUrl;
     // One that came from a stream has the address of its text for a name.
     try {
-        return new URL(rules_->name);
+        return W3cGrammar::documentOf(nullptr, rules_->name);
     } catch (const Exception&) {
         return nullptr;
     }

@@ -60,6 +60,16 @@ String W3cGrammar::nameOf(const URL& url) {
     return name + url.getFile();
 }
 
+Ref<URL> W3cGrammar::documentOf(URL* base, const String& reference) {
+    const int colon = reference.indexOf(':');
+    // In names, a host stands behind a second colon.
+    const bool hasHost = colon >= 0 && reference.indexOf("::") == colon;
+    const String address =
+        hasHost ? reference.substring(0, colon) + "://" + reference.substring(colon + 2)
+                : reference;
+    return new URL(base, address, nullptr);
+}
+
 void W3cGrammar::loadReferences(IRuleGrammar* grammar, IGrammarSet* set) {
     // One document has many relative names: only its whole address tells it from others.
     IndexSet<int, String> visited;
@@ -72,7 +82,7 @@ void W3cGrammar::loadReferences(IRuleGrammar* grammar, IGrammarSet* set) {
             if (type != TYPE_UNSPECIFIED && type != TYPE_XML && type != TYPE_ABNF) {
                 QEL_THROW(GrammarException, "Unsupported reference type for " + name);
             }
-            const Ref<URL> url(new URL(from.getBaseURI().get(), name, nullptr));
+            const Ref<URL> url = documentOf(from.getBaseURI().get(), name);
             const String address = url->toString();
             if (visited.contains(address)) continue;
             open.pushBack(loadReferred(*url, [&] { return load(url, address, type); }));
@@ -169,7 +179,9 @@ Ref<IRuleName> W3cRuleGrammar<Interface>::resolve(const IRuleName* reference,
 
     String address;
     try {
-        address = URL(getBaseURI().get(), grammarName, nullptr).toString();
+        const Ref<URL> document = W3cGrammar::documentOf(getBaseURI().get(), grammarName);
+        address = document->toString();
+        if (!set->contains(address)) address = W3cGrammar::nameOf(*document);
     } catch (const Exception&) {
         return nullptr;  // No address at all, so no member of the set.
     }

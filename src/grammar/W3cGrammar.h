@@ -20,6 +20,8 @@ public:
     static GrammarType typeOf(const String& mediaType);
     /// The name of the grammar that a document holds.
     static String nameOf(const URL& url);
+    /// The document that a reference means, by its address or by the name of its grammar.
+    static Ref<URL> documentOf(URL* base, const String& reference);
     /// Loads all documents that a grammar leads to into its set.
     static void loadReferences(IRuleGrammar* grammar, IGrammarSet* set);
 };

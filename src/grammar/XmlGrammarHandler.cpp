@@ -253,12 +253,12 @@ BuiltRule XmlGrammarHandler::createRuleReference(const Element& element) {
     if (!element.name.isNull()) return {special(element.name), 1};
     if (element.uri.isNull() || element.uri == "#") refuse("Rule ref does not define an URI");
     if (element.uri.startsWith("#")) return {new RuleName(String(), element.uri.substring(1)), 1};
-    const Ref<URL> base(new URL(grammar_->getGrammarName()));
-    const URL url(base.get(), element.uri, nullptr);
-    const String grammarName = W3cGrammar::nameOf(url);
+    const Ref<URL> base = W3cGrammar::documentOf(nullptr, grammar_->getGrammarName());
+    const Ref<URL> url = W3cGrammar::documentOf(base.get(), element.uri);
+    const String grammarName = W3cGrammar::nameOf(*url);
     const W3cGrammar::GrammarType type = W3cGrammar::typeOf(element.mediaType);
     if (type != W3cGrammar::TYPE_UNSPECIFIED) grammar_->setReferenceType(grammarName, type);
-    return {new RuleName(grammarName, url.getFragment()), 1};
+    return {new RuleName(grammarName, url->getFragment()), 1};
 }
 
 }  // namespace QEL

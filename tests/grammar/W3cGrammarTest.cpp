@@ -5,6 +5,7 @@
 #include "base/MemoryInputStream.h"
 #include "base/StreamBytes.h"
 #include "base/TempDir.h"
+#include "client/link/ScriptedServer.h"
 #include "grammar/AbnfReader.h"
 #include "grammar/FsmGrammarSet.h"
 #include "grammar/RuleGrammarJsgf.h"
@@ -347,6 +348,32 @@ TEST_F(W3cGrammarTest, writesWhatItReads) {
     EXPECT_EQ(RuleGrammarXml::toString(alt({token("a"), token("b")}, {0.5f, 1}).get()),
               "\n<one-of>\n<item weigth=\"0.500000\"><token>a</token></item>\n"
               "<item weigth=\"1.000000\"><token>b</token></item>\n</one-of>\n");
+}
+
+TEST_F(W3cGrammarTest, readsTheGrammarsOfServers) {
+    ORV::ScriptedServer server([](ORV::ScriptedServer::Connection& c) {
+        std::string request;
+        for (std::string byte; !(byte = c.receive(1)).empty();) {
+            if ((request += byte).ends_with("\r\n\r\n")) break;
+        }
+        const bool isAbnf = request.find(".abnf") != request.npos;
+        c.send(std::string("HTTP/1.0 200 OK\r\n\r\n") +
+               (isAbnf ? "#ABNF 1.0 UTF-8;\npublic $r = x;"
+                       : "<grammar version=\"1.0\"><rule id=\"r\" scope=\"public\">"
+                         "<ruleref uri=\"b.abnf#r\" type=\"application/srgs\"/></rule></grammar>"));
+    });
+    const std::string address = "http://" + server.name() + "/a.grxml#r";
+    const std::string xml =
+        "<grammar version=\"1.0\"><rule id=\"r\" scope=\"public\"><ruleref uri=\"" + address +
+        "\"/></rule></grammar>";
+    RuleGrammarXml::loadXml(streamOf(xml).get(), "file:/g/a.grxml", String(), true, set.get());
+    const std::string abnf = "public $r = $<" + address + ">~<application/srgs+xml>;";
+    RuleGrammarAbnf::loadAbnf(streamOf(abnf).get(), "file:/g/a.abnf", "UTF-8", true, set.get());
+    EXPECT_EQ(set->listGrammars().size(), 4);
+    for (const char* grammar : {"file:/g/a.grxml", "file:/g/a.abnf"}) {
+        set->enableOnly(grammar, "r");
+        EXPECT_EQ(thrown([&] { set->commit(); }), "nothing") << grammar;
+    }
 }
 
 TEST_F(W3cGrammarTest, keepsWhatRulesSayInEveryForm) {
