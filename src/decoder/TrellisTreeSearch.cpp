@@ -98,7 +98,8 @@ int TrellisTree::registerModels(ScoreCache* cache) const {
         WordEndPaths::OpenStates& listed = listedStates_[mpx];
         if ((open & ~listed) == 0) return;
         if (item.areAllReached) {
-            paths.markOpenModels(wantedModels_, open);
+            paths.markOpenModels(wantedModels_,
+                                 open == WordEndPaths::kAllOpen ? open : open & ~listed);
             if (listed == 0) listedItems_.pushBack(mpx);
             listed |= open;
         } else {
@@ -183,7 +184,6 @@ void TrellisTree::evaluateStubs(const ScoreCache& cache, int topN) {
             StubItem& variant = stub.variants[item.mpx];
             const WordEndPaths::Scores scores = variant.paths->evaluate(
                 cache, variant.tokensOf(item.slot), item.areAllReached, scratch_, item.open);
-            item.areAllReached = scores.areAllReached;
             if (scores.best >= WORSTSCORE) {
                 variant.giveBack(item.slot);
                 item.score = WORSTSCORE;
@@ -212,7 +212,6 @@ void TrellisTree::evaluateLeafs(const ScoreCache& cache, int topN) {
             if (item.score == WORSTSCORE) continue;
             const WordEndPaths::Scores scores = leaf.paths->evaluate(
                 cache, leaf.tokensOf(i), item.areAllReached, scratch_, item.open);
-            item.areAllReached = scores.areAllReached;
             item.score = min(sumOf(scores.best, item.cost), WORSTSCORE);
             item.wordEndScore = scores.exit < WORSTSCORE
                                     ? min(sumOf(scores.exit, item.cost), WORSTSCORE)

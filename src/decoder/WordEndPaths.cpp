@@ -61,9 +61,13 @@ void WordEndPaths::build(const Array<const Hmm*>& hmms, int unknown) {
     }
     for (int p = 0; p < pathN_; ++p) append(p, stateN_ - 1);
     states_.minimizeCapacity();
-    for (const State& state : states_) models_.pushBack(state.model);
-    std::sort(models_.begin(), models_.end());
-    models_.resize(static_cast<int>(std::unique(models_.begin(), models_.end()) - models_.begin()));
+    for (const State& state : states_) {
+        const int word = state.model >> 5;
+        ModelBits* const known = std::find_if(models_.begin(), models_.end(),
+                                              [&](const ModelBits& m) { return m.word == word; });
+        ModelBits& models = known != models_.end() ? *known : models_[models_.pushBack({word, 0})];
+        models.bits |= 1u << (state.model & 31);
+    }
     models_.minimizeCapacity();
 }
 
@@ -134,18 +138,19 @@ void WordEndPaths::markModels(BitSet& marked, const TrellisToken* tokens, Wanted
 }
 
 WordEndPaths::Scores WordEndPaths::evaluate(const ScoreCache& cache, TrellisToken* tokens,
-                                            bool areAllReached, Scratch& scratch,
+                                            bool& areAllReached, Scratch& scratch,
                                             OpenStates open) const {
     if (!topo_) return evaluatePaths(cache, tokens, scratch);
     if (scratch.size() < states_.size()) scratch.resize(states_.size());
     return areAllReached && stateN_ > 1
-               ? evaluateReached(cache.getScores(), tokens, scratch.data(), open)
-               : evaluateOpen(cache.getScores(), tokens, scratch.data(), open);
+               ? evaluateReached(cache.getScores(), tokens, areAllReached, scratch.data(), open)
+               : evaluateOpen(cache.getScores(), tokens, areAllReached, scratch.data(), open);
 }
 
 /// The same as `evaluateOpen`, without branches.
 WordEndPaths::Scores WordEndPaths::evaluateReached(const ModelScore* costs, TrellisToken* tokens,
-                                                   TrellisToken* spoken, OpenStates open) const {
+                                                   bool& areAllReached, TrellisToken* spoken,
+                                                   OpenStates open) const {
     const ModelScore loopCost = topo_->getLoopCost();
     const ModelScore fwdCost = topo_->getFwdCost();
     const State* const states = states_.data();
@@ -200,17 +205,20 @@ WordEndPaths::Scores WordEndPaths::evaluateReached(const ModelScore* costs, Trel
     finish(unknownPath_ + 1, pathN_);
     best = min(best, exit);
     if (best == WORSTSCORE && unknownPath_ >= 0) {
-        return {unknownBest, exits[unknownPath_].score, false};
+        areAllReached = false;
+        return {unknownBest, exits[unknownPath_].score};
     }
-    return {best, exit, worst < WORSTSCORE};
+    areAllReached = worst < WORSTSCORE;
+    return {best, exit};
 }
 
 WordEndPaths::Scores WordEndPaths::evaluateOpen(const ModelScore* costs, TrellisToken* tokens,
-                                                TrellisToken* spoken, OpenStates open) const {
+                                                bool& areAllReached, TrellisToken* spoken,
+                                                OpenStates open) const {
     const ModelScore loopCost = topo_->getLoopCost();
     const ModelScore fwdCost = topo_->getFwdCost();
     const State* const states = states_.data();
-    bool areAllReached = true;
+    bool isEachReached = true;
     // Returns the new cost.
     const auto step = [&](int i) {
         const State state = states[i];
@@ -219,18 +227,18 @@ WordEndPaths::Scores WordEndPaths::evaluateOpen(const ModelScore* costs, Trellis
         const TrellisToken before = isFirst ? TrellisToken() : spoken[state.before];
         if (!isFirst && before.score == kUnreached) {
             spoken[i].score = kUnreached;
-            areAllReached = false;
+            isEachReached = false;
             return WORSTSCORE;
         }
         const ModelScore entered = before.score + fwdCost;
         if (!token.isReachable()) {
             spoken[i].score = kUnreached;
             if (isFirst || token.word == kClosed) {
-                areAllReached = false;
+                isEachReached = false;
                 return WORSTSCORE;
             }
             token = {entered, before.word};
-            areAllReached &= entered < WORSTSCORE;
+            isEachReached &= entered < WORSTSCORE;
             return entered;
         }
         const TrellisToken now{min(token.score + costs[state.model], WORSTSCORE), token.word};
@@ -238,7 +246,7 @@ WordEndPaths::Scores WordEndPaths::evaluateOpen(const ModelScore* costs, Trellis
         const ModelScore looped = now.score + loopCost;
         token = !isFirst && entered < looped ? TrellisToken{entered, before.word}
                                              : TrellisToken{looped, now.word};
-        areAllReached &= token.isReachable();
+        isEachReached &= token.isReachable();
         return token.score;
     };
     const int innerN = states_.size() - pathN_;
@@ -263,7 +271,7 @@ WordEndPaths::Scores WordEndPaths::evaluateOpen(const ModelScore* costs, Trellis
             if (s != lastStateOf(unknownPath_)) stepLast(s - innerN, scores);
         });
     }
-    areAllReached &= isNearEnd;
+    isEachReached &= isNearEnd;
     scores.best = min(scores.best, scores.exit);
     if (unknownPath_ >= 0) {
         Scores unknown;
@@ -272,7 +280,7 @@ WordEndPaths::Scores WordEndPaths::evaluateOpen(const ModelScore* costs, Trellis
         unknown.best = min(unknown.best, unknown.exit);
         if (scores.best == WORSTSCORE) scores = unknown;
     }
-    scores.areAllReached = areAllReached;
+    areAllReached = isEachReached;
     return scores;
 }
 

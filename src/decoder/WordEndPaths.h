@@ -21,7 +21,6 @@ public:
     struct Scores {
         ModelScore best = WORSTSCORE;
         ModelScore exit = WORSTSCORE;
-        bool areAllReached = false;  ///< All open states, so that the next frame is quick.
     };
     /// A token with the costs of the frame in a state.
     using Scratch = Array<TrellisToken>;
@@ -60,20 +59,27 @@ public:
     /// Those of all states on open paths.
     void markOpenModels(BitSet& marked, OpenStates open) const {
         if (open == kAllOpen) {
-            for (int model : models_) marked.set(model);
+            std::uint32_t* const words = marked.words().data();
+            for (const ModelBits& models : models_) words[models.word] |= models.bits;
         } else {
             forEachOpen(open, 0, states_.size(), [&](int s) { marked.set(states_[s].model); });
         }
     }
     /// Goes on by a frame. The path that only an unknown neighbour takes counts when no other is
-    /// open. `areAllReached` is the answer of the frame before, or false.
-    Scores evaluate(const ScoreCache& cache, TrellisToken* tokens, bool areAllReached,
+    /// open. `areAllReached` goes from frame to frame, at first as false: whether all open states
+    /// are, so that the next frame is quick.
+    Scores evaluate(const ScoreCache& cache, TrellisToken* tokens, bool& areAllReached,
                     Scratch& scratch, OpenStates open = kAllOpen) const;
 
 private:
     struct State {
         int before;  // None for the first one.
         int model;
+    };
+    /// Models of one word of a `BitSet`.
+    struct ModelBits {
+        int word;
+        std::uint32_t bits;
     };
     /// An unreachable token of a path that can't be taken.
     static constexpr std::uint32_t kClosed = 0xFFFFFFFF;
@@ -97,10 +103,10 @@ private:
     void forEachState(int path, F f) const {
         for (int s = lastStateOf(path); s != INDEXNULL; s = states_[s].before) f(s);
     }
-    Scores evaluateReached(const ModelScore* costs, TrellisToken* tokens, TrellisToken* spoken,
-                           OpenStates open) const;
-    Scores evaluateOpen(const ModelScore* costs, TrellisToken* tokens, TrellisToken* spoken,
-                        OpenStates open) const;
+    Scores evaluateReached(const ModelScore* costs, TrellisToken* tokens, bool& areAllReached,
+                           TrellisToken* spoken, OpenStates open) const;
+    Scores evaluateOpen(const ModelScore* costs, TrellisToken* tokens, bool& areAllReached,
+                        TrellisToken* spoken, OpenStates open) const;
     Scores evaluatePaths(const ScoreCache& cache, TrellisToken* tokens, Scratch& row) const;
 
     int pathN_ = 0;
@@ -112,7 +118,7 @@ private:
     Array<int> firsts_;
     OpenStates firstStates_ = 0;  // The same as bits, of the first 64 states.
     Array<State> states_;  // Each behind the one before it. The last ones of all paths are last.
-    Array<int> models_;    // All of them once.
+    Array<ModelBits> models_;
     // Of a kind whose paths can share states; else null, and each path has its own.
     const TopoFwd* topo_ = nullptr;
     Array<const Hmm*> hmms_;

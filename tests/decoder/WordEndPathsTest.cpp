@@ -130,7 +130,6 @@ TEST(WordEndPaths, searchAsSeparateOnesDo) {
             const WordEndPaths::Scores expected = separate.evaluate(cache);
             const WordEndPaths::Scores found =
                 paths.evaluate(cache, tokens.data(), areAllReached, scratch, open);
-            areAllReached = found.areAllReached;
             ASSERT_EQ(found.best, expected.best);
             ASSERT_EQ(found.exit, expected.exit);
             for (int p = 0; p < pathN; ++p) {
