@@ -55,11 +55,12 @@ int AcousticRejectionModel::firstFeature(const ScoreCache& cache) {
     return frame[0];
 }
 
-ModelScore AcousticRejectionModel::frame2score(ScoreCache* cache, int model, int frame) {
+const ModelScore* AcousticRejectionModel::scoresOf(std::initializer_list<int> models, int frame,
+                                                   ScoreCache* cache) {
     cache->reset();
-    cache->registerModel(model);
+    for (int model : models) cache->registerModel(model);
     cache->computeScores(frame);
-    return cache->getScores()[model];
+    return cache->getScores();
 }
 
 }  // namespace QEL

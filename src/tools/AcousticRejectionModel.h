@@ -1,5 +1,7 @@
 #pragma once
 
+#include <initializer_list>
+
 #include "hmm/LabelItemIterator.h"
 #include "hmm/ScoreCache.h"
 #include "tools/RejectionModel.h"
@@ -34,8 +36,12 @@ protected:
     static int firstFeature(const ScoreCache& cache);
     /// The entry of the word that stands for any speech, or `INDEXNULL`.
     static int findWildcard(const Hypo& hypo) { return hypo.getDict()->findEntry("%wildcard"); }
-    /// What a model costs in a frame. Afterwards the cache scores no other model.
-    static ModelScore frame2score(ScoreCache* cache, int model, int frame);
+    /// What models cost in a frame, by model. Afterwards the cache scores no others.
+    static const ModelScore* scoresOf(std::initializer_list<int> models, int frame,
+                                      ScoreCache* cache);
+    static ModelScore frame2score(ScoreCache* cache, int model, int frame) {
+        return scoresOf({model}, frame, cache)[model];
+    }
 
     float confidenceOf(float level) const { return forcedGetInverse(*levelTable_, level); }
 

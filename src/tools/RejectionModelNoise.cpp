@@ -70,8 +70,8 @@ float RejectionModelNoise::levelOf(const Hypo& hypo, LabelItemIterator& alignmen
             if (!isModel(model)) continue;
             if (alignment.getInst() != unit) phones.endPhone();
             unit = alignment.getInst();
-            phones.add(std::int64_t{frame2score(cache, model, t).raw()} -
-                       frame2score(cache, models_[0], t).raw());
+            const ModelScore* const costs = scoresOf({model, models_[0]}, t, cache);
+            phones.add(std::int64_t{costs[model].raw()} - costs[models_[0]].raw());
         }
         phones.endPhone();
     }
