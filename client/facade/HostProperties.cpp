@@ -67,6 +67,9 @@ bool HostProperties::set(const String& name, const String& value) {
 void HostProperties::setTracePath(const String& directory) {
     if (directory.length() > 0) {
         state_.trace.loggingStart(MessageLog::toHost(directory).c_str(), "vevezuroz_");
+        if (!state_.trace.isOn()) {
+            state_.log.report("WARNING: can't write a trace into directory: ", directory);
+        }
         state_.trace.logging("vevezuroz version %s %s", kVersion, kInternalVersion);
     } else {
         state_.trace.loggingStop();

@@ -54,6 +54,11 @@ void Logger::loggingStart(const char* directory, const char* prefix) {
     }
 }
 
+bool Logger::isOn() {
+    const MutexLock lock(mutex_);
+    return file_ != nullptr;
+}
+
 void Logger::logging(const char* format, ...) {
     const MutexLock lock(mutex_);
     if (!file_) return;

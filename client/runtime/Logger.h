@@ -19,6 +19,8 @@ public:
     /// Names the file after the prefix and the time. Never writes into a file that exists.
     virtual void loggingStart(const char* directory, const char* prefix);
     virtual void loggingStop();
+    /// Whether there is a file to write to.
+    bool isOn();
     /// Each line is in the file when this returns. Long ones are cut.
     virtual void logging(const char* format, ...) __attribute__((format(printf, 2, 3)));
 

@@ -860,6 +860,10 @@ TEST(FacadeTest, TracesIntoNewFiles) {
     EXPECT_THAT(all, HasSubstr("] line 0\r\n\r\n"));
     EXPECT_THAT(all, HasSubstr("] line 1\r\n\r\n"));
     EXPECT_EQ(std::count(all.begin(), all.end(), 'y'), 2 * 2094);
+
+    Host host(false);
+    host.facade().setProperties(("debugPath=" + directory / "none").c_str());
+    EXPECT_THAT(host.log(), HasSubstr("WARNING: can't write a trace into directory: "));
 }
 
 TEST(FacadeTest, TracesItsOwnEnd) {
