@@ -318,10 +318,12 @@ void ScoreCacheRegisteredModels::scoreFrom(int first, int t) {
 }
 
 void ScoreCacheRegisteredModels::scoreSparsely(int t, const ArrayRange<int>& models) {
-    if (!hasRivals_) return sparseScores_.score(registeredSet_, nearestGauss_.data());
+    if (!hasRivals_) {
+        return sparseScores_.score(registeredSet_, &registeredModels_, nearestGauss_.data());
+    }
     exactSet_ = registeredSet_;
     exactSet_.andNot(rivals_);
-    sparseScores_.score(exactSet_, nearestGauss_.data());
+    sparseScores_.score(exactSet_, nullptr, nearestGauss_.data());
     rivalModels_.resize(0);
     ModelScore best = WORSTSCORE;
     for (const int m : models) {

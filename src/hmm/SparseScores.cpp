@@ -56,12 +56,19 @@ void SparseScores::begin(int t, const Array<Ref<FeatureFrame>>& frames,
         frames_[f] = modeler_->prepareFeature(frames[f].get(), t + f);
     }
     forgetModels(inAll_);
+    isNew_ = true;
     levels_ = levels;
     firstX_ = t;
 }
 
-void SparseScores::score(const BitSet& models, unsigned short* nearestGauss) {
-    addTo(inAll_, models, newInAll_);
+void SparseScores::score(const BitSet& models, const Array<int>* listed,
+                         unsigned short* nearestGauss) {
+    if (std::exchange(isNew_, false) && listed) {
+        inAll_ |= models;
+        newInAll_ = *listed;
+    } else {
+        addTo(inAll_, models, newInAll_);
+    }
     if (!newInAll_.empty()) {
         addTo(inFirst_, inAll_, newInFirst_);
         if (!newInFirst_.empty()) {

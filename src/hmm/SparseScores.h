@@ -20,8 +20,9 @@ public:
     void begin(int t, const Array<Ref<FeatureFrame>>& frames, const Array<ModelScore>& levels);
     /// Whether it has costs for the frame.
     bool covers(int t) const { return t >= firstX_ && t < firstX_ + kStep; }
-    /// Gives a set of models costs in all these frames. It has a bit for the wildcard, too.
-    void score(const BitSet& models, unsigned short* nearestGauss);
+    /// Gives a set of models costs in all these frames. It has a bit for the wildcard, too. A list
+    /// of the same models, but for the wildcard, saves time.
+    void score(const BitSet& models, const Array<int>* listed, unsigned short* nearestGauss);
     /// By model, with room for the wildcard's. Callers may write the costs of models that were not
     /// scored here.
     ModelScore* getCosts(int t) const { return costs_[t - firstX_]; }
@@ -40,6 +41,7 @@ private:
     Array<ModelScore*> costs_;  // By frame and model.
     BitSet inFirst_;            // The models with a cost in the first frame,
     BitSet inAll_;              // and in all frames.
+    bool isNew_ = true;         // No model has costs in all frames.
     // Those that lack costs.
     Array<int> newInFirst_;
     Array<int> newInAll_;
