@@ -28,9 +28,10 @@ constexpr ModelScore kFittingBeam{130};     // With the cost of these frames, am
 constexpr ModelScore kNarrowing{30};        // Of that beam among more than `kCrowdedPaths`.
 constexpr int kCrowdedPaths = 1000;
 // In grammars that pass frames.
-constexpr ModelScore kPassingBeam{160};
-constexpr ModelScore kPassingNarrowing{30};  // Of the beam for fitting paths, among many.
-constexpr ModelScore kPassingPassageWeight{1.3f};
+constexpr ModelScore kPassingBeam{150};
+constexpr ModelScore kPassingEntryBeam{110};  // For paths that enter a sound or a word.
+constexpr ModelScore kPassingNarrowing{20};   // Of the beam for fitting paths, among many.
+constexpr ModelScore kPassingPassageWeight{1.5f};
 constexpr float kPassingPathShare = 0.67f;  // Of the paths.
 constexpr int kMostEntries = 400;           // Of sounds in a frame.
 constexpr ModelScore kHalf{0.5f};
@@ -533,10 +534,12 @@ void TrellisTree::propagateTo(const Element& from, unsigned long long state,
 void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode>& nodes) {
     if (lastPruneFrame_ != frame) QEL_THROW(Exception, nullptr);
     entryThreshold_ = findEntryThreshold();
-    if (defersEntries_) {
-        const ModelScore limit = sumOf(bestScore, kPromptEntryBeam);
+    if (defersEntries_ || passes_) {
+        const ModelScore limit = sumOf(bestScore, passes_ ? kPassingEntryBeam : kPromptEntryBeam);
         entryThreshold_ = min(entryThreshold_, limit);
         leafThreshold = min(leafThreshold, limit);
+        // Words that begin are compared with it.
+        if (passes_) threshold = min(threshold, limit);
     }
     entries_.resize(0);
     // Settings may change, and clear it, while an utterance goes on.
