@@ -282,12 +282,13 @@ Ref<RejectionModel> makeRejectionModel(const training::Lexicon& lexicon, const C
     for (const std::string& phone : lexicon.phones) classes += phone + " ";
     Array<int> seenFrames;
     for (int distance : training::kSeenFrames) seenFrames.pushBack(distance);
-    constexpr float kClassLevel = 1.5f;
-    constexpr float kClassRange = 3.5f;
+    // Lower levels refuse more people on telephones and across a room.
+    constexpr float kClassLevel = 1.9f;
+    constexpr float kClassRange = 3.4f;
     const Ref<RejectionModel> found(new RejectionModelClassifier(
         modeler, phoneClassifier, classes.c_str(), seenFrames, {0.0f, 0.5f, 1.0f},
         {kClassLevel + kClassRange, kClassLevel, kClassLevel - kClassRange}));
-    const Ref<RejectionModel> speech(new RejectionModelCombo(models.get(), found.get(), 0.7f));
+    const Ref<RejectionModel> speech(new RejectionModelCombo(models.get(), found.get(), 0.65f));
     // Words fit better than noise by so much when it is undecided.
     constexpr float kNoiseLevel = -0.7f;
     constexpr float kNoiseRange = 1.25f;
