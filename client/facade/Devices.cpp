@@ -252,7 +252,11 @@ int Devices::setSegmenterProperties(const char* text) {
         return 1;
     }
     if (propertiesAreDue_) {
-        segmenterProperties_ += ' ' + value;
+        // The last of equal ones counts. They would add up while a recording lasts.
+        const std::string item = ' ' + value;
+        const std::size_t earlier = (segmenterProperties_ + ' ').find(item + ' ');
+        if (earlier != std::string::npos) segmenterProperties_.erase(earlier, item.size());
+        segmenterProperties_ += item;
         return 1;
     }
     segmenterProperties_ = value;

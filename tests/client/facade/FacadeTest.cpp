@@ -273,6 +273,21 @@ TEST(FacadeTest, ChangesTheSegmenterBetweenRecordings) {
     EXPECT_THAT(host.facade().getSegmenterProperties(), Not(HasSubstr("mvThreshold")));
 }
 
+TEST(FacadeTest, RemembersEachSegmenterPropertyOnceWhileItListens) {
+    Host host(false);
+    OrvDsrsRecognizer& facade = host.facade();
+    orvSetMode(host.handle, 0);
+    ASSERT_EQ(facade.feedDataResume(true, 1, 1), 1);
+    for (const char* threshold : {"6000", "600", "6000", "600", "6000", "600"}) {
+        facade.setSegmenterProperties((std::string("threshold=") + threshold).c_str());
+    }
+    EXPECT_STREQ(facade.getSegmenterProperties(), "threshold=6000 threshold=6000 threshold=600");
+    facade.feedDataPause(false, false);
+    ASSERT_EQ(facade.feedDataResume(true, 1, 1), 1);
+    EXPECT_THAT(facade.getSegmenterProperties(), HasSubstr(" threshold=600 "));
+    facade.feedDataPause(false, false);
+}
+
 TEST(FacadeTest, MakesAnewWhatItGaveBack) {
     Host host(false);
     OrvDsrsRecognizer& facade = host.facade();
