@@ -37,6 +37,7 @@ constexpr int kMostEntries = 400;           // Of sounds in a frame.
 constexpr ModelScore kHalf{0.5f};
 constexpr ModelScore kNotFound{-1};
 constexpr int kMostSpareArcs = 1 << 14;
+constexpr int kFewSpareArcs = 1 << 12;  // In small grammars, where only noise needs more.
 // Where noise fits better. Speech that fits the models badly rarely has such a lead for long.
 constexpr ModelScore kNoiseLead{2.5f};
 constexpr int kNoiseNarrowing = 15;  // Of the beam, by what the lead has more.
@@ -901,7 +902,7 @@ DecoderLattice TrellisTree::takeLattice() {
 
 void TrellisTree::giveBack(DecoderLattice lattice) {
     // One of minutes of noise would stay for ever.
-    if (lattice.arcs.capacity() > kMostSpareArcs) return;
+    if (lattice.arcs.capacity() > (isLarge() ? kMostSpareArcs : kFewSpareArcs)) return;
     lattice.clear();
     spareLattice_ = std::move(lattice);
 }
