@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "training/Disguise.h"
-#include "training/PhoneClassifier.h"
 #include "training/Surroundings.h"
 
 namespace training {
@@ -216,7 +215,6 @@ void Trainer::learnPeople(const std::vector<Voice>& people) {
         models[std::size_t(m)].adapt(frames, isSilence ? kSilencePriorFrameN : kPriorFrameN);
     });
     phoneModels = models;
-    phoneClassifier = fitPhoneClassifier(all.recordings, lexicon_, seed_);
     Contrast(source_, trees_, lexicon_, all.recordings).improve(models);
 }
 

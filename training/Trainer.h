@@ -2,7 +2,6 @@
 
 #include <vector>
 
-#include "connect/Classifier.h"
 #include "training/ContextTrees.h"
 #include "training/Contrast.h"
 #include "training/Mixture.h"
@@ -31,8 +30,6 @@ public:
     std::vector<Mixture> models;
     /// The same before they learnt what tells words apart: how phones sound.
     std::vector<Mixture> phoneModels;
-    /// Tells phones apart by more of the sound around a frame.
-    QEL::Ref<QEL::Classifier> phoneClassifier;
 
 private:
     using FramesByModel = std::vector<std::vector<float>>;

@@ -23,7 +23,6 @@
 #include "recognition/DictionaryBase.h"
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/TessaronInit.h"
-#include "tools/RejectionModelClassifier.h"
 #include "tools/RejectionModelCombo.h"
 #include "tools/RejectionModelMainAcoustic.h"
 #include "tools/RejectionModelMainAcousticAnti.h"
@@ -33,7 +32,6 @@
 #include "training/MakeRecognizer.h"
 #include "training/NetTree.h"
 #include "training/NoiseModel.h"
-#include "training/PhoneClassifier.h"
 #include "training/Sounds.h"
 #include "training/Topology.h"
 #include "training/Tract.h"
@@ -261,10 +259,9 @@ Ref<RejectionModel> makeRejectionModel(Modeler* modeler, float level) {
                                               {level + 4, level, 1.0f}, kBestOfUnlike);
 }
 
-/// The same, but words also have to beat any row of phones, and noise, and a classifier that was
-/// taught to tell phones apart must find theirs. They err for different words.
-Ref<RejectionModel> makeRejectionModel(const training::Lexicon& lexicon, const ContextTrees& trees,
-                                       Classifier* phoneClassifier, Modeler* modeler, float level) {
+/// The same, but words also have to beat any row of phones, and noise. The first two err for
+/// different words.
+Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* modeler, float level) {
     std::string phones;
     for (const ContextTrees::Model& model : trees.models) phones += " " + coarseNameOf(model);
     constexpr RejectionModelPhoneLoop::Costs kCosts{ModelScore(7), ModelScore(8)};
@@ -276,19 +273,8 @@ Ref<RejectionModel> makeRejectionModel(const training::Lexicon& lexicon, const C
     const Ref<RejectionModel> row(new RejectionModelPhoneLoop(
         modeler, phones.c_str(), "/sil/", kNoise, kCosts, {0.0f, 0.5f, 1.0f},
         {kLevel + kRange, kLevel, kLevel - kRange}, kTolerance));
-    const Ref<RejectionModel> models(
+    const Ref<RejectionModel> speech(
         new RejectionModelCombo(row.get(), makeRejectionModel(modeler, level).get(), 0.5f));
-    std::string classes;
-    for (const std::string& phone : lexicon.phones) classes += phone + " ";
-    Array<int> seenFrames;
-    for (int distance : training::kSeenFrames) seenFrames.pushBack(distance);
-    // Lower levels refuse more people on telephones and across a room.
-    constexpr float kClassLevel = 1.9f;
-    constexpr float kClassRange = 3.4f;
-    const Ref<RejectionModel> found(new RejectionModelClassifier(
-        modeler, phoneClassifier, classes.c_str(), seenFrames, {0.0f, 0.5f, 1.0f},
-        {kClassLevel + kClassRange, kClassLevel, kClassLevel - kClassRange}));
-    const Ref<RejectionModel> speech(new RejectionModelCombo(models.get(), found.get(), 0.65f));
     // Words fit better than noise by so much when it is undecided.
     constexpr float kNoiseLevel = -0.7f;
     constexpr float kNoiseRange = 1.25f;
@@ -352,8 +338,7 @@ Ref<Feature> makeTract(const ContextTrees& trees, Feature* frontEnd) {
 
 void install(const training::Lexicon& lexicon, const training::PublicModel& source,
              const ContextTrees& trees, const Ref<ModelerFeature>& models,
-             const Ref<FastMatch>& fastMatch, Classifier* phoneClassifier, Tolerance tolerance,
-             const std::string& directory) {
+             const Ref<FastMatch>& fastMatch, Tolerance tolerance, const std::string& directory) {
     build::Acoustics acoustics;
     acoustics.hmmMap = makeHmmMap(lexicon, trees, models);
     acoustics.cepstralMean.assign(source.mean.begin(), source.mean.end());
@@ -389,10 +374,10 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
     config->cleanUpN = 25;
     recognizer->setDefaultConfiguration(config.get());
     Modeler* const modeler = recognizer->getEngineAcoustic()->getModelerFeature().get();
+    const bool hasRival = modeler->indexOf(kRival) != INDEXNULL;
     recognizer->setDefaultRejectionModel(
-        (phoneClassifier
-             ? makeRejectionModel(lexicon, trees, phoneClassifier, modeler, tolerance.ofWords)
-             : makeNetRejectionModel(trees, modeler, tolerance.ofWords))
+        (hasRival ? makeRejectionModel(trees, modeler, tolerance.ofWords)
+                  : makeNetRejectionModel(trees, modeler, tolerance.ofWords))
             .get());
     recognizer->setDefaultConfidenceGraphGenerator(Ref(new ConfidenceGraphGeneratorCnfNet()).get());
     const Ref<IRecognizerContextGrammar> context =
@@ -511,7 +496,7 @@ int main(int argc, char** argv) try {
     const auto installWith = [&](const build::GaussMixture& noise, const std::string& directory) {
         const Ref<ModelerFeature> models = makeModels(trees, trainer, noise);
         install(lexicon, source, trees, models, makeFastMatch(trees, trainer.models, models.get()),
-                trainer.phoneClassifier.get(), kTolerance, directory);
+                kTolerance, directory);
         return models;
     };
     // A first recognizer shows what is taken for words.
@@ -522,7 +507,7 @@ int main(int argc, char** argv) try {
     std::filesystem::remove_all(first);
     if (!networks.empty()) {
         install(lexicon, source, trees, training::makeNetTree(trees, trainer.models, seed), nullptr,
-                nullptr, {3, 4.5f}, networks);
+                {3, 4.5f}, networks);
     }
     return 0;
 } catch (const Exception& e) {

@@ -80,7 +80,6 @@
 #include "recognition/RecognizerSync.h"
 #include "recognition/ResultFilter.h"
 #include "recognition/WordActivation.h"
-#include "tools/RejectionModelClassifier.h"
 #include "tools/RejectionModelCombo.h"
 #include "tools/RejectionModelMainAcoustic.h"
 #include "tools/RejectionModelMainAcousticAnti.h"
@@ -172,7 +171,6 @@ void TessaronInit() {
     RecognizerContextGrammar::registerClassForDeserialization();
     RecognizerSync::registerClassForDeserialization();
     RejectionModel::registerClassForDeserialization();
-    RejectionModelClassifier::registerClassForDeserialization();
     RejectionModelCombo::registerClassForDeserialization();
     RejectionModelMainAcoustic::registerClassForDeserialization();
     RejectionModelMainAcousticAnti::registerClassForDeserialization();

@@ -5,10 +5,8 @@
 
 #include "base/MessageOf.h"
 #include "base/StreamBytes.h"
-#include "connect/ClassifierMlp.h"
 #include "hmm/HmmWorld.h"
 #include "hmm/LabelMap.h"
-#include "tools/RejectionModelClassifier.h"
 #include "tools/RejectionModelCombo.h"
 #include "tools/RejectionModelMainAcoustic.h"
 #include "tools/RejectionModelMainAcousticAnti.h"
@@ -497,71 +495,6 @@ TEST(RejectionModelPhoneLoop, letsTheLowestCostsOverflowNothing) {
     EXPECT_EQ(model->acceptHypo(result.get(), ModelScore(1)), 1);
 }
 
-/// Sees three frames, each with one value, and knows the phones a, b and c.
-Ref<Classifier> makeClassifier() {
-    const Ref<Classifier> classifier(new ClassifierMlp(3, 2, 3));
-    Vector<float> weights;
-    classifier->getWeights(weights);
-    for (int i = 0; i < weights.size(); ++i) weights[i] = static_cast<float>(i * 5 % 7 - 3) / 3;
-    classifier->setWeights(weights);
-    return classifier;
-}
-
-TEST(RejectionModelClassifier, comparesPhonesWithThoseThatAreHeard) {
-    Speech speech;
-    const Ref<Classifier> classifier = makeClassifier();
-    const auto construct = [&](const char* phones, const Array<int>& distances) {
-        return Ref<RejectionModel>(new RejectionModelClassifier(
-            speech.named.get(), classifier.get(), phones, distances, {0, 1}, {6, -2}));
-    };
-    const Ref<Hypo> hypo(new Hypo(speech.dict.get()));
-    speech.put(*hypo, 2, 0, 1, 0);
-    speech.put(*hypo, 0, 2, 9, 0);
-    speech.put(*hypo, 3, 10, 11, 0);
-    speech.put(*hypo, 1, 12, 21, 0);
-    // Phones of 8 frames: a, then b, then d, which the classifier doesn't know.
-    std::vector<int> models;
-    for (int m : {1, 6, 12}) models.insert(models.end(), 8, m);
-    models.resize(22);
-    const Ref<ResultContainer> result = speech.result(hypo.get(), models, 8);
-    const Ref<RejectionModel> model = construct("a b c", {-3, 0, 3});
-    speech.feed(*model, {});
-    const float whole = model->acceptHypo(result.get(), ModelScore(1));
-
-    const auto levelOf = [&](int phone, std::initializer_list<int> frames) {
-        float sum = 0;
-        for (int t : frames) {
-            Matrix<Fixed16> seen(1, 3);
-            for (int i = 0; i < 3; ++i) {
-                const int near = std::clamp(t - 3 + 3 * i, 0, 21);
-                seen[0][i] = Fixed16(speech.loudness[static_cast<std::size_t>(near)]);
-            }
-            Matrix<Fixed16> costs;
-            classifier->logeval(costs, seen);
-            const float best = std::min({costs[0][0], costs[0][1], costs[0][2]}).toFloat();
-            sum += costs[0][phone].toFloat() - best;
-        }
-        return sum / static_cast<float>(frames.size());
-    };
-    const auto confidence = [](float level) { return std::clamp((6 - level) / 8, 0.0f, 1.0f); };
-    const float a = levelOf(0, {3, 6});
-    const float b = levelOf(1, {9});
-    const float later = levelOf(1, {12, 15});
-    EXPECT_GT(std::min(a + b, later), 0.1f);
-    EXPECT_EQ(hypo->items[0].confidence, ModelScore(1));
-    EXPECT_NEAR(hypo->items[1].confidence.toFloat(), confidence((a + b) / 2), 0.005);
-    EXPECT_EQ(hypo->items[2].confidence, ModelScore(0.5f));
-    EXPECT_NEAR(hypo->items[3].confidence.toFloat(), confidence(later), 0.005);
-    const float worst = std::max((a + b) / 2, later);
-    EXPECT_NEAR(whole, confidence((a + b + later) / 6 + worst / 2), 0.001);
-
-    for (const auto& [phones, distances] :
-         {std::pair("a b", Array<int>{-3, 0, 3}), {"a b c", {0, 3}}, {"a b c", {}}}) {
-        EXPECT_EQ(messageOf([&] { construct(phones, distances); }),
-                  "RejectionModelClassifier: parts don't fit together");
-    }
-}
-
 TEST(RejectionModelNoise, trustsNoWordsThatNoiseFitsAsWell) {
     Speech speech;
     constexpr int kWord = 12;
@@ -613,13 +546,8 @@ TEST(RejectionModel, isStored) {
     const Ref<RejectionModel> two(new RejectionModelCombo(acoustic.get(), anti.get(), 0.25f));
     const Ref<RejectionModel> noise(
         new RejectionModelNoise(two.get(), speech.named.get(), "c:1", 4, ends, levels));
-    const Ref<RejectionModel> classifier(new RejectionModelClassifier(
-        speech.named.get(), makeClassifier().get(), "a b c", {-1, 0, 1}, ends, levels));
-    const Ref<RejectionModel> others(new RejectionModelCombo(loop.get(), classifier.get(), 0.5f));
-    const Ref<RejectionModel> combo(new RejectionModelCombo(others.get(), noise.get(), 0.5f));
-    for (auto* registerClass : {&ClassifierMlp::registerClassForDeserialization,
-                                &InterpolatedArray::registerClassForDeserialization,
-                                &RejectionModelClassifier::registerClassForDeserialization,
+    const Ref<RejectionModel> combo(new RejectionModelCombo(loop.get(), noise.get(), 0.5f));
+    for (auto* registerClass : {&InterpolatedArray::registerClassForDeserialization,
                                 &RejectionModelCombo::registerClassForDeserialization,
                                 &RejectionModelMainAcoustic::registerClassForDeserialization,
                                 &RejectionModelMainAcousticAnti::registerClassForDeserialization,
