@@ -77,6 +77,9 @@ int feedFile(void* handle, const char* path) {
     const char* fault = readHead(file, std::string_view(path).ends_with(".raw"), sound);
     if (!fault && !orvSetSamplesPerSec(handle, sound.rate)) fault = "no such sampling rate";
     auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
+    // A pause of this many milliseconds ends a sentence, and the next one is heard too.
+    const int usualTimeout = recognizer->getCompleteTimeout();
+    recognizer->setCompleteTimeout(std::min(usualTimeout, 800));
     if (!fault && !recognizer->feedDataResume(false, sound.dataType, sound.channels)) {
         fault = "the message log says why";
     }
@@ -100,6 +103,7 @@ int feedFile(void* handle, const char* path) {
         }
     }
     if (fault) std::fprintf(stderr, "can't hear %s: %s\n", path, fault);
+    recognizer->setCompleteTimeout(usualTimeout);
     orvSetSamplesPerSec(handle, usualRate);
     std::fclose(file);
     return !fault;

@@ -8,7 +8,8 @@ extern "C" {
 #endif
 
 /* Has the callback told of all that is said in a recording: WAV with 16-bit, mu-law or A-law
-   samples, or 16-bit samples alone at 16 kHz in a file named "*.raw". Returns 0 when it can't be
+   samples, or 16-bit samples alone at 16 kHz in a file named "*.raw". After a pause of about a
+   second, what follows is a line of its own in the result. Returns 0 when the recording can't be
    heard, after a line on stderr that says why. */
 int feedFile(void* handle, const char* path);
 

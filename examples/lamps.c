@@ -8,16 +8,20 @@
 #include "feed.h"
 
 static void hear(OrvResult* result, void* user) {
-    const char* tags = result->body;
+    const char *line, *tags;
     char lamp[32], state[32];
     int i;
     (void)user;
     if (result->state == ORV_RESULT_REJECTED) puts("Pardon?");
     if (result->state != ORV_RESULT_ACCEPTED) return;
-    /* Fields end with byte 1. The fourth one has the tags, such as "kitchen|on". */
-    for (i = 0; i < 3 && tags; ++i) tags = strchr(tags, 1) ? strchr(tags, 1) + 1 : NULL;
-    if (tags && sscanf(tags, "%31[^|\1]|%31[^|\1]", lamp, state) == 2) {
-        printf("%s: %s\n", lamp, state); /* Here the lamp is switched. */
+    /* A recording may hold several commands, each in a line of its own. */
+    for (line = result->body; line; line = strchr(line, '\n') ? strchr(line, '\n') + 1 : NULL) {
+        /* Fields end with byte 1. The fourth one has the tags, such as "kitchen|on". */
+        tags = line;
+        for (i = 0; i < 3 && tags; ++i) tags = strchr(tags, 1) ? strchr(tags, 1) + 1 : NULL;
+        if (tags && sscanf(tags, "%31[^|\1]|%31[^|\1]", lamp, state) == 2) {
+            printf("%s: %s\n", lamp, state); /* Here the lamp is switched. */
+        }
     }
 }
 
