@@ -17,6 +17,7 @@
 /// A host that feeds sound itself goes through it:
 ///
 ///     auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
+///     recognizer->setSamplesPerSec(44100);  // Unless the sound has 16,000.
 ///     recognizer->feedDataResume(false, ORV_DATA_PCM_LSB, 1);
 ///     recognizer->feedData(bytes, byteCount);
 ///     recognizer->feedDataPause(false, true);  // Returns when the callback has had the result.
@@ -66,7 +67,8 @@ public:
     /// How sure a result must be to be learnt from, see `setLearning`.
     int setAdaptationConfidenceLevel(float x);
     float getAdaptationConfidenceLevel() const;
-    /// The pause that ends a result. From 30000 on, as at first, an utterance has only one.
+    /// The pause that ends a result. From 30000 on, as at first, an utterance has only one:
+    /// what is said after a pause gets lost, or has the whole utterance refused.
     int setCompleteTimeout(int ms);
     int getCompleteTimeout() const;
     /// How much `<GARBAGE>` costs, at first 6. With more, phrases win over it sooner.
@@ -139,9 +141,10 @@ public:
     /// The data types: 16-bit samples with the low (1) or the high byte first (2), mu-law (3),
     /// A-law (4), feature frames (5) and compressed ones (6), Speex with "#!SPX" head or in Ogg
     /// (7).
-    /// With the segmenter, pauses part the sound into utterances, else all of it is one. It may
-    /// lose quiet speech, unless `updateSegmenterProperties` was called with some of the noise. Of
-    /// two channels, the first is heard; sound with more has to be mixed before.
+    /// With the segmenter, pauses part the sound into utterances, else all of it is one: to hear
+    /// several sentences then, call `setCompleteTimeout(800)` before. The segmenter may lose quiet
+    /// speech, unless `updateSegmenterProperties` was called with some of the noise. Of two
+    /// channels, the first is heard; sound with more has to be mixed before.
     /// Refuses while an utterance is being recognized, so let `feedDataPause` block before.
     int feedDataResume(bool useSegmenter, int dataType, int channels);
     int feedData(const char* data, int byteCount);
@@ -199,7 +202,7 @@ public:
     int setProfilePathName(const char* path);
     const char* getProfileId() const;
     /// A speaker, "speaker:domain" with a domain that was saved as a profile before, or "" for
-    /// nobody.
+    /// nobody. Load a recognizer before, or it answers 0 and waits for the first utterance.
     int setProfileId(const char* id);
     /// Refuses while no speaker is set.
     int saveProfile();

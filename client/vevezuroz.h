@@ -77,7 +77,8 @@ typedef int ORV_RESULT_STATE;
    timeout (`OrvDsrsRecognizer::setCompleteTimeout`) is below 30 seconds.
 
    ORV_RESULT_REJECTED: why nothing was understood. "o": it fits no active grammar, or is less sure
-   than `orvSetConfidenceLevel` asks for; "c": recognition was cancelled or took too long; "x": no
+   than `orvSetConfidenceLevel` asks for (when all is refused, see whether the sound that you feed
+   has the rate of `orvSetSamplesPerSec`); "c": recognition was cancelled or took too long; "x": no
    grammar is active; "t": the server took too long; "?": it failed, see the message log.
 
    With ORV_MODE_UTTERANCE, field 2 is how sure the whole utterance is, from 0 to 1, and field 3 has
@@ -134,8 +135,8 @@ typedef void (*OrvResultEvent)(OrvResult* result, void* user);
    none. Have one: lines that begin with ERROR and WARNING say why something isn't heard.
    Null when it failed, for which stderr has the reason. */
 void* orvInitialize(int multiThread, const char* characterTables, const char* messageLog);
-/* Waits for the callback to end, and ends the threads. After 1 the handle is gone and must not be
-   used again; after 0 it still lives. */
+/* Drops what isn't recognized yet, waits for the callback to end, and ends the threads. After 1 the
+   handle is gone and must not be used again; after 0 it still lives. */
 int orvTerminate(void* handle);
 const char* orvGetVersion(void);
 const char* orvGetInternalVersion(void);
@@ -177,7 +178,8 @@ int orvResetRecognizer(void* handle);
      `OrvDsrsRecognizer::addRuleGrammar`, or unload the recognizer. A grammar that is new to
      `addRuleGrammar` is off until `setRuleGrammarEnabled` switches it on.
    - "-" takes free dictation, if the recognizer can.
-   During an utterance it answers 1, and the change is made before the next one. */
+   During an utterance it answers 1, and the change is made before the next one, which may have
+   been fed already. */
 int orvSetGrammars(void* handle, const char* grammars);
 /* Whether one is switched on. It may be broken, which the message log then tells. */
 int orvHasActiveGrammars(void* handle);
