@@ -324,6 +324,7 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
     arcs.resize(0);
     if (isStateAmbiguous(state)) {
         long long left = kMaxWalk;
+        walk_->takeVisitedCount();  // Members whose answer is known need no walk.
         for (unsigned long long member : membersOf(state)) {
             // Somebody may be in the middle of the member's iterator: leave its position alone.
             const Ref<FsmArcIterator> iterator = this->arcs(member);
@@ -408,6 +409,7 @@ ModelScore FsmGrammarSet::cost(unsigned long long state) const {
     ModelScore result = WORSTSCORE;
     if (isStateAmbiguous(state)) {
         long long left = kMaxWalk;
+        walk_->takeVisitedCount();  // Members whose answer is known need no walk.
         for (unsigned long long member : membersOf(state)) {
             result = min(result, cost(member));
             if (result.raw() == 0) return result;
@@ -508,13 +510,16 @@ private:
     void expand(int parent, const Key& key, unsigned int token);
     void open(int record) {
         stack_.pushBack(~record);
-        records_[record].isOpen = true;
         const Key& key = records_[record].key;
-        latest_.put(visitOf(key.place, key.consumed), record);
+        // Of several the first one stays open longest.
+        if (!liesBehind(key.place, key.consumed)) {
+            opened_.put(visitOf(key.place, key.consumed), record);
+        }
+        records_[record].isOpen = true;
     }
     /// Whether the present path has been there.
     bool liesBehind(const Place& place, bool consumed) const {
-        const int* const record = latest_.find(visitOf(place, consumed));
+        const int* const record = opened_.find(visitOf(place, consumed));
         if (!record || *record >= records_.size() || !records_[*record].isOpen) return false;
         // It may be of a former search.
         const Key& key = records_[*record].key;
@@ -534,7 +539,8 @@ private:
     Array<FsmGrammarSetBackPointer> records_;
     Array<int> stack_;  ///< Records to follow, and the complements of those that are open.
     IndexMap<int, Key, ModelScore> followed_;
-    IntegerMap<int, unsigned long long, int> latest_;  ///< The records that were opened last.
+    /// By place the first record that is open there, or the last one that was.
+    IntegerMap<int, unsigned long long, int> opened_;
 };
 
 /// Depth first; the first of several cheapest paths wins. What follows from a record hangs on its
