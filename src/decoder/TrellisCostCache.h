@@ -174,7 +174,8 @@ public:
     }
     /// The same for the costs below a root, if the last state was this one and had many arcs.
     void prefetchCosts(std::uint32_t root, unsigned long long state) const {
-        if (state == lastState_ && lastLarge_) __builtin_prefetch(lastLarge_->lines[root].data());
+        if (state != lastState_ || !isLastKnown_ || !lastLarge_) return;
+        __builtin_prefetch(lastLarge_->lines[root].data());
     }
     /// Ends a frame. Returns whether it asked for far more states than the cache holds.
     bool nextFrame();

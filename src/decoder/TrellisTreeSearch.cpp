@@ -546,10 +546,11 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
     // Settings may change, and clear it, while an utterance goes on.
     ensureCostCache(lookaheadFsm);
     for (const RootExit& exit : rootExits_) {
-        if (const RootExit* const later = &exit + 3; isLarge() && later < rootExits_.end()) {
-            const TrellisRoot& root = roots_[later->root];
+        if (constexpr int kAhead = 3; isLarge() && rootExits_.end() - &exit > kAhead) {
+            const RootExit& later = (&exit)[kAhead];
+            const TrellisRoot& root = roots_[later.root];
             prefetchBelow(root);
-            costCache->prefetchCosts(root.costIndex.root, later->state);
+            costCache->prefetchCosts(root.costIndex.root, later.state);
         }
         if (exit.token.score >= max(entryThreshold_, leafThreshold)) continue;
         const TrellisRoot& root = roots_[exit.root];
@@ -572,8 +573,8 @@ void TrellisTree::enterBest(const Array<DecoderNode>& nodes) {
     }
     constexpr int kAhead = 6;
     for (const Entry& entry : entries_) {
-        if (&entry + kAhead < entries_.end()) {
-            __builtin_prefetch(&hmms_[(&entry + kAhead)->child->hmmPlace]);
+        if (entries_.end() - &entry > kAhead) {
+            __builtin_prefetch(&hmms_[(&entry)[kAhead].child->hmmPlace]);
         }
         if (entry.rank < limit) {
             enterNode(*entry.child, entry.state, entry.exit, entry.score, nodes);

@@ -202,7 +202,7 @@ void FastMatch::findPassages(int furtherN, int followingN) {
 }
 
 void FastMatch::findPassagesFrom(int slot) const {
-    const int n = slotModels_.size();
+    const int n = anyPassages_.size();
     const int* const spent = passageScratch_.data() + n + slot;
     int* const costs = passages_.data() + slot * n;
     anyPassages_[slot] = findLowestPassages(spent, passageRest_.data(), n, passagePlaceN_, costs);
