@@ -178,7 +178,7 @@ public:
     using Object::toString;
     virtual String toString(unsigned long long state) const;
     virtual void write(ObjectOutputStream* out) const = 0;
-    /// Whether an arc costs the same whenever it is asked for during an utterance.
+    /// Whether an arc costs the same whenever it is asked for, until somebody changes the machine.
     virtual bool hasFixedCosts() const { return false; }
 
     /// The cheapest complete path whose labels the other machine can read too. Its cost is that of

@@ -146,7 +146,7 @@ TEST(WordEndPaths, searchAsSeparateOnesDo) {
             // The word begins once more, later and sometimes better.
             const TrellisToken again{found.best + ModelScore(draw(3) - 1),
                                      static_cast<std::uint32_t>(10 + t)};
-            paths.improve(tokens.data(), again, false);
+            paths.improve(tokens.data(), again, t % 2 == 0);
             for (std::vector<TrellisToken>& row : separate.rows) {
                 if (row[0].isReachable() && again.score < row[0].score) row[0] = again;
             }
