@@ -177,8 +177,8 @@ int orvResetRecognizer(void* handle);
    - A file that was loaded before keeps its text, even if it has changed. To read it anew, call
      `OrvDsrsRecognizer::addRuleGrammar`, or unload the recognizer. A grammar that is new to
      `addRuleGrammar` is off until `setRuleGrammarEnabled` switches it on.
-   - "-" takes free dictation, if the recognizer can. Beside grammars, it takes some of their phrases
-     for other words, without tags: switch it on only where free text is expected.
+   - "-" takes free dictation, if the recognizer can. Beside grammars, it takes some of their
+     phrases for other words, without tags: switch it on only where free text is expected.
    During an utterance it answers 1, and the change is made before the next one, which may have
    been fed already. */
 int orvSetGrammars(void* handle, const char* grammars);
