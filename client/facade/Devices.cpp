@@ -161,7 +161,9 @@ void Devices::give(ISegmenter& segmenter, const std::string& properties) {
     const auto known = splitProperties(MessageLog::fromHost(segmenter.getProperties()));
     const auto given = splitProperties(MessageLog::fromHost(properties.c_str()));
     for (int i = 0; i + 1 < given.size(); i += 2) {
-        if (isUntold(given[i])) continue;
+        bool isOverruled = false;
+        for (int k = i + 2; k < given.size(); k += 2) isOverruled |= given[k] == given[i];
+        if (isOverruled || isUntold(given[i])) continue;
         int k = 0;
         while (k + 1 < known.size() && known[k] != given[i]) k += 2;
         const bool isKnown = k + 1 < known.size();

@@ -285,6 +285,7 @@ TEST(FacadeTest, RemembersEachSegmenterPropertyOnceWhileItListens) {
     facade.feedDataPause(false, false);
     ASSERT_EQ(facade.feedDataResume(true, 1, 1), 1);
     EXPECT_THAT(facade.getSegmenterProperties(), HasSubstr(" threshold=600 "));
+    EXPECT_THAT(host.log(), Not(HasSubstr("can't set segmenter property")));
     facade.feedDataPause(false, false);
 }
 
