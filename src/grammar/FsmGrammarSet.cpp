@@ -323,6 +323,7 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
     arcs.swap(spareArcs_);
     arcs.resize(0);
     if (isStateAmbiguous(state)) {
+        walk_->begin();  // Or the walk before would count.
         long long left = kMaxWalk;
         walk_->takeVisitedCount();  // Members whose answer is known need no walk.
         for (unsigned long long member : membersOf(state)) {
@@ -408,6 +409,7 @@ ModelScore FsmGrammarSet::cost(unsigned long long state) const {
     if (known != costs_.none) return costs_.valueAt(known);
     ModelScore result = WORSTSCORE;
     if (isStateAmbiguous(state)) {
+        walk_->begin();  // Or the walk before would count.
         long long left = kMaxWalk;
         walk_->takeVisitedCount();  // Members whose answer is known need no walk.
         for (unsigned long long member : membersOf(state)) {
