@@ -368,8 +368,8 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
     config->globalTopN = 1500;
     // With more, long phrases pass for short ones; with 10, digits are heard that nobody said.
     config->lmPenalty = 25;
-    // With 5, a fifth less work, speakers in noise or across a room lose words.
-    config->fastMatchWeight = 3;
+    // With 5, speakers in noise or across a room lose words.
+    config->fastMatchWeight = 4;
     // Seldom cleaned, word ends take 2 MB in ten seconds of noise.
     config->cleanUpN = 25;
     recognizer->setDefaultConfiguration(config.get());
