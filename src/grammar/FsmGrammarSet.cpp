@@ -325,7 +325,6 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
     if (isStateAmbiguous(state)) {
         walk_->begin();  // Or the walk before would count.
         long long left = kMaxWalk;
-        walk_->takeVisitedCount();  // Members whose answer is known need no walk.
         for (unsigned long long member : membersOf(state)) {
             // Somebody may be in the middle of the member's iterator: leave its position alone.
             const Ref<FsmArcIterator> iterator = this->arcs(member);
@@ -411,7 +410,6 @@ ModelScore FsmGrammarSet::cost(unsigned long long state) const {
     if (isStateAmbiguous(state)) {
         walk_->begin();  // Or the walk before would count.
         long long left = kMaxWalk;
-        walk_->takeVisitedCount();  // Members whose answer is known need no walk.
         for (unsigned long long member : membersOf(state)) {
             result = min(result, cost(member));
             if (result.raw() == 0) return result;
