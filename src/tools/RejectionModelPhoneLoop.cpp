@@ -22,6 +22,11 @@ constexpr int kFar = ModelScore(20).raw();
 /// How much the worst word counts beside all together.
 constexpr float kWorstWord = 0.3f;
 
+/// Where a pause fits so much worse than the best row, over so many compared frames, somebody
+/// spoke.
+constexpr int kSpokenFrameN = 12;
+constexpr int kSpokenLevel = 3;
+
 int limited(ModelScore cost) { return std::clamp(cost.raw(), -kGreatest, kGreatest); }
 
 }  // namespace
@@ -53,6 +58,7 @@ void RejectionModelPhoneLoop::reset(int) {
     states_.resize_(models_.size() + 1, kGreatest);
     end_ = 0;
     rowCosts_.removeAllElements();
+    pauseCosts_.removeAllElements();
     loudnesses_.removeAllElements();
     frameN_ = 0;
 }
@@ -67,9 +73,15 @@ void RejectionModelPhoneLoop::nextFrame(ScoreCache* cache, int frame) {
     if (!expectsFrame(*cache, frame)) return;
     if (frame % kStep == 0) {
         loudnesses_.pushBack(firstFeature(*cache));
+        pauseCosts_.pushBack(pauseCost(*cache));
         rowCosts_.pushBack(extendRows(cache));
     }
     ++frameN_;
+}
+
+int RejectionModelPhoneLoop::pauseCost(const ScoreCache& cache) const {
+    const ModelScore* const known = cache.getScores();
+    return std::min(limited(known[silence_]), limited(known[noise_] + costs_.noise));
 }
 
 int RejectionModelPhoneLoop::extendRows(ScoreCache* cache) {
@@ -96,9 +108,7 @@ int RejectionModelPhoneLoop::extendRows(ScoreCache* cache) {
             cache->getFeatureFrame(frame).get(), frame, nearModels_.data(), scores_.data(),
             static_cast<unsigned>(nearEnd - nearModels_.begin()));
     }
-    const ModelScore* const known = cache->getScores();
-    const int pause = std::min(states_[n], begin) +
-                      std::min(limited(known[silence_]), limited(known[noise_] + costs_.noise));
+    const int pause = std::min(states_[n], begin) + pauseCosts_.back();
     int end = pause;
     int best = pause;
     const ModelScore* score = scores_.begin();
@@ -149,6 +159,29 @@ float RejectionModelPhoneLoop::toleranceFor(const Hypo& hypo, int wildcard) cons
     return tolerance_.perUnit * std::clamp(tolerance_.clear - clearness, 0.0f, tolerance_.clear);
 }
 
+bool RejectionModelPhoneLoop::isSpokenInPauses(const Hypo& hypo) const {
+    constexpr int kLevel = ModelScore(kSpokenLevel).raw() * kSpokenFrameN;
+    std::int64_t excess = 0;  // Of the last frames, as far as no word interrupts them.
+    int frameN = 0;
+    for (const HypoItem& item : hypo.items) {
+        if (item.isAutoPunct || item.from > item.to) continue;
+        if (!item.isFiller) {
+            excess = frameN = 0;
+            continue;
+        }
+        for (int t = item.from; t <= item.to; ++t) {
+            if (t % kStep != 0) continue;
+            const int i = t / kStep;
+            excess += pauseCosts_[i] - rowCosts_[i];
+            if (++frameN < kSpokenFrameN) continue;
+            if (excess > kLevel) return true;
+            const int first = i - kSpokenFrameN + 1;
+            excess -= pauseCosts_[first] - rowCosts_[first];
+        }
+    }
+    return false;
+}
+
 float RejectionModelPhoneLoop::acceptHypo(ResultContainer* result, ModelScore finalWeight) {
     const Ref<LabelIterator> label = result->getLabel(finalWeight);
     const Ref<Hypo> hypo = result->getHypo(finalWeight);
@@ -172,6 +205,7 @@ float RejectionModelPhoneLoop::acceptHypo(ResultContainer* result, ModelScore fi
     }
     // Nothing speaks against pauses.
     if (whole.frameN == 0) return 1;
+    if (isSpokenInPauses(*hypo)) return 0;
     return confidenceOf((1 - kWorstWord) * whole.level() + kWorstWord * worst - tolerance);
 }
 

@@ -40,7 +40,7 @@ public:
         return rowCosts_.empty() ? noise : min(noise, ModelScore::fromRaw(rowCosts_.back()));
     }
     /// Writes the confidences of the words. That of the whole is lower when one of them hardly
-    /// fits.
+    /// fits, and 0 when somebody speaks in its pauses.
     float acceptHypo(ResultContainer* result, ModelScore finalWeight) override;
 
     static constexpr int kStateN = 3;
@@ -59,9 +59,13 @@ private:
     RejectionModelPhoneLoop() : AcousticRejectionModel("RejectionModelPhoneLoop") {}
     /// Whether each phone has all its models and the costs are within their range.
     bool isWhole() const;
-    /// Returns what the frame that was just scored costs in the best row.
+    /// What the frame that was just scored costs as a pause.
+    int pauseCost(const ScoreCache& cache) const;
+    /// Returns what it costs in the best row.
     int extendRows(ScoreCache* cache);
     Excess excessOf(const HypoItem& item, LabelItemIterator& alignment, ScoreCache* cache) const;
+    /// Whether there are other words before, between or behind those of the result.
+    bool isSpokenInPauses(const Hypo& hypo) const;
     /// How much worse the words may fit than in a quiet place.
     float toleranceFor(const Hypo& hypo, int wildcard) const;
 
@@ -73,6 +77,7 @@ private:
     Array<int> states_;      // by their last model, and those that end in a pause,
     int end_ = 0;            // and the best one behind which a phone may begin.
     Array<int> rowCosts_;    // Of each compared frame, in the best row: raw.
+    Array<int> pauseCosts_;  // The same as a pause.
     Array<int> loudnesses_;  // Of each compared frame, in 16.16 format.
     // What a frame costs in the models that it may continue.
     Array<int> nearModels_;

@@ -481,6 +481,35 @@ TEST(RejectionModelPhoneLoop, expectsLessOfWordsInNoise) {
     EXPECT_NEAR(confidenceWith(-9, {4, 10}), quiet + 0.2, 1e-5) << "noise alone";
 }
 
+TEST(RejectionModelPhoneLoop, trustsNoWordsWithOthersBesideThem) {
+    Speech speech;
+    const Ref<Hypo> hypo(new Hypo(speech.dict.get()));
+    speech.put(*hypo, 0, 0, 7, 0);
+    speech.put(*hypo, 2, 8, kFrameN - 1, 0);
+    const Ref<ResultContainer> result = speech.result(hypo.get(), std::vector<int>(kFrameN, 12));
+    const struct {
+        int spokenN;  // Frames behind the word where phones fit better than silence.
+        int noiseCost;
+        float confidence;
+    } cases[] = {{0, 50, 1}, {6, 50, 1}, {30, 50, 0}, {30, 5, 1}};
+    for (const auto& c : cases) {
+        for (int t = 0; t < kFrameN; ++t) {
+            const bool isSpoken = t >= 8 && t < 8 + c.spokenN;
+            std::fill(std::begin(speech.costs[t]), std::end(speech.costs[t]), ModelScore(10));
+            speech.costs[t][8] = ModelScore(isSpoken ? 20 : 10);
+            speech.costs[t][9] = ModelScore(c.noiseCost);
+            speech.costs[t][12] = ModelScore(5);
+        }
+        const Ref<RejectionModel> model(
+            new RejectionModelPhoneLoop(speech.named.get(), "a:0 a:1 a:2", "c:0", "c:1",
+                                        {ModelScore(5), ModelScore(3)}, {0, 1}, {100, 0}));
+        speech.feed(*model, {12});
+        EXPECT_EQ(model->acceptHypo(result.get(), ModelScore(1)), c.confidence)
+            << c.spokenN << " " << c.noiseCost;
+        EXPECT_EQ(hypo->items[0].confidence, ModelScore(1)) << "the word itself";
+    }
+}
+
 // As models of a damaged file have them.
 TEST(RejectionModelPhoneLoop, letsTheLowestCostsOverflowNothing) {
     Speech speech;
