@@ -273,8 +273,10 @@ Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* model
     const Ref<RejectionModel> row(new RejectionModelPhoneLoop(
         modeler, phones.c_str(), "/sil/", kNoise, kCosts, {0.0f, 0.5f, 1.0f},
         {kLevel + kRange, kLevel, kLevel - kRange}, kTolerance));
+    // With half, words pass that the row is sure to refuse.
+    constexpr float kRowWeight = 0.51f;
     const Ref<RejectionModel> speech(
-        new RejectionModelCombo(row.get(), makeRejectionModel(modeler, level).get(), 0.5f));
+        new RejectionModelCombo(row.get(), makeRejectionModel(modeler, level).get(), kRowWeight));
     // Words fit better than noise by so much when it is undecided.
     constexpr float kNoiseLevel = -0.7f;
     constexpr float kNoiseRange = 1.25f;

@@ -491,12 +491,13 @@ TEST(RejectionModelPhoneLoop, trustsNoWordsWithOthersBesideThem) {
         int spokenN;  // Frames behind the word where phones fit better than silence.
         int noiseCost;
         float confidence;
-    } cases[] = {{0, 50, 1}, {6, 50, 1}, {30, 50, 0}, {30, 5, 1}};
+        float silenceCost = 20;
+    } cases[] = {{0, 50, 1}, {6, 50, 1}, {30, 50, 0}, {30, 5, 1}, {32, 50, 1, 12.75f}};
     for (const auto& c : cases) {
         for (int t = 0; t < kFrameN; ++t) {
             const bool isSpoken = t >= 8 && t < 8 + c.spokenN;
             std::fill(std::begin(speech.costs[t]), std::end(speech.costs[t]), ModelScore(10));
-            speech.costs[t][8] = ModelScore(isSpoken ? 20 : 10);
+            speech.costs[t][8] = ModelScore(isSpoken ? c.silenceCost : 10);
             speech.costs[t][9] = ModelScore(c.noiseCost);
             speech.costs[t][12] = ModelScore(5);
         }
