@@ -200,7 +200,8 @@ long countHmms(const TrellisTree& tree) {
         count(tree.activeNodes().rowsOf(node), node.size / node.hmm.getTokenN(),
               node.hmm.getTokenN());
     }
-    for (const TrellisLeaf& leaf : tree.leafs_) {
+    for (int l = 0; l < tree.activeLeafs().size(); ++l) {
+        const ActiveTrellisLeafs::Leaf& leaf = tree.activeLeafs()[l];
         for (int i = 0; i < leaf.items.size(); ++i) countPaths(*leaf.paths, leaf.tokensOf(i));
     }
     for (const TrellisStub& stub : tree.stubs_) {
