@@ -22,8 +22,8 @@
    itself. In a signal handler they may wait for ever: set a flag there, and end in `main`.
 
    Sound can also be fed, and speakers can have words and voices of their own: the handle is an
-   `OrvDsrsRecognizer*`, see OrvDsrsRecognizer.h. For hosts in C, examples/feed.cpp of the sources
-   shows how to reach it. */
+   `OrvDsrsRecognizer*`, see OrvDsrsRecognizer.h. Call its `setLearning(1)`, or many more words are
+   misheard. For hosts in C, examples/feed.cpp of the sources shows how to reach it. */
 
 #ifndef VEVEZUROZ_H
 #define VEVEZUROZ_H

@@ -66,6 +66,8 @@ const char* readHead(std::FILE* file, bool isRaw, Sound& sound) {
 
 }  // namespace
 
+void followSpeaker(void* handle) { static_cast<OrvDsrsRecognizer*>(handle)->setLearning(1); }
+
 int feedFile(void* handle, const char* path) {
     std::FILE* file = std::fopen(path, "rb");
     if (!file) {

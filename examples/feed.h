@@ -1,4 +1,5 @@
-/* What the interface in C lacks: hearing recordings, and measuring the noise in the room. */
+/* What the interface in C lacks: following the speaker, hearing recordings, and measuring the noise
+   in the room. */
 
 #ifndef FEED_H
 #define FEED_H
@@ -6,6 +7,11 @@
 #ifdef __cplusplus
 extern "C" {
 #endif
+
+/* Attunes the recognizer to the speaker with every accepted utterance: call it once, after
+   `orvInitialize`. Without it many more words are misheard. Set a confidence level too, or noise is
+   learnt from. */
+void followSpeaker(void* handle);
 
 /* Has the callback told of all that is said in a recording: WAV with 16-bit, mu-law or A-law
    samples, or 16-bit samples alone at 16 kHz in a file named "*.raw". After a pause of about a

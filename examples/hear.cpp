@@ -60,8 +60,7 @@ int main(int argc, char** argv) {
     orvSetConfidenceLevel(handle, 0.5f);
     // A pause of this many milliseconds ends a sentence, and the next one is heard too.
     static_cast<OrvDsrsRecognizer*>(handle)->setCompleteTimeout(800);
-    // Every sentence that is understood attunes the recognizer to the speaker.
-    static_cast<OrvDsrsRecognizer*>(handle)->setLearning(1);
+    followSpeaker(handle);
     if (orvLoadRecognizer(handle, argv[1]) && orvSetGrammars(handle, argv[2])) {
         if (std::strcmp(argv[3], "-") == 0) {
             hearMicrophone(handle);

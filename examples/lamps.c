@@ -32,6 +32,7 @@ int main(int argc, char** argv) {
     handle = orvInitialize(1, NULL, "lamps.log");
     orvSetResultEvent(handle, hear, NULL, NULL, NULL);
     orvSetConfidenceLevel(handle, 0.5f); /* Noise and other speech have less. */
+    followSpeaker(handle);               /* Or many more words are misheard. */
     if (!orvLoadRecognizer(handle, argv[1]) || !orvSetGrammars(handle, argv[2])) {
         return fprintf(stderr, "lamps.log says what is wrong\n"), 1;
     }

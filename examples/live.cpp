@@ -55,11 +55,12 @@ int main(int argc, char** argv) {
     orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS);  // The words alone.
     orvSetResultUpdatedInterval(handle, 300);
     orvSetConfidenceLevel(handle, 0.5f);
+    auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
+    recognizer->setLearning(1);  // Follows the speaker, or many more words are misheard.
     if (!orvLoadRecognizer(handle, argv[1]) || !orvSetGrammars(handle, kCalls) ||
         !orvSetSamplesPerSec(handle, std::atoi(argv[2]))) {
         return 1;
     }
-    auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
     recognizer->feedDataResume(true, ORV_DATA_PCM_LSB, 1);  // Finds the utterances itself.
     char samples[3200];                                     // A moment of sound.
     for (ssize_t n; (n = read(STDIN_FILENO, samples, sizeof samples)) > 0;) {
