@@ -84,6 +84,8 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
     ORV::SessionSettings describeSession();
     ORV::DatSettings describeSettings();
     void prepareUtterance();
+    /// Reads and builds changed grammars while nobody speaks.
+    void prepareGrammars();
 
     RuleGrammars grammars{log, engine};
     ORV::LocalRecognition recognition{*this, [this] { prepareUtterance(); }};
@@ -96,7 +98,8 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
         {[this] { return describeSession(); },
          [this](int ms) { audio.getDevices().limitUtterances(ms); }, [this] { audio.endSoon(); }}};
     ORV::ServerRecognition serverRecognition{*this, link};
-    ORV::RecognitionThread thread{*this, recognition, serverRecognition};
+    ORV::RecognitionThread thread{*this, recognition, serverRecognition,
+                                  [this] { prepareGrammars(); }};
     ORV::AudioInput audio{*this, thread};
     ORV::RecognizerLoader loader{*this, grammars, audio.getDevices()};
     ORV::SpeakerChanges speaker{*this};
@@ -663,6 +666,17 @@ void OrvDsrsRecognizer::Members::prepareUtterance() {
     profiles.startLearning(speaker.getTarget());
     if ((settings.get(&RecognitionSettings::mode) & ORV_MODE_FILTER) != 0) updateResultFilter();
     grammars.prepare();
+}
+
+void OrvDsrsRecognizer::Members::prepareGrammars() {
+    const auto attempt = [this](auto step) {
+        const std::lock_guard api(apiMutex);
+        if (!engine.recognizer || queue.isLinked() || queue.isEnding()) return;
+        // Their words would come too late for the grammars.
+        if (!speaker.isWaiting()) step();
+    };
+    attempt([this] { grammars.runPostponed(); });
+    attempt([this] { grammars.prepare(); });  // In between, the host may have its turn.
 }
 
 // Logs.

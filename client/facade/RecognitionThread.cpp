@@ -24,7 +24,9 @@ void RecognitionThread::run() {
         try {
             state_.events.deliver();
             if (work == Work::News) continue;
-            if (state_.queue.isLinked()) {
+            if (work == Work::Leisure) {
+                prepareAhead_();
+            } else if (state_.queue.isLinked()) {
                 server_.process();
             } else {
                 recognition_.process();

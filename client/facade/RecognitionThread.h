@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "client/facade/FacadeState.h"
 #include "client/facade/LocalRecognition.h"
 #include "client/facade/ServerRecognition.h"
@@ -12,8 +14,14 @@ namespace ORV {
 /// starts it.
 class RecognitionThread : private Thread {
 public:
-    RecognitionThread(FacadeState& state, LocalRecognition& recognition, ServerRecognition& server)
-        : Thread(nullptr), state_(state), recognition_(recognition), server_(server) {}
+    /// `prepareAhead` is called between utterances, to save the next one time.
+    RecognitionThread(FacadeState& state, LocalRecognition& recognition, ServerRecognition& server,
+                      std::function<void()> prepareAhead)
+        : Thread(nullptr),
+          state_(state),
+          recognition_(recognition),
+          server_(server),
+          prepareAhead_(std::move(prepareAhead)) {}
 
     /// False when there is no thread to recognise what will be heard.
     bool start();
@@ -27,6 +35,7 @@ private:
     FacadeState& state_;
     LocalRecognition& recognition_;
     ServerRecognition& server_;
+    const std::function<void()> prepareAhead_;
 };
 
 }  // namespace ORV

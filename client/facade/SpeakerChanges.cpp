@@ -61,6 +61,11 @@ int SpeakerChanges::run(Command command) {
                                     : takeOver(state_.profiles.resetProfile_(getTarget()));
 }
 
+bool SpeakerChanges::isWaiting() const {
+    return !postponed_.empty() || waitingWords_ ||
+           state_.profiles.getRequestedProfileId() != state_.profiles.getProfileName();
+}
+
 void SpeakerChanges::runPostponed() {
     for (const Postponed& p : std::exchange(postponed_, {})) {
         takeOver(state_.profiles.setProfile_(p.profileId, getTarget()));

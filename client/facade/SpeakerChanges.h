@@ -22,6 +22,8 @@ public:
     void setKeepAttribute(bool keep);
     void setLearning(int level);
 
+    /// Whether the next utterance brings another profile or other words.
+    bool isWaiting() const;
     void runPostponed();
     /// Brings the recognizer up to date for the utterance that begins.
     void prepareUtterance();

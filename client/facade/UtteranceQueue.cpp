@@ -124,9 +124,11 @@ UtteranceQueue::Work UtteranceQueue::waitForWork() {
     while (!endsThread_ && !hasNews_ && !hasWork()) {
         // Also when work was announced and became impossible before the thread woke up.
         advance(RecognitionEvent::NothingToDo);
+        if (std::exchange(hasLeisure_, false)) return Work::Leisure;
         changed_.wait(lock);
     }
     if (!endsThread_ && std::exchange(hasNews_, false)) return Work::News;
+    hasLeisure_ = true;
     advance(endsThread_ ? RecognitionEvent::NothingToDo : RecognitionEvent::UtteranceTaken);
     return endsThread_ ? Work::None : Work::Utterance;
 }

@@ -66,8 +66,9 @@ public:
 
     // For the thread that recognises.
     void setThreadStarted(bool isStarted);
-    enum class Work { None, News, Utterance };
-    /// None when the thread is to end.
+    enum class Work { None, News, Utterance, Leisure };
+    /// None when the thread is to end. Leisure comes once after an utterance that leaves none
+    /// waiting.
     Work waitForWork();
     void endThread();
     bool isEnding() const { return endsThread_; }
@@ -112,6 +113,7 @@ private:
     std::atomic<bool> isLoaded_{false};
     std::atomic<bool> isCancelled_{false};
     bool threadStarted_ = false;
+    bool hasLeisure_ = false;
     std::atomic<bool> endsThread_{false};
     bool hasNews_ = false;
 };

@@ -147,6 +147,64 @@ TEST_F(DecodingTest, hearsNothingWithoutGrammar) {
     EXPECT_THAT(decode({{}}).back().body, StartsWith("dummy\x01"));
 }
 
+/// Tells when it is made ready for a grammar named "next".
+class WatchedContext : public ResultContext {
+public:
+    std::promise<void> isReady;
+
+private:
+    void setActive(bool isActive) override {
+        if (isActive && !isTold_ && grammars->getGrammar("next")) {
+            isTold_ = true;
+            isReady.set_value();
+        }
+    }
+    bool isTold_ = false;
+};
+
+TEST(PreparationTest, isOverBeforeTheNextUtterance) {
+    const QEL::TempDir directory;
+    const QEL::Ref<WatchedContext> context(new WatchedContext);
+    const QEL::Ref<ScriptedRecognizer> recognizer(new ScriptedRecognizer(context.get()));
+    recognizer->steps = {{}};
+    Host host(true);
+    OrvDsrsRecognizer& facade = host.facade();
+    ASSERT_TRUE(facade.allocate(recognizer.get(), directory.path().c_str())) << host.log();
+    std::string logOfUtterance;
+    host.onEvent([&](const Seen& s) {
+        if (s.state == ORV_RESULT_CREATED) {
+            orvSetGrammars(host.handle, "#JSGF V1.0; grammar next; public <r> = two;");
+        }
+        if (s.state == ORV_RESULT_REJECTED) logOfUtterance = host.log();
+    });
+    facade.feedDataResume(false, 1, 1);
+    feed(facade, std::vector<short>(1600), 3200);
+    facade.feedDataPause(false, true);
+    EXPECT_EQ(context->isReady.get_future().wait_for(std::chrono::seconds(30)),
+              std::future_status::ready);
+    EXPECT_THAT(logOfUtterance, HasSubstr("WARNING: postponed setting grammars: "));
+    EXPECT_THAT(logOfUtterance, Not(HasSubstr("INFO: loaded grammar: ")));
+}
+
+// A word of the host's own comes with the grammar that needs it.
+TEST(PreparationTest, waitsForNewWords) {
+    Host host(true);
+    ASSERT_EQ(orvLoadRecognizer(host.handle, "recognizer/en.tn.gz"), 1) << host.log();
+    host.onEvent([&](const Seen& s) {
+        if (s.state != ORV_RESULT_CREATED) return;
+        host.facade().setProfileWords("naiin naiin  \"N AY N\"");
+        orvSetGrammars(host.handle, "#JSGF V1.0; grammar g; public <r> = naiin;");
+    });
+    const std::string sound = recording("nine");
+    for (int i = 0; i < 2; ++i) {
+        host.facade().feedDataResume(false, 1, 1);
+        host.facade().feedData(sound.data(), static_cast<int>(sound.size()));
+        host.facade().feedDataPause(false, true);
+    }
+    EXPECT_THAT(host.events().back().body, StartsWith("naiin:"));
+    EXPECT_THAT(host.log(), Not(HasSubstr("can't hear words")));
+}
+
 // Who was quicker may listen on at once, though the other one still waits for silence.
 TEST(UnloadingTest, doesNotWaitForWhatComesLater) {
     const QEL::TempDir directory;

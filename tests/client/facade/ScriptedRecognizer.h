@@ -21,7 +21,9 @@ public:
         const char* failure = nullptr;
     };
 
-    ScriptedRecognizer() { context_->grammars = QEL::GrammarSetFactory::construct(); }
+    explicit ScriptedRecognizer(ResultContext* context = new ResultContext) : context_(context) {
+        context_->grammars = QEL::GrammarSetFactory::construct();
+    }
 
     std::vector<Step> steps;
     int finishNowN = 0;
@@ -83,6 +85,6 @@ public:
     unsigned long long getProcessingCyclesSpent() const override { return 0; }
 
 private:
-    Ref<ResultContext> context_ = new ResultContext;
+    Ref<ResultContext> context_;
     std::size_t next_ = 0;
 };
