@@ -54,7 +54,7 @@ BENCHMARK(decimate)->Unit(benchmark::kMillisecond);
 
 void decimateWithSpeex(benchmark::State& state) {
     int error = 0;
-    SpeexResamplerState* const resampler = speex_resampler_init(1, 48000, 16000, 3, &error);
+    SpeexResamplerState* const resampler = speex_resampler_init(1, 48000, 16000, 0, &error);
     std::vector<short> out(kBlock);
     for (auto _ : state) {
         for (std::size_t i = 0; i < minute().size(); i += kBlock) {

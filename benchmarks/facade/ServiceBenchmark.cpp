@@ -141,30 +141,57 @@ void writeWithSpeexenc(benchmark::State& state) {
 }
 BENCHMARK(writeWithSpeexenc)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// The formants of a frame, next to the roots of such a polynomial alone.
+// The formants of frames of 20 ms.
+
+constexpr int kRate = 16000;
+constexpr int kFrame = 320;
+constexpr int kAnalysis = 512;
 
 void findFormants(benchmark::State& state) {
     const std::vector<short> samples = noise();
-    FormantTracker tracker(16000, 512, 100);
+    FormantTracker tracker(kRate, kAnalysis, 100);
     std::size_t i = 0;
     for (auto _ : state) {
-        benchmark::DoNotOptimize(tracker.find(&samples[i], 320));
+        benchmark::DoNotOptimize(tracker.find(&samples[i], kFrame));
         i = (i + 160) % 150000;
     }
 }
 BENCHMARK(findFormants);
 
-void solveWithEigen(benchmark::State& state) {
-    std::minstd_rand random(1);
-    Eigen::PolynomialSolver<double, 12> solver;
+/// All resonances, among which ours then chooses.
+void findFormantsWithEigen(benchmark::State& state) {
+    constexpr int kOrder = 12;
+    const std::vector<short> samples = noise();
+    const FormantTracker tracker(kRate, kAnalysis, 100);
+    const Eigen::Map<const Eigen::ArrayXd> window(tracker.window.data(), kFrame);
+    Eigen::VectorXd frame = Eigen::VectorXd::Zero(kFrame + kOrder);
+    Eigen::Vector<double, kOrder + 1> correlation;
+    Eigen::Matrix<double, kOrder, kOrder> equations;
+    Eigen::Vector<double, kOrder + 1> polynomial;
+    Eigen::PolynomialSolver<double, kOrder> solver;
+    std::size_t i = 0;
     for (auto _ : state) {
-        Eigen::Matrix<double, 13, 1> polynomial;
-        for (int i = 0; i < 12; ++i) polynomial[i] = static_cast<double>(random() % 200) / 100 - 1;
-        polynomial[12] = 1;
+        const Eigen::Map<const Eigen::Array<short, Eigen::Dynamic, 1>> input(&samples[i], kFrame);
+        frame.head(kFrame) = (input.cast<double>() * window).matrix();
+        for (int k = 0; k <= kOrder; ++k) {
+            correlation[k] = frame.head(kFrame).dot(frame.segment(k, kFrame)) / (kAnalysis - k);
+        }
+        for (int row = 0; row < kOrder; ++row) {
+            for (int k = 0; k < kOrder; ++k) equations(row, k) = correlation[std::abs(row - k)];
+        }
+        polynomial.head(kOrder) = -equations.llt().solve(correlation.tail(kOrder)).reverse();
+        polynomial[kOrder] = 1;
         solver.compute(polynomial);
-        benchmark::DoNotOptimize(solver.roots());
+        Eigen::Array<double, kOrder, 2> found;
+        for (int k = 0; k < kOrder; ++k) {
+            const std::complex<double> root = solver.roots()[k];
+            found(k, 0) = std::arg(root) * kRate / (2 * M_PI);
+            found(k, 1) = -std::log(std::abs(root)) * kRate / M_PI;
+        }
+        benchmark::DoNotOptimize(found);
+        i = (i + 160) % 150000;
     }
 }
-BENCHMARK(solveWithEigen);
+BENCHMARK(findFormantsWithEigen);
 
 }  // namespace
