@@ -11,9 +11,9 @@
 #include "feature/FeatGaussianize.h"
 #include "feature/FeatPitch.h"
 #include "feature/FixedFft.h"
+#include "recognition/RecognizerSync.h"
+#include "recognition/ResourceManager.h"
 #include "recognition/TessaronInit.h"
-#include "training/Corpus.h"
-#include "training/MakeRecognizer.h"
 #include "training/SampleVector.h"
 
 // All work on the same seconds of speech at 16 kHz, in frames of 10 ms.
@@ -69,15 +69,12 @@ void pullAll(benchmark::State& state, Feature* top) {
     setFrames(state);
 }
 
-/// All that the recognizer sees.
+/// Of the recognizer that is shipped.
 void wholeFrontEnd(benchmark::State& state) {
     TessaronInit();
-    const std::vector<float> zeros(training::kDimN, 0.0f);
-    const Ref<Feature> cepstra = build::makeFollowing(
-        training::makeCepstra(), std::vector<float>(training::kCepstrumN, 0.0f));
-    pullAll(state, build::makeNormalised(training::addDifferences(cepstra.get()), zeros,
-                                         std::vector<float>(training::kDimN, 1.0f))
-                       .get());
+    const Ref<ResourceManager> resources = ResourceManager::construct(RECOGNIZERS);
+    const Ref<RecognizerSync> recognizer = RecognizerSync::construct("en", resources.get());
+    pullAll(state, recognizer->getEngineAcoustic()->getFeature().get());
 }
 BENCHMARK(wholeFrontEnd);
 
