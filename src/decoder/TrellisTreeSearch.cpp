@@ -29,11 +29,18 @@ constexpr ModelScore kNarrowing{30};        // Of that beam among more than `kCr
 constexpr int kCrowdedPaths = 1000;
 // In grammars that pass frames.
 constexpr ModelScore kPassingBeam{150};
-constexpr ModelScore kPassingEntryBeam{110};  // For paths that enter a sound or a word.
-constexpr ModelScore kPassingNarrowing{20};   // Of the beam for fitting paths, among many.
+constexpr ModelScore kPassingEntryBeam{115};  // For paths that enter a sound,
+constexpr ModelScore kPassingLeafBeam{134};   // the last one of a word,
+constexpr ModelScore kPassingRootBeam{128};   // or the first one.
 constexpr ModelScore kPassingPassageWeight{1.5f};
-constexpr float kPassingPathShare = 0.67f;  // Of the paths.
+constexpr float kPassingPathShare = 0.57f;  // Of the paths.
 constexpr int kMostEntries = 400;           // Of sounds in a frame.
+// With the cost of the next frames: among few paths, many and very many.
+constexpr ModelScore kPassingFittingBeam{110};
+constexpr int kManyPassingPaths = 540;
+constexpr ModelScore kManyPassingBeam{84};
+constexpr int kCrowdedPassingPaths = 1250;
+constexpr ModelScore kCrowdedPassingBeam{54};
 constexpr ModelScore kHalf{0.5f};
 constexpr ModelScore kNotFound{-1};
 constexpr int kMostSpareArcs = 1 << 14;
@@ -360,12 +367,13 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     globalTopNActive_ = limit < activeN;
     isPruningAhead_ = prunesAhead && globalTopNActive_;
     fittingBeam_ = WORSTSCORE;
-    if (looksFurther_ && activeN > kManyPaths) {
+    if (passes_) {
+        fittingBeam_ = activeN > kCrowdedPassingPaths ? kCrowdedPassingBeam
+                       : activeN > kManyPassingPaths  ? kManyPassingBeam
+                                                      : kPassingFittingBeam;
+    } else if (looksFurther_ && activeN > kManyPaths) {
         fittingBeam_ = kFittingBeam;
         if (activeN > kCrowdedPaths) fittingBeam_ = fittingBeam_ - kNarrowing;
-        if (passes_) fittingBeam_ = fittingBeam_ - kPassingNarrowing;
-    } else if (passes_) {
-        fittingBeam_ = kFittingBeam;
     }
     findAheadWeights();
     findPassages();
@@ -535,12 +543,15 @@ void TrellisTree::propagateTo(const Element& from, unsigned long long state,
 void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode>& nodes) {
     if (lastPruneFrame_ != frame) QEL_THROW(Exception, nullptr);
     entryThreshold_ = findEntryThreshold();
-    if (defersEntries_ || passes_) {
-        const ModelScore limit = sumOf(bestScore, passes_ ? kPassingEntryBeam : kPromptEntryBeam);
+    if (passes_) {
+        entryThreshold_ = min(entryThreshold_, sumOf(bestScore, kPassingEntryBeam));
+        leafThreshold = min(leafThreshold, sumOf(bestScore, kPassingLeafBeam));
+        // Words that begin are compared with it.
+        threshold = min(threshold, sumOf(bestScore, kPassingRootBeam));
+    } else if (defersEntries_) {
+        const ModelScore limit = sumOf(bestScore, kPromptEntryBeam);
         entryThreshold_ = min(entryThreshold_, limit);
         leafThreshold = min(leafThreshold, limit);
-        // Words that begin are compared with it.
-        if (passes_) threshold = min(threshold, limit);
     }
     entries_.resize(0);
     // Settings may change, and clear it, while an utterance goes on.
