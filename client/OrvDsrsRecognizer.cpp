@@ -84,7 +84,7 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
     ORV::SessionSettings describeSession();
     ORV::DatSettings describeSettings();
     void prepareUtterance();
-    /// Reads and builds changed grammars while nobody speaks.
+    /// Builds changed grammars while nobody speaks.
     void prepareGrammars();
 
     RuleGrammars grammars{log, engine};
@@ -672,8 +672,8 @@ void OrvDsrsRecognizer::Members::prepareGrammars() {
     const auto attempt = [this](auto step) {
         const std::lock_guard api(apiMutex);
         if (!engine.recognizer || queue.isLinked() || queue.isEnding()) return;
-        // Their words would come too late for the grammars.
-        if (!speaker.isWaiting()) step();
+        // New words would come too late for the grammars.
+        if (!speaker.isWaiting() && !grammars.isWaitingForFiles()) step();
     };
     attempt([this] { grammars.runPostponed(); });
     attempt([this] { grammars.prepare(); });  // In between, the host may have its turn.

@@ -24,6 +24,10 @@ bool isCutText(const Array<String>& pieces) {
     return false;
 }
 
+Array<String> splitList(const String& list) {
+    return splitText(list, list.indexOf(1) >= 0 ? 1 : '|');
+}
+
 bool hasPublicRule(const IRuleGrammar& grammar) {
     const Array<String> rules = grammar.listRuleNames();
     return std::any_of(rules.begin(), rules.end(),
@@ -130,7 +134,7 @@ void LoadedGrammars::updateActivity() {
 }
 
 int LoadedGrammars::enableList(const String& list) {
-    const Array<String> sources = splitText(list, list.indexOf(1) >= 0 ? 1 : '|');
+    const Array<String> sources = splitList(list);
     if (isCutText(sources)) {
         log_.report(
             "WARNING: cut grammar text at '|' [a text that holds '|' must end with byte 1]");
@@ -154,6 +158,17 @@ int LoadedGrammars::enableList(const String& list) {
     if (!loaded.empty() && hasOthers && !canActivate()) disableBroken(loaded);
     if (!engine_.isActive()) log_.report("WARNING: no grammar is active [nothing can be heard]");
     return engine_.isActive();
+}
+
+bool LoadedGrammars::needsFiles(const String& list) const {
+    const Array<String> sources = splitList(list);
+    return std::any_of(sources.begin(), sources.end(), [this](const String& source) {
+        const bool isFile =
+            source.length() > 0 && source.charAt(0) != '-' && !GrammarSource(source).isText();
+        return isFile && std::none_of(entries_.begin(), entries_.end(), [&](const Entry& e) {
+                   return e.source == source && !e.isBroken;
+               });
+    });
 }
 
 bool LoadedGrammars::useOtherDecoder(const String& source) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <utility>
 
 #include "client/facade/FacadeState.h"
 #include "client/facade/LocalRecognition.h"
@@ -10,8 +11,7 @@
 namespace ORV {
 
 /// Recognises the utterances of the queue, one after the other, and tells the host what servers
-/// have sent. A facade with a single thread never
-/// starts it.
+/// have sent. A facade with a single thread never starts it.
 class RecognitionThread : private Thread {
 public:
     /// `prepareAhead` is called between utterances, to save the next one time.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "client/facade/GrammarSource.h"
 #include "grammar/GrammarSet.h"
 
 namespace ORV {
@@ -130,6 +131,14 @@ int RuleGrammars::give(Command command, When when) {
     const int result = execute(command);
     loaded_.updateActivity();
     return result;
+}
+
+bool RuleGrammars::isWaitingForFiles() const {
+    return std::any_of(postponed_.begin(), postponed_.end(), [this](const Command& c) {
+        return c.kind == Command::SetAll   ? loaded_.needsFiles(c.name)
+               : c.kind == Command::Reload ? !GrammarSource(c.name).isText()
+                                           : false;
+    });
 }
 
 void RuleGrammars::runPostponed() {

@@ -186,6 +186,13 @@ TEST(PreparationTest, isOverBeforeTheNextUtterance) {
     EXPECT_THAT(logOfUtterance, Not(HasSubstr("INFO: loaded grammar: ")));
 }
 
+void hearNine(Host& host) {
+    const std::string sound = recording("nine");
+    host.facade().feedDataResume(false, 1, 1);
+    host.facade().feedData(sound.data(), static_cast<int>(sound.size()));
+    host.facade().feedDataPause(false, true);
+}
+
 // A word of the host's own comes with the grammar that needs it.
 TEST(PreparationTest, waitsForNewWords) {
     Host host(true);
@@ -195,14 +202,24 @@ TEST(PreparationTest, waitsForNewWords) {
         host.facade().setProfileWords("naiin naiin  \"N AY N\"");
         orvSetGrammars(host.handle, "#JSGF V1.0; grammar g; public <r> = naiin;");
     });
-    const std::string sound = recording("nine");
-    for (int i = 0; i < 2; ++i) {
-        host.facade().feedDataResume(false, 1, 1);
-        host.facade().feedData(sound.data(), static_cast<int>(sound.size()));
-        host.facade().feedDataPause(false, true);
-    }
+    for (int i = 0; i < 2; ++i) hearNine(host);
     EXPECT_THAT(host.events().back().body, StartsWith("naiin:"));
     EXPECT_THAT(host.log(), Not(HasSubstr("can't hear words")));
+}
+
+// The host may name a file first and write it then.
+TEST(PreparationTest, waitsForFiles) {
+    const QEL::TempDir directory;
+    Host host(true);
+    ASSERT_EQ(orvLoadRecognizer(host.handle, "recognizer/en.tn.gz"), 1) << host.log();
+    host.onEvent([&](const Seen& s) {
+        if (s.state != ORV_RESULT_CREATED) return;
+        orvSetGrammars(host.handle, (directory / "late.jsgf").c_str());
+    });
+    hearNine(host);
+    directory.write("late.jsgf", "#JSGF V1.0; grammar late; public <r> = nine;");
+    hearNine(host);
+    EXPECT_THAT(host.events().back().body, StartsWith("nine:"));
 }
 
 // Who was quicker may listen on at once, though the other one still waits for silence.
