@@ -338,9 +338,10 @@ Ref<Feature> makeTract(const ContextTrees& trees, Feature* frontEnd) {
     return tract;
 }
 
-void install(const training::Lexicon& lexicon, const training::PublicModel& source,
-             const ContextTrees& trees, const Ref<ModelerFeature>& models,
-             const Ref<FastMatch>& fastMatch, Tolerance tolerance, const std::string& directory) {
+void install(const training::Lexicon& lexicon, const training::Lexicon& moreWords,
+             const training::PublicModel& source, const ContextTrees& trees,
+             const Ref<ModelerFeature>& models, const Ref<FastMatch>& fastMatch,
+             Tolerance tolerance, const std::string& directory) {
     build::Acoustics acoustics;
     acoustics.hmmMap = makeHmmMap(lexicon, trees, models);
     acoustics.cepstralMean.assign(source.mean.begin(), source.mean.end());
@@ -385,6 +386,7 @@ void install(const training::Lexicon& lexicon, const training::PublicModel& sour
     const Ref<IRecognizerContextGrammar> context =
         RecognizerContextGrammar::construct(recognizer.get());
     training::addWords(*context->getDictionary(), lexicon);
+    training::addWords(*context->getDictionary(), moreWords);
     // What grammars call garbage. Its models are all there are, whatever its pronunciation.
     checkedCast<DictionaryBase>(context->getDictionary().get())
         ->addSinglePron(Ref(new WordInfo("%wildcard")).get(), "AH", 0);
@@ -472,6 +474,7 @@ int main(int argc, char** argv) try {
     const int gaussN = argc > 7 ? std::clamp(std::atoi(argv[7]), 1, 32) : 8;
     TessaronInit();
     const training::Lexicon lexicon(data + "/lexicon");
+    const training::Lexicon moreWords(data + "/more-words");
     const std::vector<training::Voice> people = listPeople(data + "/people", lexicon);
     const training::PublicModel source(data + "/public-model", lexicon.phones);
     const ContextTrees trees(source, lexicon, kModelN);
@@ -497,8 +500,8 @@ int main(int argc, char** argv) try {
     constexpr Tolerance kTolerance{4.36f, 6};
     const auto installWith = [&](const build::GaussMixture& noise, const std::string& directory) {
         const Ref<ModelerFeature> models = makeModels(trees, trainer, noise);
-        install(lexicon, source, trees, models, makeFastMatch(trees, trainer.models, models.get()),
-                kTolerance, directory);
+        install(lexicon, moreWords, source, trees, models,
+                makeFastMatch(trees, trainer.models, models.get()), kTolerance, directory);
         return models;
     };
     // A first recognizer shows what is taken for words.
@@ -508,8 +511,8 @@ int main(int argc, char** argv) try {
                 argv[3]);
     std::filesystem::remove_all(first);
     if (!networks.empty()) {
-        install(lexicon, source, trees, training::makeNetTree(trees, trainer.models, seed), nullptr,
-                {3, 4.5f}, networks);
+        install(lexicon, moreWords, source, trees,
+                training::makeNetTree(trees, trainer.models, seed), nullptr, {3, 4.5f}, networks);
     }
     return 0;
 } catch (const Exception& e) {
