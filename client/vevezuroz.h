@@ -172,7 +172,8 @@ int orvResetRecognizer(void* handle);
    - Words that the recognizer doesn't know are never heard; a WARNING names them. A line of the
      grammar gives such a word its sounds, in those of the CMU dictionary:
          //addWord scriptorium scriptorium "S K R IH P T AO R IY AH M"
-     It must begin the line, and without quotes only the first sound counts.
+     It must begin the line, and without quotes only the first sound counts. A known word keeps
+     its other sounds.
    - After a mistake in one item, the others are active. The former grammars are off either way.
    - A file that was loaded before keeps its text, even if it has changed. To read it anew, call
      `OrvDsrsRecognizer::addRuleGrammar`, or unload the recognizer. A grammar that is new to
