@@ -55,9 +55,9 @@ const std::vector<std::vector<int>>& Lexicon::pronunciationsOf(const std::string
     return found->second;
 }
 
-void addWords(QEL::IDictionary& dictionary, const Lexicon& lexicon) {
+void addWords(QEL::IDictionary& dictionary, const Lexicon& lexicon, Known known) {
     for (const auto& [text, prons] : lexicon.words) {
-        if (dictionary.isDefined(text.c_str())) continue;
+        if (known == Known::Keep && dictionary.isDefined(text.c_str())) continue;
         QEL::Array<QEL::String> texts;
         for (const std::vector<int>& pron : prons) {
             std::string phones;

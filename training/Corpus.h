@@ -60,8 +60,10 @@ public:
     std::map<std::string, std::vector<std::vector<int>>> words;
 };
 
-/// Adds the words that a dictionary lacks.
-void addWords(QEL::IDictionary& dictionary, const Lexicon& lexicon);
+/// What becomes of words that a dictionary has.
+enum class Known { Keep, Extend };
+/// Adds the words that a dictionary lacks. Others may get further pronunciations.
+void addWords(QEL::IDictionary& dictionary, const Lexicon& lexicon, Known known = Known::Keep);
 
 /// Adds a grammar in JSGF and enables it.
 void addGrammar(QEL::IRecognizerContextGrammar& context, QEL::IInputStream* jsgf);

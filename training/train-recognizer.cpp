@@ -386,7 +386,7 @@ void install(const training::Lexicon& lexicon, const training::Lexicon& moreWord
     const Ref<IRecognizerContextGrammar> context =
         RecognizerContextGrammar::construct(recognizer.get());
     training::addWords(*context->getDictionary(), lexicon);
-    training::addWords(*context->getDictionary(), moreWords);
+    training::addWords(*context->getDictionary(), moreWords, training::Known::Extend);
     // What grammars call garbage. Its models are all there are, whatever its pronunciation.
     checkedCast<DictionaryBase>(context->getDictionary().get())
         ->addSinglePron(Ref(new WordInfo("%wildcard")).get(), "AH", 0);
