@@ -270,11 +270,13 @@ Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* model
     constexpr float kRange = 5;
     // With more, other speech in noise passes for commands.
     constexpr RejectionModelPhoneLoop::Tolerance kTolerance{1, 2};
-    const Ref<RejectionModel> row(new RejectionModelPhoneLoop(
-        modeler, phones.c_str(), "/sil/", kNoise, kCosts, {0.0f, 0.5f, 1.0f},
-        {kLevel + kRange, kLevel, kLevel - kRange}, kTolerance));
-    // With half, words pass that the row is sure to refuse.
+    // Where the words themselves fit badly, the other judge may save them. Phrases with words
+    // beside them get nothing from the row, and that is enough to refuse them.
+    constexpr float kLeast = 0.03f;
     constexpr float kRowWeight = 0.51f;
+    const Ref<RejectionModel> row(new RejectionModelPhoneLoop(
+        modeler, phones.c_str(), "/sil/", kNoise, kCosts, {kLeast, 0.5f, 1.0f},
+        {kLevel + kRange, kLevel, kLevel - kRange}, kTolerance));
     const Ref<RejectionModel> speech(
         new RejectionModelCombo(row.get(), makeRejectionModel(modeler, level).get(), kRowWeight));
     // Words fit better than noise by so much when it is undecided.
