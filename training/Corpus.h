@@ -60,9 +60,9 @@ public:
     std::map<std::string, std::vector<std::vector<int>>> words;
 };
 
-/// What becomes of words that a dictionary has.
+/// Whether words that a dictionary has keep their pronunciations or get further ones.
 enum class Known { Keep, Extend };
-/// Adds the words that a dictionary lacks. Others may get further pronunciations.
+/// Adds the words that a dictionary lacks.
 void addWords(QEL::IDictionary& dictionary, const Lexicon& lexicon, Known known = Known::Keep);
 
 /// Adds a grammar in JSGF and enables it.
