@@ -160,14 +160,12 @@ int LoadedGrammars::enableList(const String& list) {
     return engine_.isActive();
 }
 
-bool LoadedGrammars::needsFiles(const String& list) const {
+bool LoadedGrammars::needsFiles(const String& list) {
     const Array<String> sources = splitList(list);
     return std::any_of(sources.begin(), sources.end(), [this](const String& source) {
-        const bool isFile =
-            source.length() > 0 && source.charAt(0) != '-' && !GrammarSource(source).isText();
-        return isFile && std::none_of(entries_.begin(), entries_.end(), [&](const Entry& e) {
-                   return e.source == source && !e.isBroken;
-               });
+        if (!(source.length() > 0) || source.charAt(0) == '-') return false;
+        const Entry* const known = findSource(source);
+        return (!known || known->isBroken) && !GrammarSource(source).isText();
     });
 }
 

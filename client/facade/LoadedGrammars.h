@@ -20,7 +20,7 @@ public:
     /// Loads and enables a list besides what is enabled. 0 when nothing of it can be heard.
     int enableList(const QEL::String& list);
     /// Whether that would read files.
-    bool needsFiles(const QEL::String& list) const;
+    bool needsFiles(const QEL::String& list);
     /// One that is loaded already is only read again to reload it, or when it was broken.
     int load(const QEL::String& source, bool reload);
     int remove(const QEL::String& name);

@@ -133,11 +133,10 @@ int RuleGrammars::give(Command command, When when) {
     return result;
 }
 
-bool RuleGrammars::isWaitingForFiles() const {
+bool RuleGrammars::isWaitingForFiles() {
     return std::any_of(postponed_.begin(), postponed_.end(), [this](const Command& c) {
-        return c.kind == Command::SetAll   ? loaded_.needsFiles(c.name)
-               : c.kind == Command::Reload ? !GrammarSource(c.name).isText()
-                                           : false;
+        if (c.kind == Command::SetAll) return loaded_.needsFiles(c.name);
+        return c.kind == Command::Reload && !GrammarSource(c.name).isText();
     });
 }
 

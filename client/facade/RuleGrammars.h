@@ -28,7 +28,7 @@ public:
     int list(char* buffer, int size) const { return loaded_.list(buffer, size); }
 
     /// Whether what waits would read files, which may still change until the next utterance.
-    bool isWaitingForFiles() const;
+    bool isWaitingForFiles();
     void runPostponed();
     /// After a change: prepares the context for what is enabled, so that the utterance needn't
     /// wait, and tells the log what can't be heard. False when nothing can.
