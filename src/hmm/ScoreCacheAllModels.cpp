@@ -29,12 +29,11 @@ void ScoreCacheAllModels::clear() {
 
 void ScoreCacheAllModels::add(int t, FeatureFrame* frame) {
     if (t < 0) QEL_THROW(IllegalArgumentException, "ScoreCache: negative frame");
-    const bool reuses = reusesReference(t, *frame);
-    if (!reuses) setReference(t, *frame);
+    if (!reusesReference(t, *frame)) setReference(t, *frame);
     store(t);
     const int slot = slotOf(t);
     if (slot >= rows_.size()) rows_.resize(slot + 1);
-    if (reuses) {
+    if (referenceFrameX_ != t) {
         rows_[slot] = rows_[slotOf(t - 1)];
     } else {
         rows_[slot] = new ModelScoreArray(rowN_);

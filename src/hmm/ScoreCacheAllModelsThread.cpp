@@ -41,14 +41,13 @@ void ScoreCacheAllModelsThread::clear() {
 
 void ScoreCacheAllModelsThread::add(int t, FeatureFrame* frame) {
     if (t < 0) QEL_THROW(IllegalArgumentException, "ScoreCache: negative frame");
-    const bool reuses = reusesReference(t, *frame);
-    if (!reuses) setReference(t, *frame);
+    if (!reusesReference(t, *frame)) setReference(t, *frame);
     {
         const std::lock_guard lock(stateMutex_);
         store(t);
         const int slot = rowSlotOf(t);
         if (slot >= rows_.size()) rows_.resize(slot + 1);
-        if (reuses) {
+        if (referenceFrameX_ != t) {
             rows_[slot] = rows_[rowSlotOf(t - 1)];
         } else if (!rows_[slot] || rows_[slot]->getRefCount() > 1) {
             // The search may still read the old row, or the thread write it.
@@ -56,8 +55,9 @@ void ScoreCacheAllModelsThread::add(int t, FeatureFrame* frame) {
         } else {
             rows_[slot]->isScored = false;
         }
-        if (lastAdded_ < 0 || t <= lastScored_) {
-            lastScored_ = t - 1;
+        if (lastAdded_ < 0 || t <= lastAdded_) {
+            // The thread may be at work on the frame that this one replaces.
+            lastScored_ = lastAdded_ < 0 ? t - 1 : std::min(lastScored_, t - 1);
             ++generation_;
         }
         lastAdded_ = t;

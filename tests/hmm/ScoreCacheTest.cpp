@@ -136,6 +136,10 @@ TEST(ScoreCache, allKindsGiveTheSameCosts) {
             for (int t = 0; t < frameN; ++t) {
                 const int ahead = isFirst ? 1 : 1 + draw(ringN - 1);
                 for (; added < std::min(t + ahead, frameN); ++added) {
+                    // Some frames are added several times. The last one counts.
+                    for (int n = draw(3); n > 0; --n) {
+                        Sounds::add(*cache, added, draw(2) ? values[added] : 7);
+                    }
                     Sounds::add(*cache, added, values[added]);
                 }
                 if (isFirst) cache->registerAll(true);
