@@ -78,6 +78,7 @@ void FsmGraph::read(ObjectInputStream* in, Vocab* input, Vocab* output) {
         return vocab->put(word);
     };
 
+    const bool isNew = graph.size() == 0;
     setInitial(readState());
     for (int n = in->readInt(); n > 0; --n) {
         const unsigned long long state = readState();
@@ -89,11 +90,16 @@ void FsmGraph::read(ObjectInputStream* in, Vocab* input, Vocab* output) {
                                               ? readLabel(output, "FsmGraph::read No output Vocab.")
                                               : VOCABINDEXNULL;
             const ModelScore cost(in->readFloat());
-            graph.putArc_(state, {inLabel, outLabel, cost, readState()});
+            const FsmGraphArc arc{inLabel, outLabel, cost, readState()};
+            if (isNew) {
+                graph.putArc_(state, arc);
+            } else {
+                graph.putArc(state, arc);
+            }
         }
     }
     // All at once: the words may have another order in this vocabulary.
-    graph.sortArcs();
+    if (isNew) graph.sortArcs();
 }
 
 String FsmGraph::toString() const {

@@ -220,6 +220,18 @@ TEST(FsmGraph, storesWords) {
     EXPECT_STREQ(empty->toString().utf8(), "<FsmGraph initial=\"-1\">\n</FsmGraph>");
 }
 
+TEST(FsmGraph, keepsItsArcsWhenItReadsMore) {
+    const Ref<Vocab> vocab = letters();
+    FsmGraph graph(vocab.get(), nullptr);
+    for (int cost : {128, 256}) graph.put(0, "a", raw(cost), 1);
+    const std::vector<std::string> arcs = arcsOf(&graph, 0);
+    FsmGraph more(vocab.get(), nullptr);
+    more.put(2, "a", raw(0), 1);
+    const std::string bytes = written([&](ObjectOutputStream* out) { more.write(out); });
+    graph.read(streamOver(bytes).get(), vocab.get(), nullptr);
+    EXPECT_EQ(arcsOf(&graph, 0), arcs);
+}
+
 TEST(FsmGraph, writesNothingOfWhatItCannotStore) {
     const Ref<Vocab> vocab = letters();
     const Ref<FsmGraph> epsilon = graphOf(vocab.get(), {{0, "a", 0, 1}, {1, nullptr, 0, 2}}, {});
