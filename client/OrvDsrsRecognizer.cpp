@@ -750,7 +750,7 @@ int OrvDsrsRecognizer::setProfilePathName(const char* path) {
         m_->log.report("ERROR: can't set profile path name [", reason, "]");
         return 0;
     }
-    return m_->profiles.setProfilePathName(path);
+    return m_->profiles.setProfilePathName(path, m_->queue.isLoaded());
 }
 
 const char* OrvDsrsRecognizer::getProfileId() const {

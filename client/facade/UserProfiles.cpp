@@ -76,9 +76,9 @@ const char* UserProfiles::getProfilePathName() {
     return pathAnswer_.c_str();
 }
 
-int UserProfiles::setProfilePathName(const char* path) {
+int UserProfiles::setProfilePathName(const char* path, bool isLoaded) {
     path_ = MessageLog::fromHost(path);
-    if (!store_) return 1;
+    if (!isLoaded) return 1;
     try {
         store_ = open(path_);
         return 1;

@@ -23,7 +23,8 @@ public:
 
     /// Null until it is known. Valid until the next call.
     const char* getProfilePathName();
-    int setProfilePathName(const char* path);
+    /// Opens the store there at once when a recognizer is loaded.
+    int setProfilePathName(const char* path, bool isLoaded);
     /// Opens the store for a recognizer from this directory. Throws what the engine throws.
     void openStore(const QEL::String& directory);
     void closeStore();

@@ -98,6 +98,15 @@ TEST(Profiles, saveNothingAfterAFailure) {
     EXPECT_STREQ(s.facade.getProfileWords(), "");
 }
 
+TEST(Profiles, areBackInAnotherDirectoryAfterAFailure) {
+    const TempDir directory;
+    Session s(directory.path());
+    EXPECT_EQ(s.facade.setProfilePathName("/dev/null/profiles"), 0);
+    EXPECT_EQ(s.facade.setProfileId("ann"), 0);
+    EXPECT_EQ(s.facade.setProfilePathName((directory / "other").c_str()), 1);
+    EXPECT_EQ(s.facade.setProfileId("bob"), 1);
+}
+
 TEST(Profiles, adviseNobodyToDeleteWhatAllSpeakersShare) {
     const TempDir directory;
     Session s(directory.path());
