@@ -148,6 +148,19 @@ TEST_F(SpeakerRecognitionUbmTest, aCohortGivesTheSameAnswerTwice) {
     EXPECT_EQ(getStored(), again);
 }
 
+TEST_F(SpeakerRecognitionUbmTest, aCohortIsComparedByTheFramesThatItHeard) {
+    Array<Ref<IUserProfile>> cohort = {enroll("c", 0.3f, 0.3f), enroll("d", -0.5f, 0.2f)};
+    recognizer->setCohortSet(cohort);
+    recognizer->startTest({enroll("Ada", 0.8f, 0.0f)});
+    say(voice(0.8f, 0.0f, 200));
+    const float before = recognizer->getTestStatistics()[0];
+    recognizer->startEnrollment("Eve");
+    EXPECT_EQ(recognizer->getTestStatistics()[0], before);
+    recognizer->setCohortSet(cohort);
+    say(voice(0.8f, 0.0f, 200));
+    EXPECT_NEAR(recognizer->getTestStatistics()[0], before, 0.2f);
+}
+
 TEST_F(SpeakerRecognitionUbmTest, silenceLeavesTheProfileAlone) {
     const Ref<IUserProfile> ada = enroll("Ada", 0.8f, 0.0f);
     const Ref<SpeechPrintUbm> print = SpeakerRecognitionUbm::getSpeechPrint(ada.get(), "voices");

@@ -152,6 +152,9 @@ private:
 
     Array<Ref<SpeechPrintUbm>> cohort_;
     Array<long long> cohortScores_;
+    // The same frames by the background model, and how many of them were speech.
+    long long cohortUbmSum_ = 0;
+    float cohortFrames_ = 0.0f;
     float cohortSum_ = 0.0f;
     float cohortSumSq_ = 0.0f;
     int cohortCount_ = 0;

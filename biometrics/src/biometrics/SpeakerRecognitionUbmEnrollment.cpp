@@ -67,8 +67,9 @@ void SpeakerRecognitionUbm::startEnrollment(IUserProfile* profile, int mode) {
     enrollMap_ = map;
     enrollFrameN_ = 0;
     carriedMass_ = getSpeechMass(*map->getAccus());
+    if (testing_) return;  // The test goes on with both.
     resetCohortStats();
-    if (!testing_) resetSpeakerProfile();
+    resetSpeakerProfile();
 }
 
 /// Puts into the statistics what would have made the print of the background model.
@@ -138,6 +139,8 @@ void SpeakerRecognitionUbm::accumulateAudio(FeatureFrame* frame, bool verbose) {
         const ModelScore score = scoreUbm(frame, speechMass);
         testSpeechFrames_ += speechMass;
         ubmScoreSum_ += score.raw();
+        cohortFrames_ += speechMass;
+        cohortUbmSum_ += score.raw();
         getTestScores(frame, testPrints_, testScoreSums_, score);
         getTestScores(frame, cohort_, cohortScores_, score);
         testMap_->modelAccu(frame, frameIndex, ubmMixture_, ModelScore(1));

@@ -64,8 +64,10 @@ void SpeakerRecognitionUbm::capTest() {
         sum = saturate<long long>(static_cast<float>(sum) * maxTestFrames_ / testSpeechFrames_);
     };
     scale(ubmScoreSum_);
+    scale(cohortUbmSum_);
     for (long long& sum : testScoreSums_) scale(sum);
     for (long long& sum : cohortScores_) scale(sum);
+    cohortFrames_ *= maxTestFrames_ / testSpeechFrames_;
     testSpeechFrames_ = maxTestFrames_;
 }
 
@@ -214,6 +216,8 @@ void SpeakerRecognitionUbm::saveCohortSet(ObjectOutputStream* out) const {
 
 void SpeakerRecognitionUbm::resetCohortStats() {
     cohortScores_ = Array<long long>(static_cast<unsigned>(cohort_.size()), 0);
+    cohortUbmSum_ = 0;
+    cohortFrames_ = 0.0f;
     cohortSum_ = cohortSumSq_ = cohortMean_ = 0.0f;
     cohortCount_ = 0;
     cohortStdDev_ = 1.0f;
@@ -221,12 +225,12 @@ void SpeakerRecognitionUbm::resetCohortStats() {
 
 /// Takes only the voices that are closest to the test's.
 void SpeakerRecognitionUbm::cohortAccumulateScoreStats() {
-    if (cohort_.empty() || !(testSpeechFrames_ > kFewFrames)) return;
+    if (cohort_.empty() || !(cohortFrames_ > kFewFrames)) return;
     const long long limit =
         QuantileSelector<long long>(cohortScores_).getQuantile(kCohortQuantile) + kCohortTolerance;
     for (const long long sum : cohortScores_) {
         if (sum > limit) continue;
-        const float x = static_cast<float>(sum - ubmScoreSum_) / 256.0f / testSpeechFrames_;
+        const float x = static_cast<float>(sum - cohortUbmSum_) / 256.0f / cohortFrames_;
         ++cohortCount_;
         cohortSum_ += x;
         cohortSumSq_ += x * x;
