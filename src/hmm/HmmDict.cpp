@@ -146,7 +146,8 @@ void HmmDict::map(int entry, Array<unsigned short>& units) {
 
 bool HmmDict::put(int entry) {
     if (hasSequence(entry)) return true;
-    if (entry < 0 || entry >= neighbourN_) return false;
+    if (entry < 0 || entry >= dict->getSize()) return false;
+    if (entry >= neighbourN_) updateExistingHmmSequences();
     Array<unsigned short> units;
     map(entry, units);
     return hasSequence(entry);

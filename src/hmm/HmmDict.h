@@ -18,8 +18,7 @@ public:
 
     /// Finds the sequences of all entries that have none.
     void putAll();
-    /// The same for one entry; tells whether it has a sequence. For those that were there at the
-    /// last `updateExistingHmmSequences`.
+    /// The same for one entry; tells whether it has a sequence.
     bool put(int entry);
     /// Keeps a sequence that is there.
     int putHmmArray(int entry, const Array<int>& sequence);

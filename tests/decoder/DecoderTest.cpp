@@ -290,7 +290,7 @@ void checkGrowingTree(const SearchTask& task) {
     const Ref<TrellisTree> tree = makeTree(task, hmms.get());
     for (int e = 0; e < task.dict->getSize(); ++e) {
         dict->append(task.dict->getVocabIndex(e), task.dict->getPron(e), task.dict->getCost(e));
-        hmms->putAll();
+        if (e % 2) hmms->putAll();  // Otherwise the tree finds what it needs.
         tree->putDictX(e, task.isFiller(e));
         const Ref<Decoder> decoder = makeDecoder(task, tree);
         task.decode(*decoder);
