@@ -168,10 +168,13 @@ unsigned short ImmutableInstMap::forDesc(const String& desc, unsigned short sepa
     const int attribN = getAttribN();
     Array<unsigned char> row(static_cast<unsigned>(attribN));
     for (int a = 0; a < attribN; ++a) {
-        row[a] = attribs_[a].default_;
+        row[a] = kNoValue;
         for (unsigned short part : parts) {
             const unsigned char value = values_[static_cast<std::ptrdiff_t>(part) * attribN + a];
-            if (value != attribs_[a].default_) row[a] = value;
+            // A part without a value, or with the default, leaves that of the parts before.
+            if (row[a] == kNoValue || (value != kNoValue && value != attribs_[a].default_)) {
+                row[a] = value;
+            }
         }
     }
     const unsigned short unitN = getSize();

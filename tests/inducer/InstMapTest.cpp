@@ -166,7 +166,8 @@ TEST(ImmutableInstMap, takesTheNamedUnitsOfAnInventory) {
     // Having no value is not the default.
     const unsigned short bare = map->forName("bare");
     EXPECT_EQ(map->merge(bare, map->forName("p")), bare);
-    EXPECT_EQ(map->forDesc("p:bare", ':'), bare);
+    EXPECT_EQ(map->forDesc("p:bare", ':'), map->forName("p"));
+    EXPECT_EQ(map->forDesc("bare:p", ':'), map->forName("p"));
 
     for (const int valueN : {254, 255}) {
         const Ref<AttribMap> attribs(new AttribMap);
