@@ -101,7 +101,9 @@ String FsmIslandPath::toString() const {
         text->append("  <PathItem inpToken=\"");
         text->append(getInputWord(static_cast<unsigned>(i)));
         text->append("\" fsmToken=\"");
-        text->append(labelText(machineVocab.get(), machineLabels[i], "<NULL>"));
+        // Steps that were set without a machine's label may lie behind the last one.
+        const unsigned int label = i < machineLabels.size() ? machineLabels[i] : VOCABINDEXNULL;
+        text->append(labelText(machineVocab.get(), label, "<NULL>"));
         text->append("\" op=\"");
         text->append(markOf(operations[i]));
         text->append_("\" toState=\"%d\" cost=\"", static_cast<int>(states[i]));

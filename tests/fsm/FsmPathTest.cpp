@@ -40,6 +40,9 @@ TEST(FsmIslandPath, takesOverWhatWasCollectedBackwards) {
                 testing::HasSubstr("\">\n  <PathItem inpToken=\"d\" fsmToken=\"d\" op=\".\" "
                                    "toState=\"30\" cost=\"1.000000\" />\n"
                                    "  <PathItem inpToken=\"c\" fsmToken=\"f\" op=\"S\""));
+    path.FsmPath::set(3, raw(0), 40, 0, FsmPath::Insertion);
+    EXPECT_THAT(path.toString().utf8(),
+                testing::HasSubstr("inpToken=\"a\" fsmToken=\"<NULL>\" op=\"+\""));
     EXPECT_THROW(path.setArraysReverse({}, {1}, {1}, {1}), IllegalArgumentException);
 }
 
