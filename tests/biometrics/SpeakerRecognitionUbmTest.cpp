@@ -264,6 +264,9 @@ TEST_F(SpeakerRecognitionUbmTest, storedFormsComeBackOrGiveAnException) {
     const Array<float> statistics = recognizer->getTestStatistics();
     EXPECT_NEAR(statistics[0], statistics[1], 0.02f) << "Costs are rounded when they are stored.";
     EXPECT_TRUE(SpeakerRecognitionUbm::getSpeechPrint(loaded.get(), "voices")->equal(print.get()));
+    const std::string older = streamBytes(0, String("voices"), String("Ada"), 0.5f);
+    EXPECT_EQ(messageOf([&] { SpeechPrintUbm::readAndConstruct(streamOver(older).get()); }),
+              "cannot deserialized version 0 of object com/trevix/biometrics/SpeechPrintUbm");
     forEachDamage(bytes, [&](const std::string& damaged) {
         recognizer->startTest({SpeakerRecognizerFactory::loadSpeechPrint(streamOver(damaged).get())});
         say(voice(0.8f, 0.0f, 5));

@@ -100,7 +100,7 @@ Ref<Property> SpeechPrintUbm::readAndConstruct(ObjectInputStream* in) {
     const String sourceName = in->readString();
     const String speakerName = in->readString();
     Array<Pair<String, float>> classValues;
-    if (version >= 1 && version <= 3) {
+    if (version <= 3) {
         const float female = in->readFloat();
         classValues = {{"/female/", female}, {"/male/", 1.0f - female}};
     } else {
