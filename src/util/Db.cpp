@@ -60,12 +60,14 @@ void Db::put(DbRecord* record) {
 bool Db::remove(const String& key) { return FileSystem::remove(getFileName(key)); }
 
 void Db::listKeysRec(const String& subPath, Array<String>& keys) const {
-    for (const String& name : FileSystem::listNames(root_ + "/" + subPath)) {
-        const String path = *subPath.utf8() ? subPath + "/" + name : name;
+    const String folder = FileSystem::normalizePath(root_ + "/" + subPath) + "/";
+    for (const String& name : FileSystem::listNames(folder)) {
+        const String path = folder + name;
+        const String inDb = path.utf8() + std::strlen(root_.utf8()) + 1;
         if (name.endsWith(kSuffix)) {
-            keys.pushBack(getKeyFromFileName(path));
-        } else if (FileSystem::isDirectory(root_ + "/" + path)) {
-            listKeysRec(path, keys);
+            keys.pushBack(getKeyFromFileName(inDb));
+        } else if (FileSystem::isDirectory(path)) {
+            listKeysRec(inDb, keys);
         }
     }
 }

@@ -82,6 +82,11 @@ TEST_F(DbTest, listsOnlyRecordsInTheOrderOfTheirNames) {
         dir_.write(std::string("[a]/") + name, "x");
     }
     EXPECT_EQ(keysOf(db), (Array<String>{"a", "b/x", "c"}));
+    for (const char* folder : {"b", "b/", "/b"}) {
+        Array<String> keys;
+        db.listKeysRec(folder, keys);
+        EXPECT_EQ(keys, (Array<String>{"b/x"})) << folder;
+    }
     db.copyTo((dir_ / "copy").c_str());
     EXPECT_EQ(keysOf(Db((dir_ / "copy").c_str())), keysOf(db));
     db.removeAll();
