@@ -226,7 +226,9 @@ void RecognizerContextGrammar::stateChangeActive() {
             grammarContentIds_.put(name, grammarSet_->getGrammar(name)->getContentId());
         }
         usedGrammarN_ = usedGrammars.size();
-        dictionaryContentId_ = dictionary_->getContentId();
+        // Another context that locks the dictionary keeps new words out for now.
+        const bool lacksWords = dictionary_->isLocked() && !problemWords_.empty();
+        dictionaryContentId_ = lacksWords ? -1 : dictionary_->getContentId();
         setContentId_ = grammarSet_->getContentId(0);
     }
     grammarSet_->lock();

@@ -149,6 +149,26 @@ TEST_F(RecognizerContextGrammarTest, noticesWhateverChangesWhatItMayHear) {
     EXPECT_EQ(hear(speech(), -1), "four seven two ");
 }
 
+TEST_F(RecognizerContextGrammarTest, addsItsWordsWhenNobodyLocksTheDictionaryAnyMore) {
+    class SpeltAsNine : public PronBuilder {
+    public:
+        Array<String> getPron(const IWord*) override { return {String("N AY N")}; }
+        void write(ObjectOutputStream*) const override {}
+    };
+    const Ref<IDictionary> words = context->getDictionary();
+    checkedCast<Dictionary>(words.get())->setPronBuilder(Ref(new SpeltAsNine).get());
+    loadNumbers();
+    context->setActive(true);
+    const auto second = RecognizerContextGrammar::construct(recognizer.get(), words.get());
+    second->createAlignmentGrammar("g", "neun");
+    second->setActive(true);
+    EXPECT_EQ(second->getProblemWords(), Array<String>{String("neun")});
+    context->setActive(false);
+    second->setActive(false);
+    second->setActive(true);
+    EXPECT_EQ(hear(speech("nine"), -1), "neun ");
+}
+
 TEST_F(RecognizerContextGrammarTest, givesItsLocksBackWhenItGoes) {
     const Ref<IDictionary> words = context->getDictionary();
     const auto makeActive = [&] {
