@@ -1,7 +1,5 @@
 #include "grammar/RuleGrammarJsgf.h"
 
-#include <algorithm>
-
 #include "base/CharSetProvider.h"
 #include "base/FileInputStream.h"
 #include "base/InputStreamReader.h"
@@ -245,11 +243,28 @@ Array<String> RuleGrammarJsgf::resolveImports(const IGrammarSet* set) {
     return missing;
 }
 
+std::uint64_t RuleGrammarJsgf::getWatchedState(const IGrammarSet* set) const {
+    std::uint64_t state = 0;
+    for (const String& name : watched_) {
+        const Ref<IRuleGrammar> grammar = set->getGrammar(name);
+        state = state * 1000003 + (grammar ? grammar->getContentId() + std::uint64_t{1} : 0);
+    }
+    return state;
+}
+
 Ref<IRuleName> RuleGrammarJsgf::resolve(const IRuleName* reference, const IGrammarSet* set) {
-    const auto isThere = [&](const String& name) { return set->contains(name); };
-    if (!isResolved_ || std::any_of(missing_.begin(), missing_.end(), isThere)) {
+    if (!isResolved_ || getWatchedState(set) != watchedState_) {
         isResolved_ = false;
-        missing_ = resolveImports(set);
+        watched_ = {};
+        if (!resolveImports(set).empty()) {
+            for (const Ref<IRuleName>& name : listImports()) {
+                pushBackUnique(watched_, name->getGrammarName());
+            }
+            for (const Ref<RuleName>& name : listImplicitImports()) {
+                pushBackUnique(watched_, name->grammarName);
+            }
+        }
+        watchedState_ = getWatchedState(set);
         isResolved_ = true;
     }
     const String grammarName = resolveGrammar(reference);

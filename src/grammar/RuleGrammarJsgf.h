@@ -83,6 +83,8 @@ private:
     const String& localName(const String& name, String& simplified) const;
     void addRuleResolve(const String& ruleName, const IRuleGrammar* grammar);
     void addRuleResolveDetail(const String& key, const String& grammarName);
+    /// Changes with the contents of the watched grammars.
+    std::uint64_t getWatchedState(const IGrammarSet* set) const;
     String toText(bool oneAlternativeALine) const;
 
     using StringMap = IndexMap<unsigned int, String, String>;
@@ -96,7 +98,9 @@ private:
     /// Which grammar a rule name leads to; null for more than one.
     StringMap resolution_;
     bool isResolved_ = false;  ///< As far as that went without the missing grammars.
-    Array<String> missing_;
+    /// All grammars that matter, as long as one is missing: any of them may come or change.
+    Array<String> watched_;
+    std::uint64_t watchedState_ = 0;
 };
 
 class RuleGrammarJsgfFactory {

@@ -49,6 +49,14 @@ TEST_F(RuleGrammarJsgfTest, resolvesWhatIsThereWhileAnotherGrammarIsMissing) {
     EXPECT_THAT(common->resolveImports(set.get()), ElementsAre("numbers"));
 }
 
+TEST_F(RuleGrammarJsgfTest, findsRulesThatComeWhileAnotherGrammarIsMissing) {
+    load("grammar a; import <missing.*>; public <r> = <b.r>;");
+    load("grammar b; public <s> = x;");
+    EXPECT_EQ(committing(), "GrammarException: Unresolvable reference: b.r");
+    load("grammar b; public <r> = x;");
+    EXPECT_EQ(committing(), "nothing");
+}
+
 TEST_F(RuleGrammarJsgfTest, checksNoReferencesWhileAnImportIsMissing) {
     load("grammar p.g; public <r> = one;");
     load("grammar q.g; public <r> = two;");
