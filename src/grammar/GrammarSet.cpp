@@ -187,7 +187,8 @@ void GrammarSet::garbageCollect() {
     pruneTokens();
 }
 
-/// Removes the grammars without a rule that top-level grammars lead to.
+/// Removes the grammars without a rule that top-level grammars lead to, or none while a reference
+/// is faulty.
 void GrammarSet::removeUnreached() {
     struct Place {
         unsigned short grammar;
@@ -226,7 +227,13 @@ void GrammarSet::removeUnreached() {
         for (unsigned int name : names) {
             if (std::exchange(metNames[place.grammar][name], true)) continue;
             const Ref<RuleName> reference(new RuleName(strings->getWord(name)));
-            const Ref<IRuleName> resolved = grammar->resolve(reference.get(), this);
+            Ref<IRuleName> resolved;
+            try {
+                resolved = grammar->resolve(reference.get(), this);
+            } catch (const GrammarException&) {
+                // What the grammar needs is unknown. It matters only if its rules are compiled.
+                return;
+            }
             if (!resolved) continue;
             const unsigned short target = grammars_.getIndex(resolved->getGrammarName());
             if (target == GrammarTable::none) continue;

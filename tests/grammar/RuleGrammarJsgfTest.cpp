@@ -176,6 +176,17 @@ TEST_F(RuleGrammarJsgfTest, followsImportsThatComeAndGo) {
     }
 }
 
+TEST_F(RuleGrammarJsgfTest, spoilsNoOtherGrammarWhileItIsFaultyAndDisabled) {
+    load("grammar a; public <r> = <b.r>;");
+    load("grammar b; public <r> = x;");
+    set->setTopLevel("b", false);
+    load("grammar faulty; public <r> = <misspelt>;");
+    load("grammar gone;");
+    set->removeGrammar("gone");
+    EXPECT_EQ(committing(), "nothing");
+    EXPECT_THAT(texts(set->listGrammars()), ElementsAre("a", "b", "faulty"));
+}
+
 TEST_F(RuleGrammarJsgfTest, leavesTheSetAsItWasAfterAFailure) {
     const Ref<RuleGrammarJsgf> old = load("grammar a; public <r> = x;");
     EXPECT_EQ(committing(), "nothing");
