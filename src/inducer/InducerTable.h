@@ -1,5 +1,7 @@
 #pragma once
 
+#include <bit>
+
 #include "base/IndexIterator.h"
 #include "base/IndexSet.h"
 #include "inducer/Inducer.h"
@@ -32,6 +34,17 @@ public:
     unsigned short state_ = InstIndexNULL;
     int model_ = INDEXNULL;
     float count_ = 0.0f;
+};
+
+/// Most contexts share the hash codes that others know, so that a large table would be slow.
+template <>
+struct Type<InducerTableItem> {
+    static std::uint32_t hashCode(const InducerTableItem& key) {
+        std::uint32_t hash = key.state_;
+        for (const unsigned short unit : key.context_) hash = std::rotl(hash, 5) ^ unit;
+        return hash;
+    }
+    static bool equals(const InducerTableItem& a, const InducerTableItem& b) { return a == b; }
 };
 
 /// Knows the models of single contexts, as far as its window reaches.

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <set>
 
 #include "base/StreamBytes.h"
 #include "inducer/ImmutableInducerTree.h"
@@ -48,6 +49,15 @@ TEST(Context, hashesAlikeInAllForms) {
     EXPECT_EQ(frame->hashCode(), -4);
     EXPECT_EQ(Ref<ContextArray>(new ContextArray({7}, 0, 2))->hashCode(), 65575);
     EXPECT_EQ(InducerTableItem(array.get(), 5, 1).hashCode(), -4);
+}
+
+TEST(InducerTable, tellsEntriesApartByTheirKeys) {
+    std::set<std::uint32_t> keys;
+    for (unsigned short u = 0; u < 1000; ++u) {
+        const Ref<ContextArray> context(new ContextArray({u, 40, 40, 40, 40}, -2, InstIndexNULL));
+        keys.insert(Type<InducerTableItem>::hashCode(InducerTableItem(context.get(), 5, 1)));
+    }
+    EXPECT_EQ(keys.size(), 1000u);
 }
 
 TEST(ContextSegment, seesOtherWordsOnlyFromTheBoundary) {
