@@ -300,10 +300,11 @@ int GaussAdaptTree::createNode(int level, int depth, Clustering& clustering, int
     Log::getInfo()->write("|");
     if (level < depth) {
         const int middle = clustering.split(left, right);
-        node->leftChild =
-            static_cast<std::uint16_t>(createNode(level + 1, depth, clustering, left, middle));
-        node->rightChild =
-            static_cast<std::uint16_t>(createNode(level + 1, depth, clustering, middle + 1, right));
+        // Both or none, also when the second can't be made.
+        const int first = createNode(level + 1, depth, clustering, left, middle);
+        const int second = createNode(level + 1, depth, clustering, middle + 1, right);
+        node->leftChild = static_cast<std::uint16_t>(first);
+        node->rightChild = static_cast<std::uint16_t>(second);
     }
     return i;
 }

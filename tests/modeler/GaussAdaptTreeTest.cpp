@@ -121,6 +121,18 @@ TEST(GaussAdaptTree, refusesWhatItCouldNotBuild) {
     EXPECT_THROW(readFrom(bytes)->setAcousticModel(cloud(19, 2).get()), IllegalArgumentException);
 }
 
+// Of seven Gaussians one half has three, which are too few for another split.
+TEST(GaussAdaptTree, servesAsFarAsItWasBuilt) {
+    const Ref<MixGaussDiagMap32> map = cloud(7, 2);
+    for (int g = 0; g < 7; ++g) hear(*map, g, 10, moved(meanOf(*map, g), 1));
+    const Ref<GaussAdaptTree> tree(new GaussAdaptTree(map.get()));
+    tree->addAll();
+    EXPECT_THROW(tree->build(2, 4, 12345.6), Exception);
+    EXPECT_EQ(tree->getNodes().size(), 5);
+    EXPECT_EQ(tree->estimate(1, false, nullptr), 1);
+    EXPECT_TRUE(tree->apply());
+}
+
 TEST(GaussAdaptTree, findsTheTransformOfTheSpeaker) {
     for (const bool isFull : {false, true}) {
         const Ref<MixGaussDiagMap32> map = cloud(40, 3);
