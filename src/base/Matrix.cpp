@@ -311,8 +311,7 @@ Matrix<T>& Matrix<T>::inv(const Matrix& m) {
     }
     for (int j = 0; j < n; ++j) {
         if (!(static_cast<double>(w[j]) > static_cast<double>(largest) * 1e-19)) continue;
-        const T factor = 1 / w[j];
-        for (int i = 0; i < n; ++i) v[i][j] *= factor;
+        for (int i = 0; i < n; ++i) v[i][j] /= w[j];
     }
     return mulMT(v, u, false);
 }

@@ -63,6 +63,9 @@ TEST(Matrix, invertsOrStaysAsItIs) {
     EXPECT_NEAR(inverse[0][0], 0.6, 1e-12);
     EXPECT_THROW(inverse.inv(Matrix<double>(2, 3)), IllegalArgumentException);
     EXPECT_NEAR(inverse.inv()[0][1], 7, 1e-12);
+    // Nothing is lost where no digit has to be.
+    inverse.inv(matrixOf<double>(2, 2, {0, -1, 2, 4}));
+    EXPECT_EQ(inverse.block(), (Array<double>{2, 0.5, -1, 0}));
 }
 
 TEST(Matrix, multipliesWithBiasAndExtraColumn) {
