@@ -82,7 +82,19 @@ Array<unsigned short> InstSymbol::getInstAttribs(const InstMap* map) const {
 }
 
 void InstSymbol::mapIndices(InstMap* map, bool shallow) const {
-    if (!shallow) mapUnit(inst_, map, false);
+    if (shallow) return;
+    // Symbols may refer to later ones, and so back to themselves.
+    const auto hasNumber = [&](unsigned short unit) {
+        return unit == InstIndexNULL || map->unitMapper[unit] != InstIndexNULL;
+    };
+    const InstSymbol* symbol = this;
+    for (int i = 0; symbol && !hasNumber(symbol->inst_); ++i) {
+        if (i > map->getSize()) {
+            QEL_THROW(IllegalStateException, "InstMap: a symbol leads back to itself");
+        }
+        symbol = dynamicCast<InstSymbol>(map->getInst(symbol->inst_));
+    }
+    mapUnit(inst_, map, false);
 }
 
 bool InstSymbol::operator==(const Inst& other) const {

@@ -168,13 +168,13 @@ Ref<InstMap> InstMap::readAndConstruct(ObjectInputStream* in) {
 void InstMap::saveShallow(ObjectOutputStream* out) const {
     if (out->holds(this)) QEL_THROW(IllegalStateException, "InstMap: already in the stream");
     auto* self = const_cast<InstMap*>(this);  // The numbering is no part of the inventory.
-    out->writeReferenceHeader(this);
     self->attribMapper.clear();
     self->unitMapper.clear();
     units_.forEach([&](unsigned short i) {
         units_.keyAt(i)->mapIndices(self, false);
         self->unitMapper.put(i);
     });
+    out->writeReferenceHeader(this);
     attribs_->saveSubset(out, attribMapper.getInverse());
     const Array<unsigned short> order = unitMapper.getInverse();
     out->write(order.size());

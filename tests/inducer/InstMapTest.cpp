@@ -93,8 +93,13 @@ TEST(InstMap, findsTheValuesOfUnitsThatComeLater) {
     EXPECT_EQ(map->getAttribValue(0, 0), 1);
     EXPECT_EQ(map->getAttribValue(1, 0), 1);
 
+    const auto save = [&] {
+        return written([&](ObjectOutputStream* out) { map->saveShallow(out); });
+    };
+    EXPECT_FALSE(save().empty());
     InstSymbol::newInstance("itself", 3, map.get());
     EXPECT_EQ(map->getAttribValue(3, 0), AttribValueNULL);
+    EXPECT_THROW(save(), Exception);
 }
 
 TEST(Inst, loadsSingleUnits) {
