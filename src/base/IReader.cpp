@@ -73,6 +73,7 @@ int PushbackReader::read(unsigned short* buffer, int n) {
 
 void PushbackReader::unread(const unsigned short* chars, int n) {
     if (n > position_) QEL_THROW(IOException, "Pushback buffer is full");
+    if (n < 1) return;
     position_ -= n;
     std::copy_n(chars, n, pushback_.begin() + position_);
 }

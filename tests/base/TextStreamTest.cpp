@@ -47,6 +47,7 @@ TEST(PushbackReader, readsWhatWasPutBackFirst) {
         PushbackReader::construct(StringReader::construct("xyz").get(), 3);
     in->unread("ab");
     unsigned short buffer[4];
+    in->unread(buffer, -3);
     EXPECT_EQ(in->read(buffer, 4), 4);
     EXPECT_EQ(std::u16string(buffer, buffer + 4), u"abxy");
     EXPECT_THROW(in->unread("abcd"), IOException);
