@@ -187,6 +187,12 @@ void MixGaussMap::invMapEstGauss(int g, MixGaussMap* adapted, double N, double t
     if (tauWeight >= 0) {
         QEL_THROW(NotImplementedException, "Cannot currently recreate mixture accus");
     }
+    if (!hasGaussians(g, 1) || !adapted->hasGaussians(g, 1)) {
+        QEL_THROW(IndexOutOfBoundsException, "No such Gaussian");
+    }
+    if (adapted->dimN_ != dimN_) {
+        QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
+    }
     toScoringForm();
     adapted->toScoringForm();
     Vector<ModelScore> means(static_cast<unsigned>(dimN_));

@@ -189,6 +189,10 @@ TEST(MixGaussMapAdaptation, recreatesStatisticsFromAnAdaptedModel) {
     const Ref<MixGaussDiagMap32> adapted = modelWith({{{1.5f, -1}}}, 0.4f);
     original->createAccus();
     EXPECT_THROW(original->invMapEstGauss(0, adapted.get(), 50, 4, 20, 4), Exception);
+    EXPECT_THROW(original->invMapEstGauss(1, adapted.get(), 50, 4, 20, -1),
+                 IndexOutOfBoundsException);
+    const Ref<MixGaussDiagMap32> other = modelWith({{{1}}});
+    EXPECT_THROW(original->invMapEstGauss(0, other.get(), 50, 4, 20, -1), IllegalArgumentException);
     original->invMapEstGauss(0, adapted.get(), 50, 4, 20, -1);
     EXPECT_EQ(original->getAccus()->getAccuMass(0), 50);
     original->mapEst(0.1, 1e-5, 4, 20, -1, nullptr);
