@@ -120,6 +120,7 @@ void MixGaussDiagMap8Linear::commonEndOfConstructors() {
 MixGaussDiagMap8Linear::MixGaussDiagMap8Linear(const MixGaussMap& map, float meanQuantil,
                                                float ivarQuantil)
     : MixGaussMap(static_cast<unsigned>(map.getDimN())) {
+    const_cast<MixGaussMap&>(map).toScoringForm();  // It stays the same model.
     const int gaussN = map.getGaussN();
     Matrix<float> means(gaussN, dimN_);
     Matrix<float> ivars(gaussN, dimN_);

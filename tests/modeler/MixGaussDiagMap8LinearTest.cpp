@@ -96,6 +96,17 @@ TEST(MixGaussDiagMap8Linear, isStoredAndCopied) {
     EXPECT_THROW(map->sparseCopy(models, kept), IndexOutOfBoundsException);
 }
 
+TEST(MixGaussDiagMap8Linear, codesBothFormsOfAFloatMapAlike) {
+    const Ref<MixGaussDiagMap32> stored = floatMap(3);
+    stored->convertParameters(false);
+    const Ref<MixGaussDiagMap8Linear> map(new MixGaussDiagMap8Linear(*floatMap(3), 0.0f, 0.0f));
+    const Ref<MixGaussDiagMap8Linear> other(new MixGaussDiagMap8Linear(*stored, 0.0f, 0.0f));
+    const Ref<FeatureFrame> frame = randomFrame(3, 1);
+    for (int m = 0; m < kMixtureN; ++m) {
+        EXPECT_NEAR(scores(*other, frame.get())[m], scores(*map, frame.get())[m], 0.02f);
+    }
+}
+
 TEST(MixGaussDiagMap8Linear, refusesDamage) {
     const Ref<MixGaussDiagMap8Linear> map(new MixGaussDiagMap8Linear(*floatMap(3), 0.0f, 0.0f));
     const std::string bytes = written([&](ObjectOutputStream* out) { map->write(out); });
