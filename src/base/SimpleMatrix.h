@@ -41,6 +41,11 @@ public:
     void adjust(int rows, int cols, T value = T()) {
         if (rows == rows_ && cols == cols_) return;
         checkShape(rows, cols);
+        if (cols == cols_ && rows > rows_) {
+            block_.resize_(rows * cols, value);
+            rows_ = rows;
+            return;
+        }
         Array<T> block(static_cast<unsigned>(rows * cols), value);
         for (int r = 0; r < std::min(rows, rows_); ++r) {
             std::copy_n(row(r), std::min(cols, cols_),

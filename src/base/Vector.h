@@ -37,8 +37,9 @@ public:
     /// Keeps the elements that fit; new ones are `value`.
     void adjust(int n, T value = T()) {
         if (n == size()) return;
+        if (n > size()) return data_.resize_(n, value);
         Array<T> data(static_cast<unsigned>(n), value);
-        std::copy_n(data_.begin(), std::min(n, size()), data.begin());
+        std::copy_n(data_.begin(), n, data.begin());
         data_.swap(data);
     }
 

@@ -100,6 +100,25 @@ TEST(Matrix, keepsWhatFits) {
     EXPECT_THROW((void)(m == Matrix<float>(1, 1)), IllegalArgumentException);
 }
 
+TEST(Matrix, seldomMovesWhileItGrows) {
+    Matrix<float> m;
+    Vector<float> v;
+    const float* row = nullptr;
+    const float* values = nullptr;
+    int moveN = 0;
+    for (int n = 1; n <= 1000; ++n) {
+        m.adjust(n, 2, static_cast<float>(n));
+        v.adjust(n, static_cast<float>(n));
+        moveN += (m[0] != row) + (v.data() != values);
+        row = m[0];
+        values = v.data();
+        ASSERT_EQ(m[n - 1][1], static_cast<float>(n));
+        ASSERT_EQ(v[n - 1], static_cast<float>(n));
+    }
+    EXPECT_EQ(m[499][0], 500.0f);
+    EXPECT_LT(moveN, 40);
+}
+
 TEST(Matrix, activates) {
     Matrix<float> m = matrixOf<float>(2, 3, {0, 0, 7, -400, -400, 1});
     m.softmax();
