@@ -14,6 +14,20 @@ namespace QEL {
 template <class To, class From>
 constexpr To saturate(From x) {
     static_assert(std::is_integral_v<To> && std::is_floating_point_v<From>);
+#if defined(__arm__) && defined(__ARM_FP) && (__ARM_FP & 4)
+    // The processor does the same in one step.
+    if constexpr (sizeof(To) == sizeof(int) && std::is_same_v<From, float>) {
+        if (!std::is_constant_evaluated()) {
+            To whole = 0;
+            if constexpr (std::is_signed_v<To>) {
+                __asm__("vcvt.s32.f32 %0, %1" : "=t"(whole) : "t"(x));
+            } else {
+                __asm__("vcvt.u32.f32 %0, %1" : "=t"(whole) : "t"(x));
+            }
+            return whole;
+        }
+    }
+#endif
     if (x != x) return 0;
     // The highest value may round up to a power of two, which is already out of range.
     if (x >= static_cast<From>(std::numeric_limits<To>::max())) {
