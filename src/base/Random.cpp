@@ -52,8 +52,8 @@ WITH_AVX2 inline __m256i product(__m256i a, __m256i b) {
 
 /// The part of `addNoise` that eight draws at a time can do: each state is made of the one eight
 /// draws before it. Stops where a value would leave its range. Returns how many values are done.
-WITH_AVX2 int addDrawsByEights(std::uint64_t& state, std::uint64_t step, int width, int* values,
-                               int n) {
+WITH_AVX2 int addDrawsByEights(std::uint64_t& state, std::uint64_t step, int width,
+                               const int* values, int n, int* out) {
     const __m256i mask = _mm256_set1_epi64x(kOne - 1);
     const __m256i factor = _mm256_set1_epi64x(width);
     const __m256i middle = _mm256_set1_epi32(width * (65536 / 2));
@@ -75,13 +75,12 @@ WITH_AVX2 int addDrawsByEights(std::uint64_t& state, std::uint64_t step, int wid
                             _mm256_slli_epi64(_mm256_srli_epi64(product(even, factor), 27), 32));
         __m256i noise = _mm256_sub_epi32(draws, middle);
         noise = _mm256_add_epi32(noise, _mm256_srli_epi32(noise, 31));
-        __m256i* const place = reinterpret_cast<__m256i*>(values + i);
-        const __m256i value = _mm256_loadu_si256(place);
+        const __m256i value = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(values + i));
         const __m256i sum = _mm256_add_epi32(value, noise);
         const __m256i overflow =
             _mm256_and_si256(_mm256_xor_si256(sum, value), _mm256_xor_si256(sum, noise));
         if (_mm256_movemask_ps(_mm256_castsi256_ps(overflow))) break;
-        _mm256_storeu_si256(place, sum);
+        _mm256_storeu_si256(reinterpret_cast<__m256i*>(out + i), sum);
         state = static_cast<std::uint64_t>(_mm256_extract_epi64(even, 3));
         odd = _mm256_and_si256(product(odd, jumps), mask);
         even = _mm256_and_si256(product(even, jumps), mask);
@@ -163,7 +162,7 @@ double Random::uniformFast(double a, double b) {
     return a + seed_ * (b - a);
 }
 
-void Random::addNoise(int width, int* values, int n) {
+void Random::addNoise(int width, const int* values, int n, int* out) {
     // A draw of 512 or more, before its whole part goes, leaves a multiple of 2^-43. Its product
     // with 997 is exact, so the next ones are such numbers too, and integers do the same faster.
     // 997 is odd, so their binary digits end in as many zeros: either all noise has a fraction that
@@ -177,7 +176,7 @@ void Random::addNoise(int width, int* values, int n) {
                noise != std::floor(noise);
     };
     for (; i < n && (width > 1000 || !isExact()); ++i) {
-        values[i] = limitedSum(values[i], saturate<int>(uniformFast(-half, half) * 65536.0));
+        out[i] = limitedSum(values[i], saturate<int>(uniformFast(-half, half) * 65536.0));
     }
     if (i == n) return;
     auto state = static_cast<std::uint64_t>(seed_ * static_cast<double>(kOne));
@@ -186,7 +185,7 @@ void Random::addNoise(int width, int* values, int n) {
     const int middle = width * (65536 / 2);
 #ifdef __x86_64__
     static const bool hasAvx2 = __builtin_cpu_supports("avx2");
-    if (hasAvx2) i += addDrawsByEights(state, fastFactor, width, values + i, n - i);
+    if (hasAvx2) i += addDrawsByEights(state, fastFactor, width, values + i, n - i, out + i);
 #endif
     // In the upper bits of two words the state needs no mask, and noise is the word above them.
     const auto upperHalf = [](std::uint64_t x) { return static_cast<std::uint32_t>(x >> 32); };
@@ -195,7 +194,7 @@ void Random::addNoise(int width, int* values, int n) {
     std::uint32_t high = upperHalf(state);
     const std::uint32_t highFactor = factor << 16;
     const std::uint64_t start = std::uint64_t{static_cast<std::uint32_t>(-middle)} << 32;
-#pragma GCC unroll 4
+#pragma GCC unroll 8
     for (; i < n; ++i) {
         const std::uint64_t lowProduct = std::uint64_t{low} * fastFactor;
         low = static_cast<std::uint32_t>(lowProduct);
@@ -203,7 +202,7 @@ void Random::addNoise(int width, int* values, int n) {
         const std::uint32_t carry = upperHalf(std::uint64_t{low} * highFactor);
         const auto noise = static_cast<std::int32_t>(
             upperHalf(std::uint64_t{high} * highFactor + (start | carry)));
-        values[i] = limitedSum(values[i], noise + (noise < 0));
+        out[i] = limitedSum(values[i], noise + (noise < 0));
     }
     state = (std::uint64_t{high} << 32 | low) / kShift;
     seed_ = static_cast<double>(state) / static_cast<double>(kOne);

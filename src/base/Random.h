@@ -25,7 +25,8 @@ public:
     double uniformFast(double a, double b);
     /// Adds draws of `uniformFast(-width / 2, width / 2)` to numbers of 16.16. What is out of range
     /// becomes the nearest limit.
-    void addNoise(int width, int* values, int n);
+    void addNoise(int width, int* values, int n) { addNoise(width, values, n, values); }
+    void addNoise(int width, const int* values, int n, int* out);
     double gauss(double mean, double sigma);
     /// The first index whose cumulative probability lies above the draw, or -1.
     int multinomial(const Vector<double>& cumulative);

@@ -17,17 +17,25 @@ constexpr int kVersion = 3;
 /// this, so that integers, which are faster, tell the same.
 constexpr unsigned kMargin = 192;
 
+#ifdef __x86_64__
+/// Without branches several numbers take as long as one.
+inline int saturated(float x) {
+    constexpr float kLimit = 2147483648.0f;
+    constexpr float kHighest = 2147483520.0f;  // Below the limit.
+    const float notTooHigh = x < kLimit ? x : kHighest;
+    const int value = static_cast<int>(notTooHigh > -kLimit ? notTooHigh : -kLimit);
+    return x < kLimit ? value : INT_MAX;
+}
+#else
+inline int saturated(float x) { return saturate<int>(x); }
+#endif
+
 /// Values of 16.16, each plus c times the sample before it. `samples` begins with the one before.
 QEL_VECTOR_VARIANTS void emphasise(const short* __restrict samples, int n, float c,
                                    int* __restrict out) {
-    constexpr float kLimit = 2147483648.0f;
-    constexpr float kHighest = 2147483520.0f;  // Below the limit.
     for (int i = 0; i < n; ++i) {
         const auto before = static_cast<float>(samples[i]);
-        const float x = (static_cast<float>(samples[i + 1]) + c * before) * 65536.0f;
-        const float notTooHigh = x < kLimit ? x : kHighest;
-        const int value = static_cast<int>(notTooHigh > -kLimit ? notTooHigh : -kLimit);
-        out[i] = x < kLimit ? value : INT_MAX;
+        out[i] = saturated((static_cast<float>(samples[i + 1]) + c * before) * 65536.0f);
     }
 }
 
@@ -143,7 +151,7 @@ int FeatAdc::findMean() const {
     const auto add = [&](int value) {
         const unsigned above = ((65536 - kMargin) << 16) - (static_cast<unsigned>(value) << 16);
         const unsigned next = static_cast<unsigned>(sum) + static_cast<unsigned>(value >> 16);
-        if (above < (65536 - 2 * kMargin) << 16 && next + 65536 < 131072) {
+        if (above < (65536 - 2 * kMargin) << 16 && next + 65536 < 131072) [[likely]] {
             sum = static_cast<int>(next + (next >> 31));
         } else {
             sum = saturate<int>(static_cast<float>(sum) + static_cast<float>(value) / 65536.0f);
@@ -165,10 +173,10 @@ bool FeatAdc::nextFrame() {
         const int* const values = window_.data();
         const int n = static_cast<int>(windowN_);
         if (!subtract(values, n, mean, out)) {
+#pragma GCC unroll 8
+            for (int i = 0; i < n; ++i) out[i] = limitedDifference(values[i], mean);
             // Whole samples stay whole at the upper limit too.
-            const int kept = preEmphasis_ == 0.0f ? ~0xFFFF : ~0;
-#pragma GCC unroll 4
-            for (int i = 0; i < n; ++i) out[i] = limitedDifference(values[i], mean) & kept;
+            if (preEmphasis_ == 0.0f) std::for_each(out, out + n, [](int& x) { x &= ~0xFFFF; });
         }
     } else {
         std::copy(window_.begin(), window_.end(), out);

@@ -11,15 +11,14 @@ namespace {
 constexpr int kVersion = 0;
 constexpr int kFall = 512;  // The part that the loudest sample loses with each frame.
 
-/// Returns the highest magnitude.
-QEL_VECTOR_VARIANTS int copyAndFindPeak(const int* __restrict in, int n, int* __restrict out) {
+/// The highest magnitude.
+QEL_VECTOR_VARIANTS int findPeak(const int* values, int n) {
     int highest = 0;
     int lowest = 0;
-#pragma GCC unroll 4
+#pragma GCC unroll 8
     for (int i = 0; i < n; ++i) {
-        highest = std::max(highest, in[i]);
-        lowest = std::min(lowest, in[i]);
-        out[i] = in[i];
+        highest = std::max(highest, values[i]);
+        lowest = std::min(lowest, values[i]);
     }
     return std::max(highest, -std::max(lowest, -INT_MAX));
 }
@@ -50,11 +49,15 @@ bool FeatDither::nextFrame() {
     const int* const in = frame->values();
     int* const out = nextOutput(frame->getValueN());
     std::rotate(peaks_.begin(), peaks_.begin() + 1, peaks_.end());
-    peaks_.back() = copyAndFindPeak(in, n, out);
+    peaks_.back() = findPeak(in, n);
     const int steady = *std::min_element(peaks_.begin(), peaks_.end());
     loudest_ = std::max(loudest_ - loudest_ / kFall, steady);
     const int width = std::max(loudest_ / 65536 / ratio_, leastWidth_);
-    if (width > 0) random_->addNoise(width, out, n);
+    if (width > 0) {
+        random_->addNoise(width, in, n, out);
+    } else {
+        std::copy_n(in, n, out);
+    }
     return true;
 }
 

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <numbers>
 
+#include "base/PairsOf16Bits.h"
 #include "base/VectorVariants.h"
 
 namespace QEL {
@@ -15,12 +17,18 @@ constexpr float kOverSubtraction = 2.0f;
 
 /// A 32nd of the power of each point.
 QEL_VECTOR_VARIANTS void takePowers(const ComplexFreqPoint* points, int n, std::uint32_t* powers) {
-#pragma GCC unroll 4
+#pragma GCC unroll 8
     for (int i = 0; i < n; ++i) {
+#ifdef __ARM_FEATURE_SIMD32
+        std::uint32_t point;
+        std::memcpy(&point, points + i, sizeof point);
+        powers[i] = static_cast<std::uint32_t>(sumOfProducts(point, point)) / 32;
+#else
         const int re = points[i].re;
         const int im = points[i].im;
         powers[i] =
             (static_cast<std::uint32_t>(re * re) + static_cast<std::uint32_t>(im * im)) / 32;
+#endif
     }
 }
 

@@ -10,7 +10,7 @@ namespace {
 
 QEL_VECTOR_VARIANTS void applyWindow(const int* __restrict values, const short* __restrict window,
                                      int n, short* __restrict out) {
-#pragma GCC unroll 4
+#pragma GCC unroll 8
     for (int i = 0; i < n; ++i) {
         const int x = static_cast<short>(values[i] >> 16) * window[i];
         // A division by 32768, without the branch that compilers make of it.

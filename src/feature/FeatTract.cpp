@@ -86,6 +86,7 @@ void FeatTract::apply(const Matrix<float>& matrix, const FeatureFrame& frame, in
     for (std::size_t i = 0; i < columns_.size(); ++i) {
         const float* const row = matrix[static_cast<int>(i)];
         float sum = 0;
+#pragma GCC unroll 4
         for (int j = columns_[i].begin; j < columns_[i].end; ++j)
             sum += row[j] * input_[static_cast<std::size_t>(j)];
         out[i] = saturate<int>(sum);
