@@ -209,22 +209,40 @@ void GaussDiagArray8Linear::setInvCov(int g, const Vector<float>& ivar) {
 // Here eight dimensions in their natural order take as long as one.
 void GaussDiagArray8Linear::sortDimensions() {}
 
-// The same as `codeOf` for four values at a time. Not-a-number is no higher than 0.
-void GaussDiagArray8Linear::prepareFeature(const float* x, unsigned char (&out)[kMaxDimN]) const {
-    const __m128 min = _mm_set1_ps(meanRange_.min);
-    const __m128 range = _mm_set1_ps(meanRange_.range);
+/// The same as `codeOf` for four values at a time, in 16 bits each. Not-a-number is no higher than
+/// 0.
+static __m128i codesOfFour(const LinearRange<255>& range, __m128 x) {
     const __m128 maxCode = _mm_set1_ps(255.0f);
+    const __m128 value = _mm_mul_ps(_mm_sub_ps(x, _mm_set1_ps(range.min)), maxCode);
+    const __m128 code = _mm_add_ps(_mm_div_ps(value, _mm_set1_ps(range.range)), _mm_set1_ps(0.5f));
+    const __m128i codes = _mm_cvttps_epi32(_mm_min_ps(_mm_max_ps(code, _mm_setzero_ps()), maxCode));
+    return _mm_packs_epi32(codes, codes);
+}
+
+void GaussDiagArray8Linear::prepareFeature(const float* x, unsigned char (&out)[kMaxDimN]) const {
+    const LinearRange<255> range = meanRange_;
     int d = 0;
     for (; d + 4 <= dimN_; d += 4) {
-        const __m128 value = _mm_mul_ps(_mm_sub_ps(_mm_loadu_ps(x + d), min), maxCode);
-        const __m128 code = _mm_add_ps(_mm_div_ps(value, range), _mm_set1_ps(0.5f));
-        const __m128i codes =
-            _mm_cvttps_epi32(_mm_min_ps(_mm_max_ps(code, _mm_setzero_ps()), maxCode));
-        const __m128i words = _mm_packs_epi32(codes, codes);
+        const __m128i words = codesOfFour(range, _mm_loadu_ps(x + d));
         const int bytes = _mm_cvtsi128_si32(_mm_packus_epi16(words, words));
         std::memcpy(out + d, &bytes, sizeof bytes);
     }
     for (; d < dimN_; ++d) out[d] = meanRange_.codeOf(x[d]);
+}
+
+void GaussDiagArray8Linear::prepareFeature(const int* x, ScoringFrame& out) const {
+    const LinearRange<255> range = frameRange();
+    int d = 0;
+    for (; d + 4 <= dimN_; d += 4) {
+        const __m128i values = _mm_loadu_si128(reinterpret_cast<const __m128i*>(x + d));
+        const __m128i words = codesOfFour(range, _mm_cvtepi32_ps(values));
+        _mm_storel_epi64(reinterpret_cast<__m128i*>(out.minusCodes + d),
+                         _mm_sub_epi16(_mm_setzero_si128(), words));
+    }
+    for (; d < dimN_; ++d) {
+        out.minusCodes[d] = static_cast<short>(-range.codeOf(static_cast<float>(x[d])));
+    }
+    out.fillUp(dimN_);
 }
 
 void GaussDiagArray8Linear::squaredDeviations(const float* x, int g, float* out) const {
@@ -531,6 +549,17 @@ void GaussDiagArray8Linear::prepareFeature(const float* x, unsigned char (&out)[
     for (int d = 0; d < dimN; ++d) out[places[d]] = range.codeOf(x[d]);
 }
 
+void GaussDiagArray8Linear::prepareFeature(const int* x, ScoringFrame& out) const {
+    const LinearRange<255> range = frameRange();
+    const unsigned char* const places = places_.data();
+    const int dimN = dimN_;
+    for (int d = 0; d < dimN; ++d) {
+        const unsigned char code = range.codeOf(static_cast<float>(x[d]));
+        out.minusCodes[places[d]] = static_cast<short>(-code);
+    }
+    out.fillUp(dimN);
+}
+
 void GaussDiagArray8Linear::sortDimensions() {
     // The mean term of a dimension for frames that are spread like the means. Some Gaussians do.
     const int step = std::max(1, gaussN_ / 1000);
@@ -578,88 +607,47 @@ void GaussDiagArray8Linear::squaredDeviations(const float* x, int g, float* out)
     }
 }
 
-/// Lowers `lowest` to the distance of the nearest Gaussian of a row that lies below it, if there is
-/// one, and points `nearest` behind its start. The dimensions that fill up the last eight have no
-/// distance.
-inline void GaussDiagArray8Linear::findNearest(const short* frame, const unsigned char* codes,
-                                               int stride, const int* start, const int* end,
-                                               int& lowest, const int*& nearest) {
-    if (start == end || stride == 0) return;
-#if defined(__ARM_FEATURE_SIMD32) && defined(__OPTIMIZE__)
-    // Boards spend most of their time here, and compilers take a quarter more instructions. Four
-    // terms are below 2^32, and so is the room between a start and the lowest distance. Thumb code
-    // may keep its frame pointer in r7.
-    int room;
-    const unsigned char* c;
-    const short* x;
-    int sum;
-    __asm__ volatile(
-        R"(
-0:      ldr     %[room], [%[start]], #4
-        mov     %[c], %[next]
-        add     %[next], %[next], %[stride]
-        pld     [%[next]]
-        subs    %[room], %[lowest], %[room]
-        ble     2f
-        ldr     %[x], %[frame]
-1:      .rept   2
-        ldmia   %[c]!, {r4, r5}
-        ldmia   %[x]!, {r6, r8}
-        uxtab16 r6, r6, r4
-        uxtab16 r8, r8, r5
-        uxtb16  r4, r4, ror #8
-        uxtb16  r5, r5, ror #8
-        smulbb  %[sum], r6, r4
-        smultt  r6, r6, r4
-        smulbb  r4, r8, r5
-        smultt  r8, r8, r5
-        smulbb  %[sum], %[sum], %[sum]
-        smlabb  %[sum], r6, r6, %[sum]
-        smlabb  %[sum], r4, r4, %[sum]
-        smlabb  %[sum], r8, r8, %[sum]
-        subs    %[room], %[room], %[sum]
-        bls     2f
-        .endr
-        cmp     %[c], %[next]
-        bne     1b
-        sub     %[lowest], %[lowest], %[room]
-        str     %[start], %[nearest]
-2:      cmp     %[start], %[end]
-        bne     0b
-)"
-        : [room] "=&r"(room), [c] "=&r"(c), [x] "=&r"(x), [sum] "=&r"(sum), [next] "+&r"(codes),
-          [start] "+&r"(start), [lowest] "+&r"(lowest), [nearest] "+m"(nearest)
-        : [frame] "m"(frame), [stride] "r"(stride), [end] "r"(end)
-        : "r4", "r5", "r6", "r8", "cc", "memory");
-#else
-    do {
-        const int from = *start++;
-        const unsigned char* const own = codes;
-        codes += stride;
-        if (from >= lowest) continue;
-        const std::uint32_t room =
-            roomBeside(frame, own, codes,
-                       static_cast<std::uint32_t>(lowest) - static_cast<std::uint32_t>(from));
-        if (room == 0) continue;
-        lowest = static_cast<int>(static_cast<std::uint32_t>(lowest) - room);
-        nearest = start;
-    } while (start != end);
-#endif
+// With a low distance to begin with, the others are soon found to be farther.
+int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, int count,
+                                          const int* starts, unsigned short& nearest,
+                                          int limit) const {
+    const int tried = nearest < count ? nearest : 0;
+    int lowest = limit;
+    const auto compare = [&](int i) {
+        const int g = first + i;
+        const int found = distance(frame.minusCodes, g, starts[g], lowest);
+        if (found >= lowest) return;
+        lowest = found;
+        nearest = static_cast<unsigned short>(i);
+    };
+    if (tried < count) compare(tried);
+    for (int i = 0; i < count; ++i) {
+        if (i != tried) compare(i);
+    }
+    return lowest;
 }
 
-/// What is left of the room beside the distance of a Gaussian, 0 if it needs all.
-inline std::uint32_t GaussDiagArray8Linear::roomBeside(const short* frame,
-                                                       const unsigned char* codes,
-                                                       const unsigned char* end,
-                                                       std::uint32_t room) {
-    if (codes == end) return room;
 #if defined(__ARM_FEATURE_SIMD32) && defined(__OPTIMIZE__)
-    // As in `findNearest`, for those of which most dimensions count. Eight terms are below 2^32.
-    // Only Thumb code needs `ite`.
+#define HAS_ARM_LOOPS
+
+// Boards spend most of their time in these two functions, and compilers take more instructions. The
+// dimensions that fill up the last eight have no distance. Eight terms are below 2^32, and so is the
+// room between a start and a distance. Thumb code may keep its frame pointer in r7.
+
+namespace {
+
+/// The distance of a Gaussian, or the limit if that is no higher. For those of which most
+/// dimensions count.
+template <int kStride>
+[[gnu::always_inline]] inline int limitedDistance(const short* frame, const unsigned char* codes,
+                                                  int start, int limit) {
+    if (start >= limit) return limit;
+    auto room = static_cast<std::uint32_t>(limit) - static_cast<std::uint32_t>(start);
     int sum;
     __asm__ volatile(
         R"(
-0:      ldmia   %[c]!, {r4, r5, r6, r8}
+        .rept   %c[stride] / 16
+        ldmia   %[codes]!, {r4, r5, r6, r8}
         ldmia   %[x]!, {r9, r10}
         uxtab16 r9, r9, r4
         uxtab16 r10, r10, r5
@@ -687,56 +675,92 @@ inline std::uint32_t GaussDiagArray8Linear::roomBeside(const short* frame,
         smlabb  %[sum], r6, r6, %[sum]
         smlabb  %[sum], r10, r10, %[sum]
         subs    %[room], %[room], %[sum]
-        ite     ls
-        movls   %[room], #0
-        cmphi   %[end], %[c]
-        bhi     0b
+        bls     0f
+        .endr
+        sub     %[limit], %[limit], %[room]
+0:
 )"
-        : [sum] "=&r"(sum), [c] "+&r"(codes), [x] "+&r"(frame), [room] "+&r"(room)
-        : [end] "r"(end)
+        : [sum] "=&r"(sum), [codes] "+&r"(codes), [x] "+&r"(frame), [room] "+&r"(room),
+          [limit] "+&r"(limit)
+        : [stride] "i"(kStride)
         : "r4", "r5", "r6", "r8", "r9", "r10", "cc", "memory");
-#else
-    for (; codes != end && room > 0; codes += 8, frame += 4) {
-        const std::uint32_t terms = fourTerms(frame, codes);
-        room = terms < room ? room - terms : 0;
+    return limit;
+}
+
+/// Lowers `lowest` to the distance of the nearest Gaussian of a row that lies below it, if there is
+/// one, and points `nearest` behind its start. The row isn't empty.
+template <int kStride>
+[[gnu::always_inline]] inline void findNearest(const short* frame, const unsigned char* codes,
+                                               const int* start, const int* end, int& lowest,
+                                               const int*& nearest) {
+    int room;
+    int sum;
+    __asm__ volatile(
+        R"(
+0:      ldr     %[room], [%[start]], #4
+        pld     [%[codes], #%c[stride]]
+        subs    %[room], %[lowest], %[room]
+        ble     1f
+        .set    qelOffset, 0
+        .rept   %c[stride] / 8
+        ldrd    r4, r5, [%[codes], #qelOffset]
+        ldrd    r8, r9, [%[frame], #qelOffset]
+        uxtab16 r8, r8, r4
+        uxtab16 r9, r9, r5
+        uxtb16  r4, r4, ror #8
+        uxtb16  r5, r5, ror #8
+        smulbb  %[sum], r8, r4
+        smultt  r8, r8, r4
+        smulbb  r4, r9, r5
+        smultt  r9, r9, r5
+        smulbb  %[sum], %[sum], %[sum]
+        smlabb  %[sum], r8, r8, %[sum]
+        smlabb  %[sum], r4, r4, %[sum]
+        smlabb  %[sum], r9, r9, %[sum]
+        subs    %[room], %[room], %[sum]
+        bls     1f
+        .set    qelOffset, qelOffset + 8
+        .endr
+        sub     %[lowest], %[lowest], %[room]
+        mov     %[nearest], %[start]
+1:      add     %[codes], %[codes], #%c[stride]
+        cmp     %[start], %[end]
+        bne     0b
+)"
+        : [room] "=&r"(room), [sum] "=&r"(sum), [codes] "+&r"(codes), [start] "+&r"(start),
+          [lowest] "+&r"(lowest), [nearest] "+&r"(nearest)
+        : [frame] "r"(frame), [end] "r"(end), [stride] "i"(kStride)
+        : "r4", "r5", "r8", "r9", "cc", "memory");
+}
+
+}  // namespace
+
+template <int kStride>
+void GaussDiagArray8Linear::lowestDistancesBy(const ScoringFrame& frame, const GaussRange* ranges,
+                                              int rangeN, const int* starts, int* distances,
+                                              int limit) const {
+    const short* const x = frame.minusCodes;
+    const unsigned char* const codes = codes_.data();
+    for (const GaussRange* const end = ranges + rangeN; ranges != end; ++ranges) {
+        const int n = ranges->count;
+        const int* const first = starts + ranges->first;
+        const unsigned char* const own = codes + ranges->first * kStride;
+        if (n <= 1) {
+            *distances++ = n == 1 ? limitedDistance<kStride>(x, own, *first, limit) : limit;
+            continue;
+        }
+        const int tried = *ranges->nearest < n ? *ranges->nearest : 0;
+        const int* const begin = first + tried;
+        const int* found = begin + 1;
+        int lowest = limit;
+        findNearest<kStride>(x, own + tried * kStride, begin, first + n, lowest, found);
+        if (tried > 0) findNearest<kStride>(x, own, first, begin, lowest, found);
+        *ranges->nearest = static_cast<unsigned short>(found - first - 1);
+        *distances++ = lowest;
     }
+}
+
 #endif
-    return room;
-}
-
-/// The distance of a Gaussian, or the limit if that is no higher.
-inline int GaussDiagArray8Linear::limitedDistance(const ScoringFrame& frame, int g, int start,
-                                                  int limit) const {
-    if (start >= limit) return limit;
-    const auto room = static_cast<std::uint32_t>(limit) - static_cast<std::uint32_t>(start);
-    const unsigned char* const codes = codesOf(g);
-    return static_cast<int>(static_cast<std::uint32_t>(limit) -
-                            roomBeside(frame.minusCodes, codes, codes + stride_, room));
-}
-
-int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, int count,
-                                          const int* starts, unsigned short& nearest,
-                                          int limit) const {
-    if (count != 1) return lowestOfSeveral(frame, first, count, starts, nearest, limit);
-    nearest = 0;
-    return limitedDistance(frame, first, starts[first], limit);
-}
-
-// With a low distance to begin with, the others are soon found to be farther.
-int GaussDiagArray8Linear::lowestOfSeveral(const ScoringFrame& frame, int first, int count,
-                                           const int* starts, unsigned short& nearest,
-                                           int limit) const {
-    if (count <= 0) return limit;
-    const int tried = nearest < count ? nearest : 0;
-    const int* const begin = starts + first;
-    const int* found = begin + tried + 1;
-    int lowest = limitedDistance(frame, first + tried, begin[tried], limit);
-    findNearest(frame.minusCodes, codesOf(first + tried + 1), stride_, found, begin + count, lowest,
-                found);
-    findNearest(frame.minusCodes, codesOf(first), stride_, begin, begin + tried, lowest, found);
-    nearest = static_cast<unsigned short>(found - begin - 1);
-    return lowest;
-}
 
 #endif
 
@@ -752,6 +776,15 @@ void GaussDiagArray8Linear::lowestDistances(const ScoringFrame& frame, const Gau
     }
     if (hasAvx2 && stride_ == kStrideOf32) {
         return lowestDistancesWithAvx2(frame, ranges, rangeN, starts, distances, limit);
+    }
+#elif defined(HAS_ARM_LOOPS)
+    switch (stride_) {
+        case 48:
+            return lowestDistancesBy<48>(frame, ranges, rangeN, starts, distances, limit);
+        case 64:
+            return lowestDistancesBy<64>(frame, ranges, rangeN, starts, distances, limit);
+        case 80:
+            return lowestDistancesBy<80>(frame, ranges, rangeN, starts, distances, limit);
     }
 #endif
     for (int r = 0; r < rangeN; ++r) {

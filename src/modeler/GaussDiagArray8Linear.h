@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 
 #include "base/Array.h"
@@ -20,9 +21,14 @@ struct ScoringFrame {
     ScoringFrame(const unsigned char* frameCodes, int dimN) { set(frameCodes, dimN); }
     void set(const unsigned char* frameCodes, int dimN) {
         for (int d = 0; d < dimN; ++d) minusCodes[d] = static_cast<short>(-frameCodes[d]);
+        fillUp(dimN);
+    }
+    /// Gaussians are compared in up to 32 dimensions at a time.
+    void fillUp(int dimN) {
+        std::fill(minusCodes + dimN, minusCodes + (dimN + 31) / 32 * 32, short{0});
     }
 
-    alignas(int) short minusCodes[kMaxDimN] = {};  // Read in pairs.
+    alignas(8) short minusCodes[kMaxDimN];  // Read by fours.
 };
 
 /// Consecutive Gaussians of an array.
@@ -70,6 +76,8 @@ public:
 
     /// Codes the frame's first values like means, in the order that distances want.
     void prepareFeature(const float* x, unsigned char (&out)[kMaxDimN]) const;
+    /// The same for values of 16.16.
+    void prepareFeature(const int* x, ScoringFrame& out) const;
 
     // Costs as distances and back. What doesn't fit becomes the nearest limit.
     int toDistance(int rawCost) const;
@@ -156,14 +164,11 @@ private:
         return term(frame, codes) + term(frame + 1, codes + 2) + term(frame + 2, codes + 4) +
                term(frame + 3, codes + 6);
     }
-    static void findNearest(const short* frame, const unsigned char* codes, int stride,
-                            const int* start, const int* end, int& lowest, const int*& nearest);
-    static std::uint32_t roomBeside(const short* frame, const unsigned char* codes,
-                                    const unsigned char* end, std::uint32_t room);
-    int limitedDistance(const ScoringFrame& frame, int g, int start, int limit) const;
-    [[gnu::noinline]] int lowestOfSeveral(const ScoringFrame& frame, int first, int count,
-                                          const int* starts, unsigned short& nearest,
-                                          int limit) const;
+    /// For a stride that is known. Only on ARM.
+    template <int kStride>
+    [[gnu::noinline]] void lowestDistancesBy(const ScoringFrame& frame, const GaussRange* ranges,
+                                             int rangeN, const int* starts, int* distances,
+                                             int limit) const;
     template <class Frame>
     void lowestDistancesByEights(const Frame& x, const ScoringFrame& frame,
                                  const GaussRange* ranges, int rangeN, const int* starts,
@@ -182,6 +187,12 @@ private:
     }
     const unsigned char* codesOf(int g, int d) const { return codesOf(g) + 2 * places_[d]; }
     unsigned char* codesOf(int g, int d) { return codesOf(g) + 2 * places_[d]; }
+    /// The range of means for values of 16.16.
+    LinearRange<255> frameRange() const {
+        LinearRange<255> range;
+        range.set(meanRange_.min * 65536.0f, meanRange_.max * 65536.0f);
+        return range;
+    }
     unsigned char isigmaCode(float ivar) const { return isigmaRange_.codeOf(std::sqrt(ivar)); }
     static int strideOf(int dimN) { return (2 * dimN + 15) / 16 * 16; }
     void initGaussianStorage_();

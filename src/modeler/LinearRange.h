@@ -1,8 +1,8 @@
 #pragma once
 
-#include <bit>
-#include <cstdint>
+#include <algorithm>
 
+#include "base/FixedPointNumber.h"
 #include "base/Matrix.h"
 
 namespace QEL {
@@ -23,13 +23,8 @@ struct LinearRange {
     float valueOf(int code) const { return min + step() * static_cast<float>(code); }
     /// The nearest code. Not-a-number gives 0.
     unsigned char codeOf(float x) const {
-        constexpr auto maxCode = static_cast<float>(kMaxCode);
-        const float code = (x - min) * maxCode / range + 0.5f;
-        // Floats from 0 on are ordered like their bits, all others have higher ones.
-        if (std::bit_cast<std::uint32_t>(code) <= std::bit_cast<std::uint32_t>(maxCode)) {
-            return static_cast<unsigned char>(code);
-        }
-        return code > maxCode ? kMaxCode : 0;
+        const float code = (x - min) * static_cast<float>(kMaxCode) / range + 0.5f;
+        return static_cast<unsigned char>(std::clamp(saturate<int>(code), 0, kMaxCode));
     }
 };
 

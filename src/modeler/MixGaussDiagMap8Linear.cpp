@@ -93,7 +93,7 @@ private:
 String MixGaussDiagMap8Linear::PreparedFeature8Linear::toString() const {
     StringBuffer text("PreparedFeature8Linear frame ");
     text->append_("%d ", frameIndex);
-    for (const unsigned char c : frameCodes) text->append_("%x", c);
+    for (int d = 0; d < dimN; ++d) text->append_("%x", -scoringFrame.minusCodes[d]);
     return text;
 }
 
@@ -211,8 +211,10 @@ inline int MixGaussDiagMap8Linear::best(const ScoringFrame& frame, const MixGaus
                                         const GaussActivation* activation, unsigned short& nearest,
                                         int limit) const {
     if (activation) return bestActive(frame, mixture, *activation);
-    return gaussians_.lowestDistance(frame, mixture.firstGauss, mixture.gaussCount, weights_.data(),
-                                     nearest, limit);
+    const GaussRange range{mixture.firstGauss, mixture.gaussCount, &nearest};
+    int distance;
+    gaussians_.lowestDistances(frame, &range, 1, weights_.data(), &distance, limit);
+    return distance;
 }
 
 void MixGaussDiagMap8Linear::modelScore(FeatureFrame* frame, int frameIndex, const int* models,
@@ -248,11 +250,11 @@ void MixGaussDiagMap8Linear::scoreBest(FeatureFrame* frame, const int* models, M
                                        unsigned int count, const GaussSelector* selector, int limit,
                                        unsigned short* nearestGauss) const {
     checkScoring(frame, models, count);
-    const Frame x(*frame, gaussians_);
-    const ScoringFrame codes(x.codes, dimN_);
+    ScoringFrame codes;
+    gaussians_.prepareFeature(frame->values(), codes);
     Ref<GaussActivation> activation;
     if (selector && selector->wouldSelectionSaveTime(gaussPerModel_ * static_cast<int>(count))) {
-        activation = selector->select(x.floats.toVector());
+        activation = selector->select(FrameFloats(*frame).toVector());
     }
     unsigned short unknown = 0;
     if (!activation && limit == INT_MAX) {
@@ -320,7 +322,7 @@ void MixGaussDiagMap8Linear::scoreBetween(const Array<Ref<PreparedFeature>>& fra
     const ModelScore farBefore = ModelScore::fromRawSaturated(levelBefore + kFar.raw());
     const ModelScore farBehind = ModelScore::fromRawSaturated(levelBehind + kFar.raw());
     ModelScore* const first = costs[1];
-    const std::int64_t firstLevel = levels[1].raw();
+    const std::int64_t twiceMiddle = 2 * std::int64_t{levels[1].raw()} - levelBefore - levelBehind;
     const auto limited = [](std::int64_t cost) {
         return min(ModelScore::fromRawSaturated(cost), WORSTSCORE);
     };
@@ -342,13 +344,13 @@ void MixGaussDiagMap8Linear::scoreBetween(const Array<Ref<PreparedFeature>>& fra
             near.models[near.n] = m;
             near.ranges[near.n] = block->ranges[i];
             near.n += int{a <= farBefore} | int{b <= farBehind} | int{max(a, b) >= WORSTSCORE};
-            const std::int64_t above = a.raw() - levelBefore;
-            const std::int64_t rise = b.raw() - levelBehind - above;
             if (last == 2) {
-                // Mostly there is one frame between: the same as below without a loop.
-                first[m] = limited(firstLevel + above + (rise >> 1));
+                // Mostly there is one frame between: the same as below with fewer steps.
+                first[m] = limited((twiceMiddle + a.raw() + b.raw()) >> 1);
                 continue;
             }
+            const std::int64_t above = a.raw() - levelBefore;
+            const std::int64_t rise = b.raw() - levelBehind - above;
             for (int f = 1; f < last; ++f) {
                 costs[f][m] = limited(levels[f].raw() + above + (rise * part * f >> 16));
             }
@@ -360,14 +362,13 @@ void MixGaussDiagMap8Linear::scoreBetween(const Array<Ref<PreparedFeature>>& fra
 Ref<ModelerFeature::PreparedFeature> MixGaussDiagMap8Linear::prepareFeature(FeatureFrame* frame,
                                                                             int frameIndex) {
     checkScoring(frame, nullptr, 0);
-    const Frame x(*frame, gaussians_);
     const Ref<PreparedFeature8Linear> prepared(new PreparedFeature8Linear);
     prepared->frameIndex = frameIndex;
-    std::copy_n(x.codes, dimN_, prepared->frameCodes);
-    prepared->scoringFrame.set(x.codes, dimN_);
+    prepared->dimN = dimN_;
+    gaussians_.prepareFeature(frame->values(), prepared->scoringFrame);
     if (!gaussSelector_) return prepared;
     if (frameIndex >= 1) {
-        prepared->activation = select(x.floats);
+        prepared->activation = select(FrameFloats(*frame));
     } else {
         const Ref<GaussActivation> everything(new GaussActivation);
         everything->resize(gaussSelector_->getModelGaussN());

@@ -14,9 +14,9 @@ public:
         String toString() const override;
 
         int frameIndex = 0;
-        unsigned char frameCodes[GaussDiagArray8Linear::kMaxDimN] = {};
+        int dimN = 0;
+        ScoringFrame scoringFrame;
         Ref<GaussActivation> activation;  ///< The Gaussians to score; null for all.
-        ScoringFrame scoringFrame;        ///< The codes once more.
     };
 
     MixGaussDiagMap8Linear() = default;
