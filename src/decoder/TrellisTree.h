@@ -255,10 +255,12 @@ public:
     /// Whether more than `globalTopN` paths may ever be alive, so that looking further pays.
     bool isLarge() const { return nodes_.size() + leafs_.size() > globalTopN; }
     /// Whether there may be so many that the search passes every second frame to save time.
-    bool passesFrames() const { return looksFurther() && isHuge(); }
+    bool passesFrames() const { return looksFurther() && hasShares(kPassingShare); }
     /// How many frames behind its window the fast match should know.
     int getFurtherFrameN() const {
-        return isHuge() ? FastMatch::kFurthestN : isLarge() ? FastMatch::kFurtherN : 0;
+        return hasShares(kPassingShare) ? FastMatch::kFurthestN
+               : isLarge()              ? FastMatch::kFurtherN
+                                        : 0;
     }
     /// The paths inside words. Their rows know their states by where their words began.
     ActiveTrellisNodes& activeNodes() { return activeNodes_[frame & 1]; }
@@ -342,9 +344,15 @@ public:
     Ref<FsmTrellis> firstInstCache;
 
 private:
-    // Of this many times `globalTopN` elements. Grammars of 10,000 phrases have fewer, and would
-    // lose right words.
-    static constexpr int kPassingShare = 35;
+    // Trees of this many times `globalTopN` elements pass frames.
+    static constexpr int kPassingShare = 5;
+    // With so many, as of 13,000 words, they also prune harder. Others would lose right ones.
+    static constexpr int kHugeShare = 35;
+    static constexpr ModelScore kSkipCost{7};  // Of a sound's first state.
+
+    struct PassingLimits;
+    static const PassingLimits kPassingLimits;
+    static const PassingLimits kHugeLimits;
 
     /// The elements of one kind that are active in this frame and in the next.
     struct ActiveLists {
@@ -426,7 +434,9 @@ private:
         std::uint64_t followers = 0;
     };
 
-    bool isHuge() const { return (nodes_.size() + leafs_.size()) / kPassingShare >= globalTopN; }
+    /// Whether it has at least this many times `globalTopN` elements.
+    bool hasShares(int n) const { return (nodes_.size() + leafs_.size()) / n >= globalTopN; }
+    bool isHuge() const { return hasShares(kHugeShare); }
     int leafAt(int entry) const { return placeOf(leafOfEntry_, entry); }
     int stubAt(int entry) const { return placeOf(stubOfEntry_, entry); }
     static int placeOf(const NarrowArray& places, int entry) {
@@ -568,6 +578,13 @@ private:
     void listEntries(const Element& from, unsigned long long state, const TrellisToken& exit,
                      ModelScore lookAhead, const TrellisCosts& costs);
     void enterBest(const Array<DecoderNode>& nodes);
+    /// A path can't enter a sound in a frame that is passed, and then a short one would begin too
+    /// late. So it may also begin behind its first state.
+    void skipFirstState(TrellisToken* row, int tokenN, TrellisToken entered) const {
+        if (!passing_ || tokenN < 3) return;
+        entered.score = entered.score + kSkipCost;
+        row[1] = choose(entered.score < row[1].score, entered, row[1]);
+    }
     /// Without a target there are several arcs with the word.
     /// Returns the slots of these sounds.
     std::uint64_t markRightContexts(int mpx, unsigned int word, unsigned long long state,
@@ -644,7 +661,7 @@ private:
     bool globalTopNActive_ = false;
     bool isPruningAhead_ = false;
     bool looksFurther_ = false;
-    bool passes_ = false;            // Whether the tree passes frames.
+    const PassingLimits* passing_ = nullptr;  // None in trees that pass no frames.
     Array<ModelScore> aheadOfSlot_;  // Then by slot what the next frames cost at least to enter it.
     ModelScore beam_{120};
     bool isSilent_ = false;  // While a filler is best.

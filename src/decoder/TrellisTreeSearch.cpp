@@ -27,20 +27,8 @@ constexpr ModelScore kPassageWeight{1.6f};  // Of the next frames, for paths tha
 constexpr ModelScore kFittingBeam{130};     // With the cost of these frames, among many paths.
 constexpr ModelScore kNarrowing{30};        // Of that beam among more than `kCrowdedPaths`.
 constexpr int kCrowdedPaths = 1000;
-// In grammars that pass frames.
-constexpr ModelScore kPassingBeam{150};
-constexpr ModelScore kPassingEntryBeam{115};  // For paths that enter a sound,
-constexpr ModelScore kPassingLeafBeam{134};   // the last one of a word,
-constexpr ModelScore kPassingRootBeam{128};   // or the first one.
-constexpr ModelScore kPassingPassageWeight{1.5f};
-constexpr float kPassingPathShare = 0.57f;  // Of the paths.
-constexpr int kMostEntries = 400;           // Of sounds in a frame.
-// With the cost of the next frames: among few paths, many and very many.
-constexpr ModelScore kPassingFittingBeam{110};
-constexpr int kManyPassingPaths = 540;
-constexpr ModelScore kManyPassingBeam{84};
+constexpr int kManyPassingPaths = 540;  // The same in grammars that pass frames.
 constexpr int kCrowdedPassingPaths = 1250;
-constexpr ModelScore kCrowdedPassingBeam{54};
 constexpr ModelScore kHalf{0.5f};
 constexpr ModelScore kNotFound{-1};
 constexpr int kMostSpareArcs = 1 << 14;
@@ -73,6 +61,49 @@ TrellisToken* worstRow(TrellisToken* rows, const ActiveTrellisNodes::Item& node,
 }
 
 }  // namespace
+
+/// How a grammar that passes frames prunes.
+struct TrellisTree::PassingLimits {
+    ModelScore beam;
+    ModelScore entryBeam;        ///< For paths that enter a sound,
+    ModelScore silentEntryBeam;  ///< the same while nobody speaks,
+    ModelScore leafBeam;         ///< the last one of a word,
+    ModelScore rootBeam;         ///< or the first one.
+    ModelScore passageWeight;    ///< Of the next frames, for paths that enter a sound.
+    float pathShare;             ///< Of the paths.
+    int mostEntries;             ///< Of sounds in a frame.
+    // With the cost of the next frames: among few paths, many and very many.
+    ModelScore fittingBeam;
+    ModelScore manyBeam;
+    ModelScore crowdedBeam;
+};
+
+constexpr TrellisTree::PassingLimits TrellisTree::kPassingLimits{
+    .beam = ModelScore(180),
+    .entryBeam = ModelScore(157),
+    .silentEntryBeam = ModelScore(100),
+    .leafBeam = ModelScore(170),
+    .rootBeam = ModelScore(157),
+    .passageWeight = ModelScore(1.35f),
+    .pathShare = 2.3f,
+    .mostEntries = 400,
+    .fittingBeam = ModelScore(155),
+    .manyBeam = ModelScore(120),
+    .crowdedBeam = ModelScore(92),
+};
+constexpr TrellisTree::PassingLimits TrellisTree::kHugeLimits{
+    .beam = ModelScore(150),
+    .entryBeam = ModelScore(115),
+    .silentEntryBeam = ModelScore(115),
+    .leafBeam = ModelScore(134),
+    .rootBeam = ModelScore(128),
+    .passageWeight = ModelScore(1.5f),
+    .pathShare = 0.57f,
+    .mostEntries = 400,
+    .fittingBeam = ModelScore(110),
+    .manyBeam = ModelScore(84),
+    .crowdedBeam = ModelScore(54),
+};
 
 // --- Models
 
@@ -285,7 +316,7 @@ int TrellisTree::pathLimit() const {
     if (!prunesAhead) return globalTopN;
     // Before the first word, all words fit alike.
     float share = !isSilent_ ? 1 : looksFurther_ ? kFurtherSilentShare : kSilentShare;
-    if (passes_) share *= kPassingPathShare;
+    if (passing_) share *= passing_->pathShare;
     return saturate<int>(share * static_cast<float>(globalTopN));
 }
 
@@ -324,7 +355,7 @@ void TrellisTree::weighAhead(ModelScore weight, Array<ModelScore>& costs) const 
 
 void TrellisTree::findPassages() {
     if (!looksFurther_) return;
-    if (passes_) {
+    if (passing_) {
         fastMatch->findPassages(FastMatch::kFurthestN, FastMatch::kFollowingN);
         aheadOfSlot_.resize(0);
         aheadOfSlot_.resize_(fastMatch->getSlotN() + 1, kNotFound);
@@ -344,7 +375,7 @@ void TrellisTree::findCost(Passage& passage) const {
 }
 
 ModelScore TrellisTree::findBeam() const {
-    if (passes_) return min(beamWidth, kPassingBeam);
+    if (passing_) return min(beamWidth, passing_->beam);
     if (!prunesAhead || noiseLead <= kNoiseLead) return beamWidth;
     const std::int64_t narrowing = std::int64_t{(noiseLead - kNoiseLead).raw()} * kNoiseNarrowing;
     return max(ModelScore::fromRawSaturated(beamWidth.raw() - narrowing),
@@ -360,17 +391,17 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     wordEnds_.clear();
     wordEnds_.ensureCapacity(std::min(topN, 1000));
     looksFurther_ = looksFurther();
-    passes_ = passesFrames();
+    passing_ = !passesFrames() ? nullptr : isHuge() ? &kHugeLimits : &kPassingLimits;
     beam_ = findBeam();
     const int limit = pathLimit();
     const int activeN = getActiveN();
     globalTopNActive_ = limit < activeN;
     isPruningAhead_ = prunesAhead && globalTopNActive_;
     fittingBeam_ = WORSTSCORE;
-    if (passes_) {
-        fittingBeam_ = activeN > kCrowdedPassingPaths ? kCrowdedPassingBeam
-                       : activeN > kManyPassingPaths  ? kManyPassingBeam
-                                                      : kPassingFittingBeam;
+    if (passing_) {
+        fittingBeam_ = activeN > kCrowdedPassingPaths ? passing_->crowdedBeam
+                       : activeN > kManyPassingPaths  ? passing_->manyBeam
+                                                      : passing_->fittingBeam;
     } else if (looksFurther_ && activeN > kManyPaths) {
         fittingBeam_ = kFittingBeam;
         if (activeN > kCrowdedPaths) fittingBeam_ = fittingBeam_ - kNarrowing;
@@ -393,7 +424,7 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     isSilent_ = bestStub_.element != INDEXNULL && bestStub_.score <= bestScore &&
                 stubs_[bestStub_.element].filler;
     const ModelScore wordBeam =
-        beam_ < beamWidth && !passes_ ? min(wordBeamWidth, beam_) : wordBeamWidth;
+        beam_ < beamWidth && !passing_ ? min(wordBeamWidth, beam_) : wordBeamWidth;
     wordThreshold = min(sumOf(bestWordEndScore_, wordBeam), WORSTSCORE);
     if (globalTopNActive_ && limit < frameScores_.size()) {
         const auto rank = static_cast<unsigned>(limit);
@@ -436,10 +467,10 @@ void TrellisTree::pruneRoots() {
     const ActiveTrellisRoots& active = activeRoots();
     ActiveTrellisRoots::Heir next(activeRoots_[(frame + 1) & 1], active);
     for (int r : active.getRoots()) {
-        const ModelScore ahead = passes_ ? costOfPassage(passageOfRoot_[r]) : ModelScore(0);
+        const ModelScore ahead = passing_ ? costOfPassage(passageOfRoot_[r]) : ModelScore(0);
         rootMarks_[r] = 0;
         for (const auto* item = active.firstOf(r); item; item = active.after(*item)) {
-            const ModelScore rank = passes_ ? sumOf(item->score, ahead) : rankOf(*item);
+            const ModelScore rank = passing_ ? sumOf(item->score, ahead) : rankOf(*item);
             if (rank > threshold || item->score == WORSTSCORE) continue;
             const TrellisToken* const row = active.rowOf(*item);
             markRoot(r, item->state, item->hmmPlace, next.add(*item, row));
@@ -522,7 +553,7 @@ void TrellisTree::propagateTo(const Element& from, unsigned long long state,
                               const TrellisCosts& costs, Fsm& fsm,
                               const Array<DecoderNode>& nodes) {
     // No word costs less than the look-ahead, neither below the children nor here.
-    if (passes_) {
+    if (passing_) {
         listEntries(from, state, exit, lookAhead, costs);
     } else if (exit.score < entryThreshold_) {
         const Child* const children = children_.data() + from.children.first;
@@ -543,11 +574,12 @@ void TrellisTree::propagateTo(const Element& from, unsigned long long state,
 void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode>& nodes) {
     if (lastPruneFrame_ != frame) QEL_THROW(Exception, nullptr);
     entryThreshold_ = findEntryThreshold();
-    if (passes_) {
-        entryThreshold_ = min(entryThreshold_, sumOf(bestScore, kPassingEntryBeam));
-        leafThreshold = min(leafThreshold, sumOf(bestScore, kPassingLeafBeam));
+    if (passing_) {
+        const ModelScore entryBeam = isSilent_ ? passing_->silentEntryBeam : passing_->entryBeam;
+        entryThreshold_ = min(entryThreshold_, sumOf(bestScore, entryBeam));
+        leafThreshold = min(leafThreshold, sumOf(bestScore, passing_->leafBeam));
         // Words that begin are compared with it.
-        threshold = min(threshold, sumOf(bestScore, kPassingRootBeam));
+        threshold = min(threshold, sumOf(bestScore, passing_->rootBeam));
     } else if (defersEntries_) {
         const ModelScore limit = sumOf(bestScore, kPromptEntryBeam);
         entryThreshold_ = min(entryThreshold_, limit);
@@ -569,16 +601,16 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
                     costCache->costsBelow(root.costIndex.root, exit.state), *fsm, nodes);
     }
     propagateNodes(*fsm, nodes);
-    if (passes_) enterBest(nodes);
+    if (passing_) enterBest(nodes);
 }
 
 /// Of the paths that may enter a sound those that fit the next frames best.
 void TrellisTree::enterBest(const Array<DecoderNode>& nodes) {
     ModelScore limit = WORSTSCORE;
-    if (entries_.size() > kMostEntries) {
+    if (const int most = passing_->mostEntries; entries_.size() > most) {
         frameScores_.resize(0);
         for (const Entry& entry : entries_) frameScores_.pushBack(entry.rank);
-        limit = QuantileSelector<ModelScore>::selectNth(static_cast<unsigned>(kMostEntries), 0,
+        limit = QuantileSelector<ModelScore>::selectNth(static_cast<unsigned>(most), 0,
                                                         static_cast<unsigned>(frameScores_.size()),
                                                         frameScores_);
     }
@@ -659,10 +691,10 @@ void TrellisTree::listEntries(const Element& from, unsigned long long state,
         const Child& child = children[i];
         ModelScore& least = aheadOfSlot_[child.fastMatchSlot];
         if (least == kNotFound) {
-            least = weigh(kPassingPassageWeight, costOfPassageFrom(child.fastMatchSlot));
+            least = weigh(passing_->passageWeight, costOfPassageFrom(child.fastMatchSlot));
         }
         if (least >= room) return;
-        const ModelScore ahead = weigh(kPassingPassageWeight, costOfPassage(child.passage));
+        const ModelScore ahead = weigh(passing_->passageWeight, costOfPassage(child.passage));
         if (ahead >= room) return;
         const ModelScore score =
             sumOf(weigh(lmLaWeight, wordCost), child.cost, -lookAhead, exit.score);
@@ -690,12 +722,13 @@ void TrellisTree::enterNode(const Child& child, unsigned long long state, const 
             } else if (nodes[row->index()].state == state) {
                 active->expected = i;
                 *row = choose(score < row->score, entered, *row);
+                skipFirstState(row, rowSize, entered);
                 active->bestScore = min(active->bestScore, score);
                 return;
             }
         }
     }
-    if (fastMatch && !passes_) {
+    if (fastMatch && !passing_) {
         const ModelScore ahead =
             looksFurther_ ? weigh(kPassageWeight, costOfPassage(child.passage))
                           : weigh(fastMatchWeight, fastMatch->costOf(child.fastMatchSlot));
@@ -712,6 +745,7 @@ void TrellisTree::enterNode(const Child& child, unsigned long long state, const 
     if (!free) free = next.addRow(*active);
     std::fill_n(free, tokenN, TrellisToken());
     *free = entered;
+    skipFirstState(free, tokenN, entered);
 }
 
 TrellisTree::WordArcs TrellisTree::findWord(const Fsm& fsm, unsigned long long state,
@@ -939,7 +973,8 @@ void TrellisTree::reset() {
     for (ActiveTrellisNodes& nodes : activeNodes_) nodes.clear();
     for (ActiveTrellisRoots& roots : activeRoots_) roots.clear();
     bestStub_ = Best();
-    isSilent_ = hasPassedFrame_ = passes_ = false;
+    isSilent_ = hasPassedFrame_ = false;
+    passing_ = nullptr;
     noiseLead = ModelScore(0);
     thrashingWarned_ = false;
     takeNewNeighbours();

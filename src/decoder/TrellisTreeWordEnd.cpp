@@ -161,6 +161,7 @@ bool TrellisTree::improveRoot(int hmmPlace, int r, unsigned long long state, Mod
     const ModelScore score = sumOf(cost, item->lmCost);
     TrellisToken& first = *next.rowOf(*item);
     first = choose(score < first.score, {score, from}, first);
+    skipFirstState(&first, item->hmm.getTokenN(), {score, from});
     next.lower(*item, score);
     return true;
 }
@@ -191,8 +192,10 @@ void TrellisTree::enterRootAnew(int hmmPlace, int r, unsigned long long state, M
     }
     markRoot(r, state, hmmPlace, static_cast<int>(item - next.getItems().begin()));
     TrellisToken* const row = next.rowOf(*item);
-    std::fill_n(row, entered.hmm.getTokenN(), TrellisToken());
+    const int tokenN = entered.hmm.getTokenN();
+    std::fill_n(row, tokenN, TrellisToken());
     *row = {score, from};
+    skipFirstState(row, tokenN, *row);
 }
 
 void TrellisTree::enterStub(int s, unsigned long long state, ModelScore cost, int leftClass,

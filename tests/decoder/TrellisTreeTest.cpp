@@ -396,7 +396,7 @@ TEST_F(TrellisTreeTest, letsOnlyGoodWordsEndInEverySecondFrame) {
     EXPECT_EQ(listWordEnds(true), (std::vector{0, 4, 6, 8}));
 }
 
-TEST_F(TrellisTreeTest, passesFramesInHugeGrammars) {
+TEST_F(TrellisTreeTest, passesFramesInLargeGrammars) {
     // 360 elements below the roots.
     for (int i = 0; i < 243; ++i) {
         std::string sounds;
@@ -434,10 +434,10 @@ TEST_F(TrellisTreeTest, passesFramesInHugeGrammars) {
         EXPECT_EQ(hypo->items.back().to, 12);
         return ends;
     };
-    EXPECT_EQ(listWordEnds(11), (std::vector{0, 10, 11, 12}));
+    EXPECT_EQ(listWordEnds(73), (std::vector{0, 10, 11, 12}));
     const std::vector<ModelScore> expected = scores;
     const std::vector<int> expectedItemNs = leafItemNs;
-    EXPECT_EQ(listWordEnds(10), (std::vector{0, 10, 12}));
+    EXPECT_EQ(listWordEnds(72), (std::vector{0, 10, 12}));
     EXPECT_EQ(scores, expected);
     EXPECT_EQ(leafItemNs, expectedItemNs);
 }
