@@ -26,10 +26,13 @@ struct TrellisTreeTest : testing::Test {
         const Ref<TopoMap> topos(new TopoMap(units.get()));
         TopoFwd::newInstance("t", {4, 5}, ModelScore(1), ModelScore(1), topos.get());
         TopoFwd::newInstance("short", {4}, ModelScore(1), ModelScore(1), topos.get());
+        TopoFwd::newInstance("long", {4, 5, 5}, ModelScore(1), ModelScore(1), topos.get());
         const Ref<build::FunctionModeler> modeler(new build::FunctionModeler(
             8, [this](int, int model) { return model == 6 ? costOfD : ModelScore(1); }));
-        const Ref<Inducer> topoOf(new build::FunctionInducer(
-            units.get(), topos.get(), 1, [](const FlatContext& c) { return c.unitAt(0) == 3; }));
+        const Ref<Inducer> topoOf(
+            new build::FunctionInducer(units.get(), topos.get(), 1, [this](const FlatContext& c) {
+                return c.unitAt(0) == 3 ? 1 : hasThreeStates ? 2 : 0;
+            }));
         const Ref<Inducer> modelOf(
             new build::FunctionInducer(units.get(), modeler.get(), 1, [this](const FlatContext& c) {
                 if (hasOwnBeforeC && c.unitAt(0) == 1 && c.unitAt(1) == 2) return 7;
@@ -57,6 +60,23 @@ struct TrellisTreeTest : testing::Test {
         }
         return arcs;
     }
+    /// With 360 elements below the roots. It looks ahead.
+    Ref<TrellisTree> makeLargeTree() {
+        for (int i = 0; i < 243; ++i) {
+            std::string sounds;
+            for (int rest = i + 243; rest > 1; rest /= 3) sounds += {"abc"[rest % 3], ' '};
+            add(("w" + std::to_string(i)).c_str(), sounds.c_str());
+        }
+        const Ref<TrellisTree> tree = makeTree();
+        tree->putAll();
+        tree->prunesAhead = true;
+        const Ref<ModelerFeature> sounds = build::makeModels({{"0", {{{0}, {1}, 0}}}}, false);
+        tree->fastMatch = new FastMatch(sounds.get(), sounds.get());
+        tree->fastMatch->map("0", "0");
+        const Ref<FeatureFrame> frame(new FeatureFrame(1));
+        for (int t = 0; t < 4; ++t) tree->fastMatch->expect(frame.get(), t);
+        return tree;
+    }
     Ref<TrellisTree> makeTree(ModelScore lmWeight = ModelScore(1)) {
         hmms = new HmmDict(map.get(), dict.get(), 100);
         return new TrellisTree(hmms.get(), ModelScore(1), lmWeight, ModelScore(50),
@@ -65,6 +85,7 @@ struct TrellisTreeTest : testing::Test {
 
     ModelScore costOfD{1};
     bool hasOwnBeforeC = false;
+    bool hasThreeStates = false;  // Each sound but the last one.
     Ref<ImmutableInstMap> units;
     Ref<HmmMap> map;
     Ref<Vocab> vocab;
@@ -397,22 +418,9 @@ TEST_F(TrellisTreeTest, letsOnlyGoodWordsEndInEverySecondFrame) {
 }
 
 TEST_F(TrellisTreeTest, passesFramesInLargeGrammars) {
-    // 360 elements below the roots.
-    for (int i = 0; i < 243; ++i) {
-        std::string sounds;
-        for (int rest = i + 243; rest > 1; rest /= 3) sounds += {"abc"[rest % 3], ' '};
-        add(("w" + std::to_string(i)).c_str(), sounds.c_str());
-    }
+    const Ref<TrellisTree> tree = makeLargeTree();
     const Ref<Fsm> fsm(
         new TableFsm(vocab.get(), {{0, 0, vocab->getIndex("w7"), ModelScore(0)}}, {ModelScore(0)}));
-    const Ref<TrellisTree> tree = makeTree();
-    tree->putAll();
-    tree->prunesAhead = true;
-    const Ref<ModelerFeature> sounds = build::makeModels({{"0", {{{0}, {1}, 0}}}}, false);
-    tree->fastMatch = new FastMatch(sounds.get(), sounds.get());
-    tree->fastMatch->map("0", "0");
-    const Ref<FeatureFrame> frame(new FeatureFrame(1));
-    for (int t = 0; t < 4; ++t) tree->fastMatch->expect(frame.get(), t);
 
     std::vector<ModelScore> scores;
     std::vector<int> leafItemNs;
@@ -440,6 +448,20 @@ TEST_F(TrellisTreeTest, passesFramesInLargeGrammars) {
     EXPECT_EQ(listWordEnds(72), (std::vector{0, 10, 12}));
     EXPECT_EQ(scores, expected);
     EXPECT_EQ(leafItemNs, expectedItemNs);
+}
+
+TEST_F(TrellisTreeTest, hearsFastWordsAlthoughItPassesFrames) {
+    hasThreeStates = true;
+    const Ref<TrellisTree> tree = makeLargeTree();
+    const Ref<Fsm> fsm(new TableFsm(vocab.get(), {{0, 1, vocab->getIndex("w7"), ModelScore(0)}},
+                                    {WORSTSCORE, ModelScore(0)}));
+    tree->globalTopN = 72;
+    const Ref<Decoder> decoder(new Decoder(tree.get(), fsm.get(), fsm.get()));
+    // Five sounds of three states.
+    decodeFrames(*decoder, Ref<ScoreCache>(new SteppingScoreCache(map.get(), 1)).get(), 15, [] {});
+    const Ref<Hypo> hypo = decoder->hypo(ModelScore(1), -1);
+    ASSERT_TRUE(hypo);
+    EXPECT_EQ(hypo->items.size(), 1);
 }
 
 TEST_F(TrellisTreeTest, looksAheadAlikeInSmallAndLargeStates) {
