@@ -27,8 +27,8 @@ constexpr ModelScore kPassageWeight{1.6f};  // Of the next frames, for paths tha
 constexpr ModelScore kFittingBeam{130};     // With the cost of these frames, among many paths.
 constexpr ModelScore kNarrowing{30};        // Of that beam among more than `kCrowdedPaths`.
 constexpr int kCrowdedPaths = 1000;
-constexpr int kManyPassingPaths = 540;  // The same in grammars that pass frames.
-constexpr int kCrowdedPassingPaths = 1250;
+// For paths that enter a sound while nobody speaks, in grammars that pass frames.
+constexpr ModelScore kSilentEntryBeam{80};
 constexpr ModelScore kHalf{0.5f};
 constexpr ModelScore kNotFound{-1};
 constexpr int kMostSpareArcs = 1 << 14;
@@ -65,43 +65,46 @@ TrellisToken* worstRow(TrellisToken* rows, const ActiveTrellisNodes::Item& node,
 /// How a grammar that passes frames prunes.
 struct TrellisTree::PassingLimits {
     ModelScore beam;
-    ModelScore entryBeam;        ///< For paths that enter a sound,
-    ModelScore silentEntryBeam;  ///< the same while nobody speaks,
-    ModelScore leafBeam;         ///< the last one of a word,
-    ModelScore rootBeam;         ///< or the first one.
-    ModelScore passageWeight;    ///< Of the next frames, for paths that enter a sound.
-    float pathShare;             ///< Of the paths.
-    int mostEntries;             ///< Of sounds in a frame.
+    ModelScore entryBeam;      ///< For paths that enter a sound,
+    ModelScore leafBeam;       ///< the last one of a word,
+    ModelScore rootBeam;       ///< or the first one.
+    ModelScore passageWeight;  ///< Of the next frames, for paths that enter a sound.
+    float pathShare;           ///< Of the paths.
+    int mostEntries;           ///< Of sounds in a frame.
     // With the cost of the next frames: among few paths, many and very many.
     ModelScore fittingBeam;
+    int manyPaths;
     ModelScore manyBeam;
+    int crowdedPaths;
     ModelScore crowdedBeam;
 };
 
 constexpr TrellisTree::PassingLimits TrellisTree::kPassingLimits{
     .beam = ModelScore(180),
     .entryBeam = ModelScore(157),
-    .silentEntryBeam = ModelScore(100),
     .leafBeam = ModelScore(170),
     .rootBeam = ModelScore(157),
     .passageWeight = ModelScore(1.35f),
     .pathShare = 2.3f,
     .mostEntries = 400,
     .fittingBeam = ModelScore(155),
+    .manyPaths = 250,
     .manyBeam = ModelScore(120),
+    .crowdedPaths = 800,
     .crowdedBeam = ModelScore(92),
 };
 constexpr TrellisTree::PassingLimits TrellisTree::kHugeLimits{
     .beam = ModelScore(150),
     .entryBeam = ModelScore(115),
-    .silentEntryBeam = ModelScore(115),
     .leafBeam = ModelScore(134),
     .rootBeam = ModelScore(128),
     .passageWeight = ModelScore(1.5f),
     .pathShare = 0.57f,
     .mostEntries = 400,
     .fittingBeam = ModelScore(110),
+    .manyPaths = 540,
     .manyBeam = ModelScore(84),
+    .crowdedPaths = 1250,
     .crowdedBeam = ModelScore(54),
 };
 
@@ -399,9 +402,9 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     isPruningAhead_ = prunesAhead && globalTopNActive_;
     fittingBeam_ = WORSTSCORE;
     if (passing_) {
-        fittingBeam_ = activeN > kCrowdedPassingPaths ? passing_->crowdedBeam
-                       : activeN > kManyPassingPaths  ? passing_->manyBeam
-                                                      : passing_->fittingBeam;
+        fittingBeam_ = activeN > passing_->crowdedPaths ? passing_->crowdedBeam
+                       : activeN > passing_->manyPaths  ? passing_->manyBeam
+                                                        : passing_->fittingBeam;
     } else if (looksFurther_ && activeN > kManyPaths) {
         fittingBeam_ = kFittingBeam;
         if (activeN > kCrowdedPaths) fittingBeam_ = fittingBeam_ - kNarrowing;
@@ -575,7 +578,7 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
     if (lastPruneFrame_ != frame) QEL_THROW(Exception, nullptr);
     entryThreshold_ = findEntryThreshold();
     if (passing_) {
-        const ModelScore entryBeam = isSilent_ ? passing_->silentEntryBeam : passing_->entryBeam;
+        const ModelScore entryBeam = isSilent_ ? kSilentEntryBeam : passing_->entryBeam;
         entryThreshold_ = min(entryThreshold_, sumOf(bestScore, entryBeam));
         leafThreshold = min(leafThreshold, sumOf(bestScore, passing_->leafBeam));
         // Words that begin are compared with it.
