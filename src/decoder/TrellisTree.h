@@ -344,8 +344,8 @@ public:
     Ref<FsmTrellis> firstInstCache;
 
 private:
-    // Trees of this many times `globalTopN` elements pass frames. Those of 2,000 phrases have fewer,
-    // and would lose right ones.
+    // Trees of this many times `globalTopN` elements pass frames. Those of 2,000 phrases have
+    // fewer, and would lose right ones.
     static constexpr int kPassingShare = 8;
     // With so many, as of 13,000 words, they also prune harder. Others would lose right ones.
     static constexpr int kHugeShare = 35;
