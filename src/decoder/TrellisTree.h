@@ -344,9 +344,9 @@ public:
     Ref<FsmTrellis> firstInstCache;
 
 private:
-    // Trees of this many times `globalTopN` elements pass frames. Those of 2,000 phrases have
-    // fewer, and would lose right ones.
-    static constexpr int kPassingShare = 8;
+    // Trees of this many times `globalTopN` elements pass frames. With 1,000 words and some
+    // thousand phrases they have fewer, and would lose right ones.
+    static constexpr int kPassingShare = 9;
     // With so many, as of 13,000 words, they also prune harder. Others would lose right ones.
     static constexpr int kHugeShare = 35;
     static constexpr ModelScore kSkipCost{7};  // Of a sound's first state.

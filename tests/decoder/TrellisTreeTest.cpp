@@ -442,10 +442,10 @@ TEST_F(TrellisTreeTest, passesFramesInLargeGrammars) {
         EXPECT_EQ(hypo->items.back().to, 12);
         return ends;
     };
-    EXPECT_EQ(listWordEnds(46), (std::vector{0, 10, 11, 12}));
+    EXPECT_EQ(listWordEnds(41), (std::vector{0, 10, 11, 12}));
     const std::vector<ModelScore> expected = scores;
     const std::vector<int> expectedItemNs = leafItemNs;
-    EXPECT_EQ(listWordEnds(45), (std::vector{0, 10, 12}));
+    EXPECT_EQ(listWordEnds(40), (std::vector{0, 10, 12}));
     EXPECT_EQ(scores, expected);
     EXPECT_EQ(leafItemNs, expectedItemNs);
 }
@@ -455,7 +455,7 @@ TEST_F(TrellisTreeTest, hearsFastWordsAlthoughItPassesFrames) {
     const Ref<TrellisTree> tree = makeLargeTree();
     const Ref<Fsm> fsm(new TableFsm(vocab.get(), {{0, 1, vocab->getIndex("w7"), ModelScore(0)}},
                                     {WORSTSCORE, ModelScore(0)}));
-    tree->globalTopN = 45;
+    tree->globalTopN = 40;
     const Ref<Decoder> decoder(new Decoder(tree.get(), fsm.get(), fsm.get()));
     // Five sounds of three states.
     decodeFrames(*decoder, Ref<ScoreCache>(new SteppingScoreCache(map.get(), 1)).get(), 15, [] {});
