@@ -66,6 +66,9 @@ Ref<IRuleGrammar> GrammarSource::read(IRecognizerContextGrammar& context,
     const bool isFile = !isText();
     if (isFile && !isReadable()) {
         log.report("ERROR: can't find grammar: ", name_);
+        if (const GrammarSource trimmed(name_.trim()); trimmed.isReadable()) {
+            log.report("WARNING: blanks beside '|' belong to the name: \"", name_, "\"");
+        }
         return nullptr;
     }
     IGrammarSet* set = context.getGrammarSet().get();

@@ -117,8 +117,9 @@ void UnknownSounds::report(const IWord& word) {
         }
     }
     if (known_.empty()) known_ = soundsOf(*words, units.get());
-    log_.report(unknown.empty() ? "WARNING: the word has no sounds" : "WARNING: unknown sounds:",
-                unknown, " [there are:", known_, "]");
+    log_.report(
+        unknown.empty() ? "WARNING: no sounds follow the spoken form" : "WARNING: unknown sounds:",
+        unknown, " [there are:", known_, "]");
 }
 
 }  // namespace ORV

@@ -1,5 +1,7 @@
 #include "client/facade/SpeakerRecognition.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdint>
 
@@ -82,6 +84,9 @@ bool SpeakerRecognition::load(const String& fileName) {
         if (!recognizer_) QEL_THROW(IOException, "no speaker recognizer");
     } catch (...) {
         log_.report("ERROR: can't create speaker recognizer [", MessageLog::currentMessage(), "]");
+        if (access(MessageLog::toHost(fileName).c_str(), R_OK) == 0) {
+            log_.report("WARNING: this is no speaker recognizer, or damaged: ", fileName);
+        }
         recognizer_ = nullptr;
         return false;
     }

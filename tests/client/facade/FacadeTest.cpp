@@ -668,7 +668,7 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
         {"#JSGF V1.0; grammar l; public <r> = one;\n//addWord wa wa \"W AX AA\"", 1,
          "WARNING: unknown sounds: AX [there are: /sil/ AA AE AH AO AW AY B "},
         {"#JSGF V1.0; grammar l; public <r> = one;\n//addWord wa \"W AA\"", 1,
-         "WARNING: the word has no sounds [there are: "},
+         "WARNING: no sounds follow the spoken form [there are: "},
         // What is missing is noticed far behind its place.
         {"#JSGF V1.0;\n grammar m;\n public <r> = (one;\n<s> = two;\n", 0,
          "    In line 5: ]\nWARNING: look for the mistake from line 3 on: public <r> = (one;\n"},
@@ -704,6 +704,7 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
         {utf16, 1, "INFO: loaded grammar: "},
         {"#ABNF 1.0 ISO-8859-1;\nroot $a; $a = one;", 1, "INFO: loaded grammar: #ABNF 1.0 ISO"},
         {"-", 0, "WARNING: this recognizer takes no dictation: load en-dictation.tn.gz\n"},
+        {" " + file, 0, "WARNING: blanks beside '|' belong to the name: \" /"},
         {file, 1, "INFO: loaded grammar: "},
     };
     for (const auto& c : cases) {

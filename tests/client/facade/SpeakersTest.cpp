@@ -18,6 +18,7 @@ namespace {
 using namespace QEL;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 
 /// Knows voices by how loud they are: everybody's syllables have one of four levels, and each
 /// speaker's are all a little louder or softer.
@@ -170,7 +171,11 @@ TEST_F(SpeakersTest, areToldApartByTheShippedFile) {
 TEST_F(SpeakersTest, refuseOtherFiles) {
     EXPECT_FALSE(facade_.allocateSpeakerRecognizer(""));
     EXPECT_FALSE(facade_.allocateSpeakerRecognizer((directory_ / "none").c_str()));
+    EXPECT_THAT(host_.log(), Not(HasSubstr("WARNING")));
     EXPECT_FALSE(facade_.allocateSpeakerRecognizer(directory_.write("text", "O text").c_str()));
+    EXPECT_FALSE(facade_.allocateSpeakerRecognizer("recognizer/en.tn.gz"));
+    EXPECT_THAT(host_.log(), HasSubstr("WARNING: this is no speaker recognizer, or damaged: "
+                                       "recognizer/en.tn.gz\n"));
     EXPECT_FALSE(facade_.recognizerOrSpeakerRecognizerIsAllocated());
     EXPECT_EQ(facade_.classify(nullptr, nullptr), 0);
 }
