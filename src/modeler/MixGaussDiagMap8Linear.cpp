@@ -93,7 +93,9 @@ private:
 String MixGaussDiagMap8Linear::PreparedFeature8Linear::toString() const {
     StringBuffer text("PreparedFeature8Linear frame ");
     text->append_("%d ", frameIndex);
-    for (int d = 0; d < dimN; ++d) text->append_("%x", -scoringFrame.minusCodes[d]);
+    for (int d = 0; d < ScoringFrame::kMaxDimN; ++d) {
+        text->append_("%x", d < dimN ? -scoringFrame.minusCodes[d] : 0);
+    }
     return text;
 }
 

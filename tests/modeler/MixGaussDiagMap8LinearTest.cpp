@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <climits>
 #include <cmath>
 
 #include "base/Exception.h"
@@ -62,6 +63,14 @@ TEST(MixGaussDiagMap8Linear, scoresAlmostLikeFloats) {
         const std::vector<float> direct = scores(*map, frame.get());
         for (int m = 0; m < kMixtureN; ++m) EXPECT_EQ(costs[m].toFloat(), direct[m]);
     }
+}
+
+TEST(MixGaussDiagMap8Linear, showsAllCodesOfAFrame) {
+    const Ref<MixGaussDiagMap8Linear> map(new MixGaussDiagMap8Linear(*floatMap(2), 0.0f, 0.0f));
+    const Ref<FeatureFrame> frame(new FeatureFrame(2));
+    std::fill_n(frame->values(), 2, INT_MAX);
+    EXPECT_EQ(map->prepareFeature(frame.get(), 7)->toString(),
+              String(("PreparedFeature8Linear frame 7 ffff" + std::string(126, '0')).c_str()));
 }
 
 TEST(MixGaussDiagMap8Linear, isStoredAndCopied) {
