@@ -96,14 +96,14 @@ constexpr TrellisTree::PassingLimits TrellisTree::kPassingLimits{
 constexpr TrellisTree::PassingLimits TrellisTree::kHugeLimits{
     .beam = ModelScore(150),
     .entryBeam = ModelScore(115),
-    .leafBeam = ModelScore(134),
+    .leafBeam = ModelScore(128),
     .rootBeam = ModelScore(128),
     .passageWeight = ModelScore(1.5f),
     .pathShare = 0.57f,
-    .mostEntries = 400,
+    .mostEntries = 330,
     .fittingBeam = ModelScore(110),
     .manyPaths = 540,
-    .manyBeam = ModelScore(84),
+    .manyBeam = ModelScore(78),
     .crowdedPaths = 1250,
     .crowdedBeam = ModelScore(54),
 };
