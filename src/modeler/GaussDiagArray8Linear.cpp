@@ -631,13 +631,13 @@ int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, 
 #define HAS_ARM_LOOPS
 
 // Boards spend most of their time in these two functions, and compilers take more instructions. The
-// dimensions that fill up the last eight have no distance. Eight terms are below 2^32, and so is the
-// room between a start and a distance. Thumb code may keep its frame pointer in r7.
+// dimensions that fill up the last eight have no distance. Eight terms are below 2^32, and so is
+// the room between a start and a distance. Thumb code may keep its frame pointer in r7.
 
 namespace {
 
 /// The distance of a Gaussian, or the limit if that is no higher. For those of which most
-/// dimensions count.
+/// dimensions count: with the function below, a second of speech takes 2 % more.
 template <int kStride>
 [[gnu::always_inline]] inline int limitedDistance(const short* frame, const unsigned char* codes,
                                                   int start, int limit) {

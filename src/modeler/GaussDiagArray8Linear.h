@@ -17,12 +17,6 @@ namespace QEL {
 struct ScoringFrame {
     static constexpr int kMaxDimN = 128;
 
-    ScoringFrame() = default;
-    ScoringFrame(const unsigned char* frameCodes, int dimN) { set(frameCodes, dimN); }
-    void set(const unsigned char* frameCodes, int dimN) {
-        for (int d = 0; d < dimN; ++d) minusCodes[d] = static_cast<short>(-frameCodes[d]);
-        fillUp(dimN);
-    }
     /// Gaussians are compared in up to 32 dimensions at a time.
     void fillUp(int dimN) {
         std::fill(minusCodes + dimN, minusCodes + (dimN + 31) / 32 * 32, short{0});

@@ -38,7 +38,9 @@ TEST(GaussDiagArray8Linear, findsTheLowestDistanceInEveryWay) {
             }
             unsigned char codes[ScoringFrame::kMaxDimN];
             for (unsigned char& code : codes) code = static_cast<unsigned char>(random() % 256);
-            const ScoringFrame frame(codes, dimN);
+            ScoringFrame frame;
+            for (int d = 0; d < dimN; ++d) frame.minusCodes[d] = static_cast<short>(-codes[d]);
+            frame.fillUp(dimN);
 
             std::vector<GaussRange> ranges;
             std::vector<int> expected;
