@@ -101,6 +101,14 @@ protected:
         say(voice(dx, dy, 600));
         return recognizer->stopEnrollment();
     }
+    /// Returns the cohort. The test goes on.
+    Array<Ref<IUserProfile>> testAdaBesideCohort() {
+        Array<Ref<IUserProfile>> cohort = {enroll("c", 0.3f, 0.3f), enroll("d", -0.5f, 0.2f)};
+        recognizer->setCohortSet(cohort);
+        recognizer->startTest({enroll("Ada", 0.8f, 0.0f)});
+        say(voice(0.8f, 0.0f, 200));
+        return cohort;
+    }
 
     std::mt19937 random{7};
     Ref<ListFeature> feature{new ListFeature};
@@ -128,10 +136,7 @@ TEST_F(SpeakerRecognitionUbmTest, knowsWhoIsSpeaking) {
 }
 
 TEST_F(SpeakerRecognitionUbmTest, aCohortGivesTheSameAnswerTwice) {
-    Array<Ref<IUserProfile>> cohort = {enroll("c", 0.3f, 0.3f), enroll("d", -0.5f, 0.2f)};
-    recognizer->setCohortSet(cohort);
-    recognizer->startTest({enroll("Ada", 0.8f, 0.0f)});
-    say(voice(0.8f, 0.0f, 200));
+    testAdaBesideCohort();
     const float first = recognizer->getTestStatistics()[0];
     EXPECT_EQ(recognizer->getTestStatistics()[0], first);
 
@@ -149,10 +154,7 @@ TEST_F(SpeakerRecognitionUbmTest, aCohortGivesTheSameAnswerTwice) {
 }
 
 TEST_F(SpeakerRecognitionUbmTest, aCohortIsComparedByTheFramesThatItHeard) {
-    Array<Ref<IUserProfile>> cohort = {enroll("c", 0.3f, 0.3f), enroll("d", -0.5f, 0.2f)};
-    recognizer->setCohortSet(cohort);
-    recognizer->startTest({enroll("Ada", 0.8f, 0.0f)});
-    say(voice(0.8f, 0.0f, 200));
+    Array<Ref<IUserProfile>> cohort = testAdaBesideCohort();
     const float before = recognizer->getTestStatistics()[0];
     recognizer->startEnrollment("Eve");
     EXPECT_EQ(recognizer->getTestStatistics()[0], before);
