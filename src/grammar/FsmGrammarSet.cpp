@@ -326,13 +326,21 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
         walk_->begin();  // Or the walk before would count.
         long long left = kMaxWalk;
         for (unsigned long long member : membersOf(state)) {
-            // Somebody may be in the middle of the member's iterator: leave its position alone.
-            const Ref<FsmArcIterator> iterator = this->arcs(member);
-            const auto& found = checkedCast<FsmArrayArcIterator>(iterator.get())->arcs;
+            const int first = arcs.size();
+            // Most are asked for only here, and there may be thousands: they would take the places
+            // of all other states.
+            if (const Ref<FsmArcIterator> cached = arcCache_.getCache(member)) {
+                // Somebody may be in the middle of it: leave its position alone.
+                const auto& found = checkedCast<FsmArrayArcIterator>(cached.get())->arcs;
+                for (const FsmCfgArc& arc : found) arcs.pushBack(arc);
+            } else {
+                walk_->begin();
+                walk_->findArcs(placeOf(member), arcs);
+                cleanupArcs(arcs, first);
+            }
             // Each member may have many, and there may be many members.
-            left -= found.size() + walk_->takeVisitedCount();
+            left -= arcs.size() - first + walk_->takeVisitedCount();
             if (left < 0) throwOverflow();
-            for (const FsmCfgArc& arc : found) arcs.pushBack(arc);
         }
     } else if (state == 0) {
         for (unsigned int entry : rules_->getEntryPoints()) {
@@ -343,7 +351,7 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
         walk_->begin();
         walk_->findArcs(placeOf(state), arcs);
     }
-    cleanupArcs(arcs);
+    cleanupArcs(arcs, 0);
     const Ref<FsmArrayArcIterator> iterator(new FsmArrayArcIterator);
     iterator->arcs.construct_(arcs.begin(), arcs.end());
     if (arcs.size() >= kManyArcs) iterator->indexLabels();
@@ -353,17 +361,19 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
     return iterator;
 }
 
-/// Leaves one arc for each word and target, and joins the targets that a word leads to for nothing.
-void FsmGrammarSet::cleanupArcs(Array<FsmCfgArc>& arcs) const {
+/// From the first one on leaves one arc for each word and target, and joins the targets that a word
+/// leads to for nothing.
+void FsmGrammarSet::cleanupArcs(Array<FsmCfgArc>& arcs, int first) const {
+    if (arcs.size() - first < 2) return;
     static std::atomic<bool> warned = false;
-    std::sort(arcs.begin(), arcs.end(), [](const FsmCfgArc& a, const FsmCfgArc& b) {
+    std::sort(arcs.begin() + first, arcs.end(), [](const FsmCfgArc& a, const FsmCfgArc& b) {
         return a.inpLabel != b.inpLabel ? a.inpLabel < b.inpLabel : a.next < b.next;
     });
     const auto isFree = [](const FsmCfgArc& arc) { return arc.cost.raw() == 0; };
     bool weighted = false;
     FsmCfgArc* const end = arcs.end();
-    FsmCfgArc* kept = arcs.begin();
-    for (const FsmCfgArc* arc = arcs.begin(); arc != end;) {
+    FsmCfgArc* kept = arcs.begin() + first;
+    for (const FsmCfgArc* arc = kept; arc != end;) {
         FsmCfgArc* const group = kept;
         const unsigned int label = arc->inpLabel;
         for (; arc != end && arc->inpLabel == label; ++arc) {

@@ -84,7 +84,7 @@ private:
     unsigned long long targetOf(const Place& p, bool isEnd) const {
         return isEnd && p.context != 0 ? contexts_[p.context - 1].target : positionOf(p) + 1;
     }
-    void cleanupArcs(Array<FsmCfgArc>& arcs) const;
+    void cleanupArcs(Array<FsmCfgArc>& arcs, int first) const;
     unsigned long long bundle(Array<unsigned long long> states) const;
     /// The states that a state stands for.
     Array<unsigned long long> membersOf(unsigned long long state) const;
