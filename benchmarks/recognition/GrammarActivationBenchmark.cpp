@@ -39,6 +39,22 @@ std::vector<short> speech() {
     return file ? samples : std::vector<short>();
 }
 
+/// Nine seconds of commands by several people. Over and over the same one would find everything
+/// prepared.
+std::vector<std::vector<short>> differentSpeech() {
+    std::vector<std::vector<short>> seconds;
+    for (const char* name : {"001", "002", "003", "004", "005"}) {
+        std::ifstream file(std::string("/usr/share/pocketsphinx/test/data/cards/") + name + ".wav",
+                           std::ios::binary);
+        file.seekg(44);
+        std::vector<short> samples(16000);
+        while (file.read(reinterpret_cast<char*>(samples.data()), 16000 * sizeof(short))) {
+            seconds.push_back(samples);
+        }
+    }
+    return seconds;
+}
+
 /// Words of Debian's `pocketsphinx-en-us`, from all over the alphabet, with their pronunciations.
 struct KnownWords {
     explicit KnownWords(std::size_t n) {
@@ -156,11 +172,12 @@ void hearPhrases(benchmark::State& state) {
     const KnownWords known(20000);
     if (known.words.empty()) return state.SkipWithError("pocketsphinx-en-us is missing");
     Engine engine(known);
-    const std::vector<short> samples = speech();
-    if (samples.empty()) return state.SkipWithError("pocketsphinx-testdata is missing");
+    const std::vector<std::vector<short>> seconds = differentSpeech();
+    if (seconds.empty()) return state.SkipWithError("pocketsphinx-testdata is missing");
     engine.activate(phrasesOf(known, state.range(0)));
-    engine.listen(samples);
-    for (auto _ : state) engine.listen(samples);
+    engine.listen(seconds[0]);
+    std::size_t i = 0;
+    for (auto _ : state) engine.listen(seconds[i++ % seconds.size()]);
 }
 BENCHMARK(hearPhrases)->Arg(10)->Arg(50000)->Unit(benchmark::kMillisecond);
 

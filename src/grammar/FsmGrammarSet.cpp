@@ -422,7 +422,7 @@ ModelScore FsmGrammarSet::cost(unsigned long long state) const {
         long long left = kMaxWalk;
         for (unsigned long long member : membersOf(state)) {
             result = min(result, cost(member));
-            if (result.raw() == 0) return result;
+            if (result.raw() == 0) break;
             left -= walk_->takeVisitedCount();
             if (left < 0) throwOverflow();
         }
