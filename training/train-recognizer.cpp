@@ -266,17 +266,19 @@ Ref<RejectionModel> makeRejectionModel(const ContextTrees& trees, Modeler* model
     for (const ContextTrees::Model& model : trees.models) phones += " " + coarseNameOf(model);
     constexpr RejectionModelPhoneLoop::Costs kCosts{ModelScore(7), ModelScore(8)};
     // Most words that were said fit better than the best row. Here it is undecided.
-    constexpr float kLevel = -2.18f;
+    constexpr float kLevel = -2;
     constexpr float kRange = 5;
     // With more, other speech in noise passes for commands.
     constexpr RejectionModelPhoneLoop::Tolerance kTolerance{1, 2};
+    // Without them, single words pass for whole commands twice as often.
+    constexpr RejectionModelPhoneLoop::Doubts kDoubts{0.2f, 4};
     // Where the words themselves fit badly, the other judge may save them. Phrases with words
     // beside them get nothing from the row, and that is enough to refuse them.
     constexpr float kLeast = 0.03f;
     constexpr float kRowWeight = 0.51f;
     const Ref<RejectionModel> row(new RejectionModelPhoneLoop(
         modeler, phones.c_str(), "/sil/", kNoise, kCosts, {kLeast, 0.5f, 1.0f},
-        {kLevel + kRange, kLevel, kLevel - kRange}, kTolerance));
+        {kLevel + kRange, kLevel, kLevel - kRange}, kTolerance, kDoubts));
     const Ref<RejectionModel> speech(
         new RejectionModelCombo(row.get(), makeRejectionModel(modeler, level).get(), kRowWeight));
     // Words fit better than noise by so much when it is undecided.
@@ -499,7 +501,7 @@ int main(int argc, char** argv) try {
     trainer.learnSpeaker(std::move(clean), std::move(noisy));
     trainer.fit(12000, gaussN);
     trainer.learnPeople(people);
-    constexpr Tolerance kTolerance{4.36f, 6};
+    constexpr Tolerance kTolerance{4.5f, 6};
     const auto installWith = [&](const build::GaussMixture& noise, const std::string& directory) {
         const Ref<ModelerFeature> models = makeModels(trees, trainer, noise);
         install(lexicon, moreWords, source, trees, models,

@@ -9,7 +9,8 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 1;
+constexpr int kVersion = 2;
+constexpr int kVersionWithoutDoubts = 1;
 constexpr int kVersionWithoutTolerance = 0;
 
 /// No raw cost counts more, so that sums of some fit an int.
@@ -21,6 +22,12 @@ constexpr int kFar = ModelScore(20).raw();
 
 /// How much the worst word counts beside all together.
 constexpr float kWorstWord = 0.3f;
+
+/// Phrases with more words are doubted less.
+constexpr float kFewWords = 2;
+
+/// Frames are quiet that are less than this share as loud as most of the words, above noise.
+constexpr float kQuiet = 0.2f;
 
 /// Where a pause fits so much worse than the best row, over so many compared frames, somebody
 /// spoke.
@@ -35,12 +42,13 @@ RejectionModelPhoneLoop::RejectionModelPhoneLoop(Modeler* modeler, const String&
                                                  const String& silence, const String& noise,
                                                  Costs costs, const Array<float>& confidences,
                                                  const Array<float>& rejectionLevels,
-                                                 Tolerance tolerance)
+                                                 Tolerance tolerance, Doubts doubts)
     : RejectionModelPhoneLoop() {
     levelTable_ = new InterpolatedArray(confidences, rejectionLevels);
     modelN_ = modeler->getModelN();
     costs_ = costs;
     tolerance_ = tolerance;
+    doubts_ = doubts;
     setModels(modeler, silence + " " + noise);
     silence_ = models_[0];
     noise_ = models_[1];
@@ -140,23 +148,34 @@ RejectionModelPhoneLoop::Excess RejectionModelPhoneLoop::excessOf(const HypoItem
     return excess;
 }
 
-float RejectionModelPhoneLoop::toleranceFor(const Hypo& hypo, int wildcard) const {
-    std::int64_t sum = 0;
-    int n = 0;
-    for (const HypoItem& item : hypo.items) {
-        if (item.isAutoPunct || item.isFiller || item.word == wildcard) continue;
-        for (int t = item.from; t <= item.to; ++t) {
-            if (t % kStep != 0) continue;
-            sum += loudnesses_[t / kStep];
-            ++n;
-        }
-    }
-    if (n == 0) return 0;
+float RejectionModelPhoneLoop::demandOn(const Hypo& hypo, int wildcard) const {
     Array<int> sorted(loudnesses_);
     int* const noise = sorted.begin() + sorted.size() / 10;
     std::nth_element(sorted.begin(), noise, sorted.end());
-    const float clearness = static_cast<float>(sum / n - *noise) / 65536.0f;
-    return tolerance_.perUnit * std::clamp(tolerance_.clear - clearness, 0.0f, tolerance_.clear);
+    const auto toFloat = [](int loudness) { return static_cast<float>(loudness) / 65536.0f; };
+    Array<float> clearness;  // Of the words' frames: how much louder they are than noise.
+    float sum = 0;
+    float wordN = 0;
+    for (const HypoItem& item : hypo.items) {
+        if (item.isAutoPunct || item.isFiller || item.word == wildcard) continue;
+        ++wordN;
+        for (int t = item.from; t <= item.to; ++t) {
+            if (t % kStep != 0) continue;
+            clearness.pushBack(toFloat(loudnesses_[t / kStep]) - toFloat(*noise));
+            sum += clearness.back();
+        }
+    }
+    if (clearness.empty()) return 0;
+    const auto n = static_cast<float>(clearness.size());
+    const float missing = std::clamp(tolerance_.clear - sum / n, 0.0f, tolerance_.clear);
+    float* const loud = clearness.begin() + clearness.size() * 9 / 10;
+    std::nth_element(clearness.begin(), loud, clearness.end());
+    const auto quietN = std::count_if(clearness.begin(), clearness.end(),
+                                      [limit = kQuiet * *loud](float x) { return x < limit; });
+    const float doubt = doubts_.brevity * std::max(kLongWord - n / wordN, 0.0f) +
+                        doubts_.quietness * static_cast<float>(quietN) / n;
+    // The more words there are, the less of them fits by chance.
+    return doubt * std::min(kFewWords / wordN, 1.0f) - tolerance_.perUnit * missing;
 }
 
 bool RejectionModelPhoneLoop::isSpokenInPauses(const Hypo& hypo) const {
@@ -189,7 +208,7 @@ float RejectionModelPhoneLoop::acceptHypo(ResultContainer* result, ModelScore fi
     checkFrames(*hypo);
     const int wildcard = findWildcard(*hypo);
     const Ref<LabelItemIterator> alignment = label->getLabel()->begin();
-    const float tolerance = toleranceFor(*hypo, wildcard);
+    const float demand = demandOn(*hypo, wildcard);
     Excess whole;
     float worst = 0;
     for (HypoItem& item : hypo->items) {
@@ -198,7 +217,7 @@ float RejectionModelPhoneLoop::acceptHypo(ResultContainer* result, ModelScore fi
         if (item.isFiller || item.word == wildcard || item.from > item.to) continue;
         const Excess excess = excessOf(item, *alignment, result->getScoreCache().get());
         if (excess.frameN == 0) continue;
-        item.confidence = ModelScore(confidenceOf(excess.level() - tolerance));
+        item.confidence = ModelScore(confidenceOf(excess.level() + demand));
         worst = whole.frameN > 0 ? std::max(worst, excess.level()) : excess.level();
         whole.raw += excess.raw;
         whole.frameN += excess.frameN;
@@ -206,19 +225,20 @@ float RejectionModelPhoneLoop::acceptHypo(ResultContainer* result, ModelScore fi
     // Nothing speaks against pauses.
     if (whole.frameN == 0) return 1;
     if (isSpokenInPauses(*hypo)) return 0;
-    return confidenceOf((1 - kWorstWord) * whole.level() + kWorstWord * worst - tolerance);
+    return confidenceOf((1 - kWorstWord) * whole.level() + kWorstWord * worst + demand);
 }
 
 // --- Stored form
 
 bool RejectionModelPhoneLoop::isWhole() const {
     const auto isCost = [](ModelScore cost) { return cost.raw() >= 0 && cost.raw() <= kGreatest; };
-    const auto isTolerance = [](float x) { return x >= 0 && x <= 1000; };
+    const auto isWeight = [](float x) { return x >= 0 && x <= 1000; };
     return models_.size() % kStateN == 0 && isCost(costs_.phone) && isCost(costs_.noise) &&
-           isTolerance(tolerance_.clear) && isTolerance(tolerance_.perUnit);
+           isWeight(tolerance_.clear) && isWeight(tolerance_.perUnit) &&
+           isWeight(doubts_.brevity) && isWeight(doubts_.quietness);
 }
 
-// version, models of phones, silence, noise, costs, levels, model count, tolerance
+// version, models of phones, silence, noise, costs, levels, model count, tolerance, doubts
 void RejectionModelPhoneLoop::write(ObjectOutputStream* out) const {
     out->write(kVersion);
     QEL::write(out, models_);
@@ -230,12 +250,14 @@ void RejectionModelPhoneLoop::write(ObjectOutputStream* out) const {
     out->write(modelN_);
     out->write(tolerance_.clear);
     out->write(tolerance_.perUnit);
+    out->write(doubts_.brevity);
+    out->write(doubts_.quietness);
 }
 
 Ref<RejectionModel> RejectionModelPhoneLoop::readAndConstruct(ObjectInputStream* in,
                                                               AbstractInstMap*) {
     const int version = in->readInt();
-    if (version != kVersion && version != kVersionWithoutTolerance) {
+    if (version < kVersionWithoutTolerance || version > kVersion) {
         throwUnexpectedSerializedVersion(classInfo()->name, version);
     }
     const Ref<RejectionModelPhoneLoop> model(new RejectionModelPhoneLoop);
@@ -246,9 +268,13 @@ Ref<RejectionModel> RejectionModelPhoneLoop::readAndConstruct(ObjectInputStream*
     model->costs_.noise = ModelScore(in->readFloat());
     readNonNull(in, model->levelTable_);
     model->modelN_ = in->readInt();
-    if (version == kVersion) {
+    if (version > kVersionWithoutTolerance) {
         model->tolerance_.clear = in->readFloat();
         model->tolerance_.perUnit = in->readFloat();
+    }
+    if (version > kVersionWithoutDoubts) {
+        model->doubts_.brevity = in->readFloat();
+        model->doubts_.quietness = in->readFloat();
     }
     model->checkStoredModels();
     if (!model->isWhole() || !model->isModel(model->silence_) || !model->isModel(model->noise_)) {

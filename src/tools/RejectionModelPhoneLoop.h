@@ -22,11 +22,18 @@ public:
         float perUnit;  ///< How much worse they may fit for each unit that is missing.
     };
 
+    /// What speaks against words. Such words have to fit better.
+    struct Doubts {
+        float brevity;    ///< For each compared frame that words lack to `kLongWord`, on average.
+        float quietness;  ///< For the share of their frames that are hardly louder than noise.
+    };
+
     /// `phones` are the names of `kStateN` models for each phone. Pauses have the model of silence
     /// or that of noise in each frame. The first value of a frame tells its loudness.
     RejectionModelPhoneLoop(Modeler* modeler, const String& phones, const String& silence,
                             const String& noise, Costs costs, const Array<float>& confidences,
-                            const Array<float>& rejectionLevels, Tolerance tolerance = {0, 0});
+                            const Array<float>& rejectionLevels, Tolerance tolerance = {0, 0},
+                            Doubts doubts = {0, 0});
     static Ref<RejectionModel> readAndConstruct(ObjectInputStream* in, AbstractInstMap*);
     static void registerClassForDeserialization() { registerReader<RejectionModelPhoneLoop>(); }
     void write(ObjectOutputStream* out) const override;
@@ -46,6 +53,8 @@ public:
     static constexpr int kStateN = 3;
     /// It compares every second frame: that takes half the time, and tells as much.
     static constexpr int kStep = 2;
+    /// Compared frames of a word that hardly fits by chance.
+    static constexpr int kLongWord = 20;
 
 private:
     /// How much more the words cost than the row in the compared frames.
@@ -66,13 +75,14 @@ private:
     Excess excessOf(const HypoItem& item, LabelItemIterator& alignment, ScoreCache* cache) const;
     /// Whether there are other words before, between or behind those of the result.
     bool isSpokenInPauses(const Hypo& hypo) const;
-    /// How much worse the words may fit than in a quiet place.
-    float toleranceFor(const Hypo& hypo, int wildcard) const;
+    /// How much better the words have to fit than long and clear ones. In noise it is less.
+    float demandOn(const Hypo& hypo, int wildcard) const;
 
     int silence_ = 0;
     int noise_ = 0;
     Costs costs_{ModelScore(0), ModelScore(0)};
     Tolerance tolerance_{0, 0};
+    Doubts doubts_{0, 0};
     // Raw costs of the best rows, above the best of all:
     Array<int> states_;      // by their last model, and those that end in a pause,
     int end_ = 0;            // and the best one behind which a phone may begin.

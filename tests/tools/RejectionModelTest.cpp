@@ -481,6 +481,40 @@ TEST(RejectionModelPhoneLoop, expectsLessOfWordsInNoise) {
     EXPECT_NEAR(confidenceWith(-9, {4, 10}), quiet + 0.2, 1e-5) << "noise alone";
 }
 
+TEST(RejectionModelPhoneLoop, doubtsFewWordsThatAreShortOrQuiet) {
+    const struct {
+        int wordN;
+        int wordSize;    // In frames, of which every second one is compared.
+        int loudFrameN;  // Of each word.
+        RejectionModelPhoneLoop::Doubts doubts;
+        float demand;
+    } cases[] = {{1, 8, 8, {1, 0}, 16},  {2, 12, 12, {1, 0}, 14}, {4, 8, 8, {1, 0}, 8},
+                 {1, 32, 32, {1, 0}, 4}, {1, 8, 4, {0, 8}, 4},    {1, 8, 4, {1, 8}, 20},
+                 {1, 8, 0, {0, 8}, 0}};
+    for (const auto& c : cases) {
+        Speech speech;
+        const Ref<Hypo> hypo(new Hypo(speech.dict.get()));
+        std::fill(speech.loudness.begin(), speech.loudness.end(), 0);
+        speech.put(*hypo, 2, 0, 7, 0);
+        for (int w = 0; w < c.wordN; ++w) {
+            const int from = 8 + w * c.wordSize;
+            speech.put(*hypo, 1, from, from + c.wordSize - 1, 0);
+            std::fill_n(speech.loudness.begin() + from, c.loudFrameN, 9);
+        }
+        const int frameN = 8 + c.wordN * c.wordSize;
+        const Ref<ResultContainer> result = speech.result(hypo.get(), std::vector<int>(frameN, 12));
+        const auto confidenceWith = [&](RejectionModelPhoneLoop::Doubts doubts) {
+            const Ref<RejectionModel> model(new RejectionModelPhoneLoop(
+                speech.named.get(), "a:0 a:1 a:2", "c:0", "c:1", {ModelScore(5), ModelScore(3)},
+                {0, 1}, {100, -100}, {0, 0}, doubts));
+            speech.feed(*model, {12});
+            return model->acceptHypo(result.get(), ModelScore(1));
+        };
+        EXPECT_NEAR(confidenceWith({0, 0}) - confidenceWith(c.doubts), c.demand / 200, 1e-5)
+            << c.wordN << " words of " << c.wordSize;
+    }
+}
+
 TEST(RejectionModelPhoneLoop, trustsNoWordsWithOthersBesideThem) {
     Speech speech;
     const Ref<Hypo> hypo(new Hypo(speech.dict.get()));
@@ -570,9 +604,9 @@ TEST(RejectionModel, isStored) {
         new RejectionModelMainAcoustic(speech.named.get(), "a:1 b:2", 1, ends, levels));
     const Ref<RejectionModel> anti(new RejectionModelMainAcousticAnti(
         speech.named.get(), "a:1", "a b , c", 0.5f, 3, 5, ends, levels, 0.05f));
-    const Ref<RejectionModel> loop(
-        new RejectionModelPhoneLoop(speech.named.get(), "a:0 a:1 a:2", "b:0", "b:1",
-                                    {ModelScore(2), ModelScore(3)}, ends, levels, {1, 2.5f}));
+    const Ref<RejectionModel> loop(new RejectionModelPhoneLoop(
+        speech.named.get(), "a:0 a:1 a:2", "b:0", "b:1", {ModelScore(2), ModelScore(3)}, ends,
+        levels, {1, 2.5f}, {3, 0.5f}));
     const Ref<RejectionModel> two(new RejectionModelCombo(acoustic.get(), anti.get(), 0.25f));
     const Ref<RejectionModel> noise(
         new RejectionModelNoise(two.get(), speech.named.get(), "c:1", 4, ends, levels));
