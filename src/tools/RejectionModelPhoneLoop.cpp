@@ -158,6 +158,7 @@ float RejectionModelPhoneLoop::demandOn(const Hypo& hypo, int wildcard) const {
     float wordN = 0;
     for (const HypoItem& item : hypo.items) {
         if (item.isAutoPunct || item.isFiller || item.word == wildcard) continue;
+        if (item.from > item.to) continue;
         ++wordN;
         for (int t = item.from; t <= item.to; ++t) {
             if (t % kStep != 0) continue;

@@ -64,7 +64,7 @@ private:
     Array<String> names_;
 };
 
-constexpr int kFrameN = 40;
+constexpr int kFrameN = 56;
 
 /// Costs by frame and model, a dictionary, and results over them.
 struct Speech {
@@ -490,16 +490,18 @@ TEST(RejectionModelPhoneLoop, doubtsFewWordsThatAreShortOrQuiet) {
         float demand;
     } cases[] = {{1, 8, 8, {1, 0}, 16},  {2, 12, 12, {1, 0}, 14}, {4, 8, 8, {1, 0}, 8},
                  {1, 32, 32, {1, 0}, 4}, {1, 8, 4, {0, 8}, 4},    {1, 8, 4, {1, 8}, 20},
-                 {1, 8, 0, {0, 8}, 0}};
+                 {1, 8, 0, {0, 8}, 0},   {1, 48, 48, {1, 0}, 0}};
     for (const auto& c : cases) {
         Speech speech;
         const Ref<Hypo> hypo(new Hypo(speech.dict.get()));
-        std::fill(speech.loudness.begin(), speech.loudness.end(), 0);
+        std::fill(speech.loudness.begin(), speech.loudness.end(), 10);
         speech.put(*hypo, 2, 0, 7, 0);
+        speech.put(*hypo, 1, 8, 7, 0);  // Of no frame.
         for (int w = 0; w < c.wordN; ++w) {
             const int from = 8 + w * c.wordSize;
             speech.put(*hypo, 1, from, from + c.wordSize - 1, 0);
-            std::fill_n(speech.loudness.begin() + from, c.loudFrameN, 9);
+            std::fill_n(speech.loudness.begin() + from, c.wordSize, 11);
+            std::fill_n(speech.loudness.begin() + from, c.loudFrameN, 19);
         }
         const int frameN = 8 + c.wordN * c.wordSize;
         const Ref<ResultContainer> result = speech.result(hypo.get(), std::vector<int>(frameN, 12));
@@ -631,6 +633,16 @@ TEST(RejectionModel, isStored) {
     EXPECT_EQ(write(read(bytes)), bytes);
     EXPECT_EQ(written([&](ObjectOutputStream* out) { acoustic->write(out); }).substr(0, 20),
               streamBytes(3, 2, 1, 6, 1.0f));
+    // Former versions lack the last numbers.
+    const std::string whole = written([&](ObjectOutputStream* out) { loop->write(out); });
+    for (int version : {0, 1}) {
+        const std::size_t missing = version == 0 ? 16 : 8;
+        const std::string rest = whole.substr(4, whole.size() - 4 - missing);
+        const Ref<RejectionModel> former = RejectionModelPhoneLoop::readAndConstruct(
+            streamOver(streamBytes(version) + rest).get(), nullptr);
+        EXPECT_EQ(written([&](ObjectOutputStream* out) { former->write(out); }),
+                  streamBytes(2) + rest + std::string(missing, '\0'));
+    }
 
     const Ref<Hypo> hypo(new Hypo(speech.dict.get()));
     speech.put(*hypo, 0, 0, 9, 70000);
