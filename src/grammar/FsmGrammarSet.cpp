@@ -21,6 +21,9 @@ constexpr int kMaxRecords = 1 << 19;
 /// Room that is kept for the next state. The start of a large grammar needs far more than others.
 constexpr int kSpareN = 4096;
 constexpr int kManyArcs = 1024;
+/// The arcs of a bundle's member are kept when so many places were visited to find them: a phrase
+/// that can be repeated leads back to all phrases from many bundles.
+constexpr int kLongWalk = 100;
 
 /// Forbidden parts must not add up to a sum that wraps into the best cost of all.
 constexpr ModelScore add(ModelScore a, ModelScore b) {
@@ -323,12 +326,9 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
     arcs.swap(spareArcs_);
     arcs.resize(0);
     if (isStateAmbiguous(state)) {
-        walk_->begin();  // Or the walk before would count.
         long long left = kMaxWalk;
         for (unsigned long long member : membersOf(state)) {
             const int first = arcs.size();
-            // Most are asked for only here, and there may be thousands: they would take the places
-            // of all other states.
             if (const Ref<FsmArcIterator> cached = arcCache_.getCache(member)) {
                 // Somebody may be in the middle of it: leave its position alone.
                 const auto& found = checkedCast<FsmArrayArcIterator>(cached.get())->arcs;
@@ -336,10 +336,15 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
             } else {
                 walk_->begin();
                 walk_->findArcs(placeOf(member), arcs);
+                const int visitedCount = walk_->takeVisitedCount();
+                left -= visitedCount;
                 cleanupArcs(arcs, first);
+                // Most are asked for only here, and there may be thousands: they would take the
+                // places of all other states.
+                if (visitedCount >= kLongWalk) keepArcs(member, arcs.begin() + first, arcs.end());
             }
             // Each member may have many, and there may be many members.
-            left -= arcs.size() - first + walk_->takeVisitedCount();
+            left -= arcs.size() - first;
             if (left < 0) throwOverflow();
         }
     } else if (state == 0) {
@@ -352,12 +357,18 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
         walk_->findArcs(placeOf(state), arcs);
     }
     cleanupArcs(arcs, 0);
+    const Ref<FsmArcIterator> iterator = keepArcs(state, arcs.begin(), arcs.end());
+    if (arcs.capacity() <= kSpareN) arcs.swap(spareArcs_);
+    return iterator;
+}
+
+Ref<FsmArcIterator> FsmGrammarSet::keepArcs(unsigned long long state, const FsmCfgArc* begin,
+                                            const FsmCfgArc* end) const {
     const Ref<FsmArrayArcIterator> iterator(new FsmArrayArcIterator);
-    iterator->arcs.construct_(arcs.begin(), arcs.end());
-    if (arcs.size() >= kManyArcs) iterator->indexLabels();
+    iterator->arcs.construct_(begin, end);
+    if (end - begin >= kManyArcs) iterator->indexLabels();
     iterator->begin();
     arcCache_.putCache(state, iterator.get());
-    if (arcs.capacity() <= kSpareN) arcs.swap(spareArcs_);
     return iterator;
 }
 

@@ -85,6 +85,9 @@ private:
         return isEnd && p.context != 0 ? contexts_[p.context - 1].target : positionOf(p) + 1;
     }
     void cleanupArcs(Array<FsmCfgArc>& arcs, int first) const;
+    /// Puts them into the cache.
+    Ref<FsmArcIterator> keepArcs(unsigned long long state, const FsmCfgArc* begin,
+                                 const FsmCfgArc* end) const;
     unsigned long long bundle(Array<unsigned long long> states) const;
     /// The states that a state stands for.
     Array<unsigned long long> membersOf(unsigned long long state) const;
