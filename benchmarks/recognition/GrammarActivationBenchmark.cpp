@@ -39,8 +39,7 @@ std::vector<short> speech() {
     return file ? samples : std::vector<short>();
 }
 
-/// Nine seconds of commands by several people. Over and over the same one would find everything
-/// prepared.
+/// Seconds of several commands. Over and over the same one would find everything prepared.
 std::vector<std::vector<short>> differentSpeech() {
     std::vector<std::vector<short>> seconds;
     for (const char* name : {"001", "002", "003", "004", "005"}) {

@@ -26,7 +26,7 @@ constexpr float kWorstWord = 0.3f;
 /// Phrases with more words are doubted less.
 constexpr float kFewWords = 2;
 
-/// Frames are quiet that are less than this share as loud as most of the words, above noise.
+/// Frames are quiet that exceed noise by less than this share of what the loudest tenth does.
 constexpr float kQuiet = 0.2f;
 
 /// Where a pause fits so much worse than the best row, over so many compared frames, somebody
