@@ -4,6 +4,7 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
+#include <cstring>
 #include <fstream>
 #include <map>
 #include <random>
@@ -39,19 +40,19 @@ std::vector<short> speech() {
     return file ? samples : std::vector<short>();
 }
 
-/// Seconds of several commands. Over and over the same one would find everything prepared.
-std::vector<std::vector<short>> differentSpeech() {
-    std::vector<std::vector<short>> seconds;
+/// Commands of a card game. The same one over and over would find everything prepared.
+std::vector<std::vector<short>> commands() {
+    std::vector<std::vector<short>> all;
     for (const char* name : {"001", "002", "003", "004", "005"}) {
         std::ifstream file(std::string("/usr/share/pocketsphinx/test/data/cards/") + name + ".wav",
                            std::ios::binary);
-        file.seekg(44);
-        std::vector<short> samples(16000);
-        while (file.read(reinterpret_cast<char*>(samples.data()), 16000 * sizeof(short))) {
-            seconds.push_back(samples);
-        }
+        constexpr std::size_t kHeaderSize = 44;
+        const std::string bytes(std::istreambuf_iterator<char>(file), {});
+        if (bytes.size() < kHeaderSize) return {};
+        std::vector<short>& samples = all.emplace_back((bytes.size() - kHeaderSize) / 2);
+        std::memcpy(samples.data(), bytes.data() + kHeaderSize, 2 * samples.size());
     }
-    return seconds;
+    return all;
 }
 
 /// Words of Debian's `pocketsphinx-en-us`, from all over the alphabet, with their pronunciations.
@@ -166,17 +167,18 @@ void activateUnchangedGrammar(benchmark::State& state) {
 }
 BENCHMARK(activateUnchangedGrammar)->Arg(10000)->Unit(benchmark::kMicrosecond);
 
-/// A second of speech, when the grammar was heard before.
+/// Ten seconds of commands, when the grammar was heard before.
 void hearPhrases(benchmark::State& state) {
     const KnownWords known(20000);
     if (known.words.empty()) return state.SkipWithError("pocketsphinx-en-us is missing");
     Engine engine(known);
-    const std::vector<std::vector<short>> seconds = differentSpeech();
-    if (seconds.empty()) return state.SkipWithError("pocketsphinx-testdata is missing");
+    const std::vector<std::vector<short>> recordings = commands();
+    if (recordings.empty()) return state.SkipWithError("pocketsphinx-testdata is missing");
     engine.activate(phrasesOf(known, state.range(0)));
-    engine.listen(seconds[0]);
-    std::size_t i = 0;
-    for (auto _ : state) engine.listen(seconds[i++ % seconds.size()]);
+    engine.listen(recordings[0]);
+    for (auto _ : state) {
+        for (const std::vector<short>& samples : recordings) engine.listen(samples);
+    }
 }
 BENCHMARK(hearPhrases)->Arg(10)->Arg(50000)->Unit(benchmark::kMillisecond);
 
