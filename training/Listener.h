@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/FileInputStream.h"
+#include "recognition/RecognizerContextDictation.h"
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/RecognizerSync.h"
 #include "recognition/ResourceManager.h"
@@ -13,7 +14,7 @@
 
 namespace training {
 
-/// A stored recognizer with one grammar.
+/// A stored recognizer with one grammar, or one that takes down free text.
 class Listener {
 public:
     /// Words that the recognizer lacks get the pronunciations of a lexicon, if there is one.
@@ -28,6 +29,14 @@ public:
         context->setActive(true);
         for (const String& word : context->getProblemWords()) {
             std::fprintf(stderr, "no pronunciation: %s\n", word.utf8());
+        }
+    }
+
+    explicit Listener(const std::string& recognizers)
+        : resources_(QEL::ResourceManager::construct(recognizers.c_str())),
+          recognizer_(QEL::RecognizerSync::construct("en-dictation", resources_.get())) {
+        for (const auto& context : recognizer_->getContexts()) {
+            context->setActive(QEL::dynamicCast<QEL::IRecognizerContextDictation>(context));
         }
     }
 

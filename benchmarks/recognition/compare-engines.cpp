@@ -63,17 +63,26 @@ double processorTime() {
     return double(now.tv_sec) + double(now.tv_nsec) * 1e-9;
 }
 
+/// In place of a grammar.
+const char* const kFreeText = "-";
+
 Engine openLibrary(const std::string& recognizers, const std::string& grammar,
                    const std::string& lexicon) {
-    const auto listener = std::make_shared<training::Listener>(recognizers, grammar, lexicon);
+    const auto listener = grammar == kFreeText
+                              ? std::make_shared<training::Listener>(recognizers)
+                              : std::make_shared<training::Listener>(recognizers, grammar, lexicon);
     return [listener](std::vector<short> samples) { return listener->hear(std::move(samples)); };
 }
 
 Engine openSphinx(const std::string& lexicon, const std::string& grammar) {
     const std::string model = "/usr/share/pocketsphinx/model/en-us/en-us";
+    const bool isFree = grammar == kFreeText;
+    const std::string words =
+        isFree ? "/usr/share/pocketsphinx/model/en-us/cmudict-en-us.dict" : lexicon;
+    const std::string phrases = isFree ? model + ".lm.bin" : grammar;
     cmd_ln_t* config =
-        cmd_ln_init(nullptr, ps_args(), TRUE, "-hmm", model.c_str(), "-dict", lexicon.c_str(),
-                    "-jsgf", grammar.c_str(), "-logfn", "/dev/null", nullptr);
+        cmd_ln_init(nullptr, ps_args(), TRUE, "-hmm", model.c_str(), "-dict", words.c_str(),
+                    isFree ? "-lm" : "-jsgf", phrases.c_str(), "-logfn", "/dev/null", nullptr);
     ps_decoder_t* decoder = ps_init(config);
     if (!decoder) throw std::runtime_error("PocketSphinx doesn't start");
     return [decoder](const std::vector<short>& samples) {
@@ -263,6 +272,19 @@ void judgeByStrangers(Table& table, const std::string& folder, const std::string
                   Count::Accepted);
 }
 
+/// By sentences that somebody reads aloud, if all recognizers have one for free text beside them.
+void judgeFreeText(const std::string& folder, const std::vector<std::string>& recognizers) {
+    for (const std::string& r : recognizers) {
+        if (!std::filesystem::exists(r + "/en-dictation.tn.gz")) return;
+    }
+    Session text{kFreeText, "", {folder + "/clean", folder + "/noisy"}, {}, ""};
+    text.utterances = training::listUtterances({folder + "/phrases.txt"}, text.recordings.clean);
+    std::erase_if(text.utterances, [](const auto& u) { return !u.id.starts_with("librivox/"); });
+    Table table("free text", recognizers, "");
+    table.compare("words", {text}, Count::Errors);
+    table.end();
+}
+
 /// The tenth of a list that each recognizer doesn't know.
 std::vector<Session> byTenth(const std::string& list, const Session& about) {
     std::vector<Session> all;
@@ -309,6 +331,9 @@ int main(int argc, char** argv) try {
                       byTenth(lists + "/train/words.txt", commands), Count::Accepted);
     }
     table.end();
+    if (people == "development") {
+        judgeFreeText(data + "/strangers/development", {argv + 4, argv + argc});
+    }
     return 0;
 } catch (const std::exception& e) {
     std::fprintf(stderr, "%s\n", e.what());
