@@ -232,6 +232,12 @@ int LoadedGrammars::load(const String& source, bool reload) {
             if (!rules.valueAt(k)->isRedefined) return;
             log_.report("WARNING: only the last definition counts of rule: ", rules.keyAt(k));
         });
+        const auto& texts = grammar->getStringTable()->texts;
+        texts.forEach([&](unsigned int k) {
+            const String& text = texts.keyAt(k);
+            if (text.indexOf('{') < 0 || text.indexOf('}') >= 0) return;
+            log_.report("WARNING: a tag goes on until the next '}' [is one missing?]: {", text);
+        });
         if (!hasPublicRule(*grammar)) {
             log_.report("WARNING: grammar has no public rule: ", source);
         } else if (!isEnabled && !known) {

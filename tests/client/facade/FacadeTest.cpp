@@ -681,6 +681,8 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
         {"#JSGF V1.0;\ngrammar q;\npublic <r> = one {1 <s>;\n<s> = two {2};\n<t> = <s>;", 0,
          "[Unresolved reference: s]\n"
          "WARNING: look for the mistake from line 3 on: public <r> = one {1 <s>;\n"},
+        {"#JSGF V1.0; grammar q; public <r> = one {1 two {2};", 1,
+         "WARNING: a tag goes on until the next '}' [is one missing?]: {1 two {2\n"},
         {"#JSGF V1.0; grammar h; public <r> = one; public <r> = two;", 1,
          "WARNING: only the last definition counts of rule: r\n"},
         {"#ABNF 1.0;\nroot $a; $a = one; $a = two;", 1,
