@@ -4,7 +4,7 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
-#include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <map>
 #include <random>
@@ -23,6 +23,7 @@
 #include "recognition/RecognizerSync.h"
 #include "recognition/ResourceManager.h"
 #include "recognition/TessaronInit.h"
+#include "training/Corpus.h"
 #include "training/SampleVector.h"
 
 using namespace QEL;
@@ -44,13 +45,9 @@ std::vector<short> speech() {
 std::vector<std::vector<short>> commands() {
     std::vector<std::vector<short>> all;
     for (const char* name : {"001", "002", "003", "004", "005"}) {
-        std::ifstream file(std::string("/usr/share/pocketsphinx/test/data/cards/") + name + ".wav",
-                           std::ios::binary);
-        constexpr std::size_t kHeaderSize = 44;
-        const std::string bytes(std::istreambuf_iterator<char>(file), {});
-        if (bytes.size() < kHeaderSize) return {};
-        std::vector<short>& samples = all.emplace_back((bytes.size() - kHeaderSize) / 2);
-        std::memcpy(samples.data(), bytes.data() + kHeaderSize, 2 * samples.size());
+        const std::string path =
+            std::string("/usr/share/pocketsphinx/test/data/cards/") + name + ".wav";
+        if (std::filesystem::exists(path)) all.push_back(training::readWav(path));
     }
     return all;
 }
