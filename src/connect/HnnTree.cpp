@@ -259,6 +259,19 @@ void HnnTree::update() {
     if (rootX_ != INDEXNULL) updateDFS(rootX_, 0, 0);
 }
 
+/// From all nodes on that are nobody's child.
+void HnnTree::updateTops() {
+    std::vector<bool> isChild(static_cast<std::size_t>(map_.values().size()));
+    map_.forEach([&](int i) {
+        const HnnNode* node = nodeOf(map_.valueAt(i));
+        if (!node) return;
+        for (const int child : node->childA) isChild[child] = true;
+    });
+    map_.forEach([&](int i) {
+        if (!isChild[i] && nodeOf(map_.valueAt(i))) updateDFS(i, 0, 0);
+    });
+}
+
 void HnnTree::update(int x) { updateDFS(x, getItem(x)->depth, getItem(x)->direct); }
 
 void HnnTree::updateDFS(int x, short depth, long long direct) {
@@ -418,6 +431,8 @@ Ref<HnnTree> HnnTree::loadPartial(ObjectInputStream* in, HnnPredictorMap* predic
         const int x = tree->getIndex(root);
         if (x == INDEXNULL) QEL_THROW(IOException, "HnnTree: the root is missing");
         tree->setRootX(x);
+    } else {
+        tree->updateTops();
     }
     return tree;
 }

@@ -185,6 +185,7 @@ private:
     template <class F>
     void forEachNode(int x, F f) const;
     int requireRoot() const;
+    void updateTops();
 
     int enter(HnnItem* item);
     Ref<HnnNode> addNode(const String& name, const Array<String>& childNames, Source source);

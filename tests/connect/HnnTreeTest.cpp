@@ -199,6 +199,11 @@ TEST(HnnTree, keepsItsStoredForm) {
                 testing::StartsWith(streamBytes(0, 0, 'O', String((prefix + "HnnTree").c_str()), 1,
                                                 String("root"), 5, 'O')));
     EXPECT_EQ(bytesOf(readTree(bytes).get()), bytes);
+    const Ref<HnnTree> rootless = emptyTree();
+    addLeaves(rootless.get(), 3);
+    HnnNode::newInstance("a", {"l0", "l1"}, rootless.get());
+    HnnNode::newInstance("b", {"l2", "a"}, rootless.get());
+    EXPECT_EQ(readTree(bytesOf(rootless.get()))->toString(), rootless->toString());
 
     Random random(2.5);
     const Ref<HnnTree> tree = randomTree(random, 12, false);
