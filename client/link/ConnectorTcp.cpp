@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "client/link/FrameTag.h"
+
 namespace ORV {
 
 namespace {
@@ -128,7 +130,7 @@ bool ConnectorTcp::sendData(const char* data, int length, bool blocking) {
 
     // The answer to the connect frame is waited for with a limit. Until it is there, `connect`
     // tells of a loss, not the listener.
-    const bool isConnect = blocking && tag == 9;
+    const bool isConnect = blocking && (tag == FrameTag::ConnectRelay || connecting_);
     const bool timeoutWasEnabled = timeoutEnabled_;
     if (isConnect) timeoutEnabled_ = true;
     if (!socket_->send(data, length, timeoutMs_)) {

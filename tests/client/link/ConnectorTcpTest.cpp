@@ -30,9 +30,9 @@ struct Link {
         connector.setTimeout(timeoutMs);
         connector.setTimeoutEnabled(true);
     }
-    int connect(const std::string& server) {
-        return connector.connect(server.c_str(), nullptr, "user:secret@proxy", kConnect.data(),
-                                 static_cast<int>(kConnect.size()));
+    int connect(const std::string& server, const std::string& bytes = kConnect) {
+        return connector.connect(server.c_str(), nullptr, "user:secret@proxy", bytes.data(),
+                                 static_cast<int>(bytes.size()));
     }
     bool send(const std::string& bytes, bool blocking = false) {
         return connector.sendData(bytes.data(), static_cast<int>(bytes.size()), blocking);
@@ -113,8 +113,10 @@ TEST(ConnectorTcp, reportsALostLink) {
     const struct {
         const char* reason;
         ScriptedServer::Script rest;
+        std::string connectFrame = kConnect;
     } cases[] = {
         {"Drecv", [](auto&) {}},
+        {"Drecv", [](auto&) {}, frame(3, "hello")},
         {"Drecv_timeout", [](auto& c) { c.receive(1000); }},
     };
     for (const auto& c : cases) {
@@ -126,7 +128,7 @@ TEST(ConnectorTcp, reportsALostLink) {
             c.rest(connection);
         });
         Link link;
-        ASSERT_EQ(link.connect(server.name()), Connector::SERVER_CONNECT);
+        ASSERT_EQ(link.connect(server.name(), c.connectFrame), Connector::SERVER_CONNECT);
         if (c.reason == std::string("Drecv_timeout")) link.connector.setTimeout(300);
         EXPECT_FALSE(link.send(frame(2, "command"), true)) << c.reason;
         EXPECT_THAT(link.messages.waitFor(3), ElementsAre("I0", "Ulast words", c.reason));
