@@ -833,6 +833,7 @@ int OrvDsrsRecognizer::getLearning() const { return m_->profiles.getLearning(); 
 
 int OrvDsrsRecognizer::adaptProfile() {
     const std::lock_guard api(m_->apiMutex);
+    m_->speaker.catchUp();
     return m_->profiles.adaptProfile(m_->speaker.getTarget(), m_->whyBusy());
 }
 
@@ -842,11 +843,13 @@ int OrvDsrsRecognizer::getProfileAdaptationTime() const {
 
 int OrvDsrsRecognizer::clearProfileAdaptationData() {
     const std::lock_guard api(m_->apiMutex);
+    m_->speaker.catchUp();
     return m_->profiles.clearProfileAdaptationData(m_->speaker.getTarget(), m_->whyBusy());
 }
 
 int OrvDsrsRecognizer::mergeProfileAdaptationData(const char* speaker) {
     const std::lock_guard api(m_->apiMutex);
+    m_->speaker.catchUp();
     return m_->profiles.mergeProfileAdaptationData(speaker, m_->speaker.getTarget(), m_->whyBusy());
 }
 

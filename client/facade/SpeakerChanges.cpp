@@ -22,6 +22,7 @@ ProfileTarget SpeakerChanges::getTarget() const {
 }
 
 SpeakerRecognition::Task SpeakerChanges::getTask() {
+    catchUp();
     const QEL::Ref<QEL::SampleStreamLogger> utterance = state_.queue.getLogger();
     SpeakerRecognition::Task task;
     task.utterance = utterance;
@@ -76,6 +77,20 @@ void SpeakerChanges::runPostponed() {
     }
 }
 
+void SpeakerChanges::makeChanges() {
+    runPostponed();
+    takeOver(state_.profiles.setProfile_(state_.profiles.getRequestedProfileId(), getTarget()));
+    updateWords();
+    if (!waitingWords_) return;
+    state_.words.requestWords(*std::exchange(waitingWords_, std::nullopt));
+    state_.words.setProfileWords_(state_.words.getRequestedWords(), getTarget(),
+                                  state_.profiles.getShownName());
+}
+
+void SpeakerChanges::catchUp() {
+    if (!state_.queue.isRecognizing() && state_.queue.isLoaded() && isWaiting()) makeChanges();
+}
+
 int SpeakerChanges::give(Command command) {
     const bool isSaving = command == Command::Save;
     const char* const reason = !state_.queue.isLoaded()
@@ -92,7 +107,7 @@ int SpeakerChanges::give(Command command) {
         state_.log.report("WARNING: postponed ", isSaving ? "saving" : "resetting", " profile");
         return 1;
     }
-    runPostponed();
+    catchUp();
     return run(command);
 }
 
@@ -105,18 +120,23 @@ int SpeakerChanges::setProfileId(const char* id) {
         return 1;
     }
     runPostponed();
-    return takeOver(state_.profiles.setProfile_(requested, getTarget()));
+    const UserProfiles::Change change = state_.profiles.setProfile_(requested, getTarget());
+    if (change.isOther) waitingWords_.reset();
+    return takeOver(change);
 }
 
 int SpeakerChanges::setProfileWords(const char* words) {
-    state_.words.requestWords(MessageLog::fromHost(words));
-    const String& requested = state_.words.getRequestedWords();
+    const String requested = MessageLog::fromHost(words);
+    state_.words.requestWords(requested);
     if (state_.queue.isRecognizing()) {
         wordsAreOutdated_ = false;  // These take their place.
         waitingWords_ = requested;
         state_.log.report("WARNING: postponed setting profile words: ", requested);
         return 1;
     }
+    waitingWords_.reset();
+    catchUp();  // Another speaker brings words along.
+    state_.words.requestWords(requested);
     return state_.words.setProfileWords_(requested, getTarget(), state_.profiles.getShownName());
 }
 
@@ -132,6 +152,7 @@ void SpeakerChanges::updateWords() {
 }
 
 const char* SpeakerChanges::getProfileWords() {
+    catchUp();
     if (!state_.queue.isRecognizing()) updateWords();
     return state_.words.getProfileWords();
 }
@@ -146,11 +167,8 @@ void SpeakerChanges::setLearning(int level) {
 }
 
 void SpeakerChanges::prepareUtterance() {
-    runPostponed();
+    makeChanges();
     const ProfileTarget target = getTarget();
-    takeOver(state_.profiles.setProfile_(state_.profiles.getRequestedProfileId(), target));
-    updateWords();
-    if (waitingWords_) state_.words.requestWords(*std::exchange(waitingWords_, std::nullopt));
     state_.words.setProfileWords_(state_.words.getRequestedWords(), target,
                                   state_.profiles.getShownName());
     state_.words.setTextualContext_(target);

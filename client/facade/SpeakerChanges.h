@@ -25,6 +25,8 @@ public:
     /// Whether the next utterance brings another profile or other words.
     bool isWaiting() const;
     void runPostponed();
+    /// Makes the changes that wait, if it is quiet now: what the host does next builds on them.
+    void catchUp();
     /// Brings the recognizer up to date for the utterance that begins.
     void prepareUtterance();
     ProfileTarget getTarget() const;
@@ -42,6 +44,7 @@ private:
 
     /// Reads them from the profile again if the host sees them in another form now.
     void updateWords();
+    void makeChanges();
     int give(Command command);
     int run(Command command);
     /// Another speaker brings other words, and ends the test of the one before.

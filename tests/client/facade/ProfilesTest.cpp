@@ -205,6 +205,44 @@ TEST(Profiles, areSavedAsTheyWereWhenThatWasAsked) {
     EXPECT_STREQ(s.facade.getProfileWords(), "Foo foo");
 }
 
+// Between two utterances the host goes on where it was.
+TEST(Profiles, takeWhatFollowsChangesDuringRecognition) {
+    const TempDir directory;
+    Session s(directory.path());
+    const auto hear = [&](const std::function<void()>& change) {
+        s.host.onEvent([&](const Seen& event) {
+            if (event.state == ORV_RESULT_CREATED && change) change();
+        });
+        s.facade.feedDataResume(false, 1, 1);
+        s.facade.feedDataPause(false, false);
+        EXPECT_TRUE(s.facade.decode());
+        return s.facade.getProfileWords();
+    };
+    EXPECT_EQ(s.facade.setProfileId("ann"), 1);
+    EXPECT_EQ(s.facade.setProfileWords("Foo foo"), 1);
+    EXPECT_EQ(s.facade.saveProfile(), 1);
+
+    hear([&] { EXPECT_EQ(s.facade.setProfileWords("Ba ba"), 1); });
+    EXPECT_EQ(s.facade.setProfileWords("Bo bo"), 1);
+    EXPECT_STREQ(hear(nullptr), "Bo bo");
+
+    hear([&] { EXPECT_EQ(s.facade.setProfileWords("Ba ba"), 1); });
+    EXPECT_EQ(s.facade.setProfileId("eve"), 1);
+    EXPECT_STREQ(hear(nullptr), "");
+
+    EXPECT_EQ(s.facade.setProfileId("ann"), 1);
+    hear([&] { EXPECT_EQ(s.facade.setProfileId("bob"), 1); });
+    EXPECT_EQ(s.facade.setProfileWords("Bar bar"), 1);
+    EXPECT_EQ(s.facade.saveProfile(), 1);
+    EXPECT_STREQ(hear(nullptr), "Bar bar");
+    EXPECT_EQ(s.facade.setProfileId("ann"), 1);
+    EXPECT_STREQ(s.facade.getProfileWords(), "Foo foo");
+
+    EXPECT_TRUE(s.facade.deallocate());
+    EXPECT_TRUE(s.facade.allocate(s.recognizer.get(), directory.path().c_str()));
+    EXPECT_STREQ(s.facade.getProfileWords(), "Foo foo") << "the recognizer is new to her";
+}
+
 // Only one thread may use a recognizer.
 TEST(Profiles, areLeftAloneDuringRecognition) {
     const TempDir directory;
