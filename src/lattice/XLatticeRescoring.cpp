@@ -194,12 +194,13 @@ void XLattice::buildFull(Lattice* lattice, Fsm* fsm, float dictWeight, float wei
     const Ref<XLattice> graph(new XLattice(lattice, dictWeight, weight, wordPenalty, noisePenalty,
                                            punctPenalty, includeExitCosts));
     graph->checkInvariants();
-    if (graph->getNodeN() == 0) return;
-    if (startState == FSMSTATENULL) {
+    const bool isEmpty = graph->getNodeN() == 0;
+    if (!isEmpty && startState == FSMSTATENULL) {
         QEL_THROW(IllegalStateException, "FSM has no initial state");
     }
     nodes.removeAllElements();
     arcs.removeAllElements();
+    if (isEmpty) return;
     Rescoring rescoring(*graph, *fsm, dictWeight, beam, stateLimit, lattice->getFrameN());
     rescoring.run(startState);
     rescoring.moveInto(*this);

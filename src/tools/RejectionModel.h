@@ -21,8 +21,8 @@ public:
         return new RejectionModel;
     }
     static void registerClassForDeserialization() { registerReader<RejectionModel>(); }
-    /// The confidence for a level, from a table of levels by confidence. What lies outside the
-    /// table has the confidence of its end, whatever the table's order.
+    /// The confidence for a level, from a table of levels by confidence. Above the table's levels
+    /// it is 0 and below them 1, whatever the table's order.
     static float forcedGetInverse(const InterpolatedArray& table, float level);
 
     /// Begins an utterance.

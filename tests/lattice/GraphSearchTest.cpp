@@ -146,6 +146,11 @@ TEST_F(LatticeSearchTest, isRescored) {
     // 10 + 1 + 2 against 8 + 0.5 + 10.
     EXPECT_NEAR(std::exp(graph->arcs[0].logpost), 1 / (1 + std::exp(5.5)), 1e-5);
 
+    // An empty lattice leaves nothing of it, and needs no machine.
+    graph->buildFull(Ref<Lattice>(new Lattice(dict.get())).get(), fsm.get(), 1, 1, 0, 0, 0, 1, 0,
+                     true, FSMSTATENULL);
+    EXPECT_EQ(graph->getNodeN() + graph->getArcN(), 0);
+
     // With one state each, the better one takes the place of the other.
     words->arcAt(words->nodesAt(0)->arcs()->getArcIndex()).score = ModelScore(12);
     const Ref<XLattice> narrow = rescored(1);
