@@ -82,12 +82,13 @@ void TrellisTree::putEntry(int entry, bool filler, ModelScore cost) {
     Array<int> hmms;
     hmmDict->getHmmArray(entry, hmms);
     const int n = hmms.size();
-    const int word = putWord(entry, hmms, filler, cost);
     if (n == 1) {
-        insertSorted(stubsOfClass[c], word);
+        insertSorted(stubsOfClass[c], putWord(entry, hmms, filler, cost));
         return;
     }
+    pathsOf(hmms[n - 1]);  // Throws when the last sound can't be searched.
     const int root = putRoot(hmms[0], cost);
+    const int word = putWord(entry, hmms, filler, cost);
     insertSorted(rootsOfClass[c], root);
 
     int parent = INDEXNULL;  // The root.

@@ -31,6 +31,7 @@ struct TrellisTreeTest : testing::Test {
             8, [this](int, int model) { return model == 6 ? costOfD : ModelScore(1); }));
         const Ref<Inducer> topoOf(
             new build::FunctionInducer(units.get(), topos.get(), 1, [this](const FlatContext& c) {
+                if (isShortBehindB && c.unitAt(0) == 0 && c.unitAt(-1) == 1) return 1;
                 return c.unitAt(0) == 3 ? 1 : hasThreeStates ? 2 : 0;
             }));
         const Ref<Inducer> modelOf(
@@ -86,6 +87,7 @@ struct TrellisTreeTest : testing::Test {
     ModelScore costOfD{1};
     bool hasOwnBeforeC = false;
     bool hasThreeStates = false;  // Each sound but the last one.
+    bool isShortBehindB = false;  // The first sound.
     Ref<ImmutableInstMap> units;
     Ref<HmmMap> map;
     Ref<Vocab> vocab;
@@ -166,6 +168,25 @@ TEST_F(TrellisTreeTest, knowsWithWhichSoundsWordsBegin) {
     EXPECT_EQ(trellis.lookAhead(3).classes, classesOf({2, 1, InstIndexNULL}));
     EXPECT_EQ(messageOf([&] { FsmTrellis(fsm.get(), hmms.get(), {}, 0).lookAhead(1); }),
               "Priority queue is empty");
+}
+
+TEST_F(TrellisTreeTest, searchesWithoutWordsThatItRefused) {
+    isShortBehindB = true;
+    add("bad", "a c");
+    add("good", "c b");
+    const Ref<TrellisTree> tree = makeTree();
+    for (int time = 0; time < 2; ++time) {
+        EXPECT_EQ(messageOf([&] { tree->putDictX(0, false); }),
+                  "Multiplexed root or leaf has differing number of states.");
+    }
+    EXPECT_FALSE(tree->hasWord(0));
+    tree->putDictX(1, false);
+    const Ref<Fsm> fsm(new TableFsm(
+        vocab.get(), {{0, 0, 0, ModelScore(0)}, {0, 0, 1, ModelScore(0)}}, {ModelScore(0)}));
+    const Ref<Decoder> decoder(new Decoder(tree.get(), fsm.get(), fsm.get()));
+    const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(map.get(), 0));
+    decodeFrames(*decoder, cache.get(), 6, [] {});
+    EXPECT_EQ(decoder->hypo(ModelScore(0), -1)->items[0].word, 1);
 }
 
 TEST_F(TrellisTreeTest, isWrittenAsText) {
