@@ -80,6 +80,8 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
                                std::string* answer = nullptr);
     /// Ends what is heard and recognised. With the API mutex, which it gives back meanwhile.
     void comeToRest();
+    /// Before something is unloaded: no utterance will come that would save profiles.
+    void savePostponed() noexcept;
 
     ORV::SessionSettings describeSession();
     ORV::DatSettings describeSettings();
@@ -88,7 +90,8 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
     void prepareGrammars();
 
     RuleGrammars grammars{log, engine};
-    ORV::LocalRecognition recognition{*this, [this] { prepareUtterance(); }};
+    ORV::LocalRecognition recognition{*this, [this] { prepareUtterance(); },
+                                      [this] { speaker.prepareSpeaker(); }};
     ORV::ServerLink link{
         log,
         apiMutex,
@@ -151,6 +154,7 @@ OrvDsrsRecognizer::~OrvDsrsRecognizer() {
         const auto join = [&] { m_->thread.end(); };
         m_->thread.isRunning() ? traced(" -> join()", join) : join();
         m_->events.setCallback(nullptr, nullptr, nullptr, nullptr);
+        m_->savePostponed();
         m_->audio.releaseRecorders();
         traced(" -> waiting for connector thread termination", [&] { m_->link.release(); });
     });
@@ -226,12 +230,21 @@ void OrvDsrsRecognizer::Members::comeToRest() {
     audio.reopen();
 }
 
+void OrvDsrsRecognizer::Members::savePostponed() noexcept {
+    try {
+        const std::lock_guard api(apiMutex);
+        speaker.runPostponed();
+    } catch (...) {
+        log.reportFailure();
+    }
+}
+
 bool OrvDsrsRecognizer::deallocate() {
     const std::lock_guard api(m_->apiMutex);
     if (!m_->engine.recognizer || m_->refuse("deallocate recognizer")) return false;
     m_->comeToRest();
     if (!m_->engine.recognizer) return false;
-    m_->speaker.runPostponed();  // What was to be saved isn't lost.
+    m_->savePostponed();
     m_->loader.unload();
     return true;
 }
@@ -864,6 +877,7 @@ bool OrvDsrsRecognizer::deallocateSpeakerRecognizer() {
     if (!m_->speakers.isLoaded() || m_->refuse("deallocate speaker recognizer")) return false;
     m_->comeToRest();
     if (!m_->speakers.isLoaded()) return false;
+    m_->savePostponed();
     m_->loader.unloadSpeakerRecognizer();
     return true;
 }

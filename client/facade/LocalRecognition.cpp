@@ -84,8 +84,12 @@ private:
     float smoothedRate_ = 0.0f;
 };
 
-LocalRecognition::LocalRecognition(FacadeState& state, std::function<void()> prepare)
-    : state_(state), prepare_(std::move(prepare)), parser_(ParserFactory::construct()) {}
+LocalRecognition::LocalRecognition(FacadeState& state, std::function<void()> prepare,
+                                   std::function<void()> prepareSpeaker)
+    : state_(state),
+      prepare_(std::move(prepare)),
+      prepareSpeaker_(std::move(prepareSpeaker)),
+      parser_(ParserFactory::construct()) {}
 
 void LocalRecognition::process() {
     const std::shared_ptr<Utterance> utterance = state_.queue.getCurrent();
@@ -374,6 +378,7 @@ void LocalRecognition::ignore(const std::shared_ptr<Utterance>& utterance) {
         std::unique_ptr<Job> job;
         {
             const std::lock_guard api(state_.apiMutex);
+            if (state_.speakers.isLoaded()) prepareSpeaker_();
             job = std::make_unique<Job>(utterance, state_);
             state_.logs.writeToDatFile(utterance->getDatName(), state_.describe());
         }

@@ -15,8 +15,10 @@ namespace ORV {
 /// one thread at a time.
 class LocalRecognition {
 public:
-    /// `prepare` brings the loaded recognizer up to date, with the API mutex held.
-    LocalRecognition(FacadeState& state, std::function<void()> prepare);
+    /// `prepare` brings the loaded recognizer up to date, the other one only the profile, for a
+    /// speaker recognizer alone. Both are called with the API mutex.
+    LocalRecognition(FacadeState& state, std::function<void()> prepare,
+                     std::function<void()> prepareSpeaker);
 
     /// Handles the current utterance of the queue, also one that nobody wants recognised.
     void process();
@@ -43,6 +45,7 @@ private:
 
     FacadeState& state_;
     const std::function<void()> prepare_;
+    const std::function<void()> prepareSpeaker_;
     const QEL::Ref<QEL::IParser> parser_;
     QEL::StringBuffer result_{256};
     QEL::StringBuffer updated_{256};  ///< What was heard so far.

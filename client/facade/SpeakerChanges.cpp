@@ -88,7 +88,7 @@ void SpeakerChanges::makeChanges() {
 }
 
 void SpeakerChanges::catchUp() {
-    if (!state_.queue.isRecognizing() && state_.queue.isLoaded() && isWaiting()) makeChanges();
+    if (!state_.queue.isRecognizing() && state_.queue.isLoaded()) prepareSpeaker();
 }
 
 int SpeakerChanges::give(Command command) {
@@ -172,6 +172,10 @@ void SpeakerChanges::prepareUtterance() {
     state_.words.setProfileWords_(state_.words.getRequestedWords(), target,
                                   state_.profiles.getShownName());
     state_.words.setTextualContext_(target);
+}
+
+void SpeakerChanges::prepareSpeaker() {
+    if (isWaiting()) makeChanges();
 }
 
 }  // namespace ORV

@@ -29,6 +29,8 @@ public:
     void catchUp();
     /// Brings the recognizer up to date for the utterance that begins.
     void prepareUtterance();
+    /// The same when only the speaker recognizer hears it.
+    void prepareSpeaker();
     ProfileTarget getTarget() const;
     /// What the speaker recognizer is to listen to, and for whom.
     SpeakerRecognition::Task getTask();

@@ -183,26 +183,28 @@ TEST(Profiles, takeWordsThatCameDuringRecognition) {
 
 // The host's own order counts, though all of it waits.
 TEST(Profiles, areSavedAsTheyWereWhenThatWasAsked) {
-    const TempDir directory;
-    {
+    for (const bool isUnloaded : {true, false}) {
+        const TempDir directory;
+        {
+            Session s(directory.path());
+            s.host.onEvent([&](const Seen& event) {
+                if (event.state != ORV_RESULT_CREATED) return;
+                EXPECT_EQ(s.facade.setProfileId("ann"), 1);
+                EXPECT_EQ(s.facade.setProfileWords("Foo foo"), 1);
+                EXPECT_EQ(s.facade.saveProfile(), 1);
+                EXPECT_EQ(s.facade.setProfileWords("Ba ba"), 1);
+                EXPECT_EQ(s.facade.resetProfile(), 1);
+                EXPECT_EQ(s.facade.setProfileId("bob"), 1);
+            });
+            s.facade.feedDataResume(false, 1, 1);
+            s.facade.feedDataPause(false, false);
+            EXPECT_TRUE(s.facade.decode());
+            EXPECT_TRUE(!isUnloaded || s.facade.deallocate());
+        }
         Session s(directory.path());
-        s.host.onEvent([&](const Seen& event) {
-            if (event.state != ORV_RESULT_CREATED) return;
-            EXPECT_EQ(s.facade.setProfileId("ann"), 1);
-            EXPECT_EQ(s.facade.setProfileWords("Foo foo"), 1);
-            EXPECT_EQ(s.facade.saveProfile(), 1);
-            EXPECT_EQ(s.facade.setProfileWords("Ba ba"), 1);
-            EXPECT_EQ(s.facade.resetProfile(), 1);
-            EXPECT_EQ(s.facade.setProfileId("bob"), 1);
-        });
-        s.facade.feedDataResume(false, 1, 1);
-        s.facade.feedDataPause(false, false);
-        EXPECT_TRUE(s.facade.decode());
-        EXPECT_TRUE(s.facade.deallocate());
+        EXPECT_EQ(s.facade.setProfileId("ann"), 1);
+        EXPECT_STREQ(s.facade.getProfileWords(), "Foo foo") << isUnloaded;
     }
-    Session s(directory.path());
-    EXPECT_EQ(s.facade.setProfileId("ann"), 1);
-    EXPECT_STREQ(s.facade.getProfileWords(), "Foo foo");
 }
 
 // Between two utterances the host goes on where it was.

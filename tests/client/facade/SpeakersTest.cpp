@@ -53,9 +53,8 @@ protected:
     // Real front ends do without this one.
     SpeakersTest() { FeatPower::registerClassForDeserialization(); }
 
-    /// Four seconds of a voice, each of its levels for 100 ms by turns. The reaction is the host's
-    /// to its result.
-    void say(double louder, std::function<void()> reaction, int firstLevel = 4) {
+    /// Four seconds of a voice, each of its levels for 100 ms by turns.
+    std::vector<short> voice(double louder, int firstLevel = 4) {
         std::vector<short> samples;
         std::uniform_real_distribution<double> noise(-1, 1);
         for (int syllable = 0; syllable < 40; ++syllable) {
@@ -65,7 +64,11 @@ protected:
                 samples.push_back(static_cast<short>(amplitude * noise(random_)));
             }
         }
-        hear(samples, reaction);
+        return samples;
+    }
+    /// The reaction is the host's to the result.
+    void say(double louder, std::function<void()> reaction, int firstLevel = 4) {
+        hear(voice(louder, firstLevel), reaction);
     }
     void hear(const std::vector<short>& samples, const std::function<void()>& reaction) {
         host_.onEvent([&](const Seen& s) {
@@ -132,6 +135,35 @@ TEST_F(SpeakersTest, areToldApart) {
     EXPECT_FALSE(facade_.deallocateSpeakerRecognizer());
     EXPECT_EQ(facade_.setProfileId("ann"), 0);
     EXPECT_EQ(facade_.verify(nullptr, nullptr, nullptr), 0);
+}
+
+// While the next utterance waits already, the host has no quiet moment.
+TEST_F(SpeakersTest, areEnrolledOneAfterTheOther) {
+    ASSERT_TRUE(facade_.allocateSpeakerRecognizer(file_.c_str())) << host_.log();
+    ASSERT_EQ(facade_.setProfileId("ann"), 1);
+    host_.onEvent([&](const Seen& s) {
+        if (s.state != ORV_RESULT_ACCEPTED) return;
+        EXPECT_EQ(facade_.enroll(0, nullptr), 1) << host_.log();
+        EXPECT_EQ(facade_.saveProfile(), 1);
+        EXPECT_EQ(facade_.setProfileId("bob"), 1);
+    });
+    for (const double louder : {0.3, -0.3, 0.0}) {
+        ASSERT_EQ(facade_.feedDataResume(false, 1, 1), 1) << host_.log();
+        ::feed(facade_, voice(louder), 32000);
+        facade_.feedDataPause(false, false);
+    }
+    for (int i = 0; i < 2; ++i) ASSERT_TRUE(facade_.decode());
+    host_.onEvent(nullptr);
+    EXPECT_TRUE(facade_.deallocateSpeakerRecognizer());
+
+    ASSERT_TRUE(facade_.allocateSpeakerRecognizer(file_.c_str())) << host_.log();
+    ASSERT_TRUE(facade_.decode());  // The last one.
+    const char* names[] = {"ann", "bob"};
+    float distances[2];
+    say(0.3, [&] {
+        EXPECT_EQ(facade_.verifyProfiles(2, names, nullptr, distances, nullptr), 1) << host_.log();
+    });
+    EXPECT_LT(distances[0], distances[1]);
 }
 
 // The shipped file knows a voice by another sentence, next to one that is higher by a quarter.
