@@ -79,6 +79,15 @@ void FsmGraph::read(ObjectInputStream* in, Vocab* input, Vocab* output) {
     };
 
     const bool isNew = graph.size() == 0;
+    // All at once: the words may have another order in this vocabulary. What came stays when the
+    // stream breaks off.
+    struct Sorting {
+        ~Sorting() {
+            if (isNew) graph.sortArcs();
+        }
+        FsmGraphTemplate<FsmGraphArc>& graph;
+        bool isNew;
+    } const sorting{graph, isNew};
     setInitial(readState());
     for (int n = in->readInt(); n > 0; --n) {
         const unsigned long long state = readState();
@@ -98,8 +107,6 @@ void FsmGraph::read(ObjectInputStream* in, Vocab* input, Vocab* output) {
             }
         }
     }
-    // All at once: the words may have another order in this vocabulary.
-    if (isNew) graph.sortArcs();
 }
 
 String FsmGraph::toString() const {

@@ -232,6 +232,20 @@ TEST(FsmGraph, keepsItsArcsWhenItReadsMore) {
     EXPECT_EQ(arcsOf(&graph, 0), arcs);
 }
 
+TEST(FsmGraph, findsWhatCameBeforeAStreamBrokeOff) {
+    const Ref<Vocab> vocab = letters();
+    const Ref<FsmGraph> stored = graphOf(vocab.get(), {{0, "a", 0, 1}, {0, "b", 0, 1}}, {{1}});
+    std::string bytes = written([&](ObjectOutputStream* out) { stored->write(out); });
+    bytes.pop_back();
+    const Ref<Vocab> other = VocabBase::construct(true);
+    other->put("b");
+    FsmGraph graph(other.get(), nullptr);
+    EXPECT_THROW(graph.read(streamOver(bytes).get(), other.get(), nullptr), Exception);
+    for (const char* word : {"a", "b"}) {
+        EXPECT_TRUE(graph.arcs(0)->seekLabel(other->getIndex(word))) << word;
+    }
+}
+
 TEST(FsmGraph, writesNothingOfWhatItCannotStore) {
     const Ref<Vocab> vocab = letters();
     const Ref<FsmGraph> epsilon = graphOf(vocab.get(), {{0, "a", 0, 1}, {1, nullptr, 0, 2}}, {});
