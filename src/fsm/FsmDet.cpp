@@ -51,6 +51,9 @@ void FsmDet::expand(unsigned long long state) const {
         });
     }
     std::sort(arcs.begin(), arcs.end());
+    // Asked before anything is added: a state with some of its arcs would count as expanded.
+    Array<float> exitCosts;
+    for (const FsmGraphArc& arc : arcs) exitCosts.pushBack(fsm_->cost(arc.next).toFloat());
     for (int i = 0; i < arcs.size();) {
         const FsmGraphArc first = arcs[i];
         FsmStateIndexArray targets;
@@ -65,7 +68,7 @@ void FsmDet::expand(unsigned long long state) const {
                 targets.states.pushBack(target);
             }
             cost = std::min(cost, arcs[i].cost.toFloat());
-            exitCost = std::min(exitCost, fsm_->cost(target).toFloat());
+            exitCost = std::min(exitCost, exitCosts[i]);
         }
         const auto target = static_cast<unsigned int>(subsets_.put(targets));
         graph_->put(state, first.inpLabel, first.outLabel, ModelScore(cost), target);

@@ -42,6 +42,30 @@ TEST(FsmDet, mergesArcsAsTheyAreWalked) {
     }
 }
 
+/// Fails once, when it is asked for the cost of a state.
+struct FailingGraph : FsmGraph {
+    using FsmGraph::FsmGraph;
+    ModelScore cost(unsigned long long state) const override {
+        if (state == failingState) {
+            failingState = FSMSTATENULL;
+            throwException("broken");
+        }
+        return FsmGraph::cost(state);
+    }
+
+    mutable unsigned long long failingState = FSMSTATENULL;
+};
+
+TEST(FsmDet, losesNoArcWhenItsMachineFails) {
+    const Ref<Vocab> vocab = letters();
+    const Ref<FailingGraph> graph(new FailingGraph(vocab.get(), nullptr));
+    for (unsigned int label : {0, 1}) graph->put(0, label, VOCABINDEXNULL, raw(0), label + 1);
+    const FsmDet det(graph.get());
+    graph->failingState = 2;
+    EXPECT_THROW(det.arcs(0), Exception);
+    EXPECT_EQ(det.arcs(0)->size(), 2);
+}
+
 std::vector<std::string> walk(const FsmIntersect& fsm, FsmArcIterator& arc, bool more,
                               bool sameLabel) {
     std::vector<std::string> result;
