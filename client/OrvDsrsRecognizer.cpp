@@ -763,6 +763,7 @@ int OrvDsrsRecognizer::setProfilePathName(const char* path) {
         m_->log.report("ERROR: can't set profile path name [", reason, "]");
         return 0;
     }
+    m_->speaker.catchUp();  // What was saved belongs into the old directory.
     return m_->profiles.setProfilePathName(path, m_->queue.isLoaded());
 }
 

@@ -218,6 +218,9 @@ TEST(Profiles, takeWhatFollowsChangesDuringRecognition) {
         s.facade.feedDataResume(false, 1, 1);
         s.facade.feedDataPause(false, false);
         EXPECT_TRUE(s.facade.decode());
+    };
+    const auto wordsOfNext = [&] {
+        hear(nullptr);
         return s.facade.getProfileWords();
     };
     EXPECT_EQ(s.facade.setProfileId("ann"), 1);
@@ -226,19 +229,26 @@ TEST(Profiles, takeWhatFollowsChangesDuringRecognition) {
 
     hear([&] { EXPECT_EQ(s.facade.setProfileWords("Ba ba"), 1); });
     EXPECT_EQ(s.facade.setProfileWords("Bo bo"), 1);
-    EXPECT_STREQ(hear(nullptr), "Bo bo");
+    EXPECT_STREQ(wordsOfNext(), "Bo bo");
 
     hear([&] { EXPECT_EQ(s.facade.setProfileWords("Ba ba"), 1); });
     EXPECT_EQ(s.facade.setProfileId("eve"), 1);
-    EXPECT_STREQ(hear(nullptr), "");
+    EXPECT_STREQ(wordsOfNext(), "");
 
     EXPECT_EQ(s.facade.setProfileId("ann"), 1);
     hear([&] { EXPECT_EQ(s.facade.setProfileId("bob"), 1); });
     EXPECT_EQ(s.facade.setProfileWords("Bar bar"), 1);
     EXPECT_EQ(s.facade.saveProfile(), 1);
-    EXPECT_STREQ(hear(nullptr), "Bar bar");
+    EXPECT_STREQ(wordsOfNext(), "Bar bar");
     EXPECT_EQ(s.facade.setProfileId("ann"), 1);
     EXPECT_STREQ(s.facade.getProfileWords(), "Foo foo");
+
+    const std::string path = s.facade.getProfilePathName();
+    hear([&] { EXPECT_EQ(s.facade.saveProfile(), 1); });
+    EXPECT_TRUE(std::filesystem::remove(path + "/ann.rcd"));
+    EXPECT_EQ(s.facade.setProfilePathName((directory / "other").c_str()), 1);
+    EXPECT_TRUE(std::filesystem::exists(path + "/ann.rcd"));
+    EXPECT_EQ(s.facade.setProfilePathName(path.c_str()), 1);
 
     EXPECT_TRUE(s.facade.deallocate());
     EXPECT_TRUE(s.facade.allocate(s.recognizer.get(), directory.path().c_str()));
