@@ -192,7 +192,8 @@ void SegmenterQEL::suspend() {
     const ORV::MutexLock lock(mutex_);
     if (!detector()) return log("ERROR: can't use segmenter\n");
     if (!active_) return log("WARNING: already segmenter is suspended\n");
-    input_->deactivate();
+    const Samples input = input_;
+    input->deactivate();
     for (bool isDone = false; !isDone;) {
         {
             std::unique_lock queueLock(queueMutex_);
@@ -202,7 +203,7 @@ void SegmenterQEL::suspend() {
         }
         // Once more when all is done: the last events may have come just before.
         checkEvents_();
-        if (!active_) return;  // By the listener.
+        if (input_ != input) return;  // The listener suspended it, and may have resumed it.
     }
     const std::lock_guard queueLock(queueMutex_);
     input_ = nullptr;

@@ -72,6 +72,14 @@ TEST(SegmenterQEL, closesAnOpenUtteranceWhenSuspended) {
     if (l.segmenter.isActive()) l.segmenter.suspend();  // As fast as the detector's thread is.
     EXPECT_FALSE(l.segmenter.isActive());
     EXPECT_EQ(l.heard.events.substr(0, 2), "SE");
+
+    l.heard.resumesThen = true;
+    l.segmenter.resume();
+    l.segmenter.addData(bytes.data(), 1600 * 16);
+    l.segmenter.suspend();
+    EXPECT_TRUE(l.segmenter.isActive());
+    l.segmenter.suspend();
+    EXPECT_FALSE(l.segmenter.isActive());
 }
 
 TEST(SegmenterQEL, refusesWhatItCantBuild) {

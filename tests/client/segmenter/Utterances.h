@@ -25,6 +25,7 @@ public:
     std::string events;  ///< S(tarted), E(nded), L(ong), l(oud).
     /// Suspended as soon as an utterance ends.
     ISegmenter* suspendAtEnd = nullptr;
+    bool resumesThen = false;
 
     void audioStarted(int timeMs) override {
         events += 'S';
@@ -43,6 +44,7 @@ public:
         events += 'E';
         all.back().endMs = timeMs;
         if (suspendAtEnd) suspendAtEnd->suspend();
+        if (resumesThen) suspendAtEnd->resume();
     }
     void audioTooLong() override { events += 'L'; }
     void audioTooLoud() override { events += 'l'; }
