@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/Exception.h"
+#include "base/Log.h"
 
 namespace QEL {
 
@@ -200,7 +201,17 @@ void TrellisTree::takeNewNeighbours() {
     for (Array<int>& roots : rootsOfClass) roots.removeAllElements();
     for (Array<int>& stubs : stubsOfClass) stubs.removeAllElements();
     const auto putAgain = [this](const auto& word) {
-        if (hmmDict->put(word.entry)) putEntry(word.entry, word.filler, word.cost);
+        if (!hmmDict->put(word.entry)) return;
+        try {
+            putEntry(word.entry, word.filler, word.cost);
+        } catch (const OutOfMemoryError&) {
+            throw;
+        } catch (const Exception& e) {
+            // One word must not keep the others from being recognised.
+            *Log::getInfo() << "TrellisTree: left out \""
+                            << dict->getVocab()->getWord(word.vocabIndex) << "\": " << e.message()
+                            << "\n";
+        }
     };
     for (const TrellisLeaf& leaf : oldLeafs) putAgain(leaf);
     for (const TrellisStub& stub : oldStubs) putAgain(stub);

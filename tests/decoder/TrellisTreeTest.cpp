@@ -189,6 +189,19 @@ TEST_F(TrellisTreeTest, searchesWithoutWordsThatItRefused) {
     EXPECT_EQ(decoder->hypo(ModelScore(0), -1)->items[0].word, 1);
 }
 
+TEST_F(TrellisTreeTest, keepsTheOtherWordsWhenANewNeighbourRulesOneOut) {
+    isShortBehindB = true;
+    add("bad", "a c");
+    add("good", "c c");
+    const Ref<TrellisTree> tree = makeTree();
+    tree->putAll();
+    add("new", "c b");
+    tree->putDictX(2, false);
+    const Ref<Fsm> fsm(new TableFsm(vocab.get(), {{0, 0, 1, ModelScore(0)}}, {ModelScore(0)}));
+    const Ref<Decoder> decoder(new Decoder(tree.get(), fsm.get(), fsm.get()));
+    for (int entry = 0; entry < 3; ++entry) EXPECT_EQ(tree->hasWord(entry), entry > 0);
+}
+
 TEST_F(TrellisTreeTest, isWrittenAsText) {
     add("bad", "b a d");
     add("a", "a");
