@@ -16,7 +16,8 @@ class Separation {
 public:
     explicit Separation(LmInterpol* lm) : lm_(lm), lm2_(lm->lm2), lambda_(lm->lambda) {}
     ~Separation() {
-        lm_->setLm2(lm2_.get());
+        // It still knows the model's words. `setLm2` may refuse those that have joined since.
+        lm_->lm2 = lm2_;
         lm_->setDefaultLambda(lambda_);
     }
     Separation(const Separation&) = delete;

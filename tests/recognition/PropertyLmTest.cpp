@@ -2,6 +2,7 @@
 
 #include "base/Exception.h"
 #include "base/StreamBytes.h"
+#include "lm/LmNgramBase.h"
 #include "recognition/DbUserProfile.h"
 #include "recognition/PropertyLm.h"
 #include "recognition/TessaronInit.h"
@@ -57,6 +58,21 @@ TEST_F(PropertyLmTest, takesTheGroupsModelIntoItsSlot) {
     EXPECT_FALSE(child->lm2);
     EXPECT_EQ(child->lambda, 0.9f);
     EXPECT_EQ(own->getLmInterpolationWeight(), 0.25f);
+}
+
+TEST_F(PropertyLmTest, isStoredAfterItsModelHasGotAWordThatTheGroupsLacks) {
+    const auto withoutUnk = [] {
+        const Ref<Vocab> words = VocabBase::construct(true);
+        words->put("yes");
+        return Ref<LanguageModel>(new LmNgram32(words.get()));
+    };
+    const Ref<LmInterpol> child(new LmInterpol(withoutUnk().get(), nullptr, 0.9f, false));
+    use(child, withoutUnk());
+    own->combine(group.get());
+    child->vocab->put("no");
+    storedForm(*own);
+    EXPECT_EQ(child->lm2, group->getLm());
+    EXPECT_EQ(child->lambda, 0.25f);
 }
 
 TEST_F(PropertyLmTest, goesIntoTheGroupsSlotWhenItHasNone) {
