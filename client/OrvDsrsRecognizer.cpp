@@ -588,6 +588,10 @@ ORV::SessionSettings OrvDsrsRecognizer::Members::describeSession() {
 
 std::optional<int> OrvDsrsRecognizer::Members::forward(const char* what, const std::string& command,
                                                        std::string* answer) {
+    // Until a server has accepted, a recognizer may still be what hears the next utterance.
+    if (!answer && link.postpone(command)) {
+        return queue.isLoaded() ? std::nullopt : std::optional(1);
+    }
     if (queue.getLinkState() != ORV::LinkState::Connected) return std::nullopt;
     const ORV::ServerConnection::Reply reply = link.executeCommand_(command);
     if (reply.status != 0) {

@@ -75,6 +75,7 @@ bool ServerLink::connect(const char* grammarFileNames) {
         const std::lock_guard lock(mutex_);
         if (!queue_.advance(LinkEvent::ConnectAsked)) return false;
         isCancelled_ = false;
+        postponed_.clear();
     }
     int result = 0;
     try {
@@ -87,15 +88,17 @@ bool ServerLink::connect(const char* grammarFileNames) {
         const std::string names =
             MessageLog::toHost(MessageLog::fromHost(grammarFileNames ? grammarFileNames : ""));
         result = connect_(servers[0], names, 0);
-        if (result != Connector::SERVER_CONNECT && !servers[1].empty()) {
+        if (result != Connector::SERVER_CONNECT && !servers[1].empty() && !isCancelled()) {
             result = connect_(servers[1], names, 0);
         }
     } catch (...) {
         queue_.advance(LinkEvent::ServerRefused);
         throw;
     }
-    queue_.advance(LinkEvent::ServerRefused);  // Unless one has accepted.
-    return result == Connector::SERVER_CONNECT;
+    // After success the host may be connecting anew already.
+    if (result == Connector::SERVER_CONNECT) return true;
+    queue_.advance(LinkEvent::ServerRefused);
+    return false;
 }
 
 int ServerLink::connect_(const std::string& serverName, const std::string& grammarFileNames,
@@ -119,12 +122,12 @@ int ServerLink::connect_(const std::string& serverName, const std::string& gramm
             std::move(connector), events_, queue_, [this](const ServerConnection& c) { lost(c); });
         connection->setTimeoutEnabled(true);
         const std::lock_guard lock(mutex_);
-        if (isCancelled_) return Connector::SERVER_CONNECT_CANCEL;
         previous = std::exchange(connection_, connection);
         nonce_ = 0;
         isLoggedIn_ = false;
     }
     previous = nullptr;
+    if (isCancelled()) connection->disconnect();  // Which the host hears from `connect`.
 
     const Route route(serverName, settings);
     std::optional<std::string> answer;
@@ -199,9 +202,22 @@ int ServerLink::connect_(const std::string& serverName, const std::string& gramm
 }
 
 bool ServerLink::open(const std::shared_ptr<ServerConnection>& connection) {
-    const std::lock_guard lock(mutex_);
-    // It may have been lost or closed since it answered.
-    return !isCancelled_ && connection->isOpen() && queue_.advance(LinkEvent::ServerAccepted);
+    for (;;) {
+        std::vector<std::string> commands;
+        {
+            const std::lock_guard lock(mutex_);
+            // It may have been lost or closed since it answered.
+            if (isCancelled_ || !connection->isOpen()) return false;
+            commands.swap(postponed_);
+            if (commands.empty()) return queue_.advance(LinkEvent::ServerAccepted);
+        }
+        for (const std::string& command : commands) {
+            const int status = executeCommand_(command).status;
+            if (status == 0) continue;
+            log_.report("ERROR: can't execute postponed command: ", command,
+                        " [execute command error: ", status, "]");
+        }
+    }
 }
 
 void ServerLink::disconnect() {
@@ -236,6 +252,11 @@ void ServerLink::abandon(ServerConnection& connection) {
     connection.disconnect();
 }
 
+bool ServerLink::isCancelled() const {
+    const std::lock_guard lock(mutex_);
+    return isCancelled_;
+}
+
 std::shared_ptr<ServerConnection> ServerLink::getConnection() const {
     const std::lock_guard lock(mutex_);
     return connection_;
@@ -268,6 +289,13 @@ ServerConnection::Reply ServerLink::executeCommand_(const std::string& command) 
     connection->reportSendFailure();
     connection = nullptr;
     return reply;
+}
+
+bool ServerLink::postpone(const std::string& command) {
+    const std::lock_guard lock(mutex_);
+    if (queue_.getLinkState() != LinkState::Connecting) return false;
+    postponed_.push_back(command);
+    return true;
 }
 
 ServerSession ServerLink::beginSession() {

@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "client/facade/ApiMutex.h"
 #include "client/facade/HostEvents.h"
@@ -77,6 +78,9 @@ public:
 
     /// Has the server do something, and waits for its answer.
     ServerConnection::Reply executeCommand_(const std::string& command);
+    /// Keeps the command for the server that is being asked, which gets it when it has accepted.
+    /// False when none is.
+    bool postpone(const std::string& command);
 
     /// For the utterance that begins. With the API mutex.
     ServerSession beginSession();
@@ -88,6 +92,7 @@ private:
                  int redirectionN);
     bool open(const std::shared_ptr<ServerConnection>& connection);
     void lost(const ServerConnection& connection);
+    bool isCancelled() const;
     std::shared_ptr<ServerConnection> getConnection() const;
 
     const MessageLog& log_;
@@ -109,6 +114,7 @@ private:
     std::uint32_t nonce_ = 0;  ///< Of this connection.
     bool isLoggedIn_ = false;
     bool isCancelled_ = false;  ///< All attempts of the current `connect`.
+    std::vector<std::string> postponed_;
 };
 
 }  // namespace ORV

@@ -53,6 +53,13 @@ public:
         const std::lock_guard lock(mutex_);
         return frames_;
     }
+    std::vector<std::string> commands() {
+        std::vector<std::string> texts;
+        for (const std::string& f : frames()) {
+            if (f[0] == 2) texts.push_back(f.substr(5, f.size() - 6));
+        }
+        return texts;
+    }
     /// Of the latest utterance, without its first and last frames.
     std::string audio() {
         std::string payloads;
@@ -360,6 +367,13 @@ TEST_F(ServerTest, followsRedirectionsForAWhileOnly) {
     EXPECT_FALSE(connect(name));
     EXPECT_EQ(circle.connectionCount(), 6);
     EXPECT_EQ(host_.events().back().state, ORV_CANNOT_CONNECT);
+
+    host_.onEvent([&](const Seen& s) {
+        if (s.state == ORV_CONNECTED) orvDisconnect(host_.handle);
+    });
+    EXPECT_FALSE(connect(name));
+    EXPECT_EQ(circle.connectionCount(), 7);
+    EXPECT_EQ(host_.events().back().state, ORV_CONNECTING_CANCELLED);
 }
 
 TEST_F(ServerTest, cancelsAllAttempts) {
@@ -459,11 +473,7 @@ TEST_F(ServerTest, givesCommandsToTheServer) {
     char names[4];
     EXPECT_EQ(facade.listRuleGrammars(names, sizeof names), 1);
     EXPECT_STREQ(names, "don");
-    std::vector<std::string> commands;
-    for (const std::string& f : server.frames()) {
-        if (f[0] == 2) commands.push_back(f.substr(5, f.size() - 6));
-    }
-    EXPECT_THAT(commands,
+    EXPECT_THAT(server.commands(),
                 ElementsAre("setProperty Session.Mode 1", "addRuleGrammar a", "removeRuleGrammar a",
                             "setRuleGrammarEnabled a r 0", "setProperty Session.GrammarFileNames b",
                             "setProperty Session.ProfileId ann", "setProfileWords w",
@@ -494,6 +504,18 @@ TEST_F(ServerTest, givesCommandsToTheServer) {
     EXPECT_EQ(std::count_if(frames.begin(), frames.end(),
                             [](const std::string& f) { return f[0] == 1 && f.size() == 34; }),
               2);
+}
+
+TEST_F(ServerTest, getsCommandsThatCameWhileItWasAsked) {
+    Server server;
+    host_.onEvent([&](const Seen& s) {
+        if (s.state != ORV_CONNECTED) return;
+        EXPECT_TRUE(orvSetMode(host_.handle, 1));
+        EXPECT_TRUE(orvSetGrammars(host_.handle, "b"));
+    });
+    ASSERT_TRUE(connect(server.name()));
+    EXPECT_THAT(server.commands(), ElementsAre("setProperty Session.Mode 1",
+                                               "setProperty Session.GrammarFileNames b"));
 }
 
 TEST_F(ServerTest, deliversWhateverTheServerSendsOnce) {
