@@ -79,15 +79,27 @@ long long ContextArbiter::getArbiterSilencePadding(int from, int to) const {
 }
 
 bool ContextArbiter::isSilence(const Hypo& hypo, int firstFrame) const {
+    // A path through silence costs a little more than silence does by itself. In a long pause that
+    // adds up to more than what words gain.
+    constexpr ModelScore kMostOfPauses(60);
     if (silenceScores_.empty()) return false;
-    long long cost = 0;
+    const auto silenceOf = [&](int from, int to) {
+        return getArbiterSilencePadding(firstFrame + from, firstFrame + to);
+    };
+    long long lead = 0;
     bool hasWords = false;
     for (const HypoItem& item : hypo.items) {
-        cost += item.score.raw();
+        lead -= item.score.raw();
         hasWords = hasWords || !item.isFiller;
     }
-    return hasWords &&
-           getArbiterSilencePadding(firstFrame, firstFrame + hypo.items.back().to) <= cost;
+    if (!hasWords) return false;
+    lead += silenceOf(0, hypo.items.back().to);
+    if (lead > 0) return false;
+    long long pauses = 0;
+    for (const HypoItem& item : hypo.items) {
+        if (item.isFiller) pauses += item.score.raw() - silenceOf(item.from, item.to);
+    }
+    return lead + std::max(pauses - kMostOfPauses.raw(), 0LL) <= 0;
 }
 
 void ContextArbiter::arbiter(Array<ActiveDecoder>& decoders, ModelScore beam) const {

@@ -276,6 +276,15 @@ TEST_F(RecognizerContextGrammarTest, silenceBeforeWordsTeachesNothing) {
     EXPECT_NEAR(costBehind(80000), cost, 0.03f * cost);
 }
 
+TEST_F(RecognizerContextGrammarTest, hearsAWordBehindALongSilence) {
+    loadNumbers();
+    context->setActive(true);
+    std::vector<short> samples(60 * 16000);
+    const std::vector<short> word = speech("nine");
+    samples.insert(samples.end(), word.begin(), word.end());
+    EXPECT_EQ(hear(samples, -1), "nine ");
+}
+
 TEST_F(RecognizerContextGrammarTest, hearsTheRestOfASourceAtAnotherSpeed) {
     std::vector<short> samples = speech();
     samples.resize(samples.size() + 16000);
