@@ -8,25 +8,13 @@
 
 namespace QEL {
 
-namespace {
-
-// Large blocks hold tables, whose rows are read faster when they don't straddle two cache lines.
-constexpr std::size_t kLargeBlock = 1 << 16;
-constexpr std::size_t kCacheLine = 64;
-
-}  // namespace
-
 void* HeapManager::malloc(std::size_t size, std::size_t) { return malloc(size); }
 
 void HeapManager::shrinkingRealloc(void*, std::size_t) {}
 
 void HeapManager::throwOutOfMemoryError() { throwException(OutOfMemoryError(nullptr)); }
 
-void* HeapManagerCrt::malloc(std::size_t size) {
-    if (size < kLargeBlock) return std::malloc(size);
-    void* block = nullptr;
-    return posix_memalign(&block, kCacheLine, size) == 0 ? block : nullptr;
-}
+void* HeapManagerCrt::malloc(std::size_t size) { return std::malloc(size); }
 
 void HeapManagerCrt::free(void* block) { std::free(block); }
 

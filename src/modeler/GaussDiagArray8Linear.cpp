@@ -65,8 +65,7 @@ int GaussDiagArray8Linear::distanceBeyond(ModelScore cost) const {
 
 void GaussDiagArray8Linear::initGaussianStorage_() {
     stride_ = strideOf(dimN_);
-    codes_ = Array<unsigned char>(static_cast<unsigned>(gaussN_ * stride_),
-                                  static_cast<unsigned char>(0));
+    codes_.assign(static_cast<std::size_t>(gaussN_ * stride_), 0);
 }
 
 void GaussDiagArray8Linear::commonEndOfConstructors() {
@@ -84,8 +83,11 @@ void GaussDiagArray8Linear::readCodes(ObjectInputStream* in) {
     if (rowSize == 0) return;
     for (int g = 0; g < gaussN_;) {
         const int n = std::min(gaussN_ - g, std::max(3 * g, kFirstRoom / stride_));
-        codes_.ensureCapacity(static_cast<std::size_t>(g + n) * static_cast<std::size_t>(stride_));
-        unsigned char* const rows = codes_.extend_(n * stride_);
+        const std::size_t size =
+            static_cast<std::size_t>(g + n) * static_cast<std::size_t>(stride_);
+        codes_.reserve(size);
+        codes_.resize(size);
+        unsigned char* const rows = codesOf(g);
         in->readFully(reinterpret_cast<char*>(rows),
                       static_cast<std::size_t>(n) * static_cast<std::size_t>(rowSize));
         for (int i = n - 1; i >= 0; --i) {
@@ -113,7 +115,7 @@ GaussDiagArray8Linear::GaussDiagArray8Linear(ObjectInputStream* in) {
     places_ = naturalOrder(dimN_);
     readCodes(in);
     if (meanBits != kMeanBits || isigmaBits != kIsigmaBits) {
-        for (int i = 0; i < codes_.size(); i += 2) {
+        for (std::size_t i = 0; i < codes_.size(); i += 2) {
             codes_[i] = static_cast<unsigned char>(rescaledCode(codes_[i], meanBits, kMeanBits));
             codes_[i + 1] =
                 static_cast<unsigned char>(rescaledCode(codes_[i + 1], isigmaBits, kIsigmaBits));
@@ -121,9 +123,9 @@ GaussDiagArray8Linear::GaussDiagArray8Linear(ObjectInputStream* in) {
     }
     // The highest code has all its bits, so that together they exceed it when one of them does.
     unsigned char bits = 0;
-    const unsigned char* const end = codes_.end();
+    const unsigned char* const end = codes_.data() + codes_.size();
 #pragma GCC unroll 8
-    for (const unsigned char* codes = codes_.begin(); codes != end; codes += 2) bits |= codes[1];
+    for (const unsigned char* codes = codes_.data(); codes != end; codes += 2) bits |= codes[1];
     if (bits > kMaxIsigmaCode) {
         QEL_THROW(IOException, "GaussDiagArray8Linear: impossible inverse sigma");
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "base/Array.h"
 #include "base/Matrix.h"
@@ -9,6 +10,7 @@
 #include "base/ObjectInputStream.h"
 #include "base/ObjectOutputStream.h"
 #include "base/Vector.h"
+#include "modeler/CacheLineAllocator.h"
 #include "modeler/LinearRange.h"
 
 namespace QEL {
@@ -196,7 +198,8 @@ private:
     int stride_ = 0;  ///< Bytes of a Gaussian, a multiple of 16.
     int dimN_ = 0;
     int gaussN_ = 0;
-    Array<unsigned char> codes_;   ///< For each dimension the mean, then the inverse sigma.
+    /// For each dimension the mean, then the inverse sigma.
+    std::vector<unsigned char, CacheLineAllocator<unsigned char>> codes_;
     Array<unsigned char> places_;  ///< Of each dimension among the codes of a Gaussian.
     LinearRange<255> meanRange_;
     LinearRange<63> isigmaRange_;  ///< From 0 on.

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -258,6 +259,21 @@ TEST(OutOfMemoryErrorHandler, isCalledOnceFromTheNewest) {
     }
     OutOfMemoryErrorHandler::invokeHandlers();
     EXPECT_EQ(calls, (std::vector{2, 1, 1}));
+}
+
+TEST(HeapManager, usesTheRoomOfLargeBlocksAgain) {
+    constexpr std::size_t kLarge = 80000;
+    constexpr int kRounds = 500;
+    HeapManager& heap = getUpoHeapManager();
+    std::vector<void*> small;
+    const std::size_t before = mallinfo2().arena;
+    for (int i = 0; i < kRounds; ++i) {
+        void* const large = heap.malloc(kLarge);
+        for (std::size_t size : {24, 40, 72}) small.push_back(heap.malloc(size));
+        heap.free(large);
+    }
+    EXPECT_LT(mallinfo2().arena - before, 20 * kLarge);
+    for (void* block : small) heap.free(block);
 }
 
 /// Found out before any test asks for the handlers.
