@@ -226,8 +226,9 @@ void AudioInput::audioStarted(int timeMs) {
     if (!state_.queue.isListening()) return;
     try {
         const AudioLogs::DatNames names = state_.logs.getDatNames();
-        const auto u = std::make_shared<Utterance>(fed_.getKind(), samplesPerSec_,
-                                                   toSoundTime(timeMs), names.dat, names.atDat);
+        const auto u =
+            std::make_shared<Utterance>(fed_.getKind(), samplesPerSec_, toSoundTime(timeMs),
+                                        state_.isAudioUsed(), names.dat, names.atDat);
         // First, since the recognition thread may report the utterance as soon as it sees it.
         state_.events.note({ORV_UTTERANCE_STARTED, std::to_string(u->startTime)});
         state_.queue.begin(u);
@@ -243,15 +244,13 @@ void AudioInput::audioProvided(const void* samples, int sampleBytes, const void*
     if (!state_.queue.isListening()) return;
     const std::shared_ptr<Utterance> u = state_.queue.getFilling();
     if (!u) return;
-    const bool isKept = state_.isAudioUsed();
     try {
         if (u->samples && samples) {
             utteranceLevel_.add(static_cast<const short*>(samples), sampleBytes / 2);
             u->addSamples(static_cast<const short*>(samples),
-                          static_cast<unsigned>(sampleBytes) / 2, isKept);
+                          static_cast<unsigned>(sampleBytes) / 2);
         } else if (u->frames && frames) {
-            u->addFrames(static_cast<const char*>(frames), static_cast<unsigned>(frameBytes),
-                         isKept);
+            u->addFrames(static_cast<const char*>(frames), static_cast<unsigned>(frameBytes));
         }
     } catch (...) {
         state_.log.report("ERROR: can't write sample stream buffer [", MessageLog::currentMessage(),
@@ -273,7 +272,7 @@ void AudioInput::audioEnded(int timeMs) {
     if (autoPause_) state_.queue.advance(AudioEvent::UtteranceHeard);
     attempt([&] {
         state_.events.note({ORV_UTTERANCE_ENDED, std::to_string(toSoundTime(timeMs))});
-        if (!state_.isAudioUsed()) {
+        if (!u->isKept) {
             state_.logs.writeToDatFile(u->getDatName(), u->startTime, u->startTime + u->getLength(),
                                        "");
         }

@@ -386,13 +386,12 @@ void LocalRecognition::ignore(const std::shared_ptr<Utterance>& utterance) {
         startSegmentedLog(*job);
         state_.events.raise({ORV_RESULT_CREATED});
         job->audio.consume();
-        const bool isKept = state_.isAudioUsed();
         const int start = utterance->startTime;
-        const int length = isKept ? job->audio.length() : utterance->getLength();
+        const int length = utterance->isKept ? job->audio.length() : utterance->getLength();
         OrvDsrsRecognizerTools::makeDummyAcceptedResultData(
             start, start + length, job->options.hasTimes, job->options.confidenceAsNumber, result_);
         addLogName();
-        if (isKept) writeResultLine(*job, 0, length);
+        if (utterance->isKept) writeResultLine(*job, 0, length);
         if (job->audio.samples) state_.logs.saveSegmentedAudioLogFile(*job->audio.samples);
         isConsumed = true;
     } catch (...) {

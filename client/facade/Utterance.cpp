@@ -9,9 +9,12 @@ namespace ORV {
 
 using namespace QEL;
 
-Utterance::Utterance(Kind kind, int samplesPerSec, int startTime, const std::string& datName,
-                     const std::string& atDatName)
-    : rate(static_cast<unsigned>(samplesPerSec)), startTime(startTime), kind_(kind) {
+Utterance::Utterance(Kind kind, int samplesPerSec, int startTime, bool isKept,
+                     const std::string& datName, const std::string& atDatName)
+    : rate(static_cast<unsigned>(samplesPerSec)),
+      startTime(startTime),
+      isKept(isKept),
+      kind_(kind) {
     if (kind == Kind::Samples) {
         samples = new SampleStreamBufferEx(rate, startTime, 5 * rate, datName, atDatName);
         return;
@@ -21,12 +24,12 @@ Utterance::Utterance(Kind kind, int samplesPerSec, int startTime, const std::str
                                    datName, atDatName);
 }
 
-void Utterance::addSamples(const short* data, unsigned int count, bool isKept) {
+void Utterance::addSamples(const short* data, unsigned int count) {
     if (isKept) samples->write(data, count);
     sampleCount_ += count;
 }
 
-void Utterance::addFrames(const char* data, unsigned int byteCount, bool isKept) {
+void Utterance::addFrames(const char* data, unsigned int byteCount) {
     if (isKept) frames->write(data, byteCount);
     frameBytes_ += byteCount;
     const long long frameN = kind_ == Kind::Frames ? frameBytes_ / kPlainFrameBytes

@@ -21,14 +21,13 @@ public:
 
     /// The rate is that of the samples, also for frames. Times are in milliseconds.
     /// The names are those of the text files beside the recording, or "".
-    Utterance(Kind kind, int samplesPerSec, int startTime, const std::string& datName = "",
-              const std::string& atDatName = "");
+    Utterance(Kind kind, int samplesPerSec, int startTime, bool isKept,
+              const std::string& datName = "", const std::string& atDatName = "");
 
     Kind getKind() const { return kind_; }
 
-    /// What isn't kept only counts.
-    void addSamples(const short* data, unsigned int count, bool isKept);
-    void addFrames(const char* data, unsigned int byteCount, bool isKept);
+    void addSamples(const short* data, unsigned int count);
+    void addFrames(const char* data, unsigned int byteCount);
     /// Marks its end: the recognizer waits for more until then.
     void deactivate() { samples ? samples->deactivate() : frames->deactivate(); }
 
@@ -47,6 +46,7 @@ public:
 
     const unsigned int rate;
     const int startTime;
+    const bool isKept;  ///< Whether anybody will read the audio. Else it only counts.
     QEL::Ref<SampleStreamBufferEx> samples;  ///< Or:
     QEL::Ref<DsrStreamBufferEx> frames;
 

@@ -147,6 +147,23 @@ TEST_F(DecodingTest, hearsNothingWithoutGrammar) {
     EXPECT_THAT(decode({{}}).back().body, StartsWith("dummy\x01"));
 }
 
+TEST_F(DecodingTest, hearsAllOfAnUtteranceThatWasWanted) {
+    host_.facade().setRuleGrammarEnabled("*", "*", false);
+    const auto setMode = [&](int recognize) {
+        orvSetMode(host_.handle, recognize | ORV_MODE_RESULTS | ORV_MODE_UTTERANCE);
+    };
+    setMode(ORV_MODE_RECOGNIZE);
+    host_.facade().feedDataResume(false, 1, 1);
+    feed(host_.facade(), std::vector<short>(8000), 16000);
+    setMode(0);
+    feed(host_.facade(), std::vector<short>(8000), 16000);
+    host_.facade().feedDataPause(false, false);
+    setMode(ORV_MODE_RECOGNIZE);
+    EXPECT_TRUE(host_.facade().decode());
+    EXPECT_THAT(host_.events().back().body, HasSubstr("\x01"
+                                                      "0-1000\x01"));
+}
+
 /// Tells when it is made ready for a grammar named "next".
 class WatchedContext : public ResultContext {
 public:
