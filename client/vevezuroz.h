@@ -149,8 +149,8 @@ int orvSetResultEvent(void* handle, OrvResultEvent callback, void* user,
 
 /* A file like "models/en.tn.gz", whose name has only letters, digits, '-' and '_' before ".tn".
    Speakers' profiles are kept in "profiles" beside it, which must hold "__root.rcd" or be writable,
-   unless `OrvDsrsRecognizer::setProfilePathName` chose another directory before. Refuses while
-   another recognizer is loaded. */
+   unless `OrvDsrsRecognizer::setProfilePathName` chose another directory before. Recognizers that
+   are loaded later use the same directory. Refuses while another recognizer is loaded. */
 int orvLoadRecognizer(void* handle, const char* file);
 /* Refuses without a recognizer. Ends recording. */
 int orvUnloadRecognizer(void* handle);

@@ -7,6 +7,7 @@
 #include <climits>
 #include <cstring>
 #include <exception>
+#include <filesystem>
 #include <mutex>
 
 #include "base/Exception.h"
@@ -80,7 +81,7 @@ int UserProfiles::setProfilePathName(const char* path, bool isLoaded) {
     path_ = MessageLog::fromHost(path);
     if (!isLoaded) return 1;
     try {
-        store_ = open(path_);
+        openStore();
         return 1;
     } catch (...) {
         log_.report("ERROR: can't create speaker manager [", MessageLog::currentMessage(), "]");
@@ -91,7 +92,15 @@ int UserProfiles::setProfilePathName(const char* path, bool isLoaded) {
 
 void UserProfiles::openStore(const String& directory) {
     if (!(path_.length() > 0)) path_ = directory + "/profiles";
-    store_ = open(path_);
+    openStore();
+}
+
+void UserProfiles::openStore() {
+    // Or profiles would be saved elsewhere once the host changes its working directory.
+    std::error_code failure;
+    const std::filesystem::path whole = std::filesystem::absolute(path_.utf8(), failure);
+    directory_ = failure ? path_ : String(whole.c_str());
+    store_ = open(directory_);
 }
 
 void UserProfiles::closeStore() {
@@ -123,7 +132,7 @@ Ref<IUserProfile> UserProfiles::readProfile(const String& id, bool isStrangerNam
     } catch (const IllegalArgumentException&) {  // An undamaged file that is no speaker's.
         throw;
     } catch (...) {
-        log_.report("WARNING: damaged profile [delete ", Db(path_).getFileName(speaker),
+        log_.report("WARNING: damaged profile [delete ", Db(directory_).getFileName(speaker),
                     ", and the speaker begins anew]");
         throw;
     }
@@ -238,8 +247,8 @@ int UserProfiles::saveProfile_(const Target& target) {
     } catch (...) {
         fail(MessageLog::currentMessage());
     }
-    if (access(path_.utf8(), W_OK) != 0) {
-        log_.report("WARNING: can't write to ", path_, ": ", std::strerror(errno),
+    if (access(directory_.utf8(), W_OK) != 0) {
+        log_.report("WARNING: can't write to ", directory_, ": ", std::strerror(errno),
                     " [setProfilePathName chooses another directory]");
     }
     return 0;

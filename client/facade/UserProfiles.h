@@ -80,6 +80,7 @@ public:
                                    const char* busyReason);
 
 private:
+    void openStore();
     QEL::Ref<QEL::IUserProfile> readProfile(const QEL::String& id, bool isStrangerNamed) const;
     const char* use(const QEL::String& id, bool isStrangerNamed, const Target& target);
     void dropProfile(const Target& target);
@@ -88,7 +89,8 @@ private:
     void noteAdaptationTime(QEL::IRecognizer* recognizer);
 
     const MessageLog& log_;
-    QEL::String path_{""};
+    QEL::String path_{""};       ///< As the host knows it.
+    QEL::String directory_{""};  ///< The same from the root on.
     std::string pathAnswer_, idAnswer_;
     QEL::Ref<QEL::ISpeakerManager> store_;
     QEL::Ref<QEL::IUserProfile> profile_;

@@ -107,6 +107,19 @@ TEST(Profiles, areBackInAnotherDirectoryAfterAFailure) {
     EXPECT_EQ(s.facade.setProfileId("bob"), 1);
 }
 
+TEST(Profiles, stayWhereTheyAreWhenTheHostGoesElsewhere) {
+    const TempDir directory, other;
+    const std::filesystem::path before = std::filesystem::current_path();
+    std::filesystem::current_path(directory.path());
+    Session s("models");
+    EXPECT_EQ(s.facade.setProfileId("ann"), 1);
+    std::filesystem::current_path(other.path());
+    EXPECT_EQ(s.facade.saveProfile(), 1);
+    std::filesystem::current_path(before);
+    EXPECT_TRUE(std::filesystem::exists(directory / "models/profiles/ann.rcd"));
+    EXPECT_STREQ(s.facade.getProfilePathName(), "models/profiles");
+}
+
 TEST(Profiles, adviseNobodyToDeleteWhatAllSpeakersShare) {
     const TempDir directory;
     Session s(directory.path());
