@@ -5,7 +5,8 @@
 // PEOPLE are "development", those by whom recognizers may be chosen; "fresh", strangers who judge
 // only what was chosen; or "known", the speaker of the training. For her, RECOGNIZERS are folders
 // with ten recognizers in folders 0 to 9, each trained without another tenth of her recordings, of
-// which it hears just these. PocketSphinx gets the same recordings, grammars and words.
+// which it hears just these, and rows of numbers that no training has. PocketSphinx gets the same
+// recordings, grammars and words.
 
 #include <pocketsphinx.h>
 #include <sys/wait.h>
@@ -285,12 +286,18 @@ void judgeFreeText(const std::string& folder, const std::vector<std::string>& re
     table.end();
 }
 
+/// The same for each of ten recognizers.
+std::vector<Session> byEach(const Session& session) {
+    std::vector<Session> all(10, session);
+    for (int tenth = 0; tenth < 10; ++tenth) all[tenth].recognizer = "/" + std::to_string(tenth);
+    return all;
+}
+
 /// The tenth of a list that each recognizer doesn't know.
 std::vector<Session> byTenth(const std::string& list, const Session& about) {
-    std::vector<Session> all;
+    std::vector<Session> all = byEach(about);
     for (int tenth = 0; tenth < 10; ++tenth) {
-        Session& session = all.emplace_back(about);
-        session.recognizer = "/" + std::to_string(tenth);
+        Session& session = all[tenth];
         session.utterances = training::listUtterances({list}, about.recordings.clean);
         const std::set<std::string> ids = training::tenthOf({list}, tenth);
         std::erase_if(session.utterances, [&](const auto& u) { return !ids.contains(u.id); });
@@ -316,13 +323,14 @@ int main(int argc, char** argv) try {
     const Session numbers{lists + "/numbers.jsgf", "", hers, {}, ""};
     const Session commands{lists + "/commands.jsgf", "", hers, {}, ""};
     if (!isKnown) judgeByStrangers(table, data + "/strangers/" + people, lists);
+    // No recognizer has these from the training.
+    Session rows = numbers;
+    rows.utterances = training::listUtterances({lists + "/judge/numbers.txt"}, hers.clean);
     if (people == "development") {
-        // No recognizer has these from the training.
-        Session rows = numbers;
-        rows.utterances = training::listUtterances({lists + "/judge/numbers.txt"}, hers.clean);
         table.compare("words in the known speaker's numbers", {rows}, Count::Errors);
     }
     if (isKnown) {
+        table.compare("words in numbers, which each hears", byEach(rows), Count::Errors);
         table.compare("number words alone", byTenth(lists + "/train/numbers.txt", numbers),
                       Count::Errors);
         table.compare("words in commands", byTenth(lists + "/train/commands.txt", commands),
