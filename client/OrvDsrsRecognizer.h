@@ -59,7 +59,8 @@ public:
     /// What its maker noted of a recognizer, else null. Without a file name, of the loaded one.
     const char* getRecognizerProperty(const char* name, const char* fileName);
 
-    // Settings. Setters answer 1 when they took the value.
+    // Settings. Setters answer 1 when they took the value. Loading a recognizer sets the speed, the
+    // adaptation level and the wildcard penalty that its maker chose: change these after it.
     int setSpeedVsAccuracy(float x);
     float getSpeedVsAccuracy() const;
     int setConfidenceLevel(float x);
@@ -260,6 +261,8 @@ public:
     // capitals.
     bool setFilterProperties(const char* text);
     const char* getFilterProperties() const;
+    /// For any text. Other ways to write a word follow it after a blank, and have "%20" for their
+    /// own blanks: "23 Twenty%20three|.".
     const char* filter(const char* text);
 
     /// 0: powers, 1: pitches, 2: power spectra, 3: formants of the utterance that the callback is

@@ -73,6 +73,7 @@ typedef int ORV_RESULT_STATE;
      4  the tags of the grammar, separated by '|': the best way from words to actions, since they
         say what is meant and not how it was said
      5  the name of the rule
+     6  with ORV_MODE_TAGS, the tags of up to ten parses, separated by byte 2
    An utterance with pauses may give several results, separated by line feeds, when the complete
    timeout (`OrvDsrsRecognizer::setCompleteTimeout`) is below 30 seconds.
 
@@ -186,7 +187,7 @@ int orvSetGrammars(void* handle, const char* grammars);
 /* Whether one is switched on. It may be broken, which the message log then tells. */
 int orvHasActiveGrammars(void* handle);
 
-/* From 0, fast, to 1, thorough. */
+/* From 0, fast, to 1, thorough. Loading a recognizer sets what its maker chose: call it after. */
 int orvSetSpeedVsAccuracy(void* handle, float value);
 float orvGetSpeedVsAccuracy(void* handle);
 /* From 0, where everything is accepted, to 1: how sure the whole utterance must be. Use 0.5, or
