@@ -351,9 +351,9 @@ float OrvDsrsRecognizer::getTargetDecodingRate() const {
 }
 
 int OrvDsrsRecognizer::setMode(int bits) {
+    const std::lock_guard api(m_->apiMutex);
     m_->set(&RecognitionSettings::mode, bits);
     m_->queue.setRecognitionWanted((bits & ORV_MODE_RECOGNIZE) != 0);
-    const std::lock_guard api(m_->apiMutex);
     const std::string value = std::to_string(bits & ~ORV_MODE_FILTER);
     return m_->forward("set mode", "setProperty Session.Mode " + value).value_or(1);
 }
