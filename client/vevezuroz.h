@@ -160,8 +160,8 @@ int orvResetRecognizer(void* handle);
 
 /* What is listened for: files or texts, in JSGF, ABNF or SRGS XML, separated by '|'. All other
    grammars are switched off. Answers 1 when anything is active then.
-   - A text that holds '|' itself must end with byte 1: "#JSGF V1.0; grammar g; public <a> = on |
-     off;\1". Then byte 1 separates all items.
+   - A text begins with '#' or '<'. One that holds '|' must end with byte 1: "#JSGF V1.0; grammar g;
+     public <a> = on | off;\1". Then byte 1 separates all items.
    - Only public rules are heard, of an ABNF or XML grammar that names a root only that rule.
    - Each grammar needs a name of its own, else only the last one counts. ABNF and XML grammars are
      named after their files, so only one of these can be a text.

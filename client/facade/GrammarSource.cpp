@@ -3,6 +3,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
+#include <cstring>
 #include <optional>
 
 #include "base/FileInputStream.h"
@@ -65,7 +67,11 @@ Ref<IRuleGrammar> GrammarSource::read(IRecognizerContextGrammar& context,
                                       const MessageLog& log) const {
     const bool isFile = !isText();
     if (isFile && !isReadable()) {
+        const int reason = errno;
         log.report("ERROR: can't find grammar: ", name_);
+        if (reason != ENOENT) {
+            log.report("WARNING: it can't be read [", std::strerror(reason), "]");
+        }
         if (const GrammarSource trimmed(name_.trim()); trimmed.isReadable()) {
             log.report("WARNING: blanks beside '|' belong to the name: \"", name_, "\"");
         }

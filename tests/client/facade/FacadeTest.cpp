@@ -576,6 +576,9 @@ TEST(FacadeTest, HearsWhatAGrammarAllows) {
     ASSERT_EQ(orvLoadRecognizer(host.handle, (root + kRecognizer).c_str()), 1) << host.log();
     EXPECT_EQ(orvSetGrammars(host.handle, "/nowhere.jsgf"), 0);
     EXPECT_THAT(host.log(), HasSubstr("ERROR: can't find grammar: /nowhere.jsgf\n"));
+    EXPECT_EQ(orvSetGrammars(host.handle, "/dev/null/locked.jsgf"), 0);
+    EXPECT_THAT(host.log(),
+                HasSubstr("/locked.jsgf\nWARNING: it can't be read [Not a directory]\n"));
     EXPECT_EQ(orvSetGrammars(host.handle, "#JSGF V1.0; grammar g; public <r> = (("), 0);
     ASSERT_EQ(orvSetGrammars(host.handle, (root + "training/data/numbers.jsgf").c_str()), 1)
         << host.log();
