@@ -88,7 +88,7 @@ bool FsmArrayArcIteratorTemplate<Arc>::seekLabel(unsigned int label) {
     if (blocks_.empty()) {
         found = findArc<Arc>(arcs, label);
     } else if (const unsigned block = label >> blockBits_;
-               block + 1 < static_cast<unsigned>(blocks_.size())) {
+               block < static_cast<unsigned>(blocks_.size() - 1)) {
         const int first = blocks_[block];
         found = findArc<Arc>({arcs.begin() + first, arcs.begin() + blocks_[block + 1]}, label);
         if (found >= 0) found += first;

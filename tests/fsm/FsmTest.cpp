@@ -34,7 +34,7 @@ TEST(FsmArrayArcIterator, findsLabels) {
 }
 
 TEST(FsmArrayArcIterator, findsTheSameLabelsWithAnIndex) {
-    for (const unsigned step : {1u, 7u, 0x500000u}) {
+    for (const unsigned step : {0u, 1u, 7u, 0x500000u}) {
         const Ref<FsmArrayArcIterator> plain(new FsmArrayArcIterator);
         for (unsigned i = 0; i < 300; ++i) {
             // Some labels have many arcs, others none.
