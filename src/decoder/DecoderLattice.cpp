@@ -13,6 +13,7 @@ constexpr unsigned int kMaxFanIn = 0xFFFFFF;
 /// Arcs get room for a multiple of so many tokens, so that others can use it later.
 constexpr int kRoomStep = 8;
 constexpr int kBlockSize = 2048;
+constexpr int kFewPlaces = 64;
 
 /// Its number among the free ones.
 int sizeOfRoom(int tokenN) { return (tokenN + kRoomStep - 1) / kRoomStep; }
@@ -40,7 +41,7 @@ void DecoderLattice::clear() {
     nodes.resize(0);
     firstNodeOfFrame.resize(0);
     arcs.resize(0);
-    marks_ = Marks();
+    latestFrame_ = INDEXNULL;
     firstFreeNode_ = firstFreeArc_ = kNone;
     for (Array<TrellisToken>& block : blocks_) block.resize(0);
     usedBlockN_ = 0;
@@ -55,13 +56,25 @@ unsigned int DecoderLattice::putNode(int frame, unsigned long long state,
     }
     if (frame >= firstNodeOfFrame.size()) firstNodeOfFrame.resize_(frame + 1, kNone);
     const unsigned int first = firstNodeOfFrame[frame];
-    if (first == kNone) marks_ = {.frame = frame};
-    const bool isNew = frame == marks_.frame && !marks_.put(state, leftContext);
-    for (unsigned int n = isNew ? kNone : first; n != kNone; n = nodes[n].next) {
-        const DecoderNode& node = nodes[n];
-        if (node.state == state && node.leftContext == leftContext &&
-            node.autoPunctIndex == autoPunctIndex) {
-            return n;
+    if (first == kNone) {
+        latestFrame_ = frame;
+        arrangePlaces(kFewPlaces);
+    } else if (frame == latestFrame_ && 2 * usedPlaceN_ >= places_.size()) {
+        arrangePlaces(2 * places_.size());
+    }
+    const auto isWanted = [&](const DecoderNode& node) {
+        return node.state == state && node.leftContext == leftContext &&
+               node.autoPunctIndex == autoPunctIndex && node.frame == frame;
+    };
+    unsigned int* place = nullptr;
+    if (frame == latestFrame_) {
+        place = firstPlace(state, leftContext);
+        for (; *place != kNone; place = nextPlace(place)) {
+            if (isWanted(nodes[*place])) return *place;
+        }
+    } else {
+        for (unsigned int n = first; n != kNone; n = nodes[n].next) {
+            if (isWanted(nodes[n])) return n;
         }
     }
     unsigned int n = firstFreeNode_;
@@ -79,7 +92,23 @@ unsigned int DecoderLattice::putNode(int frame, unsigned long long state,
                 .next = first};
     if (first != kNone) nodes[first].previous = n;
     firstNodeOfFrame[frame] = n;
+    if (place) {
+        *place = n;
+        ++usedPlaceN_;
+    }
     return n;
+}
+
+void DecoderLattice::arrangePlaces(int placeN) {
+    places_.resize(0);
+    places_.resize_(placeN, kNone);
+    usedPlaceN_ = 0;
+    for (unsigned int n = firstNodeOfFrame[latestFrame_]; n != kNone; n = nodes[n].next) {
+        unsigned int* place = firstPlace(nodes[n].state, nodes[n].leftContext);
+        while (*place != kNone) place = nextPlace(place);
+        *place = n;
+        ++usedPlaceN_;
+    }
 }
 
 unsigned int DecoderLattice::getNode(int frame, unsigned long long state) const {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <bit>
+
 #include "base/Array.h"
 #include "hmm/HmmMultiplexer.h"
 #include "hmm/TrellisToken.h"
@@ -93,24 +95,21 @@ private:
     void freeArc_(unsigned int arc);
     TrellisToken* takeRoom(int tokenN);
 
-    /// Bits for the nodes of the latest frame, so that new ones are mostly known as such.
-    struct Marks {
-        /// Sets the bit for these keys. Whether it was set.
-        bool put(unsigned long long state, unsigned short leftContext) {
-            const auto low = static_cast<std::uint32_t>(state ^ state >> 32);
-            const std::uint32_t hash = (low + leftContext * 0x85EBCA6Bu) * 0x9E3779B1u;
-            std::uint32_t& word = words[hash >> 29];
-            const std::uint32_t bit = std::uint32_t{1} << (hash >> 24 & 31);
-            const bool isSet = (word & bit) != 0;
-            word |= bit;
-            return isSet;
-        }
+    // A hash table of the latest frame's nodes: weighted grammars can have thousands. Removed nodes
+    // stay in it until it grows.
+    void arrangePlaces(int placeN);
+    unsigned int* firstPlace(unsigned long long state, unsigned short leftContext) {
+        const auto low = static_cast<std::uint32_t>(state ^ state >> 32);
+        const std::uint32_t hash = (low + leftContext * 0x85EBCA6Bu) * 0x9E3779B1u;
+        return places_.begin() + (hash >> std::countl_zero(std::uint32_t(places_.size() - 1)));
+    }
+    unsigned int* nextPlace(unsigned int* place) {
+        return ++place == places_.end() ? places_.begin() : place;
+    }
 
-        int frame = INDEXNULL;
-        std::uint32_t words[8] = {};
-    };
-
-    Marks marks_;
+    int latestFrame_ = INDEXNULL;
+    Array<unsigned int> places_;
+    int usedPlaceN_ = 0;
     unsigned int firstFreeNode_ = kNone;
     unsigned int firstFreeArc_ = kNone;
     Array<Removal> steps_;

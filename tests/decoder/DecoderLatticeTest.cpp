@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <set>
+#include <vector>
+
 #include "base/MessageOf.h"
 #include "decoder/DecoderLattice.h"
 
@@ -31,6 +34,28 @@ TEST(DecoderLattice, knowsItsNodes) {
     putArc(lattice, n, putNode(lattice, 4));
     EXPECT_EQ(messageOf([&] { putArc(lattice, n, putNode(lattice, 4)); }),
               "DecoderNode fan in overflow");
+}
+
+TEST(DecoderLattice, tellsThousandsOfNodesApart) {
+    DecoderLattice lattice(0, 0, 0);
+    putNode(lattice, 0);
+    constexpr unsigned int kNodeN = 5000;
+    const auto put = [&](unsigned int i) {
+        const unsigned long long state = i / 4 | (i % 2 * 1ULL) << 40;
+        return lattice.putNode(7, state, static_cast<unsigned short>(i / 2 % 2),
+                               DecoderNode::kNoPunct);
+    };
+    std::vector<unsigned int> nodes;
+    Array<bool> keep;
+    // What is removed in between gives its room to others.
+    for (unsigned int i = 0; i < kNodeN; ++i) {
+        nodes.push_back(put(i));
+        keep.resize_(lattice.nodes.size(), false);
+        if (i % 3 == 2) lattice.removeNode(nodes[i - 1], keep);
+    }
+    for (unsigned int i = 1; i < kNodeN; i += 3) nodes[i] = put(i);
+    for (unsigned int i = 0; i < kNodeN; ++i) ASSERT_EQ(put(i), nodes[i]) << i;
+    EXPECT_EQ(std::set(nodes.begin(), nodes.end()).size(), kNodeN);
 }
 
 TEST(DecoderLattice, cleansUpWhatNobodyNeeds) {
