@@ -24,6 +24,9 @@ unsigned int number(const unsigned char* bytes, int byteCount) {
     return n;
 }
 
+/// From here on, sizes are no real ones. On 32-bit machines they would lead back in the file.
+constexpr long kNoSize = 0x7FFF0000;
+
 /// Reads the head of a WAV file, up to the samples. Returns what is wrong with it, or null.
 const char* readHead(std::FILE* file, bool isRaw, Sound& sound) {
     if (isRaw) return nullptr;
@@ -39,7 +42,7 @@ const char* readHead(std::FILE* file, bool isRaw, Sound& sound) {
         long size = static_cast<long>(number(chunk + 4, 4));
         if (std::memcmp(chunk, "data", 4) == 0) {
             // Programs that write to a pipe don't know the size, and name none or a huge one.
-            if (size > 0 && size < 0x7FFF0000) sound.byteCount = static_cast<std::size_t>(size);
+            if (size > 0 && size < kNoSize) sound.byteCount = static_cast<std::size_t>(size);
             return hasFormat ? nullptr : "it has no format";
         }
         if (std::memcmp(chunk, "fmt ", 4) == 0 && std::fread(format, 1, 16, file) == 16) {
@@ -59,6 +62,7 @@ const char* readHead(std::FILE* file, bool isRaw, Sound& sound) {
             hasFormat = true;
             size -= 16;
         }
+        if (size < 0 || size >= kNoSize) break;
         if (std::fseek(file, size + (size & 1), SEEK_CUR) != 0) break;
     }
     return "it ends before its samples";
