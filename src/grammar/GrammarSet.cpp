@@ -58,6 +58,12 @@ void GrammarSet::forgetFormer() {
         formerGrammars_.end());
 }
 
+/// Others are let go of at once: a set in which nothing is enabled may never be compiled.
+void GrammarSet::keepFormer(const Ref<IRuleGrammar>& grammar) {
+    forgetFormer();
+    pushBackUnique(formerGrammars_, grammar);
+}
+
 void GrammarSet::putGrammar(IRuleGrammar* grammar, bool topLevel) {
     requireUnlocked();
     if (!grammar) QEL_THROW(NullPointerException, "GrammarSet::putGrammar() Grammar is null.");
@@ -73,7 +79,7 @@ void GrammarSet::putGrammar(IRuleGrammar* grammar, bool topLevel) {
     const Ref<IRuleGrammar> old = getGrammar(name);
     if (old) grammar->touch(old->getContentId() + kWordChange);
     grammars_.put(name, {holder, topLevel, grammar->getContentId()});
-    if (old && old != holder) pushBackUnique(formerGrammars_, old);
+    if (old && old != holder) keepFormer(old);
     getContentId(kWordChange);
 }
 
@@ -89,7 +95,7 @@ void GrammarSet::removeGrammar(const String& name) {
     removedContentIds_.put(key, grammar->getContentId());
     grammars_.remove(key);
     grammars_.valueAt(slot) = {};
-    pushBackUnique(formerGrammars_, grammar);
+    keepFormer(grammar);
     getContentId(kWordChange);
     removedSinceCommit_ = true;
 }

@@ -127,6 +127,7 @@ private:
     void removeUnreached();
     void pruneTokens();
     void forgetFormer();
+    void keepFormer(const Ref<IRuleGrammar>& grammar);
     /// The rule of the state; throws when its grammar no longer has it.
     unsigned int requireRule(unsigned int state) const;
 

@@ -209,6 +209,20 @@ TEST_F(GrammarSetTest, dropsWhatNothingLeadsTo) {
     EXPECT_THAT(texts(set->getTokenVocab()->texts.getKeys()), ElementsAre("a", "b", "e", "d"));
 }
 
+TEST_F(GrammarSetTest, letsGoOfReplacedGrammarsThoughItIsNeverCompiled) {
+    struct Counted : RuleGrammar {
+        Counted(CFGTokenVocab* tokens, int& n) : RuleGrammar("a", tokens), n_(n) { ++n_; }
+        ~Counted() override { --n_; }
+        int& n_;
+    };
+    int liveN = 0;
+    for (int i = 0; i < 9; ++i) {
+        set->putGrammar(Ref<Counted>(new Counted(set->getTokenVocab().get(), liveN)).get(), true);
+        if (i % 3 == 0) set->removeGrammar("a");
+    }
+    EXPECT_LE(liveN, 2);
+}
+
 TEST_F(GrammarSetTest, forgetsWordsThatNoRuleUses) {
     const Ref<IRuleGrammar> grammar = add("a", true, {{"r", token("x")}, {"s", token("y")}});
     grammar->setRule("r", token("z").get(), true);
