@@ -39,7 +39,9 @@ void RuleGrammars::adopt() {
 
 int RuleGrammars::add(const char* source, When when) {
     if (!source || !*source) return 0;
-    const String name = MessageLog::fromHost(source);
+    String name = MessageLog::fromHost(source);
+    // Texts for `set` end so.
+    if (name.endsWith("\1")) name = name.substring(0, name.length() - 1);
     if (!engine_.recognizer) {
         log_.report("ERROR: can't add grammar: ", name, " [can't find recognizer]");
         return 0;

@@ -45,5 +45,12 @@ TEST_F(RuleGrammarsTest, brokenOneDoesntTakeTheNameOfAnother) {
     EXPECT_TRUE(grammars_.hasActive(When::Now));
 }
 
+TEST_F(RuleGrammarsTest, takesTheSameTextAloneAndInAList) {
+    use(new ResultContext);
+    const char* const text = "#JSGF V1.0; grammar g; public <r> = one | two;\1";
+    EXPECT_EQ(grammars_.set(text, When::Now), 1);
+    EXPECT_EQ(grammars_.add(text, When::Now), 1);
+}
+
 }  // namespace
 }  // namespace ORV
