@@ -233,13 +233,15 @@ int orvGetDeviceId(void* handle, const char* name);
 int orvSetDeviceName(void* handle, const char* name);
 const char* orvGetDeviceName(void* handle, int id);
 
-/* While there is a recognition server, it takes the place of the recognizer. Its properties are
-   "name=value name=value": serverName ("host:port"), serverName2 (when the first one fails),
-   httpServerName and proxyServerName ("user:password@host:port"), timeout (ms), timeoutEnabled,
-   serverAudioFormat (SPEEX, MSB, MULAW, ALAW, FEATUREFRAME, FEATUREXFRAME or FEATUREXPFRAME),
-   speexQuality (0 to 10), uniqueId, terminalInfo, terminalId ("service:user"), password and
-   extension. `orvConnect` returns when a server has accepted or none will. When the server is lost,
-   the recognizer goes on with the grammars that it had before. */
+/* While there is a recognition server, which isn't part of this library, it takes the place of the
+   recognizer. Its properties are "name=value name=value": serverName ("host:port"), serverName2
+   (when the first one fails), httpServerName and proxyServerName ("user:password@host:port"),
+   timeout (ms), timeoutEnabled, serverAudioFormat (SPEEX, MSB, MULAW, ALAW, FEATUREFRAME,
+   FEATUREXFRAME or FEATUREXPFRAME), speexQuality (0 to 10), uniqueId, terminalInfo, terminalId
+   ("service:user"), password and extension. `orvConnect` returns when a server has accepted or none
+   will, so after the timeout where nobody listens. The server gets the names of grammars, not the
+   files. When it is lost, recording and feeding end: begin them again, and the recognizer goes on
+   with the grammars that it had before. */
 int orvSetServerProperties(void* handle, const char* properties);
 const char* orvGetServerProperties(void* handle);
 int orvConnect(void* handle, const char* grammars);

@@ -243,6 +243,7 @@ void ServerLink::lost(const ServerConnection& connection) {
     {
         const std::lock_guard lock(mutex_);
         if (connection_.get() != &connection || !queue_.advance(LinkEvent::LinkLost)) return;
+        log_.report("ERROR: lost the server [recording and feeding have ended]");
     }
     hooks_.serverLost();
 }

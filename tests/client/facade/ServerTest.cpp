@@ -618,6 +618,7 @@ TEST_F(ServerTest, givesUpASilentServer) {
     speak();
     EXPECT_EQ(results(1).back(), (Seen{ORV_RESULT_REJECTED, "t"}));
     EXPECT_FALSE(orvIsConnected(host_.handle));
+    EXPECT_THAT(host_.log(), HasSubstr("ERROR: lost the server"));
 }
 
 // From inside the event that tells of the loss, while the next utterance is being fed.
