@@ -1,5 +1,7 @@
 #include "recognition/DictionaryBase.h"
 
+#include <string>
+
 #include "base/Exception.h"
 #include "base/Log.h"
 #include "base/Scoped.h"
@@ -17,11 +19,11 @@ ModelScore costOf(float cost) { return min(ModelScore(cost), WORSTSCORE); }
 
 bool hasText(const String& text) { return !text.isNull() && text.utf8()[0] != 0; }
 
-String appendStringSymbol(const String& token, const String& tag) {
-    for (const String& part : Tokenizer::constructStringArray(token, ':')) {
-        if (part == tag) return token;
-    }
-    return token + ":" + tag;
+/// The sound with the mark, which it may have already.
+std::string mark(const String& sound, const std::string& name) {
+    const std::string text = sound.utf8();
+    const std::string part = ":" + name;
+    return (":" + text + ":").find(part + ":") == text.npos ? text + part : text;
 }
 
 bool soundAlike(const String& a, const String& b) {
@@ -59,13 +61,10 @@ String addWordBoundary(const String& pron, const WordEndMarks& marks) {
     if (!marks.begin) return pron;
     const Array<String> tokens = Tokenizer::constructStringArray(pron);
     if (tokens.empty()) return pron;
-    if (tokens.size() == 1) return appendStringSymbol(pron, "ws");
-    StringBuffer text(appendStringSymbol(tokens[0], marks.begin));
-    for (int i = 1; i < tokens.size(); ++i) {
-        text->append(" ");
-        text->append(i < tokens.size() - 1 ? tokens[i] : appendStringSymbol(tokens[i], marks.end));
-    }
-    return text;
+    if (tokens.size() == 1) return mark(pron, "ws").c_str();
+    std::string text = mark(tokens[0], marks.begin);
+    for (int i = 1; i < tokens.size() - 1; ++i) (text += ' ') += tokens[i].utf8();
+    return (text + ' ' + mark(tokens.back(), marks.end)).c_str();
 }
 
 String stripWordBoundaryInfo(const Array<unsigned short>& unitSequence, AbstractInstMap* units) {
