@@ -179,10 +179,13 @@ int orvResetRecognizer(void* handle);
    - A file that was loaded before keeps its text, even if it has changed. To read it anew, call
      `OrvDsrsRecognizer::addRuleGrammar`, or unload the recognizer. A grammar that is new to
      `addRuleGrammar` is off until `setRuleGrammarEnabled` switches it on.
+   - Grammars that are switched off stay in memory. One that changes, like a list of songs, keeps
+     its name then, or is removed with `OrvDsrsRecognizer::removeRuleGrammar`.
    - "-" takes free dictation, if the recognizer can. Beside grammars, it takes some of their
      phrases for other words, without tags: switch it on only where free text is expected.
    During an utterance it answers 1, and the change is made before the next one, which may have
-   been fed already. */
+   been fed already. Other calls wait while large grammars are read, `feedData` too: for 20,000
+   titles with sounds of their own 0.3 s on a PC, and far longer on a board. */
 int orvSetGrammars(void* handle, const char* grammars);
 /* Whether one is switched on. It may be broken, which the message log then tells. */
 int orvHasActiveGrammars(void* handle);
