@@ -310,6 +310,7 @@ int AudioInput::feedDataResume(bool useSegmenter, int dataType, int channels) {
         }
         if (!thread_.start()) return refuse("can't create recognition thread");
         fed_.begin(dataType, channels);
+        feedRefusal_ = nullptr;
         if (dataType < ORV_DATA_PCM_LSB || dataType > ORV_DATA_SPEEX) {
             state_.log.report("WARNING: unknown data type: ", dataType, " [taken for 1]");
         }
@@ -348,7 +349,9 @@ int AudioInput::feedData(const char* data, int byteCount) {
     {
         const std::lock_guard api(state_.apiMutex);
         const auto refuse = [&](const char* reason) {
-            state_.log.report("ERROR: can't feed audio data [", reason, "]");
+            if (std::exchange(feedRefusal_, reason) != reason) {
+                state_.log.report("ERROR: can't feed audio data [", reason, "]");
+            }
             return 0;
         };
         if (state_.queue.lacksTarget()) {

@@ -122,6 +122,7 @@ private:
     bool isLevelReported_ = false;
     bool isLossReported_ = false;
     FedAudio fed_;
+    const char* feedRefusal_ = nullptr;  ///< Logged once: hosts may go on feeding for days.
 };
 
 }  // namespace ORV

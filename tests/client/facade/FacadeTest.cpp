@@ -568,6 +568,14 @@ TEST(FacadeTest, CharacterSetsOfGrammarFiles) {
     EXPECT_EQ(skip, 0);
 }
 
+TEST(FacadeTest, LogsOnceThatNobodyHearsWhatIsFed) {
+    Host host(false);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(host.facade().feedData("ab", 2), 0);
+    const std::string log = host.log(), line = "ERROR: can't feed audio data [";
+    EXPECT_NE(log.find(line), log.npos);
+    EXPECT_EQ(log.find(line), log.rfind(line));
+}
+
 TEST(FacadeTest, HearsWhatAGrammarAllows) {
     Host host(false);
     orvSetMode(host.handle, 3);
