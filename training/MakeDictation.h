@@ -47,16 +47,16 @@ inline Ref<RecognizerContextDictation> makeDictation(RecognizerSync* recognizer,
                                                     Ref(new DictExt(words.get())).get()));
     const Ref<RecognizerContextConfig> config(new RecognizerContextConfig);
     // The model's costs have base 10. Wider beams hear little more, and take much longer.
-    config->lmWeight = 24;
-    config->lmPenalty = 0;
-    config->fillerCost = 0.2f;
-    config->beamWidth = 130;
+    config->lmWeight = 18;
+    config->lmPenalty = 12;
+    config->fillerCost = 2;
+    config->beamWidth = 125;
     config->wordBeamWidth = 90;
     // More histories of a sound, and more word ends in a frame, take twice as long and hear the
     // same.
     config->heapBeamWidth = 30;
     config->heapTopN = 5;
-    config->topN = 10;
+    config->topN = 12;
     // A quarter less work, for one more wrong word in two hundred.
     config->fastMatchWeight = 2;
     config->costCacheSize = 100;

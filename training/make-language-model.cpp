@@ -1,6 +1,6 @@
 // Makes a small language model from the large one of Debian's package pocketsphinx-en-us:
 //
-//     make-language-model LARGE LEXICON WORDS BIGRAMS TRIGRAMS > general.arpa
+//     make-language-model LARGE LEXICON WORDS BIGRAMS TRIGRAMS > dictation.arpa
 //
 // It keeps that many of the most frequent words that the lexicon can say, and of their N-grams
 // those that tell most: by how often they occur, and how wrong the shorter ones would be.
