@@ -88,10 +88,12 @@ int Decoder::nextFrame() {
     ++frameIndex_;
     const int activeN = trellisTree_->nextFrame();
     if (activeN <= 0) trellisTree_->reset();
-    if (isAlive() && trellisTree_->bestScore > ScoreBase::kLimit) {
+    const ModelScore excess =
+        isAlive() ? ScoreBase::excessOf(trellisTree_->bestScore) : ModelScore(0);
+    if (excess != ModelScore(0)) {
         // The words of this frame are recorded already.
-        scoreBase_.lower(frameIndex_ + 1, trellisTree_->bestScore);
-        trellisTree_->lowerScores(trellisTree_->bestScore);
+        scoreBase_.lower(frameIndex_ + 1, excess);
+        trellisTree_->lowerScores(excess);
     }
     cleanUpRegularly();
     return activeN;

@@ -312,16 +312,18 @@ bool GrammarDecoder::enterState(const GramDecBacktraceLink& link, int leftClass,
 
 void GrammarDecoder::nextFrame() {
     ++frameIndex_;
-    if (bestScore_ <= ScoreBase::kLimit || bestScore_ >= WORSTSCORE) return;
+    if (bestScore_ >= WORSTSCORE) return;
+    const ModelScore excess = ScoreBase::excessOf(bestScore_);
+    if (excess == ModelScore(0)) return;
     for (const Ref<GramDecTrellisTree>& tree : activeTrees_) {
         tree->forEachActive([&](GramDecLeafItem& item) {
             for (TrellisToken& token : item.tokens()) {
-                if (token.isReachable()) token.score -= bestScore_;
+                if (token.isReachable()) token.score -= excess;
             }
         });
     }
-    scoreBase_.lower(frameIndex_, bestScore_);
-    bestScore_ = ModelScore(0);
+    scoreBase_.lower(frameIndex_, excess);
+    bestScore_ -= excess;
 }
 
 Ref<GramDecTrellisTree> GrammarDecoder::getTrellisTreeForState(unsigned long long state) {

@@ -20,15 +20,22 @@ inline ModelScore sumOf(ModelScore a, ModelScore b) {
     return ModelScore::fromRaw(b.raw() < 0 ? INT_MIN : INT_MAX);
 }
 
-/// What a search has taken off its scores. They only grow, and after some ten minutes without a
-/// pause they would reach `WORSTSCORE`. What was recorded keeps its numbers: whoever compares two
-/// frames adds `at` of each.
+/// What a search has taken off its scores. They grow, and after some ten minutes without a pause
+/// they would reach `WORSTSCORE`. What was recorded keeps its numbers: whoever compares two frames
+/// adds `at` of each.
 class ScoreBase {
 public:
     /// A search whose best score passes this takes it off all scores.
     static constexpr ModelScore kLimit = ModelScore::fromRaw(1 << 29);
     /// The highest score of a search that is alive.
     static constexpr ModelScore kWorstAlive = ModelScore::fromRaw(0x3FF00000);
+
+    /// What to take off all scores, mostly 0. Words with a huge bonus take them down. Then it is
+    /// half, since paths inside these words are still without it.
+    static constexpr ModelScore excessOf(ModelScore best) {
+        if (best > kLimit) return best;
+        return ModelScore::fromRaw(best < -kLimit ? best.raw() / 2 : 0);
+    }
 
     void clear() { steps_.resize(0); }
     /// From the frame on, scores are lower by this much more.

@@ -251,13 +251,15 @@ TEST(Decoder, goesOnWhenScoresAreHigh) {
         std::vector<LatticeWord> words =
             wordsOf(*low->lattice(ModelScore(1), ModelScore(10), 0, -1));
 
-        const ModelScore floor = ModelScore::fromRaw(1 << 25);
+        // Words with a huge bonus take scores down as far.
+        const ModelScore floor = ModelScore::fromRaw(round % 2 ? 1 << 25 : -(1 << 26));
         const auto raised = [&](ModelScore score, long long frameN) {
             return ScoreBase::limit(score.raw() + frameN * floor.raw());
         };
         const Ref<Decoder> high = decode(floor);
-        const ModelScore best =
-            low->getBestScore() < WORSTSCORE ? ScoreBase::kWorstAlive : WORSTSCORE;
+        const ModelScore best = low->getBestScore() < WORSTSCORE
+                                    ? raised(low->getBestScore(), task.frameN)
+                                    : WORSTSCORE;
         EXPECT_EQ(high->getBestScore(), best);
         EXPECT_EQ(high->getAcousticPortionOfBestScore(), best);
         EXPECT_EQ(high->getLastFinalizedFrame(), finalizedFrame);

@@ -262,13 +262,16 @@ TEST(GrammarDecoder, hearsLongUtterances) {
         if (!canGoOn(task)) continue;
         ++taskN;
         task.frameN = 5000;
-        task.floor = ModelScore(1000);
+        // Words with a huge bonus take scores down as far.
+        const bool isDear = taskN % 2 == 0;
+        task.floor = ModelScore(isDear ? 1000 : -2000);
         const auto hear = [&](int heapSize) {
             const Ref<GrammarDecoder> decoder = makeDecoder(task);
             if (heapSize > 0) decoder->setPrivateHeapSize(heapSize);
             decoder->initiate(0);
             task.decode(*decoder);
-            EXPECT_EQ(decoder->getBestScore(), ScoreBase::kWorstAlive);
+            EXPECT_EQ(decoder->getBestScore().raw(),
+                      isDear ? ScoreBase::kWorstAlive.raw() : INT_MIN);
             const Ref<Hypo> hypo = decoder->hypo(ModelScore(0), -1);
             EXPECT_TRUE(hypo->endsInLastFrame);
             int from = 0;
