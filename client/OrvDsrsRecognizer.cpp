@@ -112,6 +112,7 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
     ORV::ResultTextFilter hostFilter;
     ORV::AudioTracks tracks{log};
     std::string fillerAnswer, filterAnswer, filterPropertiesAnswer;
+    std::string segmenterTypeAnswer, segmenterPropertiesAnswer;
 };
 
 namespace {
@@ -430,7 +431,8 @@ int OrvDsrsRecognizer::setSegmenterType(const char* type) {
 }
 const char* OrvDsrsRecognizer::getSegmenterType() const {
     const std::lock_guard api(m_->apiMutex);
-    return m_->audio.getDevices().getSegmenterType();
+    m_->segmenterTypeAnswer = m_->audio.getDevices().getSegmenterType();
+    return m_->segmenterTypeAnswer.c_str();
 }
 int OrvDsrsRecognizer::setSegmenterProperties(const char* text) {
     const std::lock_guard api(m_->apiMutex);
@@ -438,7 +440,8 @@ int OrvDsrsRecognizer::setSegmenterProperties(const char* text) {
 }
 const char* OrvDsrsRecognizer::getSegmenterProperties() {
     const std::lock_guard api(m_->apiMutex);
-    return m_->audio.getDevices().getSegmenterProperties();
+    m_->segmenterPropertiesAnswer = m_->audio.getDevices().getSegmenterProperties();
+    return m_->segmenterPropertiesAnswer.c_str();
 }
 int OrvDsrsRecognizer::updateSegmenterProperties(const void* data, int byteCount) {
     const std::lock_guard api(m_->apiMutex);

@@ -235,11 +235,6 @@ int Devices::setSegmenterType(const char* type) {
     return 1;
 }
 
-const char* Devices::getSegmenterType() const {
-    segmenterTypeAnswer_ = segmenterType_;
-    return segmenterTypeAnswer_.c_str();
-}
-
 int Devices::setSegmenterProperties(const char* text) {
     if (!text || !*text) return 0;
     const std::string value = text;
@@ -279,11 +274,10 @@ void Devices::limitUtterances(int ms) {
     }
 }
 
-const char* Devices::getSegmenterProperties() {
+const std::string& Devices::getSegmenterProperties() {
     const auto s = getLastingSegmenter();
     if (s && !propertiesAreDue_) segmenterProperties_ = s->getProperties();
-    segmenterAnswer_ = segmenterProperties_;
-    return segmenterAnswer_.c_str();
+    return segmenterProperties_;
 }
 
 int Devices::updateSegmenterProperties(const void* data, int byteCount) {

@@ -46,11 +46,11 @@ public:
     const char* getDeviceName(int id) const;
 
     int setSegmenterType(const char* type);
-    const char* getSegmenterType() const;
+    const std::string& getSegmenterType() const { return segmenterType_; }
     int setSegmenterProperties(const char* text);
     /// What a server takes, beside the host's properties.
     void limitUtterances(int ms);
-    const char* getSegmenterProperties();
+    const std::string& getSegmenterProperties();
     int updateSegmenterProperties(const void* data, int byteCount);
 
 private:
@@ -75,8 +75,7 @@ private:
     bool segmenterIsOutdated_ = false;
     bool propertiesAreDue_ = false;  ///< A segmenter at work doesn't take them.
     std::string noiseLevelProperties_[21];
-    std::string segmenterAnswer_;
-    mutable std::string segmenterTypeAnswer_, deviceNameAnswer_;
+    mutable std::string deviceNameAnswer_;
 
     mutable std::mutex mutex_;  ///< Guards these pointers.
     std::shared_ptr<IRecorder> recorder_;

@@ -528,6 +528,13 @@ TEST(FacadeTest, AnswersOutliveWhatTheyTell) {
     const char* const segmenter = facade.getSegmenterType();
     facade.setDeviceName(second.c_str());
     facade.setSegmenterType(second.c_str());
+    // The log of a recording tells of the segmenter, too.
+    const QEL::TempDir directory;
+    facade.setRecordingAudioLogPathName(directory.path().c_str());
+    facade.setRecordingAudioLogFileName("recording");
+    facade.setMode(0);
+    host.hear(std::string(3200, '\0'));
+    EXPECT_NE(directory.read("recording.dat").find(second), std::string::npos);
     EXPECT_EQ(device, first);
     EXPECT_EQ(segmenter, first);
     EXPECT_EQ(facade.getDeviceName(-1), second);
