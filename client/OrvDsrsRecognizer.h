@@ -174,6 +174,7 @@ public:
     int setRuleGrammarEnabled(const char* grammar, const char* rule, bool enabled);
     int setRuleGrammars(const char* list);
     bool hasActiveRuleGrammars();
+    /// Their names, separated by '|'. Answers 0 when not all of them fit.
     int listRuleGrammars(char* buffer, int size);
 
     // Logs of what is heard. Null for a directory or name that isn't set.
@@ -192,8 +193,9 @@ public:
     const char* getSegmentedAudioLogFileName() const;
     const char* getRecordedAudioLogFileName() const;
     /// Delete sound below the directory, whoever put it there, but for the latest days and MiB, in
-    /// whole days. 0 sets no limit, 0 for both keeps nothing. The ".dat" files stay. Return how
-    /// many were deleted, -1 without a directory and -2 for negative numbers.
+    /// whole days. 0 sets no limit, 0 for both keeps nothing. Without a limit for the size, today
+    /// is kept besides the days. The ".dat" files stay. Return how many were deleted, -1 without a
+    /// directory and -2 for negative numbers.
     int deleteAudioLogFiles(int days, int sizeMB);
     int deleteRecordingAudioLogFiles(int days, int sizeMB);
 
@@ -228,6 +230,7 @@ public:
     /// 0 without a profile or with less than `setLearning(3)`. Only the recognizer that learnt a
     /// voice knows it; when another one learns it for the same profile, it is forgotten.
     int adaptProfile();
+    /// The milliseconds of speech that it would learn from, -1 without a recognizer.
     int getProfileAdaptationTime() const;
     int clearProfileAdaptationData();
     int mergeProfileAdaptationData(const char* speaker);
@@ -247,7 +250,7 @@ public:
     int verify(float* score, float* rawScore, const char* timeRanges);
     /// The same for several speakers, as `saveProfile` kept them. The one with the lowest raw score
     /// is speaking.
-    /// Without names, adds the utterance to the test before.
+    /// Without names, but with their number, adds the utterance to the test before.
     int verifyProfiles(int profileN, const char** names, float* scores, float* rawScores,
                        const char* timeRanges);
     /// What the profile in use has learnt, not what was just said: the share of male voices, then a

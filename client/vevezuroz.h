@@ -16,10 +16,11 @@
        orvTerminate(handle);
 
    All texts are UTF-8. Functions answer 1 when they did what they say and 0 when they refused; the
-   message log has the reason, but for empty texts. Texts that a function returns stay valid until
-   it is called again. Any thread may call them, also from the callback, where only `orvTerminate`,
-   `orvUnloadRecognizer` and a blocking `orvPause` are refused, as they would wait for the callback
-   itself. In a signal handler they may wait for ever: set a flag there, and end in `main`.
+   message log has the reason, but for empty texts, and where there was nothing to end. Texts that a
+   function returns stay valid until it is called again. Any thread may call them, also from the
+   callback, where only `orvTerminate`, `orvUnloadRecognizer`, `orvResetRecognizer` and a blocking
+   `orvPause` are refused, as they would wait for the callback itself. In a signal handler they may
+   wait for ever: set a flag there, and end in `main`.
 
    Sound can also be fed, and speakers can have words and voices of their own: the handle is an
    `OrvDsrsRecognizer*`, see OrvDsrsRecognizer.h. Call its `setLearning(1)`, or many more words are
@@ -115,7 +116,7 @@ enum {
     ORV_DATA_PCM_MSB = 2, /* 16 bits, big-endian */
     ORV_DATA_MU_LAW = 3,
     ORV_DATA_A_LAW = 4,
-    ORV_DATA_FRAMES = 5, /* feature frames */
+    ORV_DATA_FRAMES = 5, /* feature frames, which the installed recognizers don't take */
     ORV_DATA_COMPRESSED_FRAMES = 6,
     ORV_DATA_SPEEX = 7
 };
@@ -142,9 +143,10 @@ int orvTerminate(void* handle);
 const char* orvGetVersion(void);
 const char* orvGetInternalVersion(void);
 const char* orvGetEncoding(void* handle);
-/* One callback, which is told of everything. It runs on threads of the library, never twice at a
-   time, and sound waits for it: be quick. The former one is stored where the last arguments point,
-   unless they are null. */
+/* One callback, which is told of everything. It runs on threads of the library or, inside of calls
+   like `feedData` and `orvConnect`, on yours: during a call, hold no lock that it takes. It never
+   runs twice at a time, and sound waits for it: be quick. The former one is stored where the last
+   arguments point, unless they are null. */
 int orvSetResultEvent(void* handle, OrvResultEvent callback, void* user,
                       OrvResultEvent* previousCallback, void** previousUser);
 
@@ -187,7 +189,8 @@ int orvResetRecognizer(void* handle);
    been fed already. Other calls wait while large grammars are read, `feedData` too: for 20,000
    titles with sounds of their own 0.3 s on a PC, and far longer on a board. */
 int orvSetGrammars(void* handle, const char* grammars);
-/* Whether one is switched on. It may be broken, which the message log then tells. */
+/* Whether one is switched on. It may be broken, which the message log then tells. Those that wait
+   for the next utterance don't count yet. */
 int orvHasActiveGrammars(void* handle);
 
 /* From 0, fast, to 1, thorough. Loading a recognizer sets what its maker chose: call it after. */
@@ -229,7 +232,8 @@ int orvSetSamplesPerSec(void* handle, int rate);
 int orvGetSamplesPerSec(void* handle);
 /* The microphone: the number of a sound card, as `arecord -l` lists them, or -1 for the default
    one. A card that can't record one channel of 48,000 samples a second only works as the default.
-   Its capture level decides how well quiet speech is heard: set it with `alsamixer`. */
+   Its capture level decides how well quiet speech is heard: set it with `alsamixer`. With a null
+   name, `orvGetDeviceId` tells which one is chosen. */
 int orvSetDeviceId(void* handle, int id);
 int orvGetDeviceId(void* handle, const char* name);
 /* Devices can't be chosen by name: with one, recording fails. */
@@ -269,7 +273,8 @@ int orvIsActive(void* handle);
 int orvGetBufferedDataByteCount(void* handle);
 int orvGetBufferedUtteranceCount(void* handle);
 /* Of the latest sound: its volume; the distance of speech to noise (kind 0), speech (1) and noise
-   (2) in decibels, or the count of clipped samples (3); and the volume that counts as speech. */
+   (2) in decibels, or the count of clipped samples (3); and the volume that counts as speech.
+   Speech and noise are -2147483648 before there was any. */
 int orvGetVolume(void* handle);
 int orvGetSNR(void* handle, int kind);
 int orvGetThreshold(void* handle);
