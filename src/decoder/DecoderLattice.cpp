@@ -18,13 +18,18 @@ constexpr int kFewPlaces = 64;
 /// Its number among the free ones.
 int sizeOfRoom(int tokenN) { return (tokenN + kRoomStep - 1) / kRoomStep; }
 
+/// The node where a path began, or none. A dead one may still name a node that is gone.
+unsigned int startOf(const TrellisToken& token) {
+    return token.isReachable() ? token.index() : DecoderNode::kNone;
+}
+
 /// Calls f with the nodes where tokens of an arc begin, and with how many.
 template <class F>
 void forEachStart(const DecoderArc& arc, F f) {
     if (arc.start == DecoderNode::kNone) return;
     if (arc.startN > 0) return f(arc.start, arc.startN);
     for (const TrellisToken& token : arc.tokens) {
-        if (token.index() != DecoderNode::kNone) f(token.index(), 1u);
+        if (startOf(token) != DecoderNode::kNone) f(startOf(token), 1u);
     }
 }
 
@@ -139,12 +144,12 @@ unsigned int DecoderLattice::putArc(unsigned int node, int entry, int mpx, Model
     }
     // Not from the copy: processors wait before they read what was written by other parts.
     unsigned int start = kNone;
-    for (unsigned int i = 0; i < n; ++i) start = std::min(start, tokens[i * stride].index());
+    for (unsigned int i = 0; i < n; ++i) start = std::min(start, startOf(tokens[i * stride]));
     unsigned int startN = 0;
     unsigned int noneN = 0;
     for (unsigned int i = 0; i < n; ++i) {
-        startN += tokens[i * stride].index() == start;
-        noneN += tokens[i * stride].index() == kNone;
+        startN += startOf(tokens[i * stride]) == start;
+        noneN += startOf(tokens[i * stride]) == kNone;
     }
     arc.start = start;
     arc.startN = start == kNone || startN + noneN == n ? startN : 0;
@@ -224,7 +229,7 @@ int DecoderLattice::removeNode(unsigned int node, const Array<bool>& keep) {
         }
         // Mostly all tokens have the same node.
         const bool isSame = arc.startN > 0;
-        const unsigned int from = isSame ? arc.start : arc.tokens[step.token].index();
+        const unsigned int from = isSame ? arc.start : startOf(arc.tokens[step.token]);
         const unsigned int tokenN = isSame ? arc.startN : 1;
         step.token = isSame ? arc.tokens.size() : step.token + 1;
         if (from == kNone) continue;
