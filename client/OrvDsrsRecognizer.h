@@ -82,9 +82,9 @@ public:
     int getResultMode() const;
     int setResultUpdatedInterval(int ms);
     int getResultUpdatedInterval() const;
-    /// Limits for the recognition of an utterance, 0 for none: the time that it takes, the time
-    /// after its end, and the time beside its length. At a limit, what was heard by then is the
-    /// result.
+    /// Limits for the recognition of an utterance, 0 for none: the time that it takes, how much of
+    /// that is beyond its length (with live sound: after its end), and the time beside its length.
+    /// At a limit, what was heard by then is the result.
     int setMaxDecodingTime(int ms);
     int getMaxDecodingTime() const;
     int setMaxResponseTime(int ms);

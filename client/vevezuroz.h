@@ -16,7 +16,7 @@
        orvTerminate(handle);
 
    All texts are UTF-8. Functions answer 1 when they did what they say and 0 when they refused; the
-   message log has the reason, but for empty texts, and where there was nothing to end. Texts that a
+   message log has the reason, but for empty texts, and where there was nothing to do. Texts that a
    function returns stay valid until it is called again. Any thread may call them, also from the
    callback, where only `orvTerminate`, `orvUnloadRecognizer`, `orvResetRecognizer` and a blocking
    `orvPause` are refused, as they would wait for the callback itself. In a signal handler they may
@@ -243,12 +243,12 @@ const char* orvGetDeviceName(void* handle, int id);
 /* While there is a recognition server, which isn't part of this library, it takes the place of the
    recognizer. Its properties are "name=value name=value": serverName ("host:port"), serverName2
    (when the first one fails), httpServerName and proxyServerName ("user:password@host:port"),
-   timeout (ms), timeoutEnabled, serverAudioFormat (SPEEX, MSB, MULAW, ALAW, FEATUREFRAME,
-   FEATUREXFRAME or FEATUREXPFRAME), speexQuality (0 to 10), uniqueId, terminalInfo, terminalId
-   ("service:user"), password and extension. `orvConnect` returns when a server has accepted or none
-   will, so after the timeout where nobody listens. The server gets the names of grammars, not the
-   files. When it is lost, recording and feeding end: begin them again, and the recognizer goes on
-   with the grammars that it had before. */
+   timeout (ms, at least 1000), timeoutEnabled, serverAudioFormat (SPEEX, MSB, FEATUREFRAME,
+   FEATUREXFRAME or FEATUREXPFRAME, at 8000 samples a second also MULAW and ALAW), speexQuality (0
+   to 10), uniqueId, terminalInfo, terminalId ("service:user"), password and extension. `orvConnect`
+   returns when a server has accepted or none will, so after the timeout where nobody listens. The
+   server gets the names of grammars, not the files. When it is lost, recording and feeding end:
+   begin them again, and the recognizer goes on with the grammars that it had before. */
 int orvSetServerProperties(void* handle, const char* properties);
 const char* orvGetServerProperties(void* handle);
 int orvConnect(void* handle, const char* grammars);
@@ -256,11 +256,11 @@ int orvDisconnect(void* handle);
 int orvIsConnecting(void* handle);
 int orvIsConnected(void* handle);
 
-/* Listens to the microphone until `orvPause`. Refuses without a recognizer, while it listens
-   already, and while an utterance is being recognized. Quiet speech gets lost, unless
-   `OrvDsrsRecognizer::updateSegmenterProperties` has listened to the noise for a second before.
-   When the microphone is unplugged, the message log says so, and it is heard again once it is
-   back. */
+/* Listens to the microphone until `orvPause`. Refuses while it listens already, while an utterance
+   is being recognized, and without a recognizer, unless ORV_MODE_RECOGNIZE is off. Quiet speech
+   gets lost, unless `OrvDsrsRecognizer::updateSegmenterProperties` has listened to the noise for a
+   second before. When the microphone is unplugged, the message log says so, and it is heard again
+   once it is back. */
 int orvResume(void* handle);
 /* cancel: drops what isn't recognized yet. blocking: returns when the callback has had all
    results. */
