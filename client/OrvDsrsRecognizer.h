@@ -209,7 +209,7 @@ public:
     int setProfileId(const char* id);
     /// Refuses while no speaker is set.
     int saveProfile();
-    /// Forgets what was learnt since the profile was saved.
+    /// Forgets what was learnt since the profile was saved, without a speaker all of it.
     int resetProfile();
     /// Gives the speaker these words in place of the former ones, separated by '|'. Each has its
     /// written and its spoken form, a word class or nothing, and its sounds, with one blank

@@ -157,7 +157,8 @@ int orvSetResultEvent(void* handle, OrvResultEvent callback, void* user,
 int orvLoadRecognizer(void* handle, const char* file);
 /* Refuses without a recognizer. Ends recording. */
 int orvUnloadRecognizer(void* handle);
-/* Forgets what was learnt of the present speaker's sound and noise. Refuses while it listens. */
+/* Lets go of what recognition keeps in memory between utterances. What was learnt of the speaker
+   stays: `OrvDsrsRecognizer::resetProfile` forgets that. Refuses while it listens or recognizes. */
 int orvResetRecognizer(void* handle);
 
 /* What is listened for: files or texts, in JSGF, ABNF or SRGS XML, separated by '|'. All other
