@@ -77,7 +77,7 @@ public:
     float getWildcardModelPenalty() const;
     int setMode(int bits);
     int getMode() const;
-    /// Only noted in the logs of recordings.
+    /// Only kept for the getter: `setMode` chooses what results have.
     int setResultMode(int bits);
     int getResultMode() const;
     int setResultUpdatedInterval(int ms);

@@ -285,6 +285,7 @@ int orvDecode(void* handle);
 /* Ends the recognition of an utterance at once. What was heard by then may still be accepted.
    Refuses while it listens. */
 int orvCancelRecognizing(void* handle);
+/* Answers 0, or -1 when a signal ended it. */
 int orvSleep(int ms);
 
 #ifdef __cplusplus
