@@ -183,7 +183,8 @@ int orvResetRecognizer(void* handle);
      `OrvDsrsRecognizer::addRuleGrammar`, or unload the recognizer. A grammar that is new to
      `addRuleGrammar` is off until `setRuleGrammarEnabled` switches it on.
    - Grammars that are switched off stay in memory. One that changes, like a list of songs, keeps
-     its name then, or is removed with `OrvDsrsRecognizer::removeRuleGrammar`.
+     its name then, or is removed with `OrvDsrsRecognizer::removeRuleGrammar`. Words that it gave
+     sounds stay until the recognizer is unloaded, in some 50 bytes each.
    - "-" takes free dictation, if the recognizer can. Beside grammars, it takes some of their
      phrases for other words, without tags: switch it on only where free text is expected.
    During an utterance it answers 1, and the change is made before the next one, which may have

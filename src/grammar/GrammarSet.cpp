@@ -12,6 +12,8 @@ namespace {
 
 constexpr int kVersion = 1;
 constexpr const char* kNoMessage = nullptr;
+/// Hosts may give each grammar a name of its own.
+constexpr unsigned int kRemovedNameN = 1000;
 
 }  // namespace
 
@@ -64,6 +66,14 @@ void GrammarSet::keepFormer(const Ref<IRuleGrammar>& grammar) {
     pushBackUnique(formerGrammars_, grammar);
 }
 
+/// New grammars then get ids above those of all that were removed, whatever their names.
+void GrammarSet::forgetRemoved() {
+    removedContentIds_.forEach([this](unsigned int i) {
+        forgottenId_ = std::max(forgottenId_, removedContentIds_.valueAt(i) + kWordChange);
+    });
+    removedContentIds_.removeAllElements();
+}
+
 void GrammarSet::putGrammar(IRuleGrammar* grammar, bool topLevel) {
     requireUnlocked();
     if (!grammar) QEL_THROW(NullPointerException, "GrammarSet::putGrammar() Grammar is null.");
@@ -75,11 +85,16 @@ void GrammarSet::putGrammar(IRuleGrammar* grammar, bool topLevel) {
     const unsigned int removed = removedContentIds_.getIndex(name);
     if (removed != removedContentIds_.none) {
         grammar->touch(removedContentIds_.valueAt(removed) + kWordChange);
+    } else if (forgottenId_ != 0) {
+        grammar->touch(forgottenId_);
     }
     const Ref<IRuleGrammar> old = getGrammar(name);
     if (old) grammar->touch(old->getContentId() + kWordChange);
     grammars_.put(name, {holder, topLevel, grammar->getContentId()});
-    if (old && old != holder) keepFormer(old);
+    if (old && old != holder) {
+        keepFormer(old);
+        replacedSinceCommit_ = true;
+    }
     getContentId(kWordChange);
 }
 
@@ -92,6 +107,7 @@ void GrammarSet::removeGrammar(const String& name) {
     // The name may be the table's own.
     const String key(name);
     const Ref<IRuleGrammar> grammar = grammars_.valueAt(slot).grammar;
+    if (removedContentIds_.getSize() == kRemovedNameN) forgetRemoved();
     removedContentIds_.put(key, grammar->getContentId());
     grammars_.remove(key);
     grammars_.valueAt(slot) = {};

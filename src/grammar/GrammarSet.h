@@ -128,16 +128,19 @@ private:
     void pruneTokens();
     void forgetFormer();
     void keepFormer(const Ref<IRuleGrammar>& grammar);
+    void forgetRemoved();
     /// The rule of the state; throws when its grammar no longer has it.
     unsigned int requireRule(unsigned int state) const;
 
     GrammarTable grammars_;
     IndexMap<unsigned int, String, unsigned int> removedContentIds_;
+    unsigned int forgottenId_ = 0;  ///< Above those of grammars that were removed before.
     /// Grammars that were members and that somebody may put back. Their tokens must stay.
     Array<Ref<IRuleGrammar>> formerGrammars_;
     unsigned int contentId_ = 0;
     Ref<CFGTokenVocab> tokenVocab_;
     bool removedSinceCommit_ = false;
+    bool replacedSinceCommit_ = false;
     unsigned int lockCount_ = 0;
     Ref<const CompiledRules> compiled_{new CompiledRules};
     String grammarPath_;

@@ -253,8 +253,10 @@ bool GrammarSet::commit(Array<bool>& usedTokens, Array<String>& usedGrammars,
                         GrammarException& error) {
     if (removedSinceCommit_) {
         garbageCollect();
-        removedSinceCommit_ = false;
+    } else if (replacedSinceCommit_) {
+        pruneTokens();
     }
+    removedSinceCommit_ = replacedSinceCommit_ = false;
     forgetFormer();
     Compiler compiler(*this);
     if (!compiler.run(usedTokens, usedGrammars, error)) return false;

@@ -1,3 +1,5 @@
+#include <malloc.h>
+
 #include "Expect.h"
 #include "Trees.h"
 #include "base/StreamBytes.h"
@@ -228,9 +230,17 @@ TEST_F(GrammarSetTest, forgetsWordsThatNoRuleUses) {
     grammar->setRule("r", token("z").get(), true);
     set->garbageCollect();
     EXPECT_THAT(texts(set->getTokenVocab()->texts.getKeys()), ElementsAre("y", "z"));
+
+    add("b", true, {{"r", token("old")}});
+    add("b", true, {{"r", token("new")}});
+    set->commit();
+    EXPECT_THAT(texts(set->getTokenVocab()->texts.getKeys()), ElementsAre("y", "z", "new"));
 }
 
 TEST_F(GrammarSetTest, removesGrammarsOfEverNewNames) {
+    const unsigned int firstId = add("first", true, {})->getContentId();
+    set->removeGrammar("first");
+    const std::size_t before = mallinfo2().uordblks;
     for (int i = 0; i < 70000; ++i) {
         const String grammarName = String::valueOf(i);
         add(grammarName.utf8(), true, {});
@@ -238,6 +248,9 @@ TEST_F(GrammarSetTest, removesGrammarsOfEverNewNames) {
         set->commit();
     }
     EXPECT_TRUE(set->listGrammars().empty());
+    EXPECT_LT(mallinfo2().uordblks, before + 1000000);
+    // Whoever knew the first one notices that this is another.
+    EXPECT_GT(add("first", true, {})->getContentId(), firstId + GrammarSet::kWordChange);
 }
 
 TEST_F(GrammarSetTest, copiesMergesAndStores) {
