@@ -64,10 +64,11 @@ typedef int ORV_RESULT_STATE;
 
    ORV_RESULT_ACCEPTED: fields that end with byte 1.
      1  the words, separated by '|'. With the mode at first, each has its confidence from 0 to 1 and
-        its start and end in milliseconds behind it: "blue:0.930000:170:860". In a word, ':' and '|'
-        stand as the wide forms U+FF1A and U+FF5C, and a blank as '_'. Other words that it may have
-        been follow after a blank, "<->" for none. Where that stands first, most likely nothing was
-        said: skip it, as fields 2 and 3 do.
+        its start and end in milliseconds behind it: "blue:0.930000:170:860". What the mode leaves
+        out stays empty where more follows: "blue::170:860". In a word, ':' and '|' stand as the
+        wide forms U+FF1A and U+FF5C, and a blank as '_'. Other words that it may have been follow
+        after a blank, "<->" for none. Where that stands first, most likely nothing was said: skip
+        it, as fields 2 and 3 do.
         `orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS)` leaves only the words.
      2  their spoken forms, separated by '|'
      3  start and end of the utterance in milliseconds ("120-990"), then of each word, after '|'
@@ -102,12 +103,12 @@ enum {
     ORV_MODE_TIMES = 0x40,           /* of each word */
     ORV_MODE_TAGS = 0x200,           /* of up to ten parses */
     ORV_MODE_FILTER = 0x400,         /* as people write: see `OrvDsrsRecognizer::filter` */
-    ORV_MODE_SPOKEN_FORMS = 0x1000,  /* of each word */
+    ORV_MODE_SPOKEN_FORMS = 0x1000,  /* of each word, behind its end: "blue::::blue" */
     ORV_MODE_UTTERANCE = 0x4000,     /* confidence and times of the whole utterance instead */
     ORV_MODE_UPDATED_FINAL = 0x8000, /* updated results tell which words stay as they are, */
     ORV_MODE_UPDATED_CONFIDENCES = 0x10000, /* how sure each word is, */
     ORV_MODE_UPDATED_TIMES = 0x20000,       /* when it was said, */
-    ORV_MODE_UPDATED_TAGS = 0x200000        /* and what the grammar makes of them */
+    ORV_MODE_UPDATED_TAGS = 0x200000        /* and, as fields 4 and 5, their tags and rule */
 };
 
 /* The kinds of sound that a host can feed. */
