@@ -70,6 +70,14 @@ void removeAbandonedFiles(const std::string& directory, const std::string& newFi
     }
 }
 
+/// Has the disk keep a file's bytes, or a directory's names, when the power fails.
+bool syncToDisk(const std::string& path) {
+    const int descriptor = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    const bool isStored = descriptor >= 0 && (::fsync(descriptor) == 0 || errno == EINVAL);
+    if (descriptor >= 0) ::close(descriptor);
+    return isStored;
+}
+
 bool isSeparator(char c) { return c == '/' || c == '\\'; }
 
 String toString(const std::string& text) { return String(text.data(), text.size()); }
@@ -251,13 +259,11 @@ void FileSystem::replaceFile(const String& path, const std::function<void(IOutpu
             FileOutputStream::construct(temporary, FileOutputStream::TRUNCATE);
         write(file.get());
         file->close();
-        // Or a power failure could leave the new name with nothing behind it.
-        const int descriptor = ::open(osPath(temporary).c_str(), O_RDONLY | O_CLOEXEC);
-        const bool stored = descriptor >= 0 && (::fsync(descriptor) == 0 || errno == EINVAL);
-        if (descriptor >= 0) ::close(descriptor);
-        if (!stored || !rename(temporary, target)) {
+        // The bytes first, or a power failure could leave the new name with nothing behind it.
+        if (!syncToDisk(osPath(temporary)) || !rename(temporary, target)) {
             QEL_THROW(IOException, cannotWrite(path));
         }
+        syncToDisk(osPath(directory));
     } catch (const IOException& e) {
         remove(temporary);
         const String message = e.message();

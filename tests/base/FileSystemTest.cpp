@@ -19,6 +19,25 @@
 #include "base/ShortMemory.h"
 #include "base/TempDir.h"
 
+namespace {
+
+/// What a directory held when it was last written to the disk.
+std::set<std::string> namesOnDisk;
+
+}  // namespace
+
+// The library calls it in place of the system's own.
+extern "C" [[gnu::visibility("default")]] int fsync(int file) {
+    const std::string path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file));
+    if (std::filesystem::is_directory(path)) {
+        namesOnDisk.clear();
+        for (const auto& entry : std::filesystem::directory_iterator(path)) {
+            namesOnDisk.insert(entry.path().filename());
+        }
+    }
+    return 0;
+}
+
 namespace QEL {
 namespace {
 
@@ -96,6 +115,12 @@ TEST(FileSystem, replacesFilesWholeOrNotAtAll) {
         if (!entry.is_directory()) names.insert(entry.path().filename());
     }
     EXPECT_EQ(names, (std::set<std::string>{"a.txt", "b.gz", "link"}));
+}
+
+TEST(FileSystem, keepsNewFilesWhenThePowerFails) {
+    const TempDir dir;
+    FileSystem::replaceFile((dir / "a.txt").c_str(), [](IOutputStream*) {});
+    EXPECT_EQ(namesOnDisk, std::set<std::string>{"a.txt"});
 }
 
 TEST(FileSystem, clearsUpAfterKilledWriters) {
