@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 #include <memory>
+#include <new>
 
 #include "base/CharSetProvider.h"
 #include "base/Exception.h"
@@ -39,6 +40,18 @@ std::string MessageLog::currentMessage() noexcept {
         }
     } catch (...) {
         return {};
+    }
+}
+
+bool MessageLog::isMemoryShort() noexcept {
+    try {
+        throw;
+    } catch (const QEL::OutOfMemoryError&) {
+        return true;
+    } catch (const std::bad_alloc&) {
+        return true;
+    } catch (...) {
+        return false;
     }
 }
 

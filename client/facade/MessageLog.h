@@ -33,6 +33,9 @@ public:
     /// The message of the exception that is being handled, or what kind it is. Empty without
     /// memory.
     static std::string currentMessage() noexcept;
+    /// Whether the exception that is being handled tells of too little memory. The file that was
+    /// being read may be whole then.
+    static bool isMemoryShort() noexcept;
     /// A text of the engine as hosts read it, in UTF-8.
     static std::string toHost(const QEL::String& text);
     /// A host's text as the engine reads it.

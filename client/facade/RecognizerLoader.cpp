@@ -1,5 +1,6 @@
 #include "client/facade/RecognizerLoader.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -24,14 +25,15 @@ bool RecognizerLoader::load(const char* fileName) {
         loaded.recognizer = RecognizerFactory::construct(component.name, loaded.resources.get());
     } catch (...) {
         // The engine looks for other names too, and would report the last one.
-        const std::string reason = access(fileName, R_OK) == 0
-                                       ? MessageLog::currentMessage()
-                                       : std::string(fileName) + ": " + std::strerror(errno);
+        const int file = open(fileName, O_RDONLY | O_CLOEXEC);
+        const std::string reason = file >= 0 ? MessageLog::currentMessage()
+                                             : std::string(fileName) + ": " + std::strerror(errno);
+        if (file >= 0) close(file);
         state_.log.report("ERROR: can't create recognizer [", reason, "]");
         if (reason.starts_with("cannot open file")) {
             state_.log.report("WARNING: a recognizer needs a name like en-2.tn.gz ",
                               "[letters, digits, '-' and '_' before \".tn\"]");
-        } else if (access(fileName, R_OK) == 0) {
+        } else if (file >= 0 && !MessageLog::isMemoryShort()) {
             state_.log.report("WARNING: this is no recognizer of this version, or damaged: ",
                               fileName);
         }

@@ -84,7 +84,8 @@ bool SpeakerRecognition::load(const String& fileName) {
         if (!recognizer_) QEL_THROW(IOException, "no speaker recognizer");
     } catch (...) {
         log_.report("ERROR: can't create speaker recognizer [", MessageLog::currentMessage(), "]");
-        if (access(MessageLog::toHost(fileName).c_str(), R_OK) == 0) {
+        if (!MessageLog::isMemoryShort() &&
+            access(MessageLog::toHost(fileName).c_str(), R_OK) == 0) {
             log_.report("WARNING: this is no speaker recognizer, or damaged: ", fileName);
         }
         recognizer_ = nullptr;

@@ -132,8 +132,10 @@ Ref<IUserProfile> UserProfiles::readProfile(const String& id, bool isStrangerNam
     } catch (const IllegalArgumentException&) {  // An undamaged file that is no speaker's.
         throw;
     } catch (...) {
-        log_.report("WARNING: damaged profile [delete ", Db(directory_).getFileName(speaker),
-                    ", and the speaker begins anew]");
+        if (!MessageLog::isMemoryShort()) {
+            log_.report("WARNING: damaged profile [delete ", Db(directory_).getFileName(speaker),
+                        ", and the speaker begins anew]");
+        }
         throw;
     }
 }

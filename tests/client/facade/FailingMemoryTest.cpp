@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <filesystem>
 #include <new>
 #include <vector>
 
 #include "client/facade/Host.h"
+#include "client/facade/ScriptedRecognizer.h"
 
 namespace {
 
@@ -59,6 +61,27 @@ TEST(FailingMemoryTest, FeedingBeginsAnew) {
             ASSERT_EQ(events.back().state, ORV_RESULT_ACCEPTED) << n << '\n' << host.log();
         }
     }
+}
+
+TEST(FailingMemoryTest, WholeProfilesAreNotCalledDamaged) {
+    const QEL::TempDir directory;
+    const QEL::Ref<ScriptedRecognizer> recognizer(new ScriptedRecognizer);
+    Host host(false);
+    ASSERT_TRUE(host.facade().allocate(recognizer.get(), directory.path().c_str()));
+    std::filesystem::copy(directory / "profiles/__root.rcd", directory / "profiles/ann.rcd");
+    int isSet = 0;
+    for (int n = 0, failedN = 1; failedN > 0; ++n) {
+        host.facade().setProfileId("");
+        goodN = n;
+        try {
+            isSet = host.facade().setProfileId("ann");
+        } catch (const std::bad_alloc&) {
+        }
+        failedN = goodN < 0;
+        goodN = -1;
+    }
+    EXPECT_EQ(isSet, 1);
+    EXPECT_EQ(host.log().find("delete"), std::string::npos) << host.log();
 }
 
 // While a server is being asked, utterances wait.
