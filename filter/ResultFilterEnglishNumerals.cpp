@@ -57,7 +57,7 @@ constexpr NumberWord kNumberWords[] = {
 };
 
 /// The longest number word that the text begins with, or null. The text is shortened by it and by
-/// the "_" that joins it to the next.
+/// the "_" or "-" that joins it to the next.
 const NumberWord* analysisEnglishNumeralString(std::wstring_view& text) {
     const NumberWord* longest = nullptr;
     for (const NumberWord& word : kNumberWords)
@@ -65,7 +65,7 @@ const NumberWord* analysisEnglishNumeralString(std::wstring_view& text) {
             longest = &word;
     if (!longest) return nullptr;
     text.remove_prefix(longest->name.size());
-    if (text.starts_with(L'_')) text.remove_prefix(1);
+    if (text.starts_with(L'_') || text.starts_with(L'-')) text.remove_prefix(1);
     return longest;
 }
 

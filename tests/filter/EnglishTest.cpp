@@ -6,6 +6,8 @@ TEST(English, writesNumbers) {
         {L"pre;Language=en", L"i|have|twelve", L"I|have|12 twelve|."},
         {L"pre;Language=en", L"twenty|one|dogs", L"21 Twenty%20one|dogs|."},
         {L"pre;Language=en", L"twenty_one|dogs", L"21 Twenty_one|dogs|."},
+        {L"pre;Language=en", L"twenty-one|dogs", L"21 Twenty-one|dogs|."},
+        {L"pre;Language=en", L"a|one-way|fifty-fifty", L"A|one-way|fifty-fifty|."},
         {L"pre;Language=en", L"one|two|three", L"1 One|2 two|3 three|."},
         {L"pre;Language=en", L"a|hundred|dogs", L"100 A%20hundred|dogs|."},
         {L"pre;Language=en", L"a|thousand", L"A|thousand|."},
