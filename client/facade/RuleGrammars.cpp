@@ -112,8 +112,9 @@ void RuleGrammars::reportSilence() {
     const Array<String> words = engine_.grammar->getProblemWords();
     if (words != reportedWords_ && !words.empty()) {
         log_.report("WARNING: can't hear words without pronunciation: ", firstOf(words),
-                    " [write \"five\", not \"Five\", \"5\" or \"five!\", or add the word: "
-                    "//addWord WORD SPOKEN-FORM \"SOUNDS\"]");
+                    " [write \"five\", not \"Five\", \"5\" or \"five!\", each word by itself and "
+                    "apostrophes straight, or add the word: //addWord WORD SPOKEN-FORM "
+                    "\"SOUNDS\"]");
     }
     reportedWords_ = words;
 }

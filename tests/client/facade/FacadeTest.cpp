@@ -674,7 +674,8 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
         {"#JSGF V1.0; grammar a; public <r> = one | zyzzyva;\1", 1,
          "WARNING: can't hear words without pronunciation: zyzzyva [write \"five\", not "},
         {"#JSGF V1.0; grammar a; public <r> = one | go\xC2\xA0left;\1", 1,
-         "without pronunciation: \"go\xC2\xA0left\" ["},
+         "without pronunciation: \"go\xC2\xA0left\" [write \"five\", not \"Five\", \"5\" or "
+         "\"five!\", each word by itself "},
         {"#JSGF V1.0; grammar b; public <r> = one | two;", 1, "WARNING: cut grammar text at '|'"},
         {"#JSGF V1.0; grammar c; <r> = one;", 0, "WARNING: grammar has no public rule: #JSGF"},
         {"#JSGF V1.0; grammar d; public <r> = ((", 0, "WARNING: no grammar is active"},
