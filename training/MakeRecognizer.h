@@ -37,17 +37,20 @@ inline Vector<float> vectorOf(const std::vector<float>& values) {
     return v;
 }
 
+/// In frames. With a million, what is heard in some hours moves the scale away from what the models
+/// expect, and a fourteenth more utterances are misheard.
+inline constexpr int kScaleMass = 1000000000;
+
 /// Behind the stage every value has the mean 0 and the deviation 1. Only the stored form can ask
 /// for the latter. What is heard hardly moves the statistics.
 inline Ref<Feature> makeNormalised(const Ref<Feature>& source, const std::vector<float>& mean,
                                    const std::vector<float>& inverseDeviation) {
-    constexpr float kMass = 1000000;
     return fromStream<FeatNormMass>([&](ObjectOutputStream* out) {
         out->writeReference(source);
         out->write(3);
         out->write(0);
         out->write(0);
-        for (int i = 0; i < 3; ++i) out->write(kMass);
+        for (int i = 0; i < 3; ++i) out->write(static_cast<float>(kScaleMass));
         out->write(0);
         QEL::write(out, vectorOf(mean));
         out->write(true);
@@ -82,7 +85,7 @@ inline Ref<Properties> featureStatistics(const Acoustics& acoustics) {
         Ref<Property>(new PropertyVectorFloat("mean", vectorOf(acoustics.mean))).get());
     statistics->setProperty(
         Ref<Property>(new PropertyVectorFloat("ivar", vectorOf(acoustics.inverseDeviation))).get());
-    statistics->setProperty("meanFrameN", 1000000);
+    statistics->setProperty("meanFrameN", kScaleMass);
     if (!acoustics.cepstralMean.empty()) {
         const String name(kFollowing);
         statistics->setProperty(

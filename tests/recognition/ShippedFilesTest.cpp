@@ -64,6 +64,28 @@ TEST(ShippedRecognizer, hearsAcrossRooms) {
     EXPECT_GE(heardN, 38);
 }
 
+/// What its models expect would be lost after some hours of speech.
+TEST(ShippedRecognizer, keepsItsScaleWhateverItHears) {
+    const Ref<Feature> frontEnd = sample::recognizer()->getEngineAcoustic()->getFeature();
+    const auto scale = [&] {
+        const Ref<Properties> profile(new Properties);
+        frontEnd->updateProfile(profile.get());
+        return profile->get<PropertyVectorFloat>("ivar")->getValue();
+    };
+    const Vector<float> before = scale();
+    std::vector<short> samples;
+    for (int i = 0; i < 60; ++i) {
+        const std::vector<short> speech = sample::speech();
+        samples.insert(samples.end(), speech.begin(), speech.end());
+    }
+    const Ref<training::SampleVector> source(new training::SampleVector(samples, 16000));
+    frontEnd->reset(source.get(), true);
+    while (frontEnd->nextFrame()) {
+    }
+    const Vector<float> after = scale();
+    for (int i = 0; i < before.size(); ++i) EXPECT_NEAR(after[i] / before[i], 1, 1e-5) << i;
+}
+
 TEST(ShippedRecognizer, findsWordsAmongGarbage) {
     const Ref<RecognizerSync> recognizer = sample::recognizer();
     const auto context = dynamicCast<IRecognizerContextGrammar>(recognizer->getContexts()[0]);
