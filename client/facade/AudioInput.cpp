@@ -8,6 +8,8 @@ namespace ORV {
 namespace {
 
 constexpr int kMaxPiece = 32768;
+/// Segmenters count frames, which would run over after 8 months of sound.
+constexpr int kMaxSegmenterSeconds = 24 * 3600;
 
 }  // namespace
 
@@ -27,7 +29,7 @@ const char* AudioInput::whyBusy() const {
 void AudioInput::beginAt(int samplesPerSec) {
     if (state_.engine.rate == 0) state_.engine.rate = devices_.getSamplesPerSec();
     samplesPerSec_ = samplesPerSec;
-    segmentedSampleN_ = 0;
+    segmentedSampleN_ = segmenterStart_ = 0;
     segmentedLevel_ = {};
     isLevelReported_ = false;
     isLossReported_ = false;
@@ -177,18 +179,27 @@ void AudioInput::interrupted(const char* reason) {
         // Nobody knows when that is: what was said until now is all of it.
         const auto s = devices_.getSegmenter();
         if (!s) return;
-        s->suspend();
-        segmenterTime_ = static_cast<int>(segmentedSampleN_ * 100 / samplesPerSec_ * 10);
-        s->resume();
+        restart(*s);
         state_.events.deliver();
     });
 }
 
 void AudioInput::continued() { state_.log.report("INFO: the device delivers sound again"); }
 
+void AudioInput::restart(ISegmenter& segmenter) {
+    segmenter.suspend();
+    segmenterStart_ = segmentedSampleN_;
+    segmenterTime_ = static_cast<int>(segmentedSampleN_ * 100 / samplesPerSec_ * 10);
+    segmenter.resume();
+}
+
 void AudioInput::addToSegmenter(const char* data, int byteCount) {
     const auto s = devices_.getSegmenter();
     if (!s) return;
+    if ((segmentedSampleN_ - segmenterStart_) / samplesPerSec_ >= kMaxSegmenterSeconds &&
+        !state_.queue.getFilling()) {
+        restart(*s);
+    }
     segmentedSampleN_ += byteCount / 2;
     segmentedLevel_.add(reinterpret_cast<const short*>(data), byteCount / 2);
     for (int i = 0; i < byteCount; i += kMaxPiece) {

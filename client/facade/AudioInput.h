@@ -52,6 +52,8 @@ private:
     /// Notes the rate of the sound, which is the recognition's if no recognizer is loaded.
     void beginAt(int samplesPerSec);
     void addToSegmenter(const char* data, int byteCount);
+    /// Ends its utterance and has it count anew.
+    void restart(ISegmenter& segmenter);
     /// Ends the last utterance, and warns if there was none.
     void endSegmenting();
     /// When something was, that the segmenter reports. Wraps after 25 days.
@@ -117,6 +119,7 @@ private:
     bool hasSpeakerRecognizer_ = false;
     bool useSegmenter_ = false;
     long long segmentedSampleN_ = 0;
+    long long segmenterStart_ = 0;  ///< The sample from which the segmenter counts.
     SoundLevel segmentedLevel_;
     SoundLevel utteranceLevel_;
     bool isLevelReported_ = false;

@@ -273,6 +273,22 @@ TEST(FacadeTest, ChangesTheSegmenterBetweenRecordings) {
     EXPECT_THAT(host.facade().getSegmenterProperties(), Not(HasSubstr("mvThreshold")));
 }
 
+// The segmenter begins to count anew each day, or its counts would run over.
+TEST(FacadeTest, KeepsTheTimeOverDays) {
+    constexpr int kRate = 2000;
+    Host host(false);
+    orvSetMode(host.handle, 0);
+    orvSetSamplesPerSec(host.handle, kRate);
+    ASSERT_EQ(host.facade().feedDataResume(true, 1, 1), 1);
+    const std::vector<char> minute(2 * 60 * kRate);
+    for (int i = 0; i < 24 * 60 + 1; ++i) {
+        host.facade().feedData(minute.data(), static_cast<int>(minute.size()));
+    }
+    feed(host.facade(), burst(), 60000);
+    host.facade().feedDataPause(false, false);
+    EXPECT_THAT(host.events(), Contains(Seen{ORV_UTTERANCE_STARTED, "86467820"}));
+}
+
 TEST(FacadeTest, RemembersEachSegmenterPropertyOnceWhileItListens) {
     Host host(false);
     OrvDsrsRecognizer& facade = host.facade();
