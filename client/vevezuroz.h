@@ -135,7 +135,9 @@ typedef void (*OrvResultEvent)(OrvResult* result, void* user);
    multiThread: 1, or 0 when the host itself calls `orvDecode` for each utterance that it feeds.
    characterTables: a directory of conversion tables, which only grammars in MS932 need; else null.
    messageLog: a file for reports, which is created anew, "-" for stdout, "--" for stderr, null for
-   none. Have one: lines that begin with ERROR and WARNING say why something isn't heard.
+   none. Have one: lines that begin with ERROR and WARNING say why something isn't heard. It grows
+   with each change of grammars and speakers: a host that runs for months may empty it at any time,
+   with `truncate`.
    Null when it failed, for which stderr has the reason. */
 void* orvInitialize(int multiThread, const char* characterTables, const char* messageLog);
 /* Drops what isn't recognized yet, waits for the callback to end, and ends the threads. After 1 the
