@@ -271,8 +271,9 @@ void Decoder::followWithPunctuation(unsigned int n, unsigned int a) {
         const unsigned int behind = lattice_.putNode(node.frame, arc.target, node.leftContext, i);
         const ModelScore total =
             sumOf(cost, weigh(trellisTree_->lmWeight, arc.cost), autoPunctCost);
-        lattice_.putArc(behind, entry, mpx, total, tokens.data(),
-                        static_cast<unsigned>(tokens.size()), 1);
+        const unsigned int put = lattice_.offerArc(behind, entry, mpx, total, tokens.data(),
+                                                   static_cast<unsigned>(tokens.size()), 1);
+        if (put == DecoderNode::kNone) continue;
         // The state is another one.
         rootEntryCost_.clear();
         for (int c = 0; c < classN; ++c) {

@@ -126,6 +126,14 @@ unsigned int DecoderLattice::getNode(int frame, unsigned long long state) const 
 unsigned int DecoderLattice::putArc(unsigned int node, int entry, int mpx, ModelScore cost,
                                     const TrellisToken* tokens, unsigned int n,
                                     unsigned int stride) {
+    const unsigned int a = offerArc(node, entry, mpx, cost, tokens, n, stride);
+    if (a == kNone) QEL_THROW(Exception, "DecoderNode fan in overflow");
+    return a;
+}
+
+unsigned int DecoderLattice::offerArc(unsigned int node, int entry, int mpx, ModelScore cost,
+                                      const TrellisToken* tokens, unsigned int n,
+                                      unsigned int stride) {
     unsigned int a = firstFreeArc_;
     if (a != kNone) {
         firstFreeArc_ = arcs[a].next;
@@ -158,7 +166,7 @@ unsigned int DecoderLattice::putArc(unsigned int node, int entry, int mpx, Model
         arc, [&](unsigned int from, unsigned int) { isFull |= nodes[from].fanIn >= kMaxFanIn; });
     if (isFull) {
         freeArc_(a);
-        QEL_THROW(Exception, "DecoderNode fan in overflow");
+        return kNone;
     }
     forEachStart(arc, [&](unsigned int from, unsigned int tokenN) { nodes[from].fanIn += tokenN; });
     arc.entry = entry;

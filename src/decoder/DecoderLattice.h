@@ -55,9 +55,12 @@ public:
     unsigned int putNode(int frame, unsigned long long state, unsigned short leftContext,
                          int autoPunctIndex);
     unsigned int getNode(int frame, unsigned long long state) const;
-    /// The tokens lie `stride` apart.
+    /// The tokens lie `stride` apart. Throws when more words begin at a node than can be counted.
     unsigned int putArc(unsigned int node, int entry, int mpx, ModelScore cost,
                         const TrellisToken* tokens, unsigned int n, unsigned int stride);
+    /// The same, but returns `kNone` then.
+    unsigned int offerArc(unsigned int node, int entry, int mpx, ModelScore cost,
+                          const TrellisToken* tokens, unsigned int n, unsigned int stride);
     /// Frees every node that no word starts from and that is not kept.
     void cleanUp(const Array<bool>& keep);
     /// Those that nothing refers to any more go with it. Returns 0 when the node has to stay,

@@ -98,9 +98,10 @@ void TrellisTree::recordWordEnds(const Word& word, const Item& item, const WordE
     const auto record = [&](unsigned long long target, ModelScore cost) {
         const unsigned int node =
             lattice.putNode(frame + 1, target, word.leftClass, DecoderNode::kNoPunct);
-        const unsigned int arc = lattice.putArc(node, word.entry, mpx, cost, paths.exitsOf(tokens),
-                                                static_cast<unsigned>(paths.getPathN()), 1);
-        queue.push({node, arc}, -sumOf(cost, score));
+        const unsigned int arc =
+            lattice.offerArc(node, word.entry, mpx, cost, paths.exitsOf(tokens),
+                             static_cast<unsigned>(paths.getPathN()), 1);
+        if (arc != DecoderLattice::kNone) queue.push({node, arc}, -sumOf(cost, score));
     };
     if (item.targetState != FSMSTATENULL) {
         record(item.targetState, item.cost);

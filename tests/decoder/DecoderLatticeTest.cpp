@@ -34,6 +34,8 @@ TEST(DecoderLattice, knowsItsNodes) {
     putArc(lattice, n, putNode(lattice, 4));
     EXPECT_EQ(messageOf([&] { putArc(lattice, n, putNode(lattice, 4)); }),
               "DecoderNode fan in overflow");
+    const TrellisToken token{ModelScore(1), n};
+    EXPECT_EQ(lattice.offerArc(putNode(lattice, 4), 0, 0, ModelScore(0), &token, 1, 1), kNone);
 }
 
 TEST(DecoderLattice, tellsThousandsOfNodesApart) {
