@@ -24,12 +24,20 @@ constexpr int kManyArcs = 1024;
 /// The arcs of a bundle's member are kept when so many places were visited to find them: a phrase
 /// that can be repeated leads back to all phrases from many bundles.
 constexpr int kLongWalk = 100;
+/// When a word leads to so many states that have costs, they are joined like free ones. A search
+/// follows only the cheapest, and the right one is seldom among them.
+constexpr int kManyTargets = 16;
+/// Of all weighted bundles. What can be repeated may make others each time, without end.
+constexpr int kMaxWeightedMembers = 1 << 20;
 
 /// Forbidden parts must not add up to a sum that wraps into the best cost of all.
 constexpr ModelScore add(ModelScore a, ModelScore b) {
     const std::int64_t sum = std::int64_t{a.raw()} + b.raw();
     return sum < WORSTSCORE.raw() ? ModelScore::fromRaw(static_cast<int>(sum)) : WORSTSCORE;
 }
+
+/// Whether no part of it is forbidden.
+bool isOpen(const FsmCfgArc& arc) { return arc.cost < WORSTSCORE; }
 
 [[noreturn]] void throwOverflow() { QEL_THROW(IllegalStateException, "State space overflow"); }
 
@@ -38,6 +46,13 @@ constexpr ModelScore add(ModelScore a, ModelScore b) {
 std::uint32_t FsmStateIndexBundle::hashCode() const {
     std::uint32_t h = 0;
     for (unsigned long long state : states) h = h * 33 + static_cast<std::uint32_t>(state);
+    return h;
+}
+
+std::uint32_t FsmWeightedBundle::hashCode() const {
+    std::uint32_t h = 0;
+    for (unsigned long long state : states) h = h * 33 + static_cast<std::uint32_t>(state);
+    for (ModelScore cost : costs) h = h * 33 + static_cast<std::uint32_t>(cost.raw());
     return h;
 }
 
@@ -58,8 +73,15 @@ class FsmGrammarSet::Walk {
 public:
     explicit Walk(const FsmGrammarSet& fsm) : fsm_(fsm), rules_(*fsm.rules_) {}
 
+    enum class Claim {
+        First,    ///< Who comes to a place first goes on from there.
+        Cheapest  ///< So does who comes at a lower cost, until all have taken too long.
+    };
+
     /// Forgets where the last walks have been.
-    void begin() {
+    void begin(Claim claim = Claim::First) {
+        claim_ = claim;
+        claimedCount_ = 0;
         if (++generation_ == 0 || visited_.size() > kSpareN) {
             visited_.removeAllElements();
             generation_ = 1;
@@ -69,8 +91,8 @@ public:
     /// How many places the last walk visited, once.
     int takeVisitedCount() { return std::exchange(visitedCount_, 0); }
     /// Appends the arcs of the words that can come next.
-    void findArcs(const Place& from, Array<FsmCfgArc>& arcs) {
-        start(from);
+    void findArcs(const Place& from, ModelScore cost, Array<FsmCfgArc>& arcs) {
+        start(from, cost);
         while (!frames_.empty()) {
             if (!step(&arcs)) continue;
             const Frame ended = frames_.takeBack();
@@ -82,7 +104,7 @@ public:
     /// What it costs to reach the end of the rule.
     ModelScore computeCost(const Place& from) {
         ModelScore result = WORSTSCORE;
-        start(from);
+        start(from, ModelScore::fromRaw(0));
         while (!frames_.empty()) {
             if (!step(nullptr)) continue;
             result = frames_.takeBack().best;
@@ -118,13 +140,13 @@ private:
     struct Visit {
         unsigned long long position = 0;
         std::uint32_t generation = 0;
-        bool atWorst = false;
+        ModelScore cost{0};
     };
 
-    void start(const Place& from) {
+    void start(const Place& from, ModelScore cost) {
         frames_.resize(0);
         pending_.resize(0);
-        enter(from, ModelScore::fromRaw(0));
+        enter(from, cost);
     }
 
     /// False when the place was there before. A way that is forbidden does not hide another one.
@@ -132,10 +154,13 @@ private:
         if (2 * visitedCount_ >= visited_.size()) growVisited();
         const unsigned long long position = fsm_.positionOf(p);
         Visit& visit = visited_[slotOf(position)];
-        const bool isWorst = cost >= WORSTSCORE;
-        if (visit.generation == generation_) return !isWorst && std::exchange(visit.atWorst, false);
-        visit = {position, generation_, isWorst};
-        if (++visitedCount_ > kMaxWalk) throwOverflow();
+        const bool isKnown = visit.generation == generation_;
+        const ModelScore limit = claim_ == Claim::First ? WORSTSCORE : visit.cost;
+        if (isKnown && (cost >= limit || visit.cost < limit)) return false;
+        visit = {position, generation_, cost};
+        visitedCount_ += !isKnown;
+        if (claim_ == Claim::Cheapest) return ++claimedCount_ <= kMaxWalk;
+        if (visitedCount_ > kMaxWalk) throwOverflow();
         return true;
     }
     int slotOf(unsigned long long position) const {
@@ -234,6 +259,8 @@ private:
     Array<Pending> pending_;
     Array<Visit> visited_;  ///< A hash table whose entries hold for one generation.
     int visitedCount_ = 0;
+    int claimedCount_ = 0;
+    Claim claim_ = Claim::First;
     std::uint32_t generation_ = 0;
 };
 
@@ -313,11 +340,14 @@ unsigned long long FsmGrammarSet::enterRule(const Place& call) const {
     return number;
 }
 
-Array<unsigned long long> FsmGrammarSet::membersOf(unsigned long long state) const {
-    if (!isStateAmbiguous(state)) return {state};
+FsmWeightedBundle FsmGrammarSet::membersOf(unsigned long long state) const {
+    if (!isStateAmbiguous(state)) return {{state}, {}};
+    if (isWeighted(state)) {
+        return weightedBundles_.getKey(static_cast<unsigned int>(state - firstWeighted()));
+    }
     const unsigned long long index = state & ~bundleFlag_;
     if (index >= bundles_.getHighWater()) QEL_THROW(IndexOutOfBoundsException, kNoMessage);
-    return bundles_.getKey(static_cast<unsigned int>(index)).states;
+    return {bundles_.getKey(static_cast<unsigned int>(index)).states, {}};
 }
 
 Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
@@ -325,9 +355,15 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
     Array<FsmCfgArc> arcs;
     arcs.swap(spareArcs_);
     arcs.resize(0);
-    if (isStateAmbiguous(state)) {
+    if (isWeighted(state)) {
+        const FsmWeightedBundle bundle = membersOf(state);
+        walk_->begin(Walk::Claim::Cheapest);
+        for (int i = 0; i < bundle.states.size(); ++i) {
+            walk_->findArcs(placeOf(bundle.states[i]), bundle.costs[i], arcs);
+        }
+    } else if (isStateAmbiguous(state)) {
         long long left = kMaxWalk;
-        for (unsigned long long member : membersOf(state)) {
+        for (unsigned long long member : membersOf(state).states) {
             const int first = arcs.size();
             if (const Ref<FsmArcIterator> cached = arcCache_.getCache(member)) {
                 // Somebody may be in the middle of it: leave its position alone.
@@ -335,7 +371,7 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
                 for (const FsmCfgArc& arc : found) arcs.pushBack(arc);
             } else {
                 walk_->begin();
-                walk_->findArcs(placeOf(member), arcs);
+                walk_->findArcs(placeOf(member), ModelScore(0), arcs);
                 const int visitedCount = walk_->takeVisitedCount();
                 left -= visitedCount;
                 cleanupArcs(arcs, first);
@@ -350,11 +386,11 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
     } else if (state == 0) {
         for (unsigned int entry : rules_->getEntryPoints()) {
             walk_->begin();
-            walk_->findArcs({0, entry}, arcs);
+            walk_->findArcs({0, entry}, ModelScore(0), arcs);
         }
     } else if (stateN_ != 0) {
         walk_->begin();
-        walk_->findArcs(placeOf(state), arcs);
+        walk_->findArcs(placeOf(state), ModelScore(0), arcs);
     }
     cleanupArcs(arcs, 0);
     const Ref<FsmArcIterator> iterator = keepArcs(state, arcs.begin(), arcs.end());
@@ -373,14 +409,16 @@ Ref<FsmArcIterator> FsmGrammarSet::keepArcs(unsigned long long state, const FsmC
 }
 
 /// From the first one on leaves one arc for each word and target, and joins the targets that a word
-/// leads to for nothing.
+/// leads to for nothing, or all when many have costs.
 void FsmGrammarSet::cleanupArcs(Array<FsmCfgArc>& arcs, int first) const {
     if (arcs.size() - first < 2) return;
     static std::atomic<bool> warned = false;
     std::sort(arcs.begin() + first, arcs.end(), [](const FsmCfgArc& a, const FsmCfgArc& b) {
         return a.inpLabel != b.inpLabel ? a.inpLabel < b.inpLabel : a.next < b.next;
     });
-    const auto isFree = [](const FsmCfgArc& arc) { return arc.cost.raw() == 0; };
+    const auto isFree = [this](const FsmCfgArc& arc) {
+        return arc.cost.raw() == 0 && !isWeighted(arc.next);
+    };
     bool weighted = false;
     FsmCfgArc* const end = arcs.end();
     FsmCfgArc* kept = arcs.begin() + first;
@@ -392,14 +430,24 @@ void FsmGrammarSet::cleanupArcs(Array<FsmCfgArc>& arcs, int first) const {
                 kept[-1].cost = min(kept[-1].cost, arc->cost);
                 continue;
             }
-            weighted = weighted || (kept != group && !isFree(*arc));
+            weighted = weighted || (kept != group && arc->cost.raw() != 0);
             *kept++ = *arc;
         }
-        if (std::count_if(group, kept, isFree) < 2) continue;
+        const auto freeN = std::count_if(group, kept, isFree);
+        if (std::count_if(group, kept, isOpen) - freeN >= kManyTargets) {
+            FsmCfgArc* const joined = joinWeighted(group, kept);
+            if (joined != kept) {
+                kept = joined;
+                continue;
+            }
+        }
+        if (freeN < 2) continue;
         Array<unsigned long long> targets;
         for (const FsmCfgArc* free = group; free != kept; ++free) {
             if (!isFree(*free)) continue;
-            for (unsigned long long member : membersOf(free->next)) targets.pushBack(member);
+            for (unsigned long long member : membersOf(free->next).states) {
+                targets.pushBack(member);
+            }
         }
         kept = std::remove_if(group, kept, isFree);
         *kept++ = {label, ModelScore::fromRaw(0), bundle(std::move(targets))};
@@ -410,13 +458,66 @@ void FsmGrammarSet::cleanupArcs(Array<FsmCfgArc>& arcs, int first) const {
     }
 }
 
+/// Puts one arc in place of those of a word, behind the forbidden ones. Returns their new end, or
+/// the old one when that would take too much.
+FsmCfgArc* FsmGrammarSet::joinWeighted(FsmCfgArc* begin, FsmCfgArc* end) const {
+    struct Member {
+        unsigned long long state;
+        ModelScore cost;
+    };
+    ModelScore least = WORSTSCORE;
+    for (const FsmCfgArc* arc = begin; arc != end; ++arc) least = min(least, arc->cost);
+    Array<Member> members;
+    for (const FsmCfgArc* arc = begin; arc != end; ++arc) {
+        if (!isOpen(*arc)) continue;
+        const ModelScore cost = arc->cost - least;
+        if (!isStateAmbiguous(arc->next)) {
+            members.pushBack({arc->next, cost});
+            continue;
+        }
+        const FsmWeightedBundle target = membersOf(arc->next);
+        for (int i = 0; i < target.states.size(); ++i) {
+            members.pushBack({target.states[i], add(cost, target.costOf(i))});
+        }
+        if (members.size() > kMaxWeightedMembers) return end;
+    }
+    std::sort(members.begin(), members.end(), [](const Member& a, const Member& b) {
+        return a.state != b.state ? a.state < b.state : a.cost < b.cost;
+    });
+    const auto isSame = [](const Member& a, const Member& b) { return a.state == b.state; };
+    members.removeElements(std::unique(members.begin(), members.end(), isSame), members.end());
+    std::sort(members.begin(), members.end(), [](const Member& a, const Member& b) {
+        return a.cost != b.cost ? a.cost < b.cost : a.state < b.state;
+    });
+    FsmWeightedBundle joined;
+    for (const Member& member : members) {
+        joined.states.pushBack(member.state);
+        joined.costs.pushBack(member.cost);
+    }
+    unsigned int index = weightedBundles_.getIndex(joined);
+    if (index == weightedBundles_.none) {
+        const unsigned int bundleN =
+            std::max(bundles_.getHighWater(), weightedBundles_.getHighWater());
+        const int memberN = weightedMemberN_ + joined.states.size();
+        if (bundleN >= bundleFlag_ / 2 || memberN > kMaxWeightedMembers) return end;
+        weightedMemberN_ = memberN;
+        index = weightedBundles_.put(joined);
+    }
+    const unsigned int label = begin->inpLabel;
+    end = std::remove_if(begin, end, isOpen);
+    *end++ = {label, least, firstWeighted() + index};
+    return end;
+}
+
 unsigned long long FsmGrammarSet::bundle(Array<unsigned long long> states) const {
     std::sort(states.begin(), states.end());
     states.removeElements(std::unique(states.begin(), states.end()), states.end());
     const FsmStateIndexBundle key{std::move(states)};
     unsigned int index = bundles_.getIndex(key);
     if (index == bundles_.none) {
-        if (bundles_.getHighWater() >= bundleFlag_) {
+        const unsigned long long most =
+            weightedBundles_.getSize() == 0 ? bundleFlag_ : bundleFlag_ / 2;
+        if (bundles_.getHighWater() >= most) {
             QEL_THROW(IndexOutOfBoundsException, "Index set overflow.");
         }
         index = bundles_.put(key);
@@ -431,11 +532,14 @@ ModelScore FsmGrammarSet::cost(unsigned long long state) const {
     if (isStateAmbiguous(state)) {
         walk_->begin();  // Or the walk before would count.
         long long left = kMaxWalk;
-        for (unsigned long long member : membersOf(state)) {
-            result = min(result, cost(member));
-            if (result.raw() == 0) break;
+        const FsmWeightedBundle bundle = membersOf(state);
+        for (int i = 0; i < bundle.states.size(); ++i) {
+            result = min(result, add(cost(bundle.states[i]), bundle.costOf(i)));
+            if (result <= bundle.costOf(i)) break;
             left -= walk_->takeVisitedCount();
-            if (left < 0) throwOverflow();
+            if (left >= 0) continue;
+            if (bundle.costs.empty()) throwOverflow();
+            break;
         }
     } else if (state == 0) {
         for (unsigned int entry : rules_->getEntryPoints()) {
@@ -656,9 +760,15 @@ void FsmGrammarSet::PathSearch::expand(int parent, const Key& key, unsigned int 
             // Only where the path branches: a look from each place of a row would take the square
             // of its length.
             if (!key.consumed && arcs.arcNumber > 0) {
-                const std::uint32_t next =
-                    arcs.ruleData->nodes[arcs.ruleData->skipTrivial(arcs.target)];
-                if (isToken(next) && RuleData::payloadOf(next) != token) continue;
+                const RuleData& data = *arcs.ruleData;
+                const RuleNodeIndex next = data.skipTrivial(arcs.target);
+                if (isToken(data.nodes[next])) {
+                    if (RuleData::payloadOf(data.nodes[next]) != token) continue;
+                    // Nor can it end before another word than the one that is looked for.
+                    const RuleNodeIndex behind = data.skipTrivial(next + 1);
+                    const Place end{place.context, start + behind};
+                    if (isToken(data.nodes[behind]) && !(end == waypoints_.back())) continue;
+                }
             }
             if (liesBehind(target, key.consumed)) continue;
             pushAt(target, key.consumed, add(cost, scoreOfRuleCost(arcs.cost)));
@@ -717,10 +827,82 @@ Ref<IRuleParse> FsmGrammarSet::getRuleParse(const Array<unsigned long long>& sta
     return rules_->getRuleParse(path);
 }
 
+/// Whether the word can come next, as far as that shows without a walk.
+bool FsmGrammarSet::mayRead(unsigned long long state, unsigned int label) const {
+    const unsigned int node = placeOf(state).state;
+    const unsigned int rule = rules_->getRuleIndex(node);
+    const RuleData& data = *rules_->ruleData[rule];
+    const std::uint32_t word = data.nodes[data.skipTrivial(node - rules_->ruleStarts[rule])];
+    if (RuleData::typeOf(word) != RuleData::RULE_TOKEN) return true;
+    const std::uint32_t token = RuleData::payloadOf(word);
+    return token < static_cast<std::uint32_t>(vocXMap_.size()) && vocXMap_[token] == label;
+}
+
+/// Puts members in place of the bundles from the first position to the end, those of the cheapest
+/// way to the plain state or the end of the sentence there.
+bool FsmGrammarSet::chooseCheapest(int first, int end, Array<unsigned long long>& states,
+                                   const Array<unsigned int>& labels) const {
+    struct Step {
+        ModelScore cost;
+        unsigned long long state;
+        int previous;
+    };
+    Array<Step> steps{{ModelScore(0), states[first - 1], -1}};
+    int begin = 0;
+    Array<FsmCfgArc> found;
+    const auto walkFrom = [&](const Step& step) {
+        found.resize(0);
+        if (step.state != 0) return walk_->findArcs(placeOf(step.state), step.cost, found);
+        for (unsigned int e : rules_->getEntryPoints()) walk_->findArcs({0, e}, step.cost, found);
+    };
+    const int n = std::min(end + 1, states.size());
+    for (int k = first; k < n; ++k) {
+        Array<unsigned long long> targets = membersOf(states[k]).states;
+        std::sort(targets.begin(), targets.end());
+        const int stepN = steps.size();
+        walk_->begin(Walk::Claim::Cheapest);
+        for (int i = begin; i < stepN; ++i) {
+            walkFrom(steps[i]);
+            for (const FsmCfgArc& arc : found) {
+                if (arc.inpLabel == labels[k - 1] && isOpen(arc) &&
+                    (k + 1 == states.size() || mayRead(arc.next, labels[k])) &&
+                    std::binary_search(targets.begin(), targets.end(), arc.next)) {
+                    steps.pushBack({arc.cost, arc.next, i});
+                }
+            }
+        }
+        begin = stepN;
+        std::sort(steps.begin() + begin, steps.end(), [](const Step& a, const Step& b) {
+            return a.cost != b.cost ? a.cost < b.cost : a.state < b.state;
+        });
+    }
+    int best = -1;
+    ModelScore least = WORSTSCORE;
+    for (int i = begin; i < steps.size() && steps[i].cost < least; ++i) {
+        const ModelScore exit = end < states.size() ? ModelScore(0) : cost(steps[i].state);
+        const ModelScore total = add(steps[i].cost, exit);
+        if (total >= least) continue;
+        least = total;
+        best = i;
+    }
+    if (best < 0) return false;
+    for (int k = n - 1; k >= first; --k) {
+        states[k] = steps[best].state;
+        best = steps[best].previous;
+    }
+    return true;
+}
+
 /// Puts members in place of a run of bundles from the position on, the lowest that fit the rest of
 /// the path.
 bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
                                  const Array<unsigned int>& labels) const {
+    int end = first;
+    bool hasCosts = false;
+    for (; end < states.size() && isStateAmbiguous(states[end]); ++end) {
+        hasCosts |= isWeighted(states[end]);
+    }
+    if (hasCosts) return chooseCheapest(first, end, states, labels);
     struct Level {
         Array<unsigned long long> members;
         int next = 0;
@@ -740,8 +922,8 @@ bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
         const bool isBundle = isStateAmbiguous(states[k]);
         for (; arc != list.end() && arc->inpLabel == label; ++arc) {
             if (!isBundle && arc->next == states[k]) return true;
-            if (!isBundle || arc->cost.raw() != 0) continue;
-            levels.pushBack({membersOf(arc->next)});
+            if (!isBundle || arc->cost.raw() != 0 || isWeighted(arc->next)) continue;
+            levels.pushBack({membersOf(arc->next).states});
             return false;
         }
         return false;
@@ -756,6 +938,7 @@ bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
             continue;
         }
         const unsigned long long member = level.members[level.next++];
+        if (k + 1 < n && !mayRead(member, labels[k])) continue;
         const LongPair place{k, static_cast<long long>(member)};
         if (failed.contains(place)) continue;
         // Each is looked at once: when it comes up again, it has failed.
@@ -806,7 +989,7 @@ Array<Ref<IRuleParse>> FsmGrammarSet::getRuleParses(const Array<String>& words) 
         for (int i = begin; i < end; ++i) {
             const Ref<FsmArcIterator> iterator = arcs(steps[i].state);
             for (bool more = iterator->seekLabel(label); more; more = iterator->nextArc(true)) {
-                for (unsigned long long member : membersOf(iterator->next)) {
+                for (unsigned long long member : membersOf(iterator->next).states) {
                     steps.pushBack({member, i});
                 }
             }

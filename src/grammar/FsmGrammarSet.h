@@ -17,6 +17,17 @@ struct FsmStateIndexBundle {
     String toString() const;
 };
 
+/// The same where the ways there have weights. The cheapest come first.
+struct FsmWeightedBundle {
+    Array<unsigned long long> states;
+    /// What the way to each costs more than that to the first. None where all are free.
+    Array<ModelScore> costs;
+
+    bool operator==(const FsmWeightedBundle&) const = default;
+    std::uint32_t hashCode() const;
+    ModelScore costOf(int i) const { return costs.empty() ? ModelScore(0) : costs[i]; }
+};
+
 /// Expands a committed grammar set on demand. Every arc reads a word; what lies between two words
 /// is followed while the arcs of a state are built.
 ///
@@ -85,14 +96,23 @@ private:
         return isEnd && p.context != 0 ? contexts_[p.context - 1].target : positionOf(p) + 1;
     }
     void cleanupArcs(Array<FsmCfgArc>& arcs, int first) const;
+    FsmCfgArc* joinWeighted(FsmCfgArc* begin, FsmCfgArc* end) const;
     /// Puts them into the cache.
     Ref<FsmArcIterator> keepArcs(unsigned long long state, const FsmCfgArc* begin,
                                  const FsmCfgArc* end) const;
     unsigned long long bundle(Array<unsigned long long> states) const;
     /// The states that a state stands for.
-    Array<unsigned long long> membersOf(unsigned long long state) const;
+    FsmWeightedBundle membersOf(unsigned long long state) const;
+    // Weighted bundles have the two highest usable bits.
+    unsigned long long firstWeighted() const { return bundleFlag_ / 2 * 3; }
+    bool isWeighted(unsigned long long state) const {
+        return state - firstWeighted() < weightedBundles_.getHighWater();
+    }
+    bool mayRead(unsigned long long state, unsigned int label) const;
     bool disambiguate(int first, Array<unsigned long long>& states,
                       const Array<unsigned int>& labels) const;
+    bool chooseCheapest(int first, int end, Array<unsigned long long>& states,
+                        const Array<unsigned int>& labels) const;
     void checkStart(unsigned long long state) const;
 
     unsigned long long bundleFlag_ = 1ULL << 63;
@@ -100,6 +120,8 @@ private:
     mutable Array<Context> contexts_;
     mutable IndexMap<unsigned int, unsigned long long, ModelScore> costs_;
     mutable IndexSet<unsigned int, FsmStateIndexBundle> bundles_;
+    mutable IndexSet<unsigned int, FsmWeightedBundle> weightedBundles_;
+    mutable int weightedMemberN_ = 0;
     mutable FsmArcIteratorCache arcCache_;
     mutable Array<FsmCfgArc> spareArcs_;
     const std::unique_ptr<Walk> walk_;

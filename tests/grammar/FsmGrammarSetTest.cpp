@@ -135,6 +135,41 @@ TEST(FsmGrammarSet, addsWeightsUp) {
     }
 }
 
+TEST(FsmGrammarSet, joinsManyTargetsOfAWordWithTheirWeights) {
+    // (a a b | a a c | ... | a a b)+ and (a a (b | c | ... | b))+
+    const char* const words = "abcdefghijklmnopqrst";
+    Array<Ref<IRule>> phrases;
+    Array<Ref<IRule>> ends;
+    Array<float> weights;
+    const auto add = [&](const Ref<IRule>& end, int weight) {
+        phrases.pushBack(seq({token("a"), token("a"), end}));
+        ends.pushBack(end);
+        weights.pushBack(static_cast<float>(weight));
+    };
+    add(tag(token("b"), "dear"), 1);
+    for (int i = 2; words[i]; ++i) add(token(std::string(1, words[i]).c_str()), i % 4 + 1);
+    add(tag(token("b"), "cheap"), 3);
+    add(count(token("c"), 2), 1);
+    const Machine m({{"r", count(new RuleAlternatives(phrases, weights), 3)}}, words);
+    const Machine apart(
+        {{"r", count(seq({token("a"), token("a"), new RuleAlternatives(ends, weights)}), 3)}},
+        words);
+    EXPECT_EQ(m.fsm->arcs(0)->size(), 1);
+    for (const Sentence& sentence : std::vector<Sentence>{{"a", "a"},
+                                                          {"a", "a", "b"},
+                                                          {"a", "a", "c"},
+                                                          {"a", "a", "t", "a", "a", "d"},
+                                                          {"a", "a", "a", "a", "b"}}) {
+        EXPECT_EQ(m.costOf(sentence), apart.costOf(sentence)) << testing::PrintToString(sentence);
+    }
+    const auto tagsOf = [&](const Array<String>& said) {
+        return texts(m.fsm->getRuleParse(m.walk(said), said)->getTags());
+    };
+    EXPECT_THAT(tagsOf({"a", "a", "b"}), ElementsAre("cheap"));
+    EXPECT_THAT(tagsOf({"a", "a", "a", "a", "b"}), ElementsAre("cheap"));
+    EXPECT_THAT(tagsOf({"a", "a"}), ElementsAre());
+}
+
 TEST(FsmGrammarSet, followsRecursiveRules) {
     const Machine m({{"r", alt({seq({token("a"), name("r"), token("b")}), token("c")})}});
     EXPECT_TRUE(m.fsm->isRecursive());
