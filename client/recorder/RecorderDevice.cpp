@@ -55,7 +55,8 @@ int RecorderDevice::resume(int) {
     if (!thread_.joinable()) {
         try {
             thread_ = std::thread([this] { run(); });
-        } catch (const std::system_error&) {
+        } catch (const std::system_error& e) {
+            failure_ = WaveInDevice::nameOf(deviceId_) + ": no thread for it [" + e.what() + "]";
             return 0;
         }
     }

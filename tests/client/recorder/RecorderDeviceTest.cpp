@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
+#include <pthread.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <chrono>
+#include <cstdint>
 #include <cstdlib>
 #include <future>
 #include <thread>
@@ -88,6 +90,18 @@ TEST(RecorderDeviceTest, TellsWhyADeviceCantBeOpened) {
     EXPECT_LT(device.getStatus(text, sizeof text), 0);
     EXPECT_STRNE(text, "");
     EXPECT_TRUE(device.open(100));
+}
+
+TEST(RecorderDeviceTest, TellsThatThereIsNoThread) {
+    pthread_attr_t usual, huge;
+    ASSERT_EQ(pthread_getattr_default_np(&usual), 0);
+    pthread_attr_init(&huge);
+    pthread_attr_setstacksize(&huge, SIZE_MAX / 16 * 15);  // More than there can be.
+    ASSERT_EQ(pthread_setattr_default_np(&huge), 0);
+    ORV::RecorderDevice recorder(16000, 16, 1, -1);
+    EXPECT_EQ(recorder.resume(0), 0);
+    pthread_setattr_default_np(&usual);
+    EXPECT_TRUE(recorder.getFailure().starts_with("default: no thread for it ["));
 }
 
 TEST(RecorderDeviceTest, RefusesRatesThatItCantConvertTo) {
