@@ -350,38 +350,47 @@ FsmWeightedBundle FsmGrammarSet::membersOf(unsigned long long state) const {
     return {bundles_.getKey(static_cast<unsigned int>(index)).states, {}};
 }
 
+/// Looks from each member for itself. False when that takes too long.
+bool FsmGrammarSet::findArcsOfEach(const Array<unsigned long long>& members,
+                                   Array<FsmCfgArc>& arcs) const {
+    long long left = kMaxWalk;
+    for (unsigned long long member : members) {
+        const int first = arcs.size();
+        if (const Ref<FsmArcIterator> cached = arcCache_.getCache(member)) {
+            // Somebody may be in the middle of it: leave its position alone.
+            const auto& found = checkedCast<FsmArrayArcIterator>(cached.get())->arcs;
+            for (const FsmCfgArc& arc : found) arcs.pushBack(arc);
+        } else {
+            walk_->begin();
+            walk_->findArcs(placeOf(member), ModelScore(0), arcs);
+            const int visitedCount = walk_->takeVisitedCount();
+            left -= visitedCount;
+            cleanupArcs(arcs, first);
+            // Most are asked for only here, and there may be thousands: they would take the places
+            // of all other states.
+            if (visitedCount >= kLongWalk) keepArcs(member, arcs.begin() + first, arcs.end());
+        }
+        // Each member may have many, and there may be many members.
+        left -= arcs.size() - first;
+        if (left < 0) return false;
+    }
+    return true;
+}
+
 Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
     if (Ref<FsmArcIterator> cached = arcCache_.getCache(state)) return cached;
     Array<FsmCfgArc> arcs;
     arcs.swap(spareArcs_);
     arcs.resize(0);
-    if (isWeighted(state)) {
+    if (isStateAmbiguous(state)) {
         const FsmWeightedBundle bundle = membersOf(state);
-        walk_->begin(Walk::Claim::Cheapest);
-        for (int i = 0; i < bundle.states.size(); ++i) {
-            walk_->findArcs(placeOf(bundle.states[i]), bundle.costs[i], arcs);
-        }
-    } else if (isStateAmbiguous(state)) {
-        long long left = kMaxWalk;
-        for (unsigned long long member : membersOf(state).states) {
-            const int first = arcs.size();
-            if (const Ref<FsmArcIterator> cached = arcCache_.getCache(member)) {
-                // Somebody may be in the middle of it: leave its position alone.
-                const auto& found = checkedCast<FsmArrayArcIterator>(cached.get())->arcs;
-                for (const FsmCfgArc& arc : found) arcs.pushBack(arc);
-            } else {
-                walk_->begin();
-                walk_->findArcs(placeOf(member), ModelScore(0), arcs);
-                const int visitedCount = walk_->takeVisitedCount();
-                left -= visitedCount;
-                cleanupArcs(arcs, first);
-                // Most are asked for only here, and there may be thousands: they would take the
-                // places of all other states.
-                if (visitedCount >= kLongWalk) keepArcs(member, arcs.begin() + first, arcs.end());
+        if (isWalkedAtOnce(state) || !findArcsOfEach(bundle.states, arcs)) {
+            if (!isWeighted(state)) longBundles_.put(state);
+            arcs.resize(0);
+            walk_->begin(Walk::Claim::Cheapest);
+            for (int i = 0; i < bundle.states.size(); ++i) {
+                walk_->findArcs(placeOf(bundle.states[i]), bundle.costOf(i), arcs);
             }
-            // Each member may have many, and there may be many members.
-            left -= arcs.size() - first;
-            if (left < 0) throwOverflow();
         }
     } else if (state == 0) {
         for (unsigned int entry : rules_->getEntryPoints()) {
@@ -537,9 +546,7 @@ ModelScore FsmGrammarSet::cost(unsigned long long state) const {
             result = min(result, add(cost(bundle.states[i]), bundle.costOf(i)));
             if (result <= bundle.costOf(i)) break;
             left -= walk_->takeVisitedCount();
-            if (left >= 0) continue;
-            if (bundle.costs.empty()) throwOverflow();
-            break;
+            if (left < 0) break;
         }
     } else if (state == 0) {
         for (unsigned int entry : rules_->getEntryPoints()) {
@@ -898,11 +905,11 @@ bool FsmGrammarSet::chooseCheapest(int first, int end, Array<unsigned long long>
 bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
                                  const Array<unsigned int>& labels) const {
     int end = first;
-    bool hasCosts = false;
+    bool atOnce = false;
     for (; end < states.size() && isStateAmbiguous(states[end]); ++end) {
-        hasCosts |= isWeighted(states[end]);
+        atOnce |= isWalkedAtOnce(states[end]);
     }
-    if (hasCosts) return chooseCheapest(first, end, states, labels);
+    if (atOnce) return chooseCheapest(first, end, states, labels);
     struct Level {
         Array<unsigned long long> members;
         int next = 0;

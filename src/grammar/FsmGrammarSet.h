@@ -95,6 +95,11 @@ private:
     unsigned long long targetOf(const Place& p, bool isEnd) const {
         return isEnd && p.context != 0 ? contexts_[p.context - 1].target : positionOf(p) + 1;
     }
+    /// Whether one walk leaves from all members of the bundle together.
+    bool isWalkedAtOnce(unsigned long long bundle) const {
+        return isWeighted(bundle) || longBundles_.contains(bundle);
+    }
+    bool findArcsOfEach(const Array<unsigned long long>& members, Array<FsmCfgArc>& arcs) const;
     void cleanupArcs(Array<FsmCfgArc>& arcs, int first) const;
     FsmCfgArc* joinWeighted(FsmCfgArc* begin, FsmCfgArc* end) const;
     /// Puts them into the cache.
@@ -122,6 +127,8 @@ private:
     mutable IndexSet<unsigned int, FsmStateIndexBundle> bundles_;
     mutable IndexSet<unsigned int, FsmWeightedBundle> weightedBundles_;
     mutable int weightedMemberN_ = 0;
+    /// Those without weights that take too long member by member.
+    mutable IndexSet<unsigned int, unsigned long long> longBundles_;
     mutable FsmArcIteratorCache arcCache_;
     mutable Array<FsmCfgArc> spareArcs_;
     const std::unique_ptr<Walk> walk_;

@@ -281,8 +281,14 @@ TEST(FsmGrammarSet, endsOnRulesThatMultiplyWithoutWords) {
     }
     optional.emplace_back("r12", count(token("a"), 2));
     const Machine wide(optional);
-    const unsigned long long places = wide.fsm->arcs(0)->next;
-    EXPECT_EQ(thrown([&] { wide.fsm->arcs(places); }), "Exception: State space overflow");
+    EXPECT_EQ(wide.costOf({"a", "a", "a"}).raw(), 0);
+
+    // Phrases that begin alike, may end there and lead back to all of them.
+    const Array<Ref<IRule>> phrases(1500u, seq({token("a"), count(token("b"), 2)}));
+    const Machine repeated({{"r", count(new RuleAlternatives(phrases), 3)}});
+    const Array<String> words{"a", "a", "b", "a"};
+    EXPECT_EQ(repeated.fsm->getRuleParse(repeated.walk(words), words)->getTokens(), words);
+    EXPECT_EQ(repeated.costOf({"a", "a"}).raw(), 0);
 }
 
 TEST(FsmGrammarSet, followsLongChainsOfRules) {
