@@ -86,20 +86,19 @@ bool ContextArbiter::isSilence(const Hypo& hypo, int firstFrame) const {
     const auto silenceOf = [&](int from, int to) {
         return getArbiterSilencePadding(firstFrame + from, firstFrame + to);
     };
-    long long lead = 0;
+    long long cost = 0;
+    long long pauses = 0;
     bool hasWords = false;
     for (const HypoItem& item : hypo.items) {
-        lead -= item.score.raw();
-        hasWords = hasWords || !item.isFiller;
+        cost += item.score.raw();
+        if (item.isFiller) {
+            pauses += item.score.raw() - silenceOf(item.from, item.to);
+        } else {
+            hasWords = true;
+        }
     }
-    if (!hasWords) return false;
-    lead += silenceOf(0, hypo.items.back().to);
-    if (lead > 0) return false;
-    long long pauses = 0;
-    for (const HypoItem& item : hypo.items) {
-        if (item.isFiller) pauses += item.score.raw() - silenceOf(item.from, item.to);
-    }
-    return lead + std::max(pauses - kMostOfPauses.raw(), 0LL) <= 0;
+    return hasWords &&
+           silenceOf(0, hypo.items.back().to) + std::max(pauses - kMostOfPauses.raw(), 0LL) <= cost;
 }
 
 void ContextArbiter::arbiter(Array<ActiveDecoder>& decoders, ModelScore beam) const {

@@ -272,7 +272,7 @@ TEST(HeapManager, usesTheRoomOfLargeBlocksAgain) {
         for (std::size_t size : {24, 40, 72}) small.push_back(heap.malloc(size));
         heap.free(large);
     }
-    EXPECT_LT(mallinfo2().arena - before, 20 * kLarge);
+    EXPECT_LT(mallinfo2().arena, before + 20 * kLarge);
     for (void* block : small) heap.free(block);
 }
 
