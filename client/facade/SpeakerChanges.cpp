@@ -70,9 +70,7 @@ bool SpeakerChanges::isWaiting() const {
 void SpeakerChanges::runPostponed() {
     for (const Postponed& p : std::exchange(postponed_, {})) {
         takeOver(state_.profiles.setProfile_(p.profileId, getTarget()));
-        if (p.words) {
-            state_.words.setProfileWords_(*p.words, getTarget(), state_.profiles.getShownName());
-        }
+        if (p.words) applyWords(*p.words);
         run(p.command);
     }
 }
@@ -83,8 +81,7 @@ void SpeakerChanges::makeChanges() {
     updateWords();
     if (!waitingWords_) return;
     state_.words.requestWords(*std::exchange(waitingWords_, std::nullopt));
-    state_.words.setProfileWords_(state_.words.getRequestedWords(), getTarget(),
-                                  state_.profiles.getShownName());
+    applyWords(state_.words.getRequestedWords());
 }
 
 void SpeakerChanges::catchUp() {
@@ -137,13 +134,17 @@ int SpeakerChanges::setProfileWords(const char* words) {
     waitingWords_.reset();
     catchUp();  // Another speaker brings words along.
     state_.words.requestWords(requested);
-    return state_.words.setProfileWords_(requested, getTarget(), state_.profiles.getShownName());
+    return applyWords(requested);
 }
 
 void SpeakerChanges::setKeepAttribute(bool keep) {
     state_.words.setKeepAttribute(keep);
     wordsAreOutdated_ = true;
     if (!state_.queue.isRecognizing()) updateWords();
+}
+
+int SpeakerChanges::applyWords(const String& words) {
+    return state_.words.setProfileWords_(words, getTarget(), state_.profiles.getShownName());
 }
 
 void SpeakerChanges::updateWords() {
@@ -168,10 +169,8 @@ void SpeakerChanges::setLearning(int level) {
 
 void SpeakerChanges::prepareUtterance() {
     makeChanges();
-    const ProfileTarget target = getTarget();
-    state_.words.setProfileWords_(state_.words.getRequestedWords(), target,
-                                  state_.profiles.getShownName());
-    state_.words.setTextualContext_(target);
+    applyWords(state_.words.getRequestedWords());
+    state_.words.setTextualContext_(getTarget());
 }
 
 void SpeakerChanges::prepareSpeaker() {

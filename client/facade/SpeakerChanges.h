@@ -46,6 +46,7 @@ private:
 
     /// Reads them from the profile again if the host sees them in another form now.
     void updateWords();
+    int applyWords(const QEL::String& words);
     void makeChanges();
     int give(Command command);
     int run(Command command);

@@ -11,6 +11,7 @@
 #include <mutex>
 
 #include "base/Exception.h"
+#include "base/FileSystem.h"
 #include "client/facade/HostAnswer.h"
 #include "client/link/OrvDsrcTools.h"
 #include "recognition/AdaptationProperties.h"
@@ -249,7 +250,7 @@ int UserProfiles::saveProfile_(const Target& target) {
     } catch (...) {
         fail(MessageLog::currentMessage());
     }
-    if (access(directory_.utf8(), W_OK) != 0) {
+    if (access(fileName2osEncodedByteSeq(directory_).begin(), W_OK) != 0) {
         log_.report("WARNING: can't write to ", directory_, ": ", std::strerror(errno),
                     " [setProfilePathName chooses another directory]");
     }

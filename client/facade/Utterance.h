@@ -21,8 +21,8 @@ public:
 
     /// The rate is that of the samples, also for frames. Times are in milliseconds.
     /// The names are those of the text files beside the recording, or "".
-    Utterance(Kind kind, int samplesPerSec, int startTime, bool isKept,
-              const std::string& datName = "", const std::string& atDatName = "");
+    Utterance(Kind kind, int samplesPerSec, int startTime, bool isKept, const std::string& datName,
+              const std::string& atDatName);
 
     Kind getKind() const { return kind_; }
 
