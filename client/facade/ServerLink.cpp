@@ -202,21 +202,19 @@ int ServerLink::connect_(const std::string& serverName, const std::string& gramm
 }
 
 bool ServerLink::open(const std::shared_ptr<ServerConnection>& connection) {
-    for (;;) {
-        std::vector<std::string> commands;
+    for (std::size_t i = 0;; ++i) {
+        std::string command;
         {
             const std::lock_guard lock(mutex_);
-            // It may have been lost or closed since it answered.
+            // It may have been lost or closed since it answered. Then the next one gets them all.
             if (isCancelled_ || !connection->isOpen()) return false;
-            commands.swap(postponed_);
-            if (commands.empty()) return queue_.advance(LinkEvent::ServerAccepted);
+            if (i == postponed_.size()) return queue_.advance(LinkEvent::ServerAccepted);
+            command = postponed_[i];
         }
-        for (const std::string& command : commands) {
-            const int status = executeCommand_(command).status;
-            if (status == 0) continue;
-            log_.report("ERROR: can't execute postponed command: ", command,
-                        " [execute command error: ", status, "]");
-        }
+        const int status = executeCommand_(command).status;
+        if (status == 0) continue;
+        log_.report("ERROR: can't execute postponed command: ", command,
+                    " [execute command error: ", status, "]");
     }
 }
 

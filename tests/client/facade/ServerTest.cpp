@@ -507,13 +507,14 @@ TEST_F(ServerTest, givesCommandsToTheServer) {
 }
 
 TEST_F(ServerTest, getsCommandsThatCameWhileItWasAsked) {
-    Server server;
+    Server broken, server;
+    broken.onFrame([](Connection&, const std::string&) { return false; });
     host_.onEvent([&](const Seen& s) {
-        if (s.state != ORV_CONNECTED) return;
+        if (s.state != ORV_CONNECTED || server.connectionCount() > 0) return;
         EXPECT_TRUE(orvSetMode(host_.handle, 1));
         EXPECT_TRUE(orvSetGrammars(host_.handle, "b"));
     });
-    ASSERT_TRUE(connect(server.name()));
+    ASSERT_TRUE(connect(broken.name(), "serverName2=" + server.name())) << host_.log();
     EXPECT_THAT(server.commands(), ElementsAre("setProperty Session.Mode 1",
                                                "setProperty Session.GrammarFileNames b"));
 }
