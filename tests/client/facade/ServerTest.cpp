@@ -364,6 +364,7 @@ TEST_F(ServerTest, followsRedirectionsForAWhileOnly) {
         c.receive(1);
     });
     name = circle.name();
+    host_.waitFor(ORV_THREAD_STARTED);
     EXPECT_FALSE(connect(name));
     EXPECT_EQ(circle.connectionCount(), 6);
     EXPECT_EQ(host_.events().back().state, ORV_CANNOT_CONNECT);
