@@ -64,6 +64,7 @@ void switchNew(IGrammarSet& set, IRuleGrammar& grammar,
 
 void LoadedGrammars::adopt() {
     entries_.clear();
+    leftOut_.clear();
     if (!engine_.grammar) return;
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
     for (const String& name : set->listGrammars()) {
@@ -103,25 +104,48 @@ bool LoadedGrammars::canActivate() {
     }
 }
 
-void LoadedGrammars::disableBroken(const std::vector<String>& sources) {
+bool LoadedGrammars::leaveOutBroken() {
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
-    std::vector<Ref<IRuleGrammar>> sound;
-    const auto grammarOf = [&](const String& source) {
-        return set->getGrammar(findSource(source)->name);
-    };
-    for (const String& source : sources) grammarOf(source)->setEnabled(false);
-    for (const String& source : sources) {
-        const Ref<IRuleGrammar> grammar = grammarOf(source);
-        grammar->setEnabled(true);
-        if (canActivate()) {
-            sound.push_back(grammar);
-        } else {
-            log_.report("WARNING: disabled broken grammar: ", source);
+    std::vector<EnabledRules> enabled, sound;
+    for (const Entry& e : entries_) {
+        const Ref<IRuleGrammar> grammar = set->getGrammar(e.name);
+        if (!grammar || !grammar->isEnabled()) continue;
+        EnabledRules& rules = enabled.emplace_back(EnabledRules{e.name, {}});
+        for (const String& rule : grammar->listRuleNames()) {
+            if (grammar->isEnabled(rule)) rules.names.push_back(rule);
         }
         grammar->setEnabled(false);
     }
-    for (const Ref<IRuleGrammar>& grammar : sound) grammar->setEnabled(true);
+    const bool hasOthers = enabled.size() > 1 || engine_.dictationActive || engine_.fsmActive;
+    for (const EnabledRules& rules : enabled) {
+        enable(rules);
+        if (hasOthers && canActivate()) {
+            sound.push_back(rules);
+        } else {
+            leftOut_.push_back(rules);
+        }
+        set->getGrammar(rules.grammar)->setEnabled(false);
+    }
+    if (sound.empty() && !engine_.dictationActive && !engine_.fsmActive) {
+        takeBack();
+        return false;
+    }
+    for (const EnabledRules& rules : leftOut_) {
+        log_.report("WARNING: disabled broken grammar: ", findName(rules.grammar)->source,
+                    " [until grammars change]");
+    }
+    for (const EnabledRules& rules : sound) enable(rules);
     engine_.grammarActive = !sound.empty();
+    return sound.empty() || canActivate();
+}
+
+void LoadedGrammars::enable(const EnabledRules& rules) {
+    const Ref<IRuleGrammar> grammar = engine_.grammar->getGrammarSet()->getGrammar(rules.grammar);
+    for (const String& name : rules.names) grammar->setEnabled(name, true);
+}
+
+void LoadedGrammars::takeBack() {
+    for (const EnabledRules& rules : std::exchange(leftOut_, {})) enable(rules);
 }
 
 void LoadedGrammars::updateActivity() {
@@ -149,13 +173,10 @@ int LoadedGrammars::enableList(const String& list) {
                         "]");
         }
     }
-    std::erase_if(loaded, [&](const String& source) {
-        if (findSource(source)) return false;
+    for (const String& source : loaded) {
+        if (findSource(source)) continue;
         log_.report("WARNING: replaced grammar by the next one of the same name: ", source);
-        return true;
-    });
-    const bool hasOthers = loaded.size() > 1 || engine_.dictationActive || engine_.fsmActive;
-    if (!loaded.empty() && hasOthers && !canActivate()) disableBroken(loaded);
+    }
     if (!engine_.isActive()) log_.report("WARNING: no grammar is active [nothing can be heard]");
     return engine_.isActive();
 }

@@ -34,6 +34,11 @@ public:
     void updateActivity();
     /// Whether the context takes all that is enabled.
     bool canActivate();
+    /// When it refuses, switches off the grammars that it refuses alone, so that the others are
+    /// heard. False when none can be.
+    bool leaveOutBroken();
+    /// Before the next change, which may mend what was left out.
+    void takeBack();
 
     static const char* verb(bool enabled) { return enabled ? "enable" : "disable"; }
 
@@ -45,6 +50,11 @@ private:
         bool isBroken = false;     ///< It was enabled when the context refused.
     };
 
+    struct EnabledRules {
+        QEL::String grammar;
+        std::vector<QEL::String> names;
+    };
+
     Entry* findSource(const QEL::String& source);
     Entry* findName(const QEL::String& name);
     /// Remembers where a grammar came from.
@@ -52,12 +62,12 @@ private:
     /// Listens with the dictation, or else with the stored machine from states such as "-#1#2" on.
     /// False when there is neither.
     bool useOtherDecoder(const QEL::String& source);
-    /// Of grammars that can't be active together, leaves those enabled that can alone.
-    void disableBroken(const std::vector<QEL::String>& sources);
+    void enable(const EnabledRules& rules);
 
     const MessageLog& log_;
     LoadedRecognizer& engine_;
     std::vector<Entry> entries_;
+    std::vector<EnabledRules> leftOut_;
 };
 
 }  // namespace ORV

@@ -95,7 +95,7 @@ int RuleGrammars::set(const char* list, When when) {
 
 bool RuleGrammars::prepare() {
     if (std::exchange(isPrepared_, true) || !engine_.grammar || !engine_.grammarActive) return true;
-    if (!loaded_.canActivate()) return false;
+    if (!loaded_.canActivate() && !loaded_.leaveOutBroken()) return false;
     reportSilence();
     return true;
 }
@@ -152,6 +152,7 @@ int RuleGrammars::execute(const Command& command) {
     isPrepared_ = false;
     std::string failure;
     try {
+        loaded_.takeBack();
         return execute_(command, failure);
     } catch (...) {
         log_.report(failure, MessageLog::currentMessage(), "]");

@@ -16,6 +16,13 @@ class RefusingContext : public ResultContext {
     }
 };
 
+/// Refuses what can't be compiled.
+class CompilingContext : public ResultContext {
+    void setActive(bool isActive) override {
+        if (isActive) QEL::dynamicCast<QEL::GrammarSet>(grammars)->commit();
+    }
+};
+
 class RuleGrammarsTest : public testing::Test {
 protected:
     void use(ResultContext* context) {
@@ -50,6 +57,27 @@ TEST_F(RuleGrammarsTest, takesTheSameTextAloneAndInAList) {
     const char* const text = "#JSGF V1.0; grammar g; public <r> = one | two;\1";
     EXPECT_EQ(grammars_.set(text, When::Now), 1);
     EXPECT_EQ(grammars_.add(text, When::Now), 1);
+}
+
+TEST_F(RuleGrammarsTest, oneWhoseImportIsGoneIsLeftOutUntilItIsBack) {
+    use(new CompilingContext);
+    const char* const imported = "#JSGF V1.0; grammar a; public <r> = one;";
+    const std::string others =
+        "#JSGF V1.0; grammar b; import <a.r>; public <s> = <r>; public <t> = two;\1"
+        "#JSGF V1.0; grammar c; public <r> = three;\1";
+    ASSERT_EQ(grammars_.set((imported + ("\1" + others)).c_str(), When::Now), 1);
+    ASSERT_EQ(grammars_.setEnabled("b", "t", false, When::Now), 1);
+    const auto isEnabled = [this](const char* grammar, const char* rule) {
+        return engine_.grammar->getGrammarSet()->getGrammar(grammar)->isEnabled(rule);
+    };
+    ASSERT_EQ(grammars_.remove("a", When::Now), 1);
+    EXPECT_TRUE(grammars_.prepare());
+    EXPECT_TRUE(isEnabled("c", "r"));
+    EXPECT_FALSE(isEnabled("b", "s"));
+    ASSERT_EQ(grammars_.add(imported, When::Now), 1);
+    EXPECT_TRUE(grammars_.prepare());
+    EXPECT_TRUE(isEnabled("b", "s"));
+    EXPECT_FALSE(isEnabled("b", "t"));
 }
 
 }  // namespace
