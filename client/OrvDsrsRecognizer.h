@@ -141,7 +141,7 @@ public:
     int pause(bool cancel, bool blocking);
     /// The data types: 16-bit samples with the low (1) or the high byte first (2), mu-law (3),
     /// A-law (4), feature frames (5) and compressed ones (6), Speex with "#!SPX" head or in Ogg
-    /// (7).
+    /// (7), whose first piece needs 16 bytes.
     /// With the segmenter, pauses part the sound into utterances, else all of it is one: to hear
     /// several sentences then, call `setCompleteTimeout(800)` before. The segmenter may lose quiet
     /// speech, unless `updateSegmenterProperties` was called with some of the noise. Of two

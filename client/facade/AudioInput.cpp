@@ -33,6 +33,7 @@ void AudioInput::beginAt(int samplesPerSec) {
     segmentedLevel_ = {};
     isLevelReported_ = false;
     isLossReported_ = false;
+    isRateReported_ = false;
     segmenterTime_ = 0;
     hasUtterance_ = false;
     hasSpeakerRecognizer_ = state_.speakers.isLoaded();
@@ -372,6 +373,7 @@ int AudioInput::feedData(const char* data, int byteCount) {
         if (audio() != AudioState::Feeding) return refuse("already stopped feeding data");
         FedAudio::Piece piece;
         if (const char* reason = fed_.convert(data, byteCount, piece)) return refuse(reason);
+        checkSpeexRate();
         if (piece.sampleCount > 0) {
             state_.logs.writeToRecordedAudioLogFile(reinterpret_cast<const char*>(piece.samples),
                                                     2 * piece.sampleCount);
@@ -386,6 +388,13 @@ int AudioInput::feedData(const char* data, int byteCount) {
     }
     state_.events.deliver();
     return 1;
+}
+
+void AudioInput::checkSpeexRate() {
+    const int rate = fed_.getSpeexSamplesPerSec();
+    if (rate == 0 || rate == samplesPerSec_ || std::exchange(isRateReported_, true)) return;
+    state_.log.report("WARNING: the Speex data has ", rate, " samples a second, not ",
+                      samplesPerSec_, " [call setSamplesPerSec(", rate, ") before feeding]");
 }
 
 int AudioInput::feedDataPause(bool cancel, bool blocking) {
@@ -418,6 +427,9 @@ void AudioInput::endFeeding() {
     }
     state_.queue.advance(AudioEvent::FeedingEnded);
     attempt([&] { state_.logs.closeRecordedAudioLogFile(); });
+    if (fed_.lacksSound()) {
+        state_.log.report("WARNING: found no sound in the Speex data [is it another format?]");
+    }
     fed_.end();
 }
 

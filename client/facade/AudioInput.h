@@ -67,6 +67,8 @@ private:
     /// Says once a recording that its speech is too loud or too quiet.
     void reportLevel();
     void openLog();
+    /// Says once a feeding that all will be misheard.
+    void checkSpeexRate();
     void endFeeding();
     /// Does something for the recorder's thread, which no exception may leave.
     template <class F>
@@ -124,6 +126,7 @@ private:
     SoundLevel utteranceLevel_;
     bool isLevelReported_ = false;
     bool isLossReported_ = false;
+    bool isRateReported_ = false;
     FedAudio fed_;
     const char* feedRefusal_ = nullptr;  ///< Logged once: hosts may go on feeding for days.
 };

@@ -14,6 +14,7 @@ void FedAudio::begin(int dataType, int channels) {
     channelCount_ = channels == 0 || channels == 1 ? 1 : 2;
     rest_.clear();
     speexDecoder_ = nullptr;
+    speexSamplesPerSec_ = 0;
 }
 
 Utterance::Kind FedAudio::getKind() const {
@@ -83,6 +84,7 @@ const char* FedAudio::decodeSpeex(const char* data, int byteCount, Piece& piece)
     speexDecoder_->decode(data, byteCount);
     const short* const decoded = speexDecoder_->getDecodedData();
     samples_.assign(decoded, decoded + speexDecoder_->getDecodedDataSampleCount());
+    if (!samples_.empty()) speexSamplesPerSec_ = speexDecoder_->getSamplesPerSec();
     if (speexDecoder_->getChannels() == 2) keepFirstChannel();
     piece.samples = samples_.data();
     piece.sampleCount = static_cast<int>(samples_.size());

@@ -30,6 +30,11 @@ public:
     }
     Utterance::Kind getKind() const;
 
+    /// Of the Speex stream, which knows its own; 0 before it has given samples.
+    int getSpeexSamplesPerSec() const { return speexSamplesPerSec_; }
+    /// Whether there is a Speex stream without samples.
+    bool lacksSound() const { return speexDecoder_ && speexSamplesPerSec_ == 0; }
+
     /// Returns null, or why the data can't be used.
     const char* convert(const char* data, int byteCount, Piece& piece);
 
@@ -43,6 +48,7 @@ private:
     std::string joined_;
     std::vector<short> samples_;
     std::unique_ptr<ISPEEXDecoder> speexDecoder_;
+    int speexSamplesPerSec_ = 0;
 };
 
 }  // namespace ORV

@@ -191,6 +191,29 @@ TEST(FacadeTest, WarnsOfSoundThatItWillMishear) {
                                       "WARNING: not 1 or 2 channels: 3 [taken for 2]\n"));
 }
 
+TEST(FacadeTest, WarnsOfSpeexThatItWillMishear) {
+    // At 16 kHz, with 70 bytes a frame.
+    const std::string head("#!SPX\n\x80\x3E\x01\x08\x03\x8F\x46\x40\x01\x00", 16);
+    const struct {
+        int rate;
+        int byteCount;
+        const char* warning;
+    } cases[] = {{16000, 700, ""},
+                 {8000, 700, "WARNING: the Speex data has 16000 samples a second, not 8000 ["},
+                 {16000, 0, "WARNING: found no sound in the Speex data ["}};
+    for (const auto& c : cases) {
+        Host host(false);
+        orvSetMode(host.handle, 0);
+        orvSetSamplesPerSec(host.handle, c.rate);
+        ASSERT_EQ(host.facade().feedDataResume(true, ORV_DATA_SPEEX, 1), 1);
+        const std::string data = head + std::string(static_cast<std::size_t>(c.byteCount), '\0');
+        EXPECT_EQ(host.facade().feedData(data.data(), static_cast<int>(data.size())), 1);
+        host.facade().feedDataPause(false, false);
+        EXPECT_THAT(host.log(), HasSubstr(c.warning));
+        EXPECT_EQ(host.log().find("WARNING") == std::string::npos, !*c.warning) << c.rate;
+    }
+}
+
 TEST(FacadeTest, WarnsOfSoundWithoutSpeech) {
     Host host(false);
     orvSetMode(host.handle, 0);
