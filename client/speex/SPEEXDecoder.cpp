@@ -39,6 +39,7 @@ public:
         ogg_page page;
         while (const int found = ogg_sync_pageout(&sync_, &page)) {
             if (found < 0) continue;  // Something is missing before the next one.
+            if (headerN_ > 1 && ogg_page_bos(&page)) beginAnew();
             if (!isAtEnd_ && addPage(page)) decodePackets(out);
         }
     }
@@ -47,6 +48,16 @@ public:
     int channels = 1;
 
 private:
+    /// For the next stream of a file that has several, one after the other.
+    void beginAnew() {
+        ogg_stream_clear(&packets_);
+        hasPages_ = false;
+        isAtEnd_ = false;
+        codec_.reset();
+        headerN_ = 0;
+        previousPosition_ = 0;
+    }
+
     /// False for a page of another stream.
     bool addPage(ogg_page& page) {
         if (!hasPages_) {

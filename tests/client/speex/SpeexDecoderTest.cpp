@@ -173,6 +173,7 @@ TEST(SpeexDecoder, readsOggFiles) {
         EXPECT_EQ(decoder.getSamplesPerSec(), 16000);
         if (whole.empty()) whole = samples;
         EXPECT_EQ(samples, whole);
+        EXPECT_EQ(decode(decoder, file, pieceSize), whole) << "the next stream";
     }
     expectTone(whole);
 }
