@@ -145,7 +145,8 @@ public:
     /// With the segmenter, pauses part the sound into utterances, else all of it is one: to hear
     /// several sentences then, call `setCompleteTimeout(800)` before. The segmenter may lose quiet
     /// speech, unless `updateSegmenterProperties` was called with some of the noise. Of two
-    /// channels, the first is heard; sound with more has to be mixed before.
+    /// channels, the first is heard; sound with more has to be mixed before. Pauses have to be fed,
+    /// too: when a stream just stops, its last utterance waits for more sound or `feedDataPause`.
     /// Refuses while an utterance is being recognized, so let `feedDataPause` block before.
     int feedDataResume(bool useSegmenter, int dataType, int channels);
     int feedData(const char* data, int byteCount);
