@@ -29,7 +29,7 @@ FeatDither::FeatDither(Feature* source, int leastWidth, int ratio)
     : SingleSourceFeature(source),
       leastWidth_(leastWidth),
       ratio_(ratio),
-      random_(new Random(seed_)) {
+      random_(new Random(0.987654321)) {
     if (leastWidth < 0 || ratio < 1) {
         QEL_THROW(IllegalArgumentException, "FeatDither: impossible noise");
     }
@@ -39,7 +39,6 @@ bool FeatDither::resetFeature(IAudioStream*, bool) {
     emptyCache();
     loudest_ = 0;
     peaks_ = {};
-    random_ = new Random(seed_);
     return false;
 }
 
