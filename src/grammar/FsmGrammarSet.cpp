@@ -901,7 +901,7 @@ bool FsmGrammarSet::chooseCheapest(int first, int end, Array<unsigned long long>
 }
 
 /// Puts members in place of a run of bundles from the position on, the lowest that fit the rest of
-/// the path.
+/// the path and cost no more than it.
 bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
                                  const Array<unsigned int>& labels) const {
     int end = first;
@@ -917,9 +917,19 @@ bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
     Array<Level> levels;
     IndexSet<int, LongPair> failed;
     const int n = states.size();
+    // Ways within the run are free: only the way out of it may have a cost.
+    ModelScore most = WORSTSCORE;
+    if (end == n) {
+        most = cost(states[end - 1]);
+    } else {
+        const Ref<FsmArcIterator> out = arcs(states[end - 1]);
+        for (const FsmCfgArc& arc : checkedCast<FsmArrayArcIterator>(out.get())->arcs) {
+            if (arc.inpLabel == labels[end - 1] && arc.next == states[end]) most = arc.cost;
+        }
+    }
     /// Whether the path can go on from a state to what stands at k. Opens a level for a bundle.
     const auto goesOn = [&](int k, unsigned long long state) {
-        if (k == n) return cost(state) < WORSTSCORE;
+        if (k == n) return cost(state) < WORSTSCORE && cost(state) <= most;
         const Ref<FsmArcIterator> iterator = arcs(state);
         const auto& list = checkedCast<FsmArrayArcIterator>(iterator.get())->arcs;
         const unsigned int label = labels[k - 1];
@@ -928,7 +938,7 @@ bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
                              [](const FsmCfgArc& a, unsigned int x) { return a.inpLabel < x; });
         const bool isBundle = isStateAmbiguous(states[k]);
         for (; arc != list.end() && arc->inpLabel == label; ++arc) {
-            if (!isBundle && arc->next == states[k]) return true;
+            if (!isBundle && arc->next == states[k]) return arc->cost <= most;
             if (!isBundle || arc->cost.raw() != 0 || isWeighted(arc->next)) continue;
             levels.pushBack({membersOf(arc->next).states});
             return false;

@@ -170,6 +170,19 @@ TEST(FsmGrammarSet, joinsManyTargetsOfAWordWithTheirWeights) {
     EXPECT_THAT(tagsOf({"a", "a"}), ElementsAre());
 }
 
+TEST(FsmGrammarSet, takesTheTagsOfTheCheapestPhrase) {
+    const auto phrase = [](std::initializer_list<float> weights, const char* text) {
+        return tag(seq({token("a"), alt({token("b"), name("NULL"), token("c")}, weights)}), text);
+    };
+    const Machine m({{"r", alt({phrase({1, 1, 8}, "first"), phrase({4, 4, 2}, "second")})}});
+    const auto tagsOf = [&](const Array<String>& said) {
+        return texts(m.fsm->getRuleParse(m.walk(said), said)->getTags());
+    };
+    EXPECT_THAT(tagsOf({"a", "b"}), ElementsAre("second"));
+    EXPECT_THAT(tagsOf({"a"}), ElementsAre("second"));
+    EXPECT_THAT(tagsOf({"a", "c"}), ElementsAre("first"));
+}
+
 TEST(FsmGrammarSet, followsRecursiveRules) {
     const Machine m({{"r", alt({seq({token("a"), name("r"), token("b")}), token("c")})}});
     EXPECT_TRUE(m.fsm->isRecursive());
