@@ -39,19 +39,20 @@ constexpr ModelScore add(ModelScore a, ModelScore b) {
 /// Whether no part of it is forbidden.
 bool isOpen(const FsmCfgArc& arc) { return arc.cost < WORSTSCORE; }
 
-[[noreturn]] void throwOverflow() { QEL_THROW(IllegalStateException, "State space overflow"); }
-
-}  // namespace
-
-std::uint32_t FsmStateIndexBundle::hashCode() const {
+std::uint32_t hashStates(const Array<unsigned long long>& states) {
     std::uint32_t h = 0;
     for (unsigned long long state : states) h = h * 33 + static_cast<std::uint32_t>(state);
     return h;
 }
 
+[[noreturn]] void throwOverflow() { QEL_THROW(IllegalStateException, "State space overflow"); }
+
+}  // namespace
+
+std::uint32_t FsmStateIndexBundle::hashCode() const { return hashStates(states); }
+
 std::uint32_t FsmWeightedBundle::hashCode() const {
-    std::uint32_t h = 0;
-    for (unsigned long long state : states) h = h * 33 + static_cast<std::uint32_t>(state);
+    std::uint32_t h = hashStates(states);
     for (ModelScore cost : costs) h = h * 33 + static_cast<std::uint32_t>(cost.raw());
     return h;
 }
