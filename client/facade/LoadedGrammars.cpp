@@ -116,10 +116,9 @@ bool LoadedGrammars::leaveOutBroken() {
         }
         grammar->setEnabled(false);
     }
-    const bool hasOthers = enabled.size() > 1 || engine_.dictationActive || engine_.fsmActive;
     for (const EnabledRules& rules : enabled) {
         enable(rules);
-        if (hasOthers && canActivate()) {
+        if (enabled.size() > 1 && canActivate()) {  // A single one was just refused.
             sound.push_back(rules);
         } else {
             leftOut_.push_back(rules);
