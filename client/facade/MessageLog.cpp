@@ -1,5 +1,8 @@
 #include "client/facade/MessageLog.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -53,6 +56,13 @@ bool MessageLog::isMemoryShort() noexcept {
     } catch (...) {
         return false;
     }
+}
+
+std::string MessageLog::whyUnreadable(const char* fileName) {
+    const int file = open(fileName, O_RDONLY | O_CLOEXEC);
+    if (file < 0) return std::string(fileName) + ": " + std::strerror(errno);
+    close(file);
+    return {};
 }
 
 std::string MessageLog::toHost(const QEL::String& text) {

@@ -36,6 +36,9 @@ public:
     /// Whether the exception that is being handled tells of too little memory. The file that was
     /// being read may be whole then.
     static bool isMemoryShort() noexcept;
+    /// Why the system doesn't open a file for reading. Empty when it does, so that what failed is
+    /// due to what the file holds.
+    static std::string whyUnreadable(const char* fileName);
     /// A text of the engine as hosts read it, in UTF-8.
     static std::string toHost(const QEL::String& text);
     /// A host's text as the engine reads it.

@@ -1,10 +1,5 @@
 #include "client/facade/RecognizerLoader.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
-#include <cerrno>
-#include <cstring>
 #include <filesystem>
 
 #include "audio/SampleStreamBuffer.h"
@@ -25,15 +20,13 @@ bool RecognizerLoader::load(const char* fileName) {
         loaded.recognizer = RecognizerFactory::construct(component.name, loaded.resources.get());
     } catch (...) {
         // The engine looks for other names too, and would report the last one.
-        const int file = open(fileName, O_RDONLY | O_CLOEXEC);
-        const std::string reason = file >= 0 ? MessageLog::currentMessage()
-                                             : std::string(fileName) + ": " + std::strerror(errno);
-        if (file >= 0) close(file);
+        const std::string obstacle = MessageLog::whyUnreadable(fileName);
+        const std::string reason = obstacle.empty() ? MessageLog::currentMessage() : obstacle;
         state_.log.report("ERROR: can't create recognizer [", reason, "]");
         if (reason.starts_with("cannot open file")) {
             state_.log.report("WARNING: a recognizer needs a name like en-2.tn.gz ",
                               "[letters, digits, '-' and '_' before \".tn\"]");
-        } else if (file >= 0 && !MessageLog::isMemoryShort()) {
+        } else if (obstacle.empty() && !MessageLog::isMemoryShort()) {
             state_.log.report("WARNING: this is no recognizer of this version, or damaged: ",
                               fileName);
         }

@@ -1,7 +1,5 @@
 #include "client/facade/SpeakerRecognition.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <cstdint>
 
@@ -83,12 +81,14 @@ bool SpeakerRecognition::load(const String& fileName) {
         in->close();
         if (!recognizer_) QEL_THROW(IOException, "no speaker recognizer");
     } catch (...) {
-        log_.report("ERROR: can't create speaker recognizer [", MessageLog::currentMessage(), "]");
-        if (!MessageLog::isMemoryShort() &&
-            access(MessageLog::toHost(fileName).c_str(), R_OK) == 0) {
+        recognizer_ = nullptr;
+        const std::string obstacle =
+            MessageLog::whyUnreadable(MessageLog::toHost(fileName).c_str());
+        log_.report("ERROR: can't create speaker recognizer [",
+                    obstacle.empty() ? MessageLog::currentMessage() : obstacle, "]");
+        if (obstacle.empty() && !MessageLog::isMemoryShort()) {
             log_.report("WARNING: this is no speaker recognizer, or damaged: ", fileName);
         }
-        recognizer_ = nullptr;
         return false;
     }
     fileName_ = fileName;

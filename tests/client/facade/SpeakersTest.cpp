@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <cmath>
 #include <future>
@@ -203,6 +204,13 @@ TEST_F(SpeakersTest, areToldApartByTheShippedFile) {
 TEST_F(SpeakersTest, refuseOtherFiles) {
     EXPECT_FALSE(facade_.allocateSpeakerRecognizer(""));
     EXPECT_FALSE(facade_.allocateSpeakerRecognizer((directory_ / "none").c_str()));
+    rlimit files;
+    getrlimit(RLIMIT_NOFILE, &files);
+    const rlimit none{0, files.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    EXPECT_FALSE(facade_.allocateSpeakerRecognizer(file_.c_str()));
+    setrlimit(RLIMIT_NOFILE, &files);
+    EXPECT_THAT(host_.log(), HasSubstr("speakers.tn: Too many open files]\n"));
     EXPECT_THAT(host_.log(), Not(HasSubstr("WARNING")));
     EXPECT_FALSE(facade_.allocateSpeakerRecognizer(directory_.write("text", "O text").c_str()));
     EXPECT_FALSE(facade_.allocateSpeakerRecognizer("recognizer/en.tn.gz"));
