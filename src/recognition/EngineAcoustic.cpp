@@ -324,13 +324,17 @@ float EngineAcoustic::accumulateAdaptationData(ResultContainer* result, int star
     return accuFrameN_;
 }
 
-/// Skips frames that the cache has dropped, and those that no model was found for.
+/// Skips frames that the cache has dropped, those that no model was found for, and those of the
+/// wildcard: there any sound may have been said.
 void EngineAcoustic::accumulate(LabelItemIterator& label, const ResultContainer& result,
                                 MixGaussMap& target, int from, int to) const {
     const ScoreCache& cache = *result.getScoreCache();
+    const int wildcard = result.getDecoder()->getWildcardDictIndex();
+    const Ref<Dict> words = result.getHypo(ModelScore(1))->getDict();
     for (int f = from; f < to; ++f) {
         label.setFrame(f);
         if (label.isNull() || !cache.hasFeatureFrame(f)) continue;
+        if (wildcard != INDEXNULL && label.getWord() == words->getVocabIndex(wildcard)) continue;
         if (label.getState() < 0 || label.getHmm() == INDEXNULL) continue;
         const int model = label.getModel();
         // The number behind the last model is the wildcard's.

@@ -91,8 +91,9 @@ void EngineAcousticNoAdapt::learnTract(FeatTract& tract, const ResultContainer& 
         costs.lowered += costWith(tract.getLower());
         costs.raised += costWith(tract.getRaise());
     };
+    const int wildcard = result.getDecoder()->getWildcardDictIndex();
     for (const HypoItem& word : result.getHypo(ModelScore(1))->items) {
-        if (word.isFiller) continue;
+        if (word.isFiller || word.word == wildcard) continue;
         for (int f = (word.from + kEach - 1) / kEach * kEach; f <= word.to; f += kEach) addFrame(f);
     }
     tract.learn(costs);

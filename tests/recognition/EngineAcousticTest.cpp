@@ -147,6 +147,24 @@ TEST_F(VoiceTest, followsTheLengthOfTheVocalTract) {
     EXPECT_FLOAT_EQ(tract->getSteps(), high);
 }
 
+TEST_F(VoiceTest, learnsNothingFromGarbage) {
+    const Ref<RecognizerSync> recognizer = sample::recognizer();
+    const Ref<Feature> feature = recognizer->getEngineAcoustic()->getFeature();
+    const auto* const tract = dynamicCast<FeatTract>(feature);
+    ASSERT_TRUE(tract);
+    const auto context = dynamicCast<IRecognizerContextGrammar>(recognizer->getContexts()[0]);
+    const char* const jsgf = "#JSGF V1.0;\ngrammar g;\npublic <g> = <GARBAGE>;\n";
+    RuleGrammarJsgf::loadJsgf(StringReader::construct(jsgf).get(), false,
+                              context->getGrammarSet().get())
+        ->setEnabled(true);
+    context->setActive(true);
+    recognizer->enableAdaptation();
+    const float steps = tract->getSteps();
+    EXPECT_EQ(hear(*recognizer, sample::speech()), "%wildcard ");
+    EXPECT_EQ(tract->getSteps(), steps);
+    EXPECT_LT(context->tokenCorrection(true, 0, 1, ""), 1000) << "Only silence.";
+}
+
 TEST_F(VoiceTest, takesProfilesOfRecognizersWithOtherFeatures) {
     const Recognizer r = make();
     r.setProfile(newProfile("ann"));
