@@ -119,8 +119,11 @@ Ref<LabelMap> GrammarDecoder::getLabel(ScoreCache* cache, ModelScore weight, int
         const GramDecBacktraceLink* before = linkBefore(exit);
         const int from = before->frame + 1;
         inactiveTree_->getHmmArray(lastUnitOf(*before), word->dictX, right, hmms);
-        alignWord(label, dict_->getVocabIndex(word->dictX), from, word->frame, beamWidth_, cache,
-                  [&] { return Ref<Viterbi>(new Viterbi(hmms, getCopy().hmmSet.get(), from)); });
+        Array<unsigned short> units = dict_->getPron(word->dictX);
+        for (unsigned short& unit : units) unit = knownUnit(unit);
+        alignWord(
+            label, dict_->getVocabIndex(word->dictX), from, word->frame, beamWidth_, cache,
+            [&] { return Ref<Viterbi>(new Viterbi(units, hmms, getCopy().hmmSet.get(), from)); });
         exit = getOverflowToken(before, firstUnitOf(*word));
         right = knownUnit(firstUnitOf(*word));
         word = before;

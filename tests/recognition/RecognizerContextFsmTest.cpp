@@ -52,12 +52,15 @@ TEST_F(NetworkTest, bothContextsHearWhatTheGrammarsOfTheirNetworkAllow) {
     checkedCast<RecognizerContextFsm>(asIs.get())->setFsmInternal(machine.get());
     EXPECT_EQ(messageOf([&] { asIs->addArc(0, 1, "one", ModelScore(0)); }),
               "Add arc impossible without FsmGraph");
+    recognizer->enableAdaptation();
     for (IRecognizerContext* context : {static_cast<IRecognizerContext*>(tree.get()),
                                         static_cast<IRecognizerContext*>(asIs.get()),
                                         static_cast<IRecognizerContext*>(grammarSearch.get())}) {
         context->setActive(true);
         EXPECT_EQ(hear(*recognizer, speech()), "four seven two ");
         EXPECT_EQ(hear(*recognizer, speech("nine"), 95), "nine ");
+        EXPECT_GT(context->tokenCorrection(true, 0, 1, ""), 200);
+        EXPECT_GE(getInstBounds(context).size(), 3);
         context->setActive(false);
     }
 }
