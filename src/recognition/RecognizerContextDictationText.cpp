@@ -379,7 +379,8 @@ Array<Ref<ResultToken>> RecognizerContextDictation::getSymbolConfidences() const
         for (String symbol = readNextKanjiSubstring(reader.get()); !symbol.isNull();
              symbol = readNextKanjiSubstring(reader.get())) {
             const float confidence =
-                graph ? accuConfidences(token.get(), symbol, graph.get(), synonymSets_.get()) : 0;
+                graph ? accuConfidences(token.get(), symbol, graph.get(), synonymSets_.get())
+                      : token->getConfidence();
             characterN += symbol.length();
             const long long to = start + characterN * duration / text.length();
             symbols.pushBack(ResultToken::construct(from, to, confidence, String(), String(),

@@ -106,11 +106,17 @@ TEST(ShippedFiles, takeDownFreeText) {
         ResourceManager::construct(sample::path("recognizer").c_str());
     const Ref<RecognizerSync> recognizer =
         RecognizerSync::construct("en-dictation", resources.get());
+    IRecognizerContextDictation* dictation = nullptr;
     for (const Ref<IRecognizerContext>& context : recognizer->getContexts()) {
-        context->setActive(static_cast<bool>(dynamicCast<IRecognizerContextDictation>(context)));
+        auto* const found = dynamicCast<IRecognizerContextDictation>(context);
+        if (found) dictation = found;
     }
+    ASSERT_TRUE(dictation);
+    dictation->setActive(true);
     const std::string text = sample::hear(*recognizer, sample::speech());
     EXPECT_NE(text.find("seven"), std::string::npos) << text;
+    // There is no graph that knows more about parts of words.
+    EXPECT_EQ(dictation->getSymbolConfidences()[0]->getConfidence(), dictation->getConfidence(0));
     // Grammars are heard alike. With less, their garbage rules win over all others.
     EXPECT_EQ(recognizer->getWildcardModelPenalty(),
               sample::recognizer()->getWildcardModelPenalty());
