@@ -209,6 +209,17 @@ int MixGaussDiagMap8Linear::bestActive(const ScoringFrame& frame, const MixGauss
     return lowest;
 }
 
+ModelScore MixGaussDiagMap8Linear::toCost(int lowest, const MixGauss& mixture,
+                                          const GaussActivation* activation) const {
+    if (lowest < INT_MAX) return gaussians_.toCost(lowest);
+    for (int g = mixture.firstGauss; g < mixture.firstGauss + mixture.gaussCount; ++g) {
+        // One that is too far away for a distance is no reason to back off.
+        const bool isScored = (!activation || activation->isActive(g)) && weights_[g] < INT_MAX;
+        if (isScored) return gaussians_.toCost(lowest);
+    }
+    return gaussians_.toCost(getQuantizedBoScore());
+}
+
 inline int MixGaussDiagMap8Linear::best(const ScoringFrame& frame, const MixGauss& mixture,
                                         const GaussActivation* activation, unsigned short& nearest,
                                         int limit) const {
@@ -280,7 +291,7 @@ void MixGaussDiagMap8Linear::scoreBest(FeatureFrame* frame, const int* models, M
         const int distance = best(codes, mixture, activation.get(), nearest, limit);
         if (limit != INT_MAX) limit = std::min(limit, distance);
         costs[i] =
-            gaussians_.toCost(activation && distance == INT_MAX ? getQuantizedBoScore() : distance);
+            activation ? toCost(distance, mixture, activation.get()) : gaussians_.toCost(distance);
     }
 }
 
@@ -397,7 +408,6 @@ void MixGaussDiagMap8Linear::scoreBest(const Array<Ref<PreparedFeature>>& frames
                                        const Array<int>& models, Array<ModelScore*>& costs,
                                        const GaussSelector* selector) const {
     constexpr int kBlock = 16;  // The codes of a mixture stay in the cache for so many frames.
-    const int backoff = getQuantizedBoScore();
     for (int begin = 0; begin < frames.size(); begin += kBlock) {
         const int end = std::min(begin + kBlock, frames.size());
         for (const int m : models) {
@@ -406,9 +416,9 @@ void MixGaussDiagMap8Linear::scoreBest(const Array<Ref<PreparedFeature>>& frames
             unsigned short nearest = 0;
             for (int f = begin; f < end; ++f) {
                 const auto& frame = static_cast<const PreparedFeature8Linear&>(*frames[f]);
-                const int distance = best(frame.scoringFrame, mixture,
-                                          selector ? frame.activation.get() : nullptr, nearest);
-                costs[f][m] = gaussians_.toCost(distance == INT_MAX ? backoff : distance);
+                const GaussActivation* activation = selector ? frame.activation.get() : nullptr;
+                costs[f][m] = toCost(best(frame.scoringFrame, mixture, activation, nearest),
+                                     mixture, activation);
             }
         }
     }

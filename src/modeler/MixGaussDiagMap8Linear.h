@@ -148,6 +148,8 @@ private:
              unsigned short& nearest, int limit = INT_MAX) const;
     [[gnu::noinline]] int bestActive(const ScoringFrame& frame, const MixGauss& mixture,
                                      const GaussActivation& activation) const;
+    /// The cost of a mixture's lowest distance, or the back-off cost without Gaussians to score.
+    ModelScore toCost(int lowest, const MixGauss& mixture, const GaussActivation* activation) const;
     /// Scores the models of a block in a frame, into costs[m] for model m.
     void scoreBlock(const Block& block, const PreparedFeature& frame, ModelScore* costs,
                     int limit = INT_MAX) const;

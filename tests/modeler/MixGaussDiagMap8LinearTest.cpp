@@ -207,10 +207,10 @@ TEST(MixGaussDiagMap8Linear, costsWhatTheCodesSay) {
         for (int round = 0; round < 50; ++round) {
             std::vector<float> values;
             for (int d = 0; d < dimN; ++d) {
-                // Near the first Gaussian, or anywhere.
+                // Near the first Gaussian, anywhere, or far from all.
                 const int near = model.codes[static_cast<std::size_t>(2 * d)] + random() % 3;
-                values.push_back(static_cast<float>(round % 2 ? std::min(near, 255)
-                                                              : static_cast<int>(random() % 256)));
+                const int any = round == 0 ? 255 : static_cast<int>(random() % 256);
+                values.push_back(static_cast<float>(round % 2 ? std::min(near, 255) : any));
             }
             const Ref<FeatureFrame> frame = frameOf(values);
             Array<ModelScore> costs;
@@ -226,6 +226,18 @@ TEST(MixGaussDiagMap8Linear, costsWhatTheCodesSay) {
             const int mixture = 0;
             map->modelScore(frame.get(), 0, &mixture, costs.data(), 1, &nearest);
             ASSERT_EQ(costs[0], best) << dimN << ' ' << round;
+            // With all Gaussians selected, and without a selector.
+            const std::string tree = streamBytes(5, 0, 0.5, 1, 0x1F);
+            for (const bool selects : {true, false}) {
+                map->attachGaussSelector(
+                    selects ? BbiTree::readAndConstruct(streamOver(tree).get()).get() : nullptr);
+                const int mixtures[] = {0, 0, 0};
+                map->modelScore(frame.get(), 1, mixtures, costs.data(), 3);
+                ASSERT_EQ(costs[2], best) << dimN << ' ' << round;
+                Array<ModelScore*> rows{costs.data()};
+                map->modelScore({map->prepareFeature(frame.get(), 1)}, Array<int>{0}, rows);
+                ASSERT_EQ(costs[0], best) << dimN << ' ' << round;
+            }
         }
     }
 }
