@@ -12,8 +12,9 @@ namespace QEL {
 namespace {
 
 /// Takes out "." segments, then ".." segments with the segment before them. A last segment without
-/// a '/' after it stays whatever it is.
+/// a '/' after it stays whatever it is, and so does a ".." that leaves the working directory.
 std::string withoutDotSegments(std::string_view path) {
+    const bool isRelative = !path.starts_with('/');
     std::string plain;
     for (std::size_t i = 0; i < path.size(); ++i) {
         if (plain.ends_with('/') && path.substr(i, 2) == "./") {
@@ -25,9 +26,15 @@ std::string withoutDotSegments(std::string_view path) {
     std::string clean;
     for (std::size_t i = 0; i < plain.size();) {
         if (plain.compare(i, 4, "/../") == 0) {
-            const std::size_t segment = clean.rfind('/');
-            clean.resize(segment == std::string::npos ? 0 : segment);
             i += 3;
+            if (isRelative && (clean.empty() || clean == ".")) {
+                clean = "..";
+            } else if (isRelative && (clean == ".." || clean.ends_with("/.."))) {
+                clean += "/..";
+            } else {
+                const std::size_t segment = clean.rfind('/');
+                clean.resize(segment == std::string::npos ? 0 : segment);
+            }
         } else {
             clean += plain[i++];
         }
