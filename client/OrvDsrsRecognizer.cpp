@@ -782,10 +782,10 @@ const char* OrvDsrsRecognizer::getProfileId() const {
 int OrvDsrsRecognizer::setProfileId(const char* id) {
     if (!id) return 0;
     const std::lock_guard api(m_->apiMutex);
-    m_->profiles.requestProfileId(id);
+    m_->speaker.requestProfileId(id);
     const auto done =
         m_->forward("set profile id", std::string("setProperty Session.ProfileId ") + id);
-    return done ? *done : m_->speaker.setProfileId(id);
+    return done ? *done : m_->speaker.applyProfileId();
 }
 
 int OrvDsrsRecognizer::saveProfile() {

@@ -108,25 +108,29 @@ int SpeakerChanges::give(Command command) {
     return run(command);
 }
 
-int SpeakerChanges::setProfileId(const char* id) {
+void SpeakerChanges::requestProfileId(const char* id) {
+    const String before = state_.profiles.getRequestedProfileId();
     state_.profiles.requestProfileId(id);
+    if (state_.profiles.getRequestedProfileId() == before) return;
+    waitingWords_.reset();
+    wordsAreOutdated_ = true;
+}
+
+int SpeakerChanges::applyProfileId() {
     const String& requested = state_.profiles.getRequestedProfileId();
     if (state_.queue.isRecognizing()) {
-        waitingWords_.reset();  // They were for the speaker before.
         state_.log.report("WARNING: postponed setting profile id: ", requested);
         return 1;
     }
     runPostponed();
-    const UserProfiles::Change change = state_.profiles.setProfile_(requested, getTarget());
-    if (change.isOther) waitingWords_.reset();
-    return takeOver(change);
+    return takeOver(state_.profiles.setProfile_(requested, getTarget()));
 }
 
 int SpeakerChanges::setProfileWords(const char* words) {
     const String requested = MessageLog::fromHost(words);
     state_.words.requestWords(requested);
+    wordsAreOutdated_ = false;  // These take their place.
     if (state_.queue.isRecognizing()) {
-        wordsAreOutdated_ = false;  // These take their place.
         waitingWords_ = requested;
         state_.log.report("WARNING: postponed setting profile words: ", requested);
         return 1;

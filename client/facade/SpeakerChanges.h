@@ -14,7 +14,9 @@ class SpeakerChanges {
 public:
     explicit SpeakerChanges(FacadeState& state) : state_(state) {}
 
-    int setProfileId(const char* id);
+    /// Notes whom `applyProfileId` is to bring. The words that wait were for the speaker before.
+    void requestProfileId(const char* id);
+    int applyProfileId();
     int saveProfile() { return give(Command::Save); }
     int resetProfile() { return give(Command::Reset); }
     int setProfileWords(const char* words);

@@ -247,6 +247,11 @@ TEST(Profiles, takeWhatFollowsChangesDuringRecognition) {
     hear([&] { EXPECT_EQ(s.facade.setProfileWords("Ba ba"), 1); });
     EXPECT_EQ(s.facade.setProfileId("eve"), 1);
     EXPECT_STREQ(wordsOfNext(), "");
+    hear([&] {
+        EXPECT_EQ(s.facade.setProfileWords("Ba ba"), 1);
+        EXPECT_EQ(s.facade.setProfileId("eve"), 1);
+    });
+    EXPECT_STREQ(wordsOfNext(), "Ba ba") << "she was it already";
 
     EXPECT_EQ(s.facade.setProfileId("ann"), 1);
     hear([&] { EXPECT_EQ(s.facade.setProfileId("bob"), 1); });
