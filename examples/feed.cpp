@@ -24,7 +24,7 @@ unsigned int number(const unsigned char* bytes, int byteCount) {
     return n;
 }
 
-/// From here on, sizes are no real ones. On 32-bit machines they would lead back in the file.
+/// From here on, sizes are no real ones.
 constexpr long kNoSize = 0x7FFF0000;
 
 /// Reads the head of a WAV file, up to the samples. Returns what is wrong with it, or null.
@@ -63,7 +63,9 @@ const char* readHead(std::FILE* file, bool isRaw, Sound& sound) {
             size -= 16;
         }
         if (size < 0 || size >= kNoSize) break;
-        if (std::fseek(file, size + (size & 1), SEEK_CUR) != 0) break;
+        // Reads, as pipes can't seek.
+        for (size += size & 1; size > 0 && std::fgetc(file) != EOF; --size) {
+        }
     }
     return "it ends before its samples";
 }

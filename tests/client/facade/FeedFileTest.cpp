@@ -1,3 +1,5 @@
+#include <unistd.h>
+
 #include <fstream>
 
 #include "client/facade/Host.h"
@@ -18,6 +20,23 @@ TEST(FeedFile, endsWithAnyDamagedHead) {
         std::ofstream(path, std::ios::binary) << head << chunk << std::string(40, 'x');
         EXPECT_EQ(feedFile(host.handle, path.c_str()), 0);
     }
+}
+
+TEST(FeedFile, hearsPipes) {
+    // As ffmpeg writes to them: with a title, here of odd length, and without sizes.
+    const std::string sound =
+        "RIFF\xFF\xFF\xFF\xFFWAVE"
+        "fmt \x10\0\0\0\1\0\1\0\x80\x3E\0\0\0\x7D\0\0\2\0\x10\0"
+        "LIST\3\0\0\0abc\0data\xFF\xFF\xFF\xFF"s +
+        std::string(3200, '\0');
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    ASSERT_EQ(write(ends[1], sound.data(), sound.size()), static_cast<ssize_t>(sound.size()));
+    close(ends[1]);
+    Host host(true);
+    orvSetMode(host.handle, 0);  // Needs no recognizer then.
+    EXPECT_EQ(feedFile(host.handle, ("/dev/fd/" + std::to_string(ends[0])).c_str()), 1);
+    close(ends[0]);
 }
 
 }  // namespace
