@@ -47,6 +47,14 @@ void reportPlace(const GrammarText& text, const std::string& message, const Mess
 
 }  // namespace
 
+String GrammarSource::getAddress() const {
+    if (isText()) return "file:-";
+    // Behind "//" stands the name of a host.
+    int start = 0;
+    while (name_.charAt(start) == '/' && name_.charAt(start + 1) == '/') ++start;
+    return "file:" + name_.substring(start);
+}
+
 int GrammarSource::textStart() const {
     int i = name_.charAt(0) == 0xFEFF ? 1 : 0;
     while (name_.charAt(i) == ' ' || name_.charAt(i) == '\r' || name_.charAt(i) == '\n') ++i;
@@ -90,7 +98,7 @@ Ref<IRuleGrammar> GrammarSource::read(IRecognizerContextGrammar& context,
             log.report("WARNING: grammar is not in UTF-8 and may lack rules: ", name_);
         }
         addGrammarWords(text->text(), context.getDictionary().get(), log);
-        const String uri = isFile ? String("file:") + name_ : String("file:-");
+        const String uri = getAddress();
         switch (text->format()) {
             case GrammarText::Xml:
                 return RuleGrammarXmlFactory::loadXml(text->bytes().get(), uri, "UTF-8", true, set);

@@ -26,6 +26,8 @@ public:
 private:
     static constexpr int kNoText = -1;
 
+    /// What references in the grammar are relative to.
+    QEL::String getAddress() const;
     /// Behind a byte order mark and the line break with which a raw string may open.
     int textStart() const;
 

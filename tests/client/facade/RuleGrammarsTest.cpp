@@ -59,6 +59,13 @@ TEST_F(RuleGrammarsTest, takesTheSameTextAloneAndInAList) {
     EXPECT_EQ(grammars_.add(text, When::Now), 1);
 }
 
+TEST_F(RuleGrammarsTest, findsWhatAFileBehindTwoSlashesRefersTo) {
+    use(new ResultContext);
+    directory_.write("b.abnf", "#ABNF 1.0;\nroot $b; $b = two;");
+    const std::string file = directory_.write("a.abnf", "#ABNF 1.0;\nroot $a; $a = $<b.abnf>;");
+    EXPECT_EQ(grammars_.set(("/" + file).c_str(), When::Now), 1);
+}
+
 TEST_F(RuleGrammarsTest, oneWhoseImportIsGoneIsLeftOutUntilItIsBack) {
     use(new CompilingContext);
     const char* const imported = "#JSGF V1.0; grammar a; public <r> = one;";
