@@ -1,6 +1,7 @@
 #include "client/facade/AudioInput.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 namespace ORV {
@@ -196,7 +197,7 @@ void AudioInput::restart(ISegmenter& segmenter) {
 
 void AudioInput::addToSegmenter(const char* data, int byteCount) {
     const auto s = devices_.getSegmenter();
-    if (!s) return;
+    if (!s || !s->isActive()) return;  // Why it couldn't begin was logged once.
     if ((segmentedSampleN_ - segmenterStart_) / samplesPerSec_ >= kMaxSegmenterSeconds &&
         !state_.queue.getFilling()) {
         restart(*s);
@@ -212,7 +213,7 @@ void AudioInput::startSegmenting() {
     const auto s = devices_.getSegmenter();
     if (!s) return;
     s->resume();
-    if (s->isActive()) return;
+    if (s->isActive() || !std::strstr(s->getProperties(), "internalSamplesPerSec")) return;
     state_.log.report("ERROR: the segmenter can't take ", samplesPerSec_,
                       " samples a second [set its property internalSamplesPerSec=16000]");
 }

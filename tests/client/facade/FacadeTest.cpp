@@ -262,6 +262,20 @@ TEST(FacadeTest, SaysWhenASegmenterFindsNothingAtThisRate) {
     }
 }
 
+// A log that grew with the sound would fill a board.
+TEST(FacadeTest, SaysOnceThatASegmenterCannotBegin) {
+    Host host(false);
+    orvSetMode(host.handle, 0);
+    host.facade().setSegmenterType("Tel");
+    ASSERT_EQ(host.facade().feedDataResume(true, 1, 1), 1);
+    const std::string log = host.log();
+    EXPECT_THAT(log, HasSubstr("ERROR: can't use segmenter"));
+    EXPECT_THAT(log, Not(HasSubstr("samples a second")));
+    feed(host.facade(), burst(), 6000);
+    EXPECT_EQ(host.log(), log);
+    host.facade().feedDataPause(false, false);
+}
+
 TEST(FacadeTest, WarnsOfSegmentersThatThereAreNot) {
     Host host(false);
     OrvDsrsRecognizer& facade = host.facade();
