@@ -40,6 +40,19 @@ std::vector<Ref<IRuleGrammar>> grammarsOf(const IGrammarSet& set) {
     return grammars;
 }
 
+/// Reading a grammar reads what it refers to once more. Those that were heard already stay heard.
+void keepEnabled(const IGrammarSet& set, const std::vector<Ref<IRuleGrammar>>& before,
+                 const Ref<IRuleGrammar>& read) {
+    for (const Ref<IRuleGrammar>& old : before) {
+        const Ref<IRuleGrammar> grammar = set.getGrammar(old->getGrammarName());
+        if (!grammar || grammar == old || grammar == read) continue;
+        for (const String& rule : old->listRuleNames()) {
+            if (old->isEnabled(rule) && grammar->isRulePublic(rule))
+                grammar->setEnabled(rule, true);
+        }
+    }
+}
+
 /// Enables or disables a grammar that was just read into the set. One without its root rule can't
 /// be, and leaves the set as it was before.
 void switchNew(IGrammarSet& set, IRuleGrammar& grammar,
@@ -243,6 +256,7 @@ int LoadedGrammars::load(const String& source, bool reload) {
         entry.changeTime = file.getChangeTime();
         entry.isBroken = false;
         grammar = file.read(*engine_.grammar, log_);
+        keepEnabled(*set, before, grammar);
         if (!grammar) return 0;
         entry.name = grammar->getGrammarName();
         switchNew(*set, *grammar, before, isEnabled);

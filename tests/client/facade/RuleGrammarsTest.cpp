@@ -66,6 +66,25 @@ TEST_F(RuleGrammarsTest, findsWhatAFileBehindTwoSlashesRefersTo) {
     EXPECT_EQ(grammars_.set(("/" + file).c_str(), When::Now), 1);
 }
 
+TEST_F(RuleGrammarsTest, hearsOneThatAnotherRefersTo) {
+    use(new ResultContext);
+    const std::string referred =
+        directory_.write("b.abnf", "#ABNF 1.0;\nroot $b; public $b = two; public $c = three;");
+    const std::string user = directory_.write("a.abnf", "#ABNF 1.0;\nroot $a; $a = $<b.abnf>;");
+    const std::string broken =
+        directory_.write("c.abnf", "#ABNF 1.0;\nroot $a; $a = $<b.abnf> $<missing.abnf>;");
+    ASSERT_EQ(grammars_.set((referred + "|" + user).c_str(), When::Now), 1);
+    const auto isEnabled = [&](const char* rule) {
+        return engine_.grammar->getGrammarSet()
+            ->getGrammar(("file:" + referred).c_str())
+            ->isEnabled(rule);
+    };
+    EXPECT_TRUE(isEnabled("b"));
+    EXPECT_FALSE(isEnabled("c"));
+    EXPECT_EQ(grammars_.add(broken.c_str(), When::Now), 0);
+    EXPECT_TRUE(isEnabled("b"));
+}
+
 TEST_F(RuleGrammarsTest, oneWhoseImportIsGoneIsLeftOutUntilItIsBack) {
     use(new CompilingContext);
     const char* const imported = "#JSGF V1.0; grammar a; public <r> = one;";
