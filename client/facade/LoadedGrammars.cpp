@@ -350,6 +350,8 @@ int LoadedGrammars::enable(const String& grammar, const String& rule, bool enabl
     } else {
         return refuse("unknown rule name");
     }
+    // One that others refer to counts as loaded from now on, so that the next list disables it.
+    if (enabled && !findName(grammar)) entries_.push_back({grammar, grammar});
     log_.report("INFO: ", verb(enabled), "d grammar: ", grammar, "<", rule, ">");
     return 1;
 }

@@ -85,6 +85,19 @@ TEST_F(RuleGrammarsTest, hearsOneThatAnotherRefersTo) {
     EXPECT_TRUE(isEnabled("b"));
 }
 
+TEST_F(RuleGrammarsTest, nextListDisablesOneThatWasOnlyReferredTo) {
+    use(new ResultContext);
+    const std::string referred =
+        "file:" + directory_.write("b.abnf", "#ABNF 1.0;\nroot $b; $b = two;");
+    const std::string user = directory_.write("a.abnf", "#ABNF 1.0;\nroot $a; $a = $<b.abnf>;");
+    ASSERT_EQ(grammars_.set(user.c_str(), When::Now), 1);
+    const auto grammar = engine_.grammar->getGrammarSet()->getGrammar(referred.c_str());
+    ASSERT_EQ(grammars_.setEnabled(referred.c_str(), "*", true, When::Now), 1);
+    EXPECT_TRUE(grammar->isEnabled());
+    ASSERT_EQ(grammars_.set(user.c_str(), When::Now), 1);
+    EXPECT_FALSE(grammar->isEnabled());
+}
+
 TEST_F(RuleGrammarsTest, oneWhoseImportIsGoneIsLeftOutUntilItIsBack) {
     use(new CompilingContext);
     const char* const imported = "#JSGF V1.0; grammar a; public <r> = one;";
