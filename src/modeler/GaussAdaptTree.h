@@ -23,6 +23,10 @@ public:
     virtual Array<Matrix<double>>& getTransforms() = 0;
     virtual void setTransforms(const Array<Matrix<double>>& given) = 0;
     virtual void write(ObjectOutputStream* out) const = 0;
+
+    /// How much the model counts as it is beside what was heard. Without that, few words move the
+    /// sounds of all others anywhere.
+    double restraint = 0.0;
 };
 
 class GaussAdaptTreeNode : public RefObject {

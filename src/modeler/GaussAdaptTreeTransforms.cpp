@@ -45,7 +45,8 @@ struct GaussAdaptTree::Statistics {
     static constexpr int kBlock = 4;
     static constexpr int kMaxSize = 64;  // They stay in the cache while all equations take them.
 
-    Statistics(const Model& map, const int* gauss, int n)
+    /// With a mass, as if each had been heard for so many frames and fitted exactly.
+    Statistics(const Model& map, const int* gauss, int n, double exactMass = 0.0)
         : rowN((n + kBlock - 1) / kBlock * kBlock),
           masses(static_cast<unsigned>(rowN)),
           sums(rowN, map.getDimN()),
@@ -53,12 +54,17 @@ struct GaussAdaptTree::Statistics {
           invCovs(rowN, map.getDimN()) {
         Vector<float> values;
         for (int k = 0; k < n; ++k) {
-            masses[k] = map.getAccuMass(gauss[k]);
-            const Vector<double> sum = map.getAccuMean(gauss[k]);
-            std::copy(sum.begin(), sum.end(), sums.row(k));
             map.getMean(gauss[k], values);
             std::copy(values.begin(), values.end(), means.row(k));
             means[k][map.getDimN()] = 1.0;
+            if (exactMass > 0.0) {
+                masses[k] = exactMass;
+                for (int d = 0; d < map.getDimN(); ++d) sums[k][d] = exactMass * means[k][d];
+            } else {
+                masses[k] = map.getAccuMass(gauss[k]);
+                const Vector<double> sum = map.getAccuMean(gauss[k]);
+                std::copy(sum.begin(), sum.end(), sums.row(k));
+            }
             map.getInvCov(gauss[k], values);
             std::copy(values.begin(), values.end(), invCovs.row(k));
         }
@@ -71,17 +77,30 @@ struct GaussAdaptTree::Statistics {
     Matrix<double> invCovs;
 };
 
-/// Calls f(statistics) for all Gaussians of a node that have data, in their order.
+/// Calls f(statistics) for all Gaussians of a node that have data, in their order, and then for
+/// those that hold the others in place.
 template <class F>
 void GaussAdaptTree::forEachStatistics(const GaussAdaptTreeNode& node, F f) const {
+    const auto takeAll = [&](const Array<int>& gauss, double exactMass) {
+        for (int i = 0; i < gauss.size(); i += Statistics::kMaxSize) {
+            const int n = std::min(gauss.size() - i, Statistics::kMaxSize);
+            f(Statistics(*model_, &gauss[i], n, exactMass));
+        }
+    };
     Array<int> heard;
     for (int i = node.leftmost; i <= node.rightmost; ++i) {
         if (model_->getAccuMass(gaussIndices_[i]) != 0.0) heard.pushBack(gaussIndices_[i]);
     }
-    for (int i = 0; i < heard.size(); i += Statistics::kMaxSize) {
-        const int n = std::min(heard.size() - i, Statistics::kMaxSize);
-        f(Statistics(*model_, &heard[i], n));
+    takeAll(heard, 0.0);
+    if (!(restraint > 0.0)) return;
+    constexpr int kHoldingN = 256;  // Some stand for all.
+    const int gaussN = node.rightmost - node.leftmost + 1;
+    const int n = std::min(gaussN, kHoldingN);
+    Array<int> holding;
+    for (long long k = 0; k < n; ++k) {
+        holding.pushBack(gaussIndices_[node.leftmost + static_cast<int>(k * gaussN / n)]);
     }
+    takeAll(holding, restraint * getAccuMass(node.leftmost, node.rightmost) / n);
 }
 
 void GaussAdaptTree::checkReady() const {

@@ -23,6 +23,8 @@ constexpr int kLongAgo = 8;
 constexpr double kTreeSeed = 12345.6;
 /// Gaussians with less are not stored: half a frame.
 constexpr ModelScore kStoredMass = ModelScore::fromRaw(128);
+/// With less, teaching one word costs others; with more, new voices are learnt less well.
+constexpr double kRestraint = 0.015;
 
 const char* const kTreeDepth = "recomputeMllrTree";
 
@@ -440,6 +442,7 @@ bool EngineAcoustic::adaptByTransforms(MixGaussMap* model) {
                     << " accuFrameN=" << saturate<int>(accuFrameN_)
                     << "( accumulator says: " << frameNOf(*model->getAccus()) << " frames )  ...\n";
     speakerTree_->setAcousticModel(model);
+    speakerTree_->restraint = kRestraint;
     progress_->setPercentDone(10);
     progress_->setRange(10, 60);
     if (speakerTree_->estimate(static_cast<double>(minCount_), true, progress_.get()) == 0) {

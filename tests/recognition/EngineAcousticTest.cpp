@@ -165,6 +165,20 @@ TEST_F(VoiceTest, learnsNothingFromGarbage) {
     EXPECT_LT(context->tokenCorrection(true, 0, 1, ""), 1000) << "Only silence.";
 }
 
+TEST_F(VoiceTest, stillHearsOtherWordsThanItHasLearnt) {
+    const Ref<RecognizerSync> recognizer = sample::recognizer();
+    const auto context = dynamicCast<IRecognizerContextGrammar>(recognizer->getContexts()[0]);
+    sample::loadNumbers(context->getGrammarSet().get());
+    context->setActive(true);
+    recognizer->enableAdaptation();
+    while (recognizer->getAccumulatedAdaptationT() < 30000) {
+        hear(*recognizer, sample::speech("nine"));
+        ASSERT_GT(context->tokenCorrection(true, 0, 1, ""), 0);
+    }
+    EXPECT_TRUE(recognizer->performAdaptation());
+    EXPECT_EQ(hear(*recognizer, sample::speech()), "four seven two ");
+}
+
 TEST_F(VoiceTest, takesProfilesOfRecognizersWithOtherFeatures) {
     const Recognizer r = make();
     r.setProfile(newProfile("ann"));
