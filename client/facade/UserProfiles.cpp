@@ -82,7 +82,7 @@ int UserProfiles::setProfilePathName(const char* path, bool isLoaded) {
     path_ = MessageLog::fromHost(path);
     if (!isLoaded) return 1;
     try {
-        openStore();
+        openStore(recognizerDirectory_);
         return 1;
     } catch (...) {
         log_.report("ERROR: can't create speaker manager [", MessageLog::currentMessage(), "]");
@@ -92,11 +92,8 @@ int UserProfiles::setProfilePathName(const char* path, bool isLoaded) {
 }
 
 void UserProfiles::openStore(const String& directory) {
+    recognizerDirectory_ = directory;
     if (!(path_.length() > 0)) path_ = directory + "/profiles";
-    openStore();
-}
-
-void UserProfiles::openStore() {
     // Or profiles would be saved elsewhere once the host changes its working directory.
     std::error_code failure;
     const std::filesystem::path whole = std::filesystem::absolute(path_.utf8(), failure);

@@ -23,7 +23,7 @@ public:
 
     /// Null until it is known. Valid until the next call.
     const char* getProfilePathName();
-    /// Opens the store there at once when a recognizer is loaded.
+    /// Opens the store there at once when a recognizer is loaded. "" means beside the recognizer.
     int setProfilePathName(const char* path, bool isLoaded);
     /// Opens the store for a recognizer from this directory. Throws what the engine throws.
     void openStore(const QEL::String& directory);
@@ -80,7 +80,6 @@ public:
                                    const char* busyReason);
 
 private:
-    void openStore();
     QEL::Ref<QEL::IUserProfile> readProfile(const QEL::String& id, bool isStrangerNamed) const;
     const char* use(const QEL::String& id, bool isStrangerNamed, const Target& target);
     void dropProfile(const Target& target);
@@ -91,6 +90,7 @@ private:
     const MessageLog& log_;
     QEL::String path_{""};       ///< As the host knows it.
     QEL::String directory_{""};  ///< The same from the root on.
+    QEL::String recognizerDirectory_{""};
     std::string pathAnswer_, idAnswer_;
     QEL::Ref<QEL::ISpeakerManager> store_;
     QEL::Ref<QEL::IUserProfile> profile_;

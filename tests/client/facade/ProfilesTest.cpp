@@ -107,6 +107,15 @@ TEST(Profiles, areBackInAnotherDirectoryAfterAFailure) {
     EXPECT_EQ(s.facade.setProfileId("bob"), 1);
 }
 
+// Not in the root directory of the system.
+TEST(Profiles, areBesideTheRecognizerWhenTheirPathIsEmpty) {
+    const TempDir directory;
+    Session s(directory.path());
+    EXPECT_EQ(s.facade.setProfilePathName((directory / "other").c_str()), 1);
+    EXPECT_EQ(s.facade.setProfilePathName(""), 1);
+    EXPECT_EQ(s.facade.getProfilePathName(), directory / "profiles");
+}
+
 TEST(Profiles, stayWhereTheyAreWhenTheHostGoesElsewhere) {
     const TempDir directory, other;
     const std::filesystem::path before = std::filesystem::current_path();
