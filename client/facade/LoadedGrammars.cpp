@@ -5,6 +5,8 @@
 
 #include "client/facade/GrammarSource.h"
 #include "client/facade/PropertyText.h"
+#include "grammar/RuleGrammarAbnf.h"
+#include "grammar/RuleGrammarXml.h"
 
 namespace ORV {
 
@@ -32,6 +34,20 @@ bool hasPublicRule(const IRuleGrammar& grammar) {
     const Array<String> rules = grammar.listRuleNames();
     return std::any_of(rules.begin(), rules.end(),
                        [&](const String& rule) { return grammar.isRulePublic(rule); });
+}
+
+/// Whether a W3C grammar refers to the document that another one was read from.
+bool refersTo(const Ref<IRuleGrammar>& grammar, const String& name) {
+    const auto refers = [&](const auto* user) {
+        if (!user) return false;
+        const Ref<URL> base = user->getBaseURI();
+        const Array<String> references = user->listGrammarReferences();
+        return std::any_of(references.begin(), references.end(), [&](const String& reference) {
+            return W3cGrammar::nameOf(*W3cGrammar::documentOf(base.get(), reference)) == name;
+        });
+    };
+    return refers(dynamicCast<RuleGrammarAbnf>(grammar)) ||
+           refers(dynamicCast<RuleGrammarXml>(grammar));
 }
 
 std::vector<Ref<IRuleGrammar>> grammarsOf(const IGrammarSet& set) {
@@ -316,6 +332,8 @@ int LoadedGrammars::remove(const String& name) {
     if (set->contains(name)) set->removeGrammar(name);
     log_.report("INFO: removed grammar: ", name);
     entries_.erase(entries_.begin() + (entry - entries_.data()));
+    // What refers to it is read anew, and brings it back.
+    for (Entry& e : entries_) e.isBroken |= refersTo(set->getGrammar(e.name), name);
     return 1;
 }
 

@@ -47,7 +47,7 @@ private:
         QEL::String source;
         QEL::String name;
         long long changeTime = 0;  ///< Of the file when it was read.
-        bool isBroken = false;     ///< It was enabled when the context refused.
+        bool isBroken = false;     ///< To be read anew: the context refuses it.
     };
 
     struct EnabledRules {

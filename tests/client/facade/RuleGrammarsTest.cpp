@@ -98,6 +98,15 @@ TEST_F(RuleGrammarsTest, nextListDisablesOneThatWasOnlyReferredTo) {
     EXPECT_FALSE(grammar->isEnabled());
 }
 
+TEST_F(RuleGrammarsTest, documentBringsBackWhatItRefersTo) {
+    use(new CompilingContext);
+    const std::string referred = directory_.write("b.abnf", "#ABNF 1.0;\nroot $b; $b = two;");
+    const std::string user = directory_.write("a.abnf", "#ABNF 1.0;\nroot $a; $a = $<b.abnf>;");
+    ASSERT_EQ(grammars_.set((user + "|" + referred).c_str(), When::Now), 1);
+    ASSERT_EQ(grammars_.remove(("file:" + referred).c_str(), When::Now), 1);
+    EXPECT_EQ(grammars_.set(user.c_str(), When::Now), 1);
+}
+
 TEST_F(RuleGrammarsTest, oneWhoseImportIsGoneIsLeftOutUntilItIsBack) {
     use(new CompilingContext);
     const char* const imported = "#JSGF V1.0; grammar a; public <r> = one;";
