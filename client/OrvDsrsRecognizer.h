@@ -169,7 +169,8 @@ public:
     bool disconnect(bool wait);
 
     // Grammars. A source is a file or a text, a name what the grammar calls itself: "lamps", not
-    // "lamps.jsgf". The rule "*" means all rules of a grammar, "*" for both names all grammars.
+    // "lamps.jsgf". ABNF and XML grammars are called "file:lamps.abnf". The rule "*" means all
+    // rules of a grammar, "*" for both names all grammars.
     int addRuleGrammar(const char* source);
     int removeRuleGrammar(const char* name);
     int setRuleGrammarEnabled(const char* grammar, const char* rule, bool enabled);

@@ -82,10 +82,7 @@ void addGrammarWords(const String& text, IDictionary* dictionary, const MessageL
                 if (tokens.size() == 3) {
                     word = WordFactory::construct(tokens[0], tokens[1], prons);
                 } else {
-                    if (!tokens[3].getDouble(cost)) {
-                        log.report("WARNING: only the first sound counts without quotes: ",
-                                   line.trim());
-                    }
+                    if (!tokens[3].getDouble(cost)) reportNoCost(tokens[2], line.trim(), log);
                     Array<float> costs;
                     costs.pushBack(static_cast<float>(cost));
                     word = WordFactory::construct(tokens[0], tokens[1], prons, costs);
@@ -103,6 +100,13 @@ void addGrammarWords(const String& text, IDictionary* dictionary, const MessageL
     } catch (...) {
         log.report("ERROR: can't add words [", MessageLog::currentMessage(), "]");
     }
+}
+
+void reportNoCost(const String& sounds, const String& entry, const MessageLog& log) {
+    const bool isQuoted = sounds.indexOf(' ') >= 0;
+    log.report(isQuoted ? "WARNING: ignored what follows the sounds: "
+                        : "WARNING: only the first sound counts without quotes: ",
+               entry);
 }
 
 void UnknownSounds::report(const IWord& word) {

@@ -14,6 +14,10 @@ using namespace QEL;
 
 namespace {
 
+constexpr const char* kNameAdvice =
+    "WARNING: listRuleGrammars tells the names [\"lamps\" for JSGF, \"file:lamps.abnf\" for "
+    "others]";
+
 /// A grammar text that holds '|' comes in pieces when its end isn't marked.
 bool isCutText(const Array<String>& pieces) {
     for (int i = 1; i < pieces.size(); ++i) {
@@ -326,6 +330,7 @@ int LoadedGrammars::remove(const String& name) {
     const Entry* const entry = findName(name);
     if (!entry) {
         log_.report("ERROR: can't remove grammar: ", name, " [unknown grammar name]");
+        log_.report(kNameAdvice);
         return 0;
     }
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
@@ -352,21 +357,25 @@ int LoadedGrammars::removeAll() {
 }
 
 int LoadedGrammars::enable(const String& grammar, const String& rule, bool enabled) {
-    const auto refuse = [&](const char* reason) {
+    const auto refuse = [&](const char* reason, const char* advice = nullptr) {
         log_.report("ERROR: can't ", verb(enabled), " grammar: ", grammar, "<", rule, "> [", reason,
                     "]");
+        if (advice) log_.report(advice);
         return 0;
     };
     if (!engine_.grammar) return refuse("can't find grammar decoder");
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
     const Ref<IRuleGrammar> g = set->getGrammar(grammar);
-    if (!g) return refuse("unknown grammar name");
+    if (!g) return refuse("unknown grammar name", kNameAdvice);
     if (rule == "*") {
         g->setEnabled(enabled);
     } else if (g->isRuleDefined(rule) && g->isRulePublic(rule)) {
         g->setEnabled(rule, enabled);
     } else {
-        return refuse("unknown rule name");
+        return refuse("unknown rule name",
+                      g->isRuleDefined(rule)
+                          ? "WARNING: it isn't public, or another rule is the root"
+                          : nullptr);
     }
     // One that others refer to counts as loaded from now on, so that the next list disables it.
     if (enabled && !findName(grammar)) entries_.push_back({grammar, grammar});

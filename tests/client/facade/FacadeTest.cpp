@@ -735,6 +735,8 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
         {"#JSGF V1.0; grammar e; public <r> = one;\n//addWord wa wa W AA\n //addWord wo", 1,
          "WARNING: only the first sound counts without quotes: //addWord wa wa W AA\n"
          "WARNING: ignored word that doesn't begin its line: //addWord wo\n"},
+        {"#JSGF V1.0; grammar e; public <r> = one;\n//addWord wa wa \"W AA\" // what", 1,
+         "WARNING: ignored what follows the sounds: //addWord wa wa \"W AA\" // what\n"},
         {"#JSGF V1.0; grammar e; public <r> = one; //addWord wu wu\n// //addWord wi", 1,
          "WARNING: ignored word that doesn't begin its line: //addWord wu wu\nINFO: added 0 words"},
         {"#JSGF V1.0; grammar l; public <r> = one;\n//addWord wa wa \"W AX AA\"", 1,
@@ -800,6 +802,22 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
     std::string wrong = "#JSGF V1.0; grammar w; public <r> = one;\n";
     for (int i = 0; i < 20000; ++i) wrong += "//addWord wa wa \"W Q\"\n";
     EXPECT_EQ(orvSetGrammars(host.handle, wrong.c_str()), 1);
+}
+
+TEST(FacadeTest, SaysHowGrammarsAndRulesAreCalled) {
+    Host host(true);
+    const std::string root = TEST_DATA "/../../../";
+    ASSERT_EQ(orvLoadRecognizer(host.handle, (root + kRecognizer).c_str()), 1) << host.log();
+    const QEL::TempDir directory;
+    const std::string file =
+        directory.write("g.abnf", "#ABNF 1.0;\nroot $r; $r = $digit; $digit = one;");
+    ASSERT_EQ(orvSetGrammars(host.handle, file.c_str()), 1) << host.log();
+    EXPECT_EQ(host.facade().setRuleGrammarEnabled(file.c_str(), "*", false), 0);
+    EXPECT_THAT(host.log(), HasSubstr("[unknown grammar name]\nWARNING: listRuleGrammars tells"));
+    const std::string name = "file:" + file;
+    EXPECT_EQ(host.facade().setRuleGrammarEnabled(name.c_str(), "digit", false), 0);
+    EXPECT_THAT(host.log(), HasSubstr("[unknown rule name]\nWARNING: it isn't public, or another"));
+    EXPECT_EQ(host.facade().setRuleGrammarEnabled(name.c_str(), "r", false), 1);
 }
 
 TEST(FacadeTest, RefusesOnlyTheWordWithoutSounds) {
