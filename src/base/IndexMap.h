@@ -15,6 +15,13 @@ public:
     explicit IndexMap(I capacity = 16) : keys_(capacity) {
         values_.ensureCapacity(static_cast<std::size_t>(capacity));
     }
+    IndexMap(const IndexMap&) = default;
+    IndexMap(IndexMap&&) noexcept = default;
+    IndexMap& operator=(IndexMap other) noexcept {
+        keys_.swap(other.keys_);
+        values_.swap(other.values_);
+        return *this;
+    }
 
     I getSize() const { return keys_.getSize(); }
     I getHighWater() const { return keys_.getHighWater(); }

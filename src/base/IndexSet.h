@@ -118,14 +118,11 @@ public:
 
     explicit IndexSet(I capacity = 16) { setCapacity(capacity); }
     IndexSet(const IndexSet&) = default;
-    IndexSet& operator=(const IndexSet&) = default;
     /// Leaves the other set empty.
     IndexSet(IndexSet&& other) noexcept { swap(other); }
-    IndexSet& operator=(IndexSet&& other) noexcept {
-        if (this != &other) {
-            removeAllElements_();
-            swap(other);
-        }
+    /// By value, so that the set stays as it was when there is no memory for a copy.
+    IndexSet& operator=(IndexSet other) noexcept {
+        swap(other);
         return *this;
     }
 

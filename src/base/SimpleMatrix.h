@@ -33,6 +33,7 @@ public:
         if (rows == rows_ && cols == cols_) return;
         checkShape(rows, cols);
         rows_ = cols_ = 0;
+        block_.removeAllElements();
         block_ = Array<T>(static_cast<unsigned>(rows * cols));
         rows_ = rows;
         cols_ = cols;

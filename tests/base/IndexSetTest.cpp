@@ -127,5 +127,39 @@ TEST(IndexMap, takesItsOwnValuesAsArguments) {
     EXPECT_TRUE(map.get(99) == "text");
 }
 
+/// A number that nobody can copy while memory is short.
+struct Fragile {
+    static inline bool memoryIsShort = false;
+
+    Fragile(int n = 0) : n(n) {}
+    Fragile(const Fragile& other) : n(other.n) {
+        if (memoryIsShort) throwException(OutOfMemoryError("out of memory"));
+    }
+    Fragile& operator=(const Fragile&) = default;
+    bool operator==(const Fragile&) const = default;
+    std::uint32_t hashCode() const { return static_cast<std::uint32_t>(n); }
+
+    int n;
+};
+
+TEST(IndexMap, staysAsItWasWhenThereIsNoMemoryForACopy) {
+    IndexSet<int, Fragile> set, otherSet;
+    IndexMap<int, int, Fragile> map, otherMap;
+    set.put(7);
+    map.put(7, 70);
+    for (int key = 100; key < 140; ++key) {
+        otherSet.put(key);
+        otherMap.put(key, key);
+    }
+    Fragile::memoryIsShort = true;
+    EXPECT_THROW(set = otherSet, OutOfMemoryError);
+    EXPECT_THROW(map = otherMap, OutOfMemoryError);
+    Fragile::memoryIsShort = false;
+    EXPECT_EQ(set.getIndex(7), 0);
+    EXPECT_EQ(set.getIndex(100), set.none);
+    EXPECT_EQ(map.get(7), 70);
+    EXPECT_EQ(map.getSize(), 1);
+}
+
 }  // namespace
 }  // namespace QEL
