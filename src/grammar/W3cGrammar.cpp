@@ -92,10 +92,14 @@ void W3cGrammar::loadReferences(IRuleGrammar* grammar, IGrammarSet* set) {
     while (!open.empty()) {
         const Ref<IRuleGrammar> next = open.takeBack();
         if (const auto* xml = dynamicCast<RuleGrammarXml>(next)) {
-            follow(*xml, [&](const Ref<URL>&, const String& address, GrammarType type) {
-                return type == TYPE_ABNF ? RuleGrammarAbnf::loadAbnf(address, false, set, false)
-                                         : loadXml(address, set);
-            });
+            follow(*xml,
+                   [&](const Ref<URL>& url, const String& address,
+                       GrammarType type) -> Ref<IRuleGrammar> {
+                       if (type != TYPE_ABNF) return loadXml(address, set);
+                       // Unless the document names another encoding.
+                       return RuleGrammarAbnf::loadAbnf(url->openStream().get(), address, "UTF-8",
+                                                        false, set, false);
+                   });
         } else if (const auto* abnf = dynamicCast<RuleGrammarAbnf>(next)) {
             const String encoding = abnf->textEncoding;
             follow(*abnf,

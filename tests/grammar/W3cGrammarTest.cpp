@@ -480,7 +480,7 @@ TEST_F(W3cGrammarTest, loadsWhatDocumentsReferTo) {
         "<grammar version=\"1.0\" root=\"b\"><rule id=\"b\">b <ruleref uri=\"a.grxml#other\"/>"
         "</rule></grammar>");
     std::filesystem::create_directory(dir / "sub");
-    dir.write("sub/c.abnf", "#ABNF 1.0 UTF-8;\npublic $x = c $x.y $<b.abnf#b>; $x.y = d;");
+    dir.write("sub/c.abnf", "#ABNF 1.0;\npublic $x = c $x.y $<b.abnf#b>; $x.y = d;");
     dir.write("sub/b.abnf", "\xEF\xBB\xBF#ABNF 1.0 UTF-8;\npublic $b = sub;");
     dir.write("b.abnf", "#ABNF 1.0 UTF-8;\npublic $b = top;");
     const std::string base = "file:" + dir.path() + "/";
