@@ -377,8 +377,11 @@ int LoadedGrammars::enable(const String& grammar, const String& rule, bool enabl
                           ? "WARNING: it isn't public, or another rule is the root"
                           : nullptr);
     }
-    // One that others refer to counts as loaded from now on, so that the next list disables it.
-    if (enabled && !findName(grammar)) entries_.push_back({grammar, grammar});
+    if (enabled && !findName(grammar)) {
+        // One that others refer to counts as loaded from now on, so that the next list disables it.
+        set->putGrammar(g.get(), true);
+        entries_.push_back({grammar, grammar});
+    }
     log_.report("INFO: ", verb(enabled), "d grammar: ", grammar, "<", rule, ">");
     return 1;
 }

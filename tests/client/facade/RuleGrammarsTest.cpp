@@ -85,17 +85,22 @@ TEST_F(RuleGrammarsTest, hearsOneThatAnotherRefersTo) {
     EXPECT_TRUE(isEnabled("b"));
 }
 
-TEST_F(RuleGrammarsTest, nextListDisablesOneThatWasOnlyReferredTo) {
+TEST_F(RuleGrammarsTest, oneThatWasOnlyReferredToCanBeHeardToo) {
     use(new ResultContext);
-    const std::string referred =
-        "file:" + directory_.write("b.abnf", "#ABNF 1.0;\nroot $b; $b = two;");
-    const std::string user = directory_.write("a.abnf", "#ABNF 1.0;\nroot $a; $a = $<b.abnf>;");
+    const std::string name =
+        "file:" + directory_.write("b.grxml",
+                                   "<grammar version='1.0' root='b'><rule id='b'>two</rule>"
+                                   "</grammar>");
+    const std::string user = directory_.write(
+        "a.grxml",
+        "<grammar version='1.0' root='a'><rule id='a'><ruleref uri='b.grxml'/></rule></grammar>");
     ASSERT_EQ(grammars_.set(user.c_str(), When::Now), 1);
-    const auto grammar = engine_.grammar->getGrammarSet()->getGrammar(referred.c_str());
-    ASSERT_EQ(grammars_.setEnabled(referred.c_str(), "*", true, When::Now), 1);
-    EXPECT_TRUE(grammar->isEnabled());
+    const auto set = engine_.grammar->getGrammarSet();
+    ASSERT_EQ(grammars_.setEnabled(name.c_str(), "*", true, When::Now), 1);
+    EXPECT_TRUE(set->isTopLevel(name.c_str()));
+    EXPECT_TRUE(set->getGrammar(name.c_str())->isEnabled());
     ASSERT_EQ(grammars_.set(user.c_str(), When::Now), 1);
-    EXPECT_FALSE(grammar->isEnabled());
+    EXPECT_FALSE(set->getGrammar(name.c_str())->isEnabled());
 }
 
 TEST_F(RuleGrammarsTest, documentBringsBackWhatItRefersTo) {
