@@ -112,7 +112,8 @@ public:
     int setSegmenterType(const char* type);
     const char* getSegmenterType() const;
     /// Some of those that `getSegmenterProperties` tells: "postTime=300" ends an utterance after so
-    /// many milliseconds of silence.
+    /// many milliseconds of silence. G3 misses one short word in five unless it gets
+    /// "pitchTracker_lookAheadTime=0 postForcedTime=100" before its first sound.
     int setSegmenterProperties(const char* text);
     const char* getSegmenterProperties();
     /// Sets what suits the noise in the samples, or without any in the room. Returns its level from
