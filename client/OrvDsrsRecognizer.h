@@ -72,8 +72,8 @@ public:
     /// what is said after a pause gets lost, or has the whole utterance refused.
     int setCompleteTimeout(int ms);
     int getCompleteTimeout() const;
-    /// How much `<GARBAGE>` costs, at first 6. With more, phrases win over it sooner. 3 is better for
-    /// a single phrase amid other speech, such as a wake word.
+    /// How much `<GARBAGE>` costs, at first 6. With more, phrases win over it sooner. 3 is better
+    /// for a single phrase amid other speech, such as a wake word.
     int setWildcardModelPenalty(float x);
     float getWildcardModelPenalty() const;
     int setMode(int bits);
