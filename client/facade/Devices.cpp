@@ -120,7 +120,10 @@ void Devices::releaseUnusedRecorders() {
 std::shared_ptr<ISegmenter> Devices::allocateSegmenter() {
     chooseRate();
     std::shared_ptr<ISegmenter> s = getSegmenter();
-    const bool isRight = s && s->getSamplesPerSec() == samplesPerSec_ && !segmenterIsOutdated_;
+    // One that a wrong property has ended for good makes room for another.
+    const auto* const engine = dynamic_cast<const SegmenterQEL*>(s.get());
+    const bool isRight = s && s->getSamplesPerSec() == samplesPerSec_ && !segmenterIsOutdated_ &&
+                         (!engine || engine->hasDetector());
     if (isRight || (s && isBusy())) {
         if (propertiesAreDue_ && !s->isActive()) applyProperties(*s);
         return s;

@@ -21,6 +21,9 @@ public:
                  ORV::LogWriter* log);
     ~SegmenterQEL() override;
 
+    /// False for good once none could be made.
+    bool hasDetector() const { return detector() != nullptr; }
+
     void setSamplesPerSec(int samplesPerSec) override { samplesPerSec_ = samplesPerSec; }
     void setDataType(int dataType) override { dataType_ = dataType; }
     void setPrePostMinTime(int, int, int, int, int) override {}

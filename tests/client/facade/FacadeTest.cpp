@@ -276,6 +276,19 @@ TEST(FacadeTest, SaysOnceThatASegmenterCannotBegin) {
     host.facade().feedDataPause(false, false);
 }
 
+TEST(FacadeTest, HearsAgainOnceAWrongSegmenterPropertyIsMended) {
+    Host host(false);
+    orvSetMode(host.handle, 0);
+    host.facade().setSegmenterType("Thresh");
+    for (const char* properties : {"threshold=0.1", "threshold=5", "threshold=0.1"}) {
+        host.facade().setSegmenterProperties(properties);
+        ASSERT_EQ(host.facade().feedDataResume(true, 1, 1), 1);
+        feed(host.facade(), burst(), 6000);
+        host.facade().feedDataPause(false, false);
+    }
+    EXPECT_EQ(Host::count(host.events(), ORV_UTTERANCE_STARTED), 2);
+}
+
 TEST(FacadeTest, WarnsOfSegmentersThatThereAreNot) {
     Host host(false);
     OrvDsrsRecognizer& facade = host.facade();
