@@ -24,7 +24,7 @@ constexpr double kTreeSeed = 12345.6;
 /// Gaussians with less are not stored: half a frame.
 constexpr ModelScore kStoredMass = ModelScore::fromRaw(128);
 /// With less, teaching one word costs others; with more, new voices are learnt less well.
-constexpr double kRestraint = 0.015;
+constexpr double kRestraint = 0.03;
 
 const char* const kTreeDepth = "recomputeMllrTree";
 
