@@ -102,11 +102,13 @@ void Connector::checkSendingData(char tag, int payloadLength) {
         case FrameTag::OldUtteranceStart:
             audioTag_ = audioByteCount_ = 0;
             resultIsDue_ = hasResult_ = false;
-            // A result may come before the end of its utterance, but counts for no other one.
-            waitingCount_ = std::max(waitingCount_, 0);
+            waitingStart_ = now();
+            if (!confirmsStarts_) return;
             break;
         case FrameTag::Command:
-            break;
+            if (!isResultMissing()) break;
+            startWaiting();  // The utterance keeps the time that it was given.
+            return;
         case FrameTag::Connect:
         case FrameTag::ConnectRelay:
             speed_ = 4;
@@ -120,13 +122,8 @@ void Connector::checkSendingData(char tag, int payloadLength) {
             const std::uint32_t utteranceMs =
                 3000u * static_cast<std::uint32_t>(getUtteranceTime(audioTag_, audioByteCount_));
             responseTimeoutMs_ = std::max<std::uint32_t>(timeoutMs_, utteranceMs);
-            // One result answers both.
-            if (tag == FrameTag::UtteranceCancel && resultIsDue_) {
-                waitingStart_ = now();
-                return;
-            }
-            resultIsDue_ = true;
-            startWaiting();
+            resultIsDue_ = true;  // One result answers both.
+            waitingStart_ = now();
             return;
         }
         default:
@@ -146,8 +143,9 @@ void Connector::checkReceivedData(char type) {
     if (type == 'N' || type == 'U') waitingStart_ = now();
     if (!isResult && !isReply && type != 'D') return;
 
-    --waitingCount_;
+    waitingCount_ = 0;  // Who answers has read all that was sent before.
     waitingEnd_ = now();
+    if (type == 'C') confirmsStarts_ = true;
     if (isResult) {
         resultIsDue_ = false;
         hasResult_ = true;
@@ -158,7 +156,6 @@ void Connector::checkReceivedData(char type) {
     }
     if (type == 'D') {
         speed_ = 0;
-        waitingCount_ = 0;
         resultIsDue_ = false;
     }
 }

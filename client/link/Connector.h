@@ -122,8 +122,9 @@ private:
     void startWaiting();
     /// Counts alone would let replies that nobody asked for end the wait for a result.
     bool isWaiting() const {
-        return waitingCount_ >= 1 || replyIsDue_ || (resultIsDue_ && !hasResult_);
+        return waitingCount_ >= 1 || replyIsDue_ || isResultMissing();
     }
+    bool isResultMissing() const { return resultIsDue_ && !hasResult_; }
 
     mutable std::mutex responseMutex_;  ///< Guards what follows. Held for moments only.
     int speed_ = 4;
@@ -132,6 +133,7 @@ private:
     /// The end of an utterance was sent and has no result yet.
     bool resultIsDue_ = false;
     bool hasResult_ = false;          ///< The utterance, perhaps before its end.
+    bool confirmsStarts_ = false;     ///< Not every server says that an utterance has begun.
     std::uint32_t waitingStart_ = 0;  ///< Milliseconds of a clock that nobody sets.
     std::uint32_t waitingEnd_ = 0;
     std::uint32_t responseTimeoutMs_ = 0;

@@ -238,8 +238,10 @@ TEST(Connector, givesLongUtterancesMoreTime) {
     EXPECT_EQ(link.getResponseSpeed(), 4);
     link.checkSendingData(22, 16000);
     link.checkSendingData(12, 0);
+    link.checkSendingData(2, 0);
+    link.checkReceivedData('0');
     std::this_thread::sleep_for(std::chrono::milliseconds(120));
-    EXPECT_FALSE(link.isTimeoutOccurred()) << "three times a second";
+    EXPECT_FALSE(link.isTimeoutOccurred()) << "three times a second, commands or not";
     link.checkSendingData(15, 0);
     link.checkReceivedData('R');
     EXPECT_EQ(link.limitMs(), 1000) << "one result answers the end and the cancel frame";
@@ -253,6 +255,22 @@ TEST(Connector, givesLongUtterancesMoreTime) {
     EXPECT_EQ(Connector::getUtteranceTime(22, 96000), 6);
     EXPECT_EQ(Connector::getUtteranceTime(26, 899), 0);
     EXPECT_EQ(Connector::getUtteranceTime(99, 96000), 0);
+}
+
+TEST(Connector, waitsForConfirmationsOfServersThatSendThem) {
+    Timing link;
+    link.setTimeout(10);
+    const auto isLate = [&](std::initializer_list<char> sent, const std::string& received) {
+        for (const char tag : sent) link.checkSendingData(tag, 0);
+        for (const char type : received) link.checkReceivedData(type);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        return link.isTimeoutOccurred();
+    };
+    EXPECT_FALSE(isLate({1}, "")) << "while somebody speaks";
+    EXPECT_FALSE(isLate({12}, "A")) << "between utterances";
+    EXPECT_FALSE(isLate({1, 2}, "0")) << "after a login";
+    EXPECT_FALSE(isLate({1}, "C"));
+    EXPECT_TRUE(isLate({1}, ""));
 }
 
 // Each start of an utterance is confirmed.
