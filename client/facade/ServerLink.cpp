@@ -190,9 +190,12 @@ int ServerLink::connect_(const std::string& serverName, const std::string& gramm
     if (status < 0) {
         connection->disconnect();
         const bool isRefused = status == Handshake::Refused;
-        if (!isRefused && status != Handshake::Unsuitable) return status;
-        tell(isRefused ? ORV_CONNECTION_REFUSED : ORV_VERSION_REFUSED,
-             handshake.message + " [" + route.server + "]");
+        const std::string reason = handshake.message + " [" + route.server + "]";
+        if (!isRefused && status != Handshake::Unsuitable) {
+            log_.report("ERROR: ", reason);  // There is no event for it.
+            return status;
+        }
+        tell(isRefused ? ORV_CONNECTION_REFUSED : ORV_VERSION_REFUSED, reason);
         return isRefused ? kRefused : kUnsuitable;
     }
     connection->setTimeoutEnabled(settings.timeoutEnabled);
