@@ -121,9 +121,7 @@ protected:
 private:
     void startWaiting();
     /// Counts alone would let replies that nobody asked for end the wait for a result.
-    bool isWaiting() const {
-        return waitingCount_ >= 1 || replyIsDue_ || isResultMissing();
-    }
+    bool isWaiting() const { return waitingCount_ >= 1 || replyIsDue_ || isResultMissing(); }
     bool isResultMissing() const { return resultIsDue_ && !hasResult_; }
 
     mutable std::mutex responseMutex_;  ///< Guards what follows. Held for moments only.

@@ -357,8 +357,7 @@ TEST_F(ServerTest, tellsHowConnectingWent) {
     Server full("-7 (no licence left)");
     EXPECT_FALSE(connect(full.name()));
     EXPECT_EQ(host_.events().back(), connected(full.name()));
-    EXPECT_THAT(host_.log(),
-                testing::HasSubstr("ERROR: No licence left [" + full.name() + "]\n"));
+    EXPECT_THAT(host_.log(), testing::HasSubstr("ERROR: No licence left [" + full.name() + "]\n"));
 }
 
 TEST_F(ServerTest, followsRedirectionsForAWhileOnly) {
