@@ -170,11 +170,14 @@ void Devices::give(ISegmenter& segmenter, const std::string& properties) {
         int k = 0;
         while (k + 1 < known.size() && known[k] != given[i]) k += 2;
         const bool isKnown = k + 1 < known.size();
-        if (isKnown && !isNumber(known[k + 1])) continue;
+        // Any word switches the filter on.
+        if (isKnown && (known[k + 1] == given[i + 1] || given[i] == "melodyFilter")) continue;
         double wanted = 0;
         double taken = 0;
         std::string hint = "getSegmenterProperties tells what there is";
-        if (isKnown && isNumber(given[i + 1])) {
+        if (isKnown && !isNumber(known[k + 1])) {
+            hint = "no such file, or it can't be used";
+        } else if (isKnown && isNumber(given[i + 1])) {
             given[i + 1].getDouble(wanted);
             known[k + 1].getDouble(taken);
             if (std::abs(wanted - taken) <= kMaxRounding) continue;

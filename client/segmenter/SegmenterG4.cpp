@@ -157,17 +157,18 @@ struct SegmenterG4::Properties {
 
     bool set(const SettingItem& item) {
         const std::string_view name = item.name;
-        const int number = item.toInteger();
+        int number = 0;
+        const bool isNumber = item.read(kNonZero.integer(), number);
         const auto take = [&](int& setting, int min, int max = INT_MAX) {
-            if (number < min || number > max) return false;
+            if (!isNumber || number < min || number > max) return false;
             setting = number;
             return true;
         };
         if (name == "mode") return take(s.mode_, ModelsOnly, Both);
         if (name == "preTime") return setTime(s.preTime_, number, s.frameMs_);
-        if (name == "preForcedTime") return setTime(s.preForcedTime_, number, 0);
+        if (name == "preForcedTime") return isNumber && setTime(s.preForcedTime_, number, 0);
         if (name == "postTime") return setTime(s.postTime_, number, s.frameMs_ + 1);
-        if (name == "postForcedTime") return setTime(s.postForcedTime_, number, 0);
+        if (name == "postForcedTime") return isNumber && setTime(s.postForcedTime_, number, 0);
         if (name == "maxTime") return take(s.maxTime_, 0);
         if (name == "threshold") return take(s.threshold_, INT_MIN);
         if (name == "powerThreshold") return take(s.powerThreshold_, 1);
@@ -185,7 +186,7 @@ struct SegmenterG4::Properties {
             s.openPlot(std::string(item.value));
         } else if (name == "modelPath") {
             return setModelPath(std::string(item.value));
-        } else if (name == "internalSamplesPerSec") {
+        } else if (name == "internalSamplesPerSec" && isNumber) {
             setInternalRate(number);
         } else {
             return false;
@@ -194,7 +195,8 @@ struct SegmenterG4::Properties {
     }
 
     bool setModelPath(const std::string& path) {
-        if (strcasecmp(path.c_str(), s.modelPath_.c_str()) == 0) return false;
+        // After a file that couldn't be read, the one before is taken again.
+        if (s.model_ && strcasecmp(path.c_str(), s.modelPath_.c_str()) == 0) return false;
         if (!s.loadMixtureModel(path.c_str())) return false;
         s.modelPath_ = path;
         return true;

@@ -307,6 +307,10 @@ TEST(FacadeTest, WarnsOfSegmentersThatThereAreNot) {
     EXPECT_THAT(host.log(), Not(HasSubstr("property: postTime")));
     facade.setSegmenterProperties("postTime=-5");
     EXPECT_THAT(host.log(), HasSubstr("can't set segmenter property: postTime=-5 [it is 500]"));
+    facade.setSegmenterType("G4");
+    facade.setSegmenterProperties("melodyFilter=on modelPath=none");
+    EXPECT_THAT(host.log(), HasSubstr("can't set segmenter property: modelPath=none [no such"));
+    EXPECT_THAT(host.log(), Not(HasSubstr("melodyFilter")));
 }
 
 // What a host changes while audio runs holds for the next.

@@ -69,7 +69,10 @@ TEST(SegmenterG4, takesPropertiesWhileItRests) {
         {"preTime=5", 0},
         {"postTime=10", 0},
         {"postTime=50 postForcedTime=90", 2},
+        {"threshold=high maxTime=long internalSamplesPerSec=any", 0},
         {"modelPath=\"no such file\" decayTime=0", 1},
+        {"modelPath=\"\"", 1},  // The models from before.
+        {"modelPath=\"\"", 0},
         {"mode=1 melodyPenalty=0.5 nothing", 2},
     };
     for (const auto& c : cases) EXPECT_EQ(segmenter->setProperties(c.text), c.count) << c.text;
