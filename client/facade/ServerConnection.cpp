@@ -1,5 +1,6 @@
 #include "client/facade/ServerConnection.h"
 
+#include <chrono>
 #include <utility>
 
 #include "client/facade/MessageLog.h"
@@ -13,6 +14,9 @@ namespace {
 
 /// On whose connection this thread is sending: the connector tells of failures from within.
 thread_local const ServerConnection* sending = nullptr;
+
+/// For the answer to a login, which not every server gives.
+constexpr std::chrono::milliseconds kMaxLoginTime(500);
 
 /// The server's texts may be damaged.
 std::string clean(const char* text) { return MessageLog::toHost(MessageLog::fromHost(text)); }
@@ -89,9 +93,22 @@ bool ServerConnection::send(const std::string& frames) {
     return isSent;
 }
 
+/// Answers to logins look like those to commands, so the next command has to wait for them.
+bool ServerConnection::logIn(const std::string& frame) {
+    {
+        const std::lock_guard lock(mutex_);
+        isLoggingIn_ = true;
+    }
+    const bool isSent = sendQuietly(frame, false);
+    std::unique_lock lock(mutex_);
+    if (isSent) loginAnswered_.wait_for(lock, kMaxLoginTime, [this] { return !isLoggingIn_; });
+    isLoggingIn_ = false;
+    return isSent;
+}
+
 ServerConnection::Reply ServerConnection::execute(const std::string& command,
                                                   const std::string& login) {
-    if (!isOpen() || (!login.empty() && !sendQuietly(login, false))) return {9, ""};
+    if (!isOpen() || (!login.empty() && !logIn(login))) return {9, ""};
     const std::string frame = makeFrame(FrameTag::Command, command + '\0');
     if (!sendQuietly(frame, true)) return {9, ""};
     const std::lock_guard lock(mutex_);
@@ -159,8 +176,7 @@ void ServerConnection::take(char type, const std::string& text) {
         }
         case 'C': {
             const std::lock_guard lock(mutex_);
-            ++confirmedN_;
-            return;
+            return confirm();
         }
         case 'U':
             return tell(ORV_RESULT_UPDATED, text);
@@ -176,10 +192,18 @@ void ServerConnection::take(char type, const std::string& text) {
         default:
             if (type < '0' || type > '9') return;
             const std::lock_guard lock(mutex_);
+            if (isLoggingIn_) return confirm();
             reply_ = {type - '0', text};
             return;
     }
     queue_.announceNews();
+}
+
+/// With the lock.
+void ServerConnection::confirm() {
+    ++confirmedN_;
+    isLoggingIn_ = false;
+    loginAnswered_.notify_all();
 }
 
 /// Whoever finds the connection lost also finds out whether the server was late.

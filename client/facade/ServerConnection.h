@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -62,9 +63,11 @@ public:
 private:
     void dataReceived(char type, const char* body) override;
     void take(char type, const std::string& text);
+    void confirm();
     void noteLoss(const std::string& reason);
     void lose(const std::string& reason);
     bool sendQuietly(const std::string& frames, bool isAnswerAwaited);
+    bool logIn(const std::string& frame);
 
     HostEvents& events_;
     UtteranceQueue& queue_;
@@ -80,6 +83,8 @@ private:
     std::string sendFailure_;
     int startN_ = 0;      ///< Utterances and logins that were sent,
     int confirmedN_ = 0;  ///< and those that the server has confirmed. Some never do.
+    bool isLoggingIn_ = false;
+    std::condition_variable loginAnswered_;
 
     /// Destroyed first, since its thread needs all the rest until it ends. That includes this
     /// pointer, so nobody may clear it.

@@ -66,6 +66,11 @@ void Connector::expectReply(bool isExpected) {
     replyIsDue_ = isExpected;
 }
 
+bool Connector::isReplyExpected() const {
+    const std::lock_guard lock(responseMutex_);
+    return replyIsDue_;
+}
+
 int Connector::responseTimeLeft() const {
     const std::lock_guard lock(responseMutex_);
     if (!isWaiting()) return 1000;

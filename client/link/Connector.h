@@ -110,6 +110,7 @@ protected:
     int responseTimeLeft() const;
     /// Whether `sendData` waits for a reply. Other messages don't end this wait.
     void expectReply(bool isExpected);
+    bool isReplyExpected() const;
     virtual void establishConnection(const char* /*serverName*/) {}
     virtual char* getIeProxyServerNameWithMemoryAlloc(const char* /*url*/) { return nullptr; }
 

@@ -238,8 +238,9 @@ void ConnectorTcp::receiveMessages() {
                              type, body.c_str());
         }
         checkReceivedData(type);
+        const bool isExpected = isReplyExpected();  // The next frame may be sent from here on.
         report(type, body.c_str());
-        if ((type >= '0' && type <= '9') || type == 'I') {
+        if (isExpected && ((type >= '0' && type <= '9') || type == 'I')) {
             answered_ = true;
             reply_->signal();
         }

@@ -315,8 +315,9 @@ void ConnectorTcpHttp2::processResponseBody(bool loginCheck) {
             post("dummy", true);
             return;
         }
+        const bool isExpected = isReplyExpected();  // The next frame may be sent from here on.
         report(type, text.c_str());
-        if (isReply) {
+        if (isExpected && isReply) {
             answered_ = true;
             reply_->signal();
         }
