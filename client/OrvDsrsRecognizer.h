@@ -218,7 +218,8 @@ public:
     /// Gives the speaker these words in place of the former ones, separated by '|'. Each has its
     /// written and its spoken form, a word class or nothing, and its sounds, with one blank
     /// between: `scriptorium scriptorium  "S K R IH P T AO R IY AH M"`. Grammars go on hearing the
-    /// former ones until the recognizer is unloaded.
+    /// former ones until the recognizer is unloaded. If it takes dictation, they only hear words
+    /// that are set after `setKeepAttribute(true)`.
     int setProfileWords(const char* words);
     const char* getProfileWords() const;
     int setKeepAttribute(bool keep);
