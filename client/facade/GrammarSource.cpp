@@ -23,9 +23,25 @@ using namespace QEL;
 
 namespace {
 
+/// The header when something stands before it, else null. In JSGF, that may be blank lines.
+String findLateHeader(const GrammarText& text) {
+    if (text.text().trim().startsWith("#JSGF")) return String();
+    const Ref<IReader> lines = text.reader();
+    for (String line = lines->getLine(); !line.isNull(); line = lines->getLine()) {
+        for (const char* header : {"#JSGF", "#ABNF", "<?xml", "<grammar "}) {
+            if (line.startsWith(header)) return line.trim();
+        }
+    }
+    return String();
+}
+
 /// A missing bracket or ';' is noticed where the text goes on without it, or at its end. So this
 /// tells where the faulty statement begins, unless the message has the same line.
 void reportPlace(const GrammarText& text, const std::string& message, const MessageLog& log) {
+    if (const String header = findLateHeader(text); !header.isNull()) {
+        log.report("WARNING: nothing may stand before the line: ", header);
+        return;
+    }
     const Ref<JsgfReader> reader(new JsgfReader(text.reader().get(), 1));
     int line = 0;
     try {

@@ -732,6 +732,11 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
         "#JSGF V1.0; grammar latin; // caf\xE9\npublic <r> = one;\npublic <s> = two;");
     const std::string cafe = directory.write(
         "cafe.jsgf", "#JSGF V1.0 ISO-8859-1; grammar cafe; public <r> = one {K\xFC\x63he};");
+    const std::string commented =
+        directory.write("v.jsgf", "// Mine\n#JSGF V1.0;\ngrammar v; public <r> = one;");
+    const std::string spaced = directory.write("v.abnf", "\n#ABNF 1.0;\nroot $a; $a = one;");
+    const std::string unclosed =
+        directory.write("w.jsgf", "\n#JSGF V1.0;\ngrammar w;\npublic <r> = (one;\n<s> = two;\n");
     std::string utf16 = "\xFF\xFE";
     for (const char c : std::string("#ABNF 1.0 UTF-16;\nroot $a; $a = one;")) (utf16 += c) += '\0';
     utf16 = directory.write("utf16.abnf", utf16);
@@ -795,6 +800,9 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
          "WARNING: grammars are not in UTF-8 and may lack words: #JSGF V1.0; grammar u; "},
         {cafe, 0, "WARNING: a grammar has to be text in UTF-8, whatever encoding it declares\n"},
         {utf16, 1, "INFO: loaded grammar: "},
+        {commented, 0, "WARNING: nothing may stand before the line: #JSGF V1.0;\n"},
+        {spaced, 0, "WARNING: nothing may stand before the line: #ABNF 1.0;\n"},
+        {unclosed, 0, "WARNING: look for the mistake from line 4 on: public <r> = (one;\n"},
         {"#ABNF 1.0 ISO-8859-1;\nroot $a; $a = one;", 1, "INFO: loaded grammar: #ABNF 1.0 ISO"},
         {"-", 0, "WARNING: this recognizer takes no dictation: load en-dictation.tn.gz\n"},
         {" " + file, 0, "WARNING: blanks beside '|' belong to the name: \" /"},
