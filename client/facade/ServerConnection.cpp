@@ -76,10 +76,6 @@ bool ServerConnection::isTimedOut() {
 // Sending
 
 bool ServerConnection::sendQuietly(const std::string& frames, bool isAnswerAwaited) {
-    if (frames[0] == FrameTag::UtteranceStart) {
-        const std::lock_guard lock(mutex_);
-        ++startN_;
-    }
     const ServerConnection* const outer = std::exchange(sending, this);
     const bool isSent =
         connector_->sendData(frames.data(), static_cast<int>(frames.size()), isAnswerAwaited);
@@ -88,6 +84,10 @@ bool ServerConnection::sendQuietly(const std::string& frames, bool isAnswerAwait
 }
 
 bool ServerConnection::send(const std::string& frames) {
+    if (frames[0] == FrameTag::UtteranceStart) {
+        const std::lock_guard lock(mutex_);
+        ++startN_;
+    }
     const bool isSent = sendQuietly(frames, false);
     reportSendFailure();
     return isSent;
@@ -176,7 +176,8 @@ void ServerConnection::take(char type, const std::string& text) {
         }
         case 'C': {
             const std::lock_guard lock(mutex_);
-            return confirm();
+            if (!endLogin()) ++confirmedN_;
+            return;
         }
         case 'U':
             return tell(ORV_RESULT_UPDATED, text);
@@ -192,18 +193,16 @@ void ServerConnection::take(char type, const std::string& text) {
         default:
             if (type < '0' || type > '9') return;
             const std::lock_guard lock(mutex_);
-            if (isLoggingIn_) return confirm();
-            reply_ = {type - '0', text};
+            if (!endLogin()) reply_ = {type - '0', text};
             return;
     }
     queue_.announceNews();
 }
 
-/// With the lock.
-void ServerConnection::confirm() {
-    ++confirmedN_;
-    isLoggingIn_ = false;
+/// With the lock. False when there was none to be answered.
+bool ServerConnection::endLogin() {
     loginAnswered_.notify_all();
+    return std::exchange(isLoggingIn_, false);
 }
 
 /// Whoever finds the connection lost also finds out whether the server was late.

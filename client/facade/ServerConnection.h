@@ -63,7 +63,7 @@ public:
 private:
     void dataReceived(char type, const char* body) override;
     void take(char type, const std::string& text);
-    void confirm();
+    bool endLogin();
     void noteLoss(const std::string& reason);
     void lose(const std::string& reason);
     bool sendQuietly(const std::string& frames, bool isAnswerAwaited);
@@ -81,7 +81,7 @@ private:
     std::optional<Result> result_;
     Reply reply_{9, ""};
     std::string sendFailure_;
-    int startN_ = 0;      ///< Utterances and logins that were sent,
+    int startN_ = 0;      ///< Utterances that were sent,
     int confirmedN_ = 0;  ///< and those that the server has confirmed. Some never do.
     bool isLoggingIn_ = false;
     std::condition_variable loginAnswered_;
