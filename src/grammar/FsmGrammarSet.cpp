@@ -311,8 +311,9 @@ String FsmGrammarSet::toString(unsigned long long state) const {
 }
 
 FsmGrammarSet::Place FsmGrammarSet::placeOf(unsigned long long state, const char* operation) const {
+    if (state - 1 < stateN_) return {0, static_cast<unsigned int>(state - 1)};
     const unsigned long long context = (state - 1) / stateN_;
-    if (context != 0) contextAt(context, operation);
+    contextAt(context, operation);
     return {context, static_cast<unsigned int>((state - 1) % stateN_)};
 }
 
@@ -840,134 +841,91 @@ bool FsmGrammarSet::mayRead(unsigned long long state, unsigned int label) const 
     const unsigned int node = placeOf(state).state;
     const unsigned int rule = rules_->getRuleIndex(node);
     const RuleData& data = *rules_->ruleData[rule];
-    const std::uint32_t word = data.nodes[data.skipTrivial(node - rules_->ruleStarts[rule])];
+    const std::uint32_t word = data.nodes[node - rules_->ruleStarts[rule]];
     if (RuleData::typeOf(word) != RuleData::RULE_TOKEN) return true;
     const std::uint32_t token = RuleData::payloadOf(word);
     return token < static_cast<std::uint32_t>(vocXMap_.size()) && vocXMap_[token] == label;
 }
 
-/// Puts members in place of the bundles from the first position to the end, those of the cheapest
-/// way to the plain state or the end of the sentence there.
-bool FsmGrammarSet::chooseCheapest(int first, int end, Array<unsigned long long>& states,
-                                   const Array<unsigned int>& labels) const {
+/// Puts members in place of a run of bundles from the position on: those of the cheapest way to the
+/// plain state behind them, or to the end of the sentence. Among equals the lowest first member
+/// wins, then the lowest second one, and so on.
+bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
+                                 const Array<unsigned int>& labels) const {
     struct Step {
         ModelScore cost;
         unsigned long long state;
         int previous;
     };
+    const int n = states.size();
+    // Half a phrase would take longest.
+    if (isStateAmbiguous(states[n - 1]) && cost(states[n - 1]) >= WORSTSCORE) return false;
     Array<Step> steps{{ModelScore(0), states[first - 1], -1}};
-    int begin = 0;
     Array<FsmCfgArc> found;
-    const auto walkFrom = [&](const Step& step) {
-        found.resize(0);
-        if (step.state != 0) return walk_->findArcs(placeOf(step.state), step.cost, found);
-        for (unsigned int e : rules_->getEntryPoints()) walk_->findArcs({0, e}, step.cost, found);
-    };
-    const int n = std::min(end + 1, states.size());
-    for (int k = first; k < n; ++k) {
-        Array<unsigned long long> targets = membersOf(states[k]).states;
-        std::sort(targets.begin(), targets.end());
+    int begin = 0;
+    int end = first;
+    for (bool inRun = true; inRun && end < n; ++end) {
+        inRun = isStateAmbiguous(states[end]);
+        Array<unsigned long long> targets = membersOf(states[end]).states;
+        if (isWeighted(states[end])) std::sort(targets.begin(), targets.end());
+        const unsigned int label = labels[end - 1];
+        const auto take = [&](unsigned long long state, ModelScore wayCost, int previous) {
+            if (wayCost < WORSTSCORE && (end + 1 == n || mayRead(state, labels[end])) &&
+                std::binary_search(targets.begin(), targets.end(), state)) {
+                steps.pushBack({wayCost, state, previous});
+            }
+        };
         const int stepN = steps.size();
         walk_->begin(Walk::Claim::Cheapest);
         for (int i = begin; i < stepN; ++i) {
-            walkFrom(steps[i]);
-            for (const FsmCfgArc& arc : found) {
-                if (arc.inpLabel == labels[k - 1] && isOpen(arc) &&
-                    (k + 1 == states.size() || mayRead(arc.next, labels[k])) &&
-                    std::binary_search(targets.begin(), targets.end(), arc.next)) {
-                    steps.pushBack({arc.cost, arc.next, i});
+            const Step step = steps[i];
+            // Arcs that take long to find are mostly cached. From many states, which may all lead
+            // to the same places, one walk is faster.
+            Ref<FsmArcIterator> known;
+            if (end == first) {
+                known = arcs(step.state);
+            } else if (stepN - begin < kManyTargets) {
+                known = arcCache_.getCache(step.state);
+            }
+            if (!known) {
+                found.resize(0);
+                walk_->findArcs(placeOf(step.state), step.cost, found);
+                for (const FsmCfgArc& arc : found) {
+                    if (arc.inpLabel == label) take(arc.next, arc.cost, i);
+                }
+                continue;
+            }
+            const auto& list = checkedCast<FsmArrayArcIterator>(known.get())->arcs;
+            const int at = findArc<FsmCfgArc>(list, label);
+            for (int a = at; a >= 0 && a < list.size() && list[a].inpLabel == label; ++a) {
+                const FsmWeightedBundle next = membersOf(list[a].next);
+                const ModelScore wayCost = add(step.cost, list[a].cost);
+                for (int m = 0; m < next.states.size(); ++m) {
+                    take(next.states[m], add(wayCost, next.costOf(m)), i);
                 }
             }
         }
         begin = stepN;
         std::sort(steps.begin() + begin, steps.end(), [](const Step& a, const Step& b) {
-            return a.cost != b.cost ? a.cost < b.cost : a.state < b.state;
+            if (a.cost != b.cost) return a.cost < b.cost;
+            return a.previous != b.previous ? a.previous < b.previous : a.state < b.state;
         });
     }
+    const bool isExit = isStateAmbiguous(states[end - 1]);
     int best = -1;
     ModelScore least = WORSTSCORE;
     for (int i = begin; i < steps.size() && steps[i].cost < least; ++i) {
-        const ModelScore exit = end < states.size() ? ModelScore(0) : cost(steps[i].state);
-        const ModelScore total = add(steps[i].cost, exit);
+        const ModelScore total = add(steps[i].cost, isExit ? cost(steps[i].state) : ModelScore(0));
         if (total >= least) continue;
         least = total;
         best = i;
     }
     if (best < 0) return false;
-    for (int k = n - 1; k >= first; --k) {
+    for (int k = end - 1; k >= first; --k) {
         states[k] = steps[best].state;
         best = steps[best].previous;
     }
     return true;
-}
-
-/// Puts members in place of a run of bundles from the position on, the lowest that fit the rest of
-/// the path and cost no more than it.
-bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
-                                 const Array<unsigned int>& labels) const {
-    int end = first;
-    bool atOnce = false;
-    for (; end < states.size() && isStateAmbiguous(states[end]); ++end) {
-        atOnce |= isWalkedAtOnce(states[end]);
-    }
-    if (atOnce) return chooseCheapest(first, end, states, labels);
-    struct Level {
-        Array<unsigned long long> members;
-        int next = 0;
-    };
-    Array<Level> levels;
-    IndexSet<int, LongPair> failed;
-    const int n = states.size();
-    // Ways within the run are free: only the way out of it may have a cost.
-    ModelScore most = WORSTSCORE;
-    if (end == n) {
-        most = cost(states[end - 1]);
-    } else {
-        const Ref<FsmArcIterator> out = arcs(states[end - 1]);
-        for (const FsmCfgArc& arc : checkedCast<FsmArrayArcIterator>(out.get())->arcs) {
-            if (arc.inpLabel == labels[end - 1] && arc.next == states[end]) most = arc.cost;
-        }
-    }
-    /// Whether the path can go on from a state to what stands at k. Opens a level for a bundle.
-    const auto goesOn = [&](int k, unsigned long long state) {
-        if (k == n) return cost(state) < WORSTSCORE && cost(state) <= most;
-        const Ref<FsmArcIterator> iterator = arcs(state);
-        const auto& list = checkedCast<FsmArrayArcIterator>(iterator.get())->arcs;
-        const unsigned int label = labels[k - 1];
-        const FsmCfgArc* arc =
-            std::lower_bound(list.begin(), list.end(), label,
-                             [](const FsmCfgArc& a, unsigned int x) { return a.inpLabel < x; });
-        const bool isBundle = isStateAmbiguous(states[k]);
-        for (; arc != list.end() && arc->inpLabel == label; ++arc) {
-            if (!isBundle && arc->next == states[k]) return arc->cost <= most;
-            if (!isBundle || arc->cost.raw() != 0 || isWeighted(arc->next)) continue;
-            levels.pushBack({membersOf(arc->next).states});
-            return false;
-        }
-        return false;
-    };
-    goesOn(first, states[first - 1]);
-    while (!levels.empty()) {
-        const int depth = levels.size();
-        Level& level = levels.back();
-        const int k = first + depth - 1;
-        if (level.next == level.members.size()) {
-            levels.resize(depth - 1);
-            continue;
-        }
-        const unsigned long long member = level.members[level.next++];
-        if (k + 1 < n && !mayRead(member, labels[k])) continue;
-        const LongPair place{k, static_cast<long long>(member)};
-        if (failed.contains(place)) continue;
-        // Each is looked at once: when it comes up again, it has failed.
-        failed.put(place);
-        if (!goesOn(k + 1, member)) continue;
-        for (int i = 0; i < depth; ++i) {
-            states[first + i] = levels[i].members[levels[i].next - 1];
-        }
-        return true;
-    }
-    return false;
 }
 
 Ref<IRuleParse> FsmGrammarSet::getRuleParseForEmpty() const {

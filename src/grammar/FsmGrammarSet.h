@@ -116,8 +116,6 @@ private:
     bool mayRead(unsigned long long state, unsigned int label) const;
     bool disambiguate(int first, Array<unsigned long long>& states,
                       const Array<unsigned int>& labels) const;
-    bool chooseCheapest(int first, int end, Array<unsigned long long>& states,
-                        const Array<unsigned int>& labels) const;
     void checkStart(unsigned long long state) const;
 
     unsigned long long bundleFlag_ = 1ULL << 63;

@@ -183,6 +183,36 @@ TEST(FsmGrammarSet, takesTheTagsOfTheCheapestPhrase) {
     EXPECT_THAT(tagsOf({"a", "c"}), ElementsAre("first"));
 }
 
+TEST(FsmGrammarSet, takesTheFirstOfEqualPhrases) {
+    for (unsigned seed = 1; seed <= 300; ++seed) {
+        const NamedRules rules = Generator(seed, false).rules();
+        const Machine m(rules);
+        for (const Sentence& sentence : say(rules[0].second.get(), rules)) {
+            if (sentence.empty()) continue;
+            Array<String> words;
+            for (const std::string& word : sentence) words.pushBack(word.c_str());
+            const String parse = m.parse(words);
+            EXPECT_EQ(parse, RuleGrammar::toStringDebug(m.fsm->getRuleParses(words)[0].get()))
+                << "seed " << seed;
+            // The arcs of all states on the way are cached.
+            EXPECT_EQ(m.parse(words), parse) << "seed " << seed;
+        }
+    }
+
+    // (a <s>) {first} | (a b c*) {second}, alone and among others that begin alike
+    Array<Ref<IRule>> phrases{tag(seq({token("a"), name("s")}), "first"),
+                              tag(seq({token("a"), token("b"), count(token("c"), 4)}), "second")};
+    const Array<String> words{"a", "b", "c"};
+    for (int n : {0, 20}) {
+        for (int i = 0; i < n; ++i) phrases.pushBack(seq({token("a"), token("x"), token("y")}));
+        const Array<float> weights(phrases.size(), 1);
+        const Machine m({{"r", new RuleAlternatives(phrases, weights)},
+                         {"s", seq({token("b"), count(token("c"), 4)})}});
+        EXPECT_THAT(texts(m.fsm->getRuleParse(m.walk(words), words)->getTags()),
+                    ElementsAre("first"));
+    }
+}
+
 TEST(FsmGrammarSet, followsRecursiveRules) {
     const Machine m({{"r", alt({seq({token("a"), name("r"), token("b")}), token("c")})}});
     EXPECT_TRUE(m.fsm->isRecursive());
