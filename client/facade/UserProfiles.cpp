@@ -108,7 +108,11 @@ void UserProfiles::closeStore() {
 
 // The profile in use
 
-void UserProfiles::requestProfileId(const char* id) { requestedId_ = MessageLog::fromHost(id); }
+void UserProfiles::requestProfileId(const char* id) {
+    requestedId_ = MessageLog::fromHost(id);
+    // After a failure, whose cause may be gone, it counts as another one.
+    if (!isSet_ && requestedId_ == name_) name_ = "";
+}
 
 const char* UserProfiles::getProfileId() {
     idAnswer_ = cutHostText(MessageLog::toHost(requestedId_), 63);

@@ -96,6 +96,11 @@ TEST(Profiles, saveNothingAfterAFailure) {
                                                  (directory / "profiles/bob.rcd") + ","));
     EXPECT_EQ(s.facade.saveProfile(), 0);
     EXPECT_STREQ(s.facade.getProfileWords(), "");
+
+    EXPECT_EQ(s.facade.setProfileId("bob"), 0) << "still damaged";
+    std::filesystem::remove(directory / "profiles/bob.rcd");
+    EXPECT_EQ(s.facade.setProfileId("bob"), 1);
+    EXPECT_EQ(s.facade.saveProfile(), 1);
 }
 
 TEST(Profiles, areBackInAnotherDirectoryAfterAFailure) {
