@@ -34,11 +34,13 @@ void FacadeState::finishUtterance(const Utterance& utterance,
         log.report("WARNING: can't end decoding [", MessageLog::currentMessage(), "]");
     }
     queue.finishCurrent();
+    isTellingResult_ = true;
     try {
         if (result) events.raise(*result);
     } catch (...) {
         log.reportFailure();
     }
+    isTellingResult_ = false;
     queue.setLogger(nullptr);
     const std::lock_guard api(apiMutex);
     speakers.forgetUtterance();

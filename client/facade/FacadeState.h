@@ -38,6 +38,12 @@ struct FacadeState {
         return queue.canRecognize() || logs.hasFileName(AudioLogs::Segmented);
     }
 
+    /// Whether changes have to wait for the next utterance. Not in the callback with a result, even
+    /// while more speech waits.
+    bool isRecognizerAtWork() const {
+        return queue.isRecognizing() && !(events.isOnRecognitionThread() && isTellingResult_);
+    }
+
     /// Ends the utterance that is being recognised. Without a result the host has heard it already.
     void finishUtterance(const Utterance& utterance, const std::optional<HostEvent>& result);
     /// Of a text with its kind in front.
@@ -68,6 +74,7 @@ struct FacadeState {
 
 private:
     const pid_t process_ = getpid();
+    bool isTellingResult_ = false;  ///< Of the thread that recognises.
 };
 
 }  // namespace ORV

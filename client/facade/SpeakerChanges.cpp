@@ -85,7 +85,7 @@ void SpeakerChanges::makeChanges() {
 }
 
 void SpeakerChanges::catchUp() {
-    if (!state_.queue.isRecognizing() && state_.queue.isLoaded()) prepareSpeaker();
+    if (!state_.isRecognizerAtWork() && state_.queue.isLoaded()) prepareSpeaker();
 }
 
 int SpeakerChanges::give(Command command) {
@@ -98,7 +98,7 @@ int SpeakerChanges::give(Command command) {
         state_.log.report("ERROR: can't ", isSaving ? "save" : "reset", " profile [", reason, "]");
         return 0;
     }
-    if (state_.queue.isRecognizing()) {
+    if (state_.isRecognizerAtWork()) {
         if (!isSaving) waitingWords_.reset();
         postponed_.push_back({command, state_.profiles.getRequestedProfileId(), waitingWords_});
         state_.log.report("WARNING: postponed ", isSaving ? "saving" : "resetting", " profile");
@@ -118,7 +118,7 @@ void SpeakerChanges::requestProfileId(const char* id) {
 
 int SpeakerChanges::applyProfileId() {
     const String& requested = state_.profiles.getRequestedProfileId();
-    if (state_.queue.isRecognizing()) {
+    if (state_.isRecognizerAtWork()) {
         state_.log.report("WARNING: postponed setting profile id: ", requested);
         return 1;
     }
@@ -130,7 +130,7 @@ int SpeakerChanges::setProfileWords(const char* words) {
     const String requested = MessageLog::fromHost(words);
     state_.words.requestWords(requested);
     wordsAreOutdated_ = false;  // These take their place.
-    if (state_.queue.isRecognizing()) {
+    if (state_.isRecognizerAtWork()) {
         waitingWords_ = requested;
         state_.log.report("WARNING: postponed setting profile words: ", requested);
         return 1;
@@ -144,7 +144,7 @@ int SpeakerChanges::setProfileWords(const char* words) {
 void SpeakerChanges::setKeepAttribute(bool keep) {
     state_.words.setKeepAttribute(keep);
     wordsAreOutdated_ = true;
-    if (!state_.queue.isRecognizing()) updateWords();
+    if (!state_.isRecognizerAtWork()) updateWords();
 }
 
 int SpeakerChanges::applyWords(const String& words) {
@@ -158,13 +158,13 @@ void SpeakerChanges::updateWords() {
 
 const char* SpeakerChanges::getProfileWords() {
     catchUp();
-    if (!state_.queue.isRecognizing()) updateWords();
+    if (!state_.isRecognizerAtWork()) updateWords();
     return state_.words.getProfileWords();
 }
 
 void SpeakerChanges::setLearning(int level) {
     state_.profiles.requestLearning(level);
-    if (state_.queue.isRecognizing()) {
+    if (state_.isRecognizerAtWork()) {
         state_.log.report("WARNING: postponed setting learning: ", level);
     } else {
         state_.profiles.applyLearning();

@@ -82,6 +82,28 @@ protected:
         host_.onEvent(nullptr);
     }
 
+    /// Both speak before the host has heard of either, and must be known by their voices then.
+    void hearAnnAndBob() {
+        for (const double louder : {0.3, -0.3, 0.0}) {
+            ASSERT_EQ(facade_.feedDataResume(false, 1, 1), 1) << host_.log();
+            ::feed(facade_, voice(louder), 32000);
+            facade_.feedDataPause(false, false);
+        }
+        for (int i = 0; i < 2; ++i) ASSERT_TRUE(facade_.decode());
+        host_.onEvent(nullptr);
+        EXPECT_TRUE(facade_.deallocateSpeakerRecognizer());
+
+        ASSERT_TRUE(facade_.allocateSpeakerRecognizer(file_.c_str())) << host_.log();
+        ASSERT_TRUE(facade_.decode());  // The last one.
+        const char* names[] = {"ann", "bob"};
+        float distances[2];
+        say(0.3, [&] {
+            EXPECT_EQ(facade_.verifyProfiles(2, names, nullptr, distances, nullptr), 1)
+                << host_.log();
+        });
+        EXPECT_LT(distances[0], distances[1]);
+    }
+
     const QEL::TempDir directory_;
     const std::string file_ = directory_.write("speakers.tn", speakerRecognizer());
     Host host_{false};
@@ -148,23 +170,20 @@ TEST_F(SpeakersTest, areEnrolledOneAfterTheOther) {
         EXPECT_EQ(facade_.saveProfile(), 1);
         EXPECT_EQ(facade_.setProfileId("bob"), 1);
     });
-    for (const double louder : {0.3, -0.3, 0.0}) {
-        ASSERT_EQ(facade_.feedDataResume(false, 1, 1), 1) << host_.log();
-        ::feed(facade_, voice(louder), 32000);
-        facade_.feedDataPause(false, false);
-    }
-    for (int i = 0; i < 2; ++i) ASSERT_TRUE(facade_.decode());
-    host_.onEvent(nullptr);
-    EXPECT_TRUE(facade_.deallocateSpeakerRecognizer());
+    hearAnnAndBob();
+}
 
+// The host only learns from the result that somebody else speaks.
+TEST_F(SpeakersTest, areEnrolledByWhatTheyJustSaid) {
     ASSERT_TRUE(facade_.allocateSpeakerRecognizer(file_.c_str())) << host_.log();
-    ASSERT_TRUE(facade_.decode());  // The last one.
-    const char* names[] = {"ann", "bob"};
-    float distances[2];
-    say(0.3, [&] {
-        EXPECT_EQ(facade_.verifyProfiles(2, names, nullptr, distances, nullptr), 1) << host_.log();
+    const char* next = "ann";
+    host_.onEvent([&](const Seen& s) {
+        if (s.state != ORV_RESULT_ACCEPTED) return;
+        EXPECT_EQ(facade_.setProfileId(std::exchange(next, "bob")), 1);
+        EXPECT_EQ(facade_.enroll(0, nullptr), 1) << host_.log();
+        EXPECT_EQ(facade_.saveProfile(), 1);
     });
-    EXPECT_LT(distances[0], distances[1]);
+    hearAnnAndBob();
 }
 
 // The shipped file knows a voice by another sentence, next to one that is higher by a quarter.
