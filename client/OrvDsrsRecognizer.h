@@ -69,7 +69,8 @@ public:
     int setAdaptationConfidenceLevel(float x);
     float getAdaptationConfidenceLevel() const;
     /// The pause that ends a result. From 30000 on, as at first, an utterance has only one:
-    /// what is said after a pause gets lost, or has the whole utterance refused.
+    /// what is said after a pause gets lost, or has the whole utterance refused. Free text goes on
+    /// after any pause, in one result for each utterance.
     int setCompleteTimeout(int ms);
     int getCompleteTimeout() const;
     /// How much `<GARBAGE>` costs, at first 6. With more, phrases win over it sooner. 3 is better
@@ -241,8 +242,8 @@ public:
     int mergeProfileAdaptationData(const char* speaker);
 
     // Speakers by their voices, from the callback with a result: it tells of the utterance that
-    // they are to be known by. Ranges are "start:end:start:end" in milliseconds; null for all of
-    // it.
+    // they are to be known by. Ranges are "start:end:start:end" in milliseconds, as in field 3 of
+    // the result. Null stands for those of the call before, at first for all words that are sure.
     /// A recognizer has to be loaded before, if words are wanted too.
     bool allocateSpeakerRecognizer(const char* fileName);
     bool deallocateSpeakerRecognizer();
