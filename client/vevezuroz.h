@@ -189,7 +189,8 @@ int orvResetRecognizer(void* handle);
      its name then, or is removed with `OrvDsrsRecognizer::removeRuleGrammar`. Words that it gave
      sounds stay until the recognizer is unloaded, in some 50 bytes each.
    - "-" takes free dictation, if the recognizer can. Beside grammars, it takes some of their
-     phrases for other words, without tags: switch it on only where free text is expected.
+     phrases for other words, without tags: switch it on only where free text is expected. A list
+     without "-" switches it off, `OrvDsrsRecognizer::setRuleGrammarEnabled` doesn't.
    During an utterance it answers 1, and the change is made before the next one, which may have
    been fed already. Other calls wait while large grammars are read, `feedData` too: for 20,000
    titles with sounds of their own 0.3 s on a PC, and far longer on a board. */
