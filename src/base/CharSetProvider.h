@@ -6,7 +6,8 @@
 namespace QEL {
 
 /// Hands out character sets by name. All but UTF-8 and UTF-16 are read from tables in one directory
-/// for the whole process. Safe from any thread.
+/// for the whole process. Its file "convrtrs.txt" has a line for each: "ibm-943 ms932 shift_jis"
+/// gives "ibm-943.ucm" two names. Safe from any thread.
 class CharSetProvider {
 public:
     /// Accepts one US-ASCII name for the life of the process; null leaves it unset.

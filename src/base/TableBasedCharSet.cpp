@@ -12,6 +12,10 @@ namespace {
 
 constexpr std::string_view kMaxLengthKeyword = "<mb_cur_max>";
 
+// Behind a '|'. Such lines map the other way, too, where no other line does.
+constexpr char kOnlyFromUnicode = '1';
+constexpr char kOnlyToUnicode = '3';
+
 /// The next line without its comment that holds anything. False at the end.
 bool readLine(IReader* reader, std::string& line) {
     for (;;) {
@@ -81,7 +85,8 @@ TableBasedCharSet::TableBasedCharSet(IReader* reader) {
             }
             bytes[count++] = static_cast<char>(byte);
         }
-        map(unit, bytes, count);
+        const std::size_t mark = line.find('|', at);
+        map(unit, bytes, count, mark == std::string::npos ? '0' : line[mark + 1]);
     }
     rows_.resize((highestUnit_ + 1) * rowLength_);
     rows_.minimizeCapacity();
@@ -89,11 +94,13 @@ TableBasedCharSet::TableBasedCharSet(IReader* reader) {
     asciiTransparent_ = mapsAsciiToItself();
 }
 
-void TableBasedCharSet::map(unsigned unit, const char* bytes, int count) {
+void TableBasedCharSet::map(unsigned unit, const char* bytes, int count, char mark) {
     highestUnit_ = std::max(highestUnit_, static_cast<int>(unit));
     char* row = rows_.data() + static_cast<int>(unit) * rowLength_;
-    *row = static_cast<char>(count);
-    std::memcpy(row + 1, bytes, static_cast<std::size_t>(count));
+    if (mark != kOnlyToUnicode || *row == 0) {
+        *row = static_cast<char>(count);
+        std::memcpy(row + 1, bytes, static_cast<std::size_t>(count));
+    }
 
     int level = 0;
     for (int i = 0; i < count - 1; ++i) {
@@ -113,7 +120,7 @@ void TableBasedCharSet::map(unsigned unit, const char* bytes, int count) {
                   "unexpected char set: there are characters with same byte string prefix, but "
                   "different byte string length (makes the mapping no longer unique)");
     }
-    end = -static_cast<std::int32_t>(unit) - 1;
+    if (mark != kOnlyFromUnicode || end == 0) end = -static_cast<std::int32_t>(unit) - 1;
 }
 
 bool TableBasedCharSet::mapsAsciiToItself() const {

@@ -31,7 +31,7 @@ private:
         std::int32_t next[256] = {};
     };
 
-    void map(unsigned unit, const char* bytes, int count);
+    void map(unsigned unit, const char* bytes, int count, char mark);
     bool mapsAsciiToItself() const;
 
     int maxByteStringLength_ = 1;

@@ -34,6 +34,16 @@ TEST(TableBasedCharSet, convertsBothWays) {
               (Array<char>{'A', 0}));
 }
 
+// As tables for Japanese have them: both the yen sign and the backslash are written as 5C.
+TEST(TableBasedCharSet, prefersWhatMapsBothWays) {
+    const Ref<CharSet> set = tableOf(
+        "<mb_cur_max> 2\nCHARMAP\n<U0000> \\x00 |0\n<U005C> \\x5C |0\n<U00A5> \\x5C |1\n"
+        "<U00A6> \\x7C |1\n<U2252> \\x81\\xE0 |0\n<U2252> \\x87\\x90 |3\nEND CHARMAP\n");
+    EXPECT_TRUE(String("\x5C\x7C\x81\xE0\x87\x90", set.get()) ==
+                "\\\xC2\xA6\xE2\x89\x92\xE2\x89\x92");
+    EXPECT_STREQ(String("\\\xC2\xA5\xE2\x89\x92").toCharSet(set.get()).data(), "\x5C\x5C\x81\xE0");
+}
+
 TEST(TableBasedCharSet, refusesDamagedTables) {
     const struct {
         const char* lines;
