@@ -134,6 +134,7 @@ typedef void (*OrvResultEvent)(OrvResult* result, void* user);
    and loaded recognizers don't survive these.
    multiThread: 1, or 0 when the host itself calls `orvDecode` for each utterance that it feeds.
    characterTables: a directory of conversion tables, which only grammars in MS932 need; else null.
+   Its file "convrtrs.txt" has the line "ibm-943 ms932" when the table is "ibm-943.ucm".
    messageLog: a file for reports, which is created anew, "-" for stdout, "--" for stderr, null for
    none. Have one: lines that begin with ERROR and WARNING say why something isn't heard. It grows
    with each change of grammars and speakers: a host that runs for months may empty it at any time,

@@ -798,7 +798,7 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
          "WARNING: name what it imports before it, or its directory in CLASSPATH\n"},
         {"#JSGF V1.0; grammar u; public <r> = one {K\xFC\x63he};", 1,
          "WARNING: grammars are not in UTF-8 and may lack words: #JSGF V1.0; grammar u; "},
-        {cafe, 0, "WARNING: a grammar has to be text in UTF-8, whatever encoding it declares\n"},
+        {cafe, 0, "WARNING: a grammar has to be in UTF-8, or declare MS932 and have its table\n"},
         {utf16, 1, "INFO: loaded grammar: "},
         {commented, 0, "WARNING: nothing may stand before the line: #JSGF V1.0;\n"},
         {spaced, 0, "WARNING: nothing may stand before the line: #ABNF 1.0;\n"},
