@@ -210,8 +210,8 @@ public:
     int setProfilePathName(const char* path);
     const char* getProfileId() const;
     /// A speaker, "speaker:domain" with a domain that was saved as a profile before, or "" for
-    /// nobody. Load a recognizer before, or it answers 0 and waits for the first utterance. Words and
-    /// learning of the speaker before are lost unless `saveProfile` has kept them.
+    /// nobody. Load a recognizer before, or it answers 0 and waits for the first utterance. Words
+    /// and learning of the speaker before are lost unless `saveProfile` has kept them.
     int setProfileId(const char* id);
     /// Refuses while no speaker is set.
     int saveProfile();
