@@ -25,6 +25,7 @@ GrammarPlacement::~GrammarPlacement() {
 }
 
 GrammarSet* requireLoadable(IGrammarSet* set) {
+    if (!set) QEL_THROW(IllegalArgumentException, "A grammar needs a grammar set.");
     if (set->isLocked()) QEL_THROW(IllegalStateException, "GrammarSet locked.");
     return checkedCast<GrammarSet>(set);
 }

@@ -13,8 +13,9 @@ class ContextLoader {
 public:
     static Ref<Interface> construct(const String& name, IRecognizer* recognizer,
                                     IResourceManager* resources) {
-        if (!resources) QEL_THROW(IllegalArgumentException, "A component needs its resources.");
-        return loadObject(resources->getObjectInputStream(name, Context::classInfo()->name).get(),
+        return loadObject(requireResources(resources)
+                              .getObjectInputStream(name, Context::classInfo()->name)
+                              .get(),
                           recognizer, resources);
     }
 
@@ -27,7 +28,7 @@ public:
     }
 
     static Array<String> listAvailable(const IResourceManager* resources) {
-        return resources->listAvailable(Context::classInfo()->name);
+        return requireResources(resources).listAvailable(Context::classInfo()->name);
     }
 
 protected:

@@ -72,8 +72,9 @@ Ref<Dictionary> Dictionary::construct(IRecognizer* recognizer) {
 
 Ref<Dictionary> Dictionary::construct(const String& name, IRecognizer* recognizer,
                                       IResourceManager* resources) {
-    return loadObject(resources->getObjectInputStream(name, classInfo()->name).get(), recognizer,
-                      resources);
+    return loadObject(
+        requireResources(resources).getObjectInputStream(name, classInfo()->name).get(), recognizer,
+        resources);
 }
 
 Ref<Dictionary> Dictionary::loadObject(ObjectInputStream* in, IRecognizer* recognizer,
@@ -82,7 +83,7 @@ Ref<Dictionary> Dictionary::loadObject(ObjectInputStream* in, IRecognizer* recog
 }
 
 Array<String> Dictionary::listAvailable(const IResourceManager* resources) {
-    return resources->listAvailable(classInfo()->name);
+    return requireResources(resources).listAvailable(classInfo()->name);
 }
 
 // --- Stored form

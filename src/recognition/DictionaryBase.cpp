@@ -152,8 +152,9 @@ Ref<DictionaryBase> DictionaryBase::construct(IRecognizer* recognizer) {
 
 Ref<DictionaryBase> DictionaryBase::construct(const String& name, IRecognizer* recognizer,
                                               IResourceManager* resources) {
-    return loadObject(resources->getObjectInputStream(name, classInfo()->name).get(), recognizer,
-                      resources);
+    return loadObject(
+        requireResources(resources).getObjectInputStream(name, classInfo()->name).get(), recognizer,
+        resources);
 }
 
 Ref<DictionaryBase> DictionaryBase::loadObject(ObjectInputStream* in, IRecognizer* recognizer,
@@ -170,7 +171,7 @@ Ref<DictionaryBase> DictionaryBase::loadObject(ObjectInputStream* in, IRecognize
 }
 
 Array<String> DictionaryBase::listAvailable(const IResourceManager* resources) {
-    return resources->listAvailable(classInfo()->name);
+    return requireResources(resources).listAvailable(classInfo()->name);
 }
 
 bool DictionaryBase::isCompatible(RecognizerSync* recognizer) const {

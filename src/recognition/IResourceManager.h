@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/Exception.h"
 #include "base/ObjectInputStream.h"
 #include "recognition/IProperties.h"
 
@@ -25,5 +26,11 @@ public:
                                                           const IObjectDescriptor* descriptor) = 0;
     virtual Ref<ResourceCache> getResourceCache() const = 0;
 };
+
+/// Refuses null.
+inline const IResourceManager& requireResources(const IResourceManager* resources) {
+    if (!resources) QEL_THROW(IllegalArgumentException, "A component needs its resources.");
+    return *resources;
+}
 
 }  // namespace QEL

@@ -194,12 +194,12 @@ Ref<RecognizerSync> RecognizerSync::readAndConstruct(ObjectInputStream* in) {
 }
 
 Array<String> RecognizerSync::listAvailable(const IResourceManager* resources) {
-    return resources->listAvailable(classInfo()->name);
+    return requireResources(resources).listAvailable(classInfo()->name);
 }
 
 Ref<RecognizerSync> RecognizerSync::construct(const String& name, IResourceManager* resources) {
-    const Ref<RecognizerSync> recognizer =
-        loadObject(resources->getObjectInputStream(name, classInfo()->name).get(), resources);
+    const Ref<RecognizerSync> recognizer = loadObject(
+        requireResources(resources).getObjectInputStream(name, classInfo()->name).get(), resources);
 #ifdef __GLIBC__
     // What only reading needed stands between what stays, a sixth of it.
     malloc_trim(0);

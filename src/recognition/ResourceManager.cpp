@@ -143,6 +143,7 @@ Ref<ObjectOutputStream> ResourceManager::getObjectOutputStream(
 }
 
 void ResourceManager::install(const String& key, IInstallable* object) {
+    if (!object) QEL_THROW(IllegalArgumentException, "There is nothing to install.");
     const Ref<IObjectDescriptor> descriptor = object->getObjectDescriptor();
     FileSystem::replaceFile(getFileName(key), [&](IOutputStream* file) {
         writeComponent(ObjectOutputStream::construct(file).get(), descriptor.get(), object);

@@ -198,6 +198,8 @@ TEST_F(RuleGrammarJsgfTest, leavesTheSetAsItWasAfterAFailure) {
         EXPECT_THAT(texts(set->listGrammars()), ElementsAre("a"));
         EXPECT_EQ(committing(), "nothing");
     }
+    EXPECT_EQ(thrown([&] { RuleGrammarJsgf::construct("a", nullptr); }),
+              "IllegalArgumentException: A grammar needs a grammar set.");
 }
 
 TEST_F(RuleGrammarJsgfTest, loadsFilesWithTheirImports) {

@@ -175,6 +175,10 @@ TEST(RecognizerSync, refusesWhatItCannotWorkWith) {
                  IllegalArgumentException);
     EXPECT_THROW(recognizer->setUserProfile(nullptr), IllegalArgumentException);
     EXPECT_THROW(RecognizerContextGrammar::construct(nullptr), IllegalArgumentException);
+    EXPECT_THROW(RecognizerFactory::construct("en", nullptr), IllegalArgumentException);
+    EXPECT_THROW(RecognizerFactory::listAvailable(nullptr), IllegalArgumentException);
+    EXPECT_THROW(DictionaryFactory::construct("en", recognizer.get(), nullptr),
+                 IllegalArgumentException);
     EXPECT_EQ(messageOf([&] {
                   const Ref<IRecognizerContext> context = recognizer->getContexts()[0];
                   recognizer->removeContext(context.get());

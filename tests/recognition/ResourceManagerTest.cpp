@@ -79,6 +79,7 @@ TEST_F(ResourceManagerTest, keysNameFilesBelowTheDirectory) {
 TEST_F(ResourceManagerTest, aFailedInstallLeavesTheOldFile) {
     install("x", "old");
     EXPECT_EQ(messageOf([&] { install("x", nullptr); }), "no text");
+    EXPECT_EQ(messageOf([&] { manager->install("x", nullptr); }), "There is nothing to install.");
     EXPECT_EQ(read("x"), "old");
     manager->refresh();
     EXPECT_EQ(list(), (Keys{"x"}));
