@@ -101,7 +101,9 @@ TEST(Properties, merges) {
     set = make({{"b", 9}, {"c", 3}});
     set->mergeLowerPrecedence(other.get());
     EXPECT_TRUE(set->equal(make({{"b", 9}, {"c", 3}, {"a", 1}}).get()));
+    const Ref<Property> b = set->getProperty("b");
     set->remove("b");
+    EXPECT_EQ(b->getRefCount(), 1) << "what is removed may hold megabytes";
     set->setProperty("d", 4);
     EXPECT_EQ(set->getKeys(), (Array<String>{"d", "c", "a"}));
 }
