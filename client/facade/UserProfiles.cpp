@@ -145,7 +145,10 @@ Ref<IUserProfile> UserProfiles::readProfile(const String& id, bool isStrangerNam
 Ref<IUserProfile> UserProfiles::readSpeaker(const char* name) const {
     if (!store_) QEL_THROW(IllegalStateException, "can't find speaker manager");
     const std::lock_guard lock(storeMutex());
-    return store_->getUserProfile(MessageLog::fromHost(name));
+    const Ref<IUserProfile> profile = store_->getUserProfile(MessageLog::fromHost(name));
+    // Megabytes, with which only the recognizer can do something.
+    for (const char* key : kAdaptationKeys) profile->unsetInternal(key);
+    return profile;
 }
 
 /// The dictation keeps the words that it was given, so that they would get into the next profile.

@@ -4,8 +4,11 @@
 
 #include "client/facade/Host.h"
 #include "client/facade/ScriptedRecognizer.h"
+#include "client/facade/UserProfiles.h"
+#include "recognition/AdaptationProperties.h"
 #include "recognition/DbUserProfile.h"
 #include "recognition/UserProfile.h"
+#include "util/Db.h"
 
 namespace {
 
@@ -101,6 +104,24 @@ TEST(Profiles, saveNothingAfterAFailure) {
     std::filesystem::remove(directory / "profiles/bob.rcd");
     EXPECT_EQ(s.facade.setProfileId("bob"), 1);
     EXPECT_EQ(s.facade.saveProfile(), 1);
+}
+
+// That takes megabytes for each of those whose voices are compared.
+TEST(Profiles, areReadWithoutWhatRecognizersHaveLearnt) {
+    const TempDir directory;
+    const String path = directory.path().c_str();
+    const Ref<DbUserProfile> ann(new DbUserProfile("ann", false));
+    ann->setProperty(kMapData, 1);
+    ann->setProperty("voice", 1);
+    Db(path).put(ann.get());
+    const ORV::MessageLog log(nullptr);
+    ORV::UserProfiles profiles(log);
+    profiles.setProfilePathName(directory.path().c_str(), false);
+    profiles.openStore(path);
+    const Ref<DbUserProfile> read =
+        checkedCast<UserProfile>(profiles.readSpeaker("ann").get())->getDbUserProfile();
+    EXPECT_TRUE(read->hasOwnProperty("voice"));
+    EXPECT_FALSE(read->hasOwnProperty(kMapData));
 }
 
 TEST(Profiles, areBackInAnotherDirectoryAfterAFailure) {
