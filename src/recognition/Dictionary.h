@@ -52,6 +52,7 @@ private:
 class DictionaryFactory {
 public:
     static Ref<IDictionary> construct(IRecognizer* recognizer);
+    /// `DictionaryBase::construct` loads those that were installed from here.
     static Ref<IDictionary> construct(const String& name, IRecognizer* recognizer,
                                       IResourceManager* resources);
     static Ref<IDictionary> loadObject(ObjectInputStream* in, IRecognizer* recognizer,
