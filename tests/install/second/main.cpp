@@ -6,7 +6,7 @@
 
 #include "client/vevezuroz.h"
 #include "filter/Filter.h"
-#include "names.h"
+#include "base/String.h"
 #include "recognition/RecognizerSync.h"
 #include "recognition/ResourceManager.h"
 #include "recognition/TessaronInit.h"

@@ -1,4 +1,4 @@
-#include "names.h"
+#include "base/String.h"
 
 #include <vector>
 

@@ -1,0 +1,12 @@
+# Has the installed headers find each other, also when a host has folders named "base" or "audio" of
+# its own.
+cmake_path(ABSOLUTE_PATH headers BASE_DIRECTORY ${CMAKE_INSTALL_PREFIX})
+set(headers $ENV{DESTDIR}${headers})
+file(GLOB_RECURSE files RELATIVE ${headers} ${headers}/*.h)
+foreach(file IN LISTS files)
+    cmake_path(GET file PARENT_PATH folder)
+    string(REGEX REPLACE "[^/]+" ".." up ${folder})
+    file(READ ${headers}/${file} text)
+    string(REGEX REPLACE "#include \"([a-z]+/)" "#include \"${up}/\\1" text "${text}")
+    file(WRITE ${headers}/${file} "${text}")
+endforeach()
