@@ -70,7 +70,7 @@ void TrellisCostTree::buildRoot(std::uint32_t root, TrellisTree* tree) {
         for (; leaf != INDEXNULL; leaf = tree->leafs_[leaf].nextLeaf, ++n.wordN) {
             TrellisLeaf& l = tree->leafs_[leaf];
             l.costPosition = position;
-            const int place = subtree.slots.pushBack(INDEXNULL);
+            const int place = subtree.wordSlots.pushBack(INDEXNULL);
             subtree.hasFillers |= l.filler;
             if (!l.filler) words.pushBack({l.vocabIndex, place});
         }
@@ -86,10 +86,11 @@ void TrellisCostTree::buildRoot(std::uint32_t root, TrellisTree* tree) {
     });
     subtree.words.ensureCapacity(static_cast<std::size_t>(words.size()));
     for (const Word& word : words) {
-        subtree.slots[word.place] = subtree.words.pushBack(word.word);
+        subtree.wordSlots[word.place] = subtree.words.pushBack(word.word);
     }
-    std::replace(subtree.slots.begin(), subtree.slots.end(), INDEXNULL, subtree.words.size());
-    subtree.slots.minimizeCapacity();
+    std::replace(subtree.wordSlots.begin(), subtree.wordSlots.end(), INDEXNULL,
+                 subtree.words.size());
+    subtree.wordSlots.minimizeCapacity();
     subtree.successors.minimizeCapacity();
     subtree.parents.minimizeCapacity();
 }
@@ -112,7 +113,7 @@ void TrellisCostTree::fillCostLine(std::uint32_t root, Array<ModelScore>& line,
     // From the last one on, since each needs those behind it.
     line.resize(subtree.successors.size());
     const ModelScore* behind = line.end();
-    const int* slot = subtree.slots.end();
+    const int* slot = subtree.wordSlots.end();
     for (int p = line.size() - 1; p >= 0; --p) {
         const TrellisCostSuccessors n = subtree.successors[p];
         ModelScore lowest = WORSTSCORE;

@@ -103,7 +103,7 @@ private:
 
     struct TrellisCostSubtree {
         Array<TrellisCostSuccessors> successors;  // By position.
-        Array<int> slots;                         // Of the words among them.
+        Array<int> wordSlots;                     // Of the words among them.
         Array<std::uint32_t> parents;  // By position that of the element before, or none.
         Array<unsigned int> words;     // By slot. One more slot serves all fillers.
         bool hasFillers = false;
