@@ -4,9 +4,9 @@
 #include <cstring>
 #include <cwchar>
 
+#include "base/String.h"
 #include "client/vevezuroz.h"
 #include "filter/Filter.h"
-#include "base/String.h"
 #include "recognition/RecognizerSync.h"
 #include "recognition/ResourceManager.h"
 #include "recognition/TessaronInit.h"

@@ -1,6 +1,6 @@
-#include "base/String.h"
-
 #include <vector>
+
+#include "base/String.h"
 
 extern const char kVersion[];
 const char kVersion[] = "host";
