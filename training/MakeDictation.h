@@ -46,19 +46,21 @@ inline Ref<RecognizerContextDictation> makeDictation(RecognizerSync* recognizer,
                                                     engine->getHmmMap().get(), nullptr,
                                                     Ref(new DictExt(words.get())).get()));
     const Ref<RecognizerContextConfig> config(new RecognizerContextConfig);
-    // The model's costs have base 10. Wider beams hear little more, and take much longer.
+    // The model's costs have base 10.
     config->lmWeight = 18;
     config->lmPenalty = 12;
     config->fillerCost = 2;
-    config->beamWidth = 125;
-    config->wordBeamWidth = 90;
+    // Ranges go from fast to thorough, in a third and four times the time of their middle. There
+    // wider beams hear little more.
+    config->setBeamWidthRange({100, 125, 155});
+    config->setWordBeamWidthRange({70, 90, 110});
     // More histories of a sound, and more word ends in a frame, take twice as long and hear the
     // same.
-    config->heapBeamWidth = 30;
-    config->heapTopN = 5;
-    config->topN = 12;
+    config->setHeapBeamWidthRange({30, 30, 40});
+    config->setHeapTopNRange({5, 5, 8});
+    config->setTopNRange({8, 12, 20});
     // A quarter less work, for one more wrong word in two hundred.
-    config->fastMatchWeight = 2;
+    config->setFastMatchWeightRange({3, 2, 1.5f});
     config->costCacheSize = 100;
     config->fsmCacheSize = 50;
     const Ref<RecognizerContextDictation> context(new RecognizerContextDictation(

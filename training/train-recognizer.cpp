@@ -361,9 +361,10 @@ void install(const training::Lexicon& lexicon, const training::Lexicon& moreWord
     const Ref<RecognizerSync> recognizer = build::makeRecognizer(acoustics);
     const Ref<RecognizerContextConfig> config(new RecognizerContextConfig);
     config->costCacheSize = config->fsmCacheSize = 50;
-    // Narrower beams lose words in fast sentences, and of voices like nobody's in the recordings.
-    // Wider ones take more time and find hardly more.
-    config->beamWidth = 190;
+    // Ranges go from fast to thorough. In their middle narrower beams would lose words in fast
+    // sentences, and of voices like nobody's in the recordings. Wider ones take more time and find
+    // hardly more.
+    config->setBeamWidthRange({150, 190, 230});
     config->wordBeamWidth = 120;
     config->heapBeamWidth = 100;
     // With some hundred phrases, many words end in the same frame, and many phrases go on with the
@@ -372,11 +373,12 @@ void install(const training::Lexicon& lexicon, const training::Lexicon& moreWord
     config->topN = 50;
     config->heapTopN = 20;
     // Only grammars with thousands of words have as many paths. With 1000, some lose right phrases.
-    config->globalTopN = 1500;
+    // With 50,000 phrases, the most loses half as many as 1500, and takes four times as long.
+    config->setGlobalTopNRange({800, 1500, 12000});
     // With more, long phrases pass for short ones; with 10, digits are heard that nobody said.
     config->lmPenalty = 25;
     // With 5, speakers in noise or across a room lose words.
-    config->fastMatchWeight = 4;
+    config->setFastMatchWeightRange({5, 4, 3});
     // Seldom cleaned, word ends take 2 MB in ten seconds of noise.
     config->cleanUpN = 25;
     recognizer->setDefaultConfiguration(config.get());

@@ -122,6 +122,31 @@ TEST(ShippedFiles, takeDownFreeText) {
               sample::recognizer()->getWildcardModelPenalty());
 }
 
+TEST(ShippedFiles, workHarderTheMoreAccuracyTheHostWants) {
+    TessaronInit();
+    const Ref<ResourceManager> resources =
+        ResourceManager::construct(sample::path("recognizer").c_str());
+    for (const char* name : {"en", "en-dictation"}) {
+        const Ref<RecognizerSync> recognizer = RecognizerSync::construct(name, resources.get());
+        for (const Ref<IRecognizerContext>& context : recognizer->getContexts()) {
+            if (auto* const grammars = dynamicCast<IRecognizerContextGrammar>(context)) {
+                sample::loadNumbers(grammars->getGrammarSet().get());
+            }
+            context->setActive(true);
+            unsigned long long least = 0;
+            for (const float accuracy : {0.0f, 0.5f, 1.0f}) {
+                recognizer->setSpeedVsAccuracy(accuracy);
+                const unsigned long long before = recognizer->getProcessingCyclesSpent();
+                sample::hear(*recognizer, sample::speech());
+                const unsigned long long effort = recognizer->getProcessingCyclesSpent() - before;
+                EXPECT_GT(effort, least) << name << " " << accuracy;
+                least = effort;
+            }
+            context->setActive(false);
+        }
+    }
+}
+
 class ShippedSpeakers : public testing::Test {
 protected:
     void enroll(const std::vector<short>& speech) {
