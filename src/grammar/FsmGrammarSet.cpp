@@ -386,8 +386,9 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
     arcs.resize(0);
     if (isStateAmbiguous(state)) {
         const FsmWeightedBundle bundle = membersOf(state);
-        if (isWalkedAtOnce(state) || !findArcsOfEach(bundle.states, arcs)) {
-            if (!isWeighted(state)) longBundles_.put(state);
+        const bool hasWeights = isWeighted(state);
+        if (hasWeights || longBundles_.contains(state) || !findArcsOfEach(bundle.states, arcs)) {
+            if (!hasWeights) longBundles_.put(state);
             arcs.resize(0);
             walk_->begin(Walk::Claim::Cheapest);
             for (int i = 0; i < bundle.states.size(); ++i) {

@@ -95,10 +95,6 @@ private:
     unsigned long long targetOf(const Place& p, bool isEnd) const {
         return isEnd && p.context != 0 ? contexts_[p.context - 1].target : positionOf(p) + 1;
     }
-    /// Whether one walk leaves from all members of the bundle together.
-    bool isWalkedAtOnce(unsigned long long bundle) const {
-        return isWeighted(bundle) || longBundles_.contains(bundle);
-    }
     bool findArcsOfEach(const Array<unsigned long long>& members, Array<FsmCfgArc>& arcs) const;
     void cleanupArcs(Array<FsmCfgArc>& arcs, int first) const;
     FsmCfgArc* joinWeighted(FsmCfgArc* begin, FsmCfgArc* end) const;
