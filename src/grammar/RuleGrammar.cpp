@@ -166,8 +166,7 @@ void RuleGrammar::deleteRule(const String& name) {
     requireUnlocked();
     find(name);
     ++contentId;
-    const unsigned int i = rules.remove(name);
-    rules.valueAt(i) = nullptr;
+    rules.remove(name);
 }
 
 void RuleGrammar::setEnabled(bool value) {
