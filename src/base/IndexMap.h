@@ -4,7 +4,8 @@
 
 namespace QEL {
 
-/// An index set with a value for each key.
+/// An index set with a value for each key. The value of a removed key stays in its slot until the
+/// number is used again.
 template <class I, class K, class V>
 class IndexMap {
 public:
@@ -52,12 +53,7 @@ public:
         return keys_.getIndex(hashCode, equals);
     }
     bool contains(const K& key) const { return keys_.contains(key); }
-    /// Returns the number that became free, or none.
-    I remove(const K& key) {
-        const I i = keys_.remove(key);
-        if (i != none) values_[at(i)] = V();  // It may hold megabytes.
-        return i;
-    }
+    I remove(const K& key) { return keys_.remove(key); }
 
     I castIndex(I i) const { return keys_.castIndex(i); }
     bool isLive(I i) const { return keys_.isLive(i); }

@@ -25,6 +25,7 @@ void ResourceCache::garbageCollection() {
     for (unsigned short i = 0; i < entries_.getHighWater(); ++i) {
         if (!entries_.isLive(i) || entries_.valueAt(i)->getRefCount() != 1) continue;
         entries_.remove(String(entries_.keyAt(i)));
+        entries_.valueAt(i) = nullptr;
     }
 }
 

@@ -340,6 +340,7 @@ void GrammarDecoder::garbageCollectUnusedTrees() {
         if (!trees_.isLive(i) || trees_.valueAt(i)->isActive()) continue;
         if (trees_.valueAt(i)->idleFrames++ <= kMaxIdleFrames) continue;
         const unsigned long long state = trees_.keyAt(i);
+        trees_.valueAt(i) = nullptr;
         trees_.remove(state);
     }
 }

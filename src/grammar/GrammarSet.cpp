@@ -110,6 +110,7 @@ void GrammarSet::removeGrammar(const String& name) {
     if (removedContentIds_.getSize() == kRemovedNameN) forgetRemoved();
     removedContentIds_.put(key, grammar->getContentId());
     grammars_.remove(key);
+    grammars_.valueAt(slot) = {};
     keepFormer(grammar);
     getContentId(kWordChange);
     removedSinceCommit_ = true;

@@ -166,7 +166,8 @@ void RuleGrammar::deleteRule(const String& name) {
     requireUnlocked();
     find(name);
     ++contentId;
-    rules.remove(name);
+    const unsigned int i = rules.remove(name);
+    rules.valueAt(i) = nullptr;
 }
 
 void RuleGrammar::setEnabled(bool value) {

@@ -34,7 +34,10 @@ void Properties::setProperty(Property* p) {
     properties_.put(p->getName(), p);
 }
 
-void Properties::remove(const String& name) { properties_.remove(name); }
+void Properties::remove(const String& name) {
+    const int i = properties_.remove(name);
+    if (i != properties_.none) properties_.valueAt(i) = nullptr;  // It may hold megabytes.
+}
 
 String Properties::toString(bool bare) const {
     StringBuffer text(64);
