@@ -54,6 +54,9 @@ bool RecognizerLoader::refuseSecondRecognizer() const {
     if (!state_.engine.recognizer && !state_.speakers.isLoaded()) return false;
     state_.log.report("ERROR: can't allocate recognizer [already created ",
                       state_.engine.recognizer ? "" : "speaker ", "recognizer]");
+    if (!state_.engine.recognizer) {
+        state_.log.report("WARNING: to have both, load the speaker recognizer last");
+    }
     return true;
 }
 

@@ -153,7 +153,8 @@ TEST_F(SpeakersTest, areToldApart) {
                 HasSubstr("ERROR: can't enroll profile [can't find sample stream logger]\n"));
 
     EXPECT_FALSE(facade_.allocate("recognizer/en.tn.gz"));
-    EXPECT_THAT(host_.log(), HasSubstr("[already created speaker recognizer]\n"));
+    EXPECT_THAT(host_.log(), HasSubstr("[already created speaker recognizer]\n"
+                                       "WARNING: to have both, load the speaker recognizer"));
     EXPECT_TRUE(facade_.deallocateSpeakerRecognizer());
     EXPECT_FALSE(facade_.deallocateSpeakerRecognizer());
     EXPECT_EQ(facade_.setProfileId("ann"), 0);
