@@ -24,11 +24,12 @@ Ref<SyntaxTable> wordLineSyntax() {
 }
 
 constexpr const char* kAddWord = "//addWord";
+constexpr const char* kKeyword = kAddWord + 2;  // Some people put a blank before it.
 
 /// From the first line on that may add a word. Most grammars have none, however long they are.
 Ref<IReader> linesWithWords(const String& text) {
     const char* const begin = text.utf8();
-    const char* line = std::strstr(begin, kAddWord);
+    const char* line = std::strstr(begin, kKeyword);
     if (!line) return StringReader::construct("");
     while (line != begin && line[-1] != '\n' && line[-1] != '\r') --line;
     return StringReader::construct(line);
@@ -56,10 +57,10 @@ void addGrammarWords(const String& text, IDictionary* dictionary, const MessageL
         const Ref<IReader> lines = linesWithWords(text);
         for (String line = lines->getLine(); !line.isNull(); line = lines->getLine()) {
             if (!line.startsWith(kAddWord)) {
-                const int place = line.indexOf(kAddWord);
-                if (place > 0 && line.indexOf("//") == place) {
-                    log.report("WARNING: ignored word that doesn't begin its line: ",
-                               line.substring(place).trim());
+                const int place = line.indexOf("//");
+                if (place >= 0 && line.substring(place + 2).trim().startsWith(kKeyword)) {
+                    log.report("WARNING: ignored word whose line doesn't begin with ", kAddWord,
+                               ": ", line.substring(place).trim());
                 }
                 continue;
             }
@@ -103,10 +104,13 @@ void addGrammarWords(const String& text, IDictionary* dictionary, const MessageL
 }
 
 void reportNoCost(const String& sounds, const String& entry, const MessageLog& log) {
-    const bool isQuoted = sounds.indexOf(' ') >= 0;
-    log.report(isQuoted ? "WARNING: ignored what follows the sounds: "
-                        : "WARNING: only the first sound counts without quotes: ",
-               entry);
+    const char* fault = "only the first sound counts without quotes: ";
+    if (sounds.indexOf(' ') >= 0) {
+        fault = "ignored what follows the sounds: ";
+    } else if (entry.indexOf('"') >= 0) {
+        fault = "words with blanks need quotes, too: ";
+    }
+    log.report("WARNING: ", fault, entry);
 }
 
 void UnknownSounds::report(const IWord& word) {

@@ -756,11 +756,16 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
         {"#JSGF V1.0; grammar d; public <r> = ((", 0, "WARNING: no grammar is active"},
         {"#JSGF V1.0; grammar e; public <r> = one;\n//addWord wa wa W AA\n //addWord wo", 1,
          "WARNING: only the first sound counts without quotes: //addWord wa wa W AA\n"
-         "WARNING: ignored word that doesn't begin its line: //addWord wo\n"},
+         "WARNING: ignored word whose line doesn't begin with //addWord: //addWord wo\n"},
+        {"#JSGF V1.0; grammar e; public <r> = one;\n// addWord wa wa \"W AA\"", 1,
+         "WARNING: ignored word whose line doesn't begin with //addWord: // addWord wa wa "},
+        {"#JSGF V1.0; grammar e; public <r> = one;\n//addWord wa wa wa wa \"W AA\"", 1,
+         "WARNING: words with blanks need quotes, too: //addWord wa wa wa wa "},
         {"#JSGF V1.0; grammar e; public <r> = one;\n//addWord wa wa \"W AA\" // what", 1,
          "WARNING: ignored what follows the sounds: //addWord wa wa \"W AA\" // what\n"},
         {"#JSGF V1.0; grammar e; public <r> = one; //addWord wu wu\n// //addWord wi", 1,
-         "WARNING: ignored word that doesn't begin its line: //addWord wu wu\nINFO: added 0 words"},
+         "WARNING: ignored word whose line doesn't begin with //addWord: //addWord wu wu\n"
+         "INFO: added 0 words"},
         {"#JSGF V1.0; grammar l; public <r> = one;\n//addWord wa wa \"W AX AA\"", 1,
          "WARNING: unknown sounds: AX [there are: /sil/ AA AE AH AO AW AY B "},
         {"#JSGF V1.0; grammar l; public <r> = one;\n//addWord wa \"W AA\"", 1,
