@@ -27,8 +27,6 @@ constexpr ModelScore kPassageWeight{1.6f};  // Of the next frames, for paths tha
 constexpr ModelScore kFittingBeam{130};     // With the cost of these frames, among many paths.
 constexpr ModelScore kNarrowing{30};        // Of that beam among more than `kCrowdedPaths`.
 constexpr int kCrowdedPaths = 1000;
-// For paths that enter a sound while nobody speaks, in grammars that pass frames.
-constexpr ModelScore kSilentEntryBeam{80};
 constexpr ModelScore kHalf{0.5f};
 constexpr ModelScore kNotFound{-1};
 constexpr int kMostSpareArcs = 1 << 14;
@@ -65,12 +63,13 @@ TrellisToken* worstRow(TrellisToken* rows, const ActiveTrellisNodes::Item& node,
 /// How a grammar that passes frames prunes.
 struct TrellisTree::PassingLimits {
     ModelScore beam;
-    ModelScore entryBeam;      ///< For paths that enter a sound,
-    ModelScore leafBeam;       ///< the last one of a word,
-    ModelScore rootBeam;       ///< or the first one.
-    ModelScore passageWeight;  ///< Of the next frames, for paths that enter a sound.
-    float pathShare;           ///< Of the paths.
-    int mostEntries;           ///< Of sounds in a frame.
+    ModelScore entryBeam;        ///< For paths that enter a sound,
+    ModelScore silentEntryBeam;  ///< the same while nobody speaks,
+    ModelScore leafBeam;         ///< the last one of a word,
+    ModelScore rootBeam;         ///< or the first one.
+    ModelScore passageWeight;    ///< Of the next frames, for paths that enter a sound.
+    float pathShare;             ///< Of the paths.
+    int mostEntries;             ///< Of sounds in a frame.
     // With the cost of the next frames: among few paths, many and very many.
     ModelScore fittingBeam;
     int manyPaths;
@@ -82,6 +81,7 @@ struct TrellisTree::PassingLimits {
 constexpr TrellisTree::PassingLimits TrellisTree::kPassingLimits{
     .beam = ModelScore(180),
     .entryBeam = ModelScore(157),
+    .silentEntryBeam = ModelScore(80),
     .leafBeam = ModelScore(170),
     .rootBeam = ModelScore(157),
     .passageWeight = ModelScore(1.35f),
@@ -94,18 +94,19 @@ constexpr TrellisTree::PassingLimits TrellisTree::kPassingLimits{
     .crowdedBeam = ModelScore(92),
 };
 constexpr TrellisTree::PassingLimits TrellisTree::kHugeLimits{
-    .beam = ModelScore(150),
+    .beam = ModelScore(140),
     .entryBeam = ModelScore(115),
-    .leafBeam = ModelScore(128),
-    .rootBeam = ModelScore(128),
-    .passageWeight = ModelScore(1.5f),
-    .pathShare = 0.57f,
-    .mostEntries = 330,
-    .fittingBeam = ModelScore(110),
-    .manyPaths = 540,
+    .silentEntryBeam = ModelScore(60),
+    .leafBeam = ModelScore(116),
+    .rootBeam = ModelScore(140),
+    .passageWeight = ModelScore(1.7f),
+    .pathShare = 0.5f,
+    .mostEntries = 380,
+    .fittingBeam = ModelScore(105),
+    .manyPaths = 385,
     .manyBeam = ModelScore(78),
     .crowdedPaths = 1250,
-    .crowdedBeam = ModelScore(54),
+    .crowdedBeam = ModelScore(47),
 };
 
 // --- Models
@@ -318,7 +319,7 @@ void TrellisTree::evaluateAndPruneNodes(const ScoreCache& cache) {
 int TrellisTree::pathLimit() const {
     if (!prunesAhead) return globalTopN;
     // Before the first word, all words fit alike.
-    float share = !isSilent_ ? 1 : looksFurther_ ? kFurtherSilentShare : kSilentShare;
+    float share = !isSilent_ ? 1 : looksFurther_ && !passing_ ? kFurtherSilentShare : kSilentShare;
     if (passing_) share *= passing_->pathShare;
     return saturate<int>(share * static_cast<float>(globalTopN));
 }
@@ -396,7 +397,7 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     looksFurther_ = looksFurther();
     passing_ = !passesFrames() ? nullptr : isHuge() ? &kHugeLimits : &kPassingLimits;
     beam_ = findBeam();
-    const int limit = pathLimit();
+    int limit = pathLimit();
     const int activeN = getActiveN();
     globalTopNActive_ = limit < activeN;
     isPruningAhead_ = prunesAhead && globalTopNActive_;
@@ -426,6 +427,8 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     }
     isSilent_ = bestStub_.element != INDEXNULL && bestStub_.score <= bestScore &&
                 stubs_[bestStub_.element].filler;
+    // When somebody begins to speak, the words that just began need room at once.
+    if (passing_) limit = pathLimit();
     const ModelScore wordBeam =
         beam_ < beamWidth && !passing_ ? min(wordBeamWidth, beam_) : wordBeamWidth;
     wordThreshold = min(sumOf(bestWordEndScore_, wordBeam), WORSTSCORE);
@@ -578,7 +581,7 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
     if (lastPruneFrame_ != frame) QEL_THROW(Exception, nullptr);
     entryThreshold_ = findEntryThreshold();
     if (passing_) {
-        const ModelScore entryBeam = isSilent_ ? kSilentEntryBeam : passing_->entryBeam;
+        const ModelScore entryBeam = isSilent_ ? passing_->silentEntryBeam : passing_->entryBeam;
         entryThreshold_ = min(entryThreshold_, sumOf(bestScore, entryBeam));
         leafThreshold = min(leafThreshold, sumOf(bestScore, passing_->leafBeam));
         // Words that begin are compared with it.
