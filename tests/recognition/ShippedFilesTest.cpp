@@ -73,11 +73,9 @@ TEST(ShippedRecognizer, keepsItsScaleWhateverItHears) {
         return profile->get<PropertyVectorFloat>("ivar")->getValue();
     };
     const Vector<float> before = scale();
+    const std::vector<short> speech = sample::speech();
     std::vector<short> samples;
-    for (int i = 0; i < 60; ++i) {
-        const std::vector<short> speech = sample::speech();
-        samples.insert(samples.end(), speech.begin(), speech.end());
-    }
+    for (int i = 0; i < 60; ++i) samples.insert(samples.end(), speech.begin(), speech.end());
     const Ref<training::SampleVector> source(new training::SampleVector(samples, 16000));
     frontEnd->reset(source.get(), true);
     while (frontEnd->nextFrame()) {
