@@ -87,13 +87,10 @@ TEST(ShippedRecognizer, keepsItsScaleWhateverItHears) {
 TEST(ShippedRecognizer, findsWordsAmongGarbage) {
     const Ref<RecognizerSync> recognizer = sample::recognizer();
     const auto context = dynamicCast<IRecognizerContextGrammar>(recognizer->getContexts()[0]);
-    const std::string_view jsgf =
-        "#JSGF V1.0;\ngrammar g;\npublic <g> = <GARBAGE> seven <GARBAGE>;\n";
-    const Ref<MemoryInputStream> bytes(
-        new MemoryInputStream(Array<char>(ArrayRange<char>{jsgf.begin(), jsgf.end()})));
-    const auto text =
-        InputStreamReader::construct(bytes.get(), CharSetProvider::getUtf8CharSet().get());
-    RuleGrammarJsgf::loadJsgf(text.get(), false, context->getGrammarSet().get())->setEnabled(true);
+    const char* const jsgf = "#JSGF V1.0;\ngrammar g;\npublic <g> = <GARBAGE> seven <GARBAGE>;\n";
+    RuleGrammarJsgf::loadJsgf(StringReader::construct(jsgf).get(), false,
+                              context->getGrammarSet().get())
+        ->setEnabled(true);
     context->setActive(true);
     EXPECT_EQ(sample::hear(*recognizer, sample::speech()), "%wildcard seven %wildcard ");
 }
