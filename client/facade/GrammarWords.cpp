@@ -83,7 +83,10 @@ void addGrammarWords(const String& text, IDictionary* dictionary, const MessageL
                 if (tokens.size() == 3) {
                     word = WordFactory::construct(tokens[0], tokens[1], prons);
                 } else {
-                    if (!tokens[3].getDouble(cost)) reportNoCost(tokens[2], line.trim(), log);
+                    if (!tokens[3].getDouble(cost)) {
+                        reportNoCost(tokens[2], line.trim(), "words with blanks need quotes, too",
+                                     log);
+                    }
                     Array<float> costs;
                     costs.pushBack(static_cast<float>(cost));
                     word = WordFactory::construct(tokens[0], tokens[1], prons, costs);
@@ -103,14 +106,15 @@ void addGrammarWords(const String& text, IDictionary* dictionary, const MessageL
     }
 }
 
-void reportNoCost(const String& sounds, const String& entry, const MessageLog& log) {
-    const char* fault = "only the first sound counts without quotes: ";
-    if (sounds.indexOf(' ') >= 0) {
-        fault = "ignored what follows the sounds: ";
+void reportNoCost(const String& sounds, const String& entry, const char* blankAdvice,
+                  const MessageLog& log) {
+    const char* fault = "only the first sound counts without quotes";
+    if (entry.indexOf("\"" + sounds + "\"") >= 0) {
+        fault = "ignored what follows the sounds";
     } else if (entry.indexOf('"') >= 0) {
-        fault = "words with blanks need quotes, too: ";
+        fault = blankAdvice;
     }
-    log.report("WARNING: ", fault, entry);
+    log.report("WARNING: ", fault, ": ", entry);
 }
 
 void UnknownSounds::report(const IWord& word) {

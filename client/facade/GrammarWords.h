@@ -15,8 +15,10 @@ namespace ORV {
 /// The written form, the spoken one, and optionally the sounds and their cost.
 void addGrammarWords(const QEL::String& text, QEL::IDictionary* dictionary, const MessageLog& log);
 
-/// Says what becomes of the text behind a word's sounds that isn't their cost.
-void reportNoCost(const QEL::String& sounds, const QEL::String& entry, const MessageLog& log);
+/// Says what becomes of the text behind a word's sounds that isn't their cost. The advice is for
+/// sounds that stand further behind, as blanks have cut the word.
+void reportNoCost(const QEL::String& sounds, const QEL::String& entry, const char* blankAdvice,
+                  const MessageLog& log);
 
 /// Tells which sounds of refused words the recognizer lacks, and which it has.
 class UnknownSounds {

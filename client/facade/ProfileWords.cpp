@@ -151,7 +151,7 @@ void ProfileWords::addEntry(const String& entry, const Target& target, IUserProf
     if (!fields[4].empty()) {
         double cost = 0;
         if (!toText(fields[4]).getDouble(cost) && !isClassMissing) {
-            reportNoCost(toText(fields[3]), entry, log_);
+            reportNoCost(toText(fields[3]), entry, "words can't have blanks", log_);
         }
         costs.pushBack(static_cast<float>(cost));
         if (sounds.size() == 0) sounds.pushBack(String());

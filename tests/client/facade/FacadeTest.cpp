@@ -763,6 +763,8 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
          "WARNING: words with blanks need quotes, too: //addWord wa wa wa wa "},
         {"#JSGF V1.0; grammar e; public <r> = one;\n//addWord wa wa \"W AA\" // what", 1,
          "WARNING: ignored what follows the sounds: //addWord wa wa \"W AA\" // what\n"},
+        {"#JSGF V1.0; grammar e; public <r> = one;\n//addWord a a \"AX\" // what", 1,
+         "WARNING: ignored what follows the sounds: //addWord a a \"AX\" // what\n"},
         {"#JSGF V1.0; grammar e; public <r> = one; //addWord wu wu\n// //addWord wi", 1,
          "WARNING: ignored word whose line doesn't begin with //addWord: //addWord wu wu\n"
          "INFO: added 0 words"},

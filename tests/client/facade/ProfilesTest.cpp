@@ -65,12 +65,14 @@ TEST(Profiles, keepEachSpeakersWords) {
         EXPECT_EQ(s.facade.saveProfile(), 1);
         EXPECT_EQ(s.facade.setProfileId(":"), 1);
         EXPECT_EQ(s.facade.saveProfile(), 0) << "a stranger";
-        EXPECT_EQ(s.facade.setProfileWords("Fo|Ba ba  b a|Bo bo \"b o\""), 1);
+        EXPECT_EQ(s.facade.setProfileWords("Fo|Ba ba  b a|Bo bo \"b o\"|Bi bi ba ba \"b a\""), 1);
         EXPECT_THAT(s.host.log(),
                     testing::HasSubstr(
                         "WARNING: detected illegal word (missing spoken form): Fo\n"
                         "WARNING: only the first sound counts without quotes: Ba ba  b a\n"
-                        "WARNING: before the sounds belongs a word class, or a second blank: Bo"));
+                        "WARNING: before the sounds belongs a word class, or a second blank: Bo "
+                        "bo \"b o\"\n"
+                        "WARNING: words can't have blanks: Bi bi ba ba \"b a\"\n"));
     }
     Session s(directory.path());
     EXPECT_EQ(s.facade.setProfileId("ann"), 1);
