@@ -201,7 +201,7 @@ int orvSetGrammars(void* handle, const char* grammars);
 int orvHasActiveGrammars(void* handle);
 
 /* From 0, fast, to 1, thorough. Loading a recognizer sets what its maker chose: call it after. With
-   tens of thousands of phrases, 0.75 in place of 0.5 mishears a fifth fewer, in twice the time. */
+   tens of thousands of phrases, 0.75 mishears fewer of them than 0.5, in twice the time. */
 int orvSetSpeedVsAccuracy(void* handle, float value);
 float orvGetSpeedVsAccuracy(void* handle);
 /* From 0, where everything is accepted, to 1: how sure the whole utterance must be. Use 0.5, or
