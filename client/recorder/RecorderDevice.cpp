@@ -183,7 +183,7 @@ void RecorderDevice::watch(int id, int status, bool hasSound, IRecorderListener*
         openingTime_ = now + openingDelay_;
         const std::string reason = status < 0 ? snd_strerror(status) : "it delivers no sound";
         if (listener) listener->interrupted((WaveInDevice::nameOf(id) + ": " + reason).c_str());
-    } else if (status < 0 && now >= openingTime_) {
+    } else if (now >= openingTime_) {  // Some devices never tell that they are gone.
         device_.open(id);
         openingDelay_ = std::min(2 * openingDelay_, kLongestOpeningDelay);
         openingTime_ = now + openingDelay_;

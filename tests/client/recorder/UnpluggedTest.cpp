@@ -10,8 +10,8 @@
 
 namespace {
 
-std::atomic<bool> isUnplugged{false};  // Until it is opened anew.
-std::atomic<bool> isLate{false};       // For one call.
+std::atomic<int> missingOpenings{0};  // Until then it is unplugged, at last without telling it.
+std::atomic<bool> isLate{false};      // For one call.
 
 template <class F>
 F* realFunction(const char* name) {
@@ -24,12 +24,12 @@ F* realFunction(const char* name) {
 extern "C" {
 [[gnu::visibility("default")]] int snd_pcm_open(snd_pcm_t** pcm, const char* name,
                                                 snd_pcm_stream_t stream, int mode) {
-    isUnplugged = false;
+    if (missingOpenings > 0) --missingOpenings;
     return realFunction<decltype(snd_pcm_open)>("snd_pcm_open")(pcm, name, stream, mode);
 }
 [[gnu::visibility("default")]] snd_pcm_sframes_t snd_pcm_readi(snd_pcm_t* pcm, void* buffer,
                                                                snd_pcm_uframes_t size) {
-    if (isUnplugged) return -ENODEV;
+    if (missingOpenings > 0) return missingOpenings > 1 ? -ENODEV : -EAGAIN;
     if (isLate.exchange(false)) return -EPIPE;
     return realFunction<decltype(snd_pcm_readi)>("snd_pcm_readi")(pcm, buffer, size);
 }
@@ -49,16 +49,16 @@ TEST(Unplugged, endsTheUtteranceAndListensOnWhenTheDeviceIsBack) {
     Host host(true);
     orvSetMode(host.handle, 0);
     host.onEvent([](const Seen& s) {
-        if (s.state == ORV_UTTERANCE_STARTED) isUnplugged = true;
+        if (s.state == ORV_UTTERANCE_STARTED) missingOpenings = 2;
     });
     ASSERT_EQ(orvResume(host.handle), 1) << host.log();
     host.waitFor(ORV_RESULT_ACCEPTED);
     EXPECT_THAT(host.log(), HasSubstr("ERROR: can't read from device default: No such device"));
     EXPECT_EQ(orvIsActive(host.handle), 1);
+    host.onEvent(nullptr);
 
     host.waitFor(ORV_RESULT_ACCEPTED, 2);
     EXPECT_THAT(host.log(), HasSubstr("INFO: the device delivers sound again\n"));
-    host.onEvent(nullptr);
     EXPECT_EQ(orvPause(host.handle, 0, 1), 1);
     std::vector<int> times;
     for (const Seen& s : host.events()) {
