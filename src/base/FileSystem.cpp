@@ -3,6 +3,7 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <glob.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -53,8 +54,31 @@ std::vector<std::string> namesIn(const std::string& directory) {
     return names;
 }
 
-/// Removes what processes left that were killed while they wrote, or lost their power: all that is
-/// much older than the new file. The clock may have been wrong, so much younger files go as well.
+/// Locks a file that is being written, or finds out whether somebody does.
+class FileLock {
+public:
+    explicit FileLock(const std::string& path)
+        : file_(::open(path.c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC)),
+          isOurs_(file_ >= 0 && ::flock(file_, LOCK_EX | LOCK_NB) == 0),
+          isTaken_(file_ >= 0 && !isOurs_ && errno == EWOULDBLOCK) {}
+    ~FileLock() {
+        if (file_ >= 0) ::close(file_);
+    }
+    FileLock(const FileLock&) = delete;
+    FileLock& operator=(const FileLock&) = delete;
+
+    bool isOurs() const { return isOurs_; }
+    bool isTaken() const { return isTaken_; }
+
+private:
+    const int file_;
+    const bool isOurs_;
+    const bool isTaken_;
+};
+
+/// Removes what processes left that were killed while they wrote, or lost their power: all that
+/// nobody has locked. Empty files may be too new for that, and not all disks have locks. There they
+/// must be much older than the new file, or much younger, as the clock may have been wrong.
 void removeAbandonedFiles(const std::string& directory, const std::string& newFile) {
     constexpr std::int64_t kLongestWriting = 3600;
     struct stat status {};
@@ -63,10 +87,13 @@ void removeAbandonedFiles(const std::string& directory, const std::string& newFi
     for (const std::string& name : namesIn(directory)) {
         if (!name.starts_with(kUnfinished)) continue;
         const std::string path = directory + '/' + name;
-        if (::lstat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
-            std::abs(now - status.st_mtime) > kLongestWriting) {
-            std::remove(path.c_str());
+        if (::lstat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) continue;
+        bool isAbandoned = std::abs(now - status.st_mtime) > kLongestWriting;
+        if (status.st_size > 0) {
+            const FileLock lock(path);
+            isAbandoned = lock.isOurs() || (isAbandoned && !lock.isTaken());
         }
+        if (isAbandoned) std::remove(path.c_str());
     }
 }
 
@@ -250,6 +277,7 @@ void FileSystem::replaceFile(const String& path, const std::function<void(IOutpu
     // ".gz" decides how the bytes are stored.
     const String temporary =
         createTempFile(kUnfinished, target.endsWith(".gz") ? ".gz" : "", directory);
+    const FileLock lock(osPath(temporary));
     try {
         removeAbandonedFiles(osPath(directory), osPath(temporary));
         if (::stat(osPath(target).c_str(), &old) == 0) {

@@ -129,11 +129,16 @@ TEST(FileSystem, clearsUpAfterKilledWriters) {
         FileSystem::replaceFile((dir / "a.txt").c_str(),
                                 [](IOutputStream* out) { out->write("new", 3); });
     };
-    const pid_t writer = ::fork();
-    if (writer == 0) {
-        FileSystem::replaceFile((dir / "a.txt").c_str(), [](IOutputStream*) { std::_Exit(0); });
-    }
-    ASSERT_EQ(::waitpid(writer, nullptr, 0), writer);
+    const auto writeAndDie = [&](unsigned int size) {
+        const pid_t writer = ::fork();
+        if (writer == 0) {
+            FileSystem::replaceFile((dir / "a.txt").c_str(), [&](IOutputStream* out) {
+                out->write(std::string(size, 'x').c_str(), size);
+                std::_Exit(0);
+            });
+        }
+        ::waitpid(writer, nullptr, 0);
+    };
     const auto list = [&] {
         std::vector<std::filesystem::path> paths;
         for (const auto& entry : std::filesystem::directory_iterator(dir.path())) {
@@ -141,14 +146,29 @@ TEST(FileSystem, clearsUpAfterKilledWriters) {
         }
         return paths;
     };
+    const auto makeOld = [](const std::filesystem::path& path) {
+        std::filesystem::last_write_time(
+            path, std::filesystem::last_write_time(path) - std::chrono::hours(2));
+    };
+    writeAndDie(100000);
     ASSERT_EQ(list().size(), 1u);
-    const std::filesystem::path left = list()[0];
-    write();
-    EXPECT_EQ(list().size(), 2u) << "it might still be written";
-    std::filesystem::last_write_time(
-        left, std::filesystem::last_write_time(left) - std::chrono::hours(2));
     write();
     EXPECT_EQ(list(), std::vector<std::filesystem::path>{dir / "a.txt"});
+
+    writeAndDie(0);
+    write();
+    ASSERT_EQ(list().size(), 2u) << "it may have just been made";
+    for (const std::filesystem::path& path : list()) makeOld(path);
+    write();
+    EXPECT_EQ(list(), std::vector<std::filesystem::path>{dir / "a.txt"});
+
+    // Whatever the clock says, others leave a file alone that is being written.
+    FileSystem::replaceFile((dir / "a.txt").c_str(), [&](IOutputStream* out) {
+        out->write(std::string(100000, 'x').c_str(), 100000);
+        for (const std::filesystem::path& path : list()) makeOld(path);
+        write();
+    });
+    EXPECT_EQ(dir.read("a.txt").size(), 100000u);
 }
 
 TEST(FileSystem, namesTheFileThatAFullDiskSpoils) {
