@@ -82,7 +82,7 @@ int LabelItemIterator::setFrame(int frame) {
     if (frame < first || frame >= label_->getFrameN()) {
         QEL_THROW(IndexOutOfBoundsException, "Frame index out of bounds");
     }
-    if (isNull() || frame < frame_) reset();
+    if (isNull() || frame < frame_ || changeN_ != label_->getChangeN()) reset();
     frame_ = frame;
     if (isNull()) return frame;
     setLabelItemContexts();

@@ -107,13 +107,16 @@ TEST(Label, cursorsCarryWhatIsGoingOn) {
     EXPECT_TRUE(cursor->isNull());
     EXPECT_TRUE(Ref<Label>(new Label("empty", 3))->begin()->isNull());
 
-    // What others changed shows in the next state.
+    // What others changed shows in the next state or frame.
     cursor->setIndex(0);
     cursor->setInst(6);
     (*label)[0].word = 8;
     EXPECT_EQ(cursor->getInst(), 3);
     cursor->nextState();
     EXPECT_EQ(state(), "4: 8 6 12 1 for 5");
+    (*label)[1].inst = 9;
+    cursor->nextFrame();
+    EXPECT_EQ(state(), "5: 8 9 12 1 for 5");
 }
 
 /// One model number for each frame.
