@@ -346,40 +346,18 @@ void HnnTree::write(ObjectOutputStream* out) const {
     if (!predictors_) {
         QEL_THROW(Exception, "HnnTree::write fails: getPredictorMap()==null");
     }
-    isWrittenInOrder();  // Throws before the first byte.
     out->write(0);
     predictors_->write(out);
     savePartial(out);
     out->write(divPriors);
 }
 
-bool HnnTree::isWrittenInOrder() const {
-    if (rootX_ == INDEXNULL) return true;
-    // Readers number the leaves first. Where others know them by numbers, those have to stay.
-    bool areLeavesFirst = true;
-    int seenN = 0;
-    map_.forEach([&](int i) {
-        if (!nodeOf(map_.valueAt(i))) areLeavesFirst = areLeavesFirst && i == seenN++;
-    });
-    if (areLeavesFirst) return false;
-    map_.forEach([&](int i) {
-        const HnnNode* node = nodeOf(map_.valueAt(i));
-        if (node && std::any_of(node->childA.begin(), node->childA.end(),
-                                [&](int child) { return child >= i; })) {
-            QEL_THROW(IllegalStateException,
-                      "HnnTree: a child of " + node->name + " has a higher number");
-        }
-    });
-    return true;
-}
-
 void HnnTree::savePartial(ObjectOutputStream* out) const {
-    const bool inOrder = isWrittenInOrder();
     out->write('O');
     out->write(classInfo()->name);
     out->write(dimN_);
     out->write(rootX_ == INDEXNULL ? String() : nameOf(rootX_));
-    if (inOrder) {
+    if (rootX_ == INDEXNULL) {
         out->write(getSize());
         const HnnTree* self = this;
         map_.forEach([&](int i) { out->writeReference(map_.valueAt(i), self); });

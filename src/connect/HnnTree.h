@@ -58,7 +58,9 @@ public:
     String trace(const String& name);
     String toString() const override;
 
-    // Storing. `write` needs children before their parents.
+    // Storing. With a root, leaves come first, then the nodes that it reaches, and readers number
+    // them in that order: HMMs that are stored, too, have to be made for a tree that was read.
+    // Without a root, a node needs a higher number than its children.
     void write(ObjectOutputStream* out) const override;
     void savePartial(ObjectOutputStream* out) const;
     static Ref<HnnTree> loadPartial(ObjectInputStream* in, HnnPredictorMap* predictors);
@@ -190,8 +192,6 @@ private:
     int enter(HnnItem* item);
     Ref<HnnNode> addNode(const String& name, const Array<String>& childNames, Source source);
     void raiseChildBits(int childN);
-    /// Whether the stored items follow their numbers. Fails when they should but can't.
-    bool isWrittenInOrder() const;
     void checkPrefix(const String& prefix) const;
     /// Also writes a line that ends with the description.
     int makeNode(const Array<int>& members, int& counter, const String& prefix,

@@ -221,15 +221,19 @@ TEST(HnnTree, keepsItsStoredForm) {
     });
 }
 
-TEST(HnnTree, keepsTheNumbersOfLeaves) {
+TEST(HnnTree, storesLeavesFirst) {
     const Ref<HnnTree> tree = smallTree();
     HnnLeaf::newInstance("late", INDEXNULL, tree.get());
-    HnnNode::newInstance("top", {"root", "late"}, tree.get());
-    tree->setRootX(6);
-    EXPECT_EQ(readTree(bytesOf(tree.get()))->getIndex("late"), 5);
+    HnnNode::newInstance("outside", {"late"}, tree.get());
     HnnLeaf::newInstance("later", INDEXNULL, tree.get());
+    // Its last child has a higher number.
     HnnNode::newInstance("n", {"l0", "l1", "later"}, tree.get());
-    EXPECT_EQ(messageOf([&] { bytesOf(tree.get()); }), "HnnTree: a child of n has a higher number");
+    tree->setRootX(4);
+    const Ref<HnnTree> copy = readTree(bytesOf(tree.get()));
+    std::vector<std::string> names;
+    for (int i = 0; i < copy->getSize(); ++i) names.push_back(copy->nameOf(i).utf8());
+    EXPECT_THAT(names, ElementsAre("l0", "l1", "l2", "late", "later", "n", "root"));
+    EXPECT_EQ(copy->getItem(4)->direct, 9);
 }
 
 TEST(HnnTree, mergesLevels) {
