@@ -1,15 +1,18 @@
 #include "client/facade/AudioLogName.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <ctime>
-#include <mutex>
-#include <set>
 #include <string_view>
 #include <thread>
+
+#include "base/FileSystem.h"
+#include "client/facade/MessageLog.h"
 
 namespace ORV {
 
@@ -82,17 +85,6 @@ struct FilledPattern {
     }
 };
 
-struct NameRegistry {
-    std::mutex mutex;
-    std::multiset<std::string> names;
-};
-
-/// The names of the whole process that were given out and whose files may not exist yet.
-NameRegistry& claimedNames() {
-    static NameRegistry& registry = *new NameRegistry;  // Facades may outlive static objects.
-    return registry;
-}
-
 }  // namespace
 
 std::size_t AudioLogName::extensionOf(const std::string& name) {
@@ -115,51 +107,57 @@ AudioLogName::AudioLogName(const AudioLogTarget& target, int samplesPerSec, cons
     const std::string extension = hasDatEnding ? "" : extensionFor(target.format, samplesPerSec);
     const int maxUnderscores = kSpareCharacters - static_cast<int>(extension.size());
 
-    NameRegistry& registry = claimedNames();
     for (;;) {
         const std::time_t now = std::time(nullptr);
         const FilledPattern filled(target.fileName, now, counts.recordings, counts.segments);
         name_ = directory + filled.text + extension;
-        std::unique_lock lock(registry.mutex);
-        isOverwritten_ = isTaken(name_);
+        isOverwritten_ = !claim();
         if (isOverwritten_ && filled.hasPlaceholder) {
             const std::size_t end = name_.size() - (hasDatEnding ? 4 : extension.size());
             for (int i = 0; i < maxUnderscores && isOverwritten_; ++i) {
                 name_.insert(end, 1, '_');
-                isOverwritten_ = isTaken(name_);
+                isOverwritten_ = !claim();
             }
             if (isOverwritten_ && filled.hasTime) {
-                lock.unlock();
                 while (std::time(nullptr) == now) {
                     std::this_thread::sleep_for(std::chrono::milliseconds(100));
                 }
                 continue;
             }
         }
-        claimed_ = namesOf(name_);
-        registry.names.insert(claimed_.begin(), claimed_.end());
         return;
     }
 }
 
-AudioLogName::~AudioLogName() {
-    NameRegistry& registry = claimedNames();
-    const std::lock_guard lock(registry.mutex);
-    for (const std::string& name : claimed_) registry.names.erase(registry.names.find(name));
+/// What was claimed and never written goes again.
+void AudioLogName::release() {
+    for (const std::string& name : claimed_) {
+        struct stat status;
+        if (stat(name.c_str(), &status) == 0 && status.st_size == 0) std::remove(name.c_str());
+    }
+    claimed_.clear();
 }
 
-std::vector<std::string> AudioLogName::namesOf(const std::string& name) const {
-    std::vector<std::string> names{name};
+/// Where files can't be made, those who write to them will say so.
+bool AudioLogName::claim() {
+    try {
+        QEL::FileSystem::mkdir(MessageLog::fromHost(name_.c_str()), true);
+    } catch (...) {
+    }
+    std::vector<std::string> names{name_};
     // The results of an older recording may have outlived its sound.
-    if (hasDat_) names.push_back(datNameOf(name));
-    return names;
-}
-
-bool AudioLogName::isTaken(const std::string& name) const {
-    const std::vector<std::string> names = namesOf(name);
-    return std::any_of(names.begin(), names.end(), [](const std::string& n) {
-        return claimedNames().names.count(n) > 0 || exists(n);
-    });
+    if (hasDat_ && datNameOf(name_) != name_) names.push_back(datNameOf(name_));
+    for (const std::string& name : names) {
+        const int file = ::open(name.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0666);
+        if (file >= 0) {
+            ::close(file);
+            claimed_.push_back(name);
+        } else if (exists(name)) {
+            release();
+            return false;
+        }
+    }
+    return true;
 }
 
 }  // namespace ORV

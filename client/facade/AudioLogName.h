@@ -16,8 +16,8 @@ struct AudioLogTarget {
     bool isComplete() const { return !path.empty() && !fileName.empty(); }
 };
 
-/// A name for a new log. While it lives, nobody else in the process gets the same one, though its
-/// file may not exist yet.
+/// A name for a new log. Its file is made at once, empty, or another host that uses the same
+/// directory could get the same name. If it is still empty in the end, it goes again.
 class AudioLogName {
 public:
     struct Counts {
@@ -29,13 +29,15 @@ public:
     /// of that name has to be new as well.
     AudioLogName(const AudioLogTarget& target, int samplesPerSec, const Counts& counts,
                  bool hasDat);
-    ~AudioLogName();
+    ~AudioLogName() { release(); }
     AudioLogName(const AudioLogName&) = delete;
     AudioLogName& operator=(const AudioLogName&) = delete;
 
     const std::string& get() const { return name_; }
     /// Whether there is a file of that name, since the host gave a fixed one.
     bool isOverwritten() const { return isOverwritten_; }
+    /// The files stay, even empty ones.
+    void keep() { claimed_.clear(); }
 
     /// Where the extension of a name begins, or the end of one without.
     static std::size_t extensionOf(const std::string& name);
@@ -43,9 +45,8 @@ public:
     static std::string datNameOf(const std::string& name, const char* ending = ".dat");
 
 private:
-    std::vector<std::string> namesOf(const std::string& name) const;
-    /// With the mutex of the registry.
-    bool isTaken(const std::string& name) const;
+    bool claim();
+    void release();
 
     const bool hasDat_;
     std::string name_;

@@ -256,6 +256,7 @@ bool AudioLogs::openRecordedAudioLogFile(const Source& source, const DatSettings
             log_.reportLostFile("ERROR: can't open file: ", name);
             return false;
         }
+        claimed->keep();
     }
     DatNames names{AudioLogName::datNameOf(name), ""};
     if (!datFiles_.createDatFile(names.dat)) return false;

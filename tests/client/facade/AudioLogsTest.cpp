@@ -59,6 +59,19 @@ TEST_F(AudioLogsTest, overwritesOnlyFixedNames) {
     EXPECT_EQ(directory_.read("fixed.spx").substr(0, 4), "OggS");
 }
 
+TEST_F(AudioLogsTest, takesNoNameOfAnotherHost) {
+    const ORV::AudioLogTarget target{directory_ / "new", "%rcnt%", 1};
+    const auto makeName = [&] {
+        return std::make_unique<ORV::AudioLogName>(target, 16000, ORV::AudioLogName::Counts(),
+                                                   false);
+    };
+    auto name = makeName();
+    const auto compare = [&] { return makeName()->get() == name->get(); };
+    EXPECT_EXIT(std::_Exit(compare()), testing::ExitedWithCode(0), "");
+    name = nullptr;
+    EXPECT_TRUE(std::filesystem::is_empty(directory_ / "new")) << "nothing was written";
+}
+
 TEST_F(AudioLogsTest, saysThatTheDiskIsFull) {
     const char* const names[] = {"utterance.wav", "recording.wav", "recording.dat"};
     for (const char* name : names) {
