@@ -647,10 +647,9 @@ int OrvDsrsRecognizer::listRuleGrammars(char* buffer, int size) {
     std::string names;
     const auto done = m_->forward("list grammars", "listRuleGrammars", &names);
     if (!done) return m_->grammars.list(buffer, size);
-    if (!*done) return 0;
     names = ORV::cutUtf8(names, static_cast<std::size_t>(size - 1));
     std::copy_n(names.c_str(), names.size() + 1, buffer);
-    return 1;
+    return *done;
 }
 
 // What each utterance begins with, and what the logs tell of it.

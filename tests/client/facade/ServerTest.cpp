@@ -524,6 +524,8 @@ TEST_F(ServerTest, givesCommandsToTheServer) {
     });
     EXPECT_FALSE(orvSetMode(host_.handle, 1));
     EXPECT_THAT(host_.log(), HasSubstr("ERROR: can't set mode [execute command error: 7]\n"));
+    EXPECT_EQ(facade.listRuleGrammars(names, sizeof names), 0);
+    EXPECT_STREQ(names, "");
     // Utterances tell who speaks as well.
     server.onFrame(Server::answer);
     speak();
