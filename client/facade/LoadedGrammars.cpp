@@ -347,10 +347,9 @@ int LoadedGrammars::removeAll() {
         log_.report("ERROR: can't remove all grammars [can't find grammar decoder]");
         return 0;
     }
+    // Also those that others imported, or their files would not be read anew.
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
-    for (const Entry& e : entries_) {
-        if (set->contains(e.name)) set->removeGrammar(e.name);
-    }
+    for (const String& name : set->listGrammars()) set->removeGrammar(name);
     log_.report("INFO: removed all grammars");
     entries_.clear();
     return 1;

@@ -112,6 +112,20 @@ TEST_F(RuleGrammarsTest, documentBringsBackWhatItRefersTo) {
     EXPECT_EQ(grammars_.set(user.c_str(), When::Now), 1);
 }
 
+TEST_F(RuleGrammarsTest, removingAllForgetsWhatWasImported) {
+    use(new ResultContext);
+    const auto set = engine_.grammar->getGrammarSet();
+    set->setGrammarPath(directory_.path().c_str());
+    const char* const user = "#JSGF V1.0; grammar a; import <b.r>; public <s> = <r>;";
+    for (const std::string rule : {"old", "new"}) {
+        directory_.write(
+            "b.gram", "#JSGF V1.0; grammar b; public <r> = <" + rule + ">; <" + rule + "> = one;");
+        ASSERT_EQ(grammars_.set(user, When::Now), 1);
+        EXPECT_TRUE(set->getGrammar("b")->isRuleDefined(rule.c_str()));
+        ASSERT_EQ(grammars_.remove("*", When::Now), 1);
+    }
+}
+
 TEST_F(RuleGrammarsTest, oneWhoseImportIsGoneIsLeftOutUntilItIsBack) {
     use(new CompilingContext);
     const char* const imported = "#JSGF V1.0; grammar a; public <r> = one;";
