@@ -184,8 +184,10 @@ int orvResetRecognizer(void* handle);
      its other sounds.
    - After a mistake in one item, the others are active. The former grammars are off either way.
    - A file that was loaded before keeps its text, even if it has changed. To read it anew, call
-     `OrvDsrsRecognizer::addRuleGrammar`, or unload the recognizer. A grammar that is new to
-     `addRuleGrammar` is off until `setRuleGrammarEnabled` switches it on.
+     `OrvDsrsRecognizer::addRuleGrammar` with it, also when a JSGF grammar imports it, or unload the
+     recognizer. A file or text that is new to `addRuleGrammar` is off until `setRuleGrammarEnabled`
+     switches it on, even if it takes the place of a grammar that was on.
+   - Weights, as in "/9/ stop | /1/ off", count in JSGF and ABNF, but not in XML.
    - Grammars that are switched off stay in memory. One that changes, like a list of songs, keeps
      its name then, or is removed with `OrvDsrsRecognizer::removeRuleGrammar`. Words that it gave
      sounds stay until the recognizer is unloaded, in some 50 bytes each.
