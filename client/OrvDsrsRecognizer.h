@@ -199,8 +199,9 @@ public:
     const char* getRecordedAudioLogFileName() const;
     /// Delete sound below the directory, whoever put it there, but for the latest days and MiB, in
     /// whole days. 0 sets no limit, 0 for both keeps nothing. Without a limit for the size, today
-    /// is kept besides the days. The ".dat" files stay. Return how many were deleted, -1 without a
-    /// directory and -2 for negative numbers.
+    /// is kept besides the days. The ".dat" files stay, and so do logs of format 0 with 22,050 or
+    /// more samples a second. Return how many were deleted, -1 without a directory and -2 for
+    /// negative numbers.
     int deleteAudioLogFiles(int days, int sizeMB);
     int deleteRecordingAudioLogFiles(int days, int sizeMB);
 

@@ -125,6 +125,7 @@ Ref<IUserProfile> UserProfiles::readProfile(const String& id, bool isStrangerNam
     String speaker = colon < 0 ? id : id.substring(0, colon);
     if (speaker.length() == 0 && isStrangerNamed) speaker = temporaryName();
     const std::lock_guard lock(storeMutex());
+    createRootProfile(directory_);  // Hosts may clear the directory to forget everybody.
     try {
         if (colon < 0) return store_->getUserProfile(speaker);
         const String domain = id.substring(colon + 1);

@@ -135,6 +135,16 @@ TEST(Profiles, areBackInAnotherDirectoryAfterAFailure) {
     EXPECT_EQ(s.facade.setProfileId("bob"), 1);
 }
 
+TEST(Profiles, beginAnewWhenTheHostHasDeletedThem) {
+    const TempDir directory;
+    Session s(directory.path());
+    EXPECT_EQ(s.facade.setProfileId("ann"), 1);
+    std::filesystem::remove_all(directory / "profiles");
+    EXPECT_EQ(s.facade.saveProfile(), 1);
+    EXPECT_EQ(s.facade.setProfileId("bob"), 1) << s.host.log();
+    EXPECT_EQ(s.facade.setProfileId("ann"), 1);
+}
+
 // Not in the root directory of the system.
 TEST(Profiles, areBesideTheRecognizerWhenTheirPathIsEmpty) {
     const TempDir directory;
