@@ -242,9 +242,8 @@ const char* orvGetRecordedAudioLogFileName(void* handle);
 int orvSetSamplesPerSec(void* handle, int rate);
 int orvGetSamplesPerSec(void* handle);
 /* The microphone: the number of a sound card, as `arecord -l` lists them, or -1 for the default
-   one. A card that can't record one channel of 48,000 samples a second only works as the default.
-   Its capture level decides how well quiet speech is heard: set it with `alsamixer`. With a null
-   name, `orvGetDeviceId` tells which one is chosen. */
+   one. Its capture level decides how well quiet speech is heard: set it with `alsamixer`. With a
+   null name, `orvGetDeviceId` tells which one is chosen. */
 int orvSetDeviceId(void* handle, int id);
 int orvGetDeviceId(void* handle, const char* name);
 /* Devices can't be chosen by name: with one, recording fails. */

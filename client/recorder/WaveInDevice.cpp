@@ -18,7 +18,10 @@ bool WaveInDevice::open(int deviceId) {
     close();
     decimator_ = {};
     const std::string name = nameOf(deviceId);
-    return open(name.c_str()) || (name.starts_with("hw:") && open(("plug" + name).c_str()));
+    if (open(name.c_str())) return true;
+    // ALSA can convert what the card records.
+    const char* converter = name.starts_with("hw:") ? "plug" : "plug:";
+    return status_ == -EINVAL && open((converter + name).c_str());
 }
 
 std::string WaveInDevice::nameOf(int deviceId) {

@@ -92,6 +92,20 @@ TEST(RecorderDeviceTest, TellsWhyADeviceCantBeOpened) {
     EXPECT_TRUE(device.open(100));
 }
 
+TEST(RecorderDeviceTest, RecordsFromACardWithoutMono) {
+    const QEL::TempDir directory;
+    const std::string config =
+        directory.write("asound.conf",
+                        "pcm.null { type null }\n"
+                        "pcm.!default { type multi slaves.a { pcm null channels 2 }\n"
+                        "    bindings.0 { slave a channel 0 } bindings.1 { slave a channel 1 } }\n"
+                        "pcm.plug { @args [ SLAVE ] @args.SLAVE { type string }\n"
+                        "    type plug slave.pcm $SLAVE }\n");
+    setenv("ALSA_CONFIG_PATH", config.c_str(), 1);
+    EXPECT_TRUE(ORV::WaveInDevice().open(-1));
+    unsetenv("ALSA_CONFIG_PATH");
+}
+
 TEST(RecorderDeviceTest, TellsThatThereIsNoThread) {
     pthread_attr_t usual, huge;
     ASSERT_EQ(pthread_getattr_default_np(&usual), 0);
