@@ -13,6 +13,28 @@ unsigned long long raised(unsigned long long state, unsigned long long offset) {
     return state == FSMSTATENULL ? state : state + offset;
 }
 
+/// One more than the highest number of a state or target when only these bits count.
+unsigned long long boundOf(const FsmGraphTemplate<FsmGraphArc>& graph, unsigned long long bits) {
+    unsigned long long bound = 0;
+    const auto take = [&](unsigned long long state) {
+        if (state != FSMSTATENULL) bound = std::max(bound, (state & bits) + 1);
+    };
+    for (unsigned int i = 0; i < graph.size(); ++i) {
+        take(graph.states.keyAt(i));
+        for (const FsmGraphArc& arc : graph.arcs[i]) take(arc.next);
+    }
+    return bound;
+}
+
+/// How far to raise the numbers of a second graph so that they are all new to the first.
+unsigned long long offsetBehind(const FsmGraph& first, const FsmGraph& second) {
+    const unsigned long long bound = first.getStateBound();
+    if (second.getStateBound() < FSMSTATENULL - bound) return bound;
+    // Machines of grammars mark some states by the uppermost bit, and sums of two such numbers
+    // wrap. But it tells them apart from the others in the sums, too.
+    return boundOf(first.graph, FSMSTATENULL >> 1);
+}
+
 }  // namespace
 
 Ref<FsmGraph> FsmGraph::copy(const Fsm* fsm) {
@@ -31,15 +53,7 @@ Ref<FsmGraph> FsmGraph::copy(const Fsm* fsm) {
     return copy;
 }
 
-unsigned long long FsmGraph::getStateBound() const {
-    unsigned long long bound = 0;
-    // The bound of "no state" wraps to 0, and so it doesn't count.
-    for (unsigned int i = 0; i < graph.size(); ++i) {
-        bound = std::max(bound, graph.states.keyAt(i) + 1);
-        for (const FsmGraphArc& arc : graph.arcs[i]) bound = std::max(bound, arc.next + 1);
-    }
-    return bound;
-}
+unsigned long long FsmGraph::getStateBound() const { return boundOf(graph, FSMSTATENULL); }
 
 void FsmGraph::checkVocabs(const char* operation, const FsmGraph* other) const {
     const auto refuse = [&](const char* which) {
@@ -88,7 +102,7 @@ void FsmGraph::join(const FsmGraph* other) {
     if (other->finalStates().empty() || other->initial() == FSMSTATENULL) return;
 
     unsigned long long start = initial();
-    unsigned long long offset = getStateBound();
+    unsigned long long offset = offsetBehind(*this, *other);
     const auto leadsToStart = [&](const FsmGraphArc& arc) { return arc.next == start; };
     if (std::any_of(graph.arcs.begin(), graph.arcs.end(), [&](const Array<FsmGraphArc>& list) {
             return std::any_of(list.begin(), list.end(), leadsToStart);
@@ -138,7 +152,7 @@ void FsmGraph::append(const FsmGraph* other) {
     if (other->initial() == FSMSTATENULL) return;
 
     const ModelScore emptyCost = other->cost(other->initial());
-    const unsigned long long offset = getStateBound();
+    const unsigned long long offset = offsetBehind(*this, *other);
     for (unsigned long long end : ends) {
         const ModelScore exitCost = cost(end);
         forEachArc(other, other->initial(), [&](const FsmArcIterator& arc) {

@@ -181,6 +181,24 @@ TEST(FsmGraph, copiesStatesBehindGaps) {
     EXPECT_EQ(languageOf(all.get(), 4), (Language{{"bc", 0}}));
 }
 
+TEST(FsmGraph, combinesStatesWithTheHighestNumbers) {
+    // As grammars number some of theirs.
+    constexpr unsigned long long kMark = 1ULL << 63;
+    const Ref<Vocab> vocab = letters();
+    const Ref<FsmGraph> a(new FsmGraph(vocab.get(), nullptr));
+    a->put(0, "a", ModelScore(0), 1);
+    a->put(1, "b", ModelScore(0), kMark);
+    a->setCost(kMark, ModelScore(0));
+    const Ref<FsmGraph> b(new FsmGraph(vocab.get(), nullptr));
+    b->put(0, "c", ModelScore(0), kMark);
+    b->setCost(kMark, ModelScore(1));
+    const Ref<FsmGraph> joined(new FsmGraph(*a));
+    joined->join(b.get());
+    EXPECT_EQ(languageOf(joined.get(), 4), (Language{{"ab", 0}, {"c", 256}}));
+    a->append(b.get());
+    EXPECT_EQ(languageOf(a.get(), 4), (Language{{"abc", 256}}));
+}
+
 TEST(FsmGraph, storesWords) {
     const Ref<VocabBase> vocab = VocabBase::construct(true);
     vocab->put("w");
