@@ -80,7 +80,8 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
                                std::string* answer = nullptr);
     /// Ends what is heard and recognised. With the API mutex, which it gives back meanwhile.
     void comeToRest();
-    /// Before something is unloaded: no utterance will come that would save profiles.
+    /// What the host saved during an utterance. The next one may never come: something is unloaded,
+    /// or the power fails.
     void savePostponed() noexcept;
 
     ORV::SessionSettings describeSession();
@@ -101,8 +102,10 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
         {[this] { return describeSession(); },
          [this](int ms) { audio.getDevices().limitUtterances(ms); }, [this] { audio.endSoon(); }}};
     ORV::ServerRecognition serverRecognition{*this, link};
-    ORV::RecognitionThread thread{*this, recognition, serverRecognition,
-                                  [this] { prepareGrammars(); }};
+    ORV::RecognitionThread thread{*this, recognition, serverRecognition, [this] {
+                                      savePostponed();
+                                      prepareGrammars();
+                                  }};
     ORV::AudioInput audio{*this, thread};
     ORV::RecognizerLoader loader{*this, grammars, audio.getDevices()};
     ORV::SpeakerChanges speaker{*this};

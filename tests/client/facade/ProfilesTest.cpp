@@ -268,6 +268,22 @@ TEST(Profiles, areSavedAsTheyWereWhenThatWasAsked) {
 }
 
 // Between two utterances the host goes on where it was.
+TEST(Profiles, areSavedBeforeTheNextUtterance) {
+    const TempDir directory;
+    const Ref<ProfileRecognizer> recognizer(new ProfileRecognizer);
+    Host host(true);
+    ASSERT_TRUE(host.facade().allocate(recognizer.get(), directory.path().c_str()));
+    EXPECT_EQ(host.facade().setProfileId("ann"), 1);
+    host.onEvent([&](const Seen& event) {
+        if (event.state == ORV_RESULT_CREATED) EXPECT_EQ(host.facade().saveProfile(), 1);
+    });
+    host.facade().feedDataResume(false, 1, 1);
+    host.facade().feedDataPause(false, true);
+    const auto isSaved = [&] { return std::filesystem::exists(directory / "profiles/ann.rcd"); };
+    for (int ms = 0; ms < 10000 && !isSaved(); ++ms) orvSleep(1);
+    EXPECT_TRUE(isSaved()) << host.log();
+}
+
 TEST(Profiles, takeWhatFollowsChangesDuringRecognition) {
     const TempDir directory;
     Session s(directory.path());
