@@ -27,8 +27,18 @@ constexpr int kLongWalk = 100;
 /// When a word leads to so many states that have costs, they are joined like free ones. A search
 /// follows only the cheapest, and the right one is seldom among them.
 constexpr int kManyTargets = 16;
+/// In larger bundles of recursive sets, members that lead to the same phrases are looked for.
+constexpr int kManyMembers = 256;
 /// Of all weighted bundles. What can be repeated may make others each time, without end.
 constexpr int kMaxWeightedMembers = 1 << 20;
+
+/// Of a weighted bundle that is being made.
+struct Member {
+    unsigned long long state;
+    ModelScore cost;
+};
+unsigned long long stateOf(const Member& member) { return member.state; }
+unsigned long long stateOf(unsigned long long state) { return state; }
 
 /// Forbidden parts must not add up to a sum that wraps into the best cost of all.
 constexpr ModelScore add(ModelScore a, ModelScore b) {
@@ -473,10 +483,6 @@ void FsmGrammarSet::cleanupArcs(Array<FsmCfgArc>& arcs, int first) const {
 /// Puts one arc in place of those of a word, behind the forbidden ones. Returns their new end, or
 /// the old one when that would take too much.
 FsmCfgArc* FsmGrammarSet::joinWeighted(FsmCfgArc* begin, FsmCfgArc* end) const {
-    struct Member {
-        unsigned long long state;
-        ModelScore cost;
-    };
     ModelScore least = WORSTSCORE;
     for (const FsmCfgArc* arc = begin; arc != end; ++arc) least = min(least, arc->cost);
     Array<Member> members;
@@ -501,6 +507,7 @@ FsmCfgArc* FsmGrammarSet::joinWeighted(FsmCfgArc* begin, FsmCfgArc* end) const {
     std::sort(members.begin(), members.end(), [](const Member& a, const Member& b) {
         return a.cost != b.cost ? a.cost < b.cost : a.state < b.state;
     });
+    dropTwins(members);
     FsmWeightedBundle joined;
     for (const Member& member : members) {
         joined.states.pushBack(member.state);
@@ -521,9 +528,42 @@ FsmCfgArc* FsmGrammarSet::joinWeighted(FsmCfgArc* begin, FsmCfgArc* end) const {
     return end;
 }
 
+/// The same for states from which the same phrases lead to the end. Calls that end together with
+/// their callers make no difference.
+unsigned long long FsmGrammarSet::futureOf(unsigned long long state) const {
+    const auto numberOf = [this](const Place& p) {
+        const auto index = static_cast<std::ptrdiff_t>(p.context) - 1;
+        return (p.context == 0 ? 0 : futures_[index]) * stateN_ + p.state;
+    };
+    while (futures_.size() < contexts_.size()) {
+        const unsigned long long key = numberOf(placeOf(contexts_[futures_.size()].target));
+        const unsigned long long* const known = futureNumbers_.find(key);
+        const auto next = static_cast<unsigned long long>(futureNumbers_.getSize()) + 1;
+        if (!known) futureNumbers_.put(key, next);
+        futures_.pushBack(known ? *known : next);
+    }
+    return numberOf(placeOf(state));
+}
+
+/// Leaves only the first of many members that have the same future. Rules that call themselves can
+/// make twice as many with each word.
+template <class T>
+void FsmGrammarSet::dropTwins(Array<T>& members) const {
+    if (members.size() <= kManyMembers || !rules_->recursive) return;
+    IndexSet<unsigned int, unsigned long long> futures(members.size());
+    const auto isKnown = [&](const T& member) {
+        const unsigned long long future = futureOf(stateOf(member));
+        const bool known = futures.contains(future);
+        if (!known) futures.put(future);
+        return known;
+    };
+    members.removeElements(std::remove_if(members.begin(), members.end(), isKnown), members.end());
+}
+
 unsigned long long FsmGrammarSet::bundle(Array<unsigned long long> states) const {
     std::sort(states.begin(), states.end());
     states.removeElements(std::unique(states.begin(), states.end()), states.end());
+    dropTwins(states);
     const FsmStateIndexBundle key{std::move(states)};
     unsigned int index = bundles_.getIndex(key);
     if (index == bundles_.none) {

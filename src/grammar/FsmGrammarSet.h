@@ -102,6 +102,9 @@ private:
     Ref<FsmArcIterator> keepArcs(unsigned long long state, const FsmCfgArc* begin,
                                  const FsmCfgArc* end) const;
     unsigned long long bundle(Array<unsigned long long> states) const;
+    unsigned long long futureOf(unsigned long long state) const;
+    template <class T>
+    void dropTwins(Array<T>& members) const;
     /// The states that a state stands for.
     FsmWeightedBundle membersOf(unsigned long long state) const;
     // Weighted bundles have the two highest usable bits.
@@ -117,6 +120,9 @@ private:
     unsigned long long bundleFlag_ = 1ULL << 63;
     mutable IntegerMap<unsigned int, unsigned long long, unsigned long long> contextsByCall_;
     mutable Array<Context> contexts_;
+    /// Numbers for what comes behind the calls of a context, as far as they were needed.
+    mutable Array<unsigned long long> futures_;
+    mutable IntegerMap<unsigned int, unsigned long long, unsigned long long> futureNumbers_;
     mutable IndexMap<unsigned int, unsigned long long, ModelScore> costs_;
     mutable IndexSet<unsigned int, FsmStateIndexBundle> bundles_;
     mutable IndexSet<unsigned int, FsmWeightedBundle> weightedBundles_;

@@ -236,6 +236,21 @@ TEST(FsmGrammarSet, followsRecursiveRules) {
     }
 }
 
+TEST(FsmGrammarSet, followsRulesThatCallThemselvesInSeveralWays) {
+    // <r> = a | a <r> b | a <r>: each word could double the number of ways. Then with weights.
+    for (int n : {1, 20}) {
+        Array<Ref<IRule>> phrases{token("a"), seq({token("a"), name("r"), token("b")})};
+        for (int i = 0; i < n; ++i) phrases.pushBack(seq({token("a"), name("r")}));
+        const Array<float> weights(n > 1 ? phrases.size() : 0, 1);
+        const Machine m({{"r", new RuleAlternatives(phrases, weights)}});
+        Array<String> words(40, "a");
+        for (int i = 0; i < 39; ++i) words.pushBack("b");
+        const Array<unsigned long long> states = m.walk(words);
+        EXPECT_EQ(m.fsm->getRuleParse(states, words)->getTokens(), words);
+        EXPECT_FALSE(m.fsm->arcs(states.back())->seekLabel(m.vocab->getIndex("b")));
+    }
+}
+
 TEST(FsmGrammarSet, rebuildsParsesWithTagsAndReferences) {
     const Machine m(
         {{"r", seq({count(token("x"), 2), tag(name("place"), "to"), count(token("y"), 4)})},
