@@ -140,7 +140,10 @@ std::shared_ptr<ISegmenter> Devices::allocateSegmenter() {
     applyProperties(*s);
     s->setSegmenterListener(segmenterListener_);
     segmenterIsOutdated_ = false;
-    state_.queue.clearWaiting();
+    if (const int lostN = state_.queue.clearWaiting()) {
+        state_.log.report("WARNING: lost utterances that waited for recognition: ", lostN,
+                          " [let feedDataPause block before segmenter or sampling rate change]");
+    }
     std::shared_ptr<ISegmenter> previous = s;
     const std::lock_guard lock(mutex_);
     segmenter_.swap(previous);

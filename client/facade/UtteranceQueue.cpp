@@ -190,9 +190,9 @@ void UtteranceQueue::finishCurrent() {
     }
 }
 
-void UtteranceQueue::clearWaiting() {
+int UtteranceQueue::clearWaiting() {
     const std::lock_guard lock(mutex_);
-    waiting_.clear();
+    return static_cast<int>(std::exchange(waiting_, {}).size());
 }
 
 void UtteranceQueue::setLogger(const QEL::Ref<QEL::SampleStreamLogger>& logger) {

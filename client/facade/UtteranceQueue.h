@@ -85,7 +85,8 @@ public:
     void finishCurrent();
 
     // What waits.
-    void clearWaiting();
+    /// Returns how many there were.
+    int clearWaiting();
     void setLogger(const QEL::Ref<QEL::SampleStreamLogger>& logger);
     /// Of the utterance that is being recognised; null when there is none.
     QEL::Ref<QEL::SampleStreamLogger> getLogger() const;

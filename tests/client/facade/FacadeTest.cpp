@@ -327,6 +327,19 @@ TEST(FacadeTest, ChangesTheSegmenterBetweenRecordings) {
     EXPECT_THAT(host.facade().getSegmenterProperties(), Not(HasSubstr("mvThreshold")));
 }
 
+TEST(FacadeTest, TellsOfUtterancesThatANewSegmenterDrops) {
+    Host host(false);
+    orvSetMode(host.handle, 0);
+    for (int i = 0; i < 3; ++i) {
+        ASSERT_EQ(host.facade().feedDataResume(true, 1, 1), 1);
+        feed(host.facade(), burst(), 60000);
+        host.facade().feedDataPause(false, false);
+    }
+    EXPECT_THAT(host.log(), Not(HasSubstr("lost")));
+    host.facade().setSegmenterType("G1");
+    EXPECT_THAT(host.log(), HasSubstr("WARNING: lost utterances that waited for recognition: 2"));
+}
+
 // The segmenter begins to count anew each day, or its counts would run over.
 TEST(FacadeTest, KeepsTheTimeOverDays) {
     constexpr int kRate = 2000;
