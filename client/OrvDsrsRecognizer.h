@@ -110,8 +110,9 @@ public:
     int getDeviceId(const char* name) const;
     int setDeviceName(const char* name);
     const char* getDeviceName(int id) const;
-    /// What tells speech from silence: "G1" to "G4", "Gsm" or "Thresh", at first "G2". When it or
-    /// the sampling rate changes, utterances that still wait for recognition are lost.
+    /// What tells speech from silence: "G1" to "G4", "Gsm" or "Thresh", at first "G2". Utterances
+    /// that still wait for recognition are lost when a segmenter is made anew: for another type or
+    /// sampling rate, or after `deallocateSegmenter`.
     int setSegmenterType(const char* type);
     const char* getSegmenterType() const;
     /// Some of those that `getSegmenterProperties` tells: "postTime=300" ends an utterance after so

@@ -142,7 +142,7 @@ std::shared_ptr<ISegmenter> Devices::allocateSegmenter() {
     segmenterIsOutdated_ = false;
     if (const int lostN = state_.queue.clearWaiting()) {
         state_.log.report("WARNING: lost utterances that waited for recognition: ", lostN,
-                          " [let feedDataPause block before segmenter or sampling rate change]");
+                          " [let all results come before segmenter or sampling rate change]");
     }
     std::shared_ptr<ISegmenter> previous = s;
     const std::lock_guard lock(mutex_);
