@@ -215,7 +215,8 @@ void Trainer::learnPeople(const std::vector<Voice>& people) {
         models[std::size_t(m)].adapt(frames, isSilence ? kSilencePriorFrameN : kPriorFrameN);
     });
     phoneModels = models;
-    Contrast(source_, trees_, lexicon_, all.recordings).improve(models);
+    recordings = std::move(all.recordings);
+    Contrast(source_, trees_, lexicon_, recordings).improve(models);
 }
 
 void Trainer::addPerson(const Voice& person, const Scene& scene, Heard& heard) const {

@@ -31,6 +31,9 @@ public:
     /// The same before they learnt what tells words apart: how phones sound.
     std::vector<Mixture> phoneModels;
 
+    /// What these people said, some of it in noise.
+    std::vector<Spoken> recordings;
+
 private:
     using FramesByModel = std::vector<std::vector<float>>;
     struct Heard {

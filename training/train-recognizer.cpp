@@ -32,6 +32,7 @@
 #include "training/MakeRecognizer.h"
 #include "training/NetTree.h"
 #include "training/NoiseModel.h"
+#include "training/PhonesAhead.h"
 #include "training/Sounds.h"
 #include "training/Topology.h"
 #include "training/Tract.h"
@@ -160,26 +161,19 @@ Ref<ModelerFeature> makeModels(const ContextTrees& trees, const training::Traine
     return new MixGaussDiagMap8Linear(*build::makeModels(mixtures, false), 0.0005f, 0.001f);
 }
 
-/// Looks ahead with one Gaussian for each phone, so that the search leaves out those that don't fit
-/// what follows.
+std::string phoneOf(const ContextTrees::Model& model) {
+    return model.name.substr(0, model.name.find(':'));
+}
+
+/// Looks ahead, so that the search leaves out phones that don't fit what follows.
 Ref<FastMatch> makeFastMatch(const ContextTrees& trees,
-                             const std::vector<training::Mixture>& models,
+                             const std::vector<build::GaussMixture>& phones,
                              ModelerFeature* detailed) {
-    const auto phoneOf = [&](std::size_t m) {
-        const std::string& name = trees.models[m].name;
-        return name.substr(0, name.find(':'));
-    };
-    std::map<std::string, Moments> phones;
-    for (std::size_t m = 0; m < models.size(); ++m) {
-        phones[phoneOf(m)].add(models[m], trees.models[m].counts.back());
-    }
-    std::vector<build::GaussMixture> mixtures;
-    for (const auto& [name, phone] : phones) mixtures.push_back(phone.make(name));
     const Ref<ModelerFeature> small(
-        new MixGaussDiagMap8Linear(*build::makeModels(mixtures, false), 0.0005f, 0.001f));
+        new MixGaussDiagMap8Linear(*build::makeModels(phones, false), 0, 0));
     const Ref<FastMatch> fastMatch(new FastMatch(detailed, small.get()));
-    for (std::size_t m = 0; m < models.size(); ++m) {
-        fastMatch->map(trees.models[m].name.c_str(), phoneOf(m).c_str());
+    for (const ContextTrees::Model& model : trees.models) {
+        fastMatch->map(model.name.c_str(), phoneOf(model).c_str());
     }
     return fastMatch;
 }
@@ -373,7 +367,7 @@ void install(const training::Lexicon& lexicon, const training::Lexicon& moreWord
     config->topN = 50;
     config->heapTopN = 20;
     // Only grammars with thousands of words have as many paths. With 1000, some lose right phrases.
-    // With 50,000 phrases, the most loses half as many as 1500, and takes four times as long.
+    // With 50,000 phrases, the most loses half as many as 1500, and takes six times as long.
     config->setGlobalTopNRange({800, 1500, 12000});
     // With more, long phrases pass for short ones; with 10, digits are heard that nobody said.
     config->lmPenalty = 25;
@@ -422,6 +416,35 @@ training::ValueRange rangeOf(ModelerFeature* models) {
         }
     }
     return range;
+}
+
+/// One Gaussian for each phone, to look ahead with, and another one for large grammars.
+std::vector<build::GaussMixture> makePhones(const ContextTrees& trees,
+                                            const training::Lexicon& lexicon,
+                                            const training::Trainer& trainer, unsigned seed) {
+    std::map<std::string, Moments> phones;
+    for (std::size_t m = 0; m < trees.models.size(); ++m) {
+        phones[phoneOf(trees.models[m])].add(trainer.models[m], trees.models[m].counts.back());
+    }
+    std::vector<build::GaussMixture> mixtures;
+    for (const auto& [name, phone] : phones) mixtures.push_back(phone.make(name));
+    // Both have room in the range that the codes of the first need.
+    MixGaussDiagMap8Linear coded(*build::makeModels(mixtures, false), 0.0005f, 0.001f);
+    const training::ValueRange range = rangeOf(&coded);
+    for (build::GaussMixture& mixture : mixtures) {
+        for (float& mean : mixture.gauss[0].mean) {
+            mean = std::clamp(mean, range.lowest, range.highest);
+        }
+        for (float& precision : mixture.gauss[0].precision) {
+            precision = std::min(precision, range.greatestPrecision);
+        }
+    }
+    const std::vector<build::Gauss> further =
+        training::fitPhonesAhead(trainer.recordings, lexicon, range, seed);
+    for (std::size_t p = 0; p < further.size(); ++p) {
+        mixtures.push_back({FastMatch::kFurther + lexicon.phones[p], {further[p]}});
+    }
+    return mixtures;
 }
 
 /// The people of a folder, without sentences with words that the recognizer lacks.
@@ -503,11 +526,12 @@ int main(int argc, char** argv) try {
     trainer.learnSpeaker(std::move(clean), std::move(noisy));
     trainer.fit(12000, gaussN);
     trainer.learnPeople(people);
+    const std::vector<build::GaussMixture> phones = makePhones(trees, lexicon, trainer, seed);
     constexpr Tolerance kTolerance{4.5f, 6};
     const auto installWith = [&](const build::GaussMixture& noise, const std::string& directory) {
         const Ref<ModelerFeature> models = makeModels(trees, trainer, noise);
         install(lexicon, moreWords, source, trees, models,
-                makeFastMatch(trees, trainer.models, models.get()), kTolerance, directory);
+                makeFastMatch(trees, phones, models.get()), kTolerance, directory);
         return models;
     };
     // A first recognizer shows what is taken for words.

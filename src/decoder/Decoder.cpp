@@ -235,8 +235,8 @@ void Decoder::followTransition(unsigned long long state, ModelScore cost, int fi
     if (cost >= tree.wordThreshold) return;
     if (firstClass >= tree.rootsOfClass.size()) return;
     if (tree.fastMatch && fastMatchOfClass_[firstClass] != INDEXNULL) {
-        const ModelScore ahead = tree.fastMatch->costOf(fastMatchOfClass_[firstClass]);
-        if (sumOf(cost, weigh(tree.fastMatchWeight, ahead)) >= tree.threshold) return;
+        const ModelScore ahead = tree.costOfBeginning(fastMatchOfClass_[firstClass]);
+        if (sumOf(cost, ahead) >= tree.threshold) return;
     }
     const bool areFew =
         haveRootsOneClass_ &&

@@ -241,6 +241,8 @@ public:
         if (sumOf(cost, entryCost) >= min(threshold, WORSTSCORE)) return;
         enterRootAnew(hmm, root, state, cost, entryCost, from);
     }
+    /// How much the next frames count against words that begin with a sound.
+    ModelScore costOfBeginning(int fastMatchSlot) const;
     void enterStub(int stub, unsigned long long state, ModelScore cost, int leftClass,
                    std::uint32_t from, Fsm& fsm);
 

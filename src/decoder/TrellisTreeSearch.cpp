@@ -23,8 +23,8 @@ constexpr ModelScore kCrowdedLeafBeam{60};  // For the last sounds of words.
 constexpr float kSilentShare = 0.3f;        // Of the paths, while nobody speaks.
 // When the fast match looks further.
 constexpr float kFurtherSilentShare = 0.24f;
-constexpr ModelScore kPassageWeight{1.6f};  // Of the next frames, for paths that enter a sound.
-constexpr ModelScore kFittingBeam{130};     // With the cost of these frames, among many paths.
+constexpr ModelScore kPassageWeight{3.0f};  // Of the next frames, for paths that enter a sound.
+constexpr ModelScore kFittingBeam{115};     // With the cost of these frames, among many paths.
 constexpr ModelScore kNarrowing{30};        // Of that beam among more than `kCrowdedPaths`.
 constexpr int kCrowdedPaths = 1000;
 constexpr ModelScore kHalf{0.5f};
@@ -67,7 +67,9 @@ struct TrellisTree::PassingLimits {
     ModelScore silentEntryBeam;  ///< the same while nobody speaks,
     ModelScore leafBeam;         ///< the last one of a word,
     ModelScore rootBeam;         ///< or the first one.
-    ModelScore passageWeight;    ///< Of the next frames, for paths that enter a sound.
+    ModelScore passageWeight;    ///< Of the next frames, for paths that enter a sound,
+    ModelScore leafWeight;       ///< the last one of a word,
+    ModelScore rootWeight;       ///< or the first one.
     float pathShare;             ///< Of the paths.
     int mostEntries;             ///< Of sounds in a frame.
     // With the cost of the next frames: among few paths, many and very many.
@@ -79,34 +81,38 @@ struct TrellisTree::PassingLimits {
 };
 
 constexpr TrellisTree::PassingLimits TrellisTree::kPassingLimits{
-    .beam = ModelScore(180),
+    .beam = ModelScore(150),
     .entryBeam = ModelScore(157),
-    .silentEntryBeam = ModelScore(80),
-    .leafBeam = ModelScore(170),
+    .silentEntryBeam = ModelScore(64),
+    .leafBeam = ModelScore(148),
     .rootBeam = ModelScore(157),
-    .passageWeight = ModelScore(1.35f),
-    .pathShare = 2.3f,
+    .passageWeight = ModelScore(2.3f),
+    .leafWeight = ModelScore(4.4f),
+    .rootWeight = ModelScore(5),
+    .pathShare = 1.84f,
     .mostEntries = 400,
-    .fittingBeam = ModelScore(155),
-    .manyPaths = 250,
-    .manyBeam = ModelScore(120),
+    .fittingBeam = ModelScore(129),
+    .manyPaths = 337,
+    .manyBeam = ModelScore(103),
     .crowdedPaths = 800,
-    .crowdedBeam = ModelScore(92),
+    .crowdedBeam = ModelScore(80),
 };
 constexpr TrellisTree::PassingLimits TrellisTree::kHugeLimits{
-    .beam = ModelScore(140),
-    .entryBeam = ModelScore(115),
+    .beam = ModelScore(109),
+    .entryBeam = ModelScore(100),
     .silentEntryBeam = ModelScore(60),
-    .leafBeam = ModelScore(116),
-    .rootBeam = ModelScore(140),
-    .passageWeight = ModelScore(1.7f),
-    .pathShare = 0.5f,
-    .mostEntries = 380,
-    .fittingBeam = ModelScore(105),
-    .manyPaths = 385,
-    .manyBeam = ModelScore(78),
+    .leafBeam = ModelScore(133),
+    .rootBeam = ModelScore(112),
+    .passageWeight = ModelScore(2.6f),
+    .leafWeight = ModelScore(3),
+    .rootWeight = ModelScore(4.2),
+    .pathShare = 0.3,
+    .mostEntries = 280,
+    .fittingBeam = ModelScore(88),
+    .manyPaths = 171,
+    .manyBeam = ModelScore(70),
     .crowdedPaths = 1250,
-    .crowdedBeam = ModelScore(47),
+    .crowdedBeam = ModelScore(41),
 };
 
 // --- Models
@@ -545,6 +551,11 @@ void TrellisTree::prune() {
     pruneStubs();
 }
 
+ModelScore TrellisTree::costOfBeginning(int fastMatchSlot) const {
+    return passing_ ? weigh(passing_->rootWeight, fastMatch->costOfStay(fastMatchSlot))
+                    : weigh(fastMatchWeight, fastMatch->costOf(fastMatchSlot));
+}
+
 // --- Inside words
 
 ModelScore TrellisTree::findEntryThreshold() const {
@@ -824,9 +835,10 @@ void TrellisTree::enterLeaf(const LeafChild& child, unsigned long long state,
             }
         }
     }
-    const ModelScore ahead = fastMatch && child.fastMatchSlot != INDEXNULL
-                                 ? weigh(fastMatchWeight, fastMatch->costOf(child.fastMatchSlot))
-                                 : ModelScore(0);
+    const ModelScore ahead =
+        !fastMatch || child.fastMatchSlot == INDEXNULL ? ModelScore(0)
+        : passing_ ? weigh(passing_->leafWeight, fastMatch->costOfStay(child.fastMatchSlot))
+                   : weigh(fastMatchWeight, fastMatch->costOf(child.fastMatchSlot));
     if (sumOf(score, ahead) >= leafThreshold) return;
     LeafMemo* const memo = state == initialState_ && !leafMemos_.empty()
                                ? &leafMemos_[&child - leafChildren_.data()]

@@ -122,27 +122,32 @@ void FastMatch::reset() {
     // Rows from before must not be taken off the new sums.
     window_.fill(ModelScore::fromRaw(0));
     levels_.resize_(lookAheadN_, ModelScore::fromRaw(0));
-    lastFrame_ = lastExpected_ = INDEXNULL;
-    expected_.resize(kFurthestN, slotN);
+    lastFrame_ = firstExpected_ = lastExpected_ = INDEXNULL;
+    expected_.resize(lookAheadN_ + kFurthestN, slotN);
+    furtherModels_ = slotModels_;
+    for (int& model : furtherModels_) {
+        const int further = fastMatchModeler_->indexOf(kFurther + fastMatchModeler_->nameOf(model));
+        if (further != INDEXNULL) model = further;
+    }
+    hasFurtherModels_ = !std::equal(furtherModels_.begin(), furtherModels_.end(),
+                                    slotModels_.begin(), slotModels_.end());
     slotScores_.resize_(slotN, ModelScore::fromRaw(0));
     lookAheadCosts_.resize_(slotN, ModelScore::fromRaw(0));
     windowSums_ = Array<long long>(static_cast<unsigned>(slotN), 0LL);
 }
 
-void FastMatch::scoreSlots(FeatureFrame* frame, int t, ModelScore* scores) {
-    fastMatchModeler_->modelScore(frame, t, slotModels_.data(), scores,
-                                  static_cast<unsigned>(slotModels_.size()));
-}
-
 void FastMatch::process(FeatureFrame* frame, int t) {
     const int slotN = slotModels_.size();
     if ((lastFrame_ != INDEXNULL && t != lastFrame_ + 1) || slotScores_.size() != slotN) reset();
+    // Sound may come in pieces that end here.
+    if (hasFurtherModels_ && lastExpected_ != INDEXNULL) expect(frame, t);
     const bool isExpected =
         lastExpected_ != INDEXNULL && t <= lastExpected_ && t > lastExpected_ - kFurthestN;
-    if (isExpected) {
-        std::copy_n(expected_[t % kFurthestN], slotN, slotScores_.data());
+    if (isExpected && !hasFurtherModels_) {
+        std::copy_n(expected_[t % expected_.rows()], slotN, slotScores_.data());
     } else {
-        scoreSlots(frame, t, slotScores_.data());
+        fastMatchModeler_->modelScore(frame, t, slotModels_.data(), slotScores_.data(),
+                                      static_cast<unsigned>(slotN));
     }
     lastFrame_ = t;
     ModelScore* row = window_[t % lookAheadN_];
@@ -167,7 +172,9 @@ void FastMatch::process(FeatureFrame* frame, int t) {
 void FastMatch::expect(FeatureFrame* frame, int t) {
     if (t <= lastExpected_ || t <= lastFrame_) return;
     if (slotScores_.size() != slotModels_.size()) reset();
-    scoreSlots(frame, t, expected_[t % kFurthestN]);
+    fastMatchModeler_->modelScore(frame, t, furtherModels_.data(), expected_[t % expected_.rows()],
+                                  static_cast<unsigned>(furtherModels_.size()));
+    if (firstExpected_ == INDEXNULL) firstExpected_ = t;
     lastExpected_ = t;
 }
 
@@ -177,7 +184,8 @@ void FastMatch::findPassages(int furtherN, int followingN) {
     anyPassages_.resize_(n, kNotFound);
     if (n == 0) return;
     // Before the window is full, it begins with empty rows.
-    const int first = std::max(lastFrame_, lookAheadN_ - 2) - lookAheadN_ + 2;
+    int first = std::max(lastFrame_, lookAheadN_ - 2) - lookAheadN_ + 2;
+    if (hasFurtherModels_) first = std::max(first, firstExpected_);
     const int last = std::min(lastExpected_, std::max(lastFrame_, lookAheadN_ - 1) + furtherN);
     const int frameN = std::max(lastFrame_, last) - first + 1;
     // By frame and slot what all frames before it cost.

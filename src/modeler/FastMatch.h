@@ -43,7 +43,10 @@ public:
     /// What a frame of the present window costs in the small model that fits it best.
     ModelScore levelOf(int t) const { return levels_[t % lookAheadN_]; }
 
-    // Large grammars look further, and from one sound into the next.
+    // Large grammars look further, and from one sound into the next. Recognizers may have other
+    // small models for that. Their names begin with this.
+
+    static constexpr const char* kFurther = "/further/";
 
     static constexpr int kFurtherN = 4;    ///< Frames behind the window that large grammars want.
     static constexpr int kFurthestN = 8;   ///< For huge ones. `expect` keeps as many.
@@ -54,9 +57,16 @@ public:
     void expect(FeatureFrame* frame, int t);
     /// Whether frames behind the window were expected since the last reset, for not too many slots.
     bool looksFurther() const { return lastExpected_ != INDEXNULL && getSlotN() <= kMaxSlotN; }
-    /// For `costOfPassage`, in the frames behind the first one of the window, up to so many behind
+    /// For the costs below, in the frames behind the first one of the window, up to so many behind
     /// it. Any sounds may come after so many frames of the second one.
     void findPassages(int furtherN = kFurtherN, int followingN = INT_MAX);
+    /// What the frames of the window cost beyond the best sounds when the slot's sound fills it.
+    ModelScore costOfStay(int slot) const {
+        const int n = anyPassages_.size();
+        if (static_cast<unsigned>(slot) >= static_cast<unsigned>(n)) return ModelScore(0);
+        const int frameN = std::min(lookAheadN_, passagePlaceN_);
+        return ModelScore::fromRaw(passageScratch_[frameN * n + slot]);
+    }
     /// What these frames cost beyond the best sounds when they begin in the slot's sound and go on
     /// in one of the followers, which are bits by slot.
     ModelScore costOfPassage(int slot, std::uint64_t followers) const {
@@ -79,9 +89,9 @@ private:
     /// Few sounds matter in most frames.
     void findPassagesFrom(int slot) const;
     ModelScore costOfPassageToSome(int slot, std::uint64_t followers) const;
-    void scoreSlots(FeatureFrame* frame, int t, ModelScore* scores);
     const ModelScore* knownScores(int t) const {
-        return t > lastFrame_ ? expected_[t % kFurthestN] : window_[t % lookAheadN_];
+        return t > lastFrame_ || hasFurtherModels_ ? expected_[t % expected_.rows()]
+                                                   : window_[t % lookAheadN_];
     }
 
     Array<int> modelToSlot_;  // The number of small models where there is none.
@@ -93,7 +103,10 @@ private:
     SimpleMatrix<ModelScore> window_;  // Frame t in row t mod lookAheadN.
     Array<ModelScore> levels_;         // Likewise.
     int lastFrame_ = INDEXNULL;
-    SimpleMatrix<ModelScore> expected_;  // Frame t in row t mod kFurthestN.
+    Array<int> furtherModels_;  // By slot.
+    bool hasFurtherModels_ = false;
+    SimpleMatrix<ModelScore> expected_;  // By frame modulo the rows, in these.
+    int firstExpected_ = INDEXNULL;
     int lastExpected_ = INDEXNULL;
     static constexpr int kNotFound = -1;  // Costs are at least 0.
     mutable Array<int> passages_;         // By slot and follower.

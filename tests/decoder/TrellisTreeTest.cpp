@@ -374,8 +374,8 @@ TEST_F(TrellisTreeTest, followsFewerPathsWhenTheFastMatchLooksFurther) {
     fastMatch->process(frame.get(), 0);
     EXPECT_EQ(activeN(false), 33);
     for (int t = 1; t < 5; ++t) fastMatch->expect(frame.get(), t);
-    EXPECT_EQ(activeN(false), 31);
-    EXPECT_EQ(activeN(true), 31) << "The look-ahead is made anew in each frame.";
+    EXPECT_EQ(activeN(false), 15);
+    EXPECT_EQ(activeN(true), 15) << "The look-ahead is made anew in each frame.";
 }
 
 TEST_F(TrellisTreeTest, endsWordsOnlyBeforeSoundsThatFit) {

@@ -182,6 +182,28 @@ TEST(FastMatch, findsPassagesFromSoundToSound) {
     EXPECT_EQ(match->costOfPassage(0, kFirst), ModelScore(12)) << "In the window alone.";
 }
 
+TEST(FastMatch, looksFurtherWithModelsOfTheirOwn) {
+    // Looking further, both sounds lie three times as far apart.
+    const Ref<MixGaussDiagMap32> map = build::makeModels({{"a", {{{0}, {1}, 0}}},
+                                                          {"b", {{{1}, {1}, 0}}},
+                                                          {"/further/b", {{{3}, {1}, 0}}},
+                                                          {"/further/a", {{{0}, {1}, 0}}}},
+                                                         false);
+    const Ref<FastMatch> match(new FastMatch(map.get(), map.get()));
+    match->map("a", "a");
+    match->map("b", "b");
+    const Ref<FeatureFrame> frame = frameOf({0.0f});
+    for (int t = 0; t < 4; ++t) match->process(frame.get(), t);
+    for (int t = 4; t < 8; ++t) match->expect(frame.get(), t);
+    // The last frame comes unexpectedly.
+    for (int t = 4; t < 9; ++t) match->process(frame.get(), t);
+    match->findPassages();
+    EXPECT_EQ(match->costOf(1), ModelScore(4 * 1));
+    EXPECT_EQ(match->costOfPassage(1, 2), ModelScore(3 * 9));
+    EXPECT_EQ(match->costOfStay(0), ModelScore(0));
+    EXPECT_EQ(match->costOfStay(1), ModelScore(3 * 9));
+}
+
 TEST(FastMatch, limitsHopelessCosts) {
     const Ref<MixGaussDiagMap32> map =
         mapOf({{{0.0f}, {1.0f}, 1e9f}, {{0.0f}, {1.0f}, 1e9f}}, 1, false);
