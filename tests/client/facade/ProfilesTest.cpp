@@ -267,7 +267,6 @@ TEST(Profiles, areSavedAsTheyWereWhenThatWasAsked) {
     }
 }
 
-// Between two utterances the host goes on where it was.
 TEST(Profiles, areSavedBeforeTheNextUtterance) {
     const TempDir directory;
     const Ref<ProfileRecognizer> recognizer(new ProfileRecognizer);
@@ -275,7 +274,9 @@ TEST(Profiles, areSavedBeforeTheNextUtterance) {
     ASSERT_TRUE(host.facade().allocate(recognizer.get(), directory.path().c_str()));
     EXPECT_EQ(host.facade().setProfileId("ann"), 1);
     host.onEvent([&](const Seen& event) {
-        if (event.state == ORV_RESULT_CREATED) EXPECT_EQ(host.facade().saveProfile(), 1);
+        if (event.state == ORV_RESULT_CREATED) {
+            EXPECT_EQ(host.facade().saveProfile(), 1);
+        }
     });
     host.facade().feedDataResume(false, 1, 1);
     host.facade().feedDataPause(false, true);
@@ -284,6 +285,7 @@ TEST(Profiles, areSavedBeforeTheNextUtterance) {
     EXPECT_TRUE(isSaved()) << host.log();
 }
 
+// Between two utterances the host goes on where it was.
 TEST(Profiles, takeWhatFollowsChangesDuringRecognition) {
     const TempDir directory;
     Session s(directory.path());
