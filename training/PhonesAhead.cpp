@@ -59,12 +59,13 @@ public:
     void step(Values& values, const Values& gradient, int number) {
         const auto t = static_cast<float>(number + 1);
         const float rate = rate_ * std::max(0.03f, 1 - t / kStepN);
+        const float share = 1 - std::pow(kKept, t);
+        const float squareShare = 1 - std::pow(kKeptSquare, t);
         for (std::size_t i = 0; i < values.size(); ++i) {
             means_[i] += (1 - kKept) * (gradient[i] - means_[i]);
             squares_[i] += (1 - kKeptSquare) * (gradient[i] * gradient[i] - squares_[i]);
-            const float mean = means_[i] / (1 - std::pow(kKept, t));
-            const float square = squares_[i] / (1 - std::pow(kKeptSquare, t));
-            values[i] -= rate * mean / (std::sqrt(square) + 1e-8f);
+            const float mean = means_[i] / share;
+            values[i] -= rate * mean / (std::sqrt(squares_[i] / squareShare) + 1e-8f);
         }
     }
 
