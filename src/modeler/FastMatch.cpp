@@ -129,8 +129,7 @@ void FastMatch::reset() {
         const int further = fastMatchModeler_->indexOf(kFurther + fastMatchModeler_->nameOf(model));
         if (further != INDEXNULL) model = further;
     }
-    hasFurtherModels_ = !std::equal(furtherModels_.begin(), furtherModels_.end(),
-                                    slotModels_.begin(), slotModels_.end());
+    hasFurtherModels_ = furtherModels_ != slotModels_;
     slotScores_.resize_(slotN, ModelScore::fromRaw(0));
     lookAheadCosts_.resize_(slotN, ModelScore::fromRaw(0));
     windowSums_ = Array<long long>(static_cast<unsigned>(slotN), 0LL);
