@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <random>
+#include <stdexcept>
 
 #include "modeler/FastMatch.h"
 
@@ -120,6 +121,9 @@ Fit::Fit(const std::vector<Spoken>& recordings, const Lexicon& lexicon, ValueRan
              [&](int r) { phones[std::size_t(r)] = listPhones(recordings[std::size_t(r)]); });
     fitToFrames(phones);
     listMoments(phones);
+    if (beginnings_.empty() || moments_.empty()) {
+        throw std::runtime_error("too few recordings of people");
+    }
 }
 
 std::vector<int> Fit::listPhones(const Spoken& recording) const {
