@@ -537,10 +537,7 @@ unsigned long long FsmGrammarSet::futureOf(unsigned long long state) const {
     };
     while (futures_.size() < contexts_.size()) {
         const unsigned long long key = numberOf(placeOf(contexts_[futures_.size()].target));
-        const unsigned long long* const known = futureNumbers_.find(key);
-        const auto next = static_cast<unsigned long long>(futureNumbers_.getSize()) + 1;
-        if (!known) futureNumbers_.put(key, next);
-        futures_.pushBack(known ? *known : next);
+        futures_.pushBack(futureNumbers_.put(key) + 1ULL);
     }
     return numberOf(placeOf(state));
 }
@@ -552,10 +549,9 @@ void FsmGrammarSet::dropTwins(Array<T>& members) const {
     if (members.size() <= kManyMembers || !rules_->recursive) return;
     IndexSet<unsigned int, unsigned long long> futures(members.size());
     const auto isKnown = [&](const T& member) {
-        const unsigned long long future = futureOf(stateOf(member));
-        const bool known = futures.contains(future);
-        if (!known) futures.put(future);
-        return known;
+        const unsigned int knownN = futures.getSize();
+        futures.put(futureOf(stateOf(member)));
+        return futures.getSize() == knownN;
     };
     members.removeElements(std::remove_if(members.begin(), members.end(), isKnown), members.end());
 }

@@ -122,7 +122,7 @@ private:
     mutable Array<Context> contexts_;
     /// Numbers for what comes behind the calls of a context, as far as they were needed.
     mutable Array<unsigned long long> futures_;
-    mutable IntegerMap<unsigned int, unsigned long long, unsigned long long> futureNumbers_;
+    mutable IndexSet<unsigned int, unsigned long long> futureNumbers_;
     mutable IndexMap<unsigned int, unsigned long long, ModelScore> costs_;
     mutable IndexSet<unsigned int, FsmStateIndexBundle> bundles_;
     mutable IndexSet<unsigned int, FsmWeightedBundle> weightedBundles_;
