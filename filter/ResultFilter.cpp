@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "filter/EnglishSpacing.h"
 #include "filter/IResult.h"
 #include "filter/Result.h"
 #include "filter/SpaceRule.h"
@@ -157,25 +158,30 @@ bool ResultFilter::isDroppedInNumber(std::wstring_view text) const {
            contains(properties_.numeralFillerTokenList, text);
 }
 
-bool ResultFilter::checkSpaceInsertion(std::wstring_view left, std::wstring_view right) const {
-    // 0, the end of any text, is in no class and no set.
+bool ResultFilter::checkSpaceInsertion(std::wstring_view left, std::wstring_view right,
+                                       EnglishSpacing& english) const {
+    using Blank = EnglishSpacing::Blank;
+    const bool isEnglish = properties_.language == L"en";
+    const Blank blank = isEnglish ? english.check(left, right) : Blank::ByRules;
+
+    // 0, the end of any text, is in no class.
     const wchar_t last = left.empty() ? 0 : left.back();
     const wchar_t first = right.empty() ? 0 : right.front();
     const auto isSpace = [](wchar_t c) { return c == L' ' || c == L'_'; };
     const auto isDigit = [](wchar_t c) { return c >= L'0' && c <= L'9'; };
-    const auto isOneOf = [](wchar_t c, std::wstring_view set) {
-        return set.find(c) != std::wstring_view::npos;
-    };
 
     if (isSpace(last) || isSpace(first)) return false;
     if (left.size() == 1 && right.size() == 1 && isDigit(last) && isDigit(first)) return false;
     if (isDigit(first) && contains(properties_.noSpaceInsertionBeforeDigitList, left)) return false;
     if (isDigit(last) && contains(properties_.noSpaceInsertionAfterDigitList, right)) return false;
-    if (properties_.language == L"en" &&
-        (isOneOf(last, L"\"!%&)*+,-/:<=>?]}") || isOneOf(first, L"\"#$%&(*+-/<=>[\\{")))
-        return true;
-    for (int i = 0; i < properties_.spaceInsertionRules.count(); ++i)
-        if (matchesSpaceRule(properties_.spaceInsertionRules[i], last, first)) return true;
+    if (blank != Blank::ByRules) return blank == Blank::Yes;
+    for (int i = 0; i < properties_.spaceInsertionRules.count(); ++i) {
+        const String& rule = properties_.spaceInsertionRules[i];
+        if (matchesSpaceRule(rule, last, first)) return true;
+        if (isEnglish && matchesSpaceRule(rule, EnglishSpacing::asRuleCharacter(last),
+                                          EnglishSpacing::asRuleCharacter(first)))
+            return true;
+    }
     return false;
 }
 
@@ -184,11 +190,12 @@ void ResultFilter::translate_SpaceInsertion(IResult* result) {
         return properties_.delimiterInsertionEnabled ||
                !isDropped(viewOf(result->getWrittenForm(token, 0)));
     };
+    EnglishSpacing english;
     int left = isShown(0) ? 0 : -1;  // The last token shown.
     for (int i = 1; result->getWrittenForm(i, 0); ++i) {
         if (!isShown(i)) continue;
         if (left >= 0 && checkSpaceInsertion(viewOf(result->getWrittenForm(left, 0)),
-                                             viewOf(result->getWrittenForm(i, 0)))) {
+                                             viewOf(result->getWrittenForm(i, 0)), english)) {
             result->insertToken(i);
             result->insertAlternative(i, 0, L"_", -1.0F, -1, -1, L"", L"");
             ++i;

@@ -10,6 +10,7 @@ class IResult;
 
 namespace filter {
 
+class EnglishSpacing;
 class Result;
 
 /// The filter. Its steps work on a result through IResult alone, so that callers can hand in their
@@ -38,7 +39,8 @@ private:
     /// Whether the output leaves out a written form.
     bool isDropped(std::wstring_view text) const;
     bool isJapanese() const;  ///< Or Chinese.
-    bool checkSpaceInsertion(std::wstring_view left, std::wstring_view right) const;
+    bool checkSpaceInsertion(std::wstring_view left, std::wstring_view right,
+                             EnglishSpacing& english) const;
 
     void translateInternal(Result* result);
     void translateJapanese(IResult* result, bool stopAtEmpty);

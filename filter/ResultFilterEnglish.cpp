@@ -115,6 +115,19 @@ bool isEmpty(IResult* result, int token) {
     return form && !*form;
 }
 
+/// Makes empty tokens in a row one break. A token with further alternatives stays for them.
+void joinBreaks(IResult* result, int token) {
+    while (isEmpty(result, token) && isEmpty(result, token + 1)) {
+        if (result->getAlternativesCount(token + 1) == 1) {
+            result->deleteToken(token + 1);
+        } else if (result->getAlternativesCount(token) == 1) {
+            result->deleteToken(token);
+        } else {
+            return;
+        }
+    }
+}
+
 /// Whether a token exists whose place a mark or a gap can take.
 bool isBlank(const wchar_t* form) { return form && (!*form || form == kGap); }
 
@@ -167,8 +180,7 @@ void ResultFilter::translate_EnglishTranslation_2(IResult* result) {
     for (int t = 0; t < result->getTokensCount(); ++t) {
         // A sentence begins with the first word that will be seen.
         if (isDropped(viewOf(result->getWrittenForm(t, 0)))) continue;
-        // Empty tokens in a row are one break.
-        while (isEmpty(result, t) && isEmpty(result, t + 1)) result->deleteToken(t + 1);
+        joinBreaks(result, t);
         if (capitals > 0 && startSentence(result, t)) isQuestion = true;
 
         String text = result->getWrittenForm(t, 0);
@@ -181,12 +193,19 @@ void ResultFilter::translate_EnglishTranslation_2(IResult* result) {
             }
             // Nothing ends where only dropped tokens stood since the last break.
             const int seen = lastSeen(end);
-            if (seen == end || (seen >= 0 && !isBlank(result->getWrittenForm(seen, 0)))) {
-                end = seen < 0 ? seen : endSentence(result, seen, end, isQuestion);
+            if (seen >= 0 && !isBlank(result->getWrittenForm(seen, 0))) {
+                end = endSentence(result, seen, end, isQuestion);
                 // A gap needs words on both sides, and one is enough.
                 const wchar_t* next = nextSeen(end + 1);
-                if (next && next != kGap && !isBlank(result->getWrittenForm(end + 1, 0)))
-                    insertWord(result, end + 1, kGap.data());
+                if (next && next != kGap) {
+                    if (!isBlank(result->getWrittenForm(end + 1, 0))) {
+                        insertWord(result, end + 1, kGap.data());
+                    } else if (!properties_.delimiterInsertionEnabled) {
+                        // Between delimiters an empty token tells of the break. Plain text has
+                        // nothing else to show.
+                        result->setWrittenForm(end + 1, 0, kGap.data());
+                    }
+                }
             }
             isQuestion = false;
             capitals = 2;

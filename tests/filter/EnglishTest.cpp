@@ -79,6 +79,12 @@ TEST(English, writesSentences) {
         {L";Language=en", L"hello|%period%|%uh%", L"Hello."},
         {L";Language=en", L"%uh%", L""},
         {L"pre;Language=en", L"", L""},
+        // A break keeps what else may have been said there.
+        {L"pre;Language=en", L"hello|| nine|two", L"Hello|. nine|___|Two 2|."},
+        {L"pre;Language=en", L"hello| nine||two", L"Hello|. nine|___|Two 2|."},
+        {L"pre;Language=en", L"hello| nine| ten|two", L"Hello|. nine| Ten|Two 2|."},
+        {L";Language=en", L"hello| nine| ten|two", L"Hello.   Two."},
+        {L";Language=en", L"hello.||there", L"Hello.   There."},
     });
 }
 
@@ -95,4 +101,32 @@ TEST(English, writesWords) {
         {L";Language=en", L"hello|%uh%|world", L"Hello world."},
         {L";Language=en", L"well|%comma%|yes", L"Well, yes."},
     });
+}
+
+TEST(English, putsBlanksBetweenWords) {
+    const struct {
+        const wchar_t* text;
+        const wchar_t* expected;
+    } cases[] = {
+        {L"10|_a_m|on|monday|,|_mr|smith|_etc|and", L"10 a.m. on monday, Mr. smith etc. and."},
+        {L"wait|%semicolon%|then|go|...|what|no.|5", L"Wait; then go... what no. 5."},
+        {L"the|café|is|über|älter|Škodě|Šle", L"The café is über älter Škodě Šle."},
+        {L"20°|is|2|½|cups|of|5|µm", L"20° is 2 ½ cups of 5 µm."},
+        // Numbers stay together.
+        {L"3.5|or|three|point|five|or|.5|or|3|.5", L"3.5 or 3.5 or .5 or 3.5."},
+        {L"ten|%colon%|thirty|_p_m|%colon%|tea", L"10：30 p.m.： tea."},
+        {L"costs|$|5|.|50|or|£|5|or|£6|or|5|€", L"Costs $5.50 or £5 or £6 or 5€."},
+        {L"fifty|%percent%", L"50 %."},
+        // Apostrophes, quotes and brackets.
+        {L"john|'s|dogs|%right-quote%|tails|dogs'|tails", L"John's dogs' tails dogs' tails."},
+        {L"it|'|s|5|o'|clock|get|'em|the|'90s", L"It's 5 o'clock get 'em the '90s."},
+        {L"say|%left-quote%|yes|%right-quote%|or|\"|no|\"|now", L"Say `yes' or \"no\" now."},
+        {L"'|yes|'|“|no|”|or|‘|so|’", L"'yes' “no” or ‘so’."},
+        {L"shut|%left-parenthesis%|the|door|%right-parenthesis%|%period%|now",
+         L"Shut (the door).   Now."},
+        {L"[|x|]|(|y|)", L"[x] (y)."},
+        {L"visit|www.example.com|%comma%|or|a@b.com", L"Visit www.example.com, or a@b.com."},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(utf8(run(makeFilter(L";Language=en").get(), c.text)), utf8(c.expected));
 }
