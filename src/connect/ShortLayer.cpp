@@ -1,0 +1,182 @@
+#include "connect/ShortLayer.h"
+
+#include <climits>
+#include <cmath>
+#include <cstring>
+
+#include "base/VectorVariants.h"
+
+namespace QEL {
+
+namespace {
+
+constexpr int kMostUnits = 1 << 16;  // Of a layer, and of the one below.
+constexpr int kMostWeights = 1 << 23;
+constexpr int kMostWeightBits = 20;
+
+/// Whether no inputs make a sum that leaves 32 bits, in whatever order it is taken.
+bool sumFits(const short* weights, int n, int bias) {
+    std::int64_t sum = std::abs(std::int64_t{bias});
+    for (int k = 0; k < n; ++k) sum += std::int64_t{std::abs(weights[k])} * ShortLayer::kHighest;
+    return sum <= INT_MAX;
+}
+
+// Adds the products of all inputs to the sums of n units. In `weights`, blocks of units follow each
+// other. Each has the weights of two inputs for one unit after the other, then of the next two.
+
+#ifdef __ARM_FEATURE_SIMD32
+
+constexpr int kBlock = 4;
+
+/// Two inputs of which one isn't 0, and how far into a block their weights stand.
+struct ActivePair {
+    int offset;
+    int values;
+};
+
+/// Takes an even number of pairs. An instruction makes two products; compilers need nearly twice as
+/// many of them for the same loop in C++.
+void addPairs(const short* block, const ActivePair* pairs, const ActivePair* end, int* sums) {
+    int sum0 = sums[0];
+    int sum1 = sums[1];
+    int sum2 = sums[2];
+    int sum3 = sums[3];
+    while (pairs != end) {
+        __asm__(
+            ".rept 2\n"
+            "ldmia %[pairs]!, {r4, r5}\n"
+            "add r4, r4, %[block]\n"
+            "ldmia r4, {r4, r6, r8, r9}\n"
+            "smlad %[sum0], r4, r5, %[sum0]\n"
+            "smlad %[sum1], r6, r5, %[sum1]\n"
+            "smlad %[sum2], r8, r5, %[sum2]\n"
+            "smlad %[sum3], r9, r5, %[sum3]\n"
+            ".endr"
+            : [sum0] "+&r"(sum0), [sum1] "+&r"(sum1), [sum2] "+&r"(sum2), [sum3] "+&r"(sum3),
+              [pairs] "+&r"(pairs)
+            : [block] "r"(block)
+            : "r4", "r5", "r6", "r8", "r9", "memory");
+    }
+    sums[0] = sum0;
+    sums[1] = sum1;
+    sums[2] = sum2;
+    sums[3] = sum3;
+}
+
+void addProducts(const short* weights, int stride, const short* in, int n, int* sums) {
+    constexpr int kPairN = 128;
+    ActivePair pairs[kPairN + 1];
+    for (int first = 0; first < stride; first += 2 * kPairN) {
+        ActivePair* end = pairs;
+        for (int k = first; k < std::min(stride, first + 2 * kPairN); k += 2) {
+            end->offset = k * kBlock * static_cast<int>(sizeof(short));
+            std::memcpy(&end->values, in + k, sizeof end->values);
+            end += end->values != 0;
+        }
+        if ((end - pairs) % 2 != 0) *end++ = {0, 0};
+        for (int u = 0; u < n; u += kBlock) addPairs(weights + u * stride, pairs, end, sums + u);
+    }
+}
+
+#else
+
+constexpr int kBlock = 1;
+
+QEL_VECTOR_VARIANTS
+void addProducts(const short* weights, int stride, const short* in, int n, int* sums) {
+    for (int u = 0; u < n; ++u, weights += stride) {
+        int sum = 0;
+        for (int k = 0; k < stride; ++k) sum += weights[k] * in[k];
+        sums[u] += sum;
+    }
+}
+
+#endif
+
+}  // namespace
+
+int ShortLayer::placeOf(int unit, int input) const {
+    const int block = unit / kBlock * kBlock;
+    return block * padded(inputN_) + input / 2 * 2 * kBlock + (unit - block) * 2 + input % 2;
+}
+
+ShortLayer::ShortLayer(int unitN, int inputN, int weightBits, const Array<int>& biases,
+                       const Array<short>& weights)
+    : unitN_(unitN),
+      inputN_(inputN),
+      weightBits_(weightBits),
+      biases_(biases),
+      weights_(static_cast<unsigned>((unitN + kBlock - 1) / kBlock * kBlock * padded(inputN)), 0) {
+    const short* from = weights.data();
+    for (int u = 0; u < unitN; ++u) {
+        for (int k = 0; k < inputN; ++k) weights_[placeOf(u, k)] = *from++;
+    }
+}
+
+ShortLayer::ShortLayer(const Matrix<float>& rows, int inputBits) {
+    const int unitN = rows.rows();
+    const int inputN = rows.cols() - 1;
+    if (unitN < 1 || inputN < 1 || std::max(unitN, inputN) > kMostUnits ||
+        rows.block().size() > kMostWeights) {
+        QEL_THROW(IllegalArgumentException, "ShortLayer: impossible size");
+    }
+    Array<int> biases(static_cast<unsigned>(unitN));
+    Array<short> weights(static_cast<unsigned>(unitN * inputN));
+    for (int bits = kMostWeightBits; bits >= kLeastWeightBits; --bits) {
+        bool fits = true;
+        for (int u = 0; u < unitN && fits; ++u) {
+            short* const row = weights.data() + u * inputN;
+            for (int k = 0; k < inputN; ++k) {
+                const float weight = std::nearbyint(std::ldexp(rows[u][k], bits));
+                fits = fits && std::abs(weight) <= kHighest;
+                row[k] = saturate<short>(weight);
+            }
+            const float bias = std::nearbyint(std::ldexp(rows[u][inputN], inputBits + bits));
+            biases[u] = saturate<int>(bias);
+            fits = fits && sumFits(row, inputN, biases[u]);
+        }
+        if (!fits) continue;
+        *this = ShortLayer(unitN, inputN, bits, biases, weights);
+        return;
+    }
+    QEL_THROW(IllegalArgumentException, "ShortLayer: too large weights");
+}
+
+// unit count, input count, bits of weights, biases, weights unit by unit
+void ShortLayer::write(ObjectOutputStream* out) const {
+    out->write(unitN_);
+    out->write(inputN_);
+    out->write(weightBits_);
+    for (int bias : biases_) out->write(bias);
+    for (int u = 0; u < unitN_; ++u) {
+        for (int k = 0; k < inputN_; ++k) out->write(weights_[placeOf(u, k)]);
+    }
+}
+
+ShortLayer ShortLayer::read(ObjectInputStream* in) {
+    const int unitN = in->readInt();
+    const int inputN = in->readInt();
+    const int weightBits = in->readInt();
+    if (unitN < 1 || inputN < 1 || std::max(unitN, inputN) > kMostUnits ||
+        std::int64_t{unitN} * inputN > kMostWeights || weightBits < kLeastWeightBits ||
+        weightBits > kMostWeightBits) {
+        QEL_THROW(IOException, "ShortLayer: impossible size");
+    }
+    Array<int> biases;
+    readElements(in, biases, unitN);
+    Array<short> weights;
+    readElements(in, weights, std::int64_t{unitN} * inputN);
+    for (int u = 0; u < unitN; ++u) {
+        if (!sumFits(weights.data() + u * inputN, inputN, biases[u])) {
+            QEL_THROW(IOException, "ShortLayer: too large weights");
+        }
+    }
+    return {unitN, inputN, weightBits, biases, weights};
+}
+
+void ShortLayer::evaluate(const short* in, int* sums) const {
+    std::copy(biases_.begin(), biases_.end(), sums);
+    addProducts(weights_.data(), padded(inputN_), in, unitN_, sums);
+}
+
+}  // namespace QEL

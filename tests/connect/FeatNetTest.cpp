@@ -1,0 +1,218 @@
+#include <gmock/gmock.h>
+
+#include "base/MessageOf.h"
+#include "base/Random.h"
+#include "connect/FeatNet.h"
+#include "feature/FeatAdc.h"
+#include "feature/Frames.h"
+
+namespace QEL {
+namespace {
+
+using testing::ElementsAre;
+
+/// Rows of weights, the bias last.
+ShortLayer layerOf(int inputBits, std::initializer_list<std::initializer_list<float>> rows) {
+    Matrix<float> m(static_cast<int>(rows.size()), static_cast<int>(rows.begin()->size()));
+    int u = 0;
+    for (const auto& row : rows) std::copy(row.begin(), row.end(), m[u++]);
+    return {m, inputBits};
+}
+
+ShortLayer randomLayer(Random& random, int unitN, int inputN, int inputBits, double range) {
+    Matrix<float> m(unitN, inputN + 1);
+    for (float& x : m.block()) x = static_cast<float>(random.uniform(-range, range));
+    return {m, inputBits};
+}
+
+std::vector<int> valuesOf(Feature* top, const std::vector<short>& samples) {
+    std::vector<int> values;
+    for (const auto& frame : framesOf(top, samples, 8000)) {
+        values.insert(values.end(), frame.begin(), frame.end());
+    }
+    return values;
+}
+
+std::string bodyOf(const ShortLayer& layer) {
+    return written([&](ObjectOutputStream* out) { layer.write(out); });
+}
+
+TEST(ShortLayer, givesTheSumsOfTheSlowProduct) {
+    Random random(2.5);
+    const auto draw = [&](int limit) {
+        return static_cast<int>(random.uniform(-limit - 0.5, limit + 0.5));
+    };
+    for (const int unitN : {1, 3, 4, 9}) {
+        for (const int inputN : {1, 2, 7, 160}) {
+            Matrix<float> m(unitN, inputN + 1);
+            // Quarters are exact.
+            for (float& x : m.block()) x = static_cast<float>(draw(20)) / 4;
+            const ShortLayer layer(m, 12);
+            for (const int share : {0, 1, 10}) {
+                std::vector<short> in(static_cast<std::size_t>(inputN + 1), 0);
+                for (int k = 0; k < inputN; ++k) {
+                    // Many hidden values are 0.
+                    const bool isExtreme = draw(10) == 0;
+                    const int value = isExtreme ? ShortLayer::kHighest : draw(ShortLayer::kHighest);
+                    in[static_cast<std::size_t>(k)] =
+                        static_cast<short>(draw(10) < share ? value : 0);
+                }
+                std::vector<int> sums(static_cast<std::size_t>(unitN));
+                layer.evaluate(in.data(), sums.data());
+                for (int u = 0; u < unitN; ++u) {
+                    double sum = static_cast<double>(m[u][inputN]) * 4096;
+                    for (int k = 0; k < inputN; ++k) {
+                        sum += static_cast<double>(m[u][k]) * in[static_cast<std::size_t>(k)];
+                    }
+                    EXPECT_EQ(sums[static_cast<std::size_t>(u)],
+                              std::ldexp(sum, layer.getWeightBits()))
+                        << unitN << " " << inputN << " " << share;
+                }
+            }
+        }
+    }
+}
+
+TEST(ShortLayer, keepsItsStoredForm) {
+    const std::string body = streamBytes(2, 3, 12, 4096, -1, short{1}, short{-2}, short{32767},
+                                         short{0}, short{-32768}, short{4});
+    EXPECT_EQ(bodyOf(ShortLayer::read(streamOver(body).get())), body);
+    // As fine as 16 bits allow.
+    EXPECT_EQ(bodyOf(layerOf(12, {{0.5f, 0, 1}})),
+              streamBytes(1, 2, 15, 1 << 27, short{1 << 14}, short{0}));
+
+    const struct {
+        const char* what;
+        std::string bytes;
+    } cases[] = {
+        {"no unit", streamBytes(0, 1, 12)},
+        {"no input", streamBytes(1, 0, 12, 0)},
+        {"negative size", streamBytes(-1, -1, 12, 0, short{0})},
+        {"gigabytes", streamBytes(0x7FFFFFFF, 65536, 12)},
+        {"too many inputs", streamBytes(1, 65537, 12)},
+        {"coarse weights", streamBytes(1, 1, 3, 0, short{0})},
+        {"shift beyond the sum", streamBytes(1, 1, 32, 0, short{0})},
+        {"bias without room for a product", streamBytes(1, 1, 12, 0x7FFFFFFF, short{1})},
+        {"sum beyond 32 bits", streamBytes(1, 3, 12, 0, short{32767}, short{-32768}, short{32767})},
+    };
+    for (const auto& c : cases) {
+        EXPECT_THROW(ShortLayer::read(streamOver(c.bytes).get()), IOException) << c.what;
+    }
+    EXPECT_THROW(layerOf(12, {{4096, 0}}), IllegalArgumentException);
+    EXPECT_THROW(layerOf(12, {{NAN, 0}}), IllegalArgumentException);
+}
+
+/// Each sample is a frame.
+Ref<Feature> singleValues() { return new FeatAdc(8000, 1, 1); }
+
+/// The frame before, the frame itself and the one after.
+Ref<FeatNet> hundredsTensAndOnes() {
+    const float k = 1.0f / 64;
+    const FeatNet::Layers layers{{layerOf(8, {{k, 0, 0, 0}, {0, k, 0, 0}, {0, 0, k, 0}})},
+                                 {},
+                                 layerOf(12, {{100, 10, 1, 0}})};
+    return new FeatNet(singleValues().get(), 1, layers);
+}
+
+TEST(FeatNet, seesFramesOnBothSides) {
+    const Ref<FeatNet> net = hundredsTensAndOnes();
+    std::vector<int> values = valuesOf(net.get(), {1, 2, 3, 4});
+    for (int& value : values) value /= kOne / 64;
+    EXPECT_THAT(values, ElementsAre(112, 123, 234, 344));
+    EXPECT_THAT(valuesOf(net.get(), {}), ElementsAre());
+}
+
+/// Gives what has come so far.
+class GrowingStream : public ISampleStream {
+public:
+    std::vector<short> samples;
+
+    unsigned int available() const override { return static_cast<unsigned>(samples.size()); }
+    bool isActive() const override { return true; }
+    long long getStartTime() const override { return 0; }
+    unsigned int getFrameRate() const override { return 8000; }
+    using ISampleStream::read;
+    unsigned int read(short* buffer, unsigned int n) override {
+        n = std::min(n, available());
+        std::copy_n(samples.begin(), n, buffer);
+        samples.erase(samples.begin(), samples.begin() + n);
+        return n;
+    }
+};
+
+TEST(FeatNet, takesFramesAsSoonAsTheyCome) {
+    const Ref<FeatNet> net = hundredsTensAndOnes();
+    const Ref<GrowingStream> stream(new GrowingStream);
+    bool ended = false;
+    std::vector<int> values;
+    // More than once, as with the utterances of a session.
+    for (int i = 0; i < 2; ++i) {
+        stream->samples = {1, 2, 3};
+        net->reset(stream.get(), true);
+        EXPECT_EQ(net->getLastAvailableFrameX(ended), 1);
+        EXPECT_FALSE(ended);
+        for (const short next : {short{4}, short{5}, short{6}}) {
+            while (net->nextFrame()) values.push_back((*net->getCurrentFrame())[0] / (kOne / 64));
+            stream->samples = {next};
+        }
+    }
+    EXPECT_THAT(values, ElementsAre(112, 123, 233, 344, 455, 112, 123, 233, 344, 455));
+}
+
+TEST(FeatNet, limitsHiddenValues) {
+    // 1/8 of the value; then twice this and its opposite; then the former less the latter, and 9.
+    const FeatNet::Layers layers{{layerOf(8, {{0.125f, 0}})},
+                                 {layerOf(12, {{2, 0}, {-2, 0}})},
+                                 layerOf(12, {{1, -1, 0}, {0, 0, 9}})};
+    const Ref<FeatNet> net(new FeatNet(singleValues().get(), 0, layers));
+    const int highest = 8 * kOne - 16;
+    EXPECT_THAT(
+        valuesOf(net.get(), {4, -8, 40, -400}),
+        ElementsAre(kOne, 9 * kOne, -2 * kOne, 9 * kOne, highest, 9 * kOne, -highest, 9 * kOne));
+}
+
+TEST(FeatNet, refusesLayersThatDontFit) {
+    const ShortLayer one = layerOf(12, {{1, 0}});
+    const ShortLayer two = layerOf(12, {{1, 1, 0}});
+    const struct {
+        const char* what;
+        int aheadN;
+        FeatNet::Layers layers;
+    } cases[] = {
+        {"no filters", 0, {{}, {}, one}},
+        {"more filters than values", 0, {{one, one}, {}, two}},
+        {"filters don't reach so far ahead", 1, {{one}, {}, one}},
+        {"negative distance", -1, {{one}, {}, one}},
+        {"first layer", 0, {{one}, {two}, one}},
+        {"last layer", 0, {{one}, {one}, two}},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(messageOf([&] { FeatNet(singleValues().get(), c.aheadN, c.layers); }),
+                  "FeatNet: layers don't fit")
+            << c.what;
+    }
+}
+
+/// Four values, and a network of odd sizes.
+Ref<Feature> randomNet() {
+    Random random(0.5);
+    const Ref<Feature> adc(new FeatAdc(16000, 160, 4));
+    FeatNet::Layers layers;
+    for (int d = 0; d < 4; ++d) layers.filters.pushBack(randomLayer(random, 3, 5, 8, 0.02));
+    layers.hidden.pushBack(randomLayer(random, 13, 12, 12, 1));
+    layers.hidden.pushBack(randomLayer(random, 9, 13, 12, 1));
+    layers.last = randomLayer(random, 3, 9, 12, 1);
+    const Ref<Feature> net(new FeatNet(adc.get(), 2, layers));
+    net->setName("net");
+    return net;
+}
+
+TEST(FeatNet, isTheSameOnEveryProcessorAndStored) {
+    FeatAdc::registerClassForDeserialization();
+    FeatNet::registerClassForDeserialization();
+    EXPECT_EQ(checksum(framesOf(randomNet().get(), babble(32000), 16000)), 1584599645u);
+    expectStoredAsItIs(randomNet);
+}
+
+}  // namespace
+}  // namespace QEL
