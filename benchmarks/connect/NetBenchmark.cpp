@@ -76,7 +76,7 @@ void evaluateNet(benchmark::State& state) {
     layers.last = layers.hidden.back();
     layers.hidden.removeElement(layers.hidden.end() - 1);
     const Ref<Feature> source(new FeatFeatureVector(kCepstrumN, 100));
-    const Ref<FeatNet> stage(new FeatNet(source.get(), kWindowN / 2, layers));
+    const Ref<FeatNet> stage(new FeatNet(source.get(), kWindowN / 2, 1, layers));
     stage->reset(Ref(new Repetition(net.cepstra)).get(), true);
     for (auto _ : state) {
         stage->nextFrame();

@@ -105,21 +105,26 @@ TEST(ShortLayer, keepsItsStoredForm) {
 /// Each sample is a frame.
 Ref<Feature> singleValues() { return new FeatAdc(8000, 1, 1); }
 
-/// The frame before, the frame itself and the one after.
-Ref<FeatNet> hundredsTensAndOnes() {
+/// The frame before, the frame itself and the one after. In steps of two, frames with an odd number
+/// have the digits of those before them, from right to left.
+Ref<FeatNet> hundredsTensAndOnes(int stepN = 1) {
     const float k = 1.0f / 64;
-    const FeatNet::Layers layers{{layerOf(8, {{k, 0, 0, 0}, {0, k, 0, 0}, {0, 0, k, 0}})},
-                                 {},
-                                 layerOf(12, {{100, 10, 1, 0}})};
-    return new FeatNet(singleValues().get(), 1, layers);
+    FeatNet::Layers layers{{layerOf(8, {{k, 0, 0, 0}, {0, k, 0, 0}, {0, 0, k, 0}})},
+                           {},
+                           layerOf(12, {{100, 10, 1, 0}})};
+    if (stepN == 2) layers.last = layerOf(12, {{100, 10, 1, 0}, {1, 10, 100, 0}});
+    return new FeatNet(singleValues().get(), 1, stepN, layers);
 }
 
 TEST(FeatNet, seesFramesOnBothSides) {
-    const Ref<FeatNet> net = hundredsTensAndOnes();
-    std::vector<int> values = valuesOf(net.get(), {1, 2, 3, 4});
-    for (int& value : values) value /= kOne / 64;
-    EXPECT_THAT(values, ElementsAre(112, 123, 234, 344));
-    EXPECT_THAT(valuesOf(net.get(), {}), ElementsAre());
+    const auto digitsOf = [](int stepN, const std::vector<short>& samples) {
+        std::vector<int> values = valuesOf(hundredsTensAndOnes(stepN).get(), samples);
+        for (int& value : values) value /= kOne / 64;
+        return values;
+    };
+    EXPECT_THAT(digitsOf(1, {1, 2, 3, 4, 5}), ElementsAre(112, 123, 234, 345, 455));
+    EXPECT_THAT(digitsOf(2, {1, 2, 3, 4, 5}), ElementsAre(112, 211, 234, 432, 455));
+    EXPECT_THAT(digitsOf(2, {}), ElementsAre());
 }
 
 /// Gives what has come so far.
@@ -141,22 +146,27 @@ public:
 };
 
 TEST(FeatNet, takesFramesAsSoonAsTheyCome) {
-    const Ref<FeatNet> net = hundredsTensAndOnes();
-    const Ref<GrowingStream> stream(new GrowingStream);
-    bool ended = false;
-    std::vector<int> values;
-    // More than once, as with the utterances of a session.
-    for (int i = 0; i < 2; ++i) {
-        stream->samples = {1, 2, 3};
-        net->reset(stream.get(), true);
-        EXPECT_EQ(net->getLastAvailableFrameX(ended), 1);
-        EXPECT_FALSE(ended);
-        for (const short next : {short{4}, short{5}, short{6}}) {
-            while (net->nextFrame()) values.push_back((*net->getCurrentFrame())[0] / (kOne / 64));
-            stream->samples = {next};
+    for (const int stepN : {1, 2}) {
+        const Ref<FeatNet> net = hundredsTensAndOnes(stepN);
+        const Ref<GrowingStream> stream(new GrowingStream);
+        bool ended = false;
+        // More than once, as with the utterances of a session.
+        for (int i = 0; i < 2; ++i) {
+            stream->samples = {1, 2, 3, 4};
+            net->reset(stream.get(), true);
+            EXPECT_EQ(net->getLastAvailableFrameX(ended), stepN == 1 ? 2 : 3);
+            EXPECT_FALSE(ended);
+            std::vector<int> values;
+            for (const short next : {short{5}, short{6}, short{0}}) {
+                while (net->nextFrame()) {
+                    values.push_back((*net->getCurrentFrame())[0] / (kOne / 64));
+                }
+                stream->samples = {next};
+            }
+            EXPECT_EQ(values, stepN == 1 ? (std::vector<int>{112, 123, 234, 344, 455, 566})
+                                         : (std::vector<int>{112, 211, 234, 432, 455, 554}));
         }
     }
-    EXPECT_THAT(values, ElementsAre(112, 123, 233, 344, 455, 112, 123, 233, 344, 455));
 }
 
 TEST(FeatNet, limitsHiddenValues) {
@@ -164,7 +174,7 @@ TEST(FeatNet, limitsHiddenValues) {
     const FeatNet::Layers layers{{layerOf(8, {{0.125f, 0}})},
                                  {layerOf(12, {{2, 0}, {-2, 0}})},
                                  layerOf(12, {{1, -1, 0}, {0, 0, 9}})};
-    const Ref<FeatNet> net(new FeatNet(singleValues().get(), 0, layers));
+    const Ref<FeatNet> net(new FeatNet(singleValues().get(), 0, 1, layers));
     const int highest = 8 * kOne - 16;
     EXPECT_THAT(
         valuesOf(net.get(), {4, -8, 40, -400}),
@@ -177,17 +187,21 @@ TEST(FeatNet, refusesLayersThatDontFit) {
     const struct {
         const char* what;
         int aheadN;
+        int stepN;
         FeatNet::Layers layers;
     } cases[] = {
-        {"no filters", 0, {{}, {}, one}},
-        {"more filters than values", 0, {{one, one}, {}, two}},
-        {"filters don't reach so far ahead", 1, {{one}, {}, one}},
-        {"negative distance", -1, {{one}, {}, one}},
-        {"first layer", 0, {{one}, {two}, one}},
-        {"last layer", 0, {{one}, {one}, two}},
+        {"no filters", 0, 1, {{}, {}, one}},
+        {"more filters than values", 0, 1, {{one, one}, {}, two}},
+        {"filters don't reach so far ahead", 1, 1, {{one}, {}, one}},
+        {"negative distance", -1, 1, {{one}, {}, one}},
+        {"first layer", 0, 1, {{one}, {two}, one}},
+        {"last layer", 0, 1, {{one}, {one}, two}},
+        {"no step", 0, 0, {{one}, {}, one}},
+        {"step beyond the filters", 0, 2, {{two}, {}, layerOf(12, {{1, 0}, {1, 0}})}},
+        {"values for half a step", 1, 2, {{two}, {}, one}},
     };
     for (const auto& c : cases) {
-        EXPECT_EQ(messageOf([&] { FeatNet(singleValues().get(), c.aheadN, c.layers); }),
+        EXPECT_EQ(messageOf([&] { FeatNet(singleValues().get(), c.aheadN, c.stepN, c.layers); }),
                   "FeatNet: layers don't fit")
             << c.what;
     }
@@ -201,8 +215,8 @@ Ref<Feature> randomNet() {
     for (int d = 0; d < 4; ++d) layers.filters.pushBack(randomLayer(random, 3, 5, 8, 0.02));
     layers.hidden.pushBack(randomLayer(random, 13, 12, 12, 1));
     layers.hidden.pushBack(randomLayer(random, 9, 13, 12, 1));
-    layers.last = randomLayer(random, 3, 9, 12, 1);
-    const Ref<Feature> net(new FeatNet(adc.get(), 2, layers));
+    layers.last = randomLayer(random, 6, 9, 12, 1);
+    const Ref<Feature> net(new FeatNet(adc.get(), 2, 2, layers));
     net->setName("net");
     return net;
 }
@@ -210,7 +224,7 @@ Ref<Feature> randomNet() {
 TEST(FeatNet, isTheSameOnEveryProcessorAndStored) {
     FeatAdc::registerClassForDeserialization();
     FeatNet::registerClassForDeserialization();
-    EXPECT_EQ(checksum(framesOf(randomNet().get(), babble(32000), 16000)), 1584599645u);
+    EXPECT_EQ(checksum(framesOf(randomNet().get(), babble(32000), 16000)), 3713002512u);
     expectStoredAsItIs(randomNet);
 }
 
