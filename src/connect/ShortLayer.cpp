@@ -34,47 +34,90 @@ struct ActivePair {
     int values;
 };
 
-/// Takes an even number of pairs. An instruction makes two products; compilers need nearly twice as
-/// many of them for the same loop in C++.
+// One instruction makes two products. For the same loops in C++, compilers need nearly twice as
+// many.
+
+/// Adds the products of some inputs. Takes pairs by fours.
 void addPairs(const short* block, const ActivePair* pairs, const ActivePair* end, int* sums) {
-    int sum0 = sums[0];
-    int sum1 = sums[1];
-    int sum2 = sums[2];
-    int sum3 = sums[3];
+    int s0 = sums[0];
+    int s1 = sums[1];
+    int s2 = sums[2];
+    int s3 = sums[3];
     while (pairs != end) {
         __asm__(
-            ".rept 2\n"
+            ".rept 4\n"
             "ldmia %[pairs]!, {r4, r5}\n"
             "add r4, r4, %[block]\n"
             "ldmia r4, {r4, r6, r8, r9}\n"
-            "smlad %[sum0], r4, r5, %[sum0]\n"
-            "smlad %[sum1], r6, r5, %[sum1]\n"
-            "smlad %[sum2], r8, r5, %[sum2]\n"
-            "smlad %[sum3], r9, r5, %[sum3]\n"
+            "smlad %[s0], r4, r5, %[s0]\n"
+            "smlad %[s1], r6, r5, %[s1]\n"
+            "smlad %[s2], r8, r5, %[s2]\n"
+            "smlad %[s3], r9, r5, %[s3]\n"
             ".endr"
-            : [sum0] "+&r"(sum0), [sum1] "+&r"(sum1), [sum2] "+&r"(sum2), [sum3] "+&r"(sum3),
-              [pairs] "+&r"(pairs)
+            : [s0] "+&r"(s0), [s1] "+&r"(s1), [s2] "+&r"(s2), [s3] "+&r"(s3), [pairs] "+&r"(pairs)
             : [block] "r"(block)
             : "r4", "r5", "r6", "r8", "r9", "memory");
     }
-    sums[0] = sum0;
-    sums[1] = sum1;
-    sums[2] = sum2;
-    sums[3] = sum3;
+    sums[0] = s0;
+    sums[1] = s1;
+    sums[2] = s2;
+    sums[3] = s3;
+}
+
+/// Adds the products of all inputs, whose number is a multiple of 8.
+void addAll(const short* block, const short* in, const short* end, int* sums) {
+    int s0 = sums[0];
+    int s1 = sums[1];
+    int s2 = sums[2];
+    int s3 = sums[3];
+    while (in != end) {
+        __asm__(
+            ".rept 2\n"
+            "ldmia %[in]!, {r4, r5}\n"
+            "ldmia %[block]!, {r6, r8, r9, r10}\n"
+            "smlad %[s0], r6, r4, %[s0]\n"
+            "smlad %[s1], r8, r4, %[s1]\n"
+            "smlad %[s2], r9, r4, %[s2]\n"
+            "smlad %[s3], r10, r4, %[s3]\n"
+            "ldmia %[block]!, {r6, r8, r9, r10}\n"
+            "smlad %[s0], r6, r5, %[s0]\n"
+            "smlad %[s1], r8, r5, %[s1]\n"
+            "smlad %[s2], r9, r5, %[s2]\n"
+            "smlad %[s3], r10, r5, %[s3]\n"
+            ".endr"
+            : [s0] "+&r"(s0), [s1] "+&r"(s1), [s2] "+&r"(s2), [s3] "+&r"(s3), [in] "+&r"(in),
+              [block] "+&r"(block)
+            :
+            : "r4", "r5", "r6", "r8", "r9", "r10", "memory");
+    }
+    sums[0] = s0;
+    sums[1] = s1;
+    sums[2] = s2;
+    sums[3] = s3;
 }
 
 void addProducts(const short* weights, int stride, const short* in, int n, int* sums) {
-    constexpr int kPairN = 128;
-    ActivePair pairs[kPairN + 1];
-    for (int first = 0; first < stride; first += 2 * kPairN) {
+    constexpr int kInputN = 256;
+    ActivePair pairs[kInputN / 2 + 3];
+    for (int first = 0; first < stride; first += kInputN) {
+        const int last = std::min(stride, first + kInputN);
         ActivePair* end = pairs;
-        for (int k = first; k < std::min(stride, first + 2 * kPairN); k += 2) {
+        for (int k = first; k < last; k += 2) {
             end->offset = k * kBlock * static_cast<int>(sizeof(short));
             std::memcpy(&end->values, in + k, sizeof end->values);
             end += end->values != 0;
         }
-        if ((end - pairs) % 2 != 0) *end++ = {0, 0};
-        for (int u = 0; u < n; u += kBlock) addPairs(weights + u * stride, pairs, end, sums + u);
+        // Four of five pairs take as long as all in their order.
+        const bool takesAll = (end - pairs) * 10 > (last - first) * 4;
+        while ((end - pairs) % 4 != 0) *end++ = {0, 0};
+        for (int u = 0; u < n; u += kBlock) {
+            const short* const block = weights + u * stride;
+            if (takesAll) {
+                addAll(block + first * kBlock, in + first, in + last, sums + u);
+            } else {
+                addPairs(block, pairs, end, sums + u);
+            }
+        }
     }
 }
 
