@@ -7,7 +7,7 @@ namespace filter {
 
 namespace {
 
-constexpr int kNone = 9;  // More than any level and any rank.
+constexpr int kNoneYet = 9;  // More than any level and any rank.
 
 /// What a number is read in: a figure (level 1), a small keta kanji with the figure before it, if
 /// any (十 2, 百 3, 千 4), or a large keta kanji (level 0, 万 rank 1 to 兆 rank 3).
@@ -48,8 +48,8 @@ struct NumeralReader {
     bool isChinese;
     State state = State::Idle;
     Digits digits = Digits::Off;
-    int level = kNone;
-    int rank = kNone;
+    int level = kNoneYet;
+    int rank = kNoneYet;
 };
 
 bool NumeralReader::accept(const NumeralUnit& unit) {
@@ -58,7 +58,7 @@ bool NumeralReader::accept(const NumeralUnit& unit) {
         if (isLargeKeta) return false;
         digits = digits == Digits::Armed && unit.level == 1 ? Digits::On : Digits::Off;
         level = unit.level;
-        rank = kNone;
+        rank = kNoneYet;
         state = State::InNumber;
         return true;
     }
@@ -66,7 +66,7 @@ bool NumeralReader::accept(const NumeralUnit& unit) {
     if (isLargeKeta) {
         if (state == State::AfterLargeKeta || unit.rank >= rank) return false;
         rank = unit.rank;
-        level = kNone;
+        level = kNoneYet;
         state = State::AfterLargeKeta;
         return true;
     }

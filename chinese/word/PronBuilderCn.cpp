@@ -12,7 +12,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 1;
 constexpr std::size_t kMaxSpelling = 4;
 constexpr std::string_view kPause = "_";
 constexpr int kMaxUnits = 2;  // Of initials in a syllable, and of finals.

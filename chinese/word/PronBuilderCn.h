@@ -17,6 +17,9 @@ public:
     /// One pronunciation, or none when the text is no pinyin. Units carry tags: the tone, where
     /// syllables begin, and where the word begins and ends.
     Array<String> getPron(const IWord* word) override;
+
+private:
+    static constexpr int kVersion = 1;
 };
 
 }  // namespace QEL

@@ -14,7 +14,7 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 1;
+constexpr int kGsmVersion = 1;
 constexpr int kFrameMs = 20;
 constexpr int kAdaptFrames = 9;
 constexpr float kFloorPower = 800000;
@@ -70,7 +70,7 @@ AdcSegmenterGsmVad::AdcSegmenterGsmVad(int attackT, int delayT, int timeoutT, bo
 
 // version, attack, hangover and delay in frames, pitch, sensitivity
 void AdcSegmenterGsmVad::write(ObjectOutputStream* out) const {
-    out->write(kVersion);
+    out->write(kGsmVersion);
     out->write(attack_);
     out->write(int{hangoverLength_});
     out->write(delay_);
@@ -80,7 +80,7 @@ void AdcSegmenterGsmVad::write(ObjectOutputStream* out) const {
 
 Ref<AdcSegmenterGsmVad> AdcSegmenterGsmVad::readAndConstruct(ObjectInputStream* in) {
     const int version = in->readInt();
-    if (version != 0 && version != kVersion) {
+    if (version != 0 && version != kGsmVersion) {
         throwUnexpectedSerializedVersion(classInfo()->name, version);
     }
     if (version == 0) in->readInt();  // Once a setting.

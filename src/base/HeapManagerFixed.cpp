@@ -10,7 +10,7 @@ namespace QEL {
 
 namespace {
 
-constexpr std::uint32_t kAlignment = alignof(void*);
+constexpr std::uint32_t kBlockAlignment = alignof(void*);
 constexpr std::uint32_t kHeaderSize = 8;
 constexpr std::uint32_t kSmallestBlock = 16;
 constexpr std::uint32_t kUsed = 0x80000000;
@@ -24,7 +24,7 @@ HeapManagerFixed::HeapManagerFixed(void* begin, void* end) {
     const std::size_t given =
         end > begin ? static_cast<std::size_t>(static_cast<char*>(end) - static_cast<char*>(begin))
                     : 0;
-    const std::size_t skipped = -reinterpret_cast<std::uintptr_t>(begin) % kAlignment;
+    const std::size_t skipped = -reinterpret_cast<std::uintptr_t>(begin) % kBlockAlignment;
     base_ = static_cast<char*>(begin) + skipped;
     const auto total = static_cast<std::uint32_t>(std::min<std::size_t>(given, kLargestSize - 15));
     const std::uint32_t size = total > skipped ? total - static_cast<std::uint32_t>(skipped) : 0;
@@ -32,7 +32,7 @@ HeapManagerFixed::HeapManagerFixed(void* begin, void* end) {
     binCount_ = floorLog2(total / 16) + 1;
     sentinel_ = static_cast<Offset>(binCount_) * sizeof(Block);
     firstBlock_ = sentinel_ + sizeof(Block);
-    endMarker_ = size < kHeaderSize ? 0 : (size - kHeaderSize) & -kAlignment;
+    endMarker_ = size < kHeaderSize ? 0 : (size - kHeaderSize) & -kBlockAlignment;
     if (endMarker_ < firstBlock_ + 24) {
         throwException(
             "HeapManagerFixed::HeapManagerFixed: the heap that I got assigned from "
@@ -60,11 +60,11 @@ HeapManagerFixed::HeapManagerFixed(void* begin, void* end) {
 HeapManagerFixed::~HeapManagerFixed() { reportLeaks(); }
 
 void* HeapManagerFixed::malloc(std::size_t size) {
-    if (size == 0 || size > kLargestSize - kHeaderSize - kAlignment) return nullptr;
+    if (size == 0 || size > kLargestSize - kHeaderSize - kBlockAlignment) return nullptr;
     const MutexLock lock(mutex_);
-    const std::uint32_t need =
-        std::max(kSmallestBlock,
-                 (static_cast<std::uint32_t>(size) + kHeaderSize + kAlignment - 1) & -kAlignment);
+    const std::uint32_t need = std::max(
+        kSmallestBlock,
+        (static_cast<std::uint32_t>(size) + kHeaderSize + kBlockAlignment - 1) & -kBlockAlignment);
     if (classOf(need) >= binCount_) return nullptr;
 
     // Markers have size 0, and the sentinel is larger than all.

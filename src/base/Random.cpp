@@ -36,7 +36,7 @@ struct Seeds {
 };
 
 // The states of `addNoise` are below this.
-constexpr std::uint64_t kOne = std::uint64_t{1} << 43;
+constexpr std::uint64_t kModulus = std::uint64_t{1} << 43;
 constexpr std::uint64_t kShift = std::uint64_t{1} << 21;
 
 #ifdef __x86_64__
@@ -54,15 +54,15 @@ WITH_AVX2 inline __m256i product(__m256i a, __m256i b) {
 /// draws before it. Stops where a value would leave its range. Returns how many values are done.
 WITH_AVX2 int addDrawsByEights(std::uint64_t& state, std::uint64_t step, int width,
                                const int* values, int n, int* out) {
-    const __m256i mask = _mm256_set1_epi64x(kOne - 1);
+    const __m256i mask = _mm256_set1_epi64x(kModulus - 1);
     const __m256i factor = _mm256_set1_epi64x(width);
     const __m256i middle = _mm256_set1_epi32(width * (65536 / 2));
     std::uint64_t first[8];
     std::uint64_t jump = 1;
     std::uint64_t next = state;
     for (std::uint64_t& s : first) {
-        s = next = next * step & (kOne - 1);
-        jump = jump * step & (kOne - 1);
+        s = next = next * step & (kModulus - 1);
+        jump = jump * step & (kModulus - 1);
     }
     const __m256i jumps = _mm256_set1_epi64x(static_cast<long long>(jump));
     const auto at = [&](int i) { return static_cast<long long>(first[i]); };
@@ -170,7 +170,7 @@ void Random::addNoise(int width, const int* values, int n, int* out) {
     const double half = width / 2.0;
     int i = 0;
     const auto isExact = [&] {
-        const double state = seed_ * static_cast<double>(kOne);
+        const double state = seed_ * static_cast<double>(kModulus);
         const double noise = seed_ * width * 65536.0;
         return seed_ >= 0.0 && seed_ < 1.0 && state == std::floor(state) &&
                noise != std::floor(noise);
@@ -179,7 +179,7 @@ void Random::addNoise(int width, const int* values, int n, int* out) {
         out[i] = limitedSum(values[i], saturate<int>(uniformFast(-half, half) * 65536.0));
     }
     if (i == n) return;
-    auto state = static_cast<std::uint64_t>(seed_ * static_cast<double>(kOne));
+    auto state = static_cast<std::uint64_t>(seed_ * static_cast<double>(kModulus));
     const std::uint32_t fastFactor = fastFactor_;
     const auto factor = static_cast<std::uint32_t>(width);
     const int middle = width * (65536 / 2);
@@ -205,7 +205,7 @@ void Random::addNoise(int width, const int* values, int n, int* out) {
         out[i] = limitedSum(values[i], noise + (noise < 0));
     }
     state = (std::uint64_t{high} << 32 | low) / kShift;
-    seed_ = static_cast<double>(state) / static_cast<double>(kOne);
+    seed_ = static_cast<double>(state) / static_cast<double>(kModulus);
 }
 
 double Random::gauss(double mean, double sigma) {

@@ -8,7 +8,6 @@ namespace QEL {
 
 namespace {
 
-constexpr short kVersion = 2;
 constexpr ModelScore kBeamStep(10);
 constexpr unsigned long long kLookAheadStateN = 400;
 /// Collections after which a tree goes that nobody entered.

@@ -115,6 +115,8 @@ public:
     ModelScore wordBeamWidth = WORSTSCORE;
 
 private:
+    static constexpr short kVersion = 2;
+
     friend class GramDecTrellisTree;
     friend struct GramDecLeaf;
 

@@ -2,12 +2,6 @@
 
 namespace QEL {
 
-namespace {
-
-constexpr short kVersion = 1;
-
-}  // namespace
-
 HmmMultiplexerCopy::HmmMultiplexerCopy(const HmmMultiplexer* multiplexer, HmmSet* hmmSet)
     : leftProjector(multiplexer->leftProjector),
       rightProjector(multiplexer->rightProjector),

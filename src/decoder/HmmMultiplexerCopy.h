@@ -22,6 +22,9 @@ public:
     Ref<InstProjector> rightProjector;
     Ref<HmmSet> hmmSet;
     Array<HmmMultiplexerItem> items;
+
+private:
+    static constexpr short kVersion = 1;
 };
 
 }  // namespace QEL

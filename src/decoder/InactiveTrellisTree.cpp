@@ -7,12 +7,6 @@
 
 namespace QEL {
 
-namespace {
-
-constexpr short kVersion = 1;
-
-}  // namespace
-
 void InactiveTrellisTree::constructFromHmmDict(HmmDict* hmmDict) {
     const Ref<TrellisTree> tree(new TrellisTree(hmmDict, ModelScore(1), ModelScore(1),
                                                 ModelScore(0), ModelScore(0), ModelScore(1),

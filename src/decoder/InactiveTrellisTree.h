@@ -47,6 +47,8 @@ public:
     int wordNodeN = 0;
 
 private:
+    static constexpr short kVersion = 1;
+
     struct Checker;
 };
 

@@ -12,7 +12,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 3;
 /// The sum of floats is cut off at each step. While it is below 2^16 they are rounded by less than
 /// this, so that integers, which are faster, tell the same.
 constexpr unsigned kMargin = 192;

@@ -35,6 +35,8 @@ public:
     unsigned int getSupportedFrameRateFeature(const IAudioStream* stream) override;
 
 private:
+    static constexpr int kVersion = 3;
+
     bool readWindow();
     int findMean() const;  ///< Of the window, as a value of 16.16.
 

@@ -8,8 +8,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 0;
-
 /// How quickly levels follow energies, and the noise levels that are lower.
 constexpr float kFollowing = 0.3f;
 constexpr float kFalling = 0.5f;

@@ -26,6 +26,8 @@ protected:
     void subtractNoise(std::vector<std::uint32_t>& energies, int exponent) override;
 
 private:
+    static constexpr int kVersion = 0;
+
     Settings settings_;
     int frameN_ = 0;     // Of the recording, as long as there are few.
     float loudest_ = 0;  // Of all levels.

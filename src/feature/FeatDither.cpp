@@ -8,7 +8,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 0;
 constexpr int kFall = 512;  // The part that the loudest sample loses with each frame.
 
 /// The highest magnitude.

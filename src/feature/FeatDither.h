@@ -27,6 +27,8 @@ public:
     bool resetFeature(IAudioStream* stream, bool flag) override;
 
 private:
+    static constexpr int kVersion = 0;
+
     int leastWidth_;
     int ratio_;
     // In 16.16.

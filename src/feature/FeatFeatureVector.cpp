@@ -2,12 +2,6 @@
 
 namespace QEL {
 
-namespace {
-
-constexpr int kVersion = 1;
-
-}  // namespace
-
 unsigned int FeatFeatureVector::getSupportedFrameRateFeature(const IAudioStream* other) {
     const IDsrStream* frames = dynamicCast<IDsrStream>(other);
     return frames && frames->getDimension() >= dimN_ ? framesPerSecond_ : 0;

@@ -25,6 +25,8 @@ public:
     unsigned int getSupportedFrameRateFeature(const IAudioStream* other) override;
 
 private:
+    static constexpr int kVersion = 1;
+
     Ref<IDsrStream> stream_;
     unsigned int framesPerSecond_;
     unsigned int dimN_;

@@ -12,7 +12,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 1;
 constexpr float kOverSubtraction = 2.0f;
 
 /// A 32nd of the power of each point.

@@ -48,6 +48,8 @@ protected:
     virtual void subtractNoise(std::vector<std::uint32_t>& energies, int exponent);
 
 private:
+    static constexpr int kVersion = 1;
+
     unsigned int melN_;
     unsigned int cepN_;
     float fmax_;

@@ -8,7 +8,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 1;
 constexpr int kMaxHistorySize = 1 << 24;
 
 /// From a probability to the value that a normal distribution stays below with it.

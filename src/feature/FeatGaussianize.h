@@ -27,6 +27,8 @@ public:
     bool resetFeature(IAudioStream* stream, bool flag) override;
 
 private:
+    static constexpr int kVersion = 1;
+
     void remember(const FeatureFrame& frame);
 
     unsigned int dimN_;

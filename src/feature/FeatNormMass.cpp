@@ -9,8 +9,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 3;
-
 /// What no frames can have, but a damaged profile may. Such a mean would stay for ever.
 bool arePossible(const Vector<float>& mean, const Vector<float>& isd, float mass) {
     return std::isfinite(mass) &&

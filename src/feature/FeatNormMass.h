@@ -39,6 +39,8 @@ public:
     bool canUpdateFeatureProfile() const override { return wholeMass() != 0; }
 
 private:
+    static constexpr int kVersion = 3;
+
     /// Of the frames before the last update and since.
     float wholeMass() const { return static_cast<float>(count_) + mass_; }
     void addFrame(const FeatureFrame& frame);

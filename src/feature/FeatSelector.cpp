@@ -6,12 +6,6 @@
 
 namespace QEL {
 
-namespace {
-
-constexpr int kVersion = 2;
-
-}  // namespace
-
 FeatSelector::FeatSelector(const Array<Ref<Feature>>& sources) : sources_(sources) {
     if (sources.empty()) QEL_THROW(IllegalArgumentException, "No source features.");
     for (const Ref<Feature>& source : sources) {

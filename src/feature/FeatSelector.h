@@ -23,6 +23,8 @@ public:
     bool resetFeature(IAudioStream* stream, bool flag) override;
 
 private:
+    static constexpr int kVersion = 2;
+
     Array<Ref<Feature>> sources_;  // Never empty.
     Ref<Feature> selected_;        // Null until a stream's first frame.
 };

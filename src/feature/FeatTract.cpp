@@ -9,7 +9,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 0;
 constexpr float kMostSteps = 2;
 /// What is learnt of a voice never stands still.
 constexpr float kMostWeight = 4000;

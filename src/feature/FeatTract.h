@@ -48,6 +48,8 @@ public:
     void write(ObjectOutputStream* out) const override;
 
 private:
+    static constexpr int kVersion = 0;
+
     /// A row's columns that aren't 0 in both matrices.
     struct Columns {
         int begin;

@@ -6,12 +6,6 @@
 
 namespace QEL {
 
-namespace {
-
-constexpr int kVersion = 0;
-
-}  // namespace
-
 MinimaTracker::MinimaTracker(float alpha, unsigned int windowN, unsigned int subWindowN)
     : window_(windowN, 0.0f), windowN_(windowN), alpha_(alpha), subWindowN_(subWindowN) {}
 

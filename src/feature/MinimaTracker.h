@@ -25,6 +25,8 @@ public:
     void write(ObjectOutputStream* out) const;
 
 private:
+    static constexpr int kVersion = 0;
+
     Array<float> window_;
     unsigned int pos_ = 0;
     unsigned int windowN_;

@@ -6,12 +6,6 @@
 
 namespace QEL {
 
-namespace {
-
-constexpr int kVersion = 0;
-
-}  // namespace
-
 CompactFsmZeroCosts::CompactFsmZeroCosts(const Fsm* fsm) : inputVocab_(fsm->getInputVocab()) {
     const ZeroCostSource source(fsm, [](ModelScore exitCost, int arcN) {
         CompactFsmZeroCostsNode(exitCost, arcN, ZeroCostNode::GeneralNode);

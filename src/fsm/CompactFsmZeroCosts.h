@@ -24,6 +24,8 @@ public:
     void write(ObjectOutputStream* out) const override;
 
 private:
+    static constexpr int kVersion = 0;
+
     unsigned int check(unsigned long long state) const;
 
     ZeroCostNodes nodes_;

@@ -9,7 +9,7 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 1;
+constexpr int kGraphVersion = 1;
 constexpr int kStoreVersion = 6;
 constexpr int kStoreVersion32 = 5;  // With state numbers of 32 bits.
 constexpr float kNotFinal = 1e19f;
@@ -37,7 +37,7 @@ void FsmGraph::write(ObjectOutputStream* out) const {
         }
     }
 
-    out->write(kVersion);
+    out->write(kGraphVersion);
     out->write(kStoreVersion);
     out->write(graph.initial);
     out->write(graph.size());
@@ -63,7 +63,7 @@ Ref<RefObject> FsmGraph::readAndConstruct(ObjectInputStream* in, Vocab* input, V
 
 void FsmGraph::read(ObjectInputStream* in, Vocab* input, Vocab* output) {
     const int version = in->readInt();
-    if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
+    if (version != kGraphVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
     const int storeVersion = in->readInt();
     if (storeVersion != kStoreVersion && storeVersion != kStoreVersion32) {
         throwUnexpectedSerializedVersion("FsmGraphTemplate", storeVersion);

@@ -10,7 +10,6 @@ namespace QEL {
 namespace {
 
 constexpr double kMarker = -2012.0;  // Older streams begin with a weight.
-constexpr int kVersion = 1;
 
 double toDouble(ModelScore cost) { return cost.raw() / 256.0; }
 

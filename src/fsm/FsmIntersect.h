@@ -48,6 +48,8 @@ public:
     FillerWords fillers1, fillers2;
 
 private:
+    static constexpr int kVersion = 1;
+
     friend class FsmIntersectArcIterator;
 
     FsmStateIndexPair pairAt(unsigned long long state) const;

@@ -8,12 +8,6 @@
 
 namespace QEL {
 
-namespace {
-
-constexpr int kVersion = 0;
-
-}  // namespace
-
 FsmZeroCosts::FsmZeroCosts(const Fsm* fsm) : inputVocab_(fsm->getInputVocab()) {
     const ZeroCostSource source(fsm);
     const int n = source.size();

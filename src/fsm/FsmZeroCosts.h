@@ -25,6 +25,8 @@ public:
     void write(ObjectOutputStream* out) const override;
 
 private:
+    static constexpr int kVersion = 0;
+
     unsigned int offsetOf(unsigned long long state) const;
 
     ZeroCostNodes nodes_;

@@ -17,7 +17,7 @@ using Character = unsigned short;
 
 constexpr double kMaxRepeat = 65535;
 
-String textOf(const Character* begin, const Character* end) {
+String textBetween(const Character* begin, const Character* end) {
     StringBuffer text(static_cast<int>(end - begin) + 1);
     for (; begin != end; ++begin) text->utfAppend_(*begin);
     return text;
@@ -165,7 +165,7 @@ void AbnfReader::consumeWhiteSpacesAndComments() {
 String AbnfReader::readUntil(const char* stops) {
     const Character* const begin = next_;
     while (next_ != end_ && !(*next_ && *next_ < 128 && std::strchr(stops, *next_))) ++next_;
-    return textOf(begin, next_);
+    return textBetween(begin, next_);
 }
 
 String AbnfReader::readName() {
@@ -173,7 +173,7 @@ String AbnfReader::readName() {
     const Character* p = next_;
     while (p != end_ && (*p == '-' || Syntax::isLetter(*p))) ++p;
     if (p == next_ || p - next_ > kMaxLength) return {};
-    const String name = textOf(next_, p);
+    const String name = textBetween(next_, p);
     next_ = p;
     return name;
 }
@@ -187,7 +187,7 @@ String AbnfReader::readNmtoken() {
     if (next_ == end_ || !Syntax::isLetter(*next_)) return {};
     const Character* const begin = next_;
     while (next_ != end_ && isNmtokenPart(*next_)) ++next_;
-    return textOf(begin, next_);
+    return textBetween(begin, next_);
 }
 
 String AbnfReader::readRuleName() {
@@ -212,7 +212,7 @@ bool AbnfReader::readNumber(double& value) {
         }
         ++next_;
     }
-    if (next_ == digits || !textOf(digits, next_).getDouble(value)) return false;
+    if (next_ == digits || !textBetween(digits, next_).getDouble(value)) return false;
     if (isNegative) value = -value;
     return true;
 }
@@ -261,7 +261,7 @@ bool AbnfReader::readDeclaration(RuleGrammarAbnf& grammar) {
     if (isPair) {
         readQuoted();
         consumeWhiteSpaces();
-        const String word = textOf(next_, next_ + std::min<std::ptrdiff_t>(2, end_ - next_));
+        const String word = textBetween(next_, next_ + std::min<std::ptrdiff_t>(2, end_ - next_));
         if (!(word == "is")) refuse(": Expecting 'is', got '" + word + "'", begin);
         next_ += 2;
         consumeWhiteSpaces();
@@ -409,7 +409,7 @@ BuiltRule AbnfReader::readSubExpension() {
     const auto readToken = [this](Character quote, const char* message) -> BuiltRule {
         const Character* const begin = next_;
         while (next_ != end_ && *next_ != quote) ++next_;
-        const String text = textOf(begin, next_);
+        const String text = textBetween(begin, next_);
         if (!skip(quote)) refuse(message);
         return {*text.utf8() ? new RuleToken(text) : nullptr, 1};
     };

@@ -12,7 +12,6 @@ namespace QEL {
 
 namespace {
 
-constexpr const char* kNoMessage = nullptr;
 constexpr unsigned int kNoToken = 0xFFFFFFFF;
 /// Rules that need no word can call each other in more ways than any memory holds.
 constexpr int kMaxWalk = 1 << 21;
@@ -340,7 +339,7 @@ unsigned long long FsmGrammarSet::enterRule(const Place& call) const {
     const unsigned long long key = positionOf(call);
     if (const unsigned long long* known = contextsByCall_.find(key)) return *known;
     const auto number = static_cast<unsigned long long>(contexts_.size()) + 1;
-    if ((number + 1) * stateN_ >= bundleFlag_) QEL_THROW(IndexOutOfBoundsException, kNoMessage);
+    if ((number + 1) * stateN_ >= bundleFlag_) QEL_THROW(IndexOutOfBoundsException, nullptr);
     const unsigned int rule = rules_->getRuleIndex(call.state);
     const unsigned int start = rules_->ruleStarts[rule];
     const RuleData& data = *rules_->ruleData[rule];
@@ -358,7 +357,7 @@ FsmWeightedBundle FsmGrammarSet::membersOf(unsigned long long state) const {
         return weightedBundles_.getKey(static_cast<unsigned int>(state - firstWeighted()));
     }
     const unsigned long long index = state & ~bundleFlag_;
-    if (index >= bundles_.getHighWater()) QEL_THROW(IndexOutOfBoundsException, kNoMessage);
+    if (index >= bundles_.getHighWater()) QEL_THROW(IndexOutOfBoundsException, nullptr);
     return {bundles_.getKey(static_cast<unsigned int>(index)).states, {}};
 }
 

@@ -13,8 +13,6 @@ namespace QEL {
 
 namespace {
 
-constexpr const char* kNoMessage = nullptr;
-
 String markerOf(const String& ruleName) { return "<" + ruleName + ">"; }
 
 }  // namespace
@@ -146,7 +144,7 @@ Ref<IRuleParse> FsmGrammarSetDet::getRuleParse(const Array<unsigned long long>& 
     const TopLevelRule* rule =
         std::find_if(topLevelRules_.begin(), topLevelRules_.end(),
                      [&](const TopLevelRule& r) { return r.start == states[0]; });
-    if (rule == topLevelRules_.end()) QEL_THROW(NoSuchElementException, kNoMessage);
+    if (rule == topLevelRules_.end()) QEL_THROW(NoSuchElementException, nullptr);
     const unsigned int content = grammarSet_->getContentId(0);
     if (!parser_ || parsedRule_ != rule || parsedContent_ != content) {
         parser_ = nullptr;

@@ -10,8 +10,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 1;
-constexpr const char* kNoMessage = nullptr;
 /// Hosts may give each grammar a name of its own.
 constexpr unsigned int kRemovedNameN = 1000;
 
@@ -119,7 +117,7 @@ void GrammarSet::removeGrammar(const String& name) {
 void GrammarSet::merge(const IGrammarSet* other) {
     requireUnlocked();
     const auto* set = dynamicCast<GrammarSet>(other);
-    if (!set) QEL_THROW(NotImplementedException, kNoMessage);
+    if (!set) QEL_THROW(NotImplementedException, nullptr);
     set->grammars_.forEach([&](unsigned short g) {
         const GrammarSetElement element = set->grammars_.valueAt(g);
         const Ref<IRuleGrammar> copy = element.grammar->copy(tokenVocab_.get(), false);
@@ -289,7 +287,7 @@ void GrammarSet::pruneTokens() {
 
 Array<String> GrammarSet::commit(Array<bool>& usedTokens) {
     Array<String> usedGrammars;
-    GrammarException error(kNoMessage);
+    GrammarException error(nullptr);
     if (!commit(usedTokens, usedGrammars, error)) throwException(error);
     return usedGrammars;
 }
@@ -303,7 +301,7 @@ String GrammarSet::checkDefinition() {
     if (isLocked()) return "";
     Array<bool> usedTokens;
     Array<String> usedGrammars;
-    GrammarException error(kNoMessage);
+    GrammarException error(nullptr);
     return commit(usedTokens, usedGrammars, error) ? String("") : String(error.message());
 }
 

@@ -112,6 +112,8 @@ public:
     void enableOnly(const String& grammarName, const String& ruleName) const;
 
 private:
+    static constexpr int kVersion = 1;
+
     struct GrammarSetElement {
         Ref<IRuleGrammar> grammar;
         bool topLevel = false;

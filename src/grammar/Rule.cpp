@@ -13,11 +13,10 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 1;
-constexpr const char* kNoMessage = nullptr;
+constexpr int kRuleVersion = 1;
 
 void readVersion(ObjectInputStream* in) {
-    if (in->readInt() != kVersion) QEL_THROW(IOException, kNoMessage);
+    if (in->readInt() != kRuleVersion) QEL_THROW(IOException, nullptr);
 }
 
 Ref<IRule> copyOf(const Ref<IRule>& rule) { return rule ? rule->copy() : nullptr; }
@@ -122,7 +121,7 @@ Ref<IRule> Rule::deOverSpecify(IRule*, const String&) {
 
 // version, text
 void RuleToken::write(ObjectOutputStream* out) const {
-    out->write(kVersion);
+    out->write(kRuleVersion);
     out->write(text);
 }
 
@@ -150,7 +149,7 @@ String RuleToken::escapeText(const String& text) {
 
 // version, simple rule name, grammar name
 void RuleName::write(ObjectOutputStream* out) const {
-    out->write(kVersion);
+    out->write(kRuleVersion);
     out->write(simpleRuleName);
     out->write(grammarName);
 }
@@ -248,7 +247,7 @@ Ref<IRule> RuleSequence::copy() const { return new RuleSequence(copyOf(rules)); 
 
 // version, rules
 void RuleSequence::write(ObjectOutputStream* out) const {
-    out->write(kVersion);
+    out->write(kRuleVersion);
     QEL::write(out, rules);
 }
 
@@ -260,12 +259,12 @@ Ref<RefObject> RuleSequence::readAndConstruct(ObjectInputStream* in) {
 }
 
 void RuleSequence::setRule(int index, IRule* rule) {
-    if (index < 0 || index >= rules.size()) QEL_THROW(IndexOutOfBoundsException, kNoMessage);
+    if (index < 0 || index >= rules.size()) QEL_THROW(IndexOutOfBoundsException, nullptr);
     rules[index] = rule;
 }
 
 void RuleSequence::insert(IRule* rule, int index) {
-    if (index < 0 || index > rules.size()) QEL_THROW(IndexOutOfBoundsException, kNoMessage);
+    if (index < 0 || index > rules.size()) QEL_THROW(IndexOutOfBoundsException, nullptr);
     rules.insert(rules.begin() + index, Ref<IRule>(rule));
 }
 
@@ -288,7 +287,7 @@ Ref<IRule> RuleAlternatives::copy() const {
 
 // version, rules, weights, index of the alternative taken, counts
 void RuleAlternatives::write(ObjectOutputStream* out) const {
-    out->write(kVersion);
+    out->write(kRuleVersion);
     QEL::write(out, rules_);
     QEL::write(out, weights_);
     out->write(alternativeIndex);
@@ -390,7 +389,7 @@ void RuleCount::setCount(int value) {
 
 // version, rule, kind, minimum, maximum
 void RuleCount::write(ObjectOutputStream* out) const {
-    out->write(kVersion);
+    out->write(kRuleVersion);
     out->writeReference(rule);
     out->write(count);
     out->write(minimum);
@@ -412,7 +411,7 @@ Ref<IRule> RuleTag::copy() const { return new RuleTag(copyOf(rule).get(), tag); 
 
 // version, rule, tag
 void RuleTag::write(ObjectOutputStream* out) const {
-    out->write(kVersion);
+    out->write(kRuleVersion);
     out->writeReference(rule);
     out->write(tag);
 }
@@ -441,7 +440,7 @@ Ref<IRule> RuleParse::copy() const {
 
 // version, rule name, rule
 void RuleParse::write(ObjectOutputStream* out) const {
-    out->write(kVersion);
+    out->write(kRuleVersion);
     out->writeReference(ruleName);
     out->writeReference(rule);
 }

@@ -9,11 +9,9 @@ namespace QEL {
 
 namespace {
 
-constexpr signed char kVersion = 5;
 constexpr int kMagic = 12345;
 /// Reserved ahead at most, whatever a file claims.
 constexpr int kMaxReserve = 1 << 16;
-constexpr const char* kNoMessage = nullptr;
 
 template <class I>
 void reserve(IndexSet<I, String>& texts, int n) {
@@ -260,7 +258,7 @@ void RuleGrammar::write(ObjectOutputStream* out) const {
     });
     out->write(addedWords.size());
     for (const Ref<IWord>& word : addedWords) {
-        if (!dynamicCast<WordInfo>(word)) QEL_THROW(NotImplementedException, kNoMessage);
+        if (!dynamicCast<WordInfo>(word)) QEL_THROW(NotImplementedException, nullptr);
         out->writeReference(word);
     }
     out->write(kMagic);

@@ -75,6 +75,8 @@ public:
     unsigned int contentId = 0;
 
 private:
+    static constexpr signed char kVersion = 5;
+
     RuleData& find(const String& name) const;
 };
 

@@ -82,7 +82,7 @@ Ref<URL> RuleGrammarAbnf::getBaseURI() const {
 
 namespace {
 
-void append(const IRule* rule, StringBufferObj& text);
+void appendAbnf(const IRule* rule, StringBufferObj& text);
 
 /// What the reader takes for a word without quotes.
 bool isPlainWord(const String& word) {
@@ -114,19 +114,19 @@ bool needsBrackets(const IRule* rule) {
     return sequence->rules.size() > 1 || needsBrackets(sequence->rules[0].get());
 }
 
-void append(const RuleCount& count, StringBufferObj& text) {
+void appendAbnf(const RuleCount& count, StringBufferObj& text) {
     const String minimum = String::valueOf(static_cast<unsigned int>(count.minimum));
     const String maximum = String::valueOf(static_cast<unsigned int>(count.maximum));
     if (count.count == IRuleCount::Optional) {
         text.append("[");
-        append(count.rule.get(), text);
+        appendAbnf(count.rule.get(), text);
         text.append("]");
         return;
     }
     const bool isBracketed = needsBrackets(count.rule.get());
     if (isBracketed) text.append("(");
     if (count.rule) {
-        append(count.rule.get(), text);
+        appendAbnf(count.rule.get(), text);
     } else {
         text.append("$NULL");
     }
@@ -145,7 +145,7 @@ void append(const RuleCount& count, StringBufferObj& text) {
     }
 }
 
-void append(const RuleName& name, StringBufferObj& text) {
+void appendAbnf(const RuleName& name, StringBufferObj& text) {
     const String& simple = name.simpleRuleName;
     if (RuleName::isSpecial(simple) || name.grammarName.isNull()) {
         if (*simple.utf8()) text.append("$" + simple);
@@ -156,15 +156,15 @@ void append(const RuleName& name, StringBufferObj& text) {
     text.append(">");
 }
 
-void append(const IRule* rule, StringBufferObj& text) {
+void appendAbnf(const IRule* rule, StringBufferObj& text) {
     if (!rule) return;
     visitRule(*rule,
               RuleVisitor{
                   [&](const RuleToken& token) { appendToken(token.text, text); },
-                  [&](const RuleName& name) { append(name, text); },
+                  [&](const RuleName& name) { appendAbnf(name, text); },
                   [&](const RuleTag& tag) {
                       text.append("(");
-                      append(tag.rule.get(), text);
+                      appendAbnf(tag.rule.get(), text);
                       text.append("){");
                       text.append(tag.tag);
                       text.append("}");
@@ -173,7 +173,7 @@ void append(const IRule* rule, StringBufferObj& text) {
                       if (sequence.rules.empty()) text.append("$NULL");
                       for (int i = 0; i < sequence.rules.size(); ++i) {
                           if (i) text.append(" ");
-                          append(sequence.rules[i].get(), text);
+                          appendAbnf(sequence.rules[i].get(), text);
                       }
                   },
                   [&](const RuleAlternatives& alternatives) {
@@ -183,20 +183,20 @@ void append(const IRule* rule, StringBufferObj& text) {
                           if (!alternatives.weights().empty()) {
                               text.append("/" + String::valueOf(alternatives.weights()[i]) + "/ ");
                           }
-                          append(alternatives.rules()[i].get(), text);
+                          appendAbnf(alternatives.rules()[i].get(), text);
                       }
                       text.append(")");
                   },
-                  [&](const RuleCount& count) { append(count, text); },
+                  [&](const RuleCount& count) { appendAbnf(count, text); },
                   [&](const RuleParse& parse) {
                       text.append("(");
                       if (parse.ruleName) {
-                          append(parse.ruleName.get(), text);
+                          appendAbnf(parse.ruleName.get(), text);
                       } else {
                           text.append("$");
                       }
                       text.append(" = ");
-                      append(parse.rule.get(), text);
+                      appendAbnf(parse.rule.get(), text);
                       text.append(")");
                   },
                   [](const IRule&) { QEL_THROW(IllegalArgumentException, "Illegal rule object."); },
@@ -208,7 +208,7 @@ void append(const IRule* rule, StringBufferObj& text) {
 String RuleGrammarAbnf::toString(const IRule* rule) {
     if (!rule) return {};
     StringBuffer text(128);
-    append(rule, *text);
+    appendAbnf(rule, *text);
     return text;
 }
 
@@ -225,7 +225,7 @@ String RuleGrammarAbnf::toString(const IRuleGrammar* grammar) {
     for (const String& name : grammar->listRuleNames()) {
         if (grammar->isRulePublic(name)) text->append("public ");
         text->append("$" + name + " = ");
-        append(grammar->getRule(name).get(), *text);
+        appendAbnf(grammar->getRule(name).get(), *text);
         text->append(";\n");
     }
     return text;

@@ -14,8 +14,6 @@ namespace QEL {
 
 namespace {
 
-constexpr char kVersion = 2;
-
 /// Never destroyed, since threads may load grammars while the process ends.
 struct GrammarPath {
     Mutex mutex;

@@ -72,6 +72,8 @@ public:
     String simplifyRuleName(const String& name) const;
 
 private:
+    static constexpr char kVersion = 2;
+
     explicit RuleGrammarJsgf(RuleGrammar* rules);
 
     static Ref<RuleGrammarJsgf> load(const Ref<RuleGrammarJsgf>& grammar, bool loadImports,

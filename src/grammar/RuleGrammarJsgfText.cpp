@@ -8,15 +8,15 @@ namespace QEL {
 
 namespace {
 
-void append(const IRule* rule, StringBufferObj& text);
+void appendJsgf(const IRule* rule, StringBufferObj& text);
 
-void append(const Ref<IRule>& rule, StringBufferObj& text) { append(rule.get(), text); }
+void appendJsgf(const Ref<IRule>& rule, StringBufferObj& text) { appendJsgf(rule.get(), text); }
 
 void appendCopies(const char* open, const Ref<IRule>& rule, const char* close, int n,
                   StringBufferObj& text) {
     for (int i = 0; i < n; ++i) {
         text.append(open);
-        append(rule, text);
+        appendJsgf(rule, text);
         text.append(close);
     }
 }
@@ -35,7 +35,7 @@ void appendAlternative(const RuleAlternatives& rule, int i, StringBufferObj& tex
 }
 
 /// JSGF has no counted repeats: they are written out.
-void append(const RuleCount& count, StringBufferObj& text) {
+void appendJsgf(const RuleCount& count, StringBufferObj& text) {
     const int minimum = count.minimum;
     const int maximum =
         count.count == IRuleCount::Between ? std::max<int>(minimum, count.maximum) : minimum;
@@ -63,7 +63,7 @@ void append(const RuleCount& count, StringBufferObj& text) {
     }
 }
 
-void append(const IRule* rule, StringBufferObj& text) {
+void appendJsgf(const IRule* rule, StringBufferObj& text) {
     if (!rule) return;
     visitRule(*rule,
               RuleVisitor{
@@ -96,16 +96,16 @@ void append(const IRule* rule, StringBufferObj& text) {
                           appendAlternative(alternatives, i, text);
                       }
                   },
-                  [&](const RuleCount& count) { append(count, text); },
+                  [&](const RuleCount& count) { appendJsgf(count, text); },
                   [&](const RuleParse& parse) {
                       text.append("(");
                       if (parse.ruleName) {
-                          append(parse.ruleName.get(), text);
+                          appendJsgf(parse.ruleName.get(), text);
                       } else {
                           text.append("<\?\?\?>");
                       }
                       text.append(" = ");
-                      append(parse.rule, text);
+                      appendJsgf(parse.rule, text);
                       text.append(")");
                   },
                   [](const IRule&) { QEL_THROW(IllegalArgumentException, "Illegal rule object."); },
@@ -137,7 +137,7 @@ void appendRuleHead(const String& name, bool isPublic, StringBufferObj& text) {
 String RuleGrammarJsgf::toString(const IRule* rule) {
     if (!rule) return {};
     StringBuffer text(128);
-    append(rule, *text);
+    appendJsgf(rule, *text);
     return text;
 }
 
@@ -148,7 +148,7 @@ String RuleGrammarJsgf::toString(const IRuleGrammar* grammar) {
     text->append(";\n");
     for (const String& name : grammar->listRuleNames()) {
         appendRuleHead(name, grammar->isRulePublic(name), *text);
-        append(grammar->getRule(name), *text);
+        appendJsgf(grammar->getRule(name), *text);
         text->append(";\n");
     }
     return text;
@@ -187,7 +187,7 @@ String RuleGrammarJsgf::toText(bool oneAlternativeALine) const {
                 appendAlternative(*alternatives, i, *text);
             }
         } else {
-            append(rule, *text);
+            appendJsgf(rule, *text);
         }
         text->append(";\n");
     });

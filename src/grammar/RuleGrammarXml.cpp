@@ -18,9 +18,9 @@ constexpr const char* kHead =
     "xsi:schemaLocation=\"http://www.w3.org/2001/06/grammar "
     "http://www.w3.org/TR/speech-grammar/grammar.xsd\"";
 
-void append(const IRule* rule, StringBufferObj& text);
+void appendXml(const IRule* rule, StringBufferObj& text);
 
-void append(const RuleName& name, StringBufferObj& text) {
+void appendXml(const RuleName& name, StringBufferObj& text) {
     const String simple = name.simpleRuleName.toXml();
     text.append("<ruleref");
     if (RuleName::isSpecial(simple)) {
@@ -35,30 +35,30 @@ void append(const RuleName& name, StringBufferObj& text) {
     text.append("/>");
 }
 
-void append(const RuleCount& count, StringBufferObj& text) {
+void appendXml(const RuleCount& count, StringBufferObj& text) {
     const String minimum = String::valueOf(static_cast<unsigned int>(count.minimum));
     const String maximum = String::valueOf(static_cast<unsigned int>(count.maximum));
     const String repeats[] = {"0-1", "1-", "0-", minimum, minimum + "-", minimum + "-" + maximum};
     text.append("<item repeat=\"" + repeats[count.count - IRuleCount::Optional] + "\">");
-    append(count.rule.get(), text);
+    appendXml(count.rule.get(), text);
     text.append("</item>");
 }
 
-void append(const IRule* rule, StringBufferObj& text) {
+void appendXml(const IRule* rule, StringBufferObj& text) {
     if (!rule) return;
     visitRule(*rule,
               RuleVisitor{
                   [&](const RuleToken& token) {
                       text.append("<token>" + token.text.toXml() + "</token>");
                   },
-                  [&](const RuleName& name) { append(name, text); },
+                  [&](const RuleName& name) { appendXml(name, text); },
                   [&](const RuleTag& tag) {
-                      append(tag.rule.get(), text);
+                      appendXml(tag.rule.get(), text);
                       text.append("<tag>" + tag.tag.toXml() + "</tag>");
                   },
                   [&](const RuleSequence& sequence) {
                       if (sequence.rules.empty()) text.append("<ruleref special=\"NULL\"/>");
-                      for (const Ref<IRule>& child : sequence.rules) append(child.get(), text);
+                      for (const Ref<IRule>& child : sequence.rules) appendXml(child.get(), text);
                   },
                   [&](const RuleAlternatives& alternatives) {
                       if (alternatives.rules().empty()) {
@@ -72,21 +72,21 @@ void append(const IRule* rule, StringBufferObj& text) {
                                           String::valueOf(alternatives.weights()[i]) + "\"");
                           }
                           text.append(">");
-                          append(alternatives.rules()[i].get(), text);
+                          appendXml(alternatives.rules()[i].get(), text);
                           text.append("</item>\n");
                       }
                       text.append("</one-of>\n");
                   },
-                  [&](const RuleCount& count) { append(count, text); },
+                  [&](const RuleCount& count) { appendXml(count, text); },
                   [&](const RuleParse& parse) {
                       text.append("<ruleparse");
                       if (parse.ruleName) {
                           text.append(" rulename=\"");
-                          append(parse.ruleName.get(), text);
+                          appendXml(parse.ruleName.get(), text);
                           text.append("\"");
                       }
                       text.append(">\n");
-                      append(parse.rule.get(), text);
+                      appendXml(parse.rule.get(), text);
                       text.append("</ruleparse>\n");
                   },
                   [](const IRule&) { QEL_THROW(IllegalArgumentException, "Illegal rule object."); },
@@ -145,7 +145,7 @@ Ref<IRuleGrammar> RuleGrammarXml::copy(CFGTokenVocab* tokens, bool keep) const {
 
 String RuleGrammarXml::toString(const IRule* rule) {
     StringBuffer text(128);
-    append(rule, *text);
+    appendXml(rule, *text);
     return text;
 }
 
@@ -165,7 +165,7 @@ String RuleGrammarXml::toString(const IRuleGrammar* grammar) {
     for (const String& name : grammar->listRuleNames()) {
         text->append("<rule id=\"" + name.toXml());
         text->append(grammar->isRulePublic(name) ? "\" scope=\"public\">" : "\">");
-        append(grammar->getRule(name).get(), *text);
+        appendXml(grammar->getRule(name).get(), *text);
         text->append("</rule>\n");
     }
     text->append("</grammar>\n");

@@ -11,7 +11,7 @@ namespace QEL {
 
 namespace {
 
-constexpr signed char kVersion = 1;
+constexpr signed char kW3cVersion = 1;
 
 /// The root rule of a grammar that can have one.
 String rootRuleOf(const Ref<IRuleGrammar>& grammar) {
@@ -202,7 +202,7 @@ Ref<IRuleName> W3cRuleGrammar<Interface>::resolve(const IRuleName* reference,
 // version, name, rules
 template <class Interface>
 void W3cRuleGrammar<Interface>::write(ObjectOutputStream* out) const {
-    out->write(kVersion);
+    out->write(kW3cVersion);
     out->write(this->rules_->name);
     this->rules_->write(out);
 }
@@ -210,7 +210,7 @@ void W3cRuleGrammar<Interface>::write(ObjectOutputStream* out) const {
 template <class Interface>
 Ref<RuleGrammar> W3cRuleGrammar<Interface>::readRules(ObjectInputStream* in,
                                                       CFGTokenVocab* tokens) {
-    if (in->readByte() != kVersion) QEL_THROW(IOException, "Outdated file format.");
+    if (in->readByte() != kW3cVersion) QEL_THROW(IOException, "Outdated file format.");
     const Ref<RuleGrammar> rules(new RuleGrammar(in->readString(), tokens));
     rules->read(in);
     return rules;

@@ -10,11 +10,11 @@ namespace QEL {
 namespace {
 
 constexpr const char* kLanguage = "http://www.w3.org/XML/1998/namespace lang";
-constexpr int kMaxRepeat = 65535;
+constexpr int kMaxItemRepeat = 65535;
 
 [[noreturn]] void refuse(const String& message) { QEL_THROW(GrammarException, message); }
 
-Ref<IRule> special(const String& name) { return new RuleName(String(), name); }
+Ref<IRule> specialRule(const String& name) { return new RuleName(String(), name); }
 
 String attribute(const IndexMap<int, String, String>& attributes, const char* name) {
     const int i = attributes.getIndex(name);
@@ -26,7 +26,7 @@ bool readCount(const String& text, int& value) {
     if (!*text.utf8() || !text.getInteger(value)) return false;
     const char* digits = text.utf8() + std::strspn(text.utf8(), "+-");
     digits += std::strspn(digits, "0");
-    return std::strlen(digits) <= 5 && value <= kMaxRepeat;
+    return std::strlen(digits) <= 5 && value <= kMaxItemRepeat;
 }
 
 }  // namespace
@@ -139,7 +139,7 @@ void XmlGrammarHandler::push(const Ref<IRule>& rule, int height) {
 }
 
 void XmlGrammarHandler::pushTag(const String& tag, int firstItem) {
-    BuiltRule before{special("NULL"), 1};
+    BuiltRule before{specialRule("NULL"), 1};
     if (items_.size() > firstItem) {
         before = items_.takeBack();
     }
@@ -201,7 +201,7 @@ void XmlGrammarHandler::endElement(const String&, const String& localName) {
 }
 
 BuiltRule XmlGrammarHandler::createItem(const Element& element) {
-    BuiltRule body{special("NULL"), 1};
+    BuiltRule body{specialRule("NULL"), 1};
     if (items_.size() > element.firstItem) {
         int height;
         Array<Ref<IRule>> rules = takeRules(items_, element.firstItem, height);
@@ -227,7 +227,7 @@ BuiltRule XmlGrammarHandler::repeat(const BuiltRule& body, const String& count) 
     if (!dash) {
         if (!readCount(count, minimum)) refuseNumber();
         if (minimum < 0) refuseNegative();
-        if (minimum == 0) return {special("NULL"), 1};
+        if (minimum == 0) return {specialRule("NULL"), 1};
         return wrap(IRuleCount::Times, minimum, minimum);
     }
     const String low = String(count.utf8(), static_cast<std::size_t>(dash - count.utf8())).trim();
@@ -250,7 +250,7 @@ BuiltRule XmlGrammarHandler::repeat(const BuiltRule& body, const String& count) 
 }
 
 BuiltRule XmlGrammarHandler::createRuleReference(const Element& element) {
-    if (!element.name.isNull()) return {special(element.name), 1};
+    if (!element.name.isNull()) return {specialRule(element.name), 1};
     if (element.uri.isNull() || element.uri == "#") refuse("Rule ref does not define an URI");
     if (element.uri.startsWith("#")) return {new RuleName(String(), element.uri.substring(1)), 1};
     const Ref<URL> base = W3cGrammar::documentOf(nullptr, grammar_->getGrammarName());

@@ -10,8 +10,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 6;
-
 using Kind = HmmMultiplexerItem::Kind;
 
 bool equalMultiplexers(const HmmMultiplexer& a, int i, const HmmMultiplexer& b, int j) {

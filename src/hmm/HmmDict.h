@@ -44,6 +44,8 @@ public:
     Ref<HmmMultiplexer> multiplexer;
 
 private:
+    static constexpr int kVersion = 6;
+
     struct Checker;
 
     int valueAt(int entry, int i) const {

@@ -6,8 +6,6 @@ namespace QEL {
 
 namespace {
 
-constexpr signed char kVersion = 2;
-
 /// What a window shows of a context.
 FlatContext cut(FlatContext context, int left, int right) {
     for (int o = -context.width_; o < -left; ++o) context.unitAt(o) = InstIndexNULL;

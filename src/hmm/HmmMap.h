@@ -77,6 +77,8 @@ public:
     void deleteCache() { cache_.reset(); }
 
 private:
+    static constexpr signed char kVersion = 2;
+
     /// A stored map may lack its inducers.
     short widest(short (Inducer::*width)() const) const {
         return std::max(modelInducer_ ? (modelInducer_.get()->*width)() : short{0},

@@ -7,12 +7,6 @@
 
 namespace QEL {
 
-namespace {
-
-constexpr signed char kVersion = 6;
-
-}  // namespace
-
 HmmSet::HmmSet(TopoMap* topoMap, ModelerFeature* modeler) : modeler_(modeler), topoMap_(topoMap) {
     QEL_ASSERT_AS(topoMap && modeler, "topoMap!=0 && modeler!=0");
 }

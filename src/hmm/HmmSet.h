@@ -50,6 +50,8 @@ protected:
     Ref<TopoMap> topoMap_;
 
 private:
+    static constexpr signed char kVersion = 6;
+
     int topoIndexOf(const Hmm& hmm) const { return topoMap_->indexOf(hmm.getTopo()->name); }
 };
 

@@ -15,7 +15,6 @@ namespace QEL {
 
 namespace {
 
-constexpr signed char kVersion = 2;
 constexpr int kStoredFields = LabelItem::kState | LabelItem::kInst | LabelItem::kWord;
 
 void logStart(int frame) {

@@ -108,6 +108,8 @@ public:
     void mapInstIndexes(AbstractInstMap* units);
 
 private:
+    static constexpr signed char kVersion = 2;
+
     int positionOf(int frame) const;
     template <class Centre>
     void mapUnits(HmmMap* map, const char* failure, Centre contextOf);

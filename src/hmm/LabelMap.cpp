@@ -9,7 +9,6 @@ namespace QEL {
 
 namespace {
 
-constexpr signed char kVersion = 1;
 constexpr int kIteratorVersion = 1;
 
 /// The words of old files, as numbers of the vocabulary.

@@ -45,6 +45,8 @@ public:
     void load(ObjectInputStream* in);
 
 private:
+    static constexpr signed char kVersion = 1;
+
     void requireNames() const;
 
     Ref<Vocab> vocab_;

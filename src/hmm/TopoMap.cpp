@@ -10,8 +10,6 @@ namespace QEL {
 
 namespace {
 
-constexpr signed char kVersion = 0;
-
 /// Gives the topology the penalties of the model of its name, if there is one.
 void takePenalties(Topo* topo, const DurModelMap& durModels) {
     const int i = durModels.forName(topo->name);

@@ -64,6 +64,8 @@ public:
     void loadSubset(ObjectInputStream* in, Array<int>& topos);
 
 private:
+    static constexpr signed char kVersion = 0;
+
     void minimizeCapacity() { map_.minimizeCapacity(); }
     void requireInstMap() const;
 

@@ -10,7 +10,7 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 7;
+constexpr int kAttribMapVersion = 7;
 
 template <class T>
 Ref<T> findOrAdd(const String& name, AttribMap* map) {
@@ -108,7 +108,7 @@ String AttribClass::getValue(unsigned short value) const {
 
 // version, table of names, attributes
 void AttribMap::write(ObjectOutputStream* out) const {
-    out->write(kVersion);
+    out->write(kAttribMapVersion);
     detail::IndexSetSerializer<unsigned short, String>::write(out, map_.keys());
     out->write(static_cast<int>(getSize()));
     map_.forEach([&](unsigned short i) { out->writeReference(map_.valueAt(i)); });
@@ -116,7 +116,7 @@ void AttribMap::write(ObjectOutputStream* out) const {
 
 Ref<AttribMap> AttribMap::readAndConstruct(ObjectInputStream* in) {
     const int version = in->readInt();
-    if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
+    if (version != kAttribMapVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
     const Ref<AttribMap> map(new AttribMap);
     IndexSet<unsigned short, String>& names = map->map_.keys();
     detail::IndexSetSerializer<unsigned short, String>::read(in, names);

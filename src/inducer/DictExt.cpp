@@ -6,12 +6,6 @@
 
 namespace QEL {
 
-namespace {
-
-constexpr signed char kVersion = 1;
-
-}  // namespace
-
 void DictExt::check(int d) const {
     if (d < 0 || d >= dict_->entryN) {
         QEL_THROW(NoSuchElementException, "Illegal word index " + std::to_string(d));

@@ -34,6 +34,8 @@ public:
     void read(ObjectInputStream* in, int version);
 
 private:
+    static constexpr signed char kVersion = 1;
+
     struct Forms {
         String written;
         String spoken;

@@ -6,7 +6,6 @@ namespace QEL {
 
 namespace {
 
-constexpr signed char kVersion = 0;
 constexpr unsigned int kMaxDelta = 65534;
 constexpr unsigned short kMaxInst = 255;
 

@@ -43,6 +43,8 @@ public:
     void saveShallow(ObjectOutputStream* out) const override;
 
 private:
+    static constexpr signed char kVersion = 0;
+
     bool isEntry(int d) const {
         return static_cast<unsigned>(d) < static_cast<unsigned>(vocabDelta_.size());
     }

@@ -4,12 +4,6 @@
 
 namespace QEL {
 
-namespace {
-
-constexpr signed char kVersion = 0;
-
-}  // namespace
-
 void ImmutableDict::refuse() { QEL_THROW(Exception, "ImmutableDict"); }
 
 ImmutableDict::ImmutableDict(const Dict* source) : Dict(source->getVocab().get(), nullptr) {

@@ -38,6 +38,8 @@ public:
     void saveShallow(ObjectOutputStream*) const override { refuse(); }
 
 private:
+    static constexpr signed char kVersion = 0;
+
     [[noreturn]] static void refuse();
 
     Array<unsigned int> vocabIndices_;

@@ -9,9 +9,7 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 4;
 constexpr int kMaxAttrib = 255;
-constexpr int kMaxValueN = 62;
 
 signed char storedOffset(unsigned char code) {
     return code == FlatContext::kStateCode ? static_cast<signed char>(-128)

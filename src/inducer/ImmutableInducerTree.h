@@ -60,8 +60,11 @@ public:
                                  Array<int>& byValue, int& fallbackChild);
 
 private:
+    static constexpr int kVersion = 4;
+
     /// A code with this bit is a model, any other a node.
     static constexpr unsigned short kModelBit = 0x8000;
+    static constexpr int kMaxValueN = 62;
 
     using Node = UnrolledBinaryInducerTreePartition;
 

@@ -11,9 +11,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 0;
-constexpr int kMaxValueN = 254;
-
 /// The symbols that go into a compact inventory. The parts of others do not, but for those that
 /// were only joined by a colon.
 Array<unsigned short> chooseUnits(const InstMap& source) {

@@ -46,7 +46,10 @@ public:
     void write(ObjectOutputStream* out) const override;
 
 private:
+    static constexpr int kVersion = 0;
+
     static constexpr unsigned char kNoValue = 255;
+    static constexpr int kMaxValueN = 254;
 
     struct CompressedAttrib {
         Array<String> valueNames_;

@@ -6,7 +6,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 8;
 /// Stands in a row where the attribute's default counts.
 constexpr unsigned short kDefaultValue = 0xFFFE;
 /// Stands in the row of a symbol whose unit did not exist yet.

@@ -65,6 +65,8 @@ public:
     IndexMapper<unsigned short> unitMapper;
 
 private:
+    static constexpr int kVersion = 8;
+
     void fillRows();
 
     Ref<AttribMap> attribs_;

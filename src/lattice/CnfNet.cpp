@@ -8,9 +8,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 1;
-constexpr int kMaxFrameN = 1 << 24;
-
 char letter(bool x) { return x ? 'T' : 'F'; }
 
 void appendArc(StringBuffer& text, int rank, const String& word, float posterior,
@@ -23,7 +20,7 @@ void appendArc(StringBuffer& text, int rank, const String& word, float posterior
 
 /// Refuses a network that its readers could not walk.
 void checkStored(const CnfNet& net) {
-    const auto isFrame = [](int x) { return x >= 0 && x < kMaxFrameN; };
+    const auto isFrame = [](int x) { return x >= 0 && x < kMaxLatticeFrameN; };
     for (const CnfNetArc& arc : net.arcs) {
         const bool hasNoTime =
             arc.isEmpty && arc.fromX == LatticeIndexNULL && arc.toX == LatticeIndexNULL;

@@ -119,6 +119,8 @@ public:
     bool clusterByDictX = false;  ///< Whether pronunciations of one word are different words.
 
 private:
+    static constexpr int kVersion = 1;
+
     Array<unsigned short> unitsOf(int dictX) const;
     static IndexSet<int, unsigned int> vocabIndicesOf(const Dict& dict,
                                                       const Array<String>& keepFillers);

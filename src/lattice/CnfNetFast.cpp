@@ -10,7 +10,7 @@ namespace QEL {
 
 namespace {
 
-constexpr int kNone = -1;
+constexpr int kNoIndex = -1;
 
 using Alternatives = IndexMap<int, int, CnfNetArc>;
 
@@ -29,7 +29,7 @@ private:
     void findStarts() {
         const int n = graph_.getNodeN();
         // The last cluster from which an arc leads to the node.
-        Array<int> reachedFrom(static_cast<unsigned>(n), kNone);
+        Array<int> reachedFrom(static_cast<unsigned>(n), kNoIndex);
         int frame = graph_.getStartFrameX();
         for (int i = 0; i < n; ++i) {
             const XLatticeNode& node = graph_.nodes[i];
@@ -127,8 +127,8 @@ void CnfNet::fastAlgo(XLattice* graph, const Array<String>& keepFillers, bool by
     const NodeClusters clusters(*graph);
     const int arcN = graph->getArcN();
     // Each cluster has a list of arcs, the last one added first.
-    Array<int> firstArcOf(static_cast<unsigned>(clusters.size()), kNone);
-    Array<int> nextArc(static_cast<unsigned>(arcN), kNone);
+    Array<int> firstArcOf(static_cast<unsigned>(clusters.size()), kNoIndex);
+    Array<int> nextArc(static_cast<unsigned>(arcN), kNoIndex);
     const auto put = [&](int a, int cluster) {
         nextArc[a] = firstArcOf[cluster];
         firstArcOf[cluster] = a;
@@ -153,11 +153,11 @@ void CnfNet::fastAlgo(XLattice* graph, const Array<String>& keepFillers, bool by
     // Those that span several clusters go where they are most alike.
     forEachWord([&](int a, int left, int right) {
         if (right == left + 1) return;
-        QEL_ASSERT_AS(nextArc[a] == kNone, "arc2nextClusterArcX[iArc]==-1");
+        QEL_ASSERT_AS(nextArc[a] == kNoIndex, "arc2nextClusterArcX[iArc]==-1");
         int best = left;
         float bestSimilarity = 0;
         for (int c = left; c < right; ++c) {
-            for (int b = firstArcOf[c]; b != kNone; b = nextArc[b]) {
+            for (int b = firstArcOf[c]; b != kNoIndex; b = nextArc[b]) {
                 const float similarity = getArcSimilarity(graph, graph->arcs[a], graph->arcs[b]);
                 if (similarity <= bestSimilarity) continue;
                 bestSimilarity = similarity;
@@ -168,9 +168,9 @@ void CnfNet::fastAlgo(XLattice* graph, const Array<String>& keepFillers, bool by
     });
 
     for (int first : firstArcOf) {
-        if (first == kNone) continue;
+        if (first == kNoIndex) continue;
         Alternatives alternatives;
-        for (int a = first; a != kNone; a = nextArc[a]) {
+        for (int a = first; a != kNoIndex; a = nextArc[a]) {
             addArc(alternatives, *graph, graph->arcs[a]);
         }
         if (!byDictX) alternatives = joinPronunciations(alternatives, words);

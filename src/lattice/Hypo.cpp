@@ -11,10 +11,8 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 3;
-
-double stored(ModelScore x) { return x.raw() / 256.0; }
-ModelScore readScore(ObjectInputStream* in) { return ModelScore(in->readDouble()); }
+double toStored(ModelScore x) { return x.raw() / 256.0; }
+ModelScore readStored(ObjectInputStream* in) { return ModelScore(in->readDouble()); }
 
 }  // namespace
 
@@ -92,14 +90,14 @@ void Hypo::write(ObjectOutputStream* out) const {
         out->write(item.isFiller);
         out->write(item.from);
         out->write(item.to);
-        out->write(stored(item.score));
-        out->write(stored(item.cost));
+        out->write(toStored(item.score));
+        out->write(toStored(item.cost));
         out->write(item.toState);
-        out->write(stored(item.confidence));
+        out->write(toStored(item.confidence));
         out->write(item.isAutoPunct);
     }
     out->write(endsInLastFrame);
-    out->write(stored(finalCost));
+    out->write(toStored(finalCost));
 }
 
 Ref<Hypo> Hypo::readAndConstruct(ObjectInputStream* in, Dict* dict) {
@@ -122,16 +120,16 @@ void Hypo::read(ObjectInputStream* in, int version) {
         item.isFiller = in->readBoolean();
         item.from = in->readInt();
         item.to = in->readInt();
-        item.score = readScore(in);
-        item.cost = readScore(in);
+        item.score = readStored(in);
+        item.cost = readStored(in);
         if (version >= 2) item.toState = static_cast<unsigned long long>(in->readLong());
-        if (version >= 1) item.confidence = readScore(in);
+        if (version >= 1) item.confidence = readStored(in);
         if (version >= 3) item.isAutoPunct = in->readBoolean();
         put(item.word, item.isFiller, item.from, item.to, item.score, item.cost, item.toState,
             item.confidence, item.isAutoPunct);
     }
     endsInLastFrame = in->readBoolean();
-    finalCost = readScore(in);
+    finalCost = readStored(in);
 }
 
 const HypoItem& HypoIterator::item(const char* operation) const {

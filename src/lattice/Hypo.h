@@ -53,6 +53,8 @@ public:
     ModelScore finalCost = WORSTSCORE;
 
 private:
+    static constexpr int kVersion = 3;
+
     Ref<Dict> dict_;
 };
 

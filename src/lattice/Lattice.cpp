@@ -11,10 +11,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 1;
-/// Each frame takes memory, also one without nodes.
-constexpr int kMaxFrameN = 1 << 24;
-
 double stored(ModelScore x) { return x.raw() / 256.0; }
 ModelScore readScore(ObjectInputStream* in) { return ModelScore(in->readDouble()); }
 
@@ -225,7 +221,8 @@ void Lattice::read(ObjectInputStream* in) {
     IndexMapper<int> numbers;
     for (int n = in->readCount(); n > 0; --n) {
         const int frame = in->readInt();
-        if (frame < 0 || frame >= kMaxFrameN) QEL_THROW(IOException, "Lattice: impossible frame");
+        if (frame < 0 || frame >= kMaxLatticeFrameN)
+            QEL_THROW(IOException, "Lattice: impossible frame");
         const auto state = static_cast<unsigned long long>(in->readLong());
         const auto inst = static_cast<unsigned short>(in->readInt());
         const auto final = static_cast<unsigned short>(in->readInt());

@@ -12,6 +12,8 @@ class LatticeArcIterator;
 class LatticeNodeIterator;
 
 inline constexpr int LatticeIndexNULL = static_cast<int>(0x80000001);
+/// Of stored graphs. Each frame takes memory, also one without nodes.
+inline constexpr int kMaxLatticeFrameN = 1 << 24;
 
 /// A boundary between words: a frame, and where the search stood there.
 struct LatticeNode {
@@ -116,6 +118,8 @@ public:
     Ref<Dict> dict;
 
 private:
+    static constexpr int kVersion = 1;
+
     /// Calls f(node) in the order of frames and chains.
     template <class F>
     void forEachNode(F f) const {

@@ -11,7 +11,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 1;
 constexpr int kMaxSymbolN = 0xFFFF;
 constexpr int kNoSymbol = -1;
 

@@ -55,6 +55,8 @@ public:
     Ref<Vocab> vocabulary;  ///< May be null as long as nobody asks for words.
 
 private:
+    static constexpr int kVersion = 1;
+
     /// Of an arc with a symbol.
     String wordOf(const LinguisticIndexArc& arc) const;
 };

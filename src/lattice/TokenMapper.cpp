@@ -9,8 +9,6 @@ namespace QEL {
 
 namespace {
 
-constexpr signed char kVersion = 0;
-
 /// Keys and sequences whose numbers are stored as S.
 template <class S, class Mapping>
 void readMapping(ObjectInputStream* in, Mapping& mapping) {

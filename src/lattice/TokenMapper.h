@@ -41,6 +41,8 @@ public:
                                    TokenMapper* synonymMapper);
 
 private:
+    static constexpr signed char kVersion = 0;
+
     using Mapping = IndexMap<unsigned int, unsigned int, Array<unsigned int>>;
 
     void requireVocab() const;

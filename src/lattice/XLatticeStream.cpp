@@ -10,10 +10,9 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 1;
-constexpr int kMaxFrameN = 1 << 24;
+constexpr int kGraphVersion = 1;
 
-const char* letter(bool x) { return x ? "T" : "F"; }
+const char* truthOf(bool x) { return x ? "T" : "F"; }
 
 /// Refuses a graph that the algorithms could not walk.
 void checkStored(const XLattice& graph) {
@@ -21,7 +20,7 @@ void checkStored(const XLattice& graph) {
         return i == LatticeIndexNULL || (i >= 0 && i < graph.getNodeN());
     };
     for (const XLatticeNode& node : graph.nodes) {
-        if (node.frameX < 0 || node.frameX >= kMaxFrameN) {
+        if (node.frameX < 0 || node.frameX >= kMaxLatticeFrameN) {
             QEL_THROW(IOException, "XLattice: impossible frame");
         }
     }
@@ -60,7 +59,7 @@ void checkStored(const XLattice& graph) {
 void XLattice::write(ObjectOutputStream* out) const {
     IndexMapper<int> words;
     for (const XLatticeArc& arc : arcs) words.put(arc.dictX);
-    out->write(kVersion);
+    out->write(kGraphVersion);
     dict->saveSubset(out, words.getInverse());
     out->write(getArcN());
     for (const XLatticeArc& arc : arcs) {
@@ -98,7 +97,7 @@ Ref<XLattice> XLattice::readAndConstruct(ObjectInputStream* in, Dict* dict) {
 
 void XLattice::read(ObjectInputStream* in) {
     const int version = in->readInt();
-    if (version > kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
+    if (version > kGraphVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
     nodes.removeAllElements();
     arcs.removeAllElements();
     try {
@@ -170,8 +169,8 @@ String XLattice::toString() const {
             text->append_("\" score=\"%f\" cost=\"%f\" logpost=\"%f",
                           static_cast<double>(arc.score), static_cast<double>(arc.cost),
                           static_cast<double>(arc.logpost));
-            text->append_("\" isFiller=\"%s\" isAutoPunct=\"%s\"/>\n", letter(arc.isFiller),
-                          letter(arc.isAutoPunct));
+            text->append_("\" isFiller=\"%s\" isAutoPunct=\"%s\"/>\n", truthOf(arc.isFiller),
+                          truthOf(arc.isAutoPunct));
         }
         text->append("  </XLatticeNode>\n");
     }

@@ -6,8 +6,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 1;
-
 LanguageModel* checked(LanguageModel* lm) {
     if (lm->vocab->getSize() >= FourGramState::kNoWord) {
         QEL_THROW(NotImplementedException,

@@ -18,6 +18,9 @@ public:
         setInitialWords(FourGramState(oldest, middle, newest));
     }
     void write(ObjectOutputStream* out) const override;
+
+private:
+    static constexpr int kVersion = 1;
 };
 
 }  // namespace QEL

@@ -7,7 +7,7 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 5;
+constexpr int kHybridVersion = 5;
 constexpr const char* kNoWord = "VOCABINDEXNULL";
 
 }  // namespace
@@ -20,7 +20,7 @@ FsmHybridVariant<Self, State>::FsmHybridVariant(LanguageModel* lm) : FsmHybridBa
 // version, model, and what the machine behind has
 template <class Self, class State>
 void FsmHybridVariant<Self, State>::write(ObjectOutputStream* out) const {
-    out->write(kVersion);
+    out->write(kHybridVersion);
     out->writeReference(getLm(), false);
     impl->writePartial(out);
 }
@@ -29,7 +29,7 @@ template <class Self, class State>
 Ref<RefObject> FsmHybridVariant<Self, State>::readAndConstruct(ObjectInputStream* in, Vocab* input,
                                                                Vocab*) {
     const int version = in->readInt();
-    if (version < 1 || version > kVersion) {
+    if (version < 1 || version > kHybridVersion) {
         throwUnexpectedSerializedVersion(Self::classInfo()->name, version);
     }
     Ref<LanguageModel> lm;

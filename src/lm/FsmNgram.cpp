@@ -8,7 +8,7 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 1;
+constexpr int kNgramVersion = 1;
 
 /// The number of a word that callers name; the text is what is wrong with an unknown one.
 unsigned int namedWord(const Fsm& fsm, const String& word, const char* undefined) {
@@ -21,7 +21,7 @@ unsigned int namedWord(const Fsm& fsm, const String& word, const char* undefined
 template <class Machine>
 Ref<RefObject> readWithExitWord(ObjectInputStream* in, Vocab* input) {
     const int version = in->readInt();
-    if (version != kVersion) {
+    if (version != kNgramVersion) {
         throwUnexpectedSerializedVersion(Machine::classInfo()->name, version);
     }
     Ref<LanguageModel> lm;
@@ -210,7 +210,7 @@ State FsmNgramTemplate<State>::withDefaults(State state) const {
 template <class State>
 void FsmNgramTemplate<State>::writeWithExitWord(ObjectOutputStream* out) const {
     const unsigned int exit = getDefaultExitSymbol();
-    out->write(kVersion);
+    out->write(kNgramVersion);
     out->writeReference(lm_, false);
     out->write(exit == VOCABINDEXNULL ? String() : lm_->vocab->getWord(exit));
 }

@@ -12,9 +12,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 0;
-constexpr int kMagic = 1234567;
-constexpr const char* kName = "LmBigramCache";
 constexpr unsigned int kMaxPairs = 65535;  // What the counters hold.
 constexpr double kLn10 = 2.302585092994046;
 /// Costs that have a place in the memo, up to 32.0.

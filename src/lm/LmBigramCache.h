@@ -52,6 +52,10 @@ public:
     void write(ObjectOutputStream* out, bool partial) const override;
 
 private:
+    static constexpr int kVersion = 0;
+    static constexpr int kMagic = 1234567;
+    static constexpr const char* kName = "LmBigramCache";
+
     unsigned int getTotal() const { return full_ ? n_ : nextSlot_; }
     void updateIfGrown();
     void evictOldest();

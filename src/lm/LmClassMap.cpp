@@ -11,7 +11,6 @@ namespace QEL {
 
 namespace {
 
-constexpr const char* kName = "LmClassMap";
 /// Precedes the number of entries. Older files lack it, and what stands behind the entries.
 constexpr int kFormatMarker = -1;
 /// The share of a word that was given to "<UNK>" for want of a class. `unkClassLprob_` is used in

@@ -45,6 +45,8 @@ public:
     void updateVocabSize();
 
 private:
+    static constexpr const char* kName = "LmClassMap";
+
     /// What becomes of a word that the model below doesn't know in any way.
     enum class MissingClass { Refused, Unknown };
     /// The words of a class that stand elsewhere or have a share.

@@ -10,9 +10,7 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 3;
-constexpr const char* kName = "LmInterpol";
-constexpr double kLn10 = 2.302585;
+constexpr double kRoughLn10 = 2.302585;
 constexpr int kTableSize = 512;
 constexpr float kTableScale = 134.0314178466797f;  // Entries for a power of ten.
 
@@ -32,7 +30,7 @@ const std::array<int, kTableSize>& logAddTable() {
 
 bool isShared(float lambda) { return lambda > 0 && lambda < 1; }
 
-float powerOf10(float score) { return static_cast<float>(std::exp(score * kLn10)); }
+float probabilityOf(float score) { return static_cast<float>(std::exp(score * kRoughLn10)); }
 
 }  // namespace
 
@@ -148,7 +146,7 @@ float LmInterpol::mixScores(float score1, float score2, float weight) const {
         const double lower = isFirst ? score2 : score1;
         const double share = isFirst ? weight : 1.0 - weight;
         return static_cast<float>(
-            higher + std::log(share + (1 - share) * std::exp((lower - higher) * kLn10)) *
+            higher + std::log(share + (1 - share) * std::exp((lower - higher) * kRoughLn10)) *
                          0.4342944994430173);
     }
     const float base = score1 + static_cast<float>(logs_.lambda) / 256;
@@ -250,10 +248,10 @@ float LmInterpol::adaptLambda(const unsigned int* words, int from, int to, int p
     mapHistory(words, to);
     float shares = 0.0f;
     for (int i = from; i < to; ++i) {
-        const float p1 = powerOf10(lm1_->score(words, i));
+        const float p1 = probabilityOf(lm1_->score(words, i));
         const float p2 = isUnknown(mappedHistory_[i])
                              ? 1.0000023E-25f
-                             : powerOf10(lm2->score(mappedHistory_.data(), i));
+                             : probabilityOf(lm2->score(mappedHistory_.data(), i));
         const float share1 = lambda * p1;
         const float sum = share1 + (1 - lambda) * p2;
         // A word that neither model expects says nothing.

@@ -61,6 +61,9 @@ public:
     Array<float> wordLambdas;
 
 private:
+    static constexpr int kVersion = 3;
+    static constexpr const char* kName = "LmInterpol";
+
     /// What becomes of words that the second model doesn't know in any way.
     enum class MissingWords { Refused, Unknown };
     /// 256 * log10 of a share, and of the other one divided by it.

@@ -11,7 +11,6 @@ namespace QEL {
 
 namespace {
 
-constexpr const char* kName = "LmMultiwordMap";
 constexpr int kMultiwordsForCache = 100;
 constexpr long long kSlotsForMultiword = 100;
 

@@ -42,6 +42,8 @@ public:
     float lmPenalty;
 
 private:
+    static constexpr const char* kName = "LmMultiwordMap";
+
     void updateIfGrown() {
         if (static_cast<unsigned int>(maps_.size()) != vocab->getSize()) updateVocabSize();
     }

@@ -6,9 +6,7 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 2;
 constexpr int kIndexWidth = 4;
-constexpr int kMagic = 1234567;
 
 }  // namespace
 

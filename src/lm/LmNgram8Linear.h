@@ -33,6 +33,10 @@ public:
                        bool stopAtMatch) override;
     void read(ObjectInputStream* in, Vocab* given);
     void write(ObjectOutputStream* out, bool partial) const override;
+
+private:
+    static constexpr int kVersion = 2;
+    static constexpr int kMagic = 1234567;
 };
 
 }  // namespace QEL

@@ -7,9 +7,8 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 2;
+constexpr int kNgramBaseVersion = 2;
 constexpr int kReserved = 4;
-constexpr int kMagic = 1234567;
 /// What older builders stored for unknown words.
 constexpr ModelScore kOldZeroScore = ModelScore::fromRaw(-255744);
 
@@ -156,7 +155,7 @@ void LmNgramBase<T>::read(ObjectInputStream* in, Vocab* given) {
 
 template <class T>
 void LmNgramBase<T>::write(ObjectOutputStream* out, bool) const {
-    out->write(kVersion);
+    out->write(kNgramBaseVersion);
     out->write(kReserved);
     out->write(this->orderN);
     out->writeReference(this->vocab);

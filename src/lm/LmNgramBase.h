@@ -72,6 +72,9 @@ protected:
                              Array<float>& leafTable);
 
     String toElement(const char* name) const;
+
+private:
+    static constexpr int kMagic = 1234567;
 };
 
 extern template class LmNgramBase<unsigned char>;

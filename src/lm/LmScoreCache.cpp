@@ -10,8 +10,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 0;
-constexpr const char* kName = "LmScoreCache";
 constexpr int kMaxStoredSize = 1 << 18;
 
 }  // namespace

@@ -41,6 +41,9 @@ public:
     void write(ObjectOutputStream* out, bool partial) const override;
 
 private:
+    static constexpr int kVersion = 0;
+    static constexpr const char* kName = "LmScoreCache";
+
     struct Slot {
         std::array<unsigned int, kMaxOrder> words;  ///< Oldest first.
         int wordCount = 0;                          ///< 0 for an empty slot.

@@ -6,30 +6,24 @@
 
 namespace QEL {
 
-namespace {
-
-constexpr int kMaxDepth = 30;
-
-struct BbiBoundItem {
-    int gaussIndex;
-    bool isLower;
-    float position;
-};
-
-}  // namespace
-
 /// The edges of all boxes, dimension after dimension, in each by position.
 struct BbiTree::BbiBounds {
+    struct Item {
+        int gaussIndex;
+        bool isLower;
+        float position;
+    };
+
     BbiBounds(const GaussArray& gaussians, double threshold);
 
-    const BbiBoundItem* begin(int d) const {
+    const Item* begin(int d) const {
         return items.begin() + static_cast<std::ptrdiff_t>(d) * itemsPerDim;
     }
-    const BbiBoundItem* end(int d) const { return begin(d) + itemsPerDim; }
+    const Item* end(int d) const { return begin(d) + itemsPerDim; }
     /// The split that leaves the fewest active Gaussians on both sides.
     BbiNode bestSplit(const Array<bool>& active, int activeN) const;
 
-    Array<BbiBoundItem> items;
+    Array<Item> items;
     int dimN;
     int itemsPerDim;
 };
@@ -49,9 +43,8 @@ BbiTree::BbiBounds::BbiBounds(const GaussArray& gaussians, double threshold)
             items.pushBack({g, true, mean - width});
             items.pushBack({g, false, mean + width});
         }
-        std::stable_sort(
-            items.end() - itemsPerDim, items.end(),
-            [](const BbiBoundItem& a, const BbiBoundItem& b) { return a.position < b.position; });
+        std::stable_sort(items.end() - itemsPerDim, items.end(),
+                         [](const Item& a, const Item& b) { return a.position < b.position; });
         *Log::getInfo() << ".";
     }
     *Log::getInfo() << "done.\n";
@@ -63,7 +56,7 @@ BbiTree::BbiNode BbiTree::BbiBounds::bestSplit(const Array<bool>& active, int ac
     BbiNode node;
     int best = activeN;
     for (int d = 0; d < dimN && activeN > 0; ++d) {
-        const BbiBoundItem* item = begin(d);
+        const Item* item = begin(d);
         int passedN = 0;
         int endedN = 0;
         for (; passedN < activeN; ++item) {
@@ -136,7 +129,7 @@ void BbiTree::build(int node, int level, const BbiBounds& bounds, const Array<bo
     Array<bool> left(active);
     Array<bool> right(active);
     if (split.splitDimX >= 0) {
-        for (const BbiBoundItem* item = bounds.begin(split.splitDimX);
+        for (const BbiBounds::Item* item = bounds.begin(split.splitDimX);
              item < bounds.end(split.splitDimX); ++item) {
             const bool isBelow = item->position < split.splitPos;
             if (isBelow && !item->isLower) right[item->gaussIndex] = false;

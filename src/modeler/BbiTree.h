@@ -33,6 +33,8 @@ public:
     String toString() const override;
 
 private:
+    static constexpr int kMaxDepth = 30;
+
     struct BbiNode {
         int splitDimX = -1;  ///< -1 for none; frames then go to the first child.
         float splitPos = 0.0f;

@@ -12,8 +12,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 1;
-
 #ifdef __x86_64__
 // Eight numbers at a time, which stay in a register. Elsewhere that would take longer.
 typedef int Lanes __attribute__((vector_size(32)));

@@ -83,6 +83,8 @@ public:
     void saveWithoutModelers(ObjectOutputStream* out) const;
 
 private:
+    static constexpr int kVersion = 1;
+
     static constexpr int kMaxWindow = 1 << 20;
 
     void setLookAheadN(int n);

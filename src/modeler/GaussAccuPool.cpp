@@ -10,7 +10,7 @@ namespace QEL {
 
 namespace {
 
-void addRow(double* to, const double* from, unsigned int n) {
+void addMean(double* to, const double* from, unsigned int n) {
     for (unsigned int d = 0; d < n; ++d) to[d] += from[d];
 }
 
@@ -169,7 +169,7 @@ Vector<double> GaussAccuPool::sumOf(const Array<int>& gauss, double& mass) const
     Vector<double> sum(dimN);
     for (const int g : gauss) {
         checkRange(g, 1);
-        addRow(sum.data(), accuMean[g], dimN);
+        addMean(sum.data(), accuMean[g], dimN);
         mass += accuMass[g];
     }
     return sum;
@@ -188,7 +188,7 @@ void GaussAccuPool::copyGauss(int to, const GaussAccuPool& source, int g) {
 }
 
 void GaussAccuPool::addGauss(int to, const GaussAccuPool& source, int g) {
-    addRow(accuMean[to], source.accuMean[g], dimN);
+    addMean(accuMean[to], source.accuMean[g], dimN);
     accuMass[to] += source.accuMass[g];
 }
 
@@ -229,7 +229,7 @@ void GaussAccuPool::addSums(const GaussAccuPool& other) {
     for (int g = 0; g < size; ++g) {
         accuWLH[g] += other.accuWLH[g];
         accuMass[g] += other.accuMass[g];
-        addRow(accuMean[g], other.accuMean[g], dimN);
+        addMean(accuMean[g], other.accuMean[g], dimN);
     }
 }
 

@@ -10,12 +10,6 @@
 
 namespace QEL {
 
-namespace {
-
-constexpr int kMaxDepth = 14;  // Nodes have numbers of 16 bits.
-
-}  // namespace
-
 // Nodes
 
 String GaussAdaptTreeNode::toString() const {

@@ -84,6 +84,8 @@ public:
     const Array<Ref<GaussAdaptTreeNode>>& getNodes() const { return nodes_; }
 
 private:
+    static constexpr int kMaxDepth = 14;  // Nodes have numbers of 16 bits.
+
     /// What the tree needs of a model. Sums go over the frames that each Gaussian has seen.
     class Model : public RefObject {
     public:

@@ -12,8 +12,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 5;
-constexpr int kOldestVersion = 2;
 constexpr int kPlainBitN = 32;     // Means are stored as floats.
 constexpr int kMaxSize = 1 << 24;  // Gaussians times dimensions that a file may claim.
 constexpr int kMaxDimN = 1024;

@@ -72,6 +72,9 @@ public:
     ModelScore massThreshold{};
 
 private:
+    static constexpr int kVersion = 5;
+    static constexpr int kOldestVersion = 2;
+
     using Sums = std::span<ModelScore>;
     struct MeanQuantizer;
 

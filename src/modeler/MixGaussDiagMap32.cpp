@@ -8,13 +8,6 @@
 
 namespace QEL {
 
-namespace {
-
-constexpr int kVersion = 123457;
-constexpr int kVersionWithoutSelector = 123456;
-
-}  // namespace
-
 MixGaussDiagMap32::MixGaussDiagMap32(MixtureMap* map, bool allGaussians)
     : MixGaussDiagFloat(map, allGaussians) {
     const MixtureMapContents contents(map, MixtureMapContents::Transforms::Ignored);

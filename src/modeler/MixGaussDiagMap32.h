@@ -39,6 +39,8 @@ public:
     void write(ObjectOutputStream* out) const override;
 
 private:
+    static constexpr int kVersion = 123457;
+
     friend class MixGaussDiagFloat<MixGaussDiagMap32, float>;
 
     struct Gauss {
@@ -51,6 +53,7 @@ private:
     };
     Gauss gaussOf(int g) const { return {weights_[g], means_.row(g), invCovs_.row(g)}; }
     static constexpr unsigned int kMaxUnselected = 0;
+    static constexpr int kVersionWithoutSelector = 123456;
 
     static void setRow(Matrix<float>& m, int g, const Vector<float>& v);
 

@@ -9,8 +9,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 123457;
-constexpr int kVersionWithoutSelector = 123456;
 constexpr int kMaxTableSize = 256;
 
 bool fits(const SimpleMatrix<unsigned char>& codes, const Vector<float>& table) {

@@ -34,6 +34,8 @@ public:
     void clusterCodebooks(GaussPool* pool);
 
 private:
+    static constexpr int kVersion = 123457;
+
     MixGaussDiagMap8() = default;
 
     friend class MixGaussDiagFloat<MixGaussDiagMap8, double>;
@@ -53,6 +55,7 @@ private:
     }
     /// For so few mixtures selecting takes longer than scoring.
     static constexpr unsigned int kMaxUnselected = 15;
+    static constexpr int kVersionWithoutSelector = 123456;
 
     void decode(const SimpleMatrix<unsigned char>& codes, const Vector<float>& table, int g,
                 Vector<float>& out) const;

@@ -12,8 +12,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 7;
-constexpr int kOldestVersion = 3;
 constexpr int kMaxInitialWeight = 0x3FFFFFFF;
 constexpr ModelScore kFar{5};  // Above a frame's level, for models that don't fit it.
 

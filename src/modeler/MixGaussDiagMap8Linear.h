@@ -128,6 +128,9 @@ public:
     ModelScore accuBeam{23};
 
 private:
+    static constexpr int kVersion = 7;
+    static constexpr int kOldestVersion = 3;
+
     struct Frame;
     struct Block;
     class Blocks;

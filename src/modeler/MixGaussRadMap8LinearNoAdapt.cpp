@@ -8,7 +8,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 1;
 constexpr int kMaxWeightShift = 23;
 
 }  // namespace

@@ -69,6 +69,8 @@ public:
     void setSpeedVsAccuracy(bool topAll, float beam) override;
 
 private:
+    static constexpr int kVersion = 1;
+
     MixGaussRadMap8LinearNoAdapt(const MixGaussRadMap8LinearNoAdapt& source,
                                  const Array<int>& models);
     void commonEndOfConstructors();

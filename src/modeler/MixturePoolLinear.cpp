@@ -17,7 +17,7 @@ void setUniform(Vector<float>& weights) {
 }
 
 /// Of too few frames, and of none at all, there is nothing to learn.
-bool isEnough(double count, double minCount) { return count > 0.0 && count >= minCount; }
+bool suffices(double count, double minCount) { return count > 0.0 && count >= minCount; }
 
 }  // namespace
 
@@ -138,7 +138,7 @@ void MixturePoolLinear::mleMixture(MixtureAccuPool* accus, int i, double minCoun
     const Vector<double>& counts = countsOf(accus, i);
     Vector<float>& weights = weights_[i];
     const double total = std::accumulate(counts.begin(), counts.end(), 0.0);
-    if (!isEnough(total, minCount)) {
+    if (!suffices(total, minCount)) {
         setUniform(weights);
         *Log::getErr() << "!!! WARNING: index " << i
                        << ": this mixture not updated due to small mass\n";
@@ -147,7 +147,7 @@ void MixturePoolLinear::mleMixture(MixtureAccuPool* accus, int i, double minCoun
     const double logTotal = std::log(total);
     int flooredN = 0;
     for (int k = 0; k < counts.size(); ++k) {
-        if (isEnough(counts[k], minCount)) {
+        if (suffices(counts[k], minCount)) {
             weights[k] = static_cast<float>(logTotal - std::log(counts[k]));
         } else {
             weights[k] = kFloorCost;
@@ -166,7 +166,7 @@ int MixturePoolLinear::mapEstMixture(MixtureAccuPool* accus, int i, double minCo
     }
     const Vector<double>& counts = countsOf(accus, i);
     const double total = std::accumulate(counts.begin(), counts.end(), 0.0);
-    if (!isEnough(total, minCount)) return 1;
+    if (!suffices(total, minCount)) return 1;
     const double logTotal = std::log(total + tau);
     Vector<float>& weights = weights_[i];
     for (int k = 0; k < counts.size(); ++k) {

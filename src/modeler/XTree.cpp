@@ -9,8 +9,8 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 3;
-constexpr int kMaxDepth = 30;
+constexpr int kXTreeVersion = 3;
+constexpr int kMaxXTreeDepth = 30;
 
 }  // namespace
 
@@ -107,7 +107,7 @@ void XTreeBase::checkLeaves() const {
 
 // version, Gaussians, depth, dimensions, nodes, leaves, start depth, beam
 void XTreeBase::write(ObjectOutputStream* out) const {
-    out->write(kVersion);
+    out->write(kXTreeVersion);
     out->write(gaussN_);
     out->write(depth_);
     out->write(dimN_);
@@ -126,7 +126,7 @@ int XTreeBase::readSizes(ObjectInputStream* in) {
         // The oldest form begins with the number of Gaussians.
         gaussN_ = version;
         version = 0;
-    } else if (version < 1 || version > kVersion) {
+    } else if (version < 1 || version > kXTreeVersion) {
         QEL_THROW(Exception, "XTree::loadObject cannot read version " + std::to_string(version));
     } else {
         gaussN_ = in->readInt();
@@ -134,7 +134,7 @@ int XTreeBase::readSizes(ObjectInputStream* in) {
     depth_ = in->readInt();
     dimN_ = in->readInt();
     if (depth_ <= 1) QEL_THROW(Exception, "XTree depth must be greater than 1");
-    if (depth_ > kMaxDepth || gaussN_ < 0 || gaussN_ > GaussDiagArray8Linear::kMaxGaussN) {
+    if (depth_ > kMaxXTreeDepth || gaussN_ < 0 || gaussN_ > GaussDiagArray8Linear::kMaxGaussN) {
         QEL_THROW(IOException, "XTree: impossible size");
     }
     modelGaussN_ = gaussN_;

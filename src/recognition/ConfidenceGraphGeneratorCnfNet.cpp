@@ -12,8 +12,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 4;
-constexpr float kMinPosterior = 1e-5f;
 /// States of the grammar that are followed for each node of a lattice.
 constexpr int kStateLimit = 30;
 /// Lattices to be scored anew keep the ways that the search has joined.

@@ -42,6 +42,9 @@ public:
     bool secondFlag = false;  ///< Only stored.
 
 private:
+    static constexpr int kVersion = 4;
+    static constexpr float kMinPosterior = 1e-5f;
+
     /// A mapper in the words of this context.
     struct Translation {
         TokenMapper* of(const Ref<TokenMapper>& mapper, const Ref<Vocab>& vocab);

@@ -10,7 +10,6 @@ namespace QEL {
 
 namespace {
 
-constexpr short kVersion = 7;
 constexpr unsigned short kHasFeatureProperties = 1;
 constexpr unsigned short kHasEngineProperties = 4;
 constexpr const char* kAllContexts = "__GLOBALWA";

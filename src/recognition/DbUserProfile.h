@@ -71,6 +71,8 @@ public:
     String toString() const override;
 
 private:
+    static constexpr short kVersion = 7;
+
     void read(ObjectInputStream* in, int version, unsigned short flags);
     void readOldForm(ObjectInputStream* in, int version, unsigned short flags);
     void readActivations(ObjectInputStream* in);

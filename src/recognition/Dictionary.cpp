@@ -9,7 +9,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 4;
 constexpr int kShortVersion = 3;
 constexpr int kBuildCacheSize = 20000;
 constexpr int kReadCacheSize = 2500;

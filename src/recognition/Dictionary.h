@@ -38,6 +38,8 @@ public:
     const Ref<HmmDict>& getHmmDictForSearch() const;
 
 private:
+    static constexpr int kVersion = 4;
+
     static Ref<Dictionary> readShortForm(ObjectInputStream* in, AbstractInstMap* units,
                                          HmmMap* hmmMap, Vocab* vocab);
     void writeShortForm(ObjectOutputStream* out) const;

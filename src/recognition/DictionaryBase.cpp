@@ -13,8 +13,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 5;
-
 ModelScore costOf(float cost) { return min(ModelScore(cost), WORSTSCORE); }
 
 bool hasText(const String& text) { return !text.isNull() && text.utf8()[0] != 0; }

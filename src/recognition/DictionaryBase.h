@@ -82,6 +82,8 @@ protected:
     void setDescriptor(ObjectDescriptor* descriptor) { descriptor_ = descriptor; }
 
 private:
+    static constexpr int kVersion = 5;
+
     void fixBase();
     void requireUnlocked() const;
     /// Trimmed, with the marks of word ends. Throws when a unit does not exist.

@@ -17,8 +17,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 14;
-constexpr int kOldestVersion = 10;
 constexpr int kLongAgo = 8;
 constexpr double kTreeSeed = 12345.6;
 /// Gaussians with less are not stored: half a frame.

@@ -49,6 +49,9 @@ public:
     void setMinCount(float frameN) { minCount_ = frameN; }
 
 private:
+    static constexpr int kVersion = 14;
+    static constexpr int kOldestVersion = 10;
+
     static Ref<EngineAcoustic> readVersion8(ObjectInputStream* in);
     void readTree(ObjectInputStream* in);
 

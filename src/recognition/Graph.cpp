@@ -7,13 +7,6 @@
 
 namespace QEL {
 
-namespace {
-
-constexpr int kVersion = 0;
-constexpr int kArcCacheSize = 200;
-
-}  // namespace
-
 Graph::Graph(IDictionary* dictionary, FsmGraph* fsm)
     : dictionary_(checkedCast<DictionaryBase>(dictionary)), fsm_(fsm) {}
 
@@ -71,6 +64,7 @@ Ref<IGraph> GraphFactory::convertGrammarSet(IGrammarSet* grammars, IDictionary* 
     Array<bool> usedTokens;
     set->commit(usedTokens);
     if (set->isRecursive()) QEL_THROW(GrammarException, "GrammarSet recursive");
+    constexpr int kArcCacheSize = 200;
     const Ref<FsmGrammarSet> fsm =
         newFsmGrammarSetWithAutoAddedWords(set, words, kArcCacheSize, usedTokens);
     return new Graph(dictionary, FsmGraph::copy(fsm.get()).get());

@@ -28,6 +28,8 @@ public:
     Ref<FsmGraph> getFsm() const { return fsm_; }
 
 private:
+    static constexpr int kVersion = 0;
+
     Ref<DictionaryBase> dictionary_;
     Ref<FsmGraph> fsm_;
 };

@@ -4,12 +4,6 @@
 
 namespace QEL {
 
-namespace {
-
-constexpr int kVersion = 2;
-
-}  // namespace
-
 // version, type, properties, library names
 void ObjectDescriptor::write(ObjectOutputStream* out) const {
     out->write(kVersion);

@@ -31,6 +31,8 @@ protected:
     Ref<Properties> getChangedSet() override { return properties_; }
 
 private:
+    static constexpr int kVersion = 2;
+
     String type_;
     Ref<Properties> properties_;
     Array<String> libraryNames_;

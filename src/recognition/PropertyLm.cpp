@@ -9,8 +9,6 @@ namespace QEL {
 
 namespace {
 
-constexpr signed char kVersion = 2;
-
 /// Puts the models of a combination back at its end.
 class Separation {
 public:

@@ -39,6 +39,8 @@ public:
     Array<String> cacheData;  ///< Pairs of words, one after the other.
 
 private:
+    static constexpr signed char kVersion = 2;
+
     static constexpr float kNoWeight = -1.0f;
 
     void emptySlot() const;

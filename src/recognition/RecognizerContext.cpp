@@ -10,12 +10,6 @@
 
 namespace QEL {
 
-namespace {
-
-constexpr int kVersion = 10;
-
-}  // namespace
-
 RecognizerContext::RecognizerContext(const String& name, ResultFilter* resultFilter,
                                      DictionaryBase* dictionary,
                                      RejectionModel* confidenceEstimator,

@@ -147,6 +147,8 @@ protected:
     Array<unsigned int> fillerVocabIndexes_;
 
 private:
+    static constexpr int kVersion = 10;
+
     void init(RecognizerSync* recognizer);
     void deactivate();
     /// The generator with this context's words and settings, or a copy when another one has it.

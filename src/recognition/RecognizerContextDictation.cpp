@@ -14,8 +14,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 9;
-constexpr int kOldestVersion = 3;
 constexpr int kLastWithModels = 6;  // Machines are stored since.
 constexpr int kStoredOrder = 42;    // Means nothing any more.
 

@@ -116,7 +116,10 @@ protected:
     void stateChangeInactive() override;
 
 private:
+    static constexpr int kVersion = 9;
+
     static constexpr unsigned int kNotHandedOver = 0xFFFFFFFF;
+    static constexpr int kOldestVersion = 3;
 
     void readOldModels(ObjectInputStream* in, int order, Ref<FsmNgram>& lm,
                        Ref<FsmNgram>& lookahead);

@@ -9,12 +9,6 @@
 
 namespace QEL {
 
-namespace {
-
-constexpr int kVersion = 6;
-
-}  // namespace
-
 // --- Making and storing
 
 RecognizerContextFsm::RecognizerContextFsm(const String& name, Dictionary* dictionary,

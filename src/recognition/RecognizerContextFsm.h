@@ -53,6 +53,8 @@ protected:
     void stateChangeActive() override;
 
 private:
+    static constexpr int kVersion = 6;
+
     /// Refuses, with the text, when there is nothing to edit.
     Ref<Graph> edit(const char* refusal) const;
     const Fsm& machine() const;

@@ -7,13 +7,6 @@
 
 namespace QEL {
 
-namespace {
-
-constexpr int kVersion = 1;
-constexpr unsigned int kArcCacheSize = 100;
-
-}  // namespace
-
 // --- Making and storing
 
 RecognizerContextFsm2::RecognizerContextFsm2(const String& name, DictionaryBase* dictionary,

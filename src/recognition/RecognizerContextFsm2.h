@@ -47,6 +47,9 @@ protected:
     void stateChangeActive() override {}
 
 private:
+    static constexpr int kVersion = 1;
+    static constexpr unsigned int kArcCacheSize = 100;
+
     Ref<GrammarDecoder> grammarDecoder_;
     Array<unsigned long long> startingPoints_;
     mutable Array<unsigned long long> startingPointsCopy_;  // What callers hold.

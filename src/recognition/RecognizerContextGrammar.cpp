@@ -13,8 +13,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 2;
-
 bool hasLivePron(const Dict& dict, unsigned int word) {
     for (int d = dict.getDictIndex(word); d != INDEXNULL; d = dict.getVariant(d)) {
         if (dict.getCost(d) < WORSTSCORE) return true;

@@ -50,6 +50,8 @@ protected:
     void stateChangeInactive() override;
 
 private:
+    static constexpr int kVersion = 2;
+
     /// By grammar the content that it was compiled with.
     using ContentIds = IndexMap<unsigned short, String, unsigned int>;
 

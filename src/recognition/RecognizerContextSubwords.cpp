@@ -14,7 +14,7 @@ namespace QEL {
 
 namespace {
 
-constexpr float kMinPosterior = 0.001f;
+constexpr float kMinSubwordPosterior = 0.001f;
 
 /// The cost of an arc that has next to no probability is limited.
 float costOfPosterior(float posterior) {
@@ -62,7 +62,7 @@ Ref<LinguisticIndex> RecognizerContext::computeSubwordIndex(const EngineResultCo
         new XLattice(subwords.get(), 1.0f, config_->lmWeight, config_->lmPenalty,
                      config_->lmWeight * config_->fillerCost, config_->autoPunctPenalty, true));
     graph->computePosteriors(config_->posteriorScale);
-    graph->prune(kMinPosterior);
+    graph->prune(kMinSubwordPosterior);
     const Ref<CnfNet> net(new CnfNet(graph.get(), {}, false, false));
     *log << "[TIME: " << static_cast<int>(netTimer.getMilliSecs()) << "]\n";
 

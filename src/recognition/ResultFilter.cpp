@@ -7,7 +7,7 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 1;
+constexpr int kFilterVersion = 1;
 
 String applyCase(const String& text, int rule) {
     switch (rule) {
@@ -36,10 +36,10 @@ ResultFilter::ResultFilter(IDictionary* dictionary)
 ResultFilter::~ResultFilter() = default;
 
 // version
-void ResultFilter::write(ObjectOutputStream* out) const { out->write(kVersion); }
+void ResultFilter::write(ObjectOutputStream* out) const { out->write(kFilterVersion); }
 
 void ResultFilter::checkVersion(ObjectInputStream* in) {
-    if (in->readInt() != kVersion) {
+    if (in->readInt() != kFilterVersion) {
         QEL_THROW(IOException, "Outdated binary format, please re-compile recognizer.");
     }
 }

@@ -2,12 +2,6 @@
 
 namespace QEL {
 
-namespace {
-
-constexpr signed char kVersion = 0;
-
-}  // namespace
-
 void RejectionModelCombo::reset(int firstFrame) {
     model1_->reset(firstFrame);
     model2_->reset(firstFrame);

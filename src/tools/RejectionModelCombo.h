@@ -25,6 +25,8 @@ public:
     float acceptHypo(ResultContainer* result, ModelScore finalWeight) override;
 
 private:
+    static constexpr signed char kVersion = 0;
+
     Ref<RejectionModel> model1_;
     Ref<RejectionModel> model2_;
     float weight_;

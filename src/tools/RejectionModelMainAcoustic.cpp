@@ -9,8 +9,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 3;
-
 /// Costs of some frames, as raw sums.
 struct FrameSum {
     void add(const FrameSum& other) {

@@ -32,6 +32,8 @@ public:
     const Array<float>& getRejectionLevels() const { return levelTable_->getYVal(); }
 
 private:
+    static constexpr int kVersion = 3;
+
     RejectionModelMainAcoustic();
 
     float thresholdWeight_ = 0;

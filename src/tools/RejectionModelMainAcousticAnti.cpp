@@ -14,8 +14,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 5;
-
 /// The phone that a model's name begins with.
 String instNameOf(const String& modelName) {
     for (int i = 1; i < modelName.length(); ++i) {

@@ -39,6 +39,8 @@ public:
     const Array<String>& getClassNames() const { return classNames_; }
 
 private:
+    static constexpr int kVersion = 5;
+
     void setClasses(const Modeler* modeler, const String& groups);
     void computeAntiScores(const ScoreCache& cache, ModelScore* antiScores);
     void rankAntiScores(const ScoreCache& cache, ModelScore* antiScores);

@@ -9,7 +9,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 0;
 constexpr int kGreatestDuration = 1000;
 
 /// How much more phones cost than noise. Short ones count as if they were longer.

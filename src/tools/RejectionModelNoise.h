@@ -36,6 +36,8 @@ public:
     static constexpr ModelScore kNoiseBonus{4};
 
 private:
+    static constexpr int kVersion = 0;
+
     RejectionModelNoise() : AcousticRejectionModel("RejectionModelNoise") {}
     /// Of the words; far below all others without any.
     float levelOf(const Hypo& hypo, LabelItemIterator& alignment, ScoreCache* cache) const;

@@ -9,7 +9,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 2;
 constexpr int kVersionWithoutDoubts = 1;
 constexpr int kVersionWithoutTolerance = 0;
 

@@ -57,6 +57,8 @@ public:
     static constexpr int kLongWord = 20;
 
 private:
+    static constexpr int kVersion = 2;
+
     /// How much more the words cost than the row in the compared frames.
     struct Excess {
         float level() const { return static_cast<float>(raw / frameN) / 256.0f; }

@@ -8,7 +8,7 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 1;
+constexpr int kRecordVersion = 1;
 
 /// Files of version 0 end before their properties.
 void readProperties(ObjectInputStream* in, int version, Properties* record) {
@@ -41,7 +41,7 @@ String DbRecord::toString(bool bare) const {
 
 void DbRecord::write(ObjectOutputStream* out) const {
     out->write(key_);
-    out->write(kVersion);
+    out->write(kRecordVersion);
     save(out);
 }
 
@@ -71,7 +71,7 @@ String DbSegment::toString(bool bare) const {
 
 void DbSegment::write(ObjectOutputStream* out) const {
     out->write(getKey());
-    out->write(kVersion);
+    out->write(kRecordVersion);
     out->write(text_);
     save(out);
 }
@@ -133,7 +133,7 @@ String DbSpeaker::toString(bool bare) const {
 
 void DbSpeaker::write(ObjectOutputStream* out) const {
     out->write(getKey());
-    out->write(kVersion);
+    out->write(kRecordVersion);
     QEL::write(out, segments_);
     save(out);
 }

@@ -6,7 +6,7 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 1;
+constexpr int kHistogramVersion = 1;
 
 float asFloat(float x) { return x; }
 float asFloat(ModelScore x) { return x.toFloat(); }
@@ -131,7 +131,7 @@ String Histogram<T>::toString() const {
 // samples
 template <class T>
 void write(ObjectOutputStream* out, const Histogram<T>& h) {
-    out->write(kVersion);
+    out->write(kHistogramVersion);
     out->write(h.binCount);
     write(out, h.bounds);
     out->write(h.initialSampleCount);
@@ -144,7 +144,8 @@ void write(ObjectOutputStream* out, const Histogram<T>& h) {
 template <class T>
 void read(ObjectInputStream* in, Histogram<T>& h) {
     const int version = in->readInt();
-    if (version != kVersion) throwUnexpectedSerializedVersion("HistogramSerialization", version);
+    if (version != kHistogramVersion)
+        throwUnexpectedSerializedVersion("HistogramSerialization", version);
     const int binCount = in->readInt();
     Vector<T> bounds;
     read(in, bounds);

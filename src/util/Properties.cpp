@@ -7,7 +7,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 0;
 constexpr int kOldVersion = 100;  // Has one more number behind it.
 
 }  // namespace

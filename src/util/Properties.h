@@ -77,6 +77,8 @@ protected:
     }
 
 private:
+    static constexpr int kVersion = 0;
+
     template <class Kind, class Value>
     void set(const String& name, const Value& value) {
         setProperty(Ref<Property>(new Kind(name, value)).get());

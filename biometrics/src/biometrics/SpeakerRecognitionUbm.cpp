@@ -10,7 +10,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 7;
 constexpr int kOldestVersion = 2;
 /// Only Gaussians so close to the best one learn from a frame.
 constexpr ModelScore kAccuBeam = ModelScore::fromRaw(2666);

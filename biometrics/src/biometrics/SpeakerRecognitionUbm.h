@@ -92,6 +92,8 @@ public:
                                Array<ModelScore>& posteriors) const;
 
 private:
+    static constexpr int kVersion = 7;
+
     struct GaussRange {
         int first;
         int count;

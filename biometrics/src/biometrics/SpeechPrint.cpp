@@ -11,7 +11,7 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 4;
+constexpr int kPrintVersion = 4;
 
 Array<unsigned short> identity(const MixGaussMap* map) {
     if (!map) throwException(IllegalArgumentException(nullptr));
@@ -79,7 +79,7 @@ Ref<Property> SpeechPrintUbm::copy() const {
 
 // version, recognizer, speaker, class values, map, index, masses, sum, sum of squares, their count
 void SpeechPrintUbm::write(ObjectOutputStream* out) const {
-    out->write(kVersion);
+    out->write(kPrintVersion);
     out->write(sourceName_);
     out->write(speakerName_);
     out->write(static_cast<int>(classValues_.getSize()));
@@ -109,7 +109,7 @@ Ref<Property> SpeechPrintUbm::readAndConstruct(ObjectInputStream* in) {
             classValues.pushBack({className, in->readFloat()});
         }
     }
-    if (version < 1 || version > kVersion) {
+    if (version < 1 || version > kPrintVersion) {
         throwUnexpectedSerializedVersion(classInfo()->name, version);
     }
     Ref<MixGaussMap> map;
