@@ -16,7 +16,6 @@ namespace {
 
 constexpr int kMaxCount = 99999;
 constexpr int kSpeexQuality = 8;
-constexpr int kSpeexComplexity = 1;
 constexpr const char* kCannotSave =
     "ERROR: can't save segmented audio log file for speaker recognizer: ";
 

@@ -86,6 +86,8 @@ public:
     }
 
 private:
+    static constexpr int kSpeexComplexity = 1;
+
     std::unique_ptr<AudioLogName> generateAudioLogFileName(Kind kind, const AudioLogTarget& target,
                                                            int samplesPerSec) const;
     bool openSegmented();

@@ -12,8 +12,6 @@ using namespace QEL;
 
 namespace {
 
-/// How much sound one step of the search takes.
-constexpr int kStepMs = 100;
 /// From this time-out on, only the first accepted result of an utterance counts.
 constexpr int kOneResult = 30000;
 

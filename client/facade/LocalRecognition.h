@@ -24,6 +24,9 @@ public:
     void process();
 
 private:
+    /// How much sound one step of the search takes.
+    static constexpr int kStepMs = 100;
+
     /// One utterance with what it needs until its end, whatever the host changes meanwhile.
     struct Job;
     class SpeedSteering;

@@ -11,7 +11,6 @@ namespace ORV {
 namespace {
 
 constexpr std::size_t kHeadBytes = 5;  ///< Of each frame: its tag and length.
-constexpr int kSpeexComplexity = 1;
 constexpr int kMaxRecordBytes = 48;  ///< Of a compressed feature frame; the first is the longest.
 constexpr int kPlainFramesPerPiece = 25;
 constexpr std::size_t kCompressedBytesPerPiece = 200;

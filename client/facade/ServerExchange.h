@@ -28,6 +28,8 @@ public:
     void end(End how);
 
 private:
+    static constexpr int kSpeexComplexity = 1;
+
     void speexDataProvided(const char* data, int byteCount) override;
     void chooseFormat(const Utterance& utterance);
     void prepareProducer();

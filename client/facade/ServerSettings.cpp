@@ -21,7 +21,7 @@ using QEL::String;
 namespace {
 
 constexpr int kMinTimeoutMs = 1000;
-constexpr std::size_t kMaxHeaderBytes = 511;
+constexpr std::size_t kMaxUserAgentBytes = 511;
 
 std::string scramble(const std::string& text) {
     const std::unique_ptr<char[]> scrambled(
@@ -136,7 +136,7 @@ std::string ServerSettings::makeConnectFrame(const SessionSettings& session,
         const bool isLast = end == rest.size();
         const std::string_view option =
             isLast ? rest.substr(0, end) : withoutRate(rest.substr(0, end));
-        if (option.starts_with('-') && text.size() + 1 + option.size() <= kMaxHeaderBytes) {
+        if (option.starts_with('-') && text.size() + 1 + option.size() <= kMaxUserAgentBytes) {
             text.append(" ").append(option);
         }
         rest.remove_prefix(isLast ? end : end + 1);

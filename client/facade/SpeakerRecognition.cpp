@@ -22,7 +22,6 @@ namespace ORV {
 
 namespace {
 
-constexpr int kStepMs = 50000;
 constexpr const char* kNoResults = "ERROR: can't verify profile [can't get verification results]";
 
 /// Of what was heard so far: nobody waits for more.

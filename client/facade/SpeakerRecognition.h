@@ -66,6 +66,8 @@ public:
     void forgetUtterance() { chosen_.clear(); }
 
 private:
+    static constexpr int kStepMs = 50000;
+
     enum class Test { None, Current, Named };
 
     /// Reports why an operation can't begin.

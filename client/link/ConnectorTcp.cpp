@@ -8,7 +8,6 @@ namespace ORV {
 
 namespace {
 
-constexpr unsigned short kServerPort = 14101;
 constexpr std::size_t kMaxMessageBytes = 64 << 20;
 
 }  // namespace

@@ -7,7 +7,6 @@ namespace ORV {
 
 namespace {
 
-constexpr unsigned short kServerPort = 14101;
 constexpr unsigned short kProxyPort = 8080;
 constexpr unsigned short kRelayPort = 80;
 

@@ -20,6 +20,8 @@ public:
     unsigned short getServerPort() const override { return server_.port; }
 
 protected:
+    static constexpr unsigned short kServerPort = 14101;  ///< Unless the host names one.
+
     explicit ConnectorThread(Logger* logger) : Thread(logger) {}
 
     /// Makes the link and receives, on the thread.

@@ -17,7 +17,7 @@ namespace {
 constexpr std::size_t kMaxHeaderBytes = 64 << 10;
 constexpr long long kMaxBodyBytes = 64 << 20;
 
-std::uint32_t now() {
+std::uint32_t nowMs() {
     const auto time = std::chrono::steady_clock::now().time_since_epoch();
     return static_cast<std::uint32_t>(
         std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
@@ -81,13 +81,13 @@ bool HttpClient::post(const std::string& dsrAddress, const Route& route, bool cl
                       const std::string& sessionId, const std::string& body, Connector* connector) {
     const std::string request =
         requestHeader(dsrAddress, route, close, sessionId, body.size()) + body;
-    const std::uint32_t start = now();
+    const std::uint32_t start = nowMs();
     if (post_(route, request, connector)) return true;
     // A kept connection may have been dead. What the server has begun to answer, it has got.
     const bool mayRetry = errorReason_ == Connector::REQUEST_NOT_SENT ||
                           errorReason_ == Connector::RESPONSE_NOT_RECEIVED;
     const unsigned limit = timeoutMs_;
-    const bool isTimeUp = limit > 0 && now() - start >= limit;
+    const bool isTimeUp = limit > 0 && nowMs() - start >= limit;
     if (!mayRetry || isAnswered_ || disconnectRequested_ || isTimeUp) return false;
     return post_(route, request, connector);
 }
@@ -153,7 +153,7 @@ bool HttpClient::isTimeLeft() {
     const unsigned limit = timeoutMs_;
     timeLeftMs_ = limit == 0 ? -1 : static_cast<int>(std::min<unsigned>(limit, INT_MAX));
     if (!timeoutEnabled_ || limit == 0) return true;
-    const std::uint32_t used = now() - start_;
+    const std::uint32_t used = nowMs() - start_;
     if (used < limit) {
         timeLeftMs_ = static_cast<int>(std::min<unsigned>(limit - used, INT_MAX));
         return true;
@@ -171,7 +171,7 @@ bool HttpClient::request_(Socket* socket, const std::string& request, Connector*
     body_.clear();
     current_ = socket;
     connector_ = connector;
-    start_ = now();
+    start_ = nowMs();
     if (!socket->send(request.data(), static_cast<int>(request.size()), timeoutMs_)) {
         return fail(kNotSent, "can't send request headers and body");
     }

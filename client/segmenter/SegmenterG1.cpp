@@ -9,13 +9,7 @@ namespace ORV {
 
 namespace {
 
-constexpr int kBlockMs = 80;
 constexpr int kMaxBufferBlocks = 7500;  // Ten minutes.
-
-/// Wraps after weeks of audio.
-int timeOf(int position) {
-    return static_cast<int>(static_cast<std::uint32_t>(position) * kBlockMs);
-}
 
 int add(int threshold, int noise) {
     return static_cast<int>(std::min<std::int64_t>(std::int64_t{threshold} + noise, 0x7FFFFFFF));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <vector>
 
 #include "client/segmenter/SegmenterBase.h"
@@ -33,7 +34,12 @@ public:
 
 private:
     static constexpr int kHistorySize = 8192;
+    static constexpr int kBlockMs = 80;
 
+    /// Wraps after weeks of audio.
+    static int timeOf(int position) {
+        return static_cast<int>(static_cast<std::uint32_t>(position) * kBlockMs);
+    }
     void segment_(const unsigned char* block);
     int decode(const unsigned char* unit) const;
     void measure(const unsigned char* block);

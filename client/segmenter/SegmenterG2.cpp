@@ -12,16 +12,6 @@ namespace ORV {
 
 namespace {
 
-constexpr int kFrameMs = 20;
-constexpr int kMaxPostForcedFrames = 40;
-/// Ten minutes: settings can't make the segmenter keep or look through more.
-constexpr int kMaxBufferFrames = 30000;
-
-/// Wraps after weeks of audio.
-int timeOf(int position) {
-    return static_cast<int>(static_cast<std::uint32_t>(position) * kFrameMs);
-}
-
 short toShort(int value) { return static_cast<short>(std::clamp(value, -32768, 32767)); }
 
 int percentOf(int value, int percentage) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <vector>
 
 #include "client/segmenter/FourStateSegmenter.h"
@@ -60,7 +61,15 @@ private:
     // Positions count frames since `resume`.
     static constexpr int kNone = 0x7FFFFFFF;
     static constexpr int kHistorySize = 8192;
+    static constexpr int kFrameMs = 20;
+    static constexpr int kMaxPostForcedFrames = 40;
+    /// Ten minutes: settings can't make the segmenter keep or look through more.
+    static constexpr int kMaxBufferFrames = 30000;
 
+    /// Wraps after weeks of audio.
+    static int timeOf(int position) {
+        return static_cast<int>(static_cast<std::uint32_t>(position) * kFrameMs);
+    }
     void segment_(const unsigned char* frame);
     void measure(unsigned char* stored);
     void adjustStored(unsigned char* stored) const;

@@ -9,10 +9,6 @@ namespace ORV {
 
 namespace {
 
-constexpr int kFrameMs = 10;
-constexpr int kMaxPostForcedFrames = 80;
-/// Two minutes: settings can't make the segmenter keep more.
-constexpr int kMaxBufferFrames = 12000;
 constexpr int kDeviationFrames = 100;
 
 }  // namespace

@@ -46,6 +46,11 @@ public:
     int setDMFDictionaryList(const char* listPath);
 
 private:
+    static constexpr int kFrameMs = 10;
+    static constexpr int kMaxPostForcedFrames = 80;
+    /// Two minutes: settings can't make the segmenter keep more.
+    static constexpr int kMaxBufferFrames = 12000;
+
     struct Properties;
 
     /// Times are counts of frames.
