@@ -152,7 +152,14 @@ int MixGaussMap::mapEstModel(int mixture, double minCount, double varFloor, doub
     const int gaussN = getMixture(mixture).gaussCount;
 
     Vector<double> oldNorms(static_cast<unsigned>(gaussN));
-    for (int k = 0; k < gaussN && changesWeights; ++k) oldNorms[k] = normOf(first + k, varFloor);
+    // Weights that add up to more than 1 prefer a mixture, as silence is preferred. So they keep
+    // their sum: with 1 in its place, the models of long heard speakers lose their silence.
+    double whole = 0.0;
+    for (int k = 0; k < gaussN && changesWeights; ++k) {
+        oldNorms[k] = normOf(first + k, varFloor);
+        whole += std::exp(oldNorms[k] - static_cast<double>(getWeight(first + k)));
+    }
+    const bool hasWeights = whole > 0.0 && std::isfinite(whole);
     double total = 0.0;
     int skippedN = 0;
     for (int k = 0; k < gaussN; ++k) {
@@ -170,10 +177,10 @@ int MixGaussMap::mapEstModel(int mixture, double minCount, double varFloor, doub
         const bool isAdapted = isEnough(mass, minCount);
         const auto oldWeight = static_cast<double>(getWeight(g));
         auto cost = static_cast<float>(oldWeight - oldNorms[k]);
-        if (tauWeight >= 0 && isAdapted && total >= kMinWeightMass) {
-            const auto share = static_cast<float>(std::exp(oldNorms[k] - oldWeight));
+        if (tauWeight >= 0 && isAdapted && total >= kMinWeightMass && hasWeights) {
+            const double share = std::exp(oldNorms[k] - oldWeight) / whole;
             cost = static_cast<float>(std::log(total + tauWeight) -
-                                      std::log(mass + static_cast<double>(share) * tauWeight));
+                                      std::log(mass + share * tauWeight) - std::log(whole));
         }
         const double norm = tauVar >= 0 && isAdapted ? normOf(g, varFloor) : oldNorms[k];
         setWeight(g, static_cast<float>(norm) + cost);

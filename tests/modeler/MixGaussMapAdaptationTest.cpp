@@ -143,12 +143,30 @@ TEST(MixGaussMapAdaptation, changesOnlyWhatItIsAskedTo) {
     EXPECT_NEAR(map->getWeight(0), 1.0 + 0.5 * std::log(0.562505), 1e-6);
     EXPECT_EQ(map->getWeight(1), 1.0f);
 
-    // Eight frames do: the old weight is exp(0.9189 - 1) = 0.9221.
+    // Eight frames do. Both old weights are exp(0.9189 - 1) = 0.9221, half of the whole.
     const Ref<MixGaussDiagMap32> weighted = modelWith({{{0.0f}, {80.0f}}});
     weighted->createAccus();
     for (int i = 0; i < 8; ++i) weighted->modelAccu(frameOf({1.0f}).get(), i, 0, ModelScore(1));
     weighted->mapEst(0.1, 1e-5, 4, -1, 4, nullptr);
-    EXPECT_NEAR(weighted->getWeight(0), 0.918939 + std::log(12 / (8 + 4 * 0.922124)), 1e-5);
+    EXPECT_NEAR(weighted->getWeight(0), 0.918939 + std::log(12 / (8 + 4 * 0.5) / 1.844275), 1e-5);
+}
+
+/// Silence, say, whose weights add up to more than 1, so that it is preferred.
+TEST(MixGaussMapAdaptation, keepsWhatTheWeightsOfAMixtureAddUpTo) {
+    for (const float bonus : {0.0f, 1.5f, -1.0f}) {
+        const float cost = std::log(2.0f) + costOfVariances({0.5f}) - bonus;
+        const Ref<MixGaussDiagMap32> map = modelWith({{{0.0f}, {6.0f}}}, 0.5f, cost);
+        map->createAccus();
+        for (int i = 0; i < 1000; ++i) {
+            map->modelAccu(frameOf({i % 4 ? 0.5f : 6.0f}).get(), i, 0, ModelScore(1));
+        }
+        adapt(*map);
+        double whole = 0;
+        for (int g = 0; g < 2; ++g) {
+            whole += std::exp(costOfVariances({map->getInvCovScalar(g, 0)}) - map->getWeight(g));
+        }
+        EXPECT_NEAR(std::log(whole), bonus, 1e-3);
+    }
 }
 
 TEST(MixGaussMapAdaptation, adaptsBothFormsOfAFloatMapAlike) {
