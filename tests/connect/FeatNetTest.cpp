@@ -109,9 +109,10 @@ Ref<Feature> singleValues() { return new FeatAdc(8000, 1, 1); }
 /// have the digits of those before them, from right to left.
 Ref<FeatNet> hundredsTensAndOnes(int stepN = 1) {
     const float k = 1.0f / 64;
-    FeatNet::Layers layers{{layerOf(8, {{k, 0, 0, 0}, {0, k, 0, 0}, {0, 0, k, 0}})},
-                           {},
-                           layerOf(12, {{100, 10, 1, 0}})};
+    FeatNet::Layers layers{
+        {layerOf(FeatNet::kSourceBits, {{k, 0, 0, 0}, {0, k, 0, 0}, {0, 0, k, 0}})},
+        {},
+        layerOf(12, {{100, 10, 1, 0}})};
     if (stepN == 2) layers.last = layerOf(12, {{100, 10, 1, 0}, {1, 10, 100, 0}});
     return new FeatNet(singleValues().get(), 1, stepN, layers);
 }
@@ -171,7 +172,7 @@ TEST(FeatNet, takesFramesAsSoonAsTheyCome) {
 
 TEST(FeatNet, limitsHiddenValues) {
     // 1/8 of the value; then twice this and its opposite; then the former less the latter, and 9.
-    const FeatNet::Layers layers{{layerOf(8, {{0.125f, 0}})},
+    const FeatNet::Layers layers{{layerOf(FeatNet::kSourceBits, {{0.125f, 0}})},
                                  {layerOf(12, {{2, 0}, {-2, 0}})},
                                  layerOf(12, {{1, -1, 0}, {0, 0, 9}})};
     const Ref<FeatNet> net(new FeatNet(singleValues().get(), 0, 1, layers));
@@ -212,7 +213,8 @@ Ref<Feature> randomNet() {
     Random random(0.5);
     const Ref<Feature> adc(new FeatAdc(16000, 160, 4));
     FeatNet::Layers layers;
-    for (int d = 0; d < 4; ++d) layers.filters.pushBack(randomLayer(random, 3, 5, 8, 0.02));
+    for (int d = 0; d < 4; ++d)
+        layers.filters.pushBack(randomLayer(random, 3, 5, FeatNet::kSourceBits, 0.02));
     layers.hidden.pushBack(randomLayer(random, 13, 12, 12, 1));
     layers.hidden.pushBack(randomLayer(random, 9, 13, 12, 1));
     layers.last = randomLayer(random, 6, 9, 12, 1);
@@ -224,7 +226,7 @@ Ref<Feature> randomNet() {
 TEST(FeatNet, isTheSameOnEveryProcessorAndStored) {
     FeatAdc::registerClassForDeserialization();
     FeatNet::registerClassForDeserialization();
-    EXPECT_EQ(checksum(framesOf(randomNet().get(), babble(32000), 16000)), 3713002512u);
+    EXPECT_EQ(checksum(framesOf(randomNet().get(), babble(32000), 16000)), 372447778u);
     expectStoredAsItIs(randomNet);
 }
 
