@@ -60,6 +60,19 @@ void loadJsgf(benchmark::State& state) {
 }
 BENCHMARK(loadJsgf)->Arg(10000)->Arg(100000)->Unit(benchmark::kMillisecond);
 
+void loadManyJsgf(benchmark::State& state) {
+    for (auto _ : state) {
+        const Ref<GrammarSet> set(new GrammarSet);
+        for (int i = 0; i < state.range(0); ++i) {
+            const std::string text = "grammar g" + std::to_string(i) + "; public <r> = one;";
+            RuleGrammarJsgf::loadJsgf(StringReader::construct(text.c_str()).get(), true, set.get());
+        }
+        benchmark::DoNotOptimize(set.get());
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(loadManyJsgf)->Arg(200)->Arg(20000)->Unit(benchmark::kMillisecond);
+
 /// From the text to all states with their arcs, which a search builds when it gets there.
 void buildJsgf(benchmark::State& state) {
     const std::string text = phrases(static_cast<int>(state.range(0)));

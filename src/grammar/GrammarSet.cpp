@@ -93,7 +93,8 @@ void GrammarSet::putGrammar(IRuleGrammar* grammar, bool topLevel) {
         keepFormer(old);
         replacedSinceCommit_ = true;
     }
-    getContentId(kWordChange);
+    // Looking through all members each time would take long for thousands. The next check does it.
+    contentId_ += kWordChange;
 }
 
 void GrammarSet::removeGrammar(const String& name) {
@@ -110,7 +111,7 @@ void GrammarSet::removeGrammar(const String& name) {
     grammars_.remove(key);
     grammars_.valueAt(slot) = {};
     keepFormer(grammar);
-    getContentId(kWordChange);
+    contentId_ += kWordChange;
     removedSinceCommit_ = true;
 }
 
