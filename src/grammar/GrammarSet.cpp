@@ -1,6 +1,7 @@
 #include "grammar/GrammarSet.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "base/Log.h"
 #include "base/ObjectOutputStream.h"
@@ -19,6 +20,11 @@ GrammarSet::GrammarSet() : GrammarSet(Ref<CFGTokenVocab>(new CFGTokenVocab).get(
 
 GrammarSet::GrammarSet(CFGTokenVocab* tokens) : tokenVocab_(tokens) {
     if (!tokens) QEL_THROW(IllegalArgumentException, "GrammarSet: token vocabulary null");
+}
+
+GrammarSet::CompilationMark::CompilationMark(GrammarSet& set) : set_(set) {
+    static std::atomic<unsigned int> last;
+    set.compilation_ = ++last;
 }
 
 void GrammarSet::requireUnlocked() const {
@@ -211,6 +217,7 @@ void GrammarSet::garbageCollect() {
 /// Removes the grammars without a rule that top-level grammars lead to, or none while a reference
 /// is faulty.
 void GrammarSet::removeUnreached() {
+    const CompilationMark mark(*this);
     struct Place {
         unsigned short grammar;
         unsigned int rule;

@@ -87,6 +87,10 @@ public:
     /// The start of a rule by its full name; `kNoState` when it was not compiled.
     unsigned int getRuleStartIndex(const String& qualifiedRuleName) const;
 
+    /// The compilation that asks grammars where their references lead, or 0. Meanwhile no grammar
+    /// changes. Numbers are never used again, in no other set either.
+    unsigned int getCompilation() const { return compilation_; }
+
     /// What the last successful compilation made; never null.
     const Ref<const CompiledRules>& getCompiledRules() const { return compiled_; }
 
@@ -124,6 +128,18 @@ private:
     class Compiler;
     class Analysis;
 
+    /// Numbers a compilation while it asks for references.
+    class CompilationMark {
+    public:
+        explicit CompilationMark(GrammarSet& set);
+        ~CompilationMark() { set_.compilation_ = 0; }
+        CompilationMark(const CompilationMark&) = delete;
+        CompilationMark& operator=(const CompilationMark&) = delete;
+
+    private:
+        GrammarSet& set_;
+    };
+
     void requireUnlocked() const;
     GrammarSetElement& find(const String& name) const;
     void removeUnreached();
@@ -140,6 +156,7 @@ private:
     /// Grammars that were members and that somebody may put back. Their tokens must stay.
     Array<Ref<IRuleGrammar>> formerGrammars_;
     unsigned int contentId_ = 0;
+    unsigned int compilation_ = 0;
     Ref<CFGTokenVocab> tokenVocab_;
     bool removedSinceCommit_ = false;
     bool replacedSinceCommit_ = false;

@@ -258,6 +258,7 @@ bool GrammarSet::commit(Array<bool>& usedTokens, Array<String>& usedGrammars,
     }
     removedSinceCommit_ = replacedSinceCommit_ = false;
     forgetFormer();
+    const CompilationMark mark(*this);
     Compiler compiler(*this);
     if (!compiler.run(usedTokens, usedGrammars, error)) return false;
     compiled_ = compiler.compiled;

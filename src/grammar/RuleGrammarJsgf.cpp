@@ -250,18 +250,25 @@ std::uint64_t RuleGrammarJsgf::getWatchedState(const IGrammarSet* set) const {
     return state;
 }
 
+bool RuleGrammarJsgf::isCurrent(const IGrammarSet* set) {
+    if (!isResolved_) return false;
+    // A compilation asks about each reference.
+    const auto* grammars = dynamicCast<GrammarSet>(set);
+    const unsigned int compilation = grammars ? grammars->getCompilation() : 0;
+    if (compilation != 0 && compilation == checkedCompilation_) return true;
+    if (getWatchedState(set) != watchedState_) return false;
+    checkedCompilation_ = compilation;
+    return true;
+}
+
 Ref<IRuleName> RuleGrammarJsgf::resolve(const IRuleName* reference, const IGrammarSet* set) {
-    if (!isResolved_ || getWatchedState(set) != watchedState_) {
+    if (!isCurrent(set)) {
         isResolved_ = false;
-        watched_ = {};
-        if (!resolveImports(set).empty()) {
-            for (const Ref<IRuleName>& name : listImports()) {
-                pushBackUnique(watched_, name->getGrammarName());
-            }
-            for (const Ref<RuleName>& name : listImplicitImports()) {
-                pushBackUnique(watched_, name->grammarName);
-            }
-        }
+        resolveImports(set);
+        IndexSet<unsigned int, String> names;
+        for (const Ref<IRuleName>& name : listImports()) names.put(name->getGrammarName());
+        for (const Ref<RuleName>& name : listImplicitImports()) names.put(name->grammarName);
+        watched_ = names.getKeys();
         watchedState_ = getWatchedState(set);
         isResolved_ = true;
     }

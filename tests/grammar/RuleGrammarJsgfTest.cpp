@@ -57,6 +57,29 @@ TEST_F(RuleGrammarJsgfTest, findsRulesThatComeWhileAnotherGrammarIsMissing) {
     EXPECT_EQ(committing(), "nothing");
 }
 
+TEST_F(RuleGrammarJsgfTest, followsRulesThatMoveBetweenGrammars) {
+    load("grammar rooms; public <room> = hall; public <digit> = one;");
+    load("grammar digits; public <other> = two;");
+    load("grammar a; import <rooms.*>; import <digits.*>; public <r> = <room> <digit>;");
+    const auto digitsGrammar = [this] {
+        const Ref<RuleName> digit(new RuleName("digit"));
+        return set->getGrammar("a")->resolve(digit.get(), set.get())->getGrammarName();
+    };
+    EXPECT_EQ(committing(), "nothing");
+    EXPECT_EQ(digitsGrammar(), "rooms");
+    load("grammar rooms; public <room> = hall;");
+    EXPECT_EQ(committing(), "GrammarException: Unresolved reference: digit");
+    load("grammar digits; public <digit> = one;");
+    EXPECT_EQ(committing(), "nothing");
+    EXPECT_EQ(digitsGrammar(), "digits");
+    // While both have it, nobody knows which one is meant.
+    set->getGrammar("rooms")->setRule("digit", Ref(new RuleToken("two")).get(), true);
+    EXPECT_EQ(committing(), "GrammarException: Ambiguous reference/rule name 'digit' in Grammar a");
+    set->getGrammar("digits")->deleteRule("digit");
+    EXPECT_EQ(committing(), "nothing");
+    EXPECT_EQ(digitsGrammar(), "rooms");
+}
+
 TEST_F(RuleGrammarJsgfTest, checksNoReferencesWhileAnImportIsMissing) {
     load("grammar p.g; public <r> = one;");
     load("grammar q.g; public <r> = two;");
