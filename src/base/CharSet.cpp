@@ -81,6 +81,27 @@ bool Utf8CharSet::toUnicode(const char* in, int length, unsigned short& c1, unsi
     return true;
 }
 
+bool Latin1CharSet::fromUnicode(unsigned short c, unsigned short& pendingHighSurrogate, char* out,
+                                int capacity, int& written) const {
+    pendingHighSurrogate = 0;
+    written = 0;
+    if (capacity < 1) return true;
+    if (c > 0xFF) return false;
+    out[0] = static_cast<char>(c);
+    written = 1;
+    return true;
+}
+
+bool Latin1CharSet::toUnicode(const char* in, int length, unsigned short& c1, unsigned short& c2,
+                              int& consumed) const {
+    c2 = 0;
+    consumed = 0;
+    if (length < 1) return true;
+    c1 = static_cast<unsigned char>(in[0]);
+    consumed = 1;
+    return true;
+}
+
 bool Utf16LeCharSet::fromUnicode(unsigned short c, unsigned short& pendingHighSurrogate, char* out,
                                  int capacity, int& written) const {
     pendingHighSurrogate = 0;

@@ -34,6 +34,16 @@ public:
                    int& consumed) const override;
 };
 
+/// ISO-8859-1, whose bytes are the first 256 characters.
+class Latin1CharSet : public CharSet {
+public:
+    Latin1CharSet() { asciiTransparent_ = true; }
+    bool fromUnicode(unsigned short c, unsigned short& pendingHighSurrogate, char* out,
+                     int capacity, int& written) const override;
+    bool toUnicode(const char* in, int length, unsigned short& c1, unsigned short& c2,
+                   int& consumed) const override;
+};
+
 class Utf16LeCharSet : public CharSet {
 public:
     bool fromUnicode(unsigned short c, unsigned short& pendingHighSurrogate, char* out,

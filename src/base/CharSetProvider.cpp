@@ -34,7 +34,23 @@ constexpr BuiltIn kBuiltIns[] = {
     {"utf16le", CharSetProvider::getUtf16LeCharSet},
     {"utf16be", CharSetProvider::getUtf16BeCharSet},
     {"utf16", CharSetProvider::getUtf16CharSet},
+    {"iso88591", CharSetProvider::getLatin1CharSet},
+    {"latin1", CharSetProvider::getLatin1CharSet},
 };
+
+bool isUtf8(const Array<char>& text) {
+    int following = 0;  // Bytes of the present character.
+    for (const char c : text) {
+        const auto byte = static_cast<unsigned char>(c);
+        if ((byte & 0xC0) == 0x80) {
+            if (following-- == 0) return false;
+            continue;
+        }
+        if (following != 0 || byte >= 0xF8) return false;
+        following = byte < 0xC0 ? 0 : byte < 0xE0 ? 1 : byte < 0xF0 ? 2 : 3;
+    }
+    return following == 0;
+}
 
 String normalizedName(std::string_view name) {
     std::string text;
@@ -195,7 +211,21 @@ Ref<CharSet> CharSetProvider::charSetForName(const String& name) {
     return Tables::get().charSetForName(name);
 }
 
+Ref<CharSet> CharSetProvider::charSetForText(const String& name, const Array<char>& text) {
+    const Ref<CharSet> charSet = charSetForName(name);
+    return charSet == getLatin1CharSet() && isUtf8(text) ? getUtf8CharSet() : charSet;
+}
+
+Ref<CharSet> CharSetProvider::charSetOfMark(const Array<char>& text) {
+    const std::string_view start(text.data(), static_cast<std::size_t>(std::min(text.size(), 3)));
+    if (start == "\xEF\xBB\xBF") return getUtf8CharSet();
+    if (start.starts_with("\xFF\xFE")) return getUtf16LeCharSet();
+    if (start.starts_with("\xFE\xFF")) return getUtf16BeCharSet();
+    return nullptr;
+}
+
 Ref<CharSet> CharSetProvider::getUtf8CharSet() { return shared<Utf8CharSet>(); }
+Ref<CharSet> CharSetProvider::getLatin1CharSet() { return shared<Latin1CharSet>(); }
 Ref<CharSet> CharSetProvider::getUtf16LeCharSet() { return shared<Utf16LeCharSet>(); }
 Ref<CharSet> CharSetProvider::getUtf16BeCharSet() { return shared<Utf16BeCharSet>(); }
 Ref<CharSet> CharSetProvider::getUtf16AsAsciiCharSet() { return shared<Utf16AsAsciiCharSet>(); }

@@ -1,21 +1,29 @@
 #pragma once
 
+#include "base/Array.h"
 #include "base/CharSet.h"
 #include "base/String.h"
 
 namespace QEL {
 
-/// Hands out character sets by name. All but UTF-8 and UTF-16 are read from tables in one directory
-/// for the whole process. Its file "convrtrs.txt" has a line for each: "ibm-943 ms932 shift_jis"
-/// gives "ibm-943.ucm" two names. Safe from any thread.
+/// Hands out character sets by name. All but UTF-8, UTF-16 and ISO-8859-1 are read from tables in
+/// one directory for the whole process. Its file "convrtrs.txt" has a line for each: "ibm-943 ms932
+/// shift_jis" gives "ibm-943.ucm" two names. Safe from any thread.
 class CharSetProvider {
 public:
     /// Accepts one US-ASCII name for the life of the process; null leaves it unset.
     static void setDirectory(const char* directory);
     /// Case, "-", "_" and blanks make no difference.
     static Ref<CharSet> charSetForName(const String& name);
+    /// The named one for a text that declares it. Those that declare ISO-8859-1, as the examples of
+    /// grammar formats do, are often in UTF-8 all the same.
+    static Ref<CharSet> charSetForText(const String& name, const Array<char>& text);
+
+    /// What the byte order mark of a text tells, or null.
+    static Ref<CharSet> charSetOfMark(const Array<char>& text);
 
     static Ref<CharSet> getUtf8CharSet();
+    static Ref<CharSet> getLatin1CharSet();
     static Ref<CharSet> getUtf16LeCharSet();
     static Ref<CharSet> getUtf16BeCharSet();
     static Ref<CharSet> getUtf16AsAsciiCharSet();

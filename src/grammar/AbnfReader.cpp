@@ -6,6 +6,8 @@
 
 #include "base/CharSetProvider.h"
 #include "base/InputStreamReader.h"
+#include "base/MemoryInputStream.h"
+#include "base/StreamTools.h"
 #include "base/StringBuffer.h"
 #include "xml/Syntax.h"
 
@@ -45,7 +47,7 @@ Ref<RuleGrammarAbnf> AbnfReader::getRuleGrammar() {
 
 Ref<RuleGrammarAbnf> AbnfReader::readAbnfGrammar() {
     const String encoding = readSelfIdentHeader();
-    readText();
+    readText(encoding);
     const Ref<RuleGrammarAbnf> grammar(new RuleGrammarAbnf(
         W3cGrammar::nameOf(*url_), checkedCast<GrammarSet>(set_.get())->getTokenVocab().get()));
     grammar->textEncoding = encoding;
@@ -60,6 +62,23 @@ Ref<RuleGrammarAbnf> AbnfReader::readAbnfGrammar() {
     return grammar;
 }
 
+void AbnfReader::recodeMarkedText() {
+    const Array<char> start = static_cast<IInputStream*>(in_.get())->read(3);
+    const Ref<CharSet> utf8 = CharSetProvider::getUtf8CharSet();
+    const Ref<CharSet> marked = CharSetProvider::charSetOfMark(start);
+    if (marked == utf8) return;
+    in_->unread(start);
+    if (!marked) return;
+    Array<char> bytes = StreamTools::readData(in_.get(), 0);
+    // Half a character at the end must not hide the end.
+    for (int i = 0; i < 3; ++i) bytes.pushBack('\0');
+    Array<char> text = String(bytes.data() + 2, marked.get()).toCharSet(utf8.get());
+    text.resize(static_cast<int>(std::strlen(text.data())));
+    in_ = PushbackInputStream::construct(Ref(new MemoryInputStream(text)).get(), 3);
+    charSet_ = utf8;
+    isRecoded_ = true;
+}
+
 String AbnfReader::readSelfIdentHeader() {
     static constexpr char kHeader[] = "#ABNF 1.0";
     const auto requireCharSet = [this] {
@@ -68,10 +87,7 @@ String AbnfReader::readSelfIdentHeader() {
                   "Specify the text encoding while creating the ABNF reader or add an #ABNF header "
                   "line to the grammar");
     };
-    char mark[3];
-    const int markSize = in_->read(mark, 3);
-    const bool isByteOrderMark = markSize == 3 && std::memcmp(mark, "\xEF\xBB\xBF", 3) == 0;
-    if (!isByteOrderMark) in_->unread(mark, markSize);
+    recodeMarkedText();
     char byte;
     if (in_->read(&byte, 1) != 1) QEL_THROW(IOException, "Empty grammar");
     if (byte != '#') {
@@ -86,7 +102,8 @@ String AbnfReader::readSelfIdentHeader() {
     if (String(header).trim().indexOf('\n') >= 0) {
         refuse(": ';' expected at the end of the ABNF header");
     }
-    const String encoding = String(header->utf8() + std::strlen(kHeader)).trim();
+    const String encoding =
+        isRecoded_ ? String("") : String(header->utf8() + std::strlen(kHeader)).trim();
     if (*encoding.utf8()) charSet_ = CharSetProvider::charSetForName(encoding);
 
     char lineEnd[2] = {};
@@ -102,9 +119,12 @@ String AbnfReader::readSelfIdentHeader() {
     return *encoding.utf8() ? encoding : String();
 }
 
-void AbnfReader::readText() {
+void AbnfReader::readText(const String& encoding) {
     constexpr int kBlock = 4096;
-    const Ref<InputStreamReader> reader = InputStreamReader::construct(in_.get(), charSet_.get());
+    const Array<char> bytes = StreamTools::readData(in_.get(), 0);
+    if (!encoding.isNull()) charSet_ = CharSetProvider::charSetForText(encoding, bytes);
+    const Ref<InputStreamReader> reader = InputStreamReader::construct(
+        MemoryInputStream::construct(bytes.begin(), bytes.end()).get(), charSet_.get());
     for (int n = kBlock; n == kBlock;) {
         const int size = text_.size();
         text_.resize(size + kBlock);

@@ -30,9 +30,11 @@ private:
 
     AbnfReader(URL* url, IInputStream* in, IGrammarSet* set, CharSet* charSet);
 
+    /// Puts UTF-8 in place of UTF-16, so that the header can be read by bytes. Drops the mark.
+    void recodeMarkedText();
     /// Returns the encoding that the header names, or null.
     String readSelfIdentHeader();
-    void readText();
+    void readText(const String& encoding);
 
     int lineAt(const Character* place) const;
     /// What is wrong, with the line.
@@ -64,7 +66,7 @@ private:
     BuiltRule readRepeat(const BuiltRule& body);
     BuiltRule built(const Ref<IRule>& rule, int height) const;
 
-    const Ref<PushbackInputStream> in_;
+    Ref<PushbackInputStream> in_;
     const Ref<URL> url_;
     const Ref<IGrammarSet> set_;
     Ref<CharSet> charSet_;
@@ -73,6 +75,7 @@ private:
     Array<Character> text_;  ///< What follows the header.
     const Character* next_ = nullptr;
     const Character* end_ = nullptr;
+    bool isRecoded_ = false;
     int firstLine_ = 1;
     int depth_ = 0;
 };

@@ -4,8 +4,10 @@
 #include "base/FileInputStream.h"
 #include "base/InputStreamReader.h"
 #include "base/Log.h"
+#include "base/MemoryInputStream.h"
 #include "base/ObjectOutputStream.h"
 #include "base/ResourceLocator.h"
+#include "base/StreamTools.h"
 #include "base/StringBuffer.h"
 #include "base/Tokenizer.h"
 #include "base/os/linux/Mutex.h"
@@ -353,20 +355,24 @@ Ref<RuleGrammarJsgf> RuleGrammarJsgf::loadJsgf(const String& name, bool loadImpo
         QEL_THROW(IOException, "Cannot load compiled grammar file '" + compiled + "'");
     }
     log("text", file);
+    const Array<char> bytes =
+        StreamTools::readData(Ref<FileInputStream>(new FileInputStream(file)).get(), 0);
     const auto open = [&](const CharSet* charSet) {
-        return InputStreamReader::construct(Ref<FileInputStream>(new FileInputStream(file)).get(),
-                                            charSet);
+        return InputStreamReader::construct(
+            MemoryInputStream::construct(bytes.begin(), bytes.end()).get(), charSet);
     };
-    const Ref<CharSet> utf8 = CharSetProvider::getUtf8CharSet();
     const auto parse = [&] {
-        const Ref<HeaderReader> start(new HeaderReader(open(utf8.get()).get()));
+        const Ref<CharSet> marked = CharSetProvider::charSetOfMark(bytes);
+        const Ref<CharSet> initial = marked ? marked : CharSetProvider::getUtf8CharSet();
+        const Ref<HeaderReader> start(new HeaderReader(open(initial.get()).get()));
         const Array<String> header = Ref<JsgfReader>(new JsgfReader(start.get(), 1))->readHeader();
         if (header.empty()) QEL_THROW(Exception, "First character of header should be a '#'");
         if (!(header[0] == "V1.0")) {
             Log::getInfo()->write(("Warning: unsupported JSGF-version " + header[0] + "\n").utf8());
         }
-        const Ref<CharSet> charSet =
-            header.size() > 1 ? CharSetProvider::charSetForName(header[1]) : utf8;
+        const Ref<CharSet> charSet = marked || header.size() < 2
+                                         ? initial
+                                         : CharSetProvider::charSetForText(header[1], bytes);
         return parseJsgf(open(charSet.get()).get(), set);
     };
     Ref<RuleGrammarJsgf> grammar;

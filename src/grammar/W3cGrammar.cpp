@@ -107,7 +107,8 @@ void W3cGrammar::loadReferences(IRuleGrammar* grammar, IGrammarSet* set) {
                        GrammarType type) -> Ref<IRuleGrammar> {
                        const Ref<IInputStream> in = url->openStream();
                        if (type == TYPE_XML) {
-                           return RuleGrammarXml::loadXml(in.get(), address, encoding, false, set,
+                           // It names its own encoding, or is in UTF-8.
+                           return RuleGrammarXml::loadXml(in.get(), address, String(), false, set,
                                                           false);
                        }
                        return RuleGrammarAbnf::loadAbnf(in.get(), address, encoding, false, set,

@@ -77,6 +77,9 @@ TEST(CharSetProvider, findsEncodingsByTheirAliases) {
     const Ref<CharSet> utf8 = CharSetProvider::getUtf8CharSet();
     for (const char* name : {"UTF-8", "utf8", "Utf_8"}) EXPECT_TRUE(find(name) == utf8) << name;
     EXPECT_TRUE(find("UTF-16") == CharSetProvider::getUtf16LeCharSet());
+    const Ref<CharSet> latin1 = find("ISO-8859-1");
+    EXPECT_TRUE(String("\xE9\xFF", latin1.get()) == "\xC3\xA9\xC3\xBF");
+    EXPECT_STREQ(String("\xC3\xA9\xE2\x82\xAC").toCharSet(latin1.get()).data(), "\xE9?");
     try {
         find("Shift_JIS");
         ADD_FAILURE();

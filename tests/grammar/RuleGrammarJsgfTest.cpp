@@ -262,10 +262,32 @@ TEST_F(RuleGrammarJsgfTest, loadsFilesWithTheirImports) {
     EXPECT_EQ(loading("h"), "nothing");
 }
 
+TEST_F(RuleGrammarJsgfTest, readsFilesInEveryEncodingThatNeedsNoTable) {
+    const TempDir dir;
+    set->setGrammarPath(dir.path().c_str());
+    std::string utf16 = "\xFF\xFE";
+    for (const char c : std::string("#JSGF V1.0 UTF-16;\ngrammar a; public <r> = caf\xE9;")) {
+        (utf16 += c) += '\0';
+    }
+    for (const std::string& text : {
+             std::string("#JSGF V1.0 ISO-8859-1 fr;\ngrammar a; public <r> = caf\xE9;"),
+             // Many copy the header, and save the text in another encoding.
+             std::string("#JSGF V1.0 ISO-8859-1;\ngrammar a; public <r> = caf\xC3\xA9;"),
+             std::string("\xEF\xBB\xBF#JSGF V1.0 latin1;\ngrammar a; public <r> = caf\xC3\xA9;"),
+             utf16,
+         }) {
+        dir.write("a.gram", text);
+        load("grammar b; import <a.r>; public <s> = <r>;", true);
+        EXPECT_EQ(set->getGrammar("a")->toString(), "grammar a;\npublic <r> = caf\xC3\xA9;\n")
+            << text;
+        set->removeGrammar("a");
+    }
+}
+
 // The directory of the tables is set once in a process, so no other test may do it.
 TEST_F(RuleGrammarJsgfTest, readsFilesInTheCharacterSetOfTheirHeader) {
     const TempDir dir;
-    dir.write("convrtrs.txt", "latin ISO-8859-1\n");
+    dir.write("convrtrs.txt", "latin ISO-8859-15\n");
     std::string table = "<mb_cur_max> 1\nCHARMAP\n";
     for (int c = 0; c < 256; ++c) {
         char line[32];
@@ -274,7 +296,7 @@ TEST_F(RuleGrammarJsgfTest, readsFilesInTheCharacterSetOfTheirHeader) {
     }
     dir.write("latin.ucm", table);
     CharSetProvider::setDirectory(dir.path().c_str());
-    dir.write("a.gram", "#JSGF V1.0 ISO8859-1 de;\ngrammar a; public <r> = \xFC ber;");
+    dir.write("a.gram", "#JSGF V1.0 ISO8859-15 de;\ngrammar a; public <r> = \xFC ber;");
     set->setGrammarPath(dir.path().c_str());
     EXPECT_EQ(RuleGrammarJsgf::loadJsgf("a", false, set.get())->toString(),
               "grammar a;\npublic <r> = \xC3\xBC ber;\n");

@@ -376,6 +376,38 @@ TEST_F(W3cGrammarTest, readsTheGrammarsOfServers) {
     }
 }
 
+TEST_F(W3cGrammarTest, readsReferredDocumentsInTheirOwnEncodings) {
+    const TempDir dir;
+    const std::string rule = "<rule id=\"r\" scope=\"public\">caf";
+    const std::string end = "</rule></grammar>";
+    dir.write("plain.grxml", "<grammar version=\"1.0\">" + rule + "\xC3\xA9" + end);
+    dir.write("latin.grxml",
+              "<?xml version=\"1.0\" encoding=\"ISO-8859-1\"?>"
+              "<grammar version=\"1.0\">" +
+                  rule + "\xE9" + end);
+    dir.write("latin.abnf", "#ABNF 1.0 ISO-8859-1;\npublic $r = caf\xE9;");
+    dir.write("utf8.abnf", "#ABNF 1.0 ISO-8859-1;\npublic $r = caf\xC3\xA9;");
+    std::string utf16 = "\xFE\xFF";
+    for (const char c : std::string("#ABNF 1.0 UTF-16;\npublic $r = caf\xE9;")) {
+        (utf16 += '\0') += c;
+    }
+    dir.write("utf16.abnf", utf16);
+    const std::string xml = "~<application/srgs+xml>";
+    const std::string main = "#ABNF 1.0 ISO-8859-1;\npublic $r = \xE9 $<plain.grxml#r>" + xml +
+                             " $<latin.grxml#r>" + xml +
+                             " $<latin.abnf#r> $<utf8.abnf#r> $<utf16.abnf#r>;";
+    const std::string address = "file:" + dir.path() + "/";
+    RuleGrammarAbnf::loadAbnf(streamOf(main).get(), (address + "main.abnf").c_str(), String(), true,
+                              set.get());
+    for (const char* name :
+         {"plain.grxml", "latin.grxml", "latin.abnf", "utf8.abnf", "utf16.abnf"}) {
+        const Ref<IRuleGrammar> grammar = set->getGrammar((address + name).c_str());
+        ASSERT_TRUE(grammar) << name;
+        EXPECT_THAT(debugText(grammar->getRule("r")).utf8(), HasSubstr("(\"caf\xC3\xA9\")"))
+            << name;
+    }
+}
+
 TEST_F(W3cGrammarTest, keepsWhatRulesSayInEveryForm) {
     for (unsigned seed = 1; seed <= 200; ++seed) {
         const NamedRules rules = Generator(seed).rules();
