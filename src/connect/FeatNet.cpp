@@ -4,9 +4,6 @@ namespace QEL {
 
 namespace {
 
-constexpr int kVersion = 1;
-constexpr int kMostLayers = 16;
-
 short shorten(int value, int shift, int lowest) {
     return static_cast<short>(std::clamp(value >> shift, lowest, ShortLayer::kHighest));
 }
@@ -141,7 +138,7 @@ Ref<Feature> FeatNet::readAndConstruct(ObjectInputStream* in) {
     for (unsigned int n = source->getDimN(); n > 0; --n) {
         layers.filters.pushBack(ShortLayer::read(in));
     }
-    for (int n = in->readSize(kMostLayers); n > 0; --n) {
+    for (int n = in->readSize(kMostHidden); n > 0; --n) {
         layers.hidden.pushBack(ShortLayer::read(in));
     }
     layers.last = ShortLayer::read(in);

@@ -26,7 +26,7 @@ bool sumFits(const short* weights, int n, int bias) {
 
 #ifdef __ARM_FEATURE_SIMD32
 
-constexpr int kBlock = 4;
+constexpr int kUnitBlock = 4;
 
 /// Two inputs of which one isn't 0, and how far into a block their weights stand.
 struct ActivePair {
@@ -103,17 +103,17 @@ void addProducts(const short* weights, int stride, const short* in, int n, int* 
         const int last = std::min(stride, first + kInputN);
         ActivePair* end = pairs;
         for (int k = first; k < last; k += 2) {
-            end->offset = k * kBlock * static_cast<int>(sizeof(short));
+            end->offset = k * kUnitBlock * static_cast<int>(sizeof(short));
             std::memcpy(&end->values, in + k, sizeof end->values);
             end += end->values != 0;
         }
         // Four of five pairs take as long as all in their order.
         const bool takesAll = (end - pairs) * 10 > (last - first) * 4;
         while ((end - pairs) % 4 != 0) *end++ = {0, 0};
-        for (int u = 0; u < n; u += kBlock) {
+        for (int u = 0; u < n; u += kUnitBlock) {
             const short* const block = weights + u * stride;
             if (takesAll) {
-                addAll(block + first * kBlock, in + first, in + last, sums + u);
+                addAll(block + first * kUnitBlock, in + first, in + last, sums + u);
             } else {
                 addPairs(block, pairs, end, sums + u);
             }
@@ -123,7 +123,7 @@ void addProducts(const short* weights, int stride, const short* in, int n, int* 
 
 #else
 
-constexpr int kBlock = 1;
+constexpr int kUnitBlock = 1;
 
 QEL_VECTOR_VARIANTS
 void addProducts(const short* weights, int stride, const short* in, int n, int* sums) {
@@ -139,8 +139,8 @@ void addProducts(const short* weights, int stride, const short* in, int n, int* 
 }  // namespace
 
 int ShortLayer::placeOf(int unit, int input) const {
-    const int block = unit / kBlock * kBlock;
-    return block * padded(inputN_) + input / 2 * 2 * kBlock + (unit - block) * 2 + input % 2;
+    const int block = unit / kUnitBlock * kUnitBlock;
+    return block * padded(inputN_) + input / 2 * 2 * kUnitBlock + (unit - block) * 2 + input % 2;
 }
 
 ShortLayer::ShortLayer(int unitN, int inputN, int weightBits, const Array<int>& biases,
@@ -149,7 +149,9 @@ ShortLayer::ShortLayer(int unitN, int inputN, int weightBits, const Array<int>& 
       inputN_(inputN),
       weightBits_(weightBits),
       biases_(biases),
-      weights_(static_cast<unsigned>((unitN + kBlock - 1) / kBlock * kBlock * padded(inputN)), 0) {
+      weights_(static_cast<unsigned>((unitN + kUnitBlock - 1) / kUnitBlock * kUnitBlock *
+                                     padded(inputN)),
+               0) {
     const short* from = weights.data();
     for (int u = 0; u < unitN; ++u) {
         for (int k = 0; k < inputN; ++k) weights_[placeOf(u, k)] = *from++;
