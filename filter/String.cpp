@@ -60,7 +60,7 @@ std::wstring_view withoutLeadingSpace(std::wstring_view text) {
     return text;
 }
 
-bool isDigit(wchar_t c) { return c >= L'0' && c <= L'9'; }
+bool isDecimalDigit(wchar_t c) { return c >= L'0' && c <= L'9'; }
 
 }  // namespace
 
@@ -93,7 +93,7 @@ int _wtoi(std::wstring_view text) {
 
     long long value = 0;
     for (const wchar_t c : text) {
-        if (!isDigit(c)) break;
+        if (!isDecimalDigit(c)) break;
         value = std::min(value * 10 + (c - L'0'), kMax + 1);
     }
     return static_cast<int>(negative ? -value : std::min(value, kMax));
@@ -108,7 +108,7 @@ float _wtof(std::wstring_view text) {
     // Only what a decimal number is made of: no hexadecimal, "inf" or "nan".
     std::string digits;
     for (const wchar_t c : text) {
-        if (!isDigit(c) && c != L'.' && c != L'-' && c != L'+' && c != L'e' && c != L'E') break;
+        if (!isDecimalDigit(c) && c != L'.' && c != L'-' && c != L'+' && c != L'e' && c != L'E') break;
         digits += static_cast<char>(c);
     }
     const char* const begin = digits.data();
