@@ -93,6 +93,32 @@ void lookAheadWithGrammar(benchmark::State& state) {
 }
 BENCHMARK(lookAheadWithGrammar);
 
+/// The first state of a text in which so many rules can begin.
+void enterRules(benchmark::State& state) {
+    const EnglishModel* english = englishModel(state);
+    if (!english) return;
+    const Ref<LmNgram8Linear> lm = build::makeLanguageModel(english->table);
+    std::string rules = "grammar g;";
+    for (int i = 0; i < state.range(0); ++i) {
+        rules += "public <r" + std::to_string(i) + "> = name" + std::to_string(i) + " now;";
+    }
+    const Ref<GrammarSet> set(new GrammarSet);
+    RuleGrammarJsgf::loadJsgf(StringReader::construct(rules.c_str()).get(), false, set.get())
+        ->setEnabled(true);
+    const Ref<FsmHybrid> fsm(new FsmHybrid(lm.get()));
+    for (auto _ : state) {
+        fsm->setGrammarSet(set.get(), state.range(1) != 0);
+        benchmark::DoNotOptimize(fsm->arcs(fsm->initial()).get());
+    }
+}
+BENCHMARK(enterRules)
+    ->ArgNames({"rules", "determinized"})
+    ->Args({2000, 0})
+    ->Args({20000, 0})
+    ->Args({2000, 1})
+    ->Args({20000, 1})
+    ->Unit(benchmark::kMillisecond);
+
 void makeModel(benchmark::State& state) {
     const EnglishModel* english = englishModel(state);
     if (!english) return;

@@ -309,6 +309,12 @@ unsigned long long FsmGrammarSet::initialRuleStateX(const String& ruleName) cons
     return start + 1;
 }
 
+Array<unsigned long long> FsmGrammarSet::getTopLevelRuleStates() const {
+    Array<unsigned long long> states;
+    for (unsigned int start : rules_->getEntryPoints()) states.pushBack(start + 1ULL);
+    return states;
+}
+
 String FsmGrammarSet::toString() const {
     if (isRecursive()) QEL_THROW(GrammarException, "Grammar recursive.");
     return FsmTools::toString(this);

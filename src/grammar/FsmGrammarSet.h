@@ -56,6 +56,7 @@ public:
     String toString(unsigned long long state) const override;
     void setUsableBits(int bits) override;
     unsigned long long initialRuleStateX(const String& ruleName) const override;
+    Array<unsigned long long> getTopLevelRuleStates() const override;
     using FsmGrammarSetBase::getRuleParse;
     Ref<IRuleParse> getRuleParse(const Array<unsigned long long>& states,
                                  const Array<String>& words) const override;

@@ -13,6 +13,12 @@ Ref<IRuleParse> FsmGrammarSetBase::getRuleParse(const Array<int>& states,
     return getRuleParse(wide, words);
 }
 
+Array<unsigned long long> FsmGrammarSetBase::getTopLevelRuleStates() const {
+    Array<unsigned long long> states;
+    for (const String& name : getTopLevelRuleNames()) states.pushBack(initialRuleStateX(name));
+    return states;
+}
+
 String FsmGrammarSetBase::getStats() const {
     if (isRecursive()) QEL_THROW(GrammarException, "Grammar recursive.");
     IndexSet<unsigned int, unsigned long long> visited;

@@ -20,6 +20,12 @@ Ref<FsmArcIterator> FsmGrammarSetCompact::arcs(unsigned long long state) const {
     return iterator;
 }
 
+Array<unsigned long long> FsmGrammarSetCompact::getTopLevelRuleStates() const {
+    Array<unsigned long long> states = wrapped_->getTopLevelRuleStates();
+    for (unsigned long long& state : states) state = numberOf(state);
+    return states;
+}
+
 String FsmGrammarSetCompact::toString() const {
     return "<FsmGrammarSetCompact>\n" + FsmTools::toString(this) + "\n</FsmGrammarSetCompact>";
 }

@@ -33,6 +33,7 @@ public:
         return numberOf(wrapped_->initialRuleStateX(ruleName));
     }
     Array<String> getTopLevelRuleNames() const override { return wrapped_->getTopLevelRuleNames(); }
+    Array<unsigned long long> getTopLevelRuleStates() const override;
     bool isRecursive() const override { return wrapped_->isRecursive(); }
     using FsmGrammarSetBase::getRuleParse;
     Ref<IRuleParse> getRuleParse(const Array<unsigned long long>& states,

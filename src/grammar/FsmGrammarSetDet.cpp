@@ -13,6 +13,22 @@ namespace QEL {
 
 namespace {
 
+/// What follows in a machine from one of its states on.
+class Continuation : public Fsm {
+public:
+    Continuation(const Fsm& whole, unsigned long long start) : whole_(whole), start_(start) {}
+
+    unsigned long long initial() const override { return start_; }
+    Ref<FsmArcIterator> arcs(unsigned long long state) const override { return whole_.arcs(state); }
+    ModelScore cost(unsigned long long state) const override { return whole_.cost(state); }
+    Ref<Vocab> getInputVocab() const override { return whole_.getInputVocab(); }
+    void write(ObjectOutputStream*) const override {}
+
+private:
+    const Fsm& whole_;
+    const unsigned long long start_;
+};
+
 String markerOf(const String& ruleName) { return "<" + ruleName + ">"; }
 
 }  // namespace
@@ -42,17 +58,19 @@ Ref<RefObject> FsmGrammarSetDet::readAndConstruct(ObjectInputStream* in, Vocab*,
 
 void FsmGrammarSetDet::determinize() {
     if (isRecursive()) QEL_THROW(GrammarException, "Grammar recursive.");
-    // A copy, since others see which rules of the set are enabled.
-    const Ref<GrammarSet> set = grammarSet_->copy_();
-    for (TopLevelRule& rule : topLevelRules_) {
-        set->enableOnly(rule.grammarName, rule.ruleName);
-        set->commit();
-        const Ref<FsmGrammarSet> fsm(new FsmGrammarSet(set.get(), vocab_.get(), 0, vocXMap_));
-        const Ref<Fsm> block = FsmTools::determinizeWeightedFsm(fsm.get());
-        rule.start = graph_->getStateBound();
-        // Before the block: one without states still takes up a number.
+    const Ref<FsmGrammarSet> fsm(new FsmGrammarSet(grammarSet_.get(), vocab_.get(), 0, vocXMap_));
+    const Array<unsigned long long> starts = fsm->getTopLevelRuleStates();
+    unsigned long long bound = graph_->getStateBound();
+    for (int i = 0; i < starts.size(); ++i) {
+        TopLevelRule& rule = topLevelRules_[i];
+        const Ref<Fsm> block = FsmTools::determinizeWeightedFsm(
+            Ref<Continuation>(new Continuation(*fsm, starts[i])).get());
+        const auto* graph = checkedCast<FsmGraph>(block.get());
+        rule.start = bound;
+        // One without states still takes up a number.
+        bound += std::max(graph->getStateBound(), 1ULL);
         graph_->put(0, markerOf(rule.fullName), ModelScore::fromRaw(0), rule.start);
-        graph_->copy(checkedCast<FsmGraph>(block.get()), rule.start);
+        graph_->copy(graph, rule.start);
     }
 }
 
@@ -87,6 +105,12 @@ unsigned long long FsmGrammarSetDet::initialRuleStateX(const String& ruleName) c
     Log::getInfo()->write(
         ("Possble ERROR - FsmGrammarSetDet does not contain rulename -" + ruleName + "\n").utf8());
     return initial();
+}
+
+Array<unsigned long long> FsmGrammarSetDet::getTopLevelRuleStates() const {
+    Array<unsigned long long> states;
+    for (const TopLevelRule& rule : topLevelRules_) states.pushBack(rule.start);
+    return states;
 }
 
 String FsmGrammarSetDet::getRuleName(unsigned long long state) const {

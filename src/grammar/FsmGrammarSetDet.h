@@ -26,6 +26,7 @@ public:
     String toString() const override;
     /// Also finds a rule by a part of its name, when none has the whole name.
     unsigned long long initialRuleStateX(const String& ruleName) const override;
+    Array<unsigned long long> getTopLevelRuleStates() const override;
     using FsmGrammarSetBase::getRuleParse;
     /// The path starts at the first state of a rule.
     Ref<IRuleParse> getRuleParse(const Array<unsigned long long>& states,

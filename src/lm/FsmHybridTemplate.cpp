@@ -434,8 +434,10 @@ const Ref<HybridEntryArcs>& FsmHybridTemplate<State>::getEntryArcs() const {
     if (entryArcs_) return entryArcs_;
     const Ref<HybridEntryArcs> entry(new HybridEntryArcs);
     const Ref<HybridStateMapper> scratch(new HybridStateMapper);
-    for (const String& name : grammarFsm_->getTopLevelRuleNames()) {
-        const String token = ruleTokenOf(name);
+    const Array<String> names = grammarFsm_->getTopLevelRuleNames();
+    const Array<unsigned long long> starts = grammarFsm_->getTopLevelRuleStates();
+    for (int rule = 0; rule < names.size(); ++rule) {
+        const String token = ruleTokenOf(names[rule]);
         const unsigned int ruleToken = lm_->vocab->getIndex(token);
         if (ruleToken == VOCABINDEXNULL) {
             info() << "POTENTIAL ERROR: active public rule " << token
@@ -444,7 +446,7 @@ const Ref<HybridEntryArcs>& FsmHybridTemplate<State>::getEntryArcs() const {
             continue;
         }
         grammarRuleTokens_.put(ruleToken);
-        const auto arcs = getGrammarArcs(grammarFsm_->initialRuleStateX(name));
+        const auto arcs = getGrammarArcs(starts[rule]);
         if (!arcs) continue;
         for (const FsmCfgArc& arc : arcs->arcs) {
             // What doesn't fit into a state shows here, not in the middle of an utterance.
