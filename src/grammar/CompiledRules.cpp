@@ -79,6 +79,41 @@ Array<bool> CompiledRules::findNullable() const {
     });
 }
 
+std::uint64_t CompiledRules::countCallChains() const {
+    constexpr std::uint64_t kHuge = 1ULL << 40;
+    if (recursive) return kHuge;
+    const auto n = static_cast<unsigned int>(ruleData.size());
+    Array<Array<unsigned int>> callees(n);
+    Array<unsigned int> openCallN(n, 0);  // To each rule.
+    Array<unsigned int> positions;
+    Array<unsigned int> names;
+    for (unsigned int rule = 0; rule < n; ++rule) {
+        positions.resize(0);
+        ruleData[rule]->getReferences(positions, names);
+        for (unsigned int position : positions) {
+            callees[rule].pushBack(referencedRules.get(ruleStarts[rule] + position));
+            ++openCallN[callees[rule].back()];
+        }
+    }
+    // A rule is done when all its callers are.
+    Array<std::uint64_t> waysTo(n, 0);
+    Array<unsigned int> ready;
+    for (unsigned int rule = 0; rule < n; ++rule) {
+        waysTo[rule] = rule < entryRuleCount;
+        if (openCallN[rule] == 0) ready.pushBack(rule);
+    }
+    std::uint64_t count = 0;
+    while (!ready.empty()) {
+        const unsigned int rule = ready.takeBack();
+        for (unsigned int callee : callees[rule]) {
+            waysTo[callee] = std::min(waysTo[callee] + waysTo[rule], kHuge);
+            count = std::min(count + waysTo[rule], kHuge);
+            if (--openCallN[callee] == 0) ready.pushBack(callee);
+        }
+    }
+    return count;
+}
+
 Array<String> CompiledRules::listSilentRules() const {
     const Array<bool> nullable = findNullable();
     const Array<bool> spoken = collect([&](unsigned int rule, const Array<bool>& known) {

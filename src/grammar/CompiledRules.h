@@ -43,6 +43,9 @@ public:
 
     /// Which of the rules can be said without a word.
     Array<bool> findNullable() const;
+    /// In how many ways the rules that can be said call others, over any number of calls. A huge
+    /// number when these have no end.
+    std::uint64_t countCallChains() const;
     /// The full names of the rules that nobody can say, since they have no words or never end.
     Array<String> listSilentRules() const;
     /// Visits the nodes of a rule that can be reached from one without a word. Stops and answers

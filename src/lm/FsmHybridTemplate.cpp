@@ -17,14 +17,20 @@ namespace QEL {
 
 namespace {
 
-/// From so many nodes on, the numbers of calls within the rules need more bits than a state has.
-constexpr unsigned int kManyNodes = 4096;
 /// Stands for the default cost among the costs of rules.
 constexpr ModelScore kDefaultCostMark = ModelScore::fromRaw(0x4D28F);
 
 constexpr int kStoredContextSize = 3;
 
 IWriter& info() { return *Log::getInfo(); }
+
+/// Whether a machine has so many bits for its states: each chain of calls has its own for all nodes
+/// of the set.
+bool fits(const GrammarSet& set, int bits) {
+    const std::uint64_t limit = 1ULL << (bits - 1);
+    const std::uint64_t callN = set.getCompiledRules()->countCallChains();
+    return callN < limit && (callN + 1) * set.getStateN() < limit;
+}
 
 String ruleTokenOf(const String& ruleName) { return "<" + ruleName + ">"; }
 
@@ -195,15 +201,23 @@ Ref<FsmGrammarSetBase> FsmHybridTemplate<State>::makeGrammarFsm(GrammarSet* set,
         for (unsigned int word = size; word < vocab->getSize(); ++word) {
             setLmWordActivation(vocab->getWord(word), false);
         }
-    } else if (std::is_same_v<State, FsmHybridState> && set->getStateN() < kManyNodes) {
+    } else if (std::is_same_v<State, FsmHybridState> && fits(*set, State::kBits.grammar)) {
         info() << "FsmHybrid uses regular fsm grammar set\n";
         fsm = new FsmGrammarSet(set, vocab, 0);
     } else {
         info() << "FsmHybrid uses compact fsm grammar set for embedded grammars\n";
-        fsm = new FsmGrammarSetCompact(Ref<FsmGrammarSet>(new FsmGrammarSet(set, vocab, 0)).get());
+        return makeCompactFsm(set);
     }
     fsm->setUsableBits(State::kBits.grammar);
     return fsm;
+}
+
+/// Its own numbers are small. Those of the machine inside keep all their bits, since 25,000 calls
+/// need more than 32.
+template <class State>
+Ref<FsmGrammarSetBase> FsmHybridTemplate<State>::makeCompactFsm(GrammarSet* set) const {
+    return new FsmGrammarSetCompact(
+        Ref<FsmGrammarSet>(new FsmGrammarSet(set, lm_->vocab.get(), 0)).get());
 }
 
 template <class State>
@@ -234,11 +248,8 @@ void FsmHybridTemplate<State>::setOuterGrammarSet(IGrammarSet* set) {
     if (grammarSet) {
         grammarSet->commit();
         addTokens(*grammarSet);
-        Vocab* vocab = lm_->vocab.get();
-        fsm = new FsmGrammarSetCompact(
-            Ref<FsmGrammarSet>(new FsmGrammarSet(grammarSet.get(), vocab, 0)).get());
+        fsm = makeCompactFsm(grammarSet.get());
         info() << "FsmHybrid uses compact fsm grammar set for outer grammars\n";
-        fsm->setUsableBits(State::kBits.outer);
         start.clearWords();
         start.outerGrammarState = fsm->initial();
         pack(start);

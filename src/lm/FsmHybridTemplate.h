@@ -151,6 +151,7 @@ private:
     void addTokens(const GrammarSet& set);
     void addRuleTokens(const GrammarSet& set);
     Ref<FsmGrammarSetBase> makeGrammarFsm(GrammarSet* set, bool determinized);
+    Ref<FsmGrammarSetBase> makeCompactFsm(GrammarSet* set) const;
     void forgetGrammarArcs();
     /// The words of a text, as many as a state has; null texts and missing words stay absent.
     State contextOf(const Array<String>& words) const;

@@ -435,6 +435,35 @@ TEST_F(FsmHybridTest, callsLongListsFromManyPlaces) {
     }
 }
 
+TEST_F(FsmHybridTest, callsRulesFromThousandsOfPlaces) {
+    const auto text = [](int n, const std::string& callee) {
+        std::string alternatives;
+        for (int i = 0; i < n; ++i) {
+            alternatives += (i > 0 ? "|x" : "x") + std::to_string(i) + " <" + callee + ">";
+        }
+        return alternatives;
+    };
+    const std::string how = "; <how> = now | (then | later) [again];";
+    for (const int n : {700, 25000}) {
+        fsm->setGrammarSet(
+            grammarOf(("grammar g; public <r0> = " + text(n, "how") + how).c_str()).get(), false);
+        const std::string last = "x" + std::to_string(n - 1);
+        for (const std::string& first : {std::string("x0"), last}) {
+            EXPECT_LT(costOf({first, "then", "again"}), WORSTSCORE) << first;
+        }
+    }
+    fsm->setGrammarSet(
+        grammarOf(("grammar g; public <r0> = " + text(80, "s") + "; <s> = " + text(80, "how") + how)
+                      .c_str())
+            .get(),
+        false);
+    for (const char* word : {"x0", "x40", "x79"}) {
+        for (const char* next : {"x0", "x40", "x79"}) {
+            EXPECT_LT(costOf({word, next, "now"}), WORSTSCORE) << word << next;
+        }
+    }
+}
+
 TEST_F(FsmHybridTest, startsAfterATextualContext) {
     const auto start = [&](const Array<String>& words) {
         fsm->setInitialState(words);
