@@ -36,7 +36,8 @@ FsmHybridArcIterator<State>::FsmHybridArcIterator(const State& state,
                                                   const FsmHybridTemplate<State>* fsm)
     : fsm_(fsm), state_(state), lmHistory_(state) {
     const bool isInGrammar = state.grammarState != State::kNoGrammar;
-    const bool canLeave = !isInGrammar || fsm->grammarCost(state.grammarState) < WORSTSCORE;
+    leavingCost_ = fsm->grammarCost(state.grammarState);
+    const bool canLeave = leavingCost_ < WORSTSCORE;
     if (canLeave) {
         add(Lm);
         add(Entry);
@@ -146,6 +147,7 @@ bool FsmHybridArcIterator<State>::setArc(unsigned int label) {
         target.outerGrammarState = arc.next;
         cost = sumOfWeighted(arc.cost, outerWordCost());
     }
+    if (source_ != Within) cost = sumOfWeighted(cost, leavingCost_);
     if (cost >= WORSTSCORE) return false;
     next = fsm_->pack(target);
     inpLabel = label;
@@ -235,6 +237,9 @@ void FsmHybridArcIterator<State>::minCost(const ArrayRange<unsigned int>& labels
         for (int i = 0; i < n; ++i) {
             costs[i] = flagsOf(labels[i]) & Table::IsProducible ? line[labels[i]] : WORSTSCORE;
         }
+        if (leavingCost_.raw() != 0) {
+            for (int i = 0; i < n; ++i) costs[i] = sumOfWeighted(costs[i], leavingCost_);
+        }
     } else {
         std::fill(costs.begin(), costs.end(), WORSTSCORE);
     }
@@ -252,11 +257,14 @@ void FsmHybridArcIterator<State>::minCost(const ArrayRange<unsigned int>& labels
         for (int i = 0; i < n; ++i) {
             if (!(flagsOf(labels[i]) & Table::BeginsRule)) continue;
             forEachWithLabel(entry_->arcs, labels[i], [&](const HybridEntryArc& arc) {
-                costs[i] = min(costs[i], sumOfWeighted(arc.cost, ruleCost(arc.ruleToken)));
+                costs[i] =
+                    min(costs[i], sumOfWeighted(arc.cost, ruleCost(arc.ruleToken), leavingCost_));
             });
         }
     }
-    if (has(Outer)) takeLowest(Outer, [&] { return outerWordCost(); });
+    if (has(Outer)) {
+        takeLowest(Outer, [&] { return sumOfWeighted(outerWordCost(), leavingCost_); });
+    }
 }
 
 template class FsmHybridArcIterator<FsmHybridState>;

@@ -53,6 +53,9 @@ private:
     Ref<FsmArrayArcIterator> outer_;
     /// The word before which dictated text ends that an outer arc follows.
     unsigned int entryWord_ = VOCABINDEXNULL;
+    /// What it costs to end the embedded grammar here, part of a phrase's weight among it. Arcs
+    /// that leave the grammar bear it.
+    ModelScore leavingCost_{0};
     Ref<ScoreLine> scoreLine_;
     // The place of the present arc.
     Source source_ = None;

@@ -464,6 +464,62 @@ TEST_F(FsmHybridTest, callsRulesFromThousandsOfPlaces) {
     }
 }
 
+TEST_F(FsmHybridTest, countsTheWeightOfAPhraseThatTextFollows) {
+    const auto use = [&](const char* rule, bool determinized) {
+        fsm->setGrammarSet(
+            grammarOf((std::string("grammar g; public <r0> = ") + rule).c_str()).get(),
+            determinized);
+    };
+    for (const char* rule : {"/1/ ask | /9/ ask now;", "ask (/1/ <NULL> | /9/ now);"}) {
+        for (const bool determinized : {false, true}) {
+            SCOPED_TRACE(std::string(rule) + (determinized ? " determinized" : ""));
+            use("ask;", determinized);
+            const ModelScore atEnd = costOf({"ask"});
+            const ModelScore beforeText = costOf({"ask", "a"});
+            const ModelScore beforeRule = costOf({"ask", "ask"});
+            use(rule, determinized);
+            const ModelScore weight = costOf({"ask"}) - atEnd;
+            EXPECT_GT(weight, ModelScore(0));
+            EXPECT_EQ(costOf({"ask", "a"}) - beforeText, weight);
+            EXPECT_EQ(costOf({"ask", "ask"}) - beforeRule, weight + weight);
+
+            // The look-ahead says what the arcs cost.
+            const Array<unsigned int> words{lm->vocab->getIndex("a"), lm->vocab->getIndex("ask")};
+            const Ref<FsmArcIterator> start = fsm->arcs(fsm->initial());
+            for (bool more = start->seekLabel(words[1]); more; more = start->nextArc(true)) {
+                const Ref<FsmArcIterator> inside = fsm->arcs(start->next);
+                Array<ModelScore> costs;
+                inside->minCost(words, costs);
+                for (int i = 0; i < words.size(); ++i) {
+                    EXPECT_EQ(costs[i], inside->seekLabel(words[i]) ? inside->cost : WORSTSCORE);
+                }
+            }
+        }
+    }
+}
+
+TEST_F(FsmHybridTest, costsTheSameDeterminized) {
+    for (unsigned seed = 1; seed <= 40; ++seed) {
+        const NamedRules rules = Generator(seed).rules();
+        const Ref<GrammarSet> weighted(new GrammarSet);
+        const Ref<IRuleGrammar> grammar = RuleGrammar::construct("g", weighted.get());
+        for (const auto& [name, rule] : rules) grammar->setRule(name.c_str(), rule.get(), true);
+        for (const char* name : {"r0", "r1"}) grammar->setEnabled(name, true);
+        std::vector<ModelScore> costs[2];
+        for (const bool determinized : {false, true}) {
+            fsm->setGrammarSet(weighted.get(), determinized);
+            for (const Sentence& sentence : allSentences(3)) {
+                ModelScore least = WORSTSCORE;
+                Path states{fsm->initial()};
+                forEachPath(*fsm, sentence, states, ModelScore(0),
+                            [&](const Path&, ModelScore cost) { least = min(least, cost); });
+                costs[determinized].push_back(least);
+            }
+        }
+        ASSERT_EQ(costs[0], costs[1]) << seed;
+    }
+}
+
 TEST_F(FsmHybridTest, startsAfterATextualContext) {
     const auto start = [&](const Array<String>& words) {
         fsm->setInitialState(words);
