@@ -305,6 +305,11 @@ Ref<OuterGrammarEntryPoint<State>> FsmHybridTemplate<State>::getOuterGrammarEntr
     if (known != outerEntryPoints_.none) return outerEntryPoints_.valueAt(known);
 
     const Ref<EntryPoint> entry(new EntryPoint);
+    if (!outerGrammarFsm_) {
+        // The state is from before the outer grammars were removed.
+        entry->outerArcs = new FsmArrayArcIterator;
+        return entry;
+    }
     const Ref<FsmArcIterator> arcs = outerGrammarFsm_->arcs(outerState);
     const Ref<FsmArrayArcIterator> all(checkedCast<FsmArrayArcIterator>(arcs.get()));
     const Ref<FsmArrayArcIterator> others(new FsmArrayArcIterator);

@@ -435,6 +435,8 @@ void RecognizerContextDictation::setGrammarToLmTransition(String token,
                                                           String word) {
     ensureInactive();
     requireHybrid(kNoOuterGrammars).setGrammarToLmTransition(token, lmContext, word);
+    // The token is no word of the outer grammars, and the caches know its arcs as such.
+    outerContentId_ = kNotHandedOver;
 }
 
 }  // namespace QEL

@@ -287,7 +287,19 @@ TYPED_TEST(OuterGrammarTest, letsRulesStandInsideTextInsideRules) {
               "RuleToken(\"c\")])), RuleToken(\"a\")]))]))");
     EXPECT_EQ(bestOf(*this->fsm, {"note", "c"}).cost, WORSTSCORE);
 
+    // States from before lead nowhere, or on in the text.
+    Path states{this->fsm->initial()};
+    for (const char* word : {"note", "b"}) {
+        const Ref<FsmArcIterator> arcs = this->fsm->arcs(states.back());
+        ASSERT_TRUE(arcs->seekLabel(this->lm->vocab->getIndex(word)));
+        states.pushBack(arcs->next);
+    }
     this->fsm->setOuterGrammarSet(nullptr);
+    if (std::is_same_v<TypeParam, FsmHybrid3o>) {  // The other one numbers its states anew.
+        EXPECT_FALSE(this->fsm->arcs(states[0])->begin());
+        EXPECT_FALSE(this->fsm->arcs(states[1])->begin());
+        EXPECT_TRUE(this->fsm->arcs(states[2])->begin());
+    }
     EXPECT_EQ(bestOf(*this->fsm, {"a"}).cost, cost({"a"}) + cost({"a", "</s>"}));
 }
 

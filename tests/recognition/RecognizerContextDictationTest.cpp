@@ -218,6 +218,19 @@ TEST_F(DictationTest, hearsGrammarsInsideTheText) {
               "Context doesn't support outer grammar recognition.");
 }
 
+TEST_F(DictationTest, hearsTextInsideAGrammarWhenToldLater) {
+    use(makeModel({{"four"}, {"seven", "two"}}),
+        [](LanguageModel* lm) { return new FsmHybrid3o(lm); });
+    const auto token = [](const char* text) {
+        return Ref<IRule>(RuleToken::construct(text).get());
+    };
+    const Ref<GrammarSet> grammars = grammarsWith("g", {token("four"), token("TEXT")});
+    context->setOuterGrammars(grammars.get());
+    EXPECT_NE(activateAndHear("four-seven-two"), "four seven two ");
+    context->setGrammarToLmTransition("TEXT", {}, String());
+    EXPECT_EQ(activateAndHear("four-seven-two"), "four seven two ");
+}
+
 TEST_F(DictationTest, leavesOutWordsWhoseDerivedSoundsItLacks) {
     class ForeignBuilder : public PronBuilder {
     public:
