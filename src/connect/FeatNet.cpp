@@ -4,8 +4,11 @@ namespace QEL {
 
 namespace {
 
-short shorten(int value, int shift, int lowest) {
-    return static_cast<short>(std::clamp(value >> shift, lowest, ShortLayer::kHighest));
+/// To the nearest.
+int shiftRight(int value, int bits) { return ((value >> (bits - 1)) + 1) >> 1; }
+
+short shorten(int value, int bits, int lowest) {
+    return static_cast<short>(std::clamp(shiftRight(value, bits), lowest, ShortLayer::kHighest));
 }
 
 }  // namespace
@@ -77,9 +80,9 @@ void FeatNet::evaluate() {
     for (int d = 0; d < layers_.filters.size(); ++d) {
         const ShortLayer& layer = layers_.filters[d];
         layer.evaluate(courses_.data() + d * courseN_, sums_.data());
-        const int shift = layer.getWeightBits() + kSourceBits - kInputBits;
+        const int bits = layer.getWeightBits() + kSourceBits - kInputBits;
         for (int u = 0; u < layer.getUnitN(); ++u) {
-            *value++ = shorten(sums_[u], shift, -ShortLayer::kHighest);
+            *value++ = shorten(sums_[u], bits, -ShortLayer::kHighest);
         }
     }
     for (const ShortLayer& layer : layers_.hidden) {
@@ -103,9 +106,9 @@ bool FeatNet::nextFrame() {
     }
     const int dimN = static_cast<int>(getDimN());
     const int* sums = sums_.data() + place * dimN;
-    const int shift = layers_.last.getWeightBits() + kInputBits - 16;
+    const int bits = layers_.last.getWeightBits() + kInputBits - 16;
     int* out = nextOutput(getDimN());
-    for (int i = 0; i < dimN; ++i) out[i] = sums[i] >> shift;
+    for (int i = 0; i < dimN; ++i) out[i] = shiftRight(sums[i], bits);
     return true;
 }
 

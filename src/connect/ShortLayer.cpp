@@ -173,7 +173,7 @@ ShortLayer::ShortLayer(const Matrix<float>& rows, int inputBits) {
             short* const row = weights.data() + u * inputN;
             for (int k = 0; k < inputN; ++k) {
                 const float weight = std::nearbyint(std::ldexp(rows[u][k], bits));
-                fits = fits && std::abs(weight) <= kHighest;
+                fits = fits && std::abs(weight) <= SHRT_MAX;
                 row[k] = saturate<short>(weight);
             }
             const float bias = std::nearbyint(std::ldexp(rows[u][inputN], inputBits + bits));

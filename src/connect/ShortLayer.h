@@ -10,9 +10,10 @@ namespace QEL {
 /// processor gives the same. Never changes, so threads may share one.
 class ShortLayer {
 public:
-    /// The greatest input; the least one is its opposite.
-    static constexpr int kHighest = 32767;
-    static constexpr int kLeastWeightBits = 4;
+    /// The greatest input; the least one is its opposite. With all 16 bits, weights would have to be
+    /// so coarse for the sums that results were worse.
+    static constexpr int kHighest = 8191;
+    static constexpr int kLeastWeightBits = 7;
     /// The size of an array with room for all that is read or written.
     static constexpr int padded(int n) { return (n + 7) / 8 * 8; }
 

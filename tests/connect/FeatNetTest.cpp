@@ -47,7 +47,7 @@ TEST(ShortLayer, givesTheSumsOfTheSlowProduct) {
             Matrix<float> m(unitN, inputN + 1);
             // Quarters are exact.
             for (float& x : m.block()) x = static_cast<float>(draw(20)) / 4;
-            const ShortLayer layer(m, 12);
+            const ShortLayer layer(m, 10);
             for (const int share : {0, 1, 10}) {
                 std::vector<short> in(static_cast<std::size_t>(inputN + 1), 0);
                 for (int k = 0; k < inputN; ++k) {
@@ -60,7 +60,7 @@ TEST(ShortLayer, givesTheSumsOfTheSlowProduct) {
                 std::vector<int> sums(static_cast<std::size_t>(unitN));
                 layer.evaluate(in.data(), sums.data());
                 for (int u = 0; u < unitN; ++u) {
-                    double sum = static_cast<double>(m[u][inputN]) * 4096;
+                    double sum = static_cast<double>(m[u][inputN]) * 1024;
                     for (int k = 0; k < inputN; ++k) {
                         sum += static_cast<double>(m[u][k]) * in[static_cast<std::size_t>(k)];
                     }
@@ -78,9 +78,10 @@ TEST(ShortLayer, keepsItsStoredForm) {
                                          short{0}, short{-32768}, short{4});
     EXPECT_EQ(bodyOf(ShortLayer::read(streamOver(body).get())), body);
     // As fine as 16 bits allow.
-    EXPECT_EQ(bodyOf(layerOf(12, {{0.5f, 0, 1}})),
-              streamBytes(1, 2, 15, 1 << 27, short{1 << 14}, short{0}));
+    EXPECT_EQ(bodyOf(layerOf(FeatNet::kInputBits, {{0.5f, 0, 1}})),
+              streamBytes(1, 2, 15, 1 << 25, short{1 << 14}, short{0}));
 
+    const short h = 32767;
     const struct {
         const char* what;
         std::string bytes;
@@ -90,16 +91,16 @@ TEST(ShortLayer, keepsItsStoredForm) {
         {"negative size", streamBytes(-1, -1, 12, 0, short{0})},
         {"gigabytes", streamBytes(0x7FFFFFFF, 65536, 12)},
         {"too many inputs", streamBytes(1, 65537, 12)},
-        {"coarse weights", streamBytes(1, 1, 3, 0, short{0})},
+        {"coarse weights", streamBytes(1, 1, 6, 0, short{0})},
         {"shift beyond the sum", streamBytes(1, 1, 32, 0, short{0})},
         {"bias without room for a product", streamBytes(1, 1, 12, 0x7FFFFFFF, short{1})},
-        {"sum beyond 32 bits", streamBytes(1, 3, 12, 0, short{32767}, short{-32768}, short{32767})},
+        {"sum beyond 32 bits", streamBytes(1, 9, 12, 0, h, h, h, h, h, h, h, h, short{-32768})},
     };
     for (const auto& c : cases) {
         EXPECT_THROW(ShortLayer::read(streamOver(c.bytes).get()), IOException) << c.what;
     }
-    EXPECT_THROW(layerOf(12, {{4096, 0}}), IllegalArgumentException);
-    EXPECT_THROW(layerOf(12, {{NAN, 0}}), IllegalArgumentException);
+    EXPECT_THROW(layerOf(FeatNet::kInputBits, {{4096, 0}}), IllegalArgumentException);
+    EXPECT_THROW(layerOf(FeatNet::kInputBits, {{NAN, 0}}), IllegalArgumentException);
 }
 
 /// Each sample is a frame.
@@ -112,8 +113,8 @@ Ref<FeatNet> hundredsTensAndOnes(int stepN = 1) {
     FeatNet::Layers layers{
         {layerOf(FeatNet::kSourceBits, {{k, 0, 0, 0}, {0, k, 0, 0}, {0, 0, k, 0}})},
         {},
-        layerOf(12, {{100, 10, 1, 0}})};
-    if (stepN == 2) layers.last = layerOf(12, {{100, 10, 1, 0}, {1, 10, 100, 0}});
+        layerOf(FeatNet::kInputBits, {{100, 10, 1, 0}})};
+    if (stepN == 2) layers.last = layerOf(FeatNet::kInputBits, {{100, 10, 1, 0}, {1, 10, 100, 0}});
     return new FeatNet(singleValues().get(), 1, stepN, layers);
 }
 
@@ -173,18 +174,18 @@ TEST(FeatNet, takesFramesAsSoonAsTheyCome) {
 TEST(FeatNet, limitsHiddenValues) {
     // 1/8 of the value; then twice this and its opposite; then the former less the latter, and 9.
     const FeatNet::Layers layers{{layerOf(FeatNet::kSourceBits, {{0.125f, 0}})},
-                                 {layerOf(12, {{2, 0}, {-2, 0}})},
-                                 layerOf(12, {{1, -1, 0}, {0, 0, 9}})};
+                                 {layerOf(FeatNet::kInputBits, {{2, 0}, {-2, 0}})},
+                                 layerOf(FeatNet::kInputBits, {{1, -1, 0}, {0, 0, 9}})};
     const Ref<FeatNet> net(new FeatNet(singleValues().get(), 0, 1, layers));
-    const int highest = 8 * kOne - 16;
+    const int highest = 8 * kOne - 64;
     EXPECT_THAT(
         valuesOf(net.get(), {4, -8, 40, -400}),
         ElementsAre(kOne, 9 * kOne, -2 * kOne, 9 * kOne, highest, 9 * kOne, -highest, 9 * kOne));
 }
 
 TEST(FeatNet, refusesLayersThatDontFit) {
-    const ShortLayer one = layerOf(12, {{1, 0}});
-    const ShortLayer two = layerOf(12, {{1, 1, 0}});
+    const ShortLayer one = layerOf(FeatNet::kInputBits, {{1, 0}});
+    const ShortLayer two = layerOf(FeatNet::kInputBits, {{1, 1, 0}});
     const struct {
         const char* what;
         int aheadN;
@@ -198,7 +199,10 @@ TEST(FeatNet, refusesLayersThatDontFit) {
         {"first layer", 0, 1, {{one}, {two}, one}},
         {"last layer", 0, 1, {{one}, {one}, two}},
         {"no step", 0, 0, {{one}, {}, one}},
-        {"step beyond the filters", 0, 2, {{two}, {}, layerOf(12, {{1, 0}, {1, 0}})}},
+        {"step beyond the filters",
+         0,
+         2,
+         {{two}, {}, layerOf(FeatNet::kInputBits, {{1, 0}, {1, 0}})}},
         {"values for half a step", 1, 2, {{two}, {}, one}},
     };
     for (const auto& c : cases) {
@@ -215,9 +219,9 @@ Ref<Feature> randomNet() {
     FeatNet::Layers layers;
     for (int d = 0; d < 4; ++d)
         layers.filters.pushBack(randomLayer(random, 3, 5, FeatNet::kSourceBits, 0.02));
-    layers.hidden.pushBack(randomLayer(random, 13, 12, 12, 1));
-    layers.hidden.pushBack(randomLayer(random, 9, 13, 12, 1));
-    layers.last = randomLayer(random, 6, 9, 12, 1);
+    layers.hidden.pushBack(randomLayer(random, 13, 12, FeatNet::kInputBits, 1));
+    layers.hidden.pushBack(randomLayer(random, 9, 13, FeatNet::kInputBits, 1));
+    layers.last = randomLayer(random, 6, 9, FeatNet::kInputBits, 1);
     const Ref<Feature> net(new FeatNet(adc.get(), 2, 2, layers));
     net->setName("net");
     return net;
@@ -226,7 +230,7 @@ Ref<Feature> randomNet() {
 TEST(FeatNet, isTheSameOnEveryProcessorAndStored) {
     FeatAdc::registerClassForDeserialization();
     FeatNet::registerClassForDeserialization();
-    EXPECT_EQ(checksum(framesOf(randomNet().get(), babble(32000), 16000)), 372447778u);
+    EXPECT_EQ(checksum(framesOf(randomNet().get(), babble(32000), 16000)), 1524644823u);
     expectStoredAsItIs(randomNet);
 }
 
