@@ -180,7 +180,8 @@ bool ConnectorTcp::open() {
         if (logger_) logger_->logging("ConnectorTcp::run() -> %s", line);
     };
     log("Socket::getAddressByHostName() [START]");
-    const std::uint32_t address = Socket::getAddressByHostName(server_.host.c_str());
+    // `connect` closes the socket when the time is up.
+    const std::uint32_t address = socket_->getAddressByHostName(server_.host.c_str(), -1);
     if (address == 0) {
         result_ = SERVER_NOT_FOUND;
         log("Socket::getAddressByHostName() [END] => [SERVER_NOT_FOUND]");

@@ -133,7 +133,8 @@ Ref<Socket> HttpClient::connect_(const Route& route) {
     receivedCount_ = readCount_ = 0;
     const bool hasProxy = !route.proxyHost.empty();
     const std::string& host = hasProxy ? route.proxyHost : route.relayHost;
-    const std::uint32_t address = Socket::getAddressByHostName(host.c_str());
+    const int limit = static_cast<int>(std::min<unsigned>(timeoutMs_, INT_MAX));
+    const std::uint32_t address = socket->getAddressByHostName(host.c_str(), limit ? limit : -1);
     if (address == 0) {
         fail(hasProxy ? Connector::PROXY_SERVER_NOT_FOUND : Connector::HTTP_SERVER_NOT_FOUND,
              nullptr);

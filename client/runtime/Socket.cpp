@@ -1,6 +1,5 @@
 #include "client/runtime/Socket.h"
 
-#include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -13,6 +12,7 @@
 #include <chrono>
 #include <climits>
 
+#include "base/os/linux/HostLookup.h"
 #include "client/runtime/Logger.h"
 
 namespace ORV {
@@ -62,21 +62,15 @@ void Socket::close() {
     if (descriptor_ >= 0) ::shutdown(descriptor_, SHUT_RDWR);
 }
 
-std::uint32_t Socket::getAddressByHostName(const char* name) {
+std::uint32_t Socket::getAddressByHostName(const char* name, int timeoutMs) const {
     char localHost[256] = "";
     if (!name) {
         ::gethostname(localHost, sizeof localHost - 1);
         name = localHost;
     }
-    addrinfo hints{};
-    hints.ai_family = AF_INET;
-    hints.ai_socktype = SOCK_STREAM;
-    addrinfo* found = nullptr;
-    if (::getaddrinfo(name, nullptr, &hints, &found) != 0 || !found) return 0;
-    const std::uint32_t address =
-        reinterpret_cast<const sockaddr_in*>(found->ai_addr)->sin_addr.s_addr;
-    ::freeaddrinfo(found);
-    return address;
+    return QEL::HostLookup::find(name, [this, timeoutMs](int descriptor) {
+        return wait(descriptor, POLLIN, timeoutMs) == Wait::Ready;
+    });
 }
 
 Socket::Wait Socket::wait(int descriptor, short events, int timeoutMs) const {

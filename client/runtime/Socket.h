@@ -18,7 +18,8 @@ public:
     ~Socket() override;
 
     /// The first IPv4 address in network byte order, 0 when there is none. Null is the local host.
-    static std::uint32_t getAddressByHostName(const char* name);
+    /// A negative time is no limit.
+    std::uint32_t getAddressByHostName(const char* name, int timeoutMs) const;
 
     /// Tries again for the longer of this time and 10 seconds, unless the network says that it is
     /// no use.

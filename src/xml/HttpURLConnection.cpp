@@ -14,7 +14,8 @@ namespace QEL {
 
 namespace {
 
-constexpr int kMaxSilenceMs = 30000;
+/// For the whole answer: whoever reads a grammar keeps the host waiting.
+constexpr int kMaxTimeMs = 60000;
 constexpr std::string_view kResponseStart = "HTTP/1.";
 
 bool hasControlCharacter(const String& text) {
@@ -43,8 +44,8 @@ String toText(const MessageHeader& header) {
 void HttpURLConnection::connect() {
     const int port = url_->getPort() < 1 ? getDefaultPort() : url_->getPort();
     const Ref<Socket> socket(new Socket(Socket::Kind0));
-    socket->setTimeLimit(kMaxSilenceMs);
-    socket->connect(InetAddress::getByName(url_->getHost()), port);
+    socket->setTimeLimit(kMaxTimeMs);
+    socket->connect(InetAddress::getByName(url_->getHost(), kMaxTimeMs), port);
     input_ = PushbackInputStream::construct(socket->getInputStream().get(),
                                             static_cast<int>(kResponseStart.size()));
     output_ = socket->getOutputStream();

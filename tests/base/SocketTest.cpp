@@ -1,10 +1,15 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <poll.h>
 
+#include <chrono>
 #include <string>
 #include <thread>
 
 #include "base/Exception.h"
 #include "base/MessageOf.h"
+#include "base/SlowNameServer.h"
+#include "base/os/linux/HostLookup.h"
 #include "base/os/linux/Socket.h"
 
 namespace QEL {
@@ -64,6 +69,21 @@ TEST(Socket, hearsNoPeerForEver) {
     c.client->setTimeLimit(10);
     EXPECT_EQ(messageOf([&] { c.client->recv(&byte, 1); }), "Socket: Peer is silent");
 
+    Connection trickle;
+    std::thread dripping([&] {
+        messageOf([&] {
+            while (true) {
+                trickle.peer->send("x", 1);
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            }
+        });
+    });
+    trickle.client->setTimeLimit(50);
+    EXPECT_THAT(messageOf([&] { trickle.client->getInputStream()->read(&byte, 1); }),
+                testing::StartsWith("Socket: Peer is"));
+    trickle.client->close();
+    dripping.join();
+
     Connection endless;
     std::thread sender([&] {
         const std::string much(1 << 20, 'x');
@@ -75,6 +95,22 @@ TEST(Socket, hearsNoPeerForEver) {
               "SocketStream: too much data");
     endless.client->close();
     sender.join();
+}
+
+TEST(HostLookup, goesOnWhereTheLastOneGaveUp) {
+    const SlowNameServer server;
+    const std::uint32_t local = InetAddress::getByName("127.0.0.1").getAddress();
+    EXPECT_EQ(messageOf([] { InetAddress::getByName("slow.test", 1); }), "Socket: Host not found");
+    EXPECT_EQ(HostLookup::find("slow.test",
+                               [](int descriptor) {
+                                   SlowNameServer::answer();
+                                   pollfd waiting{descriptor, POLLIN, 0};
+                                   return ::poll(&waiting, 1, 10000) == 1;
+                               }),
+              local);
+    EXPECT_EQ(SlowNameServer::lookUpN, 1);
+    EXPECT_EQ(InetAddress::getByName("slow.test").getAddress(), local);
+    EXPECT_EQ(SlowNameServer::lookUpN, 2);
 }
 
 TEST(Socket, namesWhatFailed) {

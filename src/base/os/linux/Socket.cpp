@@ -1,22 +1,31 @@
 #include "base/os/linux/Socket.h"
 
-#include <netdb.h>
 #include <netinet/in.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/time.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
-#include <cstring>
+#include <climits>
 #include <utility>
 
 #include "base/Exception.h"
 #include "base/SocketStreams.h"
+#include "base/os/linux/HostLookup.h"
 
 namespace QEL {
 
 namespace {
+
+using Clock = std::chrono::steady_clock;
+
+/// Rounded up, and at least 0.
+int msUntil(Clock::time_point end) {
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()).count();
+    return static_cast<int>(std::clamp<long long>(left, 0, INT_MAX));
+}
 
 /// Calls the system again as long as a signal interrupts it.
 template <class Call>
@@ -42,10 +51,16 @@ bool makeAddress(sockaddr_in& to, const InetAddress& address, int port) {
     return port >= 0 && port <= 0xFFFF;
 }
 
+/// A negative time is no limit.
+bool waitFor(int descriptor, short events, int maxMs) {
+    const auto end = Clock::now() + std::chrono::milliseconds(maxMs);
+    pollfd waiting{descriptor, events, 0};
+    return uninterrupted([&] { return ::poll(&waiting, 1, maxMs < 0 ? -1 : msUntil(end)); }) == 1;
+}
+
 /// A connect that a signal interrupts goes on by itself and must not be called again.
-bool finishConnect(int descriptor) {
-    pollfd waiting{descriptor, POLLOUT, 0};
-    if (uninterrupted([&] { return ::poll(&waiting, 1, -1); }) != 1) return false;
+bool finishConnect(int descriptor, int maxMs) {
+    if (!waitFor(descriptor, POLLOUT, maxMs)) return false;
     int error = 0;
     socklen_t size = sizeof error;
     return ::getsockopt(descriptor, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0;
@@ -53,18 +68,13 @@ bool finishConnect(int descriptor) {
 
 }  // namespace
 
-InetAddress InetAddress::getByName(const String& host) {
-    addrinfo hints{};
-    hints.ai_family = AF_INET;
-    hints.ai_socktype = SOCK_STREAM;
-    addrinfo* found = nullptr;
-    if (::getaddrinfo(host.utf8(), nullptr, &hints, &found) != 0 || !found) {
-        QEL_THROW(Exception, "Socket: Host not found");
-    }
-    sockaddr_in address{};
-    std::memcpy(&address, found->ai_addr, sizeof address);
-    ::freeaddrinfo(found);
-    return InetAddress(address.sin_addr.s_addr);
+InetAddress InetAddress::getByName(const String& host) { return getByName(host, -1); }
+
+InetAddress InetAddress::getByName(const String& host, int maxMs) {
+    const std::uint32_t address = HostLookup::find(
+        host.utf8(), [maxMs](int descriptor) { return waitFor(descriptor, POLLIN, maxMs); });
+    if (address == 0) QEL_THROW(Exception, "Socket: Host not found");
+    return InetAddress(address);
 }
 
 String InetAddress::getAsDotSeparatedNumbers() const {
@@ -94,9 +104,10 @@ Ref<Socket> Socket::construct(const InetAddress& address, int port) {
 void Socket::connect(const InetAddress& address, int port) {
     sockaddr_in to;
     const int descriptor = descriptor_.number;
+    limitWait();
     if (!makeAddress(to, address, port) ||
         (::connect(descriptor, reinterpret_cast<sockaddr*>(&to), sizeof to) != 0 &&
-         (errno != EINTR || !finishConnect(descriptor)))) {
+         (errno != EINTR || !finishConnect(descriptor, deadline_ ? msUntil(*deadline_) : -1)))) {
         QEL_THROW(Exception, "Socket: Connect failed");
     }
     recordLocalEnd();
@@ -134,12 +145,16 @@ Ref<Socket> Socket::accept() {
     return new Socket(descriptor, InetAddress(peer.sin_addr.s_addr), ntohs(peer.sin_port));
 }
 
-void Socket::setTimeLimit(int ms) {
+void Socket::setTimeLimit(int ms) { deadline_ = Clock::now() + std::chrono::milliseconds(ms); }
+
+void Socket::limitWait() const {
+    if (!deadline_) return;
+    const int ms = msUntil(*deadline_);
+    if (ms == 0) QEL_THROW(Exception, "Socket: Peer is too slow");
     const timeval limit{ms / 1000, ms % 1000 * 1000};
     for (const int option : {SO_SNDTIMEO, SO_RCVTIMEO}) {
         ::setsockopt(descriptor_.number, SOL_SOCKET, option, &limit, sizeof limit);
     }
-    hasTimeLimit_ = true;
 }
 
 void Socket::send(const void* data, unsigned int n) {
@@ -147,6 +162,7 @@ void Socket::send(const void* data, unsigned int n) {
     if (isClosed()) QEL_THROW(Exception, "Socket: Bad socket descriptor");
     const char* bytes = static_cast<const char*>(data);
     while (n > 0) {
+        limitWait();
         const ssize_t count =
             uninterrupted([&] { return ::send(descriptor_.number, bytes, n, MSG_NOSIGNAL); });
         if (count < 0) QEL_THROW(Exception, "Socket: Send failed");
@@ -157,8 +173,9 @@ void Socket::send(const void* data, unsigned int n) {
 
 int Socket::recv(void* buffer, unsigned int n) {
     if (n == 0) return 0;
+    limitWait();
     const ssize_t count = uninterrupted([&] { return ::recv(descriptor_.number, buffer, n, 0); });
-    if (count == -1 && errno == EAGAIN && hasTimeLimit_) {
+    if (count == -1 && errno == EAGAIN && deadline_) {
         QEL_THROW(Exception, "Socket: Peer is silent");
     }
     if (count == -1 && errno != EAGAIN) QEL_THROW(Exception, "Socket: Recv failed");

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
+#include <optional>
 
 #include "base/IInputStream.h"
 #include "base/IOutputStream.h"
@@ -16,6 +18,8 @@ public:
     /// In network byte order.
     explicit InetAddress(std::uint32_t address) : address_(address) {}
     static InetAddress getByName(const String& host);
+    /// Waits at most this time for an answer.
+    static InetAddress getByName(const String& host, int maxMs);
 
     String getAsDotSeparatedNumbers() const;
     std::uint32_t getAddress() const { return address_; }
@@ -42,7 +46,7 @@ public:
     void listen(int backlog);
     virtual Ref<Socket> accept();
 
-    /// How long connecting, sending and receiving wait for the peer before they fail.
+    /// How long all connecting, sending and receiving may take from here on, before it fails.
     void setTimeLimit(int ms);
     /// Sends all bytes.
     void send(const void* data, unsigned int n);
@@ -73,11 +77,13 @@ private:
 
     Socket(int descriptor, const InetAddress& peer, int port);
     void recordLocalEnd();
+    /// Has the next call of the system end in time.
+    void limitWait() const;
 
     Descriptor descriptor_;
     InetAddress address_;
     int port_ = 0;
-    bool hasTimeLimit_ = false;
+    std::optional<std::chrono::steady_clock::time_point> deadline_;
 };
 
 /// Waits for connections to this machine.

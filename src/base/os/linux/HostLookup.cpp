@@ -1,0 +1,115 @@
+#include "base/os/linux/HostLookup.h"
+
+#include <dlfcn.h>
+#include <netdb.h>
+#include <netinet/in.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+namespace QEL {
+
+namespace {
+
+std::uint32_t lookUp(const char* host, int flags) {
+    addrinfo hints{};
+    hints.ai_family = AF_INET;
+    hints.ai_socktype = SOCK_STREAM;
+    hints.ai_flags = flags;
+    addrinfo* found = nullptr;
+    if (::getaddrinfo(host, nullptr, &hints, &found) != 0 || !found) return 0;
+    sockaddr_in address{};
+    std::memcpy(&address, found->ai_addr, sizeof address);
+    ::freeaddrinfo(found);
+    return address.sin_addr.s_addr;
+}
+
+/// All that the thread needs.
+struct Job {
+    explicit Job(const std::string& host) : host(host) {}
+    Job(const Job&) = delete;
+    Job& operator=(const Job&) = delete;
+    ~Job() {
+        if (done >= 0) ::close(done);
+    }
+
+    void run() {
+        address = lookUp(host.c_str(), 0);
+        isDone = true;
+        const std::uint64_t one = 1;
+        (void)!::write(done, &one, sizeof one);
+    }
+
+    const std::string host;
+    const int done = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);  ///< Readable in the end.
+    const pid_t process = ::getpid();  ///< In a copy of it, the thread is missing.
+    std::atomic<std::uint32_t> address{0};
+    std::atomic<bool> isDone{false};
+};
+
+/// Those that were left behind. Never destroyed, since their threads may outlast everything.
+class Orphans {
+public:
+    static Orphans& get() {
+        static Orphans& orphans = *new Orphans;
+        return orphans;
+    }
+
+    void add(const std::shared_ptr<Job>& job) {
+        const std::lock_guard lock(mutex_);
+        jobs_.push_back(job);
+    }
+    /// Null when nobody looks for this host any more.
+    std::shared_ptr<Job> take(const std::string& host) {
+        const std::lock_guard lock(mutex_);
+        std::erase_if(jobs_, [](const auto& j) { return j->isDone || j->process != ::getpid(); });
+        const auto found = std::find_if(jobs_.begin(), jobs_.end(),
+                                        [&](const auto& j) { return j->host == host; });
+        if (found == jobs_.end()) return nullptr;
+        const std::shared_ptr<Job> job = *found;
+        jobs_.erase(found);
+        return job;
+    }
+
+private:
+    std::mutex mutex_;
+    std::vector<std::shared_ptr<Job>> jobs_;
+};
+
+/// The host may unload the library while a thread is still in it.
+void keepLibraryLoaded() {
+    Dl_info library;
+    if (::dladdr(reinterpret_cast<const void*>(&keepLibraryLoaded), &library) == 0) return;
+    ::dlopen(library.dli_fname, RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
+}
+
+}  // namespace
+
+std::uint32_t HostLookup::find(const std::string& host, const Wait& wait) {
+    if (const std::uint32_t address = lookUp(host.c_str(), AI_NUMERICHOST)) return address;
+    std::shared_ptr<Job> job = Orphans::get().take(host);
+    std::thread thread;
+    if (!job) {
+        job = std::make_shared<Job>(host);
+        thread = std::thread([job] { job->run(); });
+    }
+    if (wait(job->done)) {
+        if (thread.joinable()) thread.join();
+        return job->address;
+    }
+    if (thread.joinable()) {
+        keepLibraryLoaded();
+        thread.detach();
+    }
+    Orphans::get().add(job);
+    return 0;
+}
+
+}  // namespace QEL

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+
+namespace QEL {
+
+/// Looks up the address of a host. Nothing can interrupt the system when no name server answers, so
+/// a thread of its own does it, and is left behind by whoever has waited long enough. The next
+/// look-up of that name takes it over.
+class HostLookup {
+public:
+    /// Returns whether the descriptor has become readable. May return at any time.
+    using Wait = std::function<bool(int descriptor)>;
+
+    /// The first IPv4 address in network byte order, 0 when there is none or the wait ended early.
+    static std::uint32_t find(const std::string& host, const Wait& wait);
+};
+
+}  // namespace QEL
