@@ -26,7 +26,9 @@ struct Loss {
     int state;
     const char* text;
 };
+constexpr const char* kFarewell = "farewell";
 constexpr Loss kLosses[] = {
+    {kFarewell, ORV_DISCONNECTED, "Disconnected by force"},
     {"send", ORV_CANNOT_SEND, "Can't send data"},
     {"send_by_connect", ORV_CANNOT_SEND, "Can't send data for cancelled connecting"},
     {"recv", ORV_CANNOT_RECEIVE, "Can't receive data"},
@@ -49,12 +51,26 @@ ServerConnection::ServerConnection(std::unique_ptr<Connector> connector, HostEve
 int ServerConnection::connect(const std::string& server, const std::string& relay,
                               const std::string& proxy, const std::string& frame,
                               std::optional<std::string>& answer) {
+    {
+        const std::lock_guard lock(mutex_);
+        isOnTrial_ = true;
+    }
     const int result = connector_->connect(server.c_str(), relay.empty() ? nullptr : relay.c_str(),
                                            proxy.empty() ? nullptr : proxy.c_str(), frame.data(),
                                            static_cast<int>(frame.size()));
     const std::lock_guard lock(mutex_);
     answer = firstAnswer_;
     return result;
+}
+
+void ServerConnection::accept() {
+    std::string reason;
+    {
+        const std::lock_guard lock(mutex_);
+        isOnTrial_ = false;
+        reason.swap(earlyLoss_);
+    }
+    if (!reason.empty()) lose(reason);
 }
 
 void ServerConnection::disconnect() {
@@ -184,10 +200,9 @@ void ServerConnection::take(char type, const std::string& text) {
         case 'N':
             return tell(ORV_NOTIFICATION, text);
         case 'T':
-            isLost_ = true;
-            lossHandler_(*this);
+            noteLoss(kFarewell);
             connector_->disconnect();
-            return tell(ORV_DISCONNECTED, "Disconnected by force");
+            return lose(kFarewell);
         case 'D':
             return lose(text);
         default:
@@ -211,8 +226,15 @@ void ServerConnection::noteLoss(const std::string& reason) {
     isLost_ = true;
 }
 
+bool ServerConnection::holdBack(const std::string& reason) {
+    const std::lock_guard lock(mutex_);
+    if (isOnTrial_ && earlyLoss_.empty()) earlyLoss_ = reason;
+    return isOnTrial_;
+}
+
 void ServerConnection::lose(const std::string& reason) {
     noteLoss(reason);
+    if (holdBack(reason)) return queue_.announceNews();
     lossHandler_(*this);
     for (const Loss& loss : kLosses) {
         if (reason == loss.reason) events_.note({loss.state, loss.text});

@@ -37,9 +37,12 @@ public:
     ServerConnection(std::unique_ptr<Connector> connector, HostEvents& events,
                      UtteranceQueue& queue, LossHandler lossHandler);
 
-    /// Returns a `Connector::Result`, and when the server was reached its first answer.
+    /// Returns a `Connector::Result`, and when the server was reached its first answer. The host
+    /// doesn't hear how such a connection ends before `accept`: servers that refuse hang up.
     int connect(const std::string& server, const std::string& relay, const std::string& proxy,
                 const std::string& frame, std::optional<std::string>& answer);
+    /// To be called without locks, since it tells of a loss that came before.
+    void accept();
     /// Breaks a `connect` as well, also one that is still to come.
     void disconnect();
     bool isOpen() const { return !isLost_ && connector_->isConnected(); }
@@ -66,6 +69,7 @@ private:
     bool endLogin();
     void noteLoss(const std::string& reason);
     void lose(const std::string& reason);
+    bool holdBack(const std::string& reason);
     bool sendQuietly(const std::string& frames, bool isAnswerAwaited);
     bool logIn(const std::string& frame);
 
@@ -78,6 +82,8 @@ private:
 
     mutable std::mutex mutex_;  ///< Guards what follows.
     std::optional<std::string> firstAnswer_;
+    bool isOnTrial_ = false;  ///< Until `accept`.
+    std::string earlyLoss_;   ///< Why it was lost on trial.
     std::optional<Result> result_;
     Reply reply_{9, ""};
     std::string sendFailure_;

@@ -131,8 +131,12 @@ int ServerLink::connect_(const std::string& serverName, const std::string& gramm
 
     const Route route(serverName, settings);
     std::optional<std::string> answer;
-    const int result = connection->connect(serverName, settings.httpServerName,
-                                           settings.proxyServerName, frame, answer);
+    int result = connection->connect(serverName, settings.httpServerName, settings.proxyServerName,
+                                     frame, answer);
+    if (result == Connector::SERVER_CONNECT && isCancelled()) {
+        connection->disconnect();
+        result = Connector::SERVER_CONNECT_CANCEL;
+    }
     const auto tell = [&](int state, const std::string& text) {
         const bool isFailure = state != ORV_CONNECTED && state != ORV_CONNECTING_CANCELLED;
         if (isFailure) log_.report("ERROR: ", text);
@@ -199,7 +203,9 @@ int ServerLink::connect_(const std::string& serverName, const std::string& gramm
         return isRefused ? kRefused : kUnsuitable;
     }
     connection->setTimeoutEnabled(settings.timeoutEnabled);
-    if (open(connection)) return Connector::SERVER_CONNECT;
+    const bool isOpen = open(connection);
+    connection->accept();
+    if (isOpen) return Connector::SERVER_CONNECT;
     connection->disconnect();  // The host may have given up before there was a link to close.
     return Connector::SERVER_CONNECT_CANCEL;
 }

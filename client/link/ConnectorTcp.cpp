@@ -59,7 +59,7 @@ int ConnectorTcp::connect(const char* dsrServerName, const char* httpServerName,
             return result;
         }
         // Until the answer is there, `disconnect` still cancels the attempt.
-        const bool isAnswered = sendData(data, length, true);
+        const bool isAnswered = sendData(data, length, true) || answered_;
         const bool isCancelled = !connecting_.exchange(false);
         if (isAnswered) return SERVER_CONNECT;
         if (!isCancelled) return SERVER_CONNECT_ERROR;
@@ -125,14 +125,16 @@ bool ConnectorTcp::sendData(const char* data, int length, bool blocking) {
     }
     checkSendingData(tag, length - 5);
     expectReply(blocking);
-    answered_ = false;
-
-    // The answer to the connect frame is waited for with a limit. Until it is there, `connect`
-    // tells of a loss, not the listener.
+    // The answer to the connect frame is waited for with a limit. A server that is full may have
+    // given it already, and hung up.
     const bool isConnect = blocking && (tag == FrameTag::ConnectRelay || connecting_);
     const bool timeoutWasEnabled = timeoutEnabled_;
-    if (isConnect) timeoutEnabled_ = true;
-    if (!socket_->send(data, length, timeoutMs_)) {
+    if (isConnect) {
+        timeoutEnabled_ = true;
+    } else {
+        answered_ = false;
+    }
+    if (!socket_->send(data, length, timeoutMs_) && !isConnect) {
         errorOccurred_ = true;
         checkReceivedData('D');
         if (reportsLoss_.exchange(false)) {
@@ -147,14 +149,12 @@ bool ConnectorTcp::sendData(const char* data, int length, bool blocking) {
     if (blocking) {
         while (connected_ && !answered_ && !finished_) reply_->wait(200);
     }
-    if (!connected_ || (blocking && !answered_)) {
+    // What was answered counts, even if the server has hung up since.
+    if (blocking ? !answered_ : !connected_) {
         checkReceivedData('D');
         return end(false, " (waited, but disconnected)");
     }
-    if (isConnect) {
-        timeoutEnabled_ = timeoutWasEnabled;
-        reportsLoss_ = true;
-    }
+    if (isConnect) timeoutEnabled_ = timeoutWasEnabled;
     return end(true, "");
 }
 
@@ -238,9 +238,12 @@ void ConnectorTcp::receiveMessages() {
                              type, body.c_str());
         }
         checkReceivedData(type);
-        const bool isExpected = isReplyExpected();  // The next frame may be sent from here on.
+        // The next frame may be sent from here on.
+        const bool isExpected = isReplyExpected() || (type == 'I' && connecting_);
         report(type, body.c_str());
         if (isExpected && ((type >= '0' && type <= '9') || type == 'I')) {
+            // Until now, `connect` tells of a loss, not the listener.
+            if (connecting_) reportsLoss_ = true;
             answered_ = true;
             reply_->signal();
         }

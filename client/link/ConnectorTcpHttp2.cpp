@@ -199,7 +199,7 @@ bool ConnectorTcpHttp2::sendData(const char* data, int length, bool blocking) {
         // The relay may have answered without a reply of the server.
         if (!reply_->wait(200) && timeoutEnabled_ && isTimeoutOccurred()) lose("recv_timeout");
     }
-    if (connected_ && (answered_ || !blocking)) {
+    if (blocking ? answered_ : connected_) {
         end("[True]");
         return true;
     }

@@ -109,6 +109,20 @@ TEST(ConnectorTcp, reportsEveryWayToFail) {
     EXPECT_EQ(nameless.connect("no such host.invalid"), Connector::SERVER_NOT_FOUND);
 }
 
+TEST(ConnectorTcp, hearsWhatAServerSaysBeforeItHangsUp) {
+    for (int i = 0; i < 40; ++i) {
+        const bool isFull = i % 2 == 0;  // It doesn't even listen.
+        ScriptedServer server([isFull](auto& c) {
+            if (!isFull) c.receiveFrame();
+            c.send(message('I', "-7 (full)"));
+        });
+        Link link;
+        ASSERT_EQ(link.connect(server.name()), Connector::SERVER_CONNECT) << i;
+        EXPECT_EQ(link.messages.all().at(0), "I-7 (full)");
+        EXPECT_EQ(link.messages.waitFor(2).back(), "Drecv");
+    }
+}
+
 TEST(ConnectorTcp, reportsALostLink) {
     const struct {
         const char* reason;
