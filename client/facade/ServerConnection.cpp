@@ -103,6 +103,7 @@ bool ServerConnection::send(const std::string& frames) {
     if (frames[0] == FrameTag::UtteranceStart) {
         const std::lock_guard lock(mutex_);
         ++startN_;
+        result_ = std::nullopt;  // What came until now was for others.
     }
     const bool isSent = sendQuietly(frames, false);
     reportSendFailure();
@@ -141,11 +142,6 @@ void ServerConnection::reportSendFailure() {
 }
 
 // Results
-
-void ServerConnection::expectResult() {
-    const std::lock_guard lock(mutex_);
-    result_ = std::nullopt;
-}
 
 std::optional<ServerConnection::Result> ServerConnection::getResult() const {
     const std::lock_guard lock(mutex_);
@@ -192,7 +188,10 @@ void ServerConnection::take(char type, const std::string& text) {
         }
         case 'C': {
             const std::lock_guard lock(mutex_);
-            if (!endLogin()) ++confirmedN_;
+            if (endLogin()) return;
+            ++confirmedN_;
+            // It came before the server had heard of this utterance.
+            if (result_ && !result_->isSure && confirmedN_ >= startN_) result_ = std::nullopt;
             return;
         }
         case 'U':

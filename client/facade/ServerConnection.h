@@ -58,9 +58,7 @@ public:
     Reply execute(const std::string& command, const std::string& login);
     void reportSendFailure();
 
-    /// Forgets earlier results.
-    void expectResult();
-    /// The first one since then that is sure, or else the first.
+    /// Of the latest utterance that was begun: the first one that is sure, or else the first.
     std::optional<Result> getResult() const;
 
 private:

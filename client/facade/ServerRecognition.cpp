@@ -49,7 +49,6 @@ void ServerRecognition::process() {
         state_.queue.setLogger(samples);
         state_.logs.prepareSegmentedAudioLogFile(samples ? static_cast<int>(samples->getFrameRate())
                                                          : 0);
-        if (job->session.connection) job->session.connection->expectResult();
         state_.events.raise({ORV_RESULT_CREATED});
         const String text = exchange(*job);
         state_.events.deliver();

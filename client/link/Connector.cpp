@@ -150,7 +150,10 @@ void Connector::checkReceivedData(char type) {
 
     waitingCount_ = 0;  // Who answers has read all that was sent before.
     waitingEnd_ = now();
-    if (type == 'C') confirmsStarts_ = true;
+    if (type == 'C') {
+        confirmsStarts_ = true;
+        hasResult_ = false;  // A result before this one was for the utterance before.
+    }
     if (isResult) {
         resultIsDue_ = false;
         hasResult_ = true;

@@ -501,6 +501,38 @@ public:
     }
 };
 
+/// Whose server says what a test wants, when it wants it.
+class PuppetConnector : public ORV::ConnectorTcp {
+public:
+    PuppetConnector() : ConnectorTcp(false, nullptr) {}
+    bool isConnected() const override { return true; }
+    bool sendData(const char*, int, bool) override { return true; }
+    using ConnectorTcp::report;
+};
+
+TEST_F(ServerConnectionTest, takesNoResultForThatOfTheNextUtterance) {
+    for (const bool confirms : {false, true}) {
+        auto* const server = new PuppetConnector;
+        ORV::ServerConnection connection(std::unique_ptr<ORV::Connector>(server), events_, queue_,
+                                         countLoss_);
+        const auto begin = [&] { connection.send(ORV::makeFrame(1, "start")); };
+        begin();
+        if (confirms) server->report('C', "");
+        server->report('A', "first");
+        EXPECT_EQ(connection.getResult()->text, "first");
+        server->report('A', "first again");
+        begin();
+        EXPECT_FALSE(connection.getResult());
+        if (confirms) {
+            server->report('A', "first, for the third time");
+            server->report('C', "");
+            EXPECT_FALSE(connection.getResult());
+        }
+        server->report('A', "second");
+        EXPECT_EQ(connection.getResult()->text, "second");
+    }
+}
+
 TEST_F(ServerConnectionTest, knowsAtOnceThatACommandTookTooLong) {
     ORV::ServerConnection connection(std::make_unique<SilentConnector>(), events_, queue_,
                                      countLoss_);
@@ -529,7 +561,6 @@ TEST_F(ServerConnectionTest, tellsTheAnswerToALoginFromOthers) {
     ASSERT_EQ(connection.connect(server.name(), "", "", ORV::makeFrame(9, "x"), answer),
               ORV::Connector::SERVER_CONNECT);
     EXPECT_EQ(connection.execute("list", ORV::makeFrame(1, std::string(5, '\xFF'))).text, "done");
-    connection.expectResult();
     connection.send(ORV::makeFrame(1, "start"));
     while (!connection.getResult()) std::this_thread::yield();
     EXPECT_TRUE(connection.getResult()->isSure);

@@ -293,16 +293,17 @@ TEST(Connector, isNotDeceivedByAnswersThatNobodyAskedFor) {
     link.setTimeout(10);
     const auto utter = [&](const std::string& early, const std::string& late) {
         link.checkSendingData(1, 0);
-        for (const char type : "C" + early) link.checkReceivedData(type);
+        for (const char type : early) link.checkReceivedData(type);
         link.checkSendingData(12, 0);
         for (const char type : late) link.checkReceivedData(type);
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
         return !link.isTimeoutOccurred();
     };
-    EXPECT_TRUE(utter("A", "")) << "the result came before the end";
-    EXPECT_TRUE(utter("", "AAA"));
-    EXPECT_FALSE(utter("", "")) << "the server is silent";
-    EXPECT_FALSE(utter("00", "I0")) << "replies in place of the result";
+    EXPECT_TRUE(utter("CA", "")) << "the result came before the end";
+    EXPECT_TRUE(utter("C", "AAA"));
+    EXPECT_FALSE(utter("C", "")) << "the server is silent";
+    EXPECT_FALSE(utter("C00", "I0")) << "replies in place of the result";
+    EXPECT_FALSE(utter("AC", "")) << "once more the result of the utterance before";
 }
 
 TEST(Connector, knowsPrivateHosts) {
