@@ -145,6 +145,7 @@ OrvDsrsRecognizer::~OrvDsrsRecognizer() {
         action();
         m_->trace.logging("OrvDsrsRecognizer::~OrvDsrsRecognizer()%s [END]", step);
     };
+    m_->events.endNews();  // Before anything waits for the host to hear them.
     traced("", [&] {
         if (m_->queue.isLinked()) traced(" -> disconnect()", [&] { disconnect(false); });
         const char* const step = m_->queue.isRecorderAtWork() ? " -> pause()"

@@ -1,8 +1,18 @@
 #include "client/facade/HostEvents.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace ORV {
+
+namespace {
+
+constexpr int kMaxNewsN = 100;
+constexpr std::size_t kMaxNewsBytes = 1 << 20;
+
+std::size_t sizeOf(const HostEvent& event) { return event.body ? event.body->size() : 0; }
+
+}  // namespace
 
 thread_local CallMark* CallMark::top_ = nullptr;
 
@@ -48,23 +58,52 @@ bool HostEvents::setCallback(OrvResultEvent callback, void* user, OrvResultEvent
 
 void HostEvents::note(HostEvent event) {
     const std::lock_guard lock(notedMutex_);
-    noted_.push_back(std::move(event));
+    noted_.push_back({std::move(event), false});
+}
+
+void HostEvents::noteNews(HostEvent event) {
+    const std::lock_guard lock(notedMutex_);
+    if (!takesNews_) return;
+    if (event.state == ORV_RESULT_UPDATED) {
+        std::erase_if(
+            noted_, [](const Noted& n) { return n.isNews && n.event.state == ORV_RESULT_UPDATED; });
+    }
+    noted_.push_back({std::move(event), true});
+    // Of the others, the latest ones stay.
+    int count = 0;
+    std::size_t bytes = 0;
+    for (auto n = noted_.end(); n != noted_.begin();) {
+        if (!(--n)->isNews) continue;
+        bytes += sizeOf(n->event);
+        if (++count > 1 && (count > kMaxNewsN || bytes > kMaxNewsBytes)) n = noted_.erase(n);
+    }
+}
+
+void HostEvents::endNews() {
+    const std::lock_guard lock(notedMutex_);
+    takesNews_ = false;
+    std::erase_if(noted_, [](const Noted& n) { return n.isNews; });
 }
 
 void HostEvents::deliver() {
     if (CallMark::inCallback(owner_)) return;  // The delivery around this call goes on.
     if (getRole() == CallMark::Network) return leave_();
-    while (hasNoted() && callbackMutex_.try_lock()) {
-        const std::lock_guard lock(callbackMutex_, std::adopt_lock);
-        while (const auto event = pop()) run(*event);
+    Kind kind = Kind::Any;
+    while (hasNoted(kind) && callbackMutex_.try_lock()) {
+        {
+            const std::lock_guard lock(callbackMutex_, std::adopt_lock);
+            runNoted();
+        }
+        kind = Kind::NoNews;
     }  // Then look again: somebody may have noted one in the meantime.
+    if (kind == Kind::NoNews && hasNoted(Kind::Any)) leave_();
 }
 
 void HostEvents::raise(const HostEvent& event) {
     {
         const ApiMutex::GivenBack givenBack(apiMutex_);
         const std::lock_guard lock(callbackMutex_);
-        while (const auto earlier = pop()) run(*earlier);
+        runNoted();
         run(event);
     }
     deliver();
@@ -73,14 +112,28 @@ void HostEvents::raise(const HostEvent& event) {
 std::optional<HostEvent> HostEvents::pop() {
     const std::lock_guard lock(notedMutex_);
     if (noted_.empty()) return std::nullopt;
-    HostEvent event = std::move(noted_.front());
+    HostEvent event = std::move(noted_.front().event);
     noted_.pop_front();
     return event;
 }
 
-bool HostEvents::hasNoted() {
+bool HostEvents::hasNoted(Kind kind) {
     const std::lock_guard lock(notedMutex_);
-    return !noted_.empty();
+    return std::any_of(noted_.begin(), noted_.end(),
+                       [&](const Noted& n) { return kind == Kind::Any || !n.isNews; });
+}
+
+void HostEvents::runNoted() {
+    std::size_t count = 0;
+    {
+        const std::lock_guard lock(notedMutex_);
+        count = noted_.size();
+    }
+    for (; count > 0; --count) {
+        const auto event = pop();
+        if (!event) return;
+        run(*event);
+    }
 }
 
 void HostEvents::run(const HostEvent& event) {

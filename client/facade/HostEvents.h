@@ -66,17 +66,31 @@ public:
 
     /// Leaves the event for the next `deliver`. May be called under any lock.
     void note(HostEvent event);
+    /// The same for what a server sends as often as it likes. Of the results so far only the latest
+    /// one waits, and of notifications only the latest hundred.
+    void noteNews(HostEvent event);
+    /// Forgets such news, and all that is still to come.
+    void endNews();
     /// To be called without locks, after `note`. A host that is busy on another thread gets the
     /// events there, and so does the recognition thread what the network has brought: a host that
-    /// connects anew would end the thread that tells it of the loss.
+    /// connects anew would end the thread that tells it of the loss. News that come meanwhile are
+    /// left to that thread as well, or a quick server would never let the caller go.
     void deliver();
     /// Returns when the host has seen the event. Needs the caller to hold no lock but the API
     /// mutex.
     void raise(const HostEvent& event);
 
 private:
+    struct Noted {
+        HostEvent event;
+        bool isNews;
+    };
+
     std::optional<HostEvent> pop();
-    bool hasNoted();
+    enum class Kind { Any, NoNews };
+    bool hasNoted(Kind kind);
+    /// What waits now, with the callback's mutex.
+    void runNoted();
     void run(const HostEvent& event);
 
     const void* owner_;
@@ -87,8 +101,9 @@ private:
     std::recursive_mutex callbackMutex_;
     OrvResultEvent callback_ = nullptr;
     void* user_ = nullptr;
-    std::mutex notedMutex_;
-    std::deque<HostEvent> noted_;
+    std::mutex notedMutex_;  ///< Guards what follows.
+    std::deque<Noted> noted_;
+    bool takesNews_ = true;
 };
 
 }  // namespace ORV

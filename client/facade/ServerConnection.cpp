@@ -168,10 +168,6 @@ void ServerConnection::dataReceived(char type, const char* body) {
 }
 
 void ServerConnection::take(char type, const std::string& text) {
-    const auto tell = [&](int state, const std::string& eventText) {
-        events_.note({state, eventText});
-        events_.deliver();
-    };
     switch (type) {
         case 'I': {
             const std::lock_guard lock(mutex_);
@@ -195,9 +191,9 @@ void ServerConnection::take(char type, const std::string& text) {
             return;
         }
         case 'U':
-            return tell(ORV_RESULT_UPDATED, text);
         case 'N':
-            return tell(ORV_NOTIFICATION, text);
+            events_.noteNews({type == 'U' ? ORV_RESULT_UPDATED : ORV_NOTIFICATION, text});
+            return events_.deliver();
         case 'T':
             noteLoss(kFarewell);
             connector_->disconnect();

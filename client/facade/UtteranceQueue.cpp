@@ -127,7 +127,9 @@ UtteranceQueue::Work UtteranceQueue::waitForWork() {
         if (std::exchange(hasLeisure_, false)) return Work::Leisure;
         changed_.wait(lock);
     }
-    if (!endsThread_ && std::exchange(hasNews_, false)) return Work::News;
+    hasNews_ = false;
+    // Utterances go first: a server's news may never end, and are delivered before each of them.
+    if (!endsThread_ && !hasWork()) return Work::News;
     hasLeisure_ = true;
     advance(endsThread_ ? RecognitionEvent::NothingToDo : RecognitionEvent::UtteranceTaken);
     return endsThread_ ? Work::None : Work::Utterance;

@@ -533,6 +533,51 @@ TEST_F(ServerConnectionTest, takesNoResultForThatOfTheNextUtterance) {
     }
 }
 
+// Its host is slower than the server in each of its callbacks.
+TEST_F(ServerConnectionTest, keepsOnlyTheLatestNews) {
+    struct Listener {
+        std::function<void()> react;
+        std::vector<std::string> heard{};
+        static void take(OrvResult* result, void* user) {
+            auto& self = *static_cast<Listener*>(user);
+            self.heard.push_back(result->body);
+            self.react();
+        }
+    };
+    auto* const server = new PuppetConnector;
+    ORV::ServerConnection connection(std::unique_ptr<ORV::Connector>(server), events_, queue_,
+                                     countLoss_);
+    int sentN = 0;
+    Listener host{[&] {
+        if (sentN > 1000) return;  // Or a fault would never end.
+        for (int i = 0; i < 10; ++i) server->report('U', std::to_string(sentN++).c_str());
+    }};
+    host.react();
+    events_.setCallback(Listener::take, &host, nullptr, nullptr);
+    EXPECT_THAT(host.heard, ElementsAre("9"));
+    events_.raise({ORV_RESULT_ACCEPTED, "result"});
+    EXPECT_THAT(host.heard, ElementsAre("9", "19", "result", "39"));
+
+    host.react = [] {};
+    host.heard.clear();
+    for (int i = 0; i < 3000; ++i) server->report('N', std::to_string(i).c_str());
+    events_.deliver();
+    EXPECT_EQ(host.heard.size(), 100u);
+    EXPECT_EQ(host.heard.back(), "2999");
+    host.heard.clear();
+    const std::string longText(600000, 'x');
+    for (int i = 0; i < 3; ++i) server->report('N', longText.c_str());
+    events_.deliver();
+    EXPECT_EQ(host.heard.size(), 1u);
+
+    host.heard.clear();
+    server->report('N', "late");
+    events_.endNews();
+    server->report('U', "too late");
+    events_.deliver();
+    EXPECT_TRUE(host.heard.empty());
+}
+
 TEST_F(ServerConnectionTest, knowsAtOnceThatACommandTookTooLong) {
     ORV::ServerConnection connection(std::make_unique<SilentConnector>(), events_, queue_,
                                      countLoss_);
