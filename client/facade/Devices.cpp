@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <optional>
+#include <utility>
 
 #include "client/facade/HostText.h"
 #include "client/facade/PropertyText.h"
@@ -18,6 +20,7 @@ namespace {
 
 /// Segmenters count some times in frames of so many milliseconds.
 constexpr double kMaxRounding = 20;
+constexpr int kMaxUtteranceMs = 30000;
 
 /// What suits the segmenter G2 in noise of a level from 0 to 20; -1 where it is unknown.
 std::string propertiesForNoise(int level) {
@@ -49,6 +52,10 @@ bool isEngineSegmenter(const std::string& type) {
 bool isUntold(const QEL::String& name) {
     return name == "outputLog" || name == "pltFile" || name == "resourceFileNameTel" ||
            name == "timeOutT";
+}
+
+void give(ISegmenter& segmenter, const PropertyList& properties) {
+    for (const std::string& text : properties.getTexts()) segmenter.setProperties(text.c_str());
 }
 
 }  // namespace
@@ -125,19 +132,22 @@ std::shared_ptr<ISegmenter> Devices::allocateSegmenter() {
     const bool isRight = s && s->getSamplesPerSec() == samplesPerSec_ && !segmenterIsOutdated_ &&
                          (!engine || engine->hasDetector());
     if (isRight || (s && isBusy())) {
-        if (propertiesAreDue_ && !s->isActive()) applyProperties(*s);
+        updateSegmenter();
         return s;
     }
     const auto release = [](ISegmenter* x) { x->release(); };
     if (isEngineSegmenter(segmenterType_)) {
-        s.reset(new SegmenterQEL(samplesPerSec_, 1, segmenterType_.c_str(),
-                                 segmenterProperties_.c_str(), state_.log.getWriter()),
+        const std::string properties = properties_.toText() + ' ' + waitingProperties_.toText();
+        s.reset(new SegmenterQEL(samplesPerSec_, 1, segmenterType_.c_str(), properties.c_str(),
+                                 state_.log.getWriter()),
                 release);
     } else {
         s.reset(createSegmenter(samplesPerSec_, segmenterType_.c_str()), release);
-        s->setMaxTime(30000);
+        s->setMaxTime(kMaxUtteranceMs);
+        // Twice, since some are limited by others that come later.
+        for (int i = 0; i < 2; ++i) give(*s, properties_);
     }
-    applyProperties(*s);
+    update(*s);
     s->setSegmenterListener(segmenterListener_);
     segmenterIsOutdated_ = false;
     if (const int lostN = state_.queue.clearWaiting()) {
@@ -150,45 +160,73 @@ std::shared_ptr<ISegmenter> Devices::allocateSegmenter() {
     return s;
 }
 
-void Devices::applyProperties(ISegmenter& segmenter) {
-    if (!segmenterProperties_.empty()) give(segmenter, segmenterProperties_);
-    if (!utteranceLimit_.empty()) segmenter.setProperties(utteranceLimit_.c_str());
-    propertiesAreDue_ = false;
+void Devices::addProperties(const std::string& text) {
+    const PropertyList added(text);
+    if (added.has("maxTime")) utteranceLimit_.clear();
+    waitingProperties_.add(added);
+    const auto words = splitProperties(MessageLog::fromHost(text.c_str()));
+    for (int i = 0; i + 1 < words.size(); i += 2) {
+        if (!words[i + 1].isNull()) continue;
+        state_.log.report("WARNING: can't set segmenter property: ", words[i],
+                          " [without a value]");
+    }
+    updateSegmenter();
 }
 
-void Devices::give(ISegmenter& segmenter, const std::string& properties) {
-    segmenter.setProperties(properties.c_str());
-    if (properties == checkedProperties_) return;
-    checkedProperties_ = properties;
-    const auto isNumber = [](const QEL::String& text) {
-        const unsigned short first = text.length() > 0 ? text.charAt(0) : 0;
+void Devices::updateSegmenter() {
+    const auto s = getLastingSegmenter();
+    if (s && !s->isActive()) update(*s);
+}
+
+void Devices::update(ISegmenter& segmenter) {
+    if (!waitingProperties_.isEmpty()) giveWaiting(segmenter);
+    if (utteranceLimit_.empty()) return;
+    if (state_.queue.isLinked()) {
+        segmenter.setProperties(utteranceLimit_.c_str());
+        return;
+    }
+    utteranceLimit_.clear();
+    segmenter.setMaxTime(kMaxUtteranceMs);
+    segmenter.setProperties(properties_.get("maxTime").c_str());
+}
+
+void Devices::giveWaiting(ISegmenter& segmenter) {
+    PropertyList waiting = std::exchange(waitingProperties_, {});
+    give(segmenter, waiting);
+    const auto isNumber = [](const QEL::String& value) {
+        const unsigned short first = value.length() > 0 ? value.charAt(0) : 0;
         return first == '-' || (first >= '0' && first <= '9');
     };
     const auto known = splitProperties(MessageLog::fromHost(segmenter.getProperties()));
-    const auto given = splitProperties(MessageLog::fromHost(properties.c_str()));
-    for (int i = 0; i + 1 < given.size(); i += 2) {
-        bool isOverruled = false;
-        for (int k = i + 2; k < given.size(); k += 2) isOverruled |= given[k] == given[i];
-        if (isOverruled || isUntold(given[i])) continue;
+    const auto given = splitProperties(MessageLog::fromHost(waiting.toText().c_str()));
+    // Null when the segmenter has taken the property.
+    const auto whyRefused = [&](const QEL::String& name,
+                                const QEL::String& value) -> std::optional<std::string> {
+        if (isUntold(name)) return std::nullopt;
         int k = 0;
-        while (k + 1 < known.size() && known[k] != given[i]) k += 2;
-        const bool isKnown = k + 1 < known.size();
+        while (k + 1 < known.size() && known[k] != name) k += 2;
+        if (k + 1 >= known.size()) return "getSegmenterProperties tells what there is";
         // Any word switches the filter on.
-        if (isKnown && (known[k + 1] == given[i + 1] || given[i] == "melodyFilter")) continue;
+        if (known[k + 1] == value || name == "melodyFilter") return std::nullopt;
+        if (!isNumber(known[k + 1])) return "no such file, or it can't be used";
+        if (!isNumber(value)) return "getSegmenterProperties tells what there is";
         double wanted = 0;
         double taken = 0;
-        std::string hint = "getSegmenterProperties tells what there is";
-        if (isKnown && !isNumber(known[k + 1])) {
-            hint = "no such file, or it can't be used";
-        } else if (isKnown && isNumber(given[i + 1])) {
-            given[i + 1].getDouble(wanted);
-            known[k + 1].getDouble(taken);
-            if (std::abs(wanted - taken) <= kMaxRounding) continue;
-            hint = "it is " + MessageLog::toHost(known[k + 1]);
-        }
+        value.getDouble(wanted);
+        known[k + 1].getDouble(taken);
+        if (std::abs(wanted - taken) <= kMaxRounding) return std::nullopt;
+        return "it is " + MessageLog::toHost(known[k + 1]);
+    };
+    for (int i = 0; i + 1 < given.size(); i += 2) {
+        const auto reason = whyRefused(given[i], given[i + 1]);
+        if (!reason) continue;
         state_.log.report("WARNING: can't set segmenter property: ", given[i], "=", given[i + 1],
-                          " [", hint, "]");
+                          " [", *reason, "]");
+        // Another segmenter may take it, but what this one has goes before.
+        const std::string name = MessageLog::toHost(given[i]);
+        if (properties_.has(name)) waiting.remove(name);
     }
+    properties_.add(waiting);
 }
 
 int Devices::setSamplesPerSec(int rate) {
@@ -232,8 +270,7 @@ const char* Devices::getDeviceName(int id) const {
 int Devices::setSegmenterType(const char* type) {
     if (!type || !*type) return 0;
     segmenterType_ = type;
-    segmenterProperties_.clear();
-    checkedProperties_.clear();
+    properties_ = waitingProperties_ = {};
     const auto is = [type](const char* name) { return strcasecmp(type, name) == 0; };
     if (!isEngineSegmenter(type) && !is("G1") && !is("G2") && !is("G3") && !is("G4")) {
         state_.log.report("WARNING: unknown segmenter type: ", type, " [taken for G2]");
@@ -257,36 +294,21 @@ int Devices::setSegmenterProperties(const char* text) {
         noiseLevelProperties_[level] = value.substr(blank + 1);
         return 1;
     }
-    if (propertiesAreDue_) {
-        // The last of equal ones counts. They would add up while a recording lasts.
-        const std::string item = ' ' + value;
-        const std::size_t earlier = (segmenterProperties_ + ' ').find(item + ' ');
-        if (earlier != std::string::npos) segmenterProperties_.erase(earlier, item.size());
-        segmenterProperties_ += item;
-        return 1;
-    }
-    segmenterProperties_ = value;
-    const auto s = getLastingSegmenter();
-    propertiesAreDue_ = s && s->isActive();
-    if (s && !propertiesAreDue_) give(*s, value);
+    addProperties(value);
     return 1;
 }
 
 void Devices::limitUtterances(int ms) {
     utteranceLimit_ = "maxTime=" + std::to_string(ms);
-    const auto s = getLastingSegmenter();
-    if (!s) return;
-    if (s->isActive()) {
-        propertiesAreDue_ = true;
-    } else {
-        s->setProperties(utteranceLimit_.c_str());
-    }
+    updateSegmenter();
 }
 
-const std::string& Devices::getSegmenterProperties() {
+std::string Devices::getSegmenterProperties() {
+    updateSegmenter();
     const auto s = getLastingSegmenter();
-    if (s && !propertiesAreDue_) segmenterProperties_ = s->getProperties();
-    return segmenterProperties_;
+    PropertyList properties = s ? PropertyList(s->getProperties()) : properties_;
+    properties.add(waitingProperties_);
+    return properties.toText();
 }
 
 int Devices::updateSegmenterProperties(const void* data, int byteCount) {
@@ -319,10 +341,8 @@ int Devices::updateSegmenterProperties(const void* data, int byteCount) {
                           isBusy() ? "already recording or feeding" : "too little sound", "]");
     }
     allocateSegmenter();
-    setSegmenterProperties(propertiesForNoise(level).c_str());
-    const std::string extra = level >= 0 && level <= 20 ? noiseLevelProperties_[level] : "";
-    const auto s = getLastingSegmenter();
-    if (s && !extra.empty()) s->setProperties(extra.c_str());
+    addProperties(propertiesForNoise(level));
+    if (level >= 0 && level <= 20) addProperties(noiseLevelProperties_[level]);
     return level;
 }
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "client/facade/FacadeState.h"
+#include "client/facade/PropertyList.h"
 #include "client/recorder/IRecorder.h"
 #include "client/segmenter/ISegmenter.h"
 
@@ -48,18 +49,22 @@ public:
     int setSegmenterType(const char* type);
     const std::string& getSegmenterType() const { return segmenterType_; }
     int setSegmenterProperties(const char* text);
-    /// What a server takes, beside the host's properties.
+    /// To what a server takes, until its link ends or the host sets another maximum.
     void limitUtterances(int ms);
-    const std::string& getSegmenterProperties();
+    /// Those of the segmenter, with what it will take when its sound has ended.
+    std::string getSegmenterProperties();
     int updateSegmenterProperties(const void* data, int byteCount);
 
 private:
     bool isBusy() const { return state_.queue.getAudioState() != AudioState::Off; }
     /// Null also for one whose type is no longer the chosen one.
     std::shared_ptr<ISegmenter> getLastingSegmenter() const;
-    void applyProperties(ISegmenter& segmenter);
-    /// Warns of what the segmenter doesn't know.
-    void give(ISegmenter& segmenter, const std::string& properties);
+    void addProperties(const std::string& text);
+    /// Gives the segmenter what waits for it, unless it is at work.
+    void updateSegmenter();
+    void update(ISegmenter& segmenter);
+    /// Warns of those that the segmenter doesn't take.
+    void giveWaiting(ISegmenter& segmenter);
 
     FacadeState& state_;
     IRecorderListener* const recorderListener_;
@@ -69,11 +74,11 @@ private:
     int deviceId_ = -1;
     std::string deviceName_;
     std::string segmenterType_ = "G2";
-    std::string segmenterProperties_;
-    std::string checkedProperties_;  ///< Warned of already, if need be.
-    std::string utteranceLimit_;
+    // What the host has set, and not what the segmenter makes of it at its rate.
+    PropertyList properties_;
+    PropertyList waitingProperties_;  ///< A segmenter at work doesn't take them.
+    std::string utteranceLimit_;      ///< A server's, as a property.
     bool segmenterIsOutdated_ = false;
-    bool propertiesAreDue_ = false;  ///< A segmenter at work doesn't take them.
     std::string noiseLevelProperties_[21];
     mutable std::string deviceNameAnswer_;
 

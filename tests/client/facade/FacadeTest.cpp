@@ -356,15 +356,63 @@ TEST(FacadeTest, KeepsTheTimeOverDays) {
     EXPECT_THAT(host.events(), Contains(Seen{ORV_UTTERANCE_STARTED, "86467820"}));
 }
 
+/// How many utterances a facade finds in the burst, at a rate.
+int utteranceN(Host& host, int rate) {
+    const int before = Host::count(host.events(), ORV_UTTERANCE_STARTED);
+    orvSetSamplesPerSec(host.handle, rate);
+    EXPECT_EQ(host.facade().feedDataResume(true, 1, 1), 1);
+    feed(host.facade(), burst(), 6000);
+    host.facade().feedDataPause(false, false);
+    return Host::count(host.events(), ORV_UTTERANCE_STARTED) - before;
+}
+
+TEST(FacadeTest, GivesANewSegmenterWhatTheHostHasSet) {
+    Host host(false);
+    OrvDsrsRecognizer& facade = host.facade();
+    orvSetMode(host.handle, 0);
+    const QEL::TempDir directory;
+    const std::string plot = directory / "plot";
+    for (const std::string type : {"G2", "G3", "G4"}) {
+        SCOPED_TRACE(type);
+        facade.setSegmenterType(type.c_str());
+        const int expected = utteranceN(host, 16000);
+        const std::string settings = facade.getSegmenterProperties();
+        for (const int rate : {48000, 8000}) {
+            utteranceN(host, rate);
+            EXPECT_EQ(utteranceN(host, 16000), expected) << "after " << rate;
+            EXPECT_EQ(facade.getSegmenterProperties(), settings) << "after " << rate;
+        }
+        // Also what it doesn't tell, what came in parts, and what the others had limited.
+        facade.setSegmenterProperties("preTime=800 preForcedTime=700");
+        facade.setSegmenterProperties(("pltFile=" + plot).c_str());
+        facade.setSegmenterProperties("preTime=900");
+        if (type == "G3") {
+            facade.setSegmenterProperties("threshold=2000");
+            facade.setSegmenterProperties("powerSegmenter_threshold=900");
+        }
+        const std::string changed = facade.getSegmenterProperties();
+        utteranceN(host, 8000);
+        std::filesystem::remove(plot);
+        utteranceN(host, 16000);
+        EXPECT_EQ(facade.getSegmenterProperties(), changed);
+        EXPECT_EQ(std::filesystem::exists(plot), type == "G4");
+    }
+    EXPECT_THAT(host.log(), Not(HasSubstr("can't set segmenter property")));
+}
+
 TEST(FacadeTest, RemembersEachSegmenterPropertyOnceWhileItListens) {
     Host host(false);
     OrvDsrsRecognizer& facade = host.facade();
     orvSetMode(host.handle, 0);
     ASSERT_EQ(facade.feedDataResume(true, 1, 1), 1);
-    for (const char* threshold : {"6000", "600", "6000", "600", "6000", "600"}) {
-        facade.setSegmenterProperties((std::string("threshold=") + threshold).c_str());
+    const std::size_t size = std::string(facade.getSegmenterProperties()).size();
+    for (int threshold = 6999; threshold >= 600; --threshold) {
+        facade.setSegmenterProperties(("threshold=" + std::to_string(threshold)).c_str());
     }
-    EXPECT_STREQ(facade.getSegmenterProperties(), "threshold=6000 threshold=6000 threshold=600");
+    const std::string properties = facade.getSegmenterProperties();
+    EXPECT_THAT(properties, StartsWith("preTime="));
+    EXPECT_THAT(properties + ' ', HasSubstr(" threshold=600 "));
+    EXPECT_LE(properties.size(), size);
     facade.feedDataPause(false, false);
     ASSERT_EQ(facade.feedDataResume(true, 1, 1), 1);
     EXPECT_THAT(facade.getSegmenterProperties(), HasSubstr(" threshold=600 "));

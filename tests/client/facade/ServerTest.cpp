@@ -664,6 +664,31 @@ TEST_F(ServerTest, givesCommandsToTheServer) {
               2);
 }
 
+TEST_F(ServerTest, limitsUtterancesOnlyWhileItIsThere) {
+    Server server("320000");
+    OrvDsrsRecognizer& facade = host_.facade();
+    facade.allocateSegmenter();
+    const auto maxTime = [&] {
+        const std::string all = facade.getSegmenterProperties();
+        return std::atoi(all.substr(all.find("maxTime=") + 8).c_str());
+    };
+    for (const int own : {30000, 20000}) {
+        if (own != 30000) facade.setSegmenterProperties("maxTime=20000");
+        ASSERT_TRUE(connect(server.name()));
+        EXPECT_EQ(maxTime(), 10000);
+        orvDisconnect(host_.handle);
+        EXPECT_EQ(maxTime(), own);
+    }
+    ASSERT_TRUE(connect(server.name()));
+    facade.setSegmenterProperties("maxTime=5000");
+    EXPECT_EQ(maxTime(), 5000);
+    orvSetSamplesPerSec(host_.handle, 8000);
+    facade.allocateSegmenter();
+    EXPECT_EQ(maxTime(), 5000);
+    orvDisconnect(host_.handle);
+    EXPECT_EQ(maxTime(), 5000);
+}
+
 TEST_F(ServerTest, getsCommandsThatCameWhileItWasAsked) {
     Server broken, server;
     broken.onFrame([](Connection&, const std::string&) { return false; });
