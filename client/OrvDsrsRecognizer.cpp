@@ -251,6 +251,7 @@ bool OrvDsrsRecognizer::deallocate() {
     if (!m_->engine.recognizer) return false;
     m_->savePostponed();
     m_->loader.unload();
+    m_->grammarNames.clear();
     return true;
 }
 

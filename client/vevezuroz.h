@@ -219,9 +219,9 @@ int orvGetResultUpdatedInterval(void* handle);
 
 /* Logs of each utterance, and of each recording with its results in a ".dat" file. Each needs both
    a directory and a name, to which an ending is added. In names, %ymd% and %hms% stand for date and
-   time, %rcnt% for the count of recordings, %scnt% for that of utterances in one, %% for '%'. The
-   counts begin anew, so names without date and time replace older files in the end. Formats: 0
-   samples alone, with the high byte first, 1 WAV (".wav"), 2 Speex. */
+   time, %rcnt% for the count of recordings, %scnt% for that of utterances, %% for '%'. The counts
+   begin anew with each handle, so names without date and time replace older files in the end.
+   Formats: 0 samples alone, with the high byte first, 1 WAV (".wav"), 2 Speex. */
 int orvSetAudioLogPathName(void* handle, const char* directory);
 const char* orvGetAudioLogPathName(void* handle);
 int orvSetAudioLogFileName(void* handle, const char* name);

@@ -47,7 +47,6 @@ void AudioInput::openLog() {
     source.hasSamples = !fed_.hasFrames();
     source.hasSpeakerRecognizer = hasSpeakerRecognizer_;
     state_.logs.openRecordedAudioLogFile(source, datSettings_);
-    state_.logs.restartSegmentCount();
 }
 
 // Recording.

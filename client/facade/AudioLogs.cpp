@@ -271,11 +271,6 @@ bool AudioLogs::openRecordedAudioLogFile(const Source& source, const DatSettings
     return isComplete;
 }
 
-void AudioLogs::restartSegmentCount() {
-    const std::lock_guard lock(mutex_);
-    counts_[Segmented] = 0;
-}
-
 int AudioLogs::writeToRecordedAudioLogFile(const char* data, int byteCount) {
     return recordingFile_.isOpened() ? recordingFile_.write(data, byteCount) : 0;
 }

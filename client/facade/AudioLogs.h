@@ -64,8 +64,6 @@ public:
     void updateRecordingAudioLogInfo();
     /// False when there is no log or no complete one.
     bool openRecordedAudioLogFile(const Source& source, const DatSettings& settings);
-    /// Afterwards, since the name of a recording may tell the count before.
-    void restartSegmentCount();
     int writeToRecordedAudioLogFile(const char* data, int byteCount);
     void closeRecordedAudioLogFile();
 
@@ -104,6 +102,7 @@ private:
     std::string names_[2];            ///< Of the latest files.
     std::string pathAnswer_[2], fileAnswer_[2], nameAnswer_[2];
     DatNames datNames_;
+    /// They never begin anew with a recording: utterances would get the names of earlier ones.
     int counts_[2] = {0, 0};
 
     // Of the thread that recognizes.

@@ -26,7 +26,8 @@ struct LoadedRecognizer {
     QEL::String fileName{""};
     unsigned long long fsmInitialState = 0;
     QEL::Array<QEL::Ref<UserClassMap>> classMaps;
-    /// In samples a second. Without a recognizer that of the sound, or 0.
+    /// In samples a second. Stays that of the last recognizer; before the first one it is that of
+    /// the first sound, or 0.
     int rate = 0;
 
     // Which contexts take part in the next recognition.

@@ -134,7 +134,7 @@ void RecognizerLoader::unloadSpeakerRecognizer() {
 }
 
 void RecognizerLoader::forget() {
-    const int rate = state_.speakers.isLoaded() ? state_.engine.rate : 0;
+    const int rate = state_.engine.rate;  // Utterances that are only logged keep it.
     state_.engine = {};
     state_.engine.rate = rate;
     state_.profiles.closeStore();

@@ -43,8 +43,8 @@ TEST_F(AudioLogsTest, keepsEachUtteranceAndRecording) {
     const std::string body = host_.events().back().body;
     EXPECT_TRUE(body.ends_with("\x01" + directory_ / "seg00001.wav")) << body;
 
-    hear(samples);  // The count of utterances begins anew with each recording.
-    EXPECT_EQ(directory_.read("seg00001_.wav").size(), 44 + pcm.size());
+    hear(samples);  // Of another recording, but named by the next count.
+    EXPECT_EQ(directory_.read("seg00002.wav").size(), 44 + pcm.size());
     EXPECT_EQ(directory_.read("a.b_00002_50%.wav").size(), 44 + pcm.size());
 }
 

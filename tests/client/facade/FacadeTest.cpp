@@ -760,6 +760,24 @@ TEST(FacadeTest, HearsWhatAGrammarAllows) {
     EXPECT_EQ(orvUnloadRecognizer(host.handle), 1);
 }
 
+TEST(FacadeTest, KeepsOnlyTheRateOfAnUnloadedRecognizer) {
+    Host host(false);
+    const QEL::TempDir directory;
+    orvSetAudioLogPathName(host.handle, directory.path().c_str());
+    orvSetAudioLogFileName(host.handle, "utterance");
+    orvSetAudioLogFormat(host.handle, 1);
+    orvSetRecordingAudioLogPathName(host.handle, directory.path().c_str());
+    orvSetRecordingAudioLogFileName(host.handle, "recording.dat");
+    orvSetSamplesPerSec(host.handle, 8000);
+    ASSERT_EQ(orvLoadRecognizer(host.handle, kRecognizer), 1);
+    ASSERT_EQ(orvSetGrammars(host.handle, "#JSGF V1.0; grammar g; public <r> = one;"), 1);
+    ASSERT_EQ(orvUnloadRecognizer(host.handle), 1);
+    orvSetMode(host.handle, 0);
+    host.hear(std::string(3200, '\0'));
+    EXPECT_EQ(directory.read("utterance.wav").substr(24, 4), std::string("\x80\x3E\0\0", 4));
+    EXPECT_THAT(directory.read("recording.dat"), HasSubstr("# grammarFileNames=\r\n"));
+}
+
 TEST(FacadeTest, TellsTheTagsOfWhatIsHeardSoFar) {
     Host host(false);
     orvSetMode(host.handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS | ORV_MODE_UPDATED_TAGS);
