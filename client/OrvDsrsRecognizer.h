@@ -255,8 +255,11 @@ public:
     /// with 1 besides what it knows, as from the others.
     int enroll(int mode, const char* timeRanges);
     /// How likely the speaker is the one of the profile in use, from 0 to 1: above 0.5, rather than
-    /// somebody else. It's no lock: with "speakers.tn.gz" one word in fifteen by a stranger gets
-    /// that, too. Ten words or more should be enrolled, or many of the speaker's own are refused.
+    /// somebody else. It's no lock: with "speakers.tn.gz" 4 in 100 sentences by strangers get that,
+    /// and 8 in 100 single words; more in noise, and on some microphones most of them. A product
+    /// should find its own threshold with its own recordings. Ten words or more should be enrolled,
+    /// or many of the speaker's own are refused. Voices that another "speakers.tn.gz" has learnt are
+    /// refused, which the message log tells: enroll them anew.
     int verify(float* score, float* rawScore, const char* timeRanges);
     /// The same for several speakers, as `saveProfile` kept them. The one with the lowest raw score
     /// is speaking.

@@ -219,7 +219,7 @@ TEST_F(SpeakerRecognitionUbmTest, refusesWhatDoesNotFit) {
     const Ref<SpeakerRecognitionUbm> later(
         new SpeakerRecognitionUbm("voices", makeUbm(more).get(), "/ubm/", "/sil/", String(),
                                   String(), {}, feature.get(), nullptr, nullptr, 0.0f));
-    const char* text = "Need SpeechPrintUbm objects produced by: voices";
+    const char* text = "The voice was learnt by another speaker recognizer: enroll it anew.";
     EXPECT_EQ(messageOf([&] { later->startTest({ada}); }), text);
     EXPECT_EQ(messageOf([&] { later->startEnrollment(ada.get(), 1); }), text);
     const Ref<SpeechPrintUbm> print = SpeakerRecognitionUbm::getSpeechPrint(ada.get(), "voices");
@@ -232,6 +232,9 @@ TEST_F(SpeakerRecognitionUbmTest, refusesWhatDoesNotFit) {
     const Ref<IUserProfile> outside(new UserProfile(record.get()));
     EXPECT_EQ(messageOf([&] { recognizer->startTest({outside}); }), text);
     EXPECT_EQ(messageOf([&] { recognizer->startEnrollment(outside.get(), 1); }), text);
+    const Ref<IUserProfile> eve(new UserProfile(Ref(new DbUserProfile("Eve", false)).get()));
+    EXPECT_EQ(messageOf([&] { later->startTest({eve}); }),
+              "Need SpeechPrintUbm objects produced by: voices");
     EXPECT_FALSE(later->isTesting());
     EXPECT_FALSE(later->isEnrolling());
     EXPECT_EQ(messageOf([&] { make({"/female/", "/female/"}); }),

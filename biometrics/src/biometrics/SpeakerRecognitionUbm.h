@@ -107,7 +107,7 @@ private:
     int classOf(const String& className) const;
     /// Throws unless the profile holds a print for this background model.
     Ref<SpeechPrintUbm> requirePrint(IUserProfile* profile) const;
-    [[noreturn]] void refusePrint() const;
+    void requireOwn(const SpeechPrintUbm& print) const;
     void carryOver(const SpeechPrintUbm& print, MixGaussMap* into) const;
     double getSpeechMass(const MixGaussDiagAccu& accu) const;
     Ref<SpeechPrintUbm> makePrint(const String& speakerName) const;

@@ -38,9 +38,10 @@ bool SpeakerRecognitionUbm::isEnrolled(IUserProfile* profile) {
     return static_cast<bool>(getSpeechPrint(profile, name_));
 }
 
-void SpeakerRecognitionUbm::refusePrint() const {
+void SpeakerRecognitionUbm::requireOwn(const SpeechPrintUbm& print) const {
+    if (print.isFor(*ubm_)) return;
     QEL_THROW(IllegalArgumentException,
-              String("Need SpeechPrintUbm objects produced by: ") + name_);
+              "The voice was learnt by another speaker recognizer: enroll it anew.");
 }
 
 // --- Start
@@ -60,7 +61,7 @@ void SpeakerRecognitionUbm::startEnrollment(IUserProfile* profile, int mode) {
             QEL_THROW(IllegalArgumentException,
                       "Cannot append enrollment to undefined speech print");
         }
-        if (!print->isFor(*ubm_)) refusePrint();
+        requireOwn(*print);
         carryOver(*print, map.get());
     }
     enrollProfile_ = enrolled;

@@ -46,7 +46,11 @@ void SpeakerRecognitionUbm::startTest(const Array<Ref<IUserProfile>>& profiles) 
 
 Ref<SpeechPrintUbm> SpeakerRecognitionUbm::requirePrint(IUserProfile* profile) const {
     const Ref<SpeechPrintUbm> print = getSpeechPrint(profile, name_);
-    if (!print || !print->isFor(*ubm_)) refusePrint();
+    if (!print) {
+        QEL_THROW(IllegalArgumentException,
+                  String("Need SpeechPrintUbm objects produced by: ") + name_);
+    }
+    requireOwn(*print);
     return print;
 }
 
