@@ -43,13 +43,13 @@ TEST(ShortLayer, givesTheSumsOfTheSlowProduct) {
         return static_cast<int>(random.uniform(-limit - 0.5, limit + 0.5));
     };
     for (const int unitN : {1, 3, 4, 9}) {
-        for (const int inputN : {1, 2, 7, 160}) {
+        for (const int inputN : {1, 2, 7, 300}) {
             Matrix<float> m(unitN, inputN + 1);
             // Quarters are exact.
             for (float& x : m.block()) x = static_cast<float>(draw(20)) / 4;
             const ShortLayer layer(m, 10);
             for (const int share : {0, 1, 10}) {
-                std::vector<short> in(static_cast<std::size_t>(inputN + 1), 0);
+                std::vector<short> in(static_cast<std::size_t>(ShortLayer::padded(inputN)), 0);
                 for (int k = 0; k < inputN; ++k) {
                     // Many hidden values are 0.
                     const bool isExtreme = draw(10) == 0;
@@ -57,7 +57,7 @@ TEST(ShortLayer, givesTheSumsOfTheSlowProduct) {
                     in[static_cast<std::size_t>(k)] =
                         static_cast<short>(draw(10) < share ? value : 0);
                 }
-                std::vector<int> sums(static_cast<std::size_t>(unitN));
+                std::vector<int> sums(static_cast<std::size_t>(ShortLayer::padded(unitN)));
                 layer.evaluate(in.data(), sums.data());
                 for (int u = 0; u < unitN; ++u) {
                     double sum = static_cast<double>(m[u][inputN]) * 1024;
