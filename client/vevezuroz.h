@@ -144,6 +144,8 @@ void* orvInitialize(int multiThread, const char* characterTables, const char* me
 /* Drops what isn't recognized yet, waits for the callback to end, and ends the threads. After 1 the
    handle is gone and must not be used again; after 0 it still lives. */
 int orvTerminate(void* handle);
+/* The version of this interface, which logs and servers are told. The package has another one, which
+   CMake and pkg-config know. */
 const char* orvGetVersion(void);
 const char* orvGetInternalVersion(void);
 const char* orvGetEncoding(void* handle);

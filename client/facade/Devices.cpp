@@ -256,7 +256,7 @@ int Devices::setDeviceName(const char* name) {
     deviceId_ = device->getDeviceId();
     if (!deviceName_.empty()) {
         state_.log.report("WARNING: can't record from ", deviceName_,
-                          " [devices are chosen by id: ", WaveInDevice::listDevices(), "]");
+                          " [devices are chosen by id; ", WaveInDevice::listDevices(), "]");
     }
     return 1;
 }

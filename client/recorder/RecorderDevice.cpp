@@ -16,7 +16,7 @@ constexpr int kBlockMs = 200;
 constexpr std::size_t kDeviceBlockSize = kDeviceRate * kBlockMs / 1000;
 constexpr std::chrono::milliseconds kPollInterval{20};
 constexpr std::chrono::seconds kLongestSilence{5};
-constexpr std::chrono::seconds kLongestOpeningDelay{32};  // ALSA writes to stderr each time.
+constexpr std::chrono::seconds kLongestOpeningDelay{32};
 
 }  // namespace
 
@@ -133,7 +133,8 @@ void RecorderDevice::run() {
             char reason[128] = "";
             device_.getStatus(reason, sizeof reason);
             try {
-                failure_ = WaveInDevice::nameOf(id) + ": " + reason;
+                failure_ = WaveInDevice::nameOf(id) + ": " + reason + " [" +
+                           WaveInDevice::listDevices() + "]";
             } catch (const std::bad_alloc&) {
                 // Nobody learns the reason.
             }

@@ -2,9 +2,14 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
 #include <string>
+
+// ALSA's header declares `snd_lib_error_set_local` for C++, but the library has it for C.
+extern "C" snd_local_error_handler_t setAlsaErrorHandler(snd_local_error_handler_t handler) __asm__(
+    "snd_lib_error_set_local");
 
 namespace ORV {
 
@@ -12,9 +17,24 @@ namespace {
 
 constexpr unsigned int kRate = 48000;
 
+/// While it lives, ALSA writes nothing of this thread to stderr, which is the host's.
+class Silence {
+public:
+    Silence() : former_(setAlsaErrorHandler(drop)) {}
+    ~Silence() { setAlsaErrorHandler(former_); }
+    Silence(const Silence&) = delete;
+    Silence& operator=(const Silence&) = delete;
+
+private:
+    static void drop(const char*, int, const char*, int, const char*, va_list) {}
+
+    snd_local_error_handler_t former_;
+};
+
 }  // namespace
 
 bool WaveInDevice::open(int deviceId) {
+    const Silence silence;
     close();
     decimator_ = {};
     const std::string name = nameOf(deviceId);
@@ -36,7 +56,9 @@ std::string WaveInDevice::listDevices() {
         list += (list.empty() ? "" : ", ") + std::to_string(card) + ": " + name;
         std::free(name);
     }
-    return list.empty() ? "no sound card" : list;
+    return !list.empty()
+               ? "sound cards: " + list
+               : "no sound card: see `arecord -l`, and whether this user is in the group audio";
 }
 
 bool WaveInDevice::open(const char* name) {

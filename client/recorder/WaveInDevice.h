@@ -21,7 +21,7 @@ public:
     bool open(int deviceId);
     /// How ALSA calls the device that an id opens.
     static std::string nameOf(int deviceId);
-    /// The ids and names of the sound cards, for people.
+    /// The ids and names of the sound cards, or what to do without any, for people.
     static std::string listDevices();
     void close();
     /// What the latest call of ALSA answered, below 0 an error, and its text if there is room.

@@ -92,6 +92,20 @@ TEST(RecorderDeviceTest, TellsWhyADeviceCantBeOpened) {
     EXPECT_TRUE(device.open(100));
 }
 
+TEST(RecorderDeviceTest, TellsTheHostWhatToDoWithoutLinesOfAlsa) {
+    const QEL::TempDir directory;
+    const std::string config = directory.write("asound.conf", "pcm.!default { type hw card 7 }\n");
+    setenv("ALSA_CONFIG_PATH", config.c_str(), 1);
+    testing::internal::CaptureStderr();
+    ORV::RecorderDevice recorder(16000, 16, 1, -1);
+    EXPECT_EQ(recorder.resume(0), 0);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+    unsetenv("ALSA_CONFIG_PATH");
+    const std::string advice = recorder.getFailure();
+    EXPECT_TRUE(advice.starts_with("default: ") && advice.find("sound card") != std::string::npos)
+        << advice;
+}
+
 TEST(RecorderDeviceTest, RecordsFromACardWithoutMono) {
     const QEL::TempDir directory;
     const std::string config =
