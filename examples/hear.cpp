@@ -1,8 +1,9 @@
-// hear RECOGNIZER GRAMMAR RECORDING|-: prints the words in a recording, or with "-" what the
-// microphone hears until Enter is pressed, and the tags that the grammar gives them. The grammar
-// "-" takes free dictation.
+// hear RECOGNIZER GRAMMAR RECORDING|-|CARD: prints the words in a recording, or with "-" what the
+// microphone hears until Enter is pressed, and the tags that the grammar gives them. The number of
+// a sound card chooses its microphone. The grammar "-" takes free dictation.
 
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <string_view>
 
@@ -36,7 +37,8 @@ void print(OrvResult* result, void* resultN) {
     ++*static_cast<int*>(resultN);
 }
 
-void hearMicrophone(void* handle) {
+void hearMicrophone(void* handle, const char* card) {
+    if (*card != '-') orvSetDeviceId(handle, std::atoi(card));
     std::fprintf(stderr, "Quiet please, for a second: listening to the room.\n");
     listenToRoom(handle);
     if (!orvResume(handle)) return;
@@ -49,7 +51,7 @@ void hearMicrophone(void* handle) {
 
 int main(int argc, char** argv) {
     if (argc != 4) {
-        std::fprintf(stderr, "usage: %s RECOGNIZER GRAMMAR RECORDING|-\n", argv[0]);
+        std::fprintf(stderr, "usage: %s RECOGNIZER GRAMMAR RECORDING|-|CARD\n", argv[0]);
         return 2;
     }
     void* handle = orvInitialize(1, nullptr, "--");
@@ -62,8 +64,8 @@ int main(int argc, char** argv) {
     static_cast<OrvDsrsRecognizer*>(handle)->setCompleteTimeout(800);
     followSpeaker(handle);
     if (orvLoadRecognizer(handle, argv[1]) && orvSetGrammars(handle, argv[2])) {
-        if (std::strcmp(argv[3], "-") == 0) {
-            hearMicrophone(handle);
+        if (std::strcmp(argv[3], "-") == 0 || !argv[3][std::strspn(argv[3], "0123456789")]) {
+            hearMicrophone(handle, argv[3]);
         } else {
             feedFile(handle, argv[3]);
         }
