@@ -94,11 +94,10 @@ unsigned int FsmBackPtrTableEx::put(unsigned long long tokenState, unsigned long
     unsigned int oldPredecessor = none;
     if (i != none) {
         const ParserBackPtr& known = entries_[i];
-        const bool free = isFree(i);
-        // At the same cost it would lead nowhere again, and so might all that follow it.
-        const bool comesBack = free && known.cost <= ModelScore{} && known.cost != cost;
-        if (known.cost <= cost && !comesBack) return none;
-        if (free) {
+        // Free or not: what led nowhere at a lower cost leads nowhere at a higher one. With
+        // negative costs in the input, all ways would be tried again from each such entry.
+        if (known.cost <= cost) return none;
+        if (isFree(i)) {
             unlinkFree(i);
         } else {
             if (mayHaveCycles_ && leadsTo(backPointer, i)) return none;

@@ -29,8 +29,7 @@ struct ParserBackPtr {
 };
 
 /// The hypotheses of one search. With reference counting, entries that nothing needs become free:
-/// they can come back at a lower cost, or at a higher one if they cost nothing, and serve other
-/// states once memory runs out.
+/// they can come back at a lower cost, and serve other states once memory runs out.
 class FsmBackPtrTableEx {
 public:
     static constexpr unsigned int none = 0xFFFFFFFF;

@@ -51,9 +51,8 @@ TEST(FsmBackPtrTableEx, freesWhatNothingNeeds) {
         }
         EXPECT_EQ(table.getFreeHead(), last);
         EXPECT_EQ(table[last].backPointer, last - 1);
-        // A free entry comes back at a lower cost, or at a higher one if it cost nothing.
-        EXPECT_EQ(table.add(0, kNone, 0), kNone);
-        EXPECT_EQ(table.add(0, kNone, 3), 0u);
+        // A free entry only comes back at a lower cost.
+        EXPECT_EQ(table.add(0, kNone, 3), kNone);
         EXPECT_EQ(table.add(7, kNone, 7), kNone);
         EXPECT_EQ(table.add(7, kNone, 6), 7u);
         EXPECT_EQ(table[8].backPointer, 6u);
