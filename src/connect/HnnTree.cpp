@@ -235,6 +235,7 @@ int HnnTree::indexOf(const String& name) const {
 int HnnTree::setCountT(double countT) {
     if (!(countT >= 0)) QEL_THROW(IllegalArgumentException, "count threshold must be >= 0");
     countT_ = countT;
+    areNodesModels_ = areNodesModels_ || countT > 0;
     if (rootX_ == INDEXNULL) return leafN();
     std::vector<bool> isUsed(static_cast<std::size_t>(map_.values().size()));
     map_.forEach([&](int i) {
@@ -357,15 +358,50 @@ void HnnTree::savePartial(ObjectOutputStream* out) const {
     out->write(classInfo()->name);
     out->write(dimN_);
     out->write(rootX_ == INDEXNULL ? String() : nameOf(rootX_));
-    if (rootX_ == INDEXNULL) {
-        out->write(getSize());
-        const HnnTree* self = this;
-        map_.forEach([&](int i) { out->writeReference(map_.valueAt(i), self); });
+    if (rootX_ == INDEXNULL || !isInStoredOrder(areNodesModels_)) {
+        saveByNumber(out);
         return;
     }
     out->write(leafN() + reachableNodes());
     saveLeaves(out);
     saveDFS(rootX_, out);
+}
+
+bool HnnTree::isInStoredOrder(bool withNodes) const {
+    int n = 0;
+    bool isInOrder = true;
+    map_.forEach([&](int i) {
+        if (!nodeOf(map_.valueAt(i))) isInOrder = isInOrder && i == n++;
+    });
+    if (!isInOrder || !withNodes) return isInOrder;
+    walk(
+        rootX_, [](int, int, int, int) {}, [&](int node) { isInOrder = isInOrder && node == n++; });
+    return isInOrder;
+}
+
+/// Readers number items as they meet them, and need the children of a node before it. A node with a
+/// later child thus holds its place without children, and comes again behind all others.
+void HnnTree::saveByNumber(ObjectOutputStream* out) const {
+    const HnnTree* self = this;
+    Array<int> again;
+    map_.forEach([&](int i) {
+        const HnnNode* node = nodeOf(map_.valueAt(i));
+        const auto isLater = [&](int child) { return child >= i; };
+        if (node && std::any_of(node->childA.begin(), node->childA.end(), isLater)) {
+            again.pushBack(i);
+        }
+    });
+    out->write(getSize() + again.size());
+    const int* held = again.begin();
+    map_.forEach([&](int i) {
+        if (held != again.end() && *held == i) {
+            out->writeReference(Ref<HnnNode>(new HnnNode(nameOf(i))), self);
+            ++held;
+        } else {
+            out->writeReference(map_.valueAt(i), self);
+        }
+    });
+    for (const int i : again) out->writeReference(map_.valueAt(i), self);
 }
 
 void HnnTree::saveLeaves(ObjectOutputStream* out) const {
@@ -409,6 +445,7 @@ Ref<HnnTree> HnnTree::loadPartial(ObjectInputStream* in, HnnPredictorMap* predic
         const int x = tree->getIndex(root);
         if (x == INDEXNULL) QEL_THROW(IOException, "HnnTree: the root is missing");
         tree->setRootX(x);
+        tree->areNodesModels_ = !tree->isInStoredOrder(true);
     } else {
         tree->updateTops();
     }
@@ -423,7 +460,10 @@ int HnnTree::put(HnnItem* item) {
 }
 
 int HnnTree::enter(HnnItem* item) {
-    if (map_.getIndex(item->name) != INDEXNULL) {
+    const int known = map_.getIndex(item->name);
+    const HnnNode* node = known == INDEXNULL ? nullptr : nodeOf(map_.valueAt(known));
+    const bool holdsPlace = node && node->childA.empty();  // As `saveByNumber` has it.
+    if (known != INDEXNULL && !holdsPlace) {
         *Log::getInfo() << "WARNING: Replacing HnnItem " + item->name + "\n";
     }
     return put(item);

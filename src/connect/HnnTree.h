@@ -58,9 +58,9 @@ public:
     String trace(const String& name);
     String toString() const override;
 
-    // Storing. With a root, leaves come first, then the nodes that it reaches, and readers number
-    // them in that order: HMMs that are stored, too, have to be made for a tree that was read.
-    // Without a root, a node needs a higher number than its children.
+    // Storing. HMMs and inducers name models by their numbers, so these stay, in whatever order
+    // items were added. But nodes that never stood for models are numbered anew, and left out if
+    // the root doesn't reach them, as long as all leaves come first.
     void write(ObjectOutputStream* out) const override;
     void savePartial(ObjectOutputStream* out) const;
     static Ref<HnnTree> loadPartial(ObjectInputStream* in, HnnPredictorMap* predictors);
@@ -192,6 +192,10 @@ private:
     int enter(HnnItem* item);
     Ref<HnnNode> addNode(const String& name, const Array<String>& childNames, Source source);
     void raiseChildBits(int childN);
+    /// Whether leaves have the first numbers, and the nodes below the root those that follow, each
+    /// behind its children.
+    bool isInStoredOrder(bool withNodes) const;
+    void saveByNumber(ObjectOutputStream* out) const;
     void checkPrefix(const String& prefix) const;
     /// Also writes a line that ends with the description.
     int makeNode(const Array<int>& members, int& counter, const String& prefix,
@@ -237,6 +241,7 @@ private:
     int childBits_ = 0;
     bool flush_ = false;
     double countT_ = 0.0;
+    bool areNodesModels_ = false;  // A threshold has given them to others by their numbers.
 
     mutable bool isPlaced_ = false;
     mutable Array<Place> places_;

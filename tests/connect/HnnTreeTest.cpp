@@ -221,19 +221,36 @@ TEST(HnnTree, keepsItsStoredForm) {
     });
 }
 
-TEST(HnnTree, storesLeavesFirst) {
-    const Ref<HnnTree> tree = smallTree();
+TEST(HnnTree, keepsTheNumbersOfItsModels) {
+    const auto expectKept = [](HnnTree* tree) {
+        // The second time, nothing tells of a threshold.
+        const Ref<HnnTree> copy = readTree(bytesOf(readTree(bytesOf(tree)).get()));
+        EXPECT_EQ(copy->getRootX(), tree->getRootX());
+        ASSERT_EQ(copy->getSize(), tree->getSize());
+        for (int i = 0; i < tree->getSize(); ++i) {
+            EXPECT_EQ(copy->getItem(i)->toString(), tree->getItem(i)->toString());
+        }
+    };
+    const Ref<HnnTree> tree = readTree(bytesOf(smallTree().get()));
     HnnLeaf::newInstance("late", INDEXNULL, tree.get());
-    HnnNode::newInstance("outside", {"late"}, tree.get());
+    HnnNode::newInstance("top", {"root", "late"}, tree.get());
+    tree->setRootX(6);
+    expectKept(tree.get());
+    // A node may have children with higher numbers.
     HnnLeaf::newInstance("later", INDEXNULL, tree.get());
-    // Its last child has a higher number.
     HnnNode::newInstance("n", {"l0", "l1", "later"}, tree.get());
-    tree->setRootX(4);
-    const Ref<HnnTree> copy = readTree(bytesOf(tree.get()));
-    std::vector<std::string> names;
-    for (int i = 0; i < copy->getSize(); ++i) names.push_back(copy->nameOf(i).utf8());
-    EXPECT_THAT(names, ElementsAre("l0", "l1", "l2", "late", "later", "n", "root"));
-    EXPECT_EQ(copy->getItem(4)->direct, 9);
+    tree->setRootX(6);
+    expectKept(tree.get());
+
+    // With a threshold, nodes stand for models.
+    const Ref<HnnTree> tied = emptyTree();
+    addLeaves(tied.get(), 4);
+    HnnNode::newInstance("b", {"l2", "l3"}, tied.get());
+    HnnNode::newInstance("a", {"l0", "l1"}, tied.get());
+    HnnNode::newInstance("root", {"a", "b"}, tied.get());
+    tied->setRootX(6);
+    tied->setCountT(1);
+    expectKept(tied.get());
 }
 
 TEST(HnnTree, mergesLevels) {
