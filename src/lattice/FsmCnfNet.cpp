@@ -50,6 +50,11 @@ void FsmCnfNetArcIterator::build(const CnfNet* network, unsigned long long state
         if (skipCost >= WORSTSCORE) break;
         way = sum(way, skipCost);
     }
+    // The algorithms over machines find all arcs of a label with `seekLabel` and `nextArc(true)`,
+    // and would miss those that don't stand together.
+    std::stable_sort(arcs_.begin(), arcs_.end(), [](const FsmCfgArc& a, const FsmCfgArc& b) {
+        return a.inpLabel < b.inpLabel;
+    });
 }
 
 void FsmCnfNetArcIterator::leaveArc() {

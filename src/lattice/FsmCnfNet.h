@@ -5,8 +5,8 @@
 
 namespace QEL {
 
-/// The arcs of a boundary between slots, in the order of slots and alternatives: those with one
-/// label needn't stand together. Keeps nothing of the network.
+/// The arcs of a boundary between slots by label, those of one label in the order of slots and
+/// alternatives. Keeps nothing of the network.
 class FsmCnfNetArcIterator : public FsmArcIterator {
     QEL_OBJECT("com/velmorantigrix/tessaron/lattice/FsmCnfNetArcIterator", FsmArcIterator)
 

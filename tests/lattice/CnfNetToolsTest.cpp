@@ -117,14 +117,14 @@ TEST(FsmCnfNet, foldsGapsIntoWords) {
     };
     EXPECT_EQ(fsm->initial(), 0u);
     EXPECT_THAT(arcsOf(0),
-                ElementsAre("one 130>1", "one 307>2", "two 308>1", "two 485>2", "one 766>2"));
+                ElementsAre("one 130>1", "one 307>2", "one 766>2", "two 308>1", "two 485>2"));
     EXPECT_THAT(arcsOf(1), ElementsAre("one 177>2"));
     EXPECT_THAT(arcsOf(2), ElementsAre());
     EXPECT_EQ(fsm->cost(2), ModelScore(0));
     EXPECT_EQ(fsm->cost(0), WORSTSCORE);
     const Ref<FsmArcIterator> arc = fsm->arcs(0);
     ASSERT_TRUE(arc->seekLabel(dict->getVocab()->getIndex("one")));
-    EXPECT_TRUE(arc->nextArc(true));
+    EXPECT_TRUE(arc->nextArc(true) && arc->nextArc(true));
     EXPECT_FALSE(arc->nextArc(true) || arc->nextArc(false));
     EXPECT_FALSE(arc->seekLabel(77) || arc->nextArc(false));
     EXPECT_EQ(messageOf([&] { fsm->arcs(2)->nextArc(false); }), "Iterator state is null");
