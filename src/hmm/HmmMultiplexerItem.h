@@ -2,6 +2,7 @@
 
 #include "base/Array.h"
 #include "base/IndexMapper.h"
+#include "base/IndexSet.h"
 #include "base/ObjectInputStream.h"
 #include "base/ObjectOutputStream.h"
 #include "base/String.h"
@@ -52,6 +53,19 @@ private:
     Array<int> values_;  // Ascending.
     Kind kind_ = KIND_UNSET;
     short unknownSlot_ = -1;
+};
+
+/// Most items share the hash codes that others know, so that a multiplexer with many would be slow.
+template <>
+struct Type<HmmMultiplexerItem> {
+    static std::uint32_t hashCode(const HmmMultiplexerItem& key) {
+        std::uint32_t hash = key.getKind();
+        for (const unsigned short slot : key.getClassSlots()) {
+            hash = (hash ^ static_cast<std::uint32_t>(key.getValues()[slot])) * 0x9E3779B1u;
+        }
+        return hash;
+    }
+    static bool equals(const HmmMultiplexerItem& a, const HmmMultiplexerItem& b) { return a == b; }
 };
 
 }  // namespace QEL

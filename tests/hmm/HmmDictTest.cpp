@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <set>
 
 #include "base/MessageOf.h"
 #include "base/StreamBytes.h"
@@ -259,6 +260,16 @@ TEST(HmmMultiplexerItem, keepsEachHmmOnce) {
     EXPECT_STREQ(Item({5, 3, 5}, Item::KIND_LAST).toString().utf8(), "[3, 5]");
     EXPECT_EQ(Item({5, 3, 5}, Item::KIND_LAST).hashCode(), 70757);
     EXPECT_EQ(Item(Array<int>(6u, 40000), Item::KIND_LAST).hashCode(), -40015);
+}
+
+TEST(HmmMultiplexerItem, isToldApartInTables) {
+    std::set<std::uint32_t> keys;
+    for (int hmm = 0; hmm < 1000; ++hmm) {
+        Array<int> perClass(40u, 40000);
+        perClass[0] = hmm;
+        keys.insert(Type<HmmMultiplexerItem>::hashCode({perClass, HmmMultiplexerItem::KIND_LAST}));
+    }
+    EXPECT_EQ(keys.size(), 1000u);
 }
 
 TEST(InstProjector, joinsUnitsThatLookAlike) {
