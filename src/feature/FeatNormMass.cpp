@@ -182,6 +182,9 @@ void FeatNormMass::setFeatureProfile(Properties* profile) {
 }
 
 void FeatNormMass::updateFeatureProfile(Properties* profile) {
+    // A new speaker's profile must be readable before anything was heard: no failure, as `update`
+    // has it, and no means of nothing.
+    if (wholeMass() == 0) return;
     update();
     profile->setProperty(new PropertyVectorFloat(getPropertyName("mean"), mean_));
     if (normalizesVariance_) {

@@ -36,7 +36,6 @@ public:
     unsigned int getReqCacheN() const override { return static_cast<unsigned>(lookaheadN_ + 1); }
     unsigned int getLookaheadN() const override { return static_cast<unsigned>(lookaheadN_); }
     bool resetFeature(IAudioStream* stream, bool flag) override;
-    bool canUpdateFeatureProfile() const override { return wholeMass() != 0; }
 
 private:
     static constexpr int kVersion = 3;

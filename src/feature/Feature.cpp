@@ -135,9 +135,7 @@ void Feature::setProfile(Properties* profile) {
 }
 
 void Feature::updateProfile(Properties* profile) {
-    forEachStage(this, [&](Feature* stage) {
-        if (stage->canUpdateFeatureProfile()) stage->updateFeatureProfile(profile);
-    });
+    forEachStage(this, [&](Feature* stage) { stage->updateFeatureProfile(profile); });
 }
 
 void Feature::getProperties(Properties* properties) {

@@ -32,6 +32,7 @@ public:
     virtual int getLastAvailableFrameX(bool& ended);
     virtual unsigned int getDimN() const = 0;
     virtual Array<Ref<Feature>> getSourceFeatures() const = 0;
+    /// A stage that has heard nothing leaves the profile as it is.
     virtual void updateFeatureProfile(Properties*) {}
     virtual void setFeatureProfile(Properties*) {}
     virtual void getFeatureProperties(Properties*) {}
@@ -47,8 +48,6 @@ public:
     /// True when the stage takes its input from the stream.
     virtual bool resetFeature(IAudioStream* stream, bool flag);
     virtual unsigned int getSupportedFrameRateFeature(const IAudioStream*) { return 0; }
-    /// False when `updateFeatureProfile` would throw, since the stage has heard nothing yet.
-    virtual bool canUpdateFeatureProfile() const { return true; }
 
     // For the whole graph below this stage.
 
@@ -57,7 +56,6 @@ public:
     /// The sample rate that the graph would accept for the stream, or 0.
     unsigned int getSupportedFrameRate(const IAudioStream* stream);
     void setProfile(Properties* profile);
-    /// Leaves out stages that have heard nothing: a new speaker's profile must be readable, too.
     void updateProfile(Properties* profile);
     void getProperties(Properties* properties);
     void resetRandomSeed(double seed);

@@ -227,10 +227,9 @@ TEST(FeatNormMass, keepsItsStatisticsInTheProfile) {
     const Ref<FeatAdc> adc(new FeatAdc(8000, 1, 1));
     const Ref<FeatNormMass> norm(new FeatNormMass(adc.get(), 0));
     const Ref<Properties> profile(new Properties);
-    norm->updateProfile(profile.get());
+    norm->updateFeatureProfile(profile.get());
     EXPECT_EQ(profile->getKeys().size(), 0);
     EXPECT_THROW(norm->update(), Exception);
-    EXPECT_THROW(norm->updateFeatureProfile(profile.get()), Exception);
     framesOf(norm.get(), {2, 4, 6}, 8000);
     norm->updateProfile(profile.get());
     EXPECT_EQ(profile->getInt("meanFrameN"), 3);
