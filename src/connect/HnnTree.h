@@ -204,6 +204,7 @@ private:
 
     struct TopDown {
         int meanX;
+        int emptyX;  // The accumulator of leaves that have none.
         int arity;
         double penalty;
         double minMass;
@@ -211,6 +212,8 @@ private:
     };
     void checkPool() const;
     HnnLeaf* leafAt(int x) const;
+    /// The leaf's accumulator, or the other one when it has none.
+    int gaussOf(int leaf, int otherwise) const;
     double massOf(int leaf) const;
     Array<int> leavesOf(const Array<String>& names) const;
     Array<int> allLeaves() const;

@@ -42,9 +42,14 @@ void HnnTree::checkPool() const {
 
 HnnLeaf* HnnTree::leafAt(int x) const { return checkedCast<HnnLeaf>(getItem(x)); }
 
-double HnnTree::massOf(int leaf) const {
+int HnnTree::gaussOf(int leaf, int otherwise) const {
     const int g = leafAt(leaf)->gaussX;
-    return g >= 0 && g < accuPool_->size ? accuPool_->accuMass[g] : 0.0;
+    return g >= 0 && g < accuPool_->size ? g : otherwise;
+}
+
+double HnnTree::massOf(int leaf) const {
+    const int g = gaussOf(leaf, INDEXNULL);
+    return g == INDEXNULL ? 0.0 : accuPool_->accuMass[g];
 }
 
 Array<int> HnnTree::leavesOf(const Array<String>& names) const {
@@ -220,7 +225,10 @@ int HnnTree::clusterTD(const Array<int>& leaves, int meanX, int arity, int& coun
     if (meanX < 0 || meanX + 2LL * arity > accuPool_->size) {
         QEL_THROW(IllegalArgumentException, "No room for the means of clusters");
     }
-    return clusterTD_(leaves, {meanX, arity, penalty, minMass, prefix}, counter, minPrior);
+    const bool haveAll = std::none_of(leaves.begin(), leaves.end(),
+                                      [&](int leaf) { return gaussOf(leaf, INDEXNULL) < 0; });
+    const int emptyX = haveAll ? INDEXNULL : accuPool_->add();
+    return clusterTD_(leaves, {meanX, emptyX, arity, penalty, minMass, prefix}, counter, minPrior);
 }
 
 int HnnTree::clusterTD_(const Array<int>& leaves, const TopDown& how, int& counter,
@@ -266,7 +274,7 @@ std::vector<Array<int>> HnnTree::divide(const Array<int>& leaves, const TopDown&
         while (seeds.size() < arity) {
             const int leaf = leaves[static_cast<int>(random.uniform(0.0, n - 1e-05))];
             if (!pushBackUnique(seeds, leaf)) continue;
-            copyStatistics(pool, leafAt(leaf)->gaussX, how.meanX + seeds.size() - 1);
+            copyStatistics(pool, gaussOf(leaf, how.emptyX), how.meanX + seeds.size() - 1);
         }
     };
     // False when a cluster stays empty.
@@ -277,7 +285,7 @@ std::vector<Array<int>> HnnTree::divide(const Array<int>& leaves, const TopDown&
         }
         total = 0.0;
         for (const int leaf : leaves) {
-            const int g = leafAt(leaf)->gaussX;
+            const int g = gaussOf(leaf, how.emptyX);
             double best = kFarthest;
             int chosen = 0;
             for (int c = 0; c < arity; ++c) {

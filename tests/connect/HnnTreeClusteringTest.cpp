@@ -66,6 +66,17 @@ TEST(HnnTreeClustering, losesNoLeaf) {
     }
 }
 
+TEST(HnnTreeClustering, takesLeavesWithoutAccumulatorsForEmptyOnes) {
+    const Ref<HnnTree> tree = leaves(6);
+    for (int i = 0; i < 4; ++i) see(tree.get(), i, i, i);
+    HnnLeaf::newInstance("late", INDEXNULL, tree.get());
+    const int meanX = tree->getAccuPool()->add(4);
+    int counter = 0;
+    double minPrior = 1;
+    const int top = tree->clusterTD({0, 1, 2, 3, 4, 5, 6}, meanX, 2, counter, 0, 0, minPrior, "n");
+    EXPECT_EQ(namesBelow(tree.get(), top).size(), 7u);
+}
+
 TEST(HnnTreeClustering, joinsTheNearest) {
     const Ref<HnnTree> tree = leaves(4);
     // The distances of single frames are so large that single precision tells no 1 from 2.
