@@ -32,6 +32,9 @@ ImmutableDict::ImmutableDict(ObjectInputStream* in) : Dict(in) {
     const signed char version = in->readByte();
     if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
     read(in, vocabIndices_);
+    for (unsigned int word : vocabIndices_) {
+        if (!vocab->defined(word)) QEL_THROW(IOException, "ImmutableDict: no such word");
+    }
 }
 
 }  // namespace QEL

@@ -262,6 +262,10 @@ TEST(ImmutableDict, keepsTheWords) {
         // There is no inventory that a subset could name its units by.
         EXPECT_THROW(written([&](ObjectOutputStream* out) { d->saveSubset(out, {}); }), Exception);
     }
+    // The last entry names a word that there isn't.
+    EXPECT_THROW(ImmutableDict::readAndConstruct(
+                     streamOver(bytes.substr(0, bytes.size() - 4) + streamBytes(2)).get()),
+                 IOException);
 }
 
 TEST(DictExt, findsWordsByTheirForms) {
