@@ -14,7 +14,7 @@ CompactFsmZeroCosts::CompactFsmZeroCosts(const Fsm* fsm) : inputVocab_(fsm->getI
         nodes_.add<CompactFsmZeroCostsNode>(source.exitCosts[i], source.labelsOf(i),
                                             source.targetsOf(i));
     }
-    nodes_.turnTargetsIntoOffsets();
+    finishNodes();
     *Log::getInfo() << "fsm " << nodes_.nodeN() << " nodes => " << String::valueOf(nodes_.size())
                     << " bytes\n";
     nodes_.logTypes();
@@ -24,11 +24,17 @@ CompactFsmZeroCosts::CompactFsmZeroCosts(ObjectInputStream* in, Vocab* input) : 
     const int version = in->readInt();
     if (version != kVersion) throwUnexpectedSerializedVersion(classInfo()->name, version);
     nodes_.read(in);
-    nodes_.turnTargetsIntoOffsets();
+    finishNodes();
 }
 
 Ref<Fsm> CompactFsmZeroCosts::readAndConstruct(ObjectInputStream* in, Vocab* input, Vocab*) {
     return new CompactFsmZeroCosts(in, input);
+}
+
+void CompactFsmZeroCosts::finishNodes() {
+    nodes_.turnTargetsIntoOffsets();
+    beginsNode_.resize(static_cast<int>(nodes_.size() / 2));
+    for (unsigned int offset : nodes_.offsets()) beginsNode_.set(static_cast<int>(offset / 2));
 }
 
 // version, nodes
@@ -38,7 +44,9 @@ void CompactFsmZeroCosts::write(ObjectOutputStream* out) const {
 }
 
 unsigned int CompactFsmZeroCosts::check(unsigned long long state) const {
-    if (state >= nodes_.size()) QEL_THROW(IllegalArgumentException, "Illegal/unknown state index");
+    if (state >= nodes_.size() || state % 2 || !beginsNode_.test(static_cast<int>(state / 2))) {
+        QEL_THROW(IllegalArgumentException, "Illegal/unknown state index");
+    }
     return static_cast<unsigned int>(state);
 }
 

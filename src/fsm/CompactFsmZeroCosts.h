@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/BitSet.h"
 #include "base/ObjectInputStream.h"
 #include "fsm/ZeroCostNodes.h"
 
@@ -26,9 +27,11 @@ public:
 private:
     static constexpr int kVersion = 0;
 
+    void finishNodes();
     unsigned int check(unsigned long long state) const;
 
     ZeroCostNodes nodes_;
+    BitSet beginsNode_;  // By half of the place, which is even.
     Ref<Vocab> inputVocab_;
 };
 

@@ -131,6 +131,19 @@ TYPED_TEST(ZeroCosts, surviveDamagedStreams) {
     EXPECT_THROW(this->read(fromHex("00000000 10000000 00000000 00000000"), nullptr), IOException);
 }
 
+TEST(CompactFsmZeroCosts, refusesPlacesWithinNodes) {
+    const Ref<Vocab> vocab = letters();
+    const Ref<FsmGraph> graph = graphOf(vocab.get(), {{0, "a", 0, 1}, {0, "b", 0, 1}}, {{1}});
+    const Ref<CompactFsmZeroCosts> fsm(new CompactFsmZeroCosts(graph.get()));
+    const unsigned long long end = fsm->arcs(0)->next;
+    EXPECT_EQ(fsm->cost(end), ModelScore{});
+    for (unsigned long long state = 1; state < end + 9; ++state) {
+        if (state == end) continue;
+        EXPECT_THROW(fsm->arcs(state), IllegalArgumentException) << state;
+        EXPECT_THROW(fsm->cost(state), IllegalArgumentException) << state;
+    }
+}
+
 /// What f writes to the info log.
 template <class F>
 std::string logOf(F f) {
