@@ -60,7 +60,7 @@ int XLattice::appendNode(int frameX) {
     return nodes.pushBack(std::move(node));
 }
 
-int XLattice::addArc(const XLatticeArc& arc) {
+int XLattice::addArc(XLatticeArc arc) {
     const int arcX = arcs.pushBack(arc);
     if (arc.leftX != LatticeIndexNULL) getNode(arc.leftX).outArcs.pushBack(arcX);
     if (arc.rightX != LatticeIndexNULL) getNode(arc.rightX).inArcs.pushBack(arcX);

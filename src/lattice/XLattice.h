@@ -111,7 +111,8 @@ public:
     String getWord(const XLatticeArc& arc) const;
 
     /// Appends the arc and enters it in the lists of its nodes.
-    int addArc(const XLatticeArc& arc);
+    /// By value: it may come from this graph.
+    int addArc(XLatticeArc arc);
     void clearAlphasAndBetas();
     void checkInvariants() const {}
     bool isConnected(int from, int to) const;
