@@ -133,6 +133,8 @@ private:
     }
     template <class F>
     void rebuild(F drop);
+    /// Whether arcs that take no time lead from one node to the other.
+    bool leadsAtOnce(int from, int to) const;
     bool hasCircle() const;
     bool isLive(int node) const;
     void unlink(int node);

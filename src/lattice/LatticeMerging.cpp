@@ -28,6 +28,21 @@ bool Lattice::merge(Lattice* other) {
     return true;
 }
 
+bool Lattice::leadsAtOnce(int from, int to) const {
+    const int frame = nodes_[from].frame;
+    if (frame != nodes_[to].frame) return false;
+    Array<int> reached{from};
+    for (int k = 0; k < reached.size(); ++k) {
+        if (reached[k] == to) return true;
+        forEachArc(reached[k], [&](const LatticeArc& arc) {
+            if (arc.to != LatticeIndexNULL && nodes_[arc.to].frame == frame) {
+                pushBackUnique(reached, arc.to);
+            }
+        });
+    }
+    return false;
+}
+
 /// Makes the lattice anew, with the keys that `drop` has changed.
 template <class F>
 void Lattice::rebuild(F drop) {
@@ -46,8 +61,10 @@ void Lattice::rebuild(F drop) {
     for (int i = 0; i < getNodeN(); ++i) {
         if (!isLive[i]) continue;
         forEachArc(i, [&](const LatticeArc& arc) {
-            result.putArc(newIndex[i], arc.word, arc.isFiller, arc.score, arc.cost,
-                          arc.to == LatticeIndexNULL ? LatticeIndexNULL : newIndex[arc.to],
+            const int to = arc.to == LatticeIndexNULL ? LatticeIndexNULL : newIndex[arc.to];
+            // Of two equal marks in a row one is left, and must not lead back to itself.
+            if (to != LatticeIndexNULL && result.leadsAtOnce(to, newIndex[i])) return;
+            result.putArc(newIndex[i], arc.word, arc.isFiller, arc.score, arc.cost, to,
                           arc.isAutoPunct);
         });
     }

@@ -124,6 +124,21 @@ TEST_F(LatticeSearchTest, isMergedAndRelabelled) {
     EXPECT_EQ(words->nodesAt(4)->getNode().state, 2u);  // Behind "two".
     EXPECT_EQ(words->nodesAt(4)->getNode().cost, ModelScore(2 * 10 + 3));
 
+    // Marks within a frame, the first of them twice: one is left of each.
+    words = lattice(dict.get(), {{0, kOne, 30},
+                                 {30, kFour, 31, 0, 0, true},
+                                 {31, kThree, 32, 0, 0, true},
+                                 {32, kFour, 33, 0, 0, true},
+                                 {33, kTwo, 90}});
+    const int marks[] = {LatticeIndexNULL, kFour, kThree, kFour};
+    for (int i = words->getFirstNode(3); i != LatticeIndexNULL; i = words->nodeAt(i).next) {
+        words->nodeAt(i).autoPunctTokenIndex = marks[words->nodeAt(i).state];
+    }
+    words->mergeFsmStates();
+    EXPECT_EQ(words->nodesAt(3)->getSize(), 3);
+    const Ref<XLattice> graph(new XLattice(words.get(), 1, 1, 0, 0, 0, true));
+    EXPECT_EQ(graph->getArcN(), 5);
+
     // A word that the machine forbids doesn't keep the cost that it had.
     words = lattice(dict.get(), {{0, kOne, 90, 10, 77}});
     fsm = QEL::graphOf(dict->getVocab().get(), {{0, "one", WORSTSCORE.raw(), 1}}, {{1, 0}});
@@ -192,6 +207,7 @@ TEST(XLattice, findsItsBestPath) {
     put(kOne, 3, 8);
     put(kThree, 8, 40);
     put(kThree, 50, 60);
+    other->put(kFour, false, 2, 2, ModelScore(0), ModelScore(0), 0, ModelScore(1), true);
     EXPECT_EQ(graph->setHypoConfidences(other.get()), 1);
     EXPECT_NEAR(other->items[0].confidence.toFloat(), 1 / (1 + std::exp(-5)), 0.01);
     EXPECT_EQ(other->items[1].confidence, ModelScore(0));
