@@ -8,6 +8,8 @@ namespace QEL {
 
 namespace {
 
+constexpr int kMaxPlaceN = 65536;  // What `GaussList` can name.
+
 /// The Gaussians from `first` on, those whose frames cost least first. One without frames has cost
 /// nothing either, but there is nothing to split it for.
 template <class CostOf>
@@ -55,6 +57,12 @@ void GaussSetMap::checkSplitting(unsigned int factor) const {
     requirePools();
     if (factor < 2 || factor % 2 != 0) QEL_THROW(IllegalArgumentException, nullptr);
     checkTiling();
+    map_.forEach([&](int i) {
+        if (getGaussN(i) > kMaxPlaceN) {
+            QEL_THROW(IllegalStateException,
+                      "GaussSetMap: " + map_.keyAt(i) + " has too many Gaussians to split");
+        }
+    });
 }
 
 Array<GaussSetMap::GaussList> GaussSetMap::splitEach(unsigned int maxSplit, unsigned int factor) {

@@ -207,6 +207,14 @@ TEST(GaussSetMap, splitsTheBestModelled) {
     EXPECT_EQ(sizesOf(*map), "0+2 0+1 ");
 }
 
+TEST(GaussSetMap, refusesToSplitWhatItsListsCantName) {
+    const Ref<GaussSetMap> map = mapOf({1, 65537}, {1, 1});
+    EXPECT_THROW(map->splitEach(0, 2), Exception);
+    EXPECT_THROW(map->splitAll(1, 2), Exception);
+    EXPECT_EQ(map->gaussPool->getSize(), 65538);
+    EXPECT_EQ(sizesOf(*map), "0+1 1+65537 ");
+}
+
 TEST(GaussSetMap, splitsTheHeaviest) {
     const Ref<GaussSetMap> map = mapOf({1, 4, 1}, {9, 1, 8, 3, 8, 9});
     EXPECT_EQ(map->thresholdSplit(1, 2, 4, 0.2, 0.2, true).array(), (Array<unsigned short>(4, 0)));
