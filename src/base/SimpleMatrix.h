@@ -123,6 +123,10 @@ void read(ObjectInputStream* in, SimpleMatrix<T>& m) {
         detail::logAssertion("src/base/MatrixSerialization", __LINE__);
         detail::assertionFailed("length==m*n");
     }
+    constexpr int kMaxEmpty = 1 << 20;
+    if (n == 0 && std::max(rows, cols) > kMaxEmpty) {
+        QEL_THROW(IOException, "ObjectInputStream: corrupt archive (unexpected matrix shape)");
+    }
     m.resize(0, 0);
     Array<T> block;
     readElements(in, block, n);

@@ -167,6 +167,8 @@ TEST(Matrix, storesItsShape) {
         EXPECT_EQ(std::string(log->toString().utf8()).rfind("Assertion failed src/base/Matrix", 0),
                   0u);
     }
+    EXPECT_THROW(read(streamOver(fromHex("7FFFFFFF 00000000 00000000")).get(), back), IOException);
+    EXPECT_THROW(read(streamOver(fromHex("00000000 7FFFFFFF 00000000")).get(), back), IOException);
 }
 
 TEST(Vector, findsItsMinimum) {
