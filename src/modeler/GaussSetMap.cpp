@@ -82,6 +82,8 @@ int GaussSetMap::assignStc(const String& setName, const String& stcName) {
     const int stc = stcMap ? stcMap->getIndex(stcName) : INDEXNULL;
     if (set == map_.none || stc == INDEXNULL) return INDEXNULL;
     map_.getValue(set).stcIndex = stc;
+    // The costs of the last frame are those without the transform.
+    if (gaussPool) gaussPool->cachedFrame = INDEXNULL;
     return stc;
 }
 

@@ -133,6 +133,28 @@ TEST(MixtureMap, scoresLikeASlowSum) {
 }
 
 // A frame that is 200 away from a mixture's only Gaussian, and a mixture without any.
+TEST(MixtureMap, followsANewTransformWithinAFrame) {
+    const Ref<StcMatrix> twice(new StcMatrix(Ref<StcAccu>(new StcAccu(Array<int>{1})).get()));
+    twice->getBlocks()[0][0][0] = 2;
+    for (const bool all : {true, false}) {
+        const Ref<MixtureMap> map = trainable({2}, 1);
+        map->setSpeedVsAccuracy(all, 0);
+        map->gaussSetMap->stcMap = new StcMap;
+        map->gaussSetMap->stcMap->put("twice", new StcItem("twice", twice.get()));
+        const Ref<FeatureFrame> frame = frameOf({3.0f});
+        const int model = 0;
+        const auto costAt = [&](int t) {
+            ModelScore cost{};
+            map->modelScore(frame.get(), t, &model, &cost, 1);
+            return cost;
+        };
+        costAt(1);
+        map->gaussSetMap->assignStc("0", "twice");
+        const ModelScore cost = costAt(1);
+        EXPECT_EQ(cost, costAt(2));
+    }
+}
+
 TEST(MixtureMap, treatsEmptyMixtures) {
     const Ref<GaussPool> pool(new GaussPoolDiag(0, 1));
     const Ref<GaussSetMap> sets(new GaussSetMap(pool.get(), nullptr));
