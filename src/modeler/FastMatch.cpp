@@ -123,14 +123,22 @@ void FastMatch::reset() {
     lastFrame_ = firstExpected_ = lastExpected_ = INDEXNULL;
     expected_.resize(lookAheadN_ + kFurthestN, slotN);
     furtherModels_ = slotModels_;
-    for (int& model : furtherModels_) {
-        const int further = fastMatchModeler_->indexOf(kFurther + fastMatchModeler_->nameOf(model));
-        if (further != INDEXNULL) model = further;
-    }
+    for (int& model : furtherModels_) model = furtherModelOf(model);
     hasFurtherModels_ = furtherModels_ != slotModels_;
     slotScores_.resize_(slotN, ModelScore::fromRaw(0));
     lookAheadCosts_.resize_(slotN, ModelScore::fromRaw(0));
     windowSums_ = Array<long long>(static_cast<unsigned>(slotN), 0LL);
+}
+
+/// The model itself where there is no other one for that.
+int FastMatch::furtherModelOf(int model) const {
+    if (!fastMatchModeler_->hasNames()) return model;
+    try {
+        const int further = fastMatchModeler_->indexOf(kFurther + fastMatchModeler_->nameOf(model));
+        return further == INDEXNULL ? model : further;
+    } catch (const Exception&) {
+        return model;  // Some names may have been erased.
+    }
 }
 
 void FastMatch::process(FeatureFrame* frame, int t) {

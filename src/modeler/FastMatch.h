@@ -88,6 +88,7 @@ private:
     static constexpr int kMaxWindow = 1 << 20;
 
     void setLookAheadN(int n);
+    int furtherModelOf(int model) const;
     /// Few sounds matter in most frames.
     void findPassagesFrom(int slot) const;
     ModelScore costOfPassageToSome(int slot, std::uint64_t followers) const;

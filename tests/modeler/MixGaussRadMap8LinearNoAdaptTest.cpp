@@ -3,6 +3,7 @@
 #include "base/IndexSetSerializer.h"
 #include "base/StreamBytes.h"
 #include "modeler/BbiTree.h"
+#include "modeler/FastMatch.h"
 #include "modeler/MixGaussRadMap8LinearNoAdapt.h"
 #include "modeler/RandomModels.h"
 
@@ -105,6 +106,19 @@ TEST(MixGaussRadMap8LinearNoAdapt, readsErasedNames) {
     names.remove("c");
     SCOPED_TRACE("As many names as mixtures, but one has a higher number.");
     isRefused();
+}
+
+TEST(FastMatch, isReadWithModelsWithoutNames) {
+    MixGaussRadMap8LinearNoAdapt::registerClassForDeserialization();
+    const Ref<MixGaussRadMap8LinearNoAdapt> map(new MixGaussRadMap8LinearNoAdapt(smallModel()));
+    const Ref<FastMatch> match(new FastMatch(map.get(), map.get()));
+    match->map("a", "a");
+    match->map("b", "b");
+    map->eraseNames();
+    const std::string bytes = written([&](ObjectOutputStream* out) { match->write(out); });
+    const Ref<FastMatch> read = FastMatch::readAndConstruct(streamOver(bytes).get());
+    read->process(frameOf({10, 11, 10, 5, 99}).get(), 0);
+    EXPECT_EQ(read->costOf(1), ModelScore(771 - 42));
 }
 
 TEST(MixGaussRadMap8LinearNoAdapt, refusesModelsThatDoNotFit) {
