@@ -415,7 +415,11 @@ void ScoreCacheRegisteredModels::computeScores(int t) {
 
 ModelScore ScoreCacheRegisteredModels::approximateBestScore(const Array<int>& models) {
     const int before = registeredModels_.size();
-    for (int m : models) registerModel(m);
+    // Rivals stay what they are: their guesses lie above the best cost, too, and must not be taken
+    // for costs later.
+    for (int m : models) {
+        if (!registeredSet_.test(m)) registerModel(m);
+    }
     if (registeredModels_.size() > before) getFeatureFrame(frameX_);  // Throws without a frame.
     scoreFrom(before, frameX_);
     return getMin(scores_, registeredModels_);

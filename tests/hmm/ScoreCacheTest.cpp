@@ -215,6 +215,9 @@ TEST(ScoreCache, findsTheBestCostAmongRivals) {
         for (int m : wanted) ASSERT_EQ(cache->getScores()[m], all->getScores()[m]) << t << ' ' << m;
         ASSERT_EQ(cache->getMin(cache->getScores(), cache->getRegisteredModels()),
                   all->getMin(all->getScores(), all->getRegisteredModels()));
+        // The next frame may take costs from this one, but no guesses.
+        const Array<int> asked{refusal, refusal / 2};
+        ASSERT_EQ(cache->approximateBestScore(asked), all->approximateBestScore(asked));
     }
 }
 
