@@ -523,15 +523,23 @@ int HnnTree::addFromTree(InducerTree* t) {
     return n;
 }
 
-void HnnTree::checkPrefix(const String& prefix) const {
+/// Calls f(item, number) for all items whose names are the prefix and a number.
+template <class F>
+void HnnTree::forEachNumbered(const String& prefix, F f) const {
     map_.forEach([&](int i) {
         const String& name = map_.valueAt(i)->name;
         int number = 0;
-        if (nodeOf(map_.valueAt(i)) || !name.startsWith(prefix)) return;
-        if (name.substring(prefix.length()).getInteger(number) && number >= 0 &&
-            name == prefix + String::valueOf(number)) {
-            QEL_THROW(IllegalArgumentException, "A new node would replace the leaf " + name);
+        if (name.startsWith(prefix) && name.substring(prefix.length()).getInteger(number) &&
+            number >= 0 && name == prefix + String::valueOf(number)) {
+            f(map_.valueAt(i), number);
         }
+    });
+}
+
+void HnnTree::checkPrefix(const String& prefix) const {
+    forEachNumbered(prefix, [](const Ref<HnnItem>& item, int) {
+        if (nodeOf(item)) return;
+        QEL_THROW(IllegalArgumentException, "A new node would replace the leaf " + item->name);
     });
 }
 
@@ -596,7 +604,16 @@ String HnnTree::merge(const String& name, int levelN, const String& prefix) {
     if (x == INDEXNULL) {
         QEL_THROW(NoSuchElementException, "No tree node named " + name + " found");
     }
+    // The old nodes stay, since others stand above them.
+    constexpr int kHighest = 1 << 30;
     int counter = 1;
+    forEachNumbered(prefix, [&](const Ref<HnnItem>&, int number) {
+        if (number < kHighest) counter = std::max(counter, number + 1);
+    });
+    return merge_(x, levelN, counter, prefix);
+}
+
+String HnnTree::merge_(int x, int levelN, int counter, const String& prefix) {
     Array<int> members = mergeDFS(x, levelN, counter, prefix);
     members.removeElement(members.begin());
     return nameOf(members.size() == 1 ? members[0] : joinMembers(members, counter, prefix));
@@ -604,7 +621,7 @@ String HnnTree::merge(const String& name, int levelN, const String& prefix) {
 
 String HnnTree::merge(int levelN, const String& prefix) {
     checkRoot();
-    const String top = merge(nameOf(rootX_), levelN, prefix);
+    const String top = merge_(rootX_, levelN, 1, prefix);
     setRootX(map_.getIndex(top));
     return top;
 }

@@ -197,6 +197,9 @@ private:
     bool isInStoredOrder(bool withNodes) const;
     void saveByNumber(ObjectOutputStream* out) const;
     void checkPrefix(const String& prefix) const;
+    template <class F>
+    void forEachNumbered(const String& prefix, F f) const;
+    String merge_(int x, int levelN, int counter, const String& prefix);
     /// Also writes a line that ends with the description.
     int makeNode(const Array<int>& members, int& counter, const String& prefix,
                  const String& description);
