@@ -82,6 +82,8 @@ int XLattice::setHypoConfidences(Hypo* hypo) const {
     int next = 0;
     int n = 0;
     for (HypoItem& item : hypo->items) {
+        // Punctuation is inserted, so nobody can have misheard it.
+        if (item.isAutoPunct) continue;
         if (item.from > end) break;
         if (item.to <= start) continue;
         const int overlap = std::min(item.to, end) - std::max(item.from, start);

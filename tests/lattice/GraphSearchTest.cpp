@@ -209,6 +209,8 @@ TEST(XLattice, findsItsBestPath) {
     put(kThree, 50, 60);
     other->put(kFour, false, 2, 2, ModelScore(0), ModelScore(0), 0, ModelScore(1), true);
     EXPECT_EQ(graph->setHypoConfidences(other.get()), 1);
+    EXPECT_EQ(other->items[1].confidence, ModelScore(1)) << "Inserted punctuation.";
+    other->items.removeElement(other->items.begin() + 1);
     EXPECT_NEAR(other->items[0].confidence.toFloat(), 1 / (1 + std::exp(-5)), 0.01);
     EXPECT_EQ(other->items[1].confidence, ModelScore(0));
     EXPECT_EQ(other->items[2].confidence, ModelScore(0.5f));
