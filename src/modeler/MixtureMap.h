@@ -28,9 +28,13 @@ class MixtureIterator;
 ///     map = new MixtureMap(new MixtureAccuPoolLinear, sets);
 ///     map->put("a", "set of a", INDEXNULL);                       // ... and all others
 ///     map->mle(0);                                                // makes the weights
-///     for (...) map->modelAccu(frame, t, map->indexOf("a"), ModelScore(1));
-///     sets->mapEstModel("set of a", 1, 0.01, 0, 0);
-///     map->mleModel("a", 1);
+///     for (...) {                                                 // each pass over all frames
+///         sets->clearAccusModel("set of a");
+///         map->mixtureAccuPool->initSingle(map->getMixture(map->indexOf("a")).mixIndex);
+///         for (...) map->modelAccu(frame, t, map->indexOf("a"), ModelScore(1));
+///         sets->mapEstModel("set of a", 1, 0.01, 0, 0);
+///         map->mleModel("a", 1);
+///     }
 class MixtureMap : public IndexMapRef<ModelerFeature, int, String, Mixture> {
     QEL_OBJECT("com/velmorantigrix/tessaron/modeler/MixtureMap", ModelerFeature)
 
