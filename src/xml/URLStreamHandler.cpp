@@ -12,9 +12,10 @@ namespace QEL {
 namespace {
 
 /// Takes out "." segments, then ".." segments with the segment before them. A last segment without
-/// a '/' after it stays whatever it is, and so does a ".." that leaves the working directory.
-std::string withoutDotSegments(std::string_view path) {
-    const bool isRelative = !path.starts_with('/');
+/// a '/' after it stays whatever it is, and so does a ".." of a file that leaves the working
+/// directory. Servers have none.
+std::string withoutDotSegments(std::string_view path, bool isFile) {
+    const bool isRelative = isFile && !path.starts_with('/');
     std::string plain;
     for (std::size_t i = 0; i < path.size(); ++i) {
         if (plain.ends_with('/') && path.substr(i, 2) == "./") {
@@ -82,7 +83,7 @@ void URLStreamHandler::parseURL(URL* url, const String& spec, int start, int lim
     }
     if (*file.utf8() == 0) file = "/";
 
-    const std::string clean = withoutDotSegments(file.utf8());
+    const std::string clean = withoutDotSegments(file.utf8(), url->getProtocol() == "file");
     url->set(url->getProtocol(), host, port, String(clean.data(), clean.size()),
              url->getFragment());
 }

@@ -31,6 +31,7 @@ TEST(URL, resolvesTextsAgainstABase) {
         {nullptr, "file:../../a/b", "file:../../a/b"},
         {nullptr, "file:./../a", "file:../a"},
         {nullptr, "file:a/../../b", "file:../b"},
+        {nullptr, "http:a/../../b", "http:/b"},
         {nullptr, "file:/a/././b/..", "file:/a/b/.."},
         {nullptr, "file:/a/b/c/../../d/./e", "file:/a/d/e"},
         {nullptr, "file:/a\\b", "file:/a\\b"},
