@@ -212,6 +212,8 @@ Ref<Lattice> GrammarDecoder::lattice(ModelScore weight, ModelScore beam, int mod
     if (!final || final->isStart()) return nullptr;
     LatticeMaker maker(*this, mode);
     maker.putEnds(*findLinkFrame(final->frame), weight, beam);
+    // No sentence may end here.
+    if (maker.get()->getFrameN() == 0) return maker.get();
     for (int f = final->frame; f > startFrame_; --f) {
         const LinkFrame* ends = findLinkFrame(f);
         if (!ends) continue;

@@ -172,6 +172,25 @@ TEST(GrammarDecoder, alignsStatesAndMakesLattices) {
     EXPECT_GT(foundN, 50);
 }
 
+TEST(GrammarDecoder, makesAnEmptyLatticeWhereNoSentenceEnds) {
+    std::mt19937 random(24);
+    int foundN = 0;
+    for (int round = 0; round < 20; ++round) {
+        SearchTask task(random);
+        // An end costs too much with the weight of the machine, but not without.
+        task.lmWeight = ModelScore(2);
+        for (ModelScore& cost : task.fsm->finals) cost = ModelScore::fromRaw(WORSTSCORE.raw() / 2);
+        const Ref<GrammarDecoder> decoder = makeDecoder(task);
+        decoder->initiate(0);
+        task.decode(*decoder);
+        const Ref<Lattice> lattice = decoder->lattice(ModelScore(1), ModelScore(20), 0, -1);
+        if (!lattice) continue;
+        ++foundN;
+        EXPECT_EQ(lattice->getFrameN(), 0);
+    }
+    EXPECT_GT(foundN, 0);
+}
+
 TEST(GrammarDecoder, followsTheMachineAndTheDictionary) {
     std::mt19937 random(23);
     int foundN = 0;
