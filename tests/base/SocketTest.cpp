@@ -1,4 +1,3 @@
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <poll.h>
 
@@ -67,7 +66,7 @@ TEST(Socket, hearsNoPeerForEver) {
     Connection c;
     char byte = 0;
     c.client->setTimeLimit(10);
-    EXPECT_EQ(messageOf([&] { c.client->recv(&byte, 1); }), "Socket: Peer is silent");
+    EXPECT_EQ(messageOf([&] { c.client->recv(&byte, 1); }), "Socket: Peer is too slow");
 
     Connection trickle;
     std::thread dripping([&] {
@@ -79,8 +78,8 @@ TEST(Socket, hearsNoPeerForEver) {
         });
     });
     trickle.client->setTimeLimit(50);
-    EXPECT_THAT(messageOf([&] { trickle.client->getInputStream()->read(&byte, 1); }),
-                testing::StartsWith("Socket: Peer is"));
+    EXPECT_EQ(messageOf([&] { trickle.client->getInputStream()->read(&byte, 1); }),
+              "Socket: Peer is too slow");
     trickle.client->close();
     dripping.join();
 

@@ -176,7 +176,7 @@ int Socket::recv(void* buffer, unsigned int n) {
     limitWait();
     const ssize_t count = uninterrupted([&] { return ::recv(descriptor_.number, buffer, n, 0); });
     if (count == -1 && errno == EAGAIN && deadline_) {
-        QEL_THROW(Exception, "Socket: Peer is silent");
+        QEL_THROW(Exception, "Socket: Peer is too slow");
     }
     if (count == -1 && errno != EAGAIN) QEL_THROW(Exception, "Socket: Recv failed");
     if (count == 0) close();
