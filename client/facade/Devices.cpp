@@ -214,7 +214,8 @@ void Devices::giveWaiting(ISegmenter& segmenter) {
         double taken = 0;
         value.getDouble(wanted);
         known[k + 1].getDouble(taken);
-        if (std::abs(wanted - taken) <= kMaxRounding) return std::nullopt;
+        const bool isRounded = std::abs(wanted - taken) <= kMaxRounding;
+        if (isRounded && (wanted < 0) == (taken < 0)) return std::nullopt;
         return "it is " + MessageLog::toHost(known[k + 1]);
     };
     for (int i = 0; i + 1 < given.size(); i += 2) {
@@ -306,6 +307,7 @@ void Devices::limitUtterances(int ms) {
 std::string Devices::getSegmenterProperties() {
     updateSegmenter();
     const auto s = getLastingSegmenter();
+    if (s && waitingProperties_.isEmpty()) return s->getProperties();  // For each utterance.
     PropertyList properties = s ? PropertyList(s->getProperties()) : properties_;
     properties.add(waitingProperties_);
     return properties.toText();

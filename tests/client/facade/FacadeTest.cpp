@@ -307,6 +307,13 @@ TEST(FacadeTest, WarnsOfSegmentersThatThereAreNot) {
     EXPECT_THAT(host.log(), Not(HasSubstr("property: postTime")));
     facade.setSegmenterProperties("postTime=-5");
     EXPECT_THAT(host.log(), HasSubstr("can't set segmenter property: postTime=-5 [it is 500]"));
+    facade.setSegmenterProperties("maxTime=0");
+    facade.setSegmenterProperties("maxTime=-5");
+    EXPECT_THAT(host.log(), HasSubstr("can't set segmenter property: maxTime=-5 [it is 0]"));
+    facade.deallocateSegmenter();
+    facade.allocateSegmenter();
+    EXPECT_THAT(facade.getSegmenterProperties(), HasSubstr(" postTime=500 "));
+    EXPECT_THAT(facade.getSegmenterProperties(), HasSubstr(" maxTime=0 "));
     facade.setSegmenterType("G4");
     facade.setSegmenterProperties("melodyFilter=on modelPath=none");
     EXPECT_THAT(host.log(), HasSubstr("can't set segmenter property: modelPath=none [no such"));
