@@ -23,6 +23,10 @@ using namespace QEL;
 
 namespace {
 
+bool isHexDigit(char c) {
+    return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
+}
+
 /// The header when something stands before it, else null. In JSGF, that may be blank lines.
 String findLateHeader(const GrammarText& text) {
     if (text.text().trim().startsWith("#JSGF")) return String();
@@ -68,7 +72,22 @@ String GrammarSource::getAddress() const {
     // Behind "//" stands the name of a host.
     int start = 0;
     while (name_.charAt(start) == '/' && name_.charAt(start + 1) == '/') ++start;
-    return "file:" + name_.substring(start);
+    // '#' and '?' would end the path. In a name, what looks like an escape is none.
+    const std::string path = name_.substring(start).utf8();
+    std::string address = "file:";
+    for (std::size_t i = 0; i < path.size(); ++i) {
+        const bool isEscape = path[i] == '%' && isHexDigit(path[i + 1]) && isHexDigit(path[i + 2]);
+        if (path[i] == '#') {
+            address += "%23";
+        } else if (path[i] == '?') {
+            address += "%3F";
+        } else if (isEscape) {
+            address += "%25";
+        } else {
+            address += path[i];
+        }
+    }
+    return String(address.data(), address.size());
 }
 
 int GrammarSource::textStart() const {

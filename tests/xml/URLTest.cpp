@@ -117,6 +117,9 @@ TEST(FileURLConnection, opensAbsoluteFilesAndThoseBelowTheWorkingDirectory) {
     };
     EXPECT_EQ(contentOf("file:" + dir / "a.txt"), "absolute");
     EXPECT_EQ(contentOf("file://localhost" + dir / "a.txt"), "absolute");
+    EXPECT_EQ(contentOf("file:" + dir / "%61%2etxt"), "absolute");
+    dir.write("%61%", "as it is written");
+    EXPECT_EQ(contentOf("file:" + dir / "%61%"), "as it is written");
 
     const std::filesystem::path before = std::filesystem::current_path();
     std::filesystem::current_path(dir.path());

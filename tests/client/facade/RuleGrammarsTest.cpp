@@ -66,6 +66,26 @@ TEST_F(RuleGrammarsTest, findsWhatAFileBehindTwoSlashesRefersTo) {
     EXPECT_EQ(grammars_.set(("/" + file).c_str(), When::Now), 1);
 }
 
+TEST_F(RuleGrammarsTest, findsWhatGrammarsInOddFoldersReferTo) {
+    use(new CompilingContext);
+    for (const char* const folder : {"C#", "what?", "50%20off", "100%", "a b; c", "Küche"}) {
+        std::filesystem::create_directory(directory_ / folder);
+        const std::string path = std::string(folder) + "/";
+        directory_.write(path + "b.abnf", "#ABNF 1.0;\nroot $b; $b = two;");
+        directory_.write(path + "b.grxml",
+                         "<grammar version='1.0' root='b'><rule id='b'>two</rule></grammar>");
+        const std::string abnf = directory_.write(
+            path + "a.abnf",
+            "#ABNF 1.0;\nroot $a; $a = $<b.abnf> $<b.grxml>~<application/srgs+xml>;");
+        const std::string xml = directory_.write(
+            path + "a.grxml",
+            "<grammar version='1.0' root='a'><rule id='a'><ruleref uri='b.grxml#b'/>"
+            "<ruleref uri='b.abnf' type='application/srgs'/></rule></grammar>");
+        EXPECT_EQ(grammars_.set(abnf.c_str(), When::Now), 1) << folder;
+        EXPECT_EQ(grammars_.set((abnf + "|" + xml).c_str(), When::Now), 1) << folder;
+    }
+}
+
 TEST_F(RuleGrammarsTest, hearsOneThatAnotherRefersTo) {
     use(new ResultContext);
     const std::string referred =
