@@ -149,7 +149,8 @@ Ref<IRuleGrammar> GrammarSource::read(IRecognizerContextGrammar& context,
         log.report("ERROR: can't load grammar: ", name_, " [", message, "]");
         if (message.starts_with("InputStreamReader::read")) {
             log.report(
-                "WARNING: a grammar has to be in UTF-8, or declare MS932 and have its table");
+                "WARNING: a grammar has to be in UTF-8, or declare ISO-8859-1, or MS932 and have "
+                "its table");
         }
         if (message.starts_with("Can't resolve import")) {
             log.report("WARNING: name what it imports before it, or its directory in CLASSPATH");

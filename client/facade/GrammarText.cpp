@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 #include "base/CharSetProvider.h"
 #include "base/FileInputStream.h"
@@ -15,6 +16,21 @@ namespace ORV {
 
 using namespace QEL;
 
+namespace {
+
+bool declaresLatin1(const Array<char>& text) {
+    static constexpr std::string_view kName = "iso-8859-1";
+    std::string line(text.begin(), std::find(text.begin(), text.end(), '\n'));
+    std::transform(line.begin(), line.end(), line.begin(),
+                   [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });
+    const std::size_t at = line.find(kName);
+    if (at == std::string::npos) return false;
+    const char next = line[at + kName.size()];
+    return next < '0' || next > '9';
+}
+
+}  // namespace
+
 GrammarText GrammarText::of(const String& text) { return GrammarText(text); }
 
 GrammarText GrammarText::read(const String& path) {
@@ -23,8 +39,11 @@ GrammarText GrammarText::read(const String& path) {
     const Array<char> bytes = StreamTools::readData(file.get(), 0);
     file->close();
     int skip;
-    const Ref<CharSet> charSet = OrvDsrsRecognizerTools::checkGrammarFileCharSet(
+    Ref<CharSet> charSet = OrvDsrsRecognizerTools::checkGrammarFileCharSet(
         bytes.data(), std::min(bytes.size(), 60), skip);
+    if (charSet == CharSetProvider::getUtf8CharSet() && declaresLatin1(bytes)) {
+        charSet = CharSetProvider::charSetForText("ISO-8859-1", bytes);
+    }
     const auto isPlain = [](char c) { return c != 0 && static_cast<unsigned char>(c) < 0x80; };
     if (charSet->isAsciiTransparent() && std::all_of(bytes.begin() + skip, bytes.end(), isPlain)) {
         return GrammarText(String(bytes.begin() + skip, std::size_t(bytes.size() - skip)));

@@ -34,6 +34,7 @@ constexpr BuiltIn kBuiltIns[] = {
     {"utf16le", CharSetProvider::getUtf16LeCharSet},
     {"utf16be", CharSetProvider::getUtf16BeCharSet},
     {"utf16", CharSetProvider::getUtf16CharSet},
+    {"usascii", CharSetProvider::getUtf8CharSet},
     {"iso88591", CharSetProvider::getLatin1CharSet},
     {"latin1", CharSetProvider::getLatin1CharSet},
 };

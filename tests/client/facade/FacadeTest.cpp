@@ -818,6 +818,8 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
         "#JSGF V1.0; grammar latin; // caf\xE9\npublic <r> = one;\npublic <s> = two;");
     const std::string cafe = directory.write(
         "cafe.jsgf", "#JSGF V1.0 ISO-8859-1; grammar cafe; public <r> = one {K\xFC\x63he};");
+    const std::string other = directory.write(
+        "other.jsgf", "#JSGF V1.0 ISO-8859-2; grammar other; public <r> = one {K\xFC\x63he};");
     const std::string commented =
         directory.write("v.jsgf", "// Mine\n#JSGF V1.0;\ngrammar v; public <r> = one;");
     const std::string spaced = directory.write("v.abnf", "\n#ABNF 1.0;\nroot $a; $a = one;");
@@ -891,7 +893,10 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
          "WARNING: name what it imports before it, or its directory in CLASSPATH\n"},
         {"#JSGF V1.0; grammar u; public <r> = one {K\xFC\x63he};", 1,
          "WARNING: grammars are not in UTF-8 and may lack words: #JSGF V1.0; grammar u; "},
-        {cafe, 0, "WARNING: a grammar has to be in UTF-8, or declare MS932 and have its table\n"},
+        {cafe, 1, "INFO: loaded grammar: "},
+        {other, 0,
+         "WARNING: a grammar has to be in UTF-8, or declare ISO-8859-1, or MS932 and have its "
+         "table\n"},
         {utf16, 1, "INFO: loaded grammar: "},
         {commented, 0, "WARNING: nothing may stand before the line: #JSGF V1.0;\n"},
         {spaced, 0, "WARNING: nothing may stand before the line: #ABNF 1.0;\n"},
