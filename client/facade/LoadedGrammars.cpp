@@ -5,6 +5,7 @@
 
 #include "client/facade/GrammarSource.h"
 #include "client/facade/PropertyText.h"
+#include "grammar/GrammarSet.h"
 #include "grammar/RuleGrammarAbnf.h"
 #include "grammar/RuleGrammarXml.h"
 
@@ -54,16 +55,27 @@ bool refersTo(const Ref<IRuleGrammar>& grammar, const String& name) {
            refers(dynamicCast<RuleGrammarXml>(grammar));
 }
 
-std::vector<Ref<IRuleGrammar>> grammarsOf(const IGrammarSet& set) {
-    std::vector<Ref<IRuleGrammar>> grammars;
-    for (const String& name : set.listGrammars()) grammars.push_back(set.getGrammar(name));
-    return grammars;
-}
+using Grammars = Array<Ref<IRuleGrammar>>;
+
+/// Lists the grammars that a set replaces.
+class Replacements {
+public:
+    explicit Replacements(IGrammarSet* set) : set_(checkedCast<GrammarSet>(set)) {
+        set_->noteReplaced(&grammars);
+    }
+    ~Replacements() { set_->noteReplaced(nullptr); }
+    Replacements(const Replacements&) = delete;
+    Replacements& operator=(const Replacements&) = delete;
+
+    Grammars grammars;
+
+private:
+    GrammarSet* const set_;
+};
 
 /// Reading a grammar reads what it refers to once more. Those that were heard already stay heard.
-void keepEnabled(const IGrammarSet& set, const std::vector<Ref<IRuleGrammar>>& before,
-                 const Ref<IRuleGrammar>& read) {
-    for (const Ref<IRuleGrammar>& old : before) {
+void keepEnabled(const IGrammarSet& set, const Grammars& replaced, const Ref<IRuleGrammar>& read) {
+    for (const Ref<IRuleGrammar>& old : replaced) {
         const Ref<IRuleGrammar> grammar = set.getGrammar(old->getGrammarName());
         if (!grammar || grammar == old || grammar == read) continue;
         for (const String& rule : old->listRuleNames()) {
@@ -75,17 +87,16 @@ void keepEnabled(const IGrammarSet& set, const std::vector<Ref<IRuleGrammar>>& b
 
 /// Enables or disables a grammar that was just read into the set. One without its root rule can't
 /// be, and leaves the set as it was before.
-void switchNew(IGrammarSet& set, IRuleGrammar& grammar,
-               const std::vector<Ref<IRuleGrammar>>& before, bool enabled) {
+void switchNew(IGrammarSet& set, IRuleGrammar& grammar, const Grammars& replaced, bool enabled) {
     try {
         grammar.setEnabled(enabled);
     } catch (...) {
         const String name = grammar.getGrammarName();
-        const auto replaced =
-            std::find_if(before.begin(), before.end(),
+        const auto* old =
+            std::find_if(replaced.begin(), replaced.end(),
                          [&](const Ref<IRuleGrammar>& g) { return g->getGrammarName() == name; });
-        if (replaced != before.end()) {
-            set.putGrammar(replaced->get(), true);
+        if (old != replaced.end()) {
+            set.putGrammar(old->get(), true);
         } else {
             set.removeGrammar(name);
         }
@@ -97,6 +108,7 @@ void switchNew(IGrammarSet& set, IRuleGrammar& grammar,
 
 void LoadedGrammars::adopt() {
     entries_.clear();
+    forgetPlaces();
     leftOut_.clear();
     if (!engine_.grammar) return;
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
@@ -106,16 +118,18 @@ void LoadedGrammars::adopt() {
     }
 }
 
-LoadedGrammars::Entry* LoadedGrammars::findSource(const String& source) {
-    const auto it = std::find_if(entries_.begin(), entries_.end(),
-                                 [&](const Entry& e) { return e.source == source; });
-    return it == entries_.end() ? nullptr : &*it;
+LoadedGrammars::Entry* LoadedGrammars::find(Places& places, String Entry::*field,
+                                            const String& text) {
+    for (; places.count < entries_.size(); ++places.count) {
+        places.byText.put(entries_[places.count].*field, places.count);
+    }
+    const int i = places.byText.getIndex(text);
+    return i == places.byText.none ? nullptr : &entries_[places.byText.valueAt(i)];
 }
 
-LoadedGrammars::Entry* LoadedGrammars::findName(const String& name) {
-    const auto it = std::find_if(entries_.begin(), entries_.end(),
-                                 [&](const Entry& e) { return e.name == name; });
-    return it == entries_.end() ? nullptr : &*it;
+void LoadedGrammars::erase(const Entry* entry) {
+    entries_.erase(entries_.begin() + (entry - entries_.data()));
+    forgetPlaces();
 }
 
 bool LoadedGrammars::canActivate() {
@@ -272,14 +286,14 @@ int LoadedGrammars::load(const String& source, bool reload) {
 
     Ref<IRuleGrammar> grammar = reload || entry.isBroken ? nullptr : earlier;
     if (!grammar) {
-        const std::vector<Ref<IRuleGrammar>> before = grammarsOf(*set);
+        const Replacements replaced(set.get());
         entry.changeTime = file.getChangeTime();
         entry.isBroken = false;
         grammar = file.read(*engine_.grammar, log_);
-        keepEnabled(*set, before, grammar);
+        keepEnabled(*set, replaced.grammars, grammar);
         if (!grammar) return 0;
         entry.name = grammar->getGrammarName();
-        switchNew(*set, *grammar, before, isEnabled);
+        switchNew(*set, *grammar, replaced.grammars, isEnabled);
         log_.report("INFO: loaded grammar: ", source);
         const RuleTable& rules = grammar->getRules();
         rules.forEach([&](unsigned int k) {
@@ -317,9 +331,11 @@ void LoadedGrammars::note(Entry entry) {
         entries_.push_back(std::move(entry));
         return;
     }
-    *(known ? known : named) = std::move(entry);
-    if (known && named && named != known)
-        entries_.erase(entries_.begin() + (named - entries_.data()));
+    Entry& place = known ? *known : *named;
+    const bool moves = !(place.source == entry.source && place.name == entry.name);
+    place = std::move(entry);
+    if (moves) forgetPlaces();
+    if (known && named && named != known) erase(named);
 }
 
 int LoadedGrammars::remove(const String& name) {
@@ -336,7 +352,7 @@ int LoadedGrammars::remove(const String& name) {
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
     if (set->contains(name)) set->removeGrammar(name);
     log_.report("INFO: removed grammar: ", name);
-    entries_.erase(entries_.begin() + (entry - entries_.data()));
+    erase(entry);
     // What refers to it is read anew, and brings it back.
     for (Entry& e : entries_) e.isBroken |= refersTo(set->getGrammar(e.name), name);
     return 1;
@@ -352,6 +368,7 @@ int LoadedGrammars::removeAll() {
     for (const String& name : set->listGrammars()) set->removeGrammar(name);
     log_.report("INFO: removed all grammars");
     entries_.clear();
+    forgetPlaces();
     return 1;
 }
 

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "base/IndexMap.h"
 #include "client/facade/LoadedRecognizer.h"
 #include "client/facade/MessageLog.h"
 
@@ -55,8 +56,17 @@ private:
         std::vector<QEL::String> names;
     };
 
-    Entry* findSource(const QEL::String& source);
-    Entry* findName(const QEL::String& name);
+    /// Where entries stand, as far as they were counted.
+    struct Places {
+        QEL::IndexMap<int, QEL::String, std::size_t> byText;
+        std::size_t count = 0;
+    };
+
+    Entry* find(Places& places, QEL::String Entry::*field, const QEL::String& text);
+    Entry* findSource(const QEL::String& source) { return find(sources_, &Entry::source, source); }
+    Entry* findName(const QEL::String& name) { return find(names_, &Entry::name, name); }
+    void erase(const Entry* entry);
+    void forgetPlaces() { sources_ = names_ = Places(); }
     /// Remembers where a grammar came from.
     void note(Entry entry);
     /// Listens with the dictation, or else with the stored machine from states such as "-#1#2" on.
@@ -67,6 +77,7 @@ private:
     const MessageLog& log_;
     LoadedRecognizer& engine_;
     std::vector<Entry> entries_;
+    Places sources_, names_;
     std::vector<EnabledRules> leftOut_;
 };
 

@@ -96,6 +96,7 @@ void GrammarSet::putGrammar(IRuleGrammar* grammar, bool topLevel) {
     if (old) grammar->touch(old->getContentId() + kWordChange);
     grammars_.put(name, {holder, topLevel, grammar->getContentId()});
     if (old && old != holder) {
+        if (replaced_) replaced_->pushBack(old);
         keepFormer(old);
         replacedSinceCommit_ = true;
     }

@@ -86,6 +86,23 @@ TEST_F(RuleGrammarsTest, findsWhatGrammarsInOddFoldersReferTo) {
     }
 }
 
+TEST_F(RuleGrammarsTest, followsRulesThatMoveBetweenImports) {
+    use(new CompilingContext);
+    const auto add = [this](const char* grammar) {
+        return grammars_.add((std::string("#JSGF V1.0; grammar ") + grammar).c_str(), When::Now);
+    };
+    ASSERT_EQ(grammars_.set("#JSGF V1.0; grammar rooms; public <room> = hall;\1"
+                            "#JSGF V1.0; grammar digits; public <digit> = one;\1"
+                            "#JSGF V1.0; grammar main; import <rooms.*>; import <digits.*>; "
+                            "public <r> = <room> <digit>;\1",
+                            When::Now),
+              1);
+    EXPECT_EQ(add("rooms; public <room> = hall; public <digit> = one;"), 1);
+    EXPECT_EQ(add("digits; public <other> = two;"), 1);
+    EXPECT_TRUE(grammars_.prepare());
+    EXPECT_TRUE(engine_.grammar->getGrammarSet()->getGrammar("main")->isEnabled());
+}
+
 TEST_F(RuleGrammarsTest, hearsOneThatAnotherRefersTo) {
     use(new ResultContext);
     const std::string referred =
