@@ -17,6 +17,9 @@ public:
     bool isReadable() const;
     /// When the file was changed last, in nanoseconds, or 0.
     long long getChangeTime() const;
+    /// What references in the grammar are relative to, which gives ABNF and XML grammars their
+    /// name.
+    QEL::String getAddress() const;
 
     /// Reads it into the context's set of grammars, and its words into the context's dictionary.
     /// Null when it can't be read; the log says why.
@@ -26,8 +29,6 @@ public:
 private:
     static constexpr int kNoText = -1;
 
-    /// What references in the grammar are relative to.
-    QEL::String getAddress() const;
     /// Behind a byte order mark and the line break with which a raw string may open.
     int textStart() const;
 

@@ -1,6 +1,7 @@
 #include "client/facade/LoadedGrammars.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 #include "client/facade/GrammarSource.h"
@@ -125,6 +126,13 @@ LoadedGrammars::Entry* LoadedGrammars::find(Places& places, String Entry::*field
     }
     const int i = places.byText.getIndex(text);
     return i == places.byText.none ? nullptr : &entries_[places.byText.valueAt(i)];
+}
+
+String LoadedGrammars::toName(const String& text) const {
+    static constexpr const char* kFile = "file:";
+    if (!text.startsWith(kFile) || engine_.grammar->getGrammarSet()->contains(text)) return text;
+    const String path = text.substring(static_cast<int>(std::strlen(kFile)));
+    return W3cGrammar::nameOf(*Ref<URL>(new URL(GrammarSource(path).getAddress())));
 }
 
 void LoadedGrammars::erase(const Entry* entry) {
@@ -343,18 +351,19 @@ int LoadedGrammars::remove(const String& name) {
         log_.report("ERROR: can't remove grammar: ", name, " [can't find grammar decoder]");
         return 0;
     }
-    const Entry* const entry = findName(name);
+    const String known = toName(name);
+    const Entry* const entry = findName(known);
     if (!entry) {
         log_.report("ERROR: can't remove grammar: ", name, " [unknown grammar name]");
         log_.report(kNameAdvice);
         return 0;
     }
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
-    if (set->contains(name)) set->removeGrammar(name);
+    if (set->contains(known)) set->removeGrammar(known);
     log_.report("INFO: removed grammar: ", name);
     erase(entry);
     // What refers to it is read anew, and brings it back.
-    for (Entry& e : entries_) e.isBroken |= refersTo(set->getGrammar(e.name), name);
+    for (Entry& e : entries_) e.isBroken |= refersTo(set->getGrammar(e.name), known);
     return 1;
 }
 
@@ -381,7 +390,8 @@ int LoadedGrammars::enable(const String& grammar, const String& rule, bool enabl
     };
     if (!engine_.grammar) return refuse("can't find grammar decoder");
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
-    const Ref<IRuleGrammar> g = set->getGrammar(grammar);
+    const String name = toName(grammar);
+    const Ref<IRuleGrammar> g = set->getGrammar(name);
     if (!g) return refuse("unknown grammar name", kNameAdvice);
     if (rule == "*") {
         g->setEnabled(enabled);
@@ -393,10 +403,10 @@ int LoadedGrammars::enable(const String& grammar, const String& rule, bool enabl
                           ? "WARNING: it isn't public, or another rule is the root"
                           : nullptr);
     }
-    if (enabled && !findName(grammar)) {
+    if (enabled && !findName(name)) {
         // One that others refer to counts as loaded from now on, so that the next list disables it.
         set->putGrammar(g.get(), true);
-        entries_.push_back({grammar, grammar});
+        entries_.push_back({name, name});
     }
     log_.report("INFO: ", verb(enabled), "d grammar: ", grammar, "<", rule, ">");
     return 1;

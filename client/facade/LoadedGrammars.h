@@ -65,6 +65,9 @@ private:
     Entry* find(Places& places, QEL::String Entry::*field, const QEL::String& text);
     Entry* findSource(const QEL::String& source) { return find(sources_, &Entry::source, source); }
     Entry* findName(const QEL::String& name) { return find(names_, &Entry::name, name); }
+    /// The name that the host means. It may write that of a file as the path is, though characters
+    /// such as '#' are escaped in it.
+    QEL::String toName(const QEL::String& text) const;
     void erase(const Entry* entry);
     void forgetPlaces() { sources_ = names_ = Places(); }
     /// Remembers where a grammar came from.

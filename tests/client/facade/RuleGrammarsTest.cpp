@@ -83,6 +83,10 @@ TEST_F(RuleGrammarsTest, findsWhatGrammarsInOddFoldersReferTo) {
             "<ruleref uri='b.abnf' type='application/srgs'/></rule></grammar>");
         EXPECT_EQ(grammars_.set(abnf.c_str(), When::Now), 1) << folder;
         EXPECT_EQ(grammars_.set((abnf + "|" + xml).c_str(), When::Now), 1) << folder;
+        // Hosts know the names by the paths.
+        const std::string name = "file:" + xml;
+        EXPECT_EQ(grammars_.setEnabled(name.c_str(), "a", false, When::Now), 1) << folder;
+        EXPECT_EQ(grammars_.remove(name.c_str(), When::Now), 1) << folder;
     }
 }
 
