@@ -272,8 +272,8 @@ int orvIsConnected(void* handle);
 /* Listens to the microphone until `orvPause`. Refuses while it listens already, while an utterance
    is being recognized, and without a recognizer, unless ORV_MODE_RECOGNIZE is off. Quiet speech
    gets lost, unless `OrvDsrsRecognizer::updateSegmenterProperties` has listened to the noise for a
-   second before. When the microphone is unplugged, the message log says so, and it is heard again
-   once it is back. */
+   second before, best as `listenToRoom` of examples/feed.cpp has it do. When the microphone is
+   unplugged, the message log says so, and it is heard again once it is back. */
 int orvResume(void* handle);
 /* cancel: drops what isn't recognized yet. blocking: returns when the callback has had all
    results. */

@@ -118,5 +118,9 @@ int feedFile(void* handle, const char* path) {
 }
 
 void listenToRoom(void* handle) {
-    static_cast<OrvDsrsRecognizer*>(handle)->updateSegmenterProperties(nullptr, 0);
+    auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
+    // Where it is quiet, speech counts that is quieter by 9 dB.
+    if (recognizer->updateSegmenterProperties(nullptr, 0) == 0) {
+        recognizer->setSegmenterProperties("volumeFactor100=800");
+    }
 }

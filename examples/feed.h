@@ -20,7 +20,7 @@ void followSpeaker(void* handle);
 int feedFile(void* handle, const char* path);
 
 /* Listens to the room for a second, in which nobody should speak. Call it before `orvResume`, or
-   quiet speech gets lost. */
+   quiet speech gets lost, and again when the room has become much louder, as by a television. */
 void listenToRoom(void* handle);
 
 #ifdef __cplusplus
