@@ -109,6 +109,9 @@ void RecognizerContextDictation::attach(FsmNgram* lm, FsmNgram* lookahead,
                         << lm->toString(lm->initial()) << "\n";
     }
     lm_.init(lm, lookahead, config_->fsmCacheSize);
+    for (const Ref<LmInterpol>& m : lm_.find<LmInterpol>()) {
+        storedInterpolWeights_.pushBack(m->lambda);
+    }
     recognizer->addContext(this);
 }
 

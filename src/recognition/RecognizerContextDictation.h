@@ -144,14 +144,16 @@ private:
     // A profile's language model.
     bool useSpeakerLm(const Ref<LanguageModel>& lm, float weight);
     bool dropSpeakerLm();
-    bool useInterpolWeights(const DbUserProfile& profile);
+    bool useInterpolWeights(const DbUserProfile* profile);
+    Ref<PropertyVectorFloat> findInterpolWeights(const DbUserProfile* profile, int modelN) const;
     String getInterpolWeightKey() const;
 
     DictationLm lm_;
     bool hasTextualContext_ = false;  // Whether one has changed the machines.
     bool alwaysUseInitialStateWithTextualContext_ = false;
     int interpolWeightPriorCount_ = 0;
-    Ref<LmInterpol> speakerInterpol_;  // The one with the speaker's model.
+    Ref<LmInterpol> speakerInterpol_;     // The one with the speaker's model.
+    Array<float> storedInterpolWeights_;  // As long as no speaker has weights.
     Ref<WordActivation> profileWords_{new WordActivation};
     Ref<WordActivation> ownWords_{new WordActivation};
     Ref<WordActivation> appliedWords_{new WordActivation};  // Since the last activation.

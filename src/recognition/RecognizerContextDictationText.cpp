@@ -21,6 +21,17 @@ const char* const kInterpolWeights = "lmSpeakerDataInterpolWeight";
 /// Learning a weight takes the histories of at least one word.
 constexpr int kFirstScoredWord = 2;
 
+/// The nearest property of the chain with a language model, or null: a speaker's own record may
+/// hold no more than what he said lately.
+Ref<Property> findSpeakerLm(const DbUserProfile* profile) {
+    for (; profile; profile = profile->getParent().get()) {
+        const Ref<Property> found = profile->getProperty(kSpeakerData);
+        const auto* data = dynamicCast<PropertyLm>(found);
+        if (data && data->getLm()) return found;
+    }
+    return nullptr;
+}
+
 void setOnlyWeight(LmInterpol& lm, float weight) {
     lm.setDefaultLambda(weight);
     std::fill(lm.wordLambdas.begin(), lm.wordLambdas.end(), LmInterpol::kNoLambda);
@@ -150,8 +161,10 @@ void RecognizerContextDictation::setProfile(DbUserProfile* profile) {
     wordsChanged_ = true;
     const Ref<Property> found = profile ? profile->getProperty(kSpeakerData) : nullptr;
     const auto* data = dynamicCast<PropertyLm>(found);
-    bool isChanged =
-        data ? useSpeakerLm(data->getLm(), data->getLmInterpolationWeight()) : dropSpeakerLm();
+    const Ref<Property> foundLm = findSpeakerLm(profile);
+    const auto* lmData = foundLm ? dynamicCast<PropertyLm>(foundLm) : data;
+    bool isChanged = lmData ? useSpeakerLm(lmData->getLm(), lmData->getLmInterpolationWeight())
+                            : dropSpeakerLm();
     const Array<Ref<LmBigramCache>> caches = lm_.find<LmBigramCache>();
     if (!caches.empty()) {
         caches[0]->reset();
@@ -161,7 +174,7 @@ void RecognizerContextDictation::setProfile(DbUserProfile* profile) {
             caches[0]->setCacheContent(data->cacheData);
         }
     }
-    if (profile && useInterpolWeights(*profile)) isChanged = true;
+    if (useInterpolWeights(profile)) isChanged = true;
     if (isChanged) resetCosts();
 }
 
@@ -210,44 +223,59 @@ String RecognizerContextDictation::getInterpolWeightKey() const {
     return getName().isNull() ? String(kInterpolWeights) : kInterpolWeights + ("." + getName());
 }
 
-/// Whether one differs.
-bool RecognizerContextDictation::useInterpolWeights(const DbUserProfile& profile) {
-    if (interpolWeightPriorCount_ == 0) return false;
+/// Null when the profile has none for so many models.
+Ref<PropertyVectorFloat> RecognizerContextDictation::findInterpolWeights(
+    const DbUserProfile* profile, int modelN) const {
     const String key = getInterpolWeightKey();
-    const Ref<Property> found = profile.getProperty(key);
-    if (!found) return false;
-    const Ref<IWriter> log = Log::getInfo();
-    const auto* weights = dynamicCast<PropertyVectorFloat>(found);
+    const Ref<Property> found = profile ? profile->getProperty(key) : nullptr;
+    if (!found) return nullptr;
+    const Ref<PropertyVectorFloat> weights(dynamicCast<PropertyVectorFloat>(found.get()));
     if (!weights) {
-        *log << "Found property '" << key << "', but type not PropertyVectorFloat. Ignoring.\n";
-        return false;
+        *Log::getInfo() << "Found property '" << key
+                        << "', but type not PropertyVectorFloat. Ignoring.\n";
+        return nullptr;
     }
+    if (weights->getValue().size() != modelN) {
+        *Log::getInfo() << "Property '" << key << "' of wrong size; ignoring.\n";
+        return nullptr;
+    }
+    return weights;
+}
+
+/// Without weights in the profile, those that the former speaker has moved go back. Returns whether
+/// one differs.
+bool RecognizerContextDictation::useInterpolWeights(const DbUserProfile* profile) {
+    if (interpolWeightPriorCount_ == 0) return false;
     const Array<Ref<LmInterpol>> models = lm_.find<LmInterpol>();
-    if (models.size() != weights->getValue().size()) {
-        *log << "Property '" << key << "' of wrong size; ignoring.\n";
-        return false;
-    }
+    const Ref<PropertyVectorFloat> weights = findInterpolWeights(profile, models.size());
     bool isChanged = false;
     for (int i = 0; i < models.size(); ++i) {
-        const float weight = weights->getValue()[i];
+        // That of a speaker's model came with it.
+        if (!weights && (!models[i]->lm2 || models[i] == speakerInterpol_)) continue;
+        if (!weights && i >= storedInterpolWeights_.size()) continue;
+        const float weight = weights ? weights->getValue()[i] : storedInterpolWeights_[i];
         isChanged |= models[i]->lambda != weight;
         models[i]->setDefaultLambda(weight);
-        *log << "Setting interpolation weigth from property '" << key << "' val=" << weight << "\n";
+        if (!weights) continue;
+        *Log::getInfo() << "Setting interpolation weigth from property '" << getInterpolWeightKey()
+                        << "' val=" << weight << "\n";
     }
     return isChanged;
 }
 
 void RecognizerContextDictation::updateProfile(DbUserProfile* profile) {
-    profile->setWordActivation(getName(), getCurrentWordActivation().get());
+    // The words in use may still be those of the former speaker.
+    profile->setWordActivation(getName(), mergeWords().get());
     const Array<Ref<LmBigramCache>> caches = lm_.find<LmBigramCache>();
     if (!caches.empty()) {
         const Array<String> content = caches[0]->getCacheContent();
         const Ref<Property> found = profile->getProperty(kSpeakerData);
+        const auto* former = dynamicCast<PropertyLm>(found);
         Ref<PropertyLm> data;
-        if (dynamicCast<PropertyLm>(found)) {
-            // A copy: what was found may be the group's.
-            data = checkedCast<PropertyLm>(found->copy().get());
-        } else if (!content.empty()) {
+        if (former && profile->hasOwnProperty(kSpeakerData)) {
+            data = checkedCast<PropertyLm>(former->copy().get());
+        } else if (former ? !(former->cacheData == content) : !content.empty()) {
+            // The group's model stays in its own record, or a newer one would never come here.
             data = new PropertyLm(kSpeakerData);
         }
         if (data) {

@@ -283,6 +283,43 @@ TEST_F(DictationTest, speaksEachSpeakersLanguage) {
     EXPECT_TRUE(data->cacheData.empty());
 }
 
+TEST_F(DictationTest, speakersKeepTheirWordsWhileItListens) {
+    use(makeModel({{"nine"}}));
+    const auto speaker = [](const char* name) {
+        const Ref<DbUserProfile> profile(new DbUserProfile(name, false));
+        const Ref<WordActivation> words(new WordActivation);
+        words->addWord(name, "", 0);
+        profile->setWordActivation("free", words.get());
+        return profile;
+    };
+    recognizer->setProfile(speaker("ann").get());
+    context->setActive(true);
+    recognizer->setProfile(speaker("bob").get());
+    EXPECT_EQ(recognizer->getProfile()->getWordActivation("free")->getAddedWords(),
+              Array<String>{String("bob")});
+    context->setActive(false);
+}
+
+TEST_F(DictationTest, speakersFollowTheModelOfTheirGroup) {
+    const Ref<LmNgram8Linear> lm = makeModel({{"nine"}, {"four", "seven", "two"}});
+    const Ref<LmInterpol> mix(new LmInterpol(lm.get(), nullptr, 1, false));
+    use(Ref<LanguageModel>(new LmBigramCache(mix.get(), 100, 0.5f, 0.1f, 0)));
+    Ref<DbUserProfile> ann(new DbUserProfile("ann", false));
+    for (int version = 0; version < 2; ++version) {
+        const Ref<PropertyLm> data(new PropertyLm("lmSpeakerData"));
+        const Ref<LmNgram8Linear> newest = makeModel({{"nine"}});
+        data->setLm(newest.get());
+        const Ref<DbUserProfile> group(new DbUserProfile("group", true));
+        group->setProperty(data.get());
+        ann->setParentProfile(group.get());
+        recognizer->setProfile(ann.get());
+        EXPECT_EQ(mix->lm2.get(), newest.get()) << version;
+        context->setTextualContext({String("four"), String("seven"), String()}, {}, false);
+        ann = recognizer->getProfile();
+        EXPECT_TRUE(ann->hasOwnProperty("lmSpeakerData"));
+    }
+}
+
 TEST_F(DictationTest, learnsHowMuchTheSpeakersOwnModelCounts) {
     const Ref<LmNgram8Linear> lm = makeModel({{"four"}, {"seven"}, {"two"}});
     const Ref<LmInterpol> mix(
@@ -291,8 +328,18 @@ TEST_F(DictationTest, learnsHowMuchTheSpeakersOwnModelCounts) {
     EXPECT_EQ(activateAndHear("four-seven-two"), "four seven two ");
     EXPECT_EQ(mix->lambda, 0.5f);
     context->setInterpolWeightPriorCount(1);
+    const Ref<DbUserProfile> ann(new DbUserProfile("ann", false));
+    recognizer->setProfile(ann.get());
     EXPECT_EQ(activateAndHear("four-seven-two"), "four seven two ");
-    EXPECT_LT(mix->lambda, 0.5f);
+    const float learnt = mix->lambda;
+    EXPECT_LT(learnt, 0.5f);
+
+    // Another speaker begins anew.
+    const Ref<DbUserProfile> stored = recognizer->getProfile();
+    recognizer->setProfile(Ref(new DbUserProfile("bob", false)).get());
+    EXPECT_EQ(mix->lambda, 0.5f);
+    recognizer->setProfile(stored.get());
+    EXPECT_EQ(mix->lambda, learnt);
 }
 
 // --- Stored form
