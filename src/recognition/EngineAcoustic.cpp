@@ -75,6 +75,21 @@ int fingerprintOf(const MixGaussMap& model) {
     return static_cast<int>(hash);
 }
 
+/// A tree only holds a speaker's models while it moves them, or they would stay in memory when he
+/// has gone.
+class TreeAtWork {
+public:
+    TreeAtWork(const Ref<GaussAdaptTreeBase>& tree, MixGaussMap* model) : tree_(tree) {
+        tree_->setAcousticModel(model);
+    }
+    ~TreeAtWork() { tree_->setAcousticModel(nullptr); }
+    TreeAtWork(const TreeAtWork&) = delete;
+    TreeAtWork& operator=(const TreeAtWork&) = delete;
+
+private:
+    Ref<GaussAdaptTreeBase> tree_;
+};
+
 /// Puts the former models back at its end.
 class ModelerInForce {
 public:
@@ -232,10 +247,11 @@ bool EngineAcoustic::useTransforms(DbUserProfile* profile) {
             speakerTree_ = makeGlobalTree(plain);
         }
         const Ref<MixGaussMap> model = copyOf(*plain);
-        speakerTree_->setAcousticModel(model.get());
-        speakerTree_->setTransforms(data->getMllrMatrices());
-        speakerTree_->apply();
-        speakerTree_->setAcousticModel(nullptr);
+        {
+            const TreeAtWork work(speakerTree_, model.get());
+            speakerTree_->setTransforms(data->getMllrMatrices());
+            speakerTree_->apply();
+        }
         if (data->getGaussSelector()) {
             model->attachGaussSelector(data->getGaussSelector().get());
         } else if (model->hasGaussSelector()) {
@@ -243,7 +259,6 @@ bool EngineAcoustic::useTransforms(DbUserProfile* profile) {
         }
         setModeler(model.get());
     } catch (const Exception& e) {
-        if (speakerTree_) speakerTree_->setAcousticModel(nullptr);
         speakerTree_ = former;
         logIncompatible(e);
         return false;
@@ -439,7 +454,7 @@ bool EngineAcoustic::adaptByTransforms(MixGaussMap* model) {
     *Log::getInfo() << "Performing MLLR adaptation minCount=" << saturate<int>(minCount_)
                     << " accuFrameN=" << saturate<int>(accuFrameN_)
                     << "( accumulator says: " << frameNOf(*model->getAccus()) << " frames )  ...\n";
-    speakerTree_->setAcousticModel(model);
+    const TreeAtWork work(speakerTree_, model);
     speakerTree_->restraint = kRestraint;
     progress_->setPercentDone(10);
     progress_->setRange(10, 60);

@@ -120,6 +120,32 @@ TEST_F(VoiceTest, hearsAVoiceBetterOnceItHasLearntIt) {
     EXPECT_EQ(later.core->getAccumulatedAdaptationT(), 0);
 }
 
+TEST_F(VoiceTest, leavesModelsOutsideItsTreeAndForgetsTheOthersWithTheirSpeaker) {
+    const Recognizer r = make();
+    const Ref<ModelerFeature> plain(r.engine->getModelerFeature().get());
+    const Ref<GaussAdaptTree> tree(new GaussAdaptTree(dynamicCast<MixGaussMap>(plain.get())));
+    for (int i = 0; i < plain->getModelN(); ++i) {
+        if (!plain->nameOf(i).startsWith("/sil/")) tree->add(plain->nameOf(i));
+    }
+    tree->build(1, 1, 1);
+    r.engine->setGaussAdaptTree(tree.get());
+    r.setProfile(newProfile("ann"));
+    r.core->enableAdaptation();
+    r.teach("four-seven-two");
+    ASSERT_TRUE(r.core->performAdaptation());
+
+    const Ref<ModelerFeature> voice(r.engine->getModelerFeature().get());
+    const auto firstMean = [](const Ref<ModelerFeature>& models, int i) {
+        const auto& map = *dynamicCast<MixGaussMap>(models.get());
+        return map.getMeanScalar(map.getMixture(i).firstGauss, 0);
+    };
+    const int silence = plain->indexOf("/sil/");
+    EXPECT_EQ(firstMean(voice, silence), firstMean(plain, silence));
+    EXPECT_NE(firstMean(voice, 0), firstMean(plain, 0));
+    r.setProfile(newProfile("bob"));
+    EXPECT_EQ(voice->getRefCount(), 1);
+}
+
 TEST_F(VoiceTest, followsTheLengthOfTheVocalTract) {
     const Recognizer r = make();
     const auto* const tract = dynamicCast<FeatTract>(r.engine->getFeature());
