@@ -44,6 +44,8 @@ void addWordOrLog(IDictionary* dictionary, const IWord* word) {
         *Log::getInfo() << "Failed to add word: " << word->getWrittenForm() << "\n";
     } catch (const IllegalArgumentException& e) {
         *Log::getInfo() << "Failed to add word: " << e.message() << "\n";
+    } catch (const IOException& e) {  // The text of its sounds is damaged.
+        *Log::getInfo() << "Failed to add word: " << e;
     }
 }
 

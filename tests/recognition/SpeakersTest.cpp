@@ -68,6 +68,9 @@ TEST_F(SpeakersTest, eachRecordHoldsItsOwnSpeakerOnly) {
     const Ref<WordInfo> word(new WordInfo("green"));
     word->setPronunciations({"no such sound"});
     bob->addWord(word.get());
+    const Ref<WordInfo> damaged(new WordInfo("red"));
+    damaged->setPronunciations({"R \xE3\x81"});
+    bob->addWord(damaged.get());
     EXPECT_EQ(messageOf([&] { r.setUserProfile(bob.get()); }), "DictionaryBase locked.");
     contexts[0]->getDictionary()->unlock();
     save();
