@@ -289,7 +289,8 @@ void FileSystem::replaceFile(const String& path, const std::function<void(IOutpu
         file->close();
         // The bytes first, or a power failure could leave the new name with nothing behind it.
         if (!syncToDisk(osPath(temporary)) || !rename(temporary, target)) {
-            QEL_THROW(IOException, cannotWrite(path));
+            const int error = errno;  // The name may be too long.
+            QEL_THROW(IOException, cannotWrite(path) + ": " + std::strerror(error));
         }
         syncToDisk(osPath(directory));
     } catch (const IOException& e) {

@@ -7,6 +7,12 @@
 
 namespace QEL {
 
+namespace {
+
+constexpr const char* kRootProfile = "__root";
+
+}  // namespace
+
 SpeakerManager::SpeakerManager(Db* store, const String& defaultSpeaker)
     : store_(store), defaultSpeaker_(defaultSpeaker), rootProfile_(getRecord(defaultSpeaker)) {
     if (!rootProfile_) {
@@ -17,15 +23,19 @@ SpeakerManager::SpeakerManager(Db* store, const String& defaultSpeaker)
 
 Ref<SpeakerManager> SpeakerManager::construct(String path) {
     if (path.isNull()) return nullptr;
-    return new SpeakerManager(Ref(new Db(path)).get(), "__root");
+    return new SpeakerManager(Ref(new Db(path)).get(), kRootProfile);
 }
 
 Ref<SpeakerManager> SpeakerManager::construct(IRecognizer* recognizer) {
     if (!recognizer) return nullptr;
     RecognizerSync& r = RecognizerSync::from(recognizer);
+    const Ref<IObjectDescriptor> descriptor = r.getObjectDescriptor();
+    if (!descriptor->hasString("profileDbName")) return nullptr;
     const String path = ResourceLocator::resolvePath(r.getProfileDbName(), true);
     if (path.isNull()) return nullptr;
-    return new SpeakerManager(Ref(new Db(path)).get(), r.getDefaultSpeaker());
+    const bool hasDefault = descriptor->hasString("defaultSpeaker");
+    return new SpeakerManager(Ref(new Db(path)).get(),
+                              hasDefault ? r.getDefaultSpeaker() : String(kRootProfile));
 }
 
 String SpeakerManager::fileOf(const String& name) const {

@@ -9,6 +9,7 @@
 #include "recognition/AdaptationProperties.h"
 #include "recognition/SpeakerManager.h"
 #include "recognition/TessaronInit.h"
+#include "recognition/TinyRecognizer.h"
 #include "training/LanguageModelBuilder.h"
 #include "training/RecognizerBuilder.h"
 
@@ -466,6 +467,22 @@ TEST_F(SpeakerManagerTest, keepsSpeakersBelowTheirDomains) {
     EXPECT_EQ(manager->getUserProfile("ann", "__root")->getDomainName(), "__root");
     EXPECT_EQ(messageOf([&] { save("domain"); }), "Expected speaker profile, got domain profile.");
     EXPECT_THROW(save("lost", "nowhere"), NoSuchElementException);
+}
+
+TEST_F(SpeakerManagerTest, saysWhenANameIsTooLong) {
+    std::string name;
+    for (int i = 0; i < 60; ++i) name += "\u3042";
+    const std::string message = messageOf([&] { save(name.c_str()); });
+    EXPECT_TRUE(message.ends_with("File name too long")) << message;
+}
+
+TEST_F(SpeakerManagerTest, findsTheProfilesOfARecognizer) {
+    const Ref<RecognizerSync> recognizer = tinyRecognizer();
+    EXPECT_FALSE(SpeakerManagerFactory::construct(recognizer.get()));
+    recognizer->setProfileDbName(dir.path().c_str());
+    const Ref<ISpeakerManager> found = SpeakerManagerFactory::construct(recognizer.get());
+    ASSERT_TRUE(found);
+    EXPECT_EQ(textsOf(found->listDomainProfiles()), (Words{"__root"}));
 }
 
 TEST_F(SpeakerManagerTest, protectsTheRoot) {
