@@ -205,10 +205,15 @@ void LoadedGrammars::takeBack() {
 void LoadedGrammars::updateActivity() {
     if (!engine_.grammar) return;
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
-    engine_.grammarActive = std::any_of(entries_.begin(), entries_.end(), [&](const Entry& e) {
-        const Ref<IRuleGrammar> grammar = set->getGrammar(e.name);
-        return grammar && grammar->isEnabled();
-    });
+    // The one that was enabled last time mostly still is.
+    const std::size_t n = entries_.size();
+    const std::size_t first = enabled_ < n ? enabled_ : 0;
+    engine_.grammarActive = false;
+    for (std::size_t k = 0; k < n && !engine_.grammarActive; ++k) {
+        enabled_ = first + k < n ? first + k : first + k - n;
+        const Ref<IRuleGrammar> grammar = set->getGrammar(entries_[enabled_].name);
+        engine_.grammarActive = grammar && grammar->isEnabled();
+    }
 }
 
 int LoadedGrammars::enableList(const String& list) {
@@ -340,9 +345,15 @@ void LoadedGrammars::note(Entry entry) {
         return;
     }
     Entry& place = known ? *known : *named;
-    const bool moves = !(place.source == entry.source && place.name == entry.name);
+    const auto i = static_cast<std::size_t>(&place - entries_.data());
+    const auto rename = [&](Places& places, String Entry::*field) {
+        if (i >= places.count || place.*field == entry.*field) return;
+        places.byText.remove(place.*field);
+        places.byText.put(entry.*field, i);
+    };
+    rename(sources_, &Entry::source);
+    rename(names_, &Entry::name);
     place = std::move(entry);
-    if (moves) forgetPlaces();
     if (known && named && named != known) erase(named);
 }
 

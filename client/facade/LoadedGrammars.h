@@ -81,6 +81,7 @@ private:
     LoadedRecognizer& engine_;
     std::vector<Entry> entries_;
     Places sources_, names_;
+    std::size_t enabled_ = 0;  ///< The entry that was last found to be enabled.
     std::vector<EnabledRules> leftOut_;
 };
 
