@@ -24,7 +24,8 @@ bool sumFits(const short* weights, int n, int bias) {
 // Adds the products of all inputs to the sums of n units. In `weights`, blocks of units follow each
 // other. Each has the weights of two inputs for one unit after the other, then of the next two.
 
-#ifdef __ARM_FEATURE_SIMD32
+// Without optimisation, compilers lack registers for the first form.
+#if defined(__ARM_FEATURE_SIMD32) && defined(__OPTIMIZE__)
 
 constexpr int kUnitBlock = 4;
 
