@@ -86,6 +86,7 @@
 #include "tools/RejectionModelMainAcousticAnti.h"
 #include "tools/RejectionModelNoise.h"
 #include "tools/RejectionModelPhoneLoop.h"
+#include "tools/RejectionModelPhones.h"
 #include "util/InterpolatedArray.h"
 #include "util/Properties.h"
 #include "util/Property.h"
@@ -178,6 +179,7 @@ void TessaronInit() {
     RejectionModelMainAcousticAnti::registerClassForDeserialization();
     RejectionModelNoise::registerClassForDeserialization();
     RejectionModelPhoneLoop::registerClassForDeserialization();
+    RejectionModelPhones::registerClassForDeserialization();
     SpeakerRecognitionUbm::registerClassForDeserialization();
     SpeechPrintUbm::registerClassForDeserialization();
     RuleData::registerClassForDeserialization();

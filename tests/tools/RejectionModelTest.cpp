@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <cmath>
 
 #include "base/MessageOf.h"
 #include "base/StreamBytes.h"
@@ -12,6 +13,7 @@
 #include "tools/RejectionModelMainAcousticAnti.h"
 #include "tools/RejectionModelNoise.h"
 #include "tools/RejectionModelPhoneLoop.h"
+#include "tools/RejectionModelPhones.h"
 
 namespace QEL {
 namespace {
@@ -596,6 +598,94 @@ TEST(RejectionModelNoise, trustsNoWordsThatNoiseFitsAsWell) {
     EXPECT_EQ(hypo->items[0].confidence, ModelScore::fromRaw(200));
     EXPECT_EQ(messageOf([&] { construct("", 4); }),
               "RejectionModelNoise: needs one model of noise");
+}
+
+/// Three states of two phones each, then silence: what makes them probable is a constant, and what
+/// comes to it for each unit of the frame's value.
+constexpr float kStateLogs[][2] = {{0, 0}, {2, 0}, {0, 0}, {-1, 1}, {0, 0.5f}, {0, 0}, {4, -1}};
+constexpr int kJudgedStateN = static_cast<int>(std::size(kStateLogs));
+
+Ref<RejectionModelPhones> constructPhones(const Speech& speech,
+                                          const RejectionModelPhones::Weights& weights) {
+    Matrix<float> rows(kJudgedStateN, 2);
+    for (int s = 0; s < kJudgedStateN; ++s) {
+        rows[s][0] = kStateLogs[s][1];
+        rows[s][1] = kStateLogs[s][0];
+    }
+    Array<int> states(HmmWorld::kModelN, -1);
+    states[8] = 6;
+    states[12] = 1;
+    states[13] = 4;
+    return new RejectionModelPhones(speech.named.get(), "c:0",
+                                    ShortLayer(rows, RejectionModelPhones::kInputBits), states,
+                                    weights);
+}
+
+/// The logarithm of how probable some states are together.
+float logOf(int value, int from, int to) {
+    double all = 0;
+    double these = 0;
+    for (int s = 0; s < kJudgedStateN; ++s) {
+        const double x = std::exp(kStateLogs[s][0] + kStateLogs[s][1] * static_cast<float>(value));
+        all += x;
+        if (s >= from && s < to) these += x;
+    }
+    return static_cast<float>(std::log(these / all));
+}
+
+TEST(RejectionModelPhones, judgesWordsByHowProbableTheirPhonesAre) {
+    Speech speech;
+    // Somebody speaks in the pause, louder than in the words.
+    for (int t = 0; t < kFrameN; ++t) {
+        speech.loudness[std::size_t(t)] = t < 10 ? 0 : t < 34 ? 3 : t < 42 ? 1 : 2;
+    }
+    const Ref<Hypo> hypo(new Hypo(speech.dict.get()));
+    speech.put(*hypo, 2, 0, 33, 0);
+    speech.put(*hypo, 0, 34, 41, 0);
+    speech.put(*hypo, 1, 42, 45, 0);
+    speech.put(*hypo, 3, 46, 47, 0);
+    std::vector<int> models(48, 8);
+    std::fill(models.begin() + 34, models.begin() + 42, 12);
+    std::fill(models.begin() + 42, models.end(), 13);
+    const Ref<ResultContainer> result = speech.result(hypo.get(), models);
+
+    const Ref<RejectionModelPhones> model =
+        constructPhones(speech, {1, 0.5f, 0.25f, -1, -2, -0.5f});
+    speech.feed(*model, {});
+    const float whole = model->acceptHypo(result.get(), ModelScore(1));
+    const RejectionModelPhones::Evidence& found = model->getEvidence();
+    constexpr float kNear = 0.03f;
+    EXPECT_NEAR(found.phones, (logOf(1, 0, 3) + logOf(2, 3, 6)) / 2, kNear);
+    EXPECT_NEAR(found.states, (4 * logOf(1, 1, 2) + 2 * logOf(2, 4, 5)) / 6, kNear);
+    EXPECT_EQ(found.brevity, 0.5f) << "two words";
+    EXPECT_EQ(found.haste, 0.5f) << "the second phone has two compared frames";
+    EXPECT_NEAR(found.speech, -logOf(3, 6, 7), kNear);
+    const float odds = 1 + 0.5f * found.phones + 0.25f * found.states - found.brevity -
+                       2 * found.haste - 0.5f * found.speech;
+    EXPECT_NEAR(whole, 1 / (1 + std::exp(-odds)), 0.01);
+    EXPECT_EQ(hypo->items[0].confidence, ModelScore(1));
+    EXPECT_GT(hypo->items[1].confidence, hypo->items[2].confidence) << "said in haste";
+    EXPECT_EQ(hypo->items[3].confidence, ModelScore(0.5f)) << "the wildcard";
+}
+
+TEST(RejectionModelPhones, isStored) {
+    Speech speech;
+    RejectionModelPhones::registerClassForDeserialization();
+    const std::string bytes = written([&](ObjectOutputStream* out) {
+        constructPhones(speech, {1, 2, 3, 4, 5, 6})->write(out);
+    });
+    const auto read = [](const std::string& from) {
+        return RejectionModelPhones::readAndConstruct(streamOver(from).get(), nullptr);
+    };
+    EXPECT_EQ(written([&](ObjectOutputStream* out) { read(bytes)->write(out); }), bytes);
+    const Ref<Hypo> hypo(new Hypo(speech.dict.get()));
+    speech.put(*hypo, 0, 0, 9, 0);
+    const Ref<ResultContainer> result = speech.result(hypo.get(), std::vector<int>(10, 12));
+    forEachDamage(bytes, [&](const std::string& damaged) {
+        const Ref<RejectionModel> model = read(damaged);
+        speech.feed(*model, {});
+        model->acceptHypo(result.get(), ModelScore(1));
+    });
 }
 
 TEST(RejectionModel, isStored) {
