@@ -69,7 +69,7 @@ void addWords(QEL::IDictionary& dictionary, const Lexicon& lexicon, Known known 
 void addGrammar(QEL::IRecognizerContextGrammar& context, QEL::IInputStream* jsgf);
 
 /// What turns 16 kHz speech into cepstra, 100 times a second.
-QEL::Ref<QEL::Feature> makeCepstra();
+QEL::Ref<QEL::Feature> makeCepstra(unsigned cepstrumN = kCepstrumN);
 QEL::Ref<QEL::Feature> addDifferences(QEL::Feature* cepstra, int differenceN = kDifferenceN);
 
 /// A row of `kDimN` values for each frame of a recording, or of more with more differences.

@@ -48,7 +48,24 @@ void filter(Signal& signal, float frequency, Keep keep) {
     }
 }
 
+float drawSpeed(std::mt19937& random) {
+    return std::exp(std::clamp(0.09f * std::normal_distribution<float>()(random), -0.2f, 0.2f));
+}
+
 }  // namespace
+
+float speedOfDisguise(int seed) {
+    std::mt19937 random(static_cast<unsigned>(seed));
+    return drawSpeed(random);
+}
+
+std::vector<short> atSpeed(const std::vector<short>& samples, float speed) {
+    std::vector<short> changed;
+    for (const float sample : changePitch(samples, speed)) {
+        changed.push_back(static_cast<short>(sample));
+    }
+    return changed;
+}
 
 std::vector<short> disguise(const std::vector<short>& samples, int seed) {
     std::mt19937 random(static_cast<unsigned>(seed));
@@ -56,7 +73,7 @@ std::vector<short> disguise(const std::vector<short>& samples, int seed) {
         return std::uniform_real_distribution<float>(low, high)(random);
     };
     std::normal_distribution<float> normal;
-    Signal signal = changePitch(samples, std::exp(std::clamp(0.09f * normal(random), -0.2f, 0.2f)));
+    Signal signal = changePitch(samples, drawSpeed(random));
     // Radios and telephones leave little.
     const bool isNarrow = between(0, 1) < 0.5f;
     filter(signal, isNarrow ? between(300, 1500) : between(20, 170), Keep::High);

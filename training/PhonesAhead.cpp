@@ -7,6 +7,7 @@
 #include <stdexcept>
 
 #include "modeler/FastMatch.h"
+#include "training/Corpus.h"
 
 namespace training {
 
@@ -23,9 +24,9 @@ constexpr int kPartN = 16;       // Of them, for the processors.
 /// Phones that begin last so many frames at least. With 1, large grammars lose more right words.
 constexpr int kLeastFrameN = 6;
 /// Costs are multiplied by this before they become probabilities.
-constexpr float kScale = 0.2f;
+constexpr float kScale = 0.2f / kLikelihoodScale;
 /// Of what Gaussians cost that are fitted to the frames alone.
-constexpr float kFirstScale = 0.6f;
+constexpr float kFirstScale = 0.6f * kLikelihoodScale;
 /// Of the costs that come out.
 constexpr float kLastScale = 1.1f;
 constexpr float kLeastWeight = 1e-4f;
@@ -81,24 +82,23 @@ private:
 
 class Fit {
 public:
-    Fit(const std::vector<Spoken>& recordings, const Lexicon& lexicon, ValueRange range,
+    Fit(const std::vector<SpokenFrames>& recordings, int phoneN, int dimN, ValueRange range,
         unsigned seed);
 
     std::vector<QEL::build::Gauss> run();
 
 private:
-    /// The phone of each frame.
-    std::vector<int> listPhones(const Spoken& recording) const;
-    void fitToFrames(const std::vector<std::vector<int>>& phones);
-    void listMoments(const std::vector<std::vector<int>>& phones);
+    void fitToFrames();
+    void listMoments();
     /// Adds what would help the phones of a moment against all other pairs. The first one lasts so
     /// many frames.
     void addGradient(const Moment& moment, int leastFrameN, Phones& gradient) const;
 
     std::size_t at(std::size_t row, std::size_t phone) const { return row * phoneN_ + phone; }
 
-    const std::vector<Spoken>& recordings_;
+    const std::vector<SpokenFrames>& recordings_;
     const std::size_t phoneN_;
+    const std::size_t dimN_;
     const int silence_;
     std::mt19937 random_;
     Phones phones_;
@@ -109,49 +109,38 @@ private:
     Values pairCosts_;  // By phone and the next one, how rare they are.
 };
 
-Fit::Fit(const std::vector<Spoken>& recordings, const Lexicon& lexicon, ValueRange range,
+Fit::Fit(const std::vector<SpokenFrames>& recordings, int phoneN, int dimN, ValueRange range,
          unsigned seed)
     : recordings_(recordings),
-      phoneN_(static_cast<std::size_t>(lexicon.phoneN())),
-      silence_(lexicon.silence()),
+      phoneN_(static_cast<std::size_t>(phoneN)),
+      dimN_(static_cast<std::size_t>(dimN)),
+      silence_(phoneN - 1),
       random_(seed),
       range_(range) {
-    std::vector<std::vector<int>> phones(recordings.size());
-    parallel(static_cast<int>(recordings.size()),
-             [&](int r) { phones[std::size_t(r)] = listPhones(recordings[std::size_t(r)]); });
-    fitToFrames(phones);
-    listMoments(phones);
+    fitToFrames();
+    listMoments();
     if (beginnings_.empty() || moments_.empty()) {
         throw std::runtime_error("too few recordings of people");
     }
 }
 
-std::vector<int> Fit::listPhones(const Spoken& recording) const {
-    std::vector<int> phones;
-    for (const SpokenPhone& spoken : recording.phones) {
-        const int end = std::min(spoken.ends.back(), recording.frames.frameN());
-        phones.resize(std::max(phones.size(), static_cast<std::size_t>(end)), spoken.phone);
-    }
-    return phones;
-}
-
-void Fit::fitToFrames(const std::vector<std::vector<int>>& phones) {
+void Fit::fitToFrames() {
     std::vector<double> counts(phoneN_, 1);
-    std::vector<double> sums(phoneN_ * kDimN);
-    std::vector<double> squares(phoneN_ * kDimN, 1);
-    for (std::size_t r = 0; r < phones.size(); ++r) {
-        for (std::size_t t = 0; t < phones[r].size(); ++t) {
-            const auto p = static_cast<std::size_t>(phones[r][t]);
-            const float* const x = recordings_[r].frames.frame(static_cast<int>(t));
+    std::vector<double> sums(phoneN_ * dimN_);
+    std::vector<double> squares(phoneN_ * dimN_, 1);
+    for (const SpokenFrames& recording : recordings_) {
+        for (std::size_t t = 0; t < recording.phones.size(); ++t) {
+            const auto p = static_cast<std::size_t>(recording.phones[t]);
+            const float* const x = &recording.values[t * dimN_];
             ++counts[p];
-            for (std::size_t d = 0; d < kDimN; ++d) {
+            for (std::size_t d = 0; d < dimN_; ++d) {
                 sums[at(d, p)] += x[d];
                 squares[at(d, p)] += x[d] * x[d];
             }
         }
     }
     phones_ = {Values(sums.size()), Values(sums.size()), Values(phoneN_)};
-    for (std::size_t d = 0; d < kDimN; ++d) {
+    for (std::size_t d = 0; d < dimN_; ++d) {
         for (std::size_t p = 0; p < phoneN_; ++p) {
             const double mean = sums[at(d, p)] / counts[p];
             const double variance = squares[at(d, p)] / counts[p] - mean * mean;
@@ -162,17 +151,17 @@ void Fit::fitToFrames(const std::vector<std::vector<int>>& phones) {
     }
 }
 
-void Fit::listMoments(const std::vector<std::vector<int>>& phones) {
+void Fit::listMoments() {
     std::vector<double> pairs(phoneN_ * phoneN_, kPriorPairN);
-    for (std::size_t r = 0; r < phones.size(); ++r) {
-        std::vector<float>& frames = frames_.emplace_back(recordings_[r].frames.features);
+    for (const SpokenFrames& recording : recordings_) {
+        std::vector<float>& frames = frames_.emplace_back(recording.values);
         for (float& x : frames) x = std::clamp(x, range_.lowest, range_.highest);
-        const std::vector<int>& said = phones[r];
+        const std::vector<int>& said = recording.phones;
         int next = silence_;
         for (std::size_t t = said.size(); t-- > 0;) {
             const bool begins = t == 0 || said[t - 1] != said[t];
             if (said[t] != silence_ && t + kFrameN <= said.size()) {
-                const Moment moment{&frames[t * kDimN], said[t], next};
+                const Moment moment{&frames[t * dimN_], said[t], next};
                 (begins ? beginnings_ : moments_).push_back(moment);
                 if (begins) ++pairs[at(std::size_t(said[t]), std::size_t(next))];
             }
@@ -192,8 +181,8 @@ void Fit::addGradient(const Moment& moment, int leastFrameN, Phones& gradient) c
     for (std::size_t t = 0; t < kFrameN; ++t) {
         float* const row = &costs[t * n];
         std::copy(phones_.constants.begin(), phones_.constants.end(), row);
-        for (std::size_t d = 0; d < kDimN; ++d) {
-            const float x = moment.frames[t * kDimN + d];
+        for (std::size_t d = 0; d < dimN_; ++d) {
+            const float x = moment.frames[t * dimN_ + d];
             const float* const means = &phones_.means[d * n];
             const float* const slopes = &phones_.slopes[d * n];
             for (std::size_t p = 0; p < n; ++p) {
@@ -249,8 +238,8 @@ void Fit::addGradient(const Moment& moment, int leastFrameN, Phones& gradient) c
         for (std::size_t p = 0; p < n; ++p) all += row[p];
         row[best[t]] -= all;
         for (std::size_t p = 0; p < n; ++p) gradient.constants[p] -= row[p];
-        for (std::size_t d = 0; d < kDimN; ++d) {
-            const float x = moment.frames[t * kDimN + d];
+        for (std::size_t d = 0; d < dimN_; ++d) {
+            const float x = moment.frames[t * dimN_ + d];
             for (std::size_t p = 0; p < n; ++p) {
                 const std::size_t i = d * n + p;
                 const float slope = phones_.slopes[i];
@@ -303,7 +292,7 @@ std::vector<QEL::build::Gauss> Fit::run() {
     std::vector<QEL::build::Gauss> result(phoneN_);
     for (std::size_t p = 0; p < phoneN_; ++p) {
         result[p].weight = kLastScale * phones_.constants[p];
-        for (std::size_t d = 0; d < kDimN; ++d) {
+        for (std::size_t d = 0; d < dimN_; ++d) {
             const float slope = phones_.slopes[at(d, p)];
             result[p].mean.push_back(phones_.means[at(d, p)]);
             result[p].precision.push_back(kLastScale * slope * slope);
@@ -314,10 +303,10 @@ std::vector<QEL::build::Gauss> Fit::run() {
 
 }  // namespace
 
-std::vector<QEL::build::Gauss> fitPhonesAhead(const std::vector<Spoken>& recordings,
-                                              const Lexicon& lexicon, ValueRange range,
+std::vector<QEL::build::Gauss> fitPhonesAhead(const std::vector<SpokenFrames>& recordings,
+                                              int phoneN, int dimN, ValueRange range,
                                               unsigned seed) {
-    return Fit(recordings, lexicon, range, seed).run();
+    return Fit(recordings, phoneN, dimN, range, seed).run();
 }
 
 }  // namespace training

@@ -21,8 +21,4 @@ inline bool isLong(const std::string& phone) {
     return std::string(kLongPhones).find(" " + phone + " ") != std::string::npos;
 }
 
-/// How much less than its model says a frame of silence costs. With more, words in noise lose their
-/// last consonants; with less, noise adds words.
-inline constexpr float kSilenceBonus = 1;
-
 }  // namespace training

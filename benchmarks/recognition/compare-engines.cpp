@@ -3,10 +3,8 @@
 //     compare-engines PEOPLE DATA LISTS RECOGNIZERS...
 //
 // PEOPLE are "development", those by whom recognizers may be chosen; "fresh", strangers who judge
-// only what was chosen; or "known", the speaker of the training. For her, RECOGNIZERS are folders
-// with ten recognizers in folders 0 to 9, each trained without another tenth of her recordings, of
-// which it hears just these, and rows of numbers that no training has. PocketSphinx gets the same
-// recordings, grammars and words.
+// only what was chosen; or "known", whose sentences the training has, but not what she says here.
+// PocketSphinx gets the same recordings, grammars and words.
 
 #include <pocketsphinx.h>
 #include <sys/wait.h>
@@ -286,23 +284,10 @@ void judgeFreeText(const std::string& folder, const std::vector<std::string>& re
     table.end();
 }
 
-/// The same for each of ten recognizers.
-std::vector<Session> byEach(const Session& session) {
-    std::vector<Session> all(10, session);
-    for (int tenth = 0; tenth < 10; ++tenth) all[tenth].recognizer = "/" + std::to_string(tenth);
-    return all;
-}
-
-/// The tenth of a list that each recognizer doesn't know.
-std::vector<Session> byTenth(const std::string& list, const Session& about) {
-    std::vector<Session> all = byEach(about);
-    for (int tenth = 0; tenth < 10; ++tenth) {
-        Session& session = all[tenth];
-        session.utterances = training::listUtterances({list}, about.recordings.clean);
-        const std::set<std::string> ids = training::tenthOf({list}, tenth);
-        std::erase_if(session.utterances, [&](const auto& u) { return !ids.contains(u.id); });
-    }
-    return all;
+/// The same with all recordings of a list.
+std::vector<Session> withList(const std::string& list, Session session) {
+    session.utterances = training::listUtterances({list}, session.recordings.clean);
+    return {session};
 }
 
 }  // namespace
@@ -323,20 +308,18 @@ int main(int argc, char** argv) try {
     const Session numbers{lists + "/numbers.jsgf", "", hers, {}, ""};
     const Session commands{lists + "/commands.jsgf", "", hers, {}, ""};
     if (!isKnown) judgeByStrangers(table, data + "/strangers/" + people, lists);
-    // No recognizer has these from the training.
-    Session rows = numbers;
-    rows.utterances = training::listUtterances({lists + "/judge/numbers.txt"}, hers.clean);
+    const std::vector<Session> rows = withList(lists + "/judge/numbers.txt", numbers);
     if (people == "development") {
-        table.compare("words in the known speaker's numbers", {rows}, Count::Errors);
+        table.compare("words in the known speaker's numbers", rows, Count::Errors);
     }
     if (isKnown) {
-        table.compare("words in numbers, which each hears", byEach(rows), Count::Errors);
-        table.compare("number words alone", byTenth(lists + "/train/numbers.txt", numbers),
+        table.compare("words in numbers", rows, Count::Errors);
+        table.compare("number words alone", withList(lists + "/train/numbers.txt", numbers),
                       Count::Errors);
-        table.compare("words in commands", byTenth(lists + "/train/commands.txt", commands),
+        table.compare("words in commands", withList(lists + "/train/commands.txt", commands),
                       Count::Errors);
         table.compare("other words taken for commands",
-                      byTenth(lists + "/train/words.txt", commands), Count::Accepted);
+                      withList(lists + "/train/words.txt", commands), Count::Accepted);
     }
     table.end();
     if (people == "development") {

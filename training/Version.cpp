@@ -1,0 +1,75 @@
+#include "training/Version.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/FixedPointNumber.h"
+#include "training/Disguise.h"
+#include "training/Surroundings.h"
+
+namespace training {
+
+namespace {
+
+constexpr std::size_t kFrame = 160;
+
+void changeVoice(int seed, Chance& chance, HeardVersion& heard) {
+    constexpr float kDisguised = 0.25f;
+    if (chance.isOneOf(kDisguised)) {
+        heard.speed = speedOfDisguise(seed);
+        heard.samples = disguise(heard.samples, seed);
+    } else {
+        heard.speed = std::exp(std::clamp(0.09f * chance.normal(), -0.2f, 0.2f));
+        heard.samples = atSpeed(heard.samples, heard.speed);
+    }
+}
+
+}  // namespace
+
+HeardVersion hear(const Voice& person, const Version& version, const Backgrounds& backgrounds) {
+    const Utterance& said = person.utterances[std::size_t(version.number)];
+    return hear(readWav(person.wavs + "/" + said.id + ".wav"), version, backgrounds);
+}
+
+HeardVersion hear(std::vector<short> samples, const Version& version,
+                  const Backgrounds& backgrounds) {
+    const auto seed = static_cast<unsigned>(version.person * 100 + version.version);
+    HeardVersion heard{std::move(samples)};
+    Chance place(seed);
+    const bool isNoisy = version.version >= 2;
+    if (version.version != 0 && version.version != 2) {
+        changeVoice(static_cast<int>(seed) + 1, place, heard);
+    }
+    Chance chance(seed * 1000 + static_cast<unsigned>(version.number));
+    if (version.version > 0 && chance.isOneOf(0.3f)) {
+        heard.samples = acrossRoom(heard.samples, static_cast<int>(chance.below(1000000)));
+    }
+    if (version.version > 0 && chance.isOneOf(0.07f)) heard.samples = overTelephone(heard.samples);
+
+    // Noise begins long before the speech.
+    const std::size_t lead = chance.below(version.version == 0 ? 40 : 150);
+    const std::size_t tail = chance.below(40);
+    Signal signal(heard.samples.size() + (lead + tail) * kFrame);
+    if (isNoisy) {
+        const float decibels = chance.between(0, version.version == 2 ? 30 : 22);
+        const auto loudness = static_cast<float>(std::sqrt(powerOfSpeech(heard.samples)) *
+                                                 std::pow(10, -decibels / 20));
+        backgrounds.addTo(signal, loudness, chance);
+        if (chance.isOneOf(0.4f)) {
+            backgrounds.addTo(signal, loudness * chance.between(0.2f, 1), chance);
+        }
+    }
+    const float hiss = std::exp(chance.between(0, 3));
+    const float loudness =
+        version.version == 0 ? 1 : std::exp(std::clamp(0.4f * chance.normal(), -1.2f, 0.8f));
+    for (float& x : signal) x += hiss * chance.normal();
+    for (std::size_t t = 0; t < heard.samples.size(); ++t) {
+        signal[t + lead * kFrame] += static_cast<float>(heard.samples[t]);
+    }
+    heard.samples.clear();
+    for (float x : signal) heard.samples.push_back(QEL::saturate<short>(loudness * x));
+    heard.lead = static_cast<int>(lead);
+    return heard;
+}
+
+}  // namespace training

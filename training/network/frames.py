@@ -1,0 +1,82 @@
+"""What a network sees of the recordings that make-frames wrote.
+
+The recognizer takes the running mean off the cepstra. Of each cepstrum, the network sees some cosines
+over the frames around one."""
+import numpy
+
+CEPSTRUM_SCALE = 50
+CEPSTRUMN = 20
+AHEAD = 10
+WINDOW = 2 * AHEAD + 1
+COSINEN = 8
+INPUTN = CEPSTRUMN * COSINEN
+# What FeatNormMass does: how many frames the first mean counts as, and how often it is made anew.
+MEAN_MASS = 10
+MEAN_STEP = 10
+
+
+def make_filters():
+    place = numpy.arange(WINDOW) - AHEAD
+    taper = 0.54 + 0.46 * numpy.cos(numpy.pi * place / (AHEAD + 1))
+    filters = numpy.stack([numpy.cos(numpy.pi * k * (place + AHEAD + 0.5) / WINDOW) * taper
+                           for k in range(COSINEN)])
+    return (filters / numpy.sqrt((filters ** 2).sum(1, keepdims=True))).astype(numpy.float32)
+
+
+FILTERS = make_filters()
+
+
+def less_mean(cepstra, mean, mass):
+    """Takes off the mean of the frames before each, as if `mass` frames had been like `mean`."""
+    sums = numpy.cumsum(cepstra, 0)
+    known = (numpy.arange(len(cepstra)) + 1) // MEAN_STEP * MEAN_STEP
+    means = (sums[numpy.maximum(known - 1, 0)] + mean * mass) / (mass + known)[:, None]
+    return cepstra - numpy.where((known > 0)[:, None], means, mean)
+
+
+def filtered(cepstra):
+    """The cosines of each frame: those of the first cepstrum, then those of the second..."""
+    padded = numpy.pad(cepstra.astype(numpy.float32), ((AHEAD, AHEAD), (0, 0)), "edge")
+    windows = numpy.lib.stride_tricks.sliding_window_view(padded, WINDOW, 0)
+    return (windows.reshape(-1, WINDOW) @ FILTERS.T).reshape(len(cepstra), INPUTN)
+
+
+class Recordings:
+    """Arrays by recording, and the frames of each. Version 0 is the recording as it is."""
+
+    def __init__(self, folder):
+        self.cepstra = numpy.memmap(f"{folder}/cepstra", "<i2", "r").reshape(-1, CEPSTRUMN)
+        with open(f"{folder}/recordings") as file:
+            fields = [line.split() for line in file]
+        self.person, self.version, self.number, self.frameN, self.lead = (
+            numpy.array([int(f[i]) for f in fields]) for i in range(5))
+        self.speed = numpy.array([float(f[5]) for f in fields])
+        self.name = [f[6] for f in fields]
+        self.starts = numpy.r_[0, numpy.cumsum(self.frameN)]
+        self.as_they_are = numpy.nonzero(self.version == 0)[0]
+        self.means = numpy.array([self.load(i).mean(0) for i in range(len(fields))])
+        with open(f"{folder}/models") as file:
+            self.models = file.read().split()
+        self.silence = len(self.models) - 1
+        self.labels = {}
+        labels = numpy.fromfile(f"{folder}/labels", "<i2")
+        start = 0
+        for i in self.as_they_are:
+            self.labels[self.person[i], self.number[i]] = (labels[start:start + self.frameN[i]],
+                                                           self.lead[i])
+            start += self.frameN[i]
+        assert start == len(labels), "the labels are of other recordings"
+
+    def load(self, i):
+        frames = self.cepstra[self.starts[i]:self.starts[i + 1]]
+        return frames.astype(numpy.float32) / CEPSTRUM_SCALE
+
+    def labels_of(self, i):
+        """The model of each frame, or -1: those of the recording as it is, later and at another
+        speed."""
+        labels, lead = self.labels[self.person[i], self.number[i]]
+        if self.version[i] == 0 or labels[0] < 0:
+            return numpy.resize(labels, self.frameN[i])
+        place = numpy.rint((numpy.arange(self.frameN[i]) - self.lead[i]) * self.speed[i]).astype(int)
+        found = labels[numpy.clip(place + lead, 0, len(labels) - 1)]
+        return numpy.where(place >= 0, found, self.silence).astype(numpy.int16)

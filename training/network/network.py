@@ -1,0 +1,96 @@
+"""The network in front of a recognizer's Gaussians."""
+import ctypes
+
+import numpy
+import torch
+
+from frames import INPUTN
+
+# Large arrays come and go with each step. If the C library gave their memory back, training would take
+# twice as long. These are M_MMAP_THRESHOLD, M_TRIM_THRESHOLD and M_TOP_PAD.
+for setting, size in ((-3, 1 << 30), (-1, (1 << 31) - 1), (-2, 1 << 28)):
+    ctypes.CDLL(None).mallopt(setting, size)
+
+# Values between the layers stay below this, so that the recognizer can keep them in 16 bits.
+GREATEST = 8
+FRAMEN = 2  # That it judges at once.
+
+
+def state_of_models(names):
+    """The numbers of the phones' states that the models belong to. Silence is the last."""
+    states = [name.rsplit(":", 1)[0] for name in names]
+    order = {state: i for i, state in enumerate(dict.fromkeys(states))}
+    return numpy.array([order[state] for state in states])
+
+
+class Network(torch.nn.Module):
+    """Hidden layers, then the values that the Gaussians see, for both frames. They learn to tell
+    states and models apart."""
+
+    def __init__(self, sizes, valueN, stateN, modelN):
+        super().__init__()
+        self.sizes = sizes
+        self.valueN = valueN
+        self.hidden = torch.nn.ModuleList(
+            torch.nn.Linear(a, b) for a, b in zip([INPUTN, *sizes], sizes))
+        for layer in self.hidden:
+            torch.nn.init.kaiming_normal_(layer.weight, nonlinearity="relu")
+            torch.nn.init.zeros_(layer.bias)
+        self.values = torch.nn.Linear(sizes[-1], FRAMEN * valueN)
+        self.states = torch.nn.Linear(valueN, stateN)
+        self.models = torch.nn.Linear(valueN, modelN)
+
+    def forward(self, x):
+        """By frame the values, and what the last hidden layer makes of each pair."""
+        activities = []
+        for layer in self.hidden:
+            x = layer(x).clamp(0, GREATEST)
+            activities.append(x)
+        return self.values(x).view(-1, self.valueN), activities
+
+    def save(self, path):
+        torch.save({"sizes": self.sizes, "valueN": self.valueN, "stateN": self.states.out_features,
+                    "modelN": self.models.out_features, "weights": self.state_dict()}, path)
+
+
+def load(path):
+    stored = torch.load(path)
+    network = Network(stored["sizes"], stored["valueN"], stored["stateN"], stored["modelN"])
+    network.load_state_dict(stored["weights"])
+    return network
+
+
+class Pairs:
+    """What make-inputs wrote. A twentieth of the people only judges."""
+
+    def __init__(self, folder):
+        with open(f"{folder}/models") as file:
+            self.models = file.read().split()
+        self.state = torch.from_numpy(state_of_models(self.models))
+        self.modelN = len(self.models)
+        self.stateN = int(self.state.max()) + 1
+        self.front = numpy.load(f"{folder}/front.npz")
+        read = lambda name, kind, width: numpy.memmap(f"{folder}/{name}", kind, "c").reshape(-1, width)
+        self.inputs = torch.from_numpy(read("inputs", numpy.int8, INPUTN))
+        self.targets = torch.from_numpy(read("targets", "<i2", FRAMEN))
+        self.person, self.version = read("origins", "<i2", 2).T
+        # Where each recording begins.
+        with open(f"{folder}/recordings") as file:
+            recordings = [line.split() for line in file]
+        self.starts = numpy.cumsum([0] + [(int(fields[3]) - 1) // FRAMEN for fields in recordings])
+        self.corpus = {int(fields[0]): fields[6].split("-")[0] for fields in recordings}
+        known = (self.targets.numpy() >= 0).all(1)
+        judges = self.person % 20 == 7
+        self.learnt = numpy.nonzero(known & ~judges)[0]
+        self.judging = numpy.nonzero(known & judges)[0]
+
+    def favor(self, weights):
+        """Pairs to learn from, those of some corpora more often: "librispeech=2,commonvoice=3"."""
+        weights = dict(weight.split("=") for weight in weights.split(",") if weight)
+        by_person = numpy.array([float(weights.get(self.corpus[p], 1)) for p in range(len(self.corpus))])
+        times = by_person[self.person[self.learnt]]
+        chance = numpy.random.default_rng(0).random(len(times))
+        return numpy.repeat(self.learnt, (times + chance).astype(int))
+
+    def load(self, i):
+        return self.inputs[i].float() / float(self.front["scale"])
