@@ -75,6 +75,7 @@ bool RecognizerLoader::take(LoadedRecognizer& loaded, const String& directory) {
         state_.engine = loaded;
         takeSettings();
         grammars_.adopt();
+        state_.profiles.noteAdaptationTime(state_.engine.recognizer.get());
     } catch (...) {
         state_.log.report("ERROR: can't ", failure, " [", MessageLog::currentMessage(), "]");
         if (failure == kProfiles) {

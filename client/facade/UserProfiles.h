@@ -75,6 +75,8 @@ public:
     int adaptProfile(const Target& target, const char* busyReason);
     /// Of the speech that was learnt from, in milliseconds; -1 without a recognizer.
     int getProfileAdaptationTime() const { return adaptationTime_; }
+    /// Asks the recognizer for it.
+    void noteAdaptationTime(QEL::IRecognizer* recognizer);
     int clearProfileAdaptationData(const Target& target, const char* busyReason);
     int mergeProfileAdaptationData(const char* speaker, const Target& target,
                                    const char* busyReason);
@@ -85,7 +87,6 @@ private:
     void dropProfile(const Target& target);
     static void handOver(const QEL::IUserProfile* profile, const Target& target);
     bool refuseChange(const char* action, const Target& target, const char* busyReason) const;
-    void noteAdaptationTime(QEL::IRecognizer* recognizer);
 
     const MessageLog& log_;
     QEL::String path_{""};       ///< As the host knows it.

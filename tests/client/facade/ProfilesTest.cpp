@@ -191,6 +191,7 @@ TEST(Profiles, learnVoices) {
         s.facade.feedDataPause(false, false);
         EXPECT_TRUE(s.facade.decode());
     };
+    EXPECT_EQ(s.facade.getProfileAdaptationTime(), 0x7FFFFFFF) << "-1 means no recognizer";
     s.facade.setLearning(3);
     const std::string logBefore = s.host.log();
     EXPECT_EQ(s.facade.adaptProfile(), 0);
