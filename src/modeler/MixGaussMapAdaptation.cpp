@@ -1,4 +1,5 @@
 #include <cmath>
+#include <limits>
 
 #include "base/Exception.h"
 #include "base/Log.h"
@@ -13,6 +14,12 @@ constexpr double kLog2Pi = 1.8378770664093453;
 constexpr double kMinWeightMass = 6.0;  // Less tells nothing about the weights of a mixture.
 
 bool isEnough(double mass, double minCount) { return mass > 0.0 && mass >= minCount; }
+
+/// ln(exp(a) + exp(b)), also where the exponentials leave all ranges.
+double addLogs(double a, double b) {
+    const double higher = std::max(a, b);
+    return std::isfinite(higher) ? higher + std::log1p(std::exp(std::min(a, b) - higher)) : higher;
+}
 
 }  // namespace
 
@@ -152,19 +159,18 @@ int MixGaussMap::mapEstModel(int mixture, double minCount, double varFloor, doub
     const int gaussN = getMixture(mixture).gaussCount;
 
     Vector<double> oldNorms(static_cast<unsigned>(gaussN));
-    // Weights that add up to more than 1 prefer a mixture, as silence is preferred. So they keep
-    // their sum: with 1 in its place, the models of long heard speakers lose their silence.
-    double whole = 0.0;
-    for (int k = 0; k < gaussN && changesWeights; ++k) {
-        oldNorms[k] = normOf(first + k, varFloor);
-        whole += std::exp(oldNorms[k] - static_cast<double>(getWeight(first + k)));
-    }
-    const bool hasWeights = whole > 0.0 && std::isfinite(whole);
+    for (int k = 0; k < gaussN && changesWeights; ++k) oldNorms[k] = normOf(first + k, varFloor);
+    // What the weights of the Gaussians to adapt add up to, which they keep. That may be any
+    // number: silence is preferred, and in some models likelihoods count only in part. With 1 in
+    // its place, long heard speakers lose their silence, and words are heard there.
+    double logWhole = -std::numeric_limits<double>::infinity();
     double total = 0.0;
     int skippedN = 0;
     for (int k = 0; k < gaussN; ++k) {
         const double mass = getTrainedMass(mixture, first + k);
         if (isEnough(mass, minCount)) {
+            const auto oldWeight = static_cast<double>(getWeight(first + k));
+            logWhole = addLogs(logWhole, oldNorms[k] - oldWeight);
             adaptGauss(first + k, mass, varFloor, tauMean, tauVar);
             total += mass;
         } else {
@@ -177,10 +183,10 @@ int MixGaussMap::mapEstModel(int mixture, double minCount, double varFloor, doub
         const bool isAdapted = isEnough(mass, minCount);
         const auto oldWeight = static_cast<double>(getWeight(g));
         auto cost = static_cast<float>(oldWeight - oldNorms[k]);
-        if (tauWeight >= 0 && isAdapted && total >= kMinWeightMass && hasWeights) {
-            const double share = std::exp(oldNorms[k] - oldWeight) / whole;
+        if (tauWeight >= 0 && isAdapted && total >= kMinWeightMass && std::isfinite(logWhole)) {
+            const double share = std::exp(oldNorms[k] - oldWeight - logWhole);
             cost = static_cast<float>(std::log(total + tauWeight) -
-                                      std::log(mass + share * tauWeight) - std::log(whole));
+                                      std::log(mass + share * tauWeight) - logWhole);
         }
         const double norm = tauVar >= 0 && isAdapted ? normOf(g, varFloor) : oldNorms[k];
         setWeight(g, static_cast<float>(norm) + cost);

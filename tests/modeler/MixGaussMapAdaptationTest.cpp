@@ -143,26 +143,32 @@ TEST(MixGaussMapAdaptation, changesOnlyWhatItIsAskedTo) {
     EXPECT_NEAR(map->getWeight(0), 1.0 + 0.5 * std::log(0.562505), 1e-6);
     EXPECT_EQ(map->getWeight(1), 1.0f);
 
-    // Eight frames do. Both old weights are exp(0.9189 - 1) = 0.9221, half of the whole.
-    const Ref<MixGaussDiagMap32> weighted = modelWith({{{0.0f}, {80.0f}}});
+    // Eight frames do, and half of them go to each.
+    const Ref<MixGaussDiagMap32> weighted = modelWith({{{0.0f}, {1.0f}, {80.0f}}});
+    weighted->setWeight(1, 2.0f);
     weighted->createAccus();
-    for (int i = 0; i < 8; ++i) weighted->modelAccu(frameOf({1.0f}).get(), i, 0, ModelScore(1));
+    for (int i = 0; i < 8; ++i) weighted->modelAccu(frameOf({1.5f}).get(), i, 0, ModelScore(1));
     weighted->mapEst(0.1, 1e-5, 4, -1, 4, nullptr);
-    EXPECT_NEAR(weighted->getWeight(0), 0.918939 + std::log(12 / (8 + 4 * 0.5) / 1.844275), 1e-5);
+    // Their weights were exp(0.918939 - 1) = 0.922137 and 0.339235, together 1.261372.
+    EXPECT_NEAR(weighted->getWeight(0), 0.918939 + std::log(12 / (4 + 4 * 0.731059) / 1.261372),
+                1e-4);
+    EXPECT_NEAR(weighted->getWeight(1), 0.918939 + std::log(12 / (4 + 4 * 0.268941) / 1.261372),
+                1e-4);
+    EXPECT_EQ(weighted->getWeight(2), 1.0f);
 }
 
 /// Silence, say, whose weights add up to more than 1, so that it is preferred.
 TEST(MixGaussMapAdaptation, keepsWhatTheWeightsOfAMixtureAddUpTo) {
     for (const float bonus : {0.0f, 1.5f, -1.0f}) {
-        const float cost = std::log(2.0f) + costOfVariances({0.5f}) - bonus;
-        const Ref<MixGaussDiagMap32> map = modelWith({{{0.0f}, {6.0f}}}, 0.5f, cost);
+        const float cost = std::log(3.0f) + costOfVariances({0.5f}) - bonus;
+        const Ref<MixGaussDiagMap32> map = modelWith({{{0.0f}, {6.0f}, {80.0f}}}, 0.5f, cost);
         map->createAccus();
         for (int i = 0; i < 1000; ++i) {
             map->modelAccu(frameOf({i % 4 ? 0.5f : 6.0f}).get(), i, 0, ModelScore(1));
         }
         adapt(*map);
         double whole = 0;
-        for (int g = 0; g < 2; ++g) {
+        for (int g = 0; g < 3; ++g) {
             whole += std::exp(costOfVariances({map->getInvCovScalar(g, 0)}) - map->getWeight(g));
         }
         EXPECT_NEAR(std::log(whole), bonus, 1e-3);
