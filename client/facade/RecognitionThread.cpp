@@ -24,6 +24,8 @@ void RecognitionThread::run() {
         try {
             state_.events.deliver();
             if (work == Work::News) continue;
+            // In the callback the host may have left the server. Then the utterance waits.
+            if (work == Work::Utterance && state_.queue.lacksTarget()) continue;
             if (work == Work::Leisure) {
                 prepareAhead_();
             } else if (state_.queue.isLinked()) {
