@@ -68,9 +68,10 @@ std::uint32_t Socket::getAddressByHostName(const char* name, int timeoutMs) cons
         ::gethostname(localHost, sizeof localHost - 1);
         name = localHost;
     }
-    return QEL::HostLookup::find(name, [this, timeoutMs](int descriptor) {
+    const auto isDone = [this, timeoutMs](int descriptor) {
         return wait(descriptor, POLLIN, timeoutMs) == Wait::Ready;
-    });
+    };
+    return QEL::HostLookup::find(name, isDone).value_or(0);
 }
 
 Socket::Wait Socket::wait(int descriptor, short events, int timeoutMs) const {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <poll.h>
+#include <sys/resource.h>
 
 #include <chrono>
 #include <string>
@@ -110,6 +111,17 @@ TEST(HostLookup, goesOnWhereTheLastOneGaveUp) {
     EXPECT_EQ(SlowNameServer::lookUpN, 1);
     EXPECT_EQ(InetAddress::getByName("slow.test").getAddress(), local);
     EXPECT_EQ(SlowNameServer::lookUpN, 2);
+}
+
+TEST(HostLookup, needsNoNameServerForAddresses) {
+    EXPECT_EQ(InetAddress::getByName("0.0.0.0").getAddress(), 0u);
+    rlimit files{};
+    ::getrlimit(RLIMIT_NOFILE, &files);
+    const rlimit none{0, files.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &none);
+    const std::string failure = messageOf([] { InetAddress::getByName("localhost"); });
+    ::setrlimit(RLIMIT_NOFILE, &files);
+    EXPECT_EQ(failure, "Socket: Host not found");
 }
 
 TEST(Socket, namesWhatFailed) {

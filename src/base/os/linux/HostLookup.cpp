@@ -18,13 +18,13 @@ namespace QEL {
 
 namespace {
 
-std::uint32_t lookUp(const char* host, int flags) {
+std::optional<std::uint32_t> lookUp(const char* host, int flags) {
     addrinfo hints{};
     hints.ai_family = AF_INET;
     hints.ai_socktype = SOCK_STREAM;
     hints.ai_flags = flags;
     addrinfo* found = nullptr;
-    if (::getaddrinfo(host, nullptr, &hints, &found) != 0 || !found) return 0;
+    if (::getaddrinfo(host, nullptr, &hints, &found) != 0 || !found) return std::nullopt;
     sockaddr_in address{};
     std::memcpy(&address, found->ai_addr, sizeof address);
     ::freeaddrinfo(found);
@@ -41,7 +41,7 @@ struct Job {
     }
 
     void run() {
-        address = lookUp(host.c_str(), 0);
+        address = lookUp(host.c_str(), 0).value_or(0);
         isDone = true;
         const std::uint64_t one = 1;
         (void)!::write(done, &one, sizeof one);
@@ -92,24 +92,26 @@ void keepLibraryLoaded() {
 
 }  // namespace
 
-std::uint32_t HostLookup::find(const std::string& host, const Wait& wait) {
-    if (const std::uint32_t address = lookUp(host.c_str(), AI_NUMERICHOST)) return address;
+std::optional<std::uint32_t> HostLookup::find(const std::string& host, const Wait& wait) {
+    if (const auto address = lookUp(host.c_str(), AI_NUMERICHOST)) return address;
     std::shared_ptr<Job> job = Orphans::get().take(host);
     std::thread thread;
     if (!job) {
         job = std::make_shared<Job>(host);
+        if (job->done < 0) return std::nullopt;  // There would be no end to wait for.
         thread = std::thread([job] { job->run(); });
     }
     if (wait(job->done)) {
         if (thread.joinable()) thread.join();
-        return job->address;
+        if (const std::uint32_t address = job->address) return address;
+        return std::nullopt;
     }
     if (thread.joinable()) {
         keepLibraryLoaded();
         thread.detach();
     }
     Orphans::get().add(job);
-    return 0;
+    return std::nullopt;
 }
 
 }  // namespace QEL

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 
 namespace QEL {
@@ -14,8 +15,8 @@ public:
     /// Returns whether the descriptor has become readable. May return at any time.
     using Wait = std::function<bool(int descriptor)>;
 
-    /// The first IPv4 address in network byte order, 0 when there is none or the wait ended early.
-    static std::uint32_t find(const std::string& host, const Wait& wait);
+    /// The first IPv4 address in network byte order. Nothing when the wait ended early.
+    static std::optional<std::uint32_t> find(const std::string& host, const Wait& wait);
 };
 
 }  // namespace QEL

@@ -71,10 +71,10 @@ bool finishConnect(int descriptor, int maxMs) {
 InetAddress InetAddress::getByName(const String& host) { return getByName(host, -1); }
 
 InetAddress InetAddress::getByName(const String& host, int maxMs) {
-    const std::uint32_t address = HostLookup::find(
+    const auto address = HostLookup::find(
         host.utf8(), [maxMs](int descriptor) { return waitFor(descriptor, POLLIN, maxMs); });
-    if (address == 0) QEL_THROW(Exception, "Socket: Host not found");
-    return InetAddress(address);
+    if (!address) QEL_THROW(Exception, "Socket: Host not found");
+    return InetAddress(*address);
 }
 
 String InetAddress::getAsDotSeparatedNumbers() const {
