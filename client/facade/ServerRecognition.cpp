@@ -13,6 +13,9 @@ namespace {
 constexpr int kLookMs = 100;
 /// How often at most for the reason why a connection is closed.
 constexpr int kMaxReasonLookN = 50;
+/// After so many looks at a quiet link, no surer result will come. Until then the server may still
+/// be about to hear of the utterance: what has come could be the second result of the one before.
+constexpr int kQuietLookN = 5;
 constexpr const char* kNoResult = "R ?";
 constexpr const char* kTimeout = "R t";
 
@@ -99,7 +102,7 @@ std::optional<String> ServerRecognition::findResult(const Job& job, Results whic
 String ServerRecognition::waitForResult(Job& job, bool isCancelled) {
     ServerConnection& connection = *job.session.connection;
     int reasonLookN = 0;
-    bool isQuiet = false;
+    int quietLookN = 0;
     for (;;) {
         state_.events.deliver();
         if (!isCancelled && state_.queue.isCancelled()) {
@@ -107,7 +110,7 @@ String ServerRecognition::waitForResult(Job& job, bool isCancelled) {
             connection.send({FrameTag::UtteranceCancel});
         }
         // One that isn't sure counts when no other comes.
-        const bool isLast = isQuiet || !connection.isOpen();
+        const bool isLast = quietLookN >= kQuietLookN || !connection.isOpen();
         if (const auto result = findResult(job, isLast ? Results::All : Results::Sure)) {
             return *result;
         }
@@ -120,7 +123,7 @@ String ServerRecognition::waitForResult(Job& job, bool isCancelled) {
             // A connection that timed out is closed a moment before it says so.
             if (isReasonKnown || ++reasonLookN > kMaxReasonLookN) return kNoResult;
         }
-        isQuiet = !state_.queue.waitForNews(kLookMs);
+        quietLookN = state_.queue.waitForNews(kLookMs) ? 0 : quietLookN + 1;
     }
 }
 

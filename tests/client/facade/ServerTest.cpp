@@ -739,6 +739,26 @@ TEST_F(ServerTest, deliversWhateverTheServerSendsOnce) {
     EXPECT_TRUE(orvIsConnected(host_.handle));
 }
 
+// The confirmation that an utterance has begun comes long after the last result of the one before.
+TEST_F(ServerTest, givesEachUtteranceItsOwnResultOnASlowLink) {
+    Server server;
+    int n = 0;
+    server.onFrame([&n](Connection& c, const std::string& f) {
+        const std::string result = message('A', std::to_string(n));
+        if (f[0] == 12) return c.send(result);
+        if (f[0] == 1 && n++ > 0) {
+            c.send(result);
+            std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        }
+        return Server::answer(c, f);
+    });
+    ASSERT_TRUE(connect(server.name()));
+    for (int i = 1; i <= 3; ++i) {
+        speak();
+        EXPECT_EQ(results(i).back().body, std::to_string(i));
+    }
+}
+
 TEST_F(ServerTest, deliversAnEarlyResultAtOnce) {
     std::promise<void> hasEnded;
     Server server;
