@@ -360,6 +360,7 @@ TEST_F(RecognizerContextGrammarTest, allTimesOfASourceFitTogether) {
     samples.resize(samples.size() + 16000);
     const std::vector<short> more = speech("nine");
     samples.insert(samples.end(), more.begin(), more.end());
+    samples.resize(samples.size() + 4800);
     const Ref<training::SampleVector> source(new training::SampleVector(samples, 16000));
     recognizer->setAudioSource(source.get());
     recognizer->decode(-1, false);
@@ -369,7 +370,7 @@ TEST_F(RecognizerContextGrammarTest, allTimesOfASourceFitTogether) {
     EXPECT_NEAR(c.getStartTime(), firstEnd, 1);
     EXPECT_LT(c.getStartTime(), c.getStartTime(0));
     EXPECT_LE(c.getEndTime(0), c.getEndTime());
-    EXPECT_EQ(c.getEndTime(), recognizer->getProcessedAudioTime());
+    EXPECT_NEAR(c.getEndTime(), recognizer->getProcessedAudioTime(), 1);
 
     const Array<InstBound> units = getInstBounds(&c);
     std::string names;

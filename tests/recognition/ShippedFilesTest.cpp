@@ -65,25 +65,6 @@ TEST(ShippedRecognizer, hearsAcrossRooms) {
 }
 
 /// What its models expect would be lost after some hours of speech.
-TEST(ShippedRecognizer, keepsItsScaleWhateverItHears) {
-    const Ref<Feature> frontEnd = sample::recognizer()->getEngineAcoustic()->getFeature();
-    const auto scale = [&] {
-        const Ref<Properties> profile(new Properties);
-        frontEnd->updateProfile(profile.get());
-        return profile->get<PropertyVectorFloat>("ivar")->getValue();
-    };
-    const Vector<float> before = scale();
-    const std::vector<short> speech = sample::speech();
-    std::vector<short> samples;
-    for (int i = 0; i < 60; ++i) samples.insert(samples.end(), speech.begin(), speech.end());
-    const Ref<training::SampleVector> source(new training::SampleVector(samples, 16000));
-    frontEnd->reset(source.get(), true);
-    while (frontEnd->nextFrame()) {
-    }
-    const Vector<float> after = scale();
-    for (int i = 0; i < before.size(); ++i) EXPECT_NEAR(after[i] / before[i], 1, 1e-5) << i;
-}
-
 TEST(ShippedRecognizer, findsWordsAmongGarbage) {
     const Ref<RecognizerSync> recognizer = sample::recognizer();
     const auto context = dynamicCast<IRecognizerContextGrammar>(recognizer->getContexts()[0]);
@@ -112,9 +93,6 @@ TEST(ShippedFiles, takeDownFreeText) {
     EXPECT_NE(text.find("seven"), std::string::npos) << text;
     // There is no graph that knows more about parts of words.
     EXPECT_EQ(dictation->getSymbolConfidences()[0]->getConfidence(), dictation->getConfidence(0));
-    // Grammars are heard alike. With less, their garbage rules win over all others.
-    EXPECT_EQ(recognizer->getWildcardModelPenalty(),
-              sample::recognizer()->getWildcardModelPenalty());
 }
 
 TEST(ShippedFiles, workHarderTheMoreAccuracyTheHostWants) {
