@@ -23,9 +23,10 @@
 #include "recognition/RedovaVe.h"
 
 using namespace QEL;
-using ORV::MessageLog;
+using ORV::fromHost;
 using ORV::RecognitionSettings;
 using ORV::RuleGrammars;
+using ORV::toHost;
 
 /// A class for each duty, and what is left of the facade itself. The API mutex guards all of it but
 /// what guards itself.
@@ -65,7 +66,7 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
         }
     }
 
-    void updateHostFilter() { hostFilter.update(MessageLog::fromHost(filterProperties.c_str())); }
+    void updateHostFilter() { hostFilter.update(fromHost(filterProperties.c_str())); }
 
     /// Null when the recognizer can be changed.
     const char* whyBusy() const {
@@ -366,13 +367,13 @@ int OrvDsrsRecognizer::setMode(int bits) {
 
 int OrvDsrsRecognizer::setUnifiedFillerToken(const char* text) {
     if (!text) return 0;
-    return m_->set(&RecognitionSettings::unifiedFillerToken, MessageLog::fromHost(text));
+    return m_->set(&RecognitionSettings::unifiedFillerToken, fromHost(text));
 }
 
 const char* OrvDsrsRecognizer::getUnifiedFillerToken() {
     const std::lock_guard api(m_->apiMutex);
     const String filler = m_->settings.get(&RecognitionSettings::unifiedFillerToken);
-    m_->fillerAnswer = ORV::cutUtf8(MessageLog::toHost(filler), 63);
+    m_->fillerAnswer = ORV::cutUtf8(toHost(filler), 63);
     return m_->fillerAnswer.c_str();
 }
 
@@ -590,8 +591,8 @@ ORV::SessionSettings OrvDsrsRecognizer::Members::describeSession() {
             s.speedVsAccuracy,
             s.completeTimeout,
             words.getKeepAttribute(),
-            MessageLog::toHost(profiles.getRequestedProfileId()),
-            MessageLog::toHost(words.getRequestedWords())};
+            toHost(profiles.getRequestedProfileId()),
+            toHost(words.getRequestedWords())};
 }
 
 std::optional<int> OrvDsrsRecognizer::Members::forward(const char* what, const std::string& command,
@@ -662,8 +663,8 @@ int OrvDsrsRecognizer::listRuleGrammars(char* buffer, int size) {
 ORV::DatSettings OrvDsrsRecognizer::Members::describeSettings() {
     const RecognitionSettings s = settings.copy();
     ORV::DatSettings d;
-    d.recognizerFileName = MessageLog::toHost(engine.fileName);
-    d.speakerRecognizerFileName = MessageLog::toHost(speakers.getFileName());
+    d.recognizerFileName = toHost(engine.fileName);
+    d.speakerRecognizerFileName = toHost(speakers.getFileName());
     d.grammarFileNames = grammarNames;
     d.speedVsAccuracy = s.speedVsAccuracy;
     d.confidenceLevel = s.confidenceLevel;
@@ -671,7 +672,7 @@ ORV::DatSettings OrvDsrsRecognizer::Members::describeSettings() {
     d.wildcardModelPenalty = s.wildcardModelPenalty;
     d.mode = s.mode;
     d.learning = profiles.getLearning();
-    d.profileId = MessageLog::toHost(profiles.getRequestedProfileId());
+    d.profileId = toHost(profiles.getRequestedProfileId());
     d.maxDecodingTime = s.maxDecodingTime;
     d.maxResponseTime = s.maxResponseTime;
     d.maxDecodingRate = s.maxDecodingRate;
@@ -807,7 +808,7 @@ int OrvDsrsRecognizer::resetProfile() {
 int OrvDsrsRecognizer::setProfileWords(const char* text) {
     if (!text) return 0;
     const std::lock_guard api(m_->apiMutex);
-    m_->words.requestWords(MessageLog::fromHost(text));
+    m_->words.requestWords(fromHost(text));
     const auto done = m_->forward("set profile words", std::string("setProfileWords ") + text);
     return done ? *done : m_->speaker.setProfileWords(text);
 }
@@ -817,7 +818,7 @@ const char* OrvDsrsRecognizer::getProfileWords() const {
     std::string answer;
     if (const auto done = m_->forward("get profile words", "getProfileWords", &answer)) {
         if (!*done) return "";
-        m_->words.requestWords(MessageLog::fromHost(answer.c_str()));
+        m_->words.requestWords(fromHost(answer.c_str()));
         return m_->words.getProfileWords();
     }
     return m_->speaker.getProfileWords();
@@ -924,7 +925,7 @@ bool OrvDsrsRecognizer::setFilterProperties(const char* text) {
     if (!text) return false;
     const std::lock_guard api(m_->apiMutex);
     m_->filterProperties = text;
-    ORV::ResultTextFilter().update(MessageLog::fromHost(text), &m_->log);
+    ORV::ResultTextFilter().update(fromHost(text), &m_->log);
     return true;
 }
 
@@ -957,7 +958,7 @@ const char* OrvDsrsRecognizer::filter(const char* text) {
     if (!text || !*text) return "";
     const std::lock_guard api(m_->apiMutex);
     m_->updateHostFilter();
-    m_->filterAnswer = MessageLog::toHost(m_->hostFilter.translate(MessageLog::fromHost(text)));
+    m_->filterAnswer = toHost(m_->hostFilter.translate(fromHost(text)));
     return m_->filterAnswer.c_str();
 }
 

@@ -12,7 +12,7 @@
 #include <thread>
 
 #include "base/FileSystem.h"
-#include "client/facade/MessageLog.h"
+#include "client/facade/HostText.h"
 
 namespace ORV {
 
@@ -141,7 +141,7 @@ void AudioLogName::release() {
 /// Where files can't be made, those who write to them will say so.
 bool AudioLogName::claim() {
     try {
-        QEL::FileSystem::mkdir(MessageLog::fromHost(name_.c_str()), true);
+        QEL::FileSystem::mkdir(fromHost(name_.c_str()), true);
     } catch (...) {
     }
     std::vector<std::string> names{name_};

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/FileSystem.h"
+#include "client/facade/HostText.h"
 #include "client/facade/OrvFileTools.h"
 #include "client/facade/Version.h"
 
@@ -99,7 +100,7 @@ std::unique_ptr<AudioLogName> AudioLogs::generateAudioLogFileName(Kind kind,
 
 bool AudioLogs::makeDirectories(const std::string& name) const {
     try {
-        QEL::FileSystem::mkdir(MessageLog::fromHost(name.c_str()), true);
+        QEL::FileSystem::mkdir(fromHost(name.c_str()), true);
         return true;
     } catch (...) {
         log_.report("ERROR: can't make directory [", MessageLog::currentMessage(), "]");

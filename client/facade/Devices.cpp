@@ -164,7 +164,7 @@ void Devices::addProperties(const std::string& text) {
     const PropertyList added(text);
     if (added.has("maxTime")) utteranceLimit_.clear();
     waitingProperties_.add(added);
-    const auto words = splitProperties(MessageLog::fromHost(text.c_str()));
+    const auto words = splitProperties(fromHost(text.c_str()));
     for (int i = 0; i + 1 < words.size(); i += 2) {
         if (!words[i + 1].isNull()) continue;
         state_.log.report("WARNING: can't set segmenter property: ", words[i],
@@ -197,8 +197,8 @@ void Devices::giveWaiting(ISegmenter& segmenter) {
         const unsigned short first = value.length() > 0 ? value.charAt(0) : 0;
         return first == '-' || (first >= '0' && first <= '9');
     };
-    const auto known = splitProperties(MessageLog::fromHost(segmenter.getProperties()));
-    const auto given = splitProperties(MessageLog::fromHost(waiting.toText().c_str()));
+    const auto known = splitProperties(fromHost(segmenter.getProperties()));
+    const auto given = splitProperties(fromHost(waiting.toText().c_str()));
     // Null when the segmenter has taken the property.
     const auto whyRefused = [&](const QEL::String& name,
                                 const QEL::String& value) -> std::optional<std::string> {
@@ -216,7 +216,7 @@ void Devices::giveWaiting(ISegmenter& segmenter) {
         known[k + 1].getDouble(taken);
         const bool isRounded = std::abs(wanted - taken) <= kMaxRounding;
         if (isRounded && (wanted < 0) == (taken < 0)) return std::nullopt;
-        return "it is " + MessageLog::toHost(known[k + 1]);
+        return "it is " + toHost(known[k + 1]);
     };
     for (int i = 0; i + 1 < given.size(); i += 2) {
         const auto reason = whyRefused(given[i], given[i + 1]);
@@ -224,7 +224,7 @@ void Devices::giveWaiting(ISegmenter& segmenter) {
         state_.log.report("WARNING: can't set segmenter property: ", given[i], "=", given[i + 1],
                           " [", *reason, "]");
         // Another segmenter may take it, but what this one has goes before.
-        const std::string name = MessageLog::toHost(given[i]);
+        const std::string name = toHost(given[i]);
         if (properties_.has(name)) waiting.remove(name);
     }
     properties_.add(waiting);

@@ -1,5 +1,7 @@
 #include "client/facade/FacadeState.h"
 
+#include "client/facade/HostText.h"
+
 namespace ORV {
 
 bool FacadeState::refuse(const char* operation) const {
@@ -48,7 +50,7 @@ void FacadeState::finishUtterance(const Utterance& utterance,
 
 HostEvent FacadeState::resultEvent(const QEL::String& text) {
     return {text.startsWith("A") ? ORV_RESULT_ACCEPTED : ORV_RESULT_REJECTED,
-            MessageLog::toHost(text.substring(2))};
+            toHost(text.substring(2))};
 }
 
 }  // namespace ORV

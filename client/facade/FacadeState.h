@@ -49,9 +49,7 @@ struct FacadeState {
     /// Of a text with its kind in front.
     static HostEvent resultEvent(const QEL::String& text);
     /// With the API mutex.
-    void updateResultFilter() {
-        resultFilter.update(MessageLog::fromHost(filterProperties.c_str()));
-    }
+    void updateResultFilter() { resultFilter.update(fromHost(filterProperties.c_str())); }
 
     const bool multiThread;
     const MessageLog log;

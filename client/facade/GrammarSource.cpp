@@ -12,6 +12,7 @@
 #include "client/facade/DRKQ1InputStream.h"
 #include "client/facade/GrammarText.h"
 #include "client/facade/GrammarWords.h"
+#include "client/facade/HostText.h"
 #include "grammar/JsgfReader.h"
 #include "grammar/RuleGrammarAbnf.h"
 #include "grammar/RuleGrammarJsgf.h"
@@ -96,13 +97,11 @@ int GrammarSource::textStart() const {
     return name_.charAt(i) == '#' || name_.charAt(i) == '<' ? i : kNoText;
 }
 
-bool GrammarSource::isReadable() const {
-    return access(MessageLog::toHost(name_).c_str(), R_OK) == 0;
-}
+bool GrammarSource::isReadable() const { return access(toHost(name_).c_str(), R_OK) == 0; }
 
 long long GrammarSource::getChangeTime() const {
     struct stat status;
-    if (stat(MessageLog::toHost(name_).c_str(), &status) != 0) return 0;
+    if (stat(toHost(name_).c_str(), &status) != 0) return 0;
     return status.st_mtim.tv_sec * 1000000000LL + status.st_mtim.tv_nsec;
 }
 

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "base/Tokenizer.h"
+#include "client/facade/HostText.h"
 #include "recognition/DictionaryBase.h"
 
 namespace ORV {
@@ -43,7 +44,7 @@ std::string soundsOf(const DictionaryBase& words, AbstractInstMap* units) {
     }
     std::set<std::string> sounds;
     for (const unsigned short unit : used) {
-        sounds.insert(' ' + MessageLog::toHost(stripWordBoundaryInfo({unit}, units)));
+        sounds.insert(' ' + toHost(stripWordBoundaryInfo({unit}, units)));
     }
     return std::accumulate(sounds.begin(), sounds.end(), std::string());
 }
@@ -125,7 +126,7 @@ void UnknownSounds::report(const IWord& word) {
     for (const String& pron : word.getPronunciations()) {
         if (pron.isNull()) continue;  // A word may have a cost and leave its sounds to the engine.
         for (const String& sound : Tokenizer::constructStringArray(pron)) {
-            if (units->forName(sound) == InstIndexNULL) unknown += ' ' + MessageLog::toHost(sound);
+            if (units->forName(sound) == InstIndexNULL) unknown += ' ' + toHost(sound);
         }
     }
     if (known_.empty()) known_ = soundsOf(*words, units.get());

@@ -24,7 +24,7 @@ const struct {
 
 int HostProperties::set(const char* text) {
     if (!text || !*text) return 0;
-    const Array<String> items = splitProperties(MessageLog::fromHost(text));
+    const Array<String> items = splitProperties(fromHost(text));
     int result = 1;
     for (int i = 0; i + 1 < items.size(); i += 2) {
         if (set(items[i], items[i + 1])) continue;
@@ -66,7 +66,7 @@ bool HostProperties::set(const String& name, const String& value) {
 
 void HostProperties::setTracePath(const String& directory) {
     if (directory.length() > 0) {
-        state_.trace.loggingStart(MessageLog::toHost(directory).c_str(), "vevezuroz_");
+        state_.trace.loggingStart(toHost(directory).c_str(), "vevezuroz_");
         if (!state_.trace.isOn()) {
             state_.log.report("WARNING: can't write a trace into directory: ", directory);
         }

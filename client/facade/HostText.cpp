@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 
+#include "base/CharSetProvider.h"
 #include "base/UtfPackage.h"
 
 using QEL::UtfPackage;
@@ -133,6 +134,15 @@ QEL::String toString(const char* text, const QEL::CharSet* charSet) {
     if (!charSet) return QEL::String(text);
     const std::unique_ptr<char[]> inside(UTF8_to_ModifiedUTF8(text));
     return QEL::String(inside.get());
+}
+
+std::string ORV::toHost(const QEL::String& text) {
+    const std::unique_ptr<char[]> host(ModifiedUTF8_to_UTF8(text.utf8()));
+    return host.get();
+}
+
+QEL::String ORV::fromHost(const char* text) {
+    return ::toString(text, QEL::CharSetProvider::getUtf8CharSet().get());
 }
 
 std::string ORV::cutUtf8(std::string text, std::size_t maxBytes) {

@@ -21,6 +21,11 @@ QEL::String toString(const char* text, const QEL::CharSet* charSet);
 
 namespace ORV {
 
+/// A text of the engine as hosts read it, in UTF-8.
+std::string toHost(const QEL::String& text);
+/// A host's text as the engine reads it.
+QEL::String fromHost(const char* text);
+
 /// The longest start of a UTF-8 text that fits and ends at a whole character.
 std::string cutUtf8(std::string text, std::size_t maxBytes);
 

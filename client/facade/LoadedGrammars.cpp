@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "client/facade/GrammarSource.h"
+#include "client/facade/HostText.h"
 #include "client/facade/PropertyText.h"
 #include "grammar/GrammarSet.h"
 #include "grammar/RuleGrammarAbnf.h"
@@ -453,8 +454,7 @@ int LoadedGrammars::list(char* buffer, int size) const {
         return true;
     };
     for (const Entry& e : entries_) {
-        if ((&e != entries_.data() && !append("|")) || !append(MessageLog::toHost(e.name)))
-            return 0;
+        if ((&e != entries_.data() && !append("|")) || !append(toHost(e.name))) return 0;
     }
     return 1;
 }

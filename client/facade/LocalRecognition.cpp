@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "client/facade/HostText.h"
 #include "client/facade/OrvDsrsRecognizerTools.h"
 #include "parser/RobustGraphParser.h"
 
@@ -342,14 +343,14 @@ void LocalRecognition::addLogName() {
     const std::string name = state_.logs.getSegmentedAudioLogFileName();
     if (name.empty()) return;
     result_->append("\x01");
-    result_->append(MessageLog::fromHost(name.c_str()));
+    result_->append(fromHost(name.c_str()));
 }
 
 /// Times count from the start of the utterance.
 void LocalRecognition::writeResultLine(const Job& job, int startTime, int endTime) {
     const int start = job.audio.startTime();
     state_.logs.writeToDatFile(job.utterance->getDatName(), start + startTime, start + endTime,
-                               MessageLog::toHost(String(result_)));
+                               toHost(String(result_)));
 }
 
 void LocalRecognition::startSegmentedLog(const Job& job) {
@@ -423,7 +424,7 @@ void LocalRecognition::finish(const std::shared_ptr<Utterance>& utterance, bool 
 
 /// Without the kind and the blank at its beginning.
 std::string LocalRecognition::textOf(const StringBuffer& result) {
-    return MessageLog::toHost(String(result).substring(2));
+    return toHost(String(result).substring(2));
 }
 
 }  // namespace ORV

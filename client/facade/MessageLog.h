@@ -4,6 +4,7 @@
 
 #include "base/Ref.h"
 #include "base/String.h"
+#include "client/facade/HostText.h"
 #include "client/runtime/LogWriter.h"
 
 namespace ORV {
@@ -39,10 +40,6 @@ public:
     /// Why the system doesn't open a file for reading. Empty when it does, so that what failed is
     /// due to what the file holds.
     static std::string whyUnreadable(const char* fileName);
-    /// A text of the engine as hosts read it, in UTF-8.
-    static std::string toHost(const QEL::String& text);
-    /// A host's text as the engine reads it.
-    static QEL::String fromHost(const char* text);
 
     LogWriter* getWriter() const { return writer_.get(); }
 

@@ -5,6 +5,7 @@
 
 #include "base/Exception.h"
 #include "client/facade/GrammarWords.h"
+#include "client/facade/HostText.h"
 #include "client/facade/PropertyText.h"
 #include "client/runtime/DecimalText.h"
 #include "word/WordInfo.h"
@@ -68,7 +69,7 @@ Ref<IDictionary> checkingDictionary(const ProfileTarget& target) {
 void ProfileWords::requestWords(const String& words) { requestedWords_ = words; }
 
 const char* ProfileWords::getProfileWords() {
-    wordsAnswer_ = MessageLog::toHost(requestedWords_);
+    wordsAnswer_ = toHost(requestedWords_);
     return wordsAnswer_.c_str();
 }
 
@@ -248,12 +249,10 @@ int ProfileWords::getProfileWords_(const Target& target, const String& name,
 
 // The text around a dictation
 
-void ProfileWords::requestTextualContext(const char* text) {
-    requestedContext_ = MessageLog::fromHost(text);
-}
+void ProfileWords::requestTextualContext(const char* text) { requestedContext_ = fromHost(text); }
 
 const char* ProfileWords::getTextualContext() {
-    contextAnswer_ = MessageLog::toHost(requestedContext_);
+    contextAnswer_ = toHost(requestedContext_);
     return contextAnswer_.c_str();
 }
 

@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "audio/SampleStreamBuffer.h"
+#include "client/facade/HostText.h"
 #include "recognition/RecognizerSync.h"
 #include "recognition/ResourceManager.h"
 
@@ -13,7 +14,7 @@ using namespace QEL;
 bool RecognizerLoader::load(const char* fileName) {
     if (refuseSecondRecognizer()) return false;
     LoadedRecognizer loaded;
-    loaded.fileName = MessageLog::fromHost(fileName);
+    loaded.fileName = fromHost(fileName);
     const ComponentPath component(loaded.fileName);
     try {
         loaded.resources = ResourceManagerFactory::construct(component.directory);
@@ -47,7 +48,7 @@ bool RecognizerLoader::adopt(IRecognizer* recognizer, const char* directory) {
     if (refuseSecondRecognizer()) return false;
     LoadedRecognizer loaded;
     loaded.recognizer = recognizer;
-    return take(loaded, MessageLog::fromHost(directory));
+    return take(loaded, fromHost(directory));
 }
 
 bool RecognizerLoader::refuseSecondRecognizer() const {
@@ -112,7 +113,7 @@ bool RecognizerLoader::loadSpeakerRecognizer(const char* fileName) {
             "ERROR: can't allocate speaker recognizer [already created speaker recognizer]");
         return false;
     }
-    const String name = MessageLog::fromHost(fileName);
+    const String name = fromHost(fileName);
     if (!state_.speakers.load(name)) return false;
     if (state_.engine.recognizer) return true;  // It has all the rest.
     try {

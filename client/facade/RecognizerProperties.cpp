@@ -1,5 +1,6 @@
 #include "client/facade/RecognizerProperties.h"
 
+#include "client/facade/HostText.h"
 #include "recognition/ResourceManager.h"
 
 namespace ORV {
@@ -9,7 +10,7 @@ using namespace QEL;
 const char* RecognizerProperties::get(const char* name, const char* fileName,
                                       const LoadedRecognizer& loaded, const MessageLog& log) {
     if (!name || !*name) return nullptr;
-    const String file = MessageLog::fromHost(fileName ? fileName : "");
+    const String file = fromHost(fileName ? fileName : "");
     if (file.length() > 0) {
         if (!(file == descriptorFile_)) {
             try {
@@ -30,7 +31,7 @@ const char* RecognizerProperties::get(const char* name, const char* fileName,
         return nullptr;
     }
     if (!descriptor_) return nullptr;
-    const String key = MessageLog::fromHost(name);
+    const String key = fromHost(name);
     String value;
     if (descriptor_->hasString(key)) {
         value = descriptor_->getString(key);
@@ -40,7 +41,7 @@ const char* RecognizerProperties::get(const char* name, const char* fileName,
         value = String::valueOf(descriptor_->getInt(key));
     }
     if (!(value.length() > 0)) return nullptr;
-    answer_ = MessageLog::toHost(value);
+    answer_ = toHost(value);
     return answer_.c_str();
 }
 

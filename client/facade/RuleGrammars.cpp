@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "client/facade/GrammarSource.h"
+#include "client/facade/HostText.h"
 #include "grammar/GrammarSet.h"
 
 namespace ORV {
@@ -20,7 +21,7 @@ std::string firstOf(const Array<String>& names) {
     for (int i = 0; i < std::min(names.size(), kShownN); ++i) {
         const bool hasBlank = names[i].indexOf(' ') >= 0 || names[i].indexOf(kHardBlank) >= 0;
         const char* const quote = hasBlank ? "\"" : "";
-        list += (i > 0 ? ", " : "") + (quote + MessageLog::toHost(names[i])) + quote;
+        list += (i > 0 ? ", " : "") + (quote + toHost(names[i])) + quote;
     }
     if (names.size() > kShownN) {
         list += " and " + std::to_string(names.size() - kShownN) + " others";
@@ -39,7 +40,7 @@ void RuleGrammars::adopt() {
 
 int RuleGrammars::add(const char* source, When when) {
     if (!source || !*source) return 0;
-    String name = MessageLog::fromHost(source);
+    String name = fromHost(source);
     // Texts for `set` end so.
     if (name.endsWith("\1")) name = name.substring(0, name.length() - 1);
     if (!engine_.recognizer) {
@@ -53,7 +54,7 @@ int RuleGrammars::add(const char* source, When when) {
 int RuleGrammars::remove(const char* name, When when) {
     if (!name || !*name || !engine_.recognizer) return 0;
     if (when != When::Now) log_.report("WARNING: postponed removing grammar: ", name);
-    return give({Command::Remove, MessageLog::fromHost(name)}, when);
+    return give({Command::Remove, fromHost(name)}, when);
 }
 
 int RuleGrammars::setEnabled(const char* grammar, const char* rule, bool enabled, When when) {
@@ -67,15 +68,14 @@ int RuleGrammars::setEnabled(const char* grammar, const char* rule, bool enabled
         log_.report("WARNING: postponed ", enabled ? "enabling" : "disabling",
                     " grammar: ", grammar, "<", rule, ">");
     }
-    return give({enabled ? Command::Enable : Command::Disable, MessageLog::fromHost(grammar),
-                 MessageLog::fromHost(rule)},
+    return give({enabled ? Command::Enable : Command::Disable, fromHost(grammar), fromHost(rule)},
                 when);
 }
 
 int RuleGrammars::set(const char* list, When when) {
     if (!list || !*list) return 0;
-    const String grammars = MessageLog::fromHost(list);
-    if (MessageLog::toHost(grammars) != list) {
+    const String grammars = fromHost(list);
+    if (toHost(grammars) != list) {
         log_.report("WARNING: grammars are not in UTF-8 and may lack words: ", grammars);
     }
     if (!engine_.recognizer) {
@@ -162,7 +162,7 @@ int RuleGrammars::execute(const Command& command) {
 
 /// Names what it begins, for the report of a failure.
 int RuleGrammars::execute_(const Command& command, std::string& failure) {
-    const std::string name = MessageLog::toHost(command.name);
+    const std::string name = toHost(command.name);
     const bool enabled = command.kind == Command::Enable;
     switch (command.kind) {
         case Command::SetAll:
@@ -186,7 +186,7 @@ int RuleGrammars::execute_(const Command& command, std::string& failure) {
                 return loaded_.enableAll(enabled);
             }
             failure = std::string("ERROR: can't ") + LoadedGrammars::verb(enabled) +
-                      " grammar: " + name + "<" + MessageLog::toHost(command.rule) + "> [";
+                      " grammar: " + name + "<" + toHost(command.rule) + "> [";
             return loaded_.enable(command.name, command.rule, enabled);
     }
     return 0;

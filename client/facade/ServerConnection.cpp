@@ -3,7 +3,7 @@
 #include <chrono>
 #include <utility>
 
-#include "client/facade/MessageLog.h"
+#include "client/facade/HostText.h"
 #include "client/link/FrameTag.h"
 #include "client/link/OrvDsrcTools.h"
 #include "client/link/ServerLogin.h"
@@ -19,7 +19,7 @@ thread_local const ServerConnection* sending = nullptr;
 constexpr std::chrono::milliseconds kMaxLoginTime(500);
 
 /// The server's texts may be damaged.
-std::string clean(const char* text) { return MessageLog::toHost(MessageLog::fromHost(text)); }
+std::string clean(const char* text) { return toHost(fromHost(text)); }
 
 struct Loss {
     const char* reason;

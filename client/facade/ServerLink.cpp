@@ -7,6 +7,7 @@
 #include <optional>
 #include <utility>
 
+#include "client/facade/HostText.h"
 #include "client/facade/PropertyText.h"
 #include "client/link/ConnectorTcp.h"
 #include "client/link/ConnectorTcpHttp2.h"
@@ -50,14 +51,14 @@ struct ServerLink::Route {
 
 bool ServerLink::setServerProperties(const char* text, int samplesPerSec) {
     if (!text || !*text) return false;
-    const auto items = splitProperties(MessageLog::fromHost(text));
+    const auto items = splitProperties(fromHost(text));
     bool areTaken = true;
     for (int i = 0; i + 1 < items.size(); i += 2) {
-        const std::string name = MessageLog::toHost(items[i]);
+        const std::string name = toHost(items[i]);
         if (settings_.set(name, items[i + 1], samplesPerSec)) continue;
         const bool isSecret = strcasecmp(name.c_str(), "password") == 0;
         log_.report("ERROR: can't set server property: ", name, "=",
-                    isSecret ? "***" : MessageLog::toHost(items[i + 1]));
+                    isSecret ? "***" : toHost(items[i + 1]));
         areTaken = false;
     }
     return areTaken;
@@ -85,8 +86,7 @@ bool ServerLink::connect(const char* grammarFileNames) {
             servers[0] = settings_.serverName;
             servers[1] = settings_.serverName2;
         }
-        const std::string names =
-            MessageLog::toHost(MessageLog::fromHost(grammarFileNames ? grammarFileNames : ""));
+        const std::string names = toHost(fromHost(grammarFileNames ? grammarFileNames : ""));
         result = connect_(servers[0], names, 0);
         if (result != Connector::SERVER_CONNECT && !servers[1].empty() && !isCancelled()) {
             result = connect_(servers[1], names, 0);

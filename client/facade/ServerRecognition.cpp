@@ -1,5 +1,6 @@
 #include "client/facade/ServerRecognition.h"
 
+#include "client/facade/HostText.h"
 #include "client/facade/OrvDsrsRecognizerTools.h"
 #include "client/link/FrameTag.h"
 
@@ -57,7 +58,7 @@ void ServerRecognition::process() {
         state_.events.deliver();
         const int start = utterance->startTime;
         state_.logs.writeToDatFile(utterance->getDatName(), start, start + job->audio.length(),
-                                   MessageLog::toHost(text));
+                                   toHost(text));
         if (samples) state_.logs.saveSegmentedAudioLogFile(*samples);
         result = text;
     } catch (...) {
@@ -129,7 +130,7 @@ String ServerRecognition::waitForResult(Job& job, bool isCancelled) {
 
 /// The result as the host gets it, with its kind in front.
 String ServerRecognition::makeText(const Job& job, const ServerConnection::Result& result) const {
-    const String text = MessageLog::fromHost(result.text.c_str());
+    const String text = fromHost(result.text.c_str());
     IResultFilter* const filter = state_.resultFilter.get();
     if (!result.isAccepted) return "R " + text;
     if (!filter || !job.settings.has(ORV_MODE_FILTER)) return "A " + text;

@@ -76,7 +76,7 @@ std::string_view withoutRate(std::string_view option) {
 }  // namespace
 
 bool ServerSettings::set(const std::string& name, const String& value, int samplesPerSec) {
-    const std::string text = MessageLog::toHost(value);
+    const std::string text = toHost(value);
     const std::pair<const char*, std::string*> texts[] = {
         {"serverName", &serverName},
         {"serverName2", &serverName2},

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/Exception.h"
+#include "client/facade/HostText.h"
 
 namespace ORV {
 
@@ -127,7 +128,7 @@ int SpeakerChanges::applyProfileId() {
 }
 
 int SpeakerChanges::setProfileWords(const char* words) {
-    const String requested = MessageLog::fromHost(words);
+    const String requested = fromHost(words);
     state_.words.requestWords(requested);
     wordsAreOutdated_ = false;  // These take their place.
     if (state_.isRecognizerAtWork()) {

@@ -10,6 +10,7 @@
 #include "base/MemoryInputStream.h"
 #include "base/ObjectInputStream.h"
 #include "biometrics/SpeakerRecognitionUbm.h"
+#include "client/facade/HostText.h"
 #include "client/facade/PropertyText.h"
 #include "client/runtime/DecimalText.h"
 #include "recognition/ObjectDescriptor.h"
@@ -81,8 +82,7 @@ bool SpeakerRecognition::load(const String& fileName) {
         if (!recognizer_) QEL_THROW(IOException, "no speaker recognizer");
     } catch (...) {
         recognizer_ = nullptr;
-        const std::string obstacle =
-            MessageLog::whyUnreadable(MessageLog::toHost(fileName).c_str());
+        const std::string obstacle = MessageLog::whyUnreadable(toHost(fileName).c_str());
         log_.report("ERROR: can't create speaker recognizer [",
                     obstacle.empty() ? MessageLog::currentMessage() : obstacle, "]");
         if (obstacle.empty() && !MessageLog::isMemoryShort()) {
@@ -123,7 +123,7 @@ void SpeakerRecognition::endVerification() {
 
 void SpeakerRecognition::chooseRanges(const char* timeRanges, const Task& task) {
     if (!timeRanges || !*timeRanges) return;
-    const Array<String> pieces = splitText(MessageLog::fromHost(timeRanges), ':');
+    const Array<String> pieces = splitText(fromHost(timeRanges), ':');
     if (pieces.size() % 2 != 0) return;
     RangeReader reader(*task.utterance, chosen_);
     const long long origin = reader.getStartTime();

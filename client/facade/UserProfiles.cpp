@@ -13,6 +13,7 @@
 #include "base/Exception.h"
 #include "base/FileSystem.h"
 #include "client/facade/HostAnswer.h"
+#include "client/facade/HostText.h"
 #include "client/link/OrvDsrcTools.h"
 #include "recognition/AdaptationProperties.h"
 #include "recognition/DbUserProfile.h"
@@ -74,12 +75,12 @@ String temporaryName() {
 
 const char* UserProfiles::getProfilePathName() {
     if (!(path_.length() > 0)) return nullptr;
-    pathAnswer_ = MessageLog::toHost(path_);
+    pathAnswer_ = toHost(path_);
     return pathAnswer_.c_str();
 }
 
 int UserProfiles::setProfilePathName(const char* path, bool isLoaded) {
-    path_ = MessageLog::fromHost(path);
+    path_ = fromHost(path);
     if (!isLoaded) return 1;
     try {
         openStore(recognizerDirectory_);
@@ -109,13 +110,13 @@ void UserProfiles::closeStore() {
 // The profile in use
 
 void UserProfiles::requestProfileId(const char* id) {
-    requestedId_ = MessageLog::fromHost(id);
+    requestedId_ = fromHost(id);
     // After a failure, whose cause may be gone, it counts as another one.
     if (!isSet_ && requestedId_ == name_) name_ = "";
 }
 
 const char* UserProfiles::getProfileId() {
-    idAnswer_ = cutHostText(MessageLog::toHost(requestedId_), 63);
+    idAnswer_ = cutHostText(toHost(requestedId_), 63);
     return idAnswer_.c_str();
 }
 
@@ -146,7 +147,7 @@ Ref<IUserProfile> UserProfiles::readProfile(const String& id, bool isStrangerNam
 Ref<IUserProfile> UserProfiles::readSpeaker(const char* name) const {
     if (!store_) QEL_THROW(IllegalStateException, "can't find speaker manager");
     const std::lock_guard lock(storeMutex());
-    const Ref<IUserProfile> profile = store_->getUserProfile(MessageLog::fromHost(name));
+    const Ref<IUserProfile> profile = store_->getUserProfile(fromHost(name));
     // Megabytes, with which only the recognizer can do something.
     for (const char* key : kAdaptationKeys) profile->unsetInternal(key);
     return profile;
@@ -388,16 +389,16 @@ int UserProfiles::mergeProfileAdaptationData(const char* speaker, const Target& 
     try {
         const Ref<IUserProfile> profile = target.recognizer->getUserProfile();
         if (!profile) return fail("can't get profile");
-        const String name = MessageLog::fromHost(speaker);
+        const String name = fromHost(speaker);
         Ref<IUserProfile> other;
         {
             const std::lock_guard lock(storeMutex());
             if (!store_->isSpeakerProfile(name)) {
-                return fail("can't get merging profile: " + MessageLog::toHost(name));
+                return fail("can't get merging profile: " + toHost(name));
             }
             other = store_->getUserProfile(name);
         }
-        if (!other) return fail("can't load merging profile: " + MessageLog::toHost(name));
+        if (!other) return fail("can't load merging profile: " + toHost(name));
         UserProfileFactory::mergeAdaptationData(profile.get(), other.get());
         takeProfile(profile.get(), target);
         noteAdaptationTime(target.recognizer);
