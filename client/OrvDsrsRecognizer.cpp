@@ -93,7 +93,7 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
 
     RuleGrammars grammars{log, engine};
     ORV::LocalRecognition recognition{*this, [this] { prepareUtterance(); },
-                                      [this] { speaker.prepareSpeaker(); }};
+                                      [this] { speakerChanges.prepareSpeaker(); }};
     ORV::ServerLink link{
         log,
         apiMutex,
@@ -109,7 +109,7 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
                                   }};
     ORV::AudioInput audio{*this, thread};
     ORV::RecognizerLoader loader{*this, grammars, audio.getDevices()};
-    ORV::SpeakerChanges speaker{*this};
+    ORV::SpeakerChanges speakerChanges{*this};
     ORV::HostProperties properties{*this, audio};
     ORV::RecognizerProperties recognizerProperties;
     std::string grammarNames;  ///< As the host set them last.
@@ -239,7 +239,7 @@ void OrvDsrsRecognizer::Members::comeToRest() {
 void OrvDsrsRecognizer::Members::savePostponed() noexcept {
     try {
         const std::lock_guard api(apiMutex);
-        speaker.runPostponed();
+        speakerChanges.runPostponed();
     } catch (...) {
         log.reportFailure();
     }
@@ -664,7 +664,7 @@ ORV::DatSettings OrvDsrsRecognizer::Members::describeSettings() {
     const RecognitionSettings s = settings.copy();
     ORV::DatSettings d;
     d.recognizerFileName = toHost(engine.fileName);
-    d.speakerRecognizerFileName = toHost(speakers.getFileName());
+    d.speakerRecognizerFileName = toHost(voices.getFileName());
     d.grammarFileNames = grammarNames;
     d.speedVsAccuracy = s.speedVsAccuracy;
     d.confidenceLevel = s.confidenceLevel;
@@ -686,9 +686,9 @@ ORV::DatSettings OrvDsrsRecognizer::Members::describeSettings() {
 void OrvDsrsRecognizer::Members::prepareUtterance() {
     grammars.runPostponed();
     // The profile first: it brings settings of its own, over which those of the host win.
-    speaker.prepareUtterance();
+    speakerChanges.prepareUtterance();
     loader.applySettings();
-    profiles.startLearning(speaker.getTarget());
+    profiles.startLearning(speakerChanges.getTarget());
     if ((settings.get(&RecognitionSettings::mode) & ORV_MODE_FILTER) != 0) updateResultFilter();
     grammars.prepare();
 }
@@ -698,7 +698,7 @@ void OrvDsrsRecognizer::Members::prepareGrammars() {
         const std::lock_guard api(apiMutex);
         if (!engine.recognizer || queue.isLinked() || queue.isEnding()) return;
         // New words would come too late for the grammars.
-        if (!speaker.isWaiting() && !grammars.isWaitingForFiles()) step();
+        if (!speakerChanges.isWaiting() && !grammars.isWaitingForFiles()) step();
     };
     attempt([this] { grammars.runPostponed(); });
     attempt([this] { grammars.prepare(); });  // In between, the host may have its turn.
@@ -775,7 +775,7 @@ int OrvDsrsRecognizer::setProfilePathName(const char* path) {
         m_->log.report("ERROR: can't set profile path name [", reason, "]");
         return 0;
     }
-    m_->speaker.catchUp();  // What was saved belongs into the old directory.
+    m_->speakerChanges.catchUp();  // What was saved belongs into the old directory.
     return m_->profiles.setProfilePathName(path, m_->queue.isLoaded());
 }
 
@@ -787,22 +787,22 @@ const char* OrvDsrsRecognizer::getProfileId() const {
 int OrvDsrsRecognizer::setProfileId(const char* id) {
     if (!id) return 0;
     const std::lock_guard api(m_->apiMutex);
-    m_->speaker.requestProfileId(id);
+    m_->speakerChanges.requestProfileId(id);
     const auto done =
         m_->forward("set profile id", std::string("setProperty Session.ProfileId ") + id);
-    return done ? *done : m_->speaker.applyProfileId();
+    return done ? *done : m_->speakerChanges.applyProfileId();
 }
 
 int OrvDsrsRecognizer::saveProfile() {
     const std::lock_guard api(m_->apiMutex);
     const auto done = m_->forward("save profile", "saveProfile");
-    return done ? *done : m_->speaker.saveProfile();
+    return done ? *done : m_->speakerChanges.saveProfile();
 }
 
 int OrvDsrsRecognizer::resetProfile() {
     const std::lock_guard api(m_->apiMutex);
     const auto done = m_->forward("reset profile", "resetProfile");
-    return done ? *done : m_->speaker.resetProfile();
+    return done ? *done : m_->speakerChanges.resetProfile();
 }
 
 int OrvDsrsRecognizer::setProfileWords(const char* text) {
@@ -810,7 +810,7 @@ int OrvDsrsRecognizer::setProfileWords(const char* text) {
     const std::lock_guard api(m_->apiMutex);
     m_->words.requestWords(fromHost(text));
     const auto done = m_->forward("set profile words", std::string("setProfileWords ") + text);
-    return done ? *done : m_->speaker.setProfileWords(text);
+    return done ? *done : m_->speakerChanges.setProfileWords(text);
 }
 
 const char* OrvDsrsRecognizer::getProfileWords() const {
@@ -821,7 +821,7 @@ const char* OrvDsrsRecognizer::getProfileWords() const {
         m_->words.requestWords(fromHost(answer.c_str()));
         return m_->words.getProfileWords();
     }
-    return m_->speaker.getProfileWords();
+    return m_->speakerChanges.getProfileWords();
 }
 
 int OrvDsrsRecognizer::setKeepAttribute(bool keep) {
@@ -831,7 +831,7 @@ int OrvDsrsRecognizer::setKeepAttribute(bool keep) {
         m_->forward("set keep attribute",
                     std::string("setProperty Session.KeepAttribute ") + (keep ? "1" : "0"));
     if (done) return *done;
-    m_->speaker.setKeepAttribute(keep);
+    m_->speakerChanges.setKeepAttribute(keep);
     return 1;
 }
 
@@ -851,7 +851,7 @@ const char* OrvDsrsRecognizer::getTextualContext() const {
 
 int OrvDsrsRecognizer::setLearning(int level) {
     const std::lock_guard api(m_->apiMutex);
-    m_->speaker.setLearning(level);
+    m_->speakerChanges.setLearning(level);
     return 1;
 }
 
@@ -859,8 +859,8 @@ int OrvDsrsRecognizer::getLearning() const { return m_->profiles.getLearning(); 
 
 int OrvDsrsRecognizer::adaptProfile() {
     const std::lock_guard api(m_->apiMutex);
-    m_->speaker.catchUp();
-    return m_->profiles.adaptProfile(m_->speaker.getTarget(), m_->whyBusy());
+    m_->speakerChanges.catchUp();
+    return m_->profiles.adaptProfile(m_->speakerChanges.getTarget(), m_->whyBusy());
 }
 
 int OrvDsrsRecognizer::getProfileAdaptationTime() const {
@@ -869,14 +869,15 @@ int OrvDsrsRecognizer::getProfileAdaptationTime() const {
 
 int OrvDsrsRecognizer::clearProfileAdaptationData() {
     const std::lock_guard api(m_->apiMutex);
-    m_->speaker.catchUp();
-    return m_->profiles.clearProfileAdaptationData(m_->speaker.getTarget(), m_->whyBusy());
+    m_->speakerChanges.catchUp();
+    return m_->profiles.clearProfileAdaptationData(m_->speakerChanges.getTarget(), m_->whyBusy());
 }
 
 int OrvDsrsRecognizer::mergeProfileAdaptationData(const char* speaker) {
     const std::lock_guard api(m_->apiMutex);
-    m_->speaker.catchUp();
-    return m_->profiles.mergeProfileAdaptationData(speaker, m_->speaker.getTarget(), m_->whyBusy());
+    m_->speakerChanges.catchUp();
+    return m_->profiles.mergeProfileAdaptationData(speaker, m_->speakerChanges.getTarget(),
+                                                   m_->whyBusy());
 }
 
 bool OrvDsrsRecognizer::allocateSpeakerRecognizer(const char* fileName) {
@@ -887,9 +888,9 @@ bool OrvDsrsRecognizer::allocateSpeakerRecognizer(const char* fileName) {
 
 bool OrvDsrsRecognizer::deallocateSpeakerRecognizer() {
     const std::lock_guard api(m_->apiMutex);
-    if (!m_->speakers.isLoaded() || m_->refuse("deallocate speaker recognizer")) return false;
+    if (!m_->voices.isLoaded() || m_->refuse("deallocate speaker recognizer")) return false;
     m_->comeToRest();
-    if (!m_->speakers.isLoaded()) return false;
+    if (!m_->voices.isLoaded()) return false;
     m_->savePostponed();
     m_->loader.unloadSpeakerRecognizer();
     return true;
@@ -897,26 +898,27 @@ bool OrvDsrsRecognizer::deallocateSpeakerRecognizer() {
 
 int OrvDsrsRecognizer::enroll(int mode, const char* timeRanges) {
     const std::lock_guard api(m_->apiMutex);
-    return m_->speakers.enroll(mode, timeRanges, m_->speaker.getTask());
+    return m_->voices.enroll(mode, timeRanges, m_->speakerChanges.getTask());
 }
 int OrvDsrsRecognizer::verify(float* score, float* rawScore, const char* timeRanges) {
     const std::lock_guard api(m_->apiMutex);
-    return m_->speakers.verify(score, rawScore, timeRanges, m_->speaker.getTask());
+    return m_->voices.verify(score, rawScore, timeRanges, m_->speakerChanges.getTask());
 }
 int OrvDsrsRecognizer::verifyProfiles(int profileN, const char** names, float* scores,
                                       float* rawScores, const char* timeRanges) {
     const std::lock_guard api(m_->apiMutex);
-    return m_->speakers.verifyProfiles(profileN, names, scores, rawScores, timeRanges,
-                                       m_->speaker.getTask());
+    return m_->voices.verifyProfiles(profileN, names, scores, rawScores, timeRanges,
+                                     m_->speakerChanges.getTask());
 }
 int OrvDsrsRecognizer::classify(int* valueN, float* values) {
     const std::lock_guard api(m_->apiMutex);
-    return m_->speakers.classify(valueN, values, m_->speaker.getTask());
+    return m_->voices.classify(valueN, values, m_->speakerChanges.getTask());
 }
 int OrvDsrsRecognizer::classifyProfiles(int profileN, const char** names, int* valueN,
                                         float* values) {
     const std::lock_guard api(m_->apiMutex);
-    return m_->speakers.classifyProfiles(profileN, names, valueN, values, m_->speaker.getTask());
+    return m_->voices.classifyProfiles(profileN, names, valueN, values,
+                                       m_->speakerChanges.getTask());
 }
 
 // Texts and tracks.

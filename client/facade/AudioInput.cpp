@@ -37,7 +37,7 @@ void AudioInput::beginAt(int samplesPerSec) {
     isRateReported_ = false;
     segmenterTime_ = 0;
     hasUtterance_ = false;
-    hasSpeakerRecognizer_ = state_.speakers.isLoaded();
+    hasSpeakerRecognizer_ = state_.voices.isLoaded();
     state_.logs.updateRecordingAudioLogInfo();
     if (state_.describe) datSettings_ = state_.describe();
 }

@@ -45,7 +45,7 @@ void FacadeState::finishUtterance(const Utterance& utterance,
     isTellingResult_ = false;
     queue.setLogger(nullptr);
     const std::lock_guard api(apiMutex);
-    speakers.forgetUtterance();
+    voices.forgetUtterance();
 }
 
 HostEvent FacadeState::resultEvent(const QEL::String& text) {

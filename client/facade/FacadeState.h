@@ -64,7 +64,7 @@ struct FacadeState {
     LoadedRecognizer engine;
     UserProfiles profiles{log};
     ProfileWords words{log};
-    SpeakerRecognition speakers{log};
+    SpeakerRecognition voices{log};
     std::string filterProperties;
     std::function<DatSettings()> describe;  ///< The settings in force, for the logs.
 

@@ -308,11 +308,11 @@ bool LocalRecognition::resultAccepted(const Job& job, IRecognizerContext* contex
 /// Whoever speaks is recognised by the words that are sure.
 void LocalRecognition::keepForSpeakers(const Job& job, IRecognizerContext* context) {
     const std::lock_guard api(state_.apiMutex);
-    if (!state_.speakers.isLoaded() || !job.audio.samples) return;
+    if (!state_.voices.isLoaded() || !job.audio.samples) return;
     try {
         const int start = job.audio.startTime();
         const float level = state_.settings.get(&RecognitionSettings::adaptationConfidenceLevel);
-        for (const auto& span : state_.speakers.chooseWords(*context, level, *job.audio.samples)) {
+        for (const auto& span : state_.voices.chooseWords(*context, level, *job.audio.samples)) {
             state_.logs.writeToDatFile(job.utterance->getAtDatName(), start + span.start,
                                        start + span.end, "");
         }
@@ -377,7 +377,7 @@ void LocalRecognition::ignore(const std::shared_ptr<Utterance>& utterance) {
         std::unique_ptr<Job> job;
         {
             const std::lock_guard api(state_.apiMutex);
-            if (state_.speakers.isLoaded()) prepareSpeaker_();
+            if (state_.voices.isLoaded()) prepareSpeaker_();
             job = std::make_unique<Job>(utterance, state_);
             state_.logs.writeToDatFile(utterance->getDatName(), state_.describe());
         }

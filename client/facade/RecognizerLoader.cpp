@@ -52,7 +52,7 @@ bool RecognizerLoader::adopt(IRecognizer* recognizer, const char* directory) {
 }
 
 bool RecognizerLoader::refuseSecondRecognizer() const {
-    if (!state_.engine.recognizer && !state_.speakers.isLoaded()) return false;
+    if (!state_.engine.recognizer && !state_.voices.isLoaded()) return false;
     state_.log.report("ERROR: can't allocate recognizer [already created ",
                       state_.engine.recognizer ? "" : "speaker ", "recognizer]");
     if (!state_.engine.recognizer) {
@@ -103,21 +103,21 @@ void RecognizerLoader::allocateDevices() {
 }
 
 void RecognizerLoader::unload() {
-    state_.queue.setLoaded(state_.speakers.isLoaded());
+    state_.queue.setLoaded(state_.voices.isLoaded());
     forget();
 }
 
 bool RecognizerLoader::loadSpeakerRecognizer(const char* fileName) {
-    if (state_.speakers.isLoaded()) {
+    if (state_.voices.isLoaded()) {
         state_.log.report(
             "ERROR: can't allocate speaker recognizer [already created speaker recognizer]");
         return false;
     }
     const String name = fromHost(fileName);
-    if (!state_.speakers.load(name)) return false;
+    if (!state_.voices.load(name)) return false;
     if (state_.engine.recognizer) return true;  // It has all the rest.
     try {
-        state_.engine.rate = state_.speakers.getSamplesPerSec();
+        state_.engine.rate = state_.voices.getSamplesPerSec();
         state_.profiles.openStore(ComponentPath(name).directory);
     } catch (...) {
         state_.log.report("ERROR: can't create speaker manager [", MessageLog::currentMessage(),
@@ -131,7 +131,7 @@ bool RecognizerLoader::loadSpeakerRecognizer(const char* fileName) {
 }
 
 void RecognizerLoader::unloadSpeakerRecognizer() {
-    state_.speakers.unload();
+    state_.voices.unload();
     if (!state_.engine.recognizer) unload();
 }
 

@@ -16,7 +16,7 @@ ProfileTarget SpeakerChanges::getTarget() const {
     target.dictation = engine.dictation.get();
     target.grammar = engine.grammar.get();
     target.fsm = engine.fsm.get();
-    target.hasSpeakerRecognizer = state_.speakers.isLoaded();
+    target.hasSpeakerRecognizer = state_.voices.isLoaded();
     target.isDictating = engine.dictationActive;
     target.classMaps = engine.classMaps;
     return target;
@@ -49,7 +49,7 @@ SpeakerRecognition::Task SpeakerChanges::getTask() {
 }
 
 int SpeakerChanges::takeOver(UserProfiles::Change change) {
-    if (change.isOther) state_.speakers.endVerification();
+    if (change.isOther) state_.voices.endVerification();
     if (change.isOther && state_.engine.recognizer) {
         wordsAreOutdated_ = false;
         state_.words.getProfileWords_(getTarget(), state_.profiles.getShownName(),
