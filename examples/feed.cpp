@@ -117,10 +117,10 @@ int feedFile(void* handle, const char* path) {
     return !fault;
 }
 
-void listenToRoom(void* handle) {
+int listenToRoom(void* handle) {
     auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
     // Where it is quiet, speech counts that is quieter by 9 dB.
-    if (recognizer->updateSegmenterProperties(nullptr, 0) == 0) {
-        recognizer->setSegmenterProperties("volumeFactor100=800");
-    }
+    const int level = recognizer->updateSegmenterProperties(nullptr, 0);
+    if (level == 0) recognizer->setSegmenterProperties("volumeFactor100=800");
+    return level != -1;
 }

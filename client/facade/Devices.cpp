@@ -316,6 +316,7 @@ std::string Devices::getSegmenterProperties() {
 int Devices::updateSegmenterProperties(const void* data, int byteCount) {
     if (segmenterType_ != "G2") return -2;
     NoiseLevelAnalyzer analyzer;
+    bool isOpen = true;
     if (data && byteCount > 0) {
         analyzer.audioRecorded(data, byteCount);
     } else if (!isBusy()) {
@@ -325,7 +326,8 @@ int Devices::updateSegmenterProperties(const void* data, int byteCount) {
         device->setRecorderListener(&analyzer);
         try {
             const ApiMutex::GivenBack givenBack(state_.apiMutex);
-            if (device->resume(0)) {
+            isOpen = device->resume(0) != 0;
+            if (isOpen) {
                 analyzer.wait();
                 device->suspend();
             } else {
@@ -338,7 +340,7 @@ int Devices::updateSegmenterProperties(const void* data, int byteCount) {
         state_.queue.advance(AudioEvent::RecorderEnded);
     }
     const int level = analyzer.getLevel();
-    if (level == -1) {
+    if (level == -1 && isOpen) {
         state_.log.report("WARNING: can't measure the noise [",
                           isBusy() ? "already recording or feeding" : "too little sound", "]");
     }
