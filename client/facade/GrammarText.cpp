@@ -18,15 +18,20 @@ using namespace QEL;
 
 namespace {
 
+/// By a name that `CharSetProvider` knows as well, which passes over '-' and '_'.
 bool declaresLatin1(const Array<char>& text) {
-    static constexpr std::string_view kName = "iso-8859-1";
-    std::string line(text.begin(), std::find(text.begin(), text.end(), '\n'));
-    std::transform(line.begin(), line.end(), line.begin(),
-                   [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });
-    const std::size_t at = line.find(kName);
-    if (at == std::string::npos) return false;
-    const char next = line[at + kName.size()];
-    return next < '0' || next > '9';
+    std::string line;
+    for (const char c : text) {
+        if (c == '\n') break;
+        if (c != '-' && c != '_') line += c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
+    }
+    for (const std::string_view name : {"iso88591", "latin1"}) {
+        const std::size_t at = line.find(name);
+        if (at == std::string::npos) continue;
+        const char next = line[at + name.size()];
+        if (next < '0' || next > '9') return true;
+    }
+    return false;
 }
 
 }  // namespace

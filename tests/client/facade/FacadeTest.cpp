@@ -818,6 +818,8 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
         "#JSGF V1.0; grammar latin; // caf\xE9\npublic <r> = one;\npublic <s> = two;");
     const std::string cafe = directory.write(
         "cafe.jsgf", "#JSGF V1.0 ISO-8859-1; grammar cafe; public <r> = one {K\xFC\x63he};");
+    const std::string java = directory.write(
+        "java.jsgf", "#JSGF V1.0 ISO8859_1; grammar java; public <r> = one {K\xFC\x63he};");
     const std::string other = directory.write(
         "other.jsgf", "#JSGF V1.0 ISO-8859-2; grammar other; public <r> = one {K\xFC\x63he};");
     const std::string commented =
@@ -894,6 +896,7 @@ TEST(FacadeTest, SaysWhatAGrammarLacks) {
         {"#JSGF V1.0; grammar u; public <r> = one {K\xFC\x63he};", 1,
          "WARNING: grammars are not in UTF-8 and may lack words: #JSGF V1.0; grammar u; "},
         {cafe, 1, "INFO: loaded grammar: "},
+        {java, 1, "INFO: loaded grammar: "},
         {other, 0,
          "WARNING: a grammar has to be in UTF-8, or declare ISO-8859-1, or MS932 and have its "
          "table\n"},
