@@ -1,7 +1,5 @@
 #include "client/facade/Devices.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -13,6 +11,7 @@
 #include "client/recorder/NoiseLevelAnalyzer.h"
 #include "client/recorder/WaveInDevice.h"
 #include "client/segmenter/SegmenterQEL.h"
+#include "client/segmenter/SegmenterType.h"
 
 namespace ORV {
 
@@ -41,11 +40,6 @@ std::string propertiesForNoise(int level) {
             : level <= 4 ? "80"
                          : "120") +
            " speechEndMinTime=600 smoothingTime=" + (isQuiet ? "20" : "80");
-}
-
-/// Those around a detector of the engine.
-bool isEngineSegmenter(const std::string& type) {
-    return type == "Gsm" || type == "Tel" || type == "Thresh";
 }
 
 /// Some segmenters take these properties, but don't tell them.
@@ -136,7 +130,8 @@ std::shared_ptr<ISegmenter> Devices::allocateSegmenter() {
         return s;
     }
     const auto release = [](ISegmenter* x) { x->release(); };
-    if (isEngineSegmenter(segmenterType_)) {
+    const SegmenterType* const type = SegmenterType::find(segmenterType_.c_str());
+    if (type && !type->create) {
         const std::string properties = properties_.toText() + ' ' + waitingProperties_.toText();
         s.reset(new SegmenterQEL(samplesPerSec_, 1, segmenterType_.c_str(), properties.c_str(),
                                  state_.log.getWriter()),
@@ -272,8 +267,7 @@ int Devices::setSegmenterType(const char* type) {
     if (!type || !*type) return 0;
     segmenterType_ = type;
     properties_ = waitingProperties_ = {};
-    const auto is = [type](const char* name) { return strcasecmp(type, name) == 0; };
-    if (!isEngineSegmenter(type) && !is("G1") && !is("G2") && !is("G3") && !is("G4")) {
+    if (!SegmenterType::find(type)) {
         state_.log.report("WARNING: unknown segmenter type: ", type, " [taken for G2]");
     }
     if (!getSegmenter()) return 1;
