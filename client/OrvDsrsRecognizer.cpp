@@ -19,6 +19,7 @@
 #include "client/facade/ServerLink.h"
 #include "client/facade/ServerRecognition.h"
 #include "client/facade/SpeakerChanges.h"
+#include "client/facade/UtterancePreparation.h"
 #include "client/facade/Version.h"
 #include "recognition/RedovaVe.h"
 
@@ -81,38 +82,26 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
                                std::string* answer = nullptr);
     /// Ends what is heard and recognised. With the API mutex, which it gives back meanwhile.
     void comeToRest();
-    /// What the host saved during an utterance. The next one may never come: something is unloaded,
-    /// or the power fails.
-    void savePostponed() noexcept;
-
-    ORV::SessionSettings describeSession();
-    ORV::DatSettings describeSettings();
-    void prepareUtterance();
-    /// Builds changed grammars while nobody speaks.
-    void prepareGrammars();
 
     RuleGrammars grammars{log, engine};
-    ORV::LocalRecognition recognition{*this, [this] { prepareUtterance(); },
-                                      [this] { speakerChanges.prepareSpeaker(); }};
+    ORV::SpeakerChanges speakerChanges{*this};
+    ORV::Devices devices{*this};
+    ORV::RecognizerLoader loader{*this, grammars, devices};
+    ORV::UtterancePreparation preparation{*this, grammars, speakerChanges, devices};
+    ORV::LocalRecognition recognition{*this, preparation};
     ORV::ServerLink link{
         log,
         apiMutex,
         events,
         trace,
         queue,
-        {[this] { return describeSession(); },
-         [this](int ms) { audio.getDevices().limitUtterances(ms); }, [this] { audio.endSoon(); }}};
-    ORV::ServerRecognition serverRecognition{*this, link};
-    ORV::RecognitionThread thread{*this, recognition, serverRecognition, [this] {
-                                      savePostponed();
-                                      prepareGrammars();
-                                  }};
-    ORV::AudioInput audio{*this, thread};
-    ORV::RecognizerLoader loader{*this, grammars, audio.getDevices()};
-    ORV::SpeakerChanges speakerChanges{*this};
+        {[this] { return preparation.describeSession(); },
+         [this](int ms) { devices.limitUtterances(ms); }, [this] { audio.endSoon(); }}};
+    ORV::ServerRecognition serverRecognition{*this, link, preparation};
+    ORV::RecognitionThread thread{*this, recognition, serverRecognition, preparation};
+    ORV::AudioInput audio{*this, thread, devices, preparation};
     ORV::HostProperties properties{*this, audio};
     ORV::RecognizerProperties recognizerProperties;
-    std::string grammarNames;  ///< As the host set them last.
     ORV::ResultTextFilter hostFilter;
     ORV::AudioTracks tracks{log};
     std::string fillerAnswer, filterAnswer, filterPropertiesAnswer;
@@ -136,7 +125,6 @@ void startEngine(const char* characterTables) {
 OrvDsrsRecognizer::OrvDsrsRecognizer(bool multiThread, const char* characterTables,
                                      const char* messageLog)
     : m_((startEngine(characterTables), std::make_unique<Members>(this, multiThread, messageLog))) {
-    m_->describe = [this] { return m_->describeSettings(); };
     m_->log.report("INFO: tnwrapper version ", ORV::kVersion, " ", ORV::kInternalVersion);
 }
 
@@ -160,8 +148,8 @@ OrvDsrsRecognizer::~OrvDsrsRecognizer() {
         const auto join = [&] { m_->thread.end(); };
         m_->thread.isRunning() ? traced(" -> join()", join) : join();
         m_->events.setCallback(nullptr, nullptr, nullptr, nullptr);
-        m_->savePostponed();
-        m_->audio.releaseRecorders();
+        m_->preparation.savePostponed();
+        m_->audio.releaseDevices();
         traced(" -> waiting for connector thread termination", [&] { m_->link.release(); });
     });
 }
@@ -236,21 +224,12 @@ void OrvDsrsRecognizer::Members::comeToRest() {
     audio.reopen();
 }
 
-void OrvDsrsRecognizer::Members::savePostponed() noexcept {
-    try {
-        const std::lock_guard api(apiMutex);
-        speakerChanges.runPostponed();
-    } catch (...) {
-        log.reportFailure();
-    }
-}
-
 bool OrvDsrsRecognizer::deallocate() {
     const std::lock_guard api(m_->apiMutex);
     if (!m_->engine.recognizer || m_->refuse("deallocate recognizer")) return false;
     m_->comeToRest();
     if (!m_->engine.recognizer) return false;
-    m_->savePostponed();
+    m_->preparation.savePostponed();
     m_->loader.unload();
     m_->grammarNames.clear();
     return true;
@@ -383,75 +362,73 @@ int OrvDsrsRecognizer::setAutoPauseEnabled(bool value) {
 }
 bool OrvDsrsRecognizer::getAutoPauseEnabled() const { return m_->audio.getAutoPause(); }
 
-int OrvDsrsRecognizer::getSamplesPerSec() const {
-    return m_->audio.getDevices().getSamplesPerSec();
-}
+int OrvDsrsRecognizer::getSamplesPerSec() const { return m_->devices.getSamplesPerSec(); }
 int OrvDsrsRecognizer::setSamplesPerSec(int rate) {
     const std::lock_guard api(m_->apiMutex);
-    return m_->audio.getDevices().setSamplesPerSec(rate);
+    return m_->devices.setSamplesPerSec(rate);
 }
 int OrvDsrsRecognizer::setDeviceId(int id) {
     const std::lock_guard api(m_->apiMutex);
-    return m_->audio.getDevices().setDeviceId(id);
+    return m_->devices.setDeviceId(id);
 }
 int OrvDsrsRecognizer::getDeviceId(const char* name) const {
     const std::lock_guard api(m_->apiMutex);
-    return m_->audio.getDevices().getDeviceId(name);
+    return m_->devices.getDeviceId(name);
 }
 int OrvDsrsRecognizer::setDeviceName(const char* name) {
     const std::lock_guard api(m_->apiMutex);
-    return m_->audio.getDevices().setDeviceName(name);
+    return m_->devices.setDeviceName(name);
 }
 const char* OrvDsrsRecognizer::getDeviceName(int id) const {
     const std::lock_guard api(m_->apiMutex);
-    return m_->audio.getDevices().getDeviceName(id);
+    return m_->devices.getDeviceName(id);
 }
 void OrvDsrsRecognizer::allocateRecorder() {
     {
         const std::lock_guard api(m_->apiMutex);
-        m_->audio.getDevices().allocateRecorder();
+        m_->devices.allocateRecorder();
     }
-    m_->audio.getDevices().releaseUnusedRecorders();
+    m_->devices.releaseUnusedRecorders();
 }
 void OrvDsrsRecognizer::deallocateRecorder() {
     {
         const std::lock_guard api(m_->apiMutex);
         if (m_->queue.isRecorderAtWork()) return;
-        m_->audio.getDevices().dropRecorder();
+        m_->devices.dropRecorder();
     }
-    m_->audio.getDevices().releaseUnusedRecorders();
+    m_->devices.releaseUnusedRecorders();
 }
 void OrvDsrsRecognizer::allocateSegmenter() {
     const std::lock_guard api(m_->apiMutex);
     // A new one makes the queue forget the utterances that wait.
-    if (!m_->whyBusy()) m_->audio.getDevices().allocateSegmenter();
+    if (!m_->whyBusy()) m_->devices.allocateSegmenter();
 }
 void OrvDsrsRecognizer::deallocateSegmenter() {
     const std::lock_guard api(m_->apiMutex);
-    if (!m_->whyBusy()) m_->audio.getDevices().dropSegmenter();
+    if (!m_->whyBusy()) m_->devices.dropSegmenter();
 }
 
 int OrvDsrsRecognizer::setSegmenterType(const char* type) {
     const std::lock_guard api(m_->apiMutex);
-    return m_->audio.getDevices().setSegmenterType(type);
+    return m_->devices.setSegmenterType(type);
 }
 const char* OrvDsrsRecognizer::getSegmenterType() const {
     const std::lock_guard api(m_->apiMutex);
-    m_->segmenterTypeAnswer = m_->audio.getDevices().getSegmenterType();
+    m_->segmenterTypeAnswer = m_->devices.getSegmenterType();
     return m_->segmenterTypeAnswer.c_str();
 }
 int OrvDsrsRecognizer::setSegmenterProperties(const char* text) {
     const std::lock_guard api(m_->apiMutex);
-    return m_->audio.getDevices().setSegmenterProperties(text);
+    return m_->devices.setSegmenterProperties(text);
 }
 const char* OrvDsrsRecognizer::getSegmenterProperties() {
     const std::lock_guard api(m_->apiMutex);
-    m_->segmenterPropertiesAnswer = m_->audio.getDevices().getSegmenterProperties();
+    m_->segmenterPropertiesAnswer = m_->devices.getSegmenterProperties();
     return m_->segmenterPropertiesAnswer.c_str();
 }
 int OrvDsrsRecognizer::updateSegmenterProperties(const void* data, int byteCount) {
     const std::lock_guard api(m_->apiMutex);
-    return m_->audio.getDevices().updateSegmenterProperties(data, byteCount);
+    return m_->devices.updateSegmenterProperties(data, byteCount);
 }
 
 Array<String> OrvDsrsRecognizer::splitJoinedKeyAndValues(const String& text) {
@@ -511,15 +488,15 @@ int OrvDsrsRecognizer::getBufferedDataByteCount() const { return m_->queue.getBy
 int OrvDsrsRecognizer::getBufferedUtteranceCount() const { return m_->queue.getUtteranceCount(); }
 
 int OrvDsrsRecognizer::getVolume() const {
-    const auto s = m_->audio.getDevices().getSegmenter();
+    const auto s = m_->devices.getSegmenter();
     return s ? s->getVolume() : 0;
 }
 int OrvDsrsRecognizer::getSNR(int kind) const {
-    const auto s = m_->audio.getDevices().getSegmenter();
+    const auto s = m_->devices.getSegmenter();
     return s ? s->getSNR(kind) : 0;
 }
 int OrvDsrsRecognizer::getThreshold() const {
-    const auto s = m_->audio.getDevices().getSegmenter();
+    const auto s = m_->devices.getSegmenter();
     return s ? s->getThreshold() : 0;
 }
 
@@ -580,19 +557,6 @@ bool OrvDsrsRecognizer::disconnect(bool wait) {
     m_->link.disconnect();
     if (waits) m_->queue.waitForResults();
     return true;
-}
-
-ORV::SessionSettings OrvDsrsRecognizer::Members::describeSession() {
-    if (audio.getDevices().getSamplesPerSec() == 0) audio.getDevices().setSamplesPerSec(16000);
-    const RecognitionSettings s = settings.copy();
-    return {audio.getDevices().getSamplesPerSec(),
-            s.mode,
-            s.confidenceLevel,
-            s.speedVsAccuracy,
-            s.completeTimeout,
-            words.getKeepAttribute(),
-            toHost(profiles.getRequestedProfileId()),
-            toHost(words.getRequestedWords())};
 }
 
 std::optional<int> OrvDsrsRecognizer::Members::forward(const char* what, const std::string& command,
@@ -656,52 +620,6 @@ int OrvDsrsRecognizer::listRuleGrammars(char* buffer, int size) {
     names = ORV::cutUtf8(names, static_cast<std::size_t>(size - 1));
     std::copy_n(names.c_str(), names.size() + 1, buffer);
     return *done;
-}
-
-// What each utterance begins with, and what the logs tell of it.
-
-ORV::DatSettings OrvDsrsRecognizer::Members::describeSettings() {
-    const RecognitionSettings s = settings.copy();
-    ORV::DatSettings d;
-    d.recognizerFileName = toHost(engine.fileName);
-    d.speakerRecognizerFileName = toHost(voices.getFileName());
-    d.grammarFileNames = grammarNames;
-    d.speedVsAccuracy = s.speedVsAccuracy;
-    d.confidenceLevel = s.confidenceLevel;
-    d.completeTimeout = s.completeTimeout;
-    d.wildcardModelPenalty = s.wildcardModelPenalty;
-    d.mode = s.mode;
-    d.learning = profiles.getLearning();
-    d.profileId = toHost(profiles.getRequestedProfileId());
-    d.maxDecodingTime = s.maxDecodingTime;
-    d.maxResponseTime = s.maxResponseTime;
-    d.maxDecodingRate = s.maxDecodingRate;
-    d.targetResponseTime = s.targetResponseTime;
-    d.targetDecodingRate = s.targetDecodingRate;
-    d.segmenterType = audio.getDevices().getSegmenterType();
-    d.segmenterProperties = audio.getDevices().getSegmenterProperties();
-    return d;
-}
-
-void OrvDsrsRecognizer::Members::prepareUtterance() {
-    grammars.runPostponed();
-    // The profile first: it brings settings of its own, over which those of the host win.
-    speakerChanges.prepareUtterance();
-    loader.applySettings();
-    profiles.startLearning(speakerChanges.getTarget());
-    if ((settings.get(&RecognitionSettings::mode) & ORV_MODE_FILTER) != 0) updateResultFilter();
-    grammars.prepare();
-}
-
-void OrvDsrsRecognizer::Members::prepareGrammars() {
-    const auto attempt = [this](auto step) {
-        const std::lock_guard api(apiMutex);
-        if (!engine.recognizer || queue.isLinked() || queue.isEnding()) return;
-        // New words would come too late for the grammars.
-        if (!speakerChanges.isWaiting() && !grammars.isWaitingForFiles()) step();
-    };
-    attempt([this] { grammars.runPostponed(); });
-    attempt([this] { grammars.prepare(); });  // In between, the host may have its turn.
 }
 
 // Logs.
@@ -891,7 +809,7 @@ bool OrvDsrsRecognizer::deallocateSpeakerRecognizer() {
     if (!m_->voices.isLoaded() || m_->refuse("deallocate speaker recognizer")) return false;
     m_->comeToRest();
     if (!m_->voices.isLoaded()) return false;
-    m_->savePostponed();
+    m_->preparation.savePostponed();
     m_->loader.unloadSpeakerRecognizer();
     return true;
 }

@@ -39,7 +39,7 @@ void AudioInput::beginAt(int samplesPerSec) {
     hasUtterance_ = false;
     hasSpeakerRecognizer_ = state_.voices.isLoaded();
     state_.logs.updateRecordingAudioLogInfo();
-    if (state_.describe) datSettings_ = state_.describe();
+    datSettings_ = preparation_.describeSettings();
 }
 
 void AudioInput::openLog() {
@@ -454,9 +454,10 @@ void AudioInput::close() {
     if (audio() == AudioState::Feeding) feedDataPause(true, true);
 }
 
-void AudioInput::releaseRecorders() {
+void AudioInput::releaseDevices() {
     devices_.dropRecorder();
     devices_.releaseUnusedRecorders();
+    devices_.dropSegmenter();
 }
 
 }  // namespace ORV

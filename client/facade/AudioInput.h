@@ -8,6 +8,7 @@
 #include "client/facade/FedAudio.h"
 #include "client/facade/RecognitionThread.h"
 #include "client/facade/SoundLevel.h"
+#include "client/facade/UtterancePreparation.h"
 
 namespace ORV {
 
@@ -18,8 +19,11 @@ namespace ORV {
 /// mutex, which is then given back.
 class AudioInput : private IRecorderListener, private ISegmenterListener {
 public:
-    AudioInput(FacadeState& state, RecognitionThread& thread)
-        : state_(state), thread_(thread), devices_(state, this, this) {}
+    AudioInput(FacadeState& state, RecognitionThread& thread, Devices& devices,
+               UtterancePreparation& preparation)
+        : state_(state), thread_(thread), devices_(devices), preparation_(preparation) {
+        devices_.setListeners(this, this);
+    }
 
     /// The operations of the facade. They take the API mutex themselves, since they also wait.
     int resume();
@@ -34,9 +38,8 @@ public:
     void close();
     void reopen() { --closerN_; }
     /// For the end of the facade: the recorders' threads need all of it.
-    void releaseRecorders();
+    void releaseDevices();
 
-    Devices& getDevices() { return devices_; }
     int getLastErrorCode() const { return lastErrorCode_; }
     void setAutoPause(bool isOn) { autoPause_ = isOn; }
     bool getAutoPause() const { return autoPause_; }
@@ -105,7 +108,8 @@ private:
 
     FacadeState& state_;
     RecognitionThread& thread_;
-    Devices devices_;
+    Devices& devices_;
+    UtterancePreparation& preparation_;
     std::atomic<int> closerN_{0};        ///< Changed with the API mutex.
     std::atomic<bool> endsSoon_{false};  ///< This recording.
     std::atomic<bool> autoPause_{false};

@@ -18,11 +18,13 @@ namespace ORV {
 /// API mutex.
 class Devices {
 public:
-    Devices(FacadeState& state, IRecorderListener* recorderListener,
-            ISegmenterListener* segmenterListener)
-        : state_(state),
-          recorderListener_(recorderListener),
-          segmenterListener_(segmenterListener) {}
+    explicit Devices(FacadeState& state) : state_(state) {}
+
+    /// For all recorders and segmenters. Comes before the first of them, and outlives them.
+    void setListeners(IRecorderListener* recorderListener, ISegmenterListener* segmenterListener) {
+        recorderListener_ = recorderListener;
+        segmenterListener_ = segmenterListener;
+    }
 
     std::shared_ptr<IRecorder> allocateRecorder();
     std::shared_ptr<ISegmenter> allocateSegmenter();
@@ -67,8 +69,8 @@ private:
     void giveWaiting(ISegmenter& segmenter);
 
     FacadeState& state_;
-    IRecorderListener* const recorderListener_;
-    ISegmenterListener* const segmenterListener_;
+    IRecorderListener* recorderListener_ = nullptr;
+    ISegmenterListener* segmenterListener_ = nullptr;
 
     std::atomic<int> samplesPerSec_{0};
     int deviceId_ = -1;

@@ -2,7 +2,6 @@
 
 #include <unistd.h>
 
-#include <functional>
 #include <optional>
 #include <string>
 
@@ -66,7 +65,7 @@ struct FacadeState {
     ProfileWords words{log};
     SpeakerRecognition voices{log};
     std::string filterProperties;
-    std::function<DatSettings()> describe;  ///< The settings in force, for the logs.
+    std::string grammarNames;  ///< As the host set them last.
 
     ResultTextFilter resultFilter;  ///< Of the thread that recognises.
 

@@ -83,12 +83,8 @@ private:
     float smoothedRate_ = 0.0f;
 };
 
-LocalRecognition::LocalRecognition(FacadeState& state, std::function<void()> prepare,
-                                   std::function<void()> prepareSpeaker)
-    : state_(state),
-      prepare_(std::move(prepare)),
-      prepareSpeaker_(std::move(prepareSpeaker)),
-      parser_(ParserFactory::construct()) {}
+LocalRecognition::LocalRecognition(FacadeState& state, UtterancePreparation& preparation)
+    : state_(state), preparation_(preparation), parser_(ParserFactory::construct()) {}
 
 void LocalRecognition::process() {
     const std::shared_ptr<Utterance> utterance = state_.queue.getCurrent();
@@ -108,9 +104,10 @@ void LocalRecognition::recognize(const std::shared_ptr<Utterance>& utterance) {
         {
             const std::lock_guard api(state_.apiMutex);
             if (state_.engine.recognizer) {
-                prepare_();
+                preparation_.prepare();
                 job = std::make_unique<Job>(utterance, state_);
-                state_.logs.writeToDatFile(utterance->getDatName(), state_.describe());
+                state_.logs.writeToDatFile(utterance->getDatName(),
+                                           preparation_.describeSettings());
             }
         }
         if (!job) {  // It was unloaded a moment ago.
@@ -377,9 +374,9 @@ void LocalRecognition::ignore(const std::shared_ptr<Utterance>& utterance) {
         std::unique_ptr<Job> job;
         {
             const std::lock_guard api(state_.apiMutex);
-            if (state_.voices.isLoaded()) prepareSpeaker_();
+            if (state_.voices.isLoaded()) preparation_.prepareSpeaker();
             job = std::make_unique<Job>(utterance, state_);
-            state_.logs.writeToDatFile(utterance->getDatName(), state_.describe());
+            state_.logs.writeToDatFile(utterance->getDatName(), preparation_.describeSettings());
         }
         state_.queue.setLogger(job->audio.samples);
         startSegmentedLog(*job);

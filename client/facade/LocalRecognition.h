@@ -1,12 +1,12 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <string>
 
 #include "base/StringBuffer.h"
 #include "client/facade/FacadeState.h"
 #include "client/facade/ResultOptions.h"
+#include "client/facade/UtterancePreparation.h"
 #include "parser/IParser.h"
 
 namespace ORV {
@@ -15,10 +15,7 @@ namespace ORV {
 /// one thread at a time.
 class LocalRecognition {
 public:
-    /// `prepare` brings the loaded recognizer up to date, the other one only the profile, for a
-    /// speaker recognizer alone. Both are called with the API mutex.
-    LocalRecognition(FacadeState& state, std::function<void()> prepare,
-                     std::function<void()> prepareSpeaker);
+    LocalRecognition(FacadeState& state, UtterancePreparation& preparation);
 
     /// Handles the current utterance of the queue, also one that nobody wants recognised.
     void process();
@@ -47,8 +44,7 @@ private:
     static std::string textOf(const QEL::StringBuffer& result);
 
     FacadeState& state_;
-    const std::function<void()> prepare_;
-    const std::function<void()> prepareSpeaker_;
+    UtterancePreparation& preparation_;
     const QEL::Ref<QEL::IParser> parser_;
     QEL::StringBuffer result_{256};
     QEL::StringBuffer updated_{256};  ///< What was heard so far.

@@ -27,7 +27,7 @@ void RecognitionThread::run() {
             // In the callback the host may have left the server. Then the utterance waits.
             if (work == Work::Utterance && state_.queue.lacksTarget()) continue;
             if (work == Work::Leisure) {
-                prepareAhead_();
+                preparation_.prepareAhead();
             } else if (state_.queue.isLinked()) {
                 server_.process();
             } else {

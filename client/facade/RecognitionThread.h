@@ -1,11 +1,9 @@
 #pragma once
 
-#include <functional>
-#include <utility>
-
 #include "client/facade/FacadeState.h"
 #include "client/facade/LocalRecognition.h"
 #include "client/facade/ServerRecognition.h"
+#include "client/facade/UtterancePreparation.h"
 #include "client/runtime/Thread.h"
 
 namespace ORV {
@@ -14,14 +12,13 @@ namespace ORV {
 /// have sent. A facade with a single thread never starts it.
 class RecognitionThread : private Thread {
 public:
-    /// `prepareAhead` is called between utterances, to save the next one time.
     RecognitionThread(FacadeState& state, LocalRecognition& recognition, ServerRecognition& server,
-                      std::function<void()> prepareAhead)
+                      UtterancePreparation& preparation)
         : Thread(nullptr),
           state_(state),
           recognition_(recognition),
           server_(server),
-          prepareAhead_(std::move(prepareAhead)) {}
+          preparation_(preparation) {}
 
     /// False when there is no thread to recognise what will be heard.
     bool start();
@@ -35,7 +32,7 @@ private:
     FacadeState& state_;
     LocalRecognition& recognition_;
     ServerRecognition& server_;
-    const std::function<void()> prepareAhead_;
+    UtterancePreparation& preparation_;
 };
 
 }  // namespace ORV

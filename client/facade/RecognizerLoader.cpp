@@ -158,18 +158,4 @@ void RecognizerLoader::takeSettings() const {
                  recognizer.getWildcardModelPenalty().toFloat());
 }
 
-void RecognizerLoader::applySettings() const {
-    IRecognizer& recognizer = *state_.engine.recognizer;
-    const RecognitionSettings s = state_.settings.copy();
-    recognizer.setSpeedVsAccuracy(s.speedVsAccuracy);
-    recognizer.setCompleteTimeout(s.completeTimeout);
-    recognizer.setWildcardModelPenalty(
-        ModelScore::fromRaw(saturate<int>(s.wildcardModelPenalty * 256.0f)));
-    try {
-        recognizer.setAdaptConfidence(s.adaptationConfidenceLevel);
-    } catch (const Exception& e) {
-        state_.log.report("WARNING: can't set adapt confidence [", e.message(), "]");
-    }
-}
-
 }  // namespace ORV

@@ -6,8 +6,7 @@
 
 namespace ORV {
 
-/// Loads the facade's recognizer and unloads it, and passes the host's settings on to it. Callers
-/// hold the API mutex.
+/// Loads the facade's recognizer and unloads it. Callers hold the API mutex.
 class RecognizerLoader {
 public:
     RecognizerLoader(FacadeState& state, RuleGrammars& grammars, Devices& devices)
@@ -21,13 +20,12 @@ public:
     /// Alone or beside a recognizer, which has to be loaded first.
     bool loadSpeakerRecognizer(const char* fileName);
     void unloadSpeakerRecognizer();
-    /// Gives the recognizer the settings for the utterance that begins.
-    void applySettings() const;
 
 private:
     bool refuseSecondRecognizer() const;
     bool take(LoadedRecognizer& loaded, const QEL::String& directory);
     void allocateDevices();
+    /// Those that its maker chose become the host's.
     void takeSettings() const;
     /// With all that was applied to it.
     void forget();

@@ -46,7 +46,7 @@ void ServerRecognition::process() {
         {
             const std::lock_guard api(state_.apiMutex);
             job = std::make_unique<Job>(utterance, state_, link_);
-            state_.logs.writeToDatFile(utterance->getDatName(), state_.describe());
+            state_.logs.writeToDatFile(utterance->getDatName(), preparation_.describeSettings());
             if (job->settings.has(ORV_MODE_FILTER)) state_.updateResultFilter();
         }
         const auto& samples = job->audio.samples;

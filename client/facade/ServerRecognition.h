@@ -5,6 +5,7 @@
 #include "client/facade/FacadeState.h"
 #include "client/facade/ServerExchange.h"
 #include "client/facade/ServerLink.h"
+#include "client/facade/UtterancePreparation.h"
 
 namespace ORV {
 
@@ -12,7 +13,8 @@ namespace ORV {
 /// recognises.
 class ServerRecognition {
 public:
-    ServerRecognition(FacadeState& state, ServerLink& link) : state_(state), link_(link) {}
+    ServerRecognition(FacadeState& state, ServerLink& link, UtterancePreparation& preparation)
+        : state_(state), link_(link), preparation_(preparation) {}
 
     /// Handles the current utterance of the queue.
     void process();
@@ -28,6 +30,7 @@ private:
 
     FacadeState& state_;
     ServerLink& link_;
+    UtterancePreparation& preparation_;
     ServerExchange exchange_;
 };
 
