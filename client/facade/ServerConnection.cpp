@@ -223,8 +223,9 @@ void ServerConnection::noteLoss(const std::string& reason) {
 
 bool ServerConnection::holdBack(const std::string& reason) {
     const std::lock_guard lock(mutex_);
-    if (isOnTrial_ && earlyLoss_.empty()) earlyLoss_ = reason;
-    return isOnTrial_;
+    if (!isOnTrial_ || !firstAnswer_) return false;  // A farewell may be all that a server says.
+    if (earlyLoss_.empty()) earlyLoss_ = reason;
+    return true;
 }
 
 void ServerConnection::lose(const std::string& reason) {

@@ -38,7 +38,8 @@ public:
                      UtteranceQueue& queue, LossHandler lossHandler);
 
     /// Returns a `Connector::Result`, and when the server was reached its first answer. The host
-    /// doesn't hear how such a connection ends before `accept`: servers that refuse hang up.
+    /// doesn't hear how a connection with an answer ends before `accept`: servers that refuse hang
+    /// up.
     int connect(const std::string& server, const std::string& relay, const std::string& proxy,
                 const std::string& frame, std::optional<std::string>& answer);
     /// To be called without locks, since it tells of a loss that came before.

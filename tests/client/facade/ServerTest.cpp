@@ -415,6 +415,12 @@ TEST_F(ServerTest, understandsServersThatHangUpAtOnce) {
         }
         orvDisconnect(host_.handle);
     }
+    ScriptedServer closing([](Connection& c) {
+        c.receiveFrame();
+        c.send(message('T', ""));
+    });
+    EXPECT_FALSE(connect(closing.name()));
+    host_.waitFor(ORV_DISCONNECTED);
 }
 
 // As behind a router without a link to the rest of the world.
