@@ -46,20 +46,17 @@ inline Ref<RecognizerContextDictation> makeDictation(RecognizerSync* recognizer,
                                                     engine->getHmmMap().get(), nullptr,
                                                     Ref(new DictExt(words.get())).get()));
     const Ref<RecognizerContextConfig> config(new RecognizerContextConfig);
-    // The model's costs have base 10.
-    config->lmWeight = 18;
-    config->lmPenalty = 12;
-    config->fillerCost = 2;
-    // Ranges go from fast to thorough, in a third and four times the time of their middle. There
-    // wider beams hear little more.
-    config->setBeamWidthRange({100, 125, 155});
-    config->setWordBeamWidthRange({70, 90, 110});
-    // More histories of a sound, and more word ends in a frame, take twice as long and hear the
-    // same.
+    // The model's costs have base 10. With 10 or 14, more words are wrong.
+    config->lmWeight = 12;
+    config->lmPenalty = 6;
+    config->fillerCost = 1;
+    // Ranges go from fast to thorough. There wider beams hear little more.
+    config->setBeamWidthRange({64, 80, 100});
+    config->setWordBeamWidthRange({48, 60, 75});
     config->setHeapBeamWidthRange({30, 30, 40});
-    config->setHeapTopNRange({5, 5, 8});
-    config->setTopNRange({8, 12, 20});
-    // A quarter less work, for one more wrong word in two hundred.
+    // More histories of a sound, and more word ends in a frame, take longer and hear the same.
+    config->setHeapTopNRange({5, 8, 11});
+    config->setTopNRange({12, 20, 28});
     config->setFastMatchWeightRange({3, 2, 1.5f});
     config->costCacheSize = 100;
     config->fsmCacheSize = 50;
@@ -67,6 +64,8 @@ inline Ref<RecognizerContextDictation> makeDictation(RecognizerSync* recognizer,
         "dictation", dictionary.get(), nullptr, Ref(new FsmHybrid(lm.get())).get(), nullptr,
         recognizer->getDefaultRejectionModel().get(), config.get(), recognizer));
     context->setLookaheadLmWeight(config->lmWeight);
+    // Every fifth word is wrong: the right one is often among the alternatives.
+    context->setConfidenceGraphGenerator(recognizer->getDefaultConfidenceGraphGenerator().get());
     return context;
 }
 

@@ -3,8 +3,9 @@
 //     align-phones DATA LISTS FRAMES [MODELS]
 //
 // FRAMES/costs has what each frame of the recordings as they are costs, a 16-bit number for each
-// state of each phone, times kCostScale. FRAMES/labels is written anew. FRAMES/phrases gets a line
-// for each few words between pauses: person, number, first frame and end in the recording, words.
+// state of each phone, times kCostScale. FRAMES/labels and FRAMES/models are written anew.
+// FRAMES/phrases gets a line for each few words between pauses: person, number, first frame and end
+// in the recording, words.
 
 #include <cstdio>
 #include <fstream>
@@ -145,6 +146,8 @@ int main(int argc, char** argv) try {
         labels[std::size_t(i)] = trainer.labelsOf(phones, r.frameN);
         phrases[std::size_t(i)] = findPhrases(phones, words, lexicon.silence());
     });
+    std::ofstream names(directory + "/models");
+    for (const ContextTrees::Model& model : trees.models) names << model.name << '\n';
     std::ofstream out(directory + "/labels", std::ios::binary);
     std::size_t lostN = 0;
     for (const std::vector<short>& found : labels) {

@@ -313,8 +313,8 @@ int main(int argc, char** argv) try {
     const training::Lexicon lexicon(data + "/lexicon");
     const training::Lexicon moreWords(data + "/more-words");
     const training::PublicModel source(data + "/public-model", lexicon.phones);
-    const ContextTrees trees(source, lexicon, training::kModelN);
     training::TrainedNetwork network(argv[2]);
+    const ContextTrees trees(source, lexicon, static_cast<int>(network.taught.size()));
     if (network.taught.size() != trees.models.size()) {
         throw std::runtime_error("the network has other models");
     }

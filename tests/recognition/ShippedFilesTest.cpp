@@ -91,8 +91,17 @@ TEST(ShippedFiles, takeDownFreeText) {
     dictation->setActive(true);
     const std::string text = sample::hear(*recognizer, sample::speech());
     EXPECT_NE(text.find("seven"), std::string::npos) << text;
-    // There is no graph that knows more about parts of words.
-    EXPECT_EQ(dictation->getSymbolConfidences()[0]->getConfidence(), dictation->getConfidence(0));
+    // Some words may have been others.
+    const Ref<IConfidenceGraphIterator> graph = dictation->getConfidenceGraph();
+    ASSERT_TRUE(graph);
+    unsigned long long mostN = 0;
+    for (unsigned long long state = 0; !graph->isStateFinal(); graph->seekState(++state)) {
+        mostN = std::max<unsigned long long>(mostN, graph->getArcN());
+    }
+    EXPECT_GT(mostN, 1);
+    // Grammars are heard alike. With less, their garbage rules win over all others.
+    EXPECT_EQ(recognizer->getWildcardModelPenalty(),
+              sample::recognizer()->getWildcardModelPenalty());
 }
 
 TEST(ShippedFiles, workHarderTheMoreAccuracyTheHostWants) {

@@ -85,10 +85,12 @@ class Pairs:
         self.judging = numpy.nonzero(known & judges)[0]
 
     def favor(self, weights):
-        """Pairs to learn from, those of some corpora more often: "librispeech=2,commonvoice=3"."""
+        """Pairs to learn from, those of some corpora more often: "librispeech=2,commonvoice=3". Those
+        without noise are called "quiet"."""
         weights = dict(weight.split("=") for weight in weights.split(",") if weight)
         by_person = numpy.array([float(weights.get(self.corpus[p], 1)) for p in range(len(self.corpus))])
         times = by_person[self.person[self.learnt]]
+        times = times * numpy.where(self.version[self.learnt] < 2, float(weights.get("quiet", 1)), 1)
         chance = numpy.random.default_rng(0).random(len(times))
         return numpy.repeat(self.learnt, (times + chance).astype(int))
 
