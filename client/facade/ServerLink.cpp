@@ -272,6 +272,20 @@ std::shared_ptr<ServerConnection> ServerLink::getConnection() const {
 
 // Utterances and commands
 
+std::optional<int> ServerLink::forward(const char* what, const std::string& command,
+                                       std::string* answer) {
+    // Until a server has accepted, a recognizer may still be what hears the next utterance.
+    if (!answer && postpone(command)) return queue_.isLoaded() ? std::nullopt : std::optional(1);
+    if (queue_.getLinkState() != LinkState::Connected) return std::nullopt;
+    const ServerConnection::Reply reply = executeCommand_(command);
+    if (reply.status != 0) {
+        log_.report("ERROR: can't ", what, " [execute command error: ", reply.status, "]");
+        return 0;
+    }
+    if (answer) *answer = reply.text;
+    return 1;
+}
+
 ServerConnection::Reply ServerLink::executeCommand_(const std::string& command) {
     ServerLogin login;
     {

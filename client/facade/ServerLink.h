@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -76,11 +77,10 @@ public:
     /// Gives up a server that doesn't answer.
     void abandon(ServerConnection& connection);
 
-    /// Has the server do something, and waits for its answer.
-    ServerConnection::Reply executeCommand_(const std::string& command);
-    /// Keeps the command for the server that is being asked, which gets it when it has accepted.
-    /// False when none is.
-    bool postpone(const std::string& command);
+    /// Has the server do what the host asks for, and waits for its answer: 1 for success, 0 for
+    /// failure. Nothing when a recognizer has to do it. With the API mutex.
+    std::optional<int> forward(const char* what, const std::string& command,
+                               std::string* answer = nullptr);
 
     /// For the utterance that begins. With the API mutex.
     ServerSession beginSession();
@@ -92,6 +92,10 @@ private:
                  int redirectionN);
     bool open(const std::shared_ptr<ServerConnection>& connection);
     void lost(const ServerConnection& connection);
+    ServerConnection::Reply executeCommand_(const std::string& command);
+    /// Keeps the command for the server that is being asked, which gets it when it has accepted.
+    /// False when none is.
+    bool postpone(const std::string& command);
     bool isCancelled() const;
     std::shared_ptr<ServerConnection> getConnection() const;
 
