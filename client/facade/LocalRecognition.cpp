@@ -48,6 +48,15 @@ struct LocalRecognition::Job {
     ResultOptions options;
     const std::shared_ptr<Utterance> utterance;
     const UtteranceAudio audio;
+
+    // How far the search has come.
+    int acceptedN = 0;
+    int finalN = 0;  ///< With those that were refused.
+    int untilUpdateMs = settings.resultUpdatedInterval;
+    unsigned int toldFinalizedN = 0;
+    /// A recording may hold several utterances, and each tells the recognizer how the speaker
+    /// sounds unless it was refused or hardly held speech.
+    bool isTeaching = false;
 };
 
 /// Trades accuracy for speed while the search is slower than the host wants.
@@ -81,6 +90,41 @@ private:
     const HostSettings& host_;
     float speed_;
     float smoothedRate_ = 0.0f;
+};
+
+/// How long the search for an utterance may take.
+class LocalRecognition::TimeLimits {
+public:
+    TimeLimits(const RecognitionSettings& s, const MessageLog& log) : settings_(s), log_(log) {}
+
+    /// Reports the one that is reached. The length is 0 while the utterance goes on.
+    bool areReached(long long elapsedMs, long long lengthMs) const {
+        const RecognitionSettings& s = settings_;
+        const auto seconds = [](long long ms) { return decimal(static_cast<double>(ms) / 1000); };
+        if (s.maxDecodingTime > 0 && elapsedMs >= s.maxDecodingTime) {
+            log_.report("WARNING: decoding time is too long: ", seconds(elapsedMs), " [sec.]");
+            return true;
+        }
+        if (lengthMs <= 0) return false;
+        if (s.maxResponseTime > 0 && elapsedMs >= lengthMs + s.maxResponseTime) {
+            log_.report("WARNING: response time is too long: ", seconds(elapsedMs - lengthMs),
+                        " [sec.]");
+            return true;
+        }
+        const double length = static_cast<double>(lengthMs);
+        if (s.maxDecodingRate > 0.0f &&
+            elapsedMs >= saturate<long long>(length * double{s.maxDecodingRate})) {
+            log_.report("WARNING: decoding rate is too big: ",
+                        decimal(static_cast<double>(elapsedMs) / length), " [RT] ( ",
+                        seconds(elapsedMs), " [sec.] for ", seconds(lengthMs), " [sec.])");
+            return true;
+        }
+        return false;
+    }
+
+private:
+    const RecognitionSettings& settings_;
+    const MessageLog& log_;
 };
 
 LocalRecognition::LocalRecognition(FacadeState& state, UtterancePreparation& preparation)
@@ -164,110 +208,71 @@ void LocalRecognition::recognize(const std::shared_ptr<Utterance>& utterance) {
 int LocalRecognition::decode(Job& job) {
     using Clock = std::chrono::steady_clock;
     IRecognizer& recognizer = *job.loaded.recognizer;
-    const RecognitionSettings& s = job.settings;
     const UtteranceAudio& audio = job.audio;
+    const TimeLimits limits(job.settings, state_.log);
+    SpeedSteering steering(job.settings, state_.settings);
     const Clock::time_point start = Clock::now();
-    const auto now = [&] {
-        return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
-    };
-    SpeedSteering steering(s, state_.settings);
     long long elapsed = 0;
     long long audioMs = 0;
     bool finishNow = false;
-    int finalStepN = 0;
-    int acceptedN = 0;
-    int updateCountdown = s.resultUpdatedInterval;
-    unsigned int previousFinalizedN = 0;
-
-    const auto isOverLimit = [&] {
-        if (state_.queue.isCancelled()) return true;
-        const auto seconds = [](long long ms) { return decimal(static_cast<double>(ms) / 1000); };
-        if (s.maxDecodingTime > 0 && elapsed >= s.maxDecodingTime) {
-            state_.log.report("WARNING: decoding time is too long: ", seconds(elapsed), " [sec.]");
-            return true;
-        }
-        const long long length = audio.completeLength();
-        if (length <= 0) return false;
-        if (s.maxResponseTime > 0 && elapsed >= length + s.maxResponseTime) {
-            state_.log.report("WARNING: response time is too long: ", seconds(elapsed - length),
-                              " [sec.]");
-            return true;
-        }
-        if (s.maxDecodingRate > 0.0f && elapsed >= saturate<long long>(static_cast<double>(length) *
-                                                                       double{s.maxDecodingRate})) {
-            state_.log.report("WARNING: decoding rate is too big: ",
-                              decimal(static_cast<double>(elapsed) / static_cast<double>(length)),
-                              " [RT] ( ", seconds(elapsed), " [sec.] for ", seconds(length),
-                              " [sec.])");
-            return true;
-        }
-        return false;
-    };
-
-    // A recording may hold several utterances, and each tells the recognizer how the speaker sounds
-    // unless it was refused or hardly held speech.
-    bool isTeaching = false;
     const auto endUtterance = [&] {
         if (recognizer.getState() == IRecognizer::PROCESSING) return;
-        if (!std::exchange(isTeaching, false)) recognizer.forgetUtterance();
+        if (!std::exchange(job.isTeaching, false)) recognizer.forgetUtterance();
     };
 
     for (; !recognizer.isFinished(); endUtterance()) {
         // What is still open after the first call comes with the next ones.
         if (finishNow && recognizer.getState() != IRecognizer::PROCESSING) break;
-        finishNow = finishNow || isOverLimit();
+        finishNow = finishNow || state_.queue.isCancelled() ||
+                    limits.areReached(elapsed, audio.completeLength());
         const Array<Ref<IRecognizerContext>> contexts =
             finishNow ? recognizer.decode(0, true) : recognizer.decode(kStepMs, false);
         if (audio.samples) state_.logs.followUtterance(*audio.samples);
         if (contexts.size() == 0) continue;
-        if (s.completeTimeout >= kOneResult && acceptedN > 0) continue;
+        if (job.settings.completeTimeout >= kOneResult && job.acceptedN > 0) continue;
         audioMs += kStepMs;
-        const long long previous = std::exchange(elapsed, now());
+        const auto now =
+            std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start);
+        const long long previous = std::exchange(elapsed, now.count());
         if (!finishNow) steering.step(recognizer, elapsed - previous, elapsed, audioMs);
 
-        IRecognizerContext& first = *contexts[0];
-        if (!first.isResultAvailable()) continue;
-        if (!first.isResultFinal()) {
-            if (updateCountdown <= 0) continue;
-            updateCountdown -= kStepMs;
-            if (updateCountdown > 0) continue;
-            updateCountdown = s.resultUpdatedInterval;
-            if (first.getTokenN() > 0) {
-                const auto finalizedN = static_cast<unsigned>(
-                    job.options.marksFinalized ? first.getFinalizedTokenN() : 0);
-                resultUpdated(job, &first, previousFinalizedN, finalizedN);
-                previousFinalizedN = finalizedN;
-            }
-            continue;
-        }
-        const IRecognizerContext* last = nullptr;
-        for (const Ref<IRecognizerContext>& context : contexts) {
-            last = context.get();
-            if (context->getTokenN() > 0 && context->getConfidence() >= s.confidenceLevel &&
-                resultAccepted(job, context.get())) {
-                ++acceptedN;
-                isTeaching = isTeaching || !isMostlyPause(*context);
-                state_.profiles.learn(recognizer, *context);
-                break;
-            }
-            resultRejected(job, context.get(), 'o');
-        }
-        ++finalStepN;
-        if (last->getTokenN() > 0) {
-            writeResultLine(job, last->getStartTime(), static_cast<int>(last->getEndTime()));
+        if (!contexts[0]->isResultAvailable()) continue;
+        if (contexts[0]->isResultFinal()) {
+            resultFinal(job, contexts);
         } else {
-            writeResultLine(job, 0, audio.length());
+            resultUpdated(job, *contexts[0]);
         }
     }
     if (finishNow) {
         audio.consume();
         state_.log.report("WARNING: canceled decoding");
     }
-    if (finalStepN == 0) {
+    if (job.finalN == 0) {
         resultRejected(job, nullptr, finishNow ? 'c' : 'o');
         writeResultLine(job, 0, audio.length());
     }
-    return acceptedN;
+    return job.acceptedN;
+}
+
+void LocalRecognition::resultFinal(Job& job, const Array<Ref<IRecognizerContext>>& contexts) {
+    const IRecognizerContext* last = nullptr;
+    for (const Ref<IRecognizerContext>& context : contexts) {
+        last = context.get();
+        if (context->getTokenN() > 0 && context->getConfidence() >= job.settings.confidenceLevel &&
+            resultAccepted(job, context.get())) {
+            ++job.acceptedN;
+            job.isTeaching = job.isTeaching || !isMostlyPause(*context);
+            state_.profiles.learn(*job.loaded.recognizer, *context);
+            break;
+        }
+        resultRejected(job, context.get(), 'o');
+    }
+    ++job.finalN;
+    if (last->getTokenN() > 0) {
+        writeResultLine(job, last->getStartTime(), static_cast<int>(last->getEndTime()));
+    } else {
+        writeResultLine(job, 0, job.audio.length());
+    }
 }
 
 bool LocalRecognition::resultAccepted(const Job& job, IRecognizerContext* context) {
@@ -356,14 +361,20 @@ void LocalRecognition::startSegmentedLog(const Job& job) {
                                                      : 0);
 }
 
-void LocalRecognition::resultUpdated(const Job& job, const IRecognizerContext* context,
-                                     unsigned int previousFinalizedN, unsigned int finalizedN) {
+void LocalRecognition::resultUpdated(Job& job, const IRecognizerContext& context) {
+    if (job.untilUpdateMs <= 0) return;  // The host wants none.
+    job.untilUpdateMs -= kStepMs;
+    if (job.untilUpdateMs > 0) return;
+    job.untilUpdateMs = job.settings.resultUpdatedInterval;
+    if (context.getTokenN() == 0) return;
     const ResultOptions& o = job.options;
+    const auto finalizedN =
+        static_cast<unsigned>(o.marksFinalized ? context.getFinalizedTokenN() : 0);
     OrvDsrsRecognizerTools::makeUpdatedResultData(
-        context, dynamicCast<IRecognizerContextGrammar>(context), job.audio.startTime(),
-        static_cast<unsigned>(context->getTokenN()), previousFinalizedN, finalizedN,
-        o.marksFinalized, o.hasConfidenceMeanwhile, o.hasTimesMeanwhile, o.hasSpokenForm,
-        o.hasTagsMeanwhile, o.filler, o.cutsAttributes, updated_);
+        &context, dynamicCast<IRecognizerContextGrammar>(&context), job.audio.startTime(),
+        static_cast<unsigned>(context.getTokenN()), std::exchange(job.toldFinalizedN, finalizedN),
+        finalizedN, o.marksFinalized, o.hasConfidenceMeanwhile, o.hasTimesMeanwhile,
+        o.hasSpokenForm, o.hasTagsMeanwhile, o.filler, o.cutsAttributes, updated_);
     state_.events.raise({ORV_RESULT_UPDATED, textOf(updated_)});
 }
 

@@ -27,15 +27,18 @@ private:
     /// One utterance with what it needs until its end, whatever the host changes meanwhile.
     struct Job;
     class SpeedSteering;
+    class TimeLimits;
 
     void recognize(const std::shared_ptr<Utterance>& utterance);
     void ignore(const std::shared_ptr<Utterance>& utterance);
     int decode(Job& job);
+    /// Takes the first result that is sure enough.
+    void resultFinal(Job& job, const QEL::Array<QEL::Ref<QEL::IRecognizerContext>>& contexts);
     bool resultAccepted(const Job& job, QEL::IRecognizerContext* context);
     void keepForSpeakers(const Job& job, QEL::IRecognizerContext* context);
     void resultRejected(const Job& job, const QEL::IRecognizerContext* context, char reason);
-    void resultUpdated(const Job& job, const QEL::IRecognizerContext* context,
-                       unsigned int previousFinalizedN, unsigned int finalizedN);
+    /// Tells the host what was heard so far, as often as it wants to know.
+    void resultUpdated(Job& job, const QEL::IRecognizerContext& context);
     void failed(const char* what);
     void finish(const std::shared_ptr<Utterance>& utterance, bool isAccepted);
     void addLogName();
