@@ -212,9 +212,9 @@ void install(const training::Lexicon& lexicon, const training::Lexicon& moreWord
     // Ranges go from fast to thorough. In their middle narrower beams would lose words in fast
     // sentences, and of voices like nobody's in the recordings. Wider ones take more time and find
     // hardly more.
-    config->setBeamWidthRange({240, 300, 360});
-    config->wordBeamWidth = 190;
-    config->heapBeamWidth = 160;
+    config->setBeamWidthRange({160, 200, 240});
+    config->wordBeamWidth = 126;
+    config->heapBeamWidth = 105;
     // With some hundred phrases, many words end in the same frame, and many phrases go on with the
     // same word. With half as many of both, strangers' phrases have a tenth more errors. With twice
     // as many, noise takes a seventh longer.

@@ -1,7 +1,7 @@
 """What a network sees of the recordings that make-frames wrote.
 
-The recognizer takes the running mean off the cepstra. Of each cepstrum, the network sees some cosines
-over the frames around one."""
+The recognizer takes the running mean off the cepstra. Of each cepstrum, the network sees some
+cosines over the frames around one."""
 import numpy
 
 CEPSTRUM_SCALE = 50
@@ -18,9 +18,10 @@ MEAN_STEP = 10
 def make_filters():
     place = numpy.arange(WINDOW) - AHEAD
     taper = 0.54 + 0.46 * numpy.cos(numpy.pi * place / (AHEAD + 1))
-    filters = numpy.stack([numpy.cos(numpy.pi * k * (place + AHEAD + 0.5) / WINDOW) * taper
-                           for k in range(COSINEN)])
-    return (filters / numpy.sqrt((filters ** 2).sum(1, keepdims=True))).astype(numpy.float32)
+    filters = numpy.stack(
+        [numpy.cos(numpy.pi * k * (place + AHEAD + 0.5) / WINDOW) * taper for k in range(COSINEN)]
+    )
+    return (filters / numpy.sqrt((filters**2).sum(1, keepdims=True))).astype(numpy.float32)
 
 
 FILTERS = make_filters()
@@ -49,7 +50,8 @@ class Recordings:
         with open(f"{folder}/recordings") as file:
             fields = [line.split() for line in file]
         self.person, self.version, self.number, self.frameN, self.lead = (
-            numpy.array([int(f[i]) for f in fields]) for i in range(5))
+            numpy.array([int(f[i]) for f in fields]) for i in range(5)
+        )
         self.speed = numpy.array([float(f[5]) for f in fields])
         self.name = [f[6] for f in fields]
         self.starts = numpy.r_[0, numpy.cumsum(self.frameN)]
@@ -62,13 +64,15 @@ class Recordings:
         labels = numpy.fromfile(f"{folder}/labels", "<i2")
         start = 0
         for i in self.as_they_are:
-            self.labels[self.person[i], self.number[i]] = (labels[start:start + self.frameN[i]],
-                                                           self.lead[i])
+            self.labels[self.person[i], self.number[i]] = (
+                labels[start : start + self.frameN[i]],
+                self.lead[i],
+            )
             start += self.frameN[i]
         assert start == len(labels), "the labels are of other recordings"
 
     def load(self, i):
-        frames = self.cepstra[self.starts[i]:self.starts[i + 1]]
+        frames = self.cepstra[self.starts[i] : self.starts[i + 1]]
         return frames.astype(numpy.float32) / CEPSTRUM_SCALE
 
     def labels_of(self, i):
@@ -77,6 +81,8 @@ class Recordings:
         labels, lead = self.labels[self.person[i], self.number[i]]
         if self.version[i] == 0 or labels[0] < 0:
             return numpy.resize(labels, self.frameN[i])
-        place = numpy.rint((numpy.arange(self.frameN[i]) - self.lead[i]) * self.speed[i]).astype(int)
+        place = numpy.rint((numpy.arange(self.frameN[i]) - self.lead[i]) * self.speed[i]).astype(
+            int
+        )
         found = labels[numpy.clip(place + lead, 0, len(labels) - 1)]
         return numpy.where(place >= 0, found, self.silence).astype(numpy.int16)

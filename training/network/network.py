@@ -6,8 +6,8 @@ import torch
 
 from frames import INPUTN
 
-# Large arrays come and go with each step. If the C library gave their memory back, training would take
-# twice as long. These are M_MMAP_THRESHOLD, M_TRIM_THRESHOLD and M_TOP_PAD.
+# Large arrays come and go with each step. If the C library gave their memory back, training would
+# take twice as long. These are M_MMAP_THRESHOLD, M_TRIM_THRESHOLD and M_TOP_PAD.
 for setting, size in ((-3, 1 << 30), (-1, (1 << 31) - 1), (-2, 1 << 28)):
     ctypes.CDLL(None).mallopt(setting, size)
 
@@ -32,7 +32,8 @@ class Network(torch.nn.Module):
         self.sizes = sizes
         self.valueN = valueN
         self.hidden = torch.nn.ModuleList(
-            torch.nn.Linear(a, b) for a, b in zip([INPUTN, *sizes], sizes))
+            torch.nn.Linear(a, b) for a, b in zip([INPUTN, *sizes], sizes)
+        )
         for layer in self.hidden:
             torch.nn.init.kaiming_normal_(layer.weight, nonlinearity="relu")
             torch.nn.init.zeros_(layer.bias)
@@ -49,8 +50,16 @@ class Network(torch.nn.Module):
         return self.values(x).view(-1, self.valueN), activities
 
     def save(self, path):
-        torch.save({"sizes": self.sizes, "valueN": self.valueN, "stateN": self.states.out_features,
-                    "modelN": self.models.out_features, "weights": self.state_dict()}, path)
+        torch.save(
+            {
+                "sizes": self.sizes,
+                "valueN": self.valueN,
+                "stateN": self.states.out_features,
+                "modelN": self.models.out_features,
+                "weights": self.state_dict(),
+            },
+            path,
+        )
 
 
 def load(path):
@@ -70,7 +79,9 @@ class Pairs:
         self.modelN = len(self.models)
         self.stateN = int(self.state.max()) + 1
         self.front = numpy.load(f"{folder}/front.npz")
-        read = lambda name, kind, width: numpy.memmap(f"{folder}/{name}", kind, "c").reshape(-1, width)
+        read = lambda name, kind, width: numpy.memmap(f"{folder}/{name}", kind, "c").reshape(
+            -1, width
+        )
         self.inputs = torch.from_numpy(read("inputs", numpy.int8, INPUTN))
         self.targets = torch.from_numpy(read("targets", "<i2", FRAMEN))
         self.person, self.version = read("origins", "<i2", 2).T
@@ -88,7 +99,9 @@ class Pairs:
         """Pairs to learn from, those of some corpora more often: "librispeech=2,commonvoice=3". Those
         without noise are called "quiet"."""
         weights = dict(weight.split("=") for weight in weights.split(",") if weight)
-        by_person = numpy.array([float(weights.get(self.corpus[p], 1)) for p in range(len(self.corpus))])
+        by_person = numpy.array(
+            [float(weights.get(self.corpus[p], 1)) for p in range(len(self.corpus))]
+        )
         times = by_person[self.person[self.learnt]]
         times = times * numpy.where(self.version[self.learnt] < 2, float(weights.get("quiet", 1)), 1)
         chance = numpy.random.default_rng(0).random(len(times))
