@@ -113,6 +113,16 @@ TEST(HostLookup, goesOnWhereTheLastOneGaveUp) {
     EXPECT_EQ(SlowNameServer::lookUpN, 2);
 }
 
+TEST(HostLookup, knowsAnAnswerThatCameTooLate) {
+    const SlowNameServer server;
+    const int before = SlowNameServer::lookUpN;
+    EXPECT_EQ(messageOf([] { InetAddress::getByName("slow.test", 1); }), "Socket: Host not found");
+    SlowNameServer::answer();
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_EQ(InetAddress::getByName("slow.test").getAsDotSeparatedNumbers(), "127.0.0.1");
+    EXPECT_EQ(SlowNameServer::lookUpN, before + 1);
+}
+
 TEST(HostLookup, needsNoNameServerForAddresses) {
     EXPECT_EQ(InetAddress::getByName("0.0.0.0").getAddress(), 0u);
     rlimit files{};

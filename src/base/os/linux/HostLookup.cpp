@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstring>
 #include <memory>
 #include <mutex>
@@ -17,6 +18,11 @@
 namespace QEL {
 
 namespace {
+
+using Clock = std::chrono::steady_clock;
+
+/// An address that came when nobody waited any more still counts for the next attempt.
+constexpr std::chrono::minutes kMaxAge{1};
 
 std::optional<std::uint32_t> lookUp(const char* host, int flags) {
     addrinfo hints{};
@@ -47,7 +53,13 @@ struct Job {
         (void)!::write(done, &one, sizeof one);
     }
 
+    bool isOfUse() const {
+        if (process != ::getpid()) return false;
+        return !isDone || (address != 0 && Clock::now() - start < kMaxAge);
+    }
+
     const std::string host;
+    const Clock::time_point start = Clock::now();
     const int done = ::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);  ///< Readable in the end.
     const pid_t process = ::getpid();  ///< In a copy of it, the thread is missing.
     std::atomic<std::uint32_t> address{0};
@@ -69,7 +81,7 @@ public:
     /// Null when nobody looks for this host any more.
     std::shared_ptr<Job> take(const std::string& host) {
         const std::lock_guard lock(mutex_);
-        std::erase_if(jobs_, [](const auto& j) { return j->isDone || j->process != ::getpid(); });
+        std::erase_if(jobs_, [](const auto& j) { return !j->isOfUse(); });
         const auto found = std::find_if(jobs_.begin(), jobs_.end(),
                                         [&](const auto& j) { return j->host == host; });
         if (found == jobs_.end()) return nullptr;
