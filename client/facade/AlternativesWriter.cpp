@@ -26,8 +26,8 @@ void AlternativesWriter::advance() {
     while (next_ < tokenN) {
         const unsigned int i = next_++;
         const String word =
-            OrvDsrsRecognizerTools::normalizeToken(context_->getWrittenForm(i), filler_, cut_);
-        if (OrvDsrsRecognizerTools::isFillerToken(word, filler_)) continue;
+            normalizeToken(context_->getWrittenForm(i), options_.filler, options_.cutsAttributes);
+        if (isFillerToken(word, options_.filler)) continue;
         token_.word = word.utf8();
         token_.confidence = context_->getConfidence(i);
         token_.end = context_->getEndTime(i);
@@ -35,7 +35,7 @@ void AlternativesWriter::advance() {
         isInserted = context_->isAutoPunctToken(i);
         break;
     }
-    reached_ |= token_.confidence >= level_ && !isInserted;
+    reached_ |= token_.confidence >= options_.confidenceLevel && !isInserted;
 }
 
 AlternativesWriter::Outcome AlternativesWriter::writeSlot() {
@@ -45,17 +45,17 @@ AlternativesWriter::Outcome AlternativesWriter::writeSlot() {
     bool hasAlternative = false;
     long long minStart = INT_MAX;
     long long maxEnd = 0;
-    const bool showFillers = !(filler_ == " ");
+    const bool showFillers = !(options_.filler == " ");
     for (graph_->seekFirstArc(); graph_->hasArc(); graph_->nextArc()) {
         const bool isEmpty = graph_->isArcEmpty();
-        const String word =
-            isEmpty ? String("<->")
-                    : OrvDsrsRecognizerTools::normalizeToken(graph_->getArcWord(), filler_, cut_);
+        const String word = isEmpty ? String("<->")
+                                    : normalizeToken(graph_->getArcWord(), options_.filler,
+                                                     options_.cutsAttributes);
         const long long start = graph_->getArcStartTime();
         const long long end = graph_->getArcEndTime();
         minStart = std::min(minStart, start);
         maxEnd = std::max(maxEnd, end);
-        const bool isFiller = isEmpty || OrvDsrsRecognizerTools::isFillerToken(word, filler_);
+        const bool isFiller = isEmpty || isFillerToken(word, options_.filler);
         if (!isFiller && head == kNone && !token_.word.empty() && word == token_.word.c_str()) {
             head = addHead(entries);
             continue;
@@ -132,7 +132,7 @@ void AlternativesWriter::writeOthers(const std::vector<Entry>& entries, std::siz
 void AlternativesWriter::writeEntry(const Entry& entry, float cap) {
     put(out_,
         TokenText::join(entry.word,
-                        shown_.hasConfidence ? numberText(std::min(entry.confidence, cap)) : "",
+                        options_.hasConfidence ? numberText(std::min(entry.confidence, cap)) : "",
                         entry.suffix));
 }
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "client/facade/TokenText.h"
+#include "fsm/IGraphIterator.h"
 
 namespace ORV {
 
@@ -12,18 +13,16 @@ namespace ORV {
 /// network and the tokens of the path side by side.
 class AlternativesWriter {
 public:
-    AlternativesWriter(const OrvDsrsRecognizerTools::Context* context,
-                       const OrvDsrsRecognizerTools::Path& path,
+    /// All of them outlive it, also the options.
+    AlternativesWriter(const QEL::IRecognizerContext* context,
+                       const QEL::Array<unsigned long long>& path,
                        QEL::IConfidenceGraphIterator* graph, const TokenText& shown,
-                       float confidenceLevel, const QEL::String& filler, bool cutAttributes,
                        QEL::StringBuffer& out)
         : context_(context),
           path_(path),
           graph_(graph),
           shown_(shown),
-          level_(confidenceLevel),
-          filler_(filler),
-          cut_(cutAttributes),
+          options_(shown.options),
           out_(out),
           lengthAtEntry_(out->getByteLength()) {}
 
@@ -56,13 +55,11 @@ private:
     void writeOthers(const std::vector<Entry>& entries, std::size_t first, float cap);
     void writeEntry(const Entry& entry, float cap);
 
-    const OrvDsrsRecognizerTools::Context* context_;
-    const OrvDsrsRecognizerTools::Path& path_;
+    const QEL::IRecognizerContext* context_;
+    const QEL::Array<unsigned long long>& path_;
     QEL::IConfidenceGraphIterator* graph_;
-    const TokenText& shown_;
-    const float level_;
-    const QEL::String& filler_;
-    const bool cut_;
+    const TokenText shown_;
+    const ResultOptions& options_;
     QEL::StringBuffer& out_;
     const int lengthAtEntry_;
     unsigned int next_ = 0;

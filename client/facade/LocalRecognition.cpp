@@ -4,7 +4,7 @@
 #include <chrono>
 
 #include "client/facade/HostText.h"
-#include "client/facade/OrvDsrsRecognizerTools.h"
+#include "client/facade/ResultWriter.h"
 #include "parser/RobustGraphParser.h"
 
 namespace ORV {
@@ -37,15 +37,15 @@ struct LocalRecognition::Job {
     Job(const std::shared_ptr<Utterance>& utterance, const FacadeState& state)
         : loaded(state.engine),
           settings(state.settings.copy()),
-          options(settings),
+          options(ResultOptions::forResults(settings, state.words.getKeepAttribute())),
+          updateOptions(ResultOptions::forUpdates(settings, state.words.getKeepAttribute())),
           utterance(utterance),
-          audio(utterance, loaded.rate) {
-        options.cutsAttributes = !state.words.getKeepAttribute();
-    }
+          audio(utterance, loaded.rate) {}
 
     LoadedRecognizer loaded;
     const RecognitionSettings settings;
-    ResultOptions options;
+    const ResultOptions options;
+    const ResultOptions updateOptions;
     const std::shared_ptr<Utterance> utterance;
     const UtteranceAudio audio;
 
@@ -277,10 +277,9 @@ void LocalRecognition::resultFinal(Job& job, const Array<Ref<IRecognizerContext>
 
 bool LocalRecognition::resultAccepted(const Job& job, IRecognizerContext* context) {
     const int start = job.audio.startTime();
-    const ResultOptions& o = job.options;
+    const ResultWriter writer(job.options, context, start);
     if (!job.settings.has(ORV_MODE_RESULTS)) {
-        OrvDsrsRecognizerTools::makeDummyAcceptedResultData(
-            start, start + job.audio.length(), o.hasTimes, o.confidenceAsNumber, result_);
+        writer.writeDummy(start, start + job.audio.length(), result_);
     } else {
         Array<unsigned long long> path;
         if (const auto* fsm = dynamicCast<IRecognizerContextFsm>(context)) {
@@ -289,12 +288,10 @@ bool LocalRecognition::resultAccepted(const Job& job, IRecognizerContext* contex
             path = fsm2->getResultPath();
         }
         for (unsigned long long& state : path) state -= job.loaded.fsmInitialState;
-        if (!OrvDsrsRecognizerTools::makeAcceptedResultData(
-                context, dynamicCast<IRecognizerContextGrammar>(context), path,
-                o.hasTagsOfOtherParses ? parser_.get() : nullptr,
-                job.settings.has(ORV_MODE_FILTER) ? state_.resultFilter.get() : nullptr, start,
-                o.hasAlternatives, o.hasConfidence, o.hasTimes, o.hasSpokenForm,
-                o.confidenceAsNumber, o.confidenceLevel, o.filler, o.cutsAttributes, result_)) {
+        IResultFilter* const filter =
+            job.settings.has(ORV_MODE_FILTER) ? state_.resultFilter.get() : nullptr;
+        if (!writer.writeAccepted(dynamicCast<IRecognizerContextGrammar>(context), path,
+                                  parser_.get(), filter, result_)) {
             return false;
         }
     }
@@ -328,14 +325,11 @@ void LocalRecognition::resultRejected(const Job& job, const IRecognizerContext* 
                                       char reason) {
     const int start = job.audio.startTime();
     const int end = start + job.audio.length();
-    const ResultOptions& o = job.options;
+    const ResultWriter writer(job.options, context, start);
     if (job.settings.has(ORV_MODE_RESULTS)) {
-        OrvDsrsRecognizerTools::makeRejectedResultData(context, start, start, end,
-                                                       static_cast<unsigned char>(reason),
-                                                       o.confidenceAsNumber, result_);
+        writer.writeRejected(start, end, static_cast<unsigned char>(reason), result_);
     } else {
-        OrvDsrsRecognizerTools::makeDummyAcceptedResultData(start, end, o.hasTimes,
-                                                            o.confidenceAsNumber, result_);
+        writer.writeDummy(start, end, result_);
     }
     addLogName();
 }
@@ -367,14 +361,12 @@ void LocalRecognition::resultUpdated(Job& job, const IRecognizerContext& context
     if (job.untilUpdateMs > 0) return;
     job.untilUpdateMs = job.settings.resultUpdatedInterval;
     if (context.getTokenN() == 0) return;
-    const ResultOptions& o = job.options;
     const auto finalizedN =
-        static_cast<unsigned>(o.marksFinalized ? context.getFinalizedTokenN() : 0);
-    OrvDsrsRecognizerTools::makeUpdatedResultData(
-        &context, dynamicCast<IRecognizerContextGrammar>(&context), job.audio.startTime(),
-        static_cast<unsigned>(context.getTokenN()), std::exchange(job.toldFinalizedN, finalizedN),
-        finalizedN, o.marksFinalized, o.hasConfidenceMeanwhile, o.hasTimesMeanwhile,
-        o.hasSpokenForm, o.hasTagsMeanwhile, o.filler, o.cutsAttributes, updated_);
+        static_cast<unsigned>(job.updateOptions.marksFinalized ? context.getFinalizedTokenN() : 0);
+    ResultWriter(job.updateOptions, &context, job.audio.startTime())
+        .writeUpdated(dynamicCast<IRecognizerContextGrammar>(&context),
+                      static_cast<unsigned>(context.getTokenN()),
+                      std::exchange(job.toldFinalizedN, finalizedN), finalizedN, updated_);
     state_.events.raise({ORV_RESULT_UPDATED, textOf(updated_)});
 }
 
@@ -395,8 +387,7 @@ void LocalRecognition::ignore(const std::shared_ptr<Utterance>& utterance) {
         job->audio.consume();
         const int start = utterance->startTime;
         const int length = utterance->isKept ? job->audio.length() : utterance->getLength();
-        OrvDsrsRecognizerTools::makeDummyAcceptedResultData(
-            start, start + length, job->options.hasTimes, job->options.confidenceAsNumber, result_);
+        ResultWriter(job->options, nullptr, start).writeDummy(start, start + length, result_);
         addLogName();
         if (utterance->isKept) writeResultLine(*job, 0, length);
         if (job->audio.samples) state_.logs.saveSegmentedAudioLogFile(*job->audio.samples);

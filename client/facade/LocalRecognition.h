@@ -5,7 +5,6 @@
 
 #include "base/StringBuffer.h"
 #include "client/facade/FacadeState.h"
-#include "client/facade/ResultOptions.h"
 #include "client/facade/UtterancePreparation.h"
 #include "parser/IParser.h"
 

@@ -3,43 +3,19 @@
 #include <strings.h>
 
 #include <algorithm>
-#include <cstdint>
 #include <string_view>
 
 #include "base/CharSetProvider.h"
 #include "base/Exception.h"
-#include "client/facade/AlternativesWriter.h"
 #include "client/facade/ResultTextFilter.h"
-#include "filter/IResultFilter.h"
-#include "grammar/FsmGrammarSet.h"
-#include "lattice/Hypo.h"
-#include "recognition/RecognizerContextGrammar.h"
+#include "client/facade/ResultWriter.h"
+#include "client/facade/TokenText.h"
 
 using namespace QEL;
 
 namespace ORV {
 
 namespace {
-
-constexpr char kFieldEnd[] = "\x01";
-
-std::string join(const Array<String>& texts) {
-    std::string joined;
-    for (const String& text : texts) {
-        if (&text != texts.begin()) joined += '|';
-        joined += text.utf8();
-    }
-    return joined;
-}
-
-std::string signedTime(long long ms, int offset) { return std::to_string(shiftedTime(ms, offset)); }
-std::string unsignedTime(long long ms, int offset) {
-    return std::to_string(static_cast<std::uint32_t>(shiftedTime(ms, offset)));
-}
-
-bool isPercentForm(const std::string& text) {
-    return text.size() > 2 && text.front() == '%' && text.back() == '%';
-}
 
 Ref<CharSet> declaredCharSet(std::string_view name) {
     const auto isNameChar = [](char c) {
@@ -61,53 +37,25 @@ Ref<CharSet> declaredCharSet(std::string_view name) {
 
 String OrvDsrsRecognizerTools::normalizeToken(const String& token, const String& filler,
                                               bool cutAttributes) {
-    if (token.isNull()) return "<->";
-    std::string text = token.utf8();
-    if (text == "%wildcard") {
-        text = "%wildcard%";
-    } else {
-        const std::size_t backslash = text.rfind('\\');
-        if (cutAttributes && backslash != std::string::npos && backslash > 0)
-            text.resize(backslash);
-        replaceAll(text, _delimiter, "\xEF\xBD\x9C");
-        replaceAll(text, _delimiter2, "_");
-        replaceAll(text, _delimiter3, "\xEF\xBC\x9A");
-    }
-    if (isPercentForm(text) && filler.length() > 0) return filler == " " ? String("<->") : filler;
-    return text.c_str();
+    return ORV::normalizeToken(token, filler, cutAttributes);
 }
 
 bool OrvDsrsRecognizerTools::isFillerToken(const String& token, const String& filler) {
-    if (token == "<->") return true;
-    return filler.length() > 0 && !(filler == " ") && token == filler.utf8();
+    return ORV::isFillerToken(token, filler);
 }
 
 bool OrvDsrsRecognizerTools::makeWrittenText_withoutAlternatives(
     const Context* context, const Path& path, int offset, bool confidence, bool times,
     bool spokenForm, float confidenceLevel, const String& filler, bool cutAttributes,
     StringBuffer& out) {
-    const TokenText shown{.hasConfidence = confidence,
-                          .hasTimes = times,
-                          .hasSpokenForm = spokenForm,
-                          .blanksSeparate = false,
-                          .offset = offset};
-    const int lengthAtEntry = out->getByteLength();
-    bool reached = false;
-    const auto tokenN = static_cast<unsigned int>(context->getTokenN());
-    for (unsigned int i = 0; i < tokenN; ++i) {
-        const String token = normalizeToken(context->getWrittenForm(i), filler, cutAttributes);
-        const float c = context->getConfidence(i);
-        if (!isFillerToken(token, filler)) {
-            // Inserted punctuation is always certain, whatever was said.
-            reached |= c >= confidenceLevel && !context->isAutoPunctToken(i);
-        } else if (filler == " ") {
-            continue;
-        }
-        if (out->getByteLength() > lengthAtEntry) out->append(&_delimiter, 1);
-        put(out, TokenText::join(token.utf8(), confidence ? numberText(c) : "",
-                                 shown.suffix(context, i, path)));
-    }
-    return reached;
+    return ResultWriter({.hasConfidence = confidence,
+                         .hasTimes = times,
+                         .hasSpokenForm = spokenForm,
+                         .confidenceLevel = confidenceLevel,
+                         .filler = filler,
+                         .cutsAttributes = cutAttributes},
+                        context, offset)
+        .writeWords(path, out);
 }
 
 void OrvDsrsRecognizerTools::getAlternative(const Array<StringBuffer>& words,
@@ -121,139 +69,52 @@ void OrvDsrsRecognizerTools::getAlternative(const Array<StringBuffer>& words,
 
 void OrvDsrsRecognizerTools::filterFirstField(IResultFilter& filter, bool alternatives,
                                               bool cutAttributes, StringBuffer& out) {
-    filter.setProperty(L"Delimiter2InsertionEnabled", alternatives ? L"1" : L"0");
-    filter.setProperty(L"KeepAttribute", cutAttributes ? L"0" : L"1");
-    const String translated = ORV::translate(filter, String(out).substring(2));
-    if (translated.isNull()) return;
-    out->setLength(2);
-    out->append(translated);
+    ORV::filterFirstField(filter, alternatives, cutAttributes, out);
 }
 
 bool OrvDsrsRecognizerTools::makeWrittenText_withAlternatives(
     const Context* context, const Path& path, IConfidenceGraphIterator* graph, int offset,
     bool confidence, bool times, bool spokenForm, float confidenceLevel, const String& filler,
     bool cutAttributes, StringBuffer& out) {
-    const TokenText shown{.hasConfidence = confidence,
-                          .hasTimes = times,
-                          .hasSpokenForm = spokenForm,
-                          .blanksSeparate = true,
-                          .offset = offset};
-    return AlternativesWriter(context, path, graph, shown, confidenceLevel, filler, cutAttributes,
-                              out)
-        .write();
+    return ResultWriter({.hasConfidence = confidence,
+                         .hasTimes = times,
+                         .hasSpokenForm = spokenForm,
+                         .confidenceLevel = confidenceLevel,
+                         .filler = filler,
+                         .cutsAttributes = cutAttributes},
+                        context, offset)
+        .writeAlternatives(path, graph, out);
 }
 
 bool OrvDsrsRecognizerTools::makeAcceptedResultData(
     const Context* context, const GrammarContext* grammarContext, const Path& path, IParser* parser,
     IResultFilter* filter, int offset, bool alternatives, bool confidence, bool times,
-    bool spokenForm, bool confidenceAsNumber, float confidenceLevel, const String& fillerText,
+    bool spokenForm, bool confidenceAsNumber, float confidenceLevel, const String& filler,
     bool cutAttributes, StringBuffer& out) {
-    out->setLength(0);
-    out->append("A ");
-    const auto tokenN = static_cast<unsigned int>(context->getTokenN());
-    if (tokenN > 0) {
-        Ref<IConfidenceGraphIterator> graph;
-        if (alternatives) graph = context->getConfidenceGraph();
-        const bool reached =
-            graph ? makeWrittenText_withAlternatives(context, path, graph.get(), offset, confidence,
-                                                     times, spokenForm, confidenceLevel, fillerText,
-                                                     cutAttributes, out)
-                  : makeWrittenText_withoutAlternatives(context, path, offset, confidence, times,
-                                                        spokenForm, confidenceLevel, fillerText,
-                                                        cutAttributes, out);
-        if (!reached) return false;
-        if (filter) filterFirstField(*filter, alternatives, cutAttributes, out);
-    }
-    out->append(kFieldEnd);
-
-    if (confidenceAsNumber) {
-        put(out, numberText(context->getConfidence()));
-    } else {
-        for (unsigned int i = 0; i < tokenN; ++i) {
-            if (i > 0) out->append(&_delimiter, 1);
-            out->append(normalizeToken(context->getSpokenForm(i), fillerText, false));
-        }
-    }
-    out->append(kFieldEnd);
-
-    const auto time = confidenceAsNumber ? unsignedTime : signedTime;
-    put(out, time(context->getStartTime(), offset) + '-' + time(context->getEndTime(), offset));
-    for (unsigned int i = 0; i < tokenN && !confidenceAsNumber; ++i) {
-        put(out, '|' + time(context->getStartTime(i), offset) + '-' +
-                     time(context->getEndTime(i), offset));
-    }
-    out->append(kFieldEnd);
-
-    if (grammarContext) put(out, join(grammarContext->getTags()));
-    out->append(kFieldEnd);
-    if (grammarContext) {
-        if (const Ref<IRuleName> rule = grammarContext->getRuleName()) {
-            out->append(rule->getSimpleRuleName());
-        }
-    }
-    out->append(kFieldEnd);
-
-    if (tokenN > 0 && parser && grammarContext) {
-        if (const Ref<IConfidenceGraphIterator> graph = context->getConfidenceGraph()) {
-            makeReservedText_withAlternativeTags(grammarContext, parser, graph.get(), out);
-        }
-    }
-    return true;
+    return ResultWriter({.hasAlternatives = alternatives,
+                         .hasConfidence = confidence,
+                         .hasTimes = times,
+                         .hasSpokenForm = spokenForm,
+                         .confidenceAsNumber = confidenceAsNumber,
+                         .hasTagsOfOtherParses = parser != nullptr,
+                         .confidenceLevel = confidenceLevel,
+                         .filler = filler,
+                         .cutsAttributes = cutAttributes},
+                        context, offset)
+        .writeAccepted(grammarContext, path, parser, filter, out);
 }
 
 void OrvDsrsRecognizerTools::makeReservedText_withAlternativeTags(const GrammarContext* context,
                                                                   IParser* parser,
                                                                   IConfidenceGraphIterator* graph,
                                                                   StringBuffer& out) {
-    try {
-        parser->setGrammarSet(context->getGrammarSet().get());
-        parser->setActive(true);
-        bool isFirst = true;
-        for (const Ref<IRuleParse>& parse : parser->parse(graph, 10)) {
-            if (!parse) continue;
-            if (!isFirst) out->append("\x02");
-            isFirst = false;
-            put(out, join(parse->getTags()));
-        }
-    } catch (const Exception&) {
-        // The result itself is good; it only goes without these tags.
-    }
-    try {
-        parser->setActive(false);
-    } catch (const Exception&) {
-    }
+    ResultWriter::writeTagsOfOtherParses(context, parser, graph, out);
 }
 
 bool OrvDsrsRecognizerTools::makeTagsAndRuleName(const GrammarContext* context, char separator1,
                                                  StringBuffer& tags, char separator2,
                                                  StringBuffer& ruleName) {
-    const auto* grammar = dynamicCast<RecognizerContextGrammar>(context);
-    if (!grammar) return false;
-    const Ref<FsmGrammarSet>& machine = grammar->getFsmGrammarSet();
-    const Ref<Hypo> hypo = machine ? grammar->getHypo() : Ref<Hypo>();
-    if (!hypo) return false;
-    Array<unsigned long long> states;
-    Array<String> words;
-    states.pushBack(machine->initial());
-    for (int i = 0; i < hypo->items.size(); ++i) {
-        if (hypo->items[i].isFiller) continue;
-        states.pushBack(hypo->items[i].toState);
-        words.pushBack(hypo->getWord(static_cast<unsigned short>(i)));
-    }
-    if (words.size() == 0) return false;
-    Ref<IRuleParse> parse;
-    try {
-        parse = machine->getRuleParse(states, words);
-    } catch (const IllegalArgumentException&) {
-        // The words so far may be half a phrase.
-    }
-    if (!parse) return false;
-    if (separator1 > 0) tags->append(&separator1, 1);
-    put(tags, join(parse->getTags()));
-    if (separator2 > 0) tags->append(&separator2, 1);
-    if (const Ref<IRuleName> rule = parse->getRuleName())
-        ruleName->append(rule->getSimpleRuleName());
-    return true;
+    return ResultWriter::writeTagsAndRuleName(context, separator1, tags, separator2, ruleName);
 }
 
 void OrvDsrsRecognizerTools::makeUpdatedResultData(
@@ -261,55 +122,29 @@ void OrvDsrsRecognizerTools::makeUpdatedResultData(
     unsigned int previousFinalizedN, unsigned int finalizedN, bool finalizationMarks,
     bool confidence, bool times, bool spokenForm, bool tagsAndRuleName, const String& filler,
     bool cutAttributes, StringBuffer& out) {
-    const TokenText shown{.hasConfidence = confidence,
-                          .hasTimes = times,
-                          .hasSpokenForm = spokenForm,
-                          .blanksSeparate = false,
-                          .offset = offset};
-    out->setLength(0);
-    out->append("U ");
-    for (unsigned int i = 0; i < tokenN; ++i) {
-        if (i > 0) out->append(&_delimiter, 1);
-        if (finalizationMarks && i < previousFinalizedN) {
-            out->append("\xE3\x80\x8B");  // 》
-        } else if (finalizationMarks && i < finalizedN) {
-            out->append("\xE3\x80\x89");  // 〉
-        }
-        put(out, TokenText::join(
-                     normalizeToken(context->getWrittenForm(i), filler, cutAttributes).utf8(),
-                     confidence ? numberText(context->getConfidence(i)) : "",
-                     shown.suffix(context, i, {})));
-    }
-    if (tagsAndRuleName && grammarContext) {
-        out->append("\x01\x01");
-        makeTagsAndRuleName(grammarContext, 1, out, 1, out);
-    }
+    ResultWriter({.hasConfidence = confidence,
+                  .hasTimes = times,
+                  .hasSpokenForm = spokenForm,
+                  .hasTags = tagsAndRuleName,
+                  .marksFinalized = finalizationMarks,
+                  .filler = filler,
+                  .cutsAttributes = cutAttributes},
+                 context, offset)
+        .writeUpdated(grammarContext, tokenN, previousFinalizedN, finalizedN, out);
 }
 
 void OrvDsrsRecognizerTools::makeRejectedResultData(const Context* context, int offset, int start,
                                                     int end, unsigned short reason,
                                                     bool confidenceAsNumber, StringBuffer& out) {
-    out->setLength(0);
-    if (!confidenceAsNumber) {
-        out->append("R ");
-        out->utfAppend_(reason);
-        return;
-    }
-    put(out,
-        "A \x01" + numberText(context ? context->getConfidence() : 0.0f) + '\x01' +
-            (context ? unsignedTime(context->getStartTime(), offset) : unsignedTime(start, 0)) +
-            '-' + (context ? unsignedTime(context->getEndTime(), offset) : unsignedTime(end, 0)) +
-            "\x01\x01\x01");
-    out->utfAppend_(reason);
-    out->append(kFieldEnd);
+    ResultWriter({.confidenceAsNumber = confidenceAsNumber}, context, offset)
+        .writeRejected(start, end, reason, out);
 }
 
 void OrvDsrsRecognizerTools::makeDummyAcceptedResultData(int start, int end, bool,
                                                          bool confidenceAsNumber,
                                                          StringBuffer& out) {
-    out->setLength(0);
-    put(out, std::string("A dummy\x01") + (confidenceAsNumber ? "0.000000" : "dummy") + '\x01' +
-                 std::to_string(start) + '-' + std::to_string(end) + "\x01\x01\x01");
+    ResultWriter({.confidenceAsNumber = confidenceAsNumber}, nullptr, 0)
+        .writeDummy(start, end, out);
 }
 
 Ref<CharSet> OrvDsrsRecognizerTools::checkGrammarFileCharSet(const char* bytes, int count,

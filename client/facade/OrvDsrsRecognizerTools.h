@@ -80,11 +80,6 @@ public:
     /// The character set of a grammar that begins like this. Sets `skip` to the length of its byte
     /// order mark.
     static QEL::Ref<QEL::CharSet> checkGrammarFileCharSet(const char* bytes, int count, int& skip);
-
-private:
-    static constexpr char _delimiter = '|';
-    static constexpr char _delimiter2 = ' ';
-    static constexpr char _delimiter3 = ':';
 };
 
 }  // namespace ORV

@@ -5,27 +5,29 @@
 
 namespace ORV {
 
-/// What the texts of results tell, as the host's mode and settings ask for it.
+/// What the text of a result tells.
 struct ResultOptions {
-    explicit ResultOptions(const RecognitionSettings& settings);
+    // As the host's mode and settings ask for it.
+    static ResultOptions forResults(const RecognitionSettings& settings, bool keepsAttributes);
+    /// Of results that are told while somebody speaks.
+    static ResultOptions forUpdates(const RecognitionSettings& settings, bool keepsAttributes);
 
-    bool hasAlternatives;
-    bool hasConfidence;
-    bool hasTimes;
-    bool hasSpokenForm;
+    bool hasAlternatives = false;
+    bool hasConfidence = false;
+    bool hasTimes = false;
+    bool hasSpokenForm = false;
     /// One number for the utterance in place of each word's.
-    bool confidenceAsNumber;
-    bool hasTagsOfOtherParses;
+    bool confidenceAsNumber = false;
+    bool hasTagsOfOtherParses = false;
 
-    // In results that are told while somebody speaks.
-    bool marksFinalized;
-    bool hasConfidenceMeanwhile;
-    bool hasTimesMeanwhile;
-    bool hasTagsMeanwhile;
+    // Only in updates: the final result always has tags.
+    bool hasTags = false;
+    bool marksFinalized = false;
 
     /// Less sure words don't make a result.
-    float confidenceLevel;
-    QEL::String filler;
+    float confidenceLevel = 0.0f;
+    /// Stands for words like "%wildcard%", unless it is empty; " " leaves them out.
+    QEL::String filler{""};
     bool cutsAttributes = true;
 };
 

@@ -59,4 +59,14 @@ String translate(IResultFilter& filter, const String& text) {
     return String(translation.data());
 }
 
+void filterFirstField(IResultFilter& filter, bool alternatives, bool cutAttributes,
+                      StringBuffer& out) {
+    filter.setProperty(L"Delimiter2InsertionEnabled", alternatives ? L"1" : L"0");
+    filter.setProperty(L"KeepAttribute", cutAttributes ? L"0" : L"1");
+    const String translated = translate(filter, String(out).substring(2));
+    if (translated.isNull()) return;
+    out->setLength(2);
+    out->append(translated);
+}
+
 }  // namespace ORV

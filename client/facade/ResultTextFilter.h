@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "base/String.h"
+#include "base/StringBuffer.h"
 #include "client/facade/MessageLog.h"
 #include "filter/IResultFilter.h"
 
@@ -32,5 +33,9 @@ private:
 
 /// What one filter makes of a text; a null text without a translation.
 QEL::String translate(IResultFilter& filter, const QEL::String& text);
+/// Translates a result text that begins with its kind and has one field. Without a translation the
+/// text stays.
+void filterFirstField(IResultFilter& filter, bool alternatives, bool cutAttributes,
+                      QEL::StringBuffer& out);
 
 }  // namespace ORV

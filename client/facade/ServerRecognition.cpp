@@ -1,7 +1,7 @@
 #include "client/facade/ServerRecognition.h"
 
 #include "client/facade/HostText.h"
-#include "client/facade/OrvDsrsRecognizerTools.h"
+#include "client/facade/ResultTextFilter.h"
 #include "client/link/FrameTag.h"
 
 namespace ORV {
@@ -138,8 +138,8 @@ String ServerRecognition::makeText(const Job& job, const ServerConnection::Resul
     QEL::StringBuffer filtered(256);
     filtered->append("A ");
     filtered->append(end < 0 ? text : text.substring(0, end));
-    OrvDsrsRecognizerTools::filterFirstField(*filter, job.settings.has(ORV_MODE_ALTERNATIVES),
-                                             !job.keepsAttribute, filtered);
+    filterFirstField(*filter, job.settings.has(ORV_MODE_ALTERNATIVES), !job.keepsAttribute,
+                     filtered);
     if (end >= 0) filtered->append(text.substring(end));
     return String(filtered);
 }

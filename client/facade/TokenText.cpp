@@ -17,10 +17,15 @@ std::string spokenText(const String& form, bool blanksSeparate) {
     return text;
 }
 
-std::string stateAt(const OrvDsrsRecognizerTools::Path& path, unsigned int token, unsigned int i) {
+std::string stateAt(const QEL::Array<unsigned long long>& path, unsigned int token,
+                    unsigned int i) {
     // A path that is too short tells no states.
     if (static_cast<unsigned int>(path.size()) < token + 2) return {};
     return std::to_string(path[static_cast<int>(token + i)]);
+}
+
+bool isPercentForm(const std::string& text) {
+    return text.size() > 2 && text.front() == '%' && text.back() == '%';
 }
 
 }  // namespace
@@ -33,16 +38,16 @@ std::string TokenText::suffix(long long start, long long end, const String& spok
         if (isShown) text += std::exchange(pending, "") + makeField();
         pending += ':';
     };
-    add(hasTimes, [&] { return std::to_string(shiftedTime(start, offset)); });
-    add(hasTimes, [&] { return std::to_string(shiftedTime(end, offset)); });
-    add(hasSpokenForm, [&] { return spokenText(spoken, blanksSeparate); });
+    add(options.hasTimes, [&] { return std::to_string(shiftedTime(start, offset)); });
+    add(options.hasTimes, [&] { return std::to_string(shiftedTime(end, offset)); });
+    add(options.hasSpokenForm, [&] { return spokenText(spoken, blanksSeparate); });
     add(!firstState.empty(), [&] { return firstState; });
     add(!lastState.empty(), [&] { return lastState; });
     return text;
 }
 
-std::string TokenText::suffix(const OrvDsrsRecognizerTools::Context* context, unsigned int token,
-                              const OrvDsrsRecognizerTools::Path& path) const {
+std::string TokenText::suffix(const QEL::IRecognizerContext* context, unsigned int token,
+                              const QEL::Array<unsigned long long>& path) const {
     return suffix(context->getStartTime(token), context->getEndTime(token),
                   context->getSpokenForm(token), stateAt(path, token, 0), stateAt(path, token, 1));
 }
@@ -53,6 +58,28 @@ std::string TokenText::join(const std::string& word, const std::string& confiden
     if (!confidence.empty() || !suffix.empty()) text += ':' + confidence;
     if (!suffix.empty()) text += ':' + suffix;
     return text;
+}
+
+String normalizeToken(const String& token, const String& filler, bool cutAttributes) {
+    if (token.isNull()) return "<->";
+    std::string text = token.utf8();
+    if (text == "%wildcard") {
+        text = "%wildcard%";
+    } else {
+        const std::size_t backslash = text.rfind('\\');
+        if (cutAttributes && backslash != std::string::npos && backslash > 0)
+            text.resize(backslash);
+        replaceAll(text, '|', "\xEF\xBD\x9C");
+        replaceAll(text, ' ', "_");
+        replaceAll(text, ':', "\xEF\xBC\x9A");
+    }
+    if (isPercentForm(text) && filler.length() > 0) return filler == " " ? String("<->") : filler;
+    return text.c_str();
+}
+
+bool isFillerToken(const String& token, const String& filler) {
+    if (token == "<->") return true;
+    return filler.length() > 0 && !(filler == " ") && token == filler.utf8();
 }
 
 std::string numberText(float x) { return String::valueOf(x).utf8(); }

@@ -4,15 +4,14 @@
 #include <string>
 
 #include "base/StringBuffer.h"
-#include "client/facade/OrvDsrsRecognizerTools.h"
+#include "client/facade/ResultOptions.h"
+#include "recognition/IRecognizerContext.h"
 
 namespace ORV {
 
 /// What a result text tells of each word, behind the word itself: fields separated by ':'.
 struct TokenText {
-    bool hasConfidence;
-    bool hasTimes;
-    bool hasSpokenForm;
+    const ResultOptions& options;
     bool blanksSeparate;  ///< So that spoken forms can't have any.
     int offset;           ///< Milliseconds, added to all times.
 
@@ -20,8 +19,8 @@ struct TokenText {
     std::string suffix(long long start, long long end, const QEL::String& spoken,
                        const std::string& firstState = {}, const std::string& lastState = {}) const;
     /// Those of a token of the best path.
-    std::string suffix(const OrvDsrsRecognizerTools::Context* context, unsigned int token,
-                       const OrvDsrsRecognizerTools::Path& path) const;
+    std::string suffix(const QEL::IRecognizerContext* context, unsigned int token,
+                       const QEL::Array<unsigned long long>& path) const;
 
     static std::string join(const std::string& word, const std::string& confidence,
                             const std::string& suffix);
@@ -29,6 +28,9 @@ struct TokenText {
 
 // The parts of result texts.
 
+/// The token without characters that mean something in a result text.
+QEL::String normalizeToken(const QEL::String& token, const QEL::String& filler, bool cutAttributes);
+bool isFillerToken(const QEL::String& token, const QEL::String& filler);
 std::string numberText(float x);
 /// The low 32 bits of a time, on the host's time line.
 std::int32_t shiftedTime(long long ms, int offset);
