@@ -18,7 +18,10 @@ struct SlowNameServer {
     static inline bool isSilent = true;
     static inline std::atomic<int> lookUpN{0};
 
-    SlowNameServer() { setSilent(true); }
+    SlowNameServer() {
+        lookUpN = 0;
+        setSilent(true);
+    }
     ~SlowNameServer() { answer(); }
     static void answer() { setSilent(false); }
 

@@ -115,12 +115,11 @@ TEST(HostLookup, goesOnWhereTheLastOneGaveUp) {
 
 TEST(HostLookup, knowsAnAnswerThatCameTooLate) {
     const SlowNameServer server;
-    const int before = SlowNameServer::lookUpN;
     EXPECT_EQ(messageOf([] { InetAddress::getByName("slow.test", 1); }), "Socket: Host not found");
     SlowNameServer::answer();
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
     EXPECT_EQ(InetAddress::getByName("slow.test").getAsDotSeparatedNumbers(), "127.0.0.1");
-    EXPECT_EQ(SlowNameServer::lookUpN, before + 1);
+    EXPECT_EQ(SlowNameServer::lookUpN, 1);
 }
 
 TEST(HostLookup, needsNoNameServerForAddresses) {
