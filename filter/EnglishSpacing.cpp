@@ -31,7 +31,6 @@ wchar_t EnglishSpacing::asRuleCharacter(wchar_t c) {
 }
 
 EnglishSpacing::Blank EnglishSpacing::check(std::wstring_view left, std::wstring_view right) {
-    if (std::ranges::count(left, L'"') % 2 != 0) isQuoted_ = !isQuoted_;
     if (left.empty() || right.empty()) return Blank::ByRules;
     const wchar_t last = left.back();
     const wchar_t first = right.front();
@@ -40,7 +39,7 @@ EnglishSpacing::Blank EnglishSpacing::check(std::wstring_view left, std::wstring
 
     // Decimals and times: 3.5, 10:30.
     if (isOneOf(last, L".:：") && isDigit(beforeLast) && isDigit(first)) return Blank::No;
-    if (isOneOf(last, L"([{`‘“«¿¡$£¥") || (last == L'"' && isQuoted_)) return Blank::No;
+    if (isOneOf(last, L"([{`‘“«¿¡$£¥")) return Blank::No;
 
     if (isApostrophe(first)) {
         // It belongs to the word before, unless it begins one, as in 'em.
@@ -48,13 +47,14 @@ EnglishSpacing::Blank EnglishSpacing::check(std::wstring_view left, std::wstring
     }
     const bool isFraction = right.size() > 1 && first == L'.' && isDigit(right[1]);
     if (isFraction) return isDigit(last) ? Blank::No : Blank::Yes;
-    if (isOneOf(first, L"!),.:;?]}：”»…™") || (first == L'"' && isQuoted_)) return Blank::No;
+    if (isOneOf(first, L"!),.:;?]}：”»…™")) return Blank::No;
 
     if (isApostrophe(last)) {
         // It ends a word, unless that is the o' of o'clock, or it begins the text.
         const bool isInWord = left.size() == 2 || beforeLast == 0 || isContraction(right);
         return isInWord ? Blank::No : Blank::Yes;
     }
+    // A '"' of its own may begin a quotation, end one or mean inches: it has blanks on both sides.
     if (isOneOf(last, L"\"!%&)*+,-./:;<=>?]}：”»…") ||
         isOneOf(first, L"\"#$%&(*+-/<=>[\\{`‘“«¿¡£¥§©"))
         return Blank::Yes;

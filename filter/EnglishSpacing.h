@@ -5,7 +5,7 @@
 namespace filter {
 
 /// Where blanks stand around the marks of an English text. Is asked about all neighbours in their
-/// order, since a quotation mark looks the same at both ends.
+/// order, since a '.' of its own is a decimal point between digits.
 class EnglishSpacing {
 public:
     enum class Blank { No, Yes, ByRules };
@@ -18,7 +18,6 @@ public:
 
 private:
     wchar_t previous_ = 0;  // The character before the left text, or 0.
-    bool isQuoted_ = false;
 };
 
 }  // namespace filter

@@ -120,7 +120,8 @@ TEST(English, putsBlanksBetweenWords) {
         // Apostrophes, quotes and brackets.
         {L"john|'s|dogs|%right-quote%|tails|dogs'|tails", L"John's dogs' tails dogs' tails."},
         {L"it|'|s|5|o'|clock|get|'em|the|'90s", L"It's 5 o'clock get 'em the '90s."},
-        {L"say|%left-quote%|yes|%right-quote%|or|\"|no|\"|now", L"Say `yes' or \"no\" now."},
+        {L"say|%left-quote%|yes|%right-quote%|or|\"no\"|now", L"Say `yes' or \"no\" now."},
+        {L"a|5|\"|pipe|or|\"|no|\"", L"A 5 \" pipe or \" no \"."},
         {L"'|yes|'|“|no|”|or|‘|so|’", L"'yes' “no” or ‘so’."},
         {L"shut|%left-parenthesis%|the|door|%right-parenthesis%|%period%|now",
          L"Shut (the door).   Now."},
