@@ -9,6 +9,7 @@
 #include "client/facade/PropertyText.h"
 #include "grammar/GrammarSet.h"
 #include "grammar/RuleGrammarAbnf.h"
+#include "grammar/RuleGrammarJsgf.h"
 #include "grammar/RuleGrammarXml.h"
 
 namespace ORV {
@@ -137,8 +138,21 @@ String LoadedGrammars::toName(const String& text) const {
 }
 
 void LoadedGrammars::erase(const Entry* entry) {
+    const auto place = static_cast<std::size_t>(entry - entries_.data());
+    const auto leave = [&](Places& places, const String& text) {
+        if (place >= places.count) return;
+        auto& known = places.byText;
+        // Another entry may have taken over the text.
+        const int own = known.getIndex(text);
+        if (own != known.none && known.valueAt(own) == place) known.remove(text);
+        known.forEach([&](int i) {
+            if (known.valueAt(i) > place) --known.valueAt(i);
+        });
+        --places.count;
+    };
+    leave(sources_, entry->source);
+    leave(names_, entry->name);
     entries_.erase(entries_.begin() + (entry - entries_.data()));
-    forgetPlaces();
 }
 
 bool LoadedGrammars::canActivate() {
@@ -371,10 +385,12 @@ int LoadedGrammars::remove(const String& name) {
         return 0;
     }
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
+    const bool isJsgf = dynamicCast<RuleGrammarJsgf>(set->getGrammar(known)) != nullptr;
     if (set->contains(known)) set->removeGrammar(known);
     log_.report("INFO: removed grammar: ", name);
     erase(entry);
-    // What refers to it is read anew, and brings it back.
+    if (isJsgf) return 1;
+    // What refers to a document is read anew, and brings it back.
     for (Entry& e : entries_) e.isBroken |= refersTo(set->getGrammar(e.name), known);
     return 1;
 }

@@ -1,5 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <random>
+#include <string>
+#include <vector>
+
 #include "base/TempDir.h"
 #include "client/facade/RuleGrammars.h"
 #include "client/facade/ScriptedRecognizer.h"
@@ -105,6 +110,30 @@ TEST_F(RuleGrammarsTest, followsRulesThatMoveBetweenImports) {
     EXPECT_EQ(add("digits; public <other> = two;"), 1);
     EXPECT_TRUE(grammars_.prepare());
     EXPECT_TRUE(engine_.grammar->getGrammarSet()->getGrammar("main")->isEnabled());
+}
+
+TEST_F(RuleGrammarsTest, knowsEachGrammarWhileOthersComeAndGo) {
+    use(new ResultContext);
+    std::vector<std::string> expected;
+    std::minstd_rand random(1);
+    for (int step = 0; step < 500; ++step) {
+        const std::string name(1, static_cast<char>('a' + random() % 8));
+        const auto place = std::find(expected.begin(), expected.end(), name);
+        if (random() % 2 == 0) {
+            EXPECT_EQ(grammars_.remove(name.c_str(), When::Now), place != expected.end());
+            if (place != expected.end()) expected.erase(place);
+        } else {
+            const char* const word = random() % 2 == 0 ? "one" : "two";
+            const std::string text = "#JSGF V1.0; grammar " + name + "; public <r> = " + word + ";";
+            EXPECT_EQ(grammars_.add(text.c_str(), When::Now), 1);
+            if (place == expected.end()) expected.push_back(name);
+        }
+        std::string list;
+        for (const std::string& n : expected) list += (list.empty() ? "" : "|") + n;
+        char names[20];
+        EXPECT_EQ(grammars_.list(names, sizeof names), 1);
+        ASSERT_EQ(names, list) << step;
+    }
 }
 
 TEST_F(RuleGrammarsTest, hearsOneThatAnotherRefersTo) {
