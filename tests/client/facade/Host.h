@@ -17,6 +17,9 @@
 #include "base/TempDir.h"
 #include "client/OrvDsrsRecognizer.h"
 
+/// The one for English that comes with the library.
+inline constexpr char kRecognizer[] = "recognizer/en.tn.gz";
+
 struct Seen {
     int state;
     std::string body;

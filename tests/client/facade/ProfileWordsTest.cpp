@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "base/TempDir.h"
+#include "client/facade/Host.h"
 #include "client/facade/ProfileWords.h"
 #include "client/facade/ScriptedRecognizer.h"
 
@@ -73,6 +74,14 @@ TEST(ProfileWords, tellsTheDictationWhatSurroundsIt) {
     }
     EXPECT_THAT(dictation->contexts,
                 testing::ElementsAre("a,b,:d,...e,", "...", "a,...", "-", "...x,,y,"));
+}
+
+TEST(ProfileWords, RefusesOnlyTheWordWithoutSounds) {
+    Host host(true);
+    ASSERT_EQ(orvLoadRecognizer(host.handle, kRecognizer), 1) << host.log();
+    EXPECT_EQ(host.facade().setProfileWords("one one   2|kay kay  \"K EY\""), 1) << host.log();
+    host.facade().setKeepAttribute(true);  // Reads them from the profile.
+    EXPECT_STREQ(host.facade().getProfileWords(), "kay kay  \"K EY\"");
 }
 
 }  // namespace

@@ -115,4 +115,22 @@ TEST(ResultTextTest, OtherResults) {
     EXPECT_EQ(readable(out), "A ;0.000000;5-6;;;c;");
 }
 
+TEST(ResultTextTest, Tokens) {
+    const auto normal = [](const char* token, const char* filler, bool cut) {
+        return std::string(Tools::normalizeToken(token, filler, cut).utf8());
+    };
+    EXPECT_EQ(normal("word\\x", "", true), "word");
+    EXPECT_EQ(normal("word\\x", "", false), "word\\x");
+    EXPECT_EQ(normal("\\x", "", true), "\\x");
+    EXPECT_EQ(normal("a|b c:d", "", true),
+              "a\xEF\xBD\x9C"
+              "b_c\xEF\xBC\x9A"
+              "d");
+    EXPECT_EQ(normal(nullptr, "", true), "<->");
+    EXPECT_EQ(normal("%wildcard", "", true), "%wildcard%");
+    EXPECT_EQ(normal("%um%", " ", true), "<->");
+    EXPECT_EQ(normal("%um%", "...", true), "...");
+    EXPECT_EQ(normal("%%", "...", true), "%%");
+}
+
 }  // namespace

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/TempDir.h"
+#include "client/facade/Host.h"
 #include "client/facade/RuleGrammars.h"
 #include "client/facade/ScriptedRecognizer.h"
 
@@ -215,6 +216,28 @@ TEST_F(RuleGrammarsTest, oneWhoseImportIsGoneIsLeftOutUntilItIsBack) {
     EXPECT_TRUE(grammars_.prepare());
     EXPECT_TRUE(isEnabled("b", "s"));
     EXPECT_FALSE(isEnabled("b", "t"));
+}
+
+TEST(RuleGrammars, ChangesGrammarsInTheOrderOfTheCalls) {
+    const char* grammar = "#JSGF V1.0; grammar g; public <r> = one;";
+    Host host(true);
+    ASSERT_EQ(orvLoadRecognizer(host.handle, kRecognizer), 1) << host.log();
+    ASSERT_EQ(orvSetGrammars(host.handle, grammar), 1);
+    // While an utterance is recognized, changes wait.
+    host.onEvent([&](const Seen& s) {
+        if (s.state != ORV_RESULT_CREATED) return;
+        host.onEvent(nullptr);
+        EXPECT_EQ(host.facade().setRuleGrammarEnabled("g", "r", false), 1);
+    });
+    for (int i = 0; i < 2; ++i) {
+        if (i == 1) {
+            EXPECT_EQ(orvSetGrammars(host.handle, grammar), 1);
+        }
+        ASSERT_EQ(host.facade().feedDataResume(false, ORV_DATA_PCM_LSB, 1), 1);
+        feed(host.facade(), std::vector<short>(16000), 3200);
+        EXPECT_EQ(host.facade().feedDataPause(false, true), 1);
+    }
+    EXPECT_EQ(orvHasActiveGrammars(host.handle), 1) << host.log();
 }
 
 }  // namespace
