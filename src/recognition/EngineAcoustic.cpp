@@ -5,6 +5,7 @@
 
 #include "base/Exception.h"
 #include "base/Log.h"
+#include "connect/FeatNet.h"
 #include "feature/FeatTract.h"
 #include "hmm/LabelItemIterator.h"
 #include "hmm/LabelMap.h"
@@ -189,8 +190,8 @@ bool EngineAcoustic::isForTheseModels(const DbUserProfile& record) {
     if (record.hasOwnProperty(kAdaptedModels)) {
         return record.hasInt(kAdaptedModels) && record.getInt(kAdaptedModels) == getFingerprint();
     }
-    // Profiles without the number are older than this stage.
-    return !dynamicCast<FeatTract>(getFeature());
+    // Profiles without the number are older than these stages.
+    return !dynamicCast<FeatTract>(getFeature()) && !dynamicCast<FeatNet>(getFeature());
 }
 
 bool EngineAcoustic::hasVoice(const DbUserProfile& record, const char* key) {
@@ -472,9 +473,12 @@ void EngineAcoustic::adaptByMap(MixGaussMap* model) {
                     << saturate<int>(minCount_) << " accuFrameN=" << saturate<int>(accuFrameN_)
                     << "( accumulator says: " << frameNOf(*model->getAccus()) << " frames )  ...\n";
     progress_->setRange(0, 50);
-    const auto weight = static_cast<double>(mapWeight_);
-    model->mapEst(static_cast<double>(0.1f), static_cast<double>(0.00001f), weight,
-                  static_cast<double>(mapWeight_ * 5.0f), weight, progress_.get());
+    // Only means move. With variances and weights of their own, the words that a speaker has said
+    // fit so much better that his others are refused or taken for them, and more so each week.
+    // Where likelihoods count in part, as behind a network, variances would even undo that.
+    constexpr double kKept = -1;
+    model->mapEst(static_cast<double>(0.1f), static_cast<double>(0.00001f),
+                  static_cast<double>(mapWeight_), kKept, kKept, progress_.get());
     progress_->setPercentDone(50);
     progress_->setRange(50, 100);
     recomputeGaussSelector(model, progress_.get());
