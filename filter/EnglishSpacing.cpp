@@ -47,6 +47,7 @@ EnglishSpacing::Blank EnglishSpacing::check(std::wstring_view left, std::wstring
     }
     const bool isFraction = right.size() > 1 && first == L'.' && isDigit(right[1]);
     if (isFraction) return isDigit(last) ? Blank::No : Blank::Yes;
+    // Also behind marks that have a blank after them: "(the door)." and "50 %."
     if (isOneOf(first, L"!),.:;?]}：”»…™")) return Blank::No;
 
     if (isApostrophe(last)) {
