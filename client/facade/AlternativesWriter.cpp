@@ -94,7 +94,7 @@ AlternativesWriter::Outcome AlternativesWriter::writeSlot() {
     return Again;
 }
 
-/// Where the slot lacks the token of the best path. Returns its place.
+/// Adds the token of the best path, as the last one if all places are taken. Returns its place.
 std::size_t AlternativesWriter::addHead(std::vector<Entry>& entries) const {
     if (entries.size() < kMaxEntries) {
         entries.push_back(token_);

@@ -253,7 +253,7 @@ bool AudioFile::close() {
     return done;
 }
 
-/// After a refusal.
+/// Closes a file whose sound was refused.
 void AudioFile::abandon() {
     speex_ = nullptr;
     std::fclose(std::exchange(file_, nullptr));

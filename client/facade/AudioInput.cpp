@@ -416,7 +416,7 @@ int AudioInput::feedDataPause(bool cancel, bool blocking) {
     return 1;
 }
 
-/// Whatever fails: else the host could never begin anew.
+/// Ends the feeding whatever fails: else the host could never begin anew.
 void AudioInput::endFeeding() {
     if (useSegmenter_) {
         endSegmenting();

@@ -48,7 +48,7 @@ public:
 
 private:
     AudioState audio() const { return state_.queue.getAudioState(); }
-    /// Nothing on the recorder's own thread, which can't wait for its own end.
+    /// Returns at once on the recorder's own thread, which can't wait for its own end.
     void waitForRecorderEnd();
     /// Null, or why no sound can begin just now.
     const char* whyBusy() const;
@@ -59,7 +59,7 @@ private:
     void restart(ISegmenter& segmenter);
     /// Ends the last utterance, and warns if there was none.
     void endSegmenting();
-    /// When something was, that the segmenter reports. Wraps after 25 days.
+    /// A time that the segmenter reports, as the host counts. Wraps after 25 days.
     int toSoundTime(int segmenterTimeMs) const {
         return static_cast<int>(static_cast<unsigned>(segmenterTimeMs) +
                                 static_cast<unsigned>(segmenterTime_) +
@@ -67,10 +67,10 @@ private:
     }
     /// Has the segmenter begin, or says why it finds nothing.
     void startSegmenting();
-    /// Says once a recording that its speech is too loud or too quiet.
+    /// Warns of speech that is too loud or too quiet, once for each recording.
     void reportLevel();
     void openLog();
-    /// Says once a feeding that all will be misheard.
+    /// Warns of Speex data at another rate, which would be misheard, once for each feeding.
     void checkSpeexRate();
     void endFeeding();
     /// Does something for the recorder's thread, which no exception may leave.
@@ -111,13 +111,13 @@ private:
     Devices& devices_;
     UtterancePreparation& preparation_;
     std::atomic<int> closerN_{0};        ///< Changed with the API mutex.
-    std::atomic<bool> endsSoon_{false};  ///< This recording.
+    std::atomic<bool> endsSoon_{false};  ///< The recording is to end by itself.
     std::atomic<bool> autoPause_{false};
     std::atomic<int> offsetTime_{0};
-    std::atomic<int> segmenterTime_{0};  ///< When it began to count anew, within this sound.
+    std::atomic<int> segmenterTime_{0};  ///< Where in this sound it began to count anew.
     std::atomic<int> lastErrorCode_{0};
     std::atomic<int> recorderErrorCode_{0};  ///< Of this recording.
-    std::atomic<bool> hasUtterance_{false};  ///< This sound, by the segmenter's thread.
+    std::atomic<bool> hasUtterance_{false};  ///< The segmenter has found one in this sound.
 
     // Of the thread that delivers sound; set before it begins.
     int samplesPerSec_ = 16000;
@@ -132,7 +132,8 @@ private:
     bool isLossReported_ = false;
     bool isRateReported_ = false;
     FedAudio fed_;
-    const char* feedRefusal_ = nullptr;  ///< Logged once: hosts may go on feeding for days.
+    const char* feedRefusal_ =
+        nullptr;  ///< Why data is lost. Logged once: hosts may feed for days.
 };
 
 }  // namespace ORV

@@ -129,7 +129,7 @@ AudioLogName::AudioLogName(const AudioLogTarget& target, int samplesPerSec, cons
     }
 }
 
-/// What was claimed and never written goes again.
+/// Removes the files that were claimed and never written.
 void AudioLogName::release() {
     for (const std::string& name : claimed_) {
         struct stat status;

@@ -151,7 +151,7 @@ bool AudioLogs::openSegmented() {
     return false;
 }
 
-/// What was read of the utterance and not written yet.
+/// Writes what was read of the utterance and not written yet.
 bool AudioLogs::writeSegmented(QEL::SampleStreamLogger& utterance) {
     const int end = static_cast<int>(utterance.getCurrentEndTimeInSamples());
     if (end <= segmentedCount_) return true;

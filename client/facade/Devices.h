@@ -51,21 +51,21 @@ public:
     int setSegmenterType(const char* type);
     const std::string& getSegmenterType() const { return segmenterType_; }
     int setSegmenterProperties(const char* text);
-    /// To what a server takes, until its link ends or the host sets another maximum.
+    /// Limits their length to what a server takes, until its link ends or the host sets another.
     void limitUtterances(int ms);
-    /// Those of the segmenter, with what it will take when its sound has ended.
+    /// Also has the properties that the segmenter will only take when its sound has ended.
     std::string getSegmenterProperties();
     int updateSegmenterProperties(const void* data, int byteCount);
 
 private:
     bool isBusy() const { return state_.queue.getAudioState() != AudioState::Off; }
-    /// Null also for one whose type is no longer the chosen one.
+    /// The segmenter, unless the host has chosen another type since it was made.
     std::shared_ptr<ISegmenter> getLastingSegmenter() const;
     void addProperties(const std::string& text);
     /// Gives the segmenter what waits for it, unless it is at work.
     void updateSegmenter();
     void update(ISegmenter& segmenter);
-    /// Warns of those that the segmenter doesn't take.
+    /// Gives it the properties that wait, and warns of those that it doesn't take.
     void giveWaiting(ISegmenter& segmenter);
 
     FacadeState& state_;
@@ -86,7 +86,8 @@ private:
 
     mutable std::mutex mutex_;  ///< Guards these pointers.
     std::shared_ptr<IRecorder> recorder_;
-    /// Their threads may still be telling the host of their end, or have been the last to use them.
+    /// Those that were replaced: their threads may still be telling the host of their end, or have
+    /// been the last to use them.
     std::vector<IRecorder*> unusedRecorders_;
     std::shared_ptr<ISegmenter> segmenter_;
 };

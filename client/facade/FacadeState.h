@@ -30,7 +30,7 @@ struct FacadeState {
     /// Reports and refuses an operation that would wait for the thread that calls it, or for one
     /// that there isn't.
     bool refuse(const char* operation) const;
-    /// In a copy of the process, which `fork` and `daemon` make without the threads.
+    /// Whether this is a copy of the process, which `fork` and `daemon` make without the threads.
     bool hasLostThreads() const { return multiThread && getpid() != process_; }
     /// Whether anybody will read what an utterance holds.
     bool isAudioUsed() const {
@@ -45,7 +45,7 @@ struct FacadeState {
 
     /// Ends the utterance that is being recognised. Without a result the host has heard it already.
     void finishUtterance(const Utterance& utterance, const std::optional<HostEvent>& result);
-    /// Of a text with its kind in front.
+    /// The event for a result text, which has its kind in front.
     static HostEvent resultEvent(const QEL::String& text);
     /// With the API mutex.
     void updateResultFilter() { resultFilter.update(fromHost(filterProperties.c_str())); }

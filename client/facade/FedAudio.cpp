@@ -56,7 +56,7 @@ const char* FedAudio::convert(const char* data, int byteCount, Piece& piece) {
     return nullptr;
 }
 
-/// The only one that counts.
+/// Drops the second channel, which nobody hears.
 void FedAudio::keepFirstChannel() {
     for (std::size_t i = 1; 2 * i < samples_.size(); ++i) samples_[i] = samples_[2 * i];
     samples_.resize(samples_.size() / 2);

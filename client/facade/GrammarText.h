@@ -16,7 +16,7 @@ public:
     static GrammarText read(const QEL::String& path);
 
     const QEL::String& text() const { return text_; }
-    /// Also reads the text anew, as the next one does.
+    /// Each call begins at the start of the text.
     QEL::Ref<QEL::IReader> reader() const;
     /// As UTF-8. The header of an ABNF grammar then declares no other encoding, which its reader
     /// would believe.

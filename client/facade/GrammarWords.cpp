@@ -36,7 +36,7 @@ Ref<IReader> linesWithWords(const String& text) {
     return StringReader::construct(line);
 }
 
-/// The units are more than the sounds: those that its own words have.
+/// The sounds that the dictionary's own words have. The units hold more than these.
 std::string soundsOf(const DictionaryBase& words, AbstractInstMap* units) {
     std::set<unsigned short> used;
     for (int d = 0; d < words.getBaseEntryN(); ++d) {

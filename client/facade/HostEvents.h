@@ -31,7 +31,7 @@ public:
     CallMark(const CallMark&) = delete;
     CallMark& operator=(const CallMark&) = delete;
 
-    /// Inside a callback on any other thread this is `Recognition`.
+    /// What the calling thread does. Inside a callback on a thread without a mark: `Recognition`.
     static Role roleOf(const void* owner);
     static bool hasRole(const void* owner, Role role);
     static bool inCallback(const void* owner);
@@ -55,9 +55,9 @@ public:
 
     /// What the calling thread is doing for the facade.
     CallMark::Role getRole() const { return CallMark::roleOf(owner_); }
-    /// False also inside a callback on another thread.
+    /// Not inside a callback on another thread, though `getRole` says so there.
     bool isOnRecognitionThread() const { return CallMark::hasRole(owner_, CallMark::Recognition); }
-    /// Whom the marks of the facade's threads name.
+    /// The facade, as the marks of its threads name it.
     const void* getOwner() const { return owner_; }
 
     /// Returns whether this is the first callback.
@@ -89,7 +89,7 @@ private:
     std::optional<HostEvent> pop();
     enum class Kind { Any, NoNews };
     bool hasNoted(Kind kind);
-    /// What waits now, with the callback's mutex.
+    /// Calls the host with what waits now. With the callback's mutex.
     void runNoted();
     void run(const HostEvent& event);
 

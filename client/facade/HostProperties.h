@@ -20,7 +20,7 @@ public:
 
 private:
     bool set(const QEL::String& name, const QEL::String& value);
-    /// Empty ends it.
+    /// Begins a trace in the directory; an empty name ends it.
     void setTracePath(const QEL::String& directory);
 
     FacadeState& state_;

@@ -20,7 +20,7 @@ public:
 
     /// Loads and enables a list besides what is enabled. 0 when nothing of it can be heard.
     int enableList(const QEL::String& list);
-    /// Whether that would read files.
+    /// Whether `enableList` would read files.
     bool needsFiles(const QEL::String& list);
     /// One that is loaded already is only read again to reload it, or when it was broken.
     int load(const QEL::String& source, bool reload);
@@ -31,7 +31,7 @@ public:
     /// The names, separated by '|', as far as the buffer goes.
     int list(char* buffer, int size) const;
 
-    /// Which grammars are enabled decides whether their context listens.
+    /// Has the context of the grammars listen when one of them is enabled.
     void updateActivity();
     /// Whether the context takes all that is enabled.
     bool canActivate();

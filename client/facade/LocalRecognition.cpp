@@ -92,7 +92,7 @@ private:
     float smoothedRate_ = 0.0f;
 };
 
-/// How long the search for an utterance may take.
+/// Ends the search of an utterance that takes longer than the host allows.
 class LocalRecognition::TimeLimits {
 public:
     TimeLimits(const RecognitionSettings& s, const MessageLog& log) : settings_(s), log_(log) {}
@@ -304,7 +304,7 @@ bool LocalRecognition::resultAccepted(const Job& job, IRecognizerContext* contex
     return true;
 }
 
-/// Whoever speaks is recognised by the words that are sure.
+/// Keeps the words that are sure, by which the speaker recognizer tells who speaks.
 void LocalRecognition::keepForSpeakers(const Job& job, IRecognizerContext* context) {
     const std::lock_guard api(state_.apiMutex);
     if (!state_.voices.isLoaded() || !job.audio.samples) return;
@@ -334,7 +334,7 @@ void LocalRecognition::resultRejected(const Job& job, const IRecognizerContext* 
     addLogName();
 }
 
-/// The last field of a result tells where its sound is.
+/// Adds the last field of a result, which tells where its sound is.
 void LocalRecognition::addLogName() {
     const std::string name = state_.logs.getSegmentedAudioLogFileName();
     if (name.empty()) return;
@@ -421,7 +421,7 @@ void LocalRecognition::finish(const std::shared_ptr<Utterance>& utterance, bool 
     state_.finishUtterance(*utterance, event);
 }
 
-/// Without the kind and the blank at its beginning.
+/// The result as the host gets it: without the kind and the blank at its beginning.
 std::string LocalRecognition::textOf(const StringBuffer& result) {
     return toHost(String(result).substring(2));
 }

@@ -181,7 +181,7 @@ void ProfileWords::disable(const String& form, const Target& target) const {
     if (forms.size() == 0) target.dictation->removeWord(form);
 }
 
-/// As the host sees it.
+/// The written form as the host sees it.
 String ProfileWords::shownForm(const String& written) const {
     const int end = keepAttribute_ ? -1 : written.lastIndexOf('\\');
     return end > 0 ? written.substring(0, end) : written;

@@ -25,9 +25,9 @@ private:
     bool refuseSecondRecognizer() const;
     bool take(LoadedRecognizer& loaded, const QEL::String& directory);
     void allocateDevices();
-    /// Those that its maker chose become the host's.
+    /// Makes the settings that the recognizer brings along those of the host.
     void takeSettings() const;
-    /// With all that was applied to it.
+    /// Lets go of the recognizer, and of the notes on what was applied to it.
     void forget();
 
     FacadeState& state_;

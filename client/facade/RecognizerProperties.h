@@ -10,8 +10,8 @@ namespace ORV {
 /// Answers what the descriptor of a recognizer says. Callers hold the API mutex.
 class RecognizerProperties {
 public:
-    /// Of the recognizer in a file, or without one of the loaded recognizer. Null when there is no
-    /// such property; valid until the next call.
+    /// A property of the recognizer in the file, or without a file name of the loaded one. Null
+    /// when there is no such property; valid until the next call.
     const char* get(const char* name, const char* fileName, const LoadedRecognizer& loaded,
                     const MessageLog& log);
 

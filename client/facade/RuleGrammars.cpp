@@ -160,7 +160,7 @@ int RuleGrammars::execute(const Command& command) {
     return 0;
 }
 
-/// Names what it begins, for the report of a failure.
+/// `failure` gets the beginning of the line that reports it, should the command fail.
 int RuleGrammars::execute_(const Command& command, std::string& failure) {
     const std::string name = toHost(command.name);
     const bool enabled = command.kind == Command::Enable;

@@ -41,12 +41,12 @@ private:
         QEL::String rule{""};
     };
 
-    /// Runs it now, behind those that wait, or keeps it.
+    /// Runs the command now, behind those that wait, or keeps it.
     int give(Command command, When when);
     int execute(const Command& command);
     int execute_(const Command& command, std::string& failure);
     int setAll(const QEL::String& list);
-    /// What can't be heard, unless it was told before.
+    /// Tells the log what can't be heard, unless it was told before.
     void reportSilence();
 
     const MessageLog& log_;

@@ -99,7 +99,7 @@ std::optional<String> ServerRecognition::findResult(const Job& job, Results whic
     return makeText(job, *result);
 }
 
-/// The server answers cancelled utterances as well.
+/// Also waits after a cancel, since the server answers cancelled utterances as well.
 String ServerRecognition::waitForResult(Job& job, bool isCancelled) {
     ServerConnection& connection = *job.session.connection;
     int reasonLookN = 0;

@@ -31,7 +31,7 @@ public:
     void catchUp();
     /// Brings the recognizer up to date for the utterance that begins.
     void prepareUtterance();
-    /// The same when only the speaker recognizer hears it.
+    /// Makes the changes that wait, for an utterance that only the speaker recognizer hears.
     void prepareSpeaker();
     ProfileTarget getTarget() const;
     /// What the speaker recognizer is to listen to, and for whom.
@@ -46,13 +46,13 @@ private:
         std::optional<QEL::String> words;
     };
 
-    /// Reads them from the profile again if the host sees them in another form now.
+    /// Reads the words from the profile again if the host is to see them in another form.
     void updateWords();
     int applyWords(const QEL::String& words);
     void makeChanges();
     int give(Command command);
     int run(Command command);
-    /// Another speaker brings other words, and ends the test of the one before.
+    /// After a change: another speaker brings other words, and ends the test of the one before.
     int takeOver(UserProfiles::Change change);
 
     FacadeState& state_;

@@ -25,7 +25,7 @@ namespace {
 
 constexpr const char* kNoResults = "ERROR: can't verify profile [can't get verification results]";
 
-/// Of what was heard so far: nobody waits for more.
+/// Reads what was heard so far: nobody waits for more.
 Ref<SampleStreamFromLogger> readerOf(SampleStreamLogger& utterance) {
     return utterance.extractSamples(0, static_cast<int>(utterance.getCurrentEndTimeInSamples()));
 }
@@ -40,7 +40,7 @@ public:
           out_(out) {}
 
     long long getStartTime() const { return reader_->getStartTime(); }
-    /// Of a time in milliseconds, in steps of ten.
+    /// How many samples there are in a time, in steps of ten milliseconds.
     long long samplesIn(long long ms) const { return samplesPerStep_ * (ms / 10); }
     /// What was passed already and what lies behind the end is left out.
     void take(long long from, long long to) {

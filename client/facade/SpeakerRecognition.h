@@ -52,7 +52,7 @@ public:
     /// A row for each value, with a column for each profile.
     int classifyProfiles(int profileN, const char* const* names, int* valueN, float* values,
                          const Task& task);
-    /// The profile in use has changed.
+    /// Ends the test of the profile in use, which has changed.
     void endVerification();
 
     /// A time range of the utterance, in milliseconds.

@@ -12,7 +12,6 @@
 
 #include "base/Exception.h"
 #include "base/FileSystem.h"
-#include "client/facade/HostAnswer.h"
 #include "client/facade/HostText.h"
 #include "client/link/OrvDsrcTools.h"
 #include "recognition/AdaptationProperties.h"
@@ -116,7 +115,7 @@ void UserProfiles::requestProfileId(const char* id) {
 }
 
 const char* UserProfiles::getProfileId() {
-    idAnswer_ = cutHostText(toHost(requestedId_), 63);
+    idAnswer_ = cutUtf8(toHost(requestedId_), 63);
     return idAnswer_.c_str();
 }
 
@@ -164,7 +163,7 @@ void UserProfiles::handOver(const IUserProfile* profile, const Target& target) {
     }
 }
 
-/// After a failure: what is heard and learnt from now on belongs to nobody.
+/// Lets go of the profile after a failure: what is heard and learnt from now on is nobody's.
 void UserProfiles::dropProfile(const Target& target) {
     profile_ = nullptr;
     isSet_ = false;

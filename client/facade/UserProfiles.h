@@ -47,7 +47,7 @@ public:
     Change setProfile_(const QEL::String& id, const Target& target);
     Change resetProfile_(const Target& target);
     int saveProfile_(const Target& target);
-    /// That of the recognizer, or without one the one in use. May be null.
+    /// The recognizer's profile, or without a recognizer the one in use. May be null.
     QEL::Ref<QEL::IUserProfile> findProfile(const Target& target) const;
     QEL::IUserProfile* getProfile() const { return profile_.get(); }
     /// Throws when there is no store.

@@ -16,16 +16,19 @@ public:
                          Devices& devices)
         : state_(state), grammars_(grammars), speakerChanges_(speakerChanges), devices_(devices) {}
 
-    // For the utterance that begins, with the API mutex.
+    // For the utterance that begins. With the API mutex.
+
+    /// Brings the recognizer up to date.
     void prepare();
-    /// When only the speaker recognizer hears it.
+    /// Brings the speaker up to date, when only the speaker recognizer hears the utterance.
     void prepareSpeaker() { speakerChanges_.prepareSpeaker(); }
 
     // Between utterances.
-    /// Saves the next one time.
+
+    /// Does beforehand what the next utterance would have to wait for.
     void prepareAhead();
-    /// What the host saved during an utterance. The next one may never come: something is unloaded,
-    /// or the power fails.
+    /// Writes the profiles that the host saved during an utterance. The next one may never come:
+    /// something is unloaded, or the power fails.
     void savePostponed() noexcept;
 
     // With the API mutex.
@@ -33,7 +36,7 @@ public:
     SessionSettings describeSession();
 
 private:
-    /// Gives the recognizer those of the host.
+    /// Gives the recognizer the host's settings.
     void applySettings() const;
 
     FacadeState& state_;
