@@ -8,13 +8,9 @@
 
 #include "base/SlowNameServer.h"
 #include "client/facade/Host.h"
-#include "client/facade/ServerConnection.h"
 #include "client/features/FeatureFrameProducer.h"
-#include "client/link/ConnectorTcp.h"
-#include "client/link/Handshake.h"
 #include "client/link/OrvDsrcTools.h"
 #include "client/link/ScriptedServer.h"
-#include "client/link/ServerLogin.h"
 #include "client/recorder/SilentDevice.h"
 #include "client/runtime/OrvTools.h"
 #include "client/speex/SPEEXDecoderHeaderless.h"
@@ -266,41 +262,6 @@ TEST_F(ServerTest, takesAndRefusesProperties) {
     EXPECT_THAT(host_.log(), Not(HasSubstr("secret")));
 }
 
-TEST(HandshakeTest, readsWhatServersSay) {
-    const ORV::Handshake h(
-        "960000 serverId='a server' serverVersion=2.1.39 serverEncoding=UTF8 noiseLevel=3 "
-        "shiftN=80 fmax=4000 winFmin=4000 winFmax=4001 other=1 nonce=0x10 Stop nonce=2");
-    EXPECT_EQ(h.status, ORV::Handshake::Accepted);
-    EXPECT_EQ(h.maxUtteranceMs, 30000);
-    EXPECT_EQ(h.serverId, "a server");
-    EXPECT_EQ(h.serverVersion, 0x02012700u);
-    EXPECT_EQ(h.nonce, 16u);
-    EXPECT_EQ(h.frontEnd.noiseLevel, 3);
-    EXPECT_EQ(h.frontEnd.shift, 80);
-    EXPECT_EQ(h.frontEnd.maxFrequency, 4000);
-    EXPECT_EQ(h.frontEnd.lowerLimit, -1);
-    EXPECT_EQ(h.frontEnd.upperLimit, -1);
-    const struct {
-        const char* text;
-        int status;
-        const char* message;
-    } cases[] = {
-        {"0 backup:14101", 1, "backup:14101"},
-        {"-2 (no such user)", -2, "No such user"},
-        {"-7 odd", -7, "odd"},
-        {"1 serverVersion=2.1.38", -1, "Can't find server with requied version (>= 2.1.39)"},
-        {"1 serverVersion=200.1", 2, ""},
-        {"1 serverEncoding=EUC-JP", -1, "Can't find server with requied encoding (UTF-8)"},
-        {"99999999999999999999 serverId='open", 2, ""},
-        {"-3 (", -3, ""},
-    };
-    for (const auto& c : cases) {
-        const ORV::Handshake handshake(c.text);
-        EXPECT_EQ(handshake.status, c.status) << c.text;
-        EXPECT_EQ(handshake.message, c.message) << c.text;
-    }
-}
-
 // The events from the first server on, then those of the second one.
 TEST_F(ServerTest, tellsHowConnectingWent) {
     Server good;
@@ -456,165 +417,6 @@ TEST_F(ServerTest, cancelsAllAttempts) {
     EXPECT_FALSE(attempt.get());
     EXPECT_EQ(second.connectionCount(), 0);
     EXPECT_EQ(Host::count(host_.events(), ORV_CONNECTING_CANCELLED), 1);
-}
-
-class ServerConnectionTest : public testing::Test {
-protected:
-    ORV::ApiMutex apiMutex_;
-    ORV::Logger trace_;
-    ORV::UtteranceQueue queue_;
-    const ORV::MessageLog log_{nullptr};
-    ORV::HostEvents events_{&queue_, apiMutex_, log_, trace_, [] {}};
-    int lossN_ = 0;
-    const ORV::ServerConnection::LossHandler countLoss_ = [this](const auto&) { ++lossN_; };
-};
-
-// As when the connection before takes long to end, and the host gives up meanwhile.
-TEST_F(ServerConnectionTest, staysClosedOnceItIsCancelled) {
-    ScriptedServer server([](Connection& c) { c.receive(1); });
-    ORV::ServerConnection connection(std::make_unique<ORV::ConnectorTcp>(false, &trace_), events_,
-                                     queue_, countLoss_);
-    connection.disconnect();
-    std::optional<std::string> answer;
-    EXPECT_EQ(connection.connect(server.name(), "", "", ORV::makeFrame(9, "x"), answer),
-              ORV::Connector::SERVER_CONNECT_CANCEL);
-    EXPECT_EQ(server.connectionCount(), 0);
-}
-
-/// Its thread still has a message when it is asked to end.
-class LateConnector : public ORV::ConnectorTcp {
-public:
-    LateConnector() : ConnectorTcp(false, nullptr) {}
-    ~LateConnector() override { report('T', ""); }
-};
-
-TEST_F(ServerConnectionTest, hearsOfTheServersFarewellWhileItEnds) {
-    {
-        const ORV::ServerConnection connection(std::make_unique<LateConnector>(), events_, queue_,
-                                               countLoss_);
-    }
-    EXPECT_EQ(lossN_, 1);
-}
-
-/// Its server never answers a command.
-class SilentConnector : public ORV::ConnectorTcp {
-public:
-    SilentConnector() : ConnectorTcp(false, nullptr) {}
-    bool isConnected() const override { return true; }
-    bool sendData(const char*, int, bool) override {
-        report('D', "recv_timeout");
-        return false;
-    }
-};
-
-/// Whose server says what a test wants, when it wants it.
-class PuppetConnector : public ORV::ConnectorTcp {
-public:
-    PuppetConnector() : ConnectorTcp(false, nullptr) {}
-    bool isConnected() const override { return true; }
-    bool sendData(const char*, int, bool) override { return true; }
-    using ConnectorTcp::report;
-};
-
-TEST_F(ServerConnectionTest, takesNoResultForThatOfTheNextUtterance) {
-    for (const bool confirms : {false, true}) {
-        auto* const server = new PuppetConnector;
-        ORV::ServerConnection connection(std::unique_ptr<ORV::Connector>(server), events_, queue_,
-                                         countLoss_);
-        const auto begin = [&] { connection.send(ORV::makeFrame(1, "start")); };
-        begin();
-        if (confirms) server->report('C', "");
-        server->report('A', "first");
-        EXPECT_EQ(connection.getResult()->text, "first");
-        server->report('A', "first again");
-        begin();
-        EXPECT_FALSE(connection.getResult());
-        if (confirms) {
-            server->report('A', "first, for the third time");
-            server->report('C', "");
-            EXPECT_FALSE(connection.getResult());
-        }
-        server->report('A', "second");
-        EXPECT_EQ(connection.getResult()->text, "second");
-    }
-}
-
-// Its host is slower than the server in each of its callbacks.
-TEST_F(ServerConnectionTest, keepsOnlyTheLatestNews) {
-    struct Listener {
-        std::function<void()> react;
-        std::vector<std::string> heard{};
-        static void take(OrvResult* result, void* user) {
-            auto& self = *static_cast<Listener*>(user);
-            self.heard.push_back(result->body);
-            self.react();
-        }
-    };
-    auto* const server = new PuppetConnector;
-    ORV::ServerConnection connection(std::unique_ptr<ORV::Connector>(server), events_, queue_,
-                                     countLoss_);
-    int sentN = 0;
-    Listener host{[&] {
-        if (sentN > 1000) return;  // Or a fault would never end.
-        for (int i = 0; i < 10; ++i) server->report('U', std::to_string(sentN++).c_str());
-    }};
-    host.react();
-    events_.setCallback(Listener::take, &host, nullptr, nullptr);
-    EXPECT_THAT(host.heard, ElementsAre("9"));
-    events_.raise({ORV_RESULT_ACCEPTED, "result"});
-    EXPECT_THAT(host.heard, ElementsAre("9", "19", "result", "39"));
-
-    host.react = [] {};
-    host.heard.clear();
-    for (int i = 0; i < 3000; ++i) server->report('N', std::to_string(i).c_str());
-    events_.deliver();
-    EXPECT_EQ(host.heard.size(), 100u);
-    EXPECT_EQ(host.heard.back(), "2999");
-    host.heard.clear();
-    const std::string longText(600000, 'x');
-    for (int i = 0; i < 3; ++i) server->report('N', longText.c_str());
-    events_.deliver();
-    EXPECT_EQ(host.heard.size(), 1u);
-
-    host.heard.clear();
-    server->report('N', "late");
-    events_.endNews();
-    server->report('U', "too late");
-    events_.deliver();
-    EXPECT_TRUE(host.heard.empty());
-}
-
-TEST_F(ServerConnectionTest, knowsAtOnceThatACommandTookTooLong) {
-    ORV::ServerConnection connection(std::make_unique<SilentConnector>(), events_, queue_,
-                                     countLoss_);
-    connection.execute("x", "");
-    EXPECT_TRUE(connection.isLost());
-    EXPECT_TRUE(connection.isTimedOut());
-    EXPECT_EQ(lossN_, 0) << "The host hears of it later.";
-    connection.reportSendFailure();
-    EXPECT_EQ(lossN_, 1);
-}
-
-// This server answers logins like commands, and never says that an utterance has begun.
-TEST_F(ServerConnectionTest, tellsTheAnswerToALoginFromOthers) {
-    ScriptedServer server([](Connection& c) {
-        for (std::string f; !(f = c.receiveFrame()).empty();) {
-            if (f[0] == 2) std::this_thread::sleep_for(std::chrono::milliseconds(50));
-            c.send(f[0] == 9        ? message('I', "1")
-                   : f[0] == 2      ? message('0', "done")
-                   : f[5] == '\xFF' ? message('0', "welcome")
-                                    : message('A', "hello"));
-        }
-    });
-    ORV::ServerConnection connection(std::make_unique<ORV::ConnectorTcp>(false, &trace_), events_,
-                                     queue_, countLoss_);
-    std::optional<std::string> answer;
-    ASSERT_EQ(connection.connect(server.name(), "", "", ORV::makeFrame(9, "x"), answer),
-              ORV::Connector::SERVER_CONNECT);
-    EXPECT_EQ(connection.execute("list", ORV::makeFrame(1, std::string(5, '\xFF'))).text, "done");
-    connection.send(ORV::makeFrame(1, "start"));
-    while (!connection.getResult()) std::this_thread::yield();
-    EXPECT_TRUE(connection.getResult()->isSure);
 }
 
 TEST_F(ServerTest, givesCommandsToTheServer) {

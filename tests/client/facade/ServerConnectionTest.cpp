@@ -1,0 +1,181 @@
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <memory>
+#include <optional>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "client/facade/ServerConnection.h"
+#include "client/link/ConnectorTcp.h"
+#include "client/link/ScriptedServer.h"
+#include "client/link/ServerLogin.h"
+
+namespace {
+
+using ORV::message;
+using ORV::ScriptedServer;
+using testing::ElementsAre;
+using Connection = ScriptedServer::Connection;
+
+class ServerConnectionTest : public testing::Test {
+protected:
+    ORV::ApiMutex apiMutex_;
+    ORV::Logger trace_;
+    ORV::UtteranceQueue queue_;
+    const ORV::MessageLog log_{nullptr};
+    ORV::HostEvents events_{&queue_, apiMutex_, log_, trace_, [] {}};
+    int lossN_ = 0;
+    const ORV::ServerConnection::LossHandler countLoss_ = [this](const auto&) { ++lossN_; };
+};
+
+// As when the connection before takes long to end, and the host gives up meanwhile.
+TEST_F(ServerConnectionTest, staysClosedOnceItIsCancelled) {
+    ScriptedServer server([](Connection& c) { c.receive(1); });
+    ORV::ServerConnection connection(std::make_unique<ORV::ConnectorTcp>(false, &trace_), events_,
+                                     queue_, countLoss_);
+    connection.disconnect();
+    std::optional<std::string> answer;
+    EXPECT_EQ(connection.connect(server.name(), "", "", ORV::makeFrame(9, "x"), answer),
+              ORV::Connector::SERVER_CONNECT_CANCEL);
+    EXPECT_EQ(server.connectionCount(), 0);
+}
+
+/// Its thread still has a message when it is asked to end.
+class LateConnector : public ORV::ConnectorTcp {
+public:
+    LateConnector() : ConnectorTcp(false, nullptr) {}
+    ~LateConnector() override { report('T', ""); }
+};
+
+TEST_F(ServerConnectionTest, hearsOfTheServersFarewellWhileItEnds) {
+    {
+        const ORV::ServerConnection connection(std::make_unique<LateConnector>(), events_, queue_,
+                                               countLoss_);
+    }
+    EXPECT_EQ(lossN_, 1);
+}
+
+/// Its server never answers a command.
+class SilentConnector : public ORV::ConnectorTcp {
+public:
+    SilentConnector() : ConnectorTcp(false, nullptr) {}
+    bool isConnected() const override { return true; }
+    bool sendData(const char*, int, bool) override {
+        report('D', "recv_timeout");
+        return false;
+    }
+};
+
+/// Whose server says what a test wants, when it wants it.
+class PuppetConnector : public ORV::ConnectorTcp {
+public:
+    PuppetConnector() : ConnectorTcp(false, nullptr) {}
+    bool isConnected() const override { return true; }
+    bool sendData(const char*, int, bool) override { return true; }
+    using ConnectorTcp::report;
+};
+
+TEST_F(ServerConnectionTest, takesNoResultForThatOfTheNextUtterance) {
+    for (const bool confirms : {false, true}) {
+        auto* const server = new PuppetConnector;
+        ORV::ServerConnection connection(std::unique_ptr<ORV::Connector>(server), events_, queue_,
+                                         countLoss_);
+        const auto begin = [&] { connection.send(ORV::makeFrame(1, "start")); };
+        begin();
+        if (confirms) server->report('C', "");
+        server->report('A', "first");
+        EXPECT_EQ(connection.getResult()->text, "first");
+        server->report('A', "first again");
+        begin();
+        EXPECT_FALSE(connection.getResult());
+        if (confirms) {
+            server->report('A', "first, for the third time");
+            server->report('C', "");
+            EXPECT_FALSE(connection.getResult());
+        }
+        server->report('A', "second");
+        EXPECT_EQ(connection.getResult()->text, "second");
+    }
+}
+
+// Its host is slower than the server in each of its callbacks.
+TEST_F(ServerConnectionTest, keepsOnlyTheLatestNews) {
+    struct Listener {
+        std::function<void()> react;
+        std::vector<std::string> heard{};
+        static void take(OrvResult* result, void* user) {
+            auto& self = *static_cast<Listener*>(user);
+            self.heard.push_back(result->body);
+            self.react();
+        }
+    };
+    auto* const server = new PuppetConnector;
+    ORV::ServerConnection connection(std::unique_ptr<ORV::Connector>(server), events_, queue_,
+                                     countLoss_);
+    int sentN = 0;
+    Listener host{[&] {
+        if (sentN > 1000) return;  // Or a fault would never end.
+        for (int i = 0; i < 10; ++i) server->report('U', std::to_string(sentN++).c_str());
+    }};
+    host.react();
+    events_.setCallback(Listener::take, &host, nullptr, nullptr);
+    EXPECT_THAT(host.heard, ElementsAre("9"));
+    events_.raise({ORV_RESULT_ACCEPTED, "result"});
+    EXPECT_THAT(host.heard, ElementsAre("9", "19", "result", "39"));
+
+    host.react = [] {};
+    host.heard.clear();
+    for (int i = 0; i < 3000; ++i) server->report('N', std::to_string(i).c_str());
+    events_.deliver();
+    EXPECT_EQ(host.heard.size(), 100u);
+    EXPECT_EQ(host.heard.back(), "2999");
+    host.heard.clear();
+    const std::string longText(600000, 'x');
+    for (int i = 0; i < 3; ++i) server->report('N', longText.c_str());
+    events_.deliver();
+    EXPECT_EQ(host.heard.size(), 1u);
+
+    host.heard.clear();
+    server->report('N', "late");
+    events_.endNews();
+    server->report('U', "too late");
+    events_.deliver();
+    EXPECT_TRUE(host.heard.empty());
+}
+
+TEST_F(ServerConnectionTest, knowsAtOnceThatACommandTookTooLong) {
+    ORV::ServerConnection connection(std::make_unique<SilentConnector>(), events_, queue_,
+                                     countLoss_);
+    connection.execute("x", "");
+    EXPECT_TRUE(connection.isLost());
+    EXPECT_TRUE(connection.isTimedOut());
+    EXPECT_EQ(lossN_, 0) << "The host hears of it later.";
+    connection.reportSendFailure();
+    EXPECT_EQ(lossN_, 1);
+}
+
+// This server answers logins like commands, and never says that an utterance has begun.
+TEST_F(ServerConnectionTest, tellsTheAnswerToALoginFromOthers) {
+    ScriptedServer server([](Connection& c) {
+        for (std::string f; !(f = c.receiveFrame()).empty();) {
+            if (f[0] == 2) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            c.send(f[0] == 9        ? message('I', "1")
+                   : f[0] == 2      ? message('0', "done")
+                   : f[5] == '\xFF' ? message('0', "welcome")
+                                    : message('A', "hello"));
+        }
+    });
+    ORV::ServerConnection connection(std::make_unique<ORV::ConnectorTcp>(false, &trace_), events_,
+                                     queue_, countLoss_);
+    std::optional<std::string> answer;
+    ASSERT_EQ(connection.connect(server.name(), "", "", ORV::makeFrame(9, "x"), answer),
+              ORV::Connector::SERVER_CONNECT);
+    EXPECT_EQ(connection.execute("list", ORV::makeFrame(1, std::string(5, '\xFF'))).text, "done");
+    connection.send(ORV::makeFrame(1, "start"));
+    while (!connection.getResult()) std::this_thread::yield();
+    EXPECT_TRUE(connection.getResult()->isSure);
+}
+
+}  // namespace
