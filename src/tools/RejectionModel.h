@@ -6,6 +6,17 @@
 
 namespace QEL {
 
+/// What rejection models that know noise are, too.
+class NoiseJudge {
+public:
+    /// What the frame that was just scored costs at least if nobody says what is asked for: as
+    /// noise, or in other sounds. `WORSTSCORE` when that is not known.
+    virtual ModelScore noiseCost(const ScoreCache& cache) const = 0;
+
+protected:
+    ~NoiseJudge() = default;
+};
+
 /// Judges how sure a result is. Sees every frame that its context decodes. This one knows nothing.
 class RejectionModel : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/tools/RejectionModel", RefObject)
@@ -33,9 +44,12 @@ public:
     /// Writes a confidence into each word of the result's hypothesis and returns that of the whole.
     virtual float acceptHypo(ResultContainer*, ModelScore) { return 0.5001f; }
     virtual void write(ObjectOutputStream*) const {}
-    /// What the frame that was just scored costs at least if nobody says what is asked for: as
-    /// noise, or in other sounds. `WORSTSCORE` when that is not known.
-    virtual ModelScore noiseCost(const ScoreCache&) const { return WORSTSCORE; }
+    /// What a `NoiseJudge` says, or `WORSTSCORE`. Not virtual: that would move the operations of
+    /// `IConfidenceGraphGenerator`, which hosts call by their places.
+    ModelScore noiseCost(const ScoreCache& cache) const {
+        const auto* judge = dynamic_cast<const NoiseJudge*>(this);
+        return judge ? judge->noiseCost(cache) : WORSTSCORE;
+    }
 };
 
 }  // namespace QEL

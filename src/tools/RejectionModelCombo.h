@@ -5,7 +5,7 @@
 namespace QEL {
 
 /// Mixes the confidences of two models.
-class RejectionModelCombo : public RejectionModel {
+class RejectionModelCombo : public RejectionModel, public NoiseJudge {
     QEL_OBJECT("com/velmorantigrix/tessaron/tools/RejectionModelCombo", RejectionModel)
 
 public:

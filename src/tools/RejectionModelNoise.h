@@ -6,7 +6,7 @@ namespace QEL {
 
 /// Judges words as another model does, but trusts none in an utterance that a model of noise fits
 /// about as well.
-class RejectionModelNoise : public AcousticRejectionModel {
+class RejectionModelNoise : public AcousticRejectionModel, public NoiseJudge {
     QEL_OBJECT("com/velmorantigrix/tessaron/tools/RejectionModelNoise", RejectionModel)
 
 public:

@@ -6,7 +6,7 @@ namespace QEL {
 
 /// Judges words by how much worse they fit than the best row of any phones and pauses, which has to
 /// stay with each phone for a while. What was said in place of the words fits such a row better.
-class RejectionModelPhoneLoop : public AcousticRejectionModel {
+class RejectionModelPhoneLoop : public AcousticRejectionModel, public NoiseJudge {
     QEL_OBJECT("com/velmorantigrix/tessaron/tools/RejectionModelPhoneLoop", RejectionModel)
 
 public:

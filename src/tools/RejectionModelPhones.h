@@ -7,7 +7,7 @@ namespace QEL {
 
 /// Judges words by how probable their phones are, beside all others, in the frames that belong to
 /// them. A network's last layer tells that.
-class RejectionModelPhones : public AcousticRejectionModel {
+class RejectionModelPhones : public AcousticRejectionModel, public NoiseJudge {
     QEL_OBJECT("com/velmorantigrix/tessaron/tools/RejectionModelPhones", RejectionModel)
 
 public:

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <cstring>
+
 #include "base/CharSetProvider.h"
 #include "base/InputStreamReader.h"
 #include "base/MessageOf.h"
@@ -36,6 +38,23 @@ Ref<CnfNet> twoSlots(Dict* dict) {
     add({word(sample::kOne, 0.997f, 0, 36), CnfNetArc::makeEmpty(0.003f, 0, 36)});
     add({word(sample::kTwo, 0.5f, 37, 80), word(sample::kThree, 0.5f, 38, 80)});
     return net;
+}
+
+/// The place of a virtual operation among those of its class.
+template <class Operation>
+std::ptrdiff_t placeOf(Operation operation) {
+    std::ptrdiff_t parts[2];
+    static_assert(sizeof parts == sizeof operation);
+    std::memcpy(parts, &operation, sizeof parts);
+    return parts[0] / std::ptrdiff_t{sizeof(void*)};
+}
+
+// Hosts that were built with older headers call them by their places.
+TEST(IConfidenceGraphGenerator, keepsThePlacesOfItsOperations) {
+    const std::ptrdiff_t last = placeOf(&RejectionModel::write);
+    EXPECT_EQ(placeOf(&IConfidenceGraphGenerator::createGraph), last + 1);
+    EXPECT_EQ(placeOf(&IConfidenceGraphGenerator::setRecognizerContextConfig), last + 2);
+    EXPECT_EQ(placeOf(&IConfidenceGraphGenerator::setDictExt), last + 3);
 }
 
 TEST(ConfidenceGraphIterator, showsSlotsAsAChain) {
