@@ -109,6 +109,14 @@ private:
         bool exists() const { return arc != DecoderNode::kNone; }
     };
 
+    /// The words before the end of the last hypothesis, the first one first. The next one mostly
+    /// has another end only, and an utterance can last for hours.
+    struct Trace {
+        Array<Backtrace> words;
+        Array<int> itemNs;  // Up to each word.
+        Ref<Hypo> hypo;
+    };
+
     /// What a word and the punctuation behind it cost, and the state between them.
     struct WordCost {
         ModelScore word;
@@ -156,6 +164,9 @@ private:
                                                             : autoPunctTokens_[node.autoPunctIndex];
     }
     WordCost costOf(const DecoderNode& from, const DecoderArc& arc, const DecoderNode& to) const;
+    void traceTo(Backtrace word) const;
+    /// Up to its last word.
+    long long totalOfTrace() const;
     /// `before` is the total up to the word.
     void addHypoToken(Hypo* hypo, const Backtrace& word, long long before) const;
 
@@ -183,6 +194,7 @@ private:
     Array<unsigned long long> followedStates_;
     Array<Followed> followed_;     // A row for each of these.
     Array<int> fastMatchOfClass_;  // The slot by the class of a word's first sound.
+    mutable Trace trace_;
 };
 
 }  // namespace QEL

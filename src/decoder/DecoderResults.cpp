@@ -144,17 +144,50 @@ void Decoder::addHypoToken(Hypo* hypo, const Backtrace& word, long long before) 
               cost.state, ModelScore(1), false);
 }
 
+/// Leaves off where it meets a word of the last trace: what lies before that is the same.
+void Decoder::traceTo(Backtrace word) const {
+    Array<Backtrace> added;  // The last one first.
+    int keptN = trace_.words.size();
+    const auto isKnown = [&] {
+        while (keptN > 0 && trace_.words[keptN - 1].frame > word.frame) --keptN;
+        if (keptN == 0) return false;
+        const Backtrace& known = trace_.words[keptN - 1];
+        return known.node == word.node && known.arc == word.arc &&
+               known.token.word == word.token.word && known.token.score == word.token.score;
+    };
+    while (word.exists() && !isKnown()) {
+        added.pushBack(word);
+        word = predecessor(word.token.index(), firstClassOf(entryOf(word)));
+    }
+    if (!word.exists()) keptN = 0;
+
+    if (!trace_.hypo) trace_.hypo = new Hypo(dict_.get());
+    Array<HypoItem>& items = trace_.hypo->items;
+    items.resize(keptN > 0 ? trace_.itemNs[keptN - 1] : 0);
+    trace_.words.resize(keptN);
+    trace_.itemNs.resize(keptN);
+    // A word may bring its punctuation.
+    for (int i = added.size(); i > 0 && items.size() < Hypo::kMaxWordN - 1; --i) {
+        addHypoToken(trace_.hypo.get(), added[i - 1], totalOfTrace());
+        trace_.itemNs.pushBack(items.size());
+        trace_.words.pushBack(added[i - 1]);
+    }
+}
+
+long long Decoder::totalOfTrace() const {
+    return trace_.words.empty() ? 0 : totalAt(trace_.words.back().frame, trace_.words.back().score);
+}
+
 Ref<Hypo> Decoder::hypo(ModelScore weight, int frameN) const {
     const Ref<Hypo> hypo(new Hypo(dict_.get()));
     const Backtrace end = findBestFinalArc(weight, frameN);
     if (!end.exists()) return hypo;
-    const Array<Backtrace> words = wordsUpTo(end);
-    hypo->startState = startOf(words.back()).state;
-    long long before = 0;
-    for (int i = words.size() - 1; i >= 0; --i) {
-        addHypoToken(hypo.get(), words[i], before);
-        before = totalAt(words[i].frame, words[i].score);
-    }
+    traceTo(predecessor(end.token.index(), firstClassOf(entryOf(end))));
+    const Array<HypoItem>& before = trace_.hypo->items;
+    hypo->items.ensureCapacity(static_cast<std::size_t>(before.size()) + 2);
+    std::copy(before.begin(), before.end(), hypo->items.extend_(before.size()));
+    if (before.size() < Hypo::kMaxWordN - 1) addHypoToken(hypo.get(), end, totalOfTrace());
+    hypo->startState = startOf(trace_.words.empty() ? end : trace_.words[0]).state;
     hypo->finalCost = weigh(trellisTree_->lmWeight, fsm_->cost(lattice_.nodes[end.node].state));
     hypo->endsInLastFrame = end.frame == frameIndex_;
     return hypo;

@@ -90,17 +90,25 @@ Ref<Hypo> GrammarDecoder::hypo(ModelScore weight, int) const {
     hypo->finalCost = weigh(fsmWeight_, searchedFsm_->cost(word->state()));
     hypo->endsInLastFrame = word->frame + 1 == frameIndex_;
     TrellisToken exit = getOverflowToken(word, InstIndexNULL);
+    Array<HypoItem> items;  // From the last word to the first.
     while (!word->isStart()) {
         const GramDecBacktraceLink* before = linkBefore(exit);
         const TrellisToken entry = getOverflowToken(before, firstUnitOf(*word));
         const ModelScore cost = wordCost(*before, *word);
-        hypo->put(word->dictX, isFillerDictX(word->dictX), before->frame + 1, word->frame,
-                  acousticScore(*before, entry, *word, exit, cost), cost, word->state(),
-                  ModelScore(1), false);
+        items.pushBack({.word = word->dictX,
+                        .isFiller = isFillerDictX(word->dictX),
+                        .from = before->frame + 1,
+                        .to = word->frame,
+                        .score = acousticScore(*before, entry, *word, exit, cost),
+                        .cost = cost,
+                        .toState = word->state()});
         word = before;
         exit = entry;
     }
     hypo->startState = word->state();
+    for (int i = items.size(); i > 0 && hypo->items.size() < Hypo::kMaxWordN; --i) {
+        hypo->items.pushBack(items[i - 1]);
+    }
     return hypo;
 }
 

@@ -25,7 +25,7 @@ String HypoItem::toString() const {
 unsigned short Hypo::put(int word, bool isFiller, int from, int to, ModelScore score,
                          ModelScore cost, unsigned long long toState, ModelScore confidence,
                          bool isAutoPunct) {
-    if (items.size() >= 0xFFFF) QEL_THROW(IndexOutOfBoundsException, "Hypo: too many words");
+    if (items.size() >= kMaxWordN) QEL_THROW(IndexOutOfBoundsException, "Hypo: too many words");
     HypoItem* place = std::lower_bound(items.begin(), items.end(), std::tuple(from, to),
                                        [](const HypoItem& item, const std::tuple<int, int>& key) {
                                            return std::tuple(item.from, item.to) < key;
@@ -113,7 +113,7 @@ void Hypo::read(ObjectInputStream* in, int version) {
     IndexMapper<int> words;
     words.assign(entries);
     const int n = in->readCount();
-    if (n > 0xFFFF) QEL_THROW(IOException, "Hypo: too many words");
+    if (n > kMaxWordN) QEL_THROW(IOException, "Hypo: too many words");
     for (int i = 0; i < n; ++i) {
         HypoItem item;
         item.word = words.readInt(in);

@@ -28,6 +28,9 @@ class Hypo : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/lattice/Hypo", RefObject)
 
 public:
+    /// What its iterators can count. A longer result is cut off there.
+    static constexpr int kMaxWordN = 0xFFFF;
+
     explicit Hypo(Dict* dict) : dict_(dict) {}
     static Ref<Hypo> readAndConstruct(ObjectInputStream* in, Dict* dict);
     static void registerClassForDeserialization() { registerReader<Hypo>(); }

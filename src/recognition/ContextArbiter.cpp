@@ -70,19 +70,17 @@ ActiveDecoder* ContextArbiter::findFallenBehind(Array<ActiveDecoder>& decoders, 
 
 long long ContextArbiter::getArbiterSilencePadding(int from, int to) const {
     if (from > to) return 0;
-    const int n = silenceScores_.size();
+    const int n = silenceSums_.size();
     QEL_ASSERT_AS(0 <= from && from < n, "0<=from && from<(Int)silenceScoresForArbiter_.size()");
     QEL_ASSERT_AS(0 <= to && to < n, "0<=to && to <(Int)silenceScoresForArbiter_.size()");
-    long long sum = 0;
-    for (int t = from; t <= to; ++t) sum += silenceScores_[t].raw();
-    return sum;
+    return silenceSums_[to] - (from > 0 ? silenceSums_[from - 1] : 0);
 }
 
 bool ContextArbiter::isSilence(const Hypo& hypo, int firstFrame) const {
     // A path through silence costs a little more than silence does by itself. In a long pause that
     // adds up to more than what words gain.
     constexpr ModelScore kMostOfPauses(60);
-    if (silenceScores_.empty()) return false;
+    if (silenceSums_.empty()) return false;
     const auto silenceOf = [&](int from, int to) {
         return getArbiterSilencePadding(firstFrame + from, firstFrame + to);
     };
@@ -116,7 +114,7 @@ void ContextArbiter::arbiter(Array<ActiveDecoder>& decoders, ModelScore beam) co
         ends.pushBack(last + d.revivalFrameX_);
         maxEnd = std::max(maxEnd, ends.back());
     }
-    maxEnd = std::min(maxEnd, silenceScores_.size() - 1);
+    maxEnd = std::min(maxEnd, silenceSums_.size() - 1);
     for (int i = 0; i < decoders.size(); ++i) {
         ActiveDecoder& d = decoders[i];
         if (ends[i] < maxEnd) {

@@ -22,9 +22,12 @@ struct ActiveDecoder {
 /// others is charged with silence.
 class ContextArbiter {
 public:
-    void beginUtterance() { silenceScores_.resize(0); }
-    void addFrame(ModelScore silenceScore) { silenceScores_.pushBack(silenceScore); }
-    int getFrameN() const { return silenceScores_.size(); }
+    void beginUtterance() { silenceSums_.resize(0); }
+    void addFrame(ModelScore silenceScore) {
+        silenceSums_.pushBack((silenceSums_.empty() ? 0 : silenceSums_.back()) +
+                              silenceScore.raw());
+    }
+    int getFrameN() const { return silenceSums_.size(); }
 
     /// Whether a hypothesis that began in the frame has words, but silence fits as well.
     bool isSilence(const Hypo& hypo, int firstFrame) const;
@@ -36,7 +39,7 @@ public:
     long long getArbiterSilencePadding(int from, int to) const;
 
 private:
-    Array<ModelScore> silenceScores_;  // By frame of the utterance.
+    Array<long long> silenceSums_;  // Up to each frame of the utterance.
 };
 
 }  // namespace QEL

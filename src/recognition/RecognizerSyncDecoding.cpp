@@ -415,7 +415,6 @@ bool RecognizerSync::checkDecoders() {
 }
 
 void RecognizerSync::revivePrunedContexts(int fillerFrameN) {
-    const ModelScore leaderScore = activeDecoders_[0].decoder_->getAcousticPortionOfBestScore();
     for (int i = 0; i < prunedContexts_.size();) {
         const Ref<RecognizerContext> context = prunedContexts_[i];
         const int revivalFrameN = context->getRevivalFrameN();
@@ -434,6 +433,7 @@ void RecognizerSync::revivePrunedContexts(int fillerFrameN) {
         prunedContexts_.removeElement(prunedContexts_.begin() + i);
         const Ref<DecoderBase> decoder = context->getDecoder();
         if (!decoder) continue;
+        const ModelScore leaderScore = activeDecoders_[0].decoder_->getAcousticPortionOfBestScore();
         activeDecoders_.pushBack(ActiveDecoder{.decoder_ = decoder,
                                                .context_ = context,
                                                .place_ = activeDecoders_.size(),

@@ -174,6 +174,30 @@ void checkScores(const SearchTask& task, const Lattice& lattice) {
     });
 }
 
+TEST(Decoder, findsTheSameWhoeverAskedBefore) {
+    std::mt19937 random(12);
+    for (int round = 0; round < 100; ++round) {
+        SearchTask task(random);
+        task.frameN = 60;
+        const Ref<TrellisTree> tree = makeTree(task);
+        const auto hear = [&](bool asksOften) {
+            const Ref<Decoder> decoder = makeDecoder(task, tree);
+            decoder->cleanUpN = 2;
+            const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(task.world.map.get(), 1));
+            int t = 0;
+            decodeFrames(*decoder, cache.get(), task.frameN, [&] {
+                if (asksOften && t > 0) decoder->hypo(ModelScore(t % 2), t % 7 == 0 ? t / 2 : -1);
+                ++t;
+            });
+            return decoder->hypo(ModelScore(0), -1);
+        };
+        const Ref<Hypo> asked = hear(true);
+        const Ref<Hypo> alone = hear(false);
+        ASSERT_EQ(asked->toString(), alone->toString()) << round;
+        ASSERT_EQ(asked->startState, alone->startState);
+    }
+}
+
 TEST(Decoder, makesLattices) {
     std::mt19937 random(13);
     int wordN = 0;
