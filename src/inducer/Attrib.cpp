@@ -54,9 +54,10 @@ Ref<AttribClass> AttribClass::newInstance(const String& name, AttribMap* map) {
 // name, values, default
 Ref<AttribClass> AttribClass::readAndConstruct(ObjectInputStream* in) {
     const Ref<AttribClass> attrib(new AttribClass(in->readString()));
+    IndexSet<int, String> known;
     for (int n = in->readCount(); n > 0; --n) {
         const String value = in->readString();
-        if (attrib->getValue(value) != AttribValueNULL) continue;
+        if (known.put(value) < attrib->valueNames_.size()) continue;
         if (attrib->valueNames_.size() == AttribValueNULL) {
             QEL_THROW(IOException, "AttribClass: too many values");
         }
