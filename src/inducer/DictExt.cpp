@@ -34,9 +34,22 @@ Array<String> DictExt::getInternalForms(const IWord* word) const {
     const String written = word->getWrittenForm();
     const String spoken = word->getSpokenForm();
     Array<int> entries;
+    // Spellings are compared by their numbers: there may be many thousand forms.
+    const auto wordOf = [&](const String& form) {
+        return form.isNull() ? VOCABINDEXNULL : dict_->vocab->getIndex(form);
+    };
+    const unsigned int writtenWord = wordOf(written);
+    const unsigned int spokenWord = wordOf(spoken);
+    const auto isForm = [&](const String& wanted, unsigned int wantedWord, const String& own,
+                            int d) {
+        if (wanted.isNull()) return true;
+        return own.isNull() ? wantedWord == dict_->getVocabIndex(d) : wanted == own;
+    };
+    const Forms none;
     const auto addIfItFits = [&](int d) {
-        if ((written.isNull() || written == getWrittenForm(d)) &&
-            (spoken.isNull() || spoken == getSpokenForm(d))) {
+        const Forms& forms = d < items_.size() ? items_[d] : none;
+        if (isForm(written, writtenWord, forms.written, d) &&
+            isForm(spoken, spokenWord, forms.spoken, d)) {
             entries.pushBack(d);
         }
     };
@@ -48,7 +61,7 @@ Array<String> DictExt::getInternalForms(const IWord* word) const {
             if (hasForms(d)) addIfItFits(d);
         }
         // All others go by their spelling, which the vocabulary finds at once.
-        const unsigned int word = dict_->vocab->getIndex(written.isNull() ? spoken : written);
+        const unsigned int word = written.isNull() ? spokenWord : writtenWord;
         for (int d = dict_->getDictIndex(word); d != INDEXNULL; d = dict_->getVariant(d)) {
             if (!hasForms(d)) addIfItFits(d);
         }
