@@ -120,7 +120,8 @@ void GaussAccuPool::split(const Vector<unsigned short>& flags, unsigned int n) {
     if (size + extra > capacity) incrCapacity(shortfall(size + extra, capacity));
     int src = size - 1;
     add(static_cast<int>(extra));
-    for (int dst = size - 1; src >= 0; --src) {
+    // All before the first marked one stay where they are.
+    for (int dst = size - 1; dst > src; --src) {
         if (flags[src] == 0) {
             copyGauss(dst--, *this, src);
             continue;

@@ -167,7 +167,8 @@ void GaussPoolMean::split_(const Vector<unsigned short>& flags, unsigned int n, 
     add(static_cast<int>(std::min<long long>(extra, INT_MAX)));
     Random random;
     Vector<float> mean;
-    for (int dst = size_ - 1; src >= 0; --src) {
+    // All before the first marked one stay where they are.
+    for (int dst = size_ - 1; dst > src; --src) {
         if (flags[src] == 0) {
             copySlot(dst--, *this, src);
             continue;
