@@ -29,6 +29,8 @@ public:
 
     /// An item that must not be met.
     void exclude(int x) { isSeen_[x] = true; }
+    /// An item that may be met again.
+    void allow(int x) { isSeen_[x] = false; }
 
     template <class Enter, class Leave>
     void run(int x, Enter enter, Leave leave) {
@@ -268,8 +270,20 @@ void HnnTree::updateTops() {
         if (!node) return;
         for (const int child : node->childA) isChild[child] = true;
     });
+    // One for all, since there may be thousands.
+    Walk fromTop(map_.values());
+    Array<int> met;
     map_.forEach([&](int i) {
-        if (!isChild[i] && nodeOf(map_.valueAt(i))) updateDFS(i, 0, 0);
+        if (isChild[i] || !nodeOf(map_.valueAt(i))) return;
+        met.resize(0);
+        fromTop.run(
+            i,
+            [&](int x, int parentX, int position, int depth) {
+                met.pushBack(x);
+                updateItem(x, parentX, position, depth, 0);
+            },
+            [](int) {});
+        for (const int x : met) fromTop.allow(x);
     });
 }
 
@@ -277,19 +291,22 @@ void HnnTree::update(int x) { updateDFS(x, getItem(x)->depth, getItem(x)->direct
 
 void HnnTree::updateDFS(int x, short depth, long long direct) {
     walk(x, [&](int i, int parentX, int position, int below) {
-        HnnItem* item = map_.valueAt(i).get();
-        if (depth + below > kMaxDepth) {
-            QEL_THROW(IllegalArgumentException, "HnnTree: too many levels");
-        }
-        item->depth = static_cast<short>(depth + below);
-        item->direct = direct;
-        if (parentX == INDEXNULL) return;
-        const HnnItem* parent = map_.valueAt(parentX).get();
-        const int shift = childBits_ * parent->depth;
-        const auto code = static_cast<unsigned long long>(position);
-        item->direct = static_cast<long long>(static_cast<unsigned long long>(parent->direct) +
-                                              (shift < 64 ? code << shift : 0));
+        updateItem(i, parentX, position, depth + below, direct);
     });
+}
+
+/// `direct` is for an item without parent.
+void HnnTree::updateItem(int x, int parentX, int position, int depth, long long direct) {
+    HnnItem* item = map_.valueAt(x).get();
+    if (depth > kMaxDepth) QEL_THROW(IllegalArgumentException, "HnnTree: too many levels");
+    item->depth = static_cast<short>(depth);
+    item->direct = direct;
+    if (parentX == INDEXNULL) return;
+    const HnnItem* parent = map_.valueAt(parentX).get();
+    const int shift = childBits_ * parent->depth;
+    const auto code = static_cast<unsigned long long>(position);
+    item->direct = static_cast<long long>(static_cast<unsigned long long>(parent->direct) +
+                                          (shift < 64 ? code << shift : 0));
 }
 
 String HnnTree::trace(const String& name) {

@@ -188,6 +188,7 @@ private:
     void forEachNode(int x, F f) const;
     int requireRoot() const;
     void updateTops();
+    void updateItem(int x, int parentX, int position, int depth, long long direct);
 
     int enter(HnnItem* item);
     Ref<HnnNode> addNode(const String& name, const Array<String>& childNames, Source source);
