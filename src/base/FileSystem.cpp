@@ -234,6 +234,13 @@ bool FileSystem::isDirectory(const String& path) {
     return ::stat(osPath(path).c_str(), &status) == 0 && S_ISDIR(status.st_mode);
 }
 
+bool FileSystem::isSame(const String& a, const String& b) {
+    struct stat first {};
+    struct stat second {};
+    return ::stat(osPath(a).c_str(), &first) == 0 && ::stat(osPath(b).c_str(), &second) == 0 &&
+           first.st_dev == second.st_dev && first.st_ino == second.st_ino;
+}
+
 void FileSystem::mkdir(const String& path, bool pathIsFile) {
     const std::string whole = normalized(path);
     std::vector<String> prefixes;  // From the shortest to the longest.

@@ -22,6 +22,8 @@ public:
 
     static bool exist(const String& path);
     static bool isDirectory(const String& path);
+    /// Whether both paths lead to the same file or directory, be it by links.
+    static bool isSame(const String& a, const String& b);
     /// Creates the missing directories, without the last component when the path is that of a file.
     static void mkdir(const String& path, bool pathIsFile);
     static bool rmdir(const String& path);

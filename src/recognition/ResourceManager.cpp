@@ -62,6 +62,20 @@ String ResourceManager::getKeyFromFileName(const String& fileName) const {
 
 // --- Index
 
+/// Whether a directory is one of those above it, by a link.
+bool ResourceManager::leadsBackUp(const String& relativeDir) const {
+    const std::string path = relativeDir.utf8();
+    for (std::size_t end = path.size(); end != std::string::npos && end > 0;) {
+        end = path.rfind('/', end - 1);
+        const std::string above = end == std::string::npos ? "" : path.substr(0, end);
+        if (FileSystem::isSame(resolvedBasePath_ + above.c_str(),
+                               resolvedBasePath_ + relativeDir)) {
+            return true;
+        }
+    }
+    return false;
+}
+
 void ResourceManager::listFilesRec(const String& relativeDir, Array<String>& out) const {
     const String prefix =
         relativeDir.isNull() || !*relativeDir.utf8() ? String("") : relativeDir + "/";
@@ -70,7 +84,8 @@ void ResourceManager::listFilesRec(const String& relativeDir, Array<String>& out
         const String relative = prefix + name;
         if (name.endsWith(".tn") || name.endsWith(".tn.gz")) {
             out.pushBack(relative);
-        } else if (FileSystem::isDirectory(resolvedBasePath_ + relative)) {
+        } else if (FileSystem::isDirectory(resolvedBasePath_ + relative) &&
+                   !leadsBackUp(relative)) {
             listFilesRec(relative, out);
         }
     }

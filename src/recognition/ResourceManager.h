@@ -33,6 +33,7 @@ public:
 
 private:
     explicit ResourceManager(const String& basePath);
+    bool leadsBackUp(const String& relativeDir) const;
 
     bool isRefreshed_ = false;
     String resolvedBasePath_;

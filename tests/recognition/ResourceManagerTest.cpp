@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "base/Log.h"
 #include "base/MessageOf.h"
 #include "base/StreamBytes.h"
@@ -58,6 +60,9 @@ TEST_F(ResourceManagerTest, keysNameFilesBelowTheDirectory) {
     EXPECT_EQ(dir.read("b/my#Amodel.tn").substr(0, 4), std::string("OO\0\x38", 4));
     // The index is only renewed when somebody asks.
     EXPECT_EQ(list(), Keys());
+    // Links that lead back up hold nothing more.
+    std::filesystem::create_directory_symlink("..", dir / "b/up");
+    std::filesystem::create_directory_symlink(".", dir / "b/here");
     manager->refresh();
     EXPECT_EQ(list(), (Keys{"a", "b.my model"}));
     EXPECT_EQ(list("note"), (Keys{"b.my model"}));
