@@ -191,7 +191,8 @@ void ResultFilter::translate_EnglishTranslation_2(IResult* result) {
                 result->setWrittenForm(t, 0, text.getText());
                 end = t;
             }
-            // Nothing ends where only dropped tokens stood since the last break.
+            // No sentence ends where at most dropped tokens stood since the last break, as after
+            // "new paragraph" said twice.
             const int seen = lastSeen(end);
             if (seen >= 0 && !isBlank(result->getWrittenForm(seen, 0))) {
                 end = endSentence(result, seen, end, isQuestion);

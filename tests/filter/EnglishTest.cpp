@@ -60,6 +60,8 @@ TEST(English, writesSentences) {
         {L";Language=en", L"hello|%period%|how|are|you", L"Hello.   How are you?"},
         {L"pre;Language=en", L"hello|%next-line%|world", L"Hello|__|world|."},
         {L"pre;Language=en", L"hello|%new-paragraph%|world", L"Hello|.|___|World|."},
+        {L"pre;Language=en", L"%new-paragraph%|%new-paragraph%|a", L"___|___|A|."},
+        {L";Language=en", L"a|%period%|%new-paragraph%|%new-paragraph%|b", L"A.      B."},
         {L"pre;Language=en", L"when|%colon%|now", L"When|：|now|?"},
         {L"pre;Language=en", L"%period%", L"."},
         {L"pre;Language=en", L"whatever|who's|there who", L"Whatever|who's|there who|."},
