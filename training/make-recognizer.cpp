@@ -183,7 +183,7 @@ Ref<HmmMap> makeHmmMap(const training::Lexicon& lexicon, const ContextTrees& tre
 
 /// What `teach-judge` found out, or something to begin with.
 RejectionModelPhones::Weights readWeights(const std::string& path) {
-    RejectionModelPhones::Weights w{4, 1.5f, 0.5f, -1, -1, -0.3f};
+    RejectionModelPhones::Weights w{10, 2, 0.6f, -1.5f, -1.5f, -0.5f};
     if (path.empty()) return w;
     std::ifstream in(path);
     if (!(in >> w.bias >> w.phones >> w.states >> w.brevity >> w.haste >> w.speech)) {
