@@ -506,9 +506,7 @@ Ref<HnnNode> HnnTree::addNode(const String& name, const Array<String>& childName
     const int childN = node->childA.size();
     HnnPredictor* predictor = predictors_ ? predictors_->find(name) : nullptr;
     const bool fits = !predictor || predictor->getUsableClassN() >= childN;
-    if (source == Source::Stream) {
-        if (!fits) QEL_THROW(IOException, "HnnTree: the predictor of " + name + " is too small");
-    } else {
+    if (source == Source::Editing) {
         // The reader looks once at the whole tree.
         Walk walk(map_.values());
         if (const int replaced = map_.getIndex(name); replaced != INDEXNULL) {
@@ -518,11 +516,13 @@ Ref<HnnNode> HnnTree::addNode(const String& name, const Array<String>& childName
             walk.run(
                 child, [](int, int, int, int) {}, [](int) {});
         }
-        if (!fits) {
-            *Log::getInfo() << "WARNING: The predictor of " + name + " has too few classes\n";
-        }
     }
-    if (fits) node->predictor = predictor;
+    // Also in a stored tree: when levels were merged, a node may have the name of an older one.
+    if (fits) {
+        node->predictor = predictor;
+    } else {
+        *Log::getInfo() << "WARNING: The predictor of " + name + " has too few classes\n";
+    }
     const int x = enter(node.get());
     raiseChildBits(childN);
     if (source == Source::Editing) update(x);
