@@ -152,7 +152,8 @@ void Decoder::traceTo(Backtrace word) const {
         while (keptN > 0 && trace_.words[keptN - 1].frame > word.frame) --keptN;
         if (keptN == 0) return false;
         const Backtrace& known = trace_.words[keptN - 1];
-        return known.node == word.node && known.arc == word.arc &&
+        // Clean-ups give the numbers of nodes and arcs to those of later frames.
+        return known.frame == word.frame && known.node == word.node && known.arc == word.arc &&
                known.token.word == word.token.word && known.token.score == word.token.score;
     };
     while (word.exists() && !isKnown()) {
