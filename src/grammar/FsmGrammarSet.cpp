@@ -13,8 +13,6 @@ namespace QEL {
 namespace {
 
 constexpr unsigned int kNoToken = 0xFFFFFFFF;
-/// Rules that need no word can call each other in more ways than any memory holds.
-constexpr int kMaxWalk = 1 << 21;
 /// Of the search for a path, whose records take ten times as much.
 constexpr int kMaxRecords = 1 << 19;
 /// Room that is kept for the next state. The start of a large grammar needs far more than others.
@@ -38,12 +36,6 @@ struct Member {
 };
 unsigned long long stateOf(const Member& member) { return member.state; }
 unsigned long long stateOf(unsigned long long state) { return state; }
-
-/// Forbidden parts must not add up to a sum that wraps into the best cost of all.
-constexpr ModelScore add(ModelScore a, ModelScore b) {
-    const std::int64_t sum = std::int64_t{a.raw()} + b.raw();
-    return sum < WORSTSCORE.raw() ? ModelScore::fromRaw(static_cast<int>(sum)) : WORSTSCORE;
-}
 
 /// Whether no part of it is forbidden.
 bool isOpen(const FsmCfgArc& arc) { return arc.cost < WORSTSCORE; }
@@ -77,210 +69,12 @@ String FsmStateIndexBundle::toString() const {
     return text;
 }
 
-/// Follows the moves that read no word. Rules call each other without end, so the open ones stand
-/// on a stack of their own.
-class FsmGrammarSet::Walk {
-public:
-    explicit Walk(const FsmGrammarSet& fsm) : fsm_(fsm), rules_(*fsm.rules_) {}
-
-    enum class Claim {
-        First,    ///< Who comes to a place first goes on from there.
-        Cheapest  ///< So does who comes at a lower cost, until all have taken too long.
-    };
-
-    /// Forgets where the last walks have been.
-    void begin(Claim claim = Claim::First) {
-        claim_ = claim;
-        claimedCount_ = 0;
-        if (++generation_ == 0 || visited_.size() > kSpareN) {
-            visited_.removeAllElements();
-            generation_ = 1;
-        }
-        visitedCount_ = 0;
-    }
-    /// How many places the last walk visited, once.
-    int takeVisitedCount() { return std::exchange(visitedCount_, 0); }
-    /// Appends the arcs of the words that can come next.
-    void findArcs(const Place& from, ModelScore cost, Array<FsmCfgArc>& arcs) {
-        start(from, cost);
-        while (!frames_.empty()) {
-            if (!step(&arcs)) continue;
-            const Frame ended = frames_.takeBack();
-            if (ended.context == 0 || ended.best >= WORSTSCORE) continue;
-            const Context& context = fsm_.contextAt(ended.context);
-            enter({context.caller, context.back}, ended.best);
-        }
-    }
-    /// What it costs to reach the end of the rule.
-    ModelScore computeCost(const Place& from) {
-        ModelScore result = WORSTSCORE;
-        start(from, ModelScore::fromRaw(0));
-        while (!frames_.empty()) {
-            if (!step(nullptr)) continue;
-            result = frames_.takeBack().best;
-            while (!frames_.empty() && !resume(frames_.back(), result)) result = WORSTSCORE;
-        }
-        return result;
-    }
-
-private:
-    /// One call of a rule. While the cost of a called rule is being computed, `callCost` is what
-    /// led there; then, with `returning`, what both have cost.
-    struct Frame {
-        unsigned long long context;
-        unsigned int ruleStart;
-        RuleArcs arcs;
-        ModelScore cost;  ///< Of the way to the present node.
-        ModelScore best;  ///< Of the ways to the end so far.
-        int pendingBase;
-        ModelScore callCost;
-        unsigned int behindCall;
-        bool returning;
-
-        void arrive(RuleNodeIndex node, ModelScore wayCost) {
-            arcs.restart(node);
-            cost = wayCost;
-            if (arcs.ruleData->isEnd(node)) best = min(best, cost);
-        }
-    };
-    struct Pending {
-        RuleNodeIndex node;
-        ModelScore cost;
-    };
-    struct Visit {
-        unsigned long long position = 0;
-        std::uint32_t generation = 0;
-        ModelScore cost{0};
-    };
-
-    void start(const Place& from, ModelScore cost) {
-        frames_.resize(0);
-        pending_.resize(0);
-        enter(from, cost);
-    }
-
-    /// False when the place was there before. A way that is forbidden does not hide another one.
-    bool claim(const Place& p, ModelScore cost) {
-        if (2 * visitedCount_ >= visited_.size()) growVisited();
-        const unsigned long long position = fsm_.positionOf(p);
-        Visit& visit = visited_[slotOf(position)];
-        const bool isKnown = visit.generation == generation_;
-        const ModelScore limit = claim_ == Claim::First ? WORSTSCORE : visit.cost;
-        if (isKnown && (cost >= limit || visit.cost < limit)) return false;
-        visit = {position, generation_, cost};
-        visitedCount_ += !isKnown;
-        if (claim_ == Claim::Cheapest) return ++claimedCount_ <= kMaxWalk;
-        if (visitedCount_ > kMaxWalk) throwOverflow();
-        return true;
-    }
-    int slotOf(unsigned long long position) const {
-        const auto mask = static_cast<std::uint32_t>(visited_.size()) - 1;
-        auto i = static_cast<std::uint32_t>(position * 0x9E3779B97F4A7C15 >> 32) & mask;
-        while (visited_[i].generation == generation_ && visited_[i].position != position) {
-            i = (i + 1) & mask;
-        }
-        return static_cast<int>(i);
-    }
-    void growVisited() {
-        Array<Visit> old(std::max(64u, 2u * unsigned(visited_.size())), Visit{});
-        visited_.swap(old);
-        for (const Visit& visit : old) {
-            if (visit.generation == generation_) visited_[slotOf(visit.position)] = visit;
-        }
-    }
-
-    bool enter(const Place& p, ModelScore cost) {
-        if (!claim(p, cost)) return false;
-        const unsigned int rule = rules_.getRuleIndex(p.state);
-        const RuleData* data = rules_.ruleData[rule].get();
-        Frame frame{};
-        frame.context = p.context;
-        frame.ruleStart = rules_.ruleStarts[rule];
-        frame.arcs.ruleData = data;
-        frame.best = WORSTSCORE;
-        frame.pendingBase = pending_.size();
-        frame.arrive(data->skipTrivial(p.state - frame.ruleStart), cost);
-        frames_.pushBack(frame);
-        return true;
-    }
-
-    /// Follows one arc of the rule at the top. True when none is left.
-    bool step(Array<FsmCfgArc>* out) {
-        Frame& frame = frames_.back();
-        if (!frame.arcs.nextArc()) {
-            if (pending_.size() == frame.pendingBase) return true;
-            const Pending next = pending_.takeBack();
-            frame.arrive(next.node, next.cost);
-            return false;
-        }
-        const ModelScore cost = add(frame.cost, scoreOfRuleCost(frame.arcs.cost));
-        const RuleData& data = *frame.arcs.ruleData;
-        if (frame.arcs.arcKind == RuleArcs::Token) {
-            if (out) addWord(frame, frame.arcs.node, cost, *out);
-        } else if (frame.arcs.arcKind == RuleArcs::Reference) {
-            const unsigned int state = frame.ruleStart + frame.arcs.node;
-            if (!out && cost >= WORSTSCORE) return false;
-            frame.callCost = cost;
-            frame.returning = false;
-            frame.behindCall = frame.ruleStart + data.skipTrivial(frame.arcs.target);
-            const unsigned long long context = fsm_.enterRule({frame.context, state});
-            enter({context, rules_.getReferencedState(state)}, out ? cost : ModelScore::fromRaw(0));
-        } else {
-            const RuleNodeIndex node = data.skipTrivial(frame.arcs.target);
-            if (!claim({frame.context, frame.ruleStart + node}, cost)) return false;
-            const std::uint32_t type = RuleData::typeOf(data.nodes[node]);
-            if (type != RuleData::RULE_TOKEN && type != RuleData::RULE_NAME_GARBAGE) {
-                pending_.pushBack({node, cost});
-            } else if (out) {
-                addWord(frame, node, cost, *out);
-            }
-        }
-        return false;
-    }
-
-    void addWord(const Frame& frame, RuleNodeIndex node, ModelScore cost, Array<FsmCfgArc>& out) {
-        const RuleData& data = *frame.arcs.ruleData;
-        const std::uint32_t token = RuleData::payloadOf(data.nodes[node]);
-        if (token >= static_cast<std::uint32_t>(fsm_.vocXMap_.size())) return;
-        const unsigned int word = fsm_.vocXMap_[token];
-        if (word == VOCABINDEXNULL) return;
-        const RuleNodeIndex next = data.skipTrivial(node + 1);
-        out.pushBack(
-            {word, cost, fsm_.targetOf({frame.context, frame.ruleStart + next}, data.isEnd(next))});
-    }
-
-    /// Takes the cost of what the rule has waited for. False when it goes on with a wait that ends
-    /// at once without a way.
-    bool resume(Frame& frame, ModelScore result) {
-        const ModelScore cost = add(frame.callCost, result);
-        if (frame.returning) {
-            frame.best = min(frame.best, cost);
-            return true;
-        }
-        if (cost >= WORSTSCORE) return true;
-        frame.callCost = cost;
-        frame.returning = true;
-        return enter({frame.context, frame.behindCall}, ModelScore::fromRaw(0));
-    }
-
-    const FsmGrammarSet& fsm_;
-    const CompiledRules& rules_;
-    Array<Frame> frames_;
-    Array<Pending> pending_;
-    Array<Visit> visited_;  ///< A hash table whose entries hold for one generation.
-    int visitedCount_ = 0;
-    int claimedCount_ = 0;
-    Claim claim_ = Claim::First;
-    std::uint32_t generation_ = 0;
-};
-
 FsmGrammarSet::FsmGrammarSet(GrammarSet* grammarSet, Vocab* vocab, unsigned int arcCacheCapacity,
                              const Array<unsigned int>& vocXMap)
     : FsmGrammarSetAbstract(grammarSet, vocab, vocXMap),
+      places_(*rules_),
       arcCache_(static_cast<int>(std::min(arcCacheCapacity, 0x7FFFFFFFu))),
-      walk_(new Walk(*this)) {}
-
-FsmGrammarSet::~FsmGrammarSet() = default;
+      walk_(places_, *rules_, vocXMap_) {}
 
 Ref<RefObject> FsmGrammarSet::readAndConstruct(ObjectInputStream* in, Vocab*, Vocab*) {
     constexpr unsigned int kArcCacheCapacity = 5000;
@@ -300,6 +94,7 @@ void FsmGrammarSet::setUsableBits(int bits) {
         QEL_THROW(IndexOutOfBoundsException, "Too many grammar states for the usable bits.");
     }
     bundleFlag_ = 1ULL << (bits - 1);
+    places_.setStateBound(bundleFlag_);
 }
 
 unsigned long long FsmGrammarSet::initialRuleStateX(const String& ruleName) const {
@@ -325,38 +120,6 @@ String FsmGrammarSet::toString(unsigned long long state) const {
     return "stateBundle " + String::valueOf(static_cast<long long>(state & ~bundleFlag_));
 }
 
-FsmGrammarSet::Place FsmGrammarSet::placeOf(unsigned long long state, const char* operation) const {
-    if (state - 1 < stateN_) return {0, static_cast<unsigned int>(state - 1)};
-    const unsigned long long context = (state - 1) / stateN_;
-    contextAt(context, operation);
-    return {context, static_cast<unsigned int>((state - 1) % stateN_)};
-}
-
-const FsmGrammarSet::Context& FsmGrammarSet::contextAt(unsigned long long number,
-                                                       const char* operation) const {
-    if (number == 0 || number > static_cast<unsigned long long>(contexts_.size())) {
-        QEL_THROW(IllegalStateException,
-                  String("FsmGrammarSet::") + operation + " Illegal heap state.");
-    }
-    return contexts_[static_cast<std::ptrdiff_t>(number - 1)];
-}
-
-unsigned long long FsmGrammarSet::enterRule(const Place& call) const {
-    const unsigned long long key = positionOf(call);
-    if (const unsigned long long* known = contextsByCall_.find(key)) return *known;
-    const auto number = static_cast<unsigned long long>(contexts_.size()) + 1;
-    if ((number + 1) * stateN_ >= bundleFlag_) QEL_THROW(IndexOutOfBoundsException, nullptr);
-    const unsigned int rule = rules_->getRuleIndex(call.state);
-    const unsigned int start = rules_->ruleStarts[rule];
-    const RuleData& data = *rules_->ruleData[rule];
-    const RuleNodeIndex behind = call.state - start + 1;
-    const RuleNodeIndex back = data.skipTrivial(behind);
-    const unsigned long long target = targetOf({call.context, start + back}, data.isEnd(back));
-    contexts_.pushBack({call.context, start + behind, start + back, target});
-    contextsByCall_.put(key, number);
-    return number;
-}
-
 FsmWeightedBundle FsmGrammarSet::membersOf(unsigned long long state) const {
     if (!isStateAmbiguous(state)) return {{state}, {}};
     if (isWeighted(state)) {
@@ -370,7 +133,7 @@ FsmWeightedBundle FsmGrammarSet::membersOf(unsigned long long state) const {
 /// Looks from each member for itself. False when that takes too long.
 bool FsmGrammarSet::findArcsOfEach(const Array<unsigned long long>& members,
                                    Array<FsmCfgArc>& arcs) const {
-    long long left = kMaxWalk;
+    long long left = GrammarWalk::kMaxPlaces;
     for (unsigned long long member : members) {
         const int first = arcs.size();
         if (const Ref<FsmArcIterator> cached = arcCache_.getCache(member)) {
@@ -378,9 +141,9 @@ bool FsmGrammarSet::findArcsOfEach(const Array<unsigned long long>& members,
             const auto& found = checkedCast<FsmArrayArcIterator>(cached.get())->arcs;
             for (const FsmCfgArc& arc : found) arcs.pushBack(arc);
         } else {
-            walk_->begin();
-            walk_->findArcs(placeOf(member), ModelScore(0), arcs);
-            const int visitedCount = walk_->takeVisitedCount();
+            walk_.begin();
+            walk_.findArcs(places_.placeOf(member), ModelScore(0), arcs);
+            const int visitedCount = walk_.takeVisitedCount();
             left -= visitedCount;
             cleanupArcs(arcs, first);
             // Most are asked for only here, and there may be thousands: they would take the places
@@ -405,19 +168,19 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
         if (hasWeights || longBundles_.contains(state) || !findArcsOfEach(bundle.states, arcs)) {
             if (!hasWeights) longBundles_.put(state);
             arcs.resize(0);
-            walk_->begin(Walk::Claim::Cheapest);
+            walk_.begin(GrammarWalk::Claim::Cheapest);
             for (int i = 0; i < bundle.states.size(); ++i) {
-                walk_->findArcs(placeOf(bundle.states[i]), bundle.costOf(i), arcs);
+                walk_.findArcs(places_.placeOf(bundle.states[i]), bundle.costOf(i), arcs);
             }
         }
     } else if (state == 0) {
         for (unsigned int entry : rules_->getEntryPoints()) {
-            walk_->begin();
-            walk_->findArcs({0, entry}, ModelScore(0), arcs);
+            walk_.begin();
+            walk_.findArcs({0, entry}, ModelScore(0), arcs);
         }
     } else if (stateN_ != 0) {
-        walk_->begin();
-        walk_->findArcs(placeOf(state), ModelScore(0), arcs);
+        walk_.begin();
+        walk_.findArcs(places_.placeOf(state), ModelScore(0), arcs);
     }
     cleanupArcs(arcs, 0);
     const Ref<FsmArcIterator> iterator = keepArcs(state, arcs.begin(), arcs.end());
@@ -500,7 +263,7 @@ FsmCfgArc* FsmGrammarSet::joinWeighted(FsmCfgArc* begin, FsmCfgArc* end) const {
         }
         const FsmWeightedBundle target = membersOf(arc->next);
         for (int i = 0; i < target.states.size(); ++i) {
-            members.pushBack({target.states[i], add(cost, target.costOf(i))});
+            members.pushBack({target.states[i], addRuleCosts(cost, target.costOf(i))});
         }
         if (members.size() > kMaxWeightedMembers) return end;
     }
@@ -533,20 +296,6 @@ FsmCfgArc* FsmGrammarSet::joinWeighted(FsmCfgArc* begin, FsmCfgArc* end) const {
     return end;
 }
 
-/// The same for states from which the same phrases lead to the end. Calls that end together with
-/// their callers make no difference.
-unsigned long long FsmGrammarSet::futureOf(unsigned long long state) const {
-    const auto numberOf = [this](const Place& p) {
-        const auto index = static_cast<std::ptrdiff_t>(p.context) - 1;
-        return (p.context == 0 ? 0 : futures_[index]) * stateN_ + p.state;
-    };
-    while (futures_.size() < contexts_.size()) {
-        const unsigned long long key = numberOf(placeOf(contexts_[futures_.size()].target));
-        futures_.pushBack(futureNumbers_.put(key) + 1ULL);
-    }
-    return numberOf(placeOf(state));
-}
-
 /// Leaves only the first of many members that have the same future. Rules that call themselves can
 /// make twice as many with each word.
 template <class T>
@@ -555,7 +304,7 @@ void FsmGrammarSet::dropTwins(Array<T>& members) const {
     IndexSet<unsigned int, unsigned long long> futures(members.size());
     const auto isKnown = [&](const T& member) {
         const unsigned int knownN = futures.getSize();
-        futures.put(futureOf(stateOf(member)));
+        futures.put(places_.futureOf(stateOf(member)));
         return futures.getSize() == knownN;
     };
     members.removeElements(std::remove_if(members.begin(), members.end(), isKnown), members.end());
@@ -583,28 +332,28 @@ ModelScore FsmGrammarSet::cost(unsigned long long state) const {
     if (known != costs_.none) return costs_.valueAt(known);
     ModelScore result = WORSTSCORE;
     if (isStateAmbiguous(state)) {
-        walk_->begin();  // Or the walk before would count.
-        long long left = kMaxWalk;
+        walk_.begin();  // Or the walk before would count.
+        long long left = GrammarWalk::kMaxPlaces;
         const FsmWeightedBundle bundle = membersOf(state);
         for (int i = 0; i < bundle.states.size(); ++i) {
-            result = min(result, add(cost(bundle.states[i]), bundle.costOf(i)));
+            result = min(result, addRuleCosts(cost(bundle.states[i]), bundle.costOf(i)));
             if (result <= bundle.costOf(i)) break;
-            left -= walk_->takeVisitedCount();
+            left -= walk_.takeVisitedCount();
             if (left < 0) break;
         }
     } else if (state == 0) {
         for (unsigned int entry : rules_->getEntryPoints()) {
-            walk_->begin();
-            result = min(result, walk_->computeCost({0, entry}));
+            walk_.begin();
+            result = min(result, walk_.computeCost({0, entry}));
         }
     } else if (stateN_ != 0) {
-        walk_->begin();
-        Place place = placeOf(state, "cost:");
-        result = walk_->computeCost(place);
+        walk_.begin();
+        GrammarPlace place = places_.placeOf(state, "cost:");
+        result = walk_.computeCost(place);
         while (place.context != 0 && result < WORSTSCORE) {
-            const Context& context = contextAt(place.context);
+            const GrammarPlaces::Context& context = places_.contextAt(place.context);
             place = {context.caller, context.back};
-            result = add(result, walk_->computeCost(place));
+            result = addRuleCosts(result, walk_.computeCost(place));
         }
     }
     costs_.put(state, result);
@@ -632,7 +381,7 @@ public:
 
 private:
     struct Key {
-        Place place;
+        GrammarPlace place;
         unsigned int next;  ///< The waypoint that comes next.
         bool consumed;      ///< Whether the token lies behind.
         bool split;         ///< Whether the way past the present waypoint is taken care of.
@@ -659,12 +408,12 @@ private:
     /// The places that a path must pass: where rules are entered and left.
     void layWaypoints(unsigned long long from, unsigned long long to) {
         const bool fromStart = from == 0;
-        const Place last = fsm_.placeOf(to);
-        const Place first = fromStart ? Place{0, 0} : fsm_.placeOf(from);
+        const GrammarPlace last = fsm_.places_.placeOf(to);
+        const GrammarPlace first = fromStart ? GrammarPlace{0, 0} : fsm_.places_.placeOf(from);
         waypoints_.resize(0);
         unsigned long long context = last.context;
-        for (; context > first.context; context = fsm_.contextAt(context).caller) {
-            const Context& call = fsm_.contextAt(context);
+        for (; context > first.context; context = fsm_.places_.contextAt(context).caller) {
+            const GrammarPlaces::Context& call = fsm_.places_.contextAt(context);
             waypoints_.pushBack({call.caller, ruleStart(call.back)});
         }
         std::reverse(waypoints_.begin(), waypoints_.end());
@@ -673,8 +422,8 @@ private:
         }
         if (!fromStart) waypoints_[0] = first;
         context = first.context;
-        for (; context > last.context; context = fsm_.contextAt(context).caller) {
-            const Context& call = fsm_.contextAt(context);
+        for (; context > last.context; context = fsm_.places_.contextAt(context).caller) {
+            const GrammarPlaces::Context& call = fsm_.places_.contextAt(context);
             waypoints_.pushBack({call.caller, call.back});
         }
         if (first.context <= last.context || !(waypoints_.back() == last)) {
@@ -694,15 +443,15 @@ private:
         records_[record].isOpen = true;
     }
     /// Whether the present path has been there.
-    bool liesBehind(const Place& place, bool consumed) const {
+    bool liesBehind(const GrammarPlace& place, bool consumed) const {
         const int* const record = opened_.find(visitOf(place, consumed));
         if (!record || *record >= records_.size() || !records_[*record].isOpen) return false;
         // It may be of a former search.
         const Key& key = records_[*record].key;
         return key.place == place && key.consumed == consumed;
     }
-    unsigned long long visitOf(const Place& place, bool consumed) const {
-        return 2 * fsm_.positionOf(place) + consumed;
+    unsigned long long visitOf(const GrammarPlace& place, bool consumed) const {
+        return 2 * fsm_.places_.positionOf(place) + consumed;
     }
     void push(const Key& key, int parent, ModelScore cost) {
         if (records_.size() == kMaxRecords) throwOverflow();
@@ -711,7 +460,7 @@ private:
 
     const FsmGrammarSet& fsm_;
     const CompiledRules& rules_;
-    Array<Place> waypoints_;
+    Array<GrammarPlace> waypoints_;
     Array<FsmGrammarSetBackPointer> records_;
     Array<int> stack_;  ///< Records to follow, and the complements of those that are open.
     IndexMap<int, Key, ModelScore> followed_;
@@ -779,18 +528,18 @@ ModelScore FsmGrammarSet::PathSearch::find(unsigned int token, Array<unsigned in
 }
 
 void FsmGrammarSet::PathSearch::expand(int parent, const Key& key, unsigned int token) {
-    const Place place = key.place;
+    const GrammarPlace place = key.place;
     const ModelScore cost = records_[parent].cost;
     const unsigned int rule = rules_.getRuleIndex(place.state);
     const unsigned int start = rules_.ruleStarts[rule];
-    const auto pushAt = [&](const Place& next, bool consumed, ModelScore wayCost) {
+    const auto pushAt = [&](const GrammarPlace& next, bool consumed, ModelScore wayCost) {
         push({next, key.next, consumed, key.split}, parent, wayCost);
     };
     RuleArcs arcs;
     arcs.ruleData = rules_.ruleData[rule].get();
     arcs.restart(place.state - start);
     if (arcs.ruleData->isEnd(arcs.node) && place.context != 0) {
-        const Context& call = fsm_.contextAt(place.context);
+        const GrammarPlaces::Context& call = fsm_.places_.contextAt(place.context);
         pushAt({call.caller, call.behindCall}, key.consumed, cost);
         return;
     }
@@ -799,10 +548,10 @@ void FsmGrammarSet::PathSearch::expand(int parent, const Key& key, unsigned int 
         return type == RuleData::RULE_TOKEN || type == RuleData::RULE_NAME_GARBAGE;
     };
     while (arcs.nextArc()) {
-        const Place target{place.context, start + arcs.target};
+        const GrammarPlace target{place.context, start + arcs.target};
         if (arcs.arcKind == RuleArcs::Reference) {
-            pushAt({fsm_.enterRule(place), rules_.getReferencedState(place.state)}, key.consumed,
-                   cost);
+            pushAt({fsm_.places_.enterRule(place), rules_.getReferencedState(place.state)},
+                   key.consumed, cost);
         } else if (arcs.arcKind == RuleArcs::Token) {
             if (!key.consumed && RuleData::payloadOf(arcs.word()) == token) {
                 pushAt(target, true, cost);
@@ -817,12 +566,12 @@ void FsmGrammarSet::PathSearch::expand(int parent, const Key& key, unsigned int 
                     if (RuleData::payloadOf(data.nodes[next]) != token) continue;
                     // Nor can it end before another word than the one that is looked for.
                     const RuleNodeIndex behind = data.skipTrivial(next + 1);
-                    const Place end{place.context, start + behind};
+                    const GrammarPlace end{place.context, start + behind};
                     if (isToken(data.nodes[behind]) && !(end == waypoints_.back())) continue;
                 }
             }
             if (liesBehind(target, key.consumed)) continue;
-            pushAt(target, key.consumed, add(cost, scoreOfRuleCost(arcs.cost)));
+            pushAt(target, key.consumed, addRuleCosts(cost, scoreOfRuleCost(arcs.cost)));
         }
     }
 }
@@ -880,7 +629,7 @@ Ref<IRuleParse> FsmGrammarSet::getRuleParse(const Array<unsigned long long>& sta
 
 /// Whether the word can come next, as far as that shows without a walk.
 bool FsmGrammarSet::mayRead(unsigned long long state, unsigned int label) const {
-    const unsigned int node = placeOf(state).state;
+    const unsigned int node = places_.placeOf(state).state;
     const unsigned int rule = rules_->getRuleIndex(node);
     const RuleData& data = *rules_->ruleData[rule];
     const std::uint32_t word = data.nodes[node - rules_->ruleStarts[rule]];
@@ -918,7 +667,7 @@ bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
             }
         };
         const int stepN = steps.size();
-        walk_->begin(Walk::Claim::Cheapest);
+        walk_.begin(GrammarWalk::Claim::Cheapest);
         for (int i = begin; i < stepN; ++i) {
             const Step step = steps[i];
             // Arcs that take long to find are mostly cached. From many states, which may all lead
@@ -931,7 +680,7 @@ bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
             }
             if (!known) {
                 found.resize(0);
-                walk_->findArcs(placeOf(step.state), step.cost, found);
+                walk_.findArcs(places_.placeOf(step.state), step.cost, found);
                 for (const FsmCfgArc& arc : found) {
                     if (arc.inpLabel == label) take(arc.next, arc.cost, i);
                 }
@@ -941,9 +690,9 @@ bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
             const int at = findArc<FsmCfgArc>(list, label);
             for (int a = at; a >= 0 && a < list.size() && list[a].inpLabel == label; ++a) {
                 const FsmWeightedBundle next = membersOf(list[a].next);
-                const ModelScore wayCost = add(step.cost, list[a].cost);
+                const ModelScore wayCost = addRuleCosts(step.cost, list[a].cost);
                 for (int m = 0; m < next.states.size(); ++m) {
-                    take(next.states[m], add(wayCost, next.costOf(m)), i);
+                    take(next.states[m], addRuleCosts(wayCost, next.costOf(m)), i);
                 }
             }
         }
@@ -957,7 +706,8 @@ bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
     int best = -1;
     ModelScore least = WORSTSCORE;
     for (int i = begin; i < steps.size() && steps[i].cost < least; ++i) {
-        const ModelScore total = add(steps[i].cost, isExit ? cost(steps[i].state) : ModelScore(0));
+        const ModelScore total =
+            addRuleCosts(steps[i].cost, isExit ? cost(steps[i].state) : ModelScore(0));
         if (total >= least) continue;
         least = total;
         best = i;

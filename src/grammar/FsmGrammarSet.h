@@ -1,10 +1,8 @@
 #pragma once
 
-#include <memory>
-
-#include "base/IntegerMap.h"
 #include "fsm/FsmCache.h"
 #include "grammar/FsmGrammarSetBase.h"
+#include "grammar/GrammarWalk.h"
 
 namespace QEL {
 
@@ -44,7 +42,6 @@ public:
         : FsmGrammarSet(grammarSet, vocab, arcCacheCapacity, mapTokens(*grammarSet, *vocab)) {}
     FsmGrammarSet(GrammarSet* grammarSet, Vocab* vocab, unsigned int arcCacheCapacity,
                   const Array<unsigned int>& vocXMap);
-    ~FsmGrammarSet() override;
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in, Vocab* input, Vocab* output);
     static void registerClassForDeserialization() { registerReader<FsmGrammarSet>(); }
 
@@ -69,33 +66,8 @@ public:
     bool isStateAmbiguous(unsigned long long state) const { return (state & bundleFlag_) != 0; }
 
 private:
-    /// A node of a rule within the calls that led there.
-    struct Place {
-        unsigned long long context;
-        unsigned int state;  ///< The grammar state.
-
-        bool operator==(const Place&) const = default;
-    };
-    /// An open call. Numbered from 1 on, a callee above its caller.
-    struct Context {
-        unsigned long long caller;
-        unsigned int behindCall;    ///< The grammar state after the node that calls.
-        unsigned int back;          ///< The same with trivial nodes skipped.
-        unsigned long long target;  ///< The state there, with all ended rules left.
-    };
-    class Walk;
     class PathSearch;
 
-    unsigned long long positionOf(const Place& p) const { return p.context * stateN_ + p.state; }
-    /// The place of a state that is neither the first nor a bundle.
-    Place placeOf(unsigned long long state, const char* operation = "expandArc") const;
-    const Context& contextAt(unsigned long long number, const char* operation = "expandArc") const;
-    /// The context of a call, which is made when it is new.
-    unsigned long long enterRule(const Place& call) const;
-    /// The state after a word that leads to the place.
-    unsigned long long targetOf(const Place& p, bool isEnd) const {
-        return isEnd && p.context != 0 ? contexts_[p.context - 1].target : positionOf(p) + 1;
-    }
     bool findArcsOfEach(const Array<unsigned long long>& members, Array<FsmCfgArc>& arcs) const;
     void cleanupArcs(Array<FsmCfgArc>& arcs, int first) const;
     FsmCfgArc* joinWeighted(FsmCfgArc* begin, FsmCfgArc* end) const;
@@ -103,7 +75,6 @@ private:
     Ref<FsmArcIterator> keepArcs(unsigned long long state, const FsmCfgArc* begin,
                                  const FsmCfgArc* end) const;
     unsigned long long bundle(Array<unsigned long long> states) const;
-    unsigned long long futureOf(unsigned long long state) const;
     template <class T>
     void dropTwins(Array<T>& members) const;
     /// The states that a state stands for.
@@ -119,11 +90,7 @@ private:
     void checkStart(unsigned long long state) const;
 
     unsigned long long bundleFlag_ = 1ULL << 63;
-    mutable IntegerMap<unsigned int, unsigned long long, unsigned long long> contextsByCall_;
-    mutable Array<Context> contexts_;
-    /// Numbers for what comes behind the calls of a context, as far as they were needed.
-    mutable Array<unsigned long long> futures_;
-    mutable IndexSet<unsigned int, unsigned long long> futureNumbers_;
+    mutable GrammarPlaces places_;
     mutable IndexMap<unsigned int, unsigned long long, ModelScore> costs_;
     mutable IndexSet<unsigned int, FsmStateIndexBundle> bundles_;
     mutable IndexSet<unsigned int, FsmWeightedBundle> weightedBundles_;
@@ -132,7 +99,7 @@ private:
     mutable IndexSet<unsigned int, unsigned long long> longBundles_;
     mutable FsmArcIteratorCache arcCache_;
     mutable Array<FsmCfgArc> spareArcs_;
-    const std::unique_ptr<Walk> walk_;
+    mutable GrammarWalk walk_;
 };
 
 }  // namespace QEL

@@ -1,0 +1,87 @@
+#pragma once
+
+#include "fsm/Fsm.h"
+#include "grammar/GrammarPlaces.h"
+
+namespace QEL {
+
+/// A sum of costs. Forbidden parts must not add up to one that wraps into the best cost of all.
+constexpr ModelScore addRuleCosts(ModelScore a, ModelScore b) {
+    const std::int64_t sum = std::int64_t{a.raw()} + b.raw();
+    return sum < WORSTSCORE.raw() ? ModelScore::fromRaw(static_cast<int>(sum)) : WORSTSCORE;
+}
+
+/// Follows the moves through rules that read no word. Rules call each other without end, so the
+/// open ones stand on a stack of their own.
+class GrammarWalk {
+public:
+    enum class Claim {
+        First,    ///< Who comes to a place first goes on from there.
+        Cheapest  ///< So does who comes at a lower cost, until all have taken too long.
+    };
+    /// Rules that need no word can call each other in more ways than any memory holds.
+    static constexpr int kMaxPlaces = 1 << 21;
+
+    /// The words are those of the tokens.
+    GrammarWalk(GrammarPlaces& places, const CompiledRules& rules, const Array<unsigned int>& words)
+        : places_(places), rules_(rules), words_(words) {}
+
+    GrammarWalk(const GrammarWalk&) = delete;
+
+    /// Forgets where the last walks have been.
+    void begin(Claim claim = Claim::First);
+    /// How many places the last walk visited, once.
+    int takeVisitedCount() { return std::exchange(visitedCount_, 0); }
+    /// Appends the arcs of the words that can come next.
+    void findArcs(const GrammarPlace& from, ModelScore cost, Array<FsmCfgArc>& arcs);
+    /// What it costs to reach the end of the rule.
+    ModelScore computeCost(const GrammarPlace& from);
+
+private:
+    /// One call of a rule. While the cost of a called rule is being computed, `callCost` is what
+    /// led there; then, with `returning`, what both have cost.
+    struct Frame {
+        unsigned long long context;
+        unsigned int ruleStart;
+        RuleArcs arcs;
+        ModelScore cost;  ///< Of the way to the present node.
+        ModelScore best;  ///< Of the ways to the end so far.
+        int pendingBase;
+        ModelScore callCost;
+        unsigned int behindCall;
+        bool returning;
+
+        void arrive(RuleNodeIndex node, ModelScore wayCost);
+    };
+    struct Pending {
+        RuleNodeIndex node;
+        ModelScore cost;
+    };
+    struct Visit {
+        unsigned long long position = 0;
+        std::uint32_t generation = 0;
+        ModelScore cost{0};
+    };
+
+    void start(const GrammarPlace& from, ModelScore cost);
+    bool claim(const GrammarPlace& p, ModelScore cost);
+    int slotOf(unsigned long long position) const;
+    void growVisited();
+    bool enter(const GrammarPlace& p, ModelScore cost);
+    bool step(Array<FsmCfgArc>* out);
+    void addWord(const Frame& frame, RuleNodeIndex node, ModelScore cost, Array<FsmCfgArc>& out);
+    bool resume(Frame& frame, ModelScore result);
+
+    GrammarPlaces& places_;
+    const CompiledRules& rules_;
+    const Array<unsigned int>& words_;
+    Array<Frame> frames_;
+    Array<Pending> pending_;
+    Array<Visit> visited_;  ///< A hash table whose entries hold for one generation.
+    int visitedCount_ = 0;
+    int claimedCount_ = 0;
+    Claim claim_ = Claim::First;
+    std::uint32_t generation_ = 0;
+};
+
+}  // namespace QEL
