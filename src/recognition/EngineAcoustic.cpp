@@ -76,6 +76,22 @@ int fingerprintOf(const MixGaussMap& model) {
     return static_cast<int>(hash);
 }
 
+/// Adaptation once gave models weights and variances of their own. Then silence became words, from
+/// which they learnt in turn: neither these models nor their statistics are of use.
+bool isSpoilt(const DbUserProfile& record, MixGaussMap& plain) {
+    if (!record.hasOwnProperty(kMapData)) return false;
+    const Ref<Property> found = record.getProperty(kMapData);
+    const auto* data = dynamicCast<PropertyMapData>(found);
+    MixGaussMap* const models = data ? data->getModeler().get() : nullptr;
+    if (!models || models->getGaussN() != plain.getGaussN()) return false;
+    models->toScoringForm();
+    plain.toScoringForm();
+    for (int g = 0; g < plain.getGaussN(); ++g) {
+        if (std::abs(models->getWeight(g) - plain.getWeight(g)) > 0.01f) return true;
+    }
+    return false;
+}
+
 /// A tree only holds a speaker's models while it moves them, or they would stay in memory when he
 /// has gone.
 class TreeAtWork {
@@ -186,7 +202,7 @@ int EngineAcoustic::getFingerprint() {
 }
 
 bool EngineAcoustic::isForTheseModels(const DbUserProfile& record) {
-    if (!speakerIndependentModel_) return false;
+    if (!speakerIndependentModel_ || isSpoilt(record, *speakerIndependentModel_)) return false;
     if (record.hasOwnProperty(kAdaptedModels)) {
         return record.hasInt(kAdaptedModels) && record.getInt(kAdaptedModels) == getFingerprint();
     }

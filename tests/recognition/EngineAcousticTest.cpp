@@ -386,6 +386,30 @@ TEST_F(VoiceTest, forgetsWhatWasLearntWithOtherModels) {
     EXPECT_FALSE(r.getProfile()->hasOwnProperty("mllrSpeakerData"));
 }
 
+TEST_F(VoiceTest, beginsAnewWhereSilenceWasLost) {
+    const Recognizer r = make();
+    r.setProfile(newProfile("ann"));
+    const float plain = r.costOf("four-seven-two");
+    r.engine->setMapThreshold(500);
+    r.core->enableAdaptation();
+    r.teach("four-seven-two");
+    ASSERT_TRUE(r.core->performAdaptation());
+    const Ref<DbUserProfile> learnt = stored(r.getProfile());
+    r.setProfile(learnt);
+    EXPECT_LT(r.costOf("four-seven-two"), 0.95f * plain);
+
+    const Ref<Property> data = learnt->getProperty(kMapData);
+    MixGaussMap& models = *checkedCast<PropertyMapData>(data.get())->getModeler();
+    const int silence = models.getMixture(models.indexOf("/sil/")).firstGauss;
+    models.setWeight(silence, models.getWeight(silence) + 1);
+    r.setProfile(learnt);
+    EXPECT_NEAR(r.costOf("four-seven-two"), plain, 0.01f);
+    EXPECT_EQ(r.core->getAccumulatedAdaptationT(), 0);
+    r.core->enableAdaptation();
+    r.teach("nine");
+    EXPECT_FALSE(r.getProfile()->hasOwnProperty(kMapData));
+}
+
 /// Data of other models is left out by itself; the rest of the profile works.
 TEST_F(VoiceTest, leavesOutWhatDoesNotFit) {
     const Recognizer r = make();
