@@ -132,7 +132,6 @@ TEST(MixtureMap, scoresLikeASlowSum) {
     EXPECT_THROW(map->modelScore(frame.get(), 0, &unknown, costs, 1), IndexOutOfBoundsException);
 }
 
-// A frame that is 200 away from a mixture's only Gaussian, and a mixture without any.
 TEST(MixtureMap, followsANewTransformWithinAFrame) {
     const Ref<StcMatrix> twice(new StcMatrix(Ref<StcAccu>(new StcAccu(Array<int>{1})).get()));
     twice->getBlocks()[0][0][0] = 2;
@@ -155,6 +154,7 @@ TEST(MixtureMap, followsANewTransformWithinAFrame) {
     }
 }
 
+// A frame that is 200 away from a mixture's only Gaussian, and a mixture without any.
 TEST(MixtureMap, treatsEmptyMixtures) {
     const Ref<GaussPool> pool(new GaussPoolDiag(0, 1));
     const Ref<GaussSetMap> sets(new GaussSetMap(pool.get(), nullptr));
