@@ -28,7 +28,6 @@ constexpr ModelScore kFittingBeam{115};     // With the cost of these frames, am
 constexpr ModelScore kNarrowing{30};        // Of that beam among more than `kCrowdedPaths`.
 constexpr int kCrowdedPaths = 1000;
 constexpr ModelScore kHalf{0.5f};
-constexpr ModelScore kNotFound{-1};
 constexpr int kMostSpareArcs = 1 << 14;
 constexpr int kFewSpareArcs = 1 << 12;  // In small grammars, where only noise needs more.
 // Where noise fits better. Speech that fits the models badly rarely has such a lead for long.
@@ -269,7 +268,7 @@ void TrellisTree::evaluateLeafs(const ScoreCache& cache, int topN) {
             leaf.bestScore = min(leaf.bestScore, item.score);
             wordEnd = min(wordEnd, item.wordEndScore);
         }
-        if (globalTopNActive_) frameScores_.pushBack(sumOf(leaf.bestScore, costAhead(leaf)));
+        if (globalTopNActive_) frameScores_.pushBack(sumOf(leaf.bestScore, ahead_.costIn(leaf)));
         bestLeaf_.offer(leaf.bestScore, leaf.leaf);
         offerWordEnd(wordEnd, topN);
     }
@@ -291,7 +290,7 @@ void TrellisTree::evaluateNodes(const ScoreCache& cache) {
             if (!row->isReachable()) continue;
             node.bestScore = min(node.bestScore, node.hmm.evaluate(row, cache));
         }
-        if (globalTopNActive_) frameScores_.pushBack(sumOf(node.bestScore, costAhead(node)));
+        if (globalTopNActive_) frameScores_.pushBack(sumOf(node.bestScore, ahead_.costIn(node)));
         setBestNode(node.bestScore, node.node);
     }
 }
@@ -305,7 +304,7 @@ void TrellisTree::evaluateAndPruneNodes(const ScoreCache& cache) {
         const ActiveTrellisNodes::Item& node = current[goesForward_ ? k : count - 1 - k];
         const int tokenN = node.hmm.getTokenN();
         const ModelScore limit = threshold;
-        const ModelScore rowLimit = fittingLimit(limit) - costAhead(node);
+        const ModelScore rowLimit = fittingLimit(limit) - ahead_.costIn(node);
         ModelScore best = WORSTSCORE;
         TrellisToken* const end = current.rowsOf(node) + node.size;
         for (TrellisToken* row = end - node.size; row < end; row += tokenN) {
@@ -332,56 +331,33 @@ int TrellisTree::pathLimit() const {
 
 /// With half the weight that keeps paths out of a sound, they hardly lose words. Among many paths,
 /// where the right one is seldom among the first, that would be too much.
-void TrellisTree::findAheadWeights() {
-    mostAhead_ = weigh(kHalf, beam_);
-    rootWeight_ = ModelScore(0);
-    ModelScore nodeWeight(0);
-    looksAheadOfLeafs_ = false;
-    if (prunesAhead && fastMatch && isPruningAhead_) {
-        rootWeight_ = nodeWeight = ModelScore(1);
-    } else if (prunesAhead && fastMatch) {
-        const ModelScore half = weigh(kHalf, fastMatchWeight);
-        nodeWeight = min(half, ModelScore(1));
-        rootWeight_ = getActiveN() <= kManyPaths ? half : nodeWeight;
-        looksAheadOfLeafs_ = true;
-    }
-    if (looksFurther_) return;
-    weighAhead(rootWeight_, rootCostsAhead_);
-    if (nodeWeight == rootWeight_) {
-        nodeCostsAhead_ = rootCostsAhead_;
-    } else {
-        weighAhead(nodeWeight, nodeCostsAhead_);
-    }
-}
-
-void TrellisTree::weighAhead(ModelScore weight, Array<ModelScore>& costs) const {
-    costs.resize(0);
-    if (weight == ModelScore(0)) return;
-    ModelScore* const to = costs.extend_(fastMatch->getSlotN());
-    for (int s = 0; s < costs.size(); ++s) {
-        to[s] = min(weigh(weight, fastMatch->costOf(s)), mostAhead_);
-    }
-}
-
-void TrellisTree::findPassages() {
-    if (!looksFurther_) return;
+SoundsAhead::Weights TrellisTree::findAheadWeights() const {
+    if (!fastMatch) return {};
+    SoundsAhead::Weights weights{
+        .toRoots = fastMatchWeight, .toNodes = fastMatchWeight, .toLeafs = fastMatchWeight};
     if (passing_) {
-        fastMatch->findPassages(FastMatch::kFurthestN, FastMatch::kFollowingN);
-        aheadOfSlot_.resize(0);
-        aheadOfSlot_.resize_(fastMatch->getSlotN() + 1, kNotFound);
-    } else {
-        fastMatch->findPassages();
+        weights.toRoots = passing_->rootWeight;
+        weights.toNodes = passing_->passageWeight;
+        weights.toLeafs = passing_->leafWeight;
+    } else if (looksFurther_) {
+        weights.toNodes = kPassageWeight;
     }
-    if (++passageStamp_ == 0) {
-        // No cost may pass for one of this frame.
-        for (Passage& passage : passages_) passage.stamp = 0;
-        passageStamp_ = 1;
+    if (isPruningAhead_) {
+        weights.inRoots = weights.inNodes = ModelScore(1);
+    } else if (prunesAhead) {
+        const ModelScore half = weigh(kHalf, fastMatchWeight);
+        weights.inNodes = min(half, ModelScore(1));
+        weights.inRoots = getActiveN() <= kManyPaths ? half : weights.inNodes;
+        weights.countInLeafs = true;
     }
+    return weights;
 }
 
-void TrellisTree::findCost(Passage& passage) const {
-    passage.cost = min(fastMatch->costOfPassage(passage.slot, passage.followers), mostAhead_);
-    passage.stamp = passageStamp_;
+void TrellisTree::lookAhead() {
+    const SoundsAhead::Range range = passing_        ? SoundsAhead::Range::Furthest
+                                     : looksFurther_ ? SoundsAhead::Range::Further
+                                                     : SoundsAhead::Range::Window;
+    ahead_.startFrame(fastMatch.get(), range, findAheadWeights(), weigh(kHalf, beam_));
 }
 
 ModelScore TrellisTree::findBeam() const {
@@ -416,8 +392,7 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
         fittingBeam_ = kFittingBeam;
         if (activeN > kCrowdedPaths) fittingBeam_ = fittingBeam_ - kNarrowing;
     }
-    findAheadWeights();
-    findPassages();
+    lookAhead();
     frameScores_.resize(0);
     evaluateRoots(*cache);
     evaluateStubs(*cache, topN);
@@ -479,7 +454,7 @@ void TrellisTree::pruneRoots() {
     const ActiveTrellisRoots& active = activeRoots();
     ActiveTrellisRoots::Heir next(activeRoots_[(frame + 1) & 1], active);
     for (int r : active.getRoots()) {
-        const ModelScore ahead = passing_ ? costOfPassage(passageOfRoot_[r]) : ModelScore(0);
+        const ModelScore ahead = passing_ ? ahead_.costOfPassage(passageOfRoot_[r]) : ModelScore(0);
         rootMarks_[r] = 0;
         for (const auto* item = active.firstOf(r); item; item = active.after(*item)) {
             const ModelScore rank = passing_ ? sumOf(item->score, ahead) : rankOf(*item);
@@ -499,7 +474,7 @@ void TrellisTree::pruneNodes() {
     const ModelScore limit = fittingLimit(threshold);
     for (const ActiveTrellisNodes::Item& node : current) {
         const int tokenN = node.hmm.getTokenN();
-        const ModelScore ahead = costAhead(node);
+        const ModelScore ahead = ahead_.costIn(node);
         const TrellisToken* const end = current.rowsOf(node) + node.size;
         for (const TrellisToken* row = end - node.size; row < end; row += tokenN) {
             if (!row->isReachable() || sumOf(bestOfRow(row, tokenN), ahead) >= limit) continue;
@@ -512,7 +487,7 @@ void TrellisTree::pruneNodes() {
 
 void TrellisTree::pruneLeafs() {
     activeLeafs_.keepIf([&](ActiveTrellisLeafs::Leaf& leaf) {
-        const ModelScore limit = fittingLimit(leafThreshold) - costAhead(leaf);
+        const ModelScore limit = fittingLimit(leafThreshold) - ahead_.costIn(leaf);
         const bool isActive = pruneItems(
             leaf.items, [&](const TrellisLeafItem& item) { return item.score <= limit; },
             [](TrellisLeafItem& item) {
@@ -549,11 +524,6 @@ void TrellisTree::prune() {
     if (globalTopNActive_) pruneNodes();
     pruneLeafs();
     pruneStubs();
-}
-
-ModelScore TrellisTree::costOfBeginning(int fastMatchSlot) const {
-    return passing_ ? weigh(passing_->rootWeight, fastMatch->costOfStay(fastMatchSlot))
-                    : weigh(fastMatchWeight, fastMatch->costOf(fastMatchSlot));
 }
 
 // --- Inside words
@@ -706,12 +676,8 @@ void TrellisTree::listEntries(const Element& from, unsigned long long state,
     const Child* const children = children_.data() + from.children.first;
     costs.forEach(from.childPosition, from.children.n, [&](int i, ModelScore wordCost) {
         const Child& child = children[i];
-        ModelScore& least = aheadOfSlot_[child.fastMatchSlot];
-        if (least == kNotFound) {
-            least = weigh(passing_->passageWeight, costOfPassageFrom(child.fastMatchSlot));
-        }
-        if (least >= room) return;
-        const ModelScore ahead = weigh(passing_->passageWeight, costOfPassage(child.passage));
+        if (ahead_.leastCostToNode(child.fastMatchSlot) >= room) return;
+        const ModelScore ahead = ahead_.costToNode(child.fastMatchSlot, child.passage);
         if (ahead >= room) return;
         const ModelScore score =
             sumOf(weigh(lmLaWeight, wordCost), child.cost, -lookAhead, exit.score);
@@ -745,10 +711,8 @@ void TrellisTree::enterNode(const Child& child, unsigned long long state, const 
             }
         }
     }
-    if (fastMatch && !passing_) {
-        const ModelScore ahead =
-            looksFurther_ ? weigh(kPassageWeight, costOfPassage(child.passage))
-                          : weigh(fastMatchWeight, fastMatch->costOf(child.fastMatchSlot));
+    if (!passing_) {
+        const ModelScore ahead = ahead_.costToNode(child.fastMatchSlot, child.passage);
         if (sumOf(ahead, exit.score) >= entryThreshold_) return;
     }
     if (!active) active = &next.add(child.node, hmms_[child.hmmPlace], child.passage);
@@ -835,10 +799,7 @@ void TrellisTree::enterLeaf(const LeafChild& child, unsigned long long state,
             }
         }
     }
-    const ModelScore ahead =
-        !fastMatch || child.fastMatchSlot == INDEXNULL ? ModelScore(0)
-        : passing_ ? weigh(passing_->leafWeight, fastMatch->costOfStay(child.fastMatchSlot))
-                   : weigh(fastMatchWeight, fastMatch->costOf(child.fastMatchSlot));
+    const ModelScore ahead = ahead_.costToLeaf(child.fastMatchSlot);
     if (sumOf(score, ahead) >= leafThreshold) return;
     LeafMemo* const memo = state == initialState_ && !leafMemos_.empty()
                                ? &leafMemos_[&child - leafChildren_.data()]

@@ -299,10 +299,13 @@ void TrellisTree::listChildren() {
     };
     for (TrellisRoot& root : roots_) listBelow(root);
     for (TrellisNode& node : nodes_) listBelow(node);
-    passages_.resize(0);
-    passageStamp_ = 1;  // No passage has it: this frame asks for the costs of the new ones.
+    // Those of roots first: each frame needs most of them.
+    IndexSet<int, LongPair> passages;
     passageOfRoot_.resize(0);
-    if (!prunesAhead || !fastMatch || fastMatch->getSlotN() > FastMatch::kMaxSlotN) return;
+    if (!prunesAhead || !fastMatch || fastMatch->getSlotN() > FastMatch::kMaxSlotN) {
+        ahead_.setPassages(passages);
+        return;
+    }
     slotsOfClass_.resize(0);
     slotsOfClass_.resize_(rootsOfClass.size(), 0);
     const auto addSlot = [&](int c, int hmm) {
@@ -316,8 +319,6 @@ void TrellisTree::listChildren() {
             addSlot(c, multiplexer->at(inner).getValues()[0]);
         }
     }
-    // Those of roots first: each frame needs most of them.
-    IndexSet<int, LongPair> passages;
     const auto passageOf = [&](const auto& element, const Hmm& hmm) {
         return passages.put({slotOf(hmm), static_cast<long long>(followersOf(element))});
     };
@@ -335,13 +336,7 @@ void TrellisTree::listChildren() {
             item.passage = passageOf(nodes_[item.node], *nodes_[item.node].hmm);
         }
     }
-    for (int p = 0; p < passages.getSize(); ++p) {
-        const LongPair& passage = passages.keyAt(p);
-        passages_.pushBack({.followers = static_cast<std::uint64_t>(passage.second),
-                            .cost = ModelScore(0),
-                            .stamp = 0,
-                            .slot = static_cast<unsigned char>(passage.first)});
-    }
+    ahead_.setPassages(passages);
 }
 
 void TrellisTree::initiate(int f, unsigned long long state, unsigned int from, Fsm* fsm,
