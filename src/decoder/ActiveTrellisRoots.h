@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/Array.h"
+#include "decoder/StateHash.h"
 #include "decoder/TrellisHmm.h"
 
 namespace QEL {
@@ -53,6 +54,29 @@ public:
     TrellisToken* rowOf(const Item& item) { return tokens_.data() + item.first; }
     const TrellisToken* rowOf(const Item& item) const { return tokens_.data() + item.first; }
 
+    /// Prepares the first frame for this many roots. The other frame is empty, too.
+    void expectRoots(int rootN, ActiveTrellisRoots& other) {
+        if (marks_.empty()) takeMarks(other);
+        marks_.resize_(rootN, 0);
+        latest_.resize(rootN * kMarkN);
+    }
+    /// Whether there may be a search for these. Tells quickly that there is none.
+    bool mayHave(int root, unsigned long long state, int hmmPlace) const {
+        return (marks_[root] >> markOf(state, hmmPlace) & 1) != 0;
+    }
+    /// The search for these, or null. Only when there may be one.
+    Item* find(int root, unsigned long long state, int hmmPlace) {
+        const auto isIt = [&](const Item& item) {
+            return item.hmmPlace == hmmPlace && item.state == state && item.root == root;
+        };
+        // Mostly the latest one with this mark.
+        Item* item = &items_[latest_[root * kMarkN + markOf(state, hmmPlace)]];
+        if (isIt(*item)) return item;
+        item = firstOf(root);
+        while (item && !isIt(*item)) item = after(*item);
+        return item;
+    }
+
     /// Adds a search behind the others of its root. The caller sets its tokens.
     Item& add(const Item& item) {
         const int i = items_.pushBack(item);
@@ -70,6 +94,7 @@ public:
         ++group.size;
         group.bestScore = min(group.bestScore, item.score);
         tokens_.extend_(item.hmm.getTokenN());
+        mark(added, i);
         return added;
     }
     /// Lowers the score of a search, if it is higher.
@@ -85,15 +110,19 @@ public:
         old = item;
         old.first = first;
         old.next = next;
+        mark(old, static_cast<int>(&old - items_.data()));
         Group& group = groups_[item.root];
         group.bestScore = min(group.bestScore, item.score);
     }
 
-    /// Takes searches over from another frame, root by root, into an empty one.
+    /// Takes searches over from another frame, root by root, into an empty one. The other frame can
+    /// then no longer find its own.
     class Heir {
     public:
-        Heir(ActiveTrellisRoots& roots, const ActiveTrellisRoots& from) : roots_(roots) {
+        Heir(ActiveTrellisRoots& roots, ActiveTrellisRoots& from) : roots_(roots) {
             roots.clear();
+            roots.takeMarks(from);
+            for (int root : from.roots_) roots.marks_[root] = 0;
             if (roots.groups_.size() < from.groups_.size()) {
                 roots.groups_.resize(from.groups_.size());
             }
@@ -107,18 +136,17 @@ public:
             roots_.tokens_.resize(static_cast<int>(token_ - roots_.tokens_.data()));
         }
 
-        /// Returns its number.
-        int add(const Item& item, const TrellisToken* row) {
+        void add(const Item& item, const TrellisToken* row) {
             const auto i = static_cast<int>(item_ - roots_.items_.data());
             const int tokenN = item.hmm.getTokenN();
             *item_ = item;
             item_->first = static_cast<int>(token_ - roots_.tokens_.data());
             item_->next = i + 1;
             copyTokens(row, tokenN, token_);
+            roots_.mark(item, i);
             group_.bestScore = min(group_.bestScore, item.score);
             ++item_;
             token_ += tokenN;
-            return i;
         }
         /// To be called behind the searches of a root.
         void endRoot(int root) {
@@ -143,18 +171,39 @@ public:
 
     void clear() {
         for (int root : roots_) groups_[root] = Group();
+        if (!marks_.empty()) {
+            for (int root : roots_) marks_[root] = 0;
+        }
         roots_.resize(0);
         items_.resize(0);
         tokens_.resize(0);
     }
 
 private:
+    static constexpr int kMarkN = 64;
+
     Item* at(int item) { return item == INDEXNULL ? nullptr : items_.data() + item; }
+    /// The bit of a search among all through a root. Others may have the same.
+    static int markOf(unsigned long long state, int hmmPlace) {
+        return static_cast<int>(hashOfState(state, static_cast<std::uint32_t>(hmmPlace)) >> 26);
+    }
+    void mark(const Item& item, int i) {
+        const int mark = markOf(item.state, item.hmmPlace);
+        marks_[item.root] |= std::uint64_t{1} << mark;
+        latest_[item.root * kMarkN + mark] = static_cast<std::uint16_t>(i);
+    }
+    /// Only the latest frame needs them.
+    void takeMarks(ActiveTrellisRoots& from) {
+        marks_.swap(from.marks_);
+        latest_.swap(from.latest_);
+    }
 
     Array<int> roots_;
     Array<Group> groups_;  // By root.
     Array<Item> items_;
     Array<TrellisToken> tokens_;
+    Array<std::uint64_t> marks_;   // By root those of all searches through it.
+    Array<std::uint16_t> latest_;  // By root and mark the latest search's last 16 bits.
 };
 
 }  // namespace QEL

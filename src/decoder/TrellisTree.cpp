@@ -220,9 +220,6 @@ void TrellisTree::takeNewNeighbours() {
 
 void TrellisTree::findRootHmms() {
     const int neighbourN = multiplexer->leftProjector->getClassN() + 1;
-    rootMarks_.resize(0);
-    rootMarks_.resize_(roots_.size(), 0);
-    itemsOfMarks_.resize(roots_.size() * kMarkN);
     hmmsOfRoots_.ensureCapacity(static_cast<std::size_t>(neighbourN) *
                                 static_cast<std::size_t>(roots_.size()));
     for (int left = 0; left < neighbourN; ++left) {

@@ -451,16 +451,15 @@ bool TrellisTree::pruneItems(Array<Item>& items, K isKept, F free) {
 void TrellisTree::pruneRoots() {
     const ModelScore limit = min(threshold, WORSTSCORE);
     rootExits_.resize(0);
-    const ActiveTrellisRoots& active = activeRoots();
-    ActiveTrellisRoots::Heir next(activeRoots_[(frame + 1) & 1], active);
+    ActiveTrellisRoots& active = activeRoots();
+    ActiveTrellisRoots::Heir next(nextRoots(), active);
     for (int r : active.getRoots()) {
         const ModelScore ahead = passing_ ? ahead_.costOfPassage(passageOfRoot_[r]) : ModelScore(0);
-        rootMarks_[r] = 0;
         for (const auto* item = active.firstOf(r); item; item = active.after(*item)) {
             const ModelScore rank = passing_ ? sumOf(item->score, ahead) : rankOf(*item);
             if (rank > threshold || item->score == WORSTSCORE) continue;
             const TrellisToken* const row = active.rowOf(*item);
-            markRoot(r, item->state, item->hmmPlace, next.add(*item, row));
+            next.add(*item, row);
             const TrellisToken& exit = row[item->hmm.getTokenN() - 1];
             if (exit.score < limit) rootExits_.pushBack({r, item->state, item->lmCost, exit});
         }
@@ -729,37 +728,6 @@ void TrellisTree::enterNode(const Child& child, unsigned long long state, const 
     skipFirstState(free, tokenN, entered);
 }
 
-TrellisTree::WordArcs TrellisTree::findWord(const Fsm& fsm, unsigned long long state,
-                                            unsigned int word) {
-    if (!fsm.hasFixedCosts()) return findWordIn(fsm, state, word);
-    if (knownFsm_.get() != &fsm) {
-        int n = 64;
-        while (n < 1024 && n < leafs_.size() / 4) n *= 2;
-        knownWords_.resize(0);
-        knownWords_.resize(n);
-        knownFsm_ = Ref<const Fsm>(&fsm);
-    }
-    const int place = static_cast<int>(hashOf(state, word) >> 16) & (knownWords_.size() - 1);
-    KnownWord& known = knownWords_[place];
-    if (known.state != state || known.word != word) {
-        known = {state, word, findWordIn(fsm, state, word)};
-    }
-    return known.arcs;
-}
-
-TrellisTree::WordArcs TrellisTree::findWordIn(const Fsm& fsm, unsigned long long state,
-                                              unsigned int word) {
-    WordArcs found;
-    const Ref<FsmArcIterator> arc = fsm.arcs(state);
-    for (bool more = arc->seekLabel(word); more; more = arc->nextArc(true)) {
-        if (arc->cost >= WORSTSCORE) continue;
-        found.target = found.exists ? FSMSTATENULL : arc->next;
-        found.cost = min(found.cost, arc->cost);
-        found.exists = true;
-    }
-    return found;
-}
-
 std::uint64_t TrellisTree::markRightContexts(int mpx, unsigned int word, unsigned long long state,
                                              unsigned long long target, Fsm& fsm) {
     rightContextMask_.resize(0);
@@ -808,8 +776,8 @@ void TrellisTree::enterLeaf(const LeafChild& child, unsigned long long state,
     if (memo && memo->isKnown) {
         word = memo->word;
     } else {
-        word =
-            child.filler ? WordArcs{true, fillerLmCost, state} : findWord(fsm, state, child.word);
+        word = child.filler ? WordArcs{true, fillerLmCost, state}
+                            : knownWords_.find(fsm, state, child.word);
         if (memo) *memo = {true, word};
     }
     if (!word.exists) return;
@@ -935,7 +903,6 @@ void TrellisTree::giveBack(DecoderLattice lattice) {
 void TrellisTree::reset() {
     threshold = beam_ = beamWidth;
     wordThreshold = wordBeamWidth;
-    std::fill(rootMarks_.begin(), rootMarks_.end(), 0);
     for (TrellisStub& stub : stubs_) {
         stub.items.resize(0);
         for (StubItem& variant : stub.variants) {

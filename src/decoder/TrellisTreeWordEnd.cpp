@@ -147,18 +147,9 @@ void TrellisTree::expand(TrellisTransitionQueue& queue, DecoderLattice& lattice,
 
 bool TrellisTree::improveRoot(int hmmPlace, int r, unsigned long long state, ModelScore cost,
                               std::uint32_t from) {
-    ActiveTrellisRoots& next = activeRoots_[(frame + 1) & 1];
-    const auto isIt = [&](const ActiveTrellisRoots::Item& item) {
-        return item.hmmPlace == hmmPlace && item.state == state && item.root == r;
-    };
-    // Mostly the latest one with this mark.
-    ActiveTrellisRoots::Item* item =
-        &next.getItems()[itemsOfMarks_[r * kMarkN + markOf(state, hmmPlace)]];
-    if (!isIt(*item)) {
-        item = next.firstOf(r);
-        while (item && !isIt(*item)) item = next.after(*item);
-        if (!item) return false;
-    }
+    ActiveTrellisRoots& next = nextRoots();
+    ActiveTrellisRoots::Item* const item = next.find(r, state, hmmPlace);
+    if (!item) return false;
     const ModelScore score = sumOf(cost, item->lmCost);
     TrellisToken& first = *next.rowOf(*item);
     first = choose(score < first.score, {score, from}, first);
@@ -171,7 +162,7 @@ void TrellisTree::enterRootAnew(int hmmPlace, int r, unsigned long long state, M
                                 ModelScore entryCost, std::uint32_t from) {
     using Item = ActiveTrellisRoots::Item;
     if (sumOf(cost, roots_[r].cost) >= threshold) return;
-    ActiveTrellisRoots& next = activeRoots_[(frame + 1) & 1];
+    ActiveTrellisRoots& next = nextRoots();
     const ModelScore score = sumOf(cost, entryCost);
     const Item entered{.state = state,
                        .hmm = hmms_[hmmPlace],
@@ -191,7 +182,6 @@ void TrellisTree::enterRootAnew(int hmmPlace, int r, unsigned long long state, M
         if (!item || score >= item->score) return;
         next.replace(*item, entered);
     }
-    markRoot(r, state, hmmPlace, static_cast<int>(item - next.getItems().begin()));
     TrellisToken* const row = next.rowOf(*item);
     const int tokenN = entered.hmm.getTokenN();
     std::fill_n(row, tokenN, TrellisToken());
@@ -211,8 +201,8 @@ void TrellisTree::enterStub(int s, unsigned long long state, ModelScore cost, in
         variant.paths->improve(variant.tokensOf(item.slot), entered, true);
         return;
     }
-    const WordArcs word =
-        stub.filler ? WordArcs{true, fillerLmCost, state} : findWord(fsm, state, stub.vocabIndex);
+    const WordArcs word = stub.filler ? WordArcs{true, fillerLmCost, state}
+                                      : knownWords_.find(fsm, state, stub.vocabIndex);
     if (!word.exists) return;
     const ModelScore wordCost = sumOf(weigh(lmWeight, word.cost), stub.cost);
     const ModelScore score = sumOf(cost, wordCost);
@@ -269,6 +259,7 @@ void TrellisTree::listChildren() {
     leafChildren_.resize(0);
     leafChildren_.ensureCapacity(static_cast<std::size_t>(leafs_.size()));
     forgetLeafMemos();
+    knownWords_.expect(leafs_.size());
     const TopoMap& topos = *hmmMap->getTopoMap();
     goesStateByState_ = true;
     for (int t = 0; t < topos.getSize(); ++t) {
@@ -348,6 +339,7 @@ void TrellisTree::initiate(int f, unsigned long long state, unsigned int from, F
         initialState_ = known;
     }
     frame = f - 1;
+    nextRoots().expectRoots(roots_.size(), activeRoots());
     lastPruneFrame_ = INDEXNULL;
     goesForward_ = true;
     const int unknown = multiplexer->leftProjector->getClassN();
