@@ -15,18 +15,7 @@ namespace {
 constexpr int kManyPaths = 300;
 constexpr ModelScore kEntryBeam{120};    // For paths that enter a sound, among many.
 constexpr ModelScore kEntryShare{0.6f};  // Of the beam for them, among more than globalTopN.
-// In every second frame only the best paths enter a sound or end a word. The others can do so in
-// the next one, and lose no words by that. Narrower beams lose those of fast speakers.
-constexpr ModelScore kPromptEntryBeam{130};
-constexpr ModelScore kPromptEndBeam{50};
 constexpr ModelScore kCrowdedLeafBeam{60};  // For the last sounds of words.
-constexpr float kSilentShare = 0.3f;        // Of the paths, while nobody speaks.
-// When the fast match looks further.
-constexpr float kFurtherSilentShare = 0.24f;
-constexpr ModelScore kPassageWeight{3.0f};  // Of the next frames, for paths that enter a sound.
-constexpr ModelScore kFittingBeam{115};     // With the cost of these frames, among many paths.
-constexpr ModelScore kNarrowing{30};        // Of that beam among more than `kCrowdedPaths`.
-constexpr int kCrowdedPaths = 1000;
 constexpr ModelScore kHalf{0.5f};
 constexpr int kMostSpareArcs = 1 << 14;
 constexpr int kFewSpareArcs = 1 << 12;  // In small grammars, where only noise needs more.
@@ -58,61 +47,6 @@ TrellisToken* worstRow(TrellisToken* rows, const ActiveTrellisNodes::Item& node,
 }
 
 }  // namespace
-
-/// How a grammar that passes frames prunes.
-struct TrellisTree::PassingLimits {
-    ModelScore beam;
-    ModelScore entryBeam;        ///< For paths that enter a sound,
-    ModelScore silentEntryBeam;  ///< the same while nobody speaks,
-    ModelScore leafBeam;         ///< the last one of a word,
-    ModelScore rootBeam;         ///< or the first one.
-    ModelScore passageWeight;    ///< Of the next frames, for paths that enter a sound,
-    ModelScore leafWeight;       ///< the last one of a word,
-    ModelScore rootWeight;       ///< or the first one.
-    float pathShare;             ///< Of the paths.
-    int mostEntries;             ///< Of sounds in a frame.
-    // With the cost of the next frames: among few paths, many and very many.
-    ModelScore fittingBeam;
-    int manyPaths;
-    ModelScore manyBeam;
-    int crowdedPaths;
-    ModelScore crowdedBeam;
-};
-
-constexpr TrellisTree::PassingLimits TrellisTree::kPassingLimits{
-    .beam = ModelScore(150),
-    .entryBeam = ModelScore(157),
-    .silentEntryBeam = ModelScore(64),
-    .leafBeam = ModelScore(148),
-    .rootBeam = ModelScore(157),
-    .passageWeight = ModelScore(2.3f),
-    .leafWeight = ModelScore(4.4f),
-    .rootWeight = ModelScore(5),
-    .pathShare = 1.84f,
-    .mostEntries = 400,
-    .fittingBeam = ModelScore(129),
-    .manyPaths = 337,
-    .manyBeam = ModelScore(103),
-    .crowdedPaths = 800,
-    .crowdedBeam = ModelScore(80),
-};
-constexpr TrellisTree::PassingLimits TrellisTree::kHugeLimits{
-    .beam = ModelScore(109),
-    .entryBeam = ModelScore(100),
-    .silentEntryBeam = ModelScore(60),
-    .leafBeam = ModelScore(133),
-    .rootBeam = ModelScore(112),
-    .passageWeight = ModelScore(2.6f),
-    .leafWeight = ModelScore(3),
-    .rootWeight = ModelScore(4.2f),
-    .pathShare = 0.3f,
-    .mostEntries = 280,
-    .fittingBeam = ModelScore(88),
-    .manyPaths = 171,
-    .manyBeam = ModelScore(70),
-    .crowdedPaths = 1250,
-    .crowdedBeam = ModelScore(41),
-};
 
 // --- Models
 
@@ -322,10 +256,8 @@ void TrellisTree::evaluateAndPruneNodes(const ScoreCache& cache) {
 }
 
 int TrellisTree::pathLimit() const {
-    if (!prunesAhead) return globalTopN;
     // Before the first word, all words fit alike.
-    float share = !isSilent_ ? 1 : looksFurther_ && !passing_ ? kFurtherSilentShare : kSilentShare;
-    if (passing_) share *= passing_->pathShare;
+    const float share = isSilent_ ? limits_->silentPathShare : limits_->pathShare;
     return saturate<int>(share * static_cast<float>(globalTopN));
 }
 
@@ -333,15 +265,12 @@ int TrellisTree::pathLimit() const {
 /// where the right one is seldom among the first, that would be too much.
 SoundsAhead::Weights TrellisTree::findAheadWeights() const {
     if (!fastMatch) return {};
-    SoundsAhead::Weights weights{
-        .toRoots = fastMatchWeight, .toNodes = fastMatchWeight, .toLeafs = fastMatchWeight};
-    if (passing_) {
-        weights.toRoots = passing_->rootWeight;
-        weights.toNodes = passing_->passageWeight;
-        weights.toLeafs = passing_->leafWeight;
-    } else if (looksFurther_) {
-        weights.toNodes = kPassageWeight;
-    }
+    const auto orSetting = [&](ModelScore weight) {
+        return weight == ModelScore(0) ? fastMatchWeight : weight;
+    };
+    SoundsAhead::Weights weights{.toRoots = orSetting(limits_->rootWeight),
+                                 .toNodes = orSetting(limits_->nodeWeight),
+                                 .toLeafs = orSetting(limits_->leafWeight)};
     if (isPruningAhead_) {
         weights.inRoots = weights.inNodes = ModelScore(1);
     } else if (prunesAhead) {
@@ -353,16 +282,21 @@ SoundsAhead::Weights TrellisTree::findAheadWeights() const {
     return weights;
 }
 
-void TrellisTree::lookAhead() {
-    const SoundsAhead::Range range = passing_        ? SoundsAhead::Range::Furthest
-                                     : looksFurther_ ? SoundsAhead::Range::Further
-                                                     : SoundsAhead::Range::Window;
-    ahead_.startFrame(fastMatch.get(), range, findAheadWeights(), weigh(kHalf, beam_));
+const TrellisLimits& TrellisTree::findLimits(const ScoreCache& cache) const {
+    if (!prunesAhead) return TrellisLimits::kFree;
+    if (looksFurther()) {
+        return isHuge()         ? TrellisLimits::kHuge
+               : passesFrames() ? TrellisLimits::kPassing
+                                : TrellisLimits::kLarge;
+    }
+    return fastMatch && !isLarge() && cache.isFollowed() ? TrellisLimits::kPrompt
+                                                         : TrellisLimits::kSmall;
 }
 
 ModelScore TrellisTree::findBeam() const {
-    if (passing_) return min(beamWidth, passing_->beam);
-    if (!prunesAhead || noiseLead <= kNoiseLead) return beamWidth;
+    if (!prunesAhead || limits_->passesFrames || noiseLead <= kNoiseLead) {
+        return min(beamWidth, limits_->beam);
+    }
     const std::int64_t narrowing = std::int64_t{(noiseLead - kNoiseLead).raw()} * kNoiseNarrowing;
     return max(ModelScore::fromRawSaturated(beamWidth.raw() - narrowing),
                min(beamWidth, kNoiseBeam));
@@ -376,23 +310,16 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     bestWordEndScore_ = WORSTSCORE;
     wordEnds_.clear();
     wordEnds_.ensureCapacity(std::min(topN, 1000));
-    looksFurther_ = looksFurther();
-    passing_ = !passesFrames() ? nullptr : isHuge() ? &kHugeLimits : &kPassingLimits;
+    limits_ = &findLimits(*cache);
     beam_ = findBeam();
     int limit = pathLimit();
     const int activeN = getActiveN();
     globalTopNActive_ = limit < activeN;
     isPruningAhead_ = prunesAhead && globalTopNActive_;
-    fittingBeam_ = WORSTSCORE;
-    if (passing_) {
-        fittingBeam_ = activeN > passing_->crowdedPaths ? passing_->crowdedBeam
-                       : activeN > passing_->manyPaths  ? passing_->manyBeam
-                                                        : passing_->fittingBeam;
-    } else if (looksFurther_ && activeN > kManyPaths) {
-        fittingBeam_ = kFittingBeam;
-        if (activeN > kCrowdedPaths) fittingBeam_ = fittingBeam_ - kNarrowing;
-    }
-    lookAhead();
+    fittingBeam_ = activeN > limits_->crowdedPaths ? limits_->crowdedBeam
+                   : activeN > limits_->manyPaths  ? limits_->manyBeam
+                                                   : limits_->fittingBeam;
+    ahead_.startFrame(fastMatch.get(), limits_->range, findAheadWeights(), weigh(kHalf, beam_));
     frameScores_.resize(0);
     evaluateRoots(*cache);
     evaluateStubs(*cache, topN);
@@ -409,9 +336,9 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     isSilent_ = bestStub_.element != INDEXNULL && bestStub_.score <= bestScore &&
                 stubs_[bestStub_.element].filler;
     // When somebody begins to speak, the words that just began need room at once.
-    if (passing_) limit = pathLimit();
+    if (limits_->passesFrames) limit = pathLimit();
     const ModelScore wordBeam =
-        beam_ < beamWidth && !passing_ ? min(wordBeamWidth, beam_) : wordBeamWidth;
+        beam_ < beamWidth && !limits_->passesFrames ? min(wordBeamWidth, beam_) : wordBeamWidth;
     wordThreshold = min(sumOf(bestWordEndScore_, wordBeam), WORSTSCORE);
     if (globalTopNActive_ && limit < frameScores_.size()) {
         const auto rank = static_cast<unsigned>(limit);
@@ -424,8 +351,7 @@ ModelScore TrellisTree::evaluate(const ScoreCache* cache, int topN) {
     leafThreshold = min(threshold, sumOf(bestLeaf_.score, leafBeam));
     const bool isFull = topN != 0 && wordEnds_.size() >= topN;
     expandThreshold = isFull ? min(wordEnds_.top(), wordThreshold) : wordThreshold;
-    defersEntries_ = prunesAhead && fastMatch && !isLarge() && cache->isFollowed();
-    if (defersEntries_) expandThreshold = min(expandThreshold, sumOf(bestScore, kPromptEndBeam));
+    expandThreshold = min(expandThreshold, sumOf(bestScore, limits_->endBeam));
     return bestScore;
 }
 
@@ -454,9 +380,11 @@ void TrellisTree::pruneRoots() {
     ActiveTrellisRoots& active = activeRoots();
     ActiveTrellisRoots::Heir next(nextRoots(), active);
     for (int r : active.getRoots()) {
-        const ModelScore ahead = passing_ ? ahead_.costOfPassage(passageOfRoot_[r]) : ModelScore(0);
+        const ModelScore ahead =
+            limits_->passesFrames ? ahead_.costOfPassage(passageOfRoot_[r]) : ModelScore(0);
         for (const auto* item = active.firstOf(r); item; item = active.after(*item)) {
-            const ModelScore rank = passing_ ? sumOf(item->score, ahead) : rankOf(*item);
+            const ModelScore rank =
+                limits_->passesFrames ? sumOf(item->score, ahead) : rankOf(*item);
             if (rank > threshold || item->score == WORSTSCORE) continue;
             const TrellisToken* const row = active.rowOf(*item);
             next.add(*item, row);
@@ -539,7 +467,7 @@ void TrellisTree::propagateTo(const Element& from, unsigned long long state,
                               const TrellisCosts& costs, Fsm& fsm,
                               const Array<DecoderNode>& nodes) {
     // No word costs less than the look-ahead, neither below the children nor here.
-    if (passing_) {
+    if (limits_->passesFrames) {
         listEntries(from, state, exit, lookAhead, costs);
     } else if (exit.score < entryThreshold_) {
         const Child* const children = children_.data() + from.children.first;
@@ -560,17 +488,11 @@ void TrellisTree::propagateTo(const Element& from, unsigned long long state,
 void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode>& nodes) {
     if (lastPruneFrame_ != frame) QEL_THROW(Exception, nullptr);
     entryThreshold_ = findEntryThreshold();
-    if (passing_) {
-        const ModelScore entryBeam = isSilent_ ? passing_->silentEntryBeam : passing_->entryBeam;
-        entryThreshold_ = min(entryThreshold_, sumOf(bestScore, entryBeam));
-        leafThreshold = min(leafThreshold, sumOf(bestScore, passing_->leafBeam));
-        // Words that begin are compared with it.
-        threshold = min(threshold, sumOf(bestScore, passing_->rootBeam));
-    } else if (defersEntries_) {
-        const ModelScore limit = sumOf(bestScore, kPromptEntryBeam);
-        entryThreshold_ = min(entryThreshold_, limit);
-        leafThreshold = min(leafThreshold, limit);
-    }
+    const ModelScore entryBeam = isSilent_ ? limits_->silentEntryBeam : limits_->entryBeam;
+    entryThreshold_ = min(entryThreshold_, sumOf(bestScore, entryBeam));
+    leafThreshold = min(leafThreshold, sumOf(bestScore, limits_->leafBeam));
+    // Words that begin are compared with it.
+    threshold = min(threshold, sumOf(bestScore, limits_->rootBeam));
     entries_.resize(0);
     // Settings may change, and clear it, while an utterance goes on.
     ensureCostCache(lookaheadFsm);
@@ -587,13 +509,13 @@ void TrellisTree::propagate(Fsm* fsm, Fsm* lookaheadFsm, const Array<DecoderNode
                     costCache->costsBelow(root.costIndex.root, exit.state), *fsm, nodes);
     }
     propagateNodes(*fsm, nodes);
-    if (passing_) enterBest(nodes);
+    if (limits_->passesFrames) enterBest(nodes);
 }
 
 /// Of the paths that may enter a sound those that fit the next frames best.
 void TrellisTree::enterBest(const Array<DecoderNode>& nodes) {
     ModelScore limit = WORSTSCORE;
-    if (const int most = passing_->mostEntries; entries_.size() > most) {
+    if (const int most = limits_->mostEntries; entries_.size() > most) {
         frameScores_.resize(0);
         for (const Entry& entry : entries_) frameScores_.pushBack(entry.rank);
         limit = QuantileSelector<ModelScore>::selectNth(static_cast<unsigned>(most), 0,
@@ -710,7 +632,7 @@ void TrellisTree::enterNode(const Child& child, unsigned long long state, const 
             }
         }
     }
-    if (!passing_) {
+    if (!limits_->passesFrames) {
         const ModelScore ahead = ahead_.costToNode(child.fastMatchSlot, child.passage);
         if (sumOf(ahead, exit.score) >= entryThreshold_) return;
     }
@@ -920,7 +842,7 @@ void TrellisTree::reset() {
     for (ActiveTrellisRoots& roots : activeRoots_) roots.clear();
     bestStub_ = Best();
     isSilent_ = hasPassedFrame_ = false;
-    passing_ = nullptr;
+    limits_ = &TrellisLimits::kFree;
     noiseLead = ModelScore(0);
     thrashingWarned_ = false;
     takeNewNeighbours();
