@@ -14,9 +14,9 @@ namespace training {
 namespace {
 
 /// As far as the search looks in huge grammars: the window of the fast match, and frames behind it.
-constexpr int kFrameN = 4 + QEL::FastMatch::kFurthestN;
+constexpr int kFrameN = 4 + QEL::PassageMatch::kFurthestN;
 /// Of the second phone. Any phones may come behind them.
-constexpr int kFollowingN = QEL::FastMatch::kFollowingN;
+constexpr int kFollowingN = QEL::PassageMatch::kFollowingN;
 constexpr int kStepN = 1000;
 constexpr int kMomentN = 256;    // That each step learns from.
 constexpr int kBeginningN = 96;  // Of these. In the others the phone goes on.

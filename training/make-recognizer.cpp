@@ -296,7 +296,7 @@ std::vector<build::GaussMixture> makePhones(const ContextTrees& trees,
     const std::vector<build::Gauss> further =
         training::fitPhonesAhead(network.examples, lexicon.phoneN(), network.dimN, range, 0);
     for (std::size_t p = 0; p < further.size(); ++p) {
-        mixtures.push_back({FastMatch::kFurther + lexicon.phones[p], {further[p]}});
+        mixtures.push_back({PassageMatch::kNamePrefix + lexicon.phones[p], {further[p]}});
     }
     return mixtures;
 }

@@ -30,11 +30,12 @@ void SoundsAhead::startFrame(FastMatch* fastMatch, Range range, const Weights& w
         return;
     }
     if (range == Range::Furthest) {
-        fastMatch->findPassages(FastMatch::kFurthestN, FastMatch::kFollowingN);
+        passagesAhead_ =
+            &fastMatch->findPassages(PassageMatch::kFurthestN, PassageMatch::kFollowingN);
         leastCosts_.resize(0);
         leastCosts_.resize_(fastMatch->getSlotN() + 1, kNotFound);
     } else {
-        fastMatch->findPassages();
+        passagesAhead_ = &fastMatch->findPassages();
     }
     if (++stamp_ == 0) {
         // No cost may pass for one of this frame.
@@ -53,7 +54,7 @@ void SoundsAhead::weighWindow(ModelScore weight, Array<ModelScore>& costs) const
 }
 
 void SoundsAhead::findCost(Passage& passage) const {
-    passage.cost = min(fastMatch_->costOfPassage(passage.slot, passage.followers), most_);
+    passage.cost = min(passagesAhead_->costOf(passage.slot, passage.followers), most_);
     passage.stamp = stamp_;
 }
 

@@ -50,7 +50,7 @@ public:
         if (range_ == Range::Window) {
             return weights_.countInLeafs ? costIn(rootCosts_, leaf.fastMatchIndex) : ModelScore(0);
         }
-        return min(fastMatch_->costOfPassage(leaf.fastMatchIndex, leaf.followers), most_);
+        return min(passagesAhead_->costOf(leaf.fastMatchIndex, leaf.followers), most_);
     }
     /// Many elements have the same one.
     ModelScore costOfPassage(int passage) const {
@@ -95,15 +95,16 @@ private:
     }
     /// From a sound into any other.
     ModelScore costOfPassageFrom(int slot) const {
-        return min(fastMatch_->costOfPassage(slot, FastMatch::kAnySlot), most_);
+        return min(passagesAhead_->costOf(slot, PassageMatch::kAnySlot), most_);
     }
     ModelScore costOfWindow(int slot) const {
         return !fastMatch_                 ? ModelScore(0)
-               : range_ == Range::Furthest ? fastMatch_->costOfStay(slot)
+               : range_ == Range::Furthest ? passagesAhead_->costOfStay(slot)
                                            : fastMatch_->costOf(slot);
     }
 
     FastMatch* fastMatch_ = nullptr;
+    const PassageMatch* passagesAhead_ = nullptr;  // Not with the range `Window`.
     Range range_ = Range::Window;
     Weights weights_;
     ModelScore most_{0};

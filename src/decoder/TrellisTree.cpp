@@ -236,13 +236,13 @@ std::uint64_t TrellisTree::followersOf(const Element& element) const {
     for (int l = element.firstLeaf; l != INDEXNULL; l = leafs_[l].nextLeaf) {
         add(leafs_[l].fastMatchIndex);
     }
-    return areKnown ? followers : FastMatch::kAnySlot;
+    return areKnown ? followers : PassageMatch::kAnySlot;
 }
 
 void TrellisTree::listPassages() {
     IndexSet<int, LongPair> passages;
     passageOfRoot_.resize(0);
-    if (!prunesAhead || !fastMatch || fastMatch->getSlotN() > FastMatch::kMaxSlotN) {
+    if (!prunesAhead || !fastMatch || fastMatch->getSlotN() > PassageMatch::kMaxSlotN) {
         ahead_.setPassages(passages);
         return;
     }
@@ -274,7 +274,7 @@ void TrellisTree::listSlotsOfClasses() {
     const auto addSlot = [&](int c, int hmm) {
         const int slot = fastMatchSlotOf(hmmMap->at(hmm));
         slotsOfClass_[c] |=
-            slot < fastMatch->getSlotN() ? std::uint64_t{1} << slot : FastMatch::kAnySlot;
+            slot < fastMatch->getSlotN() ? std::uint64_t{1} << slot : PassageMatch::kAnySlot;
     };
     for (int c = 0; c < rootsOfClass.size(); ++c) {
         for (int r : rootsOfClass[c]) addSlot(c, multiplexer->at(roots_[r].mpx).getValues()[0]);

@@ -263,8 +263,8 @@ public:
     bool passesFrames() const { return looksFurther() && hasShares(kPassingShare); }
     /// How many frames behind its window the fast match should know.
     int getFurtherFrameN() const {
-        return hasShares(kPassingShare) ? FastMatch::kFurthestN
-               : isLarge()              ? FastMatch::kFurtherN
+        return hasShares(kPassingShare) ? PassageMatch::kFurthestN
+               : isLarge()              ? PassageMatch::kFurtherN
                                         : 0;
     }
     /// The paths inside words. Their rows know their states by where their words began.
@@ -550,7 +550,7 @@ private:
     Array<int> hmmsOfRoots_;
     Array<Child> children_;
     Array<LeafChild> leafChildren_;
-    Array<LeafMemo> leafMemos_;  // The same of large grammars.
+    Array<LeafMemo> leafMemos_;  // For the same leaves, in large grammars only.
     unsigned long long initialState_ = FSMSTATENULL;
     Array<Entry> entries_;               // Of this frame.
     Array<std::uint64_t> slotsOfClass_;  // Of the fast match, for first sounds.

@@ -731,7 +731,7 @@ void TrellisTree::enterLeaf(const LeafChild& child, unsigned long long state,
             memo->followers = followers;
         }
     } else {
-        leaf.followers = FastMatch::kAnySlot;
+        leaf.followers = PassageMatch::kAnySlot;
         leaf.paths->enter(leaf.tokensOf(i), entered);
     }
 }

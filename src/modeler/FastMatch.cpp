@@ -1,95 +1,11 @@
 #include "modeler/FastMatch.h"
 
 #include <algorithm>
-#include <bit>
-#include <climits>
 
 #include "base/Exception.h"
 #include "base/ObjectInputStream.h"
-#include "base/VectorVariants.h"
 
 namespace QEL {
-
-namespace {
-
-#ifdef __x86_64__
-// Eight numbers at a time, which stay in a register. Elsewhere that would take longer.
-typedef int Lanes __attribute__((vector_size(32)));
-typedef int LanesInMemory __attribute__((vector_size(32), aligned(4), may_alias));
-constexpr int kLaneN = sizeof(Lanes) / sizeof(int);
-
-/// `findLowestPassages` for the second sounds of some registers. Lowers `least` to their costs.
-template <int N>
-[[gnu::always_inline]] inline void findLowestOfLanes(const int* spent, const int* left, int n,
-                                                     int placeN, int* costs, Lanes& least) {
-    Lanes lowest[N];
-    const auto forEachLanes = [](auto f) {
-#pragma GCC unroll 4
-        for (int i = 0; i < N; ++i) f(i);
-    };
-    const auto addUp = [&](int i, Lanes& cost) {
-        cost = *reinterpret_cast<const LanesInMemory*>(left + i * kLaneN) + *spent;
-    };
-    forEachLanes([&](int i) { addUp(i, lowest[i]); });
-    for (int place = 1; place < placeN; ++place) {
-        spent += n;
-        left += n;
-        forEachLanes([&](int i) {
-            Lanes cost;
-            addUp(i, cost);
-            lowest[i] = cost < lowest[i] ? cost : lowest[i];
-        });
-    }
-    forEachLanes([&](int i) {
-        *reinterpret_cast<LanesInMemory*>(costs + i * kLaneN) = lowest[i];
-        least = lowest[i] < least ? lowest[i] : least;
-    });
-}
-#endif
-
-/// By second sound the lowest sum of what the frames up to some place cost in the first one, and
-/// those from there on in the second one. `spent` lies n apart. Returns the lowest of all.
-QEL_VECTOR_VARIANTS int findLowestPassages(const int* spent, const int* left, int n, int placeN,
-                                           int* costs) {
-    int first = 0;
-    int lowest = INT_MAX;
-#ifdef __x86_64__
-    Lanes least = Lanes{} + INT_MAX;
-    for (; first + 4 * kLaneN <= n; first += 4 * kLaneN) {
-        findLowestOfLanes<4>(spent, left + first, n, placeN, costs + first, least);
-    }
-    for (; first + kLaneN <= n; first += kLaneN) {
-        findLowestOfLanes<1>(spent, left + first, n, placeN, costs + first, least);
-    }
-    for (int i = 0; i < kLaneN; ++i) lowest = lowest < least[i] ? lowest : least[i];
-    if (first == n) return lowest;
-#endif
-    for (int q = first; q < n; ++q) costs[q] = spent[0] + left[q];
-    for (int place = 1; place < placeN; ++place) {
-        const int before = spent[place * n];
-        const int* const behind = left + place * n;
-        for (int q = first; q < n; ++q) {
-            const int cost = before + behind[q];
-            costs[q] = costs[q] < cost ? costs[q] : cost;
-        }
-    }
-    for (int q = first; q < n; ++q) lowest = lowest < costs[q] ? lowest : costs[q];
-    return lowest;
-}
-
-/// What each sound costs beyond the best one in a frame, up to a limit, on top of those before.
-QEL_VECTOR_VARIANTS void addFrame(const ModelScore* scores, int n, int most, const int* before,
-                                  int* sums) {
-    int level = INT_MAX;
-    for (int p = 0; p < n; ++p) level = level < scores[p].raw() ? level : scores[p].raw();
-    const int limit = ModelScore::fromRawSaturated(std::int64_t{level} + most).raw();
-    for (int p = 0; p < n; ++p) {
-        const int score = scores[p].raw();
-        sums[p] = before[p] + ((score < limit ? score : limit) - level);
-    }
-}
-
-}  // namespace
 
 FastMatch::FastMatch(ModelerFeature* detailed, ModelerFeature* fastMatch)
     : detailedModeler_(detailed), fastMatchModeler_(fastMatch) {
@@ -120,36 +36,20 @@ void FastMatch::reset() {
     // Rows from before must not be taken off the new sums.
     window_.fill(ModelScore::fromRaw(0));
     levels_.resize_(lookAheadN_, ModelScore::fromRaw(0));
-    lastFrame_ = firstExpected_ = lastExpected_ = INDEXNULL;
-    expected_.resize(lookAheadN_ + kFurthestN, slotN);
-    furtherModels_ = slotModels_;
-    for (int& model : furtherModels_) model = furtherModelOf(model);
-    hasFurtherModels_ = furtherModels_ != slotModels_;
+    lastFrame_ = INDEXNULL;
+    passages_.reset(*fastMatchModeler_, slotModels_, lookAheadN_);
     slotScores_.resize_(slotN, ModelScore::fromRaw(0));
     lookAheadCosts_.resize_(slotN, ModelScore::fromRaw(0));
     windowSums_ = Array<long long>(static_cast<unsigned>(slotN), 0LL);
-}
-
-/// The model itself where there is no other one for that.
-int FastMatch::furtherModelOf(int model) const {
-    if (!fastMatchModeler_->hasNames()) return model;
-    try {
-        const int further = fastMatchModeler_->indexOf(kFurther + fastMatchModeler_->nameOf(model));
-        return further == INDEXNULL ? model : further;
-    } catch (const Exception&) {
-        return model;  // Some names may have been erased.
-    }
 }
 
 void FastMatch::process(FeatureFrame* frame, int t) {
     const int slotN = slotModels_.size();
     if ((lastFrame_ != INDEXNULL && t != lastFrame_ + 1) || slotScores_.size() != slotN) reset();
     // Sound may come in pieces that end here.
-    if (hasFurtherModels_ && lastExpected_ != INDEXNULL) expect(frame, t);
-    const bool isExpected =
-        lastExpected_ != INDEXNULL && t <= lastExpected_ && t > lastExpected_ - kFurthestN;
-    if (isExpected && !hasFurtherModels_) {
-        std::copy_n(expected_[t % expected_.rows()], slotN, slotScores_.data());
+    if (passages_.hasOwnModels() && passages_.isExpecting()) expect(frame, t);
+    if (const ModelScore* const expected = passages_.windowScoresOf(t)) {
+        std::copy_n(expected, slotN, slotScores_.data());
     } else {
         fastMatchModeler_->modelScore(frame, t, slotModels_.data(), slotScores_.data(),
                                       static_cast<unsigned>(slotN));
@@ -175,65 +75,14 @@ void FastMatch::process(FeatureFrame* frame, int t) {
 }
 
 void FastMatch::expect(FeatureFrame* frame, int t) {
-    if (t <= lastExpected_ || t <= lastFrame_) return;
+    if (t <= passages_.getLastFrame() || t <= lastFrame_) return;
     if (slotScores_.size() != slotModels_.size()) reset();
-    fastMatchModeler_->modelScore(frame, t, furtherModels_.data(), expected_[t % expected_.rows()],
-                                  static_cast<unsigned>(furtherModels_.size()));
-    if (firstExpected_ == INDEXNULL) firstExpected_ = t;
-    lastExpected_ = t;
+    passages_.expect(fastMatchModeler_.get(), frame, t);
 }
 
-void FastMatch::findPassages(int furtherN, int followingN) {
-    const int n = slotModels_.size();
-    anyPassages_.resize(0);
-    anyPassages_.resize_(n, kNotFound);
-    if (n == 0) return;
-    // Before the window is full, it begins with empty rows.
-    int first = std::max(lastFrame_, lookAheadN_ - 2) - lookAheadN_ + 2;
-    if (hasFurtherModels_) first = std::max(first, firstExpected_);
-    const int last = std::min(lastExpected_, std::max(lastFrame_, lookAheadN_ - 1) + furtherN);
-    const int frameN = std::max(lastFrame_, last) - first + 1;
-    // By frame and slot what all frames before it cost.
-    passageScratch_.resize(0);
-    passageScratch_.resize_((std::max(frameN, 1) + 1) * n, 0);
-    int* sums = passageScratch_.data();
-    // What a frame costs at most, so that 32 bits hold two sums of all frames.
-    const int most = std::min(ModelScore(1000).raw(), INT_MAX / 2 / std::max(frameN, 1));
-    for (int t = first; t < first + frameN; ++t, sums += n) {
-        addFrame(knownScores(t), n, most, sums, sums + n);
-    }
-    // Where the second sound begins, after a frame at least.
-    passagePlaceN_ = std::max(frameN, 1);
-    const int* const spent = passageScratch_.data() + n;
-    passageRest_.resize(passagePlaceN_ * n);
-    for (int place = 0; place < passagePlaceN_; ++place) {
-        const int* const before = spent + place * n;
-        const int* const end = before + std::min(followingN, frameN - place - 1) * n;
-        for (int q = 0; q < n; ++q) passageRest_[place * n + q] = end[q] - before[q];
-    }
-    passages_.resize(n * n);
-}
-
-void FastMatch::findPassagesFrom(int slot) const {
-    const int n = anyPassages_.size();
-    const int* const spent = passageScratch_.data() + n + slot;
-    int* const costs = passages_.data() + slot * n;
-    anyPassages_[slot] = findLowestPassages(spent, passageRest_.data(), n, passagePlaceN_, costs);
-}
-
-ModelScore FastMatch::costOfPassageToSome(int slot, std::uint64_t followers) const {
-    const int n = anyPassages_.size();
-    const std::uint64_t all = n < kMaxSlotN ? (std::uint64_t{1} << n) - 1 : kAnySlot;
-    followers &= all;
-    if (followers == 0 || followers == all) {
-        return ModelScore::fromRaw(anyPassages_[slot]);
-    }
-    const int* const costs = passages_.data() + slot * n;
-    int lowest = INT_MAX;
-    for (; followers != 0; followers &= followers - 1) {
-        lowest = std::min(lowest, costs[std::countr_zero(followers)]);
-    }
-    return ModelScore::fromRaw(lowest);
+const PassageMatch& FastMatch::findPassages(int furtherN, int followingN) {
+    passages_.find(window_, lastFrame_, furtherN, followingN);
+    return passages_;
 }
 
 void FastMatch::setLookAheadN(int n) {

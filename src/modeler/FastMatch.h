@@ -4,7 +4,7 @@
 
 #include "base/Array.h"
 #include "base/Matrix.h"
-#include "modeler/Modeler.h"
+#include "modeler/PassageMatch.h"
 
 namespace QEL {
 
@@ -43,40 +43,16 @@ public:
     /// What a frame of the present window costs in the small model that fits it best.
     ModelScore levelOf(int t) const { return levels_[t % lookAheadN_]; }
 
-    // Large grammars look further, and from one sound into the next. Recognizers may have other
-    // small models for that. Their names begin with this.
-
-    static constexpr const char* kFurther = "/further/";
-
-    static constexpr int kFurtherN = 4;    ///< Frames behind the window that large grammars want.
-    static constexpr int kFurthestN = 8;   ///< For huge ones. `expect` keeps as many.
-    static constexpr int kFollowingN = 5;  ///< Of the second sound, for them.
-    static constexpr int kMaxSlotN = 64;   ///< For passages.
-    static constexpr std::uint64_t kAnySlot = ~std::uint64_t{0};
     /// Takes the frame behind all that are known. It comes into the window later.
     void expect(FeatureFrame* frame, int t);
     /// Whether frames behind the window were expected since the last reset, for not too many slots.
-    bool looksFurther() const { return lastExpected_ != INDEXNULL && getSlotN() <= kMaxSlotN; }
-    /// For the costs below, in the frames behind the first one of the window, up to so many behind
-    /// it. Any sounds may come after so many frames of the second one.
-    void findPassages(int furtherN = kFurtherN, int followingN = INT_MAX);
-    /// What the frames of the window cost beyond the best sounds when the slot's sound fills it.
-    ModelScore costOfStay(int slot) const {
-        const int n = anyPassages_.size();
-        if (static_cast<unsigned>(slot) >= static_cast<unsigned>(n)) return ModelScore(0);
-        const int frameN = std::min(lookAheadN_, passagePlaceN_);
-        return ModelScore::fromRaw(passageScratch_[frameN * n + slot]);
+    bool looksFurther() const {
+        return passages_.isExpecting() && getSlotN() <= PassageMatch::kMaxSlotN;
     }
-    /// What these frames cost beyond the best sounds when they begin in the slot's sound and go on
-    /// in one of the followers, which are bits by slot.
-    ModelScore costOfPassage(int slot, std::uint64_t followers) const {
-        if (static_cast<unsigned>(slot) >= static_cast<unsigned>(anyPassages_.size())) {
-            return ModelScore(0);
-        }
-        if (anyPassages_[slot] == kNotFound) findPassagesFrom(slot);
-        return followers == kAnySlot ? ModelScore::fromRaw(anyPassages_[slot])
-                                     : costOfPassageToSome(slot, followers);
-    }
+    /// What passages cost from the window on, as `PassageMatch::find` says. Valid until the next
+    /// frame.
+    const PassageMatch& findPassages(int furtherN = PassageMatch::kFurtherN,
+                                     int followingN = INT_MAX);
 
     String toString() const override { return "<FastMatch/>"; }
     void write(ObjectOutputStream* out) const;
@@ -88,14 +64,6 @@ private:
     static constexpr int kMaxWindow = 1 << 20;
 
     void setLookAheadN(int n);
-    int furtherModelOf(int model) const;
-    /// Few sounds matter in most frames.
-    void findPassagesFrom(int slot) const;
-    ModelScore costOfPassageToSome(int slot, std::uint64_t followers) const;
-    const ModelScore* knownScores(int t) const {
-        return t > lastFrame_ || hasFurtherModels_ ? expected_[t % expected_.rows()]
-                                                   : window_[t % lookAheadN_];
-    }
 
     Array<int> modelToSlot_;  // The number of small models where there is none.
     Array<int> slotModels_;
@@ -106,17 +74,7 @@ private:
     SimpleMatrix<ModelScore> window_;  // Frame t in row t mod lookAheadN.
     Array<ModelScore> levels_;         // Likewise.
     int lastFrame_ = INDEXNULL;
-    Array<int> furtherModels_;  // By slot.
-    bool hasFurtherModels_ = false;
-    SimpleMatrix<ModelScore> expected_;  // By frame modulo the rows, in these.
-    int firstExpected_ = INDEXNULL;
-    int lastExpected_ = INDEXNULL;
-    static constexpr int kNotFound = -1;  // Costs are at least 0.
-    mutable Array<int> passages_;         // By slot and follower.
-    mutable Array<int> anyPassages_;      // By slot the lowest of these, or not found yet.
-    Array<int> passageScratch_;
-    Array<int> passageRest_;
-    int passagePlaceN_ = 0;
+    PassageMatch passages_;
     bool normalizeCosts_ = true;
     Ref<ModelerFeature> detailedModeler_;
     Ref<ModelerFeature> fastMatchModeler_;

@@ -139,7 +139,7 @@ void RecognizerSync::startFeeding(int lookAhead) {
         // Settings may change before the source ends, and then more frames are scored together.
         const int ahead =
             std::max({scoreAheadFrameN_ + 1, ScoreCacheRegisteredModels::kMaxSequenceN,
-                      FastMatch::kFurthestN + 1});
+                      PassageMatch::kFurthestN + 1});
         feature_->requestMinCacheSize(static_cast<unsigned>(lookAhead + ahead));
         if (fastMatch) {
             fastMatch->reset();

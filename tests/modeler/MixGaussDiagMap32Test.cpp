@@ -162,24 +162,23 @@ TEST(FastMatch, findsPassagesFromSoundToSound) {
     for (int t = 0; t < 3; ++t) match->process(frameOf({frames[t]}).get(), t);
     for (int t = 3; t < 6; ++t) {
         match->process(frameOf({frames[t]}).get(), t);
-        for (int x = t + 1; x <= std::min(t + FastMatch::kFurtherN, frameN - 1); ++x) {
+        for (int x = t + 1; x <= std::min(t + PassageMatch::kFurtherN, frameN - 1); ++x) {
             match->expect(frameOf({frames[x]}).get(), x);
         }
-        match->findPassages();
+        const PassageMatch& passages = match->findPassages();
         const auto& e = expected[t - 3];
-        EXPECT_EQ(match->costOfPassage(0, kFirst), ModelScore(e.stayInFirst)) << t;
-        EXPECT_EQ(match->costOfPassage(1, kSecond), ModelScore(e.stayInSecond)) << t;
-        EXPECT_EQ(match->costOfPassage(0, kSecond), ModelScore(e.fromFirst)) << t;
-        EXPECT_EQ(match->costOfPassage(1, kFirst), ModelScore(e.fromSecond)) << t;
-        EXPECT_EQ(match->costOfPassage(1, kFirst | kSecond),
+        EXPECT_EQ(passages.costOf(0, kFirst), ModelScore(e.stayInFirst)) << t;
+        EXPECT_EQ(passages.costOf(1, kSecond), ModelScore(e.stayInSecond)) << t;
+        EXPECT_EQ(passages.costOf(0, kSecond), ModelScore(e.fromFirst)) << t;
+        EXPECT_EQ(passages.costOf(1, kFirst), ModelScore(e.fromSecond)) << t;
+        EXPECT_EQ(passages.costOf(1, kFirst | kSecond),
                   ModelScore(std::min(e.stayInSecond, e.fromSecond)));
-        EXPECT_EQ(match->costOfPassage(0, FastMatch::kAnySlot), ModelScore(e.fromFirst));
-        EXPECT_EQ(match->costOfPassage(2, kFirst), ModelScore(0));
+        EXPECT_EQ(passages.costOf(0, PassageMatch::kAnySlot), ModelScore(e.fromFirst));
+        EXPECT_EQ(passages.costOf(2, kFirst), ModelScore(0));
     }
-    match->findPassages(FastMatch::kFurtherN, 2);
-    EXPECT_EQ(match->costOfPassage(0, kSecond), ModelScore(4)) << "A third sound may follow.";
-    match->findPassages(0);
-    EXPECT_EQ(match->costOfPassage(0, kFirst), ModelScore(12)) << "In the window alone.";
+    EXPECT_EQ(match->findPassages(PassageMatch::kFurtherN, 2).costOf(0, kSecond), ModelScore(4))
+        << "A third sound may follow.";
+    EXPECT_EQ(match->findPassages(0).costOf(0, kFirst), ModelScore(12)) << "In the window alone.";
 }
 
 TEST(FastMatch, looksFurtherWithModelsOfTheirOwn) {
@@ -197,11 +196,11 @@ TEST(FastMatch, looksFurtherWithModelsOfTheirOwn) {
     for (int t = 4; t < 8; ++t) match->expect(frame.get(), t);
     // The last frame comes unexpectedly.
     for (int t = 4; t < 9; ++t) match->process(frame.get(), t);
-    match->findPassages();
+    const PassageMatch& passages = match->findPassages();
     EXPECT_EQ(match->costOf(1), ModelScore(4 * 1));
-    EXPECT_EQ(match->costOfPassage(1, 2), ModelScore(3 * 9));
-    EXPECT_EQ(match->costOfStay(0), ModelScore(0));
-    EXPECT_EQ(match->costOfStay(1), ModelScore(3 * 9));
+    EXPECT_EQ(passages.costOf(1, 2), ModelScore(3 * 9));
+    EXPECT_EQ(passages.costOfStay(0), ModelScore(0));
+    EXPECT_EQ(passages.costOfStay(1), ModelScore(3 * 9));
 }
 
 TEST(FastMatch, limitsHopelessCosts) {
@@ -227,8 +226,7 @@ TEST(FastMatch, limitsHopelessCosts) {
     further->map("0", "0");
     further->map("1", "1");
     for (int t = 0; t < 3; ++t) further->expect(frame.get(), t);
-    further->findPassages();
-    EXPECT_EQ(further->costOfPassage(1, 2), ModelScore(3000));
+    EXPECT_EQ(further->findPassages().costOf(1, 2), ModelScore(3000));
 
     // From the highest cost to the lowest.
     const Ref<MixGaussDiagMap32> steep =
