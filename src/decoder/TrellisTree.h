@@ -443,7 +443,7 @@ private:
     void findVariants(TrellisStub& stub);
     void takeNewNeighbours();
 
-    /// The entry of a word that begins with an element, whose first leaf and child these are.
+    /// The entry of any word below an element, which has this first leaf and child.
     int anyWordBelow(int firstLeaf, int firstChild) const;
     /// Prepares the search, unless nothing changed.
     void ensureCostCache(Fsm* lookaheadFsm);
@@ -497,7 +497,8 @@ private:
     void pruneLeafs();
     void pruneStubs();
 
-    // The look-ahead costs are those of the root for the state.
+    /// Takes a path that leaves an element to those below it. `costs` has what the words below the
+    /// root cost in the state, and `lookAhead` what the path's score has of that already.
     template <class Element>
     void propagateTo(const Element& from, unsigned long long state, const TrellisToken& exit,
                      ModelScore lookAhead, const TrellisCosts& costs, Fsm& fsm,
@@ -541,12 +542,12 @@ private:
     Array<Ref<const WordEndPaths>> pathsOfItem_;  // Of the multiplexer.
     WordEndPaths::Scratch scratch_;
     mutable BitSet wantedModels_;
-    mutable bool areAllMarked_ = false;  // Not only those of states that were reached.
+    mutable bool areAllMarked_ = false;  // Also the models of states that aren't reached.
     mutable Array<WordEndPaths::OpenStates> listedStates_;  // By item of the multiplexer.
     mutable Array<int> listedItems_;                        // Those that have some.
     Array<TrellisHmm> hmms_;                                // Of roots and nodes.
     Array<int> placesOfHmms_;
-    // Places by the word before and root. The search asks for all of them often.
+    // By the class of the sound before and by root the place of the HMM.
     Array<int> hmmsOfRoots_;
     Array<Child> children_;
     Array<LeafChild> leafChildren_;
@@ -557,7 +558,7 @@ private:
     bool goesStateByState_ = false;      // Whether no HMM lets paths skip a state.
     SoundsAhead ahead_;
     Array<int> passageOfRoot_;        // None when the fast match has too many slots.
-    // The neighbours that the elements know.
+    // How many kinds of neighbours there were when the words were put.
     int leftClassN_;
     int rightClassN_;
     // Numbers + 1, 0 for none: a small grammar needs few of a large dictionary's entries.
@@ -570,7 +571,7 @@ private:
     Array<RootExit> rootExits_;
     Array<Exit> exits_;
     Array<Exit> leaving_;  // Those that may enter something, in the order of the nodes.
-    // Those of this frame and then, while it is searched, those of the next one.
+    // Begins a frame with its leaves. While the search goes on, these become the next frame's.
     ActiveTrellisLeafs activeLeafs_;
     int activeLeafN_ = 0;  // In this frame.
     ActiveLists activeStubs_;

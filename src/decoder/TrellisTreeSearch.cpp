@@ -261,8 +261,8 @@ int TrellisTree::pathLimit() const {
     return saturate<int>(share * static_cast<float>(globalTopN));
 }
 
-/// With half the weight that keeps paths out of a sound, they hardly lose words. Among many paths,
-/// where the right one is seldom among the first, that would be too much.
+/// Paths in a sound pay half of what keeps others from entering it, and so hardly lose words. Among
+/// many paths, where the right one is seldom among the first, even half may be too much.
 SoundsAhead::Weights TrellisTree::findAheadWeights() const {
     if (!fastMatch) return {};
     const auto orSetting = [&](ModelScore weight) {

@@ -19,8 +19,8 @@ int worstOf(const Array<Item>& items) {
     return worst;
 }
 
-/// Where a search that costs this goes: behind the other items, which is their number, in place of
-/// the worst one, or nowhere.
+/// The index of the item for a search that costs this: one behind the others, that of the worst
+/// one, or none.
 template <class Element>
 int placeFor(const Element& element, ModelScore score, const TrellisTree& tree) {
     const int worst = worstOf(element.items);
@@ -47,7 +47,7 @@ int bestOf(const Array<Item>& items) {
     return best;
 }
 
-/// That of the best path. The one with the number counts when there is no other.
+/// The best token of all paths. That of the unknown neighbour counts when there is no other path.
 TrellisToken bestToken(const WordEndPaths& paths, const TrellisToken* tokens, int unknownPath) {
     Array<TrellisToken> row(static_cast<unsigned>(paths.getStateN()) + 1);
     TrellisToken best;
