@@ -53,9 +53,4 @@ void SoundsAhead::weighWindow(ModelScore weight, Array<ModelScore>& costs) const
     }
 }
 
-void SoundsAhead::findCost(Passage& passage) const {
-    passage.cost = min(passagesAhead_->costOf(passage.slot, passage.followers), most_);
-    passage.stamp = stamp_;
-}
-
 }  // namespace QEL

@@ -55,7 +55,10 @@ public:
     /// Many elements have the same one.
     ModelScore costOfPassage(int passage) const {
         Passage& p = passages_[passage];
-        if (p.stamp != stamp_) findCost(p);
+        if (p.stamp != stamp_) {
+            p.cost = min(passagesAhead_->costOf(p.slot, p.followers), most_);
+            p.stamp = stamp_;
+        }
         return p.cost;
     }
 
@@ -84,7 +87,6 @@ private:
     };
 
     void weighWindow(ModelScore weight, Array<ModelScore>& costs) const;
-    void findCost(Passage& passage) const;
     static ModelScore costIn(const Array<ModelScore>& costs, int slot) {
         return static_cast<unsigned>(slot) < static_cast<unsigned>(costs.size()) ? costs[slot]
                                                                                  : ModelScore(0);
