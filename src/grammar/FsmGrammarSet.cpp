@@ -6,15 +6,13 @@
 #include "base/Log.h"
 #include "base/StringBuffer.h"
 #include "fsm/FsmTools.h"
+#include "grammar/GrammarPathSearch.h"
 #include "grammar/Rule.h"
 
 namespace QEL {
 
 namespace {
 
-constexpr unsigned int kNoToken = 0xFFFFFFFF;
-/// Of the search for a path, whose records take ten times as much.
-constexpr int kMaxRecords = 1 << 19;
 /// Room that is kept for the next state. The start of a large grammar needs far more than others.
 constexpr int kSpareN = 4096;
 constexpr int kManyArcs = 1024;
@@ -45,8 +43,6 @@ std::uint32_t hashStates(const Array<unsigned long long>& states) {
     for (unsigned long long state : states) h = h * 33 + static_cast<std::uint32_t>(state);
     return h;
 }
-
-[[noreturn]] void throwOverflow() { QEL_THROW(IllegalStateException, "State space overflow"); }
 
 }  // namespace
 
@@ -360,222 +356,6 @@ ModelScore FsmGrammarSet::cost(unsigned long long state) const {
     return result;
 }
 
-/// Finds the nodes that lie between two states of a path.
-class FsmGrammarSet::PathSearch {
-public:
-    explicit PathSearch(const FsmGrammarSet& fsm) : fsm_(fsm), rules_(*fsm.rules_) {}
-
-    /// Appends the grammar states from one machine state to another, with one token in between.
-    void append(unsigned long long from, unsigned long long to, unsigned int token,
-                Array<unsigned int>& path) {
-        layWaypoints(from, to);
-        if (find(token, path) >= WORSTSCORE) {
-            QEL_THROW(IllegalArgumentException, "Couldn't re-construct path.");
-        }
-    }
-    /// Appends the cheapest way through an entry rule without a word. Returns its cost.
-    ModelScore appendEmpty(unsigned int entry, Array<unsigned int>& path) {
-        waypoints_ = {{0, entry}, {0, rules_.getRuleEnd(rules_.getRuleIndex(entry))}};
-        return find(kNoToken, path);
-    }
-
-private:
-    struct Key {
-        GrammarPlace place;
-        unsigned int next;  ///< The waypoint that comes next.
-        bool consumed;      ///< Whether the token lies behind.
-        bool split;         ///< Whether the way past the present waypoint is taken care of.
-
-        bool operator==(const Key&) const = default;
-        std::uint32_t hashCode() const {
-            const std::uint64_t h =
-                (place.context * 0x9E3779B97F4A7C15 + place.state) * 0xC2B2AE3D27D4EB4F + next * 4 +
-                consumed * 2 + split;
-            return static_cast<std::uint32_t>(h ^ h >> 32);
-        }
-    };
-    struct FsmGrammarSetBackPointer {
-        Key key;
-        int parent;
-        ModelScore cost;
-        bool isOpen = false;  ///< What follows from it is being looked at.
-    };
-
-    unsigned int ruleStart(unsigned int state) const {
-        return rules_.ruleStarts[rules_.getRuleIndex(state)];
-    }
-
-    /// The places that a path must pass: where rules are entered and left.
-    void layWaypoints(unsigned long long from, unsigned long long to) {
-        const bool fromStart = from == 0;
-        const GrammarPlace last = fsm_.places_.placeOf(to);
-        const GrammarPlace first = fromStart ? GrammarPlace{0, 0} : fsm_.places_.placeOf(from);
-        waypoints_.resize(0);
-        unsigned long long context = last.context;
-        for (; context > first.context; context = fsm_.places_.contextAt(context).caller) {
-            const GrammarPlaces::Context& call = fsm_.places_.contextAt(context);
-            waypoints_.pushBack({call.caller, ruleStart(call.back)});
-        }
-        std::reverse(waypoints_.begin(), waypoints_.end());
-        if (waypoints_.empty()) {
-            waypoints_.pushBack({0, fromStart ? ruleStart(last.state) : 0});
-        }
-        if (!fromStart) waypoints_[0] = first;
-        context = first.context;
-        for (; context > last.context; context = fsm_.places_.contextAt(context).caller) {
-            const GrammarPlaces::Context& call = fsm_.places_.contextAt(context);
-            waypoints_.pushBack({call.caller, call.back});
-        }
-        if (first.context <= last.context || !(waypoints_.back() == last)) {
-            waypoints_.pushBack(last);
-        }
-    }
-
-    ModelScore find(unsigned int token, Array<unsigned int>& path);
-    void expand(int parent, const Key& key, unsigned int token);
-    void open(int record) {
-        stack_.pushBack(~record);
-        const Key& key = records_[record].key;
-        // Of several the first one stays open longest.
-        if (!liesBehind(key.place, key.consumed)) {
-            opened_.put(visitOf(key.place, key.consumed), record);
-        }
-        records_[record].isOpen = true;
-    }
-    /// Whether the present path has been there.
-    bool liesBehind(const GrammarPlace& place, bool consumed) const {
-        const int* const record = opened_.find(visitOf(place, consumed));
-        if (!record || *record >= records_.size() || !records_[*record].isOpen) return false;
-        // It may be of a former search.
-        const Key& key = records_[*record].key;
-        return key.place == place && key.consumed == consumed;
-    }
-    unsigned long long visitOf(const GrammarPlace& place, bool consumed) const {
-        return 2 * fsm_.places_.positionOf(place) + consumed;
-    }
-    void push(const Key& key, int parent, ModelScore cost) {
-        if (records_.size() == kMaxRecords) throwOverflow();
-        stack_.pushBack(records_.pushBack({key, parent, cost}));
-    }
-
-    const FsmGrammarSet& fsm_;
-    const CompiledRules& rules_;
-    Array<GrammarPlace> waypoints_;
-    Array<FsmGrammarSetBackPointer> records_;
-    Array<int> stack_;  ///< Records to follow, and the complements of those that are open.
-    IndexMap<int, Key, ModelScore> followed_;
-    /// By place the first record that is open there, or the last one that was.
-    IntegerMap<int, unsigned long long, int> opened_;
-};
-
-/// Depth first; the first of several cheapest paths wins. What follows from a record hangs on its
-/// key alone, so another with the same key is only followed when it is cheaper.
-ModelScore FsmGrammarSet::PathSearch::find(unsigned int token, Array<unsigned int>& path) {
-    const auto waypointCount = static_cast<unsigned int>(waypoints_.size());
-    records_.resize(0);
-    stack_.resize(0);
-    if (followed_.getSize()) followed_.removeAllElements();
-    int bestRecord = -1;
-    ModelScore best = WORSTSCORE;
-    push({waypoints_[0], 1, token == kNoToken, false}, -1, ModelScore::fromRaw(0));
-    while (!stack_.empty() && best.raw() != 0) {
-        const int r = stack_.takeBack();
-        if (r < 0) {
-            records_[~r].isOpen = false;
-            followed_.put(records_[~r].key, records_[~r].cost);
-            continue;
-        }
-        const FsmGrammarSetBackPointer record = records_[r];
-        if (bestRecord != -1 && record.cost >= best) continue;
-        const int known = followed_.getIndex(record.key);
-        if (known != followed_.none && followed_.valueAt(known) <= record.cost) continue;
-        Key key = record.key;
-        if (key.place == waypoints_[key.next]) {
-            const bool isLast = key.next + 1 == waypointCount;
-            if (key.consumed && isLast) {
-                if (record.cost < best) {
-                    best = record.cost;
-                    bestRecord = r;
-                }
-                continue;
-            }
-            open(r);
-            if (key.consumed) {
-                ++key.next;
-            } else if (!key.split) {
-                // The word may come before the waypoint is passed again, or after.
-                if (!isLast) {
-                    push({key.place, key.next + 1, false, false}, record.parent, record.cost);
-                }
-                key.split = true;
-            } else if (isLast) {
-                continue;
-            } else {
-                ++key.next;
-            }
-        } else {
-            open(r);
-        }
-        expand(r, key, token);
-    }
-    if (bestRecord == -1) return WORSTSCORE;
-    const int begin = path.size();
-    for (int r = bestRecord; r != -1; r = records_[r].parent) {
-        path.pushBack(records_[r].key.place.state);
-    }
-    std::reverse(path.begin() + begin, path.end());
-    return best;
-}
-
-void FsmGrammarSet::PathSearch::expand(int parent, const Key& key, unsigned int token) {
-    const GrammarPlace place = key.place;
-    const ModelScore cost = records_[parent].cost;
-    const unsigned int rule = rules_.getRuleIndex(place.state);
-    const unsigned int start = rules_.ruleStarts[rule];
-    const auto pushAt = [&](const GrammarPlace& next, bool consumed, ModelScore wayCost) {
-        push({next, key.next, consumed, key.split}, parent, wayCost);
-    };
-    RuleArcs arcs;
-    arcs.ruleData = rules_.ruleData[rule].get();
-    arcs.restart(place.state - start);
-    if (arcs.ruleData->isEnd(arcs.node) && place.context != 0) {
-        const GrammarPlaces::Context& call = fsm_.places_.contextAt(place.context);
-        pushAt({call.caller, call.behindCall}, key.consumed, cost);
-        return;
-    }
-    const auto isToken = [](std::uint32_t word) {
-        const std::uint32_t type = RuleData::typeOf(word);
-        return type == RuleData::RULE_TOKEN || type == RuleData::RULE_NAME_GARBAGE;
-    };
-    while (arcs.nextArc()) {
-        const GrammarPlace target{place.context, start + arcs.target};
-        if (arcs.arcKind == RuleArcs::Reference) {
-            pushAt({fsm_.places_.enterRule(place), rules_.getReferencedState(place.state)},
-                   key.consumed, cost);
-        } else if (arcs.arcKind == RuleArcs::Token) {
-            if (!key.consumed && RuleData::payloadOf(arcs.word()) == token) {
-                pushAt(target, true, cost);
-            }
-        } else {
-            // Only where the path branches: a look from each place of a row would take the square
-            // of its length.
-            if (!key.consumed && arcs.arcNumber > 0) {
-                const RuleData& data = *arcs.ruleData;
-                const RuleNodeIndex next = data.skipTrivial(arcs.target);
-                if (isToken(data.nodes[next])) {
-                    if (RuleData::payloadOf(data.nodes[next]) != token) continue;
-                    // Nor can it end before another word than the one that is looked for.
-                    const RuleNodeIndex behind = data.skipTrivial(next + 1);
-                    const GrammarPlace end{place.context, start + behind};
-                    if (isToken(data.nodes[behind]) && !(end == waypoints_.back())) continue;
-                }
-            }
-            if (liesBehind(target, key.consumed)) continue;
-            pushAt(target, key.consumed, addRuleCosts(cost, scoreOfRuleCost(arcs.cost)));
-        }
-    }
-}
-
 void FsmGrammarSet::checkStart(unsigned long long state) const {
     if (state == 0) return;
     for (unsigned int entry : rules_->getEntryPoints()) {
@@ -611,7 +391,7 @@ Ref<IRuleParse> FsmGrammarSet::getRuleParse(const Array<unsigned long long>& sta
             QEL_THROW(IllegalArgumentException, "Illegal state sequence");
         }
     }
-    PathSearch search(*this);
+    GrammarPathSearch search(places_, *rules_);
     Array<unsigned int> path;
     for (int i = 0; i < tokens.size(); ++i) {
         search.append(plain[i], plain[i + 1], tokens[i], path);
@@ -622,7 +402,7 @@ Ref<IRuleParse> FsmGrammarSet::getRuleParse(const Array<unsigned long long>& sta
     if (plain.back() == end + 1ULL) {
         path.pushBack(end);
     } else {
-        search.append(plain.back(), end + 1ULL, kNoToken, path);
+        search.append(plain.back(), end + 1ULL, GrammarPathSearch::kNoToken, path);
     }
     return rules_->getRuleParse(path);
 }
@@ -721,7 +501,7 @@ bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
 }
 
 Ref<IRuleParse> FsmGrammarSet::getRuleParseForEmpty() const {
-    PathSearch search(*this);
+    GrammarPathSearch search(places_, *rules_);
     Array<unsigned int> bestPath;
     ModelScore best = WORSTSCORE;
     for (unsigned int entry : rules_->getEntryPoints()) {

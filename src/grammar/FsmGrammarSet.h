@@ -66,8 +66,6 @@ public:
     bool isStateAmbiguous(unsigned long long state) const { return (state & bundleFlag_) != 0; }
 
 private:
-    class PathSearch;
-
     bool findArcsOfEach(const Array<unsigned long long>& members, Array<FsmCfgArc>& arcs) const;
     void cleanupArcs(Array<FsmCfgArc>& arcs, int first) const;
     FsmCfgArc* joinWeighted(FsmCfgArc* begin, FsmCfgArc* end) const;
