@@ -1,10 +1,7 @@
 #include "grammar/FsmGrammarSet.h"
 
 #include <algorithm>
-#include <atomic>
 
-#include "base/Log.h"
-#include "base/StringBuffer.h"
 #include "fsm/FsmTools.h"
 #include "grammar/GrammarPathSearch.h"
 #include "grammar/Rule.h"
@@ -19,56 +16,13 @@ constexpr int kManyArcs = 1024;
 /// The arcs of a bundle's member are kept when so many places were visited to find them: a phrase
 /// that can be repeated leads back to all phrases from many bundles.
 constexpr int kLongWalk = 100;
-/// When a word leads to so many states that have costs, they are joined like free ones. A search
-/// follows only the cheapest, and the right one is seldom among them.
-constexpr int kManyTargets = 16;
-/// In larger bundles of recursive sets, members that lead to the same phrases are looked for.
-constexpr int kManyMembers = 256;
-/// Of all weighted bundles. What can be repeated may make others each time, without end.
-constexpr int kMaxWeightedMembers = 1 << 20;
-
-/// Of a weighted bundle that is being made.
-struct Member {
-    unsigned long long state;
-    ModelScore cost;
-};
-unsigned long long stateOf(const Member& member) { return member.state; }
-unsigned long long stateOf(unsigned long long state) { return state; }
-
-/// Whether no part of it is forbidden.
-bool isOpen(const FsmCfgArc& arc) { return arc.cost < WORSTSCORE; }
-
-std::uint32_t hashStates(const Array<unsigned long long>& states) {
-    std::uint32_t h = 0;
-    for (unsigned long long state : states) h = h * 33 + static_cast<std::uint32_t>(state);
-    return h;
-}
-
 }  // namespace
-
-std::uint32_t FsmStateIndexBundle::hashCode() const { return hashStates(states); }
-
-std::uint32_t FsmWeightedBundle::hashCode() const {
-    std::uint32_t h = hashStates(states);
-    for (ModelScore cost : costs) h = h * 33 + static_cast<std::uint32_t>(cost.raw());
-    return h;
-}
-
-String FsmStateIndexBundle::toString() const {
-    StringBuffer text(32);
-    text->append("< ");
-    for (int i = 0; i < states.size(); ++i) {
-        if (i) text->append(", ");
-        text->append(String::valueOf(static_cast<long long>(states[i])));
-    }
-    text->append(">");
-    return text;
-}
 
 FsmGrammarSet::FsmGrammarSet(GrammarSet* grammarSet, Vocab* vocab, unsigned int arcCacheCapacity,
                              const Array<unsigned int>& vocXMap)
     : FsmGrammarSetAbstract(grammarSet, vocab, vocXMap),
       places_(*rules_),
+      bundles_(places_, rules_->recursive),
       arcCache_(static_cast<int>(std::min(arcCacheCapacity, 0x7FFFFFFFu))),
       walk_(places_, *rules_, vocXMap_) {}
 
@@ -89,8 +43,9 @@ void FsmGrammarSet::setUsableBits(int bits) {
         usableBits_ = before;
         QEL_THROW(IndexOutOfBoundsException, "Too many grammar states for the usable bits.");
     }
-    bundleFlag_ = 1ULL << (bits - 1);
-    places_.setStateBound(bundleFlag_);
+    const unsigned long long flag = 1ULL << (bits - 1);
+    places_.setStateBound(flag);
+    bundles_.setFlag(flag);
 }
 
 unsigned long long FsmGrammarSet::initialRuleStateX(const String& ruleName) const {
@@ -113,17 +68,7 @@ String FsmGrammarSet::toString() const {
 
 String FsmGrammarSet::toString(unsigned long long state) const {
     if (!isStateAmbiguous(state)) return String::valueOf(static_cast<long long>(state));
-    return "stateBundle " + String::valueOf(static_cast<long long>(state & ~bundleFlag_));
-}
-
-FsmWeightedBundle FsmGrammarSet::membersOf(unsigned long long state) const {
-    if (!isStateAmbiguous(state)) return {{state}, {}};
-    if (isWeighted(state)) {
-        return weightedBundles_.getKey(static_cast<unsigned int>(state - firstWeighted()));
-    }
-    const unsigned long long index = state & ~bundleFlag_;
-    if (index >= bundles_.getHighWater()) QEL_THROW(IndexOutOfBoundsException, nullptr);
-    return {bundles_.getKey(static_cast<unsigned int>(index)).states, {}};
+    return "stateBundle " + String::valueOf(static_cast<long long>(bundles_.numberOf(state)));
 }
 
 /// Looks from each member for itself. False when that takes too long.
@@ -141,7 +86,7 @@ bool FsmGrammarSet::findArcsOfEach(const Array<unsigned long long>& members,
             walk_.findArcs(places_.placeOf(member), ModelScore(0), arcs);
             const int visitedCount = walk_.takeVisitedCount();
             left -= visitedCount;
-            cleanupArcs(arcs, first);
+            bundles_.cleanupArcs(arcs, first);
             // Most are asked for only here, and there may be thousands: they would take the places
             // of all other states.
             if (visitedCount >= kLongWalk) keepArcs(member, arcs.begin() + first, arcs.end());
@@ -159,8 +104,8 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
     arcs.swap(spareArcs_);
     arcs.resize(0);
     if (isStateAmbiguous(state)) {
-        const FsmWeightedBundle bundle = membersOf(state);
-        const bool hasWeights = isWeighted(state);
+        const FsmWeightedBundle bundle = bundles_.membersOf(state);
+        const bool hasWeights = bundles_.isWeighted(state);
         if (hasWeights || longBundles_.contains(state) || !findArcsOfEach(bundle.states, arcs)) {
             if (!hasWeights) longBundles_.put(state);
             arcs.resize(0);
@@ -178,7 +123,7 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
         walk_.begin();
         walk_.findArcs(places_.placeOf(state), ModelScore(0), arcs);
     }
-    cleanupArcs(arcs, 0);
+    bundles_.cleanupArcs(arcs, 0);
     const Ref<FsmArcIterator> iterator = keepArcs(state, arcs.begin(), arcs.end());
     if (arcs.capacity() <= kSpareN) arcs.swap(spareArcs_);
     return iterator;
@@ -194,135 +139,6 @@ Ref<FsmArcIterator> FsmGrammarSet::keepArcs(unsigned long long state, const FsmC
     return iterator;
 }
 
-/// From the first one on leaves one arc for each word and target, and joins the targets that a word
-/// leads to for nothing, or all when many have costs.
-void FsmGrammarSet::cleanupArcs(Array<FsmCfgArc>& arcs, int first) const {
-    if (arcs.size() - first < 2) return;
-    static std::atomic<bool> warned = false;
-    std::sort(arcs.begin() + first, arcs.end(), [](const FsmCfgArc& a, const FsmCfgArc& b) {
-        return a.inpLabel != b.inpLabel ? a.inpLabel < b.inpLabel : a.next < b.next;
-    });
-    const auto isFree = [this](const FsmCfgArc& arc) {
-        return arc.cost.raw() == 0 && !isWeighted(arc.next);
-    };
-    bool weighted = false;
-    FsmCfgArc* const end = arcs.end();
-    FsmCfgArc* kept = arcs.begin() + first;
-    for (const FsmCfgArc* arc = kept; arc != end;) {
-        FsmCfgArc* const group = kept;
-        const unsigned int label = arc->inpLabel;
-        for (; arc != end && arc->inpLabel == label; ++arc) {
-            if (kept != group && kept[-1].next == arc->next) {
-                kept[-1].cost = min(kept[-1].cost, arc->cost);
-                continue;
-            }
-            weighted = weighted || (kept != group && arc->cost.raw() != 0);
-            *kept++ = *arc;
-        }
-        const auto freeN = std::count_if(group, kept, isFree);
-        if (std::count_if(group, kept, isOpen) - freeN >= kManyTargets) {
-            FsmCfgArc* const joined = joinWeighted(group, kept);
-            if (joined != kept) {
-                kept = joined;
-                continue;
-            }
-        }
-        if (freeN < 2) continue;
-        Array<unsigned long long> targets;
-        for (const FsmCfgArc* free = group; free != kept; ++free) {
-            if (!isFree(*free)) continue;
-            for (unsigned long long member : membersOf(free->next).states) {
-                targets.pushBack(member);
-            }
-        }
-        kept = std::remove_if(group, kept, isFree);
-        *kept++ = {label, ModelScore::fromRaw(0), bundle(std::move(targets))};
-    }
-    arcs.removeElements(kept, end);
-    if (weighted && !warned.exchange(true)) {
-        Log::getInfo()->write("FsmGrammarSet is not determinized due to weights\n");
-    }
-}
-
-/// Puts one arc in place of those of a word, behind the forbidden ones. Returns their new end, or
-/// the old one when that would take too much.
-FsmCfgArc* FsmGrammarSet::joinWeighted(FsmCfgArc* begin, FsmCfgArc* end) const {
-    ModelScore least = WORSTSCORE;
-    for (const FsmCfgArc* arc = begin; arc != end; ++arc) least = min(least, arc->cost);
-    Array<Member> members;
-    for (const FsmCfgArc* arc = begin; arc != end; ++arc) {
-        if (!isOpen(*arc)) continue;
-        const ModelScore cost = arc->cost - least;
-        if (!isStateAmbiguous(arc->next)) {
-            members.pushBack({arc->next, cost});
-            continue;
-        }
-        const FsmWeightedBundle target = membersOf(arc->next);
-        for (int i = 0; i < target.states.size(); ++i) {
-            members.pushBack({target.states[i], addRuleCosts(cost, target.costOf(i))});
-        }
-        if (members.size() > kMaxWeightedMembers) return end;
-    }
-    std::sort(members.begin(), members.end(), [](const Member& a, const Member& b) {
-        return a.state != b.state ? a.state < b.state : a.cost < b.cost;
-    });
-    const auto isSame = [](const Member& a, const Member& b) { return a.state == b.state; };
-    members.removeElements(std::unique(members.begin(), members.end(), isSame), members.end());
-    std::sort(members.begin(), members.end(), [](const Member& a, const Member& b) {
-        return a.cost != b.cost ? a.cost < b.cost : a.state < b.state;
-    });
-    dropTwins(members);
-    FsmWeightedBundle joined;
-    for (const Member& member : members) {
-        joined.states.pushBack(member.state);
-        joined.costs.pushBack(member.cost);
-    }
-    unsigned int index = weightedBundles_.getIndex(joined);
-    if (index == weightedBundles_.none) {
-        const unsigned int bundleN =
-            std::max(bundles_.getHighWater(), weightedBundles_.getHighWater());
-        const int memberN = weightedMemberN_ + joined.states.size();
-        if (bundleN >= bundleFlag_ / 2 || memberN > kMaxWeightedMembers) return end;
-        weightedMemberN_ = memberN;
-        index = weightedBundles_.put(joined);
-    }
-    const unsigned int label = begin->inpLabel;
-    end = std::remove_if(begin, end, isOpen);
-    *end++ = {label, least, firstWeighted() + index};
-    return end;
-}
-
-/// Leaves only the first of many members that have the same future. Rules that call themselves can
-/// make twice as many with each word.
-template <class T>
-void FsmGrammarSet::dropTwins(Array<T>& members) const {
-    if (members.size() <= kManyMembers || !rules_->recursive) return;
-    IndexSet<unsigned int, unsigned long long> futures(members.size());
-    const auto isKnown = [&](const T& member) {
-        const unsigned int knownN = futures.getSize();
-        futures.put(places_.futureOf(stateOf(member)));
-        return futures.getSize() == knownN;
-    };
-    members.removeElements(std::remove_if(members.begin(), members.end(), isKnown), members.end());
-}
-
-unsigned long long FsmGrammarSet::bundle(Array<unsigned long long> states) const {
-    std::sort(states.begin(), states.end());
-    states.removeElements(std::unique(states.begin(), states.end()), states.end());
-    dropTwins(states);
-    const FsmStateIndexBundle key{std::move(states)};
-    unsigned int index = bundles_.getIndex(key);
-    if (index == bundles_.none) {
-        const unsigned long long most =
-            weightedBundles_.getSize() == 0 ? bundleFlag_ : bundleFlag_ / 2;
-        if (bundles_.getHighWater() >= most) {
-            QEL_THROW(IndexOutOfBoundsException, "Index set overflow.");
-        }
-        index = bundles_.put(key);
-    }
-    return bundleFlag_ | index;
-}
-
 ModelScore FsmGrammarSet::cost(unsigned long long state) const {
     const unsigned int known = costs_.getIndex(state);
     if (known != costs_.none) return costs_.valueAt(known);
@@ -330,7 +146,7 @@ ModelScore FsmGrammarSet::cost(unsigned long long state) const {
     if (isStateAmbiguous(state)) {
         walk_.begin();  // Or the walk before would count.
         long long left = GrammarWalk::kMaxPlaces;
-        const FsmWeightedBundle bundle = membersOf(state);
+        const FsmWeightedBundle bundle = bundles_.membersOf(state);
         for (int i = 0; i < bundle.states.size(); ++i) {
             result = min(result, addRuleCosts(cost(bundle.states[i]), bundle.costOf(i)));
             if (result <= bundle.costOf(i)) break;
@@ -437,8 +253,8 @@ bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
     int end = first;
     for (bool inRun = true; inRun && end < n; ++end) {
         inRun = isStateAmbiguous(states[end]);
-        Array<unsigned long long> targets = membersOf(states[end]).states;
-        if (isWeighted(states[end])) std::sort(targets.begin(), targets.end());
+        Array<unsigned long long> targets = bundles_.membersOf(states[end]).states;
+        if (bundles_.isWeighted(states[end])) std::sort(targets.begin(), targets.end());
         const unsigned int label = labels[end - 1];
         const auto take = [&](unsigned long long state, ModelScore wayCost, int previous) {
             if (wayCost < WORSTSCORE && (end + 1 == n || mayRead(state, labels[end])) &&
@@ -455,7 +271,7 @@ bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
             Ref<FsmArcIterator> known;
             if (end == first) {
                 known = arcs(step.state);
-            } else if (stepN - begin < kManyTargets) {
+            } else if (stepN - begin < FsmStateBundles::kManyTargets) {
                 known = arcCache_.getCache(step.state);
             }
             if (!known) {
@@ -469,7 +285,7 @@ bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
             const auto& list = checkedCast<FsmArrayArcIterator>(known.get())->arcs;
             const int at = findArc<FsmCfgArc>(list, label);
             for (int a = at; a >= 0 && a < list.size() && list[a].inpLabel == label; ++a) {
-                const FsmWeightedBundle next = membersOf(list[a].next);
+                const FsmWeightedBundle next = bundles_.membersOf(list[a].next);
                 const ModelScore wayCost = addRuleCosts(step.cost, list[a].cost);
                 for (int m = 0; m < next.states.size(); ++m) {
                     take(next.states[m], addRuleCosts(wayCost, next.costOf(m)), i);
@@ -537,7 +353,7 @@ Array<Ref<IRuleParse>> FsmGrammarSet::getRuleParses(const Array<String>& words) 
         for (int i = begin; i < end; ++i) {
             const Ref<FsmArcIterator> iterator = arcs(steps[i].state);
             for (bool more = iterator->seekLabel(label); more; more = iterator->nextArc(true)) {
-                for (unsigned long long member : membersOf(iterator->next).states) {
+                for (unsigned long long member : bundles_.membersOf(iterator->next).states) {
                     steps.pushBack({member, i});
                 }
             }

@@ -2,29 +2,10 @@
 
 #include "fsm/FsmCache.h"
 #include "grammar/FsmGrammarSetBase.h"
+#include "grammar/FsmStateBundles.h"
 #include "grammar/GrammarWalk.h"
 
 namespace QEL {
-
-/// States that one word leads to at the same time.
-struct FsmStateIndexBundle {
-    Array<unsigned long long> states;  ///< Ascending.
-
-    bool operator==(const FsmStateIndexBundle&) const = default;
-    std::uint32_t hashCode() const;
-    String toString() const;
-};
-
-/// The same where the ways there have weights. The cheapest come first.
-struct FsmWeightedBundle {
-    Array<unsigned long long> states;
-    /// What the way to each costs more than that to the first. None where all are free.
-    Array<ModelScore> costs;
-
-    bool operator==(const FsmWeightedBundle&) const = default;
-    std::uint32_t hashCode() const;
-    ModelScore costOf(int i) const { return costs.empty() ? ModelScore(0) : costs[i]; }
-};
 
 /// Expands a committed grammar set on demand. Every arc reads a word; what lies between two words
 /// is followed while the arcs of a state are built.
@@ -63,36 +44,21 @@ public:
     /// One parse for each path that reads the words.
     Array<Ref<IRuleParse>> getRuleParses(const Array<String>& words) const;
     /// Whether the state is a bundle.
-    bool isStateAmbiguous(unsigned long long state) const { return (state & bundleFlag_) != 0; }
+    bool isStateAmbiguous(unsigned long long state) const { return bundles_.isBundle(state); }
 
 private:
     bool findArcsOfEach(const Array<unsigned long long>& members, Array<FsmCfgArc>& arcs) const;
-    void cleanupArcs(Array<FsmCfgArc>& arcs, int first) const;
-    FsmCfgArc* joinWeighted(FsmCfgArc* begin, FsmCfgArc* end) const;
     /// Puts them into the cache.
     Ref<FsmArcIterator> keepArcs(unsigned long long state, const FsmCfgArc* begin,
                                  const FsmCfgArc* end) const;
-    unsigned long long bundle(Array<unsigned long long> states) const;
-    template <class T>
-    void dropTwins(Array<T>& members) const;
-    /// The states that a state stands for.
-    FsmWeightedBundle membersOf(unsigned long long state) const;
-    // Weighted bundles have the two highest usable bits.
-    unsigned long long firstWeighted() const { return bundleFlag_ / 2 * 3; }
-    bool isWeighted(unsigned long long state) const {
-        return state - firstWeighted() < weightedBundles_.getHighWater();
-    }
     bool mayRead(unsigned long long state, unsigned int label) const;
     bool disambiguate(int first, Array<unsigned long long>& states,
                       const Array<unsigned int>& labels) const;
     void checkStart(unsigned long long state) const;
 
-    unsigned long long bundleFlag_ = 1ULL << 63;
     mutable GrammarPlaces places_;
     mutable IndexMap<unsigned int, unsigned long long, ModelScore> costs_;
-    mutable IndexSet<unsigned int, FsmStateIndexBundle> bundles_;
-    mutable IndexSet<unsigned int, FsmWeightedBundle> weightedBundles_;
-    mutable int weightedMemberN_ = 0;
+    mutable FsmStateBundles bundles_;
     /// Those without weights that take too long member by member.
     mutable IndexSet<unsigned int, unsigned long long> longBundles_;
     mutable FsmArcIteratorCache arcCache_;

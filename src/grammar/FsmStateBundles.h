@@ -1,0 +1,67 @@
+#pragma once
+
+#include "fsm/Fsm.h"
+#include "grammar/GrammarPlaces.h"
+
+namespace QEL {
+
+/// States that one word leads to at the same time.
+struct FsmStateIndexBundle {
+    Array<unsigned long long> states;  ///< Ascending.
+
+    bool operator==(const FsmStateIndexBundle&) const = default;
+    std::uint32_t hashCode() const;
+    String toString() const;
+};
+
+/// The same where the ways there have weights. The cheapest come first.
+struct FsmWeightedBundle {
+    Array<unsigned long long> states;
+    /// What the way to each costs more than that to the first. None where all are free.
+    Array<ModelScore> costs;
+
+    bool operator==(const FsmWeightedBundle&) const = default;
+    std::uint32_t hashCode() const;
+    ModelScore costOf(int i) const { return costs.empty() ? ModelScore(0) : costs[i]; }
+};
+
+/// The bundles among a machine's states, and the arcs that lead to them. Numbered as they are met
+/// and kept for good.
+class FsmStateBundles {
+public:
+    /// When a word leads to so many states that have costs, they are joined like free ones. A
+    /// search follows only the cheapest, and the right one is seldom among them.
+    static constexpr int kManyTargets = 16;
+
+    FsmStateBundles(GrammarPlaces& places, bool isRecursive)
+        : places_(places), isRecursive_(isRecursive) {}
+    FsmStateBundles(const FsmStateBundles&) = delete;
+
+    /// The bit that only bundles have. Those with weights have the next lower one too.
+    void setFlag(unsigned long long flag) { flag_ = flag; }
+
+    bool isBundle(unsigned long long state) const { return (state & flag_) != 0; }
+    bool isWeighted(unsigned long long state) const {
+        return state - firstWeighted() < weightedBundles_.getHighWater();
+    }
+    unsigned long long numberOf(unsigned long long state) const { return state & ~flag_; }
+    /// The states that a state stands for.
+    FsmWeightedBundle membersOf(unsigned long long state) const;
+    void cleanupArcs(Array<FsmCfgArc>& arcs, int first);
+
+private:
+    unsigned long long firstWeighted() const { return flag_ / 2 * 3; }
+    FsmCfgArc* joinWeighted(FsmCfgArc* begin, FsmCfgArc* end);
+    unsigned long long bundle(Array<unsigned long long> states);
+    template <class T>
+    void dropTwins(Array<T>& members);
+
+    GrammarPlaces& places_;
+    const bool isRecursive_;
+    unsigned long long flag_ = 1ULL << 63;
+    IndexSet<unsigned int, FsmStateIndexBundle> freeBundles_;
+    IndexSet<unsigned int, FsmWeightedBundle> weightedBundles_;
+    int weightedMemberN_ = 0;
+};
+
+}  // namespace QEL
