@@ -70,7 +70,7 @@ void sortArcs(Array<FsmCfgArc>& arcs) {
               [](const FsmCfgArc& a, const FsmCfgArc& b) { return a.inpLabel < b.inpLabel; });
 }
 
-/// The same task for our search.
+/// The task of a `SphinxTask` for our search.
 struct EnglishSearch {
     /// With a word of the user's that the dictionary lacks.
     EnglishSearch(const SphinxTask& task, const char* addedWord, std::vector<const char*> sounds)

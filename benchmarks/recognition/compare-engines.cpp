@@ -284,7 +284,7 @@ void judgeFreeText(const std::string& folder, const std::vector<std::string>& re
     table.end();
 }
 
-/// The same with all recordings of a list.
+/// The session with all recordings of a list.
 std::vector<Session> withList(const std::string& list, Session session) {
     session.utterances = training::listUtterances({list}, session.recordings.clean);
     return {session};

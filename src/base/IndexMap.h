@@ -60,7 +60,7 @@ public:
     const K& getKey(I i) const { return keys_.getKey(i); }
     const V& getValue(I i) const { return values_[at(keys_.castIndex(i))]; }
     V& getValue(I i) { return values_[at(keys_.castIndex(i))]; }
-    /// The same without a check.
+    /// Keys and values without a check of the number.
     const K& keyAt(I i) const { return keys_.keyAt(i); }
     const V& valueAt(I i) const { return values_[at(i)]; }
     V& valueAt(I i) { return values_[at(i)]; }

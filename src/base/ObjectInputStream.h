@@ -131,7 +131,7 @@ private:
         }
 
         int begin;             // Its first text in the stream.
-        unsigned int first;    // The same in the keeper or, without one, in `texts_`.
+        unsigned int first;    // Its number in the keeper or, without one, in `texts_`.
         TextKeeper* keeper;    // May be null.
         Ref<RefObject> owner;  // Of the keeper.
     };
@@ -189,7 +189,7 @@ struct ReaderArguments<Reader<P...>> {
     using Params = ReferenceReaderParams<P...>;
 };
 
-// The same for callers that name the type of the registered function.
+// `ReferenceReaderParams` for callers that name the type of the registered function.
 using ReferenceReader0Params = ReferenceReaderParams<>;
 template <class F, class P1>
 using ReferenceReader1Params = typename ReaderArguments<F>::Params;

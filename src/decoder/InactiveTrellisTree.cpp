@@ -61,7 +61,7 @@ void InactiveTrellisTree::handleWildcardWord(HmmDict* hmmDict) {
     const Array<int> models(static_cast<unsigned>(topo->getStateN()),
                             copy.hmmSet->getModeler()->getModelN());
     const int hmm = copy.hmmSet->put(topo.get(), models);
-    // The same for all neighbours.
+    // An item with the same value for all neighbours.
     const auto putItem = [&](int classN, int value) {
         const Array<int> perClass(static_cast<unsigned>(classN + 1), value);
         return copy.items.pushBack(HmmMultiplexerItem(perClass, HmmMultiplexerItem::KIND_LAST));

@@ -90,9 +90,9 @@ public:
     /// The lowest cost of the words below a root.
     ModelScore lowestCost(std::uint32_t root, FsmArcIterator* arcs) const;
     void fillCostLine(std::uint32_t root, Array<ModelScore>& line, FsmArcIterator* arcs) const;
-    /// The same for one word of few: lowers the costs of the elements that lead to it.
+    /// For one word of few: lowers the costs of the elements that lead to it.
     void lowerCosts(const TrellisCostWord& word, ModelScore* line) const;
-    /// Adds these elements, the last one first.
+    /// Adds the elements that lead to the word, the last one first.
     void listCosts(const TrellisCostWord& word, Array<TrellisCostPlace>& places) const;
     int getLineSize(std::uint32_t root) const { return subtrees_[root].successors.size(); }
     /// Whether fillers begin there, which are not among a state's words.
@@ -172,7 +172,7 @@ public:
     void prefetchRoots(unsigned long long state) {
         __builtin_prefetch(placeInSmall(state).costsOfRoots.data());
     }
-    /// The same for the costs below a root, if the last state was this one and had many arcs.
+    /// Prefetches the costs below a root, if the last state was this one and had many arcs.
     void prefetchCosts(std::uint32_t root, unsigned long long state) const {
         if (state != lastState_ || !isLastKnown_ || !lastLarge_) return;
         __builtin_prefetch(lastLarge_->lines[root].data());

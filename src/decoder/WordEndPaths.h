@@ -47,7 +47,7 @@ public:
     /// Starts all paths, or those with a mark, whose states it returns. The others stay closed.
     void enter(TrellisToken* tokens, TrellisToken entered) const;
     OpenStates enter(TrellisToken* tokens, TrellisToken entered, const Array<bool>& marks) const;
-    /// The same with the states that this answered, if `canListOpen`.
+    /// Starts the paths whose states an `enter` with marks returned. Only if `canListOpen`.
     void enter(TrellisToken* tokens, TrellisToken entered, OpenStates open) const;
     bool canListOpen() const { return states_.size() < 64; }
     /// Enters where the token is better than the one there. Closed paths stay closed.

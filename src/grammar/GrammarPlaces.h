@@ -42,7 +42,7 @@ public:
     unsigned long long targetOf(const GrammarPlace& p, bool isEnd) const {
         return isEnd && p.context != 0 ? contexts_[p.context - 1].target : positionOf(p) + 1;
     }
-    /// The same for states from which the same phrases lead to the end. Calls that end together
+    /// One number for states from which the same phrases lead to the end. Calls that end together
     /// with their callers make no difference.
     unsigned long long futureOf(unsigned long long state);
 

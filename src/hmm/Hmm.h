@@ -26,7 +26,7 @@ public:
     bool operator==(const Hmm& other) const {
         return this == &other || equals(other.topo_.get(), other.getModels());
     }
-    /// The same without an HMM for the question.
+    /// `hashCode` and `==` for a topology and models, without an HMM for the question.
     static std::uint32_t hashCodeOf(const Topo& topo, const int* models);
     bool equals(const Topo* topo, const int* models) const;
     String toString() const override;

@@ -69,7 +69,7 @@ public:
         registeredSet_.set(m);
         registeredModels_.pushBack(m);
     }
-    /// The same for all models of a set of `getModelN() + 1` bits.
+    /// Asks for all models of a set of `getModelN() + 1` bits.
     void registerModels(const BitSet& models);
     /// For a model that only matters where it is the best one: elsewhere it gets some cost from the
     /// best one on, which takes much less time.

@@ -72,7 +72,7 @@ private:
 
 using TinyScore = FixedPointNumber<short, detail::Weird4BitTag>;
 
-/// The same in half the memory.
+/// A `TrellisToken` in half the memory.
 struct TinyTrellisToken {
     static constexpr TinyScore kWorst = TinyScore::fromRaw(16000);
 

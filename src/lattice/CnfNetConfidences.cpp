@@ -11,7 +11,7 @@ namespace {
 
 constexpr int kFeatureN = 14;
 
-/// The same on every processor, unlike the function for floats.
+/// A logarithm that is the same on every processor, unlike the function for floats.
 float logOf(float x) { return static_cast<float>(std::log(static_cast<double>(x))); }
 
 /// Whether each word of a text stands at its place in another one, by the cheapest alignment.

@@ -34,7 +34,7 @@ private:
     /// Calls f(j), upwards, for the slots of a range that the order leaves free to merge with i.
     template <class F>
     void forEachFree(int i, int from, int to, F f) const;
-    /// The same for those behind it.
+    /// Calls f(j), upwards, for the slots behind i that are free to merge with it.
     template <class F>
     void forEachPartner(int i, F f) const {
         forEachFree(i, i + 1, bandEnd_[i], f);

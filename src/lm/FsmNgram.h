@@ -32,7 +32,7 @@ public:
     /// set comes or goes: don't keep it.
     virtual unsigned long long defaultInitial() const = 0;
 
-    // The same by words. Null and empty texts stand for no word.
+    // These take words as texts. Null and empty ones stand for no word.
     void setExitSymbol(const String& word);
     void setDefaultExitSymbol(const String& word);
     void setInitialState(const Array<String>& history);

@@ -474,7 +474,7 @@ int countSingles(const GaussRange* ranges, int rangeN) {
 
 }  // namespace
 
-/// The same for up to four ranges with a single Gaussian. False if 31 bits may not hold them all.
+/// Distances of up to four ranges with a single Gaussian. False if 31 bits may not hold them all.
 WITH_AVX2 inline bool GaussDiagArray8Linear::distancesOfSingles(const ScoringFrame& frame,
                                                                 const GaussRange* ranges, int n,
                                                                 const int* starts, int* distances,

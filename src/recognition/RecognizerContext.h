@@ -164,7 +164,7 @@ private:
     Ref<IConfidenceGraphGenerator> confidenceGraphGenerator_;
 };
 
-/// The same for callers that know only the interface.
+/// `RecognizerContext::getInstBounds` for callers that know only the interface.
 Array<InstBound> getInstBounds(IRecognizerContext* context);
 
 class RecognizerContextFactory {

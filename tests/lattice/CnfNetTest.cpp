@@ -64,7 +64,7 @@ TEST(CnfNet, showsWhatElseMayHaveBeenSaid) {
         0);
 }
 
-/// The same by comparing all pairs of slots before each merge.
+/// The slots of a `CnfNet`, found by comparing all pairs before each merge.
 std::vector<std::vector<int>> mergeSlots(const Array<CnfNetArc>& arcs, const Dict& dict,
                                          const PrecFunc& order) {
     const auto n = static_cast<std::size_t>(arcs.size());
