@@ -51,7 +51,7 @@ public:
         return slot == kNone ? nullptr : &leafs_[slot];
     }
     const Leaf* find(int leaf) const { return const_cast<ActiveTrellisLeafs*>(this)->find(leaf); }
-    /// Behind the others and without searches. Others may move.
+    /// Adds a leaf without searches behind the others, which may move.
     Leaf& add(int leaf, int mpx, int fastMatchIndex, const WordEndPaths* paths);
     /// Keeps those for which `isKept` holds, in their order.
     template <class F>

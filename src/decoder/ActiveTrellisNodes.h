@@ -37,7 +37,7 @@ public:
         return item == kNone ? nullptr : &items_[item];
     }
     const Item* find(int node) const { return const_cast<ActiveTrellisNodes*>(this)->find(node); }
-    /// Without rows, and with a score that any path improves.
+    /// Adds a node without rows. Its score is one that any path improves.
     Item& add(int node, const TrellisHmm& hmm, int passage = 0) {
         expect(items_.size() + 1);
         places_[placeFor(node)] = items_.pushBack(
@@ -47,7 +47,7 @@ public:
 
     TrellisToken* rowsOf(const Item& item) { return tokens_.data() + item.first; }
     const TrellisToken* rowsOf(const Item& item) const { return tokens_.data() + item.first; }
-    /// The caller sets its tokens. The item's other rows may move.
+    /// Adds a row, whose tokens the caller sets. The item's other rows may move.
     TrellisToken* addRow(Item& item) {
         if (item.first + item.size != tokens_.size()) moveToEnd(item);
         item.size += item.hmm.getTokenN();
@@ -64,7 +64,7 @@ public:
             copyRow(row, tokenN);
             keepRow(tokenN);
         }
-        /// The copy goes with the next one, unless `keepRow` follows.
+        /// Copies a row. The next copy takes its place, unless `keepRow` follows.
         TrellisToken* copyRow(const TrellisToken* row, int tokenN) {
             copyTokens(row, tokenN, token_);
             return token_;

@@ -192,7 +192,7 @@ private:
         marks_[item.root] |= std::uint64_t{1} << mark;
         latest_[item.root * kMarkN + mark] = static_cast<std::uint16_t>(i);
     }
-    /// Only the latest frame needs them.
+    /// Takes over the room for the marks, which only the latest frame needs.
     void takeMarks(ActiveTrellisRoots& from) {
         marks_.swap(from.marks_);
         latest_.swap(from.latest_);

@@ -55,7 +55,7 @@ public:
     /// Nodes tell the states in modes 0 and 1, and the sounds before them in modes 0 and 3. What
     /// they don't tell apart is one node.
     Ref<Lattice> lattice(ModelScore weight, ModelScore beam, int mode, int frameN) const override;
-    /// Only the best words.
+    /// A lattice of the best words only.
     Ref<Lattice> top1Lattice(ModelScore weight) const;
     int getActiveNodeN() const override { return trellisTree_->getActiveN(); }
     int getWildcardDictIndex() const override;
@@ -165,7 +165,7 @@ private:
     }
     WordCost costOf(const DecoderNode& from, const DecoderArc& arc, const DecoderNode& to) const;
     void traceTo(Backtrace word) const;
-    /// Up to its last word.
+    /// What the trace costs up to its last word.
     long long totalOfTrace() const;
     /// `before` is the total up to the word.
     void addHypoToken(Hypo* hypo, const Backtrace& word, long long before) const;

@@ -15,7 +15,7 @@ constexpr int kRoomStep = 8;
 constexpr int kBlockSize = 2048;
 constexpr int kFewPlaces = 64;
 
-/// Its number among the free ones.
+/// How many steps of room the tokens need.
 int sizeOfRoom(int tokenN) { return (tokenN + kRoomStep - 1) / kRoomStep; }
 
 /// The node where a path began, or none. A dead one may still name a node that is gone.

@@ -222,7 +222,7 @@ ModelScore GrammarDecoder::threshold() const {
     return min(sumOf(bestScore_, beamWidth_, -beamOffset_), WORSTSCORE);
 }
 
-/// Prunes. Without a cache no models are registered.
+/// Prunes the paths and asks the cache, if there is one, for the models of the others.
 void GrammarDecoder::prepareFrame(ScoreCache* cache) const {
     bestFillerLink_ = nullptr;
     if (preparedFrame_ != frameIndex_) {
@@ -373,7 +373,7 @@ const GrammarDecoder::LinkFrame* GrammarDecoder::findLinkFrame(int frame) const 
     return at != linkFrames_.end() && at->frame == frame ? at : nullptr;
 }
 
-/// Those in which words ended that paths have come through, or that a result may end with.
+/// The frames in which words ended that paths have come through, or that a result may end with.
 Array<bool> GrammarDecoder::findUsedFrames() {
     ++collection_;
     Array<bool> used(static_cast<unsigned>(linkFrames_.size()), false);

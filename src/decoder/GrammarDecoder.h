@@ -93,7 +93,7 @@ public:
     ModelScore getBestScore() const override;
     ModelScore getAcousticPortionOfBestScore() const override;
     bool didExpandWordsInLastFrame() const override;
-    /// Knows fillers only.
+    /// Throws for any other type than `FILLER_ONLY`.
     ModelScore bestBacktraceScore(ModelScore weight, BacktraceType type,
                                   ModelScore& finalCost) const override;
     int bestBacktraceFrameN(ModelScore weight, BacktraceType type) const override;

@@ -52,7 +52,7 @@ public:
         }
         return min(passagesAhead_->costOf(leaf.fastMatchIndex, leaf.followers), most_);
     }
-    /// Many elements have the same one.
+    /// What paths in an element with this passage pay. Many elements have the same one.
     ModelScore costOfPassage(int passage) const {
         Passage& p = passages_[passage];
         if (p.stamp != stamp_) {
@@ -95,7 +95,7 @@ private:
         return costs.empty() ? ModelScore(0)
                              : costIn(costs, fastMatch_->slotOf(hmm.getFirstModel()));
     }
-    /// From a sound into any other.
+    /// What it costs to go from a sound into any other.
     ModelScore costOfPassageFrom(int slot) const {
         return min(passagesAhead_->costOf(slot, PassageMatch::kAnySlot), most_);
     }

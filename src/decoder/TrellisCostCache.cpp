@@ -18,7 +18,7 @@ constexpr int kMostSmallN = 1024;
 // With more elements below a root, most of them lead to none of few words.
 constexpr int kShortLine = 32;
 
-/// From the first one on by position, each with its lowest cost.
+/// Sorts the places from `first` on by position and keeps the lowest cost of each.
 void sortPlaces(Array<TrellisCostPlace>& places, int first) {
     TrellisCostPlace* const begin = places.begin() + first;
     std::sort(begin, places.end(), [](const auto& a, const auto& b) {
@@ -207,7 +207,7 @@ void TrellisCostCache::answerLarge(int slot) {
     isLastKnown_ = true;
 }
 
-/// There may be hundreds of roots, of which an utterance needs some.
+/// Only makes room: of hundreds of roots an utterance needs some, which are filled then.
 void TrellisCostCache::fillLarge(LargeState& large, const Ref<FsmArcIterator>& arcs) {
     large.arcs = nullptr;
     for (int root : large.filledLines) large.lines[root].resize(0);
@@ -302,7 +302,7 @@ void TrellisCostCache::fillSmall(SmallState& small, FsmArcIterator& arcs) {
     }
 }
 
-/// Those of the words below the last root.
+/// Stores the costs of the words below the last root.
 void TrellisCostCache::listCosts(ArrayRange<TrellisCostWord> words, SmallState& small) const {
     SmallRoot& root = small.costsOfRoots.back();
     const int size = costTree_.getLineSize(static_cast<std::uint32_t>(root.root));

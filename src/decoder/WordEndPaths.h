@@ -56,7 +56,7 @@ public:
     /// Marks the models of states that were reached, and more on open paths.
     void markModels(BitSet& marked, const TrellisToken* tokens, Wanted wanted,
                     OpenStates open = kAllOpen) const;
-    /// Those of all states on open paths.
+    /// Marks the models of all states on open paths.
     void markOpenModels(BitSet& marked, OpenStates open) const {
         if (open == kAllOpen) {
             std::uint32_t* const words = marked.words().data();

@@ -48,7 +48,7 @@ public:
 
 private:
     bool findArcsOfEach(const Array<unsigned long long>& members, Array<FsmCfgArc>& arcs) const;
-    /// Puts them into the cache.
+    /// Puts the arcs of the state into the cache.
     Ref<FsmArcIterator> keepArcs(unsigned long long state, const FsmCfgArc* begin,
                                  const FsmCfgArc* end) const;
     bool mayRead(unsigned long long state, unsigned int label) const;

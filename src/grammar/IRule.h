@@ -75,7 +75,7 @@ public:
         Between = 7,  ///< From the minimum to the maximum.
     };
 
-    /// Ignores what is no kind.
+    /// Sets one of the kinds above. Ignores any other number.
     virtual void setCount(int count) = 0;
     virtual int getCount() const = 0;
     virtual unsigned short getMinIterations() const = 0;

@@ -149,7 +149,7 @@ public:
     Array<float> getWeights() const override { return weights_; }
     void setRules(const Array<Ref<IRule>>& rules) override;
     void setWeights(const Array<float>& weights) override;
-    /// The alternatives have no weights afterwards.
+    /// Adds an alternative and drops the weights of all.
     void append(IRule* rule);
 
     const Array<Ref<IRule>>& rules() const { return rules_; }

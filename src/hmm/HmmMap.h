@@ -19,7 +19,7 @@ public:
     int get(const Context* context) { return get_(keyOf(context)); }
     int get(const Ref<Context>& context) { return get(context.get()); }
     int get(const FlatContext& context) { return get_(keyOf(context)); }
-    /// Keeps what the context already has, and returns it.
+    /// Remembers the HMM, unless the context has one already. Returns the one that it has.
     int put(const Context* context, int hmm) { return put_(keyOf(context), hmm); }
     int put(const Ref<Context>& context, int hmm) { return put(context.get(), hmm); }
     int put(const FlatContext& context, int hmm) { return put_(keyOf(context), hmm); }

@@ -51,12 +51,12 @@ public:
     Ref<InstProjector> rightProjector;
 
 private:
-    /// The unit among those of its own word.
+    /// The unit with its neighbours in the word.
     FlatContext contextAt(const Units& units, int position) const;
     std::u16string keyOf(const FlatContext& context, Kind kind) const;
     /// Throws when the context has none.
     int requireHmm(int hmm, const FlatContext& context) const;
-    /// What is missing for a neighbour is that for an unknown one.
+    /// Makes an item. Classes without a value get that for an unknown neighbour.
     int putItem(Array<int>& perClass, int unknown, Kind kind);
     /// The item for every neighbour on the side, which is -1 or 1; `INDEXNULL` when there is no HMM
     /// for an unknown neighbour.

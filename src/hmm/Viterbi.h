@@ -63,7 +63,7 @@ public:
     ModelScore beam = ModelScore(100);
 
 private:
-    /// The unit lists of words have the length of their HMMs.
+    /// Starts a search through the HMMs, each of which belongs to the unit at its place.
     void init(const Array<unsigned short>& units, const Array<int>& hmms, int startFrame);
     bool isActive(const ViterbiTrellis& trellis) const { return trellis.frame == frame_; }
     /// The trellis's tokens of the current frame.

@@ -84,7 +84,7 @@ public:
     /// Gives each word the confidence of the alternative that has the same word and overlaps it
     /// most. Returns how many words got one.
     int setHypoConfidences(Hypo* hypo) const;
-    /// The first alternatives.
+    /// The words that are the first alternatives of their slots.
     Ref<Hypo> bestHypo() const;
     /// The alternatives that come closest to a text.
     Ref<Hypo> bestMatch(const String& reference) const;
@@ -126,7 +126,7 @@ private:
                                                       const Array<String>& keepFillers);
     /// The entries of a text's words, `INDEXNULL` for one that the dictionary lacks.
     static Array<int> entriesOf(const String& text, const Dict& dict);
-    /// For each word but noises.
+    /// How many other words compete with each word. Noises are left out.
     Array<int> countConfusions(const Hypo& hypo) const;
     void computeFeatures(const CnfNetNode& node, float* row) const;
 };

@@ -99,7 +99,7 @@ public:
     int getNode(int frame, unsigned long long state, unsigned short inst, unsigned short final,
                 int autoPunctTokenIndex) const;
     int getFrameN() const { return firstNodeOfFrame_.size(); }
-    /// With removed ones.
+    /// Counts removed nodes, too.
     int getNodeN() const { return nodes_.size(); }
     /// From there `next` leads to the others of the frame.
     int getFirstNode(int frame) const {

@@ -34,7 +34,7 @@ public:
     void attachParent(const Ref<DbUserProfile>& parent) { parent_ = parent; }
     void reset();
     Ref<Properties> copy() const override;
-    /// The other profile's data win.
+    /// Adds the other profile's data, which win over its own.
     void joinData(const DbUserProfile* other);
 
     /// The settings of the whole chain, or null.

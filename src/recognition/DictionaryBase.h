@@ -90,7 +90,7 @@ private:
     Array<unsigned short> unitsOf(const String& pron) const;
     /// The word's own, and the builder's where one is missing.
     Array<String> pronsOf(const IWord* word) const;
-    /// Whether that changes anything.
+    /// Sets the cost of an entry. Returns whether that changes it.
     bool changeCost(int entry, ModelScore cost);
     bool isAdded(int entry) const;
     Ref<IWord> wordOf(int entry, bool withPron) const;

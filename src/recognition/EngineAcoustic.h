@@ -61,7 +61,7 @@ private:
     bool hasVoice(const DbUserProfile& record, const char* key);
     /// From the nearest record of the chain that has it for these models, or null.
     Ref<Property> findVoice(const DbUserProfile* profile, const char* key);
-    /// Whoever writes such data calls it first. Removes those for other models.
+    /// Removes what was learnt with other models. To be called before new data are written.
     void claimVoice(DbUserProfile* profile);
 
     // Applying a profile.

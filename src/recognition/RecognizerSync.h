@@ -111,7 +111,7 @@ private:
     void requireIdle() const;
     /// Logs what the step throws, so that it keeps no other step from its work.
     static void attempt(const std::function<void()>& step);
-    /// Whatever the contexts say.
+    /// Makes the recognizer and its contexts idle, even when some of them throw.
     void becomeIdle();
     int skipLimit(float value) const;
 
