@@ -507,7 +507,7 @@ void RuleData::read(ObjectInputStream* in, CFGTokenVocab* tokens, CFGTagVocab* s
     check();
 }
 
-/// The walkers follow payloads and start nodes without a look.
+/// Refuses damaged rules: the walkers follow payloads and start nodes without a look.
 void RuleData::check() const {
     const auto n = static_cast<std::uint32_t>(nodes.size());
     const auto require = [](bool condition) {

@@ -71,7 +71,7 @@ String FsmGrammarSet::toString(unsigned long long state) const {
     return "stateBundle " + String::valueOf(static_cast<long long>(bundles_.numberOf(state)));
 }
 
-/// Looks from each member for itself. False when that takes too long.
+/// Finds the arcs of each member for itself. False when that takes too long.
 bool FsmGrammarSet::findArcsOfEach(const Array<unsigned long long>& members,
                                    Array<FsmCfgArc>& arcs) const {
     long long left = GrammarWalk::kMaxPlaces;

@@ -64,13 +64,13 @@ void GrammarSet::forgetFormer() {
         formerGrammars_.end());
 }
 
-/// Others are let go of at once: a set in which nothing is enabled may never be compiled.
+/// Adds a former grammar. Forgets unused ones at once: the set may never be compiled.
 void GrammarSet::keepFormer(const Ref<IRuleGrammar>& grammar) {
     forgetFormer();
     pushBackUnique(formerGrammars_, grammar);
 }
 
-/// New grammars then get ids above those of all that were removed, whatever their names.
+/// Forgets the ids of removed grammars. New ones get ids above them all, whatever their names.
 void GrammarSet::forgetRemoved() {
     removedContentIds_.forEach([this](unsigned int i) {
         forgottenId_ = std::max(forgottenId_, removedContentIds_.valueAt(i) + kWordChange);

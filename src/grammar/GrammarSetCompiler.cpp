@@ -198,7 +198,7 @@ bool GrammarSet::Compiler::checkRecursion() {
     return fail(__LINE__, message);
 }
 
-/// Leaves the rules that can't be eliminated.
+/// Eliminates all rules that can be. The others stay in the list.
 void GrammarSet::Compiler::eliminateAll(Array<unsigned int>& pending) {
     Array<unsigned int> ready;
     for (unsigned int rule : pending) {

@@ -57,7 +57,7 @@ void GrammarWalk::start(const GrammarPlace& from, ModelScore cost) {
     enter(from, cost);
 }
 
-/// False when the place was there before. A way that is forbidden does not hide another one.
+/// Marks a place as visited; false when it was before. Forbidden ways don't hide others.
 bool GrammarWalk::claim(const GrammarPlace& p, ModelScore cost) {
     if (2 * visitedCount_ >= visited_.size()) growVisited();
     const unsigned long long position = places_.positionOf(p);

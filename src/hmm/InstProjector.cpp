@@ -51,7 +51,7 @@ std::u16string InstProjector::projectionOf(unsigned short unit) const {
     return values;
 }
 
-/// Makes room for a unit that the inventory gained.
+/// Whether the inventory has the unit. Makes room for one that it has gained.
 bool InstProjector::isKnown(unsigned short unit) const {
     const int unitN = instMap_->getSize();
     if (unit >= unitN) return false;

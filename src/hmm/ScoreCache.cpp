@@ -256,7 +256,7 @@ void ScoreCacheRegisteredModels::add(int t, FeatureFrame* frame) {
     store(t);
 }
 
-/// Somebody may ask for their real costs now.
+/// Takes rivals off the list, since somebody may ask for their real costs now.
 void ScoreCacheRegisteredModels::forgetRivals() {
     if (!std::exchange(hasRivals_, false)) return;
     int* kept = registeredModels_.begin();

@@ -33,13 +33,13 @@ SparseScores::SparseScores(ModelerFeature* modeler, int modelN)
     clear();
 }
 
-/// The wildcard has no cost of its own, so none is missing.
+/// Leaves only the wildcard: it has no cost of its own, so none is missing.
 void SparseScores::forgetModels(BitSet& known) {
     known.clearAll();
     known.set(known.size() - 1);
 }
 
-/// No frame lies there, not even the mark for none, and none follows.
+/// Goes where no frame lies, not even the mark for none, and where none follows.
 void SparseScores::clear() { firstX_ = -2 * kStep; }
 
 void SparseScores::begin(int t, const Array<Ref<FeatureFrame>>& frames,

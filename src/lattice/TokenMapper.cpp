@@ -37,7 +37,7 @@ void TokenMapper::addMapping(unsigned int token, const Array<unsigned int>& to) 
     mapping_.put(token, to);
 }
 
-/// An empty mapper does without one.
+/// Throws when there is none. An empty mapper does without.
 void TokenMapper::requireVocab() const {
     if (!vocab_ && mapping_.keys().getCount() > 0) {
         QEL_THROW(IllegalStateException, "TokenMapper without vocabulary");

@@ -375,7 +375,7 @@ void EngineAcoustic::accumulate(LabelItemIterator& label, const ResultContainer&
     }
 }
 
-/// Words next to a doubtful one lose the sound that touches it.
+/// Learns from sure words. Next to a doubtful one they lose the sound that touches it.
 void EngineAcoustic::accumulateConfidentWords(LabelItemIterator& label, const Hypo& hypo,
                                               const ResultContainer& result, MixGaussMap& target,
                                               int startFrame, int endFrame) const {
@@ -575,7 +575,7 @@ Ref<RefObject> EngineAcoustic::readAndConstruct(ObjectInputStream* in) {
     return engine;
 }
 
-/// The engine held the parts of its HMM set itself.
+/// Reads the form in which the engine held the parts of its HMM set itself.
 Ref<EngineAcoustic> EngineAcoustic::readVersion8(ObjectInputStream* in) {
     Ref<Feature> feature;
     readNonNull(in, feature);

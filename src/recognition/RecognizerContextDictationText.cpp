@@ -242,8 +242,8 @@ Ref<PropertyVectorFloat> RecognizerContextDictation::findInterpolWeights(
     return weights;
 }
 
-/// Without weights in the profile, those that the former speaker has moved go back. Returns whether
-/// one differs.
+/// Takes the profile's weights, or puts back those that the former speaker has moved. Returns
+/// whether one differs.
 bool RecognizerContextDictation::useInterpolWeights(const DbUserProfile* profile) {
     if (interpolWeightPriorCount_ == 0) return false;
     const Array<Ref<LmInterpol>> models = lm_.find<LmInterpol>();

@@ -300,7 +300,7 @@ bool RecognizerSync::decodeNextFrames(int frameN, bool finishNow) {
 
 // --- Results
 
-/// A revived decoder counts its frames from its own start.
+/// The cache with the decoder's frames. A revived one counts them from its own start.
 Ref<ScoreCache> RecognizerSync::scoreCacheOf(const ActiveDecoder& d) const {
     if (!d.isRevived()) return scoreCache_;
     const Ref<ScoreCache> cache(
