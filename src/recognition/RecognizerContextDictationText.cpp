@@ -285,7 +285,8 @@ void RecognizerContextDictation::updateProfile(DbUserProfile* profile) {
     }
     if (interpolWeightPriorCount_ == 0) return;
     const Array<Ref<LmInterpol>> models = lm_.find<LmInterpol>();
-    if (models.empty()) return;
+    // Without a second model nothing was learnt, and 1 would shut out one that comes later.
+    if (std::none_of(models.begin(), models.end(), [](const auto& m) { return m->lm2; })) return;
     Vector<float> weights(static_cast<unsigned>(models.size()));
     for (int i = 0; i < models.size(); ++i) weights[i] = models[i]->lambda;
     profile->setProperty(Ref(new PropertyVectorFloat(getInterpolWeightKey(), weights)).get());

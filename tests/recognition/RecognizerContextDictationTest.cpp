@@ -304,9 +304,13 @@ TEST_F(DictationTest, speakersFollowTheModelOfTheirGroup) {
     const Ref<LmNgram8Linear> lm = makeModel({{"nine"}, {"four", "seven", "two"}});
     const Ref<LmInterpol> mix(new LmInterpol(lm.get(), nullptr, 1, false));
     use(Ref<LanguageModel>(new LmBigramCache(mix.get(), 100, 0.5f, 0.1f, 0)));
-    Ref<DbUserProfile> ann(new DbUserProfile("ann", false));
+    context->setInterpolWeightPriorCount(1);
+    // She was there before her group had one.
+    recognizer->setProfile(Ref(new DbUserProfile("ann", false)).get());
+    Ref<DbUserProfile> ann = recognizer->getProfile();
     for (int version = 0; version < 2; ++version) {
         const Ref<PropertyLm> data(new PropertyLm("lmSpeakerData"));
+        data->interpolationWeight = 0.5f;
         const Ref<LmNgram8Linear> newest = makeModel({{"nine"}});
         data->setLm(newest.get());
         const Ref<DbUserProfile> group(new DbUserProfile("group", true));
@@ -314,6 +318,7 @@ TEST_F(DictationTest, speakersFollowTheModelOfTheirGroup) {
         ann->setParentProfile(group.get());
         recognizer->setProfile(ann.get());
         EXPECT_EQ(mix->lm2.get(), newest.get()) << version;
+        EXPECT_EQ(mix->lambda, 0.5f) << version;
         context->setTextualContext({String("four"), String("seven"), String()}, {}, false);
         ann = recognizer->getProfile();
         EXPECT_TRUE(ann->hasOwnProperty("lmSpeakerData"));
