@@ -159,18 +159,19 @@ int MixGaussMap::mapEstModel(int mixture, double minCount, double varFloor, doub
     const int gaussN = getMixture(mixture).gaussCount;
 
     Vector<double> oldNorms(static_cast<unsigned>(gaussN));
-    for (int k = 0; k < gaussN && changesWeights; ++k) oldNorms[k] = normOf(first + k, varFloor);
-    // What the weights of the Gaussians to adapt add up to, which they keep. That may be any
-    // number: silence is preferred, and in some models likelihoods count only in part. With 1 in
-    // its place, long heard speakers lose their silence, and words are heard there.
+    // What the weights add up to, which they keep. That may be any number: silence is preferred,
+    // and in some models likelihoods count only in part. With 1 in its place, long heard speakers
+    // lose their silence, and words are heard there.
     double logWhole = -std::numeric_limits<double>::infinity();
+    for (int k = 0; k < gaussN && changesWeights; ++k) {
+        oldNorms[k] = normOf(first + k, varFloor);
+        logWhole = addLogs(logWhole, oldNorms[k] - static_cast<double>(getWeight(first + k)));
+    }
     double total = 0.0;
     int skippedN = 0;
     for (int k = 0; k < gaussN; ++k) {
         const double mass = getTrainedMass(mixture, first + k);
         if (isEnough(mass, minCount)) {
-            const auto oldWeight = static_cast<double>(getWeight(first + k));
-            logWhole = addLogs(logWhole, oldNorms[k] - oldWeight);
             adaptGauss(first + k, mass, varFloor, tauMean, tauVar);
             total += mass;
         } else {

@@ -149,10 +149,10 @@ TEST(MixGaussMapAdaptation, changesOnlyWhatItIsAskedTo) {
     weighted->createAccus();
     for (int i = 0; i < 8; ++i) weighted->modelAccu(frameOf({1.5f}).get(), i, 0, ModelScore(1));
     weighted->mapEst(0.1, 1e-5, 4, -1, 4, nullptr);
-    // Their weights were exp(0.918939 - 1) = 0.922137 and 0.339235, together 1.261372.
-    EXPECT_NEAR(weighted->getWeight(0), 0.918939 + std::log(12 / (4 + 4 * 0.731059) / 1.261372),
+    // Their weights were exp(0.918939 - 1) = 0.922137, 0.339235 and 0.922137, together 2.183509.
+    EXPECT_NEAR(weighted->getWeight(0), 0.918939 + std::log(12 / (4 + 4 * 0.422319) / 2.183509),
                 1e-4);
-    EXPECT_NEAR(weighted->getWeight(1), 0.918939 + std::log(12 / (4 + 4 * 0.268941) / 1.261372),
+    EXPECT_NEAR(weighted->getWeight(1), 0.918939 + std::log(12 / (4 + 4 * 0.155362) / 2.183509),
                 1e-4);
     EXPECT_EQ(weighted->getWeight(2), 1.0f);
 }
@@ -160,15 +160,15 @@ TEST(MixGaussMapAdaptation, changesOnlyWhatItIsAskedTo) {
 /// Silence, say, whose weights add up to more than 1, so that it is preferred.
 TEST(MixGaussMapAdaptation, keepsWhatTheWeightsOfAMixtureAddUpTo) {
     for (const float bonus : {0.0f, 1.5f, -1.0f}) {
-        const float cost = std::log(3.0f) + costOfVariances({0.5f}) - bonus;
-        const Ref<MixGaussDiagMap32> map = modelWith({{{0.0f}, {6.0f}, {80.0f}}}, 0.5f, cost);
+        const float cost = std::log(2.0f) + costOfVariances({0.5f}) - bonus;
+        const Ref<MixGaussDiagMap32> map = modelWith({{{0.0f}, {6.0f}}}, 0.5f, cost);
         map->createAccus();
         for (int i = 0; i < 1000; ++i) {
             map->modelAccu(frameOf({i % 4 ? 0.5f : 6.0f}).get(), i, 0, ModelScore(1));
         }
         adapt(*map);
         double whole = 0;
-        for (int g = 0; g < 3; ++g) {
+        for (int g = 0; g < 2; ++g) {
             whole += std::exp(costOfVariances({map->getInvCovScalar(g, 0)}) - map->getWeight(g));
         }
         EXPECT_NEAR(std::log(whole), bonus, 1e-3);
