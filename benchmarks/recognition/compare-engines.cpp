@@ -5,6 +5,10 @@
 // PEOPLE are "development", those by whom recognizers may be chosen; "fresh", strangers who judge
 // only what was chosen; or "known", whose sentences the training has, but not what she says here.
 // PocketSphinx gets the same recordings, grammars and words.
+//
+//     compare-engines large DATA LISTS RECOGNIZERS...
+//
+// The phrases of "development" among 50,000, without PocketSphinx: for tuning the search.
 
 #include <pocketsphinx.h>
 #include <sys/wait.h>
@@ -19,6 +23,7 @@
 
 #include "benchmarks/recognition/WordErrors.h"
 #include "recognition/TessaronInit.h"
+#include "training/Chance.h"
 #include "training/Corpus.h"
 #include "training/Listener.h"
 #include "training/Surroundings.h"
@@ -32,6 +37,7 @@ struct Figures {
     int wordN = 0;
     int errorN = 0;
     int recordingN = 0;
+    int misheardN = 0;  // Recordings with errors.
     int acceptedN = 0;
     double speech = 0;  // Seconds.
     double processor = 0;
@@ -43,6 +49,7 @@ struct Figures {
         wordN += other.wordN;
         errorN += other.errorN;
         recordingN += other.recordingN;
+        misheardN += other.misheardN;
         acceptedN += other.acceptedN;
         speech += other.speech;
         processor += other.processor;
@@ -129,6 +136,7 @@ Figures measure(const std::function<Engine()>& open, const std::string& wavs,
                 figures.processor += processorTime() - start;
                 figures.wordN += static_cast<int>(u.words.size());
                 figures.errorN += errorsIn(u.words, heard);
+                figures.misheardN += heard != u.words;
                 figures.recordingN++;
                 figures.acceptedN += !heard.empty();
             }
@@ -168,19 +176,22 @@ struct Session {
 };
 
 enum class Count { Errors, Accepted };
+enum class Partner { PocketSphinx, None };
 
-/// A column for each recognizer and one for PocketSphinx.
+/// A column for each recognizer and one for PocketSphinx, if it takes part.
 class Table {
 public:
-    Table(const std::string& title, std::vector<std::string> recognizers, std::string lexicon)
+    Table(const std::string& title, std::vector<std::string> recognizers, std::string lexicon,
+          Partner partner = Partner::PocketSphinx)
         : recognizers_(std::move(recognizers)),
           lexicon_(std::move(lexicon)),
-          all_(recognizers_.size() + 1) {
+          all_(recognizers_.size() + (partner == Partner::PocketSphinx)) {
         std::printf("%-48s", title.c_str());
         for (const std::string& folder : recognizers_) {
             std::printf("%14s", std::filesystem::path(folder).filename().c_str());
         }
-        std::printf("%14s\n", "PocketSphinx");
+        if (partner == Partner::PocketSphinx) std::printf("%14s", "PocketSphinx");
+        std::printf("\n");
     }
 
     /// A row for the recordings when it is quiet, and one for the same in noise.
@@ -198,6 +209,9 @@ public:
     void end() const {
         std::printf("%-48s", "errors in all");
         for (const Figures& f : all_) std::printf("%14d", f.errorN);
+        std::printf("\n%-48s",
+                    ("of " + std::to_string(all_[0].recordingN) + " recordings, misheard").c_str());
+        for (const Figures& f : all_) std::printf("%14d", f.misheardN);
         std::printf("\n%-48s", "processor time for a second of sound");
         for (const Figures& f : all_) std::printf("%12.4f s", f.processor / f.speech);
         std::printf("\n%-48s", "memory of its own, at most");
@@ -226,7 +240,7 @@ private:
         for (std::size_t r = 0; r < row.size(); ++r) {
             Figures& f = row[r];
             if (isAccepted) {
-                f.errorN = f.acceptedN;
+                f.errorN = f.misheardN = f.acceptedN;
                 std::printf("%14d", f.errorN);
             } else {
                 std::printf("%12.1f %%", 100.0 * f.errorN / n);
@@ -271,6 +285,83 @@ void judgeByStrangers(Table& table, const std::string& folder, const std::string
                   Count::Accepted);
 }
 
+/// A grammar with the phrases that are said, and as many others as make it large. These are as
+/// long, of words drawn from a lexicon. The files are gone with the object.
+class LargeGrammar {
+public:
+    LargeGrammar(const std::vector<training::Utterance>& said,
+                 const std::vector<std::string>& lexicons)
+        : LargeGrammar() {
+        if (said.empty()) throw std::runtime_error("no recordings of phrases");
+        // Lexicons share words, whose pronunciations are to count once.
+        std::set<std::string> lines;
+        for (const std::string& path : lexicons) {
+            std::ifstream in(path);
+            if (!in) throw std::runtime_error("can't read " + path);
+            for (std::string line; std::getline(in, line);) lines.insert(line);
+        }
+        std::ofstream lexiconFile(lexicon());
+        for (const std::string& line : lines) lexiconFile << line << '\n';
+        lexiconFile.close();
+
+        Words words;
+        for (const auto& [word, pronunciations] : training::Lexicon(lexicon()).words) {
+            words.push_back(word);
+        }
+        std::set<Words> phrases;
+        for (const training::Utterance& u : said) phrases.insert(u.words);
+        training::Chance chance(1);
+        while (phrases.size() < kPhraseN) {
+            Words phrase(said[chance.below(said.size())].words.size());
+            for (std::string& word : phrase) word = words[chance.below(words.size())];
+            phrases.insert(std::move(phrase));
+        }
+        std::ofstream file(grammar());
+        file << "#JSGF V1.0;\ngrammar large;\npublic <large> =";
+        const char* before = "\n   ";
+        for (const Words& phrase : phrases) {
+            file << std::exchange(before, "\n  |");
+            for (const std::string& word : phrase) file << ' ' << word;
+        }
+        file << ";\n";
+        file.close();
+        if (!lexiconFile || !file) throw std::runtime_error("can't write to " + folder_.string());
+    }
+    ~LargeGrammar() {
+        std::error_code ignored;
+        std::filesystem::remove_all(folder_, ignored);
+    }
+    LargeGrammar(const LargeGrammar&) = delete;
+    LargeGrammar& operator=(const LargeGrammar&) = delete;
+
+    std::string grammar() const { return folder_ / "phrases.jsgf"; }
+    std::string lexicon() const { return folder_ / "lexicon"; }
+
+private:
+    static constexpr std::size_t kPhraseN = 50000;
+
+    LargeGrammar() {
+        std::string folder = std::filesystem::temp_directory_path() / "large-grammar-XXXXXX";
+        if (!mkdtemp(folder.data())) throw std::runtime_error("can't make " + folder);
+        folder_ = folder;
+    }
+
+    std::filesystem::path folder_;
+};
+
+void judgeLargeGrammar(const std::string& data, const std::vector<std::string>& recognizers) {
+    const std::string folder = data + "/strangers/development";
+    const std::string list = folder + "/phrases.txt";
+    const Recordings recordings{folder + "/clean", folder + "/noisy"};
+    const LargeGrammar large(training::listUtterances({list}, recordings.clean),
+                             {data + "/lexicon", folder + "/lexicon"});
+    Table table("among 50,000 phrases", recognizers, "", Partner::None);
+    table.compare("words in phrases",
+                  bySpeaker(list, {large.grammar(), large.lexicon(), recordings, {}, ""}),
+                  Count::Errors);
+    table.end();
+}
+
 /// By sentences that somebody reads aloud, if all recognizers have one for free text beside them.
 void judgeFreeText(const std::string& folder, const std::vector<std::string>& recognizers) {
     for (const std::string& r : recognizers) {
@@ -295,8 +386,9 @@ std::vector<Session> withList(const std::string& list, Session session) {
 int main(int argc, char** argv) try {
     const std::string people = argc > 1 ? argv[1] : "";
     const bool isKnown = people == "known";
-    if (argc < 5 || (!isKnown && people != "development" && people != "fresh")) {
-        std::fprintf(stderr, "usage: %s development|fresh|known DATA LISTS RECOGNIZERS...\n",
+    const bool isLarge = people == "large";
+    if (argc < 5 || (!isKnown && !isLarge && people != "development" && people != "fresh")) {
+        std::fprintf(stderr, "usage: %s development|fresh|known|large DATA LISTS RECOGNIZERS...\n",
                      argv[0]);
         return 2;
     }
@@ -304,6 +396,10 @@ int main(int argc, char** argv) try {
     const std::string lists = argv[3];
     const Recordings hers{data + "/wav", data + "/wav/noisy"};
     QEL::TessaronInit();
+    if (isLarge) {
+        judgeLargeGrammar(data, {argv + 4, argv + argc});
+        return 0;
+    }
     Table table(people, {argv + 4, argv + argc}, data + "/lexicon");
     const Session numbers{lists + "/numbers.jsgf", "", hers, {}, ""};
     const Session commands{lists + "/commands.jsgf", "", hers, {}, ""};
