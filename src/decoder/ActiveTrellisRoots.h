@@ -121,7 +121,8 @@ public:
     public:
         Heir(ActiveTrellisRoots& roots, ActiveTrellisRoots& from) : roots_(roots) {
             roots.clear();
-            roots.takeMarks(from);
+            // A frame that is pruned again has given them away already.
+            if (!from.marks_.empty()) roots.takeMarks(from);
             for (int root : from.roots_) roots.marks_[root] = 0;
             if (roots.groups_.size() < from.groups_.size()) {
                 roots.groups_.resize(from.groups_.size());
