@@ -237,7 +237,7 @@ int HnnTree::indexOf(const String& name) const {
 int HnnTree::setCountT(double countT) {
     if (!(countT >= 0)) QEL_THROW(IllegalArgumentException, "count threshold must be >= 0");
     countT_ = countT;
-    areNodesModels_ = areNodesModels_ || countT > 0;
+    if (countT > 0) freeX_ = INT_MAX;
     if (rootX_ == INDEXNULL) return leafN();
     std::vector<bool> isUsed(static_cast<std::size_t>(map_.values().size()));
     map_.forEach([&](int i) {
@@ -375,7 +375,7 @@ void HnnTree::savePartial(ObjectOutputStream* out) const {
     out->write(classInfo()->name);
     out->write(dimN_);
     out->write(rootX_ == INDEXNULL ? String() : nameOf(rootX_));
-    if (rootX_ == INDEXNULL || !isInStoredOrder(areNodesModels_)) {
+    if (rootX_ == INDEXNULL || !isInStoredOrder(freeX_)) {
         saveByNumber(out);
         return;
     }
@@ -384,15 +384,19 @@ void HnnTree::savePartial(ObjectOutputStream* out) const {
     saveDFS(rootX_, out);
 }
 
-bool HnnTree::isInStoredOrder(bool withNodes) const {
+bool HnnTree::isInStoredOrder(int freeX) const {
     int n = 0;
     bool isInOrder = true;
     map_.forEach([&](int i) {
         if (!nodeOf(map_.valueAt(i))) isInOrder = isInOrder && i == n++;
     });
-    if (!isInOrder || !withNodes) return isInOrder;
+    if (!isInOrder || freeX == 0) return isInOrder;
     walk(
-        rootX_, [](int, int, int, int) {}, [&](int node) { isInOrder = isInOrder && node == n++; });
+        rootX_, [](int, int, int, int) {},
+        [&](int node) {
+            isInOrder = isInOrder && (node == n || node >= freeX);
+            ++n;
+        });
     return isInOrder;
 }
 
@@ -462,7 +466,8 @@ Ref<HnnTree> HnnTree::loadPartial(ObjectInputStream* in, HnnPredictorMap* predic
         const int x = tree->getIndex(root);
         if (x == INDEXNULL) QEL_THROW(IOException, "HnnTree: the root is missing");
         tree->setRootX(x);
-        tree->areNodesModels_ = !tree->isInStoredOrder(true);
+        // A threshold may have given these nodes to HMMs that are stored, too.
+        tree->freeX_ = tree->isInStoredOrder(INT_MAX) ? tree->getSize() : INT_MAX;
     } else {
         tree->updateTops();
     }
@@ -648,6 +653,7 @@ void HnnTree::removeAllNodes() {
     map_.removeAllElements();
     rootX_ = INDEXNULL;
     childBits_ = 0;
+    freeX_ = countT_ > 0 ? INT_MAX : 0;
     isPlaced_ = false;
     for (const Ref<HnnItem>& item : items) {
         if (nodeOf(item)) continue;

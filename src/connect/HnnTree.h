@@ -59,8 +59,8 @@ public:
     String toString() const override;
 
     // Storing. HMMs and inducers name models by their numbers, so these stay, in whatever order
-    // items were added. But nodes that never stood for models are numbered anew, and left out if
-    // the root doesn't reach them, as long as all leaves come first.
+    // items were added. But as long as all leaves come first, nodes that never stood for models are
+    // numbered anew, and those that the root doesn't reach are left out.
     void write(ObjectOutputStream* out) const override;
     void savePartial(ObjectOutputStream* out) const;
     static Ref<HnnTree> loadPartial(ObjectInputStream* in, HnnPredictorMap* predictors);
@@ -194,8 +194,8 @@ private:
     Ref<HnnNode> addNode(const String& name, const Array<String>& childNames, Source source);
     void raiseChildBits(int childN);
     /// Whether leaves have the first numbers, and the nodes below the root those that follow, each
-    /// behind its children.
-    bool isInStoredOrder(bool withNodes) const;
+    /// behind its children. Nodes from `freeX` on may have any.
+    bool isInStoredOrder(int freeX) const;
     void saveByNumber(ObjectOutputStream* out) const;
     void checkPrefix(const String& prefix) const;
     template <class F>
@@ -248,7 +248,7 @@ private:
     int childBits_ = 0;
     bool flush_ = false;
     double countT_ = 0.0;
-    bool areNodesModels_ = false;  // A threshold has given them to others by their numbers.
+    int freeX_ = 0;  // Nodes from here on never stood for models by their numbers.
 
     mutable bool isPlaced_ = false;
     mutable Array<Place> places_;

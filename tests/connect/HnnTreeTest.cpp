@@ -251,6 +251,17 @@ TEST(HnnTree, keepsTheNumbersOfItsModels) {
     tied->setRootX(6);
     tied->setCountT(1);
     expectKept(tied.get());
+
+    // Nodes that were stored may have stood for models.
+    const Ref<HnnTree> small = emptyTree();
+    addLeaves(small.get(), 4);
+    HnnNode::newInstance("n", {"l0", "l1"}, small.get());
+    small->setRootX(4);
+    const Ref<HnnTree> stored = readTree(bytesOf(small.get()));
+    HnnNode::newInstance("before", {"l2", "l3"}, stored.get());
+    HnnNode::newInstance("top", {"before", "n"}, stored.get());
+    stored->setRootX(6);
+    expectKept(stored.get());
 }
 
 TEST(HnnTree, mergesLevels) {
