@@ -135,6 +135,9 @@ private:
     void rebuild(F drop);
     /// Whether arcs that take no time lead from one node to the other.
     bool leadsAtOnce(int from, int to) const;
+    /// Adds an arc of another lattice, whose nodes have other numbers here. By value, since that
+    /// may be this one.
+    void copyArc(LatticeArc arc, int from, const Array<int>& newIndex);
     bool hasCircle() const;
     bool isLive(int node) const;
     void unlink(int node);

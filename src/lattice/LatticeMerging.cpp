@@ -19,11 +19,7 @@ bool Lattice::merge(Lattice* other) {
         nodes_[newIndex[i]].cost = node.cost;
     });
     other->forEachNode([&](int i) {
-        other->forEachArc(i, [&](LatticeArc arc) {
-            putArc(newIndex[i], arc.word, arc.isFiller, arc.score, arc.cost,
-                   arc.to == LatticeIndexNULL ? LatticeIndexNULL : newIndex[arc.to],
-                   arc.isAutoPunct);
-        });
+        other->forEachArc(i, [&](const LatticeArc& arc) { copyArc(arc, newIndex[i], newIndex); });
     });
     return true;
 }
@@ -43,6 +39,13 @@ bool Lattice::leadsAtOnce(int from, int to) const {
     return false;
 }
 
+void Lattice::copyArc(LatticeArc arc, int from, const Array<int>& newIndex) {
+    const int to = arc.to == LatticeIndexNULL ? LatticeIndexNULL : newIndex[arc.to];
+    // Equal marks within a frame are one node here, and no way may lead back to it.
+    if (to != LatticeIndexNULL && leadsAtOnce(to, from)) return;
+    putArc(from, arc.word, arc.isFiller, arc.score, arc.cost, to, arc.isAutoPunct);
+}
+
 /// Makes the lattice anew, with the keys that `drop` has changed.
 template <class F>
 void Lattice::rebuild(F drop) {
@@ -60,13 +63,7 @@ void Lattice::rebuild(F drop) {
     }
     for (int i = 0; i < getNodeN(); ++i) {
         if (!isLive[i]) continue;
-        forEachArc(i, [&](const LatticeArc& arc) {
-            const int to = arc.to == LatticeIndexNULL ? LatticeIndexNULL : newIndex[arc.to];
-            // Of two equal marks in a row one is left, and must not lead back to itself.
-            if (to != LatticeIndexNULL && result.leadsAtOnce(to, newIndex[i])) return;
-            result.putArc(newIndex[i], arc.word, arc.isFiller, arc.score, arc.cost, to,
-                          arc.isAutoPunct);
-        });
+        forEachArc(i, [&](const LatticeArc& arc) { result.copyArc(arc, newIndex[i], newIndex); });
     }
     *this = result;
 }

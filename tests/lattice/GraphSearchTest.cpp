@@ -125,19 +125,35 @@ TEST_F(LatticeSearchTest, isMergedAndRelabelled) {
     EXPECT_EQ(words->nodesAt(4)->getNode().cost, ModelScore(2 * 10 + 3));
 
     // Marks within a frame, the first of them twice: one is left of each.
-    words = lattice(dict.get(), {{0, kOne, 30},
-                                 {30, kFour, 31, 0, 0, true},
-                                 {31, kThree, 32, 0, 0, true},
-                                 {32, kFour, 33, 0, 0, true},
-                                 {33, kTwo, 90}});
-    const int marks[] = {LatticeIndexNULL, kFour, kThree, kFour};
-    for (int i = words->getFirstNode(3); i != LatticeIndexNULL; i = words->nodeAt(i).next) {
-        words->nodeAt(i).autoPunctTokenIndex = marks[words->nodeAt(i).state];
-    }
-    words->mergeFsmStates();
+    const auto marked = [&](const std::vector<Arc>& arcs) {
+        const Ref<Lattice> result = lattice(dict.get(), arcs);
+        for (const Arc& arc : arcs) {
+            if (arc.isPunctuation) {
+                result->nodeAt(node(*result, arc.to)).autoPunctTokenIndex = arc.word;
+            }
+        }
+        result->mergeFsmStates();
+        return result;
+    };
+    words = marked({{0, kOne, 30},
+                    {30, kFour, 31, 0, 0, true},
+                    {31, kThree, 32, 0, 0, true},
+                    {32, kFour, 33, 0, 0, true},
+                    {33, kTwo, 90}});
     EXPECT_EQ(words->nodesAt(3)->getSize(), 3);
-    const Ref<XLattice> graph(new XLattice(words.get(), 1, 1, 0, 0, 0, true));
-    EXPECT_EQ(graph->getArcN(), 5);
+    const auto arcN = [&] {
+        const Ref<XLattice> graph(new XLattice(words.get(), 1, 1, 0, 0, 0, true));
+        graph->computePosteriors(1);
+        return graph->getArcN();
+    };
+    EXPECT_EQ(arcN(), 5);
+    // The same where others have them the other way round.
+    words->merge(marked({{0, kOne, 30},
+                         {30, kThree, 31, 0, 0, true},
+                         {31, kFour, 32, 0, 0, true},
+                         {32, kTwo, 90}})
+                     .get());
+    EXPECT_EQ(arcN(), 6);
 
     // A word that the machine forbids doesn't keep the cost that it had.
     words = lattice(dict.get(), {{0, kOne, 90, 10, 77}});
