@@ -14,6 +14,9 @@ struct ActiveDecoder {
     Ref<Hypo> hypo_{};
     ModelScore scoreOffset_{0};
     int revivalFrameX_ = 0;  ///< The frame in which it started; 0 from the beginning.
+    // After a revival the frames since then, as far as somebody has needed them.
+    Ref<ScoreCache> scoreCache_{};
+    int cachedFrameN_ = 0;
 
     bool isRevived() const { return revivalFrameX_ > 0; }
 };

@@ -141,7 +141,7 @@ private:
     void revivePrunedContexts(int fillerFrameN);
     Ref<EngineResultContainer> makeResult(const ActiveDecoder& d, ScoreCache* cache,
                                           bool isPartial) const;
-    Ref<ScoreCache> scoreCacheOf(const ActiveDecoder& d) const;
+    Ref<ScoreCache> scoreCacheOf(ActiveDecoder& d) const;
     void finishUtterance();
     void pruneDecoders();
 

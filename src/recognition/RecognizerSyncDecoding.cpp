@@ -301,15 +301,17 @@ bool RecognizerSync::decodeNextFrames(int frameN, bool finishNow) {
 // --- Results
 
 /// The cache with the decoder's frames. A revived one counts them from its own start.
-Ref<ScoreCache> RecognizerSync::scoreCacheOf(const ActiveDecoder& d) const {
+Ref<ScoreCache> RecognizerSync::scoreCacheOf(ActiveDecoder& d) const {
     if (!d.isRevived()) return scoreCache_;
-    const Ref<ScoreCache> cache(
-        new ScoreCacheRegisteredModels(engineAcoustic_->getHmmSet().get(), 0));
-    // One silence score for each decoded frame. utteranceFrameX_ is still one behind in a check.
-    for (int t = d.revivalFrameX_; t < arbiter_.getFrameN(); ++t) {
-        cache->add(t - d.revivalFrameX_, scoreCache_->getFeatureFrame(t).get());
+    if (!d.scoreCache_) {
+        d.scoreCache_ = new ScoreCacheRegisteredModels(engineAcoustic_->getHmmSet().get(), 0);
     }
-    return cache;
+    // One silence score for each decoded frame. utteranceFrameX_ is still one behind in a check.
+    for (; d.revivalFrameX_ + d.cachedFrameN_ < arbiter_.getFrameN(); ++d.cachedFrameN_) {
+        d.scoreCache_->add(d.cachedFrameN_,
+                           scoreCache_->getFeatureFrame(d.revivalFrameX_ + d.cachedFrameN_).get());
+    }
+    return d.scoreCache_;
 }
 
 Ref<EngineResultContainer> RecognizerSync::makeResult(const ActiveDecoder& d, ScoreCache* cache,

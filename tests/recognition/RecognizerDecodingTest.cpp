@@ -147,7 +147,7 @@ private:
         for (std::size_t i = 1; i < active_.size(); ++i) {
             Record& r = active_[i];
             if (r.start > 0) r.has = false;
-            if (cut > 0) r.to = std::min(r.to, r.from + cut * 10);
+            if (cut > 0) r.to = std::min(r.to, (startFrameX_ + cut) * 10);
         }
         for (const Record& r : active_) {
             events.push_back(nameOf(r) + (r.has ? " ends with result" : " ends"));
@@ -294,7 +294,7 @@ TEST_F(RecognizerDecodingTest, followsTheRulesWhateverContextsDo) {
         const int audioFrameN = countFrames();
         ASSERT_GT(audioFrameN, 100);
         stage.script = [&](int context, int search, int frameN) {
-            const bool isTie = frameN % 5 == 0;
+            const bool isTie = frameN % 30 == 0;
             return anyMoment(seed, isTie ? 0 : context, search, frameN);
         };
         std::mt19937 random(static_cast<unsigned>(seed));

@@ -164,8 +164,9 @@ public:
         if (frame + 1 != search_->getFrameIndex()) stage_.events.push_back("wrong frame");
         RecognizerContext::nextFrame(frame, cache);
     }
-    bool isComplete(EngineResultContainer*, bool, int, int fillerFrameN) override {
+    bool isComplete(EngineResultContainer* result, bool, int, int fillerFrameN) override {
         hook("isComplete");
+        checkFrames(*result);
         stage_.events.push_back(name_() + " asked after " + std::to_string(fillerFrameN));
         return search_->now().isComplete;
     }
@@ -176,6 +177,7 @@ public:
     void setResult(EngineResultContainer* result) override {
         if (result) {
             hook("setResult");
+            checkFrames(*result);
             stage_.events.push_back(name_() + (result->isPartial() ? " partial " : " final ") +
                                     std::to_string(result->startTime) + "-" +
                                     std::to_string(result->getEndTime()));
@@ -199,6 +201,15 @@ protected:
     void stateChangeActive() override {}
 
 private:
+    /// Results can be aligned with all frames that the search has seen.
+    void checkFrames(const EngineResultContainer& result) {
+        const int last = search_->getFrameIndex() - 1;
+        const ScoreCache& cache = *result.getScoreCache();
+        if (last >= 0 && (!cache.hasFeatureFrame(0) || !cache.hasFeatureFrame(last))) {
+            stage_.events.push_back("no frames");
+        }
+    }
+
     std::string name_() const { return getName().utf8(); }
     void hook(const char* which) {
         if (broken_ != which) return;
