@@ -33,6 +33,17 @@ Ref<CharSet> declaredCharSet(std::string_view name) {
     return CharSetProvider::getUtf8CharSet();
 }
 
+/// What the text of words tells.
+ResultOptions wordOptions(bool confidence, bool times, bool spokenForm, float confidenceLevel,
+                          const String& filler, bool cutAttributes) {
+    return {.hasConfidence = confidence,
+            .hasTimes = times,
+            .hasSpokenForm = spokenForm,
+            .confidenceLevel = confidenceLevel,
+            .filler = filler,
+            .cutsAttributes = cutAttributes};
+}
+
 }  // namespace
 
 String OrvDsrsRecognizerTools::normalizeToken(const String& token, const String& filler,
@@ -48,13 +59,9 @@ bool OrvDsrsRecognizerTools::makeWrittenText_withoutAlternatives(
     const Context* context, const Path& path, int offset, bool confidence, bool times,
     bool spokenForm, float confidenceLevel, const String& filler, bool cutAttributes,
     StringBuffer& out) {
-    return ResultWriter({.hasConfidence = confidence,
-                         .hasTimes = times,
-                         .hasSpokenForm = spokenForm,
-                         .confidenceLevel = confidenceLevel,
-                         .filler = filler,
-                         .cutsAttributes = cutAttributes},
-                        context, offset)
+    return ResultWriter(
+               wordOptions(confidence, times, spokenForm, confidenceLevel, filler, cutAttributes),
+               context, offset)
         .writeWords(path, out);
 }
 
@@ -76,13 +83,9 @@ bool OrvDsrsRecognizerTools::makeWrittenText_withAlternatives(
     const Context* context, const Path& path, IConfidenceGraphIterator* graph, int offset,
     bool confidence, bool times, bool spokenForm, float confidenceLevel, const String& filler,
     bool cutAttributes, StringBuffer& out) {
-    return ResultWriter({.hasConfidence = confidence,
-                         .hasTimes = times,
-                         .hasSpokenForm = spokenForm,
-                         .confidenceLevel = confidenceLevel,
-                         .filler = filler,
-                         .cutsAttributes = cutAttributes},
-                        context, offset)
+    return ResultWriter(
+               wordOptions(confidence, times, spokenForm, confidenceLevel, filler, cutAttributes),
+               context, offset)
         .writeAlternatives(path, graph, out);
 }
 
