@@ -23,6 +23,12 @@
 
 namespace training {
 
+std::string Utterance::text() const {
+    std::string text;
+    for (const std::string& word : words) text += (text.empty() ? "" : " ") + word;
+    return text;
+}
+
 Lexicon::Lexicon(const std::string& path) {
     std::ifstream in(path);
     if (!in) throw std::runtime_error("can't read " + path);

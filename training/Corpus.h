@@ -37,6 +37,8 @@ struct Utterance {
     std::vector<float> features;
     int dimN = kDimN;
 
+    /// The words with blanks between.
+    std::string text() const;
     int frameN() const { return static_cast<int>(features.size()) / dimN; }
     const float* frame(int t) const { return features.data() + std::ptrdiff_t{t} * dimN; }
 };

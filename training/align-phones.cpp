@@ -12,8 +12,9 @@
 #include <sstream>
 
 #include "recognition/TessaronInit.h"
-#include "training/People.h"
+#include "training/Failure.h"
 #include "training/Trainer.h"
+#include "training/TrainingSet.h"
 
 namespace {
 
@@ -111,17 +112,12 @@ int main(int argc, char** argv) try {
         std::fprintf(stderr, "usage: %s DATA LISTS FRAMES [MODELS]\n", argv[0]);
         return 2;
     }
-    const std::string data = argv[1];
     const std::string directory = argv[3];
     QEL::TessaronInit();
-    const Lexicon lexicon(data + "/lexicon");
-    const Lexicon wide(data + "/wide-lexicon");
-    const std::vector<Voice> people = listEverybody(data, argv[2], wide);
-    const PublicModel source(data + "/public-model", lexicon.phones);
-    const ContextTrees trees(source, lexicon, argc > 4 ? std::atoi(argv[4]) : kModelN);
-    const Trainer trainer(source, trees, wide);
+    const TrainingSet set(argv[1], argv[2], argc > 4 ? std::atoi(argv[4]) : kModelN);
+    const Trainer trainer(set.source, set.trees, set.wide);
 
-    const std::vector<int> states = statesOf(trees);
+    const std::vector<int> states = statesOf(set.trees);
     const auto stateN = std::size_t(states.back()) + 1;
     const std::vector<Recording> recordings = readRecordings(directory + "/recordings");
     const std::vector<short> costs = readNumbers(directory + "/costs");
@@ -133,7 +129,7 @@ int main(int argc, char** argv) try {
     std::vector<std::vector<Phrase>> phrases(recordings.size());
     parallel(static_cast<int>(recordings.size()), [&](int i) {
         const Recording& r = recordings[std::size_t(i)];
-        const Voice& person = people[std::size_t(r.person)];
+        const Voice& person = set.people[std::size_t(r.person)];
         const std::vector<std::string>& words = person.utterances[std::size_t(r.number)].words;
         const std::vector<SpokenPhone> phones = trainer.align(
             words, r.frameN,
@@ -144,10 +140,9 @@ int main(int argc, char** argv) try {
                 }
             });
         labels[std::size_t(i)] = trainer.labelsOf(phones, r.frameN);
-        phrases[std::size_t(i)] = findPhrases(phones, words, lexicon.silence());
+        phrases[std::size_t(i)] = findPhrases(phones, words, set.lexicon.silence());
     });
-    std::ofstream names(directory + "/models");
-    for (const ContextTrees::Model& model : trees.models) names << model.name << '\n';
+    set.writeModels(directory + "/models");
     std::ofstream out(directory + "/labels", std::ios::binary);
     std::size_t lostN = 0;
     for (const std::vector<short>& found : labels) {
@@ -167,10 +162,6 @@ int main(int argc, char** argv) try {
     }
     std::printf("%zu recordings, %zu of them without phones\n", labels.size(), lostN);
     return 0;
-} catch (const QEL::Exception& e) {
-    std::fprintf(stderr, "%s: %s\n", e.getName(), e.message());
-    return 1;
-} catch (const std::exception& e) {
-    std::fprintf(stderr, "%s\n", e.what());
-    return 1;
+} catch (...) {
+    return training::reportFailure();
 }

@@ -17,6 +17,7 @@
 #include "recognition/ResourceManager.h"
 #include "recognition/TessaronInit.h"
 #include "tools/RejectionModelPhones.h"
+#include "training/Failure.h"
 #include "training/People.h"
 #include "training/SampleVector.h"
 #include "training/Version.h"
@@ -31,12 +32,6 @@ struct Said {
     std::vector<short> samples;
     std::string text;
 };
-
-std::string textOf(const std::vector<std::string>& words) {
-    std::string text;
-    for (const std::string& word : words) text += (text.empty() ? "" : " ") + word;
-    return text;
-}
 
 std::string grammarOf(const std::vector<Said>& recordings) {
     std::map<std::string, int> texts;
@@ -71,7 +66,7 @@ int main(int argc, char** argv) try {
             if (u.words.size() > kMostWords) continue;
             const bool isWord = u.id.starts_with("speechcommands");
             groups[isWord ? kWords : kSentences].push_back(
-                {{p, 0, i}, readWav(person.wavs + "/" + u.id + ".wav"), textOf(u.words)});
+                {{p, 0, i}, readWav(person.wavs + "/" + u.id + ".wav"), u.text()});
         }
     }
     std::ifstream phrases(std::string(argv[3]) + "/phrases");
@@ -163,10 +158,6 @@ int main(int argc, char** argv) try {
     });
     for (const std::string& result : results) std::fputs(result.c_str(), stdout);
     return 0;
-} catch (const Exception& e) {
-    std::fprintf(stderr, "%s: %s\n", e.getName(), e.message());
-    return 1;
-} catch (const std::exception& e) {
-    std::fprintf(stderr, "%s\n", e.what());
-    return 1;
+} catch (...) {
+    return training::reportFailure();
 }

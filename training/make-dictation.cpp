@@ -8,6 +8,7 @@
 #include <cstdio>
 
 #include "recognition/TessaronInit.h"
+#include "training/Failure.h"
 #include "training/MakeDictation.h"
 #include "training/MakeRecognizer.h"
 
@@ -25,10 +26,6 @@ int main(int argc, char** argv) try {
                          build::readSpelledWords(argv[3]));
     build::installSmall(recognizer.get(), argv[1], "en-dictation");
     return 0;
-} catch (const Exception& e) {
-    std::fprintf(stderr, "%s: %s\n", e.getName(), e.message());
-    return 1;
-} catch (const std::exception& e) {
-    std::fprintf(stderr, "%s\n", e.what());
-    return 1;
+} catch (...) {
+    return training::reportFailure();
 }

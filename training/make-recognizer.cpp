@@ -20,6 +20,7 @@
 #include "recognition/TessaronInit.h"
 #include "tools/RejectionModelPhones.h"
 #include "training/ContextTrees.h"
+#include "training/Failure.h"
 #include "training/MakeRecognizer.h"
 #include "training/People.h"
 #include "training/PhonesAhead.h"
@@ -327,10 +328,6 @@ int main(int argc, char** argv) try {
     install(lexicon, moreWords, acoustics,
             makeJudge(trees, network, models.get(), argc > 4 ? argv[4] : ""), argv[3]);
     return 0;
-} catch (const Exception& e) {
-    std::fprintf(stderr, "%s: %s\n", e.getName(), e.message());
-    return 1;
-} catch (const std::exception& e) {
-    std::fprintf(stderr, "%s\n", e.what());
-    return 1;
+} catch (...) {
+    return training::reportFailure();
 }

@@ -27,6 +27,7 @@
 #include "feature/FeatLinear.h"
 #include "modeler/MixGaussDiagMap8Linear.h"
 #include "recognition/TessaronInit.h"
+#include "training/Failure.h"
 #include "training/MakeRecognizer.h"
 #include "training/Mixture.h"
 #include "training/Noise.h"
@@ -359,10 +360,6 @@ int main(int argc, char** argv) try {
         for (const unsigned place : kNoisyPlaces) judge(*recognizer, people, &noise, place);
     }
     return 0;
-} catch (const Exception& e) {
-    std::fprintf(stderr, "%s: %s\n", e.getName(), e.message());
-    return 1;
-} catch (const std::exception& e) {
-    std::fprintf(stderr, "%s\n", e.what());
-    return 1;
+} catch (...) {
+    return training::reportFailure();
 }

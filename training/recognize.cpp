@@ -10,6 +10,7 @@
 #include "base/Log.h"
 #include "recognition/TessaronInit.h"
 #include "training/Corpus.h"
+#include "training/Failure.h"
 #include "training/Listener.h"
 
 using namespace QEL;
@@ -31,10 +32,6 @@ int main(int argc, char** argv) try {
         std::printf("%s %s\n", u.id.c_str(), listener.hear(training::readWav(path)).c_str());
     }
     return 0;
-} catch (const Exception& e) {
-    std::fprintf(stderr, "%s: %s\n", e.getName(), e.message());
-    return 1;
-} catch (const std::exception& e) {
-    std::fprintf(stderr, "%s\n", e.what());
-    return 1;
+} catch (...) {
+    return training::reportFailure();
 }

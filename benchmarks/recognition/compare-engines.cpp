@@ -25,6 +25,7 @@
 #include "recognition/TessaronInit.h"
 #include "training/Chance.h"
 #include "training/Corpus.h"
+#include "training/Failure.h"
 #include "training/Listener.h"
 #include "training/Surroundings.h"
 
@@ -141,12 +142,8 @@ Figures measure(const std::function<Engine()>& open, const std::string& wavs,
                 figures.acceptedN += !heard.empty();
             }
             figures.ownMemory = memoryOf("RssAnon:") - ownBefore;
-        } catch (const QEL::Exception& e) {
-            std::fprintf(stderr, "%s: %s\n", e.getName(), e.message());
-            _exit(1);
-        } catch (const std::exception& e) {
-            std::fprintf(stderr, "%s\n", e.what());
-            _exit(1);
+        } catch (...) {
+            _exit(training::reportFailure());
         }
         figures.memory = memoryOf("VmHWM:") - peakBefore;
         _exit(write(ends[1], &figures, sizeof figures) == sizeof figures ? 0 : 1);
@@ -422,7 +419,6 @@ int main(int argc, char** argv) try {
         judgeFreeText(data + "/strangers/development", {argv + 4, argv + argc});
     }
     return 0;
-} catch (const std::exception& e) {
-    std::fprintf(stderr, "%s\n", e.what());
-    return 1;
+} catch (...) {
+    return training::reportFailure();
 }

@@ -18,9 +18,9 @@
 #include <string>
 #include <vector>
 
-#include "base/Exception.h"
 #include "benchmarks/recognition/Microphone.h"
 #include "training/Corpus.h"
+#include "training/Failure.h"
 #include "training/Surroundings.h"
 
 namespace {
@@ -156,9 +156,7 @@ std::vector<Recording> prepare(const std::vector<training::Utterance>& utterance
                                const std::string& wavs, const Scene& scene) {
     std::vector<Recording> recordings;
     for (const training::Utterance& u : utterances) {
-        Recording r;
-        for (const std::string& word : u.words) r.words += (r.words.empty() ? "" : " ") + word;
-        r.samples = training::readWav(wavs + "/" + u.id + ".wav");
+        Recording r{u.text(), training::readWav(wavs + "/" + u.id + ".wav")};
         r.end = endOfSpeech(r.samples);
         if (scene.isAcrossRoom) {
             r.samples.resize(r.samples.size() + kRate / 2);
@@ -238,10 +236,6 @@ int main(int argc, char** argv) try {
         }
     }
     return 0;
-} catch (const QEL::Exception& e) {
-    std::fprintf(stderr, "%s: %s\n", e.getName(), e.message());
-    return 1;
-} catch (const std::exception& e) {
-    std::fprintf(stderr, "%s\n", e.what());
-    return 1;
+} catch (...) {
+    return training::reportFailure();
 }

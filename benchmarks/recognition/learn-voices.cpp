@@ -29,6 +29,7 @@
 #include "recognition/SpeakerManager.h"
 #include "recognition/TessaronInit.h"
 #include "training/Corpus.h"
+#include "training/Failure.h"
 #include "training/SampleVector.h"
 #include "training/Surroundings.h"
 #include "util/Db.h"
@@ -289,10 +290,6 @@ int main(int argc, char** argv) try {
     });
     std::filesystem::remove_all(folder);
     return 0;
-} catch (const Exception& e) {
-    std::fprintf(stderr, "%s: %s\n", e.getName(), e.message());
-    return 1;
-} catch (const std::exception& e) {
-    std::fprintf(stderr, "%s\n", e.what());
-    return 1;
+} catch (...) {
+    return training::reportFailure();
 }

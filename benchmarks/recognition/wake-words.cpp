@@ -12,9 +12,9 @@
 #include <iterator>
 #include <random>
 
-#include "base/Exception.h"
 #include "benchmarks/recognition/Microphone.h"
 #include "training/Corpus.h"
+#include "training/Failure.h"
 
 int main(int argc, char** argv) try {
     if (argc < 6) {
@@ -44,8 +44,7 @@ int main(int argc, char** argv) try {
     const std::string wavs = argv[4];
     for (const training::Utterance& u :
          training::listUtterances(std::vector<std::string>(argv + 5, argv + argc), wavs)) {
-        std::string words;
-        for (const std::string& w : u.words) words += (words.empty() ? "" : " ") + w;
+        const std::string words = u.text();
         const bool isWord = words == word;
         if (!isWord && (" " + words + " ").find(" " + word + " ") != std::string::npos) continue;
         const std::vector<short> samples = training::readWav(wavs + "/" + u.id + ".wav");
@@ -73,10 +72,6 @@ int main(int argc, char** argv) try {
                     double(std::count_if(others.begin(), others.end(), isSure)) * 3600 / seconds);
     }
     return 0;
-} catch (const QEL::Exception& e) {
-    std::fprintf(stderr, "%s: %s\n", e.getName(), e.message());
-    return 1;
-} catch (const std::exception& e) {
-    std::fprintf(stderr, "%s\n", e.what());
-    return 1;
+} catch (...) {
+    return training::reportFailure();
 }
