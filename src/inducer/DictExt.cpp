@@ -33,39 +33,27 @@ Ref<WordInfo> DictExt::getWordPartial(int d) const {
 Array<String> DictExt::getInternalForms(const IWord* word) const {
     const String written = word->getWrittenForm();
     const String spoken = word->getSpokenForm();
+    const String& form = written.isNull() ? spoken : written;
     Array<int> entries;
-    // Spellings are compared by their numbers: there may be many thousand forms.
-    const auto wordOf = [&](const String& form) {
-        return form.isNull() ? VOCABINDEXNULL : dict_->vocab->getIndex(form);
-    };
-    const unsigned int writtenWord = wordOf(written);
-    const unsigned int spokenWord = wordOf(spoken);
-    const auto isForm = [&](const String& wanted, unsigned int wantedWord, const String& own,
-                            int d) {
-        if (wanted.isNull()) return true;
-        return own.isNull() ? wantedWord == dict_->getVocabIndex(d) : wanted == own;
-    };
-    const Forms none;
     const auto addIfItFits = [&](int d) {
-        const Forms& forms = d < items_.size() ? items_[d] : none;
-        if (isForm(written, writtenWord, forms.written, d) &&
-            isForm(spoken, spokenWord, forms.spoken, d)) {
+        if ((written.isNull() || written == getWrittenForm(d)) &&
+            (spoken.isNull() || spoken == getSpokenForm(d))) {
             entries.pushBack(d);
         }
     };
-    const auto hasForms = [&](int d) { return d < items_.size() && items_[d].areSet(); };
-    if (written.isNull() && spoken.isNull()) {
+    if (form.isNull()) {
         for (int d = 0; d < dict_->entryN; ++d) entries.pushBack(d);
     } else if (dict_->entryN > 0) {  // A dictionary of words alone refuses look-ups.
-        for (int d = 0; d < items_.size(); ++d) {
-            if (hasForms(d)) addIfItFits(d);
-        }
-        // All others go by their spelling, which the vocabulary finds at once.
-        const unsigned int word = written.isNull() ? spokenWord : writtenWord;
-        for (int d = dict_->getDictIndex(word); d != INDEXNULL; d = dict_->getVariant(d)) {
-            if (!hasForms(d)) addIfItFits(d);
+        const auto [first, end] = entryOfForm_.equal_range(form.hashCode());
+        for (auto entry = first; entry != end; ++entry) addIfItFits(entry->second);
+        // Others have it as their spelling.
+        const unsigned int spelling = dict_->vocab->getIndex(form);
+        for (int d = dict_->getDictIndex(spelling); d != INDEXNULL; d = dict_->getVariant(d)) {
+            addIfItFits(d);
         }
         std::sort(entries.begin(), entries.end());
+        entries.resize(
+            static_cast<int>(std::unique(entries.begin(), entries.end()) - entries.begin()));
     }
     Array<String> spellings;
     for (const int d : entries) spellings.pushBack(spellingOf(d));
@@ -81,7 +69,18 @@ void DictExt::put(int d, String spoken, String written) {
         if (!forms.areSet()) return;
         items_.resize(dict_->entryN);
     }
+    for (const String& form : {items_[d].written, items_[d].spoken}) forget(form, d);
     items_[d] = forms;
+    for (const String& form : {forms.written, forms.spoken}) {
+        if (!form.isNull()) entryOfForm_.emplace(form.hashCode(), d);
+    }
+}
+
+void DictExt::forget(const String& form, int d) {
+    if (form.isNull()) return;
+    const auto [first, end] = entryOfForm_.equal_range(form.hashCode());
+    const auto entry = std::find_if(first, end, [d](const auto& e) { return e.second == d; });
+    if (entry != end) entryOfForm_.erase(entry);
 }
 
 int DictExt::put(unsigned int word, const String& spoken, const String& written,

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <unordered_map>
+
 #include "inducer/Dict.h"
 #include "word/WordInfo.h"
 
@@ -45,9 +47,12 @@ private:
 
     String spellingOf(int d) const { return dict_->vocab->getWord(dict_->getVocabIndex(d)); }
     void check(int d) const;
+    void forget(const String& form, int d);
 
     Ref<Dict> dict_;
     Array<Forms> items_;  // May be shorter than the dictionary.
+    // The entries with forms of their own, by the hash codes of these.
+    std::unordered_multimap<std::uint32_t, int> entryOfForm_;
 };
 
 }  // namespace QEL

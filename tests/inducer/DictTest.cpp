@@ -296,6 +296,11 @@ TEST(DictExt, findsWordsByTheirForms) {
               Array<String>{String("kyoto")});
     EXPECT_EQ(ext->getSpokenForm(kyoto), "miyako");
     EXPECT_EQ(ext->getWordPartial(kyoto)->getWrittenForm(), "Kyoto");
+    // Its last forms count.
+    ext->put(kyoto, "Edo", "Edo");
+    EXPECT_EQ(find("Kyoto", String()), Array<String>());
+    EXPECT_EQ(find("Edo", String()), Array<String>{String("kyoto")});
+    EXPECT_EQ(find(String(), "Edo"), Array<String>{String("kyoto")});
 }
 
 }  // namespace
