@@ -57,12 +57,6 @@ void GaussSetMap::checkSplitting(unsigned int factor) const {
     requirePools();
     if (factor < 2 || factor % 2 != 0) QEL_THROW(IllegalArgumentException, nullptr);
     checkTiling();
-    map_.forEach([&](int i) {
-        if (getGaussN(i) > kMaxPlaceN) {
-            QEL_THROW(IllegalStateException,
-                      "GaussSetMap: " + map_.keyAt(i) + " has too many Gaussians to split");
-        }
-    });
 }
 
 Array<GaussSetMap::GaussList> GaussSetMap::splitEach(unsigned int maxSplit, unsigned int factor) {
@@ -113,6 +107,10 @@ Array<GaussSetMap::GaussList> GaussSetMap::splitChosen(const Array<GaussList>& c
                                                        unsigned int factor) {
     GaussFlags flags(static_cast<unsigned>(gaussPool->getSize()));
     for (int i = 0; i < getSize(); ++i) {
+        if (getGaussN(i) > kMaxPlaceN && chosen[i].size() > 0) {
+            QEL_THROW(IllegalStateException,
+                      "GaussSetMap: " + map_.keyAt(i) + " has too many Gaussians to split");
+        }
         for (const unsigned short k : chosen[i]) flags[map_.valueAt(i).offset + k] = 1;
     }
     gaussPool->split(flags, factor, 0.4, 0.6, false);

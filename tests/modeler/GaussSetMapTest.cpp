@@ -210,9 +210,11 @@ TEST(GaussSetMap, splitsTheBestModelled) {
 TEST(GaussSetMap, refusesToSplitWhatItsListsCantName) {
     const Ref<GaussSetMap> map = mapOf({1, 65537}, {1, 1});
     EXPECT_THROW(map->splitEach(0, 2), Exception);
-    EXPECT_THROW(map->splitAll(1, 2), Exception);
+    EXPECT_THROW(map->splitAll(2, 2), Exception);
     EXPECT_EQ(map->gaussPool->getSize(), 65538);
     EXPECT_EQ(sizesOf(*map), "0+1 1+65537 ");
+    map->splitAll(1, 2);
+    EXPECT_EQ(sizesOf(*map), "0+2 2+65537 ");
 }
 
 TEST(GaussSetMap, splitsTheHeaviest) {
