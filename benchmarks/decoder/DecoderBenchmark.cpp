@@ -50,7 +50,7 @@ private:
 };
 
 /// Any word may follow any other.
-class WordLoop : public Fsm {
+class WordLoop : public Fsm, public FixedCostFsm {
 public:
     explicit WordLoop(Vocab* vocab) : vocab(vocab), all(new FsmArrayArcIterator) {}
 

@@ -2,12 +2,15 @@
 
 namespace QEL {
 
-void KnownWords::startWith(const Fsm& fsm) {
+bool KnownWords::startWith(const Fsm& fsm) {
+    const bool hasFixedCosts = fsm.hasFixedCosts();
+    if (fsm_.get() == &fsm && hasFixedCosts == hasFixedCosts_) return hasFixedCosts;
     int n = 64;
     while (n < 1024 && n < wordN_ / 4) n *= 2;
     words_.resize(0);
     words_.resize(n);
     fsm_ = Ref<const Fsm>(&fsm);
+    return hasFixedCosts_ = hasFixedCosts;
 }
 
 WordArcs KnownWords::findIn(const Fsm& fsm, unsigned long long state, unsigned int word) {

@@ -20,9 +20,13 @@ public:
     void expect(int wordN) { wordN_ = wordN; }
     void clear() { fsm_ = nullptr; }
 
+    /// Asks a machine whether its costs are fixed, which may change between two searches. There is
+    /// nothing to remember where they aren't.
+    bool startWith(const Fsm& fsm);
+
     WordArcs find(const Fsm& fsm, unsigned long long state, unsigned int word) {
-        if (!fsm.hasFixedCosts()) return findIn(fsm, state, word);
         if (fsm_.get() != &fsm) startWith(fsm);
+        if (!hasFixedCosts_) return findIn(fsm, state, word);
         const int place = static_cast<int>(hashOfState(state, word) >> 16) & (words_.size() - 1);
         Word& known = words_[place];
         if (known.state != state || known.word != word) {
@@ -38,12 +42,12 @@ private:
         WordArcs arcs;
     };
 
-    void startWith(const Fsm& fsm);
     static WordArcs findIn(const Fsm& fsm, unsigned long long state, unsigned int word);
 
     int wordN_ = 0;
     Array<Word> words_;  // By a hash of state and word. A power of two.
     Ref<const Fsm> fsm_;
+    bool hasFixedCosts_ = false;
 };
 
 }  // namespace QEL

@@ -229,7 +229,8 @@ void TrellisTree::initiate(int f, unsigned long long state, unsigned int from, F
                            Fsm* lookaheadFsm) {
     ensureCostCache(lookaheadFsm);
     if (hmmsOfRoots_.empty()) findRootHmms();
-    if (const auto known = fsm->hasFixedCosts() ? state : FSMSTATENULL; known != initialState_) {
+    if (const auto known = knownWords_.startWith(*fsm) ? state : FSMSTATENULL;
+        known != initialState_) {
         forgetLeafMemos();
         initialState_ = known;
     }

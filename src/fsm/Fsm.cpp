@@ -145,6 +145,11 @@ void FsmArrayArcIteratorTemplate<Arc>::minCost(const ArrayRange<unsigned int>& l
 
 template class FsmArrayArcIteratorTemplate<FsmCfgArc>;
 
+bool Fsm::hasFixedCosts() const {
+    const auto* machine = dynamic_cast<const FixedCostFsm*>(this);
+    return machine && machine->hasFixedCosts();
+}
+
 unsigned long long Fsm::initial() const { return FSMSTATENULL; }
 
 ModelScore Fsm::cost(unsigned long long) const { return WORSTSCORE; }

@@ -160,6 +160,15 @@ class FsmArrayArcIterator : public FsmArrayArcIteratorTemplate<FsmCfgArc> {
     QEL_OBJECT("com/velmorantigrix/tessaron/fsm/FsmArrayArcIterator", FsmArcIterator)
 };
 
+/// What machines are, too, whose arcs may cost the same whenever they are asked for.
+class FixedCostFsm {
+public:
+    virtual bool hasFixedCosts() const = 0;
+
+protected:
+    ~FixedCostFsm() = default;
+};
+
 /// A weighted finite-state machine: rule grammars, language models, lattices and graphs alike.
 class Fsm : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/fsm/Fsm", RefObject)
@@ -178,8 +187,10 @@ public:
     using Object::toString;
     virtual String toString(unsigned long long state) const;
     virtual void write(ObjectOutputStream* out) const = 0;
-    /// Whether an arc costs the same whenever it is asked for, until somebody changes the machine.
-    virtual bool hasFixedCosts() const { return false; }
+    /// Whether an arc costs the same whenever it is asked for, until somebody changes the machine:
+    /// what a `FixedCostFsm` says. Not virtual: that would move the operations of derived classes,
+    /// which hosts call by their places.
+    bool hasFixedCosts() const;
 
     /// The cheapest complete path whose labels the other machine can read too. Its cost is that of
     /// both machines by these weights, with the penalty for each arc. Without any such path the

@@ -30,7 +30,7 @@ private:
 
 /// Answers the arcs of another machine from a cache. Whoever changes what that machine returns
 /// calls `reset`.
-class FsmCache : public Fsm {
+class FsmCache : public Fsm, public FixedCostFsm {
     QEL_OBJECT("com/velmorantigrix/tessaron/fsm/FsmCache", Fsm)
 
 public:

@@ -14,7 +14,7 @@ namespace QEL {
 /// state, where the context stands for the open calls of rules and 0 for none, or a bundle of such
 /// states, which has the highest usable bit. Contexts and bundles are numbered as they are met and
 /// kept for good. Serves one thread at a time.
-class FsmGrammarSet : public FsmGrammarSetAbstract {
+class FsmGrammarSet : public FsmGrammarSetAbstract, public FixedCostFsm {
     QEL_OBJECT("com/velmorantigrix/tessaron/grammar/FsmGrammarSet", FsmGrammarSetAbstract)
 
 public:

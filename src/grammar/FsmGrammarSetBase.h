@@ -21,12 +21,12 @@ public:
     virtual unsigned long long initialRuleStateX(const String& ruleName) const = 0;
     /// The rules that can be said, as grammar name, dot and rule name.
     virtual Array<String> getTopLevelRuleNames() const = 0;
-    /// Where the sentences of each of them begin.
-    virtual Array<unsigned long long> getTopLevelRuleStates() const;
     virtual bool isRecursive() const = 0;
     /// The parse of a path that visited the states and read the words between them.
     virtual Ref<IRuleParse> getRuleParse(const Array<unsigned long long>& states,
                                          const Array<String>& words) const = 0;
+    /// Where the sentences of each top-level rule begin.
+    virtual Array<unsigned long long> getTopLevelRuleStates() const;
     Ref<IRuleParse> getRuleParse(const Array<int>& states, const Array<String>& words) const;
 
     /// The size of the machine in words and numbers.

@@ -9,7 +9,7 @@ namespace QEL {
 /// A language model together with rule grammars: grammars inside dictated text, which are entered
 /// through the token "<grammar.rule>" of the model, or dictated text inside a grammar. Without
 /// grammar sets it is a plain N-gram machine. Everything here is done by `impl`.
-class FsmHybridBase : public FsmNgram {
+class FsmHybridBase : public FsmNgram, public DefaultInitialFsm {
     QEL_OBJECT("com/velmorantigrix/tessaron/lm/FsmHybridBase", FsmNgram)
 
 public:
@@ -18,7 +18,6 @@ public:
     unsigned long long initial() const override { return impl->initial(); }
     Ref<FsmArcIterator> arcs(unsigned long long state) const override { return impl->arcs(state); }
     ModelScore cost(unsigned long long state) const override { return impl->cost(state); }
-    bool hasFixedCosts() const override { return impl->hasFixedCosts(); }
     Ref<Vocab> getInputVocab() const override { return impl->getInputVocab(); }
     using FsmNgram::toString;
     String toString(unsigned long long state) const override { return impl->toString(state); }
@@ -89,6 +88,8 @@ public:
     virtual void readPartial(ObjectInputStream* /*in*/, int /*version*/) {}
     virtual void writePartial(ObjectOutputStream* /*out*/) const {}
 
+    // Last, since they take places of their own among the virtual operations.
+    bool hasFixedCosts() const override { return impl->hasFixedCosts(); }
     unsigned long long defaultInitial() const override { return impl->defaultInitial(); }
 
 protected:

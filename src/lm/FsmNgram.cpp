@@ -53,6 +53,10 @@ String detail::historyText(const unsigned int* words, int n, const Vocab* vocab)
 FsmNgram::FsmNgram(const Vocab* vocab)
     : exitSymbol_(vocab->getIndex("</s>")), defaultExitSymbol_(exitSymbol_) {}
 
+unsigned long long FsmNgram::defaultInitial() const {
+    return dynamic_cast<const DefaultInitialFsm&>(*this).defaultInitial();
+}
+
 void FsmNgram::setExitSymbol(const String& word) {
     setExitSymbol(namedWord(*this, word, "Undefined exit symbol '"));
 }

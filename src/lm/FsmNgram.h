@@ -6,6 +6,16 @@
 
 namespace QEL {
 
+/// What all machines over language models are, too. As part of `FsmNgram` it would move the virtual
+/// operations of hybrid ones, which hosts call by their places.
+class DefaultInitialFsm : public FixedCostFsm {
+public:
+    virtual unsigned long long defaultInitial() const = 0;
+
+protected:
+    ~DefaultInitialFsm() = default;
+};
+
 /// A language model as a machine for decoders. A state is the last words, an arc the next one.
 class FsmNgram : public Fsm {
     QEL_OBJECT("com/velmorantigrix/tessaron/lm/FsmNgram", Fsm)
@@ -30,7 +40,7 @@ public:
     virtual unsigned int getExitSymbol() const { return exitSymbol_; }
     /// The state that `resetInitialState` returns to. What its number means changes when a grammar
     /// set comes or goes: don't keep it.
-    virtual unsigned long long defaultInitial() const = 0;
+    unsigned long long defaultInitial() const;
 
     // These take words as texts. Null and empty ones stand for no word.
     void setExitSymbol(const String& word);
@@ -96,7 +106,7 @@ Ref<FsmArcIterator> arcsAfter(LanguageModel* lm, const FourGramState& state);
 
 /// What the machines that are nothing but N-grams share.
 template <class State>
-class FsmNgramTemplate : public FsmNgram {
+class FsmNgramTemplate : public FsmNgram, public DefaultInitialFsm {
 public:
     unsigned long long initial() const override { return initialState_.id(); }
     Ref<FsmArcIterator> arcs(unsigned long long state) const override {

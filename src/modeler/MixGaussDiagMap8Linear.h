@@ -2,11 +2,12 @@
 
 #include "modeler/GaussDiagArray8Linear.h"
 #include "modeler/MixGaussMap.h"
+#include "modeler/SequenceScorer.h"
 
 namespace QEL {
 
 /// The mixtures that the recognizer scores with: small codes, and costs summed as integers.
-class MixGaussDiagMap8Linear : public MixGaussMap {
+class MixGaussDiagMap8Linear : public MixGaussMap, public SequenceScorer {
     QEL_OBJECT("com/velmorantigrix/tessaron/modeler/MixGaussDiagMap8Linear", MixGaussMap)
 
 public:

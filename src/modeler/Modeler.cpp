@@ -1,6 +1,7 @@
 #include "modeler/Modeler.h"
 
 #include "base/Exception.h"
+#include "modeler/SequenceScorer.h"
 
 namespace QEL {
 
@@ -26,15 +27,45 @@ int Modeler::mapModelIndex(const Modeler* oldModeler, int index, const Modeler* 
 
 String ModelerFeature::PreparedFeature::toString() const { return "PreparedFeature"; }
 
-void ModelerFeature::scoreSequence(const Array<Ref<PreparedFeature>>&, const ArrayRange<int>&,
-                                   const Array<ModelScore*>&, const ModelScore*, unsigned short*) {
-    throwUnavailable("ModelerFeature::scoreSequence", __LINE__);
+void ModelerFeature::modelScore(FeatureFrame* frame, int frameIndex, const int* models,
+                                ModelScore* costs, unsigned int count,
+                                unsigned short* nearestGauss) {
+    if (auto* scorer = dynamic_cast<SequenceScorer*>(this)) {
+        scorer->modelScore(frame, frameIndex, models, costs, count, nearestGauss);
+    } else {
+        modelScore(frame, frameIndex, models, costs, count);
+    }
 }
 
-void ModelerFeature::scoreBetween(const Array<Ref<PreparedFeature>>&, const Array<ModelScore>&,
-                                  const ArrayRange<int>&, const Array<ModelScore*>&,
-                                  unsigned short*) {
-    throwUnavailable("ModelerFeature::scoreBetween", __LINE__);
+void ModelerFeature::rivalScore(FeatureFrame* frame, int frameIndex, const int* models,
+                                ModelScore* costs, unsigned int count, ModelScore best,
+                                unsigned short* nearestGauss) {
+    if (auto* scorer = dynamic_cast<SequenceScorer*>(this)) {
+        scorer->rivalScore(frame, frameIndex, models, costs, count, best, nearestGauss);
+    } else {
+        modelScore(frame, frameIndex, models, costs, count);
+    }
+}
+
+bool ModelerFeature::scoresSequences() const {
+    const auto* scorer = dynamic_cast<const SequenceScorer*>(this);
+    return scorer && scorer->scoresSequences();
+}
+
+void ModelerFeature::scoreSequence(const Array<Ref<PreparedFeature>>& frames,
+                                   const ArrayRange<int>& models, const Array<ModelScore*>& costs,
+                                   const ModelScore* best, unsigned short* nearestGauss) {
+    auto* scorer = dynamic_cast<SequenceScorer*>(this);
+    if (!scorer) throwUnavailable("ModelerFeature::scoreSequence", __LINE__);
+    scorer->scoreSequence(frames, models, costs, best, nearestGauss);
+}
+
+void ModelerFeature::scoreBetween(const Array<Ref<PreparedFeature>>& frames,
+                                  const Array<ModelScore>& levels, const ArrayRange<int>& models,
+                                  const Array<ModelScore*>& costs, unsigned short* nearestGauss) {
+    auto* scorer = dynamic_cast<SequenceScorer*>(this);
+    if (!scorer) throwUnavailable("ModelerFeature::scoreBetween", __LINE__);
+    scorer->scoreBetween(frames, levels, models, costs, nearestGauss);
 }
 
 Ref<ModelerFeature::PreparedFeature> ModelerFeature::prepareFeature(FeatureFrame*, int) {

@@ -84,32 +84,30 @@ public:
     /// the selector's beam as it is. Safe while other threads score.
     virtual void setSpeedVsAccuracy(bool /*topAll*/, float /*beam*/) {}
 
+    // What a `SequenceScorer` does, or else `modelScore` as far as it can. Not virtual: that would
+    // move the operations of derived classes, which hosts call by their places.
+
     /// `modelScore` for somebody who scores one frame after the other. `nearestGauss` has a number
     /// for each model, 0 at first, with which mixtures remember where to begin.
-    virtual void modelScore(FeatureFrame* frame, int frameIndex, const int* models,
-                            ModelScore* costs, unsigned int count, unsigned short* nearestGauss) {
-        modelScore(frame, frameIndex, models, costs, count);
-    }
+    void modelScore(FeatureFrame* frame, int frameIndex, const int* models, ModelScore* costs,
+                    unsigned int count, unsigned short* nearestGauss);
     /// The same for models that only matter where one of them costs less than `best`, and then only
     /// the best of them: all others may get some other cost that is no lower.
-    virtual void rivalScore(FeatureFrame* frame, int frameIndex, const int* models,
-                            ModelScore* costs, unsigned int count, ModelScore best,
-                            unsigned short* nearestGauss) {
-        modelScore(frame, frameIndex, models, costs, count, nearestGauss);
-    }
+    void rivalScore(FeatureFrame* frame, int frameIndex, const int* models, ModelScore* costs,
+                    unsigned int count, ModelScore best, unsigned short* nearestGauss);
     /// Whether `scoreSequence` saves time.
-    virtual bool scoresSequences() const { return false; }
+    bool scoresSequences() const;
     /// Writes the cost of each model m in frames[f], at most `WORSTSCORE`, into costs[f][m]. Frames
     /// follow each other. With `best`, which has a cost for each frame, as in `rivalScore`.
-    virtual void scoreSequence(const Array<Ref<PreparedFeature>>& frames,
-                               const ArrayRange<int>& models, const Array<ModelScore*>& costs,
-                               const ModelScore* best, unsigned short* nearestGauss);
+    void scoreSequence(const Array<Ref<PreparedFeature>>& frames, const ArrayRange<int>& models,
+                       const Array<ModelScore*>& costs, const ModelScore* best,
+                       unsigned short* nearestGauss);
     /// For frames whose first one has costs: writes those of the others into costs[f][m]. A model
     /// that fits neither the first nor the last frame gets costs between theirs for those between.
     /// A frame's level is about what it costs in a sound that fits.
-    virtual void scoreBetween(const Array<Ref<PreparedFeature>>& frames,
-                              const Array<ModelScore>& levels, const ArrayRange<int>& models,
-                              const Array<ModelScore*>& costs, unsigned short* nearestGauss);
+    void scoreBetween(const Array<Ref<PreparedFeature>>& frames, const Array<ModelScore>& levels,
+                      const ArrayRange<int>& models, const Array<ModelScore*>& costs,
+                      unsigned short* nearestGauss);
 
     /// The summed cost of one model over rows of floats.
     ModelScore scoreSequence(const Matrix<float>& frames, int firstFrame, int model);

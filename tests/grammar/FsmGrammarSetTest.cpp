@@ -1,6 +1,7 @@
 #include "Expect.h"
 #include "RandomRules.h"
 #include "Trees.h"
+#include "base/PlaceOf.h"
 #include "base/StreamBytes.h"
 #include "grammar/FsmGrammarSet.h"
 #include "grammar/FsmGrammarSetCompact.h"
@@ -55,6 +56,11 @@ struct Machine {
 };
 
 }  // namespace
+
+TEST(FsmGrammarSetBase, keepsThePlacesOfItsOperations) {
+    EXPECT_EQ(placeOf(&FsmGrammarSetBase::setUsableBits), placeOf(&Fsm::write) + 1);
+    EXPECT_EQ(placeOf(&FsmGrammarSetBase::isRecursive), placeOf(&Fsm::write) + 5);
+}
 
 TEST(FsmGrammarSet, saysWhatTheRulesSay) {
     const std::vector<Sentence> sentences = allSentences(kLongest);

@@ -4,6 +4,7 @@
 
 #include "Models.h"
 #include "base/MessageOf.h"
+#include "base/PlaceOf.h"
 #include "base/StreamBytes.h"
 #include "grammar/RandomRules.h"
 #include "grammar/RuleGrammarJsgf.h"
@@ -170,6 +171,11 @@ void expectWhatListingSays(unsigned seed, bool determinized) {
         });
         ASSERT_EQ(costs, listing.costsOf(sentence)) << testing::PrintToString(sentence);
     }
+}
+
+TEST(FsmHybridBase, keepsThePlacesOfItsOperations) {
+    EXPECT_EQ(placeOf(&FsmNgram::resetInitialState), placeOf(&Fsm::write) + 2);
+    EXPECT_EQ(placeOf(&FsmHybridBase::getGrammarSet), placeOf(&FsmNgram::getExitSymbol) + 1);
 }
 
 TEST(FsmHybrid, saysWhatTextAndRulesSayTogether) {

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "base/Exception.h"
+#include "base/PlaceOf.h"
 #include "base/StreamBytes.h"
 #include "modeler/BbiTree.h"
 #include "modeler/MixGaussDiagMap8Linear.h"
@@ -240,6 +241,10 @@ TEST(MixGaussDiagMap8Linear, costsWhatTheCodesSay) {
             }
         }
     }
+}
+
+TEST(MixGaussMap, keepsThePlacesOfItsOperations) {
+    EXPECT_EQ(placeOf(&MixGaussMap::getGaussN), placeOf(&ModelerFeature::setSpeedVsAccuracy) + 1);
 }
 
 TEST(MixGaussDiagMap8Linear, scoresSequencesLikeTheirFrames) {

@@ -1,10 +1,9 @@
 #include <gmock/gmock.h>
 
-#include <cstring>
-
 #include "base/CharSetProvider.h"
 #include "base/InputStreamReader.h"
 #include "base/MessageOf.h"
+#include "base/PlaceOf.h"
 #include "fsm/GraphIterator2Fsm.h"
 #include "grammar/RuleGrammarJsgf.h"
 #include "lattice/SampleLattice.h"
@@ -40,16 +39,6 @@ Ref<CnfNet> twoSlots(Dict* dict) {
     return net;
 }
 
-/// The place of a virtual operation among those of its class.
-template <class Operation>
-std::ptrdiff_t placeOf(Operation operation) {
-    std::ptrdiff_t parts[2];
-    static_assert(sizeof parts == sizeof operation);
-    std::memcpy(parts, &operation, sizeof parts);
-    return parts[0] / std::ptrdiff_t{sizeof(void*)};
-}
-
-// Hosts that were built with older headers call them by their places.
 TEST(IConfidenceGraphGenerator, keepsThePlacesOfItsOperations) {
     const std::ptrdiff_t last = placeOf(&RejectionModel::write);
     EXPECT_EQ(placeOf(&IConfidenceGraphGenerator::createGraph), last + 1);

@@ -63,8 +63,9 @@ public:
     /// Offset and scale of the test results; what isn't given stays as it is.
     virtual void setNormalizationParameters(const Array<float>& parameters) = 0;
 
-    /// Drops the enrollment and leaves the profile as it was.
-    virtual void cancelEnrollment() = 0;
+    /// Drops the enrollment and leaves the profile as it was. Not virtual: that would move the
+    /// operations of derived classes, which hosts call by their places.
+    void cancelEnrollment();
 };
 
 class ISpeakerIdentifier : public IInstallable {

@@ -39,7 +39,7 @@ public:
     bool isEnrolling() const override { return static_cast<bool>(enrollProfile_); }
     float getEnrollmentLength() override;
     Ref<IUserProfile> stopEnrollment() override;
-    void cancelEnrollment() override;
+    void cancelEnrollment();
     bool isEnrolled(IUserProfile* profile) override;
     /// The profile's print of this name, or null.
     static Ref<SpeechPrintUbm> getSpeechPrint(IUserProfile* profile, const String& name);

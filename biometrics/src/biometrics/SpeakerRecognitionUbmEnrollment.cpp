@@ -166,6 +166,10 @@ float SpeakerRecognitionUbm::getEnrollmentLength() {
     return (static_cast<float>(enrollFrameN_) - silenceMass) * static_cast<float>(msPerFrame_);
 }
 
+void ISpeakerRecognizer::cancelEnrollment() {
+    checkedCast<SpeakerRecognitionUbm>(this)->cancelEnrollment();
+}
+
 void SpeakerRecognitionUbm::cancelEnrollment() {
     enrollProfile_ = nullptr;
     enrollMap_ = nullptr;

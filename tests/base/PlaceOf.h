@@ -1,0 +1,18 @@
+#pragma once
+
+#include <cstddef>
+#include <cstring>
+
+namespace QEL {
+
+/// The place of a virtual operation among those of its class, by which hosts call it that were
+/// built with older headers.
+template <class Operation>
+std::ptrdiff_t placeOf(Operation operation) {
+    std::ptrdiff_t parts[2];
+    static_assert(sizeof parts == sizeof operation);
+    std::memcpy(parts, &operation, sizeof parts);
+    return parts[0] / std::ptrdiff_t{sizeof(void*)};
+}
+
+}  // namespace QEL
