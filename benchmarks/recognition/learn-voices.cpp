@@ -2,11 +2,12 @@
 //
 //     learn-voices RECOGNIZERS DATA [UTTERANCES [GRAMMAR...]]
 //
-// Some real people and some synthetic voices, whom training/data/get-people and get-voices made in
-// DATA, say their shortest phrases again and again, by default 10,000 times each. They walk from
-// room to room with it. The recognizer listens for all these phrases, and for those of grammars. It
-// learns what it hears, right or wrong, as devices do, but for a fifth of the phrases: those must
-// not become worse while others are learnt. Voices are stored and read again.
+// Some real people whom it wasn't trained on and some synthetic voices, from what
+// training/data/get-people and get-voices made in DATA, say their shortest phrases again and again,
+// by default 10,000 times each. They walk from room to room with it. The recognizer listens for all
+// these phrases, and for those of grammars. It learns what it hears, right or wrong, as devices do,
+// but for a fifth of the phrases: those must not become worse while others are learnt. Voices are
+// stored and read again.
 //
 // Prints how many of each thousand utterances were misheard, all thousands being the same, behind
 // what a recognizer mishears that doesn't learn. The numbers must not rise.
@@ -259,7 +260,7 @@ int main(int argc, char** argv) try {
     std::vector<Speaker> speakers;
     {
         const Device device = makeDevice("nobody");
-        speakers = listSpeakers(device, data + "/people/list.txt", data + "/people");
+        speakers = listSpeakers(device, data + "/people/judge.txt", data + "/people");
         for (Speaker& s : listSpeakers(device, data + "/voices.txt", data + "/wav")) {
             speakers.push_back(std::move(s));
         }

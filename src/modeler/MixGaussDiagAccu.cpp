@@ -314,6 +314,19 @@ void MixGaussDiagAccu::scale(float maxMass) {
     });
 }
 
+void MixGaussDiagAccu::scaleEach(float maxMass) {
+    const long long limit = std::max(saturate<int>(maxMass * 256.0f), 0);
+    for (int held = 0; held < tables().gaussMass.size(); ++held) {
+        const long long mass = tables().gaussMass[held].raw();
+        if (mass <= limit) continue;
+        for (const Sums& sums : sumsOf(held)) {
+            for (ModelScore& sum : sums) {
+                sum = ModelScore::fromRaw(static_cast<int>(sum.raw() * limit / mass));
+            }
+        }
+    }
+}
+
 bool MixGaussDiagAccu::hasMass() const {
     return std::any_of(tables().gaussMass.begin(), tables().gaussMass.end(),
                        [](ModelScore mass) { return mass != ModelScore{}; });

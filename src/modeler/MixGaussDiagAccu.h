@@ -39,6 +39,8 @@ public:
     void clearAccu(int gauss);
     /// Shrinks all sums so that they hold at most so many frames.
     void scale(float maxMass);
+    /// Shrinks the sums of each Gaussian so that it holds at most so many frames.
+    void scaleEach(float maxMass);
     /// Replaces the sums of a Gaussian, if it is held.
     void setAccu(int gauss, ModelScore mass, const Vector<ModelScore>& means,
                  const Vector<ModelScore>& vars);

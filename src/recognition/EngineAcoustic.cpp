@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "base/Exception.h"
 #include "base/Log.h"
@@ -24,6 +25,9 @@ constexpr double kTreeSeed = 12345.6;
 constexpr ModelScore kStoredMass = ModelScore::fromRaw(128);
 /// With less, teaching one word costs others; with more, new voices are learnt less well.
 constexpr double kRestraint = 0.03;
+/// What a speaker says again and again tells no more of his voice than so many frames. With all of
+/// them his other words are taken for it.
+constexpr float kMostOfEach = 20;
 
 const char* const kTreeDepth = "recomputeMllrTree";
 
@@ -50,6 +54,19 @@ Ref<GaussAdaptTree> makeGlobalTree(MixGaussMap* model) { return makeTree(model, 
 void recomputeGaussSelector(MixGaussMap* model, ProgressIndicator* progress) {
     const Ref<GaussSelector> old = model->getGaussSelector();
     if (old) model->attachGaussSelector(old->cloneForDifferentModeler(model, progress).get());
+}
+
+/// Whatever a tree lacks is no voice, such as silence: it stays as it is.
+void leaveOutOthers(const Ref<GaussAdaptTreeBase>& tree, int gaussN, MixGaussDiagAccu& sums) {
+    const auto* voice = dynamicCast<GaussAdaptTree>(tree);
+    if (!voice) return;
+    std::vector<bool> isVoice(static_cast<std::size_t>(gaussN));
+    for (const int g : voice->getGaussIndices()) {
+        if (g < gaussN) isVoice[static_cast<std::size_t>(g)] = true;
+    }
+    for (int g = 0; g < gaussN; ++g) {
+        if (!isVoice[static_cast<std::size_t>(g)]) sums.clearAccu(g);
+    }
 }
 
 void logIncompatible(const Exception& e) { *Log::getErr() << "Incompatible acoustic: " << e; }
@@ -489,12 +506,22 @@ void EngineAcoustic::adaptByMap(MixGaussMap* model) {
                     << saturate<int>(minCount_) << " accuFrameN=" << saturate<int>(accuFrameN_)
                     << "( accumulator says: " << frameNOf(*model->getAccus()) << " frames )  ...\n";
     progress_->setRange(0, 50);
+    const Ref<MixGaussDiagAccu> heard = model->getAccus();
+    const Ref<MixGaussDiagAccu> telling = heard->copy();
+    telling->scaleEach(kMostOfEach);
+    leaveOutOthers(speakerTree_, model->getGaussN(), *telling);
+    const auto learnFrom = [&](const Ref<MixGaussDiagAccu>& sums) {
+        model->wasteAccus();
+        model->setAccus(sums.get());
+    };
+    learnFrom(telling);
     // Only means move. With variances and weights of their own, the words that a speaker has said
     // fit so much better that his others are refused or taken for them, and more so each week.
     // Where likelihoods count in part, as behind a network, variances would even undo that.
     constexpr double kKept = -1;
     model->mapEst(static_cast<double>(0.1f), static_cast<double>(0.00001f),
                   static_cast<double>(mapWeight_), kKept, kKept, progress_.get());
+    learnFrom(heard);
     progress_->setPercentDone(50);
     progress_->setRange(50, 100);
     recomputeGaussSelector(model, progress_.get());

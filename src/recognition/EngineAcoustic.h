@@ -47,6 +47,8 @@ public:
     void setGaussAdaptTree(GaussAdaptTreeBase* tree) { gaussAdaptTree_ = speakerTree_ = tree; }
     /// How many frames a transform needs.
     void setMinCount(float frameN) { minCount_ = frameN; }
+    /// How many frames the models count as where each Gaussian learns by itself.
+    void setMapWeight(float frameN) { mapWeight_ = frameN; }
 
 private:
     static constexpr int kVersion = 14;

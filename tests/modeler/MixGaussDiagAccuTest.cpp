@@ -104,6 +104,18 @@ TEST(MixGaussDiagAccu, keepsRatiosWhenSumsAreFull) {
     expectRatios();
 }
 
+TEST(MixGaussDiagAccu, countsNoGaussianMoreThanItIsTold) {
+    const Ref<MixGaussDiagAccu> accu = emptyAccu();
+    for (int i = 0; i < 8; ++i) add(*accu, {2.0f, -1.5f}, 0, {1.0f, 0.25f});
+    const Ref<MixGaussDiagAccu> copy = accu->copy();
+    copy->scaleEach(2);
+    EXPECT_EQ(copy->getAccuMass(0), 2);
+    EXPECT_EQ(copy->getAccuMean(0), (Doubles{4, -3}));
+    EXPECT_EQ(copy->getAccuVar(0), (Doubles{8, 4.5}));
+    EXPECT_EQ(copy->getAccuMean(1), accu->getAccuMean(1));
+    EXPECT_EQ(accu->getAccuMass(0), 8);
+}
+
 TEST(MixGaussDiagAccu, hasVariancesOnlyForAllItsFrames) {
     const Ref<MixGaussDiagAccu> with = emptyAccu(true);
     const Ref<MixGaussDiagAccu> without = emptyAccu(false);

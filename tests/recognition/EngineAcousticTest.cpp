@@ -78,6 +78,15 @@ protected:
         }
     }
 
+    static Ref<GaussAdaptTree> treeWithoutSilence(const Ref<ModelerFeature>& models) {
+        const Ref<GaussAdaptTree> tree(new GaussAdaptTree(dynamicCast<MixGaussMap>(models.get())));
+        for (int i = 0; i < models->getModelN(); ++i) {
+            if (!models->nameOf(i).startsWith("/sil/")) tree->add(models->nameOf(i));
+        }
+        tree->build(1, 1, 1);
+        return tree;
+    }
+
     static Ref<DbUserProfile> newProfile(const char* name) {
         return new DbUserProfile(name, false);
     }
@@ -123,12 +132,7 @@ TEST_F(VoiceTest, hearsAVoiceBetterOnceItHasLearntIt) {
 TEST_F(VoiceTest, leavesModelsOutsideItsTreeAndForgetsTheOthersWithTheirSpeaker) {
     const Recognizer r = make();
     const Ref<ModelerFeature> plain(r.engine->getModelerFeature().get());
-    const Ref<GaussAdaptTree> tree(new GaussAdaptTree(dynamicCast<MixGaussMap>(plain.get())));
-    for (int i = 0; i < plain->getModelN(); ++i) {
-        if (!plain->nameOf(i).startsWith("/sil/")) tree->add(plain->nameOf(i));
-    }
-    tree->build(1, 1, 1);
-    r.engine->setGaussAdaptTree(tree.get());
+    r.engine->setGaussAdaptTree(treeWithoutSilence(plain).get());
     r.setProfile(newProfile("ann"));
     r.core->enableAdaptation();
     r.teach("four-seven-two");
@@ -272,6 +276,43 @@ TEST_F(VoiceTest, learnsEachGaussianByItselfWhenThereIsMuchSpeech) {
     const Recognizer later = make();
     later.setProfile(profile);
     EXPECT_NEAR(later.costOf("four-seven-two"), refined, 0.01f) << "Models are stored rounded.";
+}
+
+TEST_F(VoiceTest, goesAPartOfTheWayHoweverOftenAWordIsSaid) {
+    const Recognizer r = make();
+    const Ref<ModelerFeature> models(r.engine->getModelerFeature().get());
+    auto& plain = *dynamicCast<MixGaussMap>(models.get());
+    r.engine->setGaussAdaptTree(treeWithoutSilence(models).get());
+    r.engine->setMapThreshold(0);
+    r.engine->setMapWeight(40);
+    r.setProfile(newProfile("ann"));
+    r.core->enableAdaptation();
+    while (r.core->getAccumulatedAdaptationT() < 20000) ASSERT_GT(r.teach("nine"), 0);
+    EXPECT_TRUE(r.core->performAdaptation());
+
+    const Ref<ModelerFeature> voice(r.engine->getModelerFeature().get());
+    const auto& moved = *dynamicCast<MixGaussMap>(voice.get());
+    const MixGauss& silence = plain.getMixture(plain.indexOf("/sil/"));
+    int movedN = 0;
+    for (int g = 0; g < plain.getGaussN(); ++g) {
+        const double mass = plain.requireAccus().getAccuMass(g);
+        const Vector<double> sums = plain.requireAccus().getAccuMean(g);
+        const int inSilence = g - silence.firstGauss;
+        const bool stays = mass == 0 || (inSilence >= 0 && inSilence < silence.gaussCount);
+        double gone = 0;
+        double whole = 0;
+        for (int d = 0; d < plain.getDimN(); ++d) {
+            const double mean{plain.getMeanScalar(g, d)};
+            const double way = stays ? 1 : sums[d] / mass - mean;
+            gone += way * (double{moved.getMeanScalar(g, d)} - mean);
+            whole += way * way;
+        }
+        if (stays) ASSERT_EQ(gone, 0) << g;
+        if (stays || mass < 50) continue;
+        EXPECT_NEAR(gone / whole, 1 / 3.0, 0.05) << g;
+        ++movedN;
+    }
+    EXPECT_GT(movedN, 10);
 }
 
 TEST_F(VoiceTest, speakersOfOneGroupTeachOnlyThemselves) {
