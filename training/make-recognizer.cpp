@@ -182,26 +182,50 @@ Ref<HmmMap> makeHmmMap(const training::Lexicon& lexicon, const ContextTrees& tre
     return new HmmMap(topoTree.get(), modelTree.get());
 }
 
-/// What `teach-judge` found out, or something to begin with.
-RejectionModelPhones::Weights readWeights(const std::string& path) {
-    RejectionModelPhones::Weights w{10, 2, 0.6f, -1.5f, -1.5f, -0.5f};
-    if (path.empty()) return w;
-    std::ifstream in(path);
-    if (!(in >> w.bias >> w.phones >> w.states >> w.brevity >> w.haste >> w.speech)) {
-        throw std::runtime_error("can't read " + path);
+/// What `teach-judge` wrote, or something to begin with, which looks at how probable phones are.
+RejectionModelPhones::Network readJudge(const std::string& path, int phoneN) {
+    using Phone = RejectionModelPhones::Phone;
+    constexpr int kBits = RejectionModelPhones::kInputBits;
+    if (path.empty()) {
+        Matrix<float> phone(1, Phone::kValueN + phoneN + 1);
+        Matrix<float> whole(1, RejectionModelPhones::Evidence::kValueN + 3);
+        Matrix<float> odds(1, 2);
+        for (Matrix<float>* rows : {&phone, &whole}) {
+            std::fill_n((*rows)[0], rows->cols(), 0.0f);
+            (*rows)[0][0] = 1;
+        }
+        odds[0][0] = -2;
+        odds[0][1] = 5;
+        return {ShortLayer(phone, kBits), ShortLayer(whole, kBits), ShortLayer(odds, kBits)};
     }
-    return w;
+    std::ifstream in(path);
+    const auto readLayer = [&] {
+        int unitN = 0;
+        int inputN = 0;
+        in >> unitN >> inputN;
+        if (!in || unitN < 1 || unitN > 1000 || inputN < 1 || inputN > 1000) {
+            throw std::runtime_error("can't read " + path);
+        }
+        Matrix<float> rows(unitN, inputN + 1);
+        for (int i = 0; i < rows.rows() * rows.cols(); ++i) in >> rows[0][i];
+        if (!in) throw std::runtime_error("can't read " + path);
+        return ShortLayer(rows, kBits);
+    };
+    ShortLayer phone = readLayer();
+    ShortLayer whole = readLayer();
+    return {std::move(phone), std::move(whole), readLayer()};
 }
 
 Ref<RejectionModel> makeJudge(const ContextTrees& trees, const training::TrainedNetwork& network,
-                              Modeler* modeler, const std::string& weights) {
+                              Modeler* modeler, const std::string& judge) {
     Array<int> states(static_cast<unsigned>(modeler->getModelN()), -1);
     int state = -1;
     for (const ContextTrees::Model& model : trees.models) {
         if (model.name.ends_with(":0") || &model == &trees.models.back()) ++state;
         states[modeler->indexOf(model.name.c_str())] = state;
     }
-    return new RejectionModelPhones(modeler, "/sil/", network.states, states, readWeights(weights));
+    return new RejectionModelPhones(modeler, "/sil/", network.states, states,
+                                    readJudge(judge, state / RejectionModelPhones::kStateN));
 }
 
 void install(const training::Lexicon& lexicon, const training::Lexicon& moreWords,

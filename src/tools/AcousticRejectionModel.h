@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <cstdint>
 #include <initializer_list>
 
 #include "hmm/LabelItemIterator.h"
@@ -43,6 +45,13 @@ protected:
         return scoresOf({model}, frame, cache)[model];
     }
 
+    /// So many compared frames in a row tell whether somebody speaks in a pause.
+    static constexpr int kPauseFrameN = 12;
+    /// The greatest sum over `kPauseFrameN` compared frames in a row, each `step` behind the last,
+    /// between which no word stands. At least 0.
+    template <class CostOfFrame>
+    static std::int64_t mostInPauses(const Hypo& hypo, int step, CostOfFrame costOf);
+
     float confidenceOf(float level) const { return forcedGetInverse(*levelTable_, level); }
 
     Array<int> models_;
@@ -53,6 +62,28 @@ protected:
 private:
     const char* name_;
 };
+
+template <class CostOfFrame>
+std::int64_t AcousticRejectionModel::mostInPauses(const Hypo& hypo, int step, CostOfFrame costOf) {
+    std::int64_t most = 0;
+    std::int64_t sum = 0;  // Of the last frames, as far as no word interrupts them.
+    int frameN = 0;
+    for (const HypoItem& item : hypo.items) {
+        if (item.isAutoPunct || item.from > item.to) continue;
+        if (!item.isFiller) {
+            sum = frameN = 0;
+            continue;
+        }
+        for (int t = item.from; t <= item.to; ++t) {
+            if (t % step != 0) continue;
+            sum += costOf(t);
+            if (++frameN < kPauseFrameN) continue;
+            most = std::max(most, sum);
+            sum -= costOf(t - step * (kPauseFrameN - 1));
+        }
+    }
+    return most;
+}
 
 namespace detail {
 

@@ -28,9 +28,7 @@ constexpr float kFewWords = 2;
 /// Frames are quiet that exceed noise by less than this share of what the loudest tenth does.
 constexpr float kQuiet = 0.2f;
 
-/// Where a pause fits so much worse than the best row, over so many compared frames, somebody
-/// spoke.
-constexpr int kSpokenFrameN = 12;
+/// Where a pause fits so much worse than the best row, somebody spoke.
 constexpr int kSpokenLevel = 3;
 
 int limited(ModelScore cost) { return std::clamp(cost.raw(), -kGreatest, kGreatest); }
@@ -179,26 +177,10 @@ float RejectionModelPhoneLoop::demandOn(const Hypo& hypo, int wildcard) const {
 }
 
 bool RejectionModelPhoneLoop::isSpokenInPauses(const Hypo& hypo) const {
-    constexpr int kLevel = ModelScore(kSpokenLevel).raw() * kSpokenFrameN;
-    std::int64_t excess = 0;  // Of the last frames, as far as no word interrupts them.
-    int frameN = 0;
-    for (const HypoItem& item : hypo.items) {
-        if (item.isAutoPunct || item.from > item.to) continue;
-        if (!item.isFiller) {
-            excess = frameN = 0;
-            continue;
-        }
-        for (int t = item.from; t <= item.to; ++t) {
-            if (t % kStep != 0) continue;
-            const int i = t / kStep;
-            excess += pauseCosts_[i] - rowCosts_[i];
-            if (++frameN < kSpokenFrameN) continue;
-            if (excess > kLevel) return true;
-            const int first = i - kSpokenFrameN + 1;
-            excess -= pauseCosts_[first] - rowCosts_[first];
-        }
-    }
-    return false;
+    constexpr int kLevel = ModelScore(kSpokenLevel).raw() * kPauseFrameN;
+    return mostInPauses(hypo, kStep, [&](int t) {
+               return pauseCosts_[t / kStep] - rowCosts_[t / kStep];
+           }) > kLevel;
 }
 
 float RejectionModelPhoneLoop::acceptHypo(ResultContainer* result, ModelScore finalWeight) {

@@ -66,14 +66,23 @@ TEST(ShippedRecognizer, hearsAcrossRooms) {
 
 /// What its models expect would be lost after some hours of speech.
 TEST(ShippedRecognizer, findsWordsAmongGarbage) {
-    const Ref<RecognizerSync> recognizer = sample::recognizer();
-    const auto context = dynamicCast<IRecognizerContextGrammar>(recognizer->getContexts()[0]);
-    const char* const jsgf = "#JSGF V1.0;\ngrammar g;\npublic <g> = <GARBAGE> seven <GARBAGE>;\n";
-    RuleGrammarJsgf::loadJsgf(StringReader::construct(jsgf).get(), false,
-                              context->getGrammarSet().get())
-        ->setEnabled(true);
-    context->setActive(true);
-    EXPECT_EQ(sample::hear(*recognizer, sample::speech()), "%wildcard seven %wildcard ");
+    const struct {
+        const char* rule;
+        const char* heard;
+    } cases[] = {{"<GARBAGE> seven <GARBAGE>", "%wildcard seven %wildcard "},
+                 // No other word brings models along.
+                 {"<GARBAGE>", "%wildcard "}};
+    for (const auto& c : cases) {
+        const Ref<RecognizerSync> recognizer = sample::recognizer();
+        const auto context = dynamicCast<IRecognizerContextGrammar>(recognizer->getContexts()[0]);
+        const std::string jsgf =
+            std::string("#JSGF V1.0;\ngrammar g;\npublic <g> = ") + c.rule + ";\n";
+        RuleGrammarJsgf::loadJsgf(StringReader::construct(jsgf.c_str()).get(), false,
+                                  context->getGrammarSet().get())
+            ->setEnabled(true);
+        context->setActive(true);
+        EXPECT_EQ(sample::hear(*recognizer, sample::speech()), c.heard) << c.rule;
+    }
 }
 
 TEST(ShippedFiles, takeDownFreeText) {

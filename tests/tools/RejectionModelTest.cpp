@@ -90,6 +90,7 @@ struct Speech {
     /// A model that begins later counts its frames from there, and so do the costs afterwards.
     void feed(RejectionModel& model, const Array<int>& models, int first = 0) {
         model.reset(0);
+        cache->clear();
         for (int t = 0; t < kFrameN; ++t) {
             const Ref<FeatureFrame> frame(new FeatureFrame(1));
             (*frame)[0] = loudness[static_cast<std::size_t>(t)] << 16;
@@ -605,20 +606,32 @@ TEST(RejectionModelNoise, trustsNoWordsThatNoiseFitsAsWell) {
 constexpr float kStateLogs[][2] = {{0, 0}, {2, 0}, {0, 0}, {-1, 1}, {0, 0.5f}, {0, 0}, {4, -1}};
 constexpr int kJudgedStateN = static_cast<int>(std::size(kStateLogs));
 
-Ref<RejectionModelPhones> constructPhones(const Speech& speech,
-                                          const RejectionModelPhones::Weights& weights) {
-    Matrix<float> rows(kJudgedStateN, 2);
-    for (int s = 0; s < kJudgedStateN; ++s) {
-        rows[s][0] = kStateLogs[s][1];
-        rows[s][1] = kStateLogs[s][0];
+ShortLayer layerOf(const std::vector<std::vector<float>>& units) {
+    Matrix<float> rows(static_cast<int>(units.size()), static_cast<int>(units[0].size()));
+    for (std::size_t u = 0; u < units.size(); ++u) {
+        std::copy(units[u].begin(), units[u].end(), rows[static_cast<int>(u)]);
     }
+    return ShortLayer(rows, RejectionModelPhones::kInputBits);
+}
+
+/// The first unit sees what phones cost, the second one the second phone.
+RejectionModelPhones::Network phoneNetwork() {
+    return {layerOf({{1, 0, 0, 0, 0, 0, 0, 0, 0, 0}, {0, 0, 0, 0, 0, 0, 0, 0, 1, 0}}),
+            layerOf({{0.5f, 0, 0.25f, 0, 0, 0, 0, 0},
+                     {0, 2, 0, 0, 0, 0, 0, 0},
+                     {0, 0, 0, 0, 1, 0, 0.25f, 0}}),
+            layerOf({{-1, 1, -1, 2}})};
+}
+
+Ref<RejectionModelPhones> constructPhones(const Speech& speech) {
+    std::vector<std::vector<float>> rows;
+    for (const auto& [constant, slope] : kStateLogs) rows.push_back({slope, constant});
     Array<int> states(HmmWorld::kModelN, -1);
     states[8] = 6;
     states[12] = 1;
     states[13] = 4;
-    return new RejectionModelPhones(speech.named.get(), "c:0",
-                                    ShortLayer(rows, RejectionModelPhones::kInputBits), states,
-                                    weights);
+    return new RejectionModelPhones(speech.named.get(), "c:0", layerOf(rows), states,
+                                    phoneNetwork());
 }
 
 /// The logarithm of how probable some states are together.
@@ -649,31 +662,55 @@ TEST(RejectionModelPhones, judgesWordsByHowProbableTheirPhonesAre) {
     std::fill(models.begin() + 42, models.end(), 13);
     const Ref<ResultContainer> result = speech.result(hypo.get(), models);
 
-    const Ref<RejectionModelPhones> model =
-        constructPhones(speech, {1, 0.5f, 0.25f, -1, -2, -0.5f});
+    const Ref<RejectionModelPhones> model = constructPhones(speech);
     speech.feed(*model, {});
     const float whole = model->acceptHypo(result.get(), ModelScore(1));
+
     const RejectionModelPhones::Evidence& found = model->getEvidence();
+    const float first = -logOf(1, 0, 3);
+    const float second = -logOf(2, 3, 6);
+    const float pause = -logOf(3, 6, 7);
+    const struct {
+        int phone;
+        std::vector<float> values;
+    } phones[] = {
+        {0,
+         {first, -logOf(1, 1, 2), std::min(first, -logOf(1, 6, 7)), -logOf(1, 6, 7), 0.25f, 0.5f,
+          first + logOf(1, 3, 6)}},
+        {1,
+         {second, -logOf(2, 4, 5), std::min({-logOf(2, 0, 3), second, -logOf(2, 6, 7)}),
+          -logOf(2, 6, 7), 0.5f, 0.25f, second + logOf(2, 0, 3)}},
+    };
+    constexpr float kOne = 1 << RejectionModelPhones::kInputBits;
     constexpr float kNear = 0.03f;
-    EXPECT_NEAR(found.phones, (logOf(1, 0, 3) + logOf(2, 3, 6)) / 2, kNear);
-    EXPECT_NEAR(found.states, (4 * logOf(1, 1, 2) + 2 * logOf(2, 4, 5)) / 6, kNear);
-    EXPECT_EQ(found.brevity, 0.5f) << "two words";
-    EXPECT_EQ(found.haste, 0.5f) << "the second phone has two compared frames";
-    EXPECT_NEAR(found.speech, -logOf(3, 6, 7), kNear);
-    const float odds = 1 + 0.5f * found.phones + 0.25f * found.states - found.brevity -
-                       2 * found.haste - 0.5f * found.speech;
-    EXPECT_NEAR(whole, 1 / (1 + std::exp(-odds)), 0.01);
+    ASSERT_EQ(found.phones.size(), 2);
+    for (int p = 0; p < 2; ++p) {
+        EXPECT_EQ(found.phones[p].number, phones[p].phone);
+        for (std::size_t v = 0; v < phones[p].values.size(); ++v) {
+            EXPECT_NEAR(found.phones[p].values[v] / kOne, phones[p].values[v], kNear)
+                << p << " " << v;
+        }
+    }
+    const std::vector<float> ofResult{0.5f, 0.5f, pause};
+    for (std::size_t v = 0; v < ofResult.size(); ++v) {
+        EXPECT_NEAR(found.values[v] / kOne, ofResult[v], kNear) << v;
+    }
+    const auto sure = [&](float cost, float greatest, float shareOfSecond) {
+        const float odds = 2 - cost / 2 - greatest / 4 + 2 * shareOfSecond - (0.5f + 0.25f * pause);
+        return 1 / (1 + std::exp(-odds));
+    };
+    EXPECT_NEAR(whole, sure((first + second) / 2, std::max(first, second), 0.5f), 0.01);
+    EXPECT_NEAR(hypo->items[1].confidence.toFloat(), sure(first, first, 0), 0.01);
+    EXPECT_NEAR(hypo->items[2].confidence.toFloat(), sure(second, second, 1), 0.01);
     EXPECT_EQ(hypo->items[0].confidence, ModelScore(1));
-    EXPECT_GT(hypo->items[1].confidence, hypo->items[2].confidence) << "said in haste";
     EXPECT_EQ(hypo->items[3].confidence, ModelScore(0.5f)) << "the wildcard";
 }
 
 TEST(RejectionModelPhones, isStored) {
     Speech speech;
     RejectionModelPhones::registerClassForDeserialization();
-    const std::string bytes = written([&](ObjectOutputStream* out) {
-        constructPhones(speech, {1, 2, 3, 4, 5, 6})->write(out);
-    });
+    const std::string bytes =
+        written([&](ObjectOutputStream* out) { constructPhones(speech)->write(out); });
     const auto read = [](const std::string& from) {
         return RejectionModelPhones::readAndConstruct(streamOver(from).get(), nullptr);
     };
@@ -681,6 +718,27 @@ TEST(RejectionModelPhones, isStored) {
     const Ref<Hypo> hypo(new Hypo(speech.dict.get()));
     speech.put(*hypo, 0, 0, 9, 0);
     const Ref<ResultContainer> result = speech.result(hypo.get(), std::vector<int>(10, 12));
+
+    // The first version had six weights in place of the network.
+    const auto networkSize = written([&](ObjectOutputStream* out) {
+                                 const RejectionModelPhones::Network network = phoneNetwork();
+                                 network.phone.write(out);
+                                 network.whole.write(out);
+                                 network.odds.write(out);
+                             }).size();
+    const std::string former = streamBytes(0) + bytes.substr(4, bytes.size() - 8 - networkSize) +
+                               streamBytes(4.0f, 0.5f, 0.25f, -1.0f, -2.0f, -0.5f) +
+                               bytes.substr(bytes.size() - 4);
+    const Ref<RejectionModel> model = read(former);
+    for (auto& loudness : speech.loudness) loudness = 1;
+    for (const auto& [frameN, haste] : {std::pair(2, 1), {4, 1}, {6, 0}, {10, 0}}) {
+        hypo->items[0].to = frameN - 1;
+        speech.feed(*model, {});
+        const float odds = 4 + 0.5f * logOf(1, 0, 3) + 0.25f * (logOf(1, 1, 2) + 0.25f) - 1 -
+                           2 * static_cast<float>(haste);
+        EXPECT_NEAR(model->acceptHypo(result.get(), ModelScore(1)), 1 / (1 + std::exp(-odds)), 0.01)
+            << frameN;
+    }
     forEachDamage(bytes, [&](const std::string& damaged) {
         const Ref<RejectionModel> model = read(damaged);
         speech.feed(*model, {});
