@@ -94,7 +94,9 @@ int RuleGrammars::set(const char* list, When when) {
 }
 
 bool RuleGrammars::prepare() {
-    if (std::exchange(isPrepared_, true) || !engine_.grammar || !engine_.grammarActive) return true;
+    if (std::exchange(isPrepared_, true)) return true;
+    if (!isActivityKnown_) updateActivity();
+    if (!engine_.grammar || !engine_.grammarActive) return true;
     if (!loaded_.canActivate() && !loaded_.leaveOutBroken()) return false;
     reportSilence();
     return true;
@@ -130,10 +132,10 @@ int RuleGrammars::give(Command command, When when) {
         postponed_.push_back(std::move(command));
         return 1;
     }
-    runPostponed();
-    const int result = execute(command);
-    loaded_.updateActivity();
-    return result;
+    for (const Command& waiting : std::exchange(postponed_, {})) execute(waiting);
+    // Thousands of grammars may be added one by one, so all are looked at once they are used.
+    isActivityKnown_ = false;
+    return execute(command);
 }
 
 bool RuleGrammars::isWaitingForFiles() {
@@ -145,7 +147,12 @@ bool RuleGrammars::isWaitingForFiles() {
 
 void RuleGrammars::runPostponed() {
     for (const Command& command : std::exchange(postponed_, {})) execute(command);
+    updateActivity();
+}
+
+void RuleGrammars::updateActivity() {
     loaded_.updateActivity();
+    isActivityKnown_ = true;
 }
 
 int RuleGrammars::execute(const Command& command) {
@@ -193,6 +200,7 @@ int RuleGrammars::execute_(const Command& command, std::string& failure) {
 }
 
 bool RuleGrammars::hasActive(When when) {
+    if (!isActivityKnown_) updateActivity();
     if (when == When::Now) {
         try {
             const auto check = [](IRecognizerContext& context) {

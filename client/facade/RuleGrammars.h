@@ -46,6 +46,7 @@ private:
     int execute(const Command& command);
     int execute_(const Command& command, std::string& failure);
     int setAll(const QEL::String& list);
+    void updateActivity();
     /// Tells the log what can't be heard, unless it was told before.
     void reportSilence();
 
@@ -55,6 +56,7 @@ private:
     std::vector<Command> postponed_;
     QEL::Array<QEL::String> reportedWords_, reportedRules_;
     bool isPrepared_ = false;
+    bool isActivityKnown_ = true;  ///< Whether the context of the grammars is known to be needed.
 };
 
 }  // namespace ORV

@@ -65,6 +65,28 @@ TEST_F(RuleGrammarsTest, takesTheSameTextAloneAndInAList) {
     EXPECT_EQ(grammars_.add(text, When::Now), 1);
 }
 
+TEST_F(RuleGrammarsTest, tellsAfterEachChangeWhetherAnyIsHeard) {
+    use(new ResultContext);
+    const char* const a = "#JSGF V1.0; grammar a; public <r> = one;";
+    const char* const b = "#JSGF V1.0; grammar b; public <r> = two;";
+    const auto change = [&](int answer) {
+        EXPECT_EQ(answer, 1);
+        return grammars_.hasActive(When::Now);
+    };
+    EXPECT_FALSE(change(grammars_.add(a, When::Now)));
+    EXPECT_TRUE(change(grammars_.setEnabled("a", "r", true, When::Now)));
+    EXPECT_TRUE(change(grammars_.add(b, When::Now)));
+    EXPECT_FALSE(change(grammars_.remove("a", When::Now)));
+    EXPECT_TRUE(change(grammars_.setEnabled("b", "*", true, When::Now)));
+    EXPECT_TRUE(change(grammars_.add(b, When::Now)));
+    EXPECT_FALSE(change(grammars_.setEnabled("*", "*", false, When::Now)));
+
+    // Also when nobody asks before the next utterance.
+    EXPECT_EQ(grammars_.setEnabled("b", "*", true, When::Now), 1);
+    EXPECT_TRUE(grammars_.prepare());
+    EXPECT_TRUE(engine_.grammarActive);
+}
+
 TEST_F(RuleGrammarsTest, findsWhatAFileBehindTwoSlashesRefersTo) {
     use(new ResultContext);
     directory_.write("b.abnf", "#ABNF 1.0;\nroot $b; $b = two;");
