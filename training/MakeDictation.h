@@ -46,13 +46,14 @@ inline Ref<RecognizerContextDictation> makeDictation(RecognizerSync* recognizer,
                                                     engine->getHmmMap().get(), nullptr,
                                                     Ref(new DictExt(words.get())).get()));
     const Ref<RecognizerContextConfig> config(new RecognizerContextConfig);
-    // The model's costs have base 10. With 10 or 14, more words are wrong.
-    config->lmWeight = 12;
-    config->lmPenalty = 6;
+    // The model's costs have base 10. A higher penalty loses fast readers' short words, a lower one
+    // adds some to what slow ones say.
+    config->lmWeight = 14;
+    config->lmPenalty = 2;
     config->fillerCost = 1;
     // Ranges go from fast to thorough. There wider beams hear little more.
-    config->setBeamWidthRange({64, 80, 100});
-    config->setWordBeamWidthRange({48, 60, 75});
+    config->setBeamWidthRange({68, 85, 106});
+    config->setWordBeamWidthRange({51, 64, 80});
     config->setHeapBeamWidthRange({30, 30, 40});
     // More histories of a sound, and more word ends in a frame, take longer and hear the same.
     config->setHeapTopNRange({5, 8, 11});

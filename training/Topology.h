@@ -13,6 +13,8 @@ struct Topology {
 
 inline constexpr Topology kShortTopology{1, 0.3f, 1.4f};
 inline constexpr Topology kLongTopology{2, 0.5f, 0.9f};
+/// In free text, all phones have this one: fast readers swallow long ones, too.
+inline constexpr Topology kFluentTopology{1, 0.3f, 0.4f};
 
 /// Whether a phone has the long topology: it lasts longer than others. Words that weren't said fit
 /// worse that way.

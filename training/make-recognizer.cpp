@@ -1,8 +1,9 @@
 // Puts the recognizer of words together:
 //
-//     make-recognizer DATA NETWORK OUT [JUDGE]
+//     make-recognizer [--fluent] DATA NETWORK OUT [JUDGE]
 //
-// NETWORK comes from `fit-gaussians`, and JUDGE from `teach-judge`.
+// NETWORK comes from `fit-gaussians`, and JUDGE from `teach-judge`. Fluent speech has shorter
+// phones.
 
 #include <algorithm>
 #include <array>
@@ -145,7 +146,7 @@ std::uint16_t addTree(build::TreeBuilder& builder, const std::vector<TreeNode>& 
 }
 
 Ref<HmmMap> makeHmmMap(const training::Lexicon& lexicon, const ContextTrees& trees,
-                       const Ref<ModelerFeature>& models) {
+                       const Ref<ModelerFeature>& models, bool isFluent) {
     const Ref<ImmutableInstMap> units = makeUnits(lexicon);
     const Ref<TopoMap> topos(new TopoMap(units.get()));
     const auto addTopology = [&](const char* name, const char* states,
@@ -153,7 +154,7 @@ Ref<HmmMap> makeHmmMap(const training::Lexicon& lexicon, const ContextTrees& tre
         TopoFwd::newInstance(name, units->getIndices(states), ModelScore(topology.stay),
                              ModelScore(topology.go), topos.get());
     };
-    addTopology("t3", "s0 s1 s2", training::kShortTopology);
+    addTopology("t3", "s0 s1 s2", isFluent ? training::kFluentTopology : training::kShortTopology);
     addTopology("t6", "s0 s0 s1 s1 s2 s2", training::kLongTopology);
 
     const auto phoneN = static_cast<std::size_t>(lexicon.phoneN());
@@ -164,7 +165,7 @@ Ref<HmmMap> makeHmmMap(const training::Lexicon& lexicon, const ContextTrees& tre
     std::vector<std::uint16_t> children(phoneN + 1, silence);
     for (int p = 0; p < lexicon.silence(); ++p) {
         const std::size_t child = std::size_t(p) + 1;
-        const bool isLong = training::isLong(lexicon.phones[std::size_t(p)]);
+        const bool isLong = !isFluent && training::isLong(lexicon.phones[std::size_t(p)]);
         if (isLong) topoLeaves[child] = build::TreeBuilder::leaf(1);
         std::uint16_t states[3];
         for (int s = 0; s < 3; ++s) {
@@ -329,8 +330,14 @@ std::vector<build::GaussMixture> makePhones(const ContextTrees& trees,
 }  // namespace
 
 int main(int argc, char** argv) try {
+    const char* const name = argv[0];
+    const bool isFluent = argc > 1 && std::string(argv[1]) == "--fluent";
+    if (isFluent) {
+        --argc;
+        ++argv;
+    }
     if (argc < 4) {
-        std::fprintf(stderr, "usage: %s DATA NETWORK OUT [JUDGE]\n", argv[0]);
+        std::fprintf(stderr, "usage: %s [--fluent] DATA NETWORK OUT [JUDGE]\n", name);
         return 2;
     }
     const std::string data = argv[1];
@@ -347,7 +354,7 @@ int main(int argc, char** argv) try {
     build::Acoustics acoustics;
     acoustics.frontEnd = network.frontEnd;
     acoustics.cepstralMean = network.cepstralMean;
-    acoustics.hmmMap = makeHmmMap(lexicon, trees, models);
+    acoustics.hmmMap = makeHmmMap(lexicon, trees, models, isFluent);
     acoustics.fastMatch = makeFastMatch(trees, makePhones(trees, lexicon, network), models.get());
     install(lexicon, moreWords, acoustics,
             makeJudge(trees, network, models.get(), argc > 4 ? argv[4] : ""), argv[3]);
