@@ -99,12 +99,16 @@ void endCDATASection(void* userData) {
     Document::forward(userData, [](Document& document) { document.handler->endCDATASection(); });
 }
 
+// Newer versions of Expat warn of these functions; older ones lack those that they want instead.
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations"
 String describeError(XML_Parser parser) {
     return String("Syntax error line ") +
            String::valueOf(static_cast<int>(XML_GetCurrentLineNumber(parser))) + ", column " +
            String::valueOf(static_cast<int>(XML_GetCurrentColumnNumber(parser))) + ": " +
            XML_ErrorString(XML_GetErrorCode(parser));
 }
+#pragma GCC diagnostic pop
 
 }  // namespace
 
