@@ -126,8 +126,11 @@ void addProducts(const short* weights, int stride, const short* in, int n, int* 
 
 constexpr int kUnitBlock = 1;
 
+// The thread checker would look at each weight, which takes four fifths of its time. They never
+// change.
 QEL_VECTOR_VARIANTS
-void addProducts(const short* weights, int stride, const short* in, int n, int* sums) {
+[[gnu::no_sanitize_thread]] void addProducts(const short* weights, int stride, const short* in,
+                                             int n, int* sums) {
     for (int u = 0; u < n; ++u, weights += stride) {
         int sum = 0;
         for (int k = 0; k < stride; ++k) sum += weights[k] * in[k];
