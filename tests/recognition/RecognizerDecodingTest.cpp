@@ -6,7 +6,11 @@
 #include <tuple>
 
 #include "base/Exception.h"
+#include "feature/FeatAdc.h"
+#include "feature/FeatMerge.h"
+#include "feature/FeatPower.h"
 #include "recognition/Script.h"
+#include "recognition/TinyRecognizer.h"
 
 namespace QEL {
 namespace {
@@ -282,12 +286,20 @@ Moment anyMoment(int seed, int context, int search, int frameN) {
     return m;
 }
 
+/// Tells how loud it is. Contexts that follow a script need no more, and it takes little time.
+Ref<Feature> loudness() {
+    const Ref<Feature> power(new FeatPower(Ref(new FeatAdc(16000, 160, 410)).get()));
+    return new FeatMerge({power, power});
+}
+
 using RecognizerDecodingTest = script::StageTest;
 
 TEST_F(RecognizerDecodingTest, followsTheRulesWhateverContextsDo) {
-    const Ref<RecognizerSync> plain = sample::recognizer();
-    const Ref<RecognizerSync> recognizers[] = {plain, sample::withScoring(*plain, 7, false),
-                                               sample::withScoring(*plain, 0, true)};
+    const Ref<RecognizerSync> plain = tinyRecognizer();
+    dynamicCast<EngineAcousticNoAdapt>(plain->getEngineAcoustic())->setFeature(loudness().get());
+    const Ref<RecognizerSync> shipped = sample::recognizer();
+    const Ref<RecognizerSync> recognizers[] = {plain, sample::withScoring(*shipped, 7, false),
+                                               sample::withScoring(*shipped, 0, true)};
     int heldN = 0;
     for (int seed = 0; seed < 40; ++seed) {
         use(recognizers[seed % 20 < 2 ? 1 + seed % 20 : 0]);
