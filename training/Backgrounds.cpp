@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <functional>
 #include <numbers>
+#include <utility>
 
 #include "training/Sounds.h"
 #include "training/Surroundings.h"
@@ -94,6 +95,77 @@ Signal makeSounds(Chance& chance) {
     return sounds;
 }
 
+/// Engines, taps, wind: bands of noise that swell and fade, each by itself.
+Signal makeRush(Chance& chance) {
+    Signal sum(kLength);
+    const auto bandN = static_cast<int>(2 + chance.below(6));
+    for (int b = 0; b < bandN; ++b) {
+        const float frequency = 60 * std::pow(120.0f, chance.between(0, 1));
+        const float width = frequency * chance.between(0.1f, 1.5f);
+        const float loudness = sizeOf(chance.between(-30, 0));
+        // How far it swells, and how often.
+        const float depth = chance.isOneOf(0.5f) ? 0 : chance.between(0.1f, 1.2f);
+        const float pace = std::exp(chance.between(std::log(0.5f), std::log(30.0f))) / kRate;
+        const float keep = std::exp(-std::numbers::pi_v<float> * width / kRate);
+        const float turn = 2 * keep * std::cos(2 * std::numbers::pi_v<float> * frequency / kRate);
+        const float gain = loudness * std::sqrt(1 - keep);
+        float last = 0;
+        float beforeLast = 0;
+        float swell = 0;
+        for (float& x : sum) {
+            const float value = chance.normal() + turn * last - keep * keep * beforeLast;
+            beforeLast = last;
+            last = value;
+            if (depth > 0) swell += -pace * swell + std::sqrt(2 * pace) * chance.normal();
+            x += gain * value * (depth > 0 ? std::exp(depth * swell) : 1);
+        }
+    }
+    return sum;
+}
+
+/// Motors and mains: a tone that wavers, with many harmonics.
+Signal makeHum(Chance& chance) {
+    Signal sum(kLength);
+    const float pitch = 45 * std::pow(8.0f, chance.between(0, 1));
+    const float fall = chance.between(0.3f, 1.5f);
+    const auto toneN = static_cast<int>(std::min(40.0f, 7000 / pitch));
+    std::vector<float> sizes;
+    for (int i = 1; i <= toneN; ++i) {
+        sizes.push_back(std::pow(static_cast<float>(i), -fall) * sizeOf(chance.between(-15, 0)));
+    }
+    const float waver = chance.between(0, 0.03f);
+    const float pace = 2 * std::numbers::pi_v<float> * chance.between(0.1f, 3) / kRate;
+    double phase = 0;
+    for (std::size_t t = 0; t < kLength; ++t) {
+        const double change = 1 + waver * std::sin(static_cast<float>(t) * pace);
+        phase += 2 * std::numbers::pi * pitch * change / kRate;
+        // Each sine from the two before it.
+        const auto twice = static_cast<float>(2 * std::cos(phase));
+        auto value = static_cast<float>(std::sin(phase));
+        float before = 0;
+        for (float size : sizes) {
+            sum[t] += size * value;
+            before = std::exchange(value, twice * value - before);
+        }
+    }
+    return sum;
+}
+
+void add(Signal& signal, Signal other, float decibels) {
+    const float factor = sizeOf(decibels) * loudnessOf(signal) / loudnessOf(other);
+    for (std::size_t t = 0; t < signal.size(); ++t) signal[t] += factor * other[t];
+}
+
+/// Many people at tables.
+Signal makeRestaurant(const std::vector<Voice>& people, Chance& chance) {
+    Signal signal =
+        makeBabble(people, static_cast<int>(6 + chance.below(30)), chance.isOneOf(0.7f), chance);
+    const Strokes dishes{chance.between(0.5f, 6), 700, 7000, chance.between(0.01f, 0.08f), false};
+    add(signal, makeStrokes(dishes, chance), chance.between(-20, -3));
+    add(signal, makeRush(chance), chance.between(-25, -5));
+    return signal;
+}
+
 /// Noise whose power falls with frequency to the power of `slope`. It may swell.
 Signal makeHiss(double slope, bool swells, Chance& chance) {
     Signal filter{1};
@@ -136,6 +208,7 @@ double powerOfSpeech(const std::vector<short>& samples) {
 }
 
 Backgrounds::Backgrounds(const std::vector<Voice>& people, const std::string& directory) {
+    // Real noises, voices, and made-up ones: each kind is heard as often as the others.
     std::vector<std::function<Signal(Chance&)>> makers;
     std::vector<std::string> files;
     for (const auto& file : std::filesystem::directory_iterator(directory)) {
@@ -148,13 +221,18 @@ Backgrounds::Backgrounds(const std::vector<Voice>& people, const std::string& di
             return Signal(samples.begin(), samples.end());
         });
     }
-    for (int voiceN : {2, 3, 4, 6, 8, 12, 20}) {
+    ends_.push_back(makers.size());
+    for (int voiceN : {1, 2, 3, 4, 5, 6, 8, 12, 20}) {
         for (bool isFar : {false, true}) {
             makers.emplace_back([&people, voiceN, isFar](Chance& chance) {
                 return makeBabble(people, voiceN, isFar, chance);
             });
         }
     }
+    for (int i = 0; i < 18; ++i) {
+        makers.emplace_back([&people](Chance& chance) { return makeRestaurant(people, chance); });
+    }
+    ends_.push_back(makers.size());
     for (int i = 0; i < 4; ++i) {
         makers.emplace_back([](Chance& chance) {
             const float perSecond = chance.between(2, 10);
@@ -164,12 +242,14 @@ Backgrounds::Backgrounds(const std::vector<Voice>& people, const std::string& di
             return makeStrokes({chance.between(4, 10), 80, 900, 0.4f, true}, chance);
         });
         makers.emplace_back(makeSounds);
-        makers.emplace_back(makeSounds);
+        makers.emplace_back(makeHum);
     }
     for (double slope : {0.0, 0.4, 0.8, 1.2, 1.6, 2.0}) {
         makers.emplace_back(
             [slope](Chance& chance) { return makeHiss(slope, chance.isOneOf(0.5f), chance); });
     }
+    for (int i = 0; i < 24; ++i) makers.emplace_back(makeRush);
+    ends_.push_back(makers.size());
     noises_.resize(makers.size());
     parallel(static_cast<int>(makers.size()), [&](int i) {
         Chance chance(static_cast<unsigned>(7000 + i));
@@ -181,7 +261,9 @@ Backgrounds::Backgrounds(const std::vector<Voice>& people, const std::string& di
 }
 
 void Backgrounds::addTo(Signal& signal, float loudness, Chance& chance) const {
-    const Signal& noise = noises_[chance.below(noises_.size())];
+    const std::size_t kind = chance.below(ends_.size());
+    const std::size_t begin = kind == 0 ? 0 : ends_[kind - 1];
+    const Signal& noise = noises_[begin + chance.below(ends_[kind] - begin)];
     const float speed = std::exp(chance.between(-0.35f, 0.35f));
     const float corner = chance.between(0.05f, 0.9f);
     // How much of what is below the corner is taken away, or comes to it.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <string>
 #include <vector>
 
@@ -23,6 +24,7 @@ public:
 
 private:
     std::vector<Signal> noises_;
+    std::vector<std::size_t> ends_;  ///< Of each kind among them.
 };
 
 /// The power of a recording's louder parts.

@@ -14,7 +14,7 @@ namespace {
 constexpr std::size_t kFrame = 160;
 
 void changeVoice(int seed, Chance& chance, HeardVersion& heard) {
-    constexpr float kDisguised = 0.25f;
+    constexpr float kDisguised = 0.2f;
     if (chance.isOneOf(kDisguised)) {
         heard.speed = speedOfDisguise(seed);
         heard.samples = disguise(heard.samples, seed);
@@ -37,7 +37,7 @@ HeardVersion hear(std::vector<short> samples, const Version& version,
     HeardVersion heard{std::move(samples)};
     Chance place(seed);
     const bool isNoisy = version.version >= 2;
-    if (version.version != 0 && version.version != 2) {
+    if (version.version != 0 && version.version % 4 != 2) {
         changeVoice(static_cast<int>(seed) + 1, place, heard);
     }
     Chance chance(seed * 1000 + static_cast<unsigned>(version.number));
@@ -51,11 +51,11 @@ HeardVersion hear(std::vector<short> samples, const Version& version,
     const std::size_t tail = chance.below(40);
     Signal signal(heard.samples.size() + (lead + tail) * kFrame);
     if (isNoisy) {
-        const float decibels = chance.between(0, version.version == 2 ? 30 : 22);
+        const float decibels = chance.between(0, version.version % 4 == 2 ? 30 : 20);
         const auto loudness = static_cast<float>(std::sqrt(powerOfSpeech(heard.samples)) *
                                                  std::pow(10, -decibels / 20));
         backgrounds.addTo(signal, loudness, chance);
-        if (chance.isOneOf(0.4f)) {
+        if (chance.isOneOf(0.5f)) {
             backgrounds.addTo(signal, loudness * chance.between(0.2f, 1), chance);
         }
     }

@@ -28,7 +28,7 @@ namespace {
 
 using namespace training;
 
-constexpr int kVersionN = 6;
+constexpr int kVersionN = 14;
 
 std::vector<short> cepstraOf(const std::vector<short>& samples) {
     const QEL::Ref<QEL::Feature> cepstra = makeCepstra(kFrameCepstrumN);
