@@ -1,30 +1,57 @@
 """What a network sees of the recordings that make-frames wrote.
 
 The recognizer takes the running mean off the cepstra. Of each cepstrum, the network sees some
-cosines over the frames around one."""
+cosines over the frames around one, and what it was like in the half second before them: that tells
+noise from speech."""
 import numpy
 
 CEPSTRUM_SCALE = 50
 CEPSTRUMN = 20
 AHEAD = 10
-WINDOW = 2 * AHEAD + 1
+NEAR = 2 * AHEAD + 1
 COSINEN = 8
-INPUTN = CEPSTRUMN * COSINEN
+BEFORE = (12, 28)  # Frames whose means the network sees, too, the latest first.
+WINDOW = NEAR + sum(BEFORE)
+FILTERN = COSINEN + len(BEFORE)
+INPUTN = CEPSTRUMN * FILTERN
+# Those of makeCepstra, in training/Corpus.cpp.
+BANDN = 25
+LOWEST_BAND = 180
+HIGHEST_BAND = 7200
 # What FeatNormMass does: how many frames the first mean counts as, and how often it is made anew.
 MEAN_MASS = 10
 MEAN_STEP = 10
 
 
 def make_filters():
-    place = numpy.arange(WINDOW) - AHEAD
+    place = numpy.arange(NEAR) - AHEAD
     taper = 0.54 + 0.46 * numpy.cos(numpy.pi * place / (AHEAD + 1))
-    filters = numpy.stack(
-        [numpy.cos(numpy.pi * k * (place + AHEAD + 0.5) / WINDOW) * taper for k in range(COSINEN)]
-    )
-    return (filters / numpy.sqrt((filters**2).sum(1, keepdims=True))).astype(numpy.float32)
+    filters = numpy.zeros((FILTERN, WINDOW), numpy.float32)
+    for k in range(COSINEN):
+        filters[k, -NEAR:] = numpy.cos(numpy.pi * k * (place + AHEAD + 0.5) / NEAR) * taper
+    end = WINDOW - NEAR
+    for k, n in enumerate(BEFORE):
+        filters[COSINEN + k, end - n : end] = 1
+        end -= n
+    return filters / numpy.sqrt((filters**2).sum(1, keepdims=True))
 
 
 FILTERS = make_filters()
+
+
+def make_warp(factor):
+    """Turns cepstra into those of a voice whose throat is shorter or longer by a factor."""
+    mel = lambda hertz: 2595 * numpy.log10(1 + hertz / 700)
+    hertz = lambda mels: 700 * (10 ** (mels / 2595) - 1)
+    lowest, highest = mel(LOWEST_BAND), mel(HIGHEST_BAND)
+    width = (highest - lowest) / (BANDN + 1)
+    bands = numpy.arange(BANDN)
+    heard = mel(hertz(lowest + (bands + 1) * width) * factor)
+    heard = numpy.clip((heard - lowest) / width - 1, 0, BANDN - 1)
+    waves = numpy.arange(CEPSTRUMN)[:, None]
+    there = numpy.cos((bands + 0.5) * numpy.pi / BANDN * waves)
+    back = numpy.cos((heard + 0.5) * numpy.pi / BANDN * waves) * numpy.where(waves, 2, 1) / BANDN
+    return (back @ there.T).astype(numpy.float32)
 
 
 def less_mean(cepstra, mean, mass):
@@ -35,11 +62,12 @@ def less_mean(cepstra, mean, mass):
     return cepstra - numpy.where((known > 0)[:, None], means, mean)
 
 
-def filtered(cepstra):
-    """The cosines of each frame: those of the first cepstrum, then those of the second..."""
-    padded = numpy.pad(cepstra.astype(numpy.float32), ((AHEAD, AHEAD), (0, 0)), "edge")
-    windows = numpy.lib.stride_tricks.sliding_window_view(padded, WINDOW, 0)
-    return (windows.reshape(-1, WINDOW) @ FILTERS.T).reshape(len(cepstra), INPUTN)
+def filtered(cepstra, step=1):
+    """What the network sees of every `step`th frame: all of the first cepstrum, then all of the
+    second..."""
+    padded = numpy.pad(cepstra.astype(numpy.float32), ((WINDOW - 1 - AHEAD, AHEAD), (0, 0)), "edge")
+    windows = numpy.lib.stride_tricks.sliding_window_view(padded, WINDOW, 0)[::step]
+    return (windows.reshape(-1, WINDOW) @ FILTERS.T).reshape(-1, INPUTN)
 
 
 class Recordings:

@@ -62,6 +62,30 @@ class Network(torch.nn.Module):
         )
 
 
+def grow(small, sizes):
+    """A network with more units that gives the same. Layers that `small` lacks copy what they see."""
+    network = Network(sizes, small.valueN, small.states.out_features, small.models.out_features)
+    last = small.sizes[-1]
+    with torch.no_grad():
+        below = INPUTN
+        for i, layer in enumerate(network.hidden):
+            unitN = small.sizes[i] if i < len(small.sizes) else last
+            if i < len(small.sizes):
+                weights, biases = small.hidden[i].weight, small.hidden[i].bias
+            else:
+                weights, biases = torch.eye(last), torch.zeros(last)
+            layer.weight[:unitN] = 0
+            layer.weight[:unitN, :below] = weights
+            layer.bias[:unitN] = biases
+            below = unitN
+        network.values.weight.mul_(0.1)
+        network.values.weight[:, :last] = small.values.weight
+        network.values.bias.copy_(small.values.bias)
+    network.states.load_state_dict(small.states.state_dict())
+    network.models.load_state_dict(small.models.state_dict())
+    return network
+
+
 def load(path):
     stored = torch.load(path)
     network = Network(stored["sizes"], stored["valueN"], stored["stateN"], stored["modelN"])
@@ -88,7 +112,7 @@ class Pairs:
         # Where each recording begins.
         with open(f"{folder}/recordings") as file:
             recordings = [line.split() for line in file]
-        self.starts = numpy.cumsum([0] + [(int(fields[3]) - 1) // FRAMEN for fields in recordings])
+        self.starts = numpy.fromfile(f"{folder}/starts", "<i8")
         self.corpus = {int(fields[0]): fields[6].split("-")[0] for fields in recordings}
         known = (self.targets.numpy() >= 0).all(1)
         judges = self.person % 20 == 7
@@ -103,9 +127,11 @@ class Pairs:
             [float(weights.get(self.corpus[p], 1)) for p in range(len(self.corpus))]
         )
         times = by_person[self.person[self.learnt]]
-        times = times * numpy.where(self.version[self.learnt] < 2, float(weights.get("quiet", 1)), 1)
+        times = times * numpy.where(
+            self.version[self.learnt] < 2, float(weights.get("quiet", 1)), 1
+        )
         chance = numpy.random.default_rng(0).random(len(times))
         return numpy.repeat(self.learnt, (times + chance).astype(int))
 
-    def load(self, i):
-        return self.inputs[i].float() / float(self.front["scale"])
+    def load(self, i, kind=torch.float32):
+        return self.inputs[i].to(kind) / float(self.front["scale"])
