@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "base/IndexSet.h"
 #include "client/facade/GrammarSource.h"
 #include "client/facade/HostText.h"
 #include "client/facade/PropertyText.h"
@@ -44,18 +45,36 @@ bool hasPublicRule(const IRuleGrammar& grammar) {
                        [&](const String& rule) { return grammar.isRulePublic(rule); });
 }
 
-/// Whether a W3C grammar refers to the document that another one was read from.
-bool refersTo(const Ref<IRuleGrammar>& grammar, const String& name) {
-    const auto refers = [&](const auto* user) {
-        if (!user) return false;
+/// The documents that a W3C grammar refers to, by their names in the set.
+Array<String> listDocuments(const Ref<IRuleGrammar>& grammar, const IGrammarSet& set) {
+    Array<String> names;
+    const auto list = [&](const auto* user) {
+        if (!user) return;
         const Ref<URL> base = user->getBaseURI();
-        const Array<String> references = user->listGrammarReferences();
-        return std::any_of(references.begin(), references.end(), [&](const String& reference) {
-            return W3cGrammar::nameOf(*W3cGrammar::documentOf(base.get(), reference)) == name;
-        });
+        for (const String& reference : user->listGrammarReferences()) {
+            const Ref<URL> document = W3cGrammar::documentOf(base.get(), reference);
+            const String address = document->toString();
+            names.pushBack(set.contains(address) ? address : W3cGrammar::nameOf(*document));
+        }
     };
-    return refers(dynamicCast<RuleGrammarAbnf>(grammar)) ||
-           refers(dynamicCast<RuleGrammarXml>(grammar));
+    list(dynamicCast<RuleGrammarAbnf>(grammar));
+    list(dynamicCast<RuleGrammarXml>(grammar));
+    return names;
+}
+
+/// Whether the set lacks a document that the grammar needs, since it was removed.
+bool lacksDocument(const Ref<IRuleGrammar>& grammar, const IGrammarSet& set) {
+    IndexSet<int, String> needed;
+    Array<Ref<IRuleGrammar>> open{grammar};
+    while (!open.empty()) {
+        for (const String& name : listDocuments(open.takeBack(), set)) {
+            if (!set.contains(name)) return true;
+            if (needed.contains(name)) continue;
+            needed.put(name);
+            open.pushBack(set.getGrammar(name));
+        }
+    }
+    return false;
 }
 
 using Grammars = Array<Ref<IRuleGrammar>>;
@@ -260,7 +279,7 @@ bool LoadedGrammars::needsFiles(const String& list) {
     return std::any_of(sources.begin(), sources.end(), [this](const String& source) {
         if (!(source.length() > 0) || source.charAt(0) == '-') return false;
         const Entry* const known = findSource(source);
-        return (!known || known->isBroken) && !GrammarSource(source).isText();
+        return (!known || isStale(*known)) && !GrammarSource(source).isText();
     });
 }
 
@@ -288,6 +307,13 @@ bool LoadedGrammars::useOtherDecoder(const String& source) {
     return true;
 }
 
+bool LoadedGrammars::isStale(const Entry& entry) const {
+    if (entry.isBroken) return true;
+    const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
+    // Once it is read anew, it brings back what it refers to.
+    return lacksDocument(set->getGrammar(entry.name), *set);
+}
+
 int LoadedGrammars::load(const String& source, bool reload) {
     if (!(source.length() > 0)) return 0;
     if (source.charAt(0) == '-') {
@@ -312,7 +338,7 @@ int LoadedGrammars::load(const String& source, bool reload) {
     const Ref<IRuleGrammar> earlier = known ? set->getGrammar(known->name) : nullptr;
     const bool isEnabled = reload ? earlier && earlier->isEnabled() : true;
 
-    Ref<IRuleGrammar> grammar = reload || entry.isBroken ? nullptr : earlier;
+    Ref<IRuleGrammar> grammar = reload || (known && isStale(*known)) ? nullptr : earlier;
     if (!grammar) {
         const Replacements replaced(set.get());
         entry.changeTime = file.getChangeTime();
@@ -385,13 +411,9 @@ int LoadedGrammars::remove(const String& name) {
         return 0;
     }
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
-    const bool isJsgf = dynamicCast<RuleGrammarJsgf>(set->getGrammar(known)) != nullptr;
     if (set->contains(known)) set->removeGrammar(known);
     log_.report("INFO: removed grammar: ", name);
     erase(entry);
-    if (isJsgf) return 1;
-    // What refers to a document is read anew, and brings it back.
-    for (Entry& e : entries_) e.isBroken |= refersTo(set->getGrammar(e.name), known);
     return 1;
 }
 

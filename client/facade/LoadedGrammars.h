@@ -68,6 +68,8 @@ private:
     /// The name that the host means. It may write that of a file as the path is, though characters
     /// such as '#' are escaped in it.
     QEL::String toName(const QEL::String& text) const;
+    /// Whether it has to be read anew.
+    bool isStale(const Entry& entry) const;
     void erase(const Entry* entry);
     void forgetPlaces() { sources_ = names_ = Places(); }
     /// Remembers where a grammar came from.

@@ -198,11 +198,14 @@ TEST_F(RuleGrammarsTest, oneThatWasOnlyReferredToCanBeHeardToo) {
 
 TEST_F(RuleGrammarsTest, documentBringsBackWhatItRefersTo) {
     use(new CompilingContext);
-    const std::string referred = directory_.write("b.abnf", "#ABNF 1.0;\nroot $b; $b = two;");
+    const std::string last = directory_.write("c.abnf", "#ABNF 1.0;\nroot $c; $c = two;");
+    const std::string next = directory_.write("b.abnf", "#ABNF 1.0;\nroot $b; $b = $<c.abnf>;");
     const std::string user = directory_.write("a.abnf", "#ABNF 1.0;\nroot $a; $a = $<b.abnf>;");
-    ASSERT_EQ(grammars_.set((user + "|" + referred).c_str(), When::Now), 1);
-    ASSERT_EQ(grammars_.remove(("file:" + referred).c_str(), When::Now), 1);
-    EXPECT_EQ(grammars_.set(user.c_str(), When::Now), 1);
+    for (const std::string& referred : {next, last}) {
+        ASSERT_EQ(grammars_.set((user + "|" + referred).c_str(), When::Now), 1);
+        ASSERT_EQ(grammars_.remove(("file:" + referred).c_str(), When::Now), 1);
+        EXPECT_EQ(grammars_.set(user.c_str(), When::Now), 1) << referred;
+    }
 }
 
 TEST_F(RuleGrammarsTest, removingAllForgetsWhatWasImported) {
