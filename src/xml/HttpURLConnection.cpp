@@ -39,6 +39,42 @@ String toText(const MessageHeader& header) {
     return text;
 }
 
+/// How long the server says that the body is, -1 if it doesn't.
+long long lengthOfBody(const MessageHeader& response) {
+    for (int i = response.getCount() - 1; i >= 0; --i) {
+        if (!(response.getKey(i).toLowerCase() == "content-length")) continue;
+        long long size = 0;
+        return response.getValue(i).getLong(size) ? size : -1;
+    }
+    return -1;
+}
+
+/// A body whose end is missing would pass for a whole grammar with fewer rules.
+class AnnouncedBody : public IInputStream {
+public:
+    AnnouncedBody(IInputStream* source, long long size) : source_(source), missing_(size) {}
+
+    using IInputStream::read;
+    int read(char* buffer, int n) override { return n < 1 ? 0 : count(source_->read(buffer, n)); }
+    int skip(int n) override { return n < 1 ? 0 : count(source_->skip(n)); }
+    int available() const override { return source_->available(); }
+    bool isActive() const override { return source_->isActive(); }
+    void close() override { source_->close(); }
+
+private:
+    int count(int n) {
+        missing_ -= n;
+        if (n == 0 && missing_ > 0) {
+            QEL_THROW(EOFException, String("The server's answer ended ") +
+                                        String::valueOf(missing_) + " bytes too early");
+        }
+        return n;
+    }
+
+    Ref<IInputStream> source_;
+    long long missing_;
+};
+
 }  // namespace
 
 void HttpURLConnection::connect() {
@@ -73,8 +109,9 @@ Ref<IInputStream> HttpURLConnection::getInputStream() {
         OutputStreamWriter::construct(output_.get(), CharSetProvider::getUtf8CharSet().get());
     writer->write(toText(*request).utf8());
     writer->flush();
-    readResponse();
-    return input_;
+    const long long size = lengthOfBody(*readResponse());
+    if (size < 0) return input_;
+    return new AnnouncedBody(input_.get(), size);
 }
 
 Ref<MessageHeader> HttpURLConnection::readResponse() {

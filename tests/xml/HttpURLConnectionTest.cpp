@@ -64,6 +64,8 @@ TEST(HttpURLConnection, givesTheBodyOfTheResponse) {
         {"HTTP/1.1 200 OK\r\nContent-Type: text/plain\r\n\r\nabc", "abc"},
         {"HTTP/1.0 404 Not Found\r\n\r\n" + large, large},
         {"<?xml version='1.0'?>", "<?xml version='1.0'?>"},
+        {"HTTP/1.1 200 OK\r\nContent-Length: 3\r\n\r\nabc", "abc"},
+        {"HTTP/1.1 200 OK\r\nContent-Length: 3 or so\r\n\r\nab", "ab"},
         {"HTTP/1.1 200 OK\r\nCut", ""},
     };
     for (const auto& c : cases) {
@@ -80,6 +82,13 @@ TEST(HttpURLConnection, givesTheBodyOfTheResponse) {
     Server server("short");
     const std::string text = "http://127.0.0.1:" + std::to_string(server.port()) + "/";
     EXPECT_THROW(Ref<URL>(new URL(text.c_str()))->openStream(), EOFException);
+}
+
+TEST(HttpURLConnection, refusesABodyThatIsCutOff) {
+    Server server("HTTP/1.1 200 OK\r\ncontent-length: 4\r\n\r\nabc");
+    const std::string text = "http://127.0.0.1:" + std::to_string(server.port()) + "/";
+    const Ref<IInputStream> body = Ref<URL>(new URL(text.c_str()))->openStream();
+    EXPECT_THROW(readAll(body), EOFException);
 }
 
 TEST(HttpURLConnection, refusesTextThatWouldAddToTheRequest) {
