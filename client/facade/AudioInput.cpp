@@ -279,6 +279,7 @@ void AudioInput::audioEnded(int timeMs) {
         state_.log.report("WARNING: detected utterance ending after utterance ending");
         return;
     }
+    u->speakerNumber = state_.profiles.getSpeakerNumber();
     reportLevel();
     // First, since the result may come as soon as the utterance is complete.
     if (autoPause_) state_.queue.advance(AudioEvent::UtteranceHeard);

@@ -261,8 +261,11 @@ void LocalRecognition::resultFinal(Job& job, const Array<Ref<IRecognizerContext>
         if (context->getTokenN() > 0 && context->getConfidence() >= job.settings.confidenceLevel &&
             resultAccepted(job, context.get())) {
             ++job.acceptedN;
-            job.isTeaching = job.isTeaching || !isMostlyPause(*context);
-            state_.profiles.learn(*job.loaded.recognizer, *context);
+            // What waited while the speaker changed tells nothing of the next one.
+            if (!state_.profiles.isLaterSpeaker(job.utterance->speakerNumber)) {
+                job.isTeaching = job.isTeaching || !isMostlyPause(*context);
+                state_.profiles.learn(*job.loaded.recognizer, *context);
+            }
             break;
         }
         resultRejected(job, context.get(), 'o');

@@ -109,7 +109,9 @@ void UserProfiles::closeStore() {
 // The profile in use
 
 void UserProfiles::requestProfileId(const char* id) {
+    const String before = requestedId_;
     requestedId_ = fromHost(id);
+    if (requestedId_ != before) ++requestedNumber_;
     // After a failure, whose cause may be gone, it counts as another one.
     if (!isSet_ && requestedId_ == name_) name_ = "";
 }
@@ -196,6 +198,7 @@ UserProfiles::Change UserProfiles::setProfile_(const String& id, const Target& t
                     " [can't find recognizer or speaker recognizer]");
         return {0, false};
     }
+    if (id == requestedId_) number_ = requestedNumber_.load();
     if (id == name_) {
         if (learning_ == 0 && target.recognizer) target.recognizer->resetFeatureProperties();
         return {1, false};

@@ -11,8 +11,8 @@ namespace ORV {
 
 /// The store of speakers' profiles, the one in use, and how it learns the speaker's voice.
 ///
-/// Guarded by its owner's mutex, but for `getProfileAdaptationTime` and `getLearning`. Results are
-/// 1 for success and 0 for failure.
+/// Guarded by its owner's mutex, but for `getProfileAdaptationTime`, `getLearning` and the numbers
+/// of speakers. Results are 1 for success and 0 for failure.
 class UserProfiles {
 public:
     using Target = ProfileTarget;
@@ -38,6 +38,10 @@ public:
     const QEL::String& getRequestedProfileId() const { return requestedId_; }
     /// At most 63 bytes. Valid until the next call.
     const char* getProfileId();
+    /// Speakers are counted as the host sets them. This is the number of the last one.
+    int getSpeakerNumber() const { return requestedNumber_; }
+    /// Whether the one in use was set later than one with this number.
+    bool isLaterSpeaker(int number) const { return number < number_; }
 
     struct Change {
         int result;
@@ -97,6 +101,8 @@ private:
     QEL::Ref<QEL::IUserProfile> profile_;
     QEL::String requestedId_{""};
     QEL::String name_{""};
+    std::atomic<int> requestedNumber_{0};
+    std::atomic<int> number_{0};
     bool isSet_ = false;  ///< Whether the named profile is really in use.
     std::atomic<int> requestedLearning_{0};
     int learning_ = 0;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <climits>
 #include <memory>
 #include <string>
 
@@ -47,6 +48,8 @@ public:
     const unsigned int rate;
     const int startTime;
     const bool isKept;  ///< Whether anybody will read the audio. Else it only counts.
+    /// The number of the speaker who was set when it ended, see `UserProfiles`.
+    std::atomic<int> speakerNumber{INT_MAX};
     QEL::Ref<SampleStreamBufferEx> samples;  ///< Or:
     QEL::Ref<DsrStreamBufferEx> frames;
 

@@ -203,6 +203,16 @@ TEST(Profiles, learnVoices) {
     hear(1);
     EXPECT_EQ(result->confirmedN, 1);
     EXPECT_EQ(s.facade.getProfileAdaptationTime(), 0x7FFFFFFF);
+    // What somebody said waits, while the next one is set.
+    s.facade.setConfidenceLevel(0);
+    s.recognizer->steps = {{{result}}};
+    s.facade.feedDataResume(false, 1, 1);
+    feed(s.facade, std::vector<short>(1600), 3200);
+    s.facade.feedDataPause(false, false);
+    EXPECT_EQ(s.facade.setProfileId("bob"), 1);
+    EXPECT_TRUE(s.facade.decode());
+    EXPECT_EQ(result->confirmedN, 1);
+    EXPECT_EQ(s.facade.setProfileId("ann"), 1);
     EXPECT_EQ(s.facade.adaptProfile(), 1);
     s.recognizer->hasEnough = true;
     EXPECT_EQ(s.facade.adaptProfile(), 2);
@@ -211,7 +221,7 @@ TEST(Profiles, learnVoices) {
     s.facade.setLearning(1);
     hear(0);
     hear(0);
-    EXPECT_EQ(s.recognizer->calls, "+++!+!-");
+    EXPECT_EQ(s.recognizer->calls, "++++!+!-");
     EXPECT_EQ(result->confirmedN, 1);
 }
 
