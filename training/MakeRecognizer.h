@@ -105,9 +105,9 @@ inline Ref<Properties> featureStatistics(const Acoustics& acoustics) {
 inline Ref<EngineAcousticNoAdapt> makeEngine(HmmMap* hmmMap) {
     constexpr int kTreeDepth = 3;
     constexpr int kMinFrameN = 1000;
-    // Transforms move sounds that weren't heard, too, to where they are mistaken for others: of 650
-    // single words by strangers in changing rooms 93 went wrong after 200 had been learnt, and
-    // before it 47. With each Gaussian moving by itself it was about 38.
+    // Transforms move sounds that weren't heard, too, to where they are mistaken for others: once
+    // strangers had taught 200 single words, twice as many went wrong. So each Gaussian moves by
+    // itself as soon as there is enough speech.
     constexpr long long kTransformsMs = kMinFrameN * 10;
     constexpr float kMapWeight = 100;
     // With more, few words teach.

@@ -28,6 +28,8 @@ constexpr double kRestraint = 0.03;
 /// What a speaker says again and again tells no more of his voice than so many frames. With all of
 /// them his other words are taken for it.
 constexpr float kMostOfEach = 20;
+/// By how much a frame has to fit its sound better than silence.
+constexpr ModelScore kClearlyVoice{2};
 
 const char* const kTreeDepth = "recomputeMllrTree";
 
@@ -56,17 +58,19 @@ void recomputeGaussSelector(MixGaussMap* model, ProgressIndicator* progress) {
     if (old) model->attachGaussSelector(old->cloneForDifferentModeler(model, progress).get());
 }
 
-/// Whatever a tree lacks is no voice, such as silence: it stays as it is.
-void leaveOutOthers(const Ref<GaussAdaptTreeBase>& tree, int gaussN, MixGaussDiagAccu& sums) {
-    const auto* voice = dynamicCast<GaussAdaptTree>(tree);
-    if (!voice) return;
-    std::vector<bool> isVoice(static_cast<std::size_t>(gaussN));
-    for (const int g : voice->getGaussIndices()) {
-        if (g < gaussN) isVoice[static_cast<std::size_t>(g)] = true;
+/// The mixtures that a tree lacks.
+Array<int> modelsOutside(const GaussAdaptTree& tree, const MixGaussMap& map) {
+    std::vector<bool> isInside(static_cast<std::size_t>(map.getGaussN()));
+    for (const int g : tree.getGaussIndices()) {
+        if (g < map.getGaussN()) isInside[static_cast<std::size_t>(g)] = true;
     }
-    for (int g = 0; g < gaussN; ++g) {
-        if (!isVoice[static_cast<std::size_t>(g)]) sums.clearAccu(g);
+    Array<int> outside;
+    for (int m = 0; m < map.getModelN(); ++m) {
+        const MixGauss& mixture = map.getMixture(m);
+        if (mixture.gaussCount == 0) continue;
+        if (!isInside[static_cast<std::size_t>(mixture.firstGauss)]) outside.pushBack(m);
     }
+    return outside;
 }
 
 void logIncompatible(const Exception& e) { *Log::getErr() << "Incompatible acoustic: " << e; }
@@ -341,6 +345,27 @@ void EngineAcoustic::updateProfile(DbUserProfile* profile, ResultContainer* resu
 
 // --- Gathering
 
+void EngineAcoustic::setGaussAdaptTree(GaussAdaptTreeBase* tree) {
+    gaussAdaptTree_ = speakerTree_ = tree;
+    const auto* gaussians = dynamicCast<GaussAdaptTree>(gaussAdaptTree_);
+    voiceless_ = gaussians && speakerIndependentModel_
+                     ? modelsOutside(*gaussians, *speakerIndependentModel_)
+                     : Array<int>();
+}
+
+/// The edges of words hold silence and noise. Sounds that learn from them take ever more of the
+/// pauses, until right words are refused.
+bool EngineAcoustic::isClear(FeatureFrame& frame, int f, int model, MixGaussMap& target) const {
+    for (const int other : voiceless_) {
+        if (model == other) return true;
+        const int models[] = {model, other};
+        ModelScore costs[2];
+        target.modelScore(&frame, f, models, costs, 2);
+        if (costs[0] + kClearlyVoice > costs[1]) return false;
+    }
+    return true;
+}
+
 float EngineAcoustic::accumulateAdaptationData(ResultContainer* result, int startFrame,
                                                int endFrame) {
     if (!result || !adaptationEnabled_) return accuFrameN_;
@@ -388,7 +413,10 @@ void EngineAcoustic::accumulate(LabelItemIterator& label, const ResultContainer&
         const int model = label.getModel();
         // The number behind the last model is the wildcard's.
         if (model < 0 || model >= target.getModelN()) continue;
-        target.modelAccu(cache.getFeatureFrame(f).get(), f, model, ModelScore(1));
+        const Ref<FeatureFrame> frame = cache.getFeatureFrame(f);
+        if (isClear(*frame, f, model, target)) {
+            target.modelAccu(frame.get(), f, model, ModelScore(1));
+        }
     }
 }
 
@@ -509,7 +537,10 @@ void EngineAcoustic::adaptByMap(MixGaussMap* model) {
     const Ref<MixGaussDiagAccu> heard = model->getAccus();
     const Ref<MixGaussDiagAccu> telling = heard->copy();
     telling->scaleEach(kMostOfEach);
-    leaveOutOthers(speakerTree_, model->getGaussN(), *telling);
+    for (const int m : voiceless_) {
+        const MixGauss& mixture = model->getMixture(m);
+        for (int k = 0; k < mixture.gaussCount; ++k) telling->clearAccu(mixture.firstGauss + k);
+    }
     const auto learnFrom = [&](const Ref<MixGaussDiagAccu>& sums) {
         model->wasteAccus();
         model->setAccus(sums.get());

@@ -43,8 +43,9 @@ public:
     void setAdaptConfidence(float value) override { adaptConfidence_ = value; }
     float getAdaptConfidence() override { return adaptConfidence_; }
 
-    /// The tree that the recognizer is stored with; null is allowed.
-    void setGaussAdaptTree(GaussAdaptTreeBase* tree) { gaussAdaptTree_ = speakerTree_ = tree; }
+    /// The tree that the recognizer is stored with; null is allowed. Models that it lacks are no
+    /// voice, such as silence, and stay as they are.
+    void setGaussAdaptTree(GaussAdaptTreeBase* tree);
     /// How many frames a transform needs.
     void setMinCount(float frameN) { minCount_ = frameN; }
     /// How many frames the models count as where each Gaussian learns by itself.
@@ -74,6 +75,7 @@ private:
     /// The model whose statistics grow.
     Ref<MixGaussMap> getTarget() const;
     void setModeler(MixGaussMap* model);
+    bool isClear(FeatureFrame& frame, int f, int model, MixGaussMap& target) const;
     void accumulate(LabelItemIterator& label, const ResultContainer& result, MixGaussMap& target,
                     int from, int to) const;
     void accumulateConfidentWords(LabelItemIterator& label, const Hypo& hypo,
@@ -93,6 +95,7 @@ private:
     int mllrTreeDepth_ = -1;
     Ref<GaussAdaptTreeBase> gaussAdaptTree_;  // The component's own.
     Ref<GaussAdaptTreeBase> speakerTree_;     // The one that the present speaker's transforms need.
+    Array<int> voiceless_;                    // Models that the component's tree lacks.
     bool adoptAccuSettings_ = false;
     Ref<ProgressIndicator> progress_{new ProgressIndicator};
     Ref<MixGaussMap> speakerIndependentModel_;  // Null when the models can't be adapted.

@@ -132,10 +132,15 @@ TEST_F(VoiceTest, hearsAVoiceBetterOnceItHasLearntIt) {
 TEST_F(VoiceTest, leavesModelsOutsideItsTreeAndForgetsTheOthersWithTheirSpeaker) {
     const Recognizer r = make();
     const Ref<ModelerFeature> plain(r.engine->getModelerFeature().get());
+    const auto teachAnn = [&] {
+        r.setProfile(newProfile("ann"));
+        r.core->enableAdaptation();
+        return r.teach("four-seven-two");
+    };
+    const int everything = teachAnn();
     r.engine->setGaussAdaptTree(treeWithoutSilence(plain).get());
-    r.setProfile(newProfile("ann"));
-    r.core->enableAdaptation();
-    r.teach("four-seven-two");
+    // What may as well be silence tells nothing of a voice.
+    EXPECT_LT(teachAnn(), everything - 50);
     ASSERT_TRUE(r.core->performAdaptation());
 
     const Ref<ModelerFeature> voice(r.engine->getModelerFeature().get());
