@@ -36,7 +36,7 @@ HeardVersion hear(std::vector<short> samples, const Version& version,
     const auto seed = static_cast<unsigned>(version.person * 100 + version.version);
     HeardVersion heard{std::move(samples)};
     Chance place(seed);
-    const bool isNoisy = version.version >= 2;
+    const bool isNoisy = version.version >= 2 && version.version < kFirstReader;
     if (version.version != 0 && version.version % 4 != 2) {
         changeVoice(static_cast<int>(seed) + 1, place, heard);
     }

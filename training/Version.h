@@ -7,6 +7,9 @@
 
 namespace training {
 
+/// Versions from this one on have other voices, too, but no noise.
+inline constexpr int kFirstReader = 20;
+
 /// A recording as it is heard once: 0 is as it was made, 1 has another voice, and from 2 on there
 /// is noise. Each version of a person is one place with one voice.
 struct Version {

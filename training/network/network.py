@@ -14,6 +14,7 @@ for setting, size in ((-3, 1 << 30), (-1, (1 << 31) - 1), (-2, 1 << 28)):
 # Values between the layers stay below this, so that the recognizer can keep them in 16 bits.
 GREATEST = 8
 FRAMEN = 2  # That it judges at once.
+FIRST_READER = 20  # From this version on, recordings have no noise.
 
 
 def state_of_models(names):
@@ -128,7 +129,9 @@ class Pairs:
         )
         times = by_person[self.person[self.learnt]]
         times = times * numpy.where(
-            self.version[self.learnt] < 2, float(weights.get("quiet", 1)), 1
+            (self.version[self.learnt] < 2) | (self.version[self.learnt] >= FIRST_READER),
+            float(weights.get("quiet", 1)),
+            1,
         )
         chance = numpy.random.default_rng(0).random(len(times))
         return numpy.repeat(self.learnt, (times + chance).astype(int))
