@@ -394,7 +394,8 @@ bool HnnTree::isInStoredOrder(int freeX) const {
     walk(
         rootX_, [](int, int, int, int) {},
         [&](int node) {
-            isInOrder = isInOrder && (node == n || node >= freeX);
+            // Free nodes mustn't take the numbers of others that the root doesn't reach.
+            isInOrder = isInOrder && (node == n || std::min(node, n) >= freeX);
             ++n;
         });
     return isInOrder;

@@ -262,6 +262,9 @@ TEST(HnnTree, keepsTheNumbersOfItsModels) {
     HnnNode::newInstance("top", {"before", "n"}, stored.get());
     stored->setRootX(6);
     expectKept(stored.get());
+    // Also those that the root doesn't reach.
+    stored->setRootX(5);
+    EXPECT_EQ(readTree(bytesOf(stored.get()))->getIndex("n"), 4);
 }
 
 TEST(HnnTree, mergesLevels) {
