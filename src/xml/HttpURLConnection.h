@@ -19,8 +19,8 @@ public:
     bool isConnected() const override { return connected_; }
     /// Always null: the fields of the response are not kept.
     String getHeaderField(const String&) override { return {}; }
-    /// Sends the request and gives the body of the response. Reading it throws if it ends before the
-    /// length that the server told.
+    /// Sends the request and gives the body of the response. Reading it throws if it ends before
+    /// the length that the server told.
     Ref<IInputStream> getInputStream() override;
     /// Not offered.
     Ref<IOutputStream> getOutputStream();
