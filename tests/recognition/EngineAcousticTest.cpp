@@ -312,7 +312,9 @@ TEST_F(VoiceTest, goesAPartOfTheWayHoweverOftenAWordIsSaid) {
             gone += way * (double{moved.getMeanScalar(g, d)} - mean);
             whole += way * way;
         }
-        if (stays) ASSERT_EQ(gone, 0) << g;
+        if (stays) {
+            ASSERT_EQ(gone, 0) << g;
+        }
         if (stays || mass < 50) continue;
         EXPECT_NEAR(gone / whole, 1 / 3.0, 0.05) << g;
         ++movedN;
