@@ -12,6 +12,7 @@ namespace training {
 namespace {
 
 constexpr std::size_t kFrame = 160;
+constexpr std::size_t kRingOn = 8000;
 
 void changeVoice(int seed, Chance& chance, HeardVersion& heard) {
     constexpr float kDisguised = 0.2f;
@@ -41,7 +42,9 @@ HeardVersion hear(std::vector<short> samples, const Version& version,
         changeVoice(static_cast<int>(seed) + 1, place, heard);
     }
     Chance chance(seed * 1000 + static_cast<unsigned>(version.number));
-    if (version.version > 0 && chance.isOneOf(0.3f)) {
+    if (version.version > 0 && chance.isOneOf(0.5f)) {
+        // It rings on behind the last word.
+        heard.samples.resize(heard.samples.size() + kRingOn);
         heard.samples = acrossRoom(heard.samples, static_cast<int>(chance.below(1000000)));
     }
     if (version.version > 0 && chance.isOneOf(0.07f)) heard.samples = overTelephone(heard.samples);

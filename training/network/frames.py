@@ -113,4 +113,5 @@ class Recordings:
             int
         )
         found = labels[numpy.clip(place + lead, 0, len(labels) - 1)]
-        return numpy.where(place >= 0, found, self.silence).astype(numpy.int16)
+        is_known = (place >= 0) & (place + lead < len(labels))
+        return numpy.where(is_known, found, self.silence).astype(numpy.int16)
