@@ -94,7 +94,7 @@ private:
 
 /// How much less than its model says a frame of silence costs. With more, words in noise lose their
 /// last consonants; with less, noise adds words.
-constexpr float kSilenceBonus = 0.8f;
+constexpr float kSilenceBonus = 1.2f;
 
 build::GaussMixture makeMixture(const std::string& name,
                                 const training::TrainedNetwork::Mixture& gauss, float bonus = 0) {
