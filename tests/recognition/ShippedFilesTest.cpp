@@ -48,17 +48,19 @@ TEST(ShippedRecognizer, hearsAcrossRooms) {
     const auto context = dynamicCast<IRecognizerContextGrammar>(recognizer->getContexts()[0]);
     sample::loadNumbers(context->getGrammarSet().get());
     context->setActive(true);
+    // Segmenters let the room ring on behind the last word. Cut off, its echo may pass for another.
+    std::vector<short> speech = sample::speech();
+    speech.resize(speech.size() + 8000);
     constexpr int kRoomN = 40;
     int heardN = 0;
     for (int room = 0; room < kRoomN; ++room) {
         const Ref<training::SampleVector> source(
-            new training::SampleVector(training::acrossRoom(sample::speech(), room), 16000));
+            new training::SampleVector(training::acrossRoom(speech, room), 16000));
         recognizer->setAudioSource(source.get());
         while (!recognizer->isFinished()) {
             for (const Ref<IRecognizerContext>& heard : recognizer->decode(-1, false)) {
-                // The made-up voice's last vowel rings on for so long that another digit may follow.
-                heardN += heard->getConfidence() >= 0.5f &&
-                          sample::textOf(*heard).starts_with("four seven two ");
+                heardN +=
+                    heard->getConfidence() >= 0.5f && sample::textOf(*heard) == "four seven two ";
             }
         }
     }
