@@ -40,8 +40,18 @@ struct Said {
 /// Networks learn from most of them. What they make of these differs by a fiftieth.
 bool isChosen(int person) { return isJudge(person) || person % 4 == 1; }
 
-/// Sentences and single words, phrases between pauses, and silence.
-std::vector<Said> listSaid(const std::vector<Voice>& people, const std::string& phraseList) {
+std::vector<short> drawNoise(const Backgrounds& backgrounds, int number) {
+    Chance chance(static_cast<unsigned>(number));
+    Signal noise(16000 * (1 + chance.below(4)));
+    backgrounds.addTo(noise, std::exp(chance.between(4, 8)), chance);
+    std::vector<short> samples;
+    for (float x : noise) samples.push_back(static_cast<short>(std::clamp(x, -32768.0f, 32767.0f)));
+    return samples;
+}
+
+/// Sentences and single words, phrases between pauses, and noise alone.
+std::vector<Said> listSaid(const std::vector<Voice>& people, const std::string& phraseList,
+                           const Backgrounds& backgrounds) {
     constexpr std::size_t kMostWords = 13;
     std::vector<Said> all;
     for (int p = 0; p < static_cast<int>(people.size()); ++p) {
@@ -73,8 +83,8 @@ std::vector<Said> listSaid(const std::vector<Voice>& people, const std::string& 
         said.samples.assign(at(from - 6), at(to + 6));
         all.push_back(std::move(said));
     }
-    for (int i = static_cast<int>(all.size()) / 15; i > 0; --i) {
-        all.push_back({{100000 + i, 0, 0}, std::vector<short>(16000 * (1 + i % 4)), ""});
+    for (int i = static_cast<int>(all.size()) / 4; i > 0; --i) {
+        all.push_back({{100000 + i, 0, 0}, drawNoise(backgrounds, i), ""});
     }
     return all;
 }
@@ -141,7 +151,8 @@ int main(int argc, char** argv) try {
     const Lexicon wide(data + "/wide-lexicon");
     const std::vector<Voice> people = listEverybody(data, argv[2], wide);
     const Backgrounds backgrounds(people, data + "/noise");
-    std::vector<Said> all = listSaid(people, std::string(argv[3]) + "/phrases");
+    std::vector<Said> all =
+        listSaid(people, std::string(argv[3]) + "/phrases", backgrounds);
     const Others others(all, wide);
     if (others.parts.empty()) throw std::runtime_error("nobody says anything");
     std::shuffle(all.begin(), all.end(), std::mt19937(1));
