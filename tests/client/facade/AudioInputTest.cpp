@@ -249,15 +249,20 @@ TEST(AudioInputTest, PausesThoughTheCallbackListensOn) {
     EXPECT_EQ(Host::count(host.events(), ORV_RESULT_REJECTED), 2);
 }
 
-// With auto pause a recording ends by itself behind the first utterance.
-TEST(AudioInputTest, RecordsOneUtterance) {
+/// As the microphone records it.
+std::string burstFor48kHz() {
     std::string samples;
     for (const short x : burst()) {
         const short three[] = {x, x, x};
         samples.append(reinterpret_cast<const char*>(three), sizeof three);
     }
+    return samples;
+}
+
+// With auto pause a recording ends by itself behind the first utterance.
+TEST(AudioInputTest, RecordsOneUtterance) {
     const QEL::TempDir directory;
-    const SilentDevice microphone(directory.write("burst.raw", samples));
+    const SilentDevice microphone(directory.write("burst.raw", burstFor48kHz()));
     for (const int rate : {16000, 8000}) {
         Host host(true);
         orvSetMode(host.handle, 0);
@@ -277,13 +282,8 @@ TEST(AudioInputTest, RecordsOneUtterance) {
 
 // The usual way to hear one command after the other.
 TEST(AudioInputTest, ListensOnFromTheCallbackOfAResult) {
-    std::string samples;
-    for (const short x : burst()) {
-        const short three[] = {x, x, x};
-        samples.append(reinterpret_cast<const char*>(three), sizeof three);
-    }
     const QEL::TempDir directory;
-    const SilentDevice microphone(directory.write("burst.raw", samples));
+    const SilentDevice microphone(directory.write("burst.raw", burstFor48kHz()));
     Host host(true);
     orvSetMode(host.handle, 0);
     host.facade().setAutoPauseEnabled(true);
