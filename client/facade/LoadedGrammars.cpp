@@ -10,7 +10,6 @@
 #include "client/facade/PropertyText.h"
 #include "grammar/GrammarSet.h"
 #include "grammar/RuleGrammarAbnf.h"
-#include "grammar/RuleGrammarJsgf.h"
 #include "grammar/RuleGrammarXml.h"
 
 namespace ORV {
