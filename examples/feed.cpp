@@ -121,6 +121,9 @@ int listenToRoom(void* handle) {
     auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
     // Where it is quiet, speech counts that is quieter by 9 dB.
     const int level = recognizer->updateSegmenterProperties(nullptr, 0);
-    if (level == 0) recognizer->setSegmenterProperties("volumeFactor100=800");
+    if (level >= 0) {
+        recognizer->setSegmenterProperties(level == 0 ? "volumeFactor100=800"
+                                                      : "volumeFactor100=100");
+    }
     return level != -1;
 }

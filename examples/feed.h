@@ -20,8 +20,9 @@ void followSpeaker(void* handle);
 int feedFile(void* handle, const char* path);
 
 /* Listens to the room for a second, in which nobody should speak. Call it before `orvResume`, or
-   quiet speech gets lost, and again when the room has become much louder, as by a television.
-   Returns 0 without a microphone, for which the message log has the reason. */
+   quiet speech gets lost, and again when the room has become much louder, as by a fan; during a
+   recording, `orvPause` first. Leave it out beside a television or loud music: after it, less is
+   heard there. Returns 0 when it couldn't listen, for which the message log has the reason. */
 int listenToRoom(void* handle);
 
 #ifdef __cplusplus
