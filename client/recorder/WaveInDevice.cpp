@@ -57,7 +57,7 @@ std::string WaveInDevice::listDevices() {
         std::free(name);
     }
     return !list.empty()
-               ? "sound cards: " + list
+               ? "sound cards: " + list + "; `arecord -l` lists those that can record"
                : "no sound card: see `arecord -l`, and whether this user is in the group audio";
 }
 
