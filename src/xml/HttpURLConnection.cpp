@@ -49,22 +49,31 @@ long long lengthOfBody(const MessageHeader& response) {
     return -1;
 }
 
-/// A body whose end is missing would pass for a whole grammar with fewer rules.
+/// Ends where the server said, also when it keeps the connection. A body whose end is missing would
+/// pass for a whole grammar with fewer rules.
 class AnnouncedBody : public IInputStream {
 public:
     AnnouncedBody(IInputStream* source, long long size) : source_(source), missing_(size) {}
 
     using IInputStream::read;
-    int read(char* buffer, int n) override { return n < 1 ? 0 : count(source_->read(buffer, n)); }
-    int skip(int n) override { return n < 1 ? 0 : count(source_->skip(n)); }
-    int available() const override { return source_->available(); }
-    bool isActive() const override { return source_->isActive(); }
+    int read(char* buffer, int n) override {
+        n = upToEnd(n);
+        return n < 1 ? 0 : count(source_->read(buffer, n));
+    }
+    int skip(int n) override {
+        n = upToEnd(n);
+        return n < 1 ? 0 : count(source_->skip(n));
+    }
+    int available() const override { return upToEnd(source_->available()); }
+    bool isActive() const override { return missing_ > 0 && source_->isActive(); }
     void close() override { source_->close(); }
 
 private:
+    int upToEnd(int n) const { return static_cast<int>(std::min<long long>(n, missing_)); }
+
     int count(int n) {
         missing_ -= n;
-        if (n == 0 && missing_ > 0) {
+        if (n == 0) {
             QEL_THROW(EOFException, String("The server's answer ended ") +
                                         String::valueOf(missing_) + " bytes too early");
         }

@@ -64,7 +64,7 @@ TEST(HttpURLConnection, givesTheBodyOfTheResponse) {
         {"HTTP/1.1 200 OK\r\nContent-Type: text/plain\r\n\r\nabc", "abc"},
         {"HTTP/1.0 404 Not Found\r\n\r\n" + large, large},
         {"<?xml version='1.0'?>", "<?xml version='1.0'?>"},
-        {"HTTP/1.1 200 OK\r\nContent-Length: 3\r\n\r\nabc", "abc"},
+        {"HTTP/1.1 200 OK\r\nContent-Length: 3\r\n\r\nabc and more", "abc"},
         {"HTTP/1.1 200 OK\r\nContent-Length: 3 or so\r\n\r\nab", "ab"},
         {"HTTP/1.1 200 OK\r\nCut", ""},
     };
