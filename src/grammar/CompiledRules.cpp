@@ -43,19 +43,26 @@ unsigned int CompiledRules::getReferencedState(unsigned int state) const {
 }
 
 template <class F>
-Array<bool> CompiledRules::collect(F isOne) const {
-    const auto n = static_cast<unsigned int>(ruleData.size());
-    Array<Array<unsigned int>> callers(n);
+void CompiledRules::forEachCall(F call) const {
     Array<unsigned int> positions;
     Array<unsigned int> names;
-    for (unsigned int rule = 0; rule < n; ++rule) {
+    for (unsigned int rule = 0; rule < static_cast<unsigned int>(ruleData.size()); ++rule) {
         positions.resize(0);
         ruleData[rule]->getReferences(positions, names);
         for (unsigned int position : positions) {
-            Array<unsigned int>& list = callers[referencedRules.get(ruleStarts[rule] + position)];
-            if (list.empty() || list.back() != rule) list.pushBack(rule);
+            call(rule, referencedRules.get(ruleStarts[rule] + position));
         }
     }
+}
+
+template <class F>
+Array<bool> CompiledRules::collect(F isOne) const {
+    const auto n = static_cast<unsigned int>(ruleData.size());
+    Array<Array<unsigned int>> callers(n);
+    forEachCall([&](unsigned int caller, unsigned int callee) {
+        Array<unsigned int>& list = callers[callee];
+        if (list.empty() || list.back() != caller) list.pushBack(caller);
+    });
     Array<bool> accepted(n, false);
     Array<bool> isQueued(n, true);
     Array<unsigned int> queue(n);
@@ -85,16 +92,10 @@ std::uint64_t CompiledRules::countCallChains() const {
     const auto n = static_cast<unsigned int>(ruleData.size());
     Array<Array<unsigned int>> callees(n);
     Array<unsigned int> openCallN(n, 0);  // To each rule.
-    Array<unsigned int> positions;
-    Array<unsigned int> names;
-    for (unsigned int rule = 0; rule < n; ++rule) {
-        positions.resize(0);
-        ruleData[rule]->getReferences(positions, names);
-        for (unsigned int position : positions) {
-            callees[rule].pushBack(referencedRules.get(ruleStarts[rule] + position));
-            ++openCallN[callees[rule].back()];
-        }
-    }
+    forEachCall([&](unsigned int caller, unsigned int callee) {
+        callees[caller].pushBack(callee);
+        ++openCallN[callee];
+    });
     // A rule is done when all its callers are.
     Array<std::uint64_t> waysTo(n, 0);
     Array<unsigned int> ready;

@@ -73,6 +73,9 @@ public:
 private:
     class ParseBuilder;
 
+    /// Calls `call(caller, callee)` with both rules, for each reference of one to the other.
+    template <class F>
+    void forEachCall(F call) const;
     /// Which rules `isOne` accepts. It is asked again when a rule that one refers to is accepted.
     template <class F>
     Array<bool> collect(F isOne) const;
