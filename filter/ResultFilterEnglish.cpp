@@ -8,6 +8,8 @@ namespace filter {
 namespace {
 
 constexpr std::wstring_view kGap = L"___";  // Between sentences. Three spaces in the end.
+constexpr std::wstring_view kLineBreak = L"__";
+constexpr std::wstring_view kFullStop = L".___";
 
 struct Replacement {
     std::wstring_view from;
@@ -31,9 +33,9 @@ constexpr Replacement kPunctuation[] = {
     {L"%left-parenthesis%", L"("},
     {L"%left-quote%", L"`"},
     {L"%new-paragraph%", L"___"},
-    {L"%next-line%", L"__"},
+    {L"%next-line%", kLineBreak.data()},
     {L"%percent%", L"%"},
-    {L"%period%", L".___"},
+    {L"%period%", kFullStop.data()},
     {L"%plus%", L"+"},
     {L"%plusminus%", L"+-"},
     {L"%question-mark%", L"?___"},
@@ -89,20 +91,18 @@ bool isQuestionWord(std::wstring_view text) {
     return false;
 }
 
-/// Capitalises the first words of a sentence. Returns whether one of them asks a question.
+/// Capitalises the first words of a sentence. Returns whether it asks a question. Only the first
+/// alternative tells: the others are words that probably nobody said, as "is" beside "it".
 bool startSentence(IResult* result, int token) {
-    bool isQuestion = false;
     for (int a = 0; const wchar_t* form = result->getWrittenForm(token, a); ++a) {
         if (*form >= L'a' && *form <= L'z') {
             String capital;
             capital += static_cast<wchar_t>(*form - L'a' + L'A');
             capital += form + 1;
             result->setWrittenForm(token, a, capital.getText());
-            form = result->getWrittenForm(token, a);
         }
-        isQuestion = isQuestion || isQuestionWord(viewOf(form));
     }
-    return isQuestion;
+    return isQuestionWord(viewOf(result->getWrittenForm(token, 0)));
 }
 
 void insertWord(IResult* result, int token, const wchar_t* text) {
@@ -131,16 +131,21 @@ void joinBreaks(IResult* result, int token) {
 /// Whether a token exists whose place a mark or a gap can take.
 bool isBlank(const wchar_t* form) { return form && (!*form || form == kGap); }
 
-/// Puts a mark behind a sentence whose last word lacks one. Tokens that are dropped may stand
-/// between that and the last token. Returns where the sentence ends then.
+/// Puts a mark behind a sentence whose last word lacks one. Tokens that are dropped and line breaks
+/// may stand between that and the last token. Returns where the sentence ends then.
 int endSentence(IResult* result, int lastWord, int token, bool isQuestion) {
     const std::wstring_view text = viewOf(result->getWrittenForm(lastWord, 0));
     const wchar_t end = text.empty() ? L'\0' : text.back();
     const bool isMisread = end == L'.' && isQuestion && text.size() > 1;
-    if (!isMisread && end && std::wstring_view(L".,:?!").find(end) != std::wstring_view::npos)
+    if (!isMisread && end && std::wstring_view(L".,:：;?!").find(end) != std::wstring_view::npos)
         return lastWord;
 
     const wchar_t* mark = isQuestion ? L"?" : L".";
+    for (int i = lastWord + 1; i <= token; ++i) {
+        if (!isText(result->getWrittenForm(i, 0), kLineBreak)) continue;
+        insertWord(result, i, mark);
+        return token + 1;
+    }
     if (isBlank(result->getWrittenForm(token + 1, 0))) {
         result->setWrittenForm(token + 1, 0, mark);
     } else {
@@ -163,27 +168,45 @@ void ResultFilter::translate_EnglishTranslation_1(IResult* result) {
 }
 
 void ResultFilter::translate_EnglishTranslation_2(IResult* result) {
-    // The last token up to this one that isn't dropped, or -1.
+    // Line breaks belong to no sentence.
+    const auto isNoWord = [&](int token) {
+        const std::wstring_view form = viewOf(result->getWrittenForm(token, 0));
+        return form == kLineBreak || isDropped(form);
+    };
+    // The last token up to this one that is a word, a mark or a gap, or -1.
     const auto lastSeen = [&](int token) {
-        while (token >= 0 && isDropped(viewOf(result->getWrittenForm(token, 0)))) --token;
+        while (token >= 0 && isNoWord(token)) --token;
         return token;
     };
     // The first text from this token on that will be seen, or null.
     const auto nextSeen = [&](int token) {
         const wchar_t* form = result->getWrittenForm(token, 0);
-        while (form && (!*form || isDropped(viewOf(form))))
-            form = result->getWrittenForm(++token, 0);
+        while (form && (!*form || isNoWord(token))) form = result->getWrittenForm(++token, 0);
         return form;
     };
     int capitals = 1;  // Tokens that start with a capital, from this one on.
     bool isQuestion = false;
     for (int t = 0; t < result->getTokensCount(); ++t) {
         // A sentence begins with the first word that will be seen.
-        if (isDropped(viewOf(result->getWrittenForm(t, 0)))) continue;
+        if (isNoWord(t)) continue;
         joinBreaks(result, t);
         if (capitals > 0 && startSentence(result, t)) isQuestion = true;
 
         String text = result->getWrittenForm(t, 0);
+        if (text.endsWith(L".")) {
+            int next = t + 1;
+            while (isDropped(viewOf(result->getWrittenForm(next, 0)))) ++next;
+            // Who says "a.m., full stop" sees one dot.
+            if (isText(result->getWrittenForm(next, 0), kFullStop)) {
+                if (result->getAlternativesCount(next) == 1) {
+                    result->deleteToken(next);
+                } else {
+                    result->setWrittenForm(next, 0, L"");
+                }
+                text += kGap;
+                isQuestion = false;
+            }
+        }
         if (text.isEmpty() || text.endsWith(kGap)) {
             int end = t - 1;
             if (text.length() > static_cast<int>(kGap.size())) {

@@ -82,6 +82,8 @@ struct EnglishNumber {
 
     /// Takes the next word, unless the number ends before it.
     bool take(const NumberWord& word);
+    /// Whether the last word was "hundred" or a scale word: an "and" may follow.
+    bool isMultiplied() const { return state == State::AfterScale || kind == 3; }
 
     State state = State::Idle;
     Digits digits = Digits::Off;
@@ -156,6 +158,14 @@ void ResultFilter::translate_EnglishNumeralCombination(IResult* result, List<int
     String decimals;
     int first = -1;  // Of the number being read.
     int last = -1;
+    // The number up to its last "hundred" and up to its last scale word. It ends there when a
+    // second one shows that the words between begin the next: "one thousand, two thousand".
+    struct Part {
+        EnglishNumber number;
+        int last = -1;
+    };
+    Part toHundred;
+    Part toScale;
 
     // Every round through the lower half describes one number, or one other token, and goes on
     // behind it: then t is the number of entries.
@@ -167,22 +177,35 @@ void ResultFilter::translate_EnglishNumeralCombination(IResult* result, List<int
 
             const EnglishNumber before = number;
             std::wstring_view text = form;
-            const bool isEmpty = text.empty();
             bool goesOn = !contains(properties_.independentTokenList, text);
+            if (goesOn && text == L"and" && number.isMultiplied()) text = {};
+            const bool isEmpty = text.empty();
+            const NumberWord* word = nullptr;
             while (goesOn && !text.empty()) {
-                const NumberWord* word = analysisEnglishNumeralString(text);
+                word = analysisEnglishNumeralString(text);
                 goesOn = word && number.take(*word);
                 if (goesOn && number.digits == EnglishNumber::Digits::On)
                     decimals += static_cast<wchar_t>(L'0' + word->value);
             }
             if (goesOn && (!isEmpty || first >= 0)) {
                 if (first < 0) first = t;
-                if (!isEmpty) last = t;
+                if (!isEmpty) {
+                    last = t;
+                    if (number.isMultiplied())
+                        (number.kind == 3 ? toHundred : toScale) = {number, last};
+                }
                 ++t;
                 continue;
             }
             // What was read of a refused token doesn't count.
             number = before;
+            if (word && (word->kind == 3 || word->kind == 0)) {
+                const Part& part = word->kind == 3 ? toHundred : toScale;
+                if (part.last >= 0) {
+                    number = part.number;
+                    last = part.last;
+                }
+            }
             decimals.remove(number.decimals, decimals.length());
         }
 
@@ -199,7 +222,9 @@ void ResultFilter::translate_EnglishNumeralCombination(IResult* result, List<int
         if (!isDecimals && isText(result->getWrittenForm(last + 1, 0), L"point") &&
             isDigitWord(result->getWrittenForm(last + 2, 0)))
             number.digits = EnglishNumber::Digits::Armed;
-        if (first > 0 && isText(result->getWrittenForm(first - 1, 0), L"a")) {
+        // "A hundred", but not "a twenty minute break".
+        if (first > 0 && isText(result->getWrittenForm(first - 1, 0), L"a") &&
+            viewOf(result->getWrittenForm(first, 0)).starts_with(L"hundred")) {
             --first;
             codes.remove(first);
             values.remove(first);
@@ -216,6 +241,7 @@ void ResultFilter::translate_EnglishNumeralCombination(IResult* result, List<int
         t = codes.count();
         decimals.clear();
         first = -1;
+        toHundred = toScale = {};
     }
 }
 

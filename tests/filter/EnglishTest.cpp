@@ -11,6 +11,7 @@ TEST(English, writesNumbers) {
         {L"pre;Language=en", L"one|two|three", L"1 One|2 two|3 three|."},
         {L"pre;Language=en", L"a|hundred|dogs", L"100 A%20hundred|dogs|."},
         {L"pre;Language=en", L"a|thousand", L"A|thousand|."},
+        {L"pre;Language=en", L"a|twenty|minute|break", L"A|20 twenty|minute|break|."},
         {L"pre;Language=en", L"sixteen", L"16 Sixteen|."},
         {L"pre;Language=en", L"ninety", L"90 Ninety|."},
         {L"pre;Language=en", L"forty|two|fourty|two", L"42 Forty%20two|42 fourty%20two|."},
@@ -25,8 +26,14 @@ TEST(English, writesNumbers) {
         {L"pre;Language=en", L"three|billion", L"3000000000 Three%20billion|."},
         {L"pre;Language=en", L"nineteen|hundred|eighty|four",
          L"1984 Nineteen%20hundred%20eighty%20four|."},
-        {L"pre;Language=en", L"two|hundred|five|hundred",
-         L"205 Two%20hundred%20five|100 hundred|."},
+        {L"pre;Language=en", L"two|hundred|and|five", L"205 Two%20hundred%20and%20five|."},
+        {L";Language=en", L"two|hundred|and|dogs|or|twenty|and|five",
+         L"200 and dogs or 20 and five."},
+        // A row of them.
+        {L";Language=en", L"two|hundred|five|hundred", L"200 500."},
+        {L";Language=en", L"three|hundred|and|two|hundred", L"300 and 200."},
+        {L";Language=en", L"one|thousand|two|thousand|and|three|million",
+         L"1000 2000 and 3000000."},
         {L"pre;Language=en", L"thousand|million", L"Thousand|million|."},
         {L"pre;Language=en", L"two|thousand|million", L"2000 Two%20thousand|million|."},
         // A word that only begins with a number word is none, and changes none.
@@ -66,6 +73,7 @@ TEST(English, writesSentences) {
         {L"pre;Language=en", L"%period%", L"."},
         {L"pre;Language=en", L"whatever|who's|there who", L"Whatever|who's|there who|."},
         {L"pre;Language=en", L"who's|there", L"Who's|there|?"},
+        {L"pre;Language=en", L"it is|was|fine", L"It Is|was|fine|."},
         {L"pre;Language=en", L"a||b", L"A|.|___|B|."},
         {L"pre;Language=en", L"good|||morning", L"Good|.|___|Morning|."},
         {L";Language=en", L"%uh%|where|are|you", L"Where are you?"},
@@ -87,6 +95,15 @@ TEST(English, writesSentences) {
         {L"pre;Language=en", L"hello| nine| ten|two", L"Hello|. nine| Ten|Two 2|."},
         {L";Language=en", L"hello| nine| ten|two", L"Hello.   Two."},
         {L";Language=en", L"hello.||there", L"Hello.   There."},
+        // Marks stand before line breaks, and only one ends a sentence.
+        {L"pre;Language=en", L"hi|%next-line%|%new-paragraph%|you", L"Hi|.|__|___|You|."},
+        {L"pre;Language=en", L"hi|%next-line%", L"Hi|.|__"},
+        {L"pre;Language=en", L"hi|%period%|%next-line%|you", L"Hi|.|___|__|You|."},
+        {L";Language=en", L"hi|%period%|%next-line%", L"Hi.  "},
+        {L"pre;Language=en", L"hi|sir|%colon%|%new-paragraph%|so", L"Hi|sir|：|___|So|."},
+        {L"pre;Language=en", L"what|at|ten|_a_m|%period%|so|_etc|%period%",
+         L"What|at|10 ten|a.m.|___|So|etc."},
+        {L"pre;Language=en", L"so|_etc|%period% x|no", L"So|etc.| X|No|."},
     });
 }
 
