@@ -237,7 +237,6 @@ int HnnTree::indexOf(const String& name) const {
 int HnnTree::setCountT(double countT) {
     if (!(countT >= 0)) QEL_THROW(IllegalArgumentException, "count threshold must be >= 0");
     countT_ = countT;
-    if (countT > 0) freeX_ = INT_MAX;
     if (rootX_ == INDEXNULL) return leafN();
     std::vector<bool> isUsed(static_cast<std::size_t>(map_.values().size()));
     map_.forEach([&](int i) {
@@ -370,40 +369,17 @@ void HnnTree::write(ObjectOutputStream* out) const {
     out->write(divPriors);
 }
 
+/// HMMs and inducers name models by their numbers, nodes too, and the wildcard by the number behind
+/// the last. So all items are stored in the order of these, whether the root reaches them or not:
+/// leaves first and then the nodes below the root would silently score an HMM by another model.
+///
+/// Readers number items as they meet them, and need the children of a node before it. A node with a
+/// later child thus holds its place without children, and comes again behind all others.
 void HnnTree::savePartial(ObjectOutputStream* out) const {
     out->write('O');
     out->write(classInfo()->name);
     out->write(dimN_);
     out->write(rootX_ == INDEXNULL ? String() : nameOf(rootX_));
-    if (rootX_ == INDEXNULL || !isInStoredOrder(freeX_)) {
-        saveByNumber(out);
-        return;
-    }
-    out->write(leafN() + reachableNodes());
-    saveLeaves(out);
-    saveDFS(rootX_, out);
-}
-
-bool HnnTree::isInStoredOrder(int freeX) const {
-    int n = 0;
-    bool isInOrder = true;
-    map_.forEach([&](int i) {
-        if (!nodeOf(map_.valueAt(i))) isInOrder = isInOrder && i == n++;
-    });
-    if (!isInOrder || freeX == 0) return isInOrder;
-    walk(
-        rootX_, [](int, int, int, int) {},
-        [&](int node) {
-            // Free nodes mustn't take the numbers of others that the root doesn't reach.
-            isInOrder = isInOrder && (node == n || std::min(node, n) >= freeX);
-            ++n;
-        });
-    return isInOrder;
-}
-
-/// Readers number items as they meet them, and need the children of a node before it. A node with a
-/// later child thus holds its place without children, and comes again behind all others.
-void HnnTree::saveByNumber(ObjectOutputStream* out) const {
     const HnnTree* self = this;
     Array<int> again;
     map_.forEach([&](int i) {
@@ -467,8 +443,6 @@ Ref<HnnTree> HnnTree::loadPartial(ObjectInputStream* in, HnnPredictorMap* predic
         const int x = tree->getIndex(root);
         if (x == INDEXNULL) QEL_THROW(IOException, "HnnTree: the root is missing");
         tree->setRootX(x);
-        // A threshold may have given these nodes to HMMs that are stored, too.
-        tree->freeX_ = tree->isInStoredOrder(INT_MAX) ? tree->getSize() : INT_MAX;
     } else {
         tree->updateTops();
     }
@@ -654,7 +628,6 @@ void HnnTree::removeAllNodes() {
     map_.removeAllElements();
     rootX_ = INDEXNULL;
     childBits_ = 0;
-    freeX_ = countT_ > 0 ? INT_MAX : 0;
     isPlaced_ = false;
     for (const Ref<HnnItem>& item : items) {
         if (nodeOf(item)) continue;

@@ -58,9 +58,7 @@ public:
     String trace(const String& name);
     String toString() const override;
 
-    // Storing. HMMs and inducers name models by their numbers, so these stay, in whatever order
-    // items were added. But as long as all leaves come first, nodes that never stood for models are
-    // numbered anew, and those that the root doesn't reach are left out.
+    // Storing. All items keep their numbers, by which HMMs and inducers name models.
     void write(ObjectOutputStream* out) const override;
     void savePartial(ObjectOutputStream* out) const;
     static Ref<HnnTree> loadPartial(ObjectInputStream* in, HnnPredictorMap* predictors);
@@ -193,10 +191,6 @@ private:
     int enter(HnnItem* item);
     Ref<HnnNode> addNode(const String& name, const Array<String>& childNames, Source source);
     void raiseChildBits(int childN);
-    /// Whether leaves have the first numbers, and the nodes below the root those that follow, each
-    /// behind its children. Nodes from `freeX` on may have any.
-    bool isInStoredOrder(int freeX) const;
-    void saveByNumber(ObjectOutputStream* out) const;
     void checkPrefix(const String& prefix) const;
     template <class F>
     void forEachNumbered(const String& prefix, F f) const;
@@ -248,7 +242,6 @@ private:
     int childBits_ = 0;
     bool flush_ = false;
     double countT_ = 0.0;
-    int freeX_ = 0;  // Nodes from here on never stood for models by their numbers.
 
     mutable bool isPlaced_ = false;
     mutable Array<Place> places_;

@@ -223,7 +223,6 @@ TEST(HnnTree, keepsItsStoredForm) {
 
 TEST(HnnTree, keepsTheNumbersOfItsModels) {
     const auto expectKept = [](HnnTree* tree) {
-        // The second time, nothing tells of a threshold.
         const Ref<HnnTree> copy = readTree(bytesOf(readTree(bytesOf(tree)).get()));
         EXPECT_EQ(copy->getRootX(), tree->getRootX());
         ASSERT_EQ(copy->getSize(), tree->getSize());
@@ -242,29 +241,18 @@ TEST(HnnTree, keepsTheNumbersOfItsModels) {
     tree->setRootX(6);
     expectKept(tree.get());
 
-    // With a threshold, nodes stand for models.
-    const Ref<HnnTree> tied = emptyTree();
-    addLeaves(tied.get(), 4);
-    HnnNode::newInstance("b", {"l2", "l3"}, tied.get());
-    HnnNode::newInstance("a", {"l0", "l1"}, tied.get());
-    HnnNode::newInstance("root", {"a", "b"}, tied.get());
-    tied->setRootX(6);
-    tied->setCountT(1);
-    expectKept(tied.get());
-
-    // Nodes that were stored may have stood for models.
-    const Ref<HnnTree> small = emptyTree();
-    addLeaves(small.get(), 4);
-    HnnNode::newInstance("n", {"l0", "l1"}, small.get());
-    small->setRootX(4);
-    const Ref<HnnTree> stored = readTree(bytesOf(small.get()));
-    HnnNode::newInstance("before", {"l2", "l3"}, stored.get());
-    HnnNode::newInstance("top", {"before", "n"}, stored.get());
-    stored->setRootX(6);
-    expectKept(stored.get());
-    // Also those that the root doesn't reach.
-    stored->setRootX(5);
-    EXPECT_EQ(readTree(bytesOf(stored.get()))->getIndex("n"), 4);
+    // Nodes are models, too.
+    const Ref<HnnTree> nodes = emptyTree();
+    addLeaves(nodes.get(), 4);
+    HnnNode::newInstance("b", {"l2", "l3"}, nodes.get());
+    HnnNode::newInstance("a", {"l0", "l1"}, nodes.get());
+    HnnNode::newInstance("root", {"a", "b"}, nodes.get());
+    expectKept(nodes.get());
+    nodes->setRootX(6);
+    expectKept(nodes.get());
+    // The wildcard's number follows that of the last one, even if the root doesn't reach it.
+    nodes->setRootX(4);
+    EXPECT_EQ(readTree(bytesOf(nodes.get()))->getModelN(), 7);
 }
 
 TEST(HnnTree, mergesLevels) {
