@@ -520,28 +520,14 @@ int HnnTree::addFromTree(InducerTree* t) {
     return n;
 }
 
-/// Calls f(item, number) for all items whose names are the prefix and a number.
-template <class F>
-void HnnTree::forEachNumbered(const String& prefix, F f) const {
-    map_.forEach([&](int i) {
-        const String& name = map_.valueAt(i)->name;
-        int number = 0;
-        if (name.startsWith(prefix) && name.substring(prefix.length()).getInteger(number) &&
-            number >= 0 && name == prefix + String::valueOf(number)) {
-            f(map_.valueAt(i), number);
-        }
-    });
-}
-
-void HnnTree::checkPrefix(const String& prefix) const {
-    forEachNumbered(prefix, [](const Ref<HnnItem>& item, int) {
-        if (nodeOf(item)) return;
-        QEL_THROW(IllegalArgumentException, "A new node would replace the leaf " + item->name);
-    });
-}
-
 int HnnTree::makeNode(const Array<int>& members, int& counter, const String& prefix,
                       const String& description) {
+    // The tree would lose a leaf of the same name.
+    const auto isLeaf = [&] {
+        const int x = map_.getIndex(prefix + String::valueOf(counter));
+        return x != INDEXNULL && !nodeOf(map_.valueAt(x));
+    };
+    while (isLeaf()) ++counter;
     const Ref<HnnNode> node(new HnnNode(prefix + String::valueOf(counter)));
     node->childA = members;
     *Log::getInfo() << "[ " + String::valueOf(counter) + " ]  " + node->name + description + "\n";
@@ -559,7 +545,6 @@ int HnnTree::joinMembers(const Array<int>& members, int& counter, const String& 
 }
 
 Array<int> HnnTree::mergeDFS(int x, int levelN, int& counter, const String& prefix) {
-    checkPrefix(prefix);
     map_.castIndex(x);
     // New nodes may take the places of old ones that are still to be visited.
     const Array<Ref<HnnItem>> items = map_.values();
@@ -604,9 +589,13 @@ String HnnTree::merge(const String& name, int levelN, const String& prefix) {
     // The old nodes stay, since others stand above them.
     constexpr int kHighest = 1 << 30;
     int counter = 1;
-    forEachNumbered(prefix, [&](const Ref<HnnItem>&, int number) {
-        if (number < kHighest) counter = std::max(counter, number + 1);
-    });
+    for (const Ref<HnnItem>& item : map_.values()) {
+        int number = 0;
+        if (item->name.startsWith(prefix) &&
+            item->name.substring(prefix.length()).getInteger(number) && number < kHighest) {
+            counter = std::max(counter, number + 1);
+        }
+    }
     return merge_(x, levelN, counter, prefix);
 }
 

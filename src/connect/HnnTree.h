@@ -112,9 +112,9 @@ public:
     void normalizeSamplersDFS(int x, const Vector<float>& mean, const Vector<float>& scale);
 
     // Clustering makes nodes over leaves whose accumulators hold something. They are named by the
-    // prefix and a number, and may replace nodes of such names. `penalty` favours clusters of like
-    // mass; below `minMass` nothing else counts. The forms without leaves take all, and make the
-    // new top the root.
+    // prefix and a number, and may replace nodes of such names, but no leaves. `penalty` favours
+    // clusters of like mass; below `minMass` nothing else counts. The forms without leaves take
+    // all, and make the new top the root.
 
     /// Joins the nearest two until one is left.
     int clusterBU(const Array<int>& leaves, double penalty, double minMass, const String& prefix);
@@ -191,9 +191,6 @@ private:
     int enter(HnnItem* item);
     Ref<HnnNode> addNode(const String& name, const Array<String>& childNames, Source source);
     void raiseChildBits(int childN);
-    void checkPrefix(const String& prefix) const;
-    template <class F>
-    void forEachNumbered(const String& prefix, F f) const;
     String merge_(int x, int levelN, int counter, const String& prefix);
     /// Also writes a line that ends with the description.
     int makeNode(const Array<int>& members, int& counter, const String& prefix,
@@ -215,7 +212,7 @@ private:
     double massOf(int leaf) const;
     Array<int> leavesOf(const Array<String>& names) const;
     Array<int> allLeaves() const;
-    void checkLeaves(const Array<int>& leaves, const String& prefix) const;
+    void checkLeaves(const Array<int>& leaves) const;
     int clusterTopDown(const Array<int>& given, int arity, double penalty, double minMass,
                        const String& prefix);
     int clusterTD_(const Array<int>& leaves, const TopDown& how, int& counter, double& minPrior);

@@ -74,7 +74,7 @@ Array<int> HnnTree::allLeaves() const {
     return leaves;
 }
 
-void HnnTree::checkLeaves(const Array<int>& leaves, const String& prefix) const {
+void HnnTree::checkLeaves(const Array<int>& leaves) const {
     checkPool();
     std::vector<bool> isSeen(static_cast<std::size_t>(map_.values().size()));
     for (const int x : leaves) {
@@ -84,7 +84,6 @@ void HnnTree::checkLeaves(const Array<int>& leaves, const String& prefix) const 
         }
         isSeen[x] = true;
     }
-    checkPrefix(prefix);
 }
 
 // Bottom-up: the two nearest clusters become one, until one is left.
@@ -126,7 +125,7 @@ int HnnTree::clusterBU(const Array<int>& leaves, double penalty, double minMass,
             QEL_THROW(IllegalArgumentException, "Can not clusterBU more than 65535 leaf nodes");
         }
     }
-    checkLeaves(leaves, prefix);
+    checkLeaves(leaves);
     const int n = leaves.size();
     const int k = static_cast<int>(std::sqrt(static_cast<double>(n)));
     childBits_ = std::max(childBits_, 1);
@@ -162,7 +161,8 @@ int HnnTree::clusterBU(const Array<int>& leaves, double penalty, double minMass,
     Random random;
     double minShare = 1.0;
     int top = INDEXNULL;
-    for (int counter = 1; counter < clusterN;) {
+    int counter = 1;
+    for (int joinedN = 1; joinedN < clusterN; ++joinedN) {
         float best = static_cast<float>(-kFarthest);
         int bestP = INDEXNULL;
         for (int p = 0; p < items.size(); ++p) {
@@ -221,7 +221,7 @@ int HnnTree::clusterTD(const Array<int>& leaves, int meanX, int arity, int& coun
     if (arity < 2) QEL_THROW(IllegalArgumentException, "Arity value must be >= 2");
     if (!(penalty >= 0)) QEL_THROW(IllegalArgumentException, "Penalty value must be >= 0");
     if (clusterIterN < 1) QEL_THROW(IllegalArgumentException, "clusterIterN must be >= 1");
-    checkLeaves(leaves, prefix);
+    checkLeaves(leaves);
     if (meanX < 0 || meanX + 2LL * arity > accuPool_->size) {
         QEL_THROW(IllegalArgumentException, "No room for the means of clusters");
     }
@@ -331,7 +331,7 @@ int HnnTree::clusterTopDown(const Array<int>& given, int arity, double penalty, 
                             const String& prefix) {
     checkPool();
     if (arity < 2) QEL_THROW(IllegalArgumentException, "Arity value must be >= 2");
-    checkLeaves(given, prefix);
+    checkLeaves(given);
     Array<int> leaves;
     for (const int leaf : given) {
         if (massOf(leaf) > kSmallestMass) {

@@ -57,7 +57,7 @@ TEST(HnnTreeClustering, losesNoLeaf) {
             }
             if (frameN > 0) seen.insert(tree->nameOf(i).utf8());
         }
-        for (const char* prefix : {"a", "a", "b"}) {
+        for (const char* prefix : {"a", "a", "l", "b"}) {
             tree->clusterBU(round % 2, 0, prefix);
             EXPECT_EQ(namesBelow(tree.get(), tree->getRootX()), seen);
             tree->clusterTD(2 + round % 3, round % 2, 0, prefix);
@@ -94,8 +94,6 @@ TEST(HnnTreeClustering, refusesWhatItCannotUse) {
     EXPECT_EQ(messageOf([&] { tree->clusterBU(twice, 0, 0, "n"); }), "The leaf l0 is given twice");
     EXPECT_EQ(messageOf([&] { tree->clusterTD(twice, 2, 0, 0, "n"); }),
               "The leaf l0 is given twice");
-    EXPECT_EQ(messageOf([&] { tree->clusterBU(0, 0, "l"); }),
-              "A new node would replace the leaf l0");
     EXPECT_EQ(messageOf([&] { tree->clusterBU(-1, 0, "n"); }), "Penalty value must be >= 0");
     EXPECT_EQ(messageOf([&] { tree->clusterBU(Array<int>{65536}, 0, 0, "n"); }),
               "Can not clusterBU more than 65535 leaf nodes");

@@ -279,7 +279,8 @@ TEST(HnnTree, mergesLevels) {
     EXPECT_THAT(childrenOf("m2"), ElementsAre(4, 5, 6, 7));
     EXPECT_THAT(childrenOf("m3"), ElementsAre(tree->getIndex("m1"), tree->getIndex("m2")));
     EXPECT_EQ(tree->depthDFS(tree->getRootX()), 2);
-    EXPECT_EQ(messageOf([&] { tree->merge(1, "l"); }), "A new node would replace the leaf l0");
+    EXPECT_EQ(tree->merge(2, "l"), "l8");  // Over the eight leaves, none of which is lost.
+    EXPECT_EQ(tree->reachableLeaves(), 8);
     tree->removeAllNodes();
     EXPECT_EQ(tree->getSize(), 8);
     EXPECT_EQ(tree->getRootX(), INDEXNULL);
