@@ -18,6 +18,9 @@ thread_local const ServerConnection* sending = nullptr;
 /// For the answer to a login, which not every server gives.
 constexpr std::chrono::milliseconds kMaxLoginTime(500);
 
+/// Of the frame that begins an utterance, when it names no user.
+constexpr std::size_t kBareStartBytes = 10;
+
 /// The server's texts may be damaged.
 std::string clean(const char* text) { return toHost(fromHost(text)); }
 
@@ -100,12 +103,19 @@ bool ServerConnection::sendQuietly(const std::string& frames, bool isAnswerAwait
 }
 
 bool ServerConnection::send(const std::string& frames) {
+    bool isSent = false;
     if (frames[0] == FrameTag::UtteranceStart) {
-        const std::lock_guard lock(mutex_);
-        ++startN_;
-        result_ = std::nullopt;  // What came until now was for others.
+        const std::lock_guard commandLock(commandMutex_);  // A command may rely on this login.
+        {
+            const std::lock_guard lock(mutex_);
+            ++startN_;
+            result_ = std::nullopt;  // What came until now was for others.
+        }
+        isSent = sendQuietly(frames, false);
+        if (frames.size() > kBareStartBytes) isLoggedIn_ = true;
+    } else {
+        isSent = sendQuietly(frames, false);
     }
-    const bool isSent = sendQuietly(frames, false);
     reportSendFailure();
     return isSent;
 }
@@ -125,7 +135,9 @@ bool ServerConnection::logIn(const std::string& frame) {
 
 ServerConnection::Reply ServerConnection::execute(const std::string& command,
                                                   const std::string& login) {
-    if (!isOpen() || (!login.empty() && !logIn(login))) return {9, ""};
+    const std::lock_guard commandLock(commandMutex_);
+    if (!isOpen()) return {9, ""};
+    if (!login.empty() && !std::exchange(isLoggedIn_, true) && !logIn(login)) return {9, ""};
     const std::string frame = makeFrame(FrameTag::Command, command + '\0');
     if (!sendQuietly(frame, true)) return {9, ""};
     const std::lock_guard lock(mutex_);

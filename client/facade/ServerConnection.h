@@ -55,7 +55,8 @@ public:
 
     /// Tells the host when it fails.
     bool send(const std::string& frames);
-    /// Doesn't tell the host: call `reportSendFailure` afterwards, without locks.
+    /// Sends the login first if there is one, unless the server knows the user already. Doesn't
+    /// tell the host: call `reportSendFailure` afterwards, without locks.
     Reply execute(const std::string& command, const std::string& login);
     void reportSendFailure();
 
@@ -79,7 +80,10 @@ private:
     std::atomic<bool> isTimedOut_{false};
     std::atomic<bool> timeoutEnabled_{true};
 
-    mutable std::mutex mutex_;  ///< Guards what follows.
+    std::mutex commandMutex_;  ///< Held until a command is answered, and guards what follows.
+    bool isLoggedIn_ = false;
+
+    mutable std::mutex mutex_;  ///< Guards what follows. Taken inside the other one.
     std::optional<std::string> firstAnswer_;
     bool isOnTrial_ = false;  ///< Until `accept`.
     std::string earlyLoss_;   ///< Why it was lost on trial.

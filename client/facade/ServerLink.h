@@ -97,7 +97,6 @@ private:
     /// False when none is.
     bool postpone(const std::string& command);
     bool isCancelled() const;
-    std::shared_ptr<ServerConnection> getConnection() const;
 
     const MessageLog& log_;
     ApiMutex& apiMutex_;
@@ -111,12 +110,9 @@ private:
     std::string propertiesAnswer_;
     FrontEndSettings frontEnd_;  ///< Of all servers so far.
 
-    std::mutex commandMutex_;   ///< Held until a command is answered. The API mutex is never taken
-                                ///< inside.
     mutable std::mutex mutex_;  ///< Guards what follows.
     std::shared_ptr<ServerConnection> connection_;
-    std::uint32_t nonce_ = 0;  ///< Of this connection.
-    bool isLoggedIn_ = false;
+    std::uint32_t nonce_ = 0;   ///< Of this connection.
     bool isCancelled_ = false;  ///< All attempts of the current `connect`.
     std::vector<std::string> postponed_;
 };

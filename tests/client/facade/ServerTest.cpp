@@ -472,6 +472,19 @@ TEST_F(ServerTest, givesCommandsToTheServer) {
               2);
 }
 
+// The callback gives a command when the utterance, which names the user, isn't on its way yet.
+TEST_F(ServerTest, logsInBeforeTheFirstCommand) {
+    Server server(std::string(kAccepts) + " nonce=1");
+    host_.onEvent([&](const Seen& s) {
+        if (s.state == ORV_RESULT_CREATED) orvSetMode(host_.handle, 1);
+    });
+    ASSERT_TRUE(connect(server.name(), "terminalId=svc:u1 password=pw"));
+    speak();
+    results(1);
+    EXPECT_EQ(server.frames().at(1).size(), 34u);
+    EXPECT_EQ(server.frames().at(2)[0], 2);
+}
+
 TEST_F(ServerTest, limitsUtterancesOnlyWhileItIsThere) {
     Server server("320000");
     OrvDsrsRecognizer& facade = host_.facade();
