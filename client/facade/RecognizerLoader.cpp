@@ -76,6 +76,7 @@ bool RecognizerLoader::take(LoadedRecognizer& loaded, const String& directory) {
         state_.engine = loaded;
         takeSettings();
         grammars_.adopt();
+        state_.grammarNames.clear();
         state_.profiles.noteAdaptationTime(state_.engine.recognizer.get());
     } catch (...) {
         state_.log.report("ERROR: can't ", failure, " [", MessageLog::currentMessage(), "]");

@@ -28,6 +28,11 @@ TEST(RecognizerLoaderTest, KeepsOnlyTheRateOfAnUnloadedRecognizer) {
     host.hear(std::string(3200, '\0'));
     EXPECT_EQ(directory.read("utterance.wav").substr(24, 4), std::string("\x80\x3E\0\0", 4));
     EXPECT_THAT(directory.read("recording.dat"), HasSubstr("# grammarFileNames=\r\n"));
+
+    EXPECT_EQ(orvSetGrammars(host.handle, "refused"), 0);
+    ASSERT_EQ(orvLoadRecognizer(host.handle, kRecognizer), 1);
+    host.hear(std::string(3200, '\0'));
+    EXPECT_THAT(directory.read("recording.dat"), Not(HasSubstr("refused")));
 }
 
 TEST(RecognizerLoaderTest, SaysWhyARecognizerIsNotFound) {
