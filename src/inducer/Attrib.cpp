@@ -1,7 +1,5 @@
 #include "inducer/Attrib.h"
 
-#include <algorithm>
-
 #include "base/Exception.h"
 #include "base/IndexSetSerializer.h"
 #include "base/StringBuffer.h"
@@ -54,24 +52,20 @@ Ref<AttribClass> AttribClass::newInstance(const String& name, AttribMap* map) {
 // name, values, default
 Ref<AttribClass> AttribClass::readAndConstruct(ObjectInputStream* in) {
     const Ref<AttribClass> attrib(new AttribClass(in->readString()));
-    IndexSet<int, String> known;
     for (int n = in->readCount(); n > 0; --n) {
-        const String value = in->readString();
-        if (known.put(value) < attrib->valueNames_.size()) continue;
-        if (attrib->valueNames_.size() == AttribValueNULL) {
+        if (attrib->valueNames_.put(in->readString()) == AttribValueNULL) {
             QEL_THROW(IOException, "AttribClass: too many values");
         }
-        attrib->valueNames_.pushBack(value);
     }
     const auto value = static_cast<unsigned short>(in->readInt());
-    attrib->default_ = value < attrib->valueNames_.size() ? value : AttribValueNULL;
+    attrib->default_ = value < attrib->getValueN() ? value : AttribValueNULL;
     return attrib;
 }
 
 void AttribClass::write(ObjectOutputStream* out) const {
     out->write(name);
-    out->write(valueNames_.size());
-    for (const String& value : valueNames_) out->write(value);
+    out->write(getValueN());
+    valueNames_.forEach([&](int v) { out->write(valueNames_.keyAt(v)); });
     out->write(static_cast<int>(default_));
 }
 
@@ -85,26 +79,25 @@ String AttribClass::toString() const {
         text->append("\"");
     }
     text->append(">\n");
-    for (const String& value : valueNames_) {
+    valueNames_.forEach([&](int v) {
         text->append(" ");
-        text->append(value);
+        text->append(valueNames_.keyAt(v));
         text->append("\n");
-    }
+    });
     text->append("</AttribClass>");
     return text;
 }
 
 unsigned short AttribClass::getValue(const String& valueName) const {
-    const auto found = std::find(valueNames_.begin(), valueNames_.end(), valueName);
-    return found == valueNames_.end() ? AttribValueNULL
-                                      : static_cast<unsigned short>(found - valueNames_.begin());
+    const int value = valueNames_.getIndex(valueName);
+    return value == valueNames_.none ? AttribValueNULL : static_cast<unsigned short>(value);
 }
 
 String AttribClass::getValue(unsigned short value) const {
-    if (value >= valueNames_.size()) {
+    if (value >= getValueN()) {
         QEL_THROW(IndexOutOfBoundsException, "getValue()::Index out of bounds.");
     }
-    return valueNames_[value];
+    return valueNames_.keyAt(value);
 }
 
 // version, table of names, attributes

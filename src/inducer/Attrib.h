@@ -60,10 +60,10 @@ public:
     unsigned short getValue(const String& valueName) const override;
     String getValue(unsigned short value) const override;
     void write(ObjectOutputStream* out) const override;
-    int getValueN() const { return valueNames_.size(); }
+    int getValueN() const { return valueNames_.getSize(); }
 
 private:
-    Array<String> valueNames_;
+    IndexSet<int, String> valueNames_;
     unsigned short default_ = AttribValueNULL;
 };
 

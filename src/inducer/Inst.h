@@ -32,11 +32,13 @@ public:
     virtual bool refersOnlyTo(int unitN, int attribN) const = 0;
 };
 
-/// Equal units are equal keys.
+/// Equal units are equal keys. An inventory keeps 16 bits of a key's hash code, and the lower ones
+/// of the units' own are the same for all values of an attribute.
 template <>
 struct Type<Ref<Inst>> {
+    static std::uint32_t spread(std::uint32_t hashCode) { return hashCode * 0x9E3779B1u >> 16; }
     static std::uint32_t hashCode(const Ref<Inst>& key) {
-        return static_cast<std::uint32_t>(key->hashCode());
+        return spread(static_cast<std::uint32_t>(key->hashCode()));
     }
     static bool equals(const Ref<Inst>& a, const Ref<Inst>& b) { return *a == *b; }
 };

@@ -36,7 +36,7 @@ String InstMap::getAttribValueName(unsigned short attrib, unsigned short value) 
 }
 
 unsigned short InstMap::forName(const String& name) const {
-    return units_.getIndex(name.hashCode(), [&](const Ref<Inst>& unit) {
+    return units_.getIndex(Type<Ref<Inst>>::spread(name.hashCode()), [&](const Ref<Inst>& unit) {
         const auto* symbol = dynamicCast<InstSymbol>(unit);
         return symbol && symbol->name == name;
     });
@@ -80,8 +80,9 @@ void InstMap::fillRows() {
 }
 
 unsigned short InstMap::getIndex(const Inst* unit) const {
-    return units_.getIndex(static_cast<std::uint32_t>(unit->hashCode()),
-                           [&](const Ref<Inst>& other) { return *other == *unit; });
+    const std::uint32_t hash =
+        Type<Ref<Inst>>::spread(static_cast<std::uint32_t>(unit->hashCode()));
+    return units_.getIndex(hash, [&](const Ref<Inst>& other) { return *other == *unit; });
 }
 
 Ref<Inst> InstMap::add(const Ref<Inst>& unit) {

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "base/Exception.h"
 #include "base/StreamBytes.h"
 #include "inducer/ImmutableInstMap.h"
@@ -100,6 +102,15 @@ TEST(InstMap, findsTheValuesOfUnitsThatComeLater) {
     InstSymbol::newInstance("itself", 3, map.get());
     EXPECT_EQ(map->getAttribValue(3, 0), AttribValueNULL);
     EXPECT_THROW(save(), Exception);
+}
+
+TEST(Inst, hasAHashCodeForEachValue) {
+    std::set<int> codes;  // As much of them as an inventory keeps.
+    for (unsigned short value = 0; value < 1000; ++value) {
+        const Ref<Inst> unit(new InstClass(3, value));
+        codes.insert(static_cast<unsigned short>(Type<Ref<Inst>>::hashCode(unit)));
+    }
+    EXPECT_GT(codes.size(), 900u);
 }
 
 TEST(Inst, loadsSingleUnits) {
