@@ -281,6 +281,7 @@ int DictBase::append(unsigned int word, const Array<unsigned short>& units, Mode
 
 void DictBase::setInstMap(AbstractInstMap* map) {
     if (map == instMap) return;
+    if (!map) QEL_THROW(NullPointerException, "DictBase::setInstMap: no inventory");
     // All units first: the new inventory may be full.
     Array<unsigned short> table(instMap->getSize(), InstIndexNULL);
     Array<bool> isKnown(instMap->getSize(), false);

@@ -59,6 +59,7 @@ DictZeroCost::DictZeroCost(Dict* source)
 
 void DictZeroCost::setInstMap(AbstractInstMap* map) {
     if (map == instMap) return;
+    if (!map) QEL_THROW(NullPointerException, "DictZeroCost::setInstMap: no inventory");
     // All units first: the new inventory may lack one.
     Array<unsigned short> table(kMaxInst + 1u, InstIndexNULL);
     Array<unsigned char> first(firstInst_);

@@ -223,6 +223,8 @@ TEST(DictZeroCost, refusesToTranslateUnitsThatItsInventoryLacks) {
     f.dict->append(f.vocab->put("one"), {200}, ModelScore(0));
     const Ref<DictZeroCost> dict(new DictZeroCost(f.dict.get()));
     EXPECT_THROW(dict->setInstMap(unitsOf({"a"}).get()), IndexOutOfBoundsException);
+    EXPECT_THROW(dict->setInstMap(nullptr), NullPointerException);
+    EXPECT_THROW(f.dict->setInstMap(nullptr), NullPointerException);
 }
 
 TEST(DictZeroCost, damagedFilesGiveAnExceptionOrASoundDictionary) {
