@@ -338,6 +338,8 @@ int Devices::updateSegmenterProperties(const void* data, int byteCount) {
         state_.log.report("WARNING: can't measure the noise [",
                           isBusy() ? "already recording or feeding" : "too little sound", "]");
     }
+    // What suits a quiet room would wait for the next recording, whatever the noise there is.
+    if (level == -1 && isBusy()) return level;
     allocateSegmenter();
     addProperties(propertiesForNoise(level));
     if (level >= 0 && level <= 20) addProperties(noiseLevelProperties_[level]);

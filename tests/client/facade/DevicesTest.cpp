@@ -189,4 +189,18 @@ TEST(DevicesTest, SuitsTheSegmenterToTheNoise) {
     EXPECT_EQ(host.facade().updateSegmenterProperties(silence.data(), size), -2);
 }
 
+TEST(DevicesTest, KeepsWhatSuitsTheNoiseWhenItCannotBeMeasuredAgain) {
+    Host host(false);
+    OrvDsrsRecognizer& facade = host.facade();
+    orvSetMode(host.handle, 0);
+    std::vector<short> noise(3200);
+    for (std::size_t i = 0; i < noise.size(); i += 2) noise[i] = 3000;
+    ASSERT_GT(facade.updateSegmenterProperties(noise.data(), 6400), 0);
+    const std::string properties = facade.getSegmenterProperties();
+    ASSERT_EQ(facade.feedDataResume(true, 1, 1), 1);
+    EXPECT_EQ(facade.updateSegmenterProperties(nullptr, 0), -1);
+    facade.feedDataPause(false, false);
+    EXPECT_EQ(facade.getSegmenterProperties(), properties);
+}
+
 }  // namespace
