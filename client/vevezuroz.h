@@ -239,8 +239,8 @@ int orvGetRecordingAudioLogFormat(void* handle);
 const char* orvGetSegmentedAudioLogFileName(void* handle);
 const char* orvGetRecordedAudioLogFileName(void* handle);
 
-/* The rate of what is recorded or fed next, from 2000 to 192000; 0 for the recognizer's own, 16000.
-   With less, words are misheard. */
+/* The rate of what is recorded or fed next, from 2000 to 192000, recorded up to 128000; 0 for the
+   recognizer's own, 16000. With less, words are misheard. */
 int orvSetSamplesPerSec(void* handle, int rate);
 int orvGetSamplesPerSec(void* handle);
 /* The microphone: the number of a sound card, as `arecord -l` lists them, or -1 for the default
@@ -272,8 +272,9 @@ int orvIsConnected(void* handle);
 /* Listens to the microphone until `orvPause`. Refuses while it listens already, while an utterance
    is being recognized, and without a recognizer, unless ORV_MODE_RECOGNIZE is off. Quiet speech
    gets lost, unless `OrvDsrsRecognizer::updateSegmenterProperties` has listened to the noise for a
-   second before, best as `listenToRoom` of examples/feed.cpp has it do. When the microphone is
-   unplugged, the message log says so, and it is heard again once it is back. */
+   moment before, best as `listenToRoom` of examples/feed.cpp has it do. Leave that out beside a
+   television or loud music, where less is heard after it. When the microphone is unplugged, the
+   message log says so, and it is heard again once it is back. */
 int orvResume(void* handle);
 /* cancel: drops what isn't recognized yet. blocking: returns when the callback has had all
    results. */

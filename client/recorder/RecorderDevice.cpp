@@ -122,7 +122,8 @@ void RecorderDevice::run() {
         const int id = deviceId_;
         IRecorderListener* listener = listener_;
         lock.unlock();
-        const bool isOpen = prepareConversion() && device_.open(id);
+        const char* const fault = prepareConversion();
+        const bool isOpen = !fault && device_.open(id);
         lock.lock();
         opened_ = isOpen;
         lock.unlock();
@@ -133,8 +134,8 @@ void RecorderDevice::run() {
             char reason[128] = "";
             device_.getStatus(reason, sizeof reason);
             try {
-                failure_ = WaveInDevice::nameOf(id) + ": " + reason + " [" +
-                           WaveInDevice::listDevices() + "]";
+                failure_ = WaveInDevice::nameOf(id) + ": ";
+                failure_ += fault ? fault : reason + (" [" + WaveInDevice::listDevices() + "]");
             } catch (const std::bad_alloc&) {
                 // Nobody learns the reason.
             }
@@ -157,15 +158,17 @@ void RecorderDevice::run() {
     becomeIdle();
 }
 
-/// False at a rate that is too far from the device's, or without memory.
-bool RecorderDevice::prepareConversion() {
-    if (samplesPerSec_ == kDeviceRate) return true;
+/// Returns why there is none, or null.
+const char* RecorderDevice::prepareConversion() {
+    if (samplesPerSec_ == kDeviceRate) return nullptr;
     try {
         recorded_ = new QEL::SampleStreamBuffer(kDeviceRate, 0);
         converted_ = QEL::SampleStreamTools::resample(recorded_.get(), samplesPerSec_);
-        return true;
+        return nullptr;
+    } catch (const QEL::IllegalArgumentException&) {
+        return "can't record at this sampling rate [2000 to 128000]";
     } catch (...) {
-        return false;
+        return "no memory to convert its sound";
     }
 }
 

@@ -38,7 +38,7 @@ private:
 
     void run();
     void becomeIdle();  // With `mutex_`.
-    bool prepareConversion();
+    const char* prepareConversion();
     void capture(int id, IRecorderListener* listener);
     /// Tells the listener when a device stops to deliver, and opens one anew that was unplugged.
     void watch(int id, int status, bool hasSound, IRecorderListener* listener);

@@ -134,10 +134,12 @@ TEST(RecorderDeviceTest, TellsThatThereIsNoThread) {
 
 TEST(RecorderDeviceTest, RefusesRatesThatItCantConvertTo) {
     const SilentDevice silence;
-    for (const int rate : {-1, 0, 1, 100}) {
+    for (const int rate : {-1, 0, 1, 100, 128001}) {
         ORV::RecorderDevice recorder(rate, 16, 1, -1);
         EXPECT_EQ(recorder.resume(0), 0) << rate;
         EXPECT_EQ(recorder.resume(0), 0) << rate;
+        EXPECT_EQ(recorder.getFailure(),
+                  "default: can't record at this sampling rate [2000 to 128000]");
     }
     EXPECT_EQ(ORV::RecorderDevice(8000, 16, 1, -1).resume(0), 1);
 }
