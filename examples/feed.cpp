@@ -117,10 +117,12 @@ int feedFile(void* handle, const char* path) {
     return !fault;
 }
 
-int listenToRoom(void* handle) {
+int listenToRoom(void* handle) { return listenToNoise(handle, nullptr, 0); }
+
+int listenToNoise(void* handle, const void* samples, int byteCount) {
     auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
     // Where it is quiet, speech counts that is quieter by 9 dB.
-    const int level = recognizer->updateSegmenterProperties(nullptr, 0);
+    const int level = recognizer->updateSegmenterProperties(samples, byteCount);
     if (level >= 0) {
         recognizer->setSegmenterProperties(level == 0 ? "volumeFactor100=800"
                                                       : "volumeFactor100=100");

@@ -19,11 +19,15 @@ void followSpeaker(void* handle);
    heard, after a line on stderr that says why. */
 int feedFile(void* handle, const char* path);
 
-/* Listens to the room for a second, in which nobody should speak. Call it before `orvResume`, or
+/* Listens to the room for a moment, in which nobody should speak. Call it before `orvResume`, or
    quiet speech gets lost, and again when the room has become much louder, as by a fan; during a
    recording, `orvPause` first. Leave it out beside a television or loud music: after it, less is
    heard there. Returns 0 when it couldn't listen, for which the message log has the reason. */
 int listenToRoom(void* handle);
+
+/* The same for sound that you feed: some 16-bit samples from before anybody speaks, at least a
+   tenth of a second. Call it before `OrvDsrsRecognizer::feedDataResume`. */
+int listenToNoise(void* handle, const void* samples, int byteCount);
 
 #ifdef __cplusplus
 }

@@ -39,7 +39,7 @@ void print(OrvResult* result, void* resultN) {
 
 void hearMicrophone(void* handle, const char* card) {
     if (*card != '-') orvSetDeviceId(handle, std::atoi(card));
-    std::fprintf(stderr, "Quiet please, for a second: listening to the room.\n");
+    std::fprintf(stderr, "Quiet please, for a moment: listening to the room.\n");
     if (!listenToRoom(handle) || !orvResume(handle)) return;
     std::fprintf(stderr, "Speak, then press Enter.\n");
     for (int c = 0; c != '\n' && c != EOF;) c = std::getchar();

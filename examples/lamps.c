@@ -41,7 +41,7 @@ int main(int argc, char** argv) {
     isMicrophone = argc == 3 || !argv[3][strspn(argv[3], "0123456789")];
     if (isMicrophone) {
         if (argc > 3) orvSetDeviceId(handle, atoi(argv[3]));
-        puts("Quiet please, for a second.");
+        puts("Quiet please, for a moment.");
         if (!listenToRoom(handle) || !orvResume(handle)) {
             return fprintf(stderr, "lamps.log says why it can't record\n"), 1;
         }

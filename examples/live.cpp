@@ -1,9 +1,8 @@
 // live RECOGNIZER RATE < SOUND: shows what is heard while it is said. Reads 16-bit samples of one
-// channel. After "call ..." it listens for "hang up".
+// channel, which begin with a moment in which nobody speaks. After "call ..." it listens for "hang
+// up". Needs feed.cpp.
 //     arecord -q -t raw -f S16_LE -r 16000 | live en.tn.gz 16000
-//     espeak-ng --stdout "call the office" | live en.tn.gz 22050
-
-#include <unistd.h>
+//     (head -c 20000 /dev/zero; espeak-ng --stdout "call the office") | live en.tn.gz 22050
 
 #include <cstdio>
 #include <cstdlib>
@@ -11,6 +10,7 @@
 #include <string>
 
 #include "client/OrvDsrsRecognizer.h"
+#include "feed.h"
 
 namespace {
 
@@ -55,17 +55,20 @@ int main(int argc, char** argv) {
     orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS);  // The words alone.
     orvSetResultUpdatedInterval(handle, 300);
     orvSetConfidenceLevel(handle, 0.5f);
-    auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
-    recognizer->setLearning(1);  // Follows the speaker, or many more words are misheard.
+    followSpeaker(handle);  // Or many more words are misheard.
     if (!orvLoadRecognizer(handle, argv[1]) || !orvSetGrammars(handle, kCalls) ||
         !orvSetSamplesPerSec(handle, std::atoi(argv[2]))) {
         return 1;
     }
+    char samples[6400];  // A moment of sound.
+    const auto read = [&] {
+        return static_cast<int>(std::fread(samples, 1, sizeof samples, stdin));
+    };
+    int size = read();
+    listenToNoise(handle, samples, size);  // Or quiet speech gets lost.
+    auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
     recognizer->feedDataResume(true, ORV_DATA_PCM_LSB, 1);  // Finds the utterances itself.
-    char samples[3200];                                     // A moment of sound.
-    for (ssize_t n; (n = read(STDIN_FILENO, samples, sizeof samples)) > 0;) {
-        recognizer->feedData(samples, static_cast<int>(n));
-    }
+    for (; size > 0; size = read()) recognizer->feedData(samples, size);
     recognizer->feedDataPause(false, true);
     orvTerminate(handle);
     return 0;
