@@ -1,6 +1,9 @@
 #include "xml/HttpURLConnection.h"
 
 #include <algorithm>
+#include <cstring>
+#include <limits>
+#include <string>
 #include <string_view>
 
 #include "base/CharSetProvider.h"
@@ -16,6 +19,8 @@ namespace {
 
 /// For the whole answer: whoever reads a grammar keeps the host waiting.
 constexpr int kMaxTimeMs = 60000;
+/// More than any grammar has, and less than fills the memory.
+constexpr std::size_t kMaxBytes = 64 << 20;
 constexpr std::string_view kResponseStart = "HTTP/1.";
 
 bool hasControlCharacter(const String& text) {
@@ -49,50 +54,72 @@ long long lengthOfBody(const MessageHeader& response) {
     return -1;
 }
 
-/// Ends where the server said, also when it keeps the connection. A body whose end is missing would
-/// pass for a whole grammar with fewer rules.
-class AnnouncedBody : public IInputStream {
+}  // namespace
+
+/// What the server sends. Ends where it said, also when it keeps the connection, and waits for no
+/// more than is read. A body whose end is missing would pass for a whole grammar with fewer rules.
+class HttpURLConnection::Answer : public IInputStream {
 public:
-    AnnouncedBody(IInputStream* source, long long size) : source_(source), missing_(size) {}
+    explicit Answer(Socket* socket) : socket_(socket) {}
+
+    /// How many bytes follow.
+    void announce(long long size) {
+        end_ = position_ + std::min(size, end_ - position_);
+        isAnnounced_ = true;
+    }
 
     using IInputStream::read;
     int read(char* buffer, int n) override {
-        n = upToEnd(n);
-        return n < 1 ? 0 : count(source_->read(buffer, n));
-    }
-    int skip(int n) override {
-        n = upToEnd(n);
-        return n < 1 ? 0 : count(source_->skip(n));
-    }
-    int available() const override { return upToEnd(source_->available()); }
-    bool isActive() const override { return missing_ > 0 && source_->isActive(); }
-    void close() override { source_->close(); }
-
-private:
-    int upToEnd(int n) const { return static_cast<int>(std::min<long long>(n, missing_)); }
-
-    int count(int n) {
-        missing_ -= n;
-        if (n == 0) {
-            QEL_THROW(EOFException, String("The server's answer ended ") +
-                                        String::valueOf(missing_) + " bytes too early");
-        }
+        n = receive(n);
+        if (n > 0) std::memcpy(buffer, received_.data() + position_, static_cast<std::size_t>(n));
+        position_ += n;
         return n;
     }
+    int skip(int n) override {
+        n = receive(n);
+        position_ += n;
+        return n;
+    }
+    int available() const override { return static_cast<int>(received() - position_); }
+    bool isActive() const override { return !socket_->isClosed() && received() < end_; }
+    void close() override {}
 
-    Ref<IInputStream> source_;
-    long long missing_;
+private:
+    long long received() const { return std::min(end_, static_cast<long long>(received_.size())); }
+
+    /// Waits for so many bytes. Returns how many of them there are.
+    int receive(int n) {
+        const long long wanted = std::min(end_, position_ + std::max(n, 0));
+        char bytes[16384];
+        while (received() < wanted && !socket_->isClosed()) {
+            if (received_.size() + sizeof bytes > kMaxBytes) {
+                QEL_THROW(IOException, "The server's answer is too long");
+            }
+            const int count = socket_->recv(bytes, sizeof bytes);
+            received_.append(bytes, static_cast<std::size_t>(count));
+        }
+        if (received() < wanted && isAnnounced_) {
+            QEL_THROW(EOFException, String("The server's answer ended ") +
+                                        String::valueOf(end_ - received()) + " bytes too early");
+        }
+        return static_cast<int>(std::min(wanted, received()) - position_);
+    }
+
+    Ref<Socket> socket_;
+    std::string received_;
+    long long position_ = 0;
+    long long end_ = std::numeric_limits<long long>::max();
+    bool isAnnounced_ = false;
 };
-
-}  // namespace
 
 void HttpURLConnection::connect() {
     const int port = url_->getPort() < 1 ? getDefaultPort() : url_->getPort();
     const Ref<Socket> socket(new Socket(Socket::Kind0));
     socket->setTimeLimit(kMaxTimeMs);
     socket->connect(InetAddress::getByName(url_->getHost(), kMaxTimeMs), port);
-    input_ = PushbackInputStream::construct(socket->getInputStream().get(),
-                                            static_cast<int>(kResponseStart.size()));
+    const Ref<Answer> answer(new Answer(socket.get()));
+    input_ = PushbackInputStream::construct(answer.get(), static_cast<int>(kResponseStart.size()));
+    answer_ = answer.get();
     output_ = socket->getOutputStream();
     connected_ = true;
 }
@@ -119,8 +146,8 @@ Ref<IInputStream> HttpURLConnection::getInputStream() {
     writer->write(toText(*request).utf8());
     writer->flush();
     const long long size = lengthOfBody(*readResponse());
-    if (size < 0) return input_;
-    return new AnnouncedBody(input_.get(), size);
+    if (size >= 0) answer_->announce(size);
+    return input_;
 }
 
 Ref<MessageHeader> HttpURLConnection::readResponse() {

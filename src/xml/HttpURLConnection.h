@@ -29,10 +29,13 @@ public:
     Ref<MessageHeader> createRequest() const;
 
 private:
+    class Answer;
+
     Ref<MessageHeader> readResponse();
 
     bool connected_ = false;
     Ref<PushbackInputStream> input_;
+    Answer* answer_ = nullptr;  ///< Belongs to the input.
     Ref<IOutputStream> output_;
 };
 

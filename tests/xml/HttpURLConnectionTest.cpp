@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <functional>
 #include <string>
 
@@ -15,8 +16,10 @@ namespace {
 /// Answers one request and keeps it.
 class Server : public Thread {
 public:
-    explicit Server(std::string response)
-        : response_(std::move(response)), socket_(ServerSocket::construct(0)) {
+    enum End { HangsUp, KeepsConnection };
+
+    explicit Server(std::string response, End end = HangsUp)
+        : response_(std::move(response)), end_(end), socket_(ServerSocket::construct(0)) {
         start();
     }
     ~Server() override { waitUntilFinished(); }
@@ -38,10 +41,12 @@ protected:
             request_.append(bytes, static_cast<std::size_t>(n));
         }
         peer->send(response_.data(), static_cast<unsigned>(response_.size()));
+        if (end_ == KeepsConnection) peer->recv(bytes, 1);  // Until the client hangs up.
     }
 
 private:
     std::string response_;
+    End end_;
     std::string request_;
     Ref<ServerSocket> socket_;
 };
@@ -82,6 +87,14 @@ TEST(HttpURLConnection, givesTheBodyOfTheResponse) {
     Server server("short");
     const std::string text = "http://127.0.0.1:" + std::to_string(server.port()) + "/";
     EXPECT_THROW(Ref<URL>(new URL(text.c_str()))->openStream(), EOFException);
+}
+
+TEST(HttpURLConnection, waitsForNoMoreThanTheServerAnnounced) {
+    Server server("HTTP/1.1 200 OK\r\nContent-Length: 3\r\n\r\nabc", Server::KeepsConnection);
+    const std::string text = "http://127.0.0.1:" + std::to_string(server.port()) + "/";
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(readAll(Ref<URL>(new URL(text.c_str()))->openStream()), "abc");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
 }
 
 TEST(HttpURLConnection, refusesABodyThatIsCutOff) {
