@@ -47,7 +47,7 @@ GrammarText GrammarText::read(const String& path) {
     Ref<CharSet> charSet = OrvDsrsRecognizerTools::checkGrammarFileCharSet(
         bytes.data(), std::min(bytes.size(), 60), skip);
     if (charSet == CharSetProvider::getUtf8CharSet() && declaresLatin1(bytes)) {
-        charSet = CharSetProvider::charSetForText("ISO-8859-1", bytes);
+        charSet = CharSetProvider::charSetForText(CharSetProvider::getLatin1CharSet(), bytes);
     }
     const auto isPlain = [](char c) { return c != 0 && static_cast<unsigned char>(c) < 0x80; };
     if (charSet->isAsciiTransparent() && std::all_of(bytes.begin() + skip, bytes.end(), isPlain)) {
@@ -69,12 +69,7 @@ GrammarText GrammarText::read(const String& path) {
 Ref<IReader> GrammarText::reader() const { return StringReader::construct(text_); }
 
 Ref<IInputStream> GrammarText::bytes() const {
-    String text = text_;
-    const int headerEnd = text.indexOf(';');
-    const bool hasHeader = text.startsWith("#ABNF 1.0 ") && headerEnd > 0;
-    if (hasHeader && text.substring(0, headerEnd).indexOf('\n') < 0) {
-        text = "#ABNF 1.0" + text.substring(headerEnd);
-    }
+    const String text = format() == Abnf ? "\uFEFF" + text_ : text_;
     Array<char> utf8 = text.toCharSet(CharSetProvider::getUtf8CharSet().get());
     utf8.resize(static_cast<int>(std::strlen(utf8.data())));
     return new MemoryInputStream(utf8);

@@ -18,8 +18,8 @@ public:
     const QEL::String& text() const { return text_; }
     /// Each call begins at the start of the text.
     QEL::Ref<QEL::IReader> reader() const;
-    /// As UTF-8. The header of an ABNF grammar then declares no other encoding, which its reader
-    /// would believe.
+    /// As UTF-8. An ABNF grammar gets a byte order mark, as its header may declare another
+    /// encoding.
     QEL::Ref<QEL::IInputStream> bytes() const;
     /// What the first line says.
     Format format() const;

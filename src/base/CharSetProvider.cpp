@@ -212,9 +212,9 @@ Ref<CharSet> CharSetProvider::charSetForName(const String& name) {
     return Tables::get().charSetForName(name);
 }
 
-Ref<CharSet> CharSetProvider::charSetForText(const String& name, const Array<char>& text) {
-    const Ref<CharSet> charSet = charSetForName(name);
-    return charSet == getLatin1CharSet() && isUtf8(text) ? getUtf8CharSet() : charSet;
+Ref<CharSet> CharSetProvider::charSetForText(const Ref<CharSet>& declared,
+                                             const Array<char>& text) {
+    return declared == getLatin1CharSet() && isUtf8(text) ? getUtf8CharSet() : declared;
 }
 
 Ref<CharSet> CharSetProvider::charSetOfMark(const Array<char>& text) {

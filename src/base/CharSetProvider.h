@@ -15,9 +15,9 @@ public:
     static void setDirectory(const char* directory);
     /// Case, "-", "_" and blanks make no difference.
     static Ref<CharSet> charSetForName(const String& name);
-    /// The named one for a text that declares it. Those that declare ISO-8859-1, as the examples of
+    /// The one for a text that declares another. Those that declare ISO-8859-1, as the examples of
     /// grammar formats do, are often in UTF-8 all the same.
-    static Ref<CharSet> charSetForText(const String& name, const Array<char>& text);
+    static Ref<CharSet> charSetForText(const Ref<CharSet>& declared, const Array<char>& text);
 
     /// What the byte order mark of a text tells, or null.
     static Ref<CharSet> charSetOfMark(const Array<char>& text);

@@ -27,6 +27,17 @@ String textBetween(const Character* begin, const Character* end) {
 
 Ref<IRule> special(const char* name) { return new RuleName(String(), name); }
 
+/// What a text declares whose mark tells its own encoding: it counts for what the text refers to.
+/// Null when that can't be read so.
+String encodingOfOthers(const String& declared) {
+    try {
+        if (CharSetProvider::charSetForName(declared)->isAsciiTransparent()) return declared;
+    } catch (const Exception&) {
+        // The mark is enough for this text.
+    }
+    return {};
+}
+
 }  // namespace
 
 AbnfReader::AbnfReader(URL* url, IInputStream* in, IGrammarSet* set, CharSet* charSet)
@@ -47,7 +58,7 @@ Ref<RuleGrammarAbnf> AbnfReader::getRuleGrammar() {
 
 Ref<RuleGrammarAbnf> AbnfReader::readAbnfGrammar() {
     const String encoding = readSelfIdentHeader();
-    readText(encoding);
+    readText();
     const Ref<RuleGrammarAbnf> grammar(new RuleGrammarAbnf(
         W3cGrammar::nameOf(*url_), checkedCast<GrammarSet>(set_.get())->getTokenVocab().get()));
     grammar->textEncoding = encoding;
@@ -66,17 +77,17 @@ void AbnfReader::recodeMarkedText() {
     const Array<char> start = static_cast<IInputStream*>(in_.get())->read(3);
     const Ref<CharSet> utf8 = CharSetProvider::getUtf8CharSet();
     const Ref<CharSet> marked = CharSetProvider::charSetOfMark(start);
+    if (!marked) return in_->unread(start);
+    charSet_ = utf8;
+    isMarked_ = true;
     if (marked == utf8) return;
     in_->unread(start);
-    if (!marked) return;
     Array<char> bytes = StreamTools::readData(in_.get(), 0);
     // Half a character at the end must not hide the end.
     for (int i = 0; i < 3; ++i) bytes.pushBack('\0');
     Array<char> text = String(bytes.data() + 2, marked.get()).toCharSet(utf8.get());
     text.resize(static_cast<int>(std::strlen(text.data())));
     in_ = PushbackInputStream::construct(Ref(new MemoryInputStream(text)).get(), 3);
-    charSet_ = utf8;
-    isRecoded_ = true;
 }
 
 String AbnfReader::readSelfIdentHeader() {
@@ -102,9 +113,9 @@ String AbnfReader::readSelfIdentHeader() {
     if (String(header).trim().indexOf('\n') >= 0) {
         refuse(": ';' expected at the end of the ABNF header");
     }
-    const String encoding =
-        isRecoded_ ? String("") : String(header->utf8() + std::strlen(kHeader)).trim();
-    if (*encoding.utf8()) charSet_ = CharSetProvider::charSetForName(encoding);
+    const String declared = String(header->utf8() + std::strlen(kHeader)).trim();
+    const String encoding = isMarked_ ? encodingOfOthers(declared) : declared;
+    if (!isMarked_ && *encoding.utf8()) charSet_ = CharSetProvider::charSetForName(encoding);
 
     char lineEnd[2] = {};
     const int n = in_->read(lineEnd, 2);
@@ -119,10 +130,10 @@ String AbnfReader::readSelfIdentHeader() {
     return *encoding.utf8() ? encoding : String();
 }
 
-void AbnfReader::readText(const String& encoding) {
+void AbnfReader::readText() {
     constexpr int kBlock = 4096;
     const Array<char> bytes = StreamTools::readData(in_.get(), 0);
-    if (!encoding.isNull()) charSet_ = CharSetProvider::charSetForText(encoding, bytes);
+    charSet_ = CharSetProvider::charSetForText(charSet_, bytes);
     const Ref<InputStreamReader> reader = InputStreamReader::construct(
         MemoryInputStream::construct(bytes.begin(), bytes.end()).get(), charSet_.get());
     for (int n = kBlock; n == kBlock;) {

@@ -34,7 +34,7 @@ private:
     void recodeMarkedText();
     /// Returns the encoding that the header names, or null.
     String readSelfIdentHeader();
-    void readText(const String& encoding);
+    void readText();
 
     int lineAt(const Character* place) const;
     /// What is wrong, with the line.
@@ -75,7 +75,7 @@ private:
     Array<Character> text_;  ///< What follows the header.
     const Character* next_ = nullptr;
     const Character* end_ = nullptr;
-    bool isRecoded_ = false;
+    bool isMarked_ = false;
     int firstLine_ = 1;
     int depth_ = 0;
 };

@@ -372,7 +372,8 @@ Ref<RuleGrammarJsgf> RuleGrammarJsgf::loadJsgf(const String& name, bool loadImpo
         }
         const Ref<CharSet> charSet = marked || header.size() < 2
                                          ? initial
-                                         : CharSetProvider::charSetForText(header[1], bytes);
+                                         : CharSetProvider::charSetForText(
+                                               CharSetProvider::charSetForName(header[1]), bytes);
         return parseJsgf(open(charSet.get()).get(), set);
     };
     Ref<RuleGrammarJsgf> grammar;

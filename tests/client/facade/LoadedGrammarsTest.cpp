@@ -31,6 +31,12 @@ TEST(LoadedGrammarsTest, SaysWhatAGrammarLacks) {
     const std::string spaced = directory.write("v.abnf", "\n#ABNF 1.0;\nroot $a; $a = one;");
     const std::string unclosed =
         directory.write("w.jsgf", "\n#JSGF V1.0;\ngrammar w;\npublic <r> = (one;\n<s> = two;\n");
+    const std::string referredAbnf =
+        directory.write("r.abnf", "#ABNF 1.0 windows-1252;\npublic $r = one;");
+    const std::string referredXml =
+        directory.write("r.grxml",
+                        "<?xml version='1.0' encoding='ISO-8859-15'?>"
+                        "<grammar version='1.0' root='r'><rule id='r'>one</rule></grammar>");
     std::string utf16 = "\xFF\xFE";
     for (const char c : std::string("#ABNF 1.0 UTF-16;\nroot $a; $a = one;")) (utf16 += c) += '\0';
     utf16 = directory.write("utf16.abnf", utf16);
@@ -104,6 +110,10 @@ TEST(LoadedGrammarsTest, SaysWhatAGrammarLacks) {
         {other, 0,
          "WARNING: a grammar has to be in UTF-8, or declare ISO-8859-1, or MS932 and have its "
          "table\n"},
+        {"#ABNF 1.0;\nroot $a; $a = $<file:" + referredAbnf + "#r>;", 0,
+         "r.abnf]\nWARNING: a grammar has to be in UTF-8, or declare ISO-8859-1, "},
+        {"#ABNF 1.0;\nroot $a; $a = $<file:" + referredXml + ">~<application/srgs+xml>;", 0,
+         "r.grxml]\nWARNING: a grammar has to be in UTF-8, or declare ISO-8859-1, "},
         {utf16, 1, "INFO: loaded grammar: "},
         {commented, 0, "WARNING: nothing may stand before the line: #JSGF V1.0;\n"},
         {spaced, 0, "WARNING: nothing may stand before the line: #ABNF 1.0;\n"},
