@@ -10,6 +10,7 @@
 #include "client/facade/PropertyText.h"
 #include "grammar/GrammarSet.h"
 #include "grammar/RuleGrammarAbnf.h"
+#include "grammar/RuleGrammarJsgf.h"
 #include "grammar/RuleGrammarXml.h"
 
 namespace ORV {
@@ -44,9 +45,14 @@ bool hasPublicRule(const IRuleGrammar& grammar) {
                        [&](const String& rule) { return grammar.isRulePublic(rule); });
 }
 
-/// The documents that a W3C grammar refers to, by their names in the set.
-Array<String> listDocuments(const Ref<IRuleGrammar>& grammar, const IGrammarSet& set) {
+/// The grammars that one refers to, by their names in the set.
+Array<String> listUsed(const Ref<IRuleGrammar>& grammar, const IGrammarSet& set) {
     Array<String> names;
+    if (const auto* jsgf = dynamicCast<IRuleGrammarJsgf>(grammar)) {
+        for (const Ref<IRuleName>& import : jsgf->listImports()) {
+            names.pushBack(import->getGrammarName());
+        }
+    }
     const auto list = [&](const auto* user) {
         if (!user) return;
         const Ref<URL> base = user->getBaseURI();
@@ -61,15 +67,15 @@ Array<String> listDocuments(const Ref<IRuleGrammar>& grammar, const IGrammarSet&
     return names;
 }
 
-/// Whether the set lacks a document that the grammar needs, since it was removed.
-bool lacksDocument(const Ref<IRuleGrammar>& grammar, const IGrammarSet& set) {
-    IndexSet<int, String> needed;
+/// Whether the set lacks a grammar that this one refers to, itself or through others.
+bool lacksUsed(const Ref<IRuleGrammar>& grammar, const IGrammarSet& set) {
+    IndexSet<int, String> used;
     Array<Ref<IRuleGrammar>> open{grammar};
     while (!open.empty()) {
-        for (const String& name : listDocuments(open.takeBack(), set)) {
+        for (const String& name : listUsed(open.takeBack(), set)) {
             if (!set.contains(name)) return true;
-            if (needed.contains(name)) continue;
-            needed.put(name);
+            if (used.contains(name)) continue;
+            used.put(name);
             open.pushBack(set.getGrammar(name));
         }
     }
@@ -173,23 +179,49 @@ void LoadedGrammars::erase(const Entry* entry) {
     entries_.erase(entries_.begin() + (entry - entries_.data()));
 }
 
-bool LoadedGrammars::canActivate() {
-    const auto note = [this](bool isBroken) {
-        const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
-        for (Entry& e : entries_) {
-            const Ref<IRuleGrammar> grammar = set->getGrammar(e.name);
-            if (grammar && grammar->isEnabled()) e.isBroken = isBroken;
+bool LoadedGrammars::bringBackUsed() {
+    const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
+    std::vector<std::pair<String, EnabledRules>> users;
+    for (const Entry& e : entries_) {
+        const Ref<IRuleGrammar> grammar = set->getGrammar(e.name);
+        if (e.isBroken || !grammar || !grammar->isEnabled()) continue;
+        const GrammarSource source(e.source);
+        if ((source.isText() || source.isReadable()) && lacksUsed(grammar, *set)) {
+            users.emplace_back(e.source, EnabledRules(*grammar));
         }
-        return !isBroken;
-    };
+    }
+    bool isRead = false;
+    for (const auto& [source, rules] : users) {
+        if (!load(source, true)) continue;
+        isRead = true;
+        if (const Ref<IRuleGrammar> grammar = set->getGrammar(rules.grammar)) {
+            grammar->setEnabled(false);
+            enable(rules);
+        }
+    }
+    return isRead;
+}
+
+std::optional<std::string> LoadedGrammars::tryToActivate() {
     try {
         engine_.grammar->setActive(true);
         engine_.grammar->setActive(false);
-        return note(false);
+        return {};
     } catch (...) {
-        log_.report("ERROR: can't active rule grammars [", MessageLog::currentMessage(), "]");
-        return note(true);
+        return MessageLog::currentMessage();
     }
+}
+
+bool LoadedGrammars::canActivate() {
+    std::optional<std::string> failure = tryToActivate();
+    if (failure && bringBackUsed()) failure = tryToActivate();
+    if (failure) log_.report("ERROR: can't active rule grammars [", *failure, "]");
+    const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
+    for (Entry& e : entries_) {
+        const Ref<IRuleGrammar> grammar = set->getGrammar(e.name);
+        if (grammar && grammar->isEnabled()) e.isBroken = failure.has_value();
+    }
+    return !failure;
 }
 
 bool LoadedGrammars::leaveOutBroken() {
@@ -198,10 +230,7 @@ bool LoadedGrammars::leaveOutBroken() {
     for (const Entry& e : entries_) {
         const Ref<IRuleGrammar> grammar = set->getGrammar(e.name);
         if (!grammar || !grammar->isEnabled()) continue;
-        EnabledRules& rules = enabled.emplace_back(EnabledRules{e.name, {}});
-        for (const String& rule : grammar->listRuleNames()) {
-            if (grammar->isEnabled(rule)) rules.names.push_back(rule);
-        }
+        enabled.emplace_back(*grammar);
         grammar->setEnabled(false);
     }
     for (const EnabledRules& rules : enabled) {
@@ -226,9 +255,21 @@ bool LoadedGrammars::leaveOutBroken() {
     return sound.empty() || canActivate();
 }
 
+LoadedGrammars::EnabledRules::EnabledRules(const IRuleGrammar& source)
+    : grammar(source.getGrammarName()) {
+    for (const String& rule : source.listRuleNames()) {
+        if (source.isEnabled(rule)) names.push_back(rule);
+    }
+}
+
 void LoadedGrammars::enable(const EnabledRules& rules) {
     const Ref<IRuleGrammar> grammar = engine_.grammar->getGrammarSet()->getGrammar(rules.grammar);
-    for (const String& name : rules.names) grammar->setEnabled(name, true);
+    for (const String& name : rules.names) {
+        // Its file may have changed.
+        if (grammar->isRuleDefined(name) && grammar->isRulePublic(name)) {
+            grammar->setEnabled(name, true);
+        }
+    }
 }
 
 void LoadedGrammars::takeBack() {
@@ -278,7 +319,7 @@ bool LoadedGrammars::needsFiles(const String& list) {
     return std::any_of(sources.begin(), sources.end(), [this](const String& source) {
         if (!(source.length() > 0) || source.charAt(0) == '-') return false;
         const Entry* const known = findSource(source);
-        return (!known || isStale(*known)) && !GrammarSource(source).isText();
+        return (!known || known->isBroken) && !GrammarSource(source).isText();
     });
 }
 
@@ -306,13 +347,6 @@ bool LoadedGrammars::useOtherDecoder(const String& source) {
     return true;
 }
 
-bool LoadedGrammars::isStale(const Entry& entry) const {
-    if (entry.isBroken) return true;
-    const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
-    // Once it is read anew, it brings back what it refers to.
-    return lacksDocument(set->getGrammar(entry.name), *set);
-}
-
 int LoadedGrammars::load(const String& source, bool reload) {
     if (!(source.length() > 0)) return 0;
     if (source.charAt(0) == '-') {
@@ -337,7 +371,7 @@ int LoadedGrammars::load(const String& source, bool reload) {
     const Ref<IRuleGrammar> earlier = known ? set->getGrammar(known->name) : nullptr;
     const bool isEnabled = reload ? earlier && earlier->isEnabled() : true;
 
-    Ref<IRuleGrammar> grammar = reload || (known && isStale(*known)) ? nullptr : earlier;
+    Ref<IRuleGrammar> grammar = reload || (known && known->isBroken) ? nullptr : earlier;
     if (!grammar) {
         const Replacements replaced(set.get());
         entry.changeTime = file.getChangeTime();

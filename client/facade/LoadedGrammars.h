@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+#include <string>
 #include <vector>
 
 #include "base/IndexMap.h"
@@ -52,6 +54,8 @@ private:
     };
 
     struct EnabledRules {
+        explicit EnabledRules(const QEL::IRuleGrammar& source);
+
         QEL::String grammar;
         std::vector<QEL::String> names;
     };
@@ -62,14 +66,17 @@ private:
         std::size_t count = 0;
     };
 
+    /// Why the context refuses what is enabled, or nothing.
+    std::optional<std::string> tryToActivate();
+    /// Reads those anew that use a grammar which was removed: they bring it back. False when there
+    /// are none.
+    bool bringBackUsed();
     Entry* find(Places& places, QEL::String Entry::*field, const QEL::String& text);
     Entry* findSource(const QEL::String& source) { return find(sources_, &Entry::source, source); }
     Entry* findName(const QEL::String& name) { return find(names_, &Entry::name, name); }
     /// The name that the host means. It may write that of a file as the path is, though characters
     /// such as '#' are escaped in it.
     QEL::String toName(const QEL::String& text) const;
-    /// Whether it has to be read anew.
-    bool isStale(const Entry& entry) const;
     void erase(const Entry* entry);
     void forgetPlaces() { sources_ = names_ = Places(); }
     /// Remembers where a grammar came from.

@@ -208,6 +208,44 @@ TEST_F(RuleGrammarsTest, documentBringsBackWhatItRefersTo) {
     }
 }
 
+TEST_F(RuleGrammarsTest, importerBringsBackWhatItImports) {
+    use(new CompilingContext);
+    engine_.grammar->getGrammarSet()->setGrammarPath(directory_.path().c_str());
+    const std::string imported =
+        directory_.write("b.gram", "#JSGF V1.0; grammar b; public <r> = one;");
+    const std::string user =
+        directory_.write("a.gram", "#JSGF V1.0; grammar a; import <b.r>; public <s> = <r>;");
+    ASSERT_EQ(grammars_.set((user + "|" + imported).c_str(), When::Now), 1);
+    ASSERT_EQ(grammars_.remove("b", When::Now), 1);
+    EXPECT_EQ(grammars_.set(user.c_str(), When::Now), 1);
+}
+
+TEST_F(RuleGrammarsTest, staysAsItIsWithoutDocumentsThatItDoesntUse) {
+    use(new CompilingContext);
+    const std::string other = directory_.write(
+        "b.grxml", "<grammar version='1.0' root='b'><rule id='b'>two</rule></grammar>");
+    const std::string user =
+        directory_.write("a.grxml",
+                         "<grammar version='1.0' root='a'><rule id='a'>one</rule>"
+                         "<rule id='c'><ruleref uri='b.grxml'/></rule></grammar>");
+    const char* const third = "#JSGF V1.0; grammar g; public <r> = three;";
+    ASSERT_EQ(grammars_.set((user + "|" + third).c_str(), When::Now), 1);
+    ASSERT_EQ(grammars_.remove("g", When::Now), 1);
+    EXPECT_TRUE(grammars_.prepare());
+    std::filesystem::remove(other);
+    EXPECT_EQ(grammars_.set(user.c_str(), When::Now), 1);
+}
+
+TEST_F(RuleGrammarsTest, documentsAreReadInTheEncodingOfWhatRefersToThem) {
+    use(new CompilingContext);
+    directory_.write("b.abnf", "public $b = caf\xE9;");
+    const std::string user =
+        directory_.write("a.abnf", "#ABNF 1.0 ISO-8859-1;\nroot $a; $a = th\xE9 $<b.abnf#b>;");
+    ASSERT_EQ(grammars_.set(user.c_str(), When::Now), 1);
+    const auto* set = QEL::dynamicCast<QEL::GrammarSet>(engine_.grammar->getGrammarSet());
+    EXPECT_TRUE(set->getTokenVocab()->texts.contains("café"));
+}
+
 TEST_F(RuleGrammarsTest, removingAllForgetsWhatWasImported) {
     use(new ResultContext);
     const auto set = engine_.grammar->getGrammarSet();
