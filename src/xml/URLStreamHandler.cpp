@@ -13,7 +13,7 @@ namespace {
 
 /// Takes out "." segments, then ".." segments with the segment before them. A last segment without
 /// a '/' after it stays whatever it is, and so does a ".." of a file that leaves the working
-/// directory. Servers have none.
+/// directory: "menus/main.gram" may refer to "../../common/rooms.gram". Servers have none.
 std::string withoutDotSegments(std::string_view path, bool isFile) {
     const bool isRelative = isFile && !path.starts_with('/');
     std::string plain;
