@@ -65,7 +65,8 @@ private:
             hasPages_ = true;
         }
         if (ogg_stream_pagein(&packets_, &page) != 0) return false;
-        packetN_ = ogg_page_packets(&page);
+        // Comments may share a page with sound.
+        packetN_ = std::max(ogg_page_packets(&page) - headersLeft(), 0);
         packetIndex_ = 0;
         // The position counts what is to be heard, so the rest is the codec's delay or, on the last
         // page, what filled up its last frame.
@@ -92,10 +93,16 @@ private:
         }
     }
 
+    /// Before the first packet that holds sound.
+    int headersLeft() const {
+        return static_cast<int>(
+            std::max<std::int64_t>(std::int64_t{2} + extraHeaderN_ - headerN_, 0));
+    }
+
     void addPacket(ogg_packet& packet, std::vector<short>& out) {
         if (headerN_ == 0) {
             if (!readHeader(packet)) return;
-        } else if (headerN_ - 2 >= extraHeaderN_) {
+        } else if (headersLeft() == 0) {
             ++packetIndex_;
             decodePacket(packet, out);
             return;

@@ -53,8 +53,10 @@ std::string headless(int frameN) {
     return stream;
 }
 
+enum class CommentPage { OwnOne, OfSound };
+
 /// Speex in Ogg with two frames a page, of which `count` samples are to be heard.
-std::string inOgg(int frameN, int count) {
+std::string inOgg(int frameN, int count, CommentPage commentPage = CommentPage::OwnOne) {
     ogg_stream_state stream;
     ogg_stream_init(&stream, 7);
     std::string file;
@@ -80,7 +82,7 @@ std::string inOgg(int frameN, int count) {
     char* const bytes = speex_header_to_packet(&header, &size);
     add({bytes, static_cast<std::size_t>(size)}, 0, true);
     speex_header_free(bytes);
-    add("comment", 0, true);
+    add("comment", 0, commentPage == CommentPage::OwnOne);
     int n = 0;
     for (const std::string& frame : encode(tone(frameN * kFrame))) {
         ++n;
@@ -176,6 +178,16 @@ TEST(SpeexDecoder, readsOggFiles) {
         EXPECT_EQ(decode(decoder, file, pieceSize), whole) << "the next stream";
     }
     expectTone(whole);
+}
+
+TEST(SpeexDecoder, tellsCommentsFromSoundOnOnePage) {
+    for (const int frameN : {2, 10}) {
+        const int count = (frameN - 1) * kFrame;
+        SPEEXDecoder decoder;
+        decoder.open(nullptr, 0);
+        EXPECT_EQ(decode(decoder, inOgg(frameN, count, CommentPage::OfSound), 100),
+                  decode(decoder, inOgg(frameN, count), 100));
+    }
 }
 
 TEST(SpeexDecoder, losesOnlyTheDamagedPage) {
