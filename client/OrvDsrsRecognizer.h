@@ -121,8 +121,9 @@ public:
     int setSegmenterProperties(const char* text);
     const char* getSegmenterProperties();
     /// Sets what suits the noise in the samples, or without any in the room. Returns its level from
-    /// 0 to 20, -1 when it is unknown, -2 for segmenters without such settings. At 0, the property
-    /// "volumeFactor100=800" then also lets speech be heard that is 9 dB quieter.
+    /// 0 to 20, -1 when it can't be measured, as in the room during a recording, -2 for segmenters
+    /// without such settings. At 0, the property "volumeFactor100=800" then also lets speech be
+    /// heard that is 9 dB quieter.
     int updateSegmenterProperties(const void* data, int byteCount);
     int setProperties(const char* text);
     const char* getProperties();
