@@ -4,6 +4,7 @@
 #include <speex/speex_header.h>
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <cstdint>
 #include <cstdio>
@@ -94,10 +95,7 @@ private:
     }
 
     /// Before the first packet that holds sound.
-    int headersLeft() const {
-        return static_cast<int>(
-            std::max<std::int64_t>(std::int64_t{2} + extraHeaderN_ - headerN_, 0));
-    }
+    int headersLeft() const { return std::max(2 + extraHeaderN_ - headerN_, 0); }
 
     void addPacket(ogg_packet& packet, std::vector<short>& out) {
         if (headerN_ == 0) {
@@ -138,7 +136,7 @@ private:
             return false;
         }
         framesPerPacket_ = std::clamp(header->frames_per_packet, 1, kMaxFramesPerPacket);
-        extraHeaderN_ = std::max(header->extra_headers, 0);
+        extraHeaderN_ = std::clamp(header->extra_headers, 0, INT_MAX - 2);
         samplesPerSec = header->rate;
         frame_.resize(static_cast<std::size_t>(2 * codec_->frameSize()));
         return true;
