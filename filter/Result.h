@@ -11,7 +11,8 @@ namespace filter {
 
 /// One alternative of a token. -1 stands for what was not given.
 struct ResultEntry {
-    /// The texts beside the written form. The attribute begins with a backslash.
+    /// The texts beside the written form. The attribute begins with a backslash. Data items are
+    /// kept whole: a number of 64 bits that lacks its end would be another one.
     enum Text { kSpokenForm, kAttribute, kData };
 
     /// Data items count from kData on. Null behind the last one.
