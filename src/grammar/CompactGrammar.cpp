@@ -145,6 +145,7 @@ void RuleData::convertFromRule(const IRule* rule, CFGTokenVocab* tokens, CFGTagV
     const auto next = [this] { return static_cast<std::uint32_t>(nodes.size()); };
     const auto convert = [&](const Ref<IRule>& r) { convertFromRule(r.get(), tokens, strings); };
     if (!rule) {
+        // The node above counts on one below it.
         nodes.pushBack(RULE_NAME_NULL);
         return;
     }

@@ -138,6 +138,7 @@ String RuleToken::escapeText(const String& text) {
         int n;
         const unsigned short c = UtfPackage::utf2unicode(p, n);
         const bool escaped = c == '"' || c == '\\';
+        // A ';' would end the rule.
         quoted = quoted || escaped || (c > 0 && c < 128 && std::strchr("()*+/;<=>[]{|}", c)) ||
                  SyntaxTable::isUnicodeWhitespace(c);
         if (escaped) out->append("\\", 1);

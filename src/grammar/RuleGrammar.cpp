@@ -229,6 +229,7 @@ Ref<IRuleGrammar> RuleGrammar::copy(CFGTokenVocab* tokens, bool keep) const {
 
 Ref<RuleGrammar> RuleGrammar::copy_(CFGTokenVocab* tokens, bool keep) const {
     const Ref<RuleGrammar> result(new RuleGrammar(name, tokens));
+    // Without its root rule, a copy would listen to all that is public.
     result->language = language;
     result->tagFormat = tagFormat;
     result->rootRuleName = rootRuleName;

@@ -64,6 +64,7 @@ protected:
 
     /// Reads what `write` wrote.
     static Ref<RuleGrammar> readRules(ObjectInputStream* in, CFGTokenVocab* tokens);
+    /// References of a copy are relative to the same document.
     void copyDocument(const W3cRuleGrammar& other) {
         sourceUrl = other.sourceUrl;
         referenceTypes_ = other.referenceTypes_;
