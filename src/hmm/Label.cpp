@@ -166,7 +166,7 @@ void Label::mapHmms(HmmMap* map, unsigned short state) {
     AbstractInstMap* units = map->getTopoMap()->getInstMap().get();
     if (units_ != units) segment->mapInstIndexes(getInstMap().get(), units);
     mapUnits(map, "No valid Hmm found for context", [&](int k) {
-        segment->setOffset(static_cast<short>(-k));
+        segment->setOffset(-k);
         return segment.get();
     });
     hmms_ = map;
@@ -180,7 +180,7 @@ void Label::mapHmms(HmmMap* map, unsigned short state, unsigned short first, uns
         QEL_THROW(Exception, "Label.mapHmms potential InstMap mismatch");
     }
     mapUnits(map, "No valid Hmm found for context:", [&](int k) {
-        segment->setOffset(static_cast<short>(-(k + 1)));
+        segment->setOffset(-(k + 1));
         return segment.get();
     });
 }

@@ -54,7 +54,7 @@ ContextSegment::ContextSegment(const Array<unsigned short>& units, const Array<s
     end_ = findEnd();
 }
 
-void ContextSegment::setOffset(short offset) {
+void ContextSegment::setOffset(int offset) {
     if (!hasCentre(offset)) {
         QEL_THROW(IllegalArgumentException,
                   "ContextSegment::setOffset: Context[0] does not exist.");

@@ -78,19 +78,19 @@ public:
     }
     void mapIndices(IndexMapper<unsigned short>& mapper) const override;
 
-    /// Moves the centre.
-    void setOffset(short offset);
+    /// Moves the centre. Beyond the range of offsets, since an hour of speech has more units.
+    void setOffset(int offset);
     short findBegin() const;
     short findEnd() const;
     /// Takes the units to the inventory that `to` is.
     void mapInstIndexes(AbstractInstMap* from, AbstractInstMap* to);
 
 private:
-    bool hasCentre(short offset) const { return offset <= 0 && -offset < units_.size(); }
+    bool hasCentre(int offset) const { return offset <= 0 && -offset < units_.size(); }
 
     Array<unsigned short> units_;
     Array<short> markers_;
-    short base_;
+    int base_;
     unsigned short state_;
     short maxLeft_;
     short maxRight_;

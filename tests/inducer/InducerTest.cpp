@@ -72,7 +72,7 @@ TEST(ContextSegment, seesOtherWordsOnlyFromTheBoundary) {
     for (const auto& c : cases) {
         const Ref<ContextSegment> context(
             new ContextSegment(units, words, 0, 7, c.maxLeft, c.maxRight));
-        context->setOffset(static_cast<short>(-c.centre));
+        context->setOffset(-c.centre);
         EXPECT_EQ(context->begin(), c.begin) << c.centre;
         EXPECT_EQ(context->end(), c.end) << c.centre;
         EXPECT_EQ(context->getAt(0), units[c.centre]);
@@ -81,6 +81,17 @@ TEST(ContextSegment, seesOtherWordsOnlyFromTheBoundary) {
         EXPECT_THROW(context->setOffset(-5), IllegalArgumentException);
     }
     EXPECT_THROW(ContextSegment({}, {}, 0, 7, 0, 0), IllegalArgumentException);
+    // An hour of speech.
+    Array<unsigned short> hour;
+    Array<short> hourWords;
+    for (int i = 0; i < 70000; ++i) {
+        hour.pushBack(static_cast<unsigned short>(i % 100));
+        hourWords.pushBack(static_cast<short>(i % 3));
+    }
+    const Ref<ContextSegment> context(new ContextSegment(hour, hourWords, 0, 7, 1, 1));
+    context->setOffset(-65540);
+    EXPECT_EQ(context->begin(), -1);
+    EXPECT_EQ(context->getAt(0), 40);
 }
 
 /// A tree with shared questions, and its answers by asking them one by one.
