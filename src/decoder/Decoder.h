@@ -109,11 +109,16 @@ private:
         bool exists() const { return arc != DecoderNode::kNone; }
     };
 
-    /// The words before the end of the last hypothesis, the first one first. The next one mostly
-    /// has another end only, and an utterance can last for hours.
+    /// The words before the end of the last path that somebody asked for, the first one first. The
+    /// next one mostly has another end only, and an utterance can last for hours.
     struct Trace {
-        Array<Backtrace> words;
-        Array<int> itemNs;  // Up to each word.
+        struct Word {
+            Backtrace end;
+            int itemN;       ///< Items of the hypothesis up to here.
+            long long cost;  ///< What the machine has added up to here.
+        };
+
+        Array<Word> words;
         Ref<Hypo> hypo;
     };
 

@@ -91,12 +91,9 @@ ModelScore Decoder::getAcousticPortionOfBestScore() const {
     int entry;
     const TrellisToken best = trellisTree_->getBestTokenWithoutFsmScore(lattice_.nodes, entry);
     if (!best.isReachable() || entry == INDEXNULL) return getBestScore();
-    long long score = scoreBase_.total() + best.score.raw();
-    for (Backtrace word = predecessor(best.index(), firstClassOf(entry)); word.exists();
-         word = predecessor(word.token.index(), firstClassOf(entryOf(word)))) {
-        score -= lattice_.arcs[word.arc].cost.raw();
-    }
-    return ScoreBase::limit(score);
+    traceTo(predecessor(best.index(), firstClassOf(entry)));
+    const long long cost = trace_.words.empty() ? 0 : trace_.words.back().cost;
+    return ScoreBase::limit(scoreBase_.total() + best.score.raw() - cost);
 }
 
 // --- The best hypothesis
@@ -149,9 +146,9 @@ void Decoder::traceTo(Backtrace word) const {
     Array<Backtrace> added;  // The last one first.
     int keptN = trace_.words.size();
     const auto isKnown = [&] {
-        while (keptN > 0 && trace_.words[keptN - 1].frame > word.frame) --keptN;
+        while (keptN > 0 && trace_.words[keptN - 1].end.frame > word.frame) --keptN;
         if (keptN == 0) return false;
-        const Backtrace& known = trace_.words[keptN - 1];
+        const Backtrace& known = trace_.words[keptN - 1].end;
         // Clean-ups give the numbers of nodes and arcs to those of later frames.
         return known.frame == word.frame && known.node == word.node && known.arc == word.arc &&
                known.token.word == word.token.word && known.token.score == word.token.score;
@@ -163,20 +160,24 @@ void Decoder::traceTo(Backtrace word) const {
     if (!word.exists()) keptN = 0;
 
     if (!trace_.hypo) trace_.hypo = new Hypo(dict_.get());
-    Array<HypoItem>& items = trace_.hypo->items;
-    items.resize(keptN > 0 ? trace_.itemNs[keptN - 1] : 0);
+    const Array<HypoItem>& items = trace_.hypo->items;
     trace_.words.resize(keptN);
-    trace_.itemNs.resize(keptN);
-    // A word may bring its punctuation.
-    for (int i = added.size(); i > 0 && items.size() < Hypo::kMaxWordN - 1; --i) {
-        addHypoToken(trace_.hypo.get(), added[i - 1], totalOfTrace());
-        trace_.itemNs.pushBack(items.size());
-        trace_.words.pushBack(added[i - 1]);
+    trace_.hypo->items.resize(keptN > 0 ? trace_.words.back().itemN : 0);
+    for (int i = added.size(); i > 0; --i) {
+        const Backtrace& end = added[i - 1];
+        const long long cost = trace_.words.empty() ? 0 : trace_.words.back().cost;
+        // A word may bring its punctuation.
+        if (items.size() < Hypo::kMaxWordN - 1) {
+            addHypoToken(trace_.hypo.get(), end, totalOfTrace());
+        }
+        trace_.words.pushBack({end, items.size(), cost + lattice_.arcs[end.arc].cost.raw()});
     }
 }
 
 long long Decoder::totalOfTrace() const {
-    return trace_.words.empty() ? 0 : totalAt(trace_.words.back().frame, trace_.words.back().score);
+    if (trace_.words.empty()) return 0;
+    const Backtrace& last = trace_.words.back().end;
+    return totalAt(last.frame, last.score);
 }
 
 Ref<Hypo> Decoder::hypo(ModelScore weight, int frameN) const {
@@ -188,7 +189,7 @@ Ref<Hypo> Decoder::hypo(ModelScore weight, int frameN) const {
     hypo->items.ensureCapacity(static_cast<std::size_t>(before.size()) + 2);
     std::copy(before.begin(), before.end(), hypo->items.extend_(before.size()));
     if (before.size() < Hypo::kMaxWordN - 1) addHypoToken(hypo.get(), end, totalOfTrace());
-    hypo->startState = startOf(trace_.words.empty() ? end : trace_.words[0]).state;
+    hypo->startState = startOf(trace_.words.empty() ? end : trace_.words[0].end).state;
     hypo->finalCost = weigh(trellisTree_->lmWeight, fsm_->cost(lattice_.nodes[end.node].state));
     hypo->endsInLastFrame = end.frame == frameIndex_;
     return hypo;

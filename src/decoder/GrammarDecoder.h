@@ -188,6 +188,20 @@ private:
     /// Null when the frame has no links.
     const LinkFrame* findLinkFrame(int frame) const;
 
+    /// The words of the last path that somebody asked for, the first one first. The next one mostly
+    /// differs in the last ones only, and an utterance can last for hours.
+    struct Trace {
+        struct Word {
+            const GramDecBacktraceLink* link;
+            TrellisToken exit;
+            HypoItem item;
+            long long cost;  ///< Of all words up to here.
+        };
+
+        Array<Word> words;
+        unsigned long long startState;
+    };
+
     // Results.
     class LatticeMaker;
     /// Calls f(link) for the word ends of a frame, the newest first.
@@ -216,6 +230,8 @@ private:
                              const GramDecBacktraceLink& word, const TrellisToken& exit,
                              ModelScore cost) const;
     ModelScore weightedFinalCost(ModelScore weight, unsigned long long state) const;
+    /// The path to a word end that the unit follows.
+    void traceTo(const GramDecBacktraceLink* word, unsigned short next) const;
 
     // Before all that lives in it.
     AutoPtr<HeapManagerFixedArray> privateHeap_;
@@ -248,6 +264,7 @@ private:
     Array<CustomAllocPtr<GramDecBacktraceLink>> links_;  // Null where one was freed.
     Array<LinkFrame> linkFrames_;                        // Those that have links.
     mutable const GramDecBacktraceLink* bestFillerLink_ = nullptr;
+    mutable Trace trace_;
     HmmMultiplexerItem size1Mpx_;
 
     int linkN_ = 0;  // Not freed.

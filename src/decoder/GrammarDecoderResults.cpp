@@ -83,32 +83,60 @@ const GramDecBacktraceLink* GrammarDecoder::getBestFinalLink(ModelScore weight) 
 
 // --- The best words
 
+/// Leaves off where it meets a word of the last trace: what lies before that is the same.
+void GrammarDecoder::traceTo(const GramDecBacktraceLink* word, unsigned short next) const {
+    Array<Trace::Word>& words = trace_.words;
+    Array<Trace::Word> added;  // The last one first.
+    int keptN = words.size();
+    while (!word->isStart()) {
+        const TrellisToken exit = getOverflowToken(word, next);
+        // Words may have been freed, and later ones lie in their places.
+        while (keptN > 0 && words[keptN - 1].item.to > word->frame) --keptN;
+        if (keptN > 0) {
+            const Trace::Word& known = words[keptN - 1];
+            if (known.link == word && known.item.to == word->frame &&
+                known.exit.word == exit.word && known.exit.score == exit.score) {
+                break;
+            }
+        }
+        const GramDecBacktraceLink* before = linkBefore(exit);
+        next = firstUnitOf(*word);
+        const ModelScore cost = wordCost(*before, *word);
+        const TrellisToken entry = getOverflowToken(before, next);
+        added.pushBack({word,
+                        exit,
+                        {.word = word->dictX,
+                         .isFiller = isFillerDictX(word->dictX),
+                         .from = before->frame + 1,
+                         .to = word->frame,
+                         .score = acousticScore(*before, entry, *word, exit, cost),
+                         .cost = cost,
+                         .toState = word->state()},
+                        cost.raw()});
+        word = before;
+    }
+    if (word->isStart()) {
+        keptN = 0;
+        trace_.startState = word->state();
+    }
+    words.resize(keptN);
+    for (int i = added.size(); i > 0; --i) {
+        if (!words.empty()) added[i - 1].cost += words.back().cost;
+        words.pushBack(added[i - 1]);
+    }
+}
+
 Ref<Hypo> GrammarDecoder::hypo(ModelScore weight, int) const {
     const Ref<Hypo> hypo(new Hypo(dict_.get()));
-    const GramDecBacktraceLink* word = getBestFinalLink(weight);
-    if (!word || word->isStart()) return hypo;
-    hypo->finalCost = weigh(fsmWeight_, searchedFsm_->cost(word->state()));
-    hypo->endsInLastFrame = word->frame + 1 == frameIndex_;
-    TrellisToken exit = getOverflowToken(word, InstIndexNULL);
-    Array<HypoItem> items;  // From the last word to the first.
-    while (!word->isStart()) {
-        const GramDecBacktraceLink* before = linkBefore(exit);
-        const TrellisToken entry = getOverflowToken(before, firstUnitOf(*word));
-        const ModelScore cost = wordCost(*before, *word);
-        items.pushBack({.word = word->dictX,
-                        .isFiller = isFillerDictX(word->dictX),
-                        .from = before->frame + 1,
-                        .to = word->frame,
-                        .score = acousticScore(*before, entry, *word, exit, cost),
-                        .cost = cost,
-                        .toState = word->state()});
-        word = before;
-        exit = entry;
-    }
-    hypo->startState = word->state();
-    for (int i = items.size(); i > 0 && hypo->items.size() < Hypo::kMaxWordN; --i) {
-        hypo->items.pushBack(items[i - 1]);
-    }
+    const GramDecBacktraceLink* end = getBestFinalLink(weight);
+    if (!end || end->isStart()) return hypo;
+    hypo->finalCost = weigh(fsmWeight_, searchedFsm_->cost(end->state()));
+    hypo->endsInLastFrame = end->frame + 1 == frameIndex_;
+    traceTo(end, InstIndexNULL);
+    hypo->startState = trace_.startState;
+    const int n = std::min(trace_.words.size(), Hypo::kMaxWordN);
+    hypo->items.ensureCapacity(static_cast<std::size_t>(n));
+    for (int i = 0; i < n; ++i) hypo->items.pushBack(trace_.words[i].item);
     return hypo;
 }
 
@@ -294,16 +322,9 @@ ModelScore GrammarDecoder::getAcousticPortionOfBestScore() const {
         node ? node->getBestTokenWithoutFsmScore() : leaf->getBestTokenWithoutFsmScore();
     const GramDecBacktraceLink* word = linkBefore(best);
     if (!word) return getBestScore();
-    long long score = scoreBase_.total() + best.score.raw();
-    unsigned short next =
-        dict_->getFirstInst(node ? getArbitrarySuccessorDictX(node) : leaf->dictX);
-    while (!word->isStart()) {
-        const GramDecBacktraceLink* before = linkBefore(getOverflowToken(word, next));
-        score -= wordCost(*before, *word).raw();
-        next = firstUnitOf(*word);
-        word = before;
-    }
-    return ScoreBase::limit(score);
+    traceTo(word, dict_->getFirstInst(node ? getArbitrarySuccessorDictX(node) : leaf->dictX));
+    const long long cost = trace_.words.empty() ? 0 : trace_.words.back().cost;
+    return ScoreBase::limit(scoreBase_.total() + best.score.raw() - cost);
 }
 
 // --- Questions

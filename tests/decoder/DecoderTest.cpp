@@ -187,12 +187,15 @@ TEST(Decoder, findsTheSameWhoeverAskedBefore) {
             int t = 0;
             decodeFrames(*decoder, cache.get(), task.frameN, [&] {
                 if (asksOften && t > 0) decoder->hypo(ModelScore(t % 2), t % 7 == 0 ? t / 2 : -1);
+                if (asksOften && t % 3 > 0) decoder->getAcousticPortionOfBestScore();
                 ++t;
             });
-            return decoder->hypo(ModelScore(0), -1);
+            const ModelScore acoustic = decoder->getAcousticPortionOfBestScore();
+            return std::pair(decoder->hypo(ModelScore(0), -1), acoustic);
         };
-        const Ref<Hypo> asked = hear(true);
-        const Ref<Hypo> alone = hear(false);
+        const auto [asked, askedAcoustic] = hear(true);
+        const auto [alone, aloneAcoustic] = hear(false);
+        ASSERT_EQ(askedAcoustic, aloneAcoustic) << round;
         ASSERT_EQ(asked->toString(), alone->toString()) << round;
         ASSERT_EQ(asked->startState, alone->startState);
     }

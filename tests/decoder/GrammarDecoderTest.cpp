@@ -284,11 +284,17 @@ TEST(GrammarDecoder, hearsLongUtterances) {
         // Words with a huge bonus take scores down as far.
         const bool isDear = taskN % 2 == 0;
         task.floor = ModelScore(isDear ? 1000 : -2000);
-        const auto hear = [&](int heapSize) {
+        const auto hear = [&](int heapSize, bool asksOften) {
             const Ref<GrammarDecoder> decoder = makeDecoder(task);
             if (heapSize > 0) decoder->setPrivateHeapSize(heapSize);
             decoder->initiate(0);
-            task.decode(*decoder);
+            const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(task.world.map.get(), 1));
+            int t = 0;
+            decodeFrames(*decoder, cache.get(), task.frameN, [&] {
+                if (!asksOften) return;
+                if (++t % 3 > 0) decoder->getAcousticPortionOfBestScore();
+                if (t % 2 > 0) decoder->hypo(ModelScore(t % 5 > 0), -1);
+            });
             EXPECT_EQ(decoder->getBestScore().raw(),
                       isDear ? ScoreBase::kWorstAlive.raw() : INT_MIN);
             const Ref<Hypo> hypo = decoder->hypo(ModelScore(0), -1);
@@ -299,11 +305,12 @@ TEST(GrammarDecoder, hearsLongUtterances) {
                 // Each word has the costs of its own frames only.
                 EXPECT_LT(item.score.raw(), (item.to - item.from + 1) * 1030LL * 256);
             }
-            return hypo->toString();
+            const int acoustic = decoder->getAcousticPortionOfBestScore().raw();
+            return std::pair(std::string(hypo->toString().utf8()), acoustic);
         };
-        // Cleaning up changes nothing.
-        EXPECT_EQ(hear(0), hear(200000000));
-        hear(200000);
+        // Neither cleaning up nor asking changes anything.
+        EXPECT_EQ(hear(0, false), hear(200000000, true));
+        EXPECT_EQ(hear(200000, false), hear(200000, true));
     }
 }
 
