@@ -61,9 +61,12 @@ int XLattice::appendNode(int frameX) {
 }
 
 int XLattice::addArc(XLatticeArc arc) {
+    for (int node : {arc.leftX, arc.rightX}) {
+        if (node != LatticeIndexNULL) checkedNode(node);
+    }
     const int arcX = arcs.pushBack(arc);
-    if (arc.leftX != LatticeIndexNULL) getNode(arc.leftX).outArcs.pushBack(arcX);
-    if (arc.rightX != LatticeIndexNULL) getNode(arc.rightX).inArcs.pushBack(arcX);
+    if (arc.leftX != LatticeIndexNULL) nodes[arc.leftX].outArcs.pushBack(arcX);
+    if (arc.rightX != LatticeIndexNULL) nodes[arc.rightX].inArcs.pushBack(arcX);
     return arcX;
 }
 

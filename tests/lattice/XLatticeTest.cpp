@@ -206,6 +206,10 @@ TEST(XLattice, knowsWhatFollowsWhat) {
     EXPECT_TRUE(graph->isPrecedent(2, 2));
     EXPECT_EQ(messageOf([&] { graph->isPrecedent(0, LatticeIndexNULL); }), "Illegal arc index");
     EXPECT_EQ(messageOf([&] { graph->isPrecedent(5, 0); }), "Arc index out of range");
+    XLatticeArc astray = graph->getArc(0);
+    astray.rightX = graph->getNodeN();
+    EXPECT_EQ(messageOf([&] { graph->addArc(astray); }), "Illegal node index");
+    EXPECT_EQ(arcsOf(*graph), arcs);
 
     graph->computePosteriors(1);
     Array<unsigned short> before(5, 0), behind(5, 0);
