@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "base/MessageOf.h"
 #include "base/StreamBytes.h"
 #include "inducer/DictExt.h"
 #include "inducer/DictZeroCost.h"
@@ -223,8 +224,16 @@ TEST(DictZeroCost, refusesToTranslateUnitsThatItsInventoryLacks) {
     f.dict->append(f.vocab->put("one"), {200}, ModelScore(0));
     const Ref<DictZeroCost> dict(new DictZeroCost(f.dict.get()));
     EXPECT_THROW(dict->setInstMap(unitsOf({"a"}).get()), IndexOutOfBoundsException);
-    EXPECT_THROW(dict->setInstMap(nullptr), NullPointerException);
-    EXPECT_THROW(f.dict->setInstMap(nullptr), NullPointerException);
+}
+
+TEST(DictZeroCost, needsAnInventoryLikeItsSource) {
+    Fixture f({"a"});
+    f.add("one", "a");
+    const Ref<DictZeroCost> dict(new DictZeroCost(f.dict.get()));
+    EXPECT_EQ(messageOf([&] { dict->setInstMap(nullptr); }),
+              "DictZeroCost::setInstMap: no inventory");
+    EXPECT_EQ(messageOf([&] { f.dict->setInstMap(nullptr); }),
+              "DictBase::setInstMap: no inventory");
 }
 
 TEST(DictZeroCost, damagedFilesGiveAnExceptionOrASoundDictionary) {
