@@ -308,9 +308,10 @@ bool AbnfReader::readDeclaration(RuleGrammarAbnf& grammar) {
     } else if (keyword == "base") {
         grammar.baseUri = value;
     } else if (keyword == "root") {
-        // The name stands behind a "$".
-        if (value.length() < 2) refuse(": Invalid root rule", begin);
-        grammar.setRootRuleName(value.substring(1));
+        // The name stands behind a "$". Blanks behind it would make it that of no rule.
+        const String name = value.trim();
+        if (name.length() < 2) refuse(": Invalid root rule", begin);
+        grammar.setRootRuleName(name.substring(1));
     } else if (keyword == "tag-format") {
         grammar.setTagFormat(value);
     }

@@ -481,7 +481,7 @@ TEST_F(W3cGrammarTest, survivesDamagedTexts) {
 }
 
 TEST_F(W3cGrammarTest, enablesTheRootRule) {
-    const Ref<RuleGrammarAbnf> grammar = loadAbnf("root $a; $a = x; public $b = y; $c = z;");
+    const Ref<RuleGrammarAbnf> grammar = loadAbnf("root $a ; $a = x; public $b = y; $c = z;");
     grammar->setEnabled("b", true);
     const unsigned int id = grammar->getContentId();
     grammar->setEnabled(true);
