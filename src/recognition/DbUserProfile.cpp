@@ -93,9 +93,8 @@ Ref<Property> DbUserProfile::getProperty(const String& name) const {
     const Ref<Property> inherited = parent_ ? parent_->getProperty(name) : nullptr;
     const Ref<Property> own = DbRecord::getProperty(name);
     if (!own) return inherited;
-    if (auto* mergeable = dynamicCast<MergeableProperty>(own); mergeable && inherited) {
-        mergeable->combine(inherited.get());
-    }
+    // Without a parent, too: a speaker below may have left his model in the group's.
+    if (auto* mergeable = dynamicCast<MergeableProperty>(own)) mergeable->combine(inherited.get());
     return own;
 }
 

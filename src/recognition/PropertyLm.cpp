@@ -12,11 +12,13 @@ namespace {
 /// Puts the models of a combination back at its end.
 class Separation {
 public:
-    explicit Separation(LmInterpol* lm) : lm_(lm), lm2_(lm->lm2), lambda_(lm->lambda) {}
+    explicit Separation(LmInterpol* lm)
+        : lm_(lm), lm2_(lm->lm2), lambda_(lm->lambda), wordLambdas_(lm->wordLambdas) {}
     ~Separation() {
         // It still knows the model's words. `setLm2` may refuse those that have joined since.
         lm_->lm2 = lm2_;
         lm_->setDefaultLambda(lambda_);
+        lm_->wordLambdas = wordLambdas_;
     }
     Separation(const Separation&) = delete;
     Separation& operator=(const Separation&) = delete;
@@ -25,6 +27,7 @@ private:
     Ref<LmInterpol> lm_;
     Ref<LanguageModel> lm2_;
     float lambda_;
+    Array<float> wordLambdas_;
 };
 
 }  // namespace
@@ -77,13 +80,20 @@ bool PropertyLm::fillSlot(PropertyLm& host, LanguageModel* model, float lambda, 
     return false;
 }
 
+bool PropertyLm::isCombinedWith(const PropertyLm& parent) const {
+    return combinedLm_ && effectiveInterpolationWeight_ != kNoWeight &&
+           combinedLm_->lm2 == parent.lm_ && combinedLm_->lambda == interpolationWeight;
+}
+
 void PropertyLm::combine(Property* parent) {
-    undoCombine();
     auto* other = dynamicCast<PropertyLm>(parent);
+    // Profiles are read while their models are in use. Those may have got words since that would
+    // keep them apart.
+    if (!other || !isCombinedWith(*other)) undoCombine();
     if (!other) return;
     other->undoCombine();
     if (!lm_ || !other->lm_ || lm_ == other->lm_) return;
-    if (!fillSlot(*this, other->lm_.get(), interpolationWeight, "child") &&
+    if (!combinedLm_ && !fillSlot(*this, other->lm_.get(), interpolationWeight, "child") &&
         !fillSlot(*other, lm_.get(), interpolationWeight, "parent")) {
         return;
     }

@@ -44,6 +44,7 @@ private:
     static constexpr float kNoWeight = -1.0f;
 
     void emptySlot() const;
+    bool isCombinedWith(const PropertyLm& parent) const;
     /// Puts the model into the first free slot of `host`, which undoes it later.
     static bool fillSlot(PropertyLm& host, LanguageModel* model, float lambda, const char* role);
 

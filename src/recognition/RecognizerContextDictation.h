@@ -146,6 +146,7 @@ private:
     bool dropSpeakerLm();
     bool useInterpolWeights(const DbUserProfile* profile);
     Ref<PropertyVectorFloat> findInterpolWeights(const DbUserProfile* profile, int modelN) const;
+    Array<float> getInterpolWeights() const;
     String getInterpolWeightKey() const;
 
     DictationLm lm_;
@@ -153,9 +154,14 @@ private:
     bool alwaysUseInitialStateWithTextualContext_ = false;
     int interpolWeightPriorCount_ = 0;
     Ref<LmInterpol> speakerInterpol_;     // The one with the speaker's model.
+    Ref<LanguageModel> storedLm2_;        // What it had in that place,
+    Array<float> storedWordLambdas_;      // and the weights of words for that.
     Array<float> storedInterpolWeights_;  // As long as no speaker has weights.
+    Array<float> givenInterpolWeights_;   // Before the speaker has moved any.
+    String speaker_;                      // The key of his profile. Null for nobody.
     Ref<WordActivation> profileWords_{new WordActivation};
     Ref<WordActivation> ownWords_{new WordActivation};
+    IndexMap<unsigned int, String, String> wordOwners_;     // Who was there when they were added.
     Ref<WordActivation> appliedWords_{new WordActivation};  // Since the last activation.
     bool wordsChanged_ = false;
     int dictionaryContentId_ = -1;

@@ -47,6 +47,19 @@ void forEachClassWord(const WordActivation& activation, F f) {
     });
 }
 
+/// Another model may lack words that were said. Then their pairs are left out, not the speaker.
+Array<String> knownPairs(const Array<String>& words, const Vocab& vocab) {
+    const auto isKnown = [&](const String& w) { return vocab.getIndex(w) != VOCABINDEXNULL; };
+    if (isKnown("<UNK>")) return words;
+    Array<String> known;
+    for (int i = 0; i + 1 < words.size(); i += 2) {
+        if (!isKnown(words[i]) || !isKnown(words[i + 1])) continue;
+        known.pushBack(words[i]);
+        known.pushBack(words[i + 1]);
+    }
+    return known;
+}
+
 bool knows(const LmClassMap& map, const String& wordClass) {
     return map.vocab->getIndex(wordClass) != VOCABINDEXNULL;
 }
@@ -63,6 +76,7 @@ void RecognizerContextDictation::changeWords(const String& word, const String& w
     } else {
         ownWords_->addWord(word, wordClass, logProb);
     }
+    wordOwners_.put(word, speaker_);
     wordsChanged_ = true;
 }
 
@@ -82,6 +96,7 @@ void RecognizerContextDictation::resetWordlistChanges() {
     ensureInactive();
     if (ownWords_->empty() && profileWords_->empty()) return;
     ownWords_ = new WordActivation;
+    wordOwners_.removeAllElements();
     profileWords_ = new WordActivation;
     wordsChanged_ = true;
 }
@@ -143,9 +158,13 @@ void RecognizerContextDictation::updateWordActivation() {
         }
     });
     if (FsmHybridBase* hybrid = lm_.getHybrid()) {
-        for (const String& word : appliedWords_->getRemovedWords()) {
-            hybrid->setLmWordActivation(word, true);
-        }
+        appliedWords_->words.forEach([&](unsigned int i) {
+            const String& word = appliedWords_->words.keyAt(i);
+            // Those that have joined since are words of grammars, if anything.
+            const bool isOwn =
+                lm_.get()->getInputVocab()->getIndex(word) < dictionary_->getBaseWordN();
+            hybrid->setLmWordActivation(word, isOwn);
+        });
     }
     // The costs there end before a new word.
     resetCosts();
@@ -156,13 +175,14 @@ void RecognizerContextDictation::updateWordActivation() {
 // --- Profiles
 
 void RecognizerContextDictation::setProfile(DbUserProfile* profile) {
+    speaker_ = profile ? profile->getKey() : String();
     profileWords_ = profile ? profile->getWordActivation(getName()) : nullptr;
     if (!profileWords_) profileWords_ = new WordActivation;
     wordsChanged_ = true;
     const Ref<Property> found = profile ? profile->getProperty(kSpeakerData) : nullptr;
     const auto* data = dynamicCast<PropertyLm>(found);
     const Ref<Property> foundLm = findSpeakerLm(profile);
-    const auto* lmData = foundLm ? dynamicCast<PropertyLm>(foundLm) : data;
+    const auto* lmData = dynamicCast<PropertyLm>(foundLm);
     bool isChanged = lmData ? useSpeakerLm(lmData->getLm(), lmData->getLmInterpolationWeight())
                             : dropSpeakerLm();
     const Array<Ref<LmBigramCache>> caches = lm_.find<LmBigramCache>();
@@ -171,51 +191,59 @@ void RecognizerContextDictation::setProfile(DbUserProfile* profile) {
         isChanged = true;
         if (data) {
             *Log::getInfo() << "Setting cache content from user profile.\n";
-            caches[0]->setCacheContent(data->cacheData);
+            caches[0]->setCacheContent(knownPairs(data->cacheData, *caches[0]->vocab));
         }
     }
     if (useInterpolWeights(profile)) isChanged = true;
+    givenInterpolWeights_ = getInterpolWeights();
     if (isChanged) resetCosts();
 }
 
 bool RecognizerContextDictation::useSpeakerLm(const Ref<LanguageModel>& lm, float weight) {
-    speakerInterpol_ = nullptr;
     const Array<Ref<LmInterpol>> slots = lm_.find<LmInterpol>();
     const Ref<IWriter> log = Log::getInfo();
     if (slots.empty()) {
-        if (lm) {
-            *log << "Language model interpolation not supported by this recognition mode. Ignoring "
-                    "user LM.\n";
-        }
+        *log << "Language model interpolation not supported by this recognition mode. Ignoring "
+                "user LM.\n";
         return false;
     }
     if (slots.size() > 1) *log << "Multiple LmInterpol objects found, using first one.\n";
     LmInterpol& slot = *slots[0];
-    speakerInterpol_ = slots[0];
-    if (slot.lm2 && slot.lm2 == lm && slot.lambda == weight) {
+    if (!speakerInterpol_) {
+        speakerInterpol_ = slots[0];
+        storedLm2_ = slot.lm2;
+        storedWordLambdas_ = slot.wordLambdas;
+    }
+    if (slot.lm2 == lm && slot.lambda == weight) {
         *log << "RecognizerContextDictation::setProfile same interpolation Lm.\n";
         return false;
     }
-    *log << "RecognizerContextDictation::setProfile set interpolation Lm, weight=" << weight
-         << "\n";
-    if (lm) *log << lm->toString() << "\n";
+    *log << "RecognizerContextDictation::setProfile set interpolation Lm, weight=" << weight << "\n"
+         << lm->toString() << "\n";
     try {
         slot.setLm2(lm.get());
         setOnlyWeight(slot, weight);
     } catch (const Exception& e) {
         // Made for other words. The speaker can be served all the same.
         *log << "Incompatible user LM: " << e.message() << "\n";
-        slot.setLm2(nullptr);
-        setOnlyWeight(slot, 1.0f);
+        dropSpeakerLm();
     }
     return true;
 }
 
+/// Puts back what the recognizer has in the place of the speaker's model.
 bool RecognizerContextDictation::dropSpeakerLm() {
-    if (!speakerInterpol_) return false;
-    speakerInterpol_->setLm2(nullptr);
-    setOnlyWeight(*speakerInterpol_, 1.0f);
-    speakerInterpol_ = nullptr;
+    const Ref<LmInterpol> slot = std::exchange(speakerInterpol_, nullptr);
+    if (!slot) return false;
+    const Ref<LanguageModel> lm2 = std::exchange(storedLm2_, nullptr);
+    try {
+        slot->setLm2(lm2.get());
+    } catch (const Exception& e) {
+        *Log::getInfo() << "Incompatible second LM: " << e.message() << "\n";
+        slot->setLm2(nullptr);
+    }
+    setOnlyWeight(*slot, slot->lm2 ? storedInterpolWeights_[0] : 1.0f);
+    if (slot->lm2) slot->wordLambdas = storedWordLambdas_;
     return true;
 }
 
@@ -242,6 +270,12 @@ Ref<PropertyVectorFloat> RecognizerContextDictation::findInterpolWeights(
     return weights;
 }
 
+Array<float> RecognizerContextDictation::getInterpolWeights() const {
+    Array<float> weights;
+    for (const Ref<LmInterpol>& model : lm_.find<LmInterpol>()) weights.pushBack(model->lambda);
+    return weights;
+}
+
 /// Takes the profile's weights, or puts back those that the former speaker has moved. Returns
 /// whether one differs.
 bool RecognizerContextDictation::useInterpolWeights(const DbUserProfile* profile) {
@@ -264,8 +298,15 @@ bool RecognizerContextDictation::useInterpolWeights(const DbUserProfile* profile
 }
 
 void RecognizerContextDictation::updateProfile(DbUserProfile* profile) {
-    // The words in use may still be those of the former speaker.
-    profile->setWordActivation(getName(), mergeWords().get());
+    // The words in use may still be those of the former speaker, and so may those that were added.
+    const Ref<WordActivation> words = ownWords_->copy();
+    wordOwners_.forEach([&](unsigned int i) {
+        const String& owner = wordOwners_.valueAt(i);
+        if (!owner.isNull() && !(owner == speaker_)) words->words.remove(wordOwners_.keyAt(i));
+    });
+    const Ref<WordActivation> all = profileWords_->copy();
+    all->merge(words.get());
+    profile->setWordActivation(getName(), all.get());
     const Array<Ref<LmBigramCache>> caches = lm_.find<LmBigramCache>();
     if (!caches.empty()) {
         const Array<String> content = caches[0]->getCacheContent();
@@ -284,11 +325,11 @@ void RecognizerContextDictation::updateProfile(DbUserProfile* profile) {
         }
     }
     if (interpolWeightPriorCount_ == 0) return;
-    const Array<Ref<LmInterpol>> models = lm_.find<LmInterpol>();
-    // Without a second model nothing was learnt, and 1 would shut out one that comes later.
-    if (std::none_of(models.begin(), models.end(), [](const auto& m) { return m->lm2; })) return;
-    Vector<float> weights(static_cast<unsigned>(models.size()));
-    for (int i = 0; i < models.size(); ++i) weights[i] = models[i]->lambda;
+    const Array<float> learnt = getInterpolWeights();
+    // Weights that nobody has moved may be those of the group, which change.
+    if (learnt == givenInterpolWeights_) return;
+    Vector<float> weights(static_cast<unsigned>(learnt.size()));
+    std::copy(learnt.begin(), learnt.end(), weights.begin());
     profile->setProperty(Ref(new PropertyVectorFloat(getInterpolWeightKey(), weights)).get());
 }
 

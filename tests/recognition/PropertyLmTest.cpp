@@ -73,6 +73,23 @@ TEST_F(PropertyLmTest, isStoredAfterItsModelHasGotAWordThatTheGroupsLacks) {
     storedForm(*own);
     EXPECT_EQ(child->lm2, group->getLm());
     EXPECT_EQ(child->lambda, 0.25f);
+    own->combine(group.get());
+    EXPECT_EQ(child->lm2, group->getLm()) << "Reading the profile takes it from nobody.";
+}
+
+TEST_F(PropertyLmTest, leavesNothingInTheGroupsModelForTheNextSpeaker) {
+    const Ref<LmInterpol> shared = withSlot(-2);
+    use(makeModel(-1), shared);
+    const Ref<DbUserProfile> parent(new DbUserProfile("group", true));
+    parent->setProperty(group.get());
+    const Ref<DbUserProfile> ann(new DbUserProfile("ann", false));
+    ann->setProperty(own.get());
+    const Ref<DbUserProfile> bob(new DbUserProfile("bob", false));
+    for (const Ref<DbUserProfile>& speaker : {ann, bob}) speaker->setParentProfile(parent.get());
+    ann->getProperty("lmSpeakerData");
+    EXPECT_TRUE(shared->lm2);
+    EXPECT_EQ(bob->getProperty("lmSpeakerData").get(), group.get());
+    EXPECT_FALSE(shared->lm2);
 }
 
 TEST_F(PropertyLmTest, goesIntoTheGroupsSlotWhenItHasNone) {

@@ -8,6 +8,7 @@
 #include "lm/FsmHybrid.h"
 #include "lm/LmBigramCache.h"
 #include "lm/LmClassMap.h"
+#include "lm/LmNgramBase.h"
 #include "recognition/DbUserProfile.h"
 #include "recognition/PropertyLm.h"
 #include "recognition/RecognizerContextDictation.h"
@@ -279,7 +280,7 @@ TEST_F(DictationTest, speaksEachSpeakersLanguage) {
     const Ref<Property> own = learnt->getProperty("lmSpeakerData");
     EXPECT_EQ(checkedCast<PropertyLm>(own.get())->cacheData,
               (Array<String>{String("four"), String("seven")}));
-    EXPECT_TRUE(learnt->hasOwnProperty("lmSpeakerDataInterpolWeight.free"));
+    EXPECT_FALSE(learnt->hasOwnProperty("lmSpeakerDataInterpolWeight.free")) << "the group's";
     EXPECT_TRUE(data->cacheData.empty());
 }
 
@@ -295,9 +296,69 @@ TEST_F(DictationTest, speakersKeepTheirWordsWhileItListens) {
     recognizer->setProfile(speaker("ann").get());
     context->setActive(true);
     recognizer->setProfile(speaker("bob").get());
-    EXPECT_EQ(recognizer->getProfile()->getWordActivation("free")->getAddedWords(),
-              Array<String>{String("bob")});
+    const auto addedWords = [&] {
+        return recognizer->getProfile()->getWordActivation("free")->getAddedWords();
+    };
+    EXPECT_EQ(addedWords(), Array<String>{String("bob")});
     context->setActive(false);
+
+    context->addWord("bob's");
+    recognizer->setProfile(speaker("eve").get());
+    EXPECT_EQ(addedWords(), Array<String>{String("eve")});
+    recognizer->setProfile(speaker("bob").get());
+    EXPECT_EQ(addedWords(), (Array<String>{String("bob"), String("bob's")}));
+}
+
+TEST_F(DictationTest, leavesWordsOfGrammarsToThemAfterASpeakerHasAddedThem) {
+    use(makeModel({{"four", "seven", "two"}}));
+    const Ref<IRule> nine(RuleToken::construct("nine").get());
+    const Ref<GrammarSet> grammars = grammarsWith("g", {nine, nine});
+    context->setEmbeddedGrammars(grammars.get(), 0, false);
+    addSound("nine", "N AY N");
+    EXPECT_NE(activateAndHear("nine"), "nine ");
+    context->addWord("nine");
+    EXPECT_EQ(activateAndHear("nine"), "nine ");
+    context->resetWordlistChanges();
+    EXPECT_NE(activateAndHear("nine"), "nine ");
+}
+
+TEST_F(DictationTest, hasItsOwnSecondModelAgainAfterASpeakersModel) {
+    const Ref<LmNgram8Linear> lm = makeModel({{"four"}, {"seven"}, {"two"}});
+    const Ref<LmNgram8Linear> second = makeModel({{"four", "seven", "two"}});
+    const Ref<LmInterpol> mix(new LmInterpol(lm.get(), second.get(), 0.5f, false));
+    use(Ref<LanguageModel>(mix.get()));
+    const auto setProfile = [&](const Ref<LanguageModel>& model) {
+        const Ref<PropertyLm> data(new PropertyLm("lmSpeakerData"));
+        data->setLm(model.get());
+        data->interpolationWeight = 0.25f;
+        const Ref<DbUserProfile> profile(new DbUserProfile("ann", false));
+        profile->setProperty(data.get());
+        recognizer->setProfile(profile.get());
+    };
+    const Ref<LmNgram8Linear> hers = makeModel({{"four"}});
+    for (int round = 0; round < 2; ++round) {
+        setProfile(nullptr);
+        EXPECT_EQ(mix->lm2.get(), second.get());
+        EXPECT_EQ(mix->lambda, 0.5f);
+        setProfile(hers);
+        EXPECT_EQ(mix->lm2.get(), hers.get());
+        EXPECT_EQ(mix->lambda, 0.25f);
+    }
+}
+
+TEST_F(DictationTest, servesSpeakersWhoHaveSaidWordsThatItsModelLacks) {
+    const Ref<Vocab> words = VocabBase::construct(true);
+    for (const char* word : {"<s>", "</s>", "four", "two"}) words->put(word);
+    const Ref<LmNgram32> lm(new LmNgram32(words.get()));
+    use(Ref<LanguageModel>(new LmBigramCache(lm.get(), 100, 0.5f, 0.1f, 0)));
+    const Ref<PropertyLm> data(new PropertyLm("lmSpeakerData"));
+    for (const char* word : {"four", "zebra", "four", "two"}) data->cacheData.pushBack(word);
+    const Ref<DbUserProfile> ann(new DbUserProfile("ann", false));
+    ann->setProperty(data.get());
+    recognizer->setProfile(ann.get());
+    const Ref<Property> kept = recognizer->getProfile()->getProperty("lmSpeakerData");
+    EXPECT_EQ(checkedCast<PropertyLm>(kept.get())->cacheData,
+              (Array<String>{String("four"), String("two")}));
 }
 
 TEST_F(DictationTest, speakersFollowTheModelOfTheirGroup) {
@@ -310,7 +371,8 @@ TEST_F(DictationTest, speakersFollowTheModelOfTheirGroup) {
     Ref<DbUserProfile> ann = recognizer->getProfile();
     for (int version = 0; version < 2; ++version) {
         const Ref<PropertyLm> data(new PropertyLm("lmSpeakerData"));
-        data->interpolationWeight = 0.5f;
+        const float weight = version == 0 ? 0.5f : 0.25f;
+        data->interpolationWeight = weight;
         const Ref<LmNgram8Linear> newest = makeModel({{"nine"}});
         data->setLm(newest.get());
         const Ref<DbUserProfile> group(new DbUserProfile("group", true));
@@ -318,7 +380,7 @@ TEST_F(DictationTest, speakersFollowTheModelOfTheirGroup) {
         ann->setParentProfile(group.get());
         recognizer->setProfile(ann.get());
         EXPECT_EQ(mix->lm2.get(), newest.get()) << version;
-        EXPECT_EQ(mix->lambda, 0.5f) << version;
+        EXPECT_EQ(mix->lambda, weight) << version;
         context->setTextualContext({String("four"), String("seven"), String()}, {}, false);
         ann = recognizer->getProfile();
         EXPECT_TRUE(ann->hasOwnProperty("lmSpeakerData"));
