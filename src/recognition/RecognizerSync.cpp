@@ -3,6 +3,8 @@
 #include <malloc.h>
 
 #include <cmath>
+#include <tuple>
+#include <utility>
 
 #include "audio/IVoiceActivityDetector.h"
 #include "base/Exception.h"
@@ -18,6 +20,9 @@ namespace QEL {
 namespace {
 
 constexpr int kMaxSkipN = 1000;
+// The settings of a profile.
+constexpr const char* kCompleteTimeout = "completeTimeout";
+constexpr const char* kSpeedVsAccuracy = "speedVsAccuracy";
 
 bool isSkipN(int n) { return n >= 0 && n <= kMaxSkipN; }
 
@@ -301,12 +306,14 @@ void RecognizerSync::setVoiceActivityDetector(IVoiceActivityDetector* x) {
 
 void RecognizerSync::setSpeedVsAccuracy(float value) {
     speedVsAccuracy_ = value > 0 ? std::min(value, 1.0f) : 0.0f;
+    formerSpeedVsAccuracy_.reset();
     updateParameters();
 }
 
 void RecognizerSync::setCompleteTimeout(int ms) {
     requireIdle();
     completeTimeout_ = std::max(static_cast<float>(ms) * 0.001f, 0.0f);
+    formerCompleteTimeout_.reset();
     updateParameters();
 }
 
@@ -488,8 +495,8 @@ void RecognizerSync::setProfile(DbUserProfile* profile) {
     attempt([&] { getProfile(); });
     const Ref<DbUserProfile> former = std::exchange(profile_, own);
     formerStatistics_ = nullptr;
-    const float speedVsAccuracy = speedVsAccuracy_;
-    const float completeTimeout = completeTimeout_;
+    const auto settings = std::tuple(speedVsAccuracy_, completeTimeout_, formerSpeedVsAccuracy_,
+                                     formerCompleteTimeout_);
     try {
         takeSettings();
         addWordsOfProfile();
@@ -503,8 +510,8 @@ void RecognizerSync::setProfile(DbUserProfile* profile) {
         for (const Ref<RecognizerContext>& context : contexts_) {
             attempt([&] { context->setProfile(applied.get()); });
         }
-        speedVsAccuracy_ = speedVsAccuracy;
-        completeTimeout_ = completeTimeout;
+        std::tie(speedVsAccuracy_, completeTimeout_, formerSpeedVsAccuracy_,
+                 formerCompleteTimeout_) = settings;
         attempt([&] { updateParameters(); });
         attempt([&] { setEngineProfile(); });
         throw;
@@ -512,14 +519,48 @@ void RecognizerSync::setProfile(DbUserProfile* profile) {
 }
 
 void RecognizerSync::takeSettings() {
+    // What the last profile brought goes with its speaker. What the host has set stays.
+    speedVsAccuracy_ =
+        std::exchange(formerSpeedVsAccuracy_, std::nullopt).value_or(speedVsAccuracy_);
+    completeTimeout_ =
+        std::exchange(formerCompleteTimeout_, std::nullopt).value_or(completeTimeout_);
+    updateParameters();
     const Ref<Properties> settings = profile_ ? profile_->getEngineProperties() : nullptr;
     if (!settings) return;
-    if (settings->hasFloat("speedVsAccuracy")) {
-        setSpeedVsAccuracy(settings->getFloat("speedVsAccuracy"));
+    if (settings->hasFloat(kSpeedVsAccuracy)) {
+        const float former = speedVsAccuracy_;
+        setSpeedVsAccuracy(settings->getFloat(kSpeedVsAccuracy));
+        formerSpeedVsAccuracy_ = former;
     }
-    if (settings->hasFloat("completeTimeout")) {
-        setCompleteTimeout(saturate<int>(settings->getFloat("completeTimeout") * 1000.0f));
+    if (settings->hasFloat(kCompleteTimeout)) {
+        const float former = completeTimeout_;
+        setCompleteTimeout(saturate<int>(settings->getFloat(kCompleteTimeout) * 1000.0f));
+        formerCompleteTimeout_ = former;
     }
+}
+
+/// What a group has stays in its own record, so that the speaker follows its changes.
+void RecognizerSync::keepSettings() {
+    constexpr float kUsualTimeout = 0.4f;
+    constexpr float kUsualSpeed = 0.5f;
+    const Ref<DbUserProfile>& group = profile_->getParent();
+    const Ref<Properties> inherited = group ? group->getEngineProperties() : nullptr;
+    Ref<Properties> own = profile_->getOwnEngineProperties();
+    if (!own && !inherited && completeTimeout_ == kUsualTimeout &&
+        speedVsAccuracy_ == kUsualSpeed) {
+        return;
+    }
+    if (!own) own = new Properties;
+    const auto keep = [&](const char* name, float value, float usual) {
+        if (inherited && !own->isDefined(name)) {
+            if (inherited->hasFloat(name)) usual = inherited->getFloat(name);
+            if (value == usual) return;
+        }
+        own->setProperty(name, value);
+    };
+    keep(kCompleteTimeout, completeTimeout_, kUsualTimeout);
+    keep(kSpeedVsAccuracy, speedVsAccuracy_, kUsualSpeed);
+    if (!own->getKeys().empty()) profile_->setEngineProperties(own.get());
 }
 
 void RecognizerSync::addWordsOfProfile() {
@@ -547,13 +588,7 @@ Ref<DbUserProfile> RecognizerSync::getProfile() {
     if (!profile_) return nullptr;
     for (const Ref<RecognizerContext>& context : contexts_) context->updateProfile(profile_.get());
     engineAcoustic_->updateProfile(profile_.get(), nullptr);
-    Ref<Properties> settings = profile_->getEngineProperties();
-    if (settings || completeTimeout_ != 0.4f || speedVsAccuracy_ != 0.5f) {
-        if (!settings) settings = new Properties;
-        settings->setProperty("completeTimeout", completeTimeout_);
-        settings->setProperty("speedVsAccuracy", speedVsAccuracy_);
-        profile_->setEngineProperties(settings.get());
-    }
+    keepSettings();
     return profile_;
 }
 

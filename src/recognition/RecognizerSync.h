@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "grammar/TextAlignFilter.h"
 #include "recognition/AbstractEngineAcoustic.h"
@@ -118,6 +119,7 @@ private:
     /// What contexts and engine work with: an empty one when no profile is in effect.
     Ref<DbUserProfile> appliedProfile() const;
     void takeSettings();
+    void keepSettings();
     void addWordsOfProfile();
     void setEngineProfile();
 
@@ -165,6 +167,9 @@ private:
     float completeTimeout_ = 0.4f;  // Seconds.
     int completeTimeoutFrameN_ = 0;
     float speedVsAccuracy_ = 0.5f;
+    // Those in force before the speaker's profile brought others.
+    std::optional<float> formerCompleteTimeout_;
+    std::optional<float> formerSpeedVsAccuracy_;
     Ref<InterpolatedArray> skipNRange_;
     Ref<InterpolatedArray> skipDistRange_;
     int skipN_ = 1;

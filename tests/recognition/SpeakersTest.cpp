@@ -100,6 +100,36 @@ TEST_F(SpeakersTest, eachRecordHoldsItsOwnSpeakerOnly) {
     EXPECT_EQ(manager->getUserProfile("bob")->getFloat("speedVsAccuracy"), 0.75f);
 }
 
+TEST_F(SpeakersTest, settingsGoWithWhoeverBroughtThem) {
+    RecognizerSync& r = *stage.recognizer;
+    const auto set = [&](const Ref<IUserProfile>& profile) { r.setUserProfile(profile.get()); };
+    r.setSpeedVsAccuracy(0.25f);
+    const Ref<IUserProfile> bob = manager->getUserProfile("bob");
+    bob->set("speedVsAccuracy", 0.75f);
+    bob->set("completeTimeout", 0.25f);
+    set(bob);
+    set(manager->getUserProfile("ann"));
+    EXPECT_EQ(r.getSpeedVsAccuracy(), 0.25f);
+    EXPECT_EQ(r.getCompleteTimeout(), 400);
+    set(bob);
+    r.setSpeedVsAccuracy(0.5f);
+    set(manager->getUserProfile("ann"));
+    EXPECT_EQ(r.getSpeedVsAccuracy(), 0.5f) << "The host has set it for all.";
+
+    // Speakers follow the settings of their group.
+    const Ref<IUserProfile> group(new UserProfile(Ref(new DbUserProfile("group", true)).get()));
+    for (const float speed : {0.75f, 0.25f}) {
+        group->set("speedVsAccuracy", speed);
+        manager->saveUserProfile(group.get());
+        set(manager->getUserProfile("eve", "group"));
+        EXPECT_EQ(r.getSpeedVsAccuracy(), speed);
+        save();
+    }
+    r.setCompleteTimeout(250);
+    save();
+    EXPECT_EQ(manager->getUserProfile("eve")->getFloat("completeTimeout"), 0.25f);
+}
+
 TEST_F(SpeakersTest, worksWithoutAProfile) {
     RecognizerSync& r = *stage.recognizer;
     r.setProfile(nullptr);
