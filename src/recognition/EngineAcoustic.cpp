@@ -20,7 +20,7 @@ namespace QEL {
 namespace {
 
 constexpr int kLongAgo = 8;
-constexpr double kTreeSeed = 12345.6;
+constexpr int kTreeIterationN = 4;
 /// Gaussians with less are not stored: half a frame.
 constexpr ModelScore kStoredMass = ModelScore::fromRaw(128);
 /// With less, teaching one word costs others; with more, new voices are learnt less well.
@@ -39,19 +39,6 @@ Ref<MixGaussMap> copyOf(const MixGaussMap& model) {
     const Ref<ModelerFeature> copy = model.copy();
     return checkedCast<MixGaussMap>(copy.get());
 }
-
-Ref<GaussAdaptTree> makeTree(MixGaussMap* model, int depth, int iterationN) {
-    const Ref<GaussAdaptTree> tree(new GaussAdaptTree(model));
-    tree->addAll();
-    tree->build(depth, iterationN, kTreeSeed);
-    return tree;
-}
-
-Ref<GaussAdaptTree> makeTreeOfDepth(MixGaussMap* model, int depth) {
-    return makeTree(model, depth, 4);
-}
-
-Ref<GaussAdaptTree> makeGlobalTree(MixGaussMap* model) { return makeTree(model, 0, 1); }
 
 void recomputeGaussSelector(MixGaussMap* model, ProgressIndicator* progress) {
     const Ref<GaussSelector> old = model->getGaussSelector();
@@ -280,7 +267,7 @@ bool EngineAcoustic::useTransforms(DbUserProfile* profile) {
         // The transforms belong to the tree that they were estimated with.
         MixGaussMap* plain = speakerIndependentModel_.get();
         if (mllrTreeDepth_ >= 0) {
-            speakerTree_ = makeTreeOfDepth(plain, mllrTreeDepth_);
+            speakerTree_ = makeTree(plain, mllrTreeDepth_, kTreeIterationN);
         } else if (isGlobal) {
             speakerTree_ = makeGlobalTree(plain);
         }
@@ -326,7 +313,7 @@ void EngineAcoustic::loadStatistics(DbUserProfile* profile) {
         logIncompatible(e);
         return;
     }
-    accuFrameN_ = frameNOf(*accu);
+    accuFrameN_ = speechFrameNOf(*accu);
     *Log::getInfo() << "EngineAcoustic::Loaded accumulators " << accuFrameN_ << " frames \n";
 }
 
@@ -336,7 +323,7 @@ void EngineAcoustic::updateProfile(DbUserProfile* profile, ResultContainer* resu
     const Ref<MixGaussDiagAccu> accu = speakerIndependentModel_->getAccus();
     if (!accu || accu->getTotalMass() <= ModelScore(0)) return;
     accu->scale(static_cast<float>(maxAdaptationFrameN_));
-    accuFrameN_ = frameNOf(*accu);
+    accuFrameN_ = speechFrameNOf(*accu);
     const Ref<PropertyAdaptationData> data(new PropertyAdaptationData(kAdaptationStatistics));
     data->setAccu(accu.get());
     claimVoice(profile);
@@ -351,6 +338,27 @@ void EngineAcoustic::setGaussAdaptTree(GaussAdaptTreeBase* tree) {
     voiceless_ = gaussians && speakerIndependentModel_
                      ? modelsOutside(*gaussians, *speakerIndependentModel_)
                      : Array<int>();
+}
+
+Ref<GaussAdaptTree> EngineAcoustic::makeTree(MixGaussMap* model, int depth, int iterationN) const {
+    constexpr double kSeed = 12345.6;
+    const Ref<GaussAdaptTree> tree(new GaussAdaptTree(model));
+    for (int m = 0; m < model->getModelN(); ++m) {
+        if (find(voiceless_, m) < 0) tree->add(model->nameOf(m));
+    }
+    tree->build(depth, iterationN, kSeed);
+    return tree;
+}
+
+float EngineAcoustic::speechFrameNOf(const MixGaussDiagAccu& accu) const {
+    double pauseN = 0;
+    for (const int m : voiceless_) {
+        const MixGauss& mixture = speakerIndependentModel_->getMixture(m);
+        for (int k = 0; k < mixture.gaussCount; ++k) {
+            pauseN += accu.getAccuMass(mixture.firstGauss + k);
+        }
+    }
+    return frameNOf(accu) - static_cast<float>(pauseN);
 }
 
 /// The edges of words hold silence and noise. Sounds that learn from them take ever more of the
@@ -392,7 +400,7 @@ float EngineAcoustic::accumulateAdaptationData(ResultContainer* result, int star
         accumulateConfidentWords(*item, *result->getHypo(ModelScore(1)), *result, *target,
                                  startFrame, end);
     }
-    accuFrameN_ = frameNOf(*target->getAccus());
+    accuFrameN_ = speechFrameNOf(*target->getAccus());
     *Log::getInfo() << "Accumulated adaptation statistics " << saturate<int>(accuFrameN_) << " ("
                     << saturate<int>(before) << ")\n";
     return accuFrameN_;
@@ -506,7 +514,7 @@ bool EngineAcoustic::adaptByTransforms(MixGaussMap* model) {
     if (mllrTreeDepth_ >= 0) {
         *Log::getInfo() << "EngineAcoustic: Recomputing MLLR tree of depth=" << mllrTreeDepth_
                         << " for current profile...\n";
-        speakerTree_ = makeTreeOfDepth(model, mllrTreeDepth_);
+        speakerTree_ = makeTree(model, mllrTreeDepth_, kTreeIterationN);
     }
     if (!speakerTree_) {
         *Log::getInfo() << "EngineAcoustic: Missing MLLR cluster tree, using global MLLR "

@@ -74,6 +74,11 @@ private:
 
     /// The model whose statistics grow.
     Ref<MixGaussMap> getTarget() const;
+    /// Over all models but those that are no voice.
+    Ref<GaussAdaptTree> makeTree(MixGaussMap* model, int depth, int iterationN) const;
+    Ref<GaussAdaptTree> makeGlobalTree(MixGaussMap* model) const { return makeTree(model, 0, 1); }
+    /// Pauses tell nothing of a voice.
+    float speechFrameNOf(const MixGaussDiagAccu& accu) const;
     void setModeler(MixGaussMap* model);
     bool isClear(FeatureFrame& frame, int f, int model, MixGaussMap& target) const;
     void accumulate(LabelItemIterator& label, const ResultContainer& result, MixGaussMap& target,

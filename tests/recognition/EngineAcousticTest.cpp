@@ -153,6 +153,24 @@ TEST_F(VoiceTest, leavesModelsOutsideItsTreeAndForgetsTheOthersWithTheirSpeaker)
     EXPECT_NE(firstMean(voice, 0), firstMean(plain, 0));
     r.setProfile(newProfile("bob"));
     EXPECT_EQ(voice->getRefCount(), 1);
+
+    // Neither does a tree that the profile asks for move silence, and pauses are no speech.
+    const Ref<DbUserProfile> eve = newProfile("eve");
+    eve->setProperty("recomputeMllrTree", 1);
+    r.setProfile(eve);
+    r.core->enableAdaptation();
+    const int speechMs = r.teach("four-seven-two");
+    const auto& models = *dynamicCast<MixGaussMap>(plain.get());
+    const MixGaussDiagAccu& sums = *models.getAccus();
+    double pauseN = 0;
+    for (int k = 0; k < models.getMixture(silence).gaussCount; ++k) {
+        pauseN += sums.getAccuMass(models.getMixture(silence).firstGauss + k);
+    }
+    EXPECT_GT(pauseN, 5);
+    EXPECT_NEAR(speechMs, 10 * (sums.getTotalMass().toFloat() - pauseN), 10);
+    ASSERT_TRUE(r.core->performAdaptation());
+    EXPECT_EQ(firstMean(r.engine->getModelerFeature(), silence), firstMean(plain, silence));
+    EXPECT_NE(firstMean(r.engine->getModelerFeature(), 0), firstMean(plain, 0));
 }
 
 /// In place of the vocal tract it moves half of the values up and the others down.
