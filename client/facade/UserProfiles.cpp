@@ -58,6 +58,12 @@ Ref<ISpeakerManager> open(const String& path) {
     }
 }
 
+/// What was gathered, and what was made of it.
+void forgetVoice(IUserProfile& profile) {
+    for (const char* key : kAdaptationKeys) profile.unsetInternal(key);
+    profile.unsetInternal(kAdaptedModels);
+}
+
 String temporaryName() {
     static constexpr char kLetters[] = "abcdefghkmnpqrstuvwxyzABCDEFGHJKLMNPQRSTUVWXYZ0123456789";
     std::string name = "tmp.";
@@ -367,9 +373,7 @@ int UserProfiles::clearProfileAdaptationData(const Target& target, const char* b
             log_.report("ERROR: can't ", kAction, " [can't get profile]");
             return 0;
         }
-        // What was gathered, and what was made of it.
-        for (const char* name : kAdaptationKeys) profile->unsetInternal(name);
-        profile->unsetInternal(kAdaptedModels);
+        forgetVoice(*profile);
         takeProfile(profile.get(), target);
         noteAdaptationTime(target.recognizer);
         log_.report("INFO: cleared profile adaptation data");
@@ -401,6 +405,11 @@ int UserProfiles::mergeProfileAdaptationData(const char* speaker, const Target& 
             other = store_->getUserProfile(name);
         }
         if (!other) return fail("can't load merging profile: " + toHost(name));
+        if (!target.recognizer->canUseVoice(other.get())) {
+            return fail("learnt by another recognizer: " + toHost(name));
+        }
+        // As when it learns the voice by itself.
+        if (!target.recognizer->canUseVoice(profile.get())) forgetVoice(*profile);
         UserProfileFactory::mergeAdaptationData(profile.get(), other.get());
         takeProfile(profile.get(), target);
         noteAdaptationTime(target.recognizer);

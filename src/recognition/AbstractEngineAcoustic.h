@@ -41,6 +41,8 @@ public:
     virtual void write(ObjectOutputStream* out) const;
     /// Says that several frames are scored in one call.
     virtual void setBatchScoring(bool) {}
+    /// False when other models, or damaged ones, have learnt what the profile knows of a voice.
+    virtual bool canUseVoice(const DbUserProfile*) { return true; }
 
     const Ref<HmmSet>& getHmmSet() const { return hmmSet_; }
     /// Null when the set is of another kind.

@@ -229,6 +229,15 @@ Ref<Property> EngineAcoustic::findVoice(const DbUserProfile* profile, const char
     return nullptr;
 }
 
+bool EngineAcoustic::canUseVoice(const DbUserProfile* profile) {
+    for (; profile; profile = profile->getParent().get()) {
+        for (const char* key : kAdaptationKeys) {
+            if (profile->hasOwnProperty(key)) return isForTheseModels(*profile);
+        }
+    }
+    return true;
+}
+
 void EngineAcoustic::claimVoice(DbUserProfile* profile) {
     if (!isForTheseModels(*profile)) {
         for (const char* key : kAdaptationKeys) profile->remove(key);

@@ -42,6 +42,7 @@ public:
     int getAdaptPercentDone() override { return progress_->getPercentDone(); }
     void setAdaptConfidence(float value) override { adaptConfidence_ = value; }
     float getAdaptConfidence() override { return adaptConfidence_; }
+    bool canUseVoice(const DbUserProfile* profile) override;
 
     /// The tree that the recognizer is stored with; null is allowed. Models that it lacks are no
     /// voice, such as silence, and stay as they are.

@@ -56,6 +56,8 @@ public:
     virtual unsigned long long getProcessingCyclesSpent() const = 0;
     /// For a refused utterance: takes back what the front end learnt from the last one.
     virtual void forgetUtterance() {}
+    /// Whether it can go on from what the profile knows of a voice, which may be nothing.
+    virtual bool canUseVoice(const IUserProfile* /*profile*/) { return true; }
 };
 
 }  // namespace QEL

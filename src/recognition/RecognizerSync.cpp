@@ -466,6 +466,11 @@ void RecognizerSync::forgetUtterance() {
     engineAcoustic_->resetFeatureProperties(profile_.get());
 }
 
+bool RecognizerSync::canUseVoice(const IUserProfile* profile) {
+    const auto* own = checkedCast<UserProfile>(const_cast<IUserProfile*>(profile));
+    return !own || engineAcoustic_->canUseVoice(own->getDbUserProfile().get());
+}
+
 Ref<DbUserProfile> RecognizerSync::appliedProfile() const {
     if (profile_) return profile_;
     const Ref<DbUserProfile> empty(new DbUserProfile(String(), false));

@@ -62,6 +62,7 @@ public:
     void resetFeatureProperties() override;
     unsigned long long getProcessingCyclesSpent() const override { return processingCyclesSpent_; }
     void forgetUtterance() override;
+    bool canUseVoice(const IUserProfile* profile) override;
 
     /// Takes a copy of the profile.
     void setProfile(DbUserProfile* profile);

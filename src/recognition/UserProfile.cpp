@@ -1,9 +1,42 @@
 #include "recognition/UserProfile.h"
 
+#include <algorithm>
+
 #include "base/Exception.h"
 #include "recognition/AdaptationProperties.h"
 
 namespace QEL {
+
+namespace {
+
+/// The number of the models that a record's own data were learnt with. Older ones have none.
+Ref<Property> modelsOf(const DbUserProfile& record) {
+    return record.hasOwnProperty(kAdaptedModels) ? record.getProperty(kAdaptedModels) : nullptr;
+}
+
+bool hasSameModels(const DbUserProfile& a, const DbUserProfile& b) {
+    const Ref<Property> models = modelsOf(a);
+    const Ref<Property> others = modelsOf(b);
+    return models && others ? models->equal(others.get()) : !models && !others;
+}
+
+bool hasVoice(const DbUserProfile& record) {
+    return modelsOf(record) ||
+           std::any_of(std::begin(kAdaptationKeys), std::end(kAdaptationKeys),
+                       [&](const char* key) { return record.hasOwnProperty(key); });
+}
+
+/// The nearest record of the chain with statistics, or null.
+const DbUserProfile* findStatistics(const DbUserProfile* record) {
+    while (record && !record->hasOwnProperty(kAdaptationStatistics)) {
+        record = record->getParent().get();
+    }
+    if (!record) return nullptr;
+    const Ref<Property> data = record->getProperty(kAdaptationStatistics);
+    return dynamicCast<PropertyAdaptationData>(data) ? record : nullptr;
+}
+
+}  // namespace
 
 Ref<UserProfile> UserProfile::loadObject(ObjectInputStream* in, IResourceManager*) {
     Ref<DbUserProfile> profile;
@@ -20,27 +53,22 @@ void UserProfileFactory::mergeAdaptationData(IUserProfile* target, const IUserPr
     const auto* from = checkedCast<UserProfile>(const_cast<IUserProfile*>(source));
     if (!to || !from) return;
     DbUserProfile& record = *to->getDbUserProfile();
-    const char* key = kAdaptationStatistics;
-    const Ref<Property> gathered = from->getDbUserProfile()->getProperty(key);
-    const auto* data = dynamicCast<PropertyAdaptationData>(gathered);
-    if (!data) return;
-    const Ref<Property> models = from->getDbUserProfile()->getProperty(kAdaptedModels);
-    const Ref<Property> ownModels = record.getProperty(kAdaptedModels);
-    if (models && ownModels && !models->equal(ownModels.get())) {
+    const DbUserProfile* const teacher = findStatistics(from->getDbUserProfile().get());
+    if (!teacher) return;
+    if (hasVoice(record) && !hasSameModels(record, *teacher)) {
         QEL_THROW(IllegalArgumentException, "the profiles were learnt by different recognizers");
     }
-    Ref<Property> sum = record.getProperty(key);
-    if (!dynamicCast<PropertyAdaptationData>(sum)) {
-        if (models) record.setProperty(models->copy().get());
-        record.setProperty(data->copy().get());
-        return;
+    const Ref<Property> data = teacher->getProperty(kAdaptationStatistics);
+    Ref<Property> sum = data->copy();
+    const DbUserProfile* const former = findStatistics(&record);
+    if (former && hasSameModels(*former, *teacher)) {
+        // What is inherited belongs to others too.
+        const Ref<Property> known = former->getProperty(kAdaptationStatistics);
+        sum = former == &record ? known : known->copy();
+        dynamicCast<PropertyAdaptationData>(sum)->addAccu(
+            dynamicCast<PropertyAdaptationData>(data)->getAccu().get());
     }
-    // What is inherited belongs to others too.
-    if (!record.hasOwnProperty(key)) {
-        sum = sum->copy();
-        if (ownModels) record.setProperty(ownModels->copy().get());
-    }
-    dynamicCast<PropertyAdaptationData>(sum)->addAccu(data->getAccu().get());
+    if (const Ref<Property> models = modelsOf(*teacher)) record.setProperty(models->copy().get());
     record.setProperty(sum.get());
 }
 

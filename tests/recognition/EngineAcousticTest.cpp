@@ -8,6 +8,7 @@
 #include "recognition/RecognizerContextGrammar.h"
 #include "recognition/SampleRecognizer.h"
 #include "recognition/TinyRecognizer.h"
+#include "recognition/UserProfile.h"
 
 namespace QEL {
 namespace {
@@ -468,6 +469,8 @@ TEST_F(VoiceTest, beginsAnewWhereSilenceWasLost) {
     MixGaussMap& models = *checkedCast<PropertyMapData>(data.get())->getModeler();
     const int silence = models.getMixture(models.indexOf("/sil/")).firstGauss;
     models.setWeight(silence, models.getWeight(silence) + 1);
+    const Ref<UserProfile> shown(new UserProfile(learnt.get()));
+    EXPECT_FALSE(r.core->canUseVoice(shown.get()));
     r.setProfile(learnt);
     EXPECT_NEAR(r.costOf("four-seven-two"), plain, 0.01f);
     EXPECT_EQ(r.core->getAccumulatedAdaptationT(), 0);

@@ -382,13 +382,17 @@ TEST_F(ProfileTest, mergesWhatWasGatheredOfAVoice) {
     child->remove("adaptationSpeakerData");
     parent->setProperty(gathered(10).get());
     parent->setProperty(kAdaptedModels, 1);
+    other->setProperty(kAdaptedModels, 1);
     merge();
     EXPECT_TRUE(child->hasOwnProperty(kAdaptedModels));
     EXPECT_EQ(massOf(*child), 12);
     EXPECT_EQ(massOf(*parent), 10);
     EXPECT_EQ(massOf(*readFrom(storedForm(*child))), 12);
 
-    // Data of other models change nothing.
+    // Data of other models change nothing. Those of old recognizers have no number.
+    other->remove(kAdaptedModels);
+    EXPECT_THROW(merge(), IllegalArgumentException);
+    EXPECT_EQ(massOf(*child), 12);
     other->setProperty(kAdaptedModels, 1);
     child->setProperty(kAdaptedModels, 2);
     EXPECT_THROW(merge(), IllegalArgumentException);
@@ -396,8 +400,13 @@ TEST_F(ProfileTest, mergesWhatWasGatheredOfAVoice) {
     child->remove("adaptationSpeakerData");
     parent->remove("adaptationSpeakerData");
     EXPECT_THROW(merge(), IllegalArgumentException) << "Its transforms may be left.";
-    parent->setProperty(gathered(10).get());
     child->remove(kAdaptedModels);
+    parent->setProperty(gathered(10).get());
+    parent->setProperty(kAdaptedModels, 2);
+    merge();
+    EXPECT_EQ(massOf(*child), 2) << "The group was learnt with other models.";
+    child->resetAcousticAdaptationData();
+    parent->setProperty(kAdaptedModels, 1);
     other->setProperty(emptyData(build::makeModels({{"m", {{{0}, {1}, 0}}}}, false)).get());
     EXPECT_EQ(messageOf(merge), "Illegal dimensionality");
     EXPECT_FALSE(child->hasOwnProperty("adaptationSpeakerData"));

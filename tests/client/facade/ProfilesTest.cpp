@@ -34,6 +34,9 @@ public:
     int askedN = 0;
     std::string calls;
     bool hasEnough = false;
+    bool canUseVoice(const IUserProfile* profile) override {
+        return !profile->hasPropertyInternal("foreign");
+    }
 
 private:
     static Ref<DbUserProfile> copyOf(const Ref<DbUserProfile>& profile) {
@@ -223,6 +226,25 @@ TEST(Profiles, learnVoices) {
     hear(0);
     EXPECT_EQ(s.recognizer->calls, "++++!+!-");
     EXPECT_EQ(result->confirmedN, 1);
+}
+
+TEST(Profiles, takeOverNoVoiceOfAnotherRecognizer) {
+    const TempDir directory;
+    Session s(directory.path());
+    for (const char* name : {"ann", "bob", "eve"}) {
+        const Ref<DbUserProfile> profile(new DbUserProfile(name, false));
+        profile->setProperty(kMllrData, 1);
+        if (String(name) != "bob") profile->setProperty("foreign", 1);
+        Db((directory / "profiles").c_str()).put(profile.get());
+    }
+    EXPECT_EQ(s.facade.setProfileId("eve"), 1);
+    EXPECT_EQ(s.facade.mergeProfileAdaptationData("ann"), 0);
+    EXPECT_THAT(
+        s.host.log(),
+        testing::HasSubstr("ERROR: can't merge profile [learnt by another recognizer: ann]\n"));
+    EXPECT_TRUE(s.recognizer->getUserProfile()->hasPropertyInternal(kMllrData));
+    EXPECT_EQ(s.facade.mergeProfileAdaptationData("bob"), 1);
+    EXPECT_FALSE(s.recognizer->getUserProfile()->hasPropertyInternal(kMllrData)) << "her own";
 }
 
 TEST(Profiles, takeWordsThatCameDuringRecognition) {
