@@ -207,20 +207,22 @@ double powerOfSpeech(const std::vector<short>& samples) {
     return sum / double(powers.size() - first) + 1;
 }
 
-Backgrounds::Backgrounds(const std::vector<Voice>& people, const std::string& directory) {
-    // Real noises, voices, and made-up ones: each kind is heard as often as the others.
+Backgrounds::Backgrounds(const std::vector<Voice>& people, const std::string& data) {
     std::vector<std::function<Signal(Chance&)>> makers;
-    std::vector<std::string> files;
-    for (const auto& file : std::filesystem::directory_iterator(directory)) {
-        files.push_back(file.path());
-    }
-    std::sort(files.begin(), files.end());
-    for (const std::string& file : files) {
-        makers.emplace_back([file](Chance&) {
-            const std::vector<short> samples = readWav(file);
-            return Signal(samples.begin(), samples.end());
-        });
-    }
+    const auto addFiles = [&](const std::string& directory) {
+        std::vector<std::string> files;
+        for (const auto& file : std::filesystem::directory_iterator(directory)) {
+            files.push_back(file.path());
+        }
+        std::sort(files.begin(), files.end());
+        for (const std::string& file : files) {
+            makers.emplace_back([file](Chance&) {
+                const std::vector<short> samples = readWav(file);
+                return Signal(samples.begin(), samples.end());
+            });
+        }
+    };
+    addFiles(data + "/noise");
     ends_.push_back(makers.size());
     for (int voiceN : {1, 2, 3, 4, 5, 6, 8, 12, 20}) {
         for (bool isFar : {false, true}) {
@@ -250,6 +252,8 @@ Backgrounds::Backgrounds(const std::vector<Voice>& people, const std::string& di
     }
     for (int i = 0; i < 24; ++i) makers.emplace_back(makeRush);
     ends_.push_back(makers.size());
+    addFiles(data + "/music");
+    ends_.push_back(makers.size());
     noises_.resize(makers.size());
     parallel(static_cast<int>(makers.size()), [&](int i) {
         Chance chance(static_cast<unsigned>(7000 + i));
@@ -260,8 +264,9 @@ Backgrounds::Backgrounds(const std::vector<Voice>& people, const std::string& di
     });
 }
 
-void Backgrounds::addTo(Signal& signal, float loudness, Chance& chance) const {
-    const std::size_t kind = chance.below(ends_.size());
+void Backgrounds::addTo(Signal& signal, float loudness, Chance& chance,
+                        const std::vector<Kind>& kinds) const {
+    const auto kind = std::size_t(kinds[chance.below(kinds.size())]);
     const std::size_t begin = kind == 0 ? 0 : ends_[kind - 1];
     const Signal& noise = noises_[begin + chance.below(ends_[kind] - begin)];
     const float speed = std::exp(chance.between(-0.35f, 0.35f));

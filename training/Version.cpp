@@ -25,9 +25,29 @@ void changeVoice(int seed, Chance& chance, HeardVersion& heard) {
     }
 }
 
+/// It may begin late.
+std::vector<short> makeSound(const Backgrounds& backgrounds, Chance& chance) {
+    using enum Backgrounds::Kind;
+    constexpr std::size_t kLength = std::size_t(12) * 16000;
+    Signal sound(kLength - (chance.isOneOf(0.5f) ? chance.below(32000) : 0));
+    backgrounds.addTo(sound, std::exp(chance.between(4, 8.5f)), chance,
+                      {kReal, kMadeUp, kMusic, kMusic});
+    std::vector<short> samples;
+    const float hiss = std::exp(chance.between(0, 3));
+    for (std::size_t t = sound.size(); t < kLength; ++t) {
+        samples.push_back(QEL::saturate<short>(hiss * chance.normal()));
+    }
+    for (float x : sound) samples.push_back(QEL::saturate<short>(x + hiss * chance.normal()));
+    return samples;
+}
+
 }  // namespace
 
 HeardVersion hear(const Voice& person, const Version& version, const Backgrounds& backgrounds) {
+    if (version.version >= kFirstWithoutSpeech) {
+        Chance chance(static_cast<unsigned>(version.person * 100 + version.version));
+        return {makeSound(backgrounds, chance)};
+    }
     const Utterance& said = person.utterances[std::size_t(version.number)];
     return hear(readWav(person.wavs + "/" + said.id + ".wav"), version, backgrounds);
 }
@@ -57,7 +77,12 @@ HeardVersion hear(std::vector<short> samples, const Version& version,
         const float decibels = chance.between(0, version.version % 4 == 2 ? 30 : 20);
         const auto loudness = static_cast<float>(std::sqrt(powerOfSpeech(heard.samples)) *
                                                  std::pow(10, -decibels / 20));
-        backgrounds.addTo(signal, loudness, chance);
+        using enum Backgrounds::Kind;
+        if (version.version == kInMusic) {
+            backgrounds.addTo(signal, loudness, chance, {kMusic});
+        } else {
+            backgrounds.addTo(signal, loudness, chance);
+        }
         if (chance.isOneOf(0.5f)) {
             backgrounds.addTo(signal, loudness * chance.between(0.2f, 1), chance);
         }

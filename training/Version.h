@@ -7,8 +7,12 @@
 
 namespace training {
 
+/// In music.
+inline constexpr int kInMusic = 14;
 /// Versions from this one on have other voices, too, but no noise.
 inline constexpr int kFirstReader = 20;
+/// From this one on nobody speaks: there is only noise or music.
+inline constexpr int kFirstWithoutSpeech = 30;
 
 /// A recording as it is heard once: 0 is as it was made, 1 has another voice, and from 2 on there
 /// is noise. Each version of a person is one place with one voice.

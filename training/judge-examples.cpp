@@ -150,9 +150,8 @@ int main(int argc, char** argv) try {
     TessaronInit();
     const Lexicon wide(data + "/wide-lexicon");
     const std::vector<Voice> people = listEverybody(data, argv[2], wide);
-    const Backgrounds backgrounds(people, data + "/noise");
-    std::vector<Said> all =
-        listSaid(people, std::string(argv[3]) + "/phrases", backgrounds);
+    const Backgrounds backgrounds(people, data);
+    std::vector<Said> all = listSaid(people, std::string(argv[3]) + "/phrases", backgrounds);
     const Others others(all, wide);
     if (others.parts.empty()) throw std::runtime_error("nobody says anything");
     std::shuffle(all.begin(), all.end(), std::mt19937(1));

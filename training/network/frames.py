@@ -21,6 +21,8 @@ HIGHEST_BAND = 7200
 # What FeatNormMass does: how many frames the first mean counts as, and how often it is made anew.
 MEAN_MASS = 10
 MEAN_STEP = 10
+# Versions that make-frames writes from this one on have no speech.
+FIRST_WITHOUT_SPEECH = 30
 
 
 def make_filters():
@@ -88,30 +90,32 @@ class Recordings:
         with open(f"{folder}/models") as file:
             self.models = file.read().split()
         self.silence = len(self.models) - 1
-        self.labels = {}
-        labels = numpy.fromfile(f"{folder}/labels", "<i2")
+        self.labels = numpy.fromfile(f"{folder}/labels", "<i2")
+        self.said = {}
         start = 0
         for i in self.as_they_are:
-            self.labels[self.person[i], self.number[i]] = (
-                labels[start : start + self.frameN[i]],
-                self.lead[i],
-            )
+            self.said[self.person[i], self.number[i]] = start, start + self.frameN[i], self.lead[i]
             start += self.frameN[i]
-        assert start == len(labels), "the labels are of other recordings"
+        assert start == len(self.labels), "the labels are of other recordings"
 
     def load(self, i):
         frames = self.cepstra[self.starts[i] : self.starts[i + 1]]
         return frames.astype(numpy.float32) / CEPSTRUM_SCALE
 
+    def moments_of(self, i):
+        """Where the labels are that tell what each frame has, which may come later and at another
+        speed, or -1 where nobody speaks."""
+        if self.version[i] >= FIRST_WITHOUT_SPEECH:
+            return numpy.full(self.frameN[i], -1)
+        begin, end, lead = self.said[self.person[i], self.number[i]]
+        if self.version[i] == 0:
+            return numpy.arange(begin, end)
+        place = numpy.rint((numpy.arange(self.frameN[i]) - self.lead[i]) * self.speed[i])
+        found = begin + lead + place.astype(int)
+        return numpy.where((place >= 0) & (found < end), found, -1)
+
     def labels_of(self, i):
-        """The model of each frame, or -1: those of the recording as it is, later and at another
-        speed."""
-        labels, lead = self.labels[self.person[i], self.number[i]]
-        if self.version[i] == 0 or labels[0] < 0:
-            return numpy.resize(labels, self.frameN[i])
-        place = numpy.rint((numpy.arange(self.frameN[i]) - self.lead[i]) * self.speed[i]).astype(
-            int
-        )
-        found = labels[numpy.clip(place + lead, 0, len(labels) - 1)]
-        is_known = (place >= 0) & (place + lead < len(labels))
-        return numpy.where(is_known, found, self.silence).astype(numpy.int16)
+        """The model of each frame, or -1 for all when the phones weren't found."""
+        moments = self.moments_of(i)
+        found = numpy.where(moments < 0, self.silence, self.labels[moments]).astype(numpy.int16)
+        return numpy.full_like(found, -1) if (found < 0).any() else found

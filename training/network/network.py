@@ -13,6 +13,7 @@ for setting, size in ((-3, 1 << 30), (-1, (1 << 31) - 1), (-2, 1 << 28)):
 
 # Values between the layers stay below this, so that the recognizer can keep them in 16 bits.
 GREATEST = 8
+COST_SCALE = 256  # Of what score-phones writes.
 FRAMEN = 2  # That it judges at once.
 FIRST_READER = 20  # From this version on, recordings have no noise.
 
@@ -26,14 +27,17 @@ def state_of_models(names):
 
 class Network(torch.nn.Module):
     """Hidden layers, then the values that the Gaussians see, for both frames. They learn to tell
-    states and models apart."""
+    states and models apart. One that only teaches others also sees what is `beside` a pair, so many
+    pairs before and after it."""
 
-    def __init__(self, sizes, valueN, stateN, modelN):
+    def __init__(self, sizes, valueN, stateN, modelN, beside=0):
         super().__init__()
         self.sizes = sizes
         self.valueN = valueN
+        self.beside = beside
+        inputN = 3 * INPUTN if beside else INPUTN
         self.hidden = torch.nn.ModuleList(
-            torch.nn.Linear(a, b) for a, b in zip([INPUTN, *sizes], sizes)
+            torch.nn.Linear(a, b) for a, b in zip([inputN, *sizes], sizes)
         )
         for layer in self.hidden:
             torch.nn.init.kaiming_normal_(layer.weight, nonlinearity="relu")
@@ -50,6 +54,14 @@ class Network(torch.nn.Module):
             activities.append(x)
         return self.values(x).view(-1, self.valueN), activities
 
+    def places(self, i, first, last):
+        """The pairs that it sees together with the pairs i, within recordings."""
+        return (
+            i,
+            torch.maximum(i - self.beside, torch.as_tensor(first)),
+            torch.minimum(i + self.beside, torch.as_tensor(last)),
+        )
+
     def save(self, path):
         torch.save(
             {
@@ -57,15 +69,18 @@ class Network(torch.nn.Module):
                 "valueN": self.valueN,
                 "stateN": self.states.out_features,
                 "modelN": self.models.out_features,
+                "beside": self.beside,
                 "weights": self.state_dict(),
             },
             path,
         )
 
 
-def grow(small, sizes):
+def grow(small, sizes, valueN, beside):
     """A network with more units that gives the same. Layers that `small` lacks copy what they see."""
-    network = Network(sizes, small.valueN, small.states.out_features, small.models.out_features)
+    network = Network(
+        sizes, valueN, small.states.out_features, small.models.out_features, beside
+    )
     last = small.sizes[-1]
     with torch.no_grad():
         below = INPUTN
@@ -80,16 +95,22 @@ def grow(small, sizes):
             layer.bias[:unitN] = biases
             below = unitN
         network.values.weight.mul_(0.1)
-        network.values.weight[:, :last] = small.values.weight
-        network.values.bias.copy_(small.values.bias)
-    network.states.load_state_dict(small.states.state_dict())
-    network.models.load_state_dict(small.models.state_dict())
+        weights = network.values.weight.view(FRAMEN, valueN, -1)
+        weights[:, : small.valueN, :last] = small.values.weight.view(FRAMEN, small.valueN, -1)
+        biases = network.values.bias.view(FRAMEN, valueN)
+        biases[:, : small.valueN] = small.values.bias.view(FRAMEN, small.valueN)
+        for layer, known in (network.states, small.states), (network.models, small.models):
+            layer.weight.mul_(0.1)
+            layer.weight[:, : small.valueN] = known.weight
+            layer.bias.copy_(known.bias)
     return network
 
 
 def load(path):
     stored = torch.load(path)
-    network = Network(stored["sizes"], stored["valueN"], stored["stateN"], stored["modelN"])
+    network = Network(
+        *(stored[name] for name in ("sizes", "valueN", "stateN", "modelN")), stored.get("beside", 0)
+    )
     network.load_state_dict(stored["weights"])
     return network
 
@@ -104,16 +125,16 @@ class Pairs:
         self.modelN = len(self.models)
         self.stateN = int(self.state.max()) + 1
         self.front = numpy.load(f"{folder}/front.npz")
-        read = lambda name, kind, width: numpy.memmap(f"{folder}/{name}", kind, "c").reshape(
-            -1, width
-        )
+        self.read = read = lambda name, kind, width: numpy.memmap(
+            f"{folder}/{name}", kind, "c"
+        ).reshape(-1, width)
         self.inputs = torch.from_numpy(read("inputs", numpy.int8, INPUTN))
         self.targets = torch.from_numpy(read("targets", "<i2", FRAMEN))
         self.person, self.version = read("origins", "<i2", 2).T
         # Where each recording begins.
         with open(f"{folder}/recordings") as file:
             recordings = [line.split() for line in file]
-        self.starts = numpy.fromfile(f"{folder}/starts", "<i8")
+        self.starts = torch.from_numpy(numpy.fromfile(f"{folder}/starts", "<i8"))
         self.corpus = {int(fields[0]): fields[6].split("-")[0] for fields in recordings}
         known = (self.targets.numpy() >= 0).all(1)
         judges = self.person % 20 == 7
@@ -122,7 +143,7 @@ class Pairs:
 
     def favor(self, weights):
         """Pairs to learn from, those of some corpora more often: "librispeech=2,commonvoice=3". Those
-        without noise are called "quiet"."""
+        without noise are called "quiet", those where nobody speaks "silence"."""
         weights = dict(weight.split("=") for weight in weights.split(",") if weight)
         by_person = numpy.array(
             [float(weights.get(self.corpus[p], 1)) for p in range(len(self.corpus))]
@@ -133,8 +154,16 @@ class Pairs:
             float(weights.get("quiet", 1)),
             1,
         )
+        silent = (self.targets.numpy()[self.learnt] == self.modelN - 1).all(1)
+        times = times * numpy.where(silent, float(weights.get("silence", 1)), 1)
         chance = numpy.random.default_rng(0).random(len(times))
         return numpy.repeat(self.learnt, (times + chance).astype(int))
 
-    def load(self, i, kind=torch.float32):
-        return self.inputs[i].to(kind) / float(self.front["scale"])
+    def load(self, i, network=None, kind=torch.float32):
+        scale = float(self.front["scale"])
+        if not network or not network.beside:
+            return self.inputs[i].to(kind) / scale
+        i = torch.as_tensor(i)
+        recording = torch.searchsorted(self.starts, i, right=True)
+        places = network.places(i, self.starts[recording - 1], self.starts[recording] - 1)
+        return torch.cat([self.inputs[p] for p in places], 1).to(kind) / scale
