@@ -148,21 +148,21 @@ Ref<LabelMap> GrammarDecoder::getLabel(ScoreCache* cache, ModelScore weight, int
         return map;
     }
     Label* label = Label::newInstance("foo", word->frame + 1, map.get());
-    TrellisToken exit = getOverflowToken(word, InstIndexNULL);
-    unsigned short right = InstIndexNULL;
+    traceTo(word, InstIndexNULL);
+    const Array<Trace::Word>& words = trace_.words;
     Array<int> hmms;
-    while (!word->isStart()) {
-        const GramDecBacktraceLink* before = linkBefore(exit);
-        const int from = before->frame + 1;
-        inactiveTree_->getHmmArray(lastUnitOf(*before), word->dictX, right, hmms);
-        Array<unsigned short> units = dict_->getPron(word->dictX);
+    for (int i = 0; i < words.size(); ++i) {
+        const HypoItem& item = words[i].item;
+        const unsigned short left = i > 0 ? lastUnitOf(*words[i - 1].link) : InstIndexNULL;
+        const unsigned short right =
+            i + 1 < words.size() ? knownUnit(firstUnitOf(*words[i + 1].link)) : InstIndexNULL;
+        inactiveTree_->getHmmArray(left, item.word, right, hmms);
+        Array<unsigned short> units = dict_->getPron(item.word);
         for (unsigned short& unit : units) unit = knownUnit(unit);
         alignWord(
-            label, dict_->getVocabIndex(word->dictX), from, word->frame, beamWidth_, cache,
-            [&] { return Ref<Viterbi>(new Viterbi(units, hmms, getCopy().hmmSet.get(), from)); });
-        exit = getOverflowToken(before, firstUnitOf(*word));
-        right = knownUnit(firstUnitOf(*word));
-        word = before;
+            label, dict_->getVocabIndex(item.word), item.from, item.to, beamWidth_, cache, [&] {
+                return Ref<Viterbi>(new Viterbi(units, hmms, getCopy().hmmSet.get(), item.from));
+            });
     }
     return map;
 }

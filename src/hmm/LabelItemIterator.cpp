@@ -12,15 +12,10 @@ namespace {
 /// Positions in contexts have 16 bits.
 constexpr int kMaxUnitN = 32766;
 
-void addUnit(Array<unsigned short>& units, unsigned short unit) {
-    if (units.size() >= kMaxUnitN) QEL_THROW(IllegalArgumentException, "Label: too many units");
-    units.pushBack(unit);
-}
-
-/// Units, each with the number of its word.
+/// Units, each with the number of its word. An hour of speech has more than fit into one context.
 struct SegmentUnits {
     void add(unsigned short unit) {
-        addUnit(units, unit);
+        units.pushBack(unit);
         words.pushBack(word);
     }
     void add(const Label& label) {
@@ -229,7 +224,8 @@ Ref<Context> LabelItemIterator::getContext() {
     for (i = first; i <= last; ++i) {
         if (!hasUnit(i)) continue;
         if (i < centre) ++before;
-        addUnit(units, items[i].inst);
+        if (units.size() >= kMaxUnitN) QEL_THROW(IllegalArgumentException, "Label: too many units");
+        units.pushBack(items[i].inst);
     }
     context_ = new ContextArray(units, static_cast<short>(-before), InstIndexNULL);
     contextCentre_ = centre;

@@ -292,6 +292,15 @@ TEST(Label, findsTheHmmsOfItsUnits) {
         label->mapHmms(InstIndexNULL, 3, 5);
         check(3, 5);
     }
+    // An hour of speech.
+    const Ref<Label> hour(new Label("x", 40000, world.map.get(), world.units.get()));
+    for (int i = 0; i < 40000; ++i) {
+        (*hour)[hour->addFrame(i)].inst = static_cast<unsigned short>(i % 8);
+        if (i % 4 == 0) (*hour)[i].word = 0;
+    }
+    hour->mapHmms(InstIndexNULL);
+    EXPECT_EQ((*hour)[39998].hmm, (*hour)[6].hmm);
+
     const Ref<Label> empty(new Label("x", 1));
     EXPECT_EQ(messageOf([&] { empty->mapHmms(InstIndexNULL); }), "HmmMap is not defined.");
     EXPECT_EQ(messageOf([&] { empty->mapHmms(world.map.get(), InstIndexNULL); }),
