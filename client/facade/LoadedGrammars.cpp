@@ -192,7 +192,9 @@ bool LoadedGrammars::bringBackUsed() {
     }
     bool isRead = false;
     for (const auto& [source, rules] : users) {
-        if (!load(source, true)) continue;
+        // One may have brought it back for all.
+        const Ref<IRuleGrammar> user = set->getGrammar(rules.grammar);
+        if (!user || !lacksUsed(user, *set) || !tryToLoad(source, true)) continue;
         isRead = true;
         if (const Ref<IRuleGrammar> grammar = set->getGrammar(rules.grammar)) {
             grammar->setEnabled(false);
@@ -212,10 +214,14 @@ std::optional<std::string> LoadedGrammars::tryToActivate() {
     }
 }
 
+void LoadedGrammars::reportRefusal(const std::string& reason) const {
+    log_.report("ERROR: can't active rule grammars [", reason, "]");
+}
+
 bool LoadedGrammars::canActivate() {
     std::optional<std::string> failure = tryToActivate();
     if (failure && bringBackUsed()) failure = tryToActivate();
-    if (failure) log_.report("ERROR: can't active rule grammars [", *failure, "]");
+    if (failure) reportRefusal(*failure);
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
     for (Entry& e : entries_) {
         const Ref<IRuleGrammar> grammar = set->getGrammar(e.name);
@@ -233,15 +239,25 @@ bool LoadedGrammars::leaveOutBroken() {
         enabled.emplace_back(*grammar);
         grammar->setEnabled(false);
     }
-    for (const EnabledRules& rules : enabled) {
-        enable(rules);
-        if (enabled.size() > 1 && canActivate()) {  // A single one was just refused.
-            sound.push_back(rules);
-        } else {
-            leftOut_.push_back(rules);
+    // Takes a range that is refused apart, since mostly one of many is broken.
+    const auto sift = [&](const auto& self, std::size_t first, std::size_t last) -> void {
+        if (last - first == 1) return leftOut_.push_back(enabled[first]);
+        const std::size_t middle = first + (last - first) / 2;
+        for (const auto& [begin, end] : {std::pair{first, middle}, std::pair{middle, last}}) {
+            for (std::size_t i = begin; i < end; ++i) enable(enabled[i]);
+            const std::optional<std::string> failure = tryToActivate();
+            for (std::size_t i = begin; i < end; ++i) {
+                set->getGrammar(enabled[i].grammar)->setEnabled(false);
+            }
+            if (!failure) {
+                sound.insert(sound.end(), enabled.begin() + begin, enabled.begin() + end);
+                continue;
+            }
+            if (end - begin == 1) reportRefusal(*failure);
+            self(self, begin, end);
         }
-        set->getGrammar(rules.grammar)->setEnabled(false);
-    }
+    };
+    if (!enabled.empty()) sift(sift, 0, enabled.size());
     if (sound.empty() && !engine_.dictationActive && !engine_.fsmActive) {
         takeBack();
         return false;
@@ -264,6 +280,7 @@ LoadedGrammars::EnabledRules::EnabledRules(const IRuleGrammar& source)
 
 void LoadedGrammars::enable(const EnabledRules& rules) {
     const Ref<IRuleGrammar> grammar = engine_.grammar->getGrammarSet()->getGrammar(rules.grammar);
+    if (!grammar) return;
     for (const String& name : rules.names) {
         // Its file may have changed.
         if (grammar->isRuleDefined(name) && grammar->isRulePublic(name)) {
@@ -299,12 +316,7 @@ int LoadedGrammars::enableList(const String& list) {
     std::vector<String> loaded;
     for (const String& source : sources) {
         if (!(source.length() > 0)) continue;
-        try {
-            if (load(source, false) && source.charAt(0) != '-') loaded.push_back(source);
-        } catch (...) {
-            log_.report("ERROR: can't load grammar: ", source, " [", MessageLog::currentMessage(),
-                        "]");
-        }
+        if (tryToLoad(source, false) && source.charAt(0) != '-') loaded.push_back(source);
     }
     for (const String& source : loaded) {
         if (findSource(source)) continue;
@@ -345,6 +357,15 @@ bool LoadedGrammars::useOtherDecoder(const String& source) {
         fsm2->defineStartingPoints(starts);
     }
     return true;
+}
+
+bool LoadedGrammars::tryToLoad(const String& source, bool reload) {
+    try {
+        return load(source, reload) != 0;
+    } catch (...) {
+        log_.report("ERROR: can't load grammar: ", source, " [", MessageLog::currentMessage(), "]");
+        return false;
+    }
 }
 
 int LoadedGrammars::load(const String& source, bool reload) {

@@ -68,6 +68,9 @@ private:
 
     /// Why the context refuses what is enabled, or nothing.
     std::optional<std::string> tryToActivate();
+    void reportRefusal(const std::string& reason) const;
+    /// Like `load`, but nothing is thrown.
+    bool tryToLoad(const QEL::String& source, bool reload);
     /// Reads those anew that use a grammar which was removed: they bring it back. False when there
     /// are none.
     bool bringBackUsed();

@@ -25,8 +25,13 @@ class RefusingContext : public ResultContext {
 /// Refuses what can't be compiled.
 class CompilingContext : public ResultContext {
     void setActive(bool isActive) override {
-        if (isActive) QEL::dynamicCast<QEL::GrammarSet>(grammars)->commit();
+        if (!isActive) return;
+        ++compilationN;
+        QEL::dynamicCast<QEL::GrammarSet>(grammars)->commit();
     }
+
+public:
+    int compilationN = 0;
 };
 
 class RuleGrammarsTest : public testing::Test {
@@ -56,6 +61,23 @@ TEST_F(RuleGrammarsTest, brokenOneDoesntTakeTheNameOfAnother) {
     ASSERT_EQ(grammars_.set("#ABNF 1.0;\nroot $a; public $a = one;", When::Now), 1);
     EXPECT_EQ(grammars_.add("#ABNF 1.0;\nroot $b; public $a = two;", When::Now), 0);
     EXPECT_TRUE(grammars_.hasActive(When::Now));
+}
+
+TEST_F(RuleGrammarsTest, brokenOneOfManyIsFoundSoon) {
+    auto* const context = new CompilingContext;
+    use(context);
+    constexpr int kBroken = 300;
+    std::string list;
+    for (int i = 0; i < 1000; ++i) {
+        const std::string rule = "<r> = one" + std::string(i == kBroken ? " | <r> two" : "");
+        list += "#JSGF V1.0; grammar g" + std::to_string(i) + "; public " + rule + ";\1";
+    }
+    EXPECT_EQ(grammars_.set(list.c_str(), When::Now), 1);
+    EXPECT_LT(context->compilationN, 30);
+    const auto set = engine_.grammar->getGrammarSet();
+    EXPECT_FALSE(set->getGrammar("g300")->isEnabled());
+    EXPECT_TRUE(set->getGrammar("g299")->isEnabled());
+    EXPECT_TRUE(set->getGrammar("g999")->isEnabled());
 }
 
 TEST_F(RuleGrammarsTest, takesTheSameTextAloneAndInAList) {
