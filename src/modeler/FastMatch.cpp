@@ -9,7 +9,7 @@ namespace QEL {
 
 FastMatch::FastMatch(ModelerFeature* detailed, ModelerFeature* fastMatch)
     : detailedModeler_(detailed), fastMatchModeler_(fastMatch) {
-    modelToSlot_.resize_(detailed->getModelN(), fastMatch->getModelN());
+    modelToSlot_.resize_(detailed->getModelN(), INDEXNULL);
     reset();
 }
 
@@ -26,7 +26,7 @@ void FastMatch::map(const String& detailedName, const String& fastMatchName) {
     }
     int slot = find(slotModels_, f);
     if (slot < 0) slot = slotModels_.pushBack(f);
-    if (d >= modelToSlot_.size()) modelToSlot_.resize_(d + 1, fastMatchModeler_->getModelN());
+    if (d >= modelToSlot_.size()) modelToSlot_.resize_(d + 1, INDEXNULL);
     modelToSlot_[d] = slot;
 }
 
@@ -94,12 +94,15 @@ void FastMatch::setLookAheadN(int n) {
     reset();
 }
 
-// version, both modelers, slots of the models, models of the slots, window, reserved, normalisation
+// version, both modelers, slots of the models (the number of small models for none), models of the
+// slots, window, reserved, normalisation
 void FastMatch::write(ObjectOutputStream* out) const {
     out->write(kVersion);
     out->writeReference(detailedModeler_);
     out->writeReference(fastMatchModeler_);
-    QEL::write(out, modelToSlot_);
+    Array<int> slots(modelToSlot_);
+    std::replace(slots.begin(), slots.end(), INDEXNULL, fastMatchModeler_->getModelN());
+    QEL::write(out, slots);
     QEL::write(out, slotModels_);
     out->write(lookAheadN_);
     out->write(0.0f);
@@ -120,13 +123,15 @@ Ref<FastMatch> FastMatch::readAndConstruct(ObjectInputStream* in) {
     for (int model : match->slotModels_) {
         if (model < 0 || model >= none) QEL_THROW(IOException, "FastMatch: no such model");
     }
-    for (int slot : match->modelToSlot_) {
-        if (slot != none && (slot < 0 || slot >= match->slotModels_.size())) {
+    for (int& slot : match->modelToSlot_) {
+        if (slot == none) {
+            slot = INDEXNULL;
+        } else if (slot < 0 || slot >= match->slotModels_.size()) {
             QEL_THROW(IOException, "FastMatch: no such slot");
         }
     }
     if (match->modelToSlot_.size() < detailed->getModelN()) {
-        match->modelToSlot_.resize_(detailed->getModelN(), none);
+        match->modelToSlot_.resize_(detailed->getModelN(), INDEXNULL);
     }
     match->setLookAheadN(in->readInt());
     in->readFloat();
@@ -140,10 +145,10 @@ void FastMatch::saveWithoutModelers(ObjectOutputStream* out) const {
         QEL_THROW(IllegalStateException, "FastMatch is in the stream already");
     }
     out->writeReferenceHeader(this);
-    const auto isMapped = [&](int slot) { return slot >= 0 && slot < slotModels_.size(); };
-    out->write(static_cast<int>(std::count_if(modelToSlot_.begin(), modelToSlot_.end(), isMapped)));
+    const auto unmappedN = std::count(modelToSlot_.begin(), modelToSlot_.end(), INDEXNULL);
+    out->write(modelToSlot_.size() - static_cast<int>(unmappedN));
     for (int d = 0; d < modelToSlot_.size(); ++d) {
-        if (!isMapped(modelToSlot_[d])) continue;
+        if (modelToSlot_[d] == INDEXNULL) continue;
         out->write(detailedModeler_->nameOf(d));
         out->write(fastMatchModeler_->nameOf(slotModels_[modelToSlot_[d]]));
     }

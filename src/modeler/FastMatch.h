@@ -65,7 +65,7 @@ private:
 
     void setLookAheadN(int n);
 
-    Array<int> modelToSlot_;  // The number of small models where there is none.
+    Array<int> modelToSlot_;  // `INDEXNULL` where there is none.
     Array<int> slotModels_;
     Array<ModelScore> slotScores_;
     int lookAheadN_ = 4;

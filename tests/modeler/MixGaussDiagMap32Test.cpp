@@ -141,6 +141,22 @@ TEST(FastMatch, sumsTheCostsOfAWindow) {
     EXPECT_EQ(named->slotOf(1), 1);
 }
 
+TEST(FastMatch, keepsSoundsWithoutModelWhenTheSmallModelsGrow) {
+    const Ref<MixGaussDiagMap32> detailed =
+        mapOf({{{0.0f}, {1.0f}, 0.0f}, {{1.0f}, {1.0f}, 0.0f}}, 1, false);
+    const Ref<MixGaussDiagMap32> small = mapOf({{{2.0f}, {1.0f}, 0.0f}}, 1, false);
+    const Ref<FastMatch> match(new FastMatch(detailed.get(), small.get()));
+    small->put("new", small->getMixture(0));
+    match->map("0", "0");
+    match->map("0", "new");
+    EXPECT_EQ(match->slotOf(1), INDEXNULL);
+    MixGaussDiagMap32::registerClassForDeserialization();
+    const std::string bytes = written([&](ObjectOutputStream* out) { match->write(out); });
+    const Ref<FastMatch> read = FastMatch::readAndConstruct(streamOver(bytes).get());
+    EXPECT_EQ(read->slotOf(0), 1);
+    EXPECT_EQ(read->slotOf(1), INDEXNULL);
+}
+
 TEST(FastMatch, findsPassagesFromSoundToSound) {
     const Ref<MixGaussDiagMap32> map =
         mapOf({{{0.0f}, {1.0f}, 0.0f}, {{2.0f}, {1.0f}, 0.0f}}, 1, false);
