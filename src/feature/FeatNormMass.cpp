@@ -63,10 +63,15 @@ void FeatNormMass::setMean(const Vector<float>& newMean, float newMass) {
 
 void FeatNormMass::setMeanIsd(const Vector<float>& newMean, const Vector<float>& newIsd,
                               float newMass) {
+    if (!(newMass > 1.0f)) QEL_THROW(IllegalArgumentException, "Mass must be > 1");
+    setMeanIsd_(newMean, newIsd, newMass);
+}
+
+void FeatNormMass::setMeanIsd_(const Vector<float>& newMean, const Vector<float>& newIsd,
+                               float newMass) {
     if (newMean.size() != mean_.size() || newIsd.size() != mean_.size()) {
         QEL_THROW(IllegalArgumentException, "Invalid dimension of isd vector");
     }
-    if (!(newMass > 1.0f)) QEL_THROW(IllegalArgumentException, "Mass must be > 1");
     mean_ = newMean;
     isd_ = newIsd;
     bool hasZero = false;
@@ -119,7 +124,7 @@ void FeatNormMass::clear() {
     if (mass_ == 0.0f) {
         zeroMeanUnitVar();
     } else if (normalizesVariance_) {
-        setMeanIsd(Vector<float>(mean_), Vector<float>(isd_), mass_);
+        setMeanIsd_(Vector<float>(mean_), Vector<float>(isd_), mass_);
     } else {
         setMean(Vector<float>(mean_), mass_);
     }
@@ -288,7 +293,7 @@ Ref<Feature> FeatNormMass::readAndConstruct(ObjectInputStream* in) {
     if (normalizesVariance) {
         Vector<float> isd;
         read(in, isd);
-        if (mass > 0.0f) norm->setMeanIsd(mean, isd, mass);
+        if (mass > 0.0f) norm->setMeanIsd_(mean, isd, mass);
     } else if (mass > 0.0f) {
         norm->setMean(mean, mass);
     }

@@ -42,6 +42,8 @@ private:
 
     /// Of the frames before the last update and since.
     float wholeMass() const { return static_cast<float>(count_) + mass_; }
+    /// Also takes the mass that a single frame has left.
+    void setMeanIsd_(const Vector<float>& newMean, const Vector<float>& newIsd, float newMass);
     void addFrame(const FeatureFrame& frame);
     /// Begins anew when the statistics are those of a damaged file.
     void dropImpossible();

@@ -290,6 +290,32 @@ TEST(FeatNormMass, followsTheFramesAhead) {
     }
 }
 
+TEST(FeatNormMass, isReadAfterASingleFrame) {
+    FeatAdc::registerClassForDeserialization();
+    const auto stored = [](float mass, float mean) {
+        return written([&](ObjectOutputStream* out) {
+            out->writeReference(Ref<Feature>(new FeatAdc(8000, 1, 1)));
+            for (int x : {3, 0, 0}) out->write(x);
+            for (float m : {1000.0f, 1000.0f, mass}) out->write(m);
+            out->write(0);
+            write(out, Vector<float>{mean});
+            out->write(true);
+            write(out, Vector<float>{1.0f});
+            out->write(String());
+        });
+    };
+    const Ref<Feature> read = FeatNormMass::readAndConstruct(streamOver(stored(0, 0)).get());
+    FeatNormMass& norm = *checkedCast<FeatNormMass>(read.get());
+    framesOf(&norm, {6}, 8000);
+    norm.update();
+    const std::string bytes = written([&](ObjectOutputStream* out) { norm.write(out); });
+    EXPECT_EQ(bytes, stored(1, 6));
+    const Ref<Feature> again = FeatNormMass::readAndConstruct(streamOver(bytes).get());
+    EXPECT_EQ(framesOf(again.get(), {10}, 8000)[0][0], 4 * kOne);
+    norm.clear();
+    EXPECT_EQ(framesOf(&norm, {10}, 8000)[0][0], 4 * kOne);
+}
+
 /// The graph of the recognizer that comes with the library.
 Ref<Feature> wholeGraph() {
     const Ref<FeatAdc> adc(new FeatAdc(16000, 160, 400));
