@@ -96,7 +96,8 @@ namespace {
 
 /// Finds the matrix A of a block, row by row. With the others fixed, row i is best when it is
 /// proportional to the inverse of dimension i's statistics times its column of A's inverse. Each
-/// such change leaves the determinant at 1. Rows are kept in the basis of their statistics'
+/// such change leaves the determinant at 1, so that costs under several transforms stay comparable
+/// without scaling the result. Rows are kept in the basis of their statistics'
 /// singular vectors, where that inverse is a division.
 class BlockEstimation {
 public:
