@@ -99,8 +99,8 @@ void RecognizerSync::write(ObjectOutputStream* out, bool withoutContexts) const 
     out->writeReference(recognizerProfile_);
     out->writeReference(fillerDict_);
     out->writeReference(descriptor_);
-    out->write(completeTimeout_);
-    out->write(speedVsAccuracy_);
+    out->write(formerCompleteTimeout_.value_or(completeTimeout_));
+    out->write(formerSpeedVsAccuracy_.value_or(speedVsAccuracy_));
     out->writeReference(skipNRange_);
     out->write(skipN_);
     out->writeReference(skipDistRange_);
@@ -154,6 +154,8 @@ Ref<RecognizerSync> RecognizerSync::readAndConstruct(ObjectInputStream* in) {
         *log << "Adjusting complete timeout to " << r->completeTimeout_ << " sec\n";
     }
     r->speedVsAccuracy_ = in->readFloat();
+    r->formerCompleteTimeout_.reset();
+    r->formerSpeedVsAccuracy_.reset();
     read(in, r->skipNRange_);
     r->skipN_ = in->readInt();
     read(in, r->skipDistRange_);

@@ -32,6 +32,19 @@ TEST(RecognizerStorage, comesBackAsItWas) {
     EXPECT_EQ(readFrom(storedForm(*recognizer, true))->getContexts().size(), 0);
 }
 
+TEST(RecognizerStorage, leavesOutWhatASpeakerHasSet) {
+    const Ref<RecognizerSync> recognizer = tinyRecognizer();
+    const Ref<Properties> settings(new Properties);
+    settings->setProperty("speedVsAccuracy", 0.75f);
+    settings->setProperty("completeTimeout", 0.25f);
+    const Ref<DbUserProfile> ann(new DbUserProfile("ann", false));
+    ann->setEngineProperties(settings.get());
+    recognizer->setProfile(ann.get());
+    const Ref<RecognizerSync> back = readFrom(storedForm(*recognizer));
+    EXPECT_EQ(back->getSpeedVsAccuracy(), 0.25f);
+    EXPECT_EQ(back->getCompleteTimeout(), 251);
+}
+
 Dictionary& dictionaryOf(const RecognizerSync& recognizer) {
     return *checkedCast<Dictionary>(recognizer.getContexts()[0]->getDictionary().get());
 }
