@@ -56,7 +56,7 @@ public:
                hasFeatureFrame(frameX_ + SparseScores::kStep);
     }
     /// While the guard lives, no other thread scores: models may be changed. The holder must not
-    /// ask for frames that the search hasn't asked for.
+    /// ask for the scores of any frame.
     virtual std::unique_lock<std::mutex> pause() { return {}; }
     /// Asks for every model, and for the wildcard without listing it.
     virtual void registerAll(bool wildcard);

@@ -93,6 +93,8 @@ void ScoreCacheAllModelsThread::recomputeScores(int t) {
     const std::optional<ModelScore> wildcardPenalty = takeWildcardOff();
     std::fill(privateRow_.begin(), privateRow_.end(), WORSTSCORE);
     Array<ModelScore*> row{privateRow_.data()};
+    // Some models can't score in two threads at a time.
+    const std::unique_lock batch = pause();
     scoreRows({modeler_->prepareFeature(frames_[slotOf(t)].get(), reference)}, registeredModels_,
               row, wildcardPenalty);
     scores_ = privateRow_.data();

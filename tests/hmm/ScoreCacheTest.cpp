@@ -44,6 +44,7 @@ public:
     }
     void modelScore(const Array<Ref<PreparedFeature>>& frames, const Array<int>& models,
                     Array<ModelScore*>& costs) override {
+        EXPECT_FALSE(isAlone && isBusy.exchange(true));
         if (countsCalls) calls.pushBack(frames.size());
         EXPECT_FALSE(isChanging);
         EXPECT_LE(calls.size(), 10);
@@ -51,12 +52,15 @@ public:
             const int value = static_cast<const Prepared&>(*frames[f]).value;
             for (int m : models) costs[f][m] = costOf(value, m);
         }
+        isBusy = false;
     }
 
     static constexpr int kPoison = -1;
     bool countsCalls = false;
     Array<int> calls;
     std::atomic<bool> isChanging{false};
+    bool isAlone = false;  ///< Whether it serves one cache only.
+    std::atomic<bool> isBusy{false};
 };
 
 struct Sounds {
@@ -318,6 +322,20 @@ TEST(ScoreCacheAllModelsThread, passesFailuresOn) {
         Sounds::add(*cache, 2, 200);
         cache->computeScores(0);
         EXPECT_EQ(messageOf([&] { cache->computeScores(1); }), "no such sound");
+    }
+}
+
+// Some models can't score in two threads at a time.
+TEST(ScoreCacheAllModelsThread, scoresOldFramesBetweenOthers) {
+    const Sounds s;
+    s.modeler->isAlone = true;
+    const Ref<ScoreCache> cache(new ScoreCacheAllModelsThread(s.set.get(), 0, 2));
+    cache->registerAll(false);
+    for (int t = 0; t < 20000; ++t) {
+        Sounds::add(*cache, t, 100 * t);
+        if (t < 2) continue;
+        cache->computeScores(t - 2);
+        ASSERT_EQ(cache->getScores()[1], costOf(100 * (t - 2), 1));
     }
 }
 
