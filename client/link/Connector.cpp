@@ -141,6 +141,15 @@ void Connector::checkSendingData(char tag, int payloadLength) {
     startWaiting();
 }
 
+void Connector::checkSendingFrame(const char* data, int length) {
+    if (!isLogin({data, static_cast<std::size_t>(length)})) {
+        return checkSendingData(data[0], length - 5);
+    }
+    // Nothing changes for an utterance that is on its way. The command that follows is waited for.
+    const std::lock_guard lock(responseMutex_);
+    isLoggingIn_ = true;
+}
+
 void Connector::checkReceivedData(char type) {
     const std::lock_guard lock(responseMutex_);
     const bool isResult = type == 0x1F || type == 'A' || type == 'R';
@@ -150,7 +159,7 @@ void Connector::checkReceivedData(char type) {
 
     waitingCount_ = 0;  // Who answers has read all that was sent before.
     waitingEnd_ = now();
-    if (type == 'C') {
+    if (type == 'C' && !isLoggingIn_) {
         confirmsStarts_ = true;
         hasResult_ = false;  // A result before this one was for the utterance before.
     }
@@ -159,6 +168,7 @@ void Connector::checkReceivedData(char type) {
         hasResult_ = true;
     }
     if (isReply) {
+        isLoggingIn_ = false;
         const std::uint32_t ms = waitingEnd_ - waitingStart_;
         speed_ = ms < 1300 ? 4 : ms < 2600 ? 3 : ms < 5600 ? 2 : ms < 7000 ? 1 : 0;
     }
@@ -241,6 +251,11 @@ std::string Connector::maskCredentials(const char* serverName) {
     const std::string_view name = serverName ? serverName : "(null)";
     const std::size_t at = name.rfind('@');
     return at == name.npos ? std::string(name) : "***" + std::string(name.substr(at));
+}
+
+bool Connector::isLogin(std::string_view frames) {
+    return frames.size() >= 10 && frames[0] == FrameTag::UtteranceStart &&
+           frames.substr(5, 5) == "\xFF\xFF\xFF\xFF\xFF";
 }
 
 Connector::ServerAddress Connector::parseServerName(const std::string& name,

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <mutex>
 #include <string>
+#include <string_view>
 
 #include "client/runtime/Mutex.h"
 
@@ -84,6 +85,8 @@ public:
     void restartResponseWaiting();
     /// Notes a frame about to be sent.
     void checkSendingData(char tag, int payloadLength);
+    /// The same for a whole frame, of which it can tell whether it is a login.
+    void checkSendingFrame(const char* data, int length);
     /// Notes a message, or 'D' for a lost link.
     void checkReceivedData(char type);
 
@@ -104,6 +107,8 @@ protected:
         unsigned short port;
     };
 
+    /// Logins look like the start of an utterance, but for a payload that begins with 0xFFFFFFFFFF.
+    static bool isLogin(std::string_view frames);
     /// Splits a name at its first ':'.
     static ServerAddress parseServerName(const std::string& name, unsigned short defaultPort);
     /// The time until an answer is overdue, at most a second.
@@ -133,6 +138,7 @@ private:
     bool resultIsDue_ = false;
     bool hasResult_ = false;          ///< The utterance, perhaps before its end.
     bool confirmsStarts_ = false;     ///< Not every server says that an utterance has begun.
+    bool isLoggingIn_ = false;        ///< The next reply is for a login.
     std::uint32_t waitingStart_ = 0;  ///< Milliseconds of a clock that nobody sets.
     std::uint32_t waitingEnd_ = 0;
     std::uint32_t responseTimeoutMs_ = 0;

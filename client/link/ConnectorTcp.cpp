@@ -123,7 +123,7 @@ bool ConnectorTcp::sendData(const char* data, int length, bool blocking) {
         logger_->logging("ConnectorTcp::sendData() [START] dataByteCount[%d] tag[%d] blocking[%s]",
                          length, tag, blocking ? "True" : "False");
     }
-    checkSendingData(tag, length - 5);
+    checkSendingFrame(data, length);
     expectReply(blocking);
     // The answer to the connect frame is waited for with a limit. A server that is full may have
     // given it already, and hung up.

@@ -40,12 +40,6 @@ std::string takeCredentials(std::string& name) {
     return coded.c_str();
 }
 
-/// An utterance-start frame whose payload begins with 0xFFFFFFFFFF asks for a login.
-bool isLogin(const std::string& frames) {
-    return frames.size() >= 10 && frames[0] == 1 &&
-           std::all_of(frames.begin() + 5, frames.begin() + 10, [](char c) { return c == '\xFF'; });
-}
-
 }  // namespace
 
 ConnectorTcpHttp2::ConnectorTcpHttp2(bool flag, Logger* logger)
@@ -180,7 +174,7 @@ bool ConnectorTcpHttp2::sendData(const char* data, int length, bool blocking) {
             "ConnectorTcpHttp2::sendData() [START] dataByteCount[%d] tag[%d] blocking[%s]", length,
             tag, blocking ? "True" : "False");
     }
-    checkSendingData(tag, length - 5);
+    checkSendingFrame(data, length);
     expectReply(blocking);
     answered_ = false;
 

@@ -646,6 +646,22 @@ TEST_F(ServerTest, givesUpASilentServer) {
     EXPECT_THAT(host_.log(), HasSubstr("ERROR: lost the server"));
 }
 
+// The command needs a login first, which looks like the start of another utterance.
+TEST_F(ServerTest, givesUpASilentServerThatStillTakesCommands) {
+    std::promise<void> hasEnded;
+    Server server(std::string(kAccepts) + " nonce=1");
+    server.onFrame([&](Connection& c, const std::string& f) {
+        if (f[0] != 12) return Server::answer(c, f);
+        hasEnded.set_value();
+        return true;
+    });
+    ASSERT_TRUE(connect(server.name(), "timeout=1000"));
+    speak();
+    hasEnded.get_future().wait();
+    EXPECT_TRUE(orvSetMode(host_.handle, 1));
+    EXPECT_EQ(results(1).back(), (Seen{ORV_RESULT_REJECTED, "t"}));
+}
+
 // From inside the event that tells of the loss, while the next utterance is being fed.
 TEST_F(ServerTest, connectsAnewFromTheCallback) {
     Server first, second;
