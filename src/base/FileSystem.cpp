@@ -234,11 +234,10 @@ bool FileSystem::isDirectory(const String& path) {
     return ::stat(osPath(path).c_str(), &status) == 0 && S_ISDIR(status.st_mode);
 }
 
-bool FileSystem::isSame(const String& a, const String& b) {
-    struct stat first {};
-    struct stat second {};
-    return ::stat(osPath(a).c_str(), &first) == 0 && ::stat(osPath(b).c_str(), &second) == 0 &&
-           first.st_dev == second.st_dev && first.st_ino == second.st_ino;
+Pair<long long, long long> FileSystem::identityOf(const String& path) {
+    struct stat status {};
+    if (::stat(osPath(path).c_str(), &status) != 0) return {-1, -1};
+    return {static_cast<long long>(status.st_dev), static_cast<long long>(status.st_ino)};
 }
 
 void FileSystem::mkdir(const String& path, bool pathIsFile) {

@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "base/Array.h"
+#include "base/Pair.h"
 #include "base/String.h"
 
 namespace QEL {
@@ -22,8 +23,8 @@ public:
 
     static bool exist(const String& path);
     static bool isDirectory(const String& path);
-    /// Whether both paths lead to the same file or directory, be it by links.
-    static bool isSame(const String& a, const String& b);
+    /// What a file or directory is known by, whichever links lead there. Missing ones share one.
+    static Pair<long long, long long> identityOf(const String& path);
     /// Creates the missing directories, without the last component when the path is that of a file.
     static void mkdir(const String& path, bool pathIsFile);
     static bool rmdir(const String& path);

@@ -62,21 +62,17 @@ String ResourceManager::getKeyFromFileName(const String& fileName) const {
 
 // --- Index
 
-/// Whether a directory is one of those above it, by a link.
-bool ResourceManager::leadsBackUp(const String& relativeDir) const {
-    const std::string path = relativeDir.utf8();
-    for (std::size_t end = path.size(); end != std::string::npos && end > 0;) {
-        end = path.rfind('/', end - 1);
-        const std::string above = end == std::string::npos ? "" : path.substr(0, end);
-        if (FileSystem::isSame(resolvedBasePath_ + above.c_str(),
-                               resolvedBasePath_ + relativeDir)) {
-            return true;
-        }
-    }
-    return false;
+void ResourceManager::listFilesRec(const String& relativeDir, Array<String>& out) const {
+    Array<Identity> way;
+    listBelow(relativeDir, way, out);
 }
 
-void ResourceManager::listFilesRec(const String& relativeDir, Array<String>& out) const {
+/// A link may lead back up: nothing is listed below a directory that is on the way already.
+void ResourceManager::listBelow(const String& relativeDir, Array<Identity>& way,
+                                Array<String>& out) const {
+    const Identity identity = FileSystem::identityOf(resolvedBasePath_ + relativeDir);
+    if (find(way, identity) >= 0) return;
+    way.pushBack(identity);
     const String prefix =
         relativeDir.isNull() || !*relativeDir.utf8() ? String("") : relativeDir + "/";
     for (const String& name : FileSystem::listNames(resolvedBasePath_ + prefix)) {
@@ -84,11 +80,11 @@ void ResourceManager::listFilesRec(const String& relativeDir, Array<String>& out
         const String relative = prefix + name;
         if (name.endsWith(".tn") || name.endsWith(".tn.gz")) {
             out.pushBack(relative);
-        } else if (FileSystem::isDirectory(resolvedBasePath_ + relative) &&
-                   !leadsBackUp(relative)) {
-            listFilesRec(relative, out);
+        } else if (FileSystem::isDirectory(resolvedBasePath_ + relative)) {
+            listBelow(relative, way, out);
         }
     }
+    way.takeBack();
 }
 
 bool hasObjectDescriptorHeader(String path) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/IndexMap.h"
+#include "base/Pair.h"
 #include "recognition/IResourceManager.h"
 
 namespace QEL {
@@ -33,7 +34,8 @@ public:
 
 private:
     explicit ResourceManager(const String& basePath);
-    bool leadsBackUp(const String& relativeDir) const;
+    using Identity = Pair<long long, long long>;
+    void listBelow(const String& relativeDir, Array<Identity>& way, Array<String>& out) const;
 
     bool isRefreshed_ = false;
     String resolvedBasePath_;
