@@ -4,6 +4,7 @@
 #include "base/Exception.h"
 #include "base/IndexMap.h"
 #include "base/PriorityQueue.h"
+#include "lattice/ClusterOrder.h"
 #include "lattice/CnfNet.h"
 #include "lattice/SlotMerger.h"
 #include "lattice/WordClusterSet.h"
@@ -15,6 +16,8 @@ namespace {
 /// Less probable arcs take no part.
 constexpr float kMinLogPost = -20;
 constexpr float kWorstScore = 1e10f;
+/// The words that are put into slots together, at least.
+constexpr int kPartSize = 1000;
 
 bool isProbable(const XLatticeArc& arc) { return arc.logpost >= kMinLogPost && arc.logpost <= 0; }
 
@@ -232,11 +235,23 @@ void CnfNet::interWordClustering(WordClusterSet& set, bool skip) {
         }
         return;
     }
-    Array<Array<unsigned short>> units;
-    for (const CnfNetArc& arc : arcs) units.pushBack(unitsOf(arc.dictX));
-    PrecFunc order;
-    set.computePrecFunc(order);
-    nodes = detail::SlotMerger(arcs, units, *dict->getInstMap(), std::move(order)).run();
+    // Parts never share a slot. All at once, the words of hours would take gigabytes.
+    const detail::ClusterOrder order(set.findSuccessors());
+    int from = 0;
+    for (int to : order.findParts(kPartSize)) {
+        Array<CnfNetArc> words;
+        Array<Array<unsigned short>> units;
+        for (int k = from; k < to; ++k) {
+            words.pushBack(arcs[k]);
+            units.pushBack(unitsOf(arcs[k].dictX));
+        }
+        detail::SlotMerger merger(words, units, *dict->getInstMap(), order.part(from, to));
+        for (CnfNetNode& node : merger.run()) {
+            for (int& a : node.arcXs) a += from;
+            nodes.pushBack(std::move(node));
+        }
+        from = to;
+    }
     // Empty alternatives are numbered by the first words of their slots, not along time.
     Array<int> slotOf(static_cast<unsigned>(n), -1);
     for (int i = 0; i < nodes.size(); ++i) slotOf[nodes[i].arcXs[0]] = i;

@@ -1,5 +1,7 @@
 #include "lattice/WordClusterSet.h"
 
+#include "lattice/ClusterOrder.h"
+
 namespace QEL {
 
 WordClusterSet::WordClusterSet(XLattice* graph)
@@ -124,27 +126,7 @@ Array<Array<int>> WordClusterSet::findSuccessors() const {
 }
 
 void WordClusterSet::computePrecFunc(PrecFunc& order) const {
-    const int n = clusters.size();
-    const Array<Array<int>> successors = findSuccessors();
-    order.clusterN = n;
-    order.rows = Array<BitSet>(static_cast<unsigned>(n), BitSet(n));
-    for (int i = 0; i < n; ++i) order.rows[i].set(i);
-    // One pass from the end does if clusters stand in the order of time. Merged ones don't always.
-    bool isSorted = true;
-    for (int i = 0; i < n; ++i) {
-        for (int next : successors[i]) isSorted &= next > i;
-    }
-    BitSet before;
-    bool hasChanged;
-    do {
-        hasChanged = false;
-        for (int i = n - 1; i >= 0; --i) {
-            BitSet& row = order.rows[i];
-            before = row;
-            for (int next : successors[i]) row |= order.rows[next];
-            hasChanged |= row != before;
-        }
-    } while (hasChanged && !isSorted);
+    order = detail::ClusterOrder(findSuccessors()).part(0, clusters.size());
 }
 
 }  // namespace QEL

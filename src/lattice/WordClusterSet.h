@@ -65,6 +65,8 @@ public:
     void registerArcs(const WordCluster& cluster, IndexSet<int, int>& arcXs,
                       IndexSet<int, int>& rightNodes) const;
     void computePrecFunc(PrecFunc& order) const;
+    /// The clusters behind each one with nothing but arcs of no cluster between.
+    Array<Array<int>> findSuccessors() const;
     void checkInvariants() const {}
 
     template <class F>
@@ -79,10 +81,6 @@ public:
     Array<int> arc2clusterX;  ///< -1 for an arc in no cluster.
     Array<int> arc2nextArcX;
     Array<ArcSpan> spans;  ///< By arc.
-
-private:
-    /// The clusters behind each one with nothing but arcs of no cluster between.
-    Array<Array<int>> findSuccessors() const;
 };
 
 }  // namespace QEL

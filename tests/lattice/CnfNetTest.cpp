@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <map>
+#include <set>
 
 #include "SampleLattice.h"
 #include "base/MessageOf.h"
@@ -207,6 +208,44 @@ TEST(CnfNet, mergesTheMostSimilarSlotsFirst) {
         }
     }
     EXPECT_GT(mergedN, 300);
+}
+
+TEST(CnfNet, partsLongGraphsWithoutLoss) {
+    const Ref<DictBase> dict = dictionary();
+    std::mt19937 random(5);
+    const auto below = [&](int n) { return static_cast<int>(random() % static_cast<unsigned>(n)); };
+    std::vector<Arc> arcs;
+    constexpr int kWordN = 700;
+    for (int k = 0; k < kWordN; ++k) {
+        const int fromN = k == 0 ? 1 : 3;
+        const int toN = k + 1 == kWordN ? 1 : 3;
+        for (int i = 0; i < fromN * toN * 2; ++i) {
+            arcs.push_back({(k * 20 + i % fromN * 4) * 10, below(6),
+                            ((k + 1) * 20 + i / fromN % toN * 4) * 10, 20 + below(60), below(9)});
+        }
+    }
+    const Ref<XLattice> graph = graphOf(*lattice(dict.get(), arcs), 40);
+    const Ref<CnfNet> net(new CnfNet(dict.get()));
+    WordClusterSet set(graph.get());
+    net->intraWordClustering(graph.get(), set, {"uh"});
+    const int wordN = net->arcs.size();
+    ASSERT_GT(wordN, 2000);
+    PrecFunc order;
+    set.computePrecFunc(order);
+    Array<Array<unsigned short>> units;
+    for (const CnfNetArc& arc : net->arcs) units.pushBack(dict->getPron(arc.dictX));
+    const auto wordsOf = [&](const Array<CnfNetNode>& nodes) {
+        std::vector<std::set<int>> slots;
+        for (const CnfNetNode& node : nodes) {
+            slots.emplace_back(node.arcXs.begin(), node.arcXs.end());
+            slots.back().erase(slots.back().lower_bound(wordN), slots.back().end());
+        }
+        return slots;
+    };
+    const auto atOnce =
+        wordsOf(detail::SlotMerger(net->arcs, units, *dict->getInstMap(), order).run());
+    net->interWordClustering(set, false);
+    EXPECT_EQ(wordsOf(net->nodes), atOnce);
 }
 
 TEST(CnfNet, completesSlots) {
