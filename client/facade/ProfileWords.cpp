@@ -1,6 +1,7 @@
 #include "client/facade/ProfileWords.h"
 
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "base/Exception.h"
@@ -249,7 +250,10 @@ int ProfileWords::getProfileWords_(const Target& target, const String& name,
 
 // The text around a dictation
 
-void ProfileWords::requestTextualContext(const char* text) { requestedContext_ = fromHost(text); }
+void ProfileWords::requestTextualContext(const char* text) {
+    requestedContext_ = fromHost(text);
+    isContextSet_ = true;
+}
 
 const char* ProfileWords::getTextualContext() {
     contextAnswer_ = toHost(requestedContext_);
@@ -271,7 +275,10 @@ Array<String> ProfileWords::contextWords(const String& part, const Target& targe
 int ProfileWords::setTextualContext_(const Target& target) {
     if (!target.recognizer || !target.dictation || !target.isDictating) return 0;
     const String text = requestedContext_;
-    if (text == appliedContext_) return 1;
+    // It serves one utterance. Whoever sets it again, as after deleting the last words, needs it
+    // again.
+    const bool isSetAgain = std::exchange(isContextSet_, false) && !isEmpty(text);
+    if (text == appliedContext_ && !isSetAgain) return 1;
     appliedContext_ = text;
     try {
         if (isEmpty(text)) {

@@ -67,6 +67,7 @@ private:
     QEL::String appliedWords_{""};
     QEL::String requestedContext_{""};
     QEL::String appliedContext_{""};
+    bool isContextSet_ = false;  ///< Since the last utterance.
     std::string wordsAnswer_, contextAnswer_;
 };
 

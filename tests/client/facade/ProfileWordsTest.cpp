@@ -71,9 +71,11 @@ TEST(ProfileWords, tellsTheDictationWhatSurroundsIt) {
         words.requestTextualContext(text);
         EXPECT_EQ(words.setTextualContext_(target), 1) << text;
         EXPECT_STREQ(words.getTextualContext(), text);
+        EXPECT_EQ(words.setTextualContext_(target), 1) << "the next utterance";
     }
-    EXPECT_THAT(dictation->contexts,
-                testing::ElementsAre("a,b,:d,...e,", "...", "a,...", "-", "...x,,y,"));
+    // Set again it counts again.
+    EXPECT_THAT(dictation->contexts, testing::ElementsAre("a,b,:d,...e,", "a,b,:d,...e,", "...",
+                                                          "a,...", "-", "...x,,y,"));
 }
 
 TEST(ProfileWords, RefusesOnlyTheWordWithoutSounds) {
