@@ -109,7 +109,7 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
         if (hasWeights || longBundles_.contains(state) || !findArcsOfEach(bundle.states, arcs)) {
             if (!hasWeights) longBundles_.put(state);
             arcs.resize(0);
-            walk_.begin(GrammarWalk::Claim::Cheapest);
+            walk_.begin(GrammarWalk::Limit::Stop);
             for (int i = 0; i < bundle.states.size(); ++i) {
                 walk_.findArcs(places_.placeOf(bundle.states[i]), bundle.costOf(i), arcs);
             }
@@ -160,13 +160,7 @@ ModelScore FsmGrammarSet::cost(unsigned long long state) const {
         }
     } else if (stateN_ != 0) {
         walk_.begin();
-        GrammarPlace place = places_.placeOf(state, "cost:");
-        result = walk_.computeCost(place);
-        while (place.context != 0 && result < WORSTSCORE) {
-            const GrammarPlaces::Context& context = places_.contextAt(place.context);
-            place = {context.caller, context.back};
-            result = addRuleCosts(result, walk_.computeCost(place));
-        }
+        result = walk_.computeCost(places_.placeOf(state, "cost:"));
     }
     costs_.put(state, result);
     return result;
@@ -263,7 +257,7 @@ bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
             }
         };
         const int stepN = steps.size();
-        walk_.begin(GrammarWalk::Claim::Cheapest);
+        walk_.begin(GrammarWalk::Limit::Stop);
         for (int i = begin; i < stepN; ++i) {
             const Step step = steps[i];
             // Arcs that take long to find are mostly cached. From many states, which may all lead

@@ -19,8 +19,8 @@ void GrammarWalk::Frame::arrive(RuleNodeIndex node, ModelScore wayCost) {
     if (arcs.ruleData->isEnd(node)) best = min(best, cost);
 }
 
-void GrammarWalk::begin(Claim claim) {
-    claim_ = claim;
+void GrammarWalk::begin(Limit limit) {
+    limit_ = limit;
     claimedCount_ = 0;
     if (++generation_ == 0 || visited_.size() > kMaxKeptVisits) {
         visited_.removeAllElements();
@@ -29,45 +29,36 @@ void GrammarWalk::begin(Claim claim) {
     visitedCount_ = 0;
 }
 
-void GrammarWalk::findArcs(const GrammarPlace& from, ModelScore cost, Array<FsmCfgArc>& arcs) {
-    start(from, cost);
-    while (!frames_.empty()) {
-        if (!step(&arcs)) continue;
-        const Frame ended = frames_.takeBack();
-        if (ended.context == 0 || ended.best >= WORSTSCORE) continue;
-        const GrammarPlaces::Context& context = places_.contextAt(ended.context);
-        enter({context.caller, context.back}, ended.best);
-    }
-}
-
-ModelScore GrammarWalk::computeCost(const GrammarPlace& from) {
-    ModelScore result = WORSTSCORE;
-    start(from, ModelScore::fromRaw(0));
-    while (!frames_.empty()) {
-        if (!step(nullptr)) continue;
-        result = frames_.takeBack().best;
-        while (!frames_.empty() && !resume(frames_.back(), result)) result = WORSTSCORE;
-    }
-    return result;
-}
-
-void GrammarWalk::start(const GrammarPlace& from, ModelScore cost) {
+ModelScore GrammarWalk::follow(const GrammarPlace& from, ModelScore cost, Array<FsmCfgArc>* out) {
+    ModelScore exitCost = WORSTSCORE;
     frames_.resize(0);
     pending_.resize(0);
     enter(from, cost);
+    while (!frames_.empty()) {
+        if (!step(out)) continue;
+        const Frame ended = frames_.takeBack();
+        if (ended.best >= WORSTSCORE) continue;
+        if (ended.context == 0) {
+            exitCost = min(exitCost, ended.best);
+            continue;
+        }
+        const GrammarPlaces::Context& context = places_.contextAt(ended.context);
+        enter({context.caller, context.back}, ended.best);
+    }
+    return exitCost;
 }
 
-/// Marks a place as visited; false when it was before. Forbidden ways don't hide others.
+/// Whether to go on from a place: when nobody has been there, or only at a higher cost. With the
+/// first way alone, a phrase would cost more or less by the order in which a rule names its parts.
 bool GrammarWalk::claim(const GrammarPlace& p, ModelScore cost) {
     if (2 * visitedCount_ >= visited_.size()) growVisited();
     const unsigned long long position = places_.positionOf(p);
     Visit& visit = visited_[slotOf(position)];
     const bool isKnown = visit.generation == generation_;
-    const ModelScore limit = claim_ == Claim::First ? WORSTSCORE : visit.cost;
-    if (isKnown && (cost >= limit || visit.cost < limit)) return false;
+    if (isKnown && cost >= visit.cost) return false;
     visit = {position, generation_, cost};
     visitedCount_ += !isKnown;
-    if (claim_ == Claim::Cheapest) return ++claimedCount_ <= kMaxPlaces;
+    if (isKnown || limit_ == Limit::Stop) return ++claimedCount_ <= kMaxPlaces;
     if (visitedCount_ > kMaxPlaces) QEL_THROW(IllegalStateException, "State space overflow");
     return true;
 }
@@ -89,8 +80,8 @@ void GrammarWalk::growVisited() {
     }
 }
 
-bool GrammarWalk::enter(const GrammarPlace& p, ModelScore cost) {
-    if (!claim(p, cost)) return false;
+void GrammarWalk::enter(const GrammarPlace& p, ModelScore cost) {
+    if (!claim(p, cost)) return;
     const unsigned int rule = rules_.getRuleIndex(p.state);
     const RuleData* data = rules_.ruleData[rule].get();
     Frame frame{};
@@ -98,10 +89,9 @@ bool GrammarWalk::enter(const GrammarPlace& p, ModelScore cost) {
     frame.ruleStart = rules_.ruleStarts[rule];
     frame.arcs.ruleData = data;
     frame.best = WORSTSCORE;
-    frame.pendingBase = pending_.size();
+    frame.pendingBase = frame.alternativesBase = pending_.size();
     frame.arrive(data->skipTrivial(p.state - frame.ruleStart), cost);
     frames_.pushBack(frame);
-    return true;
 }
 
 /// Follows one arc of the rule at the top. True when none is left.
@@ -109,7 +99,14 @@ bool GrammarWalk::step(Array<FsmCfgArc>* out) {
     Frame& frame = frames_.back();
     if (!frame.arcs.nextArc()) {
         if (pending_.size() == frame.pendingBase) return true;
+        // The cheapest comes first, or what follows the alternatives would be visited for each.
+        const auto isDearer = [](const Pending& a, const Pending& b) { return a.cost > b.cost; };
+        Pending* const alternatives = pending_.begin() + frame.alternativesBase;
+        if (!std::is_sorted(alternatives, pending_.end(), isDearer)) {
+            std::stable_sort(alternatives, pending_.end(), isDearer);
+        }
         const Pending next = pending_.takeBack();
+        frame.alternativesBase = pending_.size();
         frame.arrive(next.node, next.cost);
         return false;
     }
@@ -119,12 +116,8 @@ bool GrammarWalk::step(Array<FsmCfgArc>* out) {
         if (out) addWord(frame, frame.arcs.node, cost, *out);
     } else if (frame.arcs.arcKind == RuleArcs::Reference) {
         const unsigned int state = frame.ruleStart + frame.arcs.node;
-        if (!out && cost >= WORSTSCORE) return false;
-        frame.callCost = cost;
-        frame.returning = false;
-        frame.behindCall = frame.ruleStart + data.skipTrivial(frame.arcs.target);
         const unsigned long long context = places_.enterRule({frame.context, state});
-        enter({context, rules_.getReferencedState(state)}, out ? cost : ModelScore::fromRaw(0));
+        enter({context, rules_.getReferencedState(state)}, cost);
     } else {
         const RuleNodeIndex node = data.skipTrivial(frame.arcs.target);
         if (!claim({frame.context, frame.ruleStart + node}, cost)) return false;
@@ -148,20 +141,6 @@ void GrammarWalk::addWord(const Frame& frame, RuleNodeIndex node, ModelScore cos
     const RuleNodeIndex next = data.skipTrivial(node + 1);
     out.pushBack(
         {word, cost, places_.targetOf({frame.context, frame.ruleStart + next}, data.isEnd(next))});
-}
-
-/// Takes the cost of what the rule has waited for. False when it goes on with a wait that ends
-/// at once without a way.
-bool GrammarWalk::resume(Frame& frame, ModelScore result) {
-    const ModelScore cost = addRuleCosts(frame.callCost, result);
-    if (frame.returning) {
-        frame.best = min(frame.best, cost);
-        return true;
-    }
-    if (cost >= WORSTSCORE) return true;
-    frame.callCost = cost;
-    frame.returning = true;
-    return enter({frame.context, frame.behindCall}, ModelScore::fromRaw(0));
 }
 
 }  // namespace QEL

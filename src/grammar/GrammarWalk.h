@@ -15,10 +15,8 @@ constexpr ModelScore addRuleCosts(ModelScore a, ModelScore b) {
 /// open ones stand on a stack of their own.
 class GrammarWalk {
 public:
-    enum class Claim {
-        First,    ///< Who comes to a place first goes on from there.
-        Cheapest  ///< So does who comes at a lower cost, until all have taken too long.
-    };
+    /// What becomes of a walk that visits too many places.
+    enum class Limit { Throw, Stop };
     /// Rules that need no word can call each other in more ways than any memory holds.
     static constexpr int kMaxPlaces = 1 << 21;
 
@@ -29,17 +27,20 @@ public:
     GrammarWalk(const GrammarWalk&) = delete;
 
     /// Forgets where the last walks have been.
-    void begin(Claim claim = Claim::First);
+    void begin(Limit limit = Limit::Throw);
     /// How many places the last walk visited, once.
     int takeVisitedCount() { return std::exchange(visitedCount_, 0); }
-    /// Appends the arcs of the words that can come next.
-    void findArcs(const GrammarPlace& from, ModelScore cost, Array<FsmCfgArc>& arcs);
-    /// What it costs to reach the end of the rule.
-    ModelScore computeCost(const GrammarPlace& from);
+    /// Appends the arcs of the words that can come next, at the cost of the cheapest way there.
+    void findArcs(const GrammarPlace& from, ModelScore cost, Array<FsmCfgArc>& arcs) {
+        follow(from, cost, &arcs);
+    }
+    /// What it costs to end the sentence.
+    ModelScore computeCost(const GrammarPlace& from) {
+        return follow(from, ModelScore::fromRaw(0), nullptr);
+    }
 
 private:
-    /// One call of a rule. While the cost of a called rule is being computed, `callCost` is what
-    /// led there; then, with `returning`, what both have cost.
+    /// One call of a rule.
     struct Frame {
         unsigned long long context;
         unsigned int ruleStart;
@@ -47,9 +48,7 @@ private:
         ModelScore cost;  ///< Of the way to the present node.
         ModelScore best;  ///< Of the ways to the end so far.
         int pendingBase;
-        ModelScore callCost;
-        unsigned int behindCall;
-        bool returning;
+        int alternativesBase;  ///< Where those begin that the present node leads to.
 
         void arrive(RuleNodeIndex node, ModelScore wayCost);
     };
@@ -63,14 +62,13 @@ private:
         ModelScore cost{0};
     };
 
-    void start(const GrammarPlace& from, ModelScore cost);
+    ModelScore follow(const GrammarPlace& from, ModelScore cost, Array<FsmCfgArc>* out);
     bool claim(const GrammarPlace& p, ModelScore cost);
     int slotOf(unsigned long long position) const;
     void growVisited();
-    bool enter(const GrammarPlace& p, ModelScore cost);
+    void enter(const GrammarPlace& p, ModelScore cost);
     bool step(Array<FsmCfgArc>* out);
     void addWord(const Frame& frame, RuleNodeIndex node, ModelScore cost, Array<FsmCfgArc>& out);
-    bool resume(Frame& frame, ModelScore result);
 
     GrammarPlaces& places_;
     const CompiledRules& rules_;
@@ -80,7 +78,7 @@ private:
     Array<Visit> visited_;  ///< A hash table whose entries hold for one generation.
     int visitedCount_ = 0;
     int claimedCount_ = 0;
-    Claim claim_ = Claim::First;
+    Limit limit_ = Limit::Throw;
     std::uint32_t generation_ = 0;
 };
 

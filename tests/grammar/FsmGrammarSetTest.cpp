@@ -135,6 +135,15 @@ TEST(FsmGrammarSet, addsWeightsUp) {
          {{"r", seq({name("b"), name("b")})}, {"b", alt({name("NULL"), token("a")}, {1, 1})}},
          {"a"},
          77 + 77},
+        {"behind a part that may be empty in two ways",
+         {{"r", seq({alt({count(token("a"), 2), count(token("b"), 2)}, {9, 1}), token("x")})}},
+         {"x"},
+         11},
+        {"behind a part that may be empty in two ways, without words",
+         {{"r",
+           seq({alt({count(token("a"), 2), count(token("b"), 2)}, {9, 1}), count(token("x"), 2)})}},
+         {},
+         11},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(Machine(c.rules).costOf(c.sentence).raw(), c.cost) << c.what;
