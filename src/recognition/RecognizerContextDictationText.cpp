@@ -325,12 +325,18 @@ void RecognizerContextDictation::updateProfile(DbUserProfile* profile) {
         }
     }
     if (interpolWeightPriorCount_ == 0) return;
+    const Array<Ref<LmInterpol>> models = lm_.find<LmInterpol>();
+    // Without a second model nothing was learnt, and 1 would shut out one that comes later.
+    if (std::none_of(models.begin(), models.end(), [](const auto& m) { return m->lm2; })) return;
+    const String key = getInterpolWeightKey();
     const Array<float> learnt = getInterpolWeights();
-    // Weights that nobody has moved may be those of the group, which change.
-    if (learnt == givenInterpolWeights_) return;
+    // What the group gave stays in its own record as well, unless he has moved it.
+    const Ref<DbUserProfile>& group = profile->getParent();
+    const bool isGroups = group && (findSpeakerLm(group.get()) || group->getProperty(key));
+    if (isGroups && learnt == givenInterpolWeights_) return;
     Vector<float> weights(static_cast<unsigned>(learnt.size()));
     std::copy(learnt.begin(), learnt.end(), weights.begin());
-    profile->setProperty(Ref(new PropertyVectorFloat(getInterpolWeightKey(), weights)).get());
+    profile->setProperty(Ref(new PropertyVectorFloat(key, weights)).get());
 }
 
 // --- The text around the cursor
