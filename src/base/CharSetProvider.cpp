@@ -27,6 +27,7 @@ Ref<CharSet> shared() {
 struct BuiltIn {
     const char* name;
     Ref<CharSet> (*get)();
+    bool yieldsToTable = false;  // Of the directory, which may mean windows-1252 by "latin1".
 };
 
 constexpr BuiltIn kBuiltIns[] = {
@@ -34,9 +35,9 @@ constexpr BuiltIn kBuiltIns[] = {
     {"utf16le", CharSetProvider::getUtf16LeCharSet},
     {"utf16be", CharSetProvider::getUtf16BeCharSet},
     {"utf16", CharSetProvider::getUtf16CharSet},
-    {"usascii", CharSetProvider::getUtf8CharSet},
-    {"iso88591", CharSetProvider::getLatin1CharSet},
-    {"latin1", CharSetProvider::getLatin1CharSet},
+    {"usascii", CharSetProvider::getUtf8CharSet, true},
+    {"iso88591", CharSetProvider::getLatin1CharSet, true},
+    {"latin1", CharSetProvider::getLatin1CharSet, true},
 };
 
 bool isUtf8(const Array<char>& text) {
@@ -192,10 +193,13 @@ Ref<CharSet> Tables::charSetForName(const String& name) {
 }
 
 Ref<CharSet> Tables::load(int converter) const {
+    const String& table = tableNames_[converter];
+    const String path = table.isNull() ? String() : directory_ + "/" + table + ".ucm";
+    const bool hasTable = !path.isNull() && FileSystem::exist(path);
     for (const BuiltIn& builtIn : kBuiltIns) {
+        if (builtIn.yieldsToTable && hasTable) continue;
         if (aliases_.get(builtIn.name) == converter) return builtIn.get();
     }
-    const String path = directory_ + "/" + tableNames_[converter] + ".ucm";
     const Ref<IWriter> log = Log::getInfo();
     *log << "CharSetProvider reads char set '" << path << "'.\n";
     log->flush();

@@ -92,8 +92,9 @@ TEST(CharSetProvider, findsEncodingsByTheirAliases) {
     const TempDir dir;
     dir.write("convrtrs.txt",
               "# Aliases\n  ibm-943 Shift_JIS { TAG } ms932 # x\n0abc x\nlost gone\n"
-              "ibm-1208 utf8 cp1208\n");
+              "ibm-1208 utf8 cp1208\nibm-5348 windows-1252 latin1\nibm-367 us-ascii ascii\n");
     dir.write("ibm-943.ucm", "<mb_cur_max> 2\nCHARMAP\n<U0000> \\x00\n<U3000> \\x81\\x40 |0\n");
+    dir.write("ibm-5348.ucm", "CHARMAP\n<U0000> \\x00\n<U20AC> \\x80 |0\n");
     CharSetProvider::setDirectory(nullptr);
     EXPECT_THROW(CharSetProvider::setDirectory("/caf\xC3\xA9"), Exception);
     CharSetProvider::setDirectory(dir.path().c_str());
@@ -106,6 +107,9 @@ TEST(CharSetProvider, findsEncodingsByTheirAliases) {
     EXPECT_TRUE(String("\x81\x40", find("ms932").get()) == "\xE3\x80\x80");
     EXPECT_TRUE(find("cp1208") == utf8);
     EXPECT_TRUE(find("utf16be") == CharSetProvider::getUtf16BeCharSet());
+    // Tables that are there come before ours, but for Unicode.
+    EXPECT_TRUE(String("\x80", find("windows-1252").get()) == "\xE2\x82\xAC");
+    EXPECT_TRUE(find("ascii") == utf8);
     for (const char* name : {"ibm-943", "tag", "x", "gone"}) EXPECT_THROW(find(name), Exception);
 }
 
