@@ -58,10 +58,11 @@ public:
     virtual void write(ObjectOutputStream* out, bool flag) const = 0;
 };
 
+// The records of the following interfaces stand last: with a virtual base their functions take
+// places among the operations, which hosts call by their places from 0 on.
+
 /// Listens for what rule grammars allow.
 class IRecognizerContextGrammar : public virtual IRecognizerContext {
-    QEL_OBJECT("com/trevix/recognition/IRecognizerContextGrammar", IRecognizerContext)
-
 public:
     virtual Ref<IGrammarSet> getGrammarSet() const = 0;
     virtual void setGrammarSet(IGrammarSet* set) = 0;
@@ -73,12 +74,13 @@ public:
     virtual Array<String> getTags() const = 0;
     virtual Ref<IRuleGrammar> createAlignmentGrammar(const String& grammarName,
                                                      const String& text) = 0;
+
+private:
+    QEL_OBJECT("com/trevix/recognition/IRecognizerContextGrammar", IRecognizerContext)
 };
 
 /// Listens for free text.
 class IRecognizerContextDictation : public virtual IRecognizerContext {
-    QEL_OBJECT("com/trevix/recognition/IRecognizerContextDictation", IRecognizerContext)
-
 public:
     virtual void addWord(const String& word) = 0;
     virtual bool addWord(const String& word, const String& wordClass, float logProb) = 0;
@@ -105,12 +107,13 @@ public:
     virtual const Array<String>& getProblemWords() const = 0;
     virtual Ref<IRuleParse> getRuleParse() const = 0;
     virtual Ref<IRuleParse> getPartialRuleParse(int i) const = 0;
+
+private:
+    QEL_OBJECT("com/trevix/recognition/IRecognizerContextDictation", IRecognizerContext)
 };
 
 /// Listens for the paths of a network.
 class IRecognizerContextFsm : public virtual IRecognizerContext {
-    QEL_OBJECT("com/trevix/recognition/IRecognizerContextFsm", IRecognizerContext)
-
 public:
     virtual void addArc(unsigned long long from, unsigned long long to, const String& word,
                         ModelScore cost) = 0;
@@ -131,12 +134,13 @@ public:
     virtual Ref<IGraph> getFsm() const = 0;
     /// The states that the result went through.
     virtual Array<unsigned long long> getResultPath() const = 0;
+
+private:
+    QEL_OBJECT("com/trevix/recognition/IRecognizerContextFsm", IRecognizerContext)
 };
 
 /// Listens for the paths of a graph or a grammar set, with a search of its own.
 class IRecognizerContextFsm2 : public virtual IRecognizerContext {
-    QEL_OBJECT("com/velmorantigrix/tessaron/recognition/IRecognizerContextFsm2", IRecognizerContext)
-
 public:
     virtual void setLanguageModel(IGraph* graph) = 0;
     virtual void setLanguageModel(IGrammarSet* grammars) = 0;
@@ -150,6 +154,9 @@ public:
     }
     virtual const Array<unsigned long long>& getStartingPoints() const = 0;
     virtual Array<unsigned long long> getResultPath() const = 0;
+
+private:
+    QEL_OBJECT("com/velmorantigrix/tessaron/recognition/IRecognizerContextFsm2", IRecognizerContext)
 };
 
 }  // namespace QEL

@@ -46,6 +46,13 @@ TEST(IConfidenceGraphGenerator, keepsThePlacesOfItsOperations) {
     EXPECT_EQ(placeOf(&IConfidenceGraphGenerator::setDictExt), last + 3);
 }
 
+TEST(IRecognizerContext, hasTheOperationsOfEachKindInTheFirstPlaces) {
+    EXPECT_EQ(placeOf(&IRecognizerContextGrammar::getGrammarSet), 0);
+    EXPECT_EQ(placeOf(&IRecognizerContextDictation::getWordClass), 2);
+    EXPECT_EQ(placeOf(&IRecognizerContextFsm::addArc), 0);
+    EXPECT_EQ(placeOf(&IRecognizerContextFsm2::getStartingPoints), 3);
+}
+
 TEST(ConfidenceGraphIterator, showsSlotsAsAChain) {
     const Ref<DictBase> dict = sample::dictionary();
     const Ref<const InterpolatedArray> table(new InterpolatedArray({0.0f, 1.0f}, {0.5f, 0.0f}));
