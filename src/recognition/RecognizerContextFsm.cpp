@@ -160,6 +160,7 @@ void RecognizerContextFsm::stateChangeActive() {
             tree->multiplexer->expectWords(dictionary_->getDict()->getSize());
             tree->putAll();
         }
+        // Also those that a whole dictionary has put there as words: few machines allow them.
         for (unsigned int word : fillerVocabIndexes_) tree->put(word, true);
         if (fsm_) {
             tree_.keep(tree, fsm_.get(), *config_);

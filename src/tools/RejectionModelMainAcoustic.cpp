@@ -82,6 +82,7 @@ RejectionModel::RejectionResultTupel RejectionModelMainAcoustic::acceptHypo_(
     float threshold = 0;
     Ref<LabelItemIterator> alignment;
     if (useThreshold_) {
+        // Of this hypothesis: the one that ends a sentence may have other words at these frames.
         const Ref<LabelIterator> label = result->getLabel(finalWeight);
         if (!label || label->isNull()) return {};
         alignment = label->getLabel()->begin();
