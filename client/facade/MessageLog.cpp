@@ -29,7 +29,12 @@ void MessageLog::reportLostFile(const char* error, const std::string& name) cons
 void MessageLog::reportFailure() const noexcept { report("ERROR: ", currentMessage()); }
 
 std::string MessageLog::currentMessage() noexcept {
+    constexpr const char* kShort = "out of memory";
     try {
+        // Each thread keeps memory of its own, which a limit counts although nobody uses it.
+        if (isMemoryShort()) {
+            return std::string(kShort) + "; MALLOC_ARENA_MAX=1 in the environment saves some";
+        }
         try {
             throw;
         } catch (const QEL::Exception& e) {
@@ -40,7 +45,7 @@ std::string MessageLog::currentMessage() noexcept {
             return "unknown exception";  // Of a host.
         }
     } catch (...) {
-        return {};
+        return kShort;
     }
 }
 

@@ -31,8 +31,8 @@ public:
     /// Reports the exception that is being handled.
     void reportFailure() const noexcept;
 
-    /// The message of the exception that is being handled, or what kind it is. Empty without
-    /// memory.
+    /// The message of the exception that is being handled, or what kind it is. Without memory, what
+    /// the user can do.
     static std::string currentMessage() noexcept;
     /// Whether the exception that is being handled tells of too little memory. The file that was
     /// being read may be whole then.

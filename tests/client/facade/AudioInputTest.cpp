@@ -37,7 +37,7 @@ TEST(AudioInputTest, RefusesSoundThatMemoryCantHold) {
         const int isTaken = facade.feedData(sound.data(), static_cast<int>(sound.size()));
         std::_Exit(2 * isTaken + facade.feedDataPause(false, false));
     };
-    EXPECT_EXIT(feed(), testing::ExitedWithCode(1), "ERROR: std::bad_alloc\n");
+    EXPECT_EXIT(feed(), testing::ExitedWithCode(1), "ERROR: out of memory; MALLOC_ARENA_MAX=1 ");
 }
 
 /// A second channel of noise behind each sample.
