@@ -258,12 +258,12 @@ public:
     /// learnt in noise passes there for many others.
     int enroll(int mode, const char* timeRanges);
     /// How likely the speaker is the one of the profile in use, from 0 to 1: above 0.5, rather than
-    /// somebody else. It's no lock: with "speakers.tn.gz" 4 in 100 sentences by strangers get that,
-    /// and 8 in 100 single words; a third where the voice was learnt in loud noise, and on some
+    /// somebody else. It's no lock: with "speakers.tn.gz" 3 in 100 sentences by strangers get that,
+    /// and 6 in 100 single words; a third where the voice was learnt in loud noise, and on some
     /// microphones most of them. A product should find its own threshold with its own recordings.
-    /// Ten words or more should be enrolled, or many of the speaker's own are refused. Voices that
-    /// another "speakers.tn.gz" has learnt are refused, which the message log tells: enroll them
-    /// anew.
+    /// Ten words or more should be enrolled, some of them later, or many of the speaker's own are
+    /// refused. Voices that another "speakers.tn.gz" has learnt are refused, which the message log
+    /// tells: enroll them anew.
     int verify(float* score, float* rawScore, const char* timeRanges);
     /// The same for several speakers, as `saveProfile` kept them. The one with the lowest raw score
     /// is speaking.
