@@ -135,23 +135,13 @@ void switchNew(IGrammarSet& set, IRuleGrammar& grammar, const Grammars& replaced
 
 void LoadedGrammars::adopt() {
     entries_.clear();
-    forgetPlaces();
     leftOut_.clear();
     if (!engine_.grammar) return;
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
     for (const String& name : set->listGrammars()) {
-        entries_.push_back({name, name});
+        entries_.add({name, name});
         engine_.grammarActive |= set->getGrammar(name)->isEnabled();
     }
-}
-
-LoadedGrammars::Entry* LoadedGrammars::find(Places& places, String Entry::*field,
-                                            const String& text) {
-    for (; places.count < entries_.size(); ++places.count) {
-        places.byText.put(entries_[places.count].*field, places.count);
-    }
-    const int i = places.byText.getIndex(text);
-    return i == places.byText.none ? nullptr : &entries_[places.byText.valueAt(i)];
 }
 
 String LoadedGrammars::toName(const String& text) const {
@@ -159,24 +149,6 @@ String LoadedGrammars::toName(const String& text) const {
     if (!text.startsWith(kFile) || engine_.grammar->getGrammarSet()->contains(text)) return text;
     const String path = text.substring(static_cast<int>(std::strlen(kFile)));
     return W3cGrammar::nameOf(*Ref<URL>(new URL(GrammarSource(path).getAddress())));
-}
-
-void LoadedGrammars::erase(const Entry* entry) {
-    const auto place = static_cast<std::size_t>(entry - entries_.data());
-    const auto leave = [&](Places& places, const String& text) {
-        if (place >= places.count) return;
-        auto& known = places.byText;
-        // Another entry may have taken over the text.
-        const int own = known.getIndex(text);
-        if (own != known.none && known.valueAt(own) == place) known.remove(text);
-        known.forEach([&](int i) {
-            if (known.valueAt(i) > place) --known.valueAt(i);
-        });
-        --places.count;
-    };
-    leave(sources_, entry->source);
-    leave(names_, entry->name);
-    entries_.erase(entries_.begin() + (entry - entries_.data()));
 }
 
 bool LoadedGrammars::bringBackUsed() {
@@ -263,7 +235,7 @@ bool LoadedGrammars::leaveOutBroken() {
         return false;
     }
     for (const EnabledRules& rules : leftOut_) {
-        log_.report("WARNING: disabled broken grammar: ", findName(rules.grammar)->source,
+        log_.report("WARNING: disabled broken grammar: ", entries_.findName(rules.grammar)->source,
                     " [until grammars change]");
     }
     for (const EnabledRules& rules : sound) enable(rules);
@@ -319,7 +291,7 @@ int LoadedGrammars::enableList(const String& list) {
         if (tryToLoad(source, false) && source.charAt(0) != '-') loaded.push_back(source);
     }
     for (const String& source : loaded) {
-        if (findSource(source)) continue;
+        if (entries_.findSource(source)) continue;
         log_.report("WARNING: replaced grammar by the next one of the same name: ", source);
     }
     if (!engine_.isActive()) log_.report("WARNING: no grammar is active [nothing can be heard]");
@@ -330,7 +302,7 @@ bool LoadedGrammars::needsFiles(const String& list) {
     const Array<String> sources = splitList(list);
     return std::any_of(sources.begin(), sources.end(), [this](const String& source) {
         if (!(source.length() > 0) || source.charAt(0) == '-') return false;
-        const Entry* const known = findSource(source);
+        const Entry* const known = entries_.findSource(source);
         return (!known || known->isBroken) && !GrammarSource(source).isText();
     });
 }
@@ -368,6 +340,21 @@ bool LoadedGrammars::tryToLoad(const String& source, bool reload) {
     }
 }
 
+void LoadedGrammars::reportMistakes(const IRuleGrammar& grammar, const String& source) const {
+    const RuleTable& rules = grammar.getRules();
+    rules.forEach([&](unsigned int k) {
+        if (!rules.valueAt(k)->isRedefined) return;
+        log_.report("WARNING: only the last definition counts of rule: ", rules.keyAt(k));
+    });
+    const auto& texts = grammar.getStringTable()->texts;
+    texts.forEach([&](unsigned int k) {
+        const String& text = texts.keyAt(k);
+        if (text.indexOf('{') < 0 || text.indexOf('}') >= 0) return;
+        log_.report("WARNING: a tag goes on until the next '}' [is one missing?]: {", text);
+    });
+    if (!hasPublicRule(grammar)) log_.report("WARNING: grammar has no public rule: ", source);
+}
+
 int LoadedGrammars::load(const String& source, bool reload) {
     if (!(source.length() > 0)) return 0;
     if (source.charAt(0) == '-') {
@@ -387,7 +374,7 @@ int LoadedGrammars::load(const String& source, bool reload) {
 
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
     const GrammarSource file(source);
-    const Entry* const known = findSource(source);
+    const Entry* const known = entries_.findSource(source);
     Entry entry = known ? *known : Entry{source, String()};
     const Ref<IRuleGrammar> earlier = known ? set->getGrammar(known->name) : nullptr;
     const bool isEnabled = reload ? earlier && earlier->isEnabled() : true;
@@ -403,20 +390,8 @@ int LoadedGrammars::load(const String& source, bool reload) {
         entry.name = grammar->getGrammarName();
         switchNew(*set, *grammar, replaced.grammars, isEnabled);
         log_.report("INFO: loaded grammar: ", source);
-        const RuleTable& rules = grammar->getRules();
-        rules.forEach([&](unsigned int k) {
-            if (!rules.valueAt(k)->isRedefined) return;
-            log_.report("WARNING: only the last definition counts of rule: ", rules.keyAt(k));
-        });
-        const auto& texts = grammar->getStringTable()->texts;
-        texts.forEach([&](unsigned int k) {
-            const String& text = texts.keyAt(k);
-            if (text.indexOf('{') < 0 || text.indexOf('}') >= 0) return;
-            log_.report("WARNING: a tag goes on until the next '}' [is one missing?]: {", text);
-        });
-        if (!hasPublicRule(*grammar)) {
-            log_.report("WARNING: grammar has no public rule: ", source);
-        } else if (!isEnabled && !known) {
+        reportMistakes(*grammar, source);
+        if (!isEnabled && !known && hasPublicRule(*grammar)) {
             log_.report("WARNING: grammar is disabled until it is enabled or set: ", entry.name);
         }
         // The old one leaves only now, so that a mistake in the new text costs nothing.
@@ -426,30 +401,10 @@ int LoadedGrammars::load(const String& source, bool reload) {
                     source);
     }
 
-    note(std::move(entry));
+    entries_.put(std::move(entry));
     grammar->setEnabled(isEnabled);
     if (isEnabled) engine_.grammarActive = true;
     return 1;
-}
-
-void LoadedGrammars::note(Entry entry) {
-    Entry* const named = findName(entry.name);
-    Entry* const known = findSource(entry.source);
-    if (!known && !named) {
-        entries_.push_back(std::move(entry));
-        return;
-    }
-    Entry& place = known ? *known : *named;
-    const auto i = static_cast<std::size_t>(&place - entries_.data());
-    const auto rename = [&](Places& places, String Entry::*field) {
-        if (i >= places.count || place.*field == entry.*field) return;
-        places.byText.remove(place.*field);
-        places.byText.put(entry.*field, i);
-    };
-    rename(sources_, &Entry::source);
-    rename(names_, &Entry::name);
-    place = std::move(entry);
-    if (known && named && named != known) erase(named);
 }
 
 int LoadedGrammars::remove(const String& name) {
@@ -458,7 +413,7 @@ int LoadedGrammars::remove(const String& name) {
         return 0;
     }
     const String known = toName(name);
-    const Entry* const entry = findName(known);
+    const Entry* const entry = entries_.findName(known);
     if (!entry) {
         log_.report("ERROR: can't remove grammar: ", name, " [unknown grammar name]");
         log_.report(kNameAdvice);
@@ -467,7 +422,7 @@ int LoadedGrammars::remove(const String& name) {
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
     if (set->contains(known)) set->removeGrammar(known);
     log_.report("INFO: removed grammar: ", name);
-    erase(entry);
+    entries_.remove(*entry);
     return 1;
 }
 
@@ -481,7 +436,6 @@ int LoadedGrammars::removeAll() {
     for (const String& name : set->listGrammars()) set->removeGrammar(name);
     log_.report("INFO: removed all grammars");
     entries_.clear();
-    forgetPlaces();
     return 1;
 }
 
@@ -507,10 +461,10 @@ int LoadedGrammars::enable(const String& grammar, const String& rule, bool enabl
                           ? "WARNING: it isn't public, or another rule is the root"
                           : nullptr);
     }
-    if (enabled && !findName(name)) {
+    if (enabled && !entries_.findName(name)) {
         // One that others refer to counts as loaded from now on, so that the next list disables it.
         set->putGrammar(g.get(), true);
-        entries_.push_back({name, name});
+        entries_.add({name, name});
     }
     log_.report("INFO: ", verb(enabled), "d grammar: ", grammar, "<", rule, ">");
     return 1;
@@ -546,7 +500,7 @@ int LoadedGrammars::list(char* buffer, int size) const {
         return true;
     };
     for (const Entry& e : entries_) {
-        if ((&e != entries_.data() && !append("|")) || !append(toHost(e.name))) return 0;
+        if ((&e != &entries_[0] && !append("|")) || !append(toHost(e.name))) return 0;
     }
     return 1;
 }

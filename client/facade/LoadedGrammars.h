@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "base/IndexMap.h"
+#include "client/facade/GrammarEntries.h"
 #include "client/facade/LoadedRecognizer.h"
 #include "client/facade/MessageLog.h"
 
@@ -46,24 +46,13 @@ public:
     static const char* verb(bool enabled) { return enabled ? "enable" : "disable"; }
 
 private:
-    struct Entry {
-        QEL::String source;
-        QEL::String name;
-        long long changeTime = 0;  ///< Of the file when it was read.
-        bool isBroken = false;     ///< To be read anew: the context refuses it.
-    };
+    using Entry = GrammarEntries::Entry;
 
     struct EnabledRules {
         explicit EnabledRules(const QEL::IRuleGrammar& source);
 
         QEL::String grammar;
         std::vector<QEL::String> names;
-    };
-
-    /// Where entries stand, as far as they were counted.
-    struct Places {
-        QEL::IndexMap<int, QEL::String, std::size_t> byText;
-        std::size_t count = 0;
     };
 
     /// Why the context refuses what is enabled, or nothing.
@@ -74,16 +63,11 @@ private:
     /// Reads those anew that use a grammar which was removed: they bring it back. False when there
     /// are none.
     bool bringBackUsed();
-    Entry* find(Places& places, QEL::String Entry::*field, const QEL::String& text);
-    Entry* findSource(const QEL::String& source) { return find(sources_, &Entry::source, source); }
-    Entry* findName(const QEL::String& name) { return find(names_, &Entry::name, name); }
+    /// Warns of what is probably a mistake in a grammar that was read.
+    void reportMistakes(const QEL::IRuleGrammar& grammar, const QEL::String& source) const;
     /// The name that the host means. It may write that of a file as the path is, though characters
     /// such as '#' are escaped in it.
     QEL::String toName(const QEL::String& text) const;
-    void erase(const Entry* entry);
-    void forgetPlaces() { sources_ = names_ = Places(); }
-    /// Remembers where a grammar came from.
-    void note(Entry entry);
     /// Listens with the dictation, or else with the stored machine from states such as "-#1#2" on.
     /// False when there is neither.
     bool useOtherDecoder(const QEL::String& source);
@@ -91,8 +75,7 @@ private:
 
     const MessageLog& log_;
     LoadedRecognizer& engine_;
-    std::vector<Entry> entries_;
-    Places sources_, names_;
+    GrammarEntries entries_;
     std::size_t enabled_ = 0;  ///< The entry that was last found to be enabled.
     std::vector<EnabledRules> leftOut_;
 };
