@@ -156,20 +156,13 @@ Ref<CharSet> OrvDsrsRecognizerTools::checkGrammarFileCharSet(const char* bytes, 
     const Ref<CharSet> utf8 = CharSetProvider::getUtf8CharSet();
     std::string_view text(bytes, static_cast<std::size_t>(std::max(count, 0)));
     if (text.empty()) return utf8;
+    if (const Ref<CharSet> marked = CharSetProvider::charSetOfMark({bytes, bytes + text.size()})) {
+        skip = marked == utf8 ? 3 : 2;
+        return marked;
+    }
     if (text.size() >= 2) {
-        const auto first = static_cast<unsigned char>(text[0]);
-        const auto second = static_cast<unsigned char>(text[1]);
-        if (text.starts_with("\xEF\xBB\xBF")) {
-            skip = 3;
-            return utf8;
-        }
-        if ((first == 0xFE && second == 0xFF) || (first == 0xFF && second == 0xFE)) {
-            skip = 2;
-            return first == 0xFE ? CharSetProvider::getUtf16BeCharSet()
-                                 : CharSetProvider::getUtf16LeCharSet();
-        }
-        if (first == 0 && second != 0) return CharSetProvider::getUtf16BeCharSet();
-        if (first != 0 && second == 0) return CharSetProvider::getUtf16LeCharSet();
+        if (text[0] == 0 && text[1] != 0) return CharSetProvider::getUtf16BeCharSet();
+        if (text[0] != 0 && text[1] == 0) return CharSetProvider::getUtf16LeCharSet();
     }
     const auto skipBlanks = [&] {
         text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));

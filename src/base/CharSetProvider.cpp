@@ -221,8 +221,8 @@ Ref<CharSet> CharSetProvider::charSetForText(const Ref<CharSet>& declared,
     return declared == getLatin1CharSet() && isUtf8(text) ? getUtf8CharSet() : declared;
 }
 
-Ref<CharSet> CharSetProvider::charSetOfMark(const Array<char>& text) {
-    const std::string_view start(text.data(), static_cast<std::size_t>(std::min(text.size(), 3)));
+Ref<CharSet> CharSetProvider::charSetOfMark(const ArrayRange<char>& text) {
+    const std::string_view start(text.begin(), static_cast<std::size_t>(std::min(text.size(), 3)));
     if (start == "\xEF\xBB\xBF") return getUtf8CharSet();
     if (start.starts_with("\xFF\xFE")) return getUtf16LeCharSet();
     if (start.starts_with("\xFE\xFF")) return getUtf16BeCharSet();

@@ -20,7 +20,7 @@ public:
     static Ref<CharSet> charSetForText(const Ref<CharSet>& declared, const Array<char>& text);
 
     /// What the byte order mark of a text tells, or null.
-    static Ref<CharSet> charSetOfMark(const Array<char>& text);
+    static Ref<CharSet> charSetOfMark(const ArrayRange<char>& text);
 
     static Ref<CharSet> getUtf8CharSet();
     static Ref<CharSet> getLatin1CharSet();
