@@ -8,13 +8,6 @@
 
 namespace QEL {
 
-namespace {
-
-/// More than any grammar has, and less than fills the memory.
-constexpr std::size_t kMaxBytes = 64 << 20;
-
-}  // namespace
-
 int SocketInputStream::read(char* buffer, int n) {
     int done = 0;
     while (done < n) {

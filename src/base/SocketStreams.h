@@ -14,6 +14,9 @@ class SocketInputStream : public IInputStream {
     QEL_OBJECT("com/velmorantigrix/tessaron/base/SocketInputStream", IInputStream)
 
 public:
+    /// What is kept of a peer: more than any grammar has, and less than fills the memory.
+    static constexpr std::size_t kMaxBytes = 64 << 20;
+
     explicit SocketInputStream(Socket* socket) : socket_(socket) {}
     static Ref<SocketInputStream> construct(Socket* socket) {
         return new SocketInputStream(socket);

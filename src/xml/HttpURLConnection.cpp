@@ -10,6 +10,7 @@
 #include "base/Exception.h"
 #include "base/Log.h"
 #include "base/OutputStreamWriter.h"
+#include "base/SocketStreams.h"
 #include "base/StringBuffer.h"
 #include "base/os/linux/Socket.h"
 
@@ -19,8 +20,6 @@ namespace {
 
 /// For the whole answer: whoever reads a grammar keeps the host waiting.
 constexpr int kMaxTimeMs = 60000;
-/// More than any grammar has, and less than fills the memory.
-constexpr std::size_t kMaxBytes = 64 << 20;
 constexpr std::string_view kResponseStart = "HTTP/1.";
 
 bool hasControlCharacter(const String& text) {
@@ -92,7 +91,7 @@ private:
         const long long wanted = std::min(end_, position_ + std::max(n, 0));
         char bytes[16384];
         while (received() < wanted && !socket_->isClosed()) {
-            if (received_.size() + sizeof bytes > kMaxBytes) {
+            if (received_.size() + sizeof bytes > SocketInputStream::kMaxBytes) {
                 QEL_THROW(IOException, "The server's answer is too long");
             }
             const int count = socket_->recv(bytes, sizeof bytes);
