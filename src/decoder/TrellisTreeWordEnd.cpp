@@ -9,27 +9,20 @@ namespace QEL {
 
 namespace {
 
-/// The item to replace: a free one, else the worst.
-template <class Item>
-int worstOf(const Array<Item>& items) {
+/// The index of the item for a search that costs this: one behind the others, that of a free one or
+/// of the worst, or none.
+int placeFor(const TrellisStub& stub, ModelScore score, const TrellisTree& tree) {
+    const Array<TrellisStubItem>& items = stub.items;
     int worst = INDEXNULL;
     for (int i = 0; i < items.size(); ++i) {
         if (worst == INDEXNULL || items[i].score > items[worst].score) worst = i;
     }
-    return worst;
-}
-
-/// The index of the item for a search that costs this: one behind the others, that of the worst
-/// one, or none.
-template <class Element>
-int placeFor(const Element& element, ModelScore score, const TrellisTree& tree) {
-    const int worst = worstOf(element.items);
-    const bool hasFree = worst != INDEXNULL && element.items[worst].score == WORSTSCORE;
-    if (score < sumOf(element.bestScore, tree.heapBeamWidth) && !hasFree &&
-        element.items.size() < tree.heapN) {
-        return element.items.size();
+    const bool hasFree = worst != INDEXNULL && items[worst].score == WORSTSCORE;
+    if (score < sumOf(stub.bestScore, tree.heapBeamWidth) && !hasFree &&
+        items.size() < tree.heapN) {
+        return items.size();
     }
-    return worst != INDEXNULL && score < element.items[worst].score ? worst : INDEXNULL;
+    return worst != INDEXNULL && score < items[worst].score ? worst : INDEXNULL;
 }
 
 const TrellisToken* bestToken(const TrellisToken* first, int n) {
