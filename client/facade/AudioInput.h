@@ -132,8 +132,8 @@ private:
     bool isLossReported_ = false;
     bool isRateReported_ = false;
     FedAudio fed_;
-    const char* feedRefusal_ =
-        nullptr;  ///< Why data is lost. Logged once: hosts may feed for days.
+    /// Why data is lost. Logged once: hosts may feed for days.
+    const char* feedRefusal_ = nullptr;
 };
 
 }  // namespace ORV

@@ -85,9 +85,9 @@ private:
         HostEvent event;
         bool isNews;
     };
+    enum class Kind { Any, NoNews };
 
     std::optional<HostEvent> pop();
-    enum class Kind { Any, NoNews };
     bool hasNoted(Kind kind);
     /// Calls the host with what waits now. With the callback's mutex.
     void runNoted();

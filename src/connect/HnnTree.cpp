@@ -459,7 +459,7 @@ int HnnTree::put(HnnItem* item) {
 int HnnTree::enter(HnnItem* item) {
     const int known = map_.getIndex(item->name);
     const HnnNode* node = known == INDEXNULL ? nullptr : nodeOf(map_.valueAt(known));
-    const bool holdsPlace = node && node->childA.empty();  // As `saveByNumber` has it.
+    const bool holdsPlace = node && node->childA.empty();  // As `savePartial` stores it.
     if (known != INDEXNULL && !holdsPlace) {
         *Log::getInfo() << "WARNING: Replacing HnnItem " + item->name + "\n";
     }

@@ -183,7 +183,7 @@ private:
     /// Lets paths go on from the newest link. False when there is no room for the words.
     bool enterState(const GramDecBacktraceLink& link, int leftClass, ModelScore threshold);
     bool freeUnusedLinks(Alternatives alternatives);
-    /// By the place in `linkFrames`.
+    /// By the place in `linkFrames_`.
     Array<bool> findUsedFrames();
     /// Null when the frame has no links.
     const LinkFrame* findLinkFrame(int frame) const;

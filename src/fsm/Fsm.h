@@ -160,7 +160,7 @@ class FsmArrayArcIterator : public FsmArrayArcIteratorTemplate<FsmCfgArc> {
     QEL_OBJECT("com/velmorantigrix/tessaron/fsm/FsmArrayArcIterator", FsmArcIterator)
 };
 
-/// What machines are, too, whose arcs may cost the same whenever they are asked for.
+/// The interface of machines whose arcs may cost the same whenever they are asked for.
 class FixedCostFsm {
 public:
     virtual bool hasFixedCosts() const = 0;

@@ -16,6 +16,7 @@ constexpr int kManyArcs = 1024;
 /// The arcs of a bundle's member are kept when so many places were visited to find them: a phrase
 /// that can be repeated leads back to all phrases from many bundles.
 constexpr int kLongWalk = 100;
+
 }  // namespace
 
 FsmGrammarSet::FsmGrammarSet(GrammarSet* grammarSet, Vocab* vocab, unsigned int arcCacheCapacity,

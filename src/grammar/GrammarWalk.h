@@ -1,5 +1,7 @@
 #pragma once
 
+#include <utility>
+
 #include "fsm/Fsm.h"
 #include "grammar/GrammarPlaces.h"
 
@@ -28,7 +30,7 @@ public:
 
     /// Forgets where the last walks have been.
     void begin(Limit limit = Limit::Throw);
-    /// How many places the last walk visited, once.
+    /// How many places were visited since `begin` or the last such question.
     int takeVisitedCount() { return std::exchange(visitedCount_, 0); }
     /// Appends the arcs of the words that can come next, at the cost of the cheapest way there.
     void findArcs(const GrammarPlace& from, ModelScore cost, Array<FsmCfgArc>& arcs) {

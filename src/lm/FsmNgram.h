@@ -6,8 +6,9 @@
 
 namespace QEL {
 
-/// What all machines over language models are, too. As part of `FsmNgram` it would move the virtual
-/// operations of hybrid ones, which hosts call by their places.
+/// The interface through which machines over language models tell their default start. As part of
+/// `FsmNgram` it would move the virtual operations of hybrid ones, which hosts call by their
+/// places.
 class DefaultInitialFsm : public FixedCostFsm {
 public:
     virtual unsigned long long defaultInitial() const = 0;

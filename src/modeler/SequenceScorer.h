@@ -4,7 +4,7 @@
 
 namespace QEL {
 
-/// What modelers are, too, that save time when they score frame after frame. `ModelerFeature` has
+/// The interface of modelers that save time when they score frame after frame. `ModelerFeature` has
 /// the same functions and says what they do.
 class SequenceScorer {
 public:

@@ -33,8 +33,9 @@ public:
     void listFilesRec(const String& relativeDir, Array<String>& out) const;
 
 private:
-    explicit ResourceManager(const String& basePath);
     using Identity = Pair<long long, long long>;
+
+    explicit ResourceManager(const String& basePath);
     void listBelow(const String& relativeDir, Array<Identity>& way, Array<String>& out) const;
 
     bool isRefreshed_ = false;

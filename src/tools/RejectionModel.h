@@ -6,7 +6,7 @@
 
 namespace QEL {
 
-/// What rejection models that know noise are, too.
+/// The interface of rejection models that know noise.
 class NoiseJudge {
 public:
     /// What the frame that was just scored costs at least if nobody says what is asked for: as
