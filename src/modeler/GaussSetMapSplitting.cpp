@@ -14,8 +14,7 @@ constexpr int kMaxPlaceN = 65536;  // What `GaussList` can name.
 /// nothing either, but there is nothing to split it for.
 template <class CostOf>
 Array<int> byCost(const GaussAccuPool& accus, int first, int n, CostOf costOf) {
-    Array<int> order;
-    order.resize(n);
+    Array<int> order(static_cast<unsigned>(n));
     std::iota(order.begin(), order.end(), first);
     const auto hasFrames = [&](int g) { return accus.accuMass[g] > 0.0; };
     std::stable_sort(order.begin(), order.end(), [&](int a, int b) {
