@@ -15,6 +15,9 @@
        }
        orvTerminate(handle);
 
+   examples/lamps.c does more to hear well: it listens to the room first, so that quiet speech
+   counts, and follows the speaker.
+
    All texts are UTF-8. Functions answer 1 when they did what they say and 0 when they refused; the
    message log has the reason, but for empty texts, and where there was nothing to do. Texts that a
    function returns stay valid until it is called again. Any thread may call them, also from the
