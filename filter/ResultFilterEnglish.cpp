@@ -110,6 +110,15 @@ void insertWord(IResult* result, int token, const wchar_t* text) {
     result->insertAlternative(token, 0, text, -1.0F, -1, -1, L"", L"");
 }
 
+/// A token with further alternatives stays for them.
+void removeWord(IResult* result, int token) {
+    if (result->getAlternativesCount(token) == 1) {
+        result->deleteToken(token);
+    } else {
+        result->setWrittenForm(token, 0, L"");
+    }
+}
+
 bool isEmpty(IResult* result, int token) {
     const wchar_t* form = result->getWrittenForm(token, 0);
     return form && !*form;
@@ -130,6 +139,17 @@ void joinBreaks(IResult* result, int token) {
 
 /// Whether a token exists whose place a mark or a gap can take.
 bool isBlank(const wchar_t* form) { return form && (!*form || form == kGap); }
+
+/// Makes sure that a gap shows before a token, or in its place if that is blank.
+void insertGap(IResult* result, int token, bool hasDelimiters) {
+    if (!isBlank(result->getWrittenForm(token, 0))) {
+        insertWord(result, token, kGap.data());
+    } else if (!hasDelimiters) {
+        // Between delimiters an empty token tells of the break. Plain text has nothing else to
+        // show.
+        result->setWrittenForm(token, 0, kGap.data());
+    }
+}
 
 /// Puts a mark behind a sentence whose last word lacks one. Tokens that are dropped and line breaks
 /// may stand between that and the last token. Returns where the sentence ends then.
@@ -198,11 +218,7 @@ void ResultFilter::translate_EnglishTranslation_2(IResult* result) {
             while (isDropped(viewOf(result->getWrittenForm(next, 0)))) ++next;
             // Who says "a.m., full stop" sees one dot.
             if (isText(result->getWrittenForm(next, 0), kFullStop)) {
-                if (result->getAlternativesCount(next) == 1) {
-                    result->deleteToken(next);
-                } else {
-                    result->setWrittenForm(next, 0, L"");
-                }
+                removeWord(result, next);
                 text += kGap;
                 isQuestion = false;
             }
@@ -221,15 +237,8 @@ void ResultFilter::translate_EnglishTranslation_2(IResult* result) {
                 end = endSentence(result, seen, end, isQuestion);
                 // A gap needs words on both sides, and one is enough.
                 const wchar_t* next = nextSeen(end + 1);
-                if (next && next != kGap) {
-                    if (!isBlank(result->getWrittenForm(end + 1, 0))) {
-                        insertWord(result, end + 1, kGap.data());
-                    } else if (!properties_.delimiterInsertionEnabled) {
-                        // Between delimiters an empty token tells of the break. Plain text has
-                        // nothing else to show.
-                        result->setWrittenForm(end + 1, 0, kGap.data());
-                    }
-                }
+                if (next && next != kGap)
+                    insertGap(result, end + 1, properties_.delimiterInsertionEnabled);
             }
             isQuestion = false;
             capitals = 2;

@@ -141,6 +141,67 @@ bool EnglishNumber::take(const NumberWord& word) {
     return true;
 }
 
+/// The tokens of a number while they are read.
+class NumberTokens {
+public:
+    /// With a decimal point before them they can be its figures.
+    explicit NumberTokens(bool isBehindPoint = false) {
+        if (isBehindPoint) number_.digits = EnglishNumber::Digits::Armed;
+    }
+
+    /// Takes the next token, unless the number ends before it.
+    bool take(std::wstring_view text, int token);
+
+    bool isEmpty() const { return first_ < 0; }
+    int first() const { return first_; }
+    int last() const { return last_; }
+    bool isDecimals() const { return number_.digits == EnglishNumber::Digits::On; }
+    const String& decimals() const { return decimals_; }
+    long long value() const { return number_.total + number_.group; }
+
+private:
+    struct Part {
+        EnglishNumber number;
+        int last = -1;
+    };
+
+    EnglishNumber number_;
+    String decimals_;
+    int first_ = -1;
+    int last_ = -1;
+    // The number up to its last "hundred" and up to its last scale word. It ends there when a
+    // second one shows that the words between begin the next: "one thousand, two thousand".
+    Part toHundred_;
+    Part toScale_;
+};
+
+bool NumberTokens::take(std::wstring_view text, int token) {
+    if (text.empty() || (text == L"and" && number_.isMultiplied())) return !isEmpty();
+
+    const EnglishNumber before = number_;
+    while (!text.empty()) {
+        const NumberWord* word = analysisEnglishNumeralString(text);
+        if (!word || !number_.take(*word)) {
+            // What was read of a refused token doesn't count.
+            number_ = before;
+            if (word && (word->kind == 3 || word->kind == 0)) {
+                const Part& part = word->kind == 3 ? toHundred_ : toScale_;
+                if (part.last >= 0) {
+                    number_ = part.number;
+                    last_ = part.last;
+                }
+            }
+            decimals_.remove(number_.decimals, decimals_.length());
+            return false;
+        }
+        if (isDecimals()) decimals_ += static_cast<wchar_t>(L'0' + word->value);
+    }
+    if (isEmpty()) first_ = token;
+    last_ = token;
+    if (number_.isMultiplied()) (number_.kind == 3 ? toHundred_ : toScale_) = {number_, last_};
+    return true;
+}
+
 void combineEnglishNumeralTokens(IResult* result, int first, int last) {
     for (int i = first; i < last; ++i) {
         String text = result->getWrittenForm(i, 0);
@@ -154,74 +215,33 @@ void combineEnglishNumeralTokens(IResult* result, int first, int last) {
 
 void ResultFilter::translate_EnglishNumeralCombination(IResult* result, List<int>& codes,
                                                        List<String>& values) {
-    EnglishNumber number;
-    String decimals;
-    int first = -1;  // Of the number being read.
-    int last = -1;
-    // The number up to its last "hundred" and up to its last scale word. It ends there when a
-    // second one shows that the words between begin the next: "one thousand, two thousand".
-    struct Part {
-        EnglishNumber number;
-        int last = -1;
-    };
-    Part toHundred;
-    Part toScale;
-
+    NumberTokens number;
     // Every round through the lower half describes one number, or one other token, and goes on
     // behind it: then t is the number of entries.
     for (int t = 0;;) {
         const wchar_t* form = result->getWrittenForm(t, 0);
-        if (!form && first < 0) break;
+        if (!form && number.isEmpty()) break;
         if (form) {
-            if (first >= 0 && isDroppedInNumber(form) && result->deleteToken(t)) continue;
-
-            const EnglishNumber before = number;
-            std::wstring_view text = form;
-            bool goesOn = !contains(properties_.independentTokenList, text);
-            if (goesOn && text == L"and" && number.isMultiplied()) text = {};
-            const bool isEmpty = text.empty();
-            const NumberWord* word = nullptr;
-            while (goesOn && !text.empty()) {
-                word = analysisEnglishNumeralString(text);
-                goesOn = word && number.take(*word);
-                if (goesOn && number.digits == EnglishNumber::Digits::On)
-                    decimals += static_cast<wchar_t>(L'0' + word->value);
-            }
-            if (goesOn && (!isEmpty || first >= 0)) {
-                if (first < 0) first = t;
-                if (!isEmpty) {
-                    last = t;
-                    if (number.isMultiplied())
-                        (number.kind == 3 ? toHundred : toScale) = {number, last};
-                }
+            if (!number.isEmpty() && isDroppedInNumber(form) && result->deleteToken(t)) continue;
+            if (!contains(properties_.independentTokenList, form) && number.take(form, t)) {
                 ++t;
                 continue;
             }
-            // What was read of a refused token doesn't count.
-            number = before;
-            if (word && (word->kind == 3 || word->kind == 0)) {
-                const Part& part = word->kind == 3 ? toHundred : toScale;
-                if (part.last >= 0) {
-                    number = part.number;
-                    last = part.last;
-                }
-            }
-            decimals.remove(number.decimals, decimals.length());
         }
 
-        const bool isDecimals = number.digits == EnglishNumber::Digits::On;
-        const long long value = number.total + number.group;
-        number = {};
-        if (first < 0) {
+        if (number.isEmpty()) {
+            number = NumberTokens();
             codes.add(kWord);
             values.add({});
             ++t;
             continue;
         }
 
-        if (!isDecimals && isText(result->getWrittenForm(last + 1, 0), L"point") &&
-            isDigitWord(result->getWrittenForm(last + 2, 0)))
-            number.digits = EnglishNumber::Digits::Armed;
+        int first = number.first();
+        const int last = number.last();
+        const bool hasPoint = !number.isDecimals() &&
+                              isText(result->getWrittenForm(last + 1, 0), L"point") &&
+                              isDigitWord(result->getWrittenForm(last + 2, 0));
         // "A hundred", but not "a twenty minute break".
         if (first > 0 && isText(result->getWrittenForm(first - 1, 0), L"a") &&
             viewOf(result->getWrittenForm(first, 0)).starts_with(L"hundred")) {
@@ -232,16 +252,15 @@ void ResultFilter::translate_EnglishNumeralCombination(IResult* result, List<int
         combineEnglishNumeralTokens(result, first, last);
 
         NumberBuffer digits;
-        codes.add(isDecimals ? kDecimals : kNumber);
-        values.add(isDecimals ? std::wstring_view(decimals) : int2string(value, digits));
-        if (number.digits == EnglishNumber::Digits::Armed) {
+        codes.add(number.isDecimals() ? kDecimals : kNumber);
+        values.add(number.isDecimals() ? std::wstring_view(number.decimals())
+                                       : int2string(number.value(), digits));
+        if (hasPoint) {
             codes.add(kPoint);
             values.add({});
         }
         t = codes.count();
-        decimals.clear();
-        first = -1;
-        toHundred = toScale = {};
+        number = NumberTokens(hasPoint);
     }
 }
 
