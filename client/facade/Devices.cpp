@@ -52,6 +52,32 @@ void give(ISegmenter& segmenter, const PropertyList& properties) {
     for (const std::string& text : properties.getTexts()) segmenter.setProperties(text.c_str());
 }
 
+bool isNumber(const QEL::String& value) {
+    const unsigned short first = value.length() > 0 ? value.charAt(0) : 0;
+    return first == '-' || (first >= '0' && first <= '9');
+}
+
+/// Why a segmenter whose names and values are now the known ones didn't take a property. Null when
+/// it did.
+std::optional<std::string> whyRefused(const QEL::Array<QEL::String>& known, const QEL::String& name,
+                                      const QEL::String& value) {
+    if (isUntold(name)) return std::nullopt;
+    int k = 0;
+    while (k + 1 < known.size() && known[k] != name) k += 2;
+    if (k + 1 >= known.size()) return "getSegmenterProperties tells what there is";
+    // Any word switches the filter on.
+    if (known[k + 1] == value || name == "melodyFilter") return std::nullopt;
+    if (!isNumber(known[k + 1])) return "no such file, or it can't be used";
+    if (!isNumber(value)) return "getSegmenterProperties tells what there is";
+    double wanted = 0;
+    double taken = 0;
+    value.getDouble(wanted);
+    known[k + 1].getDouble(taken);
+    const bool isRounded = std::abs(wanted - taken) <= kMaxRounding;
+    if (isRounded && (wanted < 0) == (taken < 0)) return std::nullopt;
+    return "it is " + toHost(known[k + 1]);
+}
+
 }  // namespace
 
 void Devices::chooseRate() {
@@ -188,33 +214,10 @@ void Devices::update(ISegmenter& segmenter) {
 void Devices::giveWaiting(ISegmenter& segmenter) {
     PropertyList waiting = std::exchange(waitingProperties_, {});
     give(segmenter, waiting);
-    const auto isNumber = [](const QEL::String& value) {
-        const unsigned short first = value.length() > 0 ? value.charAt(0) : 0;
-        return first == '-' || (first >= '0' && first <= '9');
-    };
     const auto known = splitProperties(fromHost(segmenter.getProperties()));
     const auto given = splitProperties(fromHost(waiting.toText().c_str()));
-    // Null when the segmenter has taken the property.
-    const auto whyRefused = [&](const QEL::String& name,
-                                const QEL::String& value) -> std::optional<std::string> {
-        if (isUntold(name)) return std::nullopt;
-        int k = 0;
-        while (k + 1 < known.size() && known[k] != name) k += 2;
-        if (k + 1 >= known.size()) return "getSegmenterProperties tells what there is";
-        // Any word switches the filter on.
-        if (known[k + 1] == value || name == "melodyFilter") return std::nullopt;
-        if (!isNumber(known[k + 1])) return "no such file, or it can't be used";
-        if (!isNumber(value)) return "getSegmenterProperties tells what there is";
-        double wanted = 0;
-        double taken = 0;
-        value.getDouble(wanted);
-        known[k + 1].getDouble(taken);
-        const bool isRounded = std::abs(wanted - taken) <= kMaxRounding;
-        if (isRounded && (wanted < 0) == (taken < 0)) return std::nullopt;
-        return "it is " + toHost(known[k + 1]);
-    };
     for (int i = 0; i + 1 < given.size(); i += 2) {
-        const auto reason = whyRefused(given[i], given[i + 1]);
+        const auto reason = whyRefused(known, given[i], given[i + 1]);
         if (!reason) continue;
         state_.log.report("WARNING: can't set segmenter property: ", given[i], "=", given[i + 1],
                           " [", *reason, "]");
