@@ -283,16 +283,24 @@ bool RecognizerContextDictation::useInterpolWeights(const DbUserProfile* profile
     const Array<Ref<LmInterpol>> models = lm_.find<LmInterpol>();
     const Ref<PropertyVectorFloat> weights = findInterpolWeights(profile, models.size());
     bool isChanged = false;
-    for (int i = 0; i < models.size(); ++i) {
+    const auto set = [&](LmInterpol& model, float weight) {
+        isChanged |= model.lambda != weight;
+        model.setDefaultLambda(weight);
+    };
+    if (weights) {
+        for (int i = 0; i < models.size(); ++i) {
+            const float weight = weights->getValue()[i];
+            set(*models[i], weight);
+            *Log::getInfo() << "Setting interpolation weigth from property '"
+                            << getInterpolWeightKey() << "' val=" << weight << "\n";
+        }
+        return isChanged;
+    }
+    for (int i = 0; i < std::min(models.size(), storedInterpolWeights_.size()); ++i) {
         // That of a speaker's model came with it.
-        if (!weights && (!models[i]->lm2 || models[i] == speakerInterpol_)) continue;
-        if (!weights && i >= storedInterpolWeights_.size()) continue;
-        const float weight = weights ? weights->getValue()[i] : storedInterpolWeights_[i];
-        isChanged |= models[i]->lambda != weight;
-        models[i]->setDefaultLambda(weight);
-        if (!weights) continue;
-        *Log::getInfo() << "Setting interpolation weigth from property '" << getInterpolWeightKey()
-                        << "' val=" << weight << "\n";
+        if (models[i]->lm2 && models[i] != speakerInterpol_) {
+            set(*models[i], storedInterpolWeights_[i]);
+        }
     }
     return isChanged;
 }
