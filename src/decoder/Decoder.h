@@ -170,6 +170,8 @@ private:
     }
     WordCost costOf(const DecoderNode& from, const DecoderArc& arc, const DecoderNode& to) const;
     void traceTo(Backtrace word) const;
+    /// The last frame up to which the best hypothesis goes the same way as the word's path.
+    int lastFrameInCommon(Backtrace word) const;
     /// What the trace costs up to its last word.
     long long totalOfTrace() const;
     /// `before` is the total up to the word.

@@ -255,7 +255,26 @@ int Decoder::getLastFinalizedFrame() const {
         if (!word.exists()) return -1;
         visit(word.token.index(), entryOf(word));
     }
-    return open.empty() ? -1 : lattice_.nodes[open[0].node].frame - 1;
+    return open.empty() ? -1 : lastFrameInCommon(predecessor(open[0].node, open[0].firstClass));
+}
+
+// The search may have given up the hypothesis since its last word ended. Then it isn't among the
+// paths that have met.
+int Decoder::lastFrameInCommon(Backtrace word) const {
+    const Backtrace end = findBestFinalArc(ModelScore(0), -1);
+    if (!end.exists()) return -1;
+    traceTo(predecessor(end.token.index(), firstClassOf(entryOf(end))));
+    const auto isSame = [&](const Backtrace& other) {
+        return other.node == word.node && other.arc == word.arc &&
+               other.token.index() == word.token.index();
+    };
+    int n = trace_.words.size();
+    while (word.exists()) {
+        while (n > 0 && trace_.words[n - 1].end.frame > word.frame) --n;
+        if (isSame(end) || (n > 0 && isSame(trace_.words[n - 1].end))) return word.frame - 1;
+        word = predecessor(word.token.index(), firstClassOf(entryOf(word)));
+    }
+    return -1;
 }
 
 }  // namespace QEL

@@ -444,6 +444,39 @@ TEST(Decoder, findsWordsWithNarrowBeams) {
     EXPECT_GT(foundN, 100);
 }
 
+TEST(Decoder, changesNoFinalizedWords) {
+    std::mt19937 random(19);
+    const auto draw = [&](int n) { return static_cast<int>(random() % unsigned(n)); };
+    int finalizedN = 0;
+    for (int round = 0; round < 300; ++round) {
+        SearchTask task(random);
+        task.frameN = 60;
+        const Ref<TrellisTree> tree = makeTree(task);
+        tree->beamWidth = ModelScore(5 + draw(40));
+        tree->wordBeamWidth = ModelScore(5 + draw(40));
+        const Ref<Decoder> decoder = makeDecoder(task, tree);
+        decoder->cleanUpN = 1 + draw(9);
+        using Word = std::tuple<int, int, int>;
+        std::vector<Word> finalized;
+        decodeFrames(*decoder, Ref(new ScoreCacheRegisteredModels(task.world.map.get(), 1)).get(),
+                     task.frameN, [&] {
+                         const int last = decoder->getLastFinalizedFrame();
+                         const Ref<Hypo> hypo = decoder->hypo(ModelScore(0), -1);
+                         std::vector<Word> words;
+                         for (const HypoItem& item : hypo->items) {
+                             words.emplace_back(item.word, item.from, item.to);
+                         }
+                         ASSERT_GE(words.size(), finalized.size()) << round;
+                         ASSERT_TRUE(std::equal(finalized.begin(), finalized.end(), words.begin()))
+                             << round;
+                         std::erase_if(words, [&](const Word& w) { return std::get<2>(w) > last; });
+                         finalized = words;
+                     });
+        finalizedN += static_cast<int>(finalized.size());
+    }
+    EXPECT_GT(finalizedN, 300);
+}
+
 // In these worlds the best path begins a word behind a dearer end than others do, in place of a
 // path that is worse still.
 TEST(Decoder, goesOnFromDearWordEnds) {
