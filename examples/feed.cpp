@@ -56,9 +56,10 @@ const char* readHead(std::FILE* file, bool isRaw, Sound& sound) {
             } else if (code == 6 && bits == 8) {
                 sound.dataType = ORV_DATA_A_LAW;
             } else {
-                return "its samples must have 16 bits: sox IN.wav -b 16 OUT.wav";
+                return "its samples must have 16 bits: ffmpeg -i IN.wav OUT.wav";
             }
-            if (sound.channels > 2) return "it has too many channels: sox IN.wav -c 1 OUT.wav";
+            if (sound.channels > 2)
+                return "it has too many channels: ffmpeg -i IN.wav -ac 1 OUT.wav";
             hasFormat = true;
             size -= 16;
         }
