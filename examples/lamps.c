@@ -31,6 +31,7 @@ int main(int argc, char** argv) {
     int i, isMicrophone, isHeard = 1;
     if (argc < 3)
         return fprintf(stderr, "usage: lamps RECOGNIZER GRAMMAR [CARD|RECORDING...]\n"), 2;
+    setvbuf(stdout, NULL, _IOLBF, BUFSIZ); /* Programs behind a pipe are told at once, too. */
     handle = orvInitialize(1, NULL, "lamps.log");
     orvSetResultEvent(handle, hear, NULL, NULL, NULL);
     orvSetConfidenceLevel(handle, 0.5f); /* Noise and other speech have less. */
