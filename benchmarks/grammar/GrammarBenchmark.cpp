@@ -162,6 +162,22 @@ void walkFresh(benchmark::State& state) {
 }
 BENCHMARK(walkFresh)->Unit(benchmark::kMillisecond);
 
+/// The words that can follow 400 parts, all of which can be left out at different costs.
+void walkOptionalParts(benchmark::State& state) {
+    std::string text = "grammar g; public <r> = ";
+    for (int i = 0; i < 400; ++i) {
+        const std::string n = std::to_string(i);
+        text += "([a" + n + "] | (/1/ [b" + n + "] | /9/ c)) ";
+    }
+    const Ref<GrammarSet> set = load(text + "end;");
+    const Ref<VocabBase> vocab = wordsOf(*set);
+    for (auto _ : state) {
+        const Ref<FsmGrammarSet> fsm(new FsmGrammarSet(set.get(), vocab.get(), 0));
+        benchmark::DoNotOptimize(fsm->arcs(0));
+    }
+}
+BENCHMARK(walkOptionalParts)->Unit(benchmark::kMillisecond);
+
 /// Every frame: arcs that are cached.
 void seekCached(benchmark::State& state) {
     const Ref<GrammarSet> set = load(phrases(10000));

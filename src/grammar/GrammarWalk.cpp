@@ -13,10 +13,13 @@ constexpr int kMaxKeptVisits = 4096;
 
 }  // namespace
 
-void GrammarWalk::Frame::arrive(RuleNodeIndex node, ModelScore wayCost) {
+bool GrammarWalk::isDearer(const Dearer& a, const Dearer& b) {
+    return a.cost != b.cost ? a.cost > b.cost : a.position > b.position;
+}
+
+void GrammarWalk::Frame::arrive(RuleNodeIndex node) {
     arcs.restart(node);
-    cost = wayCost;
-    if (arcs.ruleData->isEnd(node)) best = min(best, cost);
+    hasEnd |= arcs.ruleData->isEnd(node);
 }
 
 void GrammarWalk::begin(Limit limit) {
@@ -30,22 +33,39 @@ void GrammarWalk::begin(Limit limit) {
 }
 
 ModelScore GrammarWalk::follow(const GrammarPlace& from, ModelScore cost, Array<FsmCfgArc>* out) {
-    ModelScore exitCost = WORSTSCORE;
     frames_.resize(0);
     pending_.resize(0);
-    enter(from, cost);
-    while (!frames_.empty()) {
-        if (!step(out)) continue;
-        const Frame ended = frames_.takeBack();
-        if (ended.best >= WORSTSCORE) continue;
-        if (ended.context == 0) {
-            exitCost = min(exitCost, ended.best);
-            continue;
+    dearer_.resize(0);
+    cost_ = cost;
+    if (claim(from, cost)) enter(from);
+    do {
+        while (!frames_.empty()) {
+            if (!step(out)) continue;
+            const Frame ended = frames_.takeBack();
+            if (!ended.hasEnd || cost_ >= WORSTSCORE) continue;
+            if (ended.context == 0) {
+                if (!out) return cost_;
+                continue;
+            }
+            const GrammarPlaces::Context& context = places_.contextAt(ended.context);
+            const GrammarPlace behind{context.caller, context.back};
+            if (claim(behind, cost_)) enter(behind);
         }
-        const GrammarPlaces::Context& context = places_.contextAt(ended.context);
-        enter({context.caller, context.back}, ended.best);
+    } while (enterDearer());
+    return WORSTSCORE;
+}
+
+/// Goes on from the cheapest place that is left. False when there is none.
+bool GrammarWalk::enterDearer() {
+    while (!dearer_.empty()) {
+        std::pop_heap(dearer_.begin(), dearer_.end(), isDearer);
+        const Dearer next = dearer_.takeBack();
+        if (visited_[slotOf(next.position)].cost < next.cost) continue;
+        cost_ = next.cost;
+        enter(places_.placeOf(next.position + 1));
+        return true;
     }
-    return exitCost;
+    return false;
 }
 
 /// Whether to go on from a place: when nobody has been there, or only at a higher cost. With the
@@ -80,17 +100,15 @@ void GrammarWalk::growVisited() {
     }
 }
 
-void GrammarWalk::enter(const GrammarPlace& p, ModelScore cost) {
-    if (!claim(p, cost)) return;
+void GrammarWalk::enter(const GrammarPlace& p) {
     const unsigned int rule = rules_.getRuleIndex(p.state);
     const RuleData* data = rules_.ruleData[rule].get();
     Frame frame{};
     frame.context = p.context;
     frame.ruleStart = rules_.ruleStarts[rule];
     frame.arcs.ruleData = data;
-    frame.best = WORSTSCORE;
-    frame.pendingBase = frame.alternativesBase = pending_.size();
-    frame.arrive(data->skipTrivial(p.state - frame.ruleStart), cost);
+    frame.pendingBase = pending_.size();
+    frame.arrive(data->skipTrivial(p.state - frame.ruleStart));
     frames_.pushBack(frame);
 }
 
@@ -99,33 +117,30 @@ bool GrammarWalk::step(Array<FsmCfgArc>* out) {
     Frame& frame = frames_.back();
     if (!frame.arcs.nextArc()) {
         if (pending_.size() == frame.pendingBase) return true;
-        // The cheapest comes first, or what follows the alternatives would be visited for each.
-        const auto isDearer = [](const Pending& a, const Pending& b) { return a.cost > b.cost; };
-        Pending* const alternatives = pending_.begin() + frame.alternativesBase;
-        if (!std::is_sorted(alternatives, pending_.end(), isDearer)) {
-            std::stable_sort(alternatives, pending_.end(), isDearer);
-        }
-        const Pending next = pending_.takeBack();
-        frame.alternativesBase = pending_.size();
-        frame.arrive(next.node, next.cost);
+        frame.arrive(pending_.takeBack());
         return false;
     }
-    const ModelScore cost = addRuleCosts(frame.cost, scoreOfRuleCost(frame.arcs.cost));
+    const ModelScore cost = addRuleCosts(cost_, scoreOfRuleCost(frame.arcs.cost));
     const RuleData& data = *frame.arcs.ruleData;
     if (frame.arcs.arcKind == RuleArcs::Token) {
         if (out) addWord(frame, frame.arcs.node, cost, *out);
     } else if (frame.arcs.arcKind == RuleArcs::Reference) {
         const unsigned int state = frame.ruleStart + frame.arcs.node;
         const unsigned long long context = places_.enterRule({frame.context, state});
-        enter({context, rules_.getReferencedState(state)}, cost);
+        const GrammarPlace start{context, rules_.getReferencedState(state)};
+        if (claim(start, cost)) enter(start);
     } else {
         const RuleNodeIndex node = data.skipTrivial(frame.arcs.target);
-        if (!claim({frame.context, frame.ruleStart + node}, cost)) return false;
+        const GrammarPlace place{frame.context, frame.ruleStart + node};
+        if (!claim(place, cost)) return false;
         const std::uint32_t type = RuleData::typeOf(data.nodes[node]);
-        if (type != RuleData::RULE_TOKEN && type != RuleData::RULE_NAME_GARBAGE) {
-            pending_.pushBack({node, cost});
-        } else if (out) {
-            addWord(frame, node, cost, *out);
+        if (type == RuleData::RULE_TOKEN || type == RuleData::RULE_NAME_GARBAGE) {
+            if (out) addWord(frame, node, cost, *out);
+        } else if (cost == cost_) {
+            pending_.pushBack(node);
+        } else {
+            dearer_.pushBack({cost, places_.positionOf(place)});
+            std::push_heap(dearer_.begin(), dearer_.end(), isDearer);
         }
     }
     return false;

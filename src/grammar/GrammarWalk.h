@@ -13,8 +13,8 @@ constexpr ModelScore addRuleCosts(ModelScore a, ModelScore b) {
     return sum < WORSTSCORE.raw() ? ModelScore::fromRaw(static_cast<int>(sum)) : WORSTSCORE;
 }
 
-/// Follows the moves through rules that read no word. Rules call each other without end, so the
-/// open ones stand on a stack of their own.
+/// Follows the moves through rules that read no word, the cheapest first: so no place is followed
+/// twice. Rules call each other without end, so the open ones stand on a stack of their own.
 class GrammarWalk {
 public:
     /// What becomes of a walk that visits too many places.
@@ -47,16 +47,15 @@ private:
         unsigned long long context;
         unsigned int ruleStart;
         RuleArcs arcs;
-        ModelScore cost;  ///< Of the way to the present node.
-        ModelScore best;  ///< Of the ways to the end so far.
+        bool hasEnd;  ///< Whether its end was reached.
         int pendingBase;
-        int alternativesBase;  ///< Where those begin that the present node leads to.
 
-        void arrive(RuleNodeIndex node, ModelScore wayCost);
+        void arrive(RuleNodeIndex node);
     };
-    struct Pending {
-        RuleNodeIndex node;
+    /// A place that costs more to reach than the present ones.
+    struct Dearer {
         ModelScore cost;
+        unsigned long long position;
     };
     struct Visit {
         unsigned long long position = 0;
@@ -64,11 +63,13 @@ private:
         ModelScore cost{0};
     };
 
+    static bool isDearer(const Dearer& a, const Dearer& b);
     ModelScore follow(const GrammarPlace& from, ModelScore cost, Array<FsmCfgArc>* out);
     bool claim(const GrammarPlace& p, ModelScore cost);
     int slotOf(unsigned long long position) const;
     void growVisited();
-    void enter(const GrammarPlace& p, ModelScore cost);
+    void enter(const GrammarPlace& p);
+    bool enterDearer();
     bool step(Array<FsmCfgArc>* out);
     void addWord(const Frame& frame, RuleNodeIndex node, ModelScore cost, Array<FsmCfgArc>& out);
 
@@ -76,7 +77,9 @@ private:
     const CompiledRules& rules_;
     const Array<unsigned int>& words_;
     Array<Frame> frames_;
-    Array<Pending> pending_;
+    Array<RuleNodeIndex> pending_;  ///< Nodes of the open rules where nobody went on yet.
+    ModelScore cost_{0};            ///< Of the way to each of them.
+    Array<Dearer> dearer_;          ///< A heap with the cheapest first.
     Array<Visit> visited_;  ///< A hash table whose entries hold for one generation.
     int visitedCount_ = 0;
     int claimedCount_ = 0;

@@ -108,6 +108,10 @@ TEST(FsmGrammarSet, joinsStatesThatOneWordLeadsTo) {
 }
 
 TEST(FsmGrammarSet, addsWeightsUp) {
+    const Ref<IRule> part =
+        alt({count(token("b"), 2), alt({count(token("a"), 2), token("c")}, {1, 9})});
+    Array<Ref<IRule>> manyParts(2000, part);
+    manyParts.pushBack(token("x"));
     const Ref<IRule> xy = alt({seq({alt({token("x"), token("y")}, {0, 1})}), token("z")}, {0, 1});
     const struct {
         const char* what;
@@ -144,6 +148,10 @@ TEST(FsmGrammarSet, addsWeightsUp) {
            seq({alt({count(token("a"), 2), count(token("b"), 2)}, {9, 1}), count(token("x"), 2)})}},
          {},
          11},
+        {"behind many parts that may be empty for nothing or at a cost",
+         {{"r", new RuleSequence(manyParts)}},
+         {"x"},
+         0},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(Machine(c.rules).costOf(c.sentence).raw(), c.cost) << c.what;
