@@ -332,10 +332,10 @@ TEST(ScoreCacheAllModelsThread, scoresOldFramesBetweenOthers) {
     const Ref<ScoreCache> cache(new ScoreCacheAllModelsThread(s.set.get(), 0, 2));
     cache->registerAll(false);
     for (int t = 0; t < 20000; ++t) {
-        Sounds::add(*cache, t, 100 * t);
+        Sounds::add(*cache, t, t % 1000);
         if (t < 2) continue;
         cache->computeScores(t - 2);
-        ASSERT_EQ(cache->getScores()[1], costOf(100 * (t - 2), 1));
+        ASSERT_EQ(cache->getScores()[1], costOf((t - 2) % 1000, 1));
     }
 }
 
