@@ -85,18 +85,21 @@ bool ContextArbiter::isSilence(const Hypo& hypo, int firstFrame) const {
         return getArbiterSilencePadding(firstFrame + from, firstFrame + to);
     };
     long long cost = 0;
-    long long pauses = 0;
     bool hasWords = false;
     for (const HypoItem& item : hypo.items) {
         cost += item.score.raw();
-        if (item.isFiller) {
-            pauses += item.score.raw() - silenceOf(item.from, item.to);
-        } else {
-            hasWords = true;
-        }
+        hasWords |= !item.isFiller;
     }
-    return hasWords &&
-           silenceOf(0, hypo.items.back().to) + std::max(pauses - kMostOfPauses.raw(), 0LL) <= cost;
+    if (!hasWords) return false;
+    const long long silence = silenceOf(0, hypo.items.back().to);
+    // Mostly words fit far better. An utterance of hours has thousands of pauses, and is looked at
+    // in each.
+    if (silence > cost) return false;
+    long long pauses = 0;
+    for (const HypoItem& item : hypo.items) {
+        if (item.isFiller) pauses += item.score.raw() - silenceOf(item.from, item.to);
+    }
+    return silence + std::max(pauses - kMostOfPauses.raw(), 0LL) <= cost;
 }
 
 void ContextArbiter::arbiter(Array<ActiveDecoder>& decoders, ModelScore beam) const {
