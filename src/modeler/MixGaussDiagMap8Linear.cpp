@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <cmath>
 
 #include "base/Exception.h"
 #include "base/Log.h"
@@ -99,10 +100,12 @@ String MixGaussDiagMap8Linear::PreparedFeature8Linear::toString() const {
 
 // Weights
 
-float MixGaussDiagMap8Linear::getWeight(int g) const {
+float MixGaussDiagMap8Linear::costOf(int distance) const {
     const float scale = gaussians_.getDistScale() * 256.0f;
-    return static_cast<float>(saturate<int>(scale * static_cast<float>(weights_[g]))) * 0.00390625f;
+    return static_cast<float>(saturate<int>(scale * static_cast<float>(distance))) * 0.00390625f;
 }
+
+float MixGaussDiagMap8Linear::getWeight(int g) const { return costOf(weights_[g]); }
 
 void MixGaussDiagMap8Linear::setWeight(int g, float cost) {
     weights_[g] = gaussians_.toDistance(saturate<int>(cost * 256.0f));
@@ -580,7 +583,16 @@ void MixGaussDiagMap8Linear::write(ObjectOutputStream* out) const {
     out->write(kVersion);
     gaussians_.write(out);
     out->write(weights_.size());
-    for (int g = 0; g < weights_.size(); ++g) out->write(getWeight(g));
+    // Costs are cut off when they are read. Those that would lose something then are stored a
+    // little further from 0: a voice that is saved every day must not change.
+    Vector<float> costs;
+    costs.resize(weights_.size());
+    for (int g = 0; g < weights_.size(); ++g) costs[g] = getWeight(g);
+    const Vector<int> restored = gaussians_.toDistances(costs);
+    for (int g = 0; g < weights_.size(); ++g) {
+        const bool isLess = std::abs(costOf(restored[g])) < std::abs(costs[g]);
+        out->write(isLess ? costs[g] + std::copysign(0.00390625f, costs[g]) : costs[g]);
+    }
     out->write(false);
     out->write(topAll_.load());
     writeMixtures(out);

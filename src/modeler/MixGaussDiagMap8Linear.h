@@ -166,6 +166,9 @@ private:
     Ref<MixGaussDiagMap8Linear> copyWithoutMixtures() const;
     void commonEndOfConstructors();
 
+    /// What so many units of distance cost, in whole 1/256.
+    float costOf(int distance) const;
+
     GaussDiagArray8Linear gaussians_;
     Vector<int> weights_;  ///< Weight costs in units of distance.
     int gaussPerModel_ = 0;

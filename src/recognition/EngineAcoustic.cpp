@@ -87,6 +87,7 @@ int fingerprintOf(const MixGaussMap& model) {
 /// Adaptation once gave models weights and variances of their own. Then silence became words, from
 /// which they learnt in turn: neither these models nor their statistics are of use.
 bool isSpoilt(const DbUserProfile& record, MixGaussMap& plain) {
+    constexpr float kMostLost = 0.1f;  // Weights once lost up to 1/256 with each saving.
     if (!record.hasOwnProperty(kMapData)) return false;
     const Ref<Property> found = record.getProperty(kMapData);
     const auto* data = dynamicCast<PropertyMapData>(found);
@@ -95,7 +96,7 @@ bool isSpoilt(const DbUserProfile& record, MixGaussMap& plain) {
     models->toScoringForm();
     plain.toScoringForm();
     for (int g = 0; g < plain.getGaussN(); ++g) {
-        if (std::abs(models->getWeight(g) - plain.getWeight(g)) > 0.01f) return true;
+        if (std::abs(models->getWeight(g) - plain.getWeight(g)) > kMostLost) return true;
     }
     return false;
 }
