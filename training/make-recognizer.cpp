@@ -240,10 +240,9 @@ void install(const training::Lexicon& lexicon, const training::Lexicon& moreWord
     const Ref<RecognizerSync> recognizer = build::makeRecognizer(acoustics);
     const Ref<RecognizerContextConfig> config(new RecognizerContextConfig);
     config->costCacheSize = config->fsmCacheSize = 50;
-    // Ranges go from fast to thorough. In their middle narrower beams would lose words in fast
-    // sentences, and of voices like nobody's in the recordings. Wider ones take more time and find
-    // hardly more.
-    config->setBeamWidthRange({160, 200, 240});
+    // Ranges go from fast to thorough. Wider beams than in their middle take more time and find hardly
+    // more.
+    config->setBeamWidthRange({130, 150, 200});
     config->wordBeamWidth = 126;
     config->heapBeamWidth = 105;
     // With some hundred phrases, many words end in the same frame, and many phrases go on with the

@@ -14,6 +14,7 @@ for setting, size in ((-3, 1 << 30), (-1, (1 << 31) - 1), (-2, 1 << 28)):
 # Values between the layers stay below this, so that the recognizer can keep them in 16 bits.
 GREATEST = 8
 COST_SCALE = 256  # Of what score-phones writes.
+PHONE_STATEN = 3
 FRAMEN = 2  # That it judges at once.
 FIRST_READER = 20  # From this version on, recordings have no noise.
 
@@ -159,6 +160,11 @@ class Pairs:
         chance = numpy.random.default_rng(0).random(len(times))
         return numpy.repeat(self.learnt, (times + chance).astype(int))
 
+    def sounds(self, some, n):
+        """Those of the pairs `some` with which n of the same person begin."""
+        some = some[some + n <= len(self.person)]
+        return some[self.person[some] == self.person[some + n - 1]]
+
     def load(self, i, network=None, kind=torch.float32):
         scale = float(self.front["scale"])
         if not network or not network.beside:
@@ -167,3 +173,46 @@ class Pairs:
         recording = torch.searchsorted(self.starts, i, right=True)
         places = network.places(i, self.starts[recording - 1], self.starts[recording] - 1)
         return torch.cat([self.inputs[p] for p in places], 1).to(kind) / scale
+
+
+class Speech:
+    """Knows how phones follow each other, and so what may be said in a whole sound."""
+
+    def __init__(self, pairs, folder):
+        labels = numpy.fromfile(f"{folder}/labels", "<i2")
+        states = pairs.state.numpy()[labels[labels >= 0]]
+        stateN = pairs.stateN
+        counts = numpy.full((stateN, stateN), 1e-3)
+        numpy.add.at(counts, (states[:-1], states[1:]), 1)
+        # Words follow each other as they like: behind its end, any phone may come.
+        first = numpy.arange(0, stateN, PHONE_STATEN)
+        stay = counts.diagonal().copy()
+        numpy.fill_diagonal(counts, 0)
+        usual = counts[:, first].sum(0) / counts[:, first].sum()
+        for state in {*range(PHONE_STATEN - 1, stateN, PHONE_STATEN), stateN - 1}:
+            counts[state, first] = (counts[state, first] + counts[state].sum() * usual) / 2
+        numpy.fill_diagonal(counts, stay)
+        self.follow = torch.from_numpy(counts / counts.sum(1, keepdims=True)).float()
+        self.back = self.follow.T.contiguous()
+        known = numpy.bincount(states, minlength=stateN) + 5.0
+        self.frequencies = torch.from_numpy(known / known.sum()).float()
+
+    def likely(self, scores, scale):
+        """By sound and frame how likely each state is, of all that may be said."""
+        scores = scale * (torch.log_softmax(scores, 2) - torch.log(self.frequencies))
+        fits = torch.exp(scores - scores.amax(2, keepdim=True)).transpose(0, 1).contiguous()
+        found = torch.empty_like(fits)
+        frames = list(zip(fits.unbind(), found.unbind()))
+        now = self.frequencies.expand(fits.shape[1:])
+        for t, (fit, here) in enumerate(frames):
+            torch.mul(now @ self.follow if t else now, fit, out=here)
+            if t % 8 == 7:  # Often enough: they can't get too small before.
+                here /= here.sum(1, keepdim=True)
+            now = here
+        later = torch.ones_like(now)
+        for t, (fit, here) in reversed(list(enumerate(frames))):
+            here *= later
+            later = (later * fit) @ self.back
+            if t % 8 == 7:
+                later /= later.sum(1, keepdim=True)
+        return (found / found.sum(2, keepdim=True)).transpose(0, 1)
