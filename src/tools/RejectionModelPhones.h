@@ -41,6 +41,11 @@ public:
             kFewWords,   ///< 1 for a single word, less for more.
             kFewPhones,  ///< 1 for a single phone, less for more.
             kSpeech,     ///< What silence costs where it is said to be.
+            /// How much that wasn't meant for us was said shortly before the first word: 1 when
+            /// somebody talked all the time. What comes behind a pause is more of it then.
+            kTalk,
+            kLead,  ///< The share of speech before the first word.
+            kTail,  ///< The share of speech behind the last one.
             kValueN
         };
         Array<Phone> phones;
@@ -48,6 +53,9 @@ public:
     };
     /// Units give nothing below 0.
     struct Network {
+        /// Former ones don't see the last of the result's values.
+        static constexpr int kLeastOfResult = Evidence::kTalk;
+
         ShortLayer phone;  ///< Sees a phone's values, and behind them a 1 in the phone's place.
         /// Sees what the phones gave, on average and at most, and the result's values.
         ShortLayer whole;
@@ -87,6 +95,11 @@ private:
     /// Appends the phones of a word.
     void addWord(const HypoItem& item, LabelItemIterator& alignment, Array<Phone>& phones) const;
     short speechInPauses(const Hypo& hypo) const;
+    /// Finds out what was said around the words. Garbage counts as words: it was asked for.
+    void lookAround(const Hypo& hypo);
+    /// How much somebody talked before a compared frame, in 1/65536.
+    int talkBefore(int end) const;
+    short shareOfSpeech(int first, int end) const;
     /// Of some phones of a result with these values.
     float confidenceOf(ArrayRange<Phone> phones, const short* values) const;
 
@@ -96,6 +109,10 @@ private:
     Network network_;
     Evidence evidence_;
     Array<short> costs_;  // By compared frame: of all states, then of all phones, in 1/256.
+    Array<int> speech_;   // By compared frame: how probable it is, in 1/65536.
+    int talk_ = 0;        // That came before the utterance.
+    int firstFrame_ = 0;  // Of the utterance, in its source.
+    float confidence_ = 0;  // Of the last result since then.
     // Working storage of `nextFrame`.
     Array<short> inputs_;
     Array<int> logs_;

@@ -88,8 +88,9 @@ struct Speech {
     }
 
     /// A model that begins later counts its frames from there, and so do the costs afterwards.
-    void feed(RejectionModel& model, const Array<int>& models, int first = 0) {
-        model.reset(0);
+    void feed(RejectionModel& model, const Array<int>& models, int first = 0,
+              int beginInSource = 0) {
+        model.reset(beginInSource);
         cache->clear();
         for (int t = 0; t < kFrameN; ++t) {
             const Ref<FeatureFrame> frame(new FeatureFrame(1));
@@ -704,6 +705,47 @@ TEST(RejectionModelPhones, judgesWordsByHowProbableTheirPhonesAre) {
     EXPECT_NEAR(hypo->items[2].confidence.toFloat(), sure(second, second, 1), 0.01);
     EXPECT_EQ(hypo->items[0].confidence, ModelScore(1));
     EXPECT_EQ(hypo->items[3].confidence, ModelScore(0.5f)) << "the wildcard";
+}
+
+TEST(RejectionModelPhones, knowsWhoTalksOnBehindAPause) {
+    Speech speech;
+    for (int t = 0; t < kFrameN; ++t) speech.loudness[std::size_t(t)] = t < 40 ? 3 : 0;
+    const Ref<Hypo> hypo(new Hypo(speech.dict.get()));
+    speech.put(*hypo, 2, 0, 9, 0);
+    speech.put(*hypo, 0, 10, 19, 0);
+    speech.put(*hypo, 2, 20, kFrameN - 1, 0);
+    const Ref<ResultContainer> result = speech.result(hypo.get(), std::vector<int>(kFrameN, 12));
+    const float loud = 1 - std::exp(logOf(3, 6, 7));
+    const float quiet = 1 - std::exp(logOf(0, 6, 7));
+    const auto hear = [](float talk, float share, int frameN) {
+        for (int t = 0; t < frameN; t += RejectionModelPhones::kStep) talk += (share - talk) / 64;
+        return talk;
+    };
+    constexpr float kOne = 1 << RejectionModelPhones::kInputBits;
+    const float whole = hear(hear(0, loud, 40), quiet, kFrameN - 40);
+    const struct {
+        const char* name;
+        bool isJudged;
+        int begin;
+    } cases[] = {{"goes on", false, kFrameN},
+                 {"after words for us", true, kFrameN},
+                 {"another source", false, 0},
+                 {"not all was heard", false, kFrameN + 10}};
+    for (const auto& c : cases) {
+        const Ref<RejectionModelPhones> model = constructPhones(speech);
+        speech.feed(*model, {});
+        const float sure = c.isJudged ? model->acceptHypo(result.get(), ModelScore(1)) : 0;
+        speech.feed(*model, {}, 0, c.begin);
+        model->acceptHypo(result.get(), ModelScore(1));
+        const short* const found = model->getEvidence().values;
+        using Evidence = RejectionModelPhones::Evidence;
+        const float before = c.begin == kFrameN ? whole * (1 - sure) : 0;
+        EXPECT_NEAR(found[Evidence::kTalk] / kOne, hear(before, loud, 10), 0.003) << c.name;
+        EXPECT_NEAR(found[Evidence::kLead] / kOne, loud, 0.01) << c.name;
+        const auto tailN = static_cast<float>(kFrameN - 20);
+        const float tail = (20 * loud + (tailN - 20) * quiet) / tailN;
+        EXPECT_NEAR(found[Evidence::kTail] / kOne, tail, 0.01) << c.name;
+    }
 }
 
 TEST(RejectionModelPhones, isStored) {
