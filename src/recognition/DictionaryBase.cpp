@@ -235,6 +235,8 @@ bool DictionaryBase::addWord(const IWord* word) {
             const Array<String> derived = copy->getPronunciations();
             const Array<float> derivedCosts = copy->getCosts();
             for (int i = 0; i < derived.size(); ++i) {
+                // An empty text for what a builder cannot read is no reason to refuse given sounds.
+                if (!prons.empty() && !hasText(derived[i])) continue;
                 if (std::any_of(prons.begin(), prons.end(),
                                 [&](const String& p) { return soundAlike(p, derived[i]); })) {
                     continue;

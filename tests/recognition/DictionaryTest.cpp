@@ -2,6 +2,7 @@
 
 #include "base/MessageOf.h"
 #include "base/StreamBytes.h"
+#include "chinese/word/PronBuilderCn.h"
 #include "recognition/Dictionary.h"
 #include "recognition/RedovaVe.h"
 #include "training/RecognizerBuilder.h"
@@ -132,6 +133,15 @@ TEST(DictionaryBase, missingPronunciationsComeFromTheBuilder) {
         EXPECT_TRUE(f.dictionary->addWord(word("one", "spoken", c.prons, c.costs).get()));
         EXPECT_EQ(f.costsOf("one"), c.expected);
     }
+}
+
+TEST(DictionaryBase, givenSoundsDoWhereTheBuilderFindsNone) {
+    Fixture f;
+    f.dictionary->setPronBuilder(Ref(new PronBuilderCn).get());
+    EXPECT_TRUE(f.dictionary->addWord(word("one", "你好", {"k a"}).get()));
+    EXPECT_EQ(f.costsOf("one"), std::vector{0});
+    EXPECT_EQ(messageOf([&] { f.dictionary->addWord(word("two", "你好").get()); }),
+              "Illegal pronunciation:");
 }
 
 TEST(DictionaryBase, removedWordsStayAwayUntilTheyAreAddedAgain) {
