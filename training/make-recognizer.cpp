@@ -240,8 +240,8 @@ void install(const training::Lexicon& lexicon, const training::Lexicon& moreWord
     const Ref<RecognizerSync> recognizer = build::makeRecognizer(acoustics);
     const Ref<RecognizerContextConfig> config(new RecognizerContextConfig);
     config->costCacheSize = config->fsmCacheSize = 50;
-    // Ranges go from fast to thorough. Wider beams than in their middle take more time and find hardly
-    // more.
+    // Ranges go from fast to thorough. Wider beams than in their middle take more time and find
+    // hardly more.
     config->setBeamWidthRange({130, 150, 200});
     config->wordBeamWidth = 126;
     config->heapBeamWidth = 105;
