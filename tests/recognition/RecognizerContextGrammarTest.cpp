@@ -273,7 +273,7 @@ TEST_F(RecognizerContextGrammarTest, silenceBeforeWordsTeachesNothing) {
         return cost;
     };
     const float cost = costBehind(1600);
-    EXPECT_NEAR(costBehind(80000), cost, 0.04f * cost);
+    EXPECT_NEAR(costBehind(80000), cost, 0.03f * cost);
 }
 
 TEST_F(RecognizerContextGrammarTest, hearsAWordBehindALongSilence) {

@@ -64,8 +64,7 @@ TEST(ShippedRecognizer, hearsAcrossRooms) {
             }
         }
     }
-    // Where it rings most, this voice's "two" may pass for "three".
-    EXPECT_GE(heardN, 33);
+    EXPECT_GE(heardN, 36);
 }
 
 /// What its models expect would be lost after some hours of speech.

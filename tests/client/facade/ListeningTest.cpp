@@ -79,8 +79,8 @@ TEST(Listening, goesOnInTheNextProcess) {
         EXPECT_TRUE(part.hear(recording(name)));
         part.save();
     }
-    // The front end adds random noise, and silence is left out in steps of ten frames.
-    EXPECT_THAT(Session(directory / "parts").save(), Pointwise(FloatNear(10.5f), taught));
+    // The front end adds random noise.
+    EXPECT_THAT(Session(directory / "parts").save(), Pointwise(FloatNear(0.3f), taught));
 }
 
 TEST(Listening, learnsFromTheSpeakerAlone) {
