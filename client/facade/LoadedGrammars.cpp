@@ -204,29 +204,37 @@ bool LoadedGrammars::canActivate() {
 
 bool LoadedGrammars::leaveOutBroken() {
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
+    // Hundreds may use one that was removed, and to try each of them would take long.
+    const auto unresolvable = checkedCast<GrammarSet>(set.get())->findUnresolvable();
     std::vector<EnabledRules> enabled, sound;
     for (const Entry& e : entries_) {
         const Ref<IRuleGrammar> grammar = set->getGrammar(e.name);
         if (!grammar || !grammar->isEnabled()) continue;
-        enabled.emplace_back(*grammar);
+        (unresolvable.contains(e.name) ? leftOut_ : enabled).emplace_back(*grammar);
         grammar->setEnabled(false);
     }
-    // Takes a range that is refused apart, since mostly one of many is broken.
+    // Why a single one is refused was told already.
+    const bool isSingle = enabled.size() + leftOut_.size() == 1;
+    const auto report = [&](const std::string& reason) {
+        if (!isSingle) reportRefusal(reason);
+    };
+    for (const EnabledRules& rules : leftOut_) report(toHost(unresolvable.get(rules.grammar)));
+    // Takes a range apart when it is refused, since mostly one of many is broken.
     const auto sift = [&](const auto& self, std::size_t first, std::size_t last) -> void {
-        if (last - first == 1) return leftOut_.push_back(enabled[first]);
-        const std::size_t middle = first + (last - first) / 2;
-        for (const auto& [begin, end] : {std::pair{first, middle}, std::pair{middle, last}}) {
-            for (std::size_t i = begin; i < end; ++i) enable(enabled[i]);
-            const std::optional<std::string> failure = tryToActivate();
-            for (std::size_t i = begin; i < end; ++i) {
-                set->getGrammar(enabled[i].grammar)->setEnabled(false);
-            }
-            if (!failure) {
-                sound.insert(sound.end(), enabled.begin() + begin, enabled.begin() + end);
-                continue;
-            }
-            if (end - begin == 1) reportRefusal(*failure);
-            self(self, begin, end);
+        for (std::size_t i = first; i < last; ++i) enable(enabled[i]);
+        const std::optional<std::string> failure = tryToActivate();
+        for (std::size_t i = first; i < last; ++i) {
+            set->getGrammar(enabled[i].grammar)->setEnabled(false);
+        }
+        if (!failure) {
+            sound.insert(sound.end(), enabled.begin() + first, enabled.begin() + last);
+        } else if (last - first == 1) {
+            report(*failure);
+            leftOut_.push_back(enabled[first]);
+        } else {
+            const std::size_t middle = first + (last - first) / 2;
+            self(self, first, middle);
+            self(self, middle, last);
         }
     };
     if (!enabled.empty()) sift(sift, 0, enabled.size());

@@ -60,6 +60,9 @@ public:
     /// Also tells which tokens are used, by their numbers.
     Array<String> commit(Array<bool>& usedTokens);
     bool commit(Array<bool>& usedTokens, Array<String>& usedGrammars, GrammarException& error);
+    /// The enabled grammars that can't be compiled as they need a rule that is missing, with the
+    /// reason.
+    IndexMap<unsigned short, String, String> findUnresolvable();
     /// Removes the grammars that no top-level one leads to, and the tokens that no rule uses. The
     /// first compilation after a removal does it, too.
     void garbageCollect();

@@ -14,6 +14,7 @@ public:
     explicit Compiler(GrammarSet& set) : set_(set), grammars_(set.grammars_), result_(*compiled) {}
 
     bool run(Array<bool>& usedTokens, Array<String>& usedGrammars, GrammarException& error);
+    IndexMap<unsigned short, String, String> findUnresolvable();
 
     const Ref<CompiledRules> compiled{new CompiledRules};
 
@@ -29,6 +30,7 @@ private:
         *error_ = GrammarException(line, "src/grammar/GrammarSet", message.utf8());
         return false;
     }
+    bool addEntryRules();
     bool addRule(unsigned short grammar, unsigned int slot);
     bool followReferences(Array<bool>& usedTokens);
     bool refer(unsigned int caller, unsigned int position, unsigned int name);
@@ -78,9 +80,7 @@ bool GrammarSet::Compiler::addRule(unsigned short grammar, unsigned int slot) {
     return true;
 }
 
-bool GrammarSet::Compiler::run(Array<bool>& usedTokens, Array<String>& usedGrammars,
-                               GrammarException& error) {
-    error_ = &error;
+bool GrammarSet::Compiler::addEntryRules() {
     numbers_.resize(grammars_.getHighWater());
     numbersByName_.resize(grammars_.getHighWater());
     result_.grammars.resize(grammars_.getHighWater());
@@ -96,8 +96,14 @@ bool GrammarSet::Compiler::run(Array<bool>& usedTokens, Array<String>& usedGramm
             if (rules.valueAt(k)->enabled) added = added && addRule(g, k);
         });
     });
-    if (!added) return false;
     result_.entryRuleCount = ruleCount();
+    return added;
+}
+
+bool GrammarSet::Compiler::run(Array<bool>& usedTokens, Array<String>& usedGrammars,
+                               GrammarException& error) {
+    error_ = &error;
+    if (!addEntryRules()) return false;
     usedTokens = Array<bool>(set_.tokenVocab_->texts.getHighWater(), false);
     if (!followReferences(usedTokens)) return false;
     result_.stateCount = static_cast<unsigned int>(stateCount_);
@@ -155,6 +161,45 @@ bool GrammarSet::Compiler::refer(unsigned int caller, unsigned int position, uns
     references_.pushBack({caller, callee, firstReference_[callee], true});
     firstReference_[callee] = references_.size() - 1;
     return true;
+}
+
+IndexMap<unsigned short, String, String> GrammarSet::Compiler::findUnresolvable() {
+    GrammarException error(nullptr);
+    error_ = &error;
+    IndexMap<unsigned short, String, String> reasons;
+    if (!addEntryRules()) return reasons;
+    Array<String> reasonOfRule;
+    Array<unsigned int> broken;
+    Array<unsigned int> positions;
+    Array<unsigned int> names;
+    for (unsigned int rule = 0; rule < ruleCount(); ++rule) {
+        reasonOfRule.pushBack(String());
+        positions.resize(0);
+        names.resize(0);
+        result_.ruleData[rule]->getReferences(positions, names);
+        for (int i = 0; i < positions.size() && reasonOfRule[rule].isNull(); ++i) {
+            try {
+                if (!refer(rule, positions[i], names[i])) reasonOfRule[rule] = error.message();
+            } catch (const Exception& e) {
+                reasonOfRule[rule] = e.message();
+            }
+        }
+        if (!reasonOfRule[rule].isNull()) broken.pushBack(rule);
+    }
+    // So are the rules that refer to them.
+    for (int k = 0; k < broken.size(); ++k) {
+        for (int i = firstReference_[broken[k]]; i != -1; i = references_[i].nextOfCallee) {
+            const unsigned int caller = references_[i].caller;
+            if (!reasonOfRule[caller].isNull()) continue;
+            reasonOfRule[caller] = reasonOfRule[broken[k]];
+            broken.pushBack(caller);
+        }
+    }
+    for (unsigned int rule = 0; rule < result_.entryRuleCount; ++rule) {
+        if (reasonOfRule[rule].isNull()) continue;
+        reasons.put(grammars_.keyAt(result_.ruleGrammars[rule]), reasonOfRule[rule]);
+    }
+    return reasons;
 }
 
 /// Takes a rule out. Calls f with each rule that has no open reference left.
@@ -263,6 +308,11 @@ bool GrammarSet::commit(Array<bool>& usedTokens, Array<String>& usedGrammars,
     if (!compiler.run(usedTokens, usedGrammars, error)) return false;
     compiled_ = compiler.compiled;
     return true;
+}
+
+IndexMap<unsigned short, String, String> GrammarSet::findUnresolvable() {
+    const CompilationMark mark(*this);
+    return Compiler(*this).findUnresolvable();
 }
 
 }  // namespace QEL

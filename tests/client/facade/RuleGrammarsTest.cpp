@@ -80,6 +80,34 @@ TEST_F(RuleGrammarsTest, brokenOneOfManyIsFoundSoon) {
     EXPECT_TRUE(set->getGrammar("g999")->isEnabled());
 }
 
+TEST_F(RuleGrammarsTest, manyThatLackTheSameOneAreFoundSoon) {
+    auto* const context = new CompilingContext;
+    use(context);
+    // Every third one uses what will be missing, half of these through another one.
+    std::string list =
+        "#JSGF V1.0; grammar a; public <r> = one;\1"
+        "#JSGF V1.0; grammar b; import <a.r>; public <s> = <r> two;\1";
+    for (int i = 0; i < 300; ++i) {
+        const char* const rule = i % 3 != 0   ? "; public <t> = three | <t> four"
+                                 : i % 2 == 0 ? "; import <a.r>; public <t> = <u>; <u> = <r>"
+                                              : "; import <b.s>; public <t> = <s>";
+        // One of the others can't be compiled for a reason of its own.
+        const std::string text = i % 3 != 0 && i != 100 ? "; public <t> = three" : rule;
+        list += "#JSGF V1.0; grammar g" + std::to_string(i) + text + ";\1";
+    }
+    ASSERT_EQ(grammars_.set(list.c_str(), When::Now), 1);
+    context->compilationN = 0;
+    ASSERT_EQ(grammars_.remove("a", When::Now), 1);
+    EXPECT_TRUE(grammars_.prepare());
+    EXPECT_LT(context->compilationN, 30);
+    const auto set = engine_.grammar->getGrammarSet();
+    EXPECT_FALSE(set->getGrammar("b")->isEnabled());
+    for (int i = 0; i < 300; ++i) {
+        const std::string name = "g" + std::to_string(i);
+        EXPECT_EQ(set->getGrammar(name.c_str())->isEnabled(), i % 3 != 0 && i != 100) << i;
+    }
+}
+
 TEST_F(RuleGrammarsTest, takesTheSameTextAloneAndInAList) {
     use(new ResultContext);
     const char* const text = "#JSGF V1.0; grammar g; public <r> = one | two;\1";
