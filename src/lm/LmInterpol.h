@@ -104,4 +104,26 @@ private:
     Array<ModelScore> costs2_;
 };
 
+/// Puts the second model and the weights of an interpolation back at its end, so that it can be
+/// stored without them. Until then it must not be asked for scores.
+class LmInterpolRestorer {
+public:
+    explicit LmInterpolRestorer(LmInterpol* lm)
+        : lm_(lm), lm2_(lm->lm2), lambda_(lm->lambda), wordLambdas_(lm->wordLambdas) {}
+    ~LmInterpolRestorer() {
+        // It still knows the model's words. `setLm2` may refuse those that have joined since.
+        lm_->lm2 = lm2_;
+        lm_->setDefaultLambda(lambda_);
+        lm_->wordLambdas = wordLambdas_;
+    }
+    LmInterpolRestorer(const LmInterpolRestorer&) = delete;
+    LmInterpolRestorer& operator=(const LmInterpolRestorer&) = delete;
+
+private:
+    Ref<LmInterpol> lm_;
+    Ref<LanguageModel> lm2_;
+    float lambda_;
+    Array<float> wordLambdas_;
+};
+
 }  // namespace QEL

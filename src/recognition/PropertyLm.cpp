@@ -7,31 +7,6 @@
 
 namespace QEL {
 
-namespace {
-
-/// Puts the models of a combination back at its end.
-class Separation {
-public:
-    explicit Separation(LmInterpol* lm)
-        : lm_(lm), lm2_(lm->lm2), lambda_(lm->lambda), wordLambdas_(lm->wordLambdas) {}
-    ~Separation() {
-        // It still knows the model's words. `setLm2` may refuse those that have joined since.
-        lm_->lm2 = lm2_;
-        lm_->setDefaultLambda(lambda_);
-        lm_->wordLambdas = wordLambdas_;
-    }
-    Separation(const Separation&) = delete;
-    Separation& operator=(const Separation&) = delete;
-
-private:
-    Ref<LmInterpol> lm_;
-    Ref<LanguageModel> lm2_;
-    float lambda_;
-    Array<float> wordLambdas_;
-};
-
-}  // namespace
-
 void PropertyLm::setLm(LanguageModel* lm) {
     lm_ = lm;
     combinedLm_ = nullptr;
@@ -126,7 +101,7 @@ void PropertyLm::write(ObjectOutputStream* out) const {
     out->write(static_cast<bool>(lm_));
     if (lm_ && combinedLm_) {
         *Log::getInfo() << "PropertyLm::write temporarily releasing combined LM.\n";
-        const Separation separation(combinedLm_.get());
+        const LmInterpolRestorer restorer(combinedLm_.get());
         emptySlot();
         out->writeReference(lm_, false);
     } else if (lm_) {

@@ -123,8 +123,11 @@ void RecognizerContextDictation::write(ObjectOutputStream* out, bool flag) const
     out->write(kVersion);
     out->write(kStoredOrder);
     out->write(interpolWeightPriorCount_);
-    out->writeReference(lm_.get());
-    out->writeReference(lm_.getLookahead());
+    {
+        const std::list<LmInterpolRestorer> restorers = takeSpeakerOut();
+        out->writeReference(lm_.get());
+        out->writeReference(lm_.getLookahead());
+    }
     out->writeReference(ownWords_);
     out->write(lookaheadLmWeight_);
     out->writeReference(synonymSets_);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <list>
+
 #include "lattice/TokenMapper.h"
 #include "lm/LmInterpol.h"
 #include "recognition/ContextFactory.h"
@@ -144,6 +146,9 @@ private:
     // A profile's language model.
     bool useSpeakerLm(const Ref<LanguageModel>& lm, float weight);
     bool dropSpeakerLm();
+    /// Has the models be as they are for nobody until the restorers end. How a speaker words things
+    /// is nobody else's affair.
+    std::list<LmInterpolRestorer> takeSpeakerOut() const;
     bool useInterpolWeights(const DbUserProfile* profile);
     Ref<PropertyVectorFloat> findInterpolWeights(const DbUserProfile* profile, int modelN) const;
     Array<float> getInterpolWeights() const;

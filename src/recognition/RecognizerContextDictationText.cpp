@@ -247,6 +247,23 @@ bool RecognizerContextDictation::dropSpeakerLm() {
     return true;
 }
 
+std::list<LmInterpolRestorer> RecognizerContextDictation::takeSpeakerOut() const {
+    std::list<LmInterpolRestorer> restorers;
+    const Array<Ref<LmInterpol>> models = lm_.find<LmInterpol>();
+    for (int i = 0; i < std::min(models.size(), storedInterpolWeights_.size()); ++i) {
+        LmInterpol& model = *models[i];
+        const bool hasSpeakerLm = models[i] == speakerInterpol_;
+        const bool hasLearnt = interpolWeightPriorCount_ != 0 && !speaker_.isNull();
+        if (!hasSpeakerLm && !hasLearnt) continue;
+        restorers.emplace_back(&model);
+        model.setDefaultLambda(storedInterpolWeights_[i]);
+        if (!hasSpeakerLm) continue;
+        model.lm2 = storedLm2_;
+        model.wordLambdas = storedWordLambdas_;
+    }
+    return restorers;
+}
+
 String RecognizerContextDictation::getInterpolWeightKey() const {
     return getName().isNull() ? String(kInterpolWeights) : kInterpolWeights + ("." + getName());
 }

@@ -346,6 +346,41 @@ TEST_F(DictationTest, hasItsOwnSecondModelAgainAfterASpeakersModel) {
     }
 }
 
+TEST_F(DictationTest, isStoredWithoutTheLanguageOfASpeaker) {
+    const auto storedForm = [this] {
+        return written([this](ObjectOutputStream* out) { context->saveObject(out); });
+    };
+    const Ref<LmNgram8Linear> lm = makeModel({{"four"}, {"seven"}, {"two"}});
+    const Ref<LmNgram8Linear> second = makeModel({{"four", "seven", "two"}});
+    const Ref<PropertyLm> data(new PropertyLm("lmSpeakerData"));
+    const Ref<LmNgram8Linear> hers = makeModel({{"four"}});
+    data->setLm(hers.get());
+    data->interpolationWeight = 0.25f;
+    const Ref<DbUserProfile> ann(new DbUserProfile("ann", false));
+    ann->setProperty(data.get());
+    const Ref<DbUserProfile> bob(new DbUserProfile("bob", false));
+    for (const Ref<LmNgram8Linear>& own : {second, Ref<LmNgram8Linear>()}) {
+        const Ref<LmInterpol> mix(new LmInterpol(lm.get(), own.get(), 0.5f, false));
+        mix->wordLambdas[3] = 0.75f;
+        recognizer->revertUserProfile();
+        use(Ref<LanguageModel>(mix.get()));
+        context->setInterpolWeightPriorCount(10);
+        const std::string plain = storedForm();
+        for (const Ref<DbUserProfile>& speaker : {bob, ann}) {
+            recognizer->setProfile(speaker.get());
+            const Ref<LanguageModel> model = mix->lm2;
+            // As if the speaker had taught it.
+            if (model) mix->setDefaultLambda(0.375f);
+            const float weight = mix->lambda;
+            EXPECT_TRUE(storedForm() == plain) << speaker->getKey().utf8();
+            EXPECT_EQ(mix->lm2, model);
+            EXPECT_EQ(mix->lambda, weight);
+        }
+        EXPECT_EQ(mix->lm2.get(), hers.get());
+        EXPECT_EQ(mix->wordLambdas[3], LmInterpol::kNoLambda);
+    }
+}
+
 TEST_F(DictationTest, servesSpeakersWhoHaveSaidWordsThatItsModelLacks) {
     const Ref<Vocab> words = VocabBase::construct(true);
     for (const char* word : {"<s>", "</s>", "four", "two"}) words->put(word);
