@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 #include <poll.h>
 #include <sys/resource.h>
+#include <sys/time.h>
 
 #include <chrono>
+#include <csignal>
 #include <string>
 #include <thread>
 
@@ -95,6 +97,27 @@ TEST(Socket, hearsNoPeerForEver) {
               "SocketStream: too much data");
     endless.client->close();
     sender.join();
+}
+
+/// Old hosts on boards live by such a timer.
+TEST(Socket, isNotKeptWaitingByAHostsTimer) {
+    Connection c;
+    struct sigaction previous, ignoring{};
+    ignoring.sa_handler = [](int) {};
+    ::sigaction(SIGALRM, &ignoring, &previous);
+    const itimerval often{{0, 20000}, {0, 20000}};
+    ::setitimer(ITIMER_REAL, &often, nullptr);
+    c.client->setTimeLimit(100);
+    std::thread late([&] {  // Or a failure would last for ever.
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+        c.peer->close();
+    });
+    char byte = 0;
+    EXPECT_EQ(messageOf([&] { c.client->recv(&byte, 1); }), "Socket: Peer is too slow");
+    const itimerval never{};
+    ::setitimer(ITIMER_REAL, &never, nullptr);
+    ::sigaction(SIGALRM, &previous, nullptr);
+    late.join();
 }
 
 TEST(HostLookup, goesOnWhereTheLastOneGaveUp) {

@@ -162,9 +162,10 @@ void Socket::send(const void* data, unsigned int n) {
     if (isClosed()) QEL_THROW(Exception, "Socket: Bad socket descriptor");
     const char* bytes = static_cast<const char*>(data);
     while (n > 0) {
-        limitWait();
-        const ssize_t count =
-            uninterrupted([&] { return ::send(descriptor_.number, bytes, n, MSG_NOSIGNAL); });
+        const ssize_t count = uninterrupted([&] {
+            limitWait();  // Each time, or a host's timer would begin the wait anew for ever.
+            return ::send(descriptor_.number, bytes, n, MSG_NOSIGNAL);
+        });
         if (count < 0) QEL_THROW(Exception, "Socket: Send failed");
         bytes += count;
         n -= static_cast<unsigned int>(count);
@@ -173,8 +174,10 @@ void Socket::send(const void* data, unsigned int n) {
 
 int Socket::recv(void* buffer, unsigned int n) {
     if (n == 0) return 0;
-    limitWait();
-    const ssize_t count = uninterrupted([&] { return ::recv(descriptor_.number, buffer, n, 0); });
+    const ssize_t count = uninterrupted([&] {
+        limitWait();
+        return ::recv(descriptor_.number, buffer, n, 0);
+    });
     if (count == -1 && errno == EAGAIN && deadline_) {
         QEL_THROW(Exception, "Socket: Peer is too slow");
     }
