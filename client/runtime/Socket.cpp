@@ -51,6 +51,14 @@ bool Socket::open() {
     // Frames are small and answers are waited for.
     const int on = 1;
     ::setsockopt(descriptor_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    // Between utterances, routers forget a quiet link, and a server may have gone without a word.
+    // The host hears of that after some five minutes, not when the next command is lost.
+    ::setsockopt(descriptor_, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+    const int seconds = 60;
+    ::setsockopt(descriptor_, IPPROTO_TCP, TCP_KEEPIDLE, &seconds, sizeof seconds);
+    ::setsockopt(descriptor_, IPPROTO_TCP, TCP_KEEPINTVL, &seconds, sizeof seconds);
+    const int probeN = 4;
+    ::setsockopt(descriptor_, IPPROTO_TCP, TCP_KEEPCNT, &probeN, sizeof probeN);
     return true;
 }
 

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <netinet/tcp.h>
 
 #include <ctime>
 #include <thread>
@@ -149,6 +150,38 @@ TEST(ConnectorTcp, reportsALostLink) {
         EXPECT_TRUE(link.connector.isErrorOccurred());
         EXPECT_EQ(link.connector.getResponseSpeed(), 0);
     }
+}
+
+/// The descriptor whose peer has this port.
+int findDescriptor(unsigned short peerPort) {
+    for (int d = 3; d < 1024; ++d) {
+        sockaddr_in peer{};
+        socklen_t size = sizeof peer;
+        if (::getpeername(d, reinterpret_cast<sockaddr*>(&peer), &size) != 0) continue;
+        if (peer.sin_family == AF_INET && ntohs(peer.sin_port) == peerPort) return d;
+    }
+    return -1;
+}
+
+TEST(ConnectorTcp, findsOutThatAQuietServerHasGone) {
+    ScriptedServer server([](auto& c) {
+        c.receiveFrame();
+        c.send(message('I', "1234"));
+        c.receive(1);
+    });
+    Link link;
+    ASSERT_EQ(link.connect(server.name()), Connector::SERVER_CONNECT);
+    const int descriptor = findDescriptor(server.port());
+    const auto get = [descriptor](int level, int option) {
+        int value = 0;
+        socklen_t size = sizeof value;
+        EXPECT_EQ(::getsockopt(descriptor, level, option, &value, &size), 0);
+        return value;
+    };
+    EXPECT_NE(get(SOL_SOCKET, SO_KEEPALIVE), 0);
+    EXPECT_EQ(get(IPPROTO_TCP, TCP_KEEPIDLE) +
+                  get(IPPROTO_TCP, TCP_KEEPINTVL) * get(IPPROTO_TCP, TCP_KEEPCNT),
+              300);
 }
 
 TEST(ConnectorTcp, isLostWhenItsThreadFails) {
