@@ -11,14 +11,22 @@ namespace {
 constexpr int kMaxPiece = 32768;
 /// Segmenters count frames, which would run over after 8 months of sound.
 constexpr int kMaxSegmenterSeconds = 24 * 3600;
+/// For an utterance that nobody recognises any more.
+constexpr int kMaxGiveUpMs = 5000;
 
 }  // namespace
 
-void AudioInput::waitForRecorderEnd() {
+void AudioInput::waitForEnd() {
+    const CallMark::Role role = state_.events.getRole();
     const bool isEnding = audio() == AudioState::Heard || audio() == AudioState::Ending;
-    if (!isEnding || state_.events.getRole() == CallMark::Recorder) return;
-    const ApiMutex::GivenBack givenBack(state_.apiMutex);
-    state_.queue.waitForRecorderEnd();
+    if (isEnding && role != CallMark::Recorder) {
+        const ApiMutex::GivenBack givenBack(state_.apiMutex);
+        state_.queue.waitForRecorderEnd();
+    }
+    if (endsSoon_ && role == CallMark::None) {
+        const ApiMutex::GivenBack givenBack(state_.apiMutex);
+        state_.queue.waitWhileRecognizing(kMaxGiveUpMs);
+    }
 }
 
 const char* AudioInput::whyBusy() const {
@@ -35,6 +43,7 @@ void AudioInput::beginAt(int samplesPerSec) {
     isLevelReported_ = false;
     isLossReported_ = false;
     isRateReported_ = false;
+    endsSoon_ = false;
     segmenterTime_ = 0;
     hasUtterance_ = false;
     hasSpeakerRecognizer_ = state_.voices.isLoaded();
@@ -59,7 +68,7 @@ int AudioInput::resume() {
             state_.log.report("ERROR: can't resume recorder", reason);
             return 0;
         };
-        waitForRecorderEnd();  // First: the recognizer may be unloaded meanwhile.
+        waitForEnd();  // First: the recognizer may be unloaded meanwhile.
         if (state_.queue.lacksTarget()) {
             return refuse(" [can't find recognizer or speaker recognizer]");
         }
@@ -74,7 +83,6 @@ int AudioInput::resume() {
         fed_.begin(ORV_DATA_PCM_LSB, 1);
         beginAt(device->getSamplesPerSec());
         recorderErrorCode_ = 0;
-        endsSoon_ = false;
         state_.queue.advance(AudioEvent::RecorderAsked);
     }
     bool isRunning = false;
@@ -161,7 +169,7 @@ void AudioInput::audioRecorded(const void* data, int byteCount) {
             state_.logs.writeToRecordedAudioLogFile(static_cast<const char*>(data), byteCount);
         }
         state_.events.deliver();
-        if (endsSoon_.exchange(false)) state_.queue.advance(AudioEvent::PauseAsked);
+        if (endsSoon_) state_.queue.advance(AudioEvent::PauseAsked);
         if (audio() != AudioState::Heard && audio() != AudioState::Ending) return;
         if (const auto device = devices_.getRecorder()) device->suspend();
     });
@@ -312,7 +320,7 @@ int AudioInput::feedDataResume(bool useSegmenter, int dataType, int channels) {
         };
         // It would suspend the segmenter under the new audio. First, since the recognizer may be
         // unloaded meanwhile.
-        waitForRecorderEnd();
+        waitForEnd();
         if (state_.queue.lacksTarget()) {
             return refuse("can't find recognizer or speaker recognizer");
         }
@@ -437,8 +445,11 @@ void AudioInput::endFeeding() {
 // The end.
 
 void AudioInput::endSoon() {
+    endsSoon_ = true;
     if (state_.queue.isRecorderAtWork()) {
-        endsSoon_ = true;
+        // At once: who begins anew waits for the end that has been asked for. A recorder that is
+        // only starting is asked when it delivers sound.
+        state_.queue.advance(AudioEvent::PauseAsked);
         state_.queue.cancel();
     } else if (audio() == AudioState::Feeding) {
         feedDataPause(true, false);

@@ -48,8 +48,9 @@ public:
 
 private:
     AudioState audio() const { return state_.queue.getAudioState(); }
-    /// Returns at once on the recorder's own thread, which can't wait for its own end.
-    void waitForRecorderEnd();
+    /// Waits for a recorder that was asked to end, and for what a lost server has left behind. No
+    /// thread waits for itself.
+    void waitForEnd();
     /// Null, or why no sound can begin just now.
     const char* whyBusy() const;
     /// Notes the rate of the sound, which is the recognition's if no recognizer is loaded.
@@ -111,7 +112,7 @@ private:
     Devices& devices_;
     UtterancePreparation& preparation_;
     std::atomic<int> closerN_{0};        ///< Changed with the API mutex.
-    std::atomic<bool> endsSoon_{false};  ///< The recording is to end by itself.
+    std::atomic<bool> endsSoon_{false};  ///< The server was lost: this sound is to end by itself.
     std::atomic<bool> autoPause_{false};
     std::atomic<int> offsetTime_{0};
     std::atomic<int> segmenterTime_{0};  ///< Where in this sound it began to count anew.

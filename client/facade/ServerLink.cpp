@@ -249,9 +249,9 @@ void ServerLink::lost(const ServerConnection& connection) {
     {
         const std::lock_guard lock(mutex_);
         if (connection_.get() != &connection || !queue_.advance(LinkEvent::LinkLost)) return;
-        log_.report("ERROR: lost the server [recording and feeding have ended]");
     }
-    hooks_.serverLost();
+    hooks_.serverLost();  // First: the host may see already that the server has gone.
+    log_.report("ERROR: lost the server [recording and feeding have ended]");
 }
 
 void ServerLink::abandon(ServerConnection& connection) {

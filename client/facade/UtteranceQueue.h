@@ -59,6 +59,7 @@ public:
     /// be new sound already.
     void waitForResults() const;
     void waitUntilIdle(int maxMs) const;
+    void waitWhileRecognizing(int maxMs) const;
     /// Makes the recognition give up.
     void cancelUntilIdle();
     void cancel();

@@ -39,6 +39,7 @@ public:
 
     std::string name() const { return server_.name(); }
     int connectionCount() const { return server_.connectionCount(); }
+    void hangUp() { server_.hangUp(); }
     /// Does the answering in place of the server, from the first frame after the connect frame on.
     /// False hangs up.
     using Reaction = std::function<bool(Connection&, const std::string& frame)>;
@@ -685,6 +686,26 @@ TEST_F(ServerTest, connectsAnewFromTheCallback) {
     ASSERT_TRUE(orvIsConnected(host_.handle));
     speak();
     EXPECT_EQ(results(2).back(), (Seen{ORV_RESULT_ACCEPTED, "hello"}));
+}
+
+// A host that is told of the loss asks once: nobody would ask again.
+TEST_F(ServerTest, listensOnAsSoonAsThereIsAServerAgain) {
+    const SilentDevice silence;
+    Server server;
+    const std::vector<short> quarter(4000);
+    for (int n = 1; n <= 20; ++n) {
+        ASSERT_TRUE(connect(server.name(), "serverAudioFormat=MSB"));
+        const bool isFed = n % 2 == 0;
+        if (isFed) {
+            ASSERT_EQ(host_.facade().feedDataResume(false, 1, 1), 1) << host_.log();
+            host_.facade().feedData(reinterpret_cast<const char*>(quarter.data()), 8000);
+            host_.waitFor(ORV_RESULT_CREATED, n / 2);
+        } else {
+            ASSERT_EQ(orvResume(host_.handle), 1) << host_.log();
+        }
+        server.hangUp();
+        while (orvIsConnected(host_.handle)) std::this_thread::yield();
+    }
 }
 
 // Whatever the server does, and whatever the host does meanwhile, each utterance has its events
