@@ -417,6 +417,7 @@ int AudioInput::feedDataPause(bool cancel, bool blocking) {
         // Before the utterance ends as well, or a quick answer would still come.
         if (cancel) state_.queue.cancel();
         endFeeding();
+        if (cancel) state_.queue.cancel();  // Also what the segmenter found only now.
     }
     state_.events.deliver();
     if (!state_.multiThread || !blocking) return 1;

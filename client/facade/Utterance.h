@@ -50,6 +50,7 @@ public:
     const bool isKept;  ///< Whether anybody will read the audio. Else it only counts.
     /// The number of the speaker who was set when it ended, see `UserProfiles`.
     std::atomic<int> speakerNumber{INT_MAX};
+    std::atomic<bool> isCancelled{false};
     QEL::Ref<SampleStreamBufferEx> samples;  ///< Or:
     QEL::Ref<DsrStreamBufferEx> frames;
 

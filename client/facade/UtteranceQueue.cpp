@@ -39,7 +39,6 @@ void UtteranceQueue::begin(const std::shared_ptr<Utterance>& utterance) {
         } else {
             current_ = utterance;
         }
-        isCancelled_ = false;
         if (threadStarted_ && hasWork()) advance(RecognitionEvent::UtteranceCame);
     }
     changed_.notify_all();
@@ -104,17 +103,27 @@ void UtteranceQueue::waitWhileRecognizing(int maxMs) const {
 void UtteranceQueue::cancelUntilIdle() {
     std::unique_lock lock(mutex_);
     if (isIdle()) return;
-    isCancelled_ = true;
+    cancelAll();
     changed_.notify_all();
     changed_.wait(lock, [&] { return isIdle(); });
+}
+
+void UtteranceQueue::cancelAll() {
+    if (current_) current_->isCancelled = true;
+    for (const auto& u : waiting_) u->isCancelled = true;
 }
 
 void UtteranceQueue::cancel() {
     {
         const std::lock_guard lock(mutex_);
-        isCancelled_ = true;
+        cancelAll();
     }
     changed_.notify_all();
+}
+
+bool UtteranceQueue::isCancelled() const {
+    const std::lock_guard lock(mutex_);
+    return isCurrentCancelled();
 }
 
 void UtteranceQueue::setThreadStarted(bool isStarted) {
@@ -150,9 +159,9 @@ void UtteranceQueue::announceNews() {
 
 bool UtteranceQueue::waitForNews(int maxMs) {
     std::unique_lock lock(mutex_);
-    const bool wasCancelled = isCancelled_;
+    const bool wasCancelled = isCurrentCancelled();
     const bool hasHappened = changed_.wait_for(lock, std::chrono::milliseconds(maxMs), [&] {
-        return hasNews_ || isCancelled_ != wasCancelled;
+        return hasNews_ || isCurrentCancelled() != wasCancelled;
     });
     hasNews_ = false;
     return hasHappened;
@@ -187,7 +196,7 @@ std::shared_ptr<Utterance> UtteranceQueue::getCurrent() const {
 
 void UtteranceQueue::finishCurrent() {
     const std::lock_guard lock(mutex_);
-    if (endsThread_ || isCancelled_) waiting_.clear();
+    std::erase_if(waiting_, [&](const auto& u) { return endsThread_ || u->isCancelled; });
     if (waiting_.empty()) {
         current_ = nullptr;
         advance(RecognitionEvent::LastUtteranceDone);

@@ -62,8 +62,10 @@ public:
     void waitWhileRecognizing(int maxMs) const;
     /// Makes the recognition give up.
     void cancelUntilIdle();
+    /// Those that have begun. Later ones are recognised.
     void cancel();
-    bool isCancelled() const { return isCancelled_; }
+    /// The current one.
+    bool isCancelled() const;
 
     // For the thread that recognises.
     void setThreadStarted(bool isStarted);
@@ -97,6 +99,8 @@ public:
 private:
     // With the mutex.
     bool hasWork() const { return current_ && !lacksTarget(); }
+    bool isCurrentCancelled() const { return current_ && current_->isCancelled; }
+    void cancelAll();
     void advance(RecognitionEvent event);
 
     mutable std::mutex mutex_;  ///< Also guards changes of the atomics.
@@ -113,7 +117,6 @@ private:
     std::atomic<LinkState> link_{LinkState::Off};
     std::atomic<bool> isWanted_{true};
     std::atomic<bool> isLoaded_{false};
-    std::atomic<bool> isCancelled_{false};
     bool threadStarted_ = false;
     bool hasLeisure_ = false;
     std::atomic<bool> endsThread_{false};

@@ -139,6 +139,31 @@ TEST_F(DecodingTest, cancels) {
     EXPECT_THAT(host_.log(), HasSubstr("WARNING: canceled decoding\n"));
 }
 
+// This segmenter looks at the last sound only when it is suspended.
+TEST_F(DecodingTest, cancelsWhatIsFoundAtTheEnd) {
+    const std::vector<short> sound = burst();
+    recognizer_->steps = {{}, {}};
+    host_.facade().setSegmenterType("Thresh");
+    ASSERT_EQ(host_.facade().feedDataResume(true, 1, 1), 1);
+    feed(host_.facade(), {sound.begin() + 14000, sound.begin() + 30000}, 32000);
+    host_.facade().feedDataPause(true, false);
+    EXPECT_TRUE(host_.facade().decode());
+    EXPECT_EQ(host_.events().back(), (Seen{ORV_RESULT_REJECTED, "c"}));
+}
+
+TEST_F(DecodingTest, cancelsWhatStillWaitsWhenTheHostBeginsAnew) {
+    recognizer_->steps = {{}, {}};
+    for (const bool cancel : {true, false}) {
+        host_.facade().feedDataResume(false, 1, 1);
+        feed(host_.facade(), std::vector<short>(16000), 32000);
+        host_.facade().feedDataPause(cancel, false);
+    }
+    EXPECT_TRUE(host_.facade().decode());
+    EXPECT_EQ(host_.events().back(), (Seen{ORV_RESULT_REJECTED, "c"}));
+    EXPECT_TRUE(host_.facade().decode());
+    EXPECT_EQ(host_.events().back(), (Seen{ORV_RESULT_REJECTED, "o"}));
+}
+
 TEST_F(DecodingTest, hearsNothingWithoutGrammar) {
     host_.facade().setRuleGrammarEnabled("*", "*", false);
     EXPECT_EQ(decode({{}, {}}).back(), (Seen{ORV_RESULT_REJECTED, "x"}));
