@@ -481,8 +481,12 @@ BuiltRule AbnfReader::readSubExpension() {
             ++next_;
             return readToken('\'', ": ' expected at the end of a signle quote section");
         default: {
-            const String name = readNmtoken();
-            return {name.isNull() ? nullptr : new RuleToken(name), 1};
+            const Character* const begin = next_;
+            if (readNmtoken().isNull()) return {nullptr, 1};
+            // A quote behind a letter is that of "don't" and begins no quoted text, which would
+            // swallow the rule up to the next such word.
+            while (next_ != end_ && (*next_ == '\'' || isNmtokenPart(*next_))) ++next_;
+            return {new RuleToken(textBetween(begin, next_)), 1};
         }
     }
 }

@@ -66,6 +66,9 @@ TEST_F(W3cGrammarTest, readsAbnfExpansions) {
         {"()", "<NULL>"},
         {"[]", "RuleCount(RuleSequence(), COUNT_OPTIONAL)"},
         {"\"new york\" '7'", "RuleSequence([RuleToken(\"\"new york\"\"), RuleToken(\"7\")])"},
+        {"what's x | don't 'y'",
+         "RuleAlternatives([RuleSequence([RuleToken(\"what's\"), RuleToken(\"x\")]), "
+         "RuleSequence([RuleToken(\"don't\"), RuleToken(\"y\")])])"},
         {"x {t} y", "RuleSequence([RuleTag(RuleToken(\"x\"), \"t\"), RuleToken(\"y\")])"},
         {"{t} y", "RuleSequence([RuleTag(<NULL>, \"t\"), RuleToken(\"y\")])"},
         {"x (y {t})", "RuleSequence([RuleToken(\"x\"), RuleTag(RuleToken(\"y\"), \"t\")])"},
