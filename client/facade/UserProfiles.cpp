@@ -34,19 +34,37 @@ std::mutex& storeMutex() {
     return mutex;
 }
 
-/// All profiles inherit from one record, which a new store lacks.
-void createRootProfile(const String& path) {
+/// Not so when the record can't be opened.
+bool isDamaged(const Db& store, const String& name) {
+    try {
+        if (store.hasRecord(name)) store.get(name);
+        return false;
+    } catch (const NoSuchElementException&) {
+        return false;
+    } catch (...) {
+        return !MessageLog::isMemoryShort();
+    }
+}
+
+/// All profiles inherit from one record, which a new store lacks. A damaged one, without which
+/// nothing could be heard at all, is put aside.
+void createRootProfile(const String& path, const MessageLog& log) {
     Db store(path);
+    if (isDamaged(store, kRootProfile)) {
+        const String file = store.getFileName(kRootProfile);
+        if (!FileSystem::rename(file, file + ".damaged")) return;
+        log.report("WARNING: put damaged record aside, a new one takes its place: ", file);
+    }
     if (store.hasRecord(kRootProfile)) return;
     const Ref<DbUserProfile> root(new DbUserProfile(kRootProfile, true));
     store.put(root.get());
 }
 
-Ref<ISpeakerManager> open(const String& path) {
+Ref<ISpeakerManager> open(const String& path, const MessageLog& log) {
     const std::lock_guard lock(storeMutex());
     std::exception_ptr whyNotMade;
     try {
-        createRootProfile(path);
+        createRootProfile(path, log);
     } catch (const Exception&) {
         whyNotMade = std::current_exception();  // Stores that are only read work all the same.
     }
@@ -104,7 +122,7 @@ void UserProfiles::openStore(const String& directory) {
     std::error_code failure;
     const std::filesystem::path whole = std::filesystem::absolute(path_.utf8(), failure);
     directory_ = failure ? path_ : String(whole.c_str());
-    store_ = open(directory_);
+    store_ = open(directory_, log_);
 }
 
 void UserProfiles::closeStore() {
@@ -133,7 +151,7 @@ Ref<IUserProfile> UserProfiles::readProfile(const String& id, bool isStrangerNam
     String speaker = colon < 0 ? id : id.substring(0, colon);
     if (speaker.length() == 0 && isStrangerNamed) speaker = temporaryName();
     const std::lock_guard lock(storeMutex());
-    createRootProfile(directory_);  // Hosts may clear the directory to forget everybody.
+    createRootProfile(directory_, log_);  // Hosts may clear the directory to forget everybody.
     try {
         if (colon < 0) return store_->getUserProfile(speaker);
         const String domain = id.substring(colon + 1);
@@ -143,7 +161,8 @@ Ref<IUserProfile> UserProfiles::readProfile(const String& id, bool isStrangerNam
     } catch (const IllegalArgumentException&) {  // An undamaged file that is no speaker's.
         throw;
     } catch (...) {
-        if (!MessageLog::isMemoryShort()) {
+        // Or it is that of a group to which the speaker belongs.
+        if (!MessageLog::isMemoryShort() && isDamaged(Db(directory_), speaker)) {
             log_.report("WARNING: damaged profile [delete ", Db(directory_).getFileName(speaker),
                         ", and the speaker begins anew]");
         }

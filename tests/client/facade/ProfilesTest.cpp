@@ -148,6 +148,23 @@ TEST(Profiles, beginAnewWhenTheHostHasDeletedThem) {
     EXPECT_EQ(s.facade.setProfileId("ann"), 1);
 }
 
+TEST(Profiles, surviveDamageToWhatAllSpeakersShare) {
+    const TempDir directory;
+    {
+        Session s(directory.path());
+        EXPECT_EQ(s.facade.setProfileId("ann"), 1);
+        EXPECT_EQ(s.facade.setProfileWords("Foo foo"), 1);
+        EXPECT_EQ(s.facade.saveProfile(), 1);
+        EXPECT_EQ(s.facade.setProfileId(""), 1);
+        std::ofstream(directory / "profiles/__root.rcd") << "damaged";
+        EXPECT_EQ(s.facade.setProfileId("ann"), 1) << s.host.log();
+    }
+    std::ofstream(directory / "profiles/__root.rcd").close();
+    Session s(directory.path());
+    EXPECT_EQ(s.facade.setProfileId("ann"), 1) << s.host.log();
+    EXPECT_STREQ(s.facade.getProfileWords(), "Foo foo");
+}
+
 // Not in the root directory of the system.
 TEST(Profiles, areBesideTheRecognizerWhenTheirPathIsEmpty) {
     const TempDir directory;
