@@ -47,6 +47,7 @@ void DecoderLattice::clear() {
     firstNodeOfFrame.resize(0);
     arcs.resize(0);
     latestFrame_ = INDEXNULL;
+    loose_.resize(0);
     firstFreeNode_ = firstFreeArc_ = kNone;
     for (Array<TrellisToken>& block : blocks_) block.resize(0);
     usedBlockN_ = 0;
@@ -97,6 +98,7 @@ unsigned int DecoderLattice::putNode(int frame, unsigned long long state,
                 .next = first};
     if (first != kNone) nodes[first].previous = n;
     firstNodeOfFrame[frame] = n;
+    loose_.pushBack(n);
     if (place) {
         *place = n;
         ++usedPlaceN_;
@@ -242,13 +244,34 @@ int DecoderLattice::removeNode(unsigned int node, const Array<bool>& keep) {
         step.token = isSame ? arc.tokens.size() : step.token + 1;
         if (from == kNone) continue;
         nodes[from].fanIn -= std::min(nodes[from].fanIn, tokenN);
-        if (isRemovable(from, keep)) steps_.pushBack({from, nodes[from].firstArc, 0});
+        if (isRemovable(from, keep)) {
+            steps_.pushBack({from, nodes[from].firstArc, 0});
+        } else if (nodes[from].fanIn == 0) {
+            loose_.pushBack(from);
+        }
     }
     return 1;
 }
 
 void DecoderLattice::cleanUp(const Array<bool>& keep) {
-    for (int n = 1; n < nodes.size(); ++n) removeNode(static_cast<unsigned int>(n), keep);
+    // An utterance of hours has many nodes that stay.
+    constexpr int kScanned = 16;  // In the time that sorting takes for one.
+    Array<unsigned int> loose = std::exchange(loose_, {});
+    const auto tryToRemove = [&](unsigned int n) {
+        if (removeNode(n, keep) == 0 && nodes[n].frame > 0 && nodes[n].fanIn == 0) {
+            loose_.pushBack(n);
+        }
+    };
+    // Always in the order of the numbers, since new nodes get those of the last ones.
+    if (loose.size() > nodes.size() / kScanned) {
+        for (int n = 1; n < nodes.size(); ++n) tryToRemove(static_cast<unsigned int>(n));
+        return;
+    }
+    std::sort(loose.begin(), loose.end());
+    const unsigned int* const end = std::unique(loose.begin(), loose.end());
+    for (const unsigned int* n = loose.begin(); n != end; ++n) {
+        if (*n > 0) tryToRemove(*n);
+    }
 }
 
 unsigned int DecoderLattice::findBestPredecessorArc(unsigned int node, int rightContext,

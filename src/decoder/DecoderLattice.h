@@ -113,6 +113,9 @@ private:
     int latestFrame_ = INDEXNULL;
     Array<unsigned int> places_;
     int usedPlaceN_ = 0;
+    /// Nodes that no word may start from: those that are new since the last clean-up, and those
+    /// that were kept.
+    Array<unsigned int> loose_;
     unsigned int firstFreeNode_ = kNone;
     unsigned int firstFreeArc_ = kNone;
     Array<Removal> steps_;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <random>
 #include <set>
 #include <vector>
 
@@ -86,6 +87,45 @@ TEST(DecoderLattice, cleansUpWhatNobodyNeeds) {
     EXPECT_EQ(lattice.removeNode(kept, keep), 1);
     EXPECT_EQ(lattice.getNode(5, 0), kNone);
     EXPECT_EQ(lattice.getNode(0, 0), start);
+}
+
+// New nodes take the places of removed ones, and a search follows them in that order.
+TEST(DecoderLattice, cleansUpAsIfItLookedAtAllNodes) {
+    std::minstd_rand random(1);
+    DecoderLattice lattice(0, 0, 0);
+    DecoderLattice swept(0, 0, 0);
+    // Where the paths are that are alive.
+    std::vector<unsigned int> alive{putNode(lattice, 0)};
+    putNode(swept, 0);
+    for (int frame = 1; frame < 2000; ++frame) {
+        std::vector<unsigned int> ends;
+        for (unsigned int state = 0; state < 1 + random() % 4; ++state) {
+            const unsigned int end = putNode(lattice, frame, state);
+            ASSERT_EQ(putNode(swept, frame, state), end);
+            for (int i = 0; i < 2; ++i) {
+                const unsigned int from = alive[random() % alive.size()];
+                putArc(lattice, from, end);
+                putArc(swept, from, end);
+            }
+            ends.push_back(end);
+        }
+        for (unsigned int& node : alive) {
+            if (random() % 3 == 0) node = ends[random() % ends.size()];
+        }
+        if (alive.size() < 5) alive.push_back(ends[0]);
+        if (frame % 3 != 0) continue;
+        Array<bool> keep(static_cast<unsigned>(lattice.nodes.size()), false);
+        for (const unsigned int node : alive) keep[node] = true;
+        lattice.cleanUp(keep);
+        for (int n = 1; n < swept.nodes.size(); ++n) {
+            swept.removeNode(static_cast<unsigned>(n), keep);
+        }
+        for (int n = 0; n < swept.nodes.size(); ++n) {
+            ASSERT_EQ(lattice.nodes[n].frame, swept.nodes[n].frame) << frame;
+            ASSERT_EQ(lattice.nodes[n].next, swept.nodes[n].next) << frame;
+        }
+    }
+    EXPECT_GT(lattice.nodes.size(), 500);
 }
 
 // A path that died may name a node whose place another one has by now, even the word's own end.
