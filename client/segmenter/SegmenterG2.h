@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <vector>
 
@@ -66,9 +67,10 @@ private:
     /// Ten minutes: settings can't make the segmenter keep or look through more.
     static constexpr int kMaxBufferFrames = 30000;
 
-    /// Wraps after weeks of audio.
-    static int timeOf(int position) {
-        return static_cast<int>(static_cast<std::uint32_t>(position) * kFrameMs);
+    /// Where 20 ms aren't whole samples, frames are a little shorter. Wraps after weeks of audio.
+    int timeOf(int position) const {
+        return static_cast<int>(std::int64_t{position} * sampleCount_ * 1000 /
+                                std::max<int>(samplesPerSec_, 1));
     }
     void segment_(const unsigned char* frame);
     void measure(unsigned char* stored);

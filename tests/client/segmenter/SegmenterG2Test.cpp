@@ -61,6 +61,15 @@ TEST(SegmenterG2, startsBeforeTheAttack) {
     EXPECT_EQ(heard.all[0].startMs, 41 * 20);
 }
 
+TEST(SegmenterG2, tellsTheTimeAtAnyRate) {
+    const std::string bytes = voice(100000, 0) + voice(1500, 10000) + voice(1500, 0);
+    SegmenterG2 segmenter(11025, 1, nullptr);  // Its frames aren't quite 20 ms long.
+    const Utterances heard = segment(segmenter, bytes);
+    ASSERT_EQ(heard.events, "SE");
+    const auto start = static_cast<double>(bytes.find(heard.all[0].audio));
+    EXPECT_NEAR(heard.all[0].startMs, start / 22.05, 1);
+}
+
 TEST(SegmenterG2, endsLongUtterancesOnce) {
     // Whatever the limit, also when the end itself passes it first.
     for (int maxTime = 1000; maxTime < 2600; maxTime += 100) {
