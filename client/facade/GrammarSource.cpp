@@ -9,6 +9,7 @@
 
 #include "base/FileInputStream.h"
 #include "base/ObjectInputStream.h"
+#include "base/ResourceLocator.h"
 #include "client/facade/DRKQ1InputStream.h"
 #include "client/facade/GrammarText.h"
 #include "client/facade/GrammarWords.h"
@@ -64,6 +65,21 @@ void reportPlace(const GrammarText& text, const std::string& message, const Mess
     const Ref<IReader> lines = text.reader();
     for (int i = 1; i < line; ++i) lines->getLine();
     log.report("WARNING: look for the mistake from line ", line, " on: ", lines->getLine().trim());
+}
+
+/// Opens the file that a grammar came from when another one referred to it, or returns null.
+Ref<IInputStream> openUsed(const Ref<IRuleGrammar>& used, IGrammarSet& set) {
+    if (dynamicCast<IRuleGrammarJsgf>(used)) {
+        const String own = set.getGrammarPath();
+        const String path = own.isNull() ? RuleGrammarJsgfTools::getGrammarPath() : own;
+        if (ResourceLocator::resolvePath(path, true).isNull()) return nullptr;
+        const String file = ResourceLocator::locateResource(path, used->getGrammarName(), ".gram");
+        return file.isNull() ? nullptr : FileInputStream::construct(file);
+    }
+    const auto* abnf = dynamicCast<RuleGrammarAbnf>(used);
+    const auto* xml = dynamicCast<RuleGrammarXml>(used);
+    const Ref<URL> url = abnf ? abnf->sourceUrl : xml ? xml->sourceUrl : nullptr;
+    return url && url->getProtocol() == "file" ? url->openStream() : nullptr;
 }
 
 }  // namespace
@@ -155,10 +171,26 @@ Ref<IRuleGrammar> GrammarSource::read(IRecognizerContextGrammar& context,
                 "its table");
         }
         if (message.starts_with("Can't resolve import")) {
-            log.report("WARNING: name what it imports before it, or its directory in CLASSPATH");
+            log.report(
+                "WARNING: name what it imports before it, or have it as a \".gram\" file in a "
+                "directory that CLASSPATH names");
         }
         if (text && text->format() == GrammarText::Jsgf) reportPlace(*text, message, log);
         return nullptr;
+    }
+}
+
+void GrammarSource::readWordsOf(const Ref<IRuleGrammar>& used, IRecognizerContextGrammar& context,
+                                const MessageLog& log) {
+    try {
+        const Ref<IInputStream> file = openUsed(used, *context.getGrammarSet());
+        if (!file) return;
+        const GrammarText text = GrammarText::read(file.get());
+        if (!hasGrammarWords(text.text())) return;
+        addGrammarWords(text.text(), context.getDictionary().get(), log);
+    } catch (...) {
+        log.report("WARNING: can't add words of grammar: ", used->getGrammarName(), " [",
+                   MessageLog::currentMessage(), "]");
     }
 }
 

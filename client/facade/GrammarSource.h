@@ -25,6 +25,9 @@ public:
     /// Null when it can't be read; the log says why.
     QEL::Ref<QEL::IRuleGrammar> read(QEL::IRecognizerContextGrammar& context,
                                      const MessageLog& log) const;
+    /// Reads the words of a grammar that another one has brought along from the same computer.
+    static void readWordsOf(const QEL::Ref<QEL::IRuleGrammar>& used,
+                            QEL::IRecognizerContextGrammar& context, const MessageLog& log);
 
 private:
     static constexpr int kNoText = -1;

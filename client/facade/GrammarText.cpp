@@ -39,8 +39,11 @@ bool declaresLatin1(const Array<char>& text) {
 GrammarText GrammarText::of(const String& text) { return GrammarText(text); }
 
 GrammarText GrammarText::read(const String& path) {
-    const Ref<IInputStream> file =
-        DRKQ1InputStream::construct(Ref(new FileInputStream(path)).get());
+    return read(Ref(new FileInputStream(path)).get());
+}
+
+GrammarText GrammarText::read(IInputStream* source) {
+    const Ref<IInputStream> file = DRKQ1InputStream::construct(source);
     const Array<char> bytes = StreamTools::readData(file.get(), 0);
     file->close();
     int skip;

@@ -14,6 +14,7 @@ public:
 
     static GrammarText of(const QEL::String& text);
     static GrammarText read(const QEL::String& path);
+    static GrammarText read(QEL::IInputStream* source);
 
     const QEL::String& text() const { return text_; }
     /// Each call begins at the start of the text.

@@ -51,6 +51,8 @@ std::string soundsOf(const DictionaryBase& words, AbstractInstMap* units) {
 
 }  // namespace
 
+bool hasGrammarWords(const String& text) { return std::strstr(text.utf8(), kAddWord); }
+
 void addGrammarWords(const String& text, IDictionary* dictionary, const MessageLog& log) {
     int addedN = 0;
     UnknownSounds unknownSounds(dictionary, log);

@@ -15,6 +15,9 @@ namespace ORV {
 /// The written form, the spoken one, and optionally the sounds and their cost.
 void addGrammarWords(const QEL::String& text, QEL::IDictionary* dictionary, const MessageLog& log);
 
+/// Whether a text may have such lines.
+bool hasGrammarWords(const QEL::String& text);
+
 /// Says what becomes of the text behind a word's sounds that isn't their cost. The advice is for
 /// sounds that stand further behind, as blanks have cut the word.
 void reportNoCost(const QEL::String& sounds, const QEL::String& entry, const char* blankAdvice,

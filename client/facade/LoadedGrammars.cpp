@@ -84,17 +84,15 @@ bool lacksUsed(const Ref<IRuleGrammar>& grammar, const IGrammarSet& set) {
 
 using Grammars = Array<Ref<IRuleGrammar>>;
 
-/// Lists the grammars that a set replaces.
-class Replacements {
+/// Lists the grammars that come into a set, and those that leave it for them.
+class Arrivals : public GrammarSet::Arrivals {
 public:
-    explicit Replacements(IGrammarSet* set) : set_(checkedCast<GrammarSet>(set)) {
-        set_->noteReplaced(&grammars);
+    explicit Arrivals(IGrammarSet* set) : set_(checkedCast<GrammarSet>(set)) {
+        set_->noteArrivals(this);
     }
-    ~Replacements() { set_->noteReplaced(nullptr); }
-    Replacements(const Replacements&) = delete;
-    Replacements& operator=(const Replacements&) = delete;
-
-    Grammars grammars;
+    ~Arrivals() { set_->noteArrivals(nullptr); }
+    Arrivals(const Arrivals&) = delete;
+    Arrivals& operator=(const Arrivals&) = delete;
 
 private:
     GrammarSet* const set_;
@@ -389,14 +387,17 @@ int LoadedGrammars::load(const String& source, bool reload) {
 
     Ref<IRuleGrammar> grammar = reload || (known && known->isBroken) ? nullptr : earlier;
     if (!grammar) {
-        const Replacements replaced(set.get());
+        const Arrivals arrivals(set.get());
         entry.changeTime = file.getChangeTime();
         entry.isBroken = false;
         grammar = file.read(*engine_.grammar, log_);
-        keepEnabled(*set, replaced.grammars, grammar);
+        keepEnabled(*set, arrivals.replaced, grammar);
         if (!grammar) return 0;
+        for (const Ref<IRuleGrammar>& used : arrivals.grammars) {
+            if (used != grammar) GrammarSource::readWordsOf(used, *engine_.grammar, log_);
+        }
         entry.name = grammar->getGrammarName();
-        switchNew(*set, *grammar, replaced.grammars, isEnabled);
+        switchNew(*set, *grammar, arrivals.replaced, isEnabled);
         log_.report("INFO: loaded grammar: ", source);
         reportMistakes(*grammar, source);
         if (!isEnabled && !known && hasPublicRule(*grammar)) {

@@ -95,8 +95,9 @@ void GrammarSet::putGrammar(IRuleGrammar* grammar, bool topLevel) {
     const Ref<IRuleGrammar> old = getGrammar(name);
     if (old) grammar->touch(old->getContentId() + kWordChange);
     grammars_.put(name, {holder, topLevel, grammar->getContentId()});
+    if (arrivals_ && old != holder) arrivals_->grammars.pushBack(holder);
     if (old && old != holder) {
-        if (replaced_) replaced_->pushBack(old);
+        if (arrivals_) arrivals_->replaced.pushBack(old);
         keepFormer(old);
         replacedSinceCommit_ = true;
     }

@@ -46,9 +46,13 @@ public:
 
     Ref<GrammarSet> copy_() const;
     void setTopLevel(const String& name, bool topLevel);
-    /// From now on adds each grammar that another one takes the place of to the list, or stops that
-    /// with null.
-    void noteReplaced(Array<Ref<IRuleGrammar>>* list) { replaced_ = list; }
+    /// The grammars that were put into the set, and those whose place they took.
+    struct Arrivals {
+        Array<Ref<IRuleGrammar>> grammars;
+        Array<Ref<IRuleGrammar>> replaced;
+    };
+    /// From now on adds to the lists, or stops that with null.
+    void noteArrivals(Arrivals* arrivals) { arrivals_ = arrivals; }
     void write(ObjectOutputStream* out) const;
     /// Raises the content counter by the step, or by more when a grammar has changed by more. With
     /// step 0 the counter shows whether any grammar has changed since the last call.
@@ -161,7 +165,7 @@ private:
     unsigned int forgottenId_ = 0;  ///< Above those of grammars that were removed before.
     /// Grammars that were members and that somebody may put back. Their tokens must stay.
     Array<Ref<IRuleGrammar>> formerGrammars_;
-    Array<Ref<IRuleGrammar>>* replaced_ = nullptr;
+    Arrivals* arrivals_ = nullptr;
     unsigned int contentId_ = 0;
     unsigned int compilation_ = 0;
     Ref<CFGTokenVocab> tokenVocab_;

@@ -4,12 +4,14 @@
 #include <filesystem>
 #include <string>
 
+#include "base/ResourceLocator.h"
 #include "base/TempDir.h"
 #include "client/facade/Host.h"
 
 namespace {
 
 using testing::HasSubstr;
+using testing::Not;
 
 // Something in these grammars will never be heard, or nothing.
 TEST(LoadedGrammarsTest, SaysWhatAGrammarLacks) {
@@ -102,7 +104,7 @@ TEST(LoadedGrammarsTest, SaysWhatAGrammarLacks) {
         {"#JSGF V1.0; grammar r; public <r> = one <r>;", 1,
          "WARNING: can't hear rules that have no words or never end: r.r\n"},
         {"#JSGF V1.0; grammar s; import <t.u>; public <r> = <u>;", 0,
-         "WARNING: name what it imports before it, or its directory in CLASSPATH\n"},
+         "WARNING: name what it imports before it, or have it as a \".gram\" file in a "},
         {"#JSGF V1.0; grammar u; public <r> = one {K\xFC\x63he};", 1,
          "WARNING: grammars are not in UTF-8 and may lack words: #JSGF V1.0; grammar u; "},
         {cafe, 1, "INFO: loaded grammar: "},
@@ -142,6 +144,22 @@ TEST(LoadedGrammarsTest, SaysWhatAGrammarLacks) {
     std::string wrong = "#JSGF V1.0; grammar w; public <r> = one;\n";
     for (int i = 0; i < 20000; ++i) wrong += "//addWord wa wa \"W Q\"\n";
     EXPECT_EQ(orvSetGrammars(host.handle, wrong.c_str()), 1);
+}
+
+TEST(LoadedGrammarsTest, KnowsTheWordsOfWhatAGrammarRefersTo) {
+    Host host(true);
+    ASSERT_EQ(orvLoadRecognizer(host.handle, kRecognizer), 1) << host.log();
+    const QEL::TempDir directory;
+    directory.write("b.abnf", "#ABNF 1.0;\n//addWord wawa wawa \"W AA\"\npublic $b = wawa;");
+    directory.write("c.gram",
+                    "#JSGF V1.0; grammar c;\n//addWord wowo wowo \"W OW\"\npublic <c> = wowo;");
+    QEL::ResourceLocator::setEnv("CLASSPATH", directory.path().c_str());
+    const std::string abnf =
+        directory.write("a.abnf", "#ABNF 1.0;\nroot $a; $a = one $<b.abnf#b>;");
+    const std::string jsgf =
+        directory.write("a.jsgf", "#JSGF V1.0; grammar a; import <c.c>; public <a> = one <c>;");
+    EXPECT_EQ(orvSetGrammars(host.handle, (abnf + "|" + jsgf).c_str()), 1);
+    EXPECT_THAT(host.log(), Not(HasSubstr("WARNING")));
 }
 
 TEST(LoadedGrammarsTest, SaysHowGrammarsAndRulesAreCalled) {
