@@ -4,6 +4,7 @@
 #include <string>
 
 #include "client/facade/MessageLog.h"
+#include "client/facade/ProfileParts.h"
 #include "client/facade/ProfileTarget.h"
 #include "recognition/IUserProfile.h"
 
@@ -86,9 +87,15 @@ public:
                                    const char* busyReason);
 
 private:
+    /// Its number and when it was written: each saving makes another one.
+    using FileId = std::pair<long long, long long>;
+    static constexpr FileId kNoFile{-1, -1};
+
     QEL::Ref<QEL::IUserProfile> readProfile(const QEL::String& id, bool isStrangerNamed) const;
     const char* use(const QEL::String& id, bool isStrangerNamed, const Target& target);
     void dropProfile(const Target& target);
+    FileId fileOf(const QEL::IUserProfile& profile) const;
+    QEL::Ref<QEL::IUserProfile> withNewerParts(const QEL::IUserProfile& profile) const;
     static void handOver(const QEL::IUserProfile* profile, const Target& target);
     bool refuseChange(const char* action, const Target& target, const char* busyReason) const;
 
@@ -99,6 +106,9 @@ private:
     std::string pathAnswer_, idAnswer_;
     QEL::Ref<QEL::ISpeakerManager> store_;
     QEL::Ref<QEL::IUserProfile> profile_;
+    ProfileParts parts_;  ///< Of the profile in use.
+    /// The file that has all that is known of the speaker here, or `kNoFile`.
+    FileId recordFile_ = kNoFile;
     QEL::String requestedId_{""};
     QEL::String name_{""};
     std::atomic<int> requestedNumber_{0};

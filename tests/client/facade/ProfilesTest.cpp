@@ -148,6 +148,36 @@ TEST(Profiles, beginAnewWhenTheHostHasDeletedThem) {
     EXPECT_EQ(s.facade.setProfileId("ann"), 1);
 }
 
+// One process may take commands and learn the voice, while another one is told new words.
+TEST(Profiles, keepWhatOthersHaveSavedSince) {
+    const TempDir directory;
+    Session told(directory.path()), learning(directory.path());
+    for (Session* s : {&told, &learning}) EXPECT_EQ(s->facade.setProfileId("ann"), 1);
+    const auto learn = [&](int voice) {
+        const Ref<IUserProfile> profile = learning.recognizer->getUserProfile();
+        checkedCast<UserProfile>(profile.get())->getDbUserProfile()->setProperty(kMapData, voice);
+        learning.recognizer->setUserProfile(profile.get());
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(learning.facade.saveProfile(), 1);
+    };
+    const auto stored = [&] {
+        const Ref<DbRecord> record = Db((directory / "profiles").c_str()).get("ann");
+        return std::pair(record->hasInt(kMapData) ? record->getInt(kMapData) : 0,
+                         checkedCast<DbUserProfile>(record.get())->getNewWords().size());
+    };
+    learn(1);
+    EXPECT_EQ(told.facade.setProfileWords("Foo foo"), 1);
+    EXPECT_EQ(told.facade.saveProfile(), 1);
+    EXPECT_EQ(stored(), std::pair(1, 1));
+    learn(2);
+    EXPECT_EQ(stored(), std::pair(2, 1));
+    EXPECT_EQ(told.facade.setProfileWords("Foo foo|Ba ba"), 1);
+    EXPECT_EQ(told.facade.saveProfile(), 1);
+    EXPECT_EQ(stored(), std::pair(2, 2));
+    EXPECT_EQ(told.facade.clearProfileAdaptationData(), 1);
+    EXPECT_EQ(told.facade.saveProfile(), 1);
+    EXPECT_EQ(stored(), std::pair(0, 2));
+}
+
 TEST(Profiles, surviveDamageToWhatAllSpeakersShare) {
     const TempDir directory;
     {

@@ -1,0 +1,99 @@
+#include "client/facade/ProfileParts.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "base/ObjectOutputStream.h"
+#include "recognition/AdaptationProperties.h"
+
+namespace ORV {
+
+using namespace QEL;
+
+namespace {
+
+constexpr const char* kVoice = " voice";
+constexpr const char* kWords = " words";
+
+/// Goes on with the digest of what came before. A voice comes in some 100,000 pieces.
+class DigestStream : public IOutputStream {
+public:
+    explicit DigestStream(std::uint64_t& digest) : digest_(digest) {}
+
+    using IOutputStream::write;
+    void write(const char* bytes, unsigned int n) override {
+        for (unsigned int size; n > 0; bytes += size, n -= size) {
+            std::uint64_t piece = 0;
+            size = std::min<unsigned int>(n, sizeof piece);
+            std::memcpy(&piece, bytes, size);
+            digest_ = (digest_ ^ piece) * 0x9E3779B97F4A7C15;
+            digest_ ^= digest_ >> 32;
+        }
+    }
+    void flush() override {}
+    void close() override {}
+
+private:
+    std::uint64_t& digest_;
+};
+
+/// Without the groups to which the speaker belongs: they have records of their own.
+class OwnRecord {
+public:
+    explicit OwnRecord(DbUserProfile& profile)
+        : profile_(profile), parent_(profile.detachParent()) {}
+    ~OwnRecord() { profile_.attachParent(parent_); }
+    OwnRecord(const OwnRecord&) = delete;
+    OwnRecord& operator=(const OwnRecord&) = delete;
+
+private:
+    DbUserProfile& profile_;
+    const Ref<DbUserProfile> parent_;
+};
+
+/// What was learnt of a voice is of no use in pieces. All other properties stand for themselves.
+std::string partOf(const String& key) {
+    const bool isOfVoice =
+        key == kAdaptedModels || std::any_of(std::begin(kAdaptationKeys), std::end(kAdaptationKeys),
+                                             [&](const char* k) { return key == k; });
+    return isOfVoice ? kVoice : key.utf8();
+}
+
+}  // namespace
+
+ProfileParts::Digests ProfileParts::digestsOf(DbUserProfile& profile) {
+    const OwnRecord own(profile);
+    Digests digests;
+    const auto add = [&](const std::string& part, const auto& object) {
+        const Ref<DigestStream> digest(new DigestStream(digests[part]));
+        ObjectOutputStream::construct(digest.get())->writeReference(object);
+    };
+    for (const String& key : profile.getKeys()) add(partOf(key), profile.getProperty(key));
+    for (const Ref<WordInfo>& word : profile.getNewWords()) add(kWords, word);
+    return digests;
+}
+
+void ProfileParts::takeUnchanged(DbUserProfile& profile, DbUserProfile& stored) const {
+    if (!noted_) return;
+    const Digests digests = digestsOf(profile);
+    const auto isUnchanged = [&](const std::string& part) {
+        const auto now = digests.find(part);
+        const auto before = noted_->find(part);
+        if (now == digests.end() || before == noted_->end()) {
+            return now == digests.end() && before == noted_->end();
+        }
+        return now->second == before->second;
+    };
+    const OwnRecord own(profile);
+    for (const String& key : profile.getKeys()) {
+        if (isUnchanged(partOf(key))) profile.remove(key);
+    }
+    for (const String& key : stored.getKeys()) {
+        if (isUnchanged(partOf(key))) profile.setProperty(stored.getProperty(key).get());
+    }
+    if (!isUnchanged(kWords)) return;
+    profile.resetDictionaryData();
+    for (const Ref<WordInfo>& word : stored.getNewWords()) profile.newWord(word.get());
+}
+
+}  // namespace ORV

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+
+#include "recognition/DbUserProfile.h"
+
+namespace ORV {
+
+/// Which parts of a speaker's profile have changed since it was read. Other recognizers, here or in
+/// other processes, may have saved the rest since: one learns the voice, another one gets words.
+class ProfileParts {
+public:
+    /// Notes what the profile holds.
+    void note(QEL::DbUserProfile& profile) { noted_ = digestsOf(profile); }
+    /// From now on all parts count as changed.
+    void claim() { noted_.reset(); }
+    /// Takes the parts over that the profile hasn't changed.
+    void takeUnchanged(QEL::DbUserProfile& profile, QEL::DbUserProfile& stored) const;
+
+private:
+    using Digests = std::map<std::string, std::uint64_t>;  ///< By part.
+
+    static Digests digestsOf(QEL::DbUserProfile& profile);
+
+    std::optional<Digests> noted_;
+};
+
+}  // namespace ORV
