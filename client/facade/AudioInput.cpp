@@ -75,7 +75,7 @@ int AudioInput::resume() {
         if (!state_.multiThread) return refuse(" in single thread mode");
         if (audio() == AudioState::Ending) return refuse("");
         if (const char* reason = whyBusy()) return refuse(std::string(" [") + reason + "]");
-        if (state_.queue.isRecognizing() || closerN_ > 0) return refuse(" [now recognizing]");
+        if (isRecognizing() || closerN_ > 0) return refuse(" [now recognizing]");
         if (!thread_.start()) return refuse("");
         device = devices_.allocateRecorder();
         devices_.allocateSegmenter();
@@ -168,7 +168,9 @@ void AudioInput::audioRecorded(const void* data, int byteCount) {
             addToSegmenter(static_cast<const char*>(data), byteCount);
             state_.logs.writeToRecordedAudioLogFile(static_cast<const char*>(data), byteCount);
         }
-        state_.events.deliver();
+        // A host that hears of a lost server here can begin anew only when this recording has
+        // ended.
+        if (!endsSoon_) state_.events.deliver();
         if (endsSoon_) state_.queue.advance(AudioEvent::PauseAsked);
         if (audio() != AudioState::Heard && audio() != AudioState::Ending) return;
         if (const auto device = devices_.getRecorder()) device->suspend();
@@ -325,7 +327,7 @@ int AudioInput::feedDataResume(bool useSegmenter, int dataType, int channels) {
             return refuse("can't find recognizer or speaker recognizer");
         }
         if (const char* reason = whyBusy()) return refuse(reason);
-        if (state_.queue.isRecognizing() || closerN_ > 0) {
+        if (isRecognizing() || closerN_ > 0) {
             state_.log.report("ERROR: can't feeding audio data [now recognizing]");
             return 0;
         }

@@ -51,6 +51,8 @@ private:
     /// Waits for a recorder that was asked to end, and for what a lost server has left behind. No
     /// thread waits for itself.
     void waitForEnd();
+    /// What a lost server has left doesn't count: its callback may begin anew before it is over.
+    bool isRecognizing() const { return state_.queue.isRecognizing() && !endsSoon_; }
     /// Null, or why no sound can begin just now.
     const char* whyBusy() const;
     /// Notes the rate of the sound, which is the recognition's if no recognizer is loaded.

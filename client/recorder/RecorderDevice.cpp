@@ -44,6 +44,9 @@ IRecorderListener* RecorderDevice::setRecorderListener(IRecorderListener* listen
 int RecorderDevice::resume(int) {
     std::unique_lock lock(mutex_);
     const auto isClosing = [&] { return state_ == Closing || suspendRequested_; };
+    // The listener, which hears that it has ended, may begin anew at once.
+    const bool isAgain = state_ == Closing && isOwnThread();
+    if (isAgain) becomeIdle();
     if (stop_ || (isClosing() && isOwnThread())) return 0;
     if (!changed_.wait_for(lock, std::chrono::seconds(10), [&] { return !isClosing(); })) return 0;
     if (!deviceName_.empty()) {  // Devices are found by their ids only.
@@ -62,6 +65,7 @@ int RecorderDevice::resume(int) {
     }
     state_ = Opening;
     opened_ = false;
+    if (isAgain) return open(lock);
     changed_.notify_all();
     changed_.wait(lock, [&] { return state_ != Opening; });
     return opened_;
@@ -114,46 +118,56 @@ void RecorderDevice::becomeIdle() {
     changed_.notify_all();
 }
 
+/// Begins to capture, or becomes idle. With the lock, which it gives back meanwhile.
+bool RecorderDevice::open(std::unique_lock<std::mutex>& lock) {
+    const int id = deviceId_;
+    IRecorderListener* const listener = listener_;
+    lock.unlock();
+    const char* const fault = prepareConversion();
+    const bool isOpen = !fault && device_.open(id);
+    lock.lock();
+    opened_ = isOpen;
+    lock.unlock();
+    if (isOpen && listener) listener->resumed();
+    lock.lock();
+    failure_.clear();
+    if (!isOpen) {
+        char reason[128] = "";
+        device_.getStatus(reason, sizeof reason);
+        try {
+            failure_ = WaveInDevice::nameOf(id) + ": ";
+            failure_ += fault ? fault : reason + (" [" + WaveInDevice::listDevices() + "]");
+        } catch (const std::bad_alloc&) {
+            // Nobody learns the reason.
+        }
+        becomeIdle();
+        return false;
+    }
+    state_ = Capturing;
+    changed_.notify_all();
+    return true;
+}
+
 void RecorderDevice::run() {
     std::unique_lock lock(mutex_);
     for (;;) {
         changed_.wait(lock, [&] { return stop_ || state_ == Opening; });
         if (stop_) break;
-        const int id = deviceId_;
-        IRecorderListener* listener = listener_;
-        lock.unlock();
-        const char* const fault = prepareConversion();
-        const bool isOpen = !fault && device_.open(id);
-        lock.lock();
-        opened_ = isOpen;
-        lock.unlock();
-        if (isOpen && listener) listener->resumed();
-        lock.lock();
-        failure_.clear();
-        if (!isOpen) {
-            char reason[128] = "";
-            device_.getStatus(reason, sizeof reason);
-            try {
-                failure_ = WaveInDevice::nameOf(id) + ": ";
-                failure_ += fault ? fault : reason + (" [" + WaveInDevice::listDevices() + "]");
-            } catch (const std::bad_alloc&) {
-                // Nobody learns the reason.
-            }
-            becomeIdle();
-            continue;
+        if (!open(lock)) continue;
+        while (state_ == Capturing) {
+            const int id = deviceId_;
+            IRecorderListener* const listener = listener_;
+            lock.unlock();
+            capture(id, listener);
+            device_.close();
+            lock.lock();
+            state_ = Closing;
+            lock.unlock();
+            if (listener) listener->suspended();
+            lock.lock();
         }
-        state_ = Capturing;
-        changed_.notify_all();
-
-        lock.unlock();
-        capture(id, listener);
-        device_.close();
-        lock.lock();
-        state_ = Closing;
-        lock.unlock();
-        if (listener) listener->suspended();
-        lock.lock();
-        becomeIdle();
+        // Unless the listener has tried in vain, and another thread tries already.
+        if (state_ == Closing) becomeIdle();
     }
     becomeIdle();
 }

@@ -37,6 +37,7 @@ private:
     enum State { Idle, Opening, Capturing, Closing };
 
     void run();
+    bool open(std::unique_lock<std::mutex>& lock);
     void becomeIdle();  // With `mutex_`.
     const char* prepareConversion();
     void capture(int id, IRecorderListener* listener);

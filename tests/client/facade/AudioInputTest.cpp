@@ -173,33 +173,35 @@ TEST(AudioInputTest, KeepsTheTimeOverDays) {
     EXPECT_THAT(host.events(), Contains(Seen{ORV_UTTERANCE_STARTED, "86467820"}));
 }
 
-// The host's callback may record anew at another rate, on the thread of the recorder that this
-// replaces.
-TEST(AudioInputTest, RecordsAtAnotherRateFromTheCallback) {
+// The host's callback may record anew on the recorder's own thread, also at another rate, which
+// replaces that recorder.
+TEST(AudioInputTest, RecordsAnewFromTheCallback) {
     const SilentDevice silence;
-    Host host(true);
-    orvSetMode(host.handle, 0);
-    const std::thread::id caller = std::this_thread::get_id();
-    std::atomic<bool> isResumed{false};
-    int suspendedN = 0;
-    int answer = 0;
-    host.onEvent([&](const Seen& s) {
-        if (s.state == ORV_RECORDER_RESUMED && suspendedN == 0) {
-            orvPause(host.handle, 0, 0);
-        } else if (s.state == ORV_RECORDER_SUSPENDED && suspendedN++ == 0) {
-            // Unless it is that very call which delivers the event.
-            if (std::this_thread::get_id() != caller) isResumed.wait(false);
-            orvSetSamplesPerSec(host.handle, 8000);
-            answer = orvResume(host.handle);
-        }
-    });
-    ASSERT_EQ(orvResume(host.handle), 1) << host.log();
-    isResumed = true;
-    isResumed.notify_one();
-    host.waitFor(ORV_RECORDER_RESUMED, 2);
-    EXPECT_EQ(answer, 1) << host.log();
-    EXPECT_EQ(orvPause(host.handle, 1, 1), 1);
-    host.waitFor(ORV_RECORDER_SUSPENDED, 2);
+    for (const int rate : {16000, 8000}) {
+        Host host(true);
+        orvSetMode(host.handle, 0);
+        const std::thread::id caller = std::this_thread::get_id();
+        std::atomic<bool> isResumed{false};
+        int suspendedN = 0;
+        int answer = 0;
+        host.onEvent([&](const Seen& s) {
+            if (s.state == ORV_RECORDER_RESUMED && suspendedN == 0) {
+                orvPause(host.handle, 0, 0);
+            } else if (s.state == ORV_RECORDER_SUSPENDED && suspendedN++ == 0) {
+                // Unless it is that very call which delivers the event.
+                if (std::this_thread::get_id() != caller) isResumed.wait(false);
+                orvSetSamplesPerSec(host.handle, rate);
+                answer = orvResume(host.handle);
+            }
+        });
+        ASSERT_EQ(orvResume(host.handle), 1) << host.log();
+        isResumed = true;
+        isResumed.notify_one();
+        host.waitFor(ORV_RECORDER_RESUMED, 2);
+        EXPECT_EQ(answer, 1) << host.log();
+        EXPECT_EQ(orvPause(host.handle, 1, 1), 1);
+        host.waitFor(ORV_RECORDER_SUSPENDED, 2);
+    }
 }
 
 TEST(AudioInputTest, PausesThoughTheCallbackBeginsAnew) {
@@ -247,16 +249,6 @@ TEST(AudioInputTest, PausesThoughTheCallbackListensOn) {
     feed(host.facade(), std::vector<short>(1600), 3200);
     EXPECT_EQ(host.facade().feedDataPause(false, true), 1);
     EXPECT_EQ(Host::count(host.events(), ORV_RESULT_REJECTED), 2);
-}
-
-/// As the microphone records it.
-std::string burstFor48kHz() {
-    std::string samples;
-    for (const short x : burst()) {
-        const short three[] = {x, x, x};
-        samples.append(reinterpret_cast<const char*>(three), sizeof three);
-    }
-    return samples;
 }
 
 // With auto pause a recording ends by itself behind the first utterance.

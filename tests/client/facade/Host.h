@@ -119,6 +119,16 @@ inline std::vector<short> burst() {
     return samples;
 }
 
+/// As the microphone records it.
+inline std::string burstFor48kHz() {
+    std::string samples;
+    for (const short x : burst()) {
+        const short three[] = {x, x, x};
+        samples.append(reinterpret_cast<const char*>(three), sizeof three);
+    }
+    return samples;
+}
+
 inline void feed(OrvDsrsRecognizer& facade, const std::vector<short>& samples, int pieceBytes) {
     const char* bytes = reinterpret_cast<const char*>(samples.data());
     const int size = static_cast<int>(2 * samples.size());

@@ -708,6 +708,34 @@ TEST_F(ServerTest, listensOnAsSoonAsThereIsAServerAgain) {
     }
 }
 
+// Whichever thread calls it, and though the lost utterance is still being recognised.
+TEST_F(ServerTest, listensOnFromTheCallbackThatHearsOfTheLoss) {
+    const QEL::TempDir directory;
+    const SilentDevice microphone(directory.write("burst.raw", burstFor48kHz()));
+    Server server;
+    server.onFrame(
+        [](Connection& c, const std::string& f) { return f[0] != 11 && Server::answer(c, f); });
+    constexpr int kRounds = 20;
+    int lossN = 0;
+    std::atomic<int> refusedN{0};
+    const auto listen = [&] {
+        if (!connect(server.name(), "serverAudioFormat=MSB") || !orvResume(host_.handle)) {
+            ++refusedN;
+        }
+    };
+    host_.onEvent([&](const Seen& s) {
+        const bool isLoss = s.state == ORV_CANNOT_RECEIVE || s.state == ORV_CANNOT_SEND;
+        if (isLoss && ++lossN < kRounds) listen();
+    });
+    listen();
+    host_.waitUntil([&](const std::vector<Seen>& all) {
+        return refusedN > 0 ||
+               Host::count(all, ORV_CANNOT_RECEIVE) + Host::count(all, ORV_CANNOT_SEND) >= kRounds;
+    });
+    EXPECT_EQ(refusedN, 0) << host_.log();
+    host_.onEvent(nullptr);
+}
+
 // Whatever the server does, and whatever the host does meanwhile, each utterance has its events
 // once and everything comes to an end.
 TEST_F(ServerTest, keepsCountWhateverHappens) {
