@@ -28,6 +28,7 @@ public:
 
 private:
     void run() override;
+    bool isForServer() const;
 
     FacadeState& state_;
     LocalRecognition& recognition_;

@@ -75,6 +75,7 @@ bool UtteranceQueue::advance(LinkEvent event) {
     {
         const std::lock_guard lock(mutex_);
         hasChanged = ORV::advance(link_, event, kLinkTransitions);
+        if (hasChanged && link_ == LinkState::Connecting) ++askedN_;
     }
     if (hasChanged) changed_.notify_all();
     return hasChanged;
@@ -83,6 +84,13 @@ bool UtteranceQueue::advance(LinkEvent event) {
 void UtteranceQueue::waitForServer() const {
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [&] { return link_ != LinkState::Connecting; });
+}
+
+bool UtteranceQueue::hasServerAccepted() const {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock,
+                  [&, n = askedN_] { return link_ != LinkState::Connecting || askedN_ != n; });
+    return link_ == LinkState::Connected;
 }
 
 void UtteranceQueue::waitForResults() const {

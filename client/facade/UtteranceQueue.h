@@ -49,6 +49,8 @@ public:
     bool advance(LinkEvent event);
     /// Returns at once unless a server is being asked.
     void waitForServer() const;
+    /// The same, but for no further server than that one. Returns whether it has accepted.
+    bool hasServerAccepted() const;
 
     // Recognition.
     bool isIdle() const { return recognition_ == RecognitionState::Idle; }
@@ -115,6 +117,7 @@ private:
     std::atomic<AudioState> audio_{AudioState::Off};
     std::atomic<RecognitionState> recognition_{RecognitionState::Idle};
     std::atomic<LinkState> link_{LinkState::Off};
+    unsigned int askedN_ = 0;  ///< How often a server was asked.
     std::atomic<bool> isWanted_{true};
     std::atomic<bool> isLoaded_{false};
     bool threadStarted_ = false;

@@ -401,6 +401,25 @@ TEST_F(ServerTest, waitsForNoNameServer) {
     EXPECT_FALSE(attempt.get());
 }
 
+// The network is gone, and the host asks for the server again and again.
+TEST_F(ServerTest, leavesItToTheRecognizerWhereThereIsNoServer) {
+    ASSERT_EQ(orvLoadRecognizer(host_.handle, kRecognizer), 1) << host_.log();
+    ASSERT_EQ(orvSetGrammars(host_.handle, "#JSGF V1.0; grammar g; public <r> = nine;"), 1);
+    ScriptedServer silent([](Connection& c) { c.receive(1000000); });
+    std::atomic<bool> isOver{false};
+    std::thread asking([&] {
+        while (!isOver) connect(silent.name(), "timeout=1000");
+    });
+    while (!orvIsConnecting(host_.handle)) std::this_thread::yield();
+    const std::string sound = recording("nine");
+    ASSERT_EQ(host_.facade().feedDataResume(false, 1, 1), 1);
+    host_.facade().feedData(sound.data(), static_cast<int>(sound.size()));
+    host_.facade().feedDataPause(false, false);
+    EXPECT_THAT(results(1).front().body, StartsWith("nine"));
+    isOver = true;
+    asking.join();
+}
+
 TEST_F(ServerTest, cancelsAllAttempts) {
     std::promise<void> isReached;
     ScriptedServer silent([&](Connection& c) {
