@@ -434,8 +434,7 @@ void AudioInput::endFeeding() {
         endSegmenting();
     } else {
         const std::shared_ptr<Utterance> u = state_.queue.getFilling();
-        const long long count = u ? u->getSampleCount() : 0;
-        audioEnded(static_cast<int>(count / std::max(samplesPerSec_ / 100, 1) * 10));
+        audioEnded(u ? u->getLength() : 0);
     }
     state_.queue.advance(AudioEvent::FeedingEnded);
     attempt([&] { state_.logs.closeRecordedAudioLogFile(); });

@@ -34,7 +34,7 @@ void Utterance::addFrames(const char* data, unsigned int byteCount) {
     frameBytes_ += byteCount;
     const long long frameN = kind_ == Kind::Frames ? frameBytes_ / kPlainFrameBytes
                                                    : std::max(frameBytes_ - 40, 0LL) / 8;
-    sampleCount_ = rate / 100 * static_cast<unsigned>(frameN);
+    sampleCount_ = static_cast<unsigned>((rate * frameN + 99) / 100);
 }
 
 void Utterance::consume() const {

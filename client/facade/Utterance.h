@@ -37,9 +37,8 @@ public:
     }
     /// Reads to the end, and waits for it.
     void consume() const;
-    unsigned int getSampleCount() const { return sampleCount_; }
-    /// Of all that was added, in milliseconds.
-    int getLength() const { return static_cast<int>(sampleCount_ / (rate / 100) * 10); }
+    /// Of all that was added, in steps of ten milliseconds.
+    int getLength() const { return static_cast<int>(100LL * sampleCount_ / rate * 10); }
     const std::string& getDatName() const { return samples ? samples->datName : frames->datName; }
     const std::string& getAtDatName() const {
         return samples ? samples->atDatName : frames->atDatName;

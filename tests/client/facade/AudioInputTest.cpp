@@ -158,6 +158,20 @@ TEST(AudioInputTest, WarnsOfTheWrongVolume) {
 }
 
 // The segmenter begins to count anew each day, or its counts would run over.
+TEST(AudioInputTest, TellsTheLengthAtAnyRate) {
+    constexpr int kRate = 22050;
+    Host host(false);
+    orvSetMode(host.handle, 0);
+    orvSetSamplesPerSec(host.handle, kRate);
+    ASSERT_EQ(host.facade().feedDataResume(false, 1, 1), 1);
+    feed(host.facade(), std::vector<short>(100 * kRate), 2 * kRate);
+    host.facade().feedDataPause(false, false);
+    EXPECT_EQ(host.events().back(), (Seen{ORV_UTTERANCE_ENDED, "100000"}));
+    EXPECT_EQ(host.facade().decode(), 1);
+    EXPECT_THAT(host.events().back().body, HasSubstr("\x01"
+                                                     "0-100000\x01"));
+}
+
 TEST(AudioInputTest, KeepsTheTimeOverDays) {
     constexpr int kRate = 2000;
     Host host(false);
