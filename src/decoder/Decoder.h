@@ -51,6 +51,7 @@ public:
     int bestBacktraceFrameN(ModelScore weight, BacktraceType type) const override;
     int getLastFinalizedFrame() const override;
     Ref<Hypo> hypo(ModelScore weight, int frameN) const override;
+    HypoSummary summarizeHypo(ModelScore weight) const override;
     Ref<LabelMap> getLabel(ScoreCache* cache, ModelScore weight, int frameN) const override;
     /// Nodes tell the states in modes 0 and 1, and the sounds before them in modes 0 and 3. What
     /// they don't tell apart is one node.
@@ -116,6 +117,7 @@ private:
             Backtrace end;
             int itemN;       ///< Items of the hypothesis up to here.
             long long cost;  ///< What the machine has added up to here.
+            HypoSummary summary;
         };
 
         Array<Word> words;
@@ -174,6 +176,9 @@ private:
     int lastFrameInCommon(Backtrace word) const;
     /// What the trace costs up to its last word.
     long long totalOfTrace() const;
+    HypoSummary summaryOfTrace() const {
+        return trace_.words.empty() ? HypoSummary() : trace_.words.back().summary;
+    }
     /// `before` is the total up to the word.
     void addHypoToken(Hypo* hypo, const Backtrace& word, long long before) const;
 

@@ -51,6 +51,10 @@ public:
     /// What the last frame costs as noise, or in other sounds than words. Where these fit much
     /// better than all words, the search may take less care.
     virtual void compareWithNoise(ModelScore /*cost*/) {}
+    /// Of `hypo(weight, -1)`, which can have thousands of words.
+    virtual HypoSummary summarizeHypo(ModelScore weight) const {
+        return hypo(weight, -1)->summarize();
+    }
 
     Ref<HmmMap> getHmmMap() const { return checkedCast<HmmMap>(getHmmSet().get()); }
 

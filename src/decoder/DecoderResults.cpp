@@ -166,11 +166,14 @@ void Decoder::traceTo(Backtrace word) const {
     for (int i = added.size(); i > 0; --i) {
         const Backtrace& end = added[i - 1];
         const long long cost = trace_.words.empty() ? 0 : trace_.words.back().cost;
+        HypoSummary summary = summaryOfTrace();
+        int n = items.size();
         // A word may bring its punctuation.
         if (items.size() < Hypo::kMaxWordN - 1) {
             addHypoToken(trace_.hypo.get(), end, totalOfTrace());
         }
-        trace_.words.pushBack({end, items.size(), cost + lattice_.arcs[end.arc].cost.raw()});
+        for (; n < items.size(); ++n) summary.add(items[n]);
+        trace_.words.pushBack({end, n, cost + lattice_.arcs[end.arc].cost.raw(), summary});
     }
 }
 
@@ -193,6 +196,18 @@ Ref<Hypo> Decoder::hypo(ModelScore weight, int frameN) const {
     hypo->finalCost = weigh(trellisTree_->lmWeight, fsm_->cost(lattice_.nodes[end.node].state));
     hypo->endsInLastFrame = end.frame == frameIndex_;
     return hypo;
+}
+
+HypoSummary Decoder::summarizeHypo(ModelScore weight) const {
+    const Backtrace end = findBestFinalArc(weight, -1);
+    if (!end.exists()) return {};
+    traceTo(predecessor(end.token.index(), firstClassOf(entryOf(end))));
+    HypoSummary summary = summaryOfTrace();
+    if (trace_.hypo->items.size() >= Hypo::kMaxWordN - 1) return summary;
+    const Ref<Hypo> last(new Hypo(dict_.get()));
+    addHypoToken(last.get(), end, totalOfTrace());
+    for (const HypoItem& item : last->items) summary.add(item);
+    return summary;
 }
 
 // --- Its states

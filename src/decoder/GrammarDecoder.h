@@ -99,6 +99,7 @@ public:
     int bestBacktraceFrameN(ModelScore weight, BacktraceType type) const override;
     int getLastFinalizedFrame() const override { return -1; }
     Ref<Hypo> hypo(ModelScore weight, int frameN) const override;
+    HypoSummary summarizeHypo(ModelScore weight) const override;
     Ref<LabelMap> getLabel(ScoreCache* cache, ModelScore weight, int frameN) const override;
     /// Null without a result.
     Ref<Lattice> lattice(ModelScore weight, ModelScore beam, int mode, int frameN) const override;
@@ -196,6 +197,7 @@ private:
             TrellisToken exit;
             HypoItem item;
             long long cost;  ///< Of all words up to here.
+            HypoSummary summary{};
         };
 
         Array<Word> words;

@@ -121,8 +121,13 @@ void GrammarDecoder::traceTo(const GramDecBacktraceLink* word, unsigned short ne
     }
     words.resize(keptN);
     for (int i = added.size(); i > 0; --i) {
-        if (!words.empty()) added[i - 1].cost += words.back().cost;
-        words.pushBack(added[i - 1]);
+        Trace::Word& traced = added[i - 1];
+        if (!words.empty()) {
+            traced.cost += words.back().cost;
+            traced.summary = words.back().summary;
+        }
+        traced.summary.add(traced.item);
+        words.pushBack(traced);
     }
 }
 
@@ -138,6 +143,13 @@ Ref<Hypo> GrammarDecoder::hypo(ModelScore weight, int) const {
     hypo->items.ensureCapacity(static_cast<std::size_t>(n));
     for (int i = 0; i < n; ++i) hypo->items.pushBack(trace_.words[i].item);
     return hypo;
+}
+
+HypoSummary GrammarDecoder::summarizeHypo(ModelScore weight) const {
+    const GramDecBacktraceLink* end = getBestFinalLink(weight);
+    if (!end || end->isStart()) return {};
+    traceTo(end, InstIndexNULL);
+    return trace_.words[std::min(trace_.words.size(), Hypo::kMaxWordN) - 1].summary;
 }
 
 Ref<LabelMap> GrammarDecoder::getLabel(ScoreCache* cache, ModelScore weight, int) const {

@@ -44,6 +44,12 @@ ModelScore Hypo::getScore() const {
     return ModelScore::fromRawSaturated(sum);
 }
 
+HypoSummary Hypo::summarize() const {
+    HypoSummary summary;
+    for (const HypoItem& item : items) summary.add(item);
+    return summary;
+}
+
 ModelScore Hypo::getCost() const {
     long long sum = finalCost.raw();
     for (const HypoItem& item : items) sum += item.cost.raw();

@@ -23,6 +23,19 @@ struct HypoItem {
     String toString() const;
 };
 
+/// What the comparison of hypotheses takes.
+struct HypoSummary {
+    long long score = 0;  ///< The acoustic part.
+    int to = 0;           ///< The last frame.
+    int wordN = 0;        ///< Without fillers.
+
+    void add(const HypoItem& item) {
+        score += item.score.raw();
+        to = item.to;
+        wordN += !item.isFiller;
+    }
+};
+
 /// What was recognised: words in the order of their frames.
 class Hypo : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/lattice/Hypo", RefObject)
@@ -43,6 +56,7 @@ public:
                        unsigned long long toState, ModelScore confidence, bool isAutoPunct);
     Ref<HypoIterator> begin() const;
     ModelScore getScore() const;
+    HypoSummary summarize() const;
     /// With the exit cost: `WORSTSCORE` or more when nothing was recognised.
     ModelScore getCost() const;
     String toString() const override;

@@ -109,12 +109,13 @@ void ContextArbiter::arbiter(Array<ActiveDecoder>& decoders, ModelScore beam) co
     int maxEnd = 0;
     for (ActiveDecoder& d : decoders) {
         const RecognizerContext& context = *d.context_;
-        d.hypo_ = d.decoder_->hypo(beam, -1);
+        const HypoSummary hypo = d.decoder_->summarizeHypo(beam);
+        d.wordN_ = hypo.wordN;
         const ModelScore factor(context.getAcousticScoreFactor());
-        keys.pushBack((std::int64_t{d.hypo_->getScore().raw()} * factor.raw() >> 8) +
+        const std::int64_t score = ModelScore::fromRawSaturated(hypo.score).raw();
+        keys.pushBack((score * factor.raw() >> 8) +
                       ModelScore(context.getAcousticScorePenalty()).raw() + d.scoreOffset_.raw());
-        const int last = d.hypo_->items.empty() ? 0 : d.hypo_->items.back().to;
-        ends.pushBack(last + d.revivalFrameX_);
+        ends.pushBack(hypo.to + d.revivalFrameX_);
         maxEnd = std::max(maxEnd, ends.back());
     }
     maxEnd = std::min(maxEnd, silenceSums_.size() - 1);
@@ -135,8 +136,9 @@ void ContextArbiter::arbiter(Array<ActiveDecoder>& decoders, ModelScore beam) co
         return a.score_ != b.score_ ? a.score_ < b.score_ : a.place_ < b.place_;
     });
     if (isOfKind(*decoders[0].context_, "Dictation") &&
-        isOfKind(*decoders[1].context_, "Grammar") &&
-        isIdenticalNonFillerHypo(*decoders[0].hypo_, *decoders[1].hypo_)) {
+        isOfKind(*decoders[1].context_, "Grammar") && decoders[0].wordN_ == decoders[1].wordN_ &&
+        isIdenticalNonFillerHypo(*decoders[0].decoder_->hypo(beam, -1),
+                                 *decoders[1].decoder_->hypo(beam, -1))) {
         std::swap(decoders[0], decoders[1]);
         *Log::getInfo() << "INFO: RecognizerSync::arbiter swapping dictation & grammar context due "
                            "to same hypo\n";

@@ -11,7 +11,7 @@ struct ActiveDecoder {
     int place_;  ///< In the last comparison; results may be asked for at any time in between.
     Ref<EngineResultContainer> result_{};
     ModelScore score_{0};  ///< By which they are ranked.
-    Ref<Hypo> hypo_{};
+    int wordN_ = 0;
     ModelScore scoreOffset_{0};
     int revivalFrameX_ = 0;  ///< The frame in which it started; 0 from the beginning.
     // After a revival the frames since then, as far as somebody has needed them.

@@ -188,6 +188,7 @@ TEST(Decoder, findsTheSameWhoeverAskedBefore) {
             decodeFrames(*decoder, cache.get(), task.frameN, [&] {
                 if (asksOften && t > 0) decoder->hypo(ModelScore(t % 2), t % 7 == 0 ? t / 2 : -1);
                 if (asksOften && t % 3 > 0) decoder->getAcousticPortionOfBestScore();
+                if (asksOften && t % 4 > 0) expectSummary(*decoder);
                 ++t;
             });
             const ModelScore acoustic = decoder->getAcousticPortionOfBestScore();

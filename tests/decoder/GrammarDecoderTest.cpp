@@ -294,6 +294,7 @@ TEST(GrammarDecoder, hearsLongUtterances) {
                 if (!asksOften) return;
                 if (++t % 3 > 0) decoder->getAcousticPortionOfBestScore();
                 if (t % 2 > 0) decoder->hypo(ModelScore(t % 5 > 0), -1);
+                if (t % 50 == 0) expectSummary(*decoder);
             });
             EXPECT_EQ(decoder->getBestScore().raw(),
                       isDear ? ScoreBase::kWorstAlive.raw() : INT_MIN);

@@ -73,6 +73,17 @@ void decodeFrames(DecoderBase& decoder, ScoreCache* cache, int frameN, F prepare
     }
 }
 
+/// Contexts are compared by summaries, and the winner gives the hypothesis.
+inline void expectSummary(const DecoderBase& decoder) {
+    for (const ModelScore weight : {ModelScore(0), ModelScore(1)}) {
+        const HypoSummary found = decoder.summarizeHypo(weight);
+        const Ref<Hypo> hypo = decoder.hypo(weight, -1);
+        EXPECT_EQ(ModelScore::fromRawSaturated(found.score), hypo->getScore());
+        EXPECT_EQ(found.to, hypo->items.empty() ? 0 : hypo->items.back().to);
+        EXPECT_EQ(found.wordN, std::ranges::count(hypo->items, false, &HypoItem::isFiller));
+    }
+}
+
 /// A small world with words, a machine and costs drawn at random.
 struct SearchTask {
     explicit SearchTask(std::mt19937& random)
