@@ -317,7 +317,6 @@ constexpr int kVersionWithoutNetwork = 0;
 /// pauses.
 RejectionModelPhones::Network readFormerWeights(ObjectInputStream* in, int phoneN) {
     using Phone = RejectionModelPhones::Phone;
-    using Evidence = RejectionModelPhones::Evidence;
     enum { kBias, kPhones, kStates, kBrevity, kHaste, kSpeech, kWeightN };
     float weights[kWeightN];
     for (float& weight : weights) {
