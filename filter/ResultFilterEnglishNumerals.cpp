@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <iterator>
 
 #include "filter/IResult.h"
 #include "filter/ResultFilter.h"
@@ -202,6 +203,16 @@ bool NumberTokens::take(std::wstring_view text, int token) {
     return true;
 }
 
+/// Whether the next word makes an ordinal of the number, as in "twenty first". Only what ends in a
+/// ten goes on so.
+bool isOrdinal(std::wstring_view digits, const wchar_t* next) {
+    constexpr std::wstring_view ordinals[] = {L"first", L"second",  L"third",  L"fourth", L"fifth",
+                                              L"sixth", L"seventh", L"eighth", L"ninth"};
+    const std::size_t n = digits.size();
+    return next && n >= 2 && digits[n - 1] == L'0' && digits[n - 2] >= L'2' &&
+           std::ranges::find(ordinals, next) != std::end(ordinals);
+}
+
 void combineEnglishNumeralTokens(IResult* result, int first, int last) {
     for (int i = first; i < last; ++i) {
         String text = result->getWrittenForm(i, 0);
@@ -269,10 +280,13 @@ void ResultFilter::translate_EnglishNumeralTranslation(IResult* result, const Li
     const auto getCode = [&](int i) { return i >= 0 && i < codes.count() ? codes[i] : kWord; };
     for (int i = 0; i < codes.count(); ++i) {
         if (codes[i] == kWord) continue;
-        // A single figure reads better as a word, unless it is part of a row of numbers.
-        const bool isWordBetter = codes[i] == kNumber && values[i].length() == 1 &&
-                                  getCode(i + 1) != kNumber && getCode(i + 1) != kPoint &&
-                                  getCode(i - 1) != kNumber;
+        // A single figure reads better as a word, unless it is part of a row of numbers. "May 20
+        // first" would be another day.
+        const bool isWordBetter =
+            codes[i] == kNumber &&
+            ((values[i].length() == 1 && getCode(i + 1) != kNumber && getCode(i + 1) != kPoint &&
+              getCode(i - 1) != kNumber) ||
+             isOrdinal(values[i].getText(), result->getWrittenForm(i + 1, 0)));
         result->insertAlternative(i, isWordBetter ? 1 : 0,
                                   codes[i] == kPoint ? L"." : values[i].getText(), -1.0F, -1, -1,
                                   nullptr, nullptr);

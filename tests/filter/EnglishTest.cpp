@@ -37,7 +37,9 @@ TEST(English, writesNumbers) {
         {L"pre;Language=en", L"thousand|million", L"Thousand|million|."},
         {L"pre;Language=en", L"two|thousand|million", L"2000 Two%20thousand|million|."},
         // A word that only begins with a number word is none, and changes none.
-        {L"pre;Language=en", L"june|twenty|fourth", L"June|20 twenty|fourth|."},
+        {L"pre;Language=en", L"june|twenty|fourth", L"June|twenty 20|fourth|."},
+        {L";Language=en", L"the|hundred|and|twenty|first|of|two|hundred|first|aid|kits",
+         L"The hundred and twenty first of 200 first aid kits."},
         {L"pre;Language=en", L"twenty|ones", L"20 Twenty|ones|."},
         {L"pre;Language=en", L"sevens|six", L"Sevens|six 6|."},
         // Decimals keep every digit.
