@@ -1,15 +1,19 @@
 #include "client/facade/UserProfiles.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <climits>
 #include <cstring>
 #include <exception>
 #include <filesystem>
 #include <mutex>
+#include <thread>
 
 #include "base/Exception.h"
 #include "base/FileSystem.h"
@@ -29,11 +33,41 @@ namespace {
 constexpr int kAllLearning = 3;
 constexpr const char* kRootProfile = "__root";
 
-/// Facades of one process never use their stores at the same time.
-std::mutex& storeMutex() {
-    static std::mutex& mutex = *new std::mutex;
-    return mutex;
-}
+/// Facades never use a store at the same time, those of other processes included: what one saves
+/// between another one's reading and writing would be lost.
+class StoreLock {
+public:
+    explicit StoreLock(const String& path)
+        : lock_(mutex()),
+          directory_(
+              ::open(fileName2osEncodedByteSeq(path).begin(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
+        // A process that was stopped while it saves mustn't hold up the others for ever.
+        constexpr int kMaxTries = 1000;
+        for (int i = 0; i < kMaxTries && isTaken(); ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+    }
+    ~StoreLock() {
+        if (directory_ < 0) return;
+        ::flock(directory_, LOCK_UN);  // A child of this process may have the directory open, too.
+        ::close(directory_);
+    }
+    StoreLock(const StoreLock&) = delete;
+    StoreLock& operator=(const StoreLock&) = delete;
+
+private:
+    static std::mutex& mutex() {
+        static std::mutex& mutex = *new std::mutex;
+        return mutex;
+    }
+    /// Takes it otherwise, on disks that have locks.
+    bool isTaken() const {
+        return ::flock(directory_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    }
+
+    const std::lock_guard<std::mutex> lock_;
+    const int directory_;
+};
 
 /// Not so when the record can't be opened.
 bool isDamaged(const Db& store, const String& name) {
@@ -62,7 +96,7 @@ void createRootProfile(const String& path, const MessageLog& log) {
 }
 
 Ref<ISpeakerManager> open(const String& path, const MessageLog& log) {
-    const std::lock_guard lock(storeMutex());
+    const StoreLock lock(path);
     std::exception_ptr whyNotMade;
     try {
         createRootProfile(path, log);
@@ -155,7 +189,6 @@ Ref<IUserProfile> UserProfiles::readProfile(const String& id, bool isStrangerNam
     const int colon = id.indexOf(':');
     String speaker = colon < 0 ? id : id.substring(0, colon);
     if (speaker.length() == 0 && isStrangerNamed) speaker = temporaryName();
-    const std::lock_guard lock(storeMutex());
     createRootProfile(directory_, log_);  // Hosts may clear the directory to forget everybody.
     try {
         if (colon < 0) return store_->getUserProfile(speaker);
@@ -177,7 +210,7 @@ Ref<IUserProfile> UserProfiles::readProfile(const String& id, bool isStrangerNam
 
 Ref<IUserProfile> UserProfiles::readSpeaker(const char* name) const {
     if (!store_) QEL_THROW(IllegalStateException, "can't find speaker manager");
-    const std::lock_guard lock(storeMutex());
+    const StoreLock lock(directory_);
     const Ref<IUserProfile> profile = store_->getUserProfile(fromHost(name));
     // Megabytes, with which only the recognizer can do something.
     for (const char* key : kAdaptationKeys) profile->unsetInternal(key);
@@ -212,10 +245,9 @@ const char* UserProfiles::use(const String& id, bool isStrangerNamed, const Targ
     Ref<IUserProfile> profile;
     if (id.length() > 0) {
         if (!store_) return "can't find speaker manager";
+        const StoreLock lock(directory_);
         profile = readProfile(id, isStrangerNamed);
         if (!profile) return "can't find profile";
-    }
-    if (profile) {
         parts_.note(recordOf(*profile));
         recordFile_ = fileOf(*profile);
     }
@@ -309,7 +341,7 @@ int UserProfiles::saveProfile_(const Target& target) {
     try {
         const Ref<IUserProfile> profile = isSet_ ? findProfile(target) : nullptr;
         if (!profile) return fail("can't find profile");
-        const std::lock_guard lock(storeMutex());
+        const StoreLock lock(directory_);
         const bool isNewest = fileOf(*profile) == recordFile_;
         store_->saveUserProfile(isNewest ? profile.get() : withNewerParts(*profile).get());
         parts_.note(recordOf(*profile));
@@ -454,7 +486,7 @@ int UserProfiles::mergeProfileAdaptationData(const char* speaker, const Target& 
         const String name = fromHost(speaker);
         Ref<IUserProfile> other;
         {
-            const std::lock_guard lock(storeMutex());
+            const StoreLock lock(directory_);
             if (!store_->isSpeakerProfile(name)) {
                 return fail("can't get merging profile: " + toHost(name));
             }

@@ -1,6 +1,11 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/file.h>
+#include <unistd.h>
 
+#include <chrono>
 #include <filesystem>
+#include <future>
 
 #include "client/facade/Host.h"
 #include "client/facade/ScriptedRecognizer.h"
@@ -176,6 +181,27 @@ TEST(Profiles, keepWhatOthersHaveSavedSince) {
     EXPECT_EQ(told.facade.clearProfileAdaptationData(), 1);
     EXPECT_EQ(told.facade.saveProfile(), 1);
     EXPECT_EQ(stored(), std::pair(0, 2));
+}
+
+// As when the system tells all processes to end.
+TEST(Profiles, keepWhatOthersSaveAtTheSameTime) {
+    const TempDir directory;
+    Session s(directory.path());
+    EXPECT_EQ(s.facade.setProfileId("ann"), 1);
+    EXPECT_EQ(s.facade.setProfileWords("Foo foo"), 1);
+    const std::string path = directory / "profiles";
+    const int other = open(path.c_str(), O_RDONLY | O_DIRECTORY);
+    ASSERT_EQ(flock(other, LOCK_EX), 0);
+    std::future<int> saved = std::async(std::launch::async, [&] { return s.facade.saveProfile(); });
+    EXPECT_EQ(saved.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+    const Ref<DbUserProfile> voice(new DbUserProfile("ann", false));
+    voice->setProperty(kMapData, 1);
+    Db(path.c_str()).put(voice.get());
+    close(other);
+    EXPECT_EQ(saved.get(), 1);
+    const Ref<DbRecord> record = Db(path.c_str()).get("ann");
+    EXPECT_TRUE(record->hasInt(kMapData));
+    EXPECT_EQ(checkedCast<DbUserProfile>(record.get())->getNewWords().size(), 1);
 }
 
 TEST(Profiles, surviveDamageToWhatAllSpeakersShare) {
