@@ -19,6 +19,7 @@ void RecognitionThread::end() {
 /// What is said while nobody knows yet whether there is a server waits for that. If there is none,
 /// a loaded recognizer hears it: a host may go on asking for hours.
 bool RecognitionThread::isForServer() const {
+    if (state_.queue.lacksTarget()) return true;  // There was none, which the host is told.
     if (!state_.queue.isLinked()) return false;
     return !state_.queue.isLoaded() || state_.queue.hasServerAccepted();
 }
@@ -32,7 +33,7 @@ void RecognitionThread::run() {
             state_.events.deliver();
             if (work == Work::News) continue;
             // In the callback the host may have left the server. Then the utterance waits.
-            if (work == Work::Utterance && state_.queue.lacksTarget()) continue;
+            if (work == Work::Utterance && !state_.queue.hasUtterance()) continue;
             if (work == Work::Leisure) {
                 preparation_.prepareAhead();
             } else if (isForServer()) {

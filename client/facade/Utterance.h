@@ -50,6 +50,8 @@ public:
     /// The number of the speaker who was set when it ended, see `UserProfiles`.
     std::atomic<int> speakerNumber{INT_MAX};
     std::atomic<bool> isCancelled{false};
+    /// Nobody was there to recognise it, which its result will say.
+    std::atomic<bool> isGivenUp{false};
     QEL::Ref<SampleStreamBufferEx> samples;  ///< Or:
     QEL::Ref<DsrStreamBufferEx> frames;
 

@@ -33,6 +33,7 @@ void UtteranceQueue::begin(const std::shared_ptr<Utterance>& utterance) {
     {
         const std::lock_guard lock(mutex_);
         filling_ = utterance;
+        if (!utterance->isKept && isWanted_ && !isLoaded_) return;  // Nobody will ever hear it.
         ++begunN_;
         if (current_) {
             waiting_.push_back(utterance);
@@ -51,6 +52,10 @@ std::shared_ptr<Utterance> UtteranceQueue::getFilling() const {
 
 std::shared_ptr<Utterance> UtteranceQueue::takeFilling() {
     const std::lock_guard lock(mutex_);
+    if (filling_ && lacksTarget()) {
+        filling_->isGivenUp = true;
+        changed_.notify_all();
+    }
     return std::exchange(filling_, nullptr);
 }
 
@@ -76,14 +81,22 @@ bool UtteranceQueue::advance(LinkEvent event) {
         const std::lock_guard lock(mutex_);
         hasChanged = ORV::advance(link_, event, kLinkTransitions);
         if (hasChanged && link_ == LinkState::Connecting) ++askedN_;
+        if (hasChanged && event == LinkEvent::ServerRefused && lacksTarget()) giveUpComplete();
     }
     if (hasChanged) changed_.notify_all();
     return hasChanged;
 }
 
+/// What is still being said may have the next server.
+void UtteranceQueue::giveUpComplete() {
+    if (current_ && current_ != filling_) current_->isGivenUp = true;
+    for (const auto& u : waiting_) u->isGivenUp = u != filling_;
+}
+
 void UtteranceQueue::waitForServer() const {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return link_ != LinkState::Connecting; });
+    changed_.wait(
+        lock, [&] { return link_ != LinkState::Connecting || (current_ && current_->isGivenUp); });
 }
 
 bool UtteranceQueue::hasServerAccepted() const {
@@ -155,6 +168,11 @@ UtteranceQueue::Work UtteranceQueue::waitForWork() {
     hasLeisure_ = true;
     advance(endsThread_ ? RecognitionEvent::NothingToDo : RecognitionEvent::UtteranceTaken);
     return endsThread_ ? Work::None : Work::Utterance;
+}
+
+bool UtteranceQueue::hasUtterance() const {
+    const std::lock_guard lock(mutex_);
+    return hasWork();
 }
 
 void UtteranceQueue::announceNews() {

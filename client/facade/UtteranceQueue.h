@@ -34,8 +34,9 @@ public:
     std::shared_ptr<Utterance> getFilling() const;
     std::shared_ptr<Utterance> takeFilling();
 
-    // Whether utterances are recognised. Without a recognizer or server they wait for one, unless
-    // the host doesn't want results.
+    // Whether utterances are recognised. Those that a recognizer or server leaves behind wait for
+    // another one, unless the host doesn't want results. But nothing waits that is said while there
+    // is neither: a host may listen and ask for its server all night.
     void setRecognitionWanted(bool isWanted);
     void setLoaded(bool isLoaded);
     bool isLoaded() const { return isLoaded_; }
@@ -47,7 +48,7 @@ public:
     bool isLinked() const { return link_ != LinkState::Off; }
     /// Returns whether the state has changed.
     bool advance(LinkEvent event);
-    /// Returns at once unless a server is being asked.
+    /// Returns at once unless the current utterance waits for a server that is being asked.
     void waitForServer() const;
     /// The same, but for no further server than that one. Returns whether it has accepted.
     bool hasServerAccepted() const;
@@ -75,6 +76,8 @@ public:
     /// None when the thread is to end. Leisure comes once after an utterance that leaves none
     /// waiting.
     Work waitForWork();
+    /// Whether there is still an utterance to be taken care of.
+    bool hasUtterance() const;
     void endThread();
     bool isEnding() const { return endsThread_; }
     /// Wakes the thread, also from `waitForNews`: a server has answered, or events wait for the
@@ -100,7 +103,8 @@ public:
 
 private:
     // With the mutex.
-    bool hasWork() const { return current_ && !lacksTarget(); }
+    bool hasWork() const { return current_ && (current_->isGivenUp || !lacksTarget()); }
+    void giveUpComplete();
     bool isCurrentCancelled() const { return current_ && current_->isCancelled; }
     void cancelAll();
     void advance(RecognitionEvent event);

@@ -420,6 +420,30 @@ TEST_F(ServerTest, leavesItToTheRecognizerWhereThereIsNoServer) {
     asking.join();
 }
 
+// Or what is said all night would fill the memory, and keep the server busy in the morning.
+TEST_F(ServerTest, letsNoSpeechWaitWhileNobodyIsThere) {
+    constexpr int kSentenceN = 8;
+    std::string sound;
+    for (int i = 0; i < kSentenceN; ++i) sound += burstFor48kHz();
+    const QEL::TempDir directory;
+    const SilentDevice microphone(directory.write("bursts.raw", sound));
+    ScriptedServer silent([](Connection& c) { c.receive(1000000); });
+    auto attempt =
+        std::async(std::launch::async, [&] { return connect(silent.name(), "timeout=60000"); });
+    while (!orvIsConnecting(host_.handle)) std::this_thread::yield();
+    ASSERT_EQ(orvResume(host_.handle), 1) << host_.log();
+    host_.waitFor(ORV_UTTERANCE_ENDED, 3);
+    silent.hangUp();
+    EXPECT_FALSE(attempt.get());
+    EXPECT_THAT(results(3), testing::Each(Seen{ORV_RESULT_REJECTED, "?"}));
+    host_.waitFor(ORV_UTTERANCE_ENDED, kSentenceN);
+
+    Server server;
+    ASSERT_TRUE(connect(server.name()));
+    EXPECT_EQ(orvPause(host_.handle, 0, 1), 1);
+    EXPECT_EQ(server.frames().size(), 1u) << "It gets more than the connect frame.";
+}
+
 TEST_F(ServerTest, cancelsAllAttempts) {
     std::promise<void> isReached;
     ScriptedServer silent([&](Connection& c) {
