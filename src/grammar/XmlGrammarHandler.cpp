@@ -120,31 +120,16 @@ void XmlGrammarHandler::commitBuffer() {
     }
 }
 
-/// A phrase in quotes is one token; several words are one group.
+/// A text in quotes is one token, with quotes inside as they are; several words are one group. A
+/// phrase amid other words takes an element `token`.
 void XmlGrammarHandler::addWords(const String& text) {
-    const Array<String> parts = Tokenizer::constructStringArray(text);
-    Array<String> words;
-    bool mayClose = true;
-    for (int i = 0; i < parts.size(); ++i) {
-        int last = i;
-        if (mayClose && parts[i].startsWith("\"")) {
-            const auto closes = [&] {
-                return parts[last].endsWith("\"") && (last > i || parts[i].length() > 1);
-            };
-            while (last < parts.size() && !closes()) ++last;
-            mayClose = last < parts.size();
-        }
-        if (!mayClose || !parts[i].startsWith("\"")) {
-            words.pushBack(parts[i]);
-            continue;
-        }
-        StringBuffer quoted(parts[i]);
-        while (i < last) quoted->append(" " + parts[++i]);
-        const std::size_t n = std::strlen(quoted->utf8());
-        const String phrase = String(quoted->utf8() + 1, n - 2).trim();
+    if (text.startsWith("\"") && text.endsWith("\"")) {
+        const std::size_t n = std::strlen(text.utf8());
+        const String phrase = n < 2 ? String("") : String(text.utf8() + 1, n - 2).trim();
         if (!*phrase.utf8()) refuse("Empty rule token");
-        words.pushBack(phrase);
+        return push(new RuleToken(phrase), 1);
     }
+    const Array<String> words = Tokenizer::constructStringArray(text);
     if (words.size() == 1) return push(new RuleToken(words[0]), 1);
     push(new RuleSequence(words), 2);
 }

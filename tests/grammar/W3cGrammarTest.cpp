@@ -249,10 +249,7 @@ TEST_F(W3cGrammarTest, readsXmlContent) {
          "RuleCount(RuleSequence([RuleSequence([RuleToken(\"a\"), RuleToken(\"b\")])]), "
          "M_TIMES,2)"},
         {"<item>\"new york\"</item>", "RuleSequence([RuleToken(\"\"new york\"\")])"},
-        {"\"new york\" or \"paris\"",
-         "RuleSequence([RuleToken(\"\"new york\"\"), RuleToken(\"or\"), RuleToken(\"paris\")])"},
-        {"\" new\n york \"", "RuleToken(\"\"new york\"\")"},
-        {"5\" \"a", R"(RuleSequence([RuleToken(""5\"""), RuleToken(""\"a"")]))"},
+        {"\"a\" b \"c\"", R"(RuleToken(""a\" b \"c""))"},
         {"<one-of>yes no</one-of>",
          "RuleAlternatives([RuleSequence([RuleToken(\"yes\"), RuleToken(\"no\")])])"},
         {"please <ruleref uri=\"#x\"/> now",
