@@ -201,11 +201,14 @@ bool HttpClient::request_(Socket* socket, const std::string& request, Connector*
         const std::string line = "StatusCode [" + std::to_string(status) + "]";
         return fail(Connector::SERVER_CONNECT_ERROR, line.c_str());
     }
-    if (isEqual(getHeader("Connection"), "close") ||
-        isEqual(getHeader("Proxy-Connection"), "close")) {
-        releaseSocket();
-    }
+    if (isClosedAfterResponse()) releaseSocket();
     return true;
+}
+
+bool HttpClient::isClosedAfterResponse() const {
+    const std::string connection = getHeader("Connection");
+    return isEqual(connection, "close") || isEqual(getHeader("Proxy-Connection"), "close") ||
+           (header_.starts_with("HTTP/1.0") && !isEqual(connection, "keep-alive"));
 }
 
 // The response
@@ -262,6 +265,15 @@ bool HttpClient::receiveBytes(std::size_t count) {
     return true;
 }
 
+/// Small proxies tell no length: they hang up behind the last byte.
+bool HttpClient::receiveRest() {
+    do {
+        if (static_cast<long long>(body_.size()) > kMaxBodyBytes) return false;
+        receiveBytes(static_cast<std::size_t>(receivedCount_ - readCount_));
+    } while (fill());
+    return !timedOut_ && !disconnectRequested_;
+}
+
 /// -1 for a line that isn't a size.
 long long HttpClient::recvChunkedContentLength() {
     std::string line;
@@ -275,7 +287,9 @@ long long HttpClient::recvChunkedContentLength() {
 
 bool HttpClient::receiveBody() {
     if (!isEqual(getHeader("Transfer-Encoding"), "chunked")) {
-        const long long length = toNumber(getHeader("Content-Length"), 10);
+        const std::string lengthText = getHeader("Content-Length");
+        if (lengthText.empty() && isClosedAfterResponse()) return receiveRest();
+        const long long length = toNumber(lengthText, 10);
         if (length > kMaxBodyBytes) return false;
         return receiveBytes(static_cast<std::size_t>(std::max(length, 0LL)));
     }

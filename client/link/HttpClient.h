@@ -59,6 +59,8 @@ private:
     bool receiveHeader();
     bool receiveBody();
     bool receiveBytes(std::size_t count);
+    bool receiveRest();
+    bool isClosedAfterResponse() const;
     long long recvChunkedContentLength();
     bool nextByte(char& byte);
     bool fill();

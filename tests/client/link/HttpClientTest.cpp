@@ -41,6 +41,24 @@ TEST(HttpClient, postsThroughAProxy) {
     EXPECT_EQ(request.second, std::string("x\0y", 3));
 }
 
+TEST(HttpClient, takesABodyThatEndsWithTheConnection) {
+    const std::string body = std::string(5000, 'a') + '\0';
+    for (const char* header :
+         {"HTTP/1.0 200 OK\r\n\r\n", "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n"}) {
+        ScriptedServer server([&](ScriptedServer::Connection& c) {
+            c.receiveRequest();
+            c.send(header + body);
+        });
+        HttpClient client(false, nullptr);
+        client.setTimeout(5000);
+        for (int i = 0; i < 2; ++i) {
+            ASSERT_TRUE(client.post("speech:14101", nullptr, 0, nullptr, "127.0.0.1", server.port(),
+                                    nullptr, false, nullptr, "x", 1, nullptr));
+            EXPECT_EQ(client.getBody(), body) << header;
+        }
+    }
+}
+
 TEST(HttpClient, waitsForNoResponseThatNeverEnds) {
     for (const char* start :
          {"HTTP/1.1 200 OK\r\nContent-Length: 1000\r\n\r\n", "HTTP/1.1 200 O"}) {
