@@ -53,7 +53,8 @@ enum class LinkEvent {
     ConnectAsked,
     ServerAccepted,
     ServerRefused,  ///< Or wasn't found.
-    LinkLost,       ///< Or closed.
+    LinkLost,
+    LinkClosed,  ///< By the host.
 };
 
 template <class State, class Event>
@@ -94,6 +95,7 @@ inline constexpr Transition<LinkState, LinkEvent> kLinkTransitions[] = {
     {LinkState::Connecting, LinkEvent::ServerAccepted, LinkState::Connected},
     {LinkState::Connecting, LinkEvent::ServerRefused, LinkState::Off},
     {LinkState::Connected, LinkEvent::LinkLost, LinkState::Off},
+    {LinkState::Connected, LinkEvent::LinkClosed, LinkState::Off},
 };
 
 /// Returns whether the state has changed.

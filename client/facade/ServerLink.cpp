@@ -232,7 +232,7 @@ void ServerLink::disconnect() {
         const std::lock_guard lock(mutex_);
         isCancelled_ = true;
         connection = connection_;
-        queue_.advance(LinkEvent::LinkLost);
+        queue_.advance(LinkEvent::LinkClosed);
     }
     const ApiMutex::GivenBack givenBack(apiMutex_);
     if (connection) connection->disconnect();

@@ -81,7 +81,7 @@ bool UtteranceQueue::advance(LinkEvent event) {
         const std::lock_guard lock(mutex_);
         hasChanged = ORV::advance(link_, event, kLinkTransitions);
         if (hasChanged && link_ == LinkState::Connecting) ++askedN_;
-        if (hasChanged && event == LinkEvent::ServerRefused && lacksTarget()) giveUpComplete();
+        if (hasChanged && event != LinkEvent::LinkClosed && lacksTarget()) giveUpComplete();
     }
     if (hasChanged) changed_.notify_all();
     return hasChanged;

@@ -34,9 +34,9 @@ public:
     std::shared_ptr<Utterance> getFilling() const;
     std::shared_ptr<Utterance> takeFilling();
 
-    // Whether utterances are recognised. Those that a recognizer or server leaves behind wait for
-    // another one, unless the host doesn't want results. But nothing waits that is said while there
-    // is neither: a host may listen and ask for its server all night.
+    // Whether utterances are recognised. When the host takes away the recognizer or server, they
+    // wait for another one, unless it doesn't want results. They don't wait for a server that is
+    // lost or not found: the host may ask for it all night, and listen.
     void setRecognitionWanted(bool isWanted);
     void setLoaded(bool isLoaded);
     bool isLoaded() const { return isLoaded_; }

@@ -679,6 +679,23 @@ TEST_F(ServerTest, survivesServersThatLeave) {
     }
 }
 
+// Also to those that still waited when the server left.
+TEST_F(ServerTest, answersForAServerThatLeaves) {
+    std::promise<void> isAllSaid;
+    Server server;
+    server.onFrame([&](Connection& c, const std::string& f) {
+        if (f[0] != 12) return Server::answer(c, f);
+        isAllSaid.get_future().wait();
+        return false;
+    });
+    ASSERT_TRUE(connect(server.name()));
+    ASSERT_EQ(host_.facade().feedDataResume(true, 1, 1), 1);
+    for (int i = 0; i < 3; ++i) feed(host_.facade(), burst(), 6400);
+    ASSERT_EQ(host_.facade().feedDataPause(false, false), 1);
+    isAllSaid.set_value();
+    EXPECT_THAT(results(3), testing::Each(Seen{ORV_RESULT_REJECTED, "?"}));
+}
+
 TEST_F(ServerTest, givesUpASilentServer) {
     Server server;
     server.onFrame(
