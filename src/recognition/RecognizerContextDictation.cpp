@@ -109,8 +109,12 @@ void RecognizerContextDictation::attach(FsmNgram* lm, FsmNgram* lookahead,
                         << lm->toString(lm->initial()) << "\n";
     }
     lm_.init(lm, lookahead, config_->fsmCacheSize);
-    for (const Ref<LmInterpol>& m : lm_.find<LmInterpol>()) {
-        storedInterpolWeights_.pushBack(m->lambda);
+    const Array<Ref<LmInterpol>> models = lm_.find<LmInterpol>();
+    for (const Ref<LmInterpol>& m : models) storedInterpolWeights_.pushBack(m->lambda);
+    if (!models.empty()) {
+        // Not when a speaker's model comes: a context that shares this one may have put it in.
+        storedLm2_ = models[0]->lm2;
+        storedWordLambdas_ = models[0]->wordLambdas;
     }
     recognizer->addContext(this);
 }

@@ -144,12 +144,12 @@ private:
     Ref<WordActivation> mergeWords() const;
     const WordActivation& listWith(const String& word) const;
     // A profile's language model.
-    bool useSpeakerLm(const Ref<LanguageModel>& lm, float weight);
-    bool dropSpeakerLm();
+    void useSpeakerLm(const Ref<LanguageModel>& lm, float weight);
+    void dropSpeakerLm();
     /// Has the models be as they are for nobody until the restorers end. How a speaker words things
     /// is nobody else's affair.
     std::list<LmInterpolRestorer> takeSpeakerOut() const;
-    bool useInterpolWeights(const DbUserProfile* profile);
+    void useInterpolWeights(const DbUserProfile* profile);
     Ref<PropertyVectorFloat> findInterpolWeights(const DbUserProfile* profile, int modelN) const;
     Array<float> getInterpolWeights() const;
     String getInterpolWeightKey() const;
@@ -159,7 +159,7 @@ private:
     bool alwaysUseInitialStateWithTextualContext_ = false;
     int interpolWeightPriorCount_ = 0;
     Ref<LmInterpol> speakerInterpol_;     // The one with the speaker's model.
-    Ref<LanguageModel> storedLm2_;        // What it had in that place,
+    Ref<LanguageModel> storedLm2_;        // What belongs in that place,
     Array<float> storedWordLambdas_;      // and the weights of words for that.
     Array<float> storedInterpolWeights_;  // As long as no speaker has weights.
     Array<float> givenInterpolWeights_;   // Before the speaker has moved any.

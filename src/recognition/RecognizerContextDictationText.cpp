@@ -183,40 +183,39 @@ void RecognizerContextDictation::setProfile(DbUserProfile* profile) {
     const auto* data = dynamicCast<PropertyLm>(found);
     const Ref<Property> foundLm = findSpeakerLm(profile);
     const auto* lmData = dynamicCast<PropertyLm>(foundLm);
-    bool isChanged = lmData ? useSpeakerLm(lmData->getLm(), lmData->getLmInterpolationWeight())
-                            : dropSpeakerLm();
+    if (lmData) {
+        useSpeakerLm(lmData->getLm(), lmData->getLmInterpolationWeight());
+    } else {
+        dropSpeakerLm();
+    }
     const Array<Ref<LmBigramCache>> caches = lm_.find<LmBigramCache>();
     if (!caches.empty()) {
         caches[0]->reset();
-        isChanged = true;
         if (data) {
             *Log::getInfo() << "Setting cache content from user profile.\n";
             caches[0]->setCacheContent(knownPairs(data->cacheData, *caches[0]->vocab));
         }
     }
-    if (useInterpolWeights(profile)) isChanged = true;
+    useInterpolWeights(profile);
     givenInterpolWeights_ = getInterpolWeights();
-    if (isChanged) resetCosts();
+    // Even when nothing was to do: a context that shares the models may have done it.
+    if (!caches.empty() || !givenInterpolWeights_.empty()) resetCosts();
 }
 
-bool RecognizerContextDictation::useSpeakerLm(const Ref<LanguageModel>& lm, float weight) {
+void RecognizerContextDictation::useSpeakerLm(const Ref<LanguageModel>& lm, float weight) {
     const Array<Ref<LmInterpol>> slots = lm_.find<LmInterpol>();
     const Ref<IWriter> log = Log::getInfo();
     if (slots.empty()) {
         *log << "Language model interpolation not supported by this recognition mode. Ignoring "
                 "user LM.\n";
-        return false;
+        return;
     }
     if (slots.size() > 1) *log << "Multiple LmInterpol objects found, using first one.\n";
     LmInterpol& slot = *slots[0];
-    if (!speakerInterpol_) {
-        speakerInterpol_ = slots[0];
-        storedLm2_ = slot.lm2;
-        storedWordLambdas_ = slot.wordLambdas;
-    }
+    speakerInterpol_ = slots[0];
     if (slot.lm2 == lm && slot.lambda == weight) {
         *log << "RecognizerContextDictation::setProfile same interpolation Lm.\n";
-        return false;
+        return;
     }
     *log << "RecognizerContextDictation::setProfile set interpolation Lm, weight=" << weight << "\n"
          << lm->toString() << "\n";
@@ -228,23 +227,20 @@ bool RecognizerContextDictation::useSpeakerLm(const Ref<LanguageModel>& lm, floa
         *log << "Incompatible user LM: " << e.message() << "\n";
         dropSpeakerLm();
     }
-    return true;
 }
 
 /// Puts back what the recognizer has in the place of the speaker's model.
-bool RecognizerContextDictation::dropSpeakerLm() {
+void RecognizerContextDictation::dropSpeakerLm() {
     const Ref<LmInterpol> slot = std::exchange(speakerInterpol_, nullptr);
-    if (!slot) return false;
-    const Ref<LanguageModel> lm2 = std::exchange(storedLm2_, nullptr);
+    if (!slot) return;
     try {
-        slot->setLm2(lm2.get());
+        slot->setLm2(storedLm2_.get());
     } catch (const Exception& e) {
         *Log::getInfo() << "Incompatible second LM: " << e.message() << "\n";
         slot->setLm2(nullptr);
     }
     setOnlyWeight(*slot, slot->lm2 ? storedInterpolWeights_[0] : 1.0f);
     if (slot->lm2) slot->wordLambdas = storedWordLambdas_;
-    return true;
 }
 
 std::list<LmInterpolRestorer> RecognizerContextDictation::takeSpeakerOut() const {
@@ -293,33 +289,26 @@ Array<float> RecognizerContextDictation::getInterpolWeights() const {
     return weights;
 }
 
-/// Takes the profile's weights, or puts back those that the former speaker has moved. Returns
-/// whether one differs.
-bool RecognizerContextDictation::useInterpolWeights(const DbUserProfile* profile) {
-    if (interpolWeightPriorCount_ == 0) return false;
+/// Takes the profile's weights, or puts back those that the former speaker has moved.
+void RecognizerContextDictation::useInterpolWeights(const DbUserProfile* profile) {
+    if (interpolWeightPriorCount_ == 0) return;
     const Array<Ref<LmInterpol>> models = lm_.find<LmInterpol>();
     const Ref<PropertyVectorFloat> weights = findInterpolWeights(profile, models.size());
-    bool isChanged = false;
-    const auto set = [&](LmInterpol& model, float weight) {
-        isChanged |= model.lambda != weight;
-        model.setDefaultLambda(weight);
-    };
     if (weights) {
         for (int i = 0; i < models.size(); ++i) {
             const float weight = weights->getValue()[i];
-            set(*models[i], weight);
+            models[i]->setDefaultLambda(weight);
             *Log::getInfo() << "Setting interpolation weigth from property '"
                             << getInterpolWeightKey() << "' val=" << weight << "\n";
         }
-        return isChanged;
+        return;
     }
     for (int i = 0; i < std::min(models.size(), storedInterpolWeights_.size()); ++i) {
         // That of a speaker's model came with it.
         if (models[i]->lm2 && models[i] != speakerInterpol_) {
-            set(*models[i], storedInterpolWeights_[i]);
+            models[i]->setDefaultLambda(storedInterpolWeights_[i]);
         }
     }
-    return isChanged;
 }
 
 void RecognizerContextDictation::updateProfile(DbUserProfile* profile) {

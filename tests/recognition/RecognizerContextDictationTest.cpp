@@ -346,6 +346,33 @@ TEST_F(DictationTest, hasItsOwnSecondModelAgainAfterASpeakersModel) {
     }
 }
 
+TEST_F(DictationTest, sharesItsModelWithAnotherWhoeverSpeaks) {
+    const Ref<LmNgram8Linear> lm = makeModel({{"nine"}, {"neun"}});
+    const Ref<LmNgram8Linear> second = makeModel({{"nine"}});
+    const Ref<LmInterpol> mix(new LmInterpol(lm.get(), second.get(), 0.1f, false));
+    Array<Ref<RecognizerContextDictation>> contexts;
+    for (int i = 0; i < 2; ++i) {
+        context = nullptr;  // Or the first one would go.
+        use(Ref<LanguageModel>(mix.get()));
+        context->addWord("neun");
+        addSound("neun", "N AY N");
+        contexts.pushBack(context);
+    }
+    const Ref<PropertyLm> data(new PropertyLm("lmSpeakerData"));
+    data->setLm(makeModel({{"neun"}}).get());
+    data->interpolationWeight = 0.1f;
+    const Ref<DbUserProfile> german(new DbUserProfile("german", false));
+    german->setProperty(data.get());
+    const Ref<DbUserProfile> english(new DbUserProfile("english", false));
+    for (const Ref<DbUserProfile>& speaker : {english, german, english}) {
+        recognizer->setProfile(speaker.get());
+        for (int i = 0; i < contexts.size(); ++i) {
+            context = contexts[i];
+            EXPECT_EQ(activateAndHear("nine"), speaker == german ? "neun " : "nine ") << i;
+        }
+    }
+}
+
 TEST_F(DictationTest, isStoredWithoutTheLanguageOfASpeaker) {
     const auto storedForm = [this] {
         return written([this](ObjectOutputStream* out) { context->saveObject(out); });
