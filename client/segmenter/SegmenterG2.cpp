@@ -12,6 +12,9 @@ namespace ORV {
 
 namespace {
 
+/// With each frame of steady noise: 6 dB a minute.
+constexpr int kMaxVolumeFade = 2;
+
 short toShort(int value) { return static_cast<short>(std::clamp(value, -32768, 32767)); }
 
 int percentOf(int value, int percentage) {
@@ -457,6 +460,9 @@ void SegmenterG2::segment_(const unsigned char* frame) {
     if (variation < noiseLevelUpdateMVThreshold_ &&
         (!inUtterance_ || volume_ < percentOf(maxVolume_, decayThreshold100_))) {
         updateNoiseLevel(noiseVolume);
+        // Else a door that slams would have quieter speech cut to pieces for the rest of the day.
+        // Not beside music and a television, which speech has to stand out from.
+        maxVolume_ = std::max(maxVolume_ - kMaxVolumeFade, 0);
     }
     const double energy = squares_ / static_cast<float>(sampleCount_);
     if (state_ == State::Silence) noiseEnergy_.add(energy, 50);

@@ -14,7 +14,7 @@ namespace ORV {
 class Logger;
 
 /// The usual segmenter. Three detectors watch the volume of each 20 ms: one against thresholds that
-/// rise with the noise, one against the loudest volume so far, one for its variation. An utterance
+/// rise with the noise, one against the loudest volume of late, one for its variation. An utterance
 /// needs the first and the last; any of them can end it.
 class SegmenterG2 : public SegmenterBase {
 public:

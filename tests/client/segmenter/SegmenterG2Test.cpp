@@ -61,6 +61,18 @@ TEST(SegmenterG2, startsBeforeTheAttack) {
     EXPECT_EQ(heard.all[0].startMs, 41 * 20);
 }
 
+// Hosts listen for days, here with the settings of a quiet room.
+TEST(SegmenterG2, hearsQuietSpeechInOnePieceMinutesAfterABang) {
+    SegmenterG2 segmenter(8000, 1, nullptr);
+    segmenter.setProperties("threshold=500 attackThreshold=4000 outThreshold=3000 mvThreshold=10");
+    const Utterances heard =
+        segment(segmenter, voice(1000, 0) + voice(300, 30000) + voice(240000, 0) +
+                               voice(2000, 800) + voice(2000, 0));
+    ASSERT_EQ(heard.events, "SESE");
+    EXPECT_LE(heard.all[1].startMs, 241300);
+    EXPECT_GE(heard.all[1].endMs, 243200);
+}
+
 TEST(SegmenterG2, tellsTheTimeAtAnyRate) {
     const std::string bytes = voice(100000, 0) + voice(1500, 10000) + voice(1500, 0);
     SegmenterG2 segmenter(11025, 1, nullptr);  // Its frames aren't quite 20 ms long.
