@@ -1,6 +1,6 @@
 #include "client/facade/ServerConnection.h"
 
-#include <chrono>
+#include <algorithm>
 #include <utility>
 
 #include "client/facade/HostText.h"
@@ -15,7 +15,7 @@ namespace {
 /// On whose connection this thread is sending: the connector tells of failures from within.
 thread_local const ServerConnection* sending = nullptr;
 
-/// For the answer to a login, which not every server gives.
+/// For the answer to a login, which not every server gives. On a slow link it has more.
 constexpr std::chrono::milliseconds kMaxLoginTime(500);
 
 /// Of the frame that begins an utterance, when it names no user.
@@ -62,6 +62,7 @@ int ServerConnection::connect(const std::string& server, const std::string& rela
                                            proxy.empty() ? nullptr : proxy.c_str(), frame.data(),
                                            static_cast<int>(frame.size()));
     const std::lock_guard lock(mutex_);
+    answerTime_ = std::chrono::milliseconds(std::max(connector_->getResponseTime(), 0));
     answer = firstAnswer_;
     return result;
 }
@@ -128,7 +129,8 @@ bool ServerConnection::logIn(const std::string& frame) {
     }
     const bool isSent = sendQuietly(frame, false);
     std::unique_lock lock(mutex_);
-    if (isSent) loginAnswered_.wait_for(lock, kMaxLoginTime, [this] { return !isLoggingIn_; });
+    const auto limit = kMaxLoginTime + 2 * answerTime_;
+    if (isSent) loginAnswered_.wait_for(lock, limit, [this] { return !isLoggingIn_; });
     isLoggingIn_ = false;
     return isSent;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <functional>
 #include <memory>
@@ -92,6 +93,7 @@ private:
     std::string sendFailure_;
     int startN_ = 0;      ///< Utterances that were sent,
     int confirmedN_ = 0;  ///< and those that the server has confirmed. Some never do.
+    std::chrono::milliseconds answerTime_{0};  ///< Of the first answer.
     bool isLoggingIn_ = false;
     std::condition_variable loginAnswered_;
 

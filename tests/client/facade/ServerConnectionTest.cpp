@@ -156,11 +156,13 @@ TEST_F(ServerConnectionTest, knowsAtOnceThatACommandTookTooLong) {
     EXPECT_EQ(lossN_, 1);
 }
 
-// This server answers logins like commands, and never says that an utterance has begun.
+// This server is far away. It answers logins like commands, and never says that an utterance has
+// begun.
 TEST_F(ServerConnectionTest, tellsTheAnswerToALoginFromOthers) {
     ScriptedServer server([](Connection& c) {
         for (std::string f; !(f = c.receiveFrame()).empty();) {
-            if (f[0] == 2) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            const int ms = f[0] == 9 ? 400 : f[0] == 2 ? 50 : f[5] == '\xFF' ? 800 : 0;
+            std::this_thread::sleep_for(std::chrono::milliseconds(ms));
             c.send(f[0] == 9        ? message('I', "1")
                    : f[0] == 2      ? message('0', "done")
                    : f[5] == '\xFF' ? message('0', "welcome")
