@@ -17,6 +17,7 @@ namespace {
 constexpr unsigned int kBufferSize = 65536;
 constexpr unsigned int kPieceSize = 32768;
 constexpr unsigned int kHandOverSize = 1024;
+constexpr int kMaxUtteranceSeconds = 300;
 
 std::string messageOf(const QEL::Exception& e) { return e.message() ? e.message() : ""; }
 
@@ -245,16 +246,14 @@ void SegmenterQEL::checkEvents_() {
         }
         if (event.segment) {
             current_ = event.segment;
-            providedCount_ = 0;
+            providedCount_ = partStart_ = 0;
             reporter_.start(static_cast<int>(current_->getStartTime()));
             continue;
         }
         // All of it is there by now.
         provide();
         if (!current_) continue;
-        const float ms =
-            static_cast<float>(providedCount_) / static_cast<float>(samplesPerSec_) * 1000;
-        const int end = QEL::saturate<int>(static_cast<float>(current_->getStartTime()) + ms);
+        const int end = timeOfEnd();
         current_ = nullptr;
         reporter_.end(end, ORV::UtteranceReporter::Companion::None);
     }
@@ -267,7 +266,23 @@ void SegmenterQEL::provide() {
             current_->read(samples, std::min(current_->available(), kHandOverSize));
         providedCount_ += n;
         reporter_.provide(samples, static_cast<int>(2 * n));
+        if (providedCount_ - partStart_ >= kMaxUtteranceSeconds * 1LL * samplesPerSec_) split();
     }
+}
+
+/// Detectors know no limit, and the noise of a machine would fill the memory as one utterance.
+void SegmenterQEL::split() {
+    const Samples segment = current_;
+    const int now = timeOfEnd();
+    partStart_ = providedCount_;
+    reporter_.end(now, ORV::UtteranceReporter::Companion::TooLong);
+    if (current_ == segment) reporter_.start(now);  // Else the listener has suspended it.
+}
+
+/// Of what was handed out.
+int SegmenterQEL::timeOfEnd() const {
+    const float ms = static_cast<float>(providedCount_) / static_cast<float>(samplesPerSec_) * 1000;
+    return QEL::saturate<int>(static_cast<float>(current_->getStartTime()) + ms);
 }
 
 // The detector's thread

@@ -69,6 +69,8 @@ private:
     void stopThread();
     void checkEvents_();
     void provide();
+    void split();
+    int timeOfEnd() const;
     void push(const Samples& segment);
     void log(const std::string& line) const;
     void reportFailure() const noexcept;
@@ -81,6 +83,7 @@ private:
     std::vector<short> converted_;
     Samples current_;  ///< The segment that is being handed out.
     long long providedCount_ = 0;
+    long long partStart_ = 0;  ///< Of the utterance, when the segment was too long for one.
 
     mutable std::mutex queueMutex_;  ///< Guards what the threads share. Held for moments only.
     std::condition_variable changed_;

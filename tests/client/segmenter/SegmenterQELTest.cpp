@@ -56,6 +56,22 @@ TEST(SegmenterQEL, handsOutWhatTheDetectorFinds) {
     }
 }
 
+TEST(SegmenterQEL, makesSeveralUtterancesOfEndlessNoise) {
+    Logged l("Thresh", kSettings);
+    std::vector<short> noise(8000 * 310);
+    for (std::size_t i = 0; i < noise.size(); ++i) noise[i] = i % 8 < 4 ? 9000 : -9000;
+    l.segmenter.resume();
+    feed(l.segmenter, encode(noise, 1), 320000);
+    l.segmenter.suspend();
+    ASSERT_EQ(l.heard.events, "SELSE");
+    const Utterances::Utterance& first = l.heard.all[0];
+    const Utterances::Utterance& second = l.heard.all[1];
+    EXPECT_NEAR(first.endMs - first.startMs, 300000, 200);
+    EXPECT_EQ(second.startMs, first.endMs);
+    EXPECT_NEAR(second.endMs, 310000, 1);
+    EXPECT_NEAR(first.audio.size() + second.audio.size(), (310000 - first.startMs) * 16, 16);
+}
+
 TEST(SegmenterQEL, closesAnOpenUtteranceWhenSuspended) {
     Logged l("Thresh", kSettings);
     const std::string bytes = encode(recordedSpeech(40), 1);
