@@ -70,17 +70,22 @@ ProfileParts::Digests ProfileParts::digestsOf(DbUserProfile& profile) {
     };
     for (const String& key : profile.getKeys()) add(partOf(key), profile.getProperty(key));
     for (const Ref<WordInfo>& word : profile.getNewWords()) add(kWords, word);
+    for (const String& context : profile.listWordActivationContextNames()) {
+        const Ref<WordActivation> words = profile.getWordActivation(context);
+        if (!words->empty()) add(kWords, words);  // Using a profile leaves empty lists there.
+    }
     return digests;
 }
 
+void ProfileParts::claimVoice() { noted_[kVoice] = 0; }
+
 void ProfileParts::takeUnchanged(DbUserProfile& profile, DbUserProfile& stored) const {
-    if (!noted_) return;
     const Digests digests = digestsOf(profile);
     const auto isUnchanged = [&](const std::string& part) {
         const auto now = digests.find(part);
-        const auto before = noted_->find(part);
-        if (now == digests.end() || before == noted_->end()) {
-            return now == digests.end() && before == noted_->end();
+        const auto before = noted_.find(part);
+        if (now == digests.end() || before == noted_.end()) {
+            return now == digests.end() && before == noted_.end();
         }
         return now->second == before->second;
     };
@@ -94,6 +99,10 @@ void ProfileParts::takeUnchanged(DbUserProfile& profile, DbUserProfile& stored) 
     if (!isUnchanged(kWords)) return;
     profile.resetDictionaryData();
     for (const Ref<WordInfo>& word : stored.getNewWords()) profile.newWord(word.get());
+    profile.resetWordActivation();
+    for (const String& context : stored.listWordActivationContextNames()) {
+        profile.setWordActivation(context, stored.getWordActivation(context).get());
+    }
 }
 
 }  // namespace ORV

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <map>
-#include <optional>
 #include <string>
 
 #include "recognition/DbUserProfile.h"
@@ -15,8 +14,8 @@ class ProfileParts {
 public:
     /// Notes what the profile holds.
     void note(QEL::DbUserProfile& profile) { noted_ = digestsOf(profile); }
-    /// From now on all parts count as changed.
-    void claim() { noted_.reset(); }
+    /// From now on the voice counts as changed.
+    void claimVoice();
     /// Takes the parts over that the profile hasn't changed.
     void takeUnchanged(QEL::DbUserProfile& profile, QEL::DbUserProfile& stored) const;
 
@@ -25,7 +24,7 @@ private:
 
     static Digests digestsOf(QEL::DbUserProfile& profile);
 
-    std::optional<Digests> noted_;
+    Digests noted_;
 };
 
 }  // namespace ORV

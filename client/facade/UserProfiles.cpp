@@ -461,7 +461,7 @@ int UserProfiles::clearProfileAdaptationData(const Target& target, const char* b
             return 0;
         }
         forgetVoice(*profile);
-        parts_.claim();  // The voice that others have saved goes, too.
+        parts_.claimVoice();  // What others have saved of it goes, too.
         takeProfile(profile.get(), target);
         noteAdaptationTime(target.recognizer);
         log_.report("INFO: cleared profile adaptation data");

@@ -158,29 +158,43 @@ TEST(Profiles, keepWhatOthersHaveSavedSince) {
     const TempDir directory;
     Session told(directory.path()), learning(directory.path());
     for (Session* s : {&told, &learning}) EXPECT_EQ(s->facade.setProfileId("ann"), 1);
+    const auto change = [](const Session& s, const auto& f) {
+        const Ref<IUserProfile> profile = s.recognizer->getUserProfile();
+        f(*checkedCast<UserProfile>(profile.get())->getDbUserProfile());
+        s.recognizer->setUserProfile(profile.get());
+    };
     const auto learn = [&](int voice) {
-        const Ref<IUserProfile> profile = learning.recognizer->getUserProfile();
-        checkedCast<UserProfile>(profile.get())->getDbUserProfile()->setProperty(kMapData, voice);
-        learning.recognizer->setUserProfile(profile.get());
+        change(learning, [&](DbUserProfile& profile) { profile.setProperty(kMapData, voice); });
         for (int i = 0; i < 2; ++i) EXPECT_EQ(learning.facade.saveProfile(), 1);
     };
+    const auto read = [&]() -> Ref<DbUserProfile> {
+        return checkedCast<DbUserProfile>(Db((directory / "profiles").c_str()).get("ann").get());
+    };
     const auto stored = [&] {
-        const Ref<DbRecord> record = Db((directory / "profiles").c_str()).get("ann");
+        const Ref<DbUserProfile> record = read();
         return std::pair(record->hasInt(kMapData) ? record->getInt(kMapData) : 0,
-                         checkedCast<DbUserProfile>(record.get())->getNewWords().size());
+                         record->getNewWords().size());
     };
     learn(1);
     EXPECT_EQ(told.facade.setProfileWords("Foo foo"), 1);
+    change(told, [](DbUserProfile& profile) {  // As a dictation does.
+        const Ref<WordActivation> words(new WordActivation);
+        words->addWord("Foo", "", 0);
+        profile.setWordActivation("dictation", words.get());
+    });
     EXPECT_EQ(told.facade.saveProfile(), 1);
     EXPECT_EQ(stored(), std::pair(1, 1));
     learn(2);
     EXPECT_EQ(stored(), std::pair(2, 1));
+    EXPECT_TRUE(read()->getWordActivation("dictation")->isAddedWord("Foo"));
     EXPECT_EQ(told.facade.setProfileWords("Foo foo|Ba ba"), 1);
     EXPECT_EQ(told.facade.saveProfile(), 1);
     EXPECT_EQ(stored(), std::pair(2, 2));
     EXPECT_EQ(told.facade.clearProfileAdaptationData(), 1);
+    EXPECT_EQ(learning.facade.setProfileWords("Bar bar"), 1);
+    EXPECT_EQ(learning.facade.saveProfile(), 1);
     EXPECT_EQ(told.facade.saveProfile(), 1);
-    EXPECT_EQ(stored(), std::pair(0, 2));
+    EXPECT_EQ(stored(), std::pair(0, 1));
 }
 
 // As when the system tells all processes to end.
