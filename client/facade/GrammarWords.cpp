@@ -51,7 +51,7 @@ std::string soundsOf(const DictionaryBase& words, AbstractInstMap* units) {
 
 }  // namespace
 
-bool hasGrammarWords(const String& text) { return std::strstr(text.utf8(), kAddWord); }
+bool hasGrammarWords(const String& text) { return std::strstr(text.utf8(), kKeyword); }
 
 void addGrammarWords(const String& text, IDictionary* dictionary, const MessageLog& log) {
     int addedN = 0;

@@ -157,7 +157,6 @@ TEST(AudioInputTest, WarnsOfTheWrongVolume) {
     }
 }
 
-// The segmenter begins to count anew each day, or its counts would run over.
 TEST(AudioInputTest, TellsTheLengthAtAnyRate) {
     constexpr int kRate = 22050;
     Host host(false);
@@ -172,6 +171,7 @@ TEST(AudioInputTest, TellsTheLengthAtAnyRate) {
                                                      "0-100000\x01"));
 }
 
+// The segmenter begins to count anew each day, or its counts would run over.
 TEST(AudioInputTest, KeepsTheTimeOverDays) {
     constexpr int kRate = 2000;
     Host host(false);
