@@ -132,7 +132,7 @@ LocalRecognition::LocalRecognition(FacadeState& state, UtterancePreparation& pre
 
 void LocalRecognition::process() {
     const std::shared_ptr<Utterance> utterance = state_.queue.getCurrent();
-    if (state_.queue.canRecognize()) {
+    if (state_.queue.canRecognizeHere()) {
         recognize(utterance);
     } else {
         ignore(utterance);

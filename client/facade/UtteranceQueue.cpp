@@ -95,14 +95,14 @@ void UtteranceQueue::giveUpComplete() {
 
 void UtteranceQueue::waitForServer() const {
     std::unique_lock lock(mutex_);
-    changed_.wait(
-        lock, [&] { return link_ != LinkState::Connecting || (current_ && current_->isGivenUp); });
+    changed_.wait(lock, [&] { return link_ != LinkState::Connecting || isCurrentOver(); });
 }
 
 bool UtteranceQueue::hasServerAccepted() const {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock,
-                  [&, n = askedN_] { return link_ != LinkState::Connecting || askedN_ != n; });
+    changed_.wait(lock, [&, n = askedN_] {
+        return link_ != LinkState::Connecting || askedN_ != n || isCurrentOver();
+    });
     return link_ == LinkState::Connected;
 }
 

@@ -40,7 +40,8 @@ public:
     void setRecognitionWanted(bool isWanted);
     void setLoaded(bool isLoaded);
     bool isLoaded() const { return isLoaded_; }
-    bool canRecognize() const { return isLinked() || (isWanted_ && isLoaded_); }
+    bool canRecognize() const { return isLinked() || canRecognizeHere(); }
+    bool canRecognizeHere() const { return isWanted_ && isLoaded_; }
     bool lacksTarget() const { return isWanted_ && !isLoaded_ && !isLinked(); }
 
     // The server, which goes before a recognizer.
@@ -106,6 +107,10 @@ private:
     bool hasWork() const { return current_ && (current_->isGivenUp || !lacksTarget()); }
     void giveUpComplete();
     bool isCurrentCancelled() const { return current_ && current_->isCancelled; }
+    /// Whether it needs no server any more.
+    bool isCurrentOver() const {
+        return current_ && (current_->isCancelled || current_->isGivenUp);
+    }
     void cancelAll();
     void advance(RecognitionEvent event);
 

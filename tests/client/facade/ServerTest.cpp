@@ -21,6 +21,7 @@ using ORV::frame;
 using ORV::message;
 using ORV::ScriptedServer;
 using testing::ElementsAre;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
@@ -412,10 +413,18 @@ TEST_F(ServerTest, leavesItToTheRecognizerWhereThereIsNoServer) {
     });
     while (!orvIsConnecting(host_.handle)) std::this_thread::yield();
     const std::string sound = recording("nine");
-    ASSERT_EQ(host_.facade().feedDataResume(false, 1, 1), 1);
-    host_.facade().feedData(sound.data(), static_cast<int>(sound.size()));
-    host_.facade().feedDataPause(false, false);
-    EXPECT_THAT(results(1).front().body, StartsWith("nine"));
+    const auto hear = [&] {
+        EXPECT_EQ(host_.facade().feedDataResume(false, 1, 1), 1);
+        host_.facade().feedData(sound.data(), static_cast<int>(sound.size()));
+        host_.facade().feedDataPause(false, true);
+    };
+    hear();
+    orvSetMode(host_.handle, ORV_MODE_RESULTS);
+    for (int i = 0; i < 3; ++i) hear();
+    std::string words;
+    for (const Seen& s : results(4)) words += s.body.substr(0, s.body.find('\x01')) + ' ';
+    EXPECT_THAT(words, StartsWith("nine"));
+    EXPECT_THAT(words, EndsWith(" dummy dummy dummy ")) << "the host wants no recognition";
     isOver = true;
     asking.join();
 }
@@ -452,10 +461,14 @@ TEST_F(ServerTest, cancelsAllAttempts) {
         c.receive(1);
     });
     Server second;
+    ASSERT_EQ(orvLoadRecognizer(host_.handle, kRecognizer), 1) << host_.log();
     auto attempt = std::async(
         std::launch::async, [&] { return connect(silent.name(), "serverName2=" + second.name()); });
     isReached.get_future().wait();
-    EXPECT_TRUE(orvIsConnecting(host_.handle));
+    ASSERT_EQ(host_.facade().feedDataResume(false, 1, 1), 1);
+    EXPECT_EQ(host_.facade().feedDataPause(true, true), 1);
+    EXPECT_EQ(results(1).size(), 1u);
+    EXPECT_TRUE(orvIsConnecting(host_.handle)) << "what is cancelled waits for no server";
     EXPECT_EQ(orvTerminate(host_.handle), 0);
     EXPECT_TRUE(orvDisconnect(host_.handle));
     EXPECT_FALSE(attempt.get());
