@@ -67,6 +67,7 @@ struct Transition {
 inline constexpr Transition<AudioState, AudioEvent> kAudioTransitions[] = {
     {AudioState::Off, AudioEvent::RecorderAsked, AudioState::Starting},
     {AudioState::Starting, AudioEvent::RecorderStarted, AudioState::Recording},
+    {AudioState::Starting, AudioEvent::PauseAsked, AudioState::Ending},
     {AudioState::Starting, AudioEvent::RecorderEnded, AudioState::Off},
     {AudioState::Recording, AudioEvent::UtteranceHeard, AudioState::Heard},
     {AudioState::Recording, AudioEvent::PauseAsked, AudioState::Ending},

@@ -84,6 +84,7 @@ int AudioInput::resume() {
         beginAt(device->getSamplesPerSec());
         recorderErrorCode_ = 0;
         state_.queue.advance(AudioEvent::RecorderAsked);
+        if (endsSoon_) state_.queue.advance(AudioEvent::PauseAsked);  // Since `beginAt`.
     }
     bool isRunning = false;
     attempt([&] { isRunning = device->resume(0) != 0; });
@@ -140,7 +141,7 @@ void AudioInput::resumed() {
     state_.queue.advance(AudioEvent::RecorderStarted);
     listen([&] {
         state_.events.note({ORV_RECORDER_RESUMED});
-        state_.events.deliver();
+        deliverWhileRecording();
     });
 }
 
@@ -168,10 +169,7 @@ void AudioInput::audioRecorded(const void* data, int byteCount) {
             addToSegmenter(static_cast<const char*>(data), byteCount);
             state_.logs.writeToRecordedAudioLogFile(static_cast<const char*>(data), byteCount);
         }
-        // A host that hears of a lost server here can begin anew only when this recording has
-        // ended.
-        if (!endsSoon_) state_.events.deliver();
-        if (endsSoon_) state_.queue.advance(AudioEvent::PauseAsked);
+        deliverWhileRecording();
         if (audio() != AudioState::Heard && audio() != AudioState::Ending) return;
         if (const auto device = devices_.getRecorder()) device->suspend();
     });
@@ -191,7 +189,7 @@ void AudioInput::interrupted(const char* reason) {
         const auto s = devices_.getSegmenter();
         if (!s) return;
         restart(*s);
-        state_.events.deliver();
+        deliverWhileRecording();
     });
 }
 
@@ -449,10 +447,8 @@ void AudioInput::endFeeding() {
 void AudioInput::endSoon() {
     endsSoon_ = true;
     if (state_.queue.isRecorderAtWork()) {
-        // At once: who begins anew waits for the end that has been asked for. A recorder that is
-        // only starting is asked when it delivers sound.
-        state_.queue.advance(AudioEvent::PauseAsked);
         state_.queue.cancel();
+        state_.queue.advance(AudioEvent::PauseAsked);  // It ends with its next sound.
     } else if (audio() == AudioState::Feeding) {
         feedDataPause(true, false);
     }

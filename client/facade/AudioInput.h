@@ -53,6 +53,11 @@ private:
     void waitForEnd();
     /// What a lost server has left doesn't count: its callback may begin anew before it is over.
     bool isRecognizing() const { return state_.queue.isRecognizing() && !endsSoon_; }
+    /// For the recorder's thread. A host that hears of a lost server there could begin anew only
+    /// when the recording has ended, so it hears of that afterwards, or on another thread.
+    void deliverWhileRecording() {
+        if (!endsSoon_) state_.events.deliver();
+    }
     /// Null, or why no sound can begin just now.
     const char* whyBusy() const;
     /// Notes the rate of the sound, which is the recognition's if no recognizer is loaded.

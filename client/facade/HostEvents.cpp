@@ -87,7 +87,8 @@ void HostEvents::endNews() {
 
 void HostEvents::deliver() {
     if (CallMark::inCallback(owner_)) return;  // The delivery around this call goes on.
-    if (getRole() == CallMark::Network) return leave_();
+    const CallMark::Role role = getRole();
+    if (role == CallMark::Network) return leave_();
     Kind kind = Kind::Any;
     while (hasNoted(kind) && callbackMutex_.try_lock()) {
         {
@@ -95,6 +96,7 @@ void HostEvents::deliver() {
             runNoted();
         }
         kind = Kind::NoNews;
+        if (role == CallMark::Recorder) break;  // A server may have been lost in the meantime.
     }  // Then look again: somebody may have noted one in the meantime.
     if (kind == Kind::NoNews && hasNoted(Kind::Any)) leave_();
 }

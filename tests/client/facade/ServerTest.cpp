@@ -1,4 +1,7 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <future>
@@ -797,6 +800,12 @@ TEST_F(ServerTest, listensOnFromTheCallbackThatHearsOfTheLoss) {
         }
     };
     host_.onEvent([&](const Seen& s) {
+        if (s.state == ORV_UTTERANCE_STARTED && lossN % 2 == 0) {
+            // The host takes its time, so that the loss comes during this call of the recorder.
+            server.hangUp();
+            while (host_.facade().isRecording()) std::this_thread::yield();
+            orvSleep(10);
+        }
         const bool isLoss = s.state == ORV_CANNOT_RECEIVE || s.state == ORV_CANNOT_SEND;
         if (isLoss && ++lossN < kRounds) listen();
     });
@@ -807,6 +816,32 @@ TEST_F(ServerTest, listensOnFromTheCallbackThatHearsOfTheLoss) {
     });
     EXPECT_EQ(refusedN, 0) << host_.log();
     host_.onEvent(nullptr);
+}
+
+TEST_F(ServerTest, listensOnThoughItWasLostWhileTheMicrophoneOpened) {
+    const QEL::TempDir directory;
+    const std::string sound = directory / "sound";
+    ASSERT_EQ(mkfifo(sound.c_str(), 0600), 0);
+    const SilentDevice microphone(sound);  // Opens when somebody else opens that, too.
+    Server server;
+    std::promise<int> answer;
+    host_.onEvent([&](const Seen& s) {
+        if (s.state != ORV_CANNOT_RECEIVE || server.connectionCount() > 1) return;
+        answer.set_value(connect(server.name()) && orvResume(host_.handle));
+    });
+    ASSERT_TRUE(connect(server.name()));
+    std::thread first([&] { orvResume(host_.handle); });
+    while (host_.log().find("already resumed") == std::string::npos) {
+        host_.facade().cancelRecognizing();
+    }
+    server.hangUp();
+    while (server.connectionCount() < 2) std::this_thread::yield();
+    auto isResumed = answer.get_future();
+    while (isResumed.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready) {
+        close(open(sound.c_str(), O_RDWR));
+    }
+    EXPECT_EQ(isResumed.get(), 1) << host_.log();
+    first.join();
 }
 
 // Whatever the server does, and whatever the host does meanwhile, each utterance has its events
