@@ -44,6 +44,7 @@ void AudioInput::beginAt(int samplesPerSec) {
     isLossReported_ = false;
     isRateReported_ = false;
     endsSoon_ = false;
+    isCancelled_ = false;
     segmenterTime_ = 0;
     hasUtterance_ = false;
     hasSpeakerRecognizer_ = state_.voices.isLoaded();
@@ -119,12 +120,11 @@ int AudioInput::pause(bool cancel, bool blocking) {
             refuse(" [already paused recorder]");
             if (!state_.queue.isRecognizing()) return 0;
         }
+        if (cancel) cancelSound();
         state_.queue.advance(AudioEvent::PauseAsked);
         device = devices_.getRecorder();
     }
-    if (cancel) state_.queue.cancel();
     if (device) device->suspend();
-    if (cancel) state_.queue.cancel();  // Also what began with the last sound.
     state_.events.deliver();
     if (!blocking) return 1;
     if (state_.refuse("pause with blocking=true")) return 0;
@@ -252,6 +252,7 @@ void AudioInput::audioStarted(int timeMs) {
         // First, since the recognition thread may report the utterance as soon as it sees it.
         state_.events.note({ORV_UTTERANCE_STARTED, std::to_string(u->startTime)});
         state_.queue.begin(u);
+        if (isCancelled_) state_.queue.cancel();
     } catch (...) {
         state_.log.report("ERROR: can't allocate sample stream buffer [",
                           MessageLog::currentMessage(), "]");
@@ -415,9 +416,8 @@ int AudioInput::feedDataPause(bool cancel, bool blocking) {
             return 0;
         }
         // Before the utterance ends as well, or a quick answer would still come.
-        if (cancel) state_.queue.cancel();
+        if (cancel) cancelSound();
         endFeeding();
-        if (cancel) state_.queue.cancel();  // Also what the segmenter found only now.
     }
     state_.events.deliver();
     if (!state_.multiThread || !blocking) return 1;
@@ -444,10 +444,15 @@ void AudioInput::endFeeding() {
 
 // The end.
 
+void AudioInput::cancelSound() {
+    isCancelled_ = true;
+    state_.queue.cancel();
+}
+
 void AudioInput::endSoon() {
     endsSoon_ = true;
     if (state_.queue.isRecorderAtWork()) {
-        state_.queue.cancel();
+        cancelSound();
         state_.queue.advance(AudioEvent::PauseAsked);  // It ends with its next sound.
     } else if (audio() == AudioState::Feeding) {
         feedDataPause(true, false);

@@ -81,6 +81,8 @@ private:
     /// Warns of Speex data at another rate, which would be misheard, once for each feeding.
     void checkSpeexRate();
     void endFeeding();
+    /// Gives up what was said in this sound, also what the segmenter finds only at its end.
+    void cancelSound();
     /// Does something for the recorder's thread, which no exception may leave.
     template <class F>
     void listen(F f) {
@@ -120,6 +122,7 @@ private:
     UtterancePreparation& preparation_;
     std::atomic<int> closerN_{0};        ///< Changed with the API mutex.
     std::atomic<bool> endsSoon_{false};  ///< The server was lost: this sound is to end by itself.
+    std::atomic<bool> isCancelled_{false};
     std::atomic<bool> autoPause_{false};
     std::atomic<int> offsetTime_{0};
     std::atomic<int> segmenterTime_{0};  ///< Where in this sound it began to count anew.

@@ -844,6 +844,24 @@ TEST_F(ServerTest, listensOnThoughItWasLostWhileTheMicrophoneOpened) {
     first.join();
 }
 
+TEST_F(ServerTest, cancelsWhatIsFoundAfterTheLoss) {
+    ASSERT_EQ(orvLoadRecognizer(host_.handle, kRecognizer), 1) << host_.log();
+    ASSERT_EQ(orvSetGrammars(host_.handle, "#JSGF V1.0; grammar g; public <r> = nine;"), 1);
+    const QEL::TempDir directory;
+    const SilentDevice microphone(
+        directory.write("noise.raw", burstFor48kHz().substr(16000 * 6, 12000 * 6)));
+    Server server;
+    host_.facade().setSegmenterType("Thresh");  // Looks at the last sound when it is suspended.
+    host_.onEvent([&](const Seen& s) {
+        if (s.state != ORV_RECORDER_RESUMED) return;
+        server.hangUp();
+        while (host_.facade().isRecording()) std::this_thread::yield();
+    });
+    ASSERT_TRUE(connect(server.name()));
+    ASSERT_EQ(orvResume(host_.handle), 1);
+    EXPECT_EQ(results(1).front(), (Seen{ORV_RESULT_REJECTED, "c"}));
+}
+
 // Whatever the server does, and whatever the host does meanwhile, each utterance has its events
 // once and everything comes to an end.
 TEST_F(ServerTest, keepsCountWhateverHappens) {
