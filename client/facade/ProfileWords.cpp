@@ -112,14 +112,15 @@ void ProfileWords::addEntry(const String& entry, const Target& target, IUserProf
     fields.resize(std::max<std::size_t>(fields.size(), 6));
     String written = toText(fields[0]);
     const String spoken = toText(fields[1]);
-    if (isEmpty(written) || isEmpty(spoken)) {
-        if (!isEmpty(written) && fields[2] != kDisable) {
-            log_.report("WARNING: detected illegal word (missing spoken form): ", written);
-        }
-        return;
-    }
+    if (isEmpty(written)) return;
+    // Without a spoken form, too: hosts add a word to the text of `getProfileWords`, which has
+    // none.
     if (fields[2] == kDisable) {
         if (target.dictation) disable(written, target);
+        return;
+    }
+    if (isEmpty(spoken)) {
+        log_.report("WARNING: detected illegal word (missing spoken form): ", written);
         return;
     }
 
