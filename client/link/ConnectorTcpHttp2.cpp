@@ -299,7 +299,9 @@ void ConnectorTcpHttp2::processResponseBody(bool loginCheck) {
                 text.c_str());
         }
         checkReceivedData(type);
-        if (loginCheck && !isReply) {
+        // What the server says about an utterance may come with the answer to the login.
+        const bool isNews = type == 'A' || type == 'R' || type == 'U' || type == 'N';
+        if (loginCheck && !isReply && !isNews) {
             if (logger_) {
                 logger_->logging(
                     "ConnectorTcpHttp2::post() -> server doesn't support service id/password");
@@ -308,6 +310,7 @@ void ConnectorTcpHttp2::processResponseBody(bool loginCheck) {
             post("dummy", true);
             return;
         }
+        if (isReply) loginCheck = false;
         const bool isExpected = isReplyExpected();  // The next frame may be sent from here on.
         report(type, text.c_str());
         if (isExpected && isReply) {

@@ -100,6 +100,22 @@ TEST(ConnectorTcpHttp2, carriesASession) {
     }
 }
 
+// A command in the midst of an utterance begins with a login, and the audio goes with it.
+TEST(ConnectorTcpHttp2, hearsOfAnUtteranceBesideALogin) {
+    ScriptedServer relay([](Connection& c) {
+        c.receiveRequest();
+        c.send(response(message('I', "0"), "DSR-Session-Id: 1\r\n"));
+        c.receiveRequest();
+        c.send(response(message('U', "he") + message('0', "") + message('A', "hello")));
+        c.receiveRequest();
+    });
+    Link link;
+    ASSERT_EQ(link.connect(relay.name()), Connector::SERVER_CONNECT);
+    EXPECT_TRUE(link.send(frame(1, "\xFF\xFF\xFF\xFF\xFF login") + frame(22, "audio") + "\f"));
+    EXPECT_THAT(link.messages.waitFor(4), ElementsAre("I0", "Uhe", "0", "Ahello"));
+    EXPECT_TRUE(link.connector.isConnected());
+}
+
 TEST(ConnectorTcpHttp2, goesThroughAProxy) {
     ScriptedServer proxy([](Connection& c) {
         c.receiveRequest();
