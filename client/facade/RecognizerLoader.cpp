@@ -140,7 +140,8 @@ void RecognizerLoader::forget() {
     const int rate = state_.engine.rate;  // Utterances that are only logged keep it.
     state_.engine = {};
     state_.engine.rate = rate;
-    state_.profiles.closeStore();
+    // A speaker recognizer that stays still needs the profiles.
+    if (!state_.voices.isLoaded()) state_.profiles.closeStore();
     state_.profiles.forgetApplied();
     state_.words.forgetApplied();
 }

@@ -164,11 +164,6 @@ void UserProfiles::openStore(const String& directory) {
     store_ = open(directory_, log_);
 }
 
-void UserProfiles::closeStore() {
-    store_ = nullptr;
-    profile_ = nullptr;
-}
-
 // The profile in use
 
 void UserProfiles::requestProfileId(const char* id) {
@@ -369,6 +364,7 @@ void UserProfiles::takeProfile(IUserProfile* profile, const Target& target) {
 }
 
 void UserProfiles::forgetApplied() {
+    profile_ = nullptr;
     name_ = "";
     isSet_ = false;
     isLearning_ = false;

@@ -28,7 +28,7 @@ public:
     int setProfilePathName(const char* path, bool isLoaded);
     /// Opens the store for a recognizer from this directory. Throws what the engine throws.
     void openStore(const QEL::String& directory);
-    void closeStore();
+    void closeStore() { store_ = nullptr; }
     QEL::ISpeakerManager* getStore() const { return store_.get(); }
 
     // The profile in use. An id is a speaker, "speaker:domain", ":domain" for a stranger, or "" for

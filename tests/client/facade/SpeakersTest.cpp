@@ -240,6 +240,20 @@ TEST_F(SpeakersTest, refuseOtherFiles) {
     EXPECT_EQ(facade_.classify(nullptr, nullptr), 0);
 }
 
+TEST_F(SpeakersTest, areKnownOnceTheRecognizerIsUnloaded) {
+    const Ref<ScriptedRecognizer> recognizer(new ScriptedRecognizer);
+    ASSERT_TRUE(facade_.allocate(recognizer.get(), directory_.path().c_str()));
+    ASSERT_TRUE(facade_.allocateSpeakerRecognizer(file_.c_str())) << host_.log();
+    ASSERT_EQ(facade_.setProfileId("ann"), 1) << host_.log();
+    ASSERT_TRUE(facade_.deallocate());
+
+    say(0.3, [&] { EXPECT_EQ(facade_.enroll(0, nullptr), 1) << host_.log(); });
+    EXPECT_EQ(facade_.saveProfile(), 1) << host_.log();
+    float score = 0;
+    say(0.3, [&] { EXPECT_EQ(facade_.verify(&score, nullptr, nullptr), 1) << host_.log(); });
+    EXPECT_GT(score, 0.5f);
+}
+
 /// Works on its first step until it is told to end.
 class BusyRecognizer : public ScriptedRecognizer {
 public:
