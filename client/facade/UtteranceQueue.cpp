@@ -33,7 +33,8 @@ void UtteranceQueue::begin(const std::shared_ptr<Utterance>& utterance) {
     {
         const std::lock_guard lock(mutex_);
         filling_ = utterance;
-        if (!utterance->isKept && isWanted_ && !isLoaded_) return;  // Nobody will ever hear it.
+        // Whatever server comes while it is being said: its sound is lost.
+        if (!utterance->isKept && isWanted_ && !isLoaded_) utterance->isGivenUp = true;
         ++begunN_;
         if (current_) {
             waiting_.push_back(utterance);

@@ -448,7 +448,8 @@ TEST_F(ServerTest, letsNoSpeechWaitWhileNobodyIsThere) {
     silent.hangUp();
     EXPECT_FALSE(attempt.get());
     EXPECT_THAT(results(3), testing::Each(Seen{ORV_RESULT_REJECTED, "?"}));
-    host_.waitFor(ORV_UTTERANCE_ENDED, kSentenceN);
+    EXPECT_THAT(results(kSentenceN), testing::Each(Seen{ORV_RESULT_REJECTED, "?"}));
+    EXPECT_EQ(Host::count(host_.events(), ORV_UTTERANCE_ENDED), kSentenceN);
 
     Server server;
     ASSERT_TRUE(connect(server.name()));
