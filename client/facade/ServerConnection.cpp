@@ -15,8 +15,10 @@ namespace {
 /// On whose connection this thread is sending: the connector tells of failures from within.
 thread_local const ServerConnection* sending = nullptr;
 
-/// For the answer to a login, which not every server gives. On a slow link it has more.
+/// For the answer to a login, which not every server gives. On a slow link it has more, but servers
+/// may also have taken long to connect because they had grammars to load.
 constexpr std::chrono::milliseconds kMaxLoginTime(500);
+constexpr std::chrono::milliseconds kMaxLinkTime(1500);
 
 /// Of the frame that begins an utterance, when it names no user.
 constexpr std::size_t kBareStartBytes = 10;
@@ -129,7 +131,7 @@ bool ServerConnection::logIn(const std::string& frame) {
     }
     const bool isSent = sendQuietly(frame, false);
     std::unique_lock lock(mutex_);
-    const auto limit = kMaxLoginTime + 2 * answerTime_;
+    const auto limit = kMaxLoginTime + std::min(2 * answerTime_, kMaxLinkTime);
     if (isSent) loginAnswered_.wait_for(lock, limit, [this] { return !isLoggingIn_; });
     isLoggingIn_ = false;
     return isSent;

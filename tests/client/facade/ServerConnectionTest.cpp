@@ -180,4 +180,23 @@ TEST_F(ServerConnectionTest, tellsTheAnswerToALoginFromOthers) {
     EXPECT_TRUE(connection.getResult()->isSure);
 }
 
+/// Whose server loaded grammars for ten seconds before it answered, and answers no login.
+class SlowlyConnected : public PuppetConnector {
+public:
+    int connect(const char*, const char*, const char*, const char*, int) override {
+        return SERVER_CONNECT;
+    }
+    int getResponseTime() const override { return 10000; }
+};
+
+TEST_F(ServerConnectionTest, waitsForNoLoginAsLongAsForTheServer) {
+    ORV::ServerConnection connection(std::make_unique<SlowlyConnected>(), events_, queue_,
+                                     countLoss_);
+    std::optional<std::string> answer;
+    connection.connect("", "", "", "", answer);
+    const auto start = std::chrono::steady_clock::now();
+    connection.execute("list", ORV::makeFrame(1, std::string(5, '\xFF')));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+}
+
 }  // namespace
