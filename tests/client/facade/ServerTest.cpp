@@ -843,6 +843,7 @@ TEST_F(ServerTest, listensOnThoughItWasLostWhileTheMicrophoneOpened) {
     }
     EXPECT_EQ(isResumed.get(), 1) << host_.log();
     first.join();
+    host_.onEvent(nullptr);
 }
 
 TEST_F(ServerTest, cancelsWhatIsFoundAfterTheLoss) {
