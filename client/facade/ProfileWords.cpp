@@ -112,15 +112,14 @@ void ProfileWords::addEntry(const String& entry, const Target& target, IUserProf
     fields.resize(std::max<std::size_t>(fields.size(), 6));
     String written = toText(fields[0]);
     const String spoken = toText(fields[1]);
-    if (isEmpty(written)) return;
-    // Without a spoken form, too: hosts add a word to the text of `getProfileWords`, which has
-    // none.
-    if (fields[2] == kDisable) {
-        if (target.dictation) disable(written, target);
+    if (isEmpty(written) || isEmpty(spoken)) {
+        if (!isEmpty(written) && fields[2] != kDisable) {
+            log_.report("WARNING: detected illegal word (missing spoken form): ", written);
+        }
         return;
     }
-    if (isEmpty(spoken)) {
-        log_.report("WARNING: detected illegal word (missing spoken form): ", written);
+    if (fields[2] == kDisable) {
+        if (target.dictation) disable(written, target);
         return;
     }
 

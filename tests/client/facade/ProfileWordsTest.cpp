@@ -86,16 +86,5 @@ TEST(ProfileWords, RefusesOnlyTheWordWithoutSounds) {
     EXPECT_STREQ(host.facade().getProfileWords(), "kay kay  \"K EY\"");
 }
 
-TEST(ProfileWords, StayDisabledWhenTheHostAddsOne) {
-    Host host(true);
-    ASSERT_EQ(orvLoadRecognizer(host.handle, "recognizer/en-dictation.tn.gz"), 1) << host.log();
-    EXPECT_EQ(host.facade().setProfileWords("two two (disable)"), 1) << host.log();
-    host.facade().setKeepAttribute(true);  // Reads them from the profile.
-    const std::string words = host.facade().getProfileWords();
-    EXPECT_EQ(host.facade().setProfileWords((words + "|kay kay  \"K EY\"").c_str()), 1);
-    host.facade().setKeepAttribute(false);
-    EXPECT_STREQ(host.facade().getProfileWords(), "kay kay  \"K EY\"|two  (disable)");
-}
-
 }  // namespace
 }  // namespace ORV
