@@ -125,7 +125,8 @@ class Pairs:
         self.state = torch.from_numpy(state_of_models(self.models))
         self.modelN = len(self.models)
         self.stateN = int(self.state.max()) + 1
-        self.front = numpy.load(f"{folder}/front.npz")
+        # Read at once: processes that share the open file would disturb each other.
+        self.front = dict(numpy.load(f"{folder}/front.npz"))
         self.read = read = lambda name, kind, width: numpy.memmap(
             f"{folder}/{name}", kind, "c"
         ).reshape(-1, width)
