@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <numbers>
 #include <random>
+#include <utility>
 
 #include "base/FixedPointNumber.h"
 
@@ -82,6 +83,30 @@ std::vector<short> acrossRoom(const std::vector<short>& samples, int room) {
             QEL::saturate<short>((static_cast<float>(samples[t]) + share * echo) / whole));
     }
     return heard;
+}
+
+void colour(std::vector<float>& samples, int microphone) {
+    std::mt19937 random(static_cast<unsigned>(microphone));
+    for (float hertz : {150.0f, 500.0f, 1500.0f, 3500.0f, 6500.0f}) {
+        const float decibels =
+            std::clamp(std::normal_distribution<float>(0, 4)(random), -10.0f, 10.0f);
+        // Louder or quieter around one pitch, by a filter with two poles.
+        const float gain = std::pow(10.0f, decibels / 40);
+        const float turn = 2 * std::numbers::pi_v<float> * hertz / kRate;
+        const float width = std::sin(turn) * 0.7f;
+        const float whole = 1 + width / gain;
+        const float b0 = (1 + width * gain) / whole;
+        const float b1 = -2 * std::cos(turn) / whole;
+        const float b2 = (1 - width * gain) / whole;
+        const float a2 = (1 - width / gain) / whole;
+        float x1 = 0, x2 = 0, y1 = 0, y2 = 0;
+        for (float& sample : samples) {
+            const float x = sample;
+            sample = b0 * x + b1 * (x1 - y1) + b2 * x2 - a2 * y2;
+            x2 = std::exchange(x1, x);
+            y2 = std::exchange(y1, sample);
+        }
+    }
 }
 
 }  // namespace training

@@ -12,4 +12,7 @@ std::vector<short> overTelephone(const std::vector<short>& samples);
 /// send the voice back, many times and from all sides. Each number stands for another room.
 std::vector<short> acrossRoom(const std::vector<short>& samples, int room);
 
+/// Microphones hear some pitches louder than others. Each number stands for another microphone.
+void colour(std::vector<float>& samples, int microphone);
+
 }  // namespace training

@@ -94,6 +94,9 @@ HeardVersion hear(std::vector<short> samples, const Version& version,
     for (std::size_t t = 0; t < heard.samples.size(); ++t) {
         signal[t + lead * kFrame] += static_cast<float>(heard.samples[t]);
     }
+    if (version.version > 0 && chance.isOneOf(0.4f)) {
+        colour(signal, static_cast<int>(chance.below(1000000)));
+    }
     heard.samples.clear();
     for (float x : signal) heard.samples.push_back(QEL::saturate<short>(loudness * x));
     heard.lead = static_cast<int>(lead);
