@@ -209,9 +209,10 @@ int main(int argc, char** argv) try {
     if (others.parts.empty()) throw std::runtime_error("nobody says anything");
     std::shuffle(all.begin(), all.end(), std::mt19937(1));
 
-    // Each session has a grammar of its own. All is heard twice.
+    // Each session has a grammar of its own.
     constexpr std::size_t kRecordingN = 40;
-    const std::size_t sessionN = (2 * all.size() + kRecordingN - 1) / kRecordingN;
+    constexpr std::size_t kTimes = 5;  // That all is heard.
+    const std::size_t sessionN = (kTimes * all.size() + kRecordingN - 1) / kRecordingN;
     std::vector<std::string> results(sessionN);
     parallel(static_cast<int>(sessionN), [&](int s) {
         Chance chance(static_cast<unsigned>(s));
