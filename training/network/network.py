@@ -1,5 +1,7 @@
 """The network in front of a recognizer's Gaussians."""
 import ctypes
+import multiprocessing
+import sys
 
 import numpy
 import torch
@@ -17,6 +19,19 @@ COST_SCALE = 256  # Of what score-phones writes.
 PHONE_STATEN = 3
 FRAMEN = 2  # That it judges at once.
 FIRST_READER = 20  # From this version on, recordings have no noise.
+
+
+def parallel(work, processN):
+    """Calls work(process) in so many of them. Results go through shared memory."""
+    processes = [
+        multiprocessing.get_context("fork").Process(target=work, args=(i,)) for i in range(processN)
+    ]
+    for process in processes:
+        process.start()
+    for process in processes:
+        process.join()
+    if any(process.exitcode for process in processes):
+        sys.exit("a process has failed")
 
 
 def state_of_models(names):
