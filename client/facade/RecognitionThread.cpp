@@ -16,14 +16,6 @@ void RecognitionThread::end() {
     Thread::join();
 }
 
-/// What is said while nobody knows yet whether there is a server waits for that. If there is none,
-/// a loaded recognizer hears it: a host may go on asking for hours.
-bool RecognitionThread::isForServer() const {
-    if (state_.queue.lacksTarget()) return true;  // There was none, which the host is told.
-    if (!state_.queue.isLinked()) return false;
-    return !state_.queue.isLoaded() || state_.queue.hasServerAccepted();
-}
-
 void RecognitionThread::run() {
     const CallMark mark(state_.events.getOwner(), CallMark::Recognition);
     state_.events.raise({ORV_THREAD_STARTED});
@@ -36,8 +28,6 @@ void RecognitionThread::run() {
             if (work == Work::Utterance && !state_.queue.hasUtterance()) continue;
             if (work == Work::Leisure) {
                 preparation_.prepareAhead();
-            } else if (isForServer()) {
-                server_.process();
             } else {
                 recognition_.process();
             }

@@ -13,9 +13,6 @@ void UtterancePreparation::prepare() {
     speakerChanges_.prepareUtterance();
     applySettings();
     state_.profiles.startLearning(speakerChanges_.getTarget());
-    if ((state_.settings.get(&RecognitionSettings::mode) & ORV_MODE_FILTER) != 0) {
-        state_.updateResultFilter();
-    }
     grammars_.prepare();
 }
 
