@@ -1,8 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <chrono>
-#include <condition_variable>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -67,12 +65,10 @@ public:
 private:
     void dataReceived(char type, const char* body) override;
     void take(char type, const std::string& text);
-    bool endLogin();
     void noteLoss(const std::string& reason);
     void lose(const std::string& reason);
     bool holdBack(const std::string& reason);
     bool sendQuietly(const std::string& frames, bool isAnswerAwaited);
-    bool logIn(const std::string& frame);
 
     HostEvents& events_;
     UtteranceQueue& queue_;
@@ -91,11 +87,6 @@ private:
     std::optional<Result> result_;
     Reply reply_{9, ""};
     std::string sendFailure_;
-    int startN_ = 0;      ///< Utterances that were sent,
-    int confirmedN_ = 0;  ///< and those that the server has confirmed. Some never do.
-    std::chrono::milliseconds answerTime_{0};  ///< Of the first answer.
-    bool isLoggingIn_ = false;
-    std::condition_variable loginAnswered_;
 
     /// Destroyed first, since its thread needs all the rest until it ends. That includes this
     /// pointer, so nobody may clear it.
