@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/StringBuffer.h"
+#include "decoder/ScoreBase.h"
 #include "decoder/TrellisTree.h"
 
 namespace QEL {
