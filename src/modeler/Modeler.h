@@ -91,17 +91,12 @@ public:
     /// for each model, 0 at first, with which mixtures remember where to begin.
     void modelScore(FeatureFrame* frame, int frameIndex, const int* models, ModelScore* costs,
                     unsigned int count, unsigned short* nearestGauss);
-    /// The same for models that only matter where one of them costs less than `best`, and then only
-    /// the best of them: all others may get some other cost that is no lower.
-    void rivalScore(FeatureFrame* frame, int frameIndex, const int* models, ModelScore* costs,
-                    unsigned int count, ModelScore best, unsigned short* nearestGauss);
     /// Whether `scoreSequence` saves time.
     bool scoresSequences() const;
     /// Writes the cost of each model m in frames[f], at most `WORSTSCORE`, into costs[f][m]. Frames
-    /// follow each other. With `best`, which has a cost for each frame, as in `rivalScore`.
+    /// follow each other.
     void scoreSequence(const Array<Ref<PreparedFeature>>& frames, const ArrayRange<int>& models,
-                       const Array<ModelScore*>& costs, const ModelScore* best,
-                       unsigned short* nearestGauss);
+                       const Array<ModelScore*>& costs, unsigned short* nearestGauss);
     /// For frames whose first one has costs: writes those of the others into costs[f][m]. A model
     /// that fits neither the first nor the last frame gets costs between theirs for those between.
     /// A frame's level is about what it costs in a sound that fits.

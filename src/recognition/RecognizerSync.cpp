@@ -380,7 +380,6 @@ int RecognizerSync::getSupportedFrameRate(const IAudioStream* stream) {
 void RecognizerSync::setAudioSource(IAudioStream* stream, bool resetFeature) {
     requireIdle();
     frameX_ = 0;
-    expectedFrameX_ = INDEXNULL;
     carriedMs_ = 0;
     audioSource_ = stream;
     finished_ = !stream;

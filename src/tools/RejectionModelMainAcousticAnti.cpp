@@ -159,12 +159,6 @@ void RejectionModelMainAcousticAnti::reset(int) {
 
 // --- Frames
 
-void RejectionModelMainAcousticAnti::registerModels(ScoreCache* cache) {
-    AcousticRejectionModel::registerModels(cache);
-    // Models that others ask for compete, too.
-    cache->refuseRivals();
-}
-
 void RejectionModelMainAcousticAnti::nextFrame(ScoreCache* cache, int frame) {
     if (!expectsFrame(*cache, frame)) return;
     const ModelScore loudness = ModelScore::fromRaw(firstFeature(*cache) >> 8);
