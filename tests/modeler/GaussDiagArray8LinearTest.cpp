@@ -64,14 +64,6 @@ TEST(GaussDiagArray8Linear, findsTheLowestDistanceInEveryWay) {
                                                     starts.data(), nearest[r]);
             }
             EXPECT_EQ(found, expected) << dimN << " dimensions, inverse sigmas to " << maxIsigma;
-
-            // Only what lies below the limit is told exactly.
-            const int limit = expected[0];
-            gaussians.lowestDistances(frame, ranges.data(), rangeN, starts.data(), found.data(),
-                                      limit);
-            for (std::size_t r = 0; r < ranges.size(); ++r) {
-                EXPECT_EQ(std::min(found[r], limit), std::min(expected[r], limit));
-            }
         }
     }
 }
