@@ -32,6 +32,8 @@ inline constexpr const char* kSilence = "/sil/";
 /// With less, noise before the first words moves it too far; with more, it takes some words until
 /// another microphone or a louder voice is heard as well.
 inline constexpr float kFollowingMass = 10;
+/// What was heard before counts for so many frames at most.
+inline constexpr float kGreatestFollowingMass = 2000;
 
 inline Vector<float> vectorOf(const std::vector<float>& values) {
     Vector<float> v(static_cast<unsigned>(values.size()));
@@ -64,14 +66,13 @@ inline Ref<Feature> makeNormalised(const Ref<Feature>& source, const std::vector
 /// Takes off the mean, which follows the speaker, also while he speaks: another microphone is soon
 /// heard as well as any.
 inline Ref<Feature> makeFollowing(const Ref<Feature>& source, const std::vector<float>& mean) {
-    constexpr float kGreatestMass = 2000;
     constexpr int kUpdateInterval = 10;
     return fromStream<FeatNormMass>([&](ObjectOutputStream* out) {
         out->writeReference(source);
         out->write(3);
         out->write(0);
         out->write(0);
-        out->write(kGreatestMass);
+        out->write(kGreatestFollowingMass);
         out->write(kFollowingMass);
         out->write(kFollowingMass);
         out->write(kUpdateInterval);
@@ -149,7 +150,7 @@ inline void installPacked(IInstallable* object, const std::string& directory,
                           const std::string& name) {
     std::filesystem::create_directories(directory);
     // A file that exists keeps its form.
-    std::ofstream(directory + "/" + name + ".tn.gz").close();
+    std::ofstream(directory + "/" + name + ".tn.gz", std::ios::app).close();
     ResourceManager::construct(directory.c_str())->install(name.c_str(), object);
 }
 

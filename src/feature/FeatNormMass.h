@@ -25,6 +25,8 @@ public:
     /// Forgets the frames since the last update.
     void clear();
     void setMass(float newMass);
+    /// The mass that the statistics reach: with less they follow sooner.
+    void setGreatestMass(float mass) { maxMass_ = mass; }
 
     bool nextFrame() override;
     int getLastAvailableFrameX(bool& ended) override;

@@ -78,6 +78,9 @@ public:
     float acceptHypo(ResultContainer* result, ModelScore finalWeight) override;
     /// What spoke for the last result, and against it.
     const Evidence& getEvidence() const { return evidence_; }
+    const ShortLayer& getLayer() const { return layer_; }
+    /// By model.
+    const Array<int>& getStates() const { return states_; }
 
 private:
     static constexpr int kVersion = 1;
