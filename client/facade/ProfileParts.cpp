@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "base/ObjectOutputStream.h"
-#include "recognition/AdaptationProperties.h"
 
 namespace ORV {
 
@@ -53,10 +52,7 @@ private:
 
 /// What was learnt of a voice is of no use in pieces. All other properties stand for themselves.
 std::string partOf(const String& key) {
-    const bool isOfVoice =
-        key == kAdaptedModels || std::any_of(std::begin(kAdaptationKeys), std::end(kAdaptationKeys),
-                                             [&](const char* k) { return key == k; });
-    return isOfVoice ? kVoice : key.utf8();
+    return DbUserProfile::isOfVoice(key) ? kVoice : key.utf8();
 }
 
 }  // namespace

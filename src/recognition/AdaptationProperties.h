@@ -8,13 +8,11 @@
 // What a profile keeps of a speaker's voice.
 namespace QEL {
 
-// The names of the properties.
+// The names of the properties. `DbUserProfile::isOfVoice` knows them all.
 inline constexpr const char* kMapData = "mapSpeakerData";
 inline constexpr const char* kMllrData = "mllrSpeakerData";
 inline constexpr const char* kAdaptationStatistics = "adaptationSpeakerData";
 inline constexpr const char* kAdaptationFinalized = "adaptationFinalized";
-inline constexpr const char* kAdaptationKeys[] = {kMapData, kMllrData, kAdaptationFinalized,
-                                                  kAdaptationStatistics};
 /// The number of the models that the others were learnt with.
 inline constexpr const char* kAdaptedModels = "adaptedModels";
 

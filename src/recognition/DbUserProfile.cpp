@@ -1,5 +1,7 @@
 #include "recognition/DbUserProfile.h"
 
+#include <algorithm>
+
 #include "base/Exception.h"
 #include "base/Log.h"
 #include "base/StringBuffer.h"
@@ -13,6 +15,8 @@ namespace {
 constexpr unsigned short kHasFeatureProperties = 1;
 constexpr unsigned short kHasEngineProperties = 4;
 constexpr const char* kAllContexts = "__GLOBALWA";
+constexpr const char* kVoiceData[] = {kMapData, kMllrData, kAdaptationFinalized,
+                                      kAdaptationStatistics};
 
 void appendAttribute(StringBuffer& text, const char* name, const String& value) {
     if (!value.isNull()) text->append_(" %s=\"%s\"", name, value.utf8());
@@ -107,15 +111,26 @@ Array<String> DbUserProfile::getKeys() const {
 }
 
 bool DbUserProfile::hasAcousticAdaptationData() const {
-    for (const char* key : kAdaptationKeys) {
-        if (getProperty(key)) return true;
-    }
-    return false;
+    return hasOwnVoice() || (parent_ && parent_->hasAcousticAdaptationData());
 }
 
 void DbUserProfile::resetAcousticAdaptationData() {
     featureProperties_ = nullptr;
-    for (const char* key : kAdaptationKeys) remove(key);
+    forgetVoice();
+}
+
+bool DbUserProfile::isOfVoice(const String& name) {
+    return name == kAdaptedModels || std::any_of(std::begin(kVoiceData), std::end(kVoiceData),
+                                                 [&](const char* key) { return name == key; });
+}
+
+bool DbUserProfile::hasOwnVoice() const {
+    return std::any_of(std::begin(kVoiceData), std::end(kVoiceData),
+                       [this](const char* key) { return hasOwnProperty(key); });
+}
+
+void DbUserProfile::forgetVoice() {
+    for (const char* key : kVoiceData) remove(key);
     remove(kAdaptedModels);
 }
 

@@ -55,6 +55,13 @@ public:
     bool hasAcousticAdaptationData() const;
     void resetAcousticAdaptationData();
 
+    // What recognizers have learnt of the voice: data, and the number of the models that they were
+    // learnt with. One is of no use without the other.
+    static bool isOfVoice(const String& name);
+    /// Without the parents' data.
+    bool hasOwnVoice() const;
+    void forgetVoice();
+
     // Word lists by context; a null name stands for all contexts without one of their own.
     Ref<WordActivation> getWordActivation(String context) const;
     void setWordActivation(String context, WordActivation* activation);

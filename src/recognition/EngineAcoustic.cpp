@@ -232,17 +232,13 @@ Ref<Property> EngineAcoustic::findVoice(const DbUserProfile* profile, const char
 
 bool EngineAcoustic::canUseVoice(const DbUserProfile* profile) {
     for (; profile; profile = profile->getParent().get()) {
-        for (const char* key : kAdaptationKeys) {
-            if (profile->hasOwnProperty(key)) return isForTheseModels(*profile);
-        }
+        if (profile->hasOwnVoice()) return isForTheseModels(*profile);
     }
     return true;
 }
 
 void EngineAcoustic::claimVoice(DbUserProfile* profile) {
-    if (!isForTheseModels(*profile)) {
-        for (const char* key : kAdaptationKeys) profile->remove(key);
-    }
+    if (!isForTheseModels(*profile)) profile->forgetVoice();
     profile->setProperty(kAdaptedModels, getFingerprint());
 }
 

@@ -1,7 +1,5 @@
 #include "recognition/UserProfile.h"
 
-#include <algorithm>
-
 #include "base/Exception.h"
 #include "recognition/AdaptationProperties.h"
 
@@ -18,12 +16,6 @@ bool hasSameModels(const DbUserProfile& a, const DbUserProfile& b) {
     const Ref<Property> models = modelsOf(a);
     const Ref<Property> others = modelsOf(b);
     return models && others ? models->equal(others.get()) : !models && !others;
-}
-
-bool hasVoice(const DbUserProfile& record) {
-    return modelsOf(record) ||
-           std::any_of(std::begin(kAdaptationKeys), std::end(kAdaptationKeys),
-                       [&](const char* key) { return record.hasOwnProperty(key); });
 }
 
 /// The nearest record of the chain with statistics, or null.
@@ -55,7 +47,8 @@ void UserProfileFactory::mergeAdaptationData(IUserProfile* target, const IUserPr
     DbUserProfile& record = *to->getDbUserProfile();
     const DbUserProfile* const teacher = findStatistics(from->getDbUserProfile().get());
     if (!teacher) return;
-    if (hasVoice(record) && !hasSameModels(record, *teacher)) {
+    const bool hasVoice = modelsOf(record) || record.hasOwnVoice();
+    if (hasVoice && !hasSameModels(record, *teacher)) {
         QEL_THROW(IllegalArgumentException, "the profiles were learnt by different recognizers");
     }
     const Ref<Property> data = teacher->getProperty(kAdaptationStatistics);
