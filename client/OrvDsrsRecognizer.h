@@ -226,7 +226,8 @@ public:
     /// written and its spoken form, a word class or nothing, and its sounds, with one blank
     /// between: `scriptorium scriptorium  "S K R IH P T AO R IY AH M"`. Grammars go on hearing the
     /// former ones until the recognizer is unloaded. If it takes dictation, they only hear words
-    /// that are set after `setKeepAttribute(true)`.
+    /// that are set after `setKeepAttribute(true)`. Words that a recognizer for dictation was given
+    /// have to be set again for one without it, and the other way round.
     int setProfileWords(const char* words);
     const char* getProfileWords() const;
     int setKeepAttribute(bool keep);

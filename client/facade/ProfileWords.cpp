@@ -80,8 +80,9 @@ int ProfileWords::setProfileWords_(const String& words, const Target& target, co
                     " [can't find recognizer]");
         return 0;
     }
-    if (words == appliedWords_) return 1;
+    if (words == appliedWords_ && areOfThisKind_) return 1;
     appliedWords_ = words;
+    areOfThisKind_ = true;
     const Array<String> entries = splitText(words, '|');
     try {
         if (target.dictation) {
@@ -214,6 +215,7 @@ int ProfileWords::getProfileWords_(const Target& target, const String& name,
     if (!target.recognizer) return fail("can't find recognizer");
     std::string text;
     int count = 0;
+    bool areOfThisKind = true;
     const auto add = [&](const std::string& entry) {
         if (count++ > 0) text += '|';
         text += entry;
@@ -224,7 +226,12 @@ int ProfileWords::getProfileWords_(const Target& target, const String& name,
         const Array<Ref<IWord>> words = source ? source->getAddedWords() : Array<Ref<IWord>>();
         for (const Ref<IWord>& word : words) {
             const String written = word->getWrittenForm();
-            std::string entry = shownForm(written).utf8();
+            const String shown = shownForm(written);
+            const bool isForDictation = !(shown == written);
+            if (!keepAttribute_ && isForDictation != (target.dictation != nullptr)) {
+                areOfThisKind = false;
+            }
+            std::string entry = shown.utf8();
             (entry += ' ') += word->getSpokenForm().utf8();
             (entry += ' ') += classOf(written, target).utf8();
             const Array<String> sounds = word->getPronunciations();
@@ -244,6 +251,7 @@ int ProfileWords::getProfileWords_(const Target& target, const String& name,
     }
     log_.report("INFO: get ", count, " words for profile: ", name);
     appliedWords_ = toText(text);
+    areOfThisKind_ = areOfThisKind;
     requestWords(appliedWords_);
     return 1;
 }
@@ -303,6 +311,7 @@ int ProfileWords::setTextualContext_(const Target& target) {
 
 void ProfileWords::forgetApplied() {
     appliedWords_ = "";
+    areOfThisKind_ = true;
     appliedContext_ = "";
 }
 

@@ -33,6 +33,7 @@ public:
     /// Notes what `setProfileWords_` is to apply.
     void requestWords(const QEL::String& words);
     const QEL::String& getRequestedWords() const { return requestedWords_; }
+    bool areApplied() const { return requestedWords_ == appliedWords_; }
     /// As the host set them or the profile has them. Valid until the next call.
     const char* getProfileWords();
     /// Puts the words into the recognizer's profile and its dictation, in place of those before.
@@ -65,6 +66,9 @@ private:
     std::atomic<bool> keepAttribute_{false};
     QEL::String requestedWords_{""};
     QEL::String appliedWords_{""};
+    /// With and without dictation, recognizers store written forms otherwise, and don't hear those
+    /// of the other kind. Such words can be set again.
+    bool areOfThisKind_ = true;
     QEL::String requestedContext_{""};
     QEL::String appliedContext_{""};
     bool isContextSet_ = false;  ///< Since the last utterance.

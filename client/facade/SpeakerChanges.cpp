@@ -174,7 +174,7 @@ void SpeakerChanges::setLearning(int level) {
 
 void SpeakerChanges::prepareUtterance() {
     makeChanges();
-    applyWords(state_.words.getRequestedWords());
+    if (!state_.words.areApplied()) applyWords(state_.words.getRequestedWords());
     state_.words.setTextualContext_(getTarget());
 }
 

@@ -89,6 +89,24 @@ TEST(Profiles, keepEachSpeakersWords) {
     EXPECT_STREQ(s.facade.getProfileWords(), "Bar bar");
 }
 
+// Dictation keeps the class of a word in its written form, which commands don't hear.
+TEST(Profiles, takeWordsAgainThatWereSetForDictation) {
+    const TempDir directory;
+    const Ref<DbUserProfile> ann(new DbUserProfile("ann", false));
+    ann->newWord(Ref(new WordInfo("Foo\\", "foo")).get());
+    Db((directory / "profiles").c_str()).put(ann.get());
+    Session s(directory.path());
+    EXPECT_EQ(s.facade.setProfileId("ann"), 1);
+    EXPECT_STREQ(s.facade.getProfileWords(), "Foo foo");
+    const auto stored = [&] {
+        return s.recognizer->getUserProfile()->getAddedWords()[0]->getWrittenForm();
+    };
+    s.host.hear("");
+    EXPECT_EQ(stored(), "Foo\\") << "nobody has changed it";
+    EXPECT_EQ(s.facade.setProfileWords("Foo foo"), 1);
+    EXPECT_EQ(stored(), "Foo");
+}
+
 TEST(Profiles, saveNothingAfterAFailure) {
     const TempDir directory;
     Session s(directory.path());
