@@ -102,7 +102,7 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
     ORV::ResultTextFilter hostFilter;
     ORV::AudioTracks tracks{log};
     std::string fillerAnswer, filterAnswer, filterPropertiesAnswer;
-    std::string segmenterTypeAnswer, segmenterPropertiesAnswer;
+    std::string segmenterTypeAnswer, segmenterPropertiesAnswer, serverWordsAnswer;
 };
 
 namespace {
@@ -695,11 +695,14 @@ int OrvDsrsRecognizer::setProfileId(const char* id) {
 int OrvDsrsRecognizer::saveProfile() {
     const std::lock_guard api(m_->apiMutex);
     const auto done = m_->link.forward("save profile", "saveProfile");
-    return done ? *done : m_->speakerChanges.saveProfile();
+    if (done && !m_->speakerChanges.hasSpeaker()) return *done;
+    // Beside a server, too: it doesn't know what was learnt here, such as a voice.
+    return m_->speakerChanges.saveProfile() && done.value_or(1);
 }
 
 int OrvDsrsRecognizer::resetProfile() {
     const std::lock_guard api(m_->apiMutex);
+    // Only there: what was learnt here, such as a voice, isn't what the server goes back from.
     const auto done = m_->link.forward("reset profile", "resetProfile");
     return done ? *done : m_->speakerChanges.resetProfile();
 }
@@ -707,18 +710,18 @@ int OrvDsrsRecognizer::resetProfile() {
 int OrvDsrsRecognizer::setProfileWords(const char* text) {
     if (!text) return 0;
     const std::lock_guard api(m_->apiMutex);
-    m_->words.requestWords(fromHost(text));
+    m_->speakerChanges.requestProfileWords(text);
     const auto done = m_->link.forward("set profile words", std::string("setProfileWords ") + text);
-    return done ? *done : m_->speakerChanges.setProfileWords(text);
+    return done ? *done : m_->speakerChanges.applyProfileWords();
 }
 
 const char* OrvDsrsRecognizer::getProfileWords() const {
     const std::lock_guard api(m_->apiMutex);
     std::string answer;
     if (const auto done = m_->link.forward("get profile words", "getProfileWords", &answer)) {
-        if (!*done) return "";
-        m_->words.requestWords(fromHost(answer.c_str()));
-        return m_->words.getProfileWords();
+        // Only shown: the speaker's words here stay as they are.
+        m_->serverWordsAnswer = *done ? toHost(fromHost(answer.c_str())) : "";
+        return m_->serverWordsAnswer.c_str();
     }
     return m_->speakerChanges.getProfileWords();
 }

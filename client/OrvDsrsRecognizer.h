@@ -218,7 +218,8 @@ public:
     /// nobody. Load a recognizer before, or it answers 0 and waits for the first utterance. Words
     /// and learning of the speaker before are lost unless `saveProfile` has kept them.
     int setProfileId(const char* id);
-    /// Keeps what others have saved of the speaker since. Refuses while none is set.
+    /// Keeps what others have saved of the speaker since. Refuses while none is set. With a server,
+    /// saves there and here.
     int saveProfile();
     /// Forgets what was learnt since the profile was saved, without a speaker all of it.
     int resetProfile();

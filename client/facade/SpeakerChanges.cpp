@@ -71,7 +71,7 @@ bool SpeakerChanges::isWaiting() const {
 void SpeakerChanges::runPostponed() {
     for (const Postponed& p : std::exchange(postponed_, {})) {
         takeOver(state_.profiles.setProfile_(p.profileId, getTarget()));
-        if (p.words) applyWords(*p.words);
+        if (p.words && state_.engine.recognizer) applyWords(*p.words);
         run(p.command);
     }
 }
@@ -80,7 +80,7 @@ void SpeakerChanges::makeChanges() {
     runPostponed();
     takeOver(state_.profiles.setProfile_(state_.profiles.getRequestedProfileId(), getTarget()));
     updateWords();
-    if (!waitingWords_) return;
+    if (!waitingWords_ || !state_.engine.recognizer) return;
     state_.words.requestWords(*std::exchange(waitingWords_, std::nullopt));
     applyWords(state_.words.getRequestedWords());
 }
@@ -127,12 +127,20 @@ int SpeakerChanges::applyProfileId() {
     return takeOver(state_.profiles.setProfile_(requested, getTarget()));
 }
 
-int SpeakerChanges::setProfileWords(const char* words) {
-    const String requested = fromHost(words);
-    state_.words.requestWords(requested);
+bool SpeakerChanges::hasSpeaker() const {
+    const String& id = state_.profiles.getRequestedProfileId();
+    return state_.queue.isLoaded() && id.length() > 0 && id.charAt(0) != ':';
+}
+
+void SpeakerChanges::requestProfileWords(const char* words) {
+    waitingWords_ = fromHost(words);
+    state_.words.requestWords(*waitingWords_);
     wordsAreOutdated_ = false;  // These take their place.
+}
+
+int SpeakerChanges::applyProfileWords() {
+    const String requested = state_.words.getRequestedWords();
     if (state_.isRecognizerAtWork()) {
-        waitingWords_ = requested;
         state_.log.report("WARNING: postponed setting profile words: ", requested);
         return 1;
     }

@@ -17,9 +17,13 @@ public:
     /// Notes whom `applyProfileId` is to bring. The words that wait were for the speaker before.
     void requestProfileId(const char* id);
     int applyProfileId();
+    /// Whether one is chosen whose profile can be kept here.
+    bool hasSpeaker() const;
     int saveProfile() { return give(Command::Save); }
     int resetProfile() { return give(Command::Reset); }
-    int setProfileWords(const char* words);
+    /// Notes the words that `applyProfileWords` is to bring, or the next utterance.
+    void requestProfileWords(const char* words);
+    int applyProfileWords();
     const char* getProfileWords();
     void setKeepAttribute(bool keep);
     void setLearning(int level);

@@ -684,6 +684,27 @@ TEST_F(ServerTest, letsTheSpeakerBeLearntFromAnEarlyResult) {
     host_.onEvent(nullptr);
 }
 
+// What the speaker has here is no copy of what the server has.
+TEST_F(ServerTest, keepsTheSpeakerHereToo) {
+    constexpr char kWords[] = "kay kay  \"K EY\"";
+    const QEL::TempDir directory;
+    Server server;
+    OrvDsrsRecognizer& facade = host_.facade();
+    facade.setProfilePathName(directory.path().c_str());
+    ASSERT_EQ(orvLoadRecognizer(host_.handle, kRecognizer), 1) << host_.log();
+    ASSERT_TRUE(connect(server.name()));
+    EXPECT_EQ(facade.saveProfile(), 1) << "of nobody";
+    EXPECT_EQ(facade.setProfileId("ann"), 1);
+    EXPECT_EQ(facade.setProfileWords(kWords), 1);
+    EXPECT_STREQ(facade.getProfileWords(), "done") << "the server's";
+    EXPECT_EQ(facade.saveProfile(), 1);
+    EXPECT_TRUE(orvDisconnect(host_.handle));
+    EXPECT_STREQ(facade.getProfileWords(), kWords);
+    EXPECT_EQ(facade.resetProfile(), 1);
+    EXPECT_STREQ(facade.getProfileWords(), kWords);
+    EXPECT_THAT(host_.log(), Not(HasSubstr("ERROR")));
+}
+
 TEST_F(ServerTest, cancels) {
     Server server;
     ASSERT_TRUE(connect(server.name(), "serverAudioFormat=MSB"));
