@@ -241,8 +241,10 @@ public:
     int setLearning(int level);
     int getLearning() const;
     /// Answers 2 when the profile in use has learnt the voice, 1 when it has heard too little, and
-    /// 0 without a profile or with less than `setLearning(3)`. Only the recognizer that learnt a
-    /// voice knows it; when another one learns it for the same profile, it is forgotten.
+    /// 0 without a profile, with less than `setLearning(3)`, or while sound is recorded, fed or
+    /// recognized. It learns from what a grammar accepts: `examples/read-aloud.jsgf` has sentences
+    /// to read. Only the recognizer that learnt a voice knows it; when another one learns it for
+    /// the same profile, it is forgotten.
     int adaptProfile();
     /// The milliseconds of speech that it would learn from, -1 without a recognizer.
     int getProfileAdaptationTime() const;

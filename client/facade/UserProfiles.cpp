@@ -243,6 +243,8 @@ int UserProfiles::adaptProfile(const Target& target, const char* busyReason) {
             return 2;
         }
         log_.report("WARNING: can't adapt profile: ", name_, " [insufficient adaptation data]");
+        log_.report("INFO: only accepted speech is learnt from, so far ", adaptationTime_ / 1000,
+                    " s: set a grammar such as examples/read-aloud.jsgf, and read its sentences");
         return 1;
     } catch (...) {
         log_.report("ERROR: can't adapt profile: - [", MessageLog::currentMessage(), "]");
