@@ -89,7 +89,10 @@ int feedFile(void* handle, const char* path) {
     // A pause of this many milliseconds ends a sentence, and the next one is heard too.
     const int usualTimeout = recognizer->getCompleteTimeout();
     recognizer->setCompleteTimeout(std::min(usualTimeout, 800));
-    if (!fault && !recognizer->feedDataResume(false, sound.dataType, sound.channels)) {
+    // Speech may be on either side of a recording in stereo.
+    const bool isMixed = sound.channels == 2 && sound.dataType == ORV_DATA_PCM_LSB;
+    const int channels = isMixed ? 1 : sound.channels;
+    if (!fault && !recognizer->feedDataResume(false, sound.dataType, channels)) {
         fault = "the message log says why";
     }
     if (!fault) {
@@ -97,11 +100,17 @@ int feedFile(void* handle, const char* path) {
             std::fprintf(stderr, "%s has only %d of %d samples a second: words will be misheard\n",
                          path, sound.rate, usualRate);
         }
-        char data[4096];
+        std::int16_t data[2048];
         std::size_t left = sound.byteCount;  // Titles and the like may follow.
-        while (const std::size_t size = std::fread(data, 1, std::min(sizeof data, left), file)) {
-            recognizer->feedData(data, static_cast<int>(size));
+        while (std::size_t size = std::fread(data, 1, std::min(sizeof data, left), file)) {
             left -= size;
+            if (isMixed) {
+                size /= 2;
+                for (std::size_t i = 0; i < size / 2; ++i) {
+                    data[i] = static_cast<std::int16_t>((data[2 * i] + data[2 * i + 1]) / 2);
+                }
+            }
+            recognizer->feedData(reinterpret_cast<const char*>(data), static_cast<int>(size));
         }
         recognizer->feedDataPause(false, true);  // Returns when the callback has had the result.
         if (left == sound.byteCount) {

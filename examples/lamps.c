@@ -4,12 +4,13 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <unistd.h>
 
 #include "client/vevezuroz.h"
 #include "feed.h"
 
 static void hear(OrvResult* result, void* user) {
-    const char *line, *tags;
+    const char *line, *tags, *word;
     char lamp[32], state[32];
     int i;
     (void)user;
@@ -22,6 +23,10 @@ static void hear(OrvResult* result, void* user) {
         for (i = 0; i < 3 && tags; ++i) tags = strchr(tags, 1) ? strchr(tags, 1) + 1 : NULL;
         if (tags && sscanf(tags, "%31[^|\1]|%31[^|\1]", lamp, state) == 2) {
             printf("%s: %s\n", lamp, state); /* Here the lamp is switched. */
+        } else {
+            /* Another grammar than that of lamps: the words and their tags. */
+            for (word = line; *word && *word != 1; ++word) putchar(*word == '|' ? ' ' : *word);
+            printf(" {%.*s}\n", tags ? (int)strcspn(tags, "\1") : 0, tags ? tags : "");
         }
     }
 }
@@ -34,6 +39,7 @@ int main(int argc, char** argv) {
     setvbuf(stdout, NULL, _IOLBF, BUFSIZ); /* Programs behind a pipe are told at once, too. */
     handle = orvInitialize(1, NULL, "lamps.log");
     orvSetResultEvent(handle, hear, NULL, NULL, NULL);
+    orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS); /* The words alone. */
     orvSetConfidenceLevel(handle, 0.5f); /* Noise and other speech have less. */
     followSpeaker(handle);               /* Or many more words are misheard. */
     if (!orvLoadRecognizer(handle, argv[1]) || !orvSetGrammars(handle, argv[2])) {
@@ -47,7 +53,8 @@ int main(int argc, char** argv) {
             return fprintf(stderr, "lamps.log says why it can't record\n"), 1;
         }
         puts("Say \"turn the kitchen light on\", or press Enter to end.");
-        getchar();
+        /* A service has no standard input, and listens until it is stopped. */
+        while (getchar() == EOF) pause();
         orvPause(handle, 0, 1);
     }
     for (i = 3; i < argc && !isMicrophone; ++i) isHeard &= feedFile(handle, argv[i]);

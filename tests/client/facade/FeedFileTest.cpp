@@ -39,4 +39,23 @@ TEST(FeedFile, hearsPipes) {
     close(ends[0]);
 }
 
+TEST(FeedFile, hearsBothSidesOfARecording) {
+    const TempDir directory;
+    const std::string path = directory / "stereo.wav";
+    std::string sound =
+        "RIFF\0\0\0\0WAVE"
+        "fmt \x10\0\0\0\1\0\2\0\x80\x3E\0\0\0\xFA\0\0\4\0\x10\0data\0\0\0\0"s;
+    for (int i = 0; i < 8000; ++i) sound += i % 16 < 8 ? "\0\0\0\x20"s : "\0\0\0\xE0"s;
+    std::ofstream(path, std::ios::binary) << sound;
+    Host host(true);
+    orvSetMode(host.handle, 0);
+    orvSetAudioLogPathName(host.handle, directory.path().c_str());
+    orvSetAudioLogFileName(host.handle, "heard");
+    orvSetAudioLogFormat(host.handle, 0);
+    EXPECT_EQ(feedFile(host.handle, path.c_str()), 1);
+    const std::string heard = directory.read("heard.adc");  // With the high byte first.
+    ASSERT_GE(heard.size(), 32u);
+    EXPECT_EQ(heard.substr(0, 4), "\x10\0\x10\0"s);
+}
+
 }  // namespace
