@@ -1,6 +1,6 @@
-// timer RECOGNIZER NUMBERS TIMER [RECORDING...]: sets timers by voice, as in "set a timer for twenty
-// five minutes", from the microphone or from recordings. NUMBERS is numbers.jsgf, which the grammar
-// TIMER takes its numbers from. Needs feed.cpp.
+// timer RECOGNIZER NUMBERS TIMER [RECORDING...]: sets timers by voice, as in "set a timer for
+// twenty five minutes", from the microphone or from recordings. NUMBERS is numbers.jsgf, which the
+// grammar TIMER takes its numbers from. Needs feed.cpp.
 
 #include <unistd.h>
 
