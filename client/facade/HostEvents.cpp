@@ -7,10 +7,12 @@ namespace ORV {
 
 namespace {
 
-constexpr int kMaxNewsN = 100;
-constexpr std::size_t kMaxNewsBytes = 1 << 20;
+constexpr std::size_t kMaxNoticeBytes = 1 << 20;
 
-std::size_t sizeOf(const HostEvent& event) { return event.body ? event.body->size() : 0; }
+/// 0 for other events. Empty ones take memory as well.
+std::size_t noticeBytes(const HostEvent& event) {
+    return event.state == ORV_NOTIFICATION ? sizeof event + event.body->size() : 0;
+}
 
 }  // namespace
 
@@ -68,20 +70,22 @@ void HostEvents::noteNews(HostEvent event) {
         std::erase_if(
             noted_, [](const Noted& n) { return n.isNews && n.event.state == ORV_RESULT_UPDATED; });
     }
+    noticeBytes_ += noticeBytes(event);
     noted_.push_back({std::move(event), true});
-    // Of the others, the latest ones stay.
-    int count = 0;
-    std::size_t bytes = 0;
-    for (auto n = noted_.end(); n != noted_.begin();) {
-        if (!(--n)->isNews) continue;
-        bytes += sizeOf(n->event);
-        if (++count > 1 && (count > kMaxNewsN || bytes > kMaxNewsBytes)) n = noted_.erase(n);
+    while (noticeBytes_ > kMaxNoticeBytes) {
+        const auto oldest = std::find_if(noted_.begin(), noted_.end(),
+                                         [](const Noted& n) { return noticeBytes(n.event) > 0; });
+        if (oldest + 1 == noted_.end()) return;
+        noticeBytes_ -= noticeBytes(oldest->event);
+        noted_.erase(oldest);
+        ++droppedN_;
     }
 }
 
 void HostEvents::endNews() {
     const std::lock_guard lock(notedMutex_);
     takesNews_ = false;
+    noticeBytes_ = 0;
     std::erase_if(noted_, [](const Noted& n) { return n.isNews; });
 }
 
@@ -114,6 +118,7 @@ void HostEvents::raise(const HostEvent& event) {
 std::optional<HostEvent> HostEvents::pop() {
     const std::lock_guard lock(notedMutex_);
     if (noted_.empty()) return std::nullopt;
+    noticeBytes_ -= noticeBytes(noted_.front().event);
     HostEvent event = std::move(noted_.front().event);
     noted_.pop_front();
     return event;
@@ -127,9 +132,15 @@ bool HostEvents::hasNoted(Kind kind) {
 
 void HostEvents::runNoted() {
     std::size_t count = 0;
+    int droppedN = 0;
     {
         const std::lock_guard lock(notedMutex_);
         count = noted_.size();
+        droppedN = std::exchange(droppedN_, 0);
+    }
+    if (droppedN > 0) {
+        log_.report("ERROR: dropped ", droppedN,
+                    " notifications of the server [callback too slow]");
     }
     for (; count > 0; --count) {
         const auto event = pop();

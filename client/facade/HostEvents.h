@@ -67,7 +67,8 @@ public:
     /// Leaves the event for the next `deliver`. May be called under any lock.
     void note(HostEvent event);
     /// The same for what a server sends as often as it likes. Of the results so far only the latest
-    /// one waits, and of notifications only the latest hundred.
+    /// one waits, and of notifications the latest megabyte. The log tells how many others there
+    /// were.
     void noteNews(HostEvent event);
     /// Forgets such news, and all that is still to come.
     void endNews();
@@ -103,6 +104,8 @@ private:
     void* user_ = nullptr;
     std::mutex notedMutex_;  ///< Guards what follows.
     std::deque<Noted> noted_;
+    std::size_t noticeBytes_ = 0;  ///< Of the notifications among them.
+    int droppedN_ = 0;             ///< Notifications that the log doesn't tell of yet.
     bool takesNews_ = true;
 };
 
