@@ -1,6 +1,6 @@
 #pragma once
 
-#include <atomic>
+#include "client/runtime/Transition.h"
 
 // What a facade is doing. Each state changes by the transitions of its table only; an event that
 // the table doesn't name for a state leaves it as it is.
@@ -57,13 +57,6 @@ enum class LinkEvent {
     LinkClosed,  ///< By the host.
 };
 
-template <class State, class Event>
-struct Transition {
-    State from;
-    Event event;
-    State to;
-};
-
 inline constexpr Transition<AudioState, AudioEvent> kAudioTransitions[] = {
     {AudioState::Off, AudioEvent::RecorderAsked, AudioState::Starting},
     {AudioState::Starting, AudioEvent::RecorderStarted, AudioState::Recording},
@@ -98,16 +91,5 @@ inline constexpr Transition<LinkState, LinkEvent> kLinkTransitions[] = {
     {LinkState::Connected, LinkEvent::LinkLost, LinkState::Off},
     {LinkState::Connected, LinkEvent::LinkClosed, LinkState::Off},
 };
-
-/// Returns whether the state has changed.
-template <class State, class Event, std::size_t n>
-bool advance(std::atomic<State>& state, Event event, const Transition<State, Event> (&table)[n]) {
-    for (const auto& t : table) {
-        if (t.from != state || t.event != event) continue;
-        state = t.to;
-        return true;
-    }
-    return false;
-}
 
 }  // namespace ORV

@@ -14,12 +14,6 @@ public:
     ConnectorTcp(bool, Logger* logger);
     ~ConnectorTcp() override;
 
-    void setTimeout(unsigned int ms) override { timeoutMs_ = ms; }
-    void setTimeoutEnabled(bool enabled) override { timeoutEnabled_ = enabled; }
-    int connect(const char* dsrServerName, const char* httpServerName, const char* proxyServerName,
-                const char* data, int length) override;
-    void disconnect() override;
-    bool sendData(const char* data, int length, bool blocking) override;
     const char* getProxyServerName() const override { return nullptr; }
     unsigned short getProxyServerPort() const override { return 0; }
     const char* getHttpServerName() const override { return nullptr; }
@@ -27,16 +21,16 @@ public:
 
 private:
     void work() override;
+    bool transmit(const char* data, int length) override {
+        return socket_->send(data, length, timeoutMs_);
+    }
+    void interrupt() override { socket_->close(); }
     bool open();
-    void close();
     char skipHttpHeaders();
     void receiveMessages();
     char nextByte();
     bool fill();
     bool isFlooded();
-    void lose();
-    void loseByTimeout();
-    void joinLogged(const char* operation);
 
     Ref<Socket> socket_;
 
