@@ -236,6 +236,58 @@ TEST(FsmGrammarSet, takesTheFirstOfEqualPhrases) {
     }
 }
 
+TEST(FsmGrammarSet, givesNoTagsOfRoundsWithoutAWord) {
+    const Ref<IRule> item =
+        tag(seq({count(token("a"), 2), count(token("b"), 2), count(token("c"), 2)}), "item");
+    const Ref<IRule> polite = tag(count(token("z"), 2), "polite");
+    const Ref<IRule> rest = seq({token("x"), token("y")});
+    const struct {
+        const char* what;
+        Ref<IRule> rule;
+        Ref<IRule> part;
+        const char* words;
+        Sentence tags;
+    } cases[] = {
+        {"one round", count(name("s"), 3), item, "abc", {"item"}},
+        {"two rounds", count(name("s"), 3), item, "acb", {"item", "item"}},
+        {"one round behind a limited repeat",
+         seq({name("s"), token("x")}),
+         count(item, 7, 1, 3),
+         "abcx",
+         {"item"}},
+        {"none", seq({count(name("s"), 4), count(rest, 2)}), polite, "xy", {}},
+        {"one", seq({count(name("s"), 4), count(rest, 2)}), polite, "zxy", {"polite"}},
+        {"none behind another phrase",
+         count(alt({tag(count(token("a"), 4), "many"), tag(token("a"), "one")}), 4),
+         rest,
+         "a",
+         {"many"}},
+    };
+    for (const auto& c : cases) {
+        const Machine m({{"r", c.rule}, {"s", c.part}});
+        Array<String> words;
+        for (const char* w = c.words; *w; ++w) words.pushBack(String(w, 1));
+        EXPECT_EQ(texts(m.fsm->getRuleParse(m.walk(words), words)->getTags()), c.tags) << c.what;
+    }
+
+    for (unsigned seed = 1; seed <= 300; ++seed) {
+        const NamedRules rules = Generator(seed, false).rules();
+        const Machine m(rules);
+        NamedRules stored;
+        for (const auto& [name, rule] : rules) {
+            stored.emplace_back(name, m.set->getGrammar("g")->getRule(name.c_str()));
+        }
+        for (const Sentence& sentence : say(rules[0].second.get(), rules)) {
+            if (sentence.empty()) continue;
+            Array<String> words;
+            for (const std::string& word : sentence) words.pushBack(word.c_str());
+            const Ref<IRuleParse> parse = m.fsm->getRuleParse(m.walk(words), words);
+            EXPECT_FALSE(hasIdleRound(stored[0].second.get(), parse->getRule().get(), stored))
+                << "seed " << seed << ": " << RuleGrammar::toStringDebug(parse.get()).utf8();
+        }
+    }
+}
+
 TEST(FsmGrammarSet, followsRecursiveRules) {
     const Machine m({{"r", alt({seq({token("a"), name("r"), token("b")}), token("c")})}});
     EXPECT_TRUE(m.fsm->isRecursive());

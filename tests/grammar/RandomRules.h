@@ -121,6 +121,34 @@ inline Language say(const IRule* rule, const NamedRules& rules) {
                      });
 }
 
+/// Whether a parse repeats a part without a word more often than its rule asks for.
+inline bool hasIdleRound(const IRule* rule, const IRule* parse, const NamedRules& rules) {
+    const Array<Ref<IRule>> parts = Rule::getChildren(parse);
+    if (const auto* reference = dynamicCast<RuleName>(rule)) {
+        for (const auto& [name, tree] : rules) {
+            if (name != reference->simpleRuleName.utf8()) continue;
+            return hasIdleRound(tree.get(), parts[0].get(), rules);
+        }
+        return false;
+    }
+    if (const auto* alternatives = dynamicCast<RuleAlternatives>(rule)) {
+        const int taken = dynamicCast<RuleAlternatives>(parse)->alternativeIndex;
+        return hasIdleRound(alternatives->rules()[taken].get(), parts[0].get(), rules);
+    }
+    const Array<Ref<IRule>> children = Rule::getChildren(rule);
+    const auto* count = dynamicCast<RuleCount>(rule);
+    const int least = !count                                   ? parts.size()
+                      : count->count == IRuleCount::OnceOrMore ? 1
+                      : count->count < IRuleCount::Times       ? 0
+                                                               : count->minimum;
+    for (int i = 0; i < parts.size(); ++i) {
+        const bool isSilent = RuleParse(nullptr, parts[i].get()).getTokens().empty();
+        if (isSilent && parts.size() > least) return true;
+        if (hasIdleRound(children[count ? 0 : i].get(), parts[i].get(), rules)) return true;
+    }
+    return false;
+}
+
 /// All sentences of the words a, b and c up to a length.
 inline std::vector<Sentence> allSentences(std::size_t longest) {
     std::vector<Sentence> sentences{{}};
