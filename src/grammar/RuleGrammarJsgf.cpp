@@ -164,38 +164,34 @@ void RuleGrammarJsgf::addRuleResolve(const String& ruleName, const IRuleGrammar*
     const String grammarName = grammar->getGrammarName();
     if (grammarName == rules_->name || ruleName.isNull()) return;
     addRuleResolveDetail(ruleName, grammarName);
-    addRuleResolveDetail(RuleName::getQualifiedRuleName(grammarName, ruleName), grammarName);
-    addRuleResolveDetail(grammarName + "." + ruleName, grammarName);
+    const String fullName = grammarName + "." + ruleName;
+    addRuleResolveDetail(fullName, grammarName);
+    const String shortName = RuleName::getQualifiedRuleName(grammarName, ruleName);
+    if (!(shortName == fullName)) addRuleResolveDetail(shortName, grammarName);
 }
 
 Array<String> RuleGrammarJsgf::resolveImports(const IGrammarSet* set) {
     resolution_.removeAllElements();
     Array<String> missing;
-    const Array<Ref<IRuleName>> imports = listImports();
-    for (const Ref<IRuleName>& import : imports) {
-        const String grammarName = import->getGrammarName();
-        const bool isThere = set->contains(grammarName);
-        imports_.put(import->getRuleName(), isThere ? grammarName : String());
-        if (!isThere) pushBackUnique(missing, grammarName);
-    }
-    // What is there resolves all the same. A short name may mean a grammar that is still missing,
-    // so the checks of references wait for that.
-    const bool isWhole = missing.empty();
-
-    for (const Ref<IRuleName>& import : imports) {
-        if (!set->contains(import->getGrammarName())) continue;
-        const Ref<IRuleGrammar> grammar = set->getGrammar(import->getGrammarName());
+    imports_.forEach([&](unsigned int i) {
+        const RuleName import(imports_.keyAt(i));
+        const Ref<IRuleGrammar> grammar = set->getGrammar(import.grammarName);
+        imports_.valueAt(i) = grammar ? import.grammarName : String();
         if (!grammar) {
-            QEL_THROW(GrammarException, "Unresovable explicit import:" + import->getRuleName());
+            pushBackUnique(missing, import.grammarName);
+            return;
         }
-        if (!(import->getSimpleRuleName() == "*")) {
-            addRuleResolve(import->getSimpleRuleName(), grammar.get());
-            continue;
+        if (!(import.simpleRuleName == "*")) {
+            addRuleResolve(import.simpleRuleName, grammar.get());
+            return;
         }
         for (const String& ruleName : grammar->listRuleNames()) {
             if (grammar->isRulePublic(ruleName)) addRuleResolve(ruleName, grammar.get());
         }
-    }
+    });
+    // What is there resolves all the same. A short name may mean a grammar that is still missing,
+    // so the checks of references wait for that.
+    const bool isWhole = missing.empty();
 
     for (const Ref<RuleName>& name : listImplicitImports()) {
         if (!isWhole && (isLocal(name.get()) || resolution_.contains(name->getRuleName())))
@@ -232,8 +228,8 @@ Array<String> RuleGrammarJsgf::resolveImports(const IGrammarSet* set) {
 
     for (const String& text : rules_->listReferredNames()) {
         if (rules_->isDefined(text)) continue;
-        const Ref<RuleName> name(new RuleName(text));
-        if (resolveGrammar(name.get()).isNull()) {
+        const RuleName name(text);
+        if (resolveGrammar(&name).isNull()) {
             QEL_THROW(GrammarException, "Unresolved reference: " + text);
         }
     }
