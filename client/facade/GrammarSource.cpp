@@ -67,6 +67,10 @@ void reportPlace(const GrammarText& text, const std::string& message, const Mess
     log.report("WARNING: look for the mistake from line ", line, " on: ", lines->getLine().trim());
 }
 
+void reportMisread(const String& name, const MessageLog& log) {
+    log.report("WARNING: grammar is not in UTF-8 and may lack rules: ", name);
+}
+
 /// Opens the file that a grammar came from when another one referred to it, or returns null.
 Ref<IInputStream> openUsed(const Ref<IRuleGrammar>& used, IGrammarSet& set) {
     if (dynamicCast<IRuleGrammarJsgf>(used)) {
@@ -144,9 +148,7 @@ Ref<IRuleGrammar> GrammarSource::read(IRecognizerContextGrammar& context,
             return RuleGrammarJsgfFactory::loadObject(in.get(), true, set);
         }
         text = isFile ? GrammarText::read(name_) : GrammarText::of(name_.substring(textStart()));
-        if (text->isMisread()) {
-            log.report("WARNING: grammar is not in UTF-8 and may lack rules: ", name_);
-        }
+        if (text->isMisread()) reportMisread(name_, log);
         addGrammarWords(text->text(), context.getDictionary().get(), log);
         const String uri = getAddress();
         switch (text->format()) {
@@ -186,6 +188,7 @@ void GrammarSource::readWordsOf(const Ref<IRuleGrammar>& used, IRecognizerContex
         const Ref<IInputStream> file = openUsed(used, *context.getGrammarSet());
         if (!file) return;
         const GrammarText text = GrammarText::read(file.get());
+        if (text.isMisread()) reportMisread(used->getGrammarName(), log);
         if (!hasGrammarWords(text.text())) return;
         addGrammarWords(text.text(), context.getDictionary().get(), log);
     } catch (...) {

@@ -2,39 +2,17 @@
 
 #include <algorithm>
 #include <cstring>
-#include <string_view>
 
 #include "base/CharSetProvider.h"
 #include "base/FileInputStream.h"
-#include "base/InputStreamReader.h"
 #include "base/MemoryInputStream.h"
 #include "base/StreamTools.h"
 #include "client/facade/DRKQ1InputStream.h"
-#include "client/facade/OrvDsrsRecognizerTools.h"
+#include "grammar/GrammarEncoding.h"
 
 namespace ORV {
 
 using namespace QEL;
-
-namespace {
-
-/// By a name that `CharSetProvider` knows as well, which passes over '-' and '_'.
-bool declaresLatin1(const Array<char>& text) {
-    std::string line;
-    for (const char c : text) {
-        if (c == '\n') break;
-        if (c != '-' && c != '_') line += c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
-    }
-    for (const std::string_view name : {"iso88591", "latin1"}) {
-        const std::size_t at = line.find(name);
-        if (at == std::string::npos) continue;
-        const char next = line[at + name.size()];
-        if (next < '0' || next > '9') return true;
-    }
-    return false;
-}
-
-}  // namespace
 
 GrammarText GrammarText::of(const String& text) { return GrammarText(text); }
 
@@ -46,25 +24,21 @@ GrammarText GrammarText::read(IInputStream* source) {
     const Ref<IInputStream> file = DRKQ1InputStream::construct(source);
     const Array<char> bytes = StreamTools::readData(file.get(), 0);
     file->close();
-    int skip;
-    Ref<CharSet> charSet = OrvDsrsRecognizerTools::checkGrammarFileCharSet(
-        bytes.data(), std::min(bytes.size(), 60), skip);
-    if (charSet == CharSetProvider::getUtf8CharSet() && declaresLatin1(bytes)) {
-        charSet = CharSetProvider::charSetForText(CharSetProvider::getLatin1CharSet(), bytes);
-    }
+    const Ref<CharSet> utf8 = CharSetProvider::getUtf8CharSet();
+    const GrammarEncoding encoding = GrammarEncoding::of(bytes, utf8);
+    const char* const begin = bytes.begin() + encoding.markSize;
     const auto isPlain = [](char c) { return c != 0 && static_cast<unsigned char>(c) < 0x80; };
-    if (charSet->isAsciiTransparent() && std::all_of(bytes.begin() + skip, bytes.end(), isPlain)) {
-        return GrammarText(String(bytes.begin() + skip, std::size_t(bytes.size() - skip)));
+    if (encoding.charSet->isAsciiTransparent() && std::all_of(begin, bytes.end(), isPlain)) {
+        return GrammarText(String(begin, static_cast<std::size_t>(bytes.end() - begin)));
     }
-    const Ref<InputStreamReader> reader = InputStreamReader::construct(
-        MemoryInputStream::construct(bytes.begin() + skip, bytes.end()).get(), charSet.get());
+    const Ref<IReader> reader = encoding.open(bytes);
     StringBuffer text;
     for (int c; (c = reader->read()) >= 0;) text->utfAppend_(static_cast<unsigned short>(c));
     GrammarText grammar(text);
-    if (charSet == CharSetProvider::getUtf8CharSet()) {
-        const Array<char> again = grammar.text_.toCharSet(charSet.get());
-        grammar.isMisread_ = !std::equal(bytes.begin() + skip, bytes.end(), again.data(),
-                                         again.data() + std::strlen(again.data()));
+    if (encoding.charSet == utf8) {
+        const Array<char> again = grammar.text_.toCharSet(utf8.get());
+        grammar.isMisread_ =
+            !std::equal(begin, bytes.end(), again.data(), again.data() + std::strlen(again.data()));
     }
     return grammar;
 }

@@ -1,37 +1,19 @@
 #include "client/facade/OrvDsrsRecognizerTools.h"
 
-#include <strings.h>
-
 #include <algorithm>
-#include <string_view>
 
 #include "base/CharSetProvider.h"
 #include "base/Exception.h"
 #include "client/facade/ResultTextFilter.h"
 #include "client/facade/ResultWriter.h"
 #include "client/facade/TokenText.h"
+#include "grammar/GrammarEncoding.h"
 
 using namespace QEL;
 
 namespace ORV {
 
 namespace {
-
-Ref<CharSet> declaredCharSet(std::string_view name) {
-    const auto isNameChar = [](char c) {
-        return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') ||
-               c == '-' || c == '_';
-    };
-    const std::string text(name.begin(), std::find_if_not(name.begin(), name.end(), isNameChar));
-    if (strcasecmp(text.c_str(), "SJIS") == 0 || strcasecmp(text.c_str(), "MS932") == 0) {
-        try {
-            return CharSetProvider::charSetForName("MS932");
-        } catch (const Exception&) {
-            // Without its table the text is at least readable where it is ASCII.
-        }
-    }
-    return CharSetProvider::getUtf8CharSet();
-}
 
 /// What the text of words tells.
 ResultOptions wordOptions(bool confidence, bool times, bool spokenForm, float confidenceLevel,
@@ -152,39 +134,10 @@ void OrvDsrsRecognizerTools::makeDummyAcceptedResultData(int start, int end, boo
 
 Ref<CharSet> OrvDsrsRecognizerTools::checkGrammarFileCharSet(const char* bytes, int count,
                                                              int& skip) {
-    skip = 0;
-    const Ref<CharSet> utf8 = CharSetProvider::getUtf8CharSet();
-    std::string_view text(bytes, static_cast<std::size_t>(std::max(count, 0)));
-    if (text.empty()) return utf8;
-    if (const Ref<CharSet> marked = CharSetProvider::charSetOfMark({bytes, bytes + text.size()})) {
-        skip = marked == utf8 ? 3 : 2;
-        return marked;
-    }
-    if (text.size() >= 2) {
-        if (text[0] == 0 && text[1] != 0) return CharSetProvider::getUtf16BeCharSet();
-        if (text[0] != 0 && text[1] == 0) return CharSetProvider::getUtf16LeCharSet();
-    }
-    const auto skipBlanks = [&] {
-        text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
-    };
-    if (text[0] == '#') {
-        text.remove_prefix(1);
-        skipBlanks();
-        if (!text.starts_with("JSGF V1.0 ") && !text.starts_with("ABNF 1.0 ")) return utf8;
-        text.remove_prefix(text.find("1.0 ") + 4);
-        skipBlanks();
-        return declaredCharSet(text);
-    }
-    if (text[0] == '<') {
-        static constexpr std::string_view kEncoding = " encoding=";
-        text = text.substr(0, text.find_first_of("\r\n"));
-        const std::size_t at = text.find(kEncoding);
-        if (at == std::string_view::npos) return utf8;
-        text.remove_prefix(at + kEncoding.size());
-        if (text.starts_with('"') || text.starts_with('\'')) text.remove_prefix(1);
-        return declaredCharSet(text);
-    }
-    return utf8;
+    const GrammarEncoding encoding =
+        GrammarEncoding::of({bytes, bytes + std::max(count, 0)}, CharSetProvider::getUtf8CharSet());
+    skip = encoding.markSize;
+    return encoding.charSet;
 }
 
 }  // namespace ORV

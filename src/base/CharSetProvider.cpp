@@ -40,20 +40,6 @@ constexpr BuiltIn kBuiltIns[] = {
     {"latin1", CharSetProvider::getLatin1CharSet, true},
 };
 
-bool isUtf8(const Array<char>& text) {
-    int following = 0;  // Bytes of the present character.
-    for (const char c : text) {
-        const auto byte = static_cast<unsigned char>(c);
-        if ((byte & 0xC0) == 0x80) {
-            if (following-- == 0) return false;
-            continue;
-        }
-        if (following != 0 || byte >= 0xF8) return false;
-        following = byte < 0xC0 ? 0 : byte < 0xE0 ? 1 : byte < 0xF0 ? 2 : 3;
-    }
-    return following == 0;
-}
-
 String normalizedName(std::string_view name) {
     std::string text;
     for (const char c : name) {
@@ -214,11 +200,6 @@ void CharSetProvider::setDirectory(const char* directory) { Tables::get().setDir
 
 Ref<CharSet> CharSetProvider::charSetForName(const String& name) {
     return Tables::get().charSetForName(name);
-}
-
-Ref<CharSet> CharSetProvider::charSetForText(const Ref<CharSet>& declared,
-                                             const Array<char>& text) {
-    return declared == getLatin1CharSet() && isUtf8(text) ? getUtf8CharSet() : declared;
 }
 
 Ref<CharSet> CharSetProvider::charSetOfMark(const ArrayRange<char>& text) {

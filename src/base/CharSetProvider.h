@@ -15,10 +15,6 @@ public:
     static void setDirectory(const char* directory);
     /// Case, "-", "_" and blanks make no difference.
     static Ref<CharSet> charSetForName(const String& name);
-    /// The one for a text that declares another. Those that declare ISO-8859-1, as the examples of
-    /// grammar formats do, are often in UTF-8 all the same.
-    static Ref<CharSet> charSetForText(const Ref<CharSet>& declared, const Array<char>& text);
-
     /// What the byte order mark of a text tells, or null.
     static Ref<CharSet> charSetOfMark(const ArrayRange<char>& text);
 

@@ -4,11 +4,9 @@
 #include <cmath>
 #include <cstring>
 
-#include "base/CharSetProvider.h"
-#include "base/InputStreamReader.h"
-#include "base/MemoryInputStream.h"
 #include "base/StreamTools.h"
 #include "base/StringBuffer.h"
+#include "grammar/GrammarEncoding.h"
 #include "xml/Syntax.h"
 
 namespace QEL {
@@ -27,21 +25,10 @@ String textBetween(const Character* begin, const Character* end) {
 
 Ref<IRule> special(const char* name) { return new RuleName(String(), name); }
 
-/// What a text declares whose mark tells its own encoding: it counts for what the text refers to.
-/// Null when that can't be read so.
-String encodingOfOthers(const String& declared) {
-    try {
-        if (CharSetProvider::charSetForName(declared)->isAsciiTransparent()) return declared;
-    } catch (const Exception&) {
-        // The mark is enough for this text.
-    }
-    return {};
-}
-
 }  // namespace
 
 AbnfReader::AbnfReader(URL* url, IInputStream* in, IGrammarSet* set, CharSet* charSet)
-    : in_(PushbackInputStream::construct(in, 3)), url_(url), set_(set), charSet_(charSet) {}
+    : in_(in), url_(url), set_(set), charSet_(charSet) {}
 
 Ref<AbnfReader> AbnfReader::construct(URL* url, IInputStream* in, IGrammarSet* set,
                                       CharSet* charSet) {
@@ -57,8 +44,8 @@ Ref<RuleGrammarAbnf> AbnfReader::getRuleGrammar() {
 }
 
 Ref<RuleGrammarAbnf> AbnfReader::readAbnfGrammar() {
-    const String encoding = readSelfIdentHeader();
-    readText();
+    const String encoding = readText();
+    readSelfIdentHeader();
     const Ref<RuleGrammarAbnf> grammar(new RuleGrammarAbnf(
         W3cGrammar::nameOf(*url_), checkedCast<GrammarSet>(set_.get())->getTokenVocab().get()));
     grammar->textEncoding = encoding;
@@ -73,81 +60,45 @@ Ref<RuleGrammarAbnf> AbnfReader::readAbnfGrammar() {
     return grammar;
 }
 
-void AbnfReader::recodeMarkedText() {
-    const Array<char> start = static_cast<IInputStream*>(in_.get())->read(3);
-    const Ref<CharSet> utf8 = CharSetProvider::getUtf8CharSet();
-    const Ref<CharSet> marked = CharSetProvider::charSetOfMark(start);
-    if (!marked) return in_->unread(start);
-    charSet_ = utf8;
-    isMarked_ = true;
-    if (marked == utf8) return;
-    in_->unread(start);
-    Array<char> bytes = StreamTools::readData(in_.get(), 0);
-    // Half a character at the end must not hide the end.
-    for (int i = 0; i < 3; ++i) bytes.pushBack('\0');
-    Array<char> text = String(bytes.data() + 2, marked.get()).toCharSet(utf8.get());
-    text.resize(static_cast<int>(std::strlen(text.data())));
-    in_ = PushbackInputStream::construct(Ref(new MemoryInputStream(text)).get(), 3);
-}
-
-String AbnfReader::readSelfIdentHeader() {
-    static constexpr char kHeader[] = "#ABNF 1.0";
-    const auto requireCharSet = [this] {
-        if (charSet_) return;
+String AbnfReader::readText() {
+    constexpr int kBlock = 4096;
+    const Array<char> bytes = StreamTools::readData(in_.get(), 0);
+    if (bytes.empty()) QEL_THROW(IOException, "Empty grammar");
+    const GrammarEncoding encoding = GrammarEncoding::of(bytes, charSet_);
+    if (!encoding.charSet) {
         QEL_THROW(IllegalArgumentException,
                   "Specify the text encoding while creating the ABNF reader or add an #ABNF header "
                   "line to the grammar");
-    };
-    recodeMarkedText();
-    char byte;
-    if (in_->read(&byte, 1) != 1) QEL_THROW(IOException, "Empty grammar");
-    if (byte != '#') {
-        in_->unread(&byte, 1);
-        requireCharSet();
-        return {};
     }
-    StringBuffer header("#");
-    while (in_->read(&byte, 1) == 1 && byte != ';')
-        header->utfAppend_(static_cast<unsigned char>(byte));
-    if (!header->startsWith(kHeader)) refuse(": Invalid ABNF header");
-    if (String(header).trim().indexOf('\n') >= 0) {
-        refuse(": ';' expected at the end of the ABNF header");
-    }
-    const String declared = String(header->utf8() + std::strlen(kHeader)).trim();
-    const String encoding = isMarked_ ? encodingOfOthers(declared) : declared;
-    if (!isMarked_ && *encoding.utf8()) charSet_ = CharSetProvider::charSetForName(encoding);
-
-    char lineEnd[2] = {};
-    const int n = in_->read(lineEnd, 2);
-    if (n == 2 && lineEnd[0] != '\r' && lineEnd[1] != '\n') {
-        if (lineEnd[0] != '\n') refuse(": ABNF header must be terminated by a new line");
-        in_->unread(lineEnd + 1, 1);
-    } else if (n < 1 || (n == 1 && lineEnd[0] != '\r' && lineEnd[0] != '\n')) {
-        refuse(": ABNF header must be terminated by a new line");
-    }
-    firstLine_ = 2;
-    requireCharSet();
-    return *encoding.utf8() ? encoding : String();
-}
-
-void AbnfReader::readText() {
-    constexpr int kBlock = 4096;
-    const Array<char> bytes = StreamTools::readData(in_.get(), 0);
-    charSet_ = CharSetProvider::charSetForText(charSet_, bytes);
-    const Ref<InputStreamReader> reader = InputStreamReader::construct(
-        MemoryInputStream::construct(bytes.begin(), bytes.end()).get(), charSet_.get());
+    const Ref<IReader> reader = encoding.open(bytes);
     for (int n = kBlock; n == kBlock;) {
         const int size = text_.size();
         text_.resize(size + kBlock);
-        n = static_cast<IReader*>(reader.get())->read(text_.data() + size, kBlock);
+        n = reader->read(text_.data() + size, kBlock);
         text_.resize(size + n);
     }
     next_ = text_.begin();
     end_ = text_.end();
+    return encoding.name;
+}
+
+void AbnfReader::readSelfIdentHeader() {
+    if (peek() != '#') return;
+    const Character* const end = std::find(next_, end_, Character{';'});
+    const String header = textBetween(next_, end);
+    if (!header.startsWith("#ABNF 1.0")) refuse(": Invalid ABNF header");
+    if (header.trim().indexOf('\n') >= 0) refuse(": ';' expected at the end of the ABNF header");
+    next_ = end == end_ ? end : end + 1;
+    const auto isAt = [&](int i, Character c) { return end_ - next_ > i && next_[i] == c; };
+    if (isAt(0, '\r') || isAt(1, '\n')) {
+        next_ += std::min<std::ptrdiff_t>(end_ - next_, 2);
+    } else if (!skip('\n')) {
+        refuse(": ABNF header must be terminated by a new line");
+    }
 }
 
 int AbnfReader::lineAt(const Character* place) const {
-    return firstLine_ + static_cast<int>(std::count(text_.begin(), place, Character{'\n'}));
+    return 1 + static_cast<int>(std::count(text_.begin(), place, Character{'\n'}));
 }
 
 String AbnfReader::describe(const String& detail, const Character* place) const {

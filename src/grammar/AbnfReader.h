@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/CharSet.h"
-#include "base/PushbackInputStream.h"
+#include "base/IInputStream.h"
 #include "grammar/Rule.h"
 #include "grammar/RuleGrammarAbnf.h"
 
@@ -30,11 +30,9 @@ private:
 
     AbnfReader(URL* url, IInputStream* in, IGrammarSet* set, CharSet* charSet);
 
-    /// Puts UTF-8 in place of UTF-16, so that the header can be read by bytes. Drops the mark.
-    void recodeMarkedText();
     /// Returns the encoding that the header names, or null.
-    String readSelfIdentHeader();
-    void readText();
+    String readText();
+    void readSelfIdentHeader();
 
     int lineAt(const Character* place) const;
     /// What is wrong, with the line.
@@ -66,17 +64,15 @@ private:
     BuiltRule readRepeat(const BuiltRule& body);
     BuiltRule built(const Ref<IRule>& rule, int height) const;
 
-    Ref<PushbackInputStream> in_;
+    const Ref<IInputStream> in_;
     const Ref<URL> url_;
     const Ref<IGrammarSet> set_;
-    Ref<CharSet> charSet_;
+    const Ref<CharSet> charSet_;
     Ref<RuleGrammarAbnf> grammar_;
     RuleGrammarAbnf* reading_ = nullptr;
-    Array<Character> text_;  ///< What follows the header.
+    Array<Character> text_;
     const Character* next_ = nullptr;
     const Character* end_ = nullptr;
-    bool isMarked_ = false;
-    int firstLine_ = 1;
     int depth_ = 0;
 };
 

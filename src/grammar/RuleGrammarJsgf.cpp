@@ -2,15 +2,14 @@
 
 #include "base/CharSetProvider.h"
 #include "base/FileInputStream.h"
-#include "base/InputStreamReader.h"
 #include "base/Log.h"
-#include "base/MemoryInputStream.h"
 #include "base/ObjectOutputStream.h"
 #include "base/ResourceLocator.h"
 #include "base/StreamTools.h"
 #include "base/StringBuffer.h"
 #include "base/Tokenizer.h"
 #include "base/os/linux/Mutex.h"
+#include "grammar/GrammarEncoding.h"
 
 namespace QEL {
 
@@ -32,24 +31,6 @@ String locate(const String& path, const String& name, const char* suffix) {
     if (ResourceLocator::resolvePath(path, true).isNull()) return {};
     return ResourceLocator::locateResource(path, name, suffix);
 }
-
-/// Ends behind the header, which names the character set of the rest.
-class HeaderReader : public IReader {
-public:
-    explicit HeaderReader(IReader* source) : source_(source) {}
-
-    using IReader::read;
-    int read() override {
-        const int c = isOver_ ? -1 : source_->read();
-        isOver_ = isOver_ || c == ';';
-        return c;
-    }
-    void close() override { source_->close(); }
-
-private:
-    const Ref<IReader> source_;
-    bool isOver_ = false;
-};
 
 }  // namespace
 
@@ -324,24 +305,16 @@ Ref<RuleGrammarJsgf> RuleGrammarJsgf::loadJsgf(const String& name, bool loadImpo
     log("text", file);
     const Array<char> bytes =
         StreamTools::readData(Ref<FileInputStream>(new FileInputStream(file)).get(), 0);
-    const auto open = [&](const CharSet* charSet) {
-        return InputStreamReader::construct(
-            MemoryInputStream::construct(bytes.begin(), bytes.end()).get(), charSet);
-    };
+    const Ref<IReader> text =
+        GrammarEncoding::of(bytes, CharSetProvider::getUtf8CharSet()).open(bytes);
     const auto parse = [&] {
-        const Ref<CharSet> marked = CharSetProvider::charSetOfMark(bytes);
-        const Ref<CharSet> initial = marked ? marked : CharSetProvider::getUtf8CharSet();
-        const Ref<HeaderReader> start(new HeaderReader(open(initial.get()).get()));
-        const Array<String> header = Ref<JsgfReader>(new JsgfReader(start.get(), 1))->readHeader();
+        const Ref<JsgfReader> reader(new JsgfReader(text.get(), 1));
+        const Array<String> header = reader->readHeader();
         if (header.empty()) QEL_THROW(Exception, "First character of header should be a '#'");
         if (!(header[0] == "V1.0")) {
             Log::getInfo()->write(("Warning: unsupported JSGF-version " + header[0] + "\n").utf8());
         }
-        const Ref<CharSet> charSet = marked || header.size() < 2
-                                         ? initial
-                                         : CharSetProvider::charSetForText(
-                                               CharSetProvider::charSetForName(header[1]), bytes);
-        return parseJsgf(open(charSet.get()).get(), set);
+        return parseJsgf(reader.get(), set);
     };
     Ref<RuleGrammarJsgf> grammar;
     try {
@@ -360,17 +333,19 @@ Ref<RuleGrammarJsgf> RuleGrammarJsgf::loadJsgf(const String& name, bool loadImpo
 
 Ref<RuleGrammarJsgf> RuleGrammarJsgf::loadJsgf(IReader* text, bool loadImports, IGrammarSet* set,
                                                bool topLevel) {
-    return load(parseJsgf(text, set), loadImports, set, topLevel);
-}
-
-Ref<RuleGrammarJsgf> RuleGrammarJsgf::parseJsgf(IReader* text, IGrammarSet* set) {
-    const Ref<CFGTokenVocab> tokens = requireLoadable(set)->getTokenVocab();
+    requireLoadable(set);
     const Ref<JsgfReader> reader(new JsgfReader(text, 1));
     reader->readHeader();
+    return load(parseJsgf(reader.get(), set), loadImports, set, topLevel);
+}
+
+/// Reads what follows the header.
+Ref<RuleGrammarJsgf> RuleGrammarJsgf::parseJsgf(JsgfReader* reader, IGrammarSet* set) {
+    const Ref<CFGTokenVocab> tokens = requireLoadable(set)->getTokenVocab();
     const Ref<RuleGrammarJsgf> grammar(
         new RuleGrammarJsgf(reader->readGrammarName(), tokens.get()));
     grammar->docComment_ = reader->getDocComment();
-    grammar->loadJsgfBody(reader.get());
+    grammar->loadJsgfBody(reader);
     return grammar;
 }
 

@@ -78,7 +78,7 @@ private:
 
     static Ref<RuleGrammarJsgf> load(const Ref<RuleGrammarJsgf>& grammar, bool loadImports,
                                      IGrammarSet* set, bool topLevel);
-    static Ref<RuleGrammarJsgf> parseJsgf(IReader* text, IGrammarSet* set);
+    static Ref<RuleGrammarJsgf> parseJsgf(JsgfReader* reader, IGrammarSet* set);
     void loadJsgfBody(JsgfReader* reader);
     void loadImports(IGrammarSet* set);
     void addWord(const String& entry);

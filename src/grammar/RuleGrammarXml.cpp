@@ -1,6 +1,12 @@
 #include "grammar/RuleGrammarXml.h"
 
+#include <cstring>
+
+#include "base/CharSetProvider.h"
+#include "base/MemoryInputStream.h"
+#include "base/StreamTools.h"
 #include "base/StringBuffer.h"
+#include "grammar/GrammarEncoding.h"
 #include "grammar/Rule.h"
 #include "grammar/XmlGrammarHandler.h"
 #include "xml/SAXParserFactory.h"
@@ -93,6 +99,26 @@ void appendXml(const IRule* rule, StringBufferObj& text) {
               });
 }
 
+/// Reads a document that tells its own encoding: the parser knows only a few.
+void parseFile(IInputStream* in, XmlGrammarHandler* handler) {
+    const Array<char> bytes = StreamTools::readData(in, 0);
+    const Ref<CharSet> utf8 = CharSetProvider::getUtf8CharSet();
+    const GrammarEncoding encoding = GrammarEncoding::of(bytes, utf8);
+    Array<char> text;
+    const char* begin = bytes.begin() + encoding.markSize;
+    const char* end = bytes.end();
+    if (encoding.charSet != utf8) {
+        const Ref<IReader> reader = encoding.open(bytes);
+        StringBuffer letters;
+        for (int c; (c = reader->read()) >= 0;) letters->utfAppend_(static_cast<unsigned short>(c));
+        text = String(letters).toCharSet(utf8.get());
+        begin = text.data();
+        end = begin + std::strlen(begin);
+    }
+    SAXParserFactory::construct()->parse(MemoryInputStream::construct(begin, end).get(), "UTF-8",
+                                         handler, nullptr);
+}
+
 }  // namespace
 
 Ref<RuleGrammarXml> RuleGrammarXml::construct(const String& name, IGrammarSet* set) {
@@ -113,7 +139,11 @@ Ref<RuleGrammarXml> RuleGrammarXml::loadXml(IInputStream* in, const String& base
     if (baseURI.isNull()) QEL_THROW(IllegalArgumentException, "The grammar URI must be specified");
     const Ref<URL> url(new URL(baseURI));
     const Ref<XmlGrammarHandler> handler = XmlGrammarHandler::construct(url.get(), set);
-    SAXParserFactory::construct()->parse(in, encoding, handler.get(), nullptr);
+    if (encoding.isNull()) {
+        parseFile(in, handler.get());
+    } else {
+        SAXParserFactory::construct()->parse(in, encoding, handler.get(), nullptr);
+    }
     const Ref<RuleGrammarXml> grammar = handler->getRuleGrammar();
     grammar->sourceUrl = url;
     place(grammar.get(), loadReferences, set, topLevel);

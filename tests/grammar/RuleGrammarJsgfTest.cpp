@@ -273,6 +273,8 @@ TEST_F(RuleGrammarJsgfTest, readsFilesInEveryEncodingThatNeedsNoTable) {
              std::string("#JSGF V1.0 ISO-8859-1 fr;\ngrammar a; public <r> = caf\xE9;"),
              // Many copy the header, and save the text in another encoding.
              std::string("#JSGF V1.0 ISO-8859-1;\ngrammar a; public <r> = caf\xC3\xA9;"),
+             std::string("#JSGF V1.0 en;\ngrammar a; public <r> = caf\xC3\xA9;"),
+             std::string("#JSGF V1.0 windows-1252;\ngrammar a; public <r> = caf\xC3\xA9;"),
              std::string("\xEF\xBB\xBF#JSGF V1.0 latin1;\ngrammar a; public <r> = caf\xC3\xA9;"),
              utf16,
          }) {
@@ -287,7 +289,7 @@ TEST_F(RuleGrammarJsgfTest, readsFilesInEveryEncodingThatNeedsNoTable) {
 // The directory of the tables is set once in a process, so no other test may do it.
 TEST_F(RuleGrammarJsgfTest, readsFilesInTheCharacterSetOfTheirHeader) {
     const TempDir dir;
-    dir.write("convrtrs.txt", "latin ISO-8859-15\n");
+    dir.write("convrtrs.txt", "latin ISO-8859-15 ISO-8859-1\n");
     std::string table = "<mb_cur_max> 1\nCHARMAP\n";
     for (int c = 0; c < 256; ++c) {
         char line[32];
@@ -296,10 +298,15 @@ TEST_F(RuleGrammarJsgfTest, readsFilesInTheCharacterSetOfTheirHeader) {
     }
     dir.write("latin.ucm", table);
     CharSetProvider::setDirectory(dir.path().c_str());
-    dir.write("a.gram", "#JSGF V1.0 ISO8859-15 de;\ngrammar a; public <r> = \xFC ber;");
     set->setGrammarPath(dir.path().c_str());
-    EXPECT_EQ(RuleGrammarJsgf::loadJsgf("a", false, set.get())->toString(),
-              "grammar a;\npublic <r> = \xC3\xBC ber;\n");
+    // Many copy the header, and save the text in UTF-8.
+    for (const std::string text :
+         {"#JSGF V1.0 ISO8859-15 de;\ngrammar a; public <r> = \xFC ber;",
+          "#JSGF V1.0 ISO-8859-1;\ngrammar a; public <r> = \xC3\xBC ber;"}) {
+        dir.write("a.gram", text);
+        EXPECT_EQ(RuleGrammarJsgf::loadJsgf("a", false, set.get())->toString(),
+                  "grammar a;\npublic <r> = \xC3\xBC ber;\n");
+    }
 }
 
 TEST_F(RuleGrammarJsgfTest, addsWordsFromComments) {

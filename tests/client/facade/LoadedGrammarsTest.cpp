@@ -35,6 +35,8 @@ TEST(LoadedGrammarsTest, SaysWhatAGrammarLacks) {
         directory.write("w.jsgf", "\n#JSGF V1.0;\ngrammar w;\npublic <r> = (one;\n<s> = two;\n");
     const std::string referredAbnf =
         directory.write("r.abnf", "#ABNF 1.0 windows-1252;\npublic $r = one;");
+    const std::string misread =
+        directory.write("m.abnf", "#ABNF 1.0 windows-1252;\npublic $r = one; // caf\xE9 au lait\n");
     const std::string referredXml =
         directory.write("r.grxml",
                         "<?xml version='1.0' encoding='ISO-8859-15'?>"
@@ -112,10 +114,11 @@ TEST(LoadedGrammarsTest, SaysWhatAGrammarLacks) {
         {other, 0,
          "WARNING: a grammar has to be in UTF-8, or declare ISO-8859-1, or MS932 and have its "
          "table\n"},
-        {"#ABNF 1.0;\nroot $a; $a = $<file:" + referredAbnf + "#r>;", 0,
-         "r.abnf]\nWARNING: a grammar has to be in UTF-8, or declare ISO-8859-1, "},
-        {"#ABNF 1.0;\nroot $a; $a = $<file:" + referredXml + ">~<application/srgs+xml>;", 0,
-         "r.grxml]\nWARNING: a grammar has to be in UTF-8, or declare ISO-8859-1, "},
+        {"#ABNF 1.0;\nroot $a; $a = $<file:" + referredAbnf + "#r>;", 1, "INFO: loaded grammar: "},
+        {"#ABNF 1.0;\nroot $a; $a = $<file:" + referredXml + ">~<application/srgs+xml>;", 1,
+         "INFO: loaded grammar: "},
+        {"#ABNF 1.0;\nroot $a; $a = $<file:" + misread + "#r>;", 1,
+         "WARNING: grammar is not in UTF-8 and may lack rules: file:"},
         {utf16, 1, "INFO: loaded grammar: "},
         {commented, 0, "WARNING: nothing may stand before the line: #JSGF V1.0;\n"},
         {spaced, 0, "WARNING: nothing may stand before the line: #ABNF 1.0;\n"},
