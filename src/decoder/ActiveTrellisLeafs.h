@@ -41,6 +41,11 @@ public:
     };
 
     int size() const { return size_; }
+    int countItems() const {
+        int n = 0;
+        for (int i = 0; i < size_; ++i) n += (*this)[i].items.size();
+        return n;
+    }
     Leaf& operator[](int i) { return leafs_[slots_[i]]; }
     const Leaf& operator[](int i) const { return leafs_[slots_[i]]; }
 

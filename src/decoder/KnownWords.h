@@ -16,9 +16,11 @@ struct WordArcs {
 /// frame.
 class KnownWords {
 public:
-    /// How many words there are at most.
-    void expect(int wordN) { wordN_ = wordN; }
-    void clear() { fsm_ = nullptr; }
+    /// Forgets all, since costs may have changed. There are so many words at most.
+    void start(int wordN) {
+        wordN_ = wordN;
+        fsm_ = nullptr;
+    }
 
     /// Asks a machine whether its costs are fixed, which may change between two searches. There is
     /// nothing to remember where they aren't.

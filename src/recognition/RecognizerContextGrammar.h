@@ -29,7 +29,7 @@ public:
 
     Ref<DecoderBase> getDecoder() override;
     int getFurtherFrameN() const override {
-        return tree_.get() ? tree_.get()->getFurtherFrameN() : 0;
+        return tree_.get() ? FrameLimits::getFurtherFrameN(*tree_.get()) : 0;
     }
     void setSpeedVsAccuracy(float value) override;
 

@@ -223,15 +223,15 @@ TEST_F(TrellisTreeTest, isWrittenAsText) {
               "<TrellisNode cost=\"50.000000\" bestScore=\"4194304.000000\">\n" +
                   node.hmm->toString(map.get()) + "\n</TrellisNode>");
 
-    TrellisStub& stub = tree->stubs_[0];
-    stub.items.pushBack({.state = 0x100000002, .mpx = 0, .cost = ModelScore(2)});
-    stub.items[0].slot = stub.variants[0].put(0);
-    const String item = stub.toString(0, *tree);
+    ActiveTrellisStubs& stubs = tree->search().activeStubs();
+    stubs.expect(0, tree->stubs_[0].tokenN);
+    stubs.put(0, 0, {.state = 0x100000002, .cost = ModelScore(2)});
+    const String item = tree->stubs_[0].toString(0, *tree);
     EXPECT_TRUE(item.startsWith(
         "<TrellisStubItem state=\"2\" cost=\"2.000000\" mpx=\"0\">\n<TrellisStubItemPath hmm=\""));
     const String idle = tree->stubs()->toString();
     EXPECT_EQ(idle.indexOf("StubItem"), -1);
-    stub.items[0].score = ModelScore(1);
+    stubs[0].items[0].score = ModelScore(1);
     EXPECT_GT(tree->stubs()->toString().indexOf(item), 0);
     EXPECT_GT(tree->toString().indexOf("<TrellisLeaf word=\"bad\" filler=\"F\" cost=\"50.0"), 0);
 }
