@@ -341,7 +341,8 @@ void TrellisTree::createFirstInstCache(Fsm* fsm, unsigned int cacheSize) {
     firstInstCache = new FsmTrellis(fsm, hmmDict.get(), getFillers(), cacheSize);
 }
 
-void TrellisTree::fillCaches(Fsm* fsm, int n) {
+void TrellisTree::fillCaches(Fsm* fsm, int n, std::chrono::milliseconds most) {
+    const auto end = std::chrono::steady_clock::now() + most;
     IndexSet<int, unsigned long long> states;
     states.put(fsm->initial());
     for (int i = 0; i < n && i < states.getSize(); ++i) {
@@ -349,6 +350,7 @@ void TrellisTree::fillCaches(Fsm* fsm, int n) {
         const Ref<FsmArcIterator> arc = fsm->arcs(state);
         for (bool more = arc->begin(); more; more = arc->nextArc(false)) states.put(arc->next);
         firstInstCache->lookAhead(state);
+        if (std::chrono::steady_clock::now() >= end) return;
     }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <memory>
 
 #include "base/NarrowArray.h"
@@ -145,6 +146,19 @@ public:
     Ref<TrellisLeafIterator> leafs() const;
     Ref<TrellisRootIterator> roots() const;
     Ref<TrellisStubIterator> stubs() const;
+    int getNodeN() const { return nodes_.size(); }
+    int indexOf(const TrellisNode& node) const { return static_cast<int>(&node - nodes_.begin()); }
+    int indexOf(const TrellisLeaf& leaf) const { return static_cast<int>(&leaf - leafs_.begin()); }
+    int indexOf(const TrellisStub& stub) const { return static_cast<int>(&stub - stubs_.begin()); }
+    int getLeafN() const { return leafs_.size(); }
+    int getRootN() const { return roots_.size(); }
+    int getStubN() const { return stubs_.size(); }
+    /// All elements with their active paths.
+    String toString() const override;
+
+    // What the search asks for.
+    /// Brings the tree up to date with its dictionary. Only while no path is alive.
+    void prepareSearch();
     /// An HMM of roots or nodes, by its place among them.
     const TrellisHmm& hmmAt(int place) const { return hmms_[place]; }
     /// Its number among all.
@@ -157,21 +171,13 @@ public:
     const WordEndPaths& pathsOf(int mpx) const { return *pathsOfItem_[mpx]; }
     /// The entry of any word below an element, which has this first leaf and child.
     int anyWordBelow(int firstLeaf, int firstChild) const;
-    int getNodeN() const { return nodes_.size(); }
-    int indexOf(const TrellisNode& node) const { return static_cast<int>(&node - nodes_.begin()); }
-    int indexOf(const TrellisLeaf& leaf) const { return static_cast<int>(&leaf - leafs_.begin()); }
-    int indexOf(const TrellisStub& stub) const { return static_cast<int>(&stub - stubs_.begin()); }
-    int getLeafN() const { return leafs_.size(); }
-    int getRootN() const { return roots_.size(); }
-    int getStubN() const { return stubs_.size(); }
-    /// All elements with their active paths.
-    String toString() const override;
 
-    /// Brings the tree up to date with its dictionary. Only while no path is alive.
-    void prepareSearch();
     void createFirstInstCache(Fsm* fsm, unsigned int cacheSize);
-    /// Looks ahead in the first n states.
-    void fillCaches(Fsm* fsm, int n);
+    /// Looks ahead in the first n states, so that the first frames don't have to. Goes no further
+    /// when that took too long: a phrase that is repeated thousands of times has states with
+    /// thousands of places each.
+    void fillCaches(Fsm* fsm, int n,
+                    std::chrono::milliseconds most = std::chrono::milliseconds(300));
     void clearCostCache();
 
     /// The paths that are alive in it: of one utterance at a time.

@@ -170,6 +170,24 @@ TEST_F(TrellisTreeTest, knowsWithWhichSoundsWordsBegin) {
               "Priority queue is empty");
 }
 
+TEST_F(TrellisTreeTest, looksAheadNoLongerThanItMay) {
+    add("word", "a b");
+    const Ref<TrellisTree> tree = makeTree();
+    tree->putAll();
+    const Ref<Fsm> fsm(new TableFsm(vocab.get(),
+                                    {{0, 1, 0, ModelScore(0)}, {1, 2, 0, ModelScore(0)}},
+                                    std::vector(3, ModelScore(0))));
+    const auto countStates = [&](std::chrono::milliseconds most) {
+        tree->createFirstInstCache(fsm.get(), 10);
+        tree->fillCaches(fsm.get(), 10, most);
+        int n = 0;
+        for (int s = 0; s < 3; ++s) n += tree->firstInstCache->getCache(s) != FsmTrellis::kNoSlot;
+        return n;
+    };
+    EXPECT_EQ(countStates(std::chrono::hours(1)), 3);
+    EXPECT_EQ(countStates(std::chrono::milliseconds(0)), 1);
+}
+
 TEST_F(TrellisTreeTest, searchesWithoutWordsThatItRefused) {
     isShortBehindB = true;
     add("bad", "a c");
