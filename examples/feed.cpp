@@ -131,10 +131,11 @@ int listenToRoom(void* handle) { return listenToNoise(handle, nullptr, 0); }
 
 int listenToNoise(void* handle, const void* samples, int byteCount) {
     auto* recognizer = static_cast<OrvDsrsRecognizer*>(handle);
-    // Where it is quiet, speech counts that is quieter by 9 dB.
+    // Where it is quiet, speech counts that is quieter by 9 dB. Its volume is smoothed, or each
+    // gust of a fan would count, too.
     const int level = recognizer->updateSegmenterProperties(samples, byteCount);
     if (level >= 0) {
-        recognizer->setSegmenterProperties(level == 0 ? "volumeFactor100=800"
+        recognizer->setSegmenterProperties(level == 0 ? "volumeFactor100=800 smoothingTime=80"
                                                       : "volumeFactor100=100");
     }
     return level != -1;

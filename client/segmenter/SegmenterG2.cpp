@@ -149,6 +149,7 @@ void SegmenterG2::setNoiseLevelBase(int level) {
     const MutexLock lock(mutex_);
     noiseLevelBase_ = level;
     noiseLevel_ = level == 0 ? 512 : level;
+    steadyNoise_ = 0;
     noisePool_.assign(static_cast<std::size_t>(noisePoolSize_), 0);
     noiseIndex_ = noiseCount_ = 0;
     publishLevels();
@@ -429,6 +430,7 @@ void SegmenterG2::segment_(const unsigned char* frame) {
     measure(ring_.store(frameCount_, frame));
     volumes_[static_cast<std::size_t>(frameCount_) % kHistorySize] = volume_;
     ++frameCount_;
+    updateSteadyNoise();
     publishLevels();
 
     const int noiseVolume = meanVolume(smoothingWidth4noiseVolume_);
@@ -641,6 +643,39 @@ void SegmenterG2::updateNoiseLevel(int volume) {
     if (noiseCount_ * 2 < noisePool_.size()) return;
     noiseLevel_ = *std::min_element(noisePool_.begin(),
                                     noisePool_.begin() + static_cast<std::ptrdiff_t>(noiseCount_));
+}
+
+/// `updateNoiseLevel` learns nothing from a fan that was taken for speech, and nothing could end
+/// that utterance. But speech falls silent for a moment every few seconds, if only before a "t",
+/// and noise doesn't.
+void SegmenterG2::updateSteadyNoise() {
+    constexpr int kPartFrames = 25;
+    constexpr int kPartN = 10;
+    constexpr int kFrames = kPartN * kPartFrames;  // Five seconds.
+    if (frameCount_ % kPartFrames != 0) return;
+    steadyNoise_ = std::min(steadyNoise_, meanVolume(kPartFrames));
+    if (frameCount_ < kFrames) return;
+    int lowest = 32767, lowestMean = 32767, sum = 0;
+    for (int position = frameCount_ - kFrames; position < frameCount_;) {
+        int partSum = 0;
+        for (int i = 0; i < kPartFrames; ++i, ++position) {
+            const int volume = volumes_[static_cast<std::size_t>(position) % kHistorySize];
+            lowest = std::min(lowest, volume);
+            partSum += volume;
+        }
+        lowestMean = std::min(lowestMean, partSum / kPartFrames);
+        sum += partSum;
+    }
+    if (lowest > sum / kFrames / 3) steadyNoise_ = lowestMean;
+}
+
+/// How far the noise raises the thresholds: at least until speech has to stand out from steady
+/// noise by 4 dB.
+int SegmenterG2::noiseOffset() const {
+    constexpr int kDistance = 4000;
+    const std::int64_t least = steadyNoise_ + std::min(steadyNoise_, kDistance);
+    return static_cast<int>(
+        std::max<std::int64_t>(noiseLevel_ - noiseLevelBase_, least - baseOutThreshold_));
 }
 
 void SegmenterG2::increaseOutThreshold() {

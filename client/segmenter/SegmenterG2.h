@@ -86,6 +86,7 @@ private:
     void fireAudioProvided_(int to);
     void fireAudioEnded_(int end);
     void updateNoiseLevel(int volume);
+    void updateSteadyNoise();
     void increaseOutThreshold();
     void resetParam();
     void prepareBuffer_();
@@ -98,7 +99,7 @@ private:
     void forEachDetector(F f) {
         for (FourStateSegmenter* d : {&main_, &peakRelative_, &variation_}) f(*d);
     }
-    int noiseOffset() const { return noiseLevel_ - noiseLevelBase_; }
+    int noiseOffset() const;
 
     FourStateSegmenter main_, peakRelative_, variation_;
     int sampleCount_ = 0;  ///< Of a frame.
@@ -151,6 +152,7 @@ private:
     std::vector<short> noisePool_;
     std::size_t noiseIndex_ = 0;
     std::size_t noiseCount_ = 0;
+    int steadyNoise_ = 0;  ///< Volume of what goes on too evenly for speech.
     int maxVolume_ = 0;
     EnergyMean noiseEnergy_, speechEnergy_;
 

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstring>
 
 #include "client/segmenter/SegmenterG2.h"
 #include "client/segmenter/Utterances.h"
@@ -71,6 +72,33 @@ TEST(SegmenterG2, hearsQuietSpeechInOnePieceMinutesAfterABang) {
     ASSERT_EQ(heard.events, "SESE");
     EXPECT_LE(heard.all[1].startMs, 241300);
     EXPECT_GE(heard.all[1].endMs, 243200);
+}
+
+// As when somebody turns on a tap, with the settings of a quiet room.
+TEST(SegmenterG2, hearsSpeechBesideNoiseThatBeginsLater) {
+    std::minstd_rand random(1);
+    std::normal_distribution<float> noise(0, 400);
+    const std::string word = voice(1000, 4000);
+    std::vector<short> samples(8000 * 40);
+    for (std::size_t i = 8000 * 3; i < samples.size(); ++i) {
+        short spoken = 0;
+        const std::size_t second = i / 8000;
+        if (second >= 20 && second % 5 == 0) std::memcpy(&spoken, &word[i % 8000 * 2], 2);
+        samples[i] = static_cast<short>(spoken + static_cast<int>(noise(random)));
+    }
+    SegmenterG2 segmenter(8000, 1, nullptr);
+    segmenter.setMaxTime(30000);
+    segmenter.setProperties(
+        "threshold=500 attackThreshold=4000 outThreshold=3000 mvThreshold=10 volumeFactor100=800");
+    const Utterances heard = segment(segmenter, encode(samples, 1));
+    ASSERT_EQ(heard.events, "SESESESESE");  // The first one is the beginning of the noise.
+    for (int i = 1; i < 5; ++i) {
+        EXPECT_NEAR(heard.all[i].startMs, 15000 + 5000 * i - 200, 100);
+        EXPECT_NEAR(heard.all[i].endMs, 16000 + 5000 * i + 400, 400);
+    }
+    // Quieter than the noise, which has ended.
+    const std::string quiet = voice(600, 0) + voice(1000, 800) + voice(1500, 0);
+    EXPECT_EQ(segment(segmenter, quiet).events, "SE");
 }
 
 TEST(SegmenterG2, tellsTheTimeAtAnyRate) {
