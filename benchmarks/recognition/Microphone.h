@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "client/OrvDsrsRecognizer.h"
+#include "examples/feed.h"
 
 /// A host that hears sound as from a microphone, but as fast as it can: each utterance is
 /// recognized as soon as its end is found.
@@ -40,12 +41,11 @@ public:
             !orvSetGrammars(handle_, grammar.c_str())) {
             throw std::runtime_error("the recognizer or the grammar can't be loaded");
         }
-        if (properties == "measured" || properties == "room") {
-            const int level =
-                host_->updateSegmenterProperties(noise.data(), static_cast<int>(2 * noise.size()));
-            if (level == 0 && properties == "room") {
-                host_->setSegmenterProperties("volumeFactor100=800");
-            }
+        const int noiseBytes = static_cast<int>(2 * noise.size());
+        if (properties == "measured") {
+            host_->updateSegmenterProperties(noise.data(), noiseBytes);
+        } else if (properties == "room") {
+            listenToNoise(handle_, noise.data(), noiseBytes);
         } else if (!properties.empty()) {
             host_->setSegmenterProperties(properties.c_str());
         }
@@ -58,18 +58,21 @@ public:
     Microphone(const Microphone&) = delete;
     Microphone& operator=(const Microphone&) = delete;
 
+    /// How many there were, whatever came of them.
+    int getUtteranceN() const { return utteranceN_; }
+
     /// Returns what was accepted by then.
     std::vector<Result> feed(const std::vector<short>& samples) {
         host_->feedData(reinterpret_cast<const char*>(samples.data()),
                         static_cast<int>(2 * samples.size()));
-        for (; endedN_ > 0; --endedN_) orvDecode(handle_);
+        for (; decodedN_ < utteranceN_; ++decodedN_) orvDecode(handle_);
         return std::exchange(results_, {});
     }
 
 private:
     static void hear(OrvResult* result, void* user) {
         auto* self = static_cast<Microphone*>(user);
-        if (result->state == ORV_UTTERANCE_ENDED) ++self->endedN_;
+        if (result->state == ORV_UTTERANCE_ENDED) ++self->utteranceN_;
         if (result->state != ORV_RESULT_ACCEPTED) return;
         for (const char* line = result->body; line;) {
             const char* const end = std::strchr(line, '\n');
@@ -88,6 +91,7 @@ private:
 
     void* handle_;
     OrvDsrsRecognizer* host_;
-    int endedN_ = 0;
+    int utteranceN_ = 0;
+    int decodedN_ = 0;
     std::vector<Result> results_;
 };

@@ -5,7 +5,8 @@
 //
 // LIST has lines of an id and its words, the recordings stand in WAVS, and BACKGROUNDS holds WAV
 // files of what else is heard in rooms, such as music.wav. Each recording is said amid a stretch of
-// its background. A WAY is a segmenter with its properties, as in "G4 mode=2".
+// its background, which begins before or after the segmenter has listened to the room. A WAY is a
+// segmenter with its properties, as in "G4 mode=2".
 
 #include <algorithm>
 #include <cmath>
@@ -29,6 +30,7 @@ using Samples = std::vector<short>;
 
 constexpr int kRate = Microphone::kRate;
 constexpr std::size_t kBlock = kRate / 50;  // What is fed at once.
+constexpr double kHiss = 5;                 // The microphone's own.
 
 struct Scene {
     std::string title;
@@ -36,6 +38,7 @@ struct Scene {
     bool isAcrossRoom;       // The speaker.
     std::string background;  // Without one, only the microphone's own noise.
     double distance;         // From the speech down to the background, in decibels.
+    bool beginsLate;         // The background, once the segmenter has listened to the room.
 };
 
 struct Recording {
@@ -101,9 +104,15 @@ private:
     std::size_t at_ = 0;
 };
 
+/// A moment of a room for the segmenter to listen to.
+Samples listen(Background& room, bool isQuiet) {
+    return isQuiet ? Background(nullptr, 0, kHiss).take(kRate) : room.take(kRate);
+}
+
 struct Figures {
     int heard = 0;
     int others = 0;              // Results that nobody said.
+    int utteranceN = 0;          // Besides those that were heard, whatever came of them.
     std::vector<double> delays;  // From the end of the speech to the result, in seconds.
 
     double middleDelay() {
@@ -139,9 +148,11 @@ Figures hearSpeech(Microphone& microphone, Background& room,
             }
         }
     }
+    figures.utteranceN = microphone.getUtteranceN() - figures.heard;
     return figures;
 }
 
+/// How many results there are.
 int hearBackground(Microphone& microphone, Background& room, int seconds) {
     int resultN = 0;
     Samples block(kBlock);
@@ -191,15 +202,17 @@ int main(int argc, char** argv) try {
     for (const int loudest : {20000, 8000, 2600, 1300}) {
         for (const bool isAcrossRoom : {false, true}) {
             scenes.push_back(
-                {isAcrossRoom ? "across a room" : "quiet", loudest, isAcrossRoom, "", 0});
+                {isAcrossRoom ? "across a room" : "quiet", loudest, isAcrossRoom, "", 0, false});
         }
     }
     for (const auto& [name, sound] : backgrounds) {
-        for (const double distance : {20.0, 10.0})
-            scenes.push_back({name, 8000, false, name, distance});
+        for (const double distance : {20.0, 10.0}) {
+            for (const bool beginsLate : {false, true})
+                scenes.push_back({name, 8000, false, name, distance, beginsLate});
+        }
     }
-    std::printf("%zu recordings: heard (%%), other results, delay (s)\n%-30s", utterances.size(),
-                "");
+    std::printf("%zu recordings: heard (%%), other results, other utterances, delay (s)\n%-30s",
+                utterances.size(), "");
     for (const std::string& way : ways) std::printf("%20s", way.c_str());
     for (const Scene& scene : scenes) {
         const std::vector<Recording> recordings = prepare(utterances, wavs, scene);
@@ -210,26 +223,30 @@ int main(int argc, char** argv) try {
         loudness /= double(recordings.size()) * std::pow(10, scene.distance / 20);
         std::string title = scene.title + ", " + std::to_string(scene.loudest);
         if (sound) title += ", " + std::to_string(static_cast<int>(scene.distance)) + " dB";
+        if (scene.beginsLate) title += ", late";
         std::printf("\n%-30s", title.c_str());
         for (const std::string& way : ways) {
-            Background room(sound, loudness, 5);
-            Microphone microphone(argv[1], argv[2], way, 0.5f, room.take(kRate));
+            Background room(sound, loudness, kHiss);
+            Microphone microphone(argv[1], argv[2], way, 0.5f, listen(room, scene.beginsLate));
             Figures f = hearSpeech(microphone, room, recordings);
-            std::printf("%9.0f %4d %5.2f", 100.0 * f.heard / double(recordings.size()), f.others,
-                        f.middleDelay());
+            std::printf("%6.0f %3d %3d %5.2f", 100.0 * f.heard / double(recordings.size()),
+                        f.others, f.utteranceN, f.middleDelay());
             std::fflush(stdout);
         }
     }
-    std::printf("\n\nresults in an hour without speech to the host\n");
+    std::printf(
+        "\n\nresults and utterances in an hour without speech to the host, beginning late\n");
     constexpr int kSeconds = 1200;
     for (const auto& [name, sound] : backgrounds) {
         for (const double loudness : {100.0, 1000.0}) {
             std::printf("%-30s",
                         (name + ", " + std::to_string(static_cast<int>(loudness))).c_str());
             for (const std::string& way : ways) {
-                Background room(&sound, loudness, 5);
-                Microphone microphone(argv[1], argv[2], way, 0.5f, room.take(kRate));
-                std::printf("%20d", hearBackground(microphone, room, kSeconds) * 3600 / kSeconds);
+                Background room(&sound, loudness, kHiss);
+                Microphone microphone(argv[1], argv[2], way, 0.5f, listen(room, true));
+                const int resultN = hearBackground(microphone, room, kSeconds);
+                std::printf("%13d %6d", resultN * 3600 / kSeconds,
+                            microphone.getUtteranceN() * 3600 / kSeconds);
                 std::fflush(stdout);
             }
             std::printf("\n");
