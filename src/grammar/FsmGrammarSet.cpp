@@ -13,9 +13,6 @@ namespace {
 /// Room that is kept for the next state. The start of a large grammar needs far more than others.
 constexpr int kSpareN = 4096;
 constexpr int kManyArcs = 1024;
-/// The arcs of a bundle's member are kept when so many places were visited to find them: a phrase
-/// that can be repeated leads back to all phrases from many bundles.
-constexpr int kLongWalk = 100;
 
 }  // namespace
 
@@ -72,48 +69,17 @@ String FsmGrammarSet::toString(unsigned long long state) const {
     return "stateBundle " + String::valueOf(static_cast<long long>(bundles_.numberOf(state)));
 }
 
-/// Finds the arcs of each member for itself. False when that takes too long.
-bool FsmGrammarSet::findArcsOfEach(const Array<unsigned long long>& members,
-                                   Array<FsmCfgArc>& arcs) const {
-    long long left = GrammarWalk::kMaxPlaces;
-    for (unsigned long long member : members) {
-        const int first = arcs.size();
-        if (const Ref<FsmArcIterator> cached = arcCache_.getCache(member)) {
-            // Somebody may be in the middle of it: leave its position alone.
-            const auto& found = checkedCast<FsmArrayArcIterator>(cached.get())->arcs;
-            for (const FsmCfgArc& arc : found) arcs.pushBack(arc);
-        } else {
-            walk_.begin();
-            walk_.findArcs(places_.placeOf(member), ModelScore(0), arcs);
-            const int visitedCount = walk_.takeVisitedCount();
-            left -= visitedCount;
-            bundles_.cleanupArcs(arcs, first);
-            // Most are asked for only here, and there may be thousands: they would take the places
-            // of all other states.
-            if (visitedCount >= kLongWalk) keepArcs(member, arcs.begin() + first, arcs.end());
-        }
-        // Each member may have many, and there may be many members.
-        left -= arcs.size() - first;
-        if (left < 0) return false;
-    }
-    return true;
-}
-
 Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
     if (Ref<FsmArcIterator> cached = arcCache_.getCache(state)) return cached;
     Array<FsmCfgArc> arcs;
     arcs.swap(spareArcs_);
     arcs.resize(0);
     if (isStateAmbiguous(state)) {
+        // One walk for all members, which may lead to the same thousands of places.
         const FsmWeightedBundle bundle = bundles_.membersOf(state);
-        const bool hasWeights = bundles_.isWeighted(state);
-        if (hasWeights || longBundles_.contains(state) || !findArcsOfEach(bundle.states, arcs)) {
-            if (!hasWeights) longBundles_.put(state);
-            arcs.resize(0);
-            walk_.begin(GrammarWalk::Limit::Stop);
-            for (int i = 0; i < bundle.states.size(); ++i) {
-                walk_.findArcs(places_.placeOf(bundle.states[i]), bundle.costOf(i), arcs);
-            }
+        walk_.begin(GrammarWalk::Limit::Stop);
+        for (int i = 0; i < bundle.states.size(); ++i) {
+            walk_.findArcs(places_.placeOf(bundle.states[i]), bundle.costOf(i), arcs);
         }
     } else if (state == 0) {
         for (unsigned int entry : rules_->getEntryPoints()) {
@@ -124,19 +90,13 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
         walk_.begin();
         walk_.findArcs(places_.placeOf(state), ModelScore(0), arcs);
     }
-    bundles_.cleanupArcs(arcs, 0);
-    const Ref<FsmArcIterator> iterator = keepArcs(state, arcs.begin(), arcs.end());
-    if (arcs.capacity() <= kSpareN) arcs.swap(spareArcs_);
-    return iterator;
-}
-
-Ref<FsmArcIterator> FsmGrammarSet::keepArcs(unsigned long long state, const FsmCfgArc* begin,
-                                            const FsmCfgArc* end) const {
+    bundles_.cleanupArcs(arcs);
     const Ref<FsmArrayArcIterator> iterator(new FsmArrayArcIterator);
-    iterator->arcs.construct_(begin, end);
-    if (end - begin >= kManyArcs) iterator->indexLabels();
+    iterator->arcs.construct_(arcs.begin(), arcs.end());
+    if (arcs.size() >= kManyArcs) iterator->indexLabels();
     iterator->begin();
     arcCache_.putCache(state, iterator.get());
+    if (arcs.capacity() <= kSpareN) arcs.swap(spareArcs_);
     return iterator;
 }
 

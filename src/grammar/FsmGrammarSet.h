@@ -47,10 +47,6 @@ public:
     bool isStateAmbiguous(unsigned long long state) const { return bundles_.isBundle(state); }
 
 private:
-    bool findArcsOfEach(const Array<unsigned long long>& members, Array<FsmCfgArc>& arcs) const;
-    /// Puts the arcs of the state into the cache.
-    Ref<FsmArcIterator> keepArcs(unsigned long long state, const FsmCfgArc* begin,
-                                 const FsmCfgArc* end) const;
     bool mayRead(unsigned long long state, unsigned int label) const;
     bool disambiguate(int first, Array<unsigned long long>& states,
                       const Array<unsigned int>& labels) const;
@@ -59,8 +55,6 @@ private:
     mutable GrammarPlaces places_;
     mutable IndexMap<unsigned int, unsigned long long, ModelScore> costs_;
     mutable FsmStateBundles bundles_;
-    /// Those without weights that take too long member by member.
-    mutable IndexSet<unsigned int, unsigned long long> longBundles_;
     mutable FsmArcIteratorCache arcCache_;
     mutable Array<FsmCfgArc> spareArcs_;
     mutable GrammarWalk walk_;

@@ -64,12 +64,12 @@ FsmWeightedBundle FsmStateBundles::membersOf(unsigned long long state) const {
     return {freeBundles_.getKey(static_cast<unsigned int>(index)).states, {}};
 }
 
-/// From the first one on leaves one arc for each word and target, and joins the targets that a word
+/// Leaves one arc for each word and target, and joins the targets that a word
 /// leads to for nothing, or all when many have costs.
-void FsmStateBundles::cleanupArcs(Array<FsmCfgArc>& arcs, int first) {
-    if (arcs.size() - first < 2) return;
+void FsmStateBundles::cleanupArcs(Array<FsmCfgArc>& arcs) {
+    if (arcs.size() < 2) return;
     static std::atomic<bool> warned = false;
-    std::sort(arcs.begin() + first, arcs.end(), [](const FsmCfgArc& a, const FsmCfgArc& b) {
+    std::sort(arcs.begin(), arcs.end(), [](const FsmCfgArc& a, const FsmCfgArc& b) {
         return a.inpLabel != b.inpLabel ? a.inpLabel < b.inpLabel : a.next < b.next;
     });
     const auto isFree = [this](const FsmCfgArc& arc) {
@@ -77,7 +77,7 @@ void FsmStateBundles::cleanupArcs(Array<FsmCfgArc>& arcs, int first) {
     };
     bool weighted = false;
     FsmCfgArc* const end = arcs.end();
-    FsmCfgArc* kept = arcs.begin() + first;
+    FsmCfgArc* kept = arcs.begin();
     for (const FsmCfgArc* arc = kept; arc != end;) {
         FsmCfgArc* const group = kept;
         const unsigned int label = arc->inpLabel;

@@ -47,7 +47,7 @@ public:
     unsigned long long numberOf(unsigned long long state) const { return state & ~flag_; }
     /// The states that a state stands for.
     FsmWeightedBundle membersOf(unsigned long long state) const;
-    void cleanupArcs(Array<FsmCfgArc>& arcs, int first);
+    void cleanupArcs(Array<FsmCfgArc>& arcs);
 
 private:
     unsigned long long firstWeighted() const { return flag_ / 2 * 3; }

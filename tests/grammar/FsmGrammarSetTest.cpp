@@ -395,6 +395,19 @@ TEST(FsmGrammarSet, findsParsesAmongManyEmptyWays) {
     EXPECT_EQ(rows.fsm->getRuleParses({"x"})[0]->getTags().size(), 2 * 65535);
 }
 
+TEST(FsmGrammarSet, followsLongRepeatsOfOptionalWords) {
+    // Each word may belong to any round, and any later one may follow: one by one, that would take
+    // a minute.
+    const Ref<IRule> round = seq({count(token("a"), 2), count(token("b"), 2)});
+    const Machine m({{"r", count(tag(round, "t"), IRuleCount::Between, 0, 1000)}});
+    Array<String> words;
+    for (int i = 0; i < 50; ++i) {
+        words.pushBack("a");
+        words.pushBack("b");
+    }
+    EXPECT_EQ(m.fsm->getRuleParse(m.walk(words), words)->getTags().size(), 50);
+}
+
 TEST(FsmGrammarSet, endsOnRulesThatMultiplyWithoutWords) {
     NamedRules rules;
     for (int i = 0; i < 40; ++i) {
