@@ -18,8 +18,9 @@ namespace QEL {
 
 namespace {
 
-/// For the whole answer: whoever reads a grammar keeps the host waiting.
-constexpr int kMaxTimeMs = 60000;
+/// Whoever reads a grammar keeps the host waiting. But a slow line may bring a large one.
+constexpr int kMaxSilenceMs = 60000;
+constexpr int kMaxTimeMs = 20 * 60000;
 constexpr std::string_view kResponseStart = "HTTP/1.";
 
 bool hasControlCharacter(const String& text) {
@@ -114,8 +115,8 @@ private:
 void HttpURLConnection::connect() {
     const int port = url_->getPort() < 1 ? getDefaultPort() : url_->getPort();
     const Ref<Socket> socket(new Socket(Socket::Kind0));
-    socket->setTimeLimit(kMaxTimeMs);
-    socket->connect(InetAddress::getByName(url_->getHost(), kMaxTimeMs), port);
+    socket->setTimeLimit(kMaxTimeMs, kMaxSilenceMs);
+    socket->connect(InetAddress::getByName(url_->getHost(), kMaxSilenceMs), port);
     const Ref<Answer> answer(new Answer(socket.get()));
     input_ = PushbackInputStream::construct(answer.get(), static_cast<int>(kResponseStart.size()));
     answer_ = answer.get();

@@ -397,7 +397,7 @@ TEST(FsmGrammarSet, findsParsesAmongManyEmptyWays) {
 
 TEST(FsmGrammarSet, followsLongRepeatsOfOptionalWords) {
     // Each word may belong to any round, and any later one may follow: one by one, that would take
-    // a minute.
+    // half a minute.
     const Ref<IRule> round = seq({count(token("a"), 2), count(token("b"), 2)});
     const Machine m({{"r", count(tag(round, "t"), IRuleCount::Between, 0, 1000)}});
     Array<String> words;

@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <cstdint>
-#include <optional>
 
 #include "base/IInputStream.h"
 #include "base/IOutputStream.h"
@@ -47,7 +46,9 @@ public:
     virtual Ref<Socket> accept();
 
     /// How long all connecting, sending and receiving may take from here on, before it fails.
-    void setTimeLimit(int ms);
+    void setTimeLimit(int ms) { setTimeLimit(ms, ms); }
+    /// A peer that goes on has the whole time; a silent one fails sooner.
+    void setTimeLimit(int ms, int silenceMs);
     /// Sends all bytes.
     void send(const void* data, unsigned int n);
     /// Waits for some bytes. 0 when the peer has closed the connection, which closes this end too.
@@ -77,13 +78,17 @@ private:
 
     Socket(int descriptor, const InetAddress& peer, int port);
     void recordLocalEnd();
+    using TimePoint = std::chrono::steady_clock::time_point;
+    /// Until when the peer may be silent from here on. The last of all times without a limit.
+    TimePoint findDeadline() const;
     /// Has the next call of the system end in time.
-    void limitWait() const;
+    static void limitWait(int descriptor, TimePoint deadline);
 
     Descriptor descriptor_;
     InetAddress address_;
     int port_ = 0;
-    std::optional<std::chrono::steady_clock::time_point> deadline_;
+    TimePoint deadline_ = TimePoint::max();
+    std::chrono::milliseconds maxSilence_{0};
 };
 
 /// Waits for connections to this machine.
