@@ -64,13 +64,11 @@ int ServerConnection::connect(const std::string& server, const std::string& rela
 }
 
 void ServerConnection::accept() {
-    std::string reason;
     {
         const std::lock_guard lock(mutex_);
         isOnTrial_ = false;
-        reason.swap(earlyLoss_);
     }
-    if (!reason.empty()) lose(reason);
+    reportLoss();
 }
 
 void ServerConnection::disconnect() {
@@ -112,7 +110,7 @@ bool ServerConnection::send(const std::string& frames) {
     } else {
         isSent = sendQuietly(frames, false);
     }
-    reportSendFailure();
+    reportLoss();
     return isSent;
 }
 
@@ -129,15 +127,6 @@ ServerConnection::Reply ServerConnection::execute(const std::string& command,
     return reply_;
 }
 
-void ServerConnection::reportSendFailure() {
-    std::string reason;
-    {
-        const std::lock_guard lock(mutex_);
-        reason.swap(sendFailure_);
-    }
-    if (!reason.empty()) lose(reason);
-}
-
 // Results
 
 std::optional<ServerConnection::Result> ServerConnection::getResult() const {
@@ -149,10 +138,7 @@ std::optional<ServerConnection::Result> ServerConnection::getResult() const {
 
 void ServerConnection::dataReceived(char type, const char* body) {
     if (sending == this) {
-        if (type != 'D') return;
-        noteLoss(body);
-        const std::lock_guard lock(mutex_);
-        sendFailure_ = body;
+        if (type == 'D') noteLoss(body);
         return;
     }
     const CallMark mark(events_.getOwner(), CallMark::Network);
@@ -193,9 +179,12 @@ void ServerConnection::take(char type, const std::string& text) {
         case 'T':
             noteLoss(kFarewell);
             connector_->disconnect();
-            return lose(kFarewell);
+            reportLoss();
+            break;
         case 'D':
-            return lose(text);
+            noteLoss(text);
+            reportLoss();
+            break;
         default:
             if (type < '0' || type > '9') return;
             const std::lock_guard lock(mutex_);
@@ -205,22 +194,26 @@ void ServerConnection::take(char type, const std::string& text) {
     queue_.announceNews();
 }
 
+// Losses
+
 /// Whoever finds the connection lost also finds out whether the server was late.
 void ServerConnection::noteLoss(const std::string& reason) {
+    {
+        const std::lock_guard lock(mutex_);
+        untoldLoss_ = reason;
+    }
     isTimedOut_ = reason == "recv_timeout";
     isLost_ = true;
 }
 
-bool ServerConnection::holdBack(const std::string& reason) {
-    const std::lock_guard lock(mutex_);
-    if (!isOnTrial_ || !firstAnswer_) return false;  // A farewell may be all that a server says.
-    if (earlyLoss_.empty()) earlyLoss_ = reason;
-    return true;
-}
-
-void ServerConnection::lose(const std::string& reason) {
-    noteLoss(reason);
-    if (holdBack(reason)) return queue_.announceNews();
+void ServerConnection::reportLoss() {
+    std::string reason;
+    {
+        const std::lock_guard lock(mutex_);
+        if (isOnTrial_ && firstAnswer_) return;  // A farewell may be all that a server says.
+        reason.swap(untoldLoss_);
+    }
+    if (reason.empty()) return;
     lossHandler_(*this);
     for (const Loss& loss : kLosses) {
         if (reason == loss.reason) events_.note({loss.state, loss.text});

@@ -55,9 +55,9 @@ public:
     /// Tells the host when it fails.
     bool send(const std::string& frames);
     /// Sends the login first if there is one, unless the server knows the user already. Doesn't
-    /// tell the host: call `reportSendFailure` afterwards, without locks.
+    /// tell the host when it fails: call `reportLoss` afterwards, without locks.
     Reply execute(const std::string& command, const std::string& login);
-    void reportSendFailure();
+    void reportLoss();
 
     /// Of the latest utterance that was begun: the first one that is sure, or else the first.
     std::optional<Result> getResult() const;
@@ -66,8 +66,6 @@ private:
     void dataReceived(char type, const char* body) override;
     void take(char type, const std::string& text);
     void noteLoss(const std::string& reason);
-    void lose(const std::string& reason);
-    bool holdBack(const std::string& reason);
     bool sendQuietly(const std::string& frames, bool isAnswerAwaited);
 
     HostEvents& events_;
@@ -83,10 +81,9 @@ private:
     mutable std::mutex mutex_;  ///< Guards what follows. Taken inside the other one.
     std::optional<std::string> firstAnswer_;
     bool isOnTrial_ = false;  ///< Until `accept`.
-    std::string earlyLoss_;   ///< Why it was lost on trial.
+    std::string untoldLoss_;  ///< Why it was lost, until the host hears of it.
     std::optional<Result> result_;
     Reply reply_{9, ""};
-    std::string sendFailure_;
 
     /// Destroyed first, since its thread needs all the rest until it ends. That includes this
     /// pointer, so nobody may clear it.

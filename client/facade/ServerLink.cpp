@@ -300,7 +300,7 @@ ServerConnection::Reply ServerLink::executeCommand_(const std::string& command) 
             ? ""
             : makeFrame(FrameTag::UtteranceStart, std::string(5, '\xFF') + login.makeDigest(nonce));
     const ServerConnection::Reply reply = connection->execute(command, loginFrame);
-    connection->reportSendFailure();
+    connection->reportLoss();
     connection = nullptr;
     return reply;
 }

@@ -190,9 +190,6 @@ int Connector::checkReceivedData(char type) {
     waitingEnd_ = now();
     if (type == 'D') {
         speed_ = 0;
-        for (const Debt& d : debts_) {
-            if (d.due == Due::Command && d.limitMs > 0) answeredNumber_ = d.frameNumber;
-        }
         debts_.clear();
         return 0;
     }

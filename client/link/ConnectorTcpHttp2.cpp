@@ -9,7 +9,6 @@ namespace {
 
 constexpr unsigned short kProxyPort = 8080;
 constexpr unsigned short kRelayPort = 80;
-constexpr unsigned kMaxCloseMs = 10000;  ///< Where the host sets no limit.
 
 /// Cuts "user:password@" off a name and returns it in Base64.
 std::string takeCredentials(std::string& name) {
@@ -25,12 +24,15 @@ std::string takeCredentials(std::string& name) {
 }  // namespace
 
 ConnectorTcpHttp2::ConnectorTcpHttp2(bool flag, Logger* logger)
-    : ConnectorThread("ConnectorTcpHttp2", logger), http_(new HttpClient(flag, logger)) {
+    : ConnectorThread("ConnectorTcpHttp2", logger),
+      http_(new HttpClient(flag, logger)),
+      closing_(new HttpClient(flag, logger)) {
     http_->setTimeout(timeoutMs_);
 }
 
 ConnectorTcpHttp2::~ConnectorTcpHttp2() {
     disconnect();
+    closing_->disconnect();  // It has had its time.
     join();
 }
 
@@ -113,7 +115,7 @@ bool ConnectorTcpHttp2::openSession() {
 }
 
 /// Posts frames and takes in the server's messages until the session is over. False when the relay
-/// can't be reached any more.
+/// has no use for a last request.
 bool ConnectorTcpHttp2::exchange() {
     while (isConnected()) {
         send_->wait();
@@ -127,15 +129,13 @@ bool ConnectorTcpHttp2::exchange() {
             processResponseBody(isLogin(frames));
         }
     }
-    return true;
+    return !isLost();
 }
 
-/// Whoever ended the session has broken the connection, and does so again until the thread ends.
 void ConnectorTcpHttp2::closeSession() {
-    HttpClient last(false, logger_);
-    last.setTimeout(timeoutMs_ > 0 ? timeoutMs_.load() : kMaxCloseMs);
-    last.setTimeoutEnabled(true);
-    last.post(dsrAddress_, route_, true, sessionId_, "dummy", nullptr);
+    closing_->setTimeout(timeoutMs_);
+    closing_->setTimeoutEnabled(true);
+    closing_->post(dsrAddress_, route_, true, sessionId_, "dummy", nullptr);
 }
 
 /// The body is a row of messages, each a type, a separator and a text that ends in NUL.
@@ -157,7 +157,8 @@ void ConnectorTcpHttp2::processResponseBody(bool loginCheck) {
         const bool isNews = type == 'A' || type == 'R' || type == 'U' || type == 'N';
         if (loginCheck && !isReply && !isNews) {
             log("post() -> server doesn't support service id/password");
-            return lose("recv_http_server_invalid_response");
+            lose("recv_http_server_invalid_response");
+            return closeSession();
         }
         if (isReply) loginCheck = false;
         receive(type, text.c_str());

@@ -35,6 +35,7 @@ private:
     std::string takeFrames();
 
     Ref<HttpClient> http_;
+    Ref<HttpClient> closing_;      ///< For the last request, which `interrupt` leaves in peace.
     Ref<Event> send_ = new Event;  ///< Frames are waiting, or the thread is to stop.
     std::string dsrAddress_;
     HttpClient::Route route_;

@@ -67,6 +67,7 @@ protected:
     /// For a caller who waits for an answer, now and then.
     virtual void checkTimeout() {}
 
+    bool isLost() const { return life_ == Life::Lost; }
     bool advance(LifeEvent event) { return ORV::advance(life_, event, kTransitions); }
     /// The server has answered the connect frame.
     void accept();

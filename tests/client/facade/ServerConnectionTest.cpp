@@ -173,7 +173,7 @@ TEST_F(ServerConnectionTest, knowsAtOnceThatACommandTookTooLong) {
     EXPECT_TRUE(connection.isLost());
     EXPECT_TRUE(connection.isTimedOut());
     EXPECT_EQ(lossN_, 0) << "The host hears of it later.";
-    connection.reportSendFailure();
+    connection.reportLoss();
     EXPECT_EQ(lossN_, 1);
 }
 
