@@ -132,9 +132,16 @@ std::vector<short> readWav(const std::string& path) {
     in.read(bytes.data(), static_cast<std::streamsize>(bytes.size()));
     std::size_t begin = 0;
     if (bytes.starts_with("RIFF")) {
+        const std::size_t format = bytes.find("fmt ");
         const std::size_t data = bytes.find("data");
-        if (data == std::string::npos || data + 8 > bytes.size()) {
+        if (data == std::string::npos || data + 8 > bytes.size() || data < 24 ||
+            format > data - 24) {
             throw std::runtime_error("no samples in " + path);
+        }
+        // One channel of 16,000 samples a second, with 16 bits each.
+        if (bytes.compare(format + 10, 6, "\1\0\x80\x3E\0\0", 6) != 0 ||
+            bytes.compare(format + 22, 2, "\x10\0", 2) != 0) {
+            throw std::runtime_error(path + ": convert it with ffmpeg -i IN -ar 16000 -ac 1 OUT.wav");
         }
         begin = data + 8;
     }

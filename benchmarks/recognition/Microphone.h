@@ -25,8 +25,9 @@ public:
     /// `updateSegmenterProperties` listen to the noise before, and "room" does it as `listenToRoom`
     /// of examples/feed.cpp.
     Microphone(const std::string& recognizer, const std::string& grammar,
-               const std::string& segmenter, float confidenceLevel, const std::vector<short>& noise)
-        : handle_(orvInitialize(0, nullptr, nullptr)),
+               const std::string& segmenter, float confidenceLevel, const std::vector<short>& noise,
+               const char* messageLog = nullptr)
+        : handle_(orvInitialize(0, nullptr, messageLog)),
           host_(static_cast<OrvDsrsRecognizer*>(handle_)) {
         orvSetResultEvent(handle_, hear, this, nullptr, nullptr);
         orvSetMode(handle_, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS | ORV_MODE_UTTERANCE);
