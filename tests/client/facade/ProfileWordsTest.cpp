@@ -78,6 +78,15 @@ TEST(ProfileWords, tellsTheDictationWhatSurroundsIt) {
                                                           "a,...", "-", "...x,,y,"));
 }
 
+// Who reads a sentence that isn't heard teaches nothing.
+TEST(ProfileWords, areKnownInTheSentencesToReadAloud) {
+    Host host(false);
+    ASSERT_EQ(orvLoadRecognizer(host.handle, kRecognizer), 1) << host.log();
+    ASSERT_EQ(orvSetGrammars(host.handle, "examples/read-aloud.jsgf"), 1);
+    host.hear("");
+    EXPECT_THAT(host.log(), testing::Not(testing::HasSubstr("WARNING")));
+}
+
 TEST(ProfileWords, RefusesOnlyTheWordWithoutSounds) {
     Host host(true);
     ASSERT_EQ(orvLoadRecognizer(host.handle, kRecognizer), 1) << host.log();

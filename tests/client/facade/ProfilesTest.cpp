@@ -392,6 +392,8 @@ TEST(Profiles, learnVoices) {
     EXPECT_EQ(result->confirmedN, 1);
     EXPECT_EQ(s.facade.setProfileId("ann"), 1);
     EXPECT_EQ(s.facade.adaptProfile(), 1);
+    EXPECT_THAT(s.host.log(),
+                testing::HasSubstr("[insufficient adaptation data]\nINFO: only accepted speech"));
     s.recognizer->hasEnough = true;
     EXPECT_EQ(s.facade.adaptProfile(), 2);
     EXPECT_EQ(s.facade.mergeProfileAdaptationData("nobody"), 0);
