@@ -38,6 +38,7 @@ public:
     int put(HnnPredictor* predictor);
     /// Null when there is none.
     HnnPredictor* find(const String& name) const;
+    void remove(const String& name) { map_.remove(name); }
 
     void write(ObjectOutputStream* out) const;
     void read(ObjectInputStream* in);

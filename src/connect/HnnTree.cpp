@@ -486,6 +486,9 @@ Ref<HnnNode> HnnTree::addNode(const String& name, const Array<String>& childName
     const int childN = node->childA.size();
     HnnPredictor* predictor = predictors_ ? predictors_->find(name) : nullptr;
     const bool fits = !predictor || predictor->getUsableClassN() >= childN;
+    if (!fits && source == Source::Stream) {
+        QEL_THROW(IOException, "HnnTree: The predictor of " + name + " has too few classes");
+    }
     if (source == Source::Editing) {
         // The reader looks once at the whole tree.
         Walk walk(map_.values());
@@ -497,11 +500,12 @@ Ref<HnnNode> HnnTree::addNode(const String& name, const Array<String>& childName
                 child, [](int, int, int, int) {}, [](int) {});
         }
     }
-    // Also in a stored tree: when levels were merged, a node may have the name of an older one.
     if (fits) {
         node->predictor = predictor;
     } else {
+        // Was for fewer children.
         *Log::getInfo() << "WARNING: The predictor of " + name + " has too few classes\n";
+        predictors_->remove(name);
     }
     const int x = enter(node.get());
     raiseChildBits(childN);
@@ -530,6 +534,8 @@ int HnnTree::makeNode(const Array<int>& members, int& counter, const String& pre
     while (isLeaf()) ++counter;
     const Ref<HnnNode> node(new HnnNode(prefix + String::valueOf(counter)));
     node->childA = members;
+    // Of an older node, and found again when the tree is read.
+    if (predictors_) predictors_->remove(node->name);
     *Log::getInfo() << "[ " + String::valueOf(counter) + " ]  " + node->name + description + "\n";
     ++counter;
     raiseChildBits(members.size());

@@ -286,12 +286,18 @@ TEST(HnnTree, mergesLevels) {
     EXPECT_EQ(tree->getRootX(), INDEXNULL);
 }
 
-TEST(HnnTree, isReadWithPredictorsOfOlderNodes) {
-    const Ref<HnnTree> tree = smallTree();
-    const Ref<ClassifierMlp> mlp(new ClassifierMlp(2, 2, 1));
-    HnnClassifier::newInstance("m1", mlp.get(), tree->getPredictorMap().get());
-    EXPECT_EQ(tree->merge(2, "m"), "m1");  // Over three leaves.
-    EXPECT_EQ(readTree(bytesOf(tree.get()))->modelPrior(0), tree->modelPrior(0));
+TEST(HnnTree, givesNoNodeThePredictorOfAnOlderOne) {
+    for (const int classN : {2, 3}) {
+        const Ref<HnnTree> tree = smallTree();
+        const Ref<ClassifierMlp> mlp(new ClassifierMlp(classN, 2, 1));
+        HnnClassifier::newInstance("m1", mlp.get(), tree->getPredictorMap().get());
+        EXPECT_EQ(tree->merge(2, "m"), "m1");  // Over three leaves.
+        const Ref<HnnTree> copy = readTree(bytesOf(tree.get()));
+        const Ref<FeatureFrame> frame = frameOf(0.5);
+        for (int i = 0; i < 3; ++i) {
+            EXPECT_EQ(copy->score(frame.get(), 0, i), tree->score(frame.get(), 0, i));
+        }
+    }
 }
 
 TEST(HnnTree, losesNothingWhenAPrefixIsUsedAgain) {
