@@ -18,7 +18,4 @@ inline constexpr float kFrameCepstrumScale = 50;
 std::vector<Voice> listEverybody(const std::string& data, const std::string& lists,
                                  const Lexicon& lexicon);
 
-/// A twentieth of them only judges: networks don't learn from these.
-inline bool isJudge(int person) { return person % 20 == 7; }
-
 }  // namespace training

@@ -10,7 +10,6 @@
 //                  speed, name. Version 0 is the recording as it is.
 //     labels       of the frames of all versions 0, a 16-bit number for each: its model
 //     models       the names of the models
-//     mean         of the cepstra, as the recognizer begins with
 
 #include <cstdio>
 #include <filesystem>
@@ -137,10 +136,6 @@ int main(int argc, char** argv) try {
     const Backgrounds backgrounds(set.people, data);
     std::filesystem::create_directories(directory);
     set.writeModels(directory + "/models");
-    {
-        std::ofstream mean(directory + "/mean");
-        for (float x : set.source.mean) mean << x << '\n';
-    }
     writeCepstra(set.people, listVersions(set.people), backgrounds, directory);
     Trainer trainer(set.source, set.trees, set.wide);
     trainer.fit(1500, 6);

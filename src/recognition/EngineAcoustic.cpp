@@ -7,7 +7,6 @@
 #include "base/Exception.h"
 #include "base/Log.h"
 #include "connect/FeatNet.h"
-#include "feature/FeatTract.h"
 #include "hmm/LabelItemIterator.h"
 #include "hmm/LabelMap.h"
 #include "inducer/Inducer.h"
@@ -215,8 +214,8 @@ bool EngineAcoustic::isForTheseModels(const DbUserProfile& record) {
     if (record.hasOwnProperty(kAdaptedModels)) {
         return record.hasInt(kAdaptedModels) && record.getInt(kAdaptedModels) == getFingerprint();
     }
-    // Profiles without the number are older than these stages.
-    return !dynamicCast<FeatTract>(getFeature()) && !dynamicCast<FeatNet>(getFeature());
+    // Profiles without the number are older than networks.
+    return !dynamicCast<FeatNet>(getFeature());
 }
 
 bool EngineAcoustic::hasVoice(const DbUserProfile& record, const char* key) {

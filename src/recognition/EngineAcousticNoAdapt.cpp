@@ -2,10 +2,7 @@
 
 #include "base/Exception.h"
 #include "base/Log.h"
-#include "feature/FeatTract.h"
-#include "hmm/LabelItemIterator.h"
 #include "recognition/DbUserProfile.h"
-#include "recognition/EngineResultContainer.h"
 
 namespace QEL {
 
@@ -59,50 +56,7 @@ void EngineAcousticNoAdapt::setProfile(DbUserProfile* profile) {
     if (feature_) feature_->setProfile(state.get());
 }
 
-/// Lets the front end hear with which vocal tract the words fit best.
-void EngineAcousticNoAdapt::learnTract(FeatTract& tract, const ResultContainer& result) {
-    // Neighbouring frames say the same.
-    constexpr int kEach = 4;
-    const Ref<LabelIterator> label = result.getLabel(ModelScore(1));
-    if (!label || label->isNull()) return;
-    const Ref<LabelItemIterator> alignment = label->getLabel()->begin();
-    ScoreCache& cache = *result.getScoreCache();
-    // Some models can't score in two threads at a time.
-    const auto pause = cache.pause();
-    ModelerFeature& models = *getModelerFeature();
-    const Ref<FeatureFrame> shifted(new FeatureFrame);
-    const auto costOf = [&](FeatureFrame* frame, int f, int model) {
-        ModelScore cost;
-        models.modelScore(frame, f, &model, &cost, 1);
-        return double{cost.toFloat()};
-    };
-    FeatTract::Costs costs;
-    const auto addFrame = [&](int f) {
-        alignment->setFrame(f);
-        const int model = alignment->findModel();
-        // The number behind the last model is the wildcard's.
-        if (model < 0 || model >= models.getModelN() || !cache.hasFeatureFrame(f)) return;
-        const Ref<FeatureFrame> frame = cache.getFeatureFrame(f);
-        const double same = costOf(frame.get(), f, model);
-        const auto costWith = [&](const FeatTract::Shift& shift) {
-            tract.shift(shift, *frame, *shifted);
-            return kEach * (costOf(shifted.get(), f, model) - double{shift.logDeterminant} - same);
-        };
-        costs.lowered += costWith(tract.getLower());
-        costs.raised += costWith(tract.getRaise());
-    };
-    const int wildcard = result.getDecoder()->getWildcardDictIndex();
-    for (const HypoItem& word : result.getHypo(ModelScore(1))->items) {
-        if (word.isFiller || word.word == wildcard) continue;
-        for (int f = (word.from + kEach - 1) / kEach * kEach; f <= word.to; f += kEach) addFrame(f);
-    }
-    tract.learn(costs);
-}
-
-void EngineAcousticNoAdapt::updateProfile(DbUserProfile* profile, ResultContainer* result) {
-    if (auto* const tract = dynamicCast<FeatTract>(feature_); tract && result) {
-        learnTract(*tract, *result);
-    }
+void EngineAcousticNoAdapt::updateProfile(DbUserProfile* profile, ResultContainer*) {
     Ref<Properties> state = profile->getFeatureProperties();
     if (!state) state = new Properties;
     if (feature_) feature_->updateProfile(state.get());

@@ -5,8 +5,6 @@
 
 namespace QEL {
 
-class FeatTract;
-
 /// An acoustic side that learns nothing but the front end's statistics.
 class EngineAcousticNoAdapt : public AbstractEngineAcoustic {
     QEL_OBJECT("com/velmorantigrix/tessaron/recognition/EngineAcousticNoAdapt",
@@ -61,7 +59,6 @@ protected:
     Ref<InterpolatedArray> topAllRange_;
 
 private:
-    void learnTract(FeatTract& tract, const ResultContainer& result);
     [[noreturn]] static void refuse(const char* operation);
 };
 

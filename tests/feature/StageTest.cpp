@@ -17,7 +17,6 @@
 #include "feature/FeatNormPower.h"
 #include "feature/FeatPower.h"
 #include "feature/FeatSelector.h"
-#include "feature/FeatTract.h"
 #include "feature/Frames.h"
 
 namespace QEL {
@@ -235,55 +234,6 @@ TEST(FeatDither, addsNoiseInProportionToTheLoudestSample) {
     FeatDither::registerClassForDeserialization();
     expectStoredAsItIs([&] { return make(6); });
     EXPECT_THROW(FeatDither(singleValues().get(), 6, 0), IllegalArgumentException);
-}
-
-TEST(FeatTract, followsTheLowestCosts) {
-    const auto make = [](float steps, float weight) -> Ref<FeatTract> {
-        const Ref<Feature> pairs(new FeatAdc(16000, 2, 2));
-        return new FeatTract(pairs.get(), {matrixOf(2, 2, {0.5f, 0, 0, 1}), -0.7f},
-                             {matrixOf(2, 2, {2, 0, 0, 1}), 0.7f}, steps, weight);
-    };
-    const auto firstOf = [](const Ref<FeatTract>& tract) {
-        return framesOf(tract.get(), {100, 50}, 16000)[0][0] / double{kOne};
-    };
-    const Ref<FeatTract> tract = make(0, 100);
-    EXPECT_DOUBLE_EQ(firstOf(tract), 100);
-    const Ref<Properties> profile(new Properties);
-    tract->updateProfile(profile.get());
-
-    // Costs of 150 (s - 1)^2, less those without a step.
-    tract->learn({450, -150});
-    EXPECT_NEAR(tract->getSteps(), 0.75, 1e-6);
-    EXPECT_NEAR(firstOf(tract), 170.3, 0.1);
-    // Between two hills nobody knows which way to go.
-    tract->learn({-10, -20});
-    EXPECT_NEAR(tract->getSteps(), 0.75, 1e-6);
-    // However much was heard, another voice is learnt in the end.
-    for (int i = 0; i < 1000; ++i) tract->learn({1e6, 3e6});
-    EXPECT_NEAR(tract->getSteps(), -2, 0.01);
-
-    const Ref<Properties> learnt(new Properties);
-    tract->updateProfile(learnt.get());
-    tract->setProfile(profile.get());
-    EXPECT_DOUBLE_EQ(firstOf(tract), 100);
-    tract->setProfile(learnt.get());
-    EXPECT_NEAR(tract->getSteps(), -2, 0.01);
-    learnt->setProperty("steps", 1);  // No float.
-    tract->setProfile(learnt.get());
-    EXPECT_EQ(tract->getSteps(), 0);
-    learnt->setProperty("steps", std::nanf(""));
-    tract->setProfile(learnt.get());
-    EXPECT_EQ(tract->getSteps(), 0);
-    tract->setProfile(Ref(new Properties).get());
-    EXPECT_EQ(tract->getSteps(), 0);
-
-    FeatAdc::registerClassForDeserialization();
-    FeatTract::registerClassForDeserialization();
-    expectStoredAsItIs([&] { return make(1, 100); });
-    EXPECT_THROW(make(0, 0), IllegalArgumentException);
-    EXPECT_THROW(make(3, 100), IllegalArgumentException);
-    EXPECT_THROW(FeatTract(singleValues().get(), tract->getLower(), tract->getRaise(), 0, 1),
-                 IllegalArgumentException);
 }
 
 TEST(FeatPower, takesTheLogarithmOfTheMeanPower) {

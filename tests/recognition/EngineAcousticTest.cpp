@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include "base/Exception.h"
-#include "feature/FeatTract.h"
 #include "inducer/InstMap.h"
 #include "recognition/DbUserProfile.h"
 #include "recognition/EngineAcoustic.h"
@@ -172,45 +171,6 @@ TEST_F(VoiceTest, leavesModelsOutsideItsTreeAndForgetsTheOthersWithTheirSpeaker)
     ASSERT_TRUE(r.core->performAdaptation());
     EXPECT_EQ(firstMean(r.engine->getModelerFeature(), silence), firstMean(plain, silence));
     EXPECT_NE(firstMean(r.engine->getModelerFeature(), 0), firstMean(plain, 0));
-}
-
-/// In place of the vocal tract it moves half of the values up and the others down.
-Ref<FeatTract> makeTract(const Ref<Feature>& source, float steps) {
-    const int n = static_cast<int>(source->getDimN());
-    FeatTract::Shift lower{Matrix<float>(n, n), 0};
-    FeatTract::Shift raise{Matrix<float>(n, n), 0};
-    for (int d = 0; d < n; ++d) {
-        const float factor = d + 1 == n && n % 2 == 1 ? 1 : d % 2 == 0 ? 1.3f : 1 / 1.3f;
-        raise.matrix[d][d] = factor;
-        lower.matrix[d][d] = 1 / factor;
-    }
-    return new FeatTract(source.get(), lower, raise, steps, 10);
-}
-
-TEST_F(VoiceTest, followsTheLengthOfTheVocalTract) {
-    for (const float wrong : {-1.5f, 1.5f}) {
-        const Recognizer r = make();
-        const Ref<FeatTract> tract = makeTract(r.engine->getFeature(), wrong);
-        r.engine->setFeature(tract.get());
-        r.setProfile(newProfile("ann"));
-        EXPECT_EQ(tract->getSteps(), wrong);
-        for (const char* phrase : {"four-seven-two", "nine", "four-seven-two"}) {
-            hear(*r.core, sample::speech(phrase));
-        }
-        const float learnt = tract->getSteps();
-        EXPECT_LT(std::abs(learnt), std::abs(wrong) - 0.2f);
-
-        const Ref<DbUserProfile> profile = stored(r.getProfile());
-        r.setProfile(newProfile("bob"));
-        EXPECT_EQ(tract->getSteps(), wrong);
-        r.setProfile(profile);
-        EXPECT_FLOAT_EQ(tract->getSteps(), learnt);
-        // A refused utterance tells nothing.
-        hear(*r.core, sample::speech("four-seven-two"));
-        EXPECT_NE(tract->getSteps(), learnt);
-        r.core->forgetUtterance();
-        EXPECT_FLOAT_EQ(tract->getSteps(), learnt);
-    }
 }
 
 TEST_F(VoiceTest, learnsNothingFromGarbage) {
