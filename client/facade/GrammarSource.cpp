@@ -164,10 +164,7 @@ Ref<IRuleGrammar> GrammarSource::read(IRecognizerContextGrammar& context,
     } catch (...) {
         const std::string message = MessageLog::currentMessage();
         log.report("ERROR: can't load grammar: ", name_, " [", message, "]");
-        // The last of them is expat's.
-        const auto isAbout = [&](const char* text) { return message.find(text) != message.npos; };
-        if (isAbout("InputStreamReader::read") || isAbout("CharSetProvider::charSetForName") ||
-            isAbout(": unknown encoding")) {
+        if (message.find("InputStreamReader::read") != message.npos) {
             log.report(
                 "WARNING: a grammar has to be in UTF-8, or declare ISO-8859-1, or MS932 and have "
                 "its table");

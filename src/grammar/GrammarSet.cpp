@@ -15,7 +15,8 @@ GrammarSet::GrammarSet(CFGTokenVocab* tokens) : tokenVocab_(tokens) {
     if (!tokens) QEL_THROW(IllegalArgumentException, "GrammarSet: token vocabulary null");
 }
 
-GrammarSet::CompilationMark::CompilationMark(GrammarSet& set) : set_(set) {
+GrammarSet::CompilationMark::CompilationMark(GrammarSet& set)
+    : set_(set), outer_(set.compilation_) {
     static std::atomic<unsigned int> last;
     set.compilation_ = ++last;
 }

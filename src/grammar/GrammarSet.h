@@ -138,16 +138,17 @@ private:
     class Compiler;
     class Analysis;
 
-    /// Numbers a compilation while it asks for references.
+    /// Numbers a compilation while it asks for references. One within another has its own number.
     class CompilationMark {
     public:
         explicit CompilationMark(GrammarSet& set);
-        ~CompilationMark() { set_.compilation_ = 0; }
+        ~CompilationMark() { set_.compilation_ = outer_; }
         CompilationMark(const CompilationMark&) = delete;
         CompilationMark& operator=(const CompilationMark&) = delete;
 
     private:
         GrammarSet& set_;
+        const unsigned int outer_;
     };
 
     void requireUnlocked() const;

@@ -25,7 +25,7 @@ public:
         Ref<IRuleGrammar> grammar;
     };
 
-    explicit Analysis(GrammarSet& set) : set_(set) {}
+    explicit Analysis(GrammarSet& set) : set_(set), mark_(set) {}
 
     /// Checks the name, compiles the set with the rule and gives its tree.
     Node begin(const IRuleName* name);
@@ -46,6 +46,7 @@ private:
     Answer testAll(const Array<Ref<IRule>>& rules, IRuleGrammar* grammar, Answer until);
 
     GrammarSet& set_;
+    const CompilationMark mark_;
     IndexMap<unsigned int, String, Rule> rules_;
     unsigned int missing_ = 0;  ///< The rule that an unknown answer hangs on.
 };

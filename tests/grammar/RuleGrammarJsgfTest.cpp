@@ -199,6 +199,21 @@ TEST_F(RuleGrammarJsgfTest, followsImportsThatComeAndGo) {
     }
 }
 
+TEST_F(RuleGrammarJsgfTest, resolvesThousandsOfReferencesOnce) {
+    // Once for each of them, it would take a minute.
+    constexpr int kRuleN = 10000;
+    std::string rules = "grammar b;";
+    std::string references = "grammar a; import <b.*>; public <x> = <r0>";
+    for (int i = 0; i < kRuleN; ++i) {
+        const std::string name = "<r" + std::to_string(i) + ">";
+        rules += "public " + name + " = w" + std::to_string(i) + ";";
+        references += " | " + name;
+    }
+    load(rules.c_str());
+    load((references + ";").c_str());
+    EXPECT_EQ(set->first(Ref<RuleName>(new RuleName("a.x")).get()).size(), kRuleN);
+}
+
 TEST_F(RuleGrammarJsgfTest, spoilsNoOtherGrammarWhileItIsFaultyAndDisabled) {
     load("grammar a; public <r> = <b.r>;");
     load("grammar b; public <r> = x;");
