@@ -141,7 +141,8 @@ std::vector<short> readWav(const std::string& path) {
         // One channel of 16,000 samples a second, with 16 bits each.
         if (bytes.compare(format + 10, 6, "\1\0\x80\x3E\0\0", 6) != 0 ||
             bytes.compare(format + 22, 2, "\x10\0", 2) != 0) {
-            throw std::runtime_error(path + ": convert it with ffmpeg -i IN -ar 16000 -ac 1 OUT.wav");
+            throw std::runtime_error(path +
+                                     ": convert it with ffmpeg -i IN -ar 16000 -ac 1 OUT.wav");
         }
         begin = data + 8;
     }

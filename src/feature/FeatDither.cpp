@@ -25,9 +25,7 @@ QEL_VECTOR_VARIANTS int findPeak(const int* values, int n) {
 }  // namespace
 
 FeatDither::FeatDither(Feature* source, int leastWidth, int ratio)
-    : SingleSourceFeature(source),
-      leastWidth_(leastWidth),
-      ratio_(ratio) {
+    : SingleSourceFeature(source), leastWidth_(leastWidth), ratio_(ratio) {
     if (leastWidth < 0 || ratio < 1) {
         QEL_THROW(IllegalArgumentException, "FeatDither: impossible noise");
     }

@@ -46,8 +46,7 @@ public:
     /// Whether this is the first frame of a step, and the next step is there already. All caches
     /// answer alike where a fast match needs the frames ahead.
     virtual bool isFollowed() const {
-        return frameX_ % SparseScores::kStep == 0 &&
-               hasFeatureFrame(frameX_ + SparseScores::kStep);
+        return frameX_ % SparseScores::kStep == 0 && hasFeatureFrame(frameX_ + SparseScores::kStep);
     }
     /// While the guard lives, no other thread scores: models may be changed. The holder must not
     /// ask for the scores of any frame.

@@ -541,8 +541,7 @@ template <int kStride>
 
 template <int kStride>
 void GaussDiagArray8Linear::lowestDistancesBy(const ScoringFrame& frame, const GaussRange* ranges,
-                                              int rangeN, const int* starts,
-                                              int* distances) const {
+                                              int rangeN, const int* starts, int* distances) const {
     const short* const x = frame.minusCodes;
     const unsigned char* const codes = codes_.data();
     for (const GaussRange* const end = ranges + rangeN; ranges != end; ++ranges) {
@@ -569,8 +568,7 @@ void GaussDiagArray8Linear::lowestDistancesBy(const ScoringFrame& frame, const G
 #endif
 
 void GaussDiagArray8Linear::lowestDistances(const ScoringFrame& frame, const GaussRange* ranges,
-                                            int rangeN, const int* starts,
-                                            int* distances) const {
+                                            int rangeN, const int* starts, int* distances) const {
 #ifdef HAS_ARM_LOOPS
     switch (stride_) {
         case 48:
@@ -582,8 +580,8 @@ void GaussDiagArray8Linear::lowestDistances(const ScoringFrame& frame, const Gau
     }
 #endif
     for (int r = 0; r < rangeN; ++r) {
-        distances[r] = lowestDistance(frame, ranges[r].first, ranges[r].count, starts,
-                                      *ranges[r].nearest);
+        distances[r] =
+            lowestDistance(frame, ranges[r].first, ranges[r].count, starts, *ranges[r].nearest);
     }
 }
 

@@ -196,7 +196,7 @@ private:
     Ref<Feature> feature_;
     int utteranceFrameX_ = 0;
     Ref<IAudioStream> audioSource_;
-    int frameX_ = 0;                  // Of the audio source.
+    int frameX_ = 0;  // Of the audio source.
     unsigned long long processingCyclesSpent_ = 0;
 };
 
