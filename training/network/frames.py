@@ -3,10 +3,21 @@
 The recognizer takes the running mean off the cepstra. Of each cepstrum, the network sees some
 cosines over the frames around one, and what it was like in the half second before them: that tells
 noise from speech."""
+import os
+import re
+
 import numpy
 
-CEPSTRUM_SCALE = 50
-CEPSTRUMN = 20
+
+def constant(header, name):
+    """What the programs in C++ agree on, too: it stands in the header there."""
+    with open(f"{os.path.dirname(os.path.realpath(__file__))}/../{header}") as file:
+        value = re.search(rf"constexpr \w+ {name} = ([\d.]+)f?;", file.read())[1]
+    return float(value) if "." in value else int(value)
+
+
+CEPSTRUM_SCALE = constant("People.h", "kFrameCepstrumScale")
+CEPSTRUMN = constant("People.h", "kFrameCepstrumN")
 AHEAD = 10
 NEAR = 2 * AHEAD + 1
 COSINEN = 8
@@ -14,15 +25,17 @@ BEFORE = (12, 28)  # Frames whose means the network sees, too, the latest first.
 WINDOW = NEAR + sum(BEFORE)
 FILTERN = COSINEN + len(BEFORE)
 INPUTN = CEPSTRUMN * FILTERN
-# Those of makeCepstra, in training/Corpus.cpp.
-BANDN = 25
-LOWEST_BAND = 180
-HIGHEST_BAND = 7200
+BANDN = constant("Corpus.h", "kBandN")
+LOWEST_BAND = constant("Corpus.h", "kLowestBand")
+HIGHEST_BAND = constant("Corpus.h", "kHighestBand")
 # What FeatNormMass does: how many frames the first mean counts as, and how often it is made anew.
-MEAN_MASS = 10
-MEAN_STEP = 10
-# Versions that make-frames writes from this one on have no speech.
-FIRST_WITHOUT_SPEECH = 30
+MEAN_MASS = constant("MakeRecognizer.h", "kFollowingMass")
+MEAN_STEP = constant("MakeRecognizer.h", "kUpdateInterval")
+# Versions that make-frames writes: from the first on without noise, from the second without speech.
+FIRST_READER = constant("Version.h", "kFirstReader")
+FIRST_WITHOUT_SPEECH = constant("Version.h", "kFirstWithoutSpeech")
+PHONE_STATEN = constant("PublicModel.h", "kStateN")
+LIKELIHOOD_SCALE = constant("TrainedNetwork.h", "kLikelihoodScale")
 
 
 def make_filters():

@@ -6,7 +6,7 @@ import sys
 import numpy
 import torch
 
-from frames import INPUTN
+from frames import FIRST_READER, INPUTN, PHONE_STATEN
 
 # Large arrays come and go with each step. If the C library gave their memory back, training would
 # take twice as long. These are M_MMAP_THRESHOLD, M_TRIM_THRESHOLD and M_TOP_PAD.
@@ -16,9 +16,7 @@ for setting, size in ((-3, 1 << 30), (-1, (1 << 31) - 1), (-2, 1 << 28)):
 # Values between the layers stay below this, so that the recognizer can keep them in 16 bits.
 GREATEST = 8
 COST_SCALE = 256  # Of what score-phones writes.
-PHONE_STATEN = 3
 FRAMEN = 2  # That it judges at once.
-FIRST_READER = 20  # From this version on, recordings have no noise.
 
 
 def parallel(work, processN):
