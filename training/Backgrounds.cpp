@@ -267,8 +267,13 @@ Backgrounds::Backgrounds(const std::vector<Voice>& people, const std::string& da
 void Backgrounds::addTo(Signal& signal, float loudness, Chance& chance,
                         const std::vector<Kind>& kinds) const {
     const auto kind = std::size_t(kinds[chance.below(kinds.size())]);
-    const std::size_t begin = kind == 0 ? 0 : ends_[kind - 1];
-    const Signal& noise = noises_[begin + chance.below(ends_[kind] - begin)];
+    std::size_t begin = kind == 0 ? 0 : ends_[kind - 1];
+    std::size_t end = ends_[kind];
+    if (begin == end) {  // Nobody has recorded any: made-up ones do.
+        begin = 0;
+        end = noises_.size();
+    }
+    const Signal& noise = noises_[begin + chance.below(end - begin)];
     const float speed = std::exp(chance.between(-0.35f, 0.35f));
     const float corner = chance.between(0.05f, 0.9f);
     // How much of what is below the corner is taken away, or comes to it.
