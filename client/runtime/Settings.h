@@ -1,6 +1,7 @@
 #pragma once
 
 #include <climits>
+#include <string>
 #include <string_view>
 
 namespace ORV {
@@ -61,6 +62,7 @@ struct Setting {
     const char* name;
     SettingRule rule;
     void (*apply)(T& target, int value);
+    std::string (*tell)(const T& target);  ///< The value as a text; null when it isn't told.
 };
 
 /// The entry of a table with this name, or null.
@@ -70,6 +72,17 @@ const Setting<T>* findSetting(const Setting<T> (&table)[N], std::string_view nam
         if (name == setting.name) return &setting;
     }
     return nullptr;
+}
+
+/// Writes all that are told as name=value items, in the order of the table.
+template <class T, std::size_t N>
+void tellSettings(const Setting<T> (&table)[N], const T& target, std::string& text) {
+    text.clear();
+    for (const Setting<T>& setting : table) {
+        if (!setting.tell) continue;
+        if (!text.empty()) text += ' ';
+        text.append(setting.name).append("=").append(setting.tell(target));
+    }
 }
 
 }  // namespace ORV

@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <cstdint>
-#include <cstdio>
 #include <cstring>
 
 #include "client/runtime/Settings.h"
@@ -157,52 +156,75 @@ void SegmenterG2::setNoiseLevelBase(int level) {
 
 struct SegmenterG2::Properties {
     using S = SegmenterG2;
+    using Apply = void (*)(S& segmenter, int value);
     static constexpr SettingRule kFrame = within(kFrameMs);
 
-    static constexpr Setting<S> kTable[] = {
-        {"preTime", kPositive, [](S& s, int v) { s.preFrames_ = v / kFrameMs; }},
-        {"preForcedTime", kPositive,
-         [](S& s, int v) { s.preForcedFrames_ = std::min(v / kFrameMs, s.preFrames_); }},
-        {"postTime", kPositive,
-         [](S& s, int v) { s.setSpeechEndMinLength(toShort(v / kFrameMs)); }},
-        {"postForcedTime", kPositive,
-         [](S& s, int v) { s.postForcedFrames_ = std::min(v / kFrameMs, kMaxPostForcedFrames); }},
-        {"minTime", kFrame, [](S& s, int v) { s.minFrames_ = v / kFrameMs; }},
-        {"maxTime", kPositive, [](S& s, int v) { s.maxFrames_ = v / kFrameMs; }},
-        {"threshold", kPositive, [](S& s, int v) { s.setThreshold(v); }},
-        {"attackThreshold", kPositive, [](S& s, int v) { s.setAttackThreshold(v); }},
-        {"outThreshold", kPositive, [](S& s, int v) { s.setOutThreshold(v); }},
-        {"mvThreshold", kPositive, [](S& s, int v) { s.setMVThreshold(v); }},
-        {"tooLoudVolume", kPositive, [](S& s, int v) { s.tooLoudVolume_ = toShort(v); }},
-        {"tooLoudThreshold", kPositive, [](S& s, int v) { s.tooLoudThreshold_ = v; }},
-        {"speechStartMinTime", kFrame.shortened(),
-         [](S& s, int v) { s.setSpeechStartMinLength(toShort(v / kFrameMs)); }},
-        {"speechEndMinTime", kFrame,
-         [](S& s, int v) { s.setSpeechEndMinLength(toShort(v / kFrameMs)); }},
-        {"smoothingTime", kFrame, [](S& s, int v) { s.setSmoothingWidth(toShort(v / kFrameMs)); }},
-        {"smoothingTime4mv", kFrame,
-         [](S& s, int v) { s.setSmoothingWidth4mv(toShort(v / kFrameMs)); }},
-        {"smoothingTime4noiseVolume", kFrame,
-         [](S& s, int v) { s.setSmoothingWidth4noiseVolume(toShort(v / kFrameMs)); }},
-        {"decayThreshold100", kPositive.shortened(),
-         [](S& s, int v) { s.setDecayThreshold100(toShort(v)); }},
-        {"noisePoolSize", kFrame, [](S& s, int v) { s.setNoisePoolSize(v / kFrameMs); }},
-        {"noiseLevelUpdateMVThreshold", kPositive,
-         [](S& s, int v) { s.setNoiseLevelUpdateMVThreshold(v); }},
-        {"outputAdjustedSignal", kPositive, [](S& s, int v) { s.outputAdjustedSignal_ = v != 0; }},
-        {"outputLog", kNonZero.integer(), [](S&, int) {}},  // Taken, but without effect.
-        {"audioEndedEventOrder", kPositive, [](S& s, int v) { s.reporter_.endedEventOrder = v; }},
-        {"decayTime", kPositive.integer(), [](S& s, int v) { s.decayFrames_ = v / kFrameMs; }},
-        {"decayIntervalTime", kPositive.integer(),
-         [](S& s, int v) { s.decayIntervalFrames_ = v / kFrameMs; }},
-        {"decayFactor100", within(1, 100).integer().shortened(),
-         [](S& s, int v) { s.decayFactor100_ = v; }},
-        {"volumeFilteringLow", kPositive.integer(), [](S& s, int v) { s.volumeFilteringLow_ = v; }},
-        {"volumeFilteringHigh", kPositive.integer(),
-         [](S& s, int v) { s.volumeFilteringHigh_ = v; }},
-        {"volumeFactor100", within(1).integer(), [](S& s, int v) { s.volumeFactor100_ = v; }},
-        {"noiseLevelBase", kPositive, [](S& s, int v) { s.setNoiseLevelBase(v); }},
-    };
+    template <auto Field>
+    static constexpr Setting<S> value(
+        const char* name, SettingRule rule, Apply apply = [](S& s, int v) { s.*Field = v; }) {
+        return {name, rule, apply, [](const S& s) { return std::to_string(s.*Field); }};
+    }
+    /// Told in milliseconds, but kept in frames.
+    template <auto Field>
+    static constexpr Setting<S> time(
+        const char* name, SettingRule rule,
+        Apply apply = [](S& s, int v) { s.*Field = v / kFrameMs; }) {
+        return {name, rule, apply, [](const S& s) { return std::to_string(s.*Field * kFrameMs); }};
+    }
+
+    static const Setting<S> kTable[];
+};
+
+constexpr Setting<SegmenterG2> SegmenterG2::Properties::kTable[] = {
+    time<&S::preFrames_>("preTime", kPositive),
+    time<&S::preForcedFrames_>(
+        "preForcedTime", kPositive,
+        [](S& s, int v) { s.preForcedFrames_ = std::min(v / kFrameMs, s.preFrames_); }),
+    time<&S::speechEndMin_>("postTime", kPositive,
+                            [](S& s, int v) { s.setSpeechEndMinLength(toShort(v / kFrameMs)); }),
+    time<&S::postForcedFrames_>(
+        "postForcedTime", kPositive,
+        [](S& s, int v) { s.postForcedFrames_ = std::min(v / kFrameMs, kMaxPostForcedFrames); }),
+    time<&S::minFrames_>("minTime", kFrame),
+    time<&S::maxFrames_>("maxTime", kPositive),
+    value<&S::threshold_>("threshold", kPositive, [](S& s, int v) { s.setThreshold(v); }),
+    value<&S::attackThreshold_>("attackThreshold", kPositive,
+                                [](S& s, int v) { s.setAttackThreshold(v); }),
+    value<&S::outThreshold_>("outThreshold", kPositive, [](S& s, int v) { s.setOutThreshold(v); }),
+    value<&S::mvThreshold_>("mvThreshold", kPositive, [](S& s, int v) { s.setMVThreshold(v); }),
+    value<&S::tooLoudVolume_>("tooLoudVolume", kPositive,
+                              [](S& s, int v) { s.tooLoudVolume_ = toShort(v); }),
+    value<&S::tooLoudThreshold_>("tooLoudThreshold", kPositive),
+    time<&S::speechStartMin_>(
+        "speechStartMinTime", kFrame.shortened(),
+        [](S& s, int v) { s.setSpeechStartMinLength(toShort(v / kFrameMs)); }),
+    time<&S::speechEndMin_>("speechEndMinTime", kFrame,
+                            [](S& s, int v) { s.setSpeechEndMinLength(toShort(v / kFrameMs)); }),
+    value<&S::decayThreshold100_>("decayThreshold100", kPositive.shortened(),
+                                  [](S& s, int v) { s.setDecayThreshold100(toShort(v)); }),
+    time<&S::smoothingWidth_>("smoothingTime", kFrame,
+                              [](S& s, int v) { s.setSmoothingWidth(toShort(v / kFrameMs)); }),
+    time<&S::smoothingWidth4mv_>(
+        "smoothingTime4mv", kFrame,
+        [](S& s, int v) { s.setSmoothingWidth4mv(toShort(v / kFrameMs)); }),
+    time<&S::smoothingWidth4noiseVolume_>(
+        "smoothingTime4noiseVolume", kFrame,
+        [](S& s, int v) { s.setSmoothingWidth4noiseVolume(toShort(v / kFrameMs)); }),
+    time<&S::noisePoolSize_>("noisePoolSize", kFrame,
+                             [](S& s, int v) { s.setNoisePoolSize(v / kFrameMs); }),
+    value<&S::noiseLevelUpdateMVThreshold_>("noiseLevelUpdateMVThreshold", kPositive),
+    value<&S::outputAdjustedSignal_>("outputAdjustedSignal", kPositive),
+    {"outputLog", kNonZero.integer(), [](S&, int) {}, nullptr},  // Taken, but without effect.
+    {"audioEndedEventOrder", kPositive, [](S& s, int v) { s.reporter_.endedEventOrder = v; },
+     [](const S& s) { return std::to_string(s.reporter_.endedEventOrder); }},
+    time<&S::decayFrames_>("decayTime", kPositive.integer()),
+    time<&S::decayIntervalFrames_>("decayIntervalTime", kPositive.integer()),
+    value<&S::decayFactor100_>("decayFactor100", within(1, 100).integer().shortened()),
+    value<&S::volumeFilteringLow_>("volumeFilteringLow", kPositive.integer()),
+    value<&S::volumeFilteringHigh_>("volumeFilteringHigh", kPositive.integer()),
+    value<&S::volumeFactor100_>("volumeFactor100", within(1).integer()),
+    value<&S::noiseLevelBase_>("noiseLevelBase", kPositive,
+                               [](S& s, int v) { s.setNoiseLevelBase(v); }),
 };
 
 int SegmenterG2::setProperties(const char* text) {
@@ -224,27 +246,10 @@ int SegmenterG2::setProperties(const char* text) {
 }
 
 const char* SegmenterG2::getProperties() {
-    thread_local char text[1024];
+    thread_local std::string text;
     const MutexLock lock(mutex_);
-    std::snprintf(
-        text, sizeof text,
-        "preTime=%d preForcedTime=%d postTime=%d postForcedTime=%d minTime=%d maxTime=%d "
-        "threshold=%d attackThreshold=%d outThreshold=%d mvThreshold=%d tooLoudVolume=%d "
-        "tooLoudThreshold=%d speechStartMinTime=%d speechEndMinTime=%d decayThreshold100=%d "
-        "smoothingTime=%d smoothingTime4mv=%d smoothingTime4noiseVolume=%d noisePoolSize=%d "
-        "noiseLevelUpdateMVThreshold=%d outputAdjustedSignal=%d audioEndedEventOrder=%d "
-        "decayTime=%d decayIntervalTime=%d decayFactor100=%d volumeFilteringLow=%d "
-        "volumeFilteringHigh=%d volumeFactor100=%d noiseLevelBase=%d",
-        preFrames_ * kFrameMs, preForcedFrames_ * kFrameMs, speechEndMin_ * kFrameMs,
-        postForcedFrames_ * kFrameMs, minFrames_ * kFrameMs, maxFrames_ * kFrameMs, threshold_,
-        attackThreshold_, outThreshold_, mvThreshold_, tooLoudVolume_, tooLoudThreshold_,
-        speechStartMin_ * kFrameMs, speechEndMin_ * kFrameMs, decayThreshold100_,
-        smoothingWidth_ * kFrameMs, smoothingWidth4mv_ * kFrameMs,
-        smoothingWidth4noiseVolume_ * kFrameMs, noisePoolSize_ * kFrameMs,
-        noiseLevelUpdateMVThreshold_, outputAdjustedSignal_, reporter_.endedEventOrder,
-        decayFrames_ * kFrameMs, decayIntervalFrames_ * kFrameMs, decayFactor100_,
-        volumeFilteringLow_, volumeFilteringHigh_, volumeFactor100_, noiseLevelBase_);
-    return text;
+    tellSettings(Properties::kTable, *this, text);
+    return text.c_str();
 }
 
 // Buffers

@@ -17,131 +17,70 @@ struct SegmenterG3::Properties {
     static constexpr SettingRule kShort = kPositive.shortened();
     static constexpr SettingRule kInteger = kPositive.integer();
 
-    template <int Settings::*Field>
-    static void set(G3& s, int v) {
-        s.settings_.*Field = v;
+    using Apply = void (*)(G3& segmenter, int value);
+
+    /// A field of the settings, or an element of one.
+    template <auto Field, int... I>
+    static auto& in(auto& settings) {
+        if constexpr (sizeof...(I) == 0) {
+            return settings.*Field;
+        } else {
+            return (settings.*Field)[(I, ...)];
+        }
     }
-    template <int Settings::*Field>
-    static void setTime(G3& s, int v) {
-        s.settings_.*Field = v / kFrameMs;
+    template <auto... Field>
+    static constexpr Setting<G3> value(
+        const char* name, SettingRule rule,
+        Apply apply = [](G3& s, int v) { in<Field...>(s.settings_) = v; }) {
+        return {name, rule, apply,
+                [](const G3& s) { return std::to_string(in<Field...>(s.settings_)); }};
     }
-    template <int (Settings::*Field)[4], int I>
-    static void setTimeOf(G3& s, int v) {
-        (s.settings_.*Field)[I] = v / kFrameMs;
+    /// Told in milliseconds, but kept in frames.
+    template <auto... Field>
+    static constexpr Setting<G3> time(
+        const char* name, SettingRule rule,
+        Apply apply = [](G3& s, int v) { in<Field...>(s.settings_) = v / kFrameMs; }) {
+        return {name, rule, apply,
+                [](const G3& s) { return std::to_string(in<Field...>(s.settings_) * kFrameMs); }};
     }
+    template <auto Field>
+    static constexpr Setting<G3> tracker(
+        const char* name, SettingRule rule,
+        Apply apply = [](G3& s, int v) { s.producer_->getPitchTracker().*Field = v; }) {
+        return {name, rule, apply,
+                [](const G3& s) { return std::to_string(s.producer_->getPitchTracker().*Field); }};
+    }
+
     template <int I>
     static void setRatio(G3& s, int v) {
         s.settings_.thresholdRatio[I] = v;
         s.updateThresholds();
     }
+    static void setPreForcedTime(G3& s, int v) {
+        s.settings_.preForcedTime = std::min(v / kFrameMs, s.settings_.preTime);
+    }
     static void setPostTime(G3& s, int v) {
         s.settings_.postTime = v / kFrameMs;
         for (FourStateSegmenterG3& unit : s.units_) unit.speechEndMinTime = s.settings_.postTime;
     }
-    template <int PitchTracker::*Field>
-    static void setTracker(G3& s, int v) {
-        s.producer_->getPitchTracker().*Field = v;
+    static void setNoisePoolSize(G3& s, int v) {
+        const int size = std::min(v / kFrameMs, kMaxPoolFrames);
+        if (size == s.settings_.noisePoolSize) return;
+        s.settings_.noisePoolSize = size;
+        s.prepareNoisePools();
+    }
+    static void setAutoCorrSmoothingTime(G3& s, int v) {
+        if (v / kFrameMs == s.settings_.autoCorrSmoothingTime) return;
+        s.settings_.autoCorrSmoothingTime = v / kFrameMs;
+        s.prepareQualities();
+    }
+    static void setLookAhead(G3& s, int v) {
+        PitchTracker& tracker = s.producer_->getPitchTracker();
+        tracker.lookAheadMs = v;
+        tracker.needsInit = true;
     }
 
-    static constexpr Setting<G3> kTable[] = {
-        {"preTime", kPositive, setTime<&Settings::preTime>},
-        {"preForcedTime", kPositive,
-         [](G3& s, int v) {
-             s.settings_.preForcedTime = std::min(v / kFrameMs, s.settings_.preTime);
-         }},
-        {"postTime", kPositive, setPostTime},
-        {"postForcedTime", kPositive,
-         [](G3& s, int v) { s.settings_.postForcedTime = std::min(v / kFrameMs, 80); }},
-        {"minTime", kTime, setTime<&Settings::minTime>},
-        {"maxTime", kPositive, setTime<&Settings::maxTime>},
-        {"maxOutputTime", kPositive, setTime<&Settings::maxOutputTime>},
-        {"threshold", kPositive, [](G3& s, int v) { s.setThreshold(v); }},
-        {"thresholdRatio0100", kPositive, setRatio<0>},
-        {"thresholdRatio1100", kPositive, setRatio<1>},
-        {"thresholdRatio2100", kPositive, setRatio<2>},
-        {"thresholdRatio3100", kPositive, setRatio<3>},
-        {"mvThreshold", kPositive, [](G3& s, int v) { s.setMVThreshold(v); }},
-        {"acThreshold100", kNonZero,
-         [](G3& s, int v) { s.units_[kAc].threshold = s.settings_.acThreshold100 = v; }},
-        {"qacThreshold", kNonZero, set<&Settings::qacThreshold>},
-        {"qacThreshold100", kPositive,
-         [](G3& s, int v) { s.units_[kQac].threshold = s.settings_.qacThreshold100 = v; }},
-        {"qacSmoothingWidth", kPositive, setTime<&Settings::qacSmoothingWidth>},
-        {"speechStartMinTime", kShortTime, setTime<&Settings::speechStartMinTime>},
-        {"speechEndMinTime", kShortTime, setPostTime},
-        {"decayThreshold100", kShort, set<&Settings::decayThreshold100>},
-        {"decayDiffThreshold", kShort, set<&Settings::decayDiffThreshold>},
-        {"smoothingTime0", kShortTime, setTimeOf<&Settings::smoothingTime, 0>},
-        {"smoothingTime1", kShortTime, setTimeOf<&Settings::smoothingTime, 1>},
-        {"smoothingTime2", kShortTime, setTimeOf<&Settings::smoothingTime, 2>},
-        {"smoothingTime3", kShortTime, setTimeOf<&Settings::smoothingTime, 3>},
-        {"smoothingTime4mv", kShortTime, setTime<&Settings::smoothingTime4mv>},
-        {"smoothingTime4noiseVolume", kShortTime, setTime<&Settings::smoothingTime4noiseVolume>},
-        {"sacIntervalTimeThreshold", kShort, setTime<&Settings::sacIntervalTimeThreshold>},
-        {"startScoreThreshold", kNonZero, set<&Settings::startScoreThreshold>},
-        {"startConfirmScoreThreshold", kNonZero, set<&Settings::startConfirmScoreThreshold>},
-        {"lastingScoreThreshold", kNonZero, set<&Settings::lastingScoreThreshold>},
-        {"keepPitchThreshold100", kNonZero.shortened(), set<&Settings::keepPitchThreshold100>},
-        {"keepSACThreshold100", kNonZero.shortened(), set<&Settings::keepSACThreshold100>},
-        {"keepRelativeDevThreshold100", kNonZero, set<&Settings::keepRelativeDevThreshold100>},
-        {"decayRestartScoreThreshold", kNonZero,
-         [](G3& s, int v) { s.decayRestartScore_ = s.settings_.decayRestartScoreThreshold = v; }},
-        {"acDecayThreshold100", kShort, set<&Settings::acDecayThreshold100>},
-        {"decayOutScoreThreshold", kNonZero,
-         [](G3& s, int v) { s.decayOutScore_ = s.settings_.decayOutScoreThreshold = v; }},
-        {"outScoreThreshold", kNonZero, set<&Settings::outScoreThreshold>},
-        {"acMaskThreshold", kNonZero, set<&Settings::acMaskThreshold>},
-        {"noisePoolSize", kTime,
-         [](G3& s, int v) {
-             const int size = std::min(v / kFrameMs, kMaxPoolFrames);
-             if (size == s.settings_.noisePoolSize) return;
-             s.settings_.noisePoolSize = size;
-             s.prepareNoisePools();
-         }},
-        {"noiseLevelUpdateIntervalTime", kTime, setTime<&Settings::noiseLevelUpdateIntervalTime>},
-        {"autoCorrSmoothingTime", kShortTime,
-         [](G3& s, int v) {
-             if (v / kFrameMs == s.settings_.autoCorrSmoothingTime) return;
-             s.settings_.autoCorrSmoothingTime = v / kFrameMs;
-             s.prepareQualities();
-         }},
-        {"maxVolumeDecayRate10000", kShort, set<&Settings::maxVolumeDecayRate10000>},
-        {"filterBankBound0", kPositive, [](G3& s, int v) { s.settings_.filterBankBound[0] = v; }},
-        {"filterBankBound1", kPositive, [](G3& s, int v) { s.settings_.filterBankBound[1] = v; }},
-        {"filterBankMask", within(INT_MIN).integer(), set<&Settings::filterBankMask>},
-        {"cutAtScoreBottom", within(0, 2).integer(), set<&Settings::cutAtScoreBottom>},
-        {"wait4Decision", kInteger, set<&Settings::wait4Decision>},
-        {"suddenDeathPatch", kInteger, set<&Settings::suddenDeathPatch>},
-        {"noEndWait", kInteger, set<&Settings::noEndWait>},
-        {"outputLog", kNonZero.integer(), [](G3&, int) {}},  // Taken, but without effect.
-        {"decayTime", kInteger, setTime<&Settings::decayTime>},
-        {"decayIntervalTime", kInteger, setTime<&Settings::decayIntervalTime>},
-        {"decayFactor100", within(1, 100).integer().shortened(), set<&Settings::decayFactor100>},
-        {"audioEndedEventOrder", kPositive, [](G3& s, int v) { s.reporter_.endedEventOrder = v; }},
-        {"pitchTracker_offsetCorrection", kPositive,
-         [](G3& s, int v) { s.producer_->getPitchTracker().offsetCorrection = v != 0; }},
-        {"pitchTracker_validCorrDiff", kNonZero, setTracker<&PitchTracker::validCorrDiff>},
-        {"pitchTracker_autoCorrUpperLimit", kPositive,
-         [](G3& s, int v) {
-             s.producer_->getPitchTracker().autoCorrUpperLimit = static_cast<float>(v) / 100;
-         }},
-        {"pitchTracker_roughPitchUpperLimit", kPositive,
-         setTracker<&PitchTracker::roughPitchUpperLimit>},
-        {"pitchTracker_lookAheadTime", kPositive,
-         [](G3& s, int v) {
-             PitchTracker& tracker = s.producer_->getPitchTracker();
-             tracker.lookAheadMs = v;
-             tracker.needsInit = true;
-         }},
-        {"pitchTracker_roughPitchLowerLimit", kPositive,
-         setTracker<&PitchTracker::roughPitchLowerLimit>},
-        {"pitchTracker_mode", kNonZero,
-         [](G3& s, int v) {
-             if (v >= -1 && v <= 2) s.producer_->setPitchMode(v);
-         }},
-        {"pitchTracker_acSampleN", kPositive, setTracker<&PitchTracker::acSampleN>},
-        {"pitchTracker_negativeACSkipN", kPositive, setTracker<&PitchTracker::negativeACSkipN>},
-    };
+    static const Setting<G3> kTable[];
 
     static constexpr const char* kUnitNames[kUnitCount] = {
         "powerSegmenter_",  "powerSegmenterL_", "powerSegmenterM_",
@@ -168,6 +107,116 @@ struct SegmenterG3::Properties {
         }
         return true;
     }
+
+    static void tellUnit(const FourStateSegmenterG3& unit, const char* name, std::string& text) {
+        const auto add = [&](const char* key, const std::string& value) {
+            text.append(" ").append(name).append(key).append("=").append(value);
+        };
+        const auto coefficient = [](float value) {
+            char digits[64];
+            const auto end = std::to_chars(digits, digits + sizeof digits,
+                                           static_cast<double>(value), std::chars_format::fixed, 6);
+            return std::string(digits, end.ptr);
+        };
+        add("threshold", std::to_string(unit.threshold));
+        add("speechEndMinTime", std::to_string(unit.speechEndMinTime * kFrameMs));
+        add("enforceCoeff", coefficient(unit.enforceCoeff));
+        add("deforceCoeff", coefficient(unit.deforceCoeff));
+        add("deforceLimit", std::to_string(unit.deforceLimit));
+    }
+};
+
+constexpr Setting<SegmenterG3> SegmenterG3::Properties::kTable[] = {
+    time<&Settings::preTime>("preTime", kPositive),
+    time<&Settings::preForcedTime>("preForcedTime", kPositive, setPreForcedTime),
+    time<&Settings::postTime>("postTime", kPositive, setPostTime),
+    time<&Settings::postForcedTime>(
+        "postForcedTime", kPositive,
+        [](G3& s, int v) { s.settings_.postForcedTime = std::min(v / kFrameMs, 80); }),
+    time<&Settings::minTime>("minTime", kTime),
+    time<&Settings::maxTime>("maxTime", kPositive),
+    time<&Settings::maxOutputTime>("maxOutputTime", kPositive),
+    value<&Settings::threshold>("threshold", kPositive, [](G3& s, int v) { s.setThreshold(v); }),
+    value<&Settings::thresholdRatio, 0>("thresholdRatio0100", kPositive, setRatio<0>),
+    value<&Settings::thresholdRatio, 1>("thresholdRatio1100", kPositive, setRatio<1>),
+    value<&Settings::thresholdRatio, 2>("thresholdRatio2100", kPositive, setRatio<2>),
+    value<&Settings::thresholdRatio, 3>("thresholdRatio3100", kPositive, setRatio<3>),
+    value<&Settings::mvThreshold>("mvThreshold", kPositive,
+                                  [](G3& s, int v) { s.setMVThreshold(v); }),
+    value<&Settings::acThreshold100>(
+        "acThreshold100", kNonZero,
+        [](G3& s, int v) { s.units_[kAc].threshold = s.settings_.acThreshold100 = v; }),
+    value<&Settings::keepPitchThreshold100>("keepPitchThreshold100", kNonZero.shortened()),
+    value<&Settings::keepSACThreshold100>("keepSACThreshold100", kNonZero.shortened()),
+    value<&Settings::keepRelativeDevThreshold100>("keepRelativeDevThreshold100", kNonZero),
+    value<&Settings::qacThreshold>("qacThreshold", kNonZero),
+    value<&Settings::qacThreshold100>(
+        "qacThreshold100", kPositive,
+        [](G3& s, int v) { s.units_[kQac].threshold = s.settings_.qacThreshold100 = v; }),
+    time<&Settings::qacSmoothingWidth>("qacSmoothingWidth", kPositive),
+    time<&Settings::speechStartMinTime>("speechStartMinTime", kShortTime),
+    time<&Settings::postTime>("speechEndMinTime", kShortTime, setPostTime),
+    value<&Settings::decayThreshold100>("decayThreshold100", kShort),
+    value<&Settings::decayDiffThreshold>("decayDiffThreshold", kShort),
+    value<&Settings::acDecayThreshold100>("acDecayThreshold100", kShort),
+    time<&Settings::sacIntervalTimeThreshold>("sacIntervalTimeThreshold", kShort),
+    time<&Settings::smoothingTime, 0>("smoothingTime0", kShortTime),
+    time<&Settings::smoothingTime, 1>("smoothingTime1", kShortTime),
+    time<&Settings::smoothingTime, 2>("smoothingTime2", kShortTime),
+    time<&Settings::smoothingTime, 3>("smoothingTime3", kShortTime),
+    time<&Settings::smoothingTime4mv>("smoothingTime4mv", kShortTime),
+    time<&Settings::smoothingTime4noiseVolume>("smoothingTime4noiseVolume", kShortTime),
+    value<&Settings::startScoreThreshold>("startScoreThreshold", kNonZero),
+    value<&Settings::startConfirmScoreThreshold>("startConfirmScoreThreshold", kNonZero),
+    value<&Settings::lastingScoreThreshold>("lastingScoreThreshold", kNonZero),
+    {"decayRestartScoreThreshold", kNonZero,
+     [](G3& s, int v) { s.decayRestartScore_ = s.settings_.decayRestartScoreThreshold = v; },
+     [](const G3& s) { return std::to_string(s.decayRestartScore_); }},
+    {"decayOutScoreThreshold", kNonZero,
+     [](G3& s, int v) { s.decayOutScore_ = s.settings_.decayOutScoreThreshold = v; },
+     [](const G3& s) { return std::to_string(s.decayOutScore_); }},
+    value<&Settings::outScoreThreshold>("outScoreThreshold", kNonZero),
+    value<&Settings::acMaskThreshold>("acMaskThreshold", kNonZero),
+    time<&Settings::noisePoolSize>("noisePoolSize", kTime, setNoisePoolSize),
+    time<&Settings::noiseLevelUpdateIntervalTime>("noiseLevelUpdateIntervalTime", kTime),
+    time<&Settings::autoCorrSmoothingTime>("autoCorrSmoothingTime", kShortTime,
+                                           setAutoCorrSmoothingTime),
+    value<&Settings::maxVolumeDecayRate10000>("maxVolumeDecayRate10000", kShort),
+    value<&Settings::filterBankBound, 0>("filterBankBound0", kPositive),
+    value<&Settings::filterBankBound, 1>("filterBankBound1", kPositive),
+    value<&Settings::filterBankMask>("filterBankMask", within(INT_MIN).integer()),
+    value<&Settings::cutAtScoreBottom>("cutAtScoreBottom", within(0, 2).integer()),
+    value<&Settings::wait4Decision>("wait4Decision", kInteger),
+    value<&Settings::suddenDeathPatch>("suddenDeathPatch", kInteger),
+    value<&Settings::noEndWait>("noEndWait", kInteger),
+    // Its text is read apart.
+    {"dmfDictionaryList", {}, nullptr, [](const G3& s) { return s.dictionaryList_; }},
+    tracker<&PitchTracker::offsetCorrection>("pitchTracker_offsetCorrection", kPositive),
+    tracker<&PitchTracker::validCorrDiff>("pitchTracker_validCorrDiff", kNonZero),
+    tracker<&PitchTracker::lookAheadMs>("pitchTracker_lookAheadTime", kPositive, setLookAhead),
+    {"pitchTracker_autoCorrUpperLimit", kPositive,
+     [](G3& s, int v) {
+         s.producer_->getPitchTracker().autoCorrUpperLimit = static_cast<float>(v) / 100;
+     },
+     [](const G3& s) {
+         return std::to_string(
+             QEL::saturate<int>(s.producer_->getPitchTracker().autoCorrUpperLimit * 100 + 0.5f));
+     }},
+    tracker<&PitchTracker::roughPitchUpperLimit>("pitchTracker_roughPitchUpperLimit", kPositive),
+    tracker<&PitchTracker::roughPitchLowerLimit>("pitchTracker_roughPitchLowerLimit", kPositive),
+    {"pitchTracker_mode", kNonZero,
+     [](G3& s, int v) {
+         if (v >= -1 && v <= 2) s.producer_->setPitchMode(v);
+     },
+     [](const G3& s) { return std::to_string(s.producer_->getPitchMode()); }},
+    tracker<&PitchTracker::acSampleN>("pitchTracker_acSampleN", kPositive),
+    tracker<&PitchTracker::negativeACSkipN>("pitchTracker_negativeACSkipN", kPositive),
+    {"audioEndedEventOrder", kPositive, [](G3& s, int v) { s.reporter_.endedEventOrder = v; },
+     [](const G3& s) { return std::to_string(s.reporter_.endedEventOrder); }},
+    time<&Settings::decayTime>("decayTime", kInteger),
+    time<&Settings::decayIntervalTime>("decayIntervalTime", kInteger),
+    value<&Settings::decayFactor100>("decayFactor100", within(1, 100).integer().shortened()),
+    {"outputLog", kNonZero.integer(), [](G3&, int) {}, nullptr},  // Taken, but without effect.
 };
 
 int SegmenterG3::setProperties(const char* text) {
@@ -211,98 +260,10 @@ int SegmenterG3::setProperties(const char* text) {
 const char* SegmenterG3::getProperties() {
     thread_local std::string text;
     const MutexLock lock(mutex_);
-    text.clear();
     text.reserve(7168);  // So that the pointer mostly stays the same.
-    const auto add = [](const std::string& name, const std::string& value) {
-        if (!text.empty()) text += ' ';
-        text += name + '=' + value;
-    };
-    const auto number = [&](const char* name, int value) { add(name, std::to_string(value)); };
-    const auto time = [&](const char* name, int frames) {
-        number(name, static_cast<int>(std::int64_t{frames} * Properties::kFrameMs));
-    };
-    const auto coefficient = [&](const std::string& name, float value) {
-        char digits[64];
-        const auto end = std::to_chars(digits, digits + sizeof digits, static_cast<double>(value),
-                                       std::chars_format::fixed, 6);
-        add(name, std::string(digits, end.ptr));
-    };
-
-    const Settings& s = settings_;
-    time("preTime", s.preTime);
-    time("preForcedTime", s.preForcedTime);
-    time("postTime", s.postTime);
-    time("postForcedTime", s.postForcedTime);
-    time("minTime", s.minTime);
-    time("maxTime", s.maxTime);
-    time("maxOutputTime", s.maxOutputTime);
-    number("threshold", s.threshold);
-    number("thresholdRatio0100", s.thresholdRatio[0]);
-    number("thresholdRatio1100", s.thresholdRatio[1]);
-    number("thresholdRatio2100", s.thresholdRatio[2]);
-    number("thresholdRatio3100", s.thresholdRatio[3]);
-    number("mvThreshold", s.mvThreshold);
-    number("acThreshold100", s.acThreshold100);
-    number("keepPitchThreshold100", s.keepPitchThreshold100);
-    number("keepSACThreshold100", s.keepSACThreshold100);
-    number("keepRelativeDevThreshold100", s.keepRelativeDevThreshold100);
-    number("qacThreshold", s.qacThreshold);
-    number("qacThreshold100", s.qacThreshold100);
-    time("qacSmoothingWidth", s.qacSmoothingWidth);
-    time("speechStartMinTime", s.speechStartMinTime);
-    time("speechEndMinTime", s.postTime);
-    number("decayThreshold100", s.decayThreshold100);
-    number("decayDiffThreshold", s.decayDiffThreshold);
-    number("acDecayThreshold100", s.acDecayThreshold100);
-    time("sacIntervalTimeThreshold", s.sacIntervalTimeThreshold);
-    time("smoothingTime0", s.smoothingTime[0]);
-    time("smoothingTime1", s.smoothingTime[1]);
-    time("smoothingTime2", s.smoothingTime[2]);
-    time("smoothingTime3", s.smoothingTime[3]);
-    time("smoothingTime4mv", s.smoothingTime4mv);
-    time("smoothingTime4noiseVolume", s.smoothingTime4noiseVolume);
-    number("startScoreThreshold", s.startScoreThreshold);
-    number("startConfirmScoreThreshold", s.startConfirmScoreThreshold);
-    number("lastingScoreThreshold", s.lastingScoreThreshold);
-    number("decayRestartScoreThreshold", decayRestartScore_);
-    number("decayOutScoreThreshold", decayOutScore_);
-    number("outScoreThreshold", s.outScoreThreshold);
-    number("acMaskThreshold", s.acMaskThreshold);
-    time("noisePoolSize", s.noisePoolSize);
-    time("noiseLevelUpdateIntervalTime", s.noiseLevelUpdateIntervalTime);
-    time("autoCorrSmoothingTime", s.autoCorrSmoothingTime);
-    number("maxVolumeDecayRate10000", s.maxVolumeDecayRate10000);
-    number("filterBankBound0", s.filterBankBound[0]);
-    number("filterBankBound1", s.filterBankBound[1]);
-    number("filterBankMask", s.filterBankMask);
-    number("cutAtScoreBottom", s.cutAtScoreBottom);
-    number("wait4Decision", s.wait4Decision);
-    number("suddenDeathPatch", s.suddenDeathPatch);
-    number("noEndWait", s.noEndWait);
-    add("dmfDictionaryList", dictionaryList_);
-    const PitchTracker& tracker = producer_->getPitchTracker();
-    number("pitchTracker_offsetCorrection", tracker.offsetCorrection);
-    number("pitchTracker_validCorrDiff", tracker.validCorrDiff);
-    number("pitchTracker_lookAheadTime", tracker.lookAheadMs);
-    number("pitchTracker_autoCorrUpperLimit",
-           QEL::saturate<int>(tracker.autoCorrUpperLimit * 100 + 0.5f));
-    number("pitchTracker_roughPitchUpperLimit", tracker.roughPitchUpperLimit);
-    number("pitchTracker_roughPitchLowerLimit", tracker.roughPitchLowerLimit);
-    number("pitchTracker_mode", producer_->getPitchMode());
-    number("pitchTracker_acSampleN", tracker.acSampleN);
-    number("pitchTracker_negativeACSkipN", tracker.negativeACSkipN);
-    number("audioEndedEventOrder", reporter_.endedEventOrder);
-    time("decayTime", s.decayTime);
-    time("decayIntervalTime", s.decayIntervalTime);
-    number("decayFactor100", s.decayFactor100);
+    tellSettings(Properties::kTable, *this, text);
     for (const Unit u : {kPower, kPowerL, kPowerM, kPowerH, kSn, kMv, kAc, kFbmv, kQac}) {
-        const std::string name = Properties::kUnitNames[u];
-        const FourStateSegmenterG3& unit = units_[u];
-        number((name + "threshold").c_str(), unit.threshold);
-        time((name + "speechEndMinTime").c_str(), unit.speechEndMinTime);
-        coefficient(name + "enforceCoeff", unit.enforceCoeff);
-        coefficient(name + "deforceCoeff", unit.deforceCoeff);
-        number((name + "deforceLimit").c_str(), unit.deforceLimit);
+        Properties::tellUnit(units_[u], Properties::kUnitNames[u], text);
     }
     return text.c_str();
 }
