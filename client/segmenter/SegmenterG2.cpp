@@ -660,18 +660,17 @@ void SegmenterG2::updateSteadyNoise() {
     if (frameCount_ % kPartFrames != 0) return;
     steadyNoise_ = std::min(steadyNoise_, meanVolume(kPartFrames));
     if (frameCount_ < kFrames) return;
-    int lowest = 32767, lowestMean = 32767, sum = 0;
+    int lowest = 32767, lowestMean = 32767;
     for (int position = frameCount_ - kFrames; position < frameCount_;) {
-        int partSum = 0;
+        int sum = 0;
         for (int i = 0; i < kPartFrames; ++i, ++position) {
             const int volume = volumes_[static_cast<std::size_t>(position) % kHistorySize];
             lowest = std::min(lowest, volume);
-            partSum += volume;
+            sum += volume;
         }
-        lowestMean = std::min(lowestMean, partSum / kPartFrames);
-        sum += partSum;
+        lowestMean = std::min(lowestMean, sum / kPartFrames);
     }
-    if (lowest > sum / kFrames / 3) steadyNoise_ = lowestMean;
+    if (lowest > lowestMean / 3) steadyNoise_ = lowestMean;
 }
 
 /// How far the noise raises the thresholds: at least until speech has to stand out from steady

@@ -101,6 +101,15 @@ TEST(SegmenterG2, hearsSpeechBesideNoiseThatBeginsLater) {
     EXPECT_EQ(segment(segmenter, quiet).events, "SE");
 }
 
+TEST(SegmenterG2, takesSpeechWithoutAPauseForNoNoise) {
+    SegmenterG2 segmenter(8000, 1, nullptr);
+    segmenter.setProperties("threshold=500 attackThreshold=4000 outThreshold=3000 mvThreshold=10");
+    const Utterances heard =
+        segment(segmenter, voice(1000, 0) + voice(25000, 4000) + voice(2000, 0));
+    ASSERT_EQ(heard.events, "SE");
+    EXPECT_GE(heard.all[0].endMs, 26000);
+}
+
 TEST(SegmenterG2, tellsTheTimeAtAnyRate) {
     const std::string bytes = voice(100000, 0) + voice(1500, 10000) + voice(1500, 0);
     SegmenterG2 segmenter(11025, 1, nullptr);  // Its frames aren't quite 20 ms long.
