@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "client/link/FrameTag.h"
+
 namespace ORV {
 
 namespace {
@@ -135,7 +137,8 @@ bool ConnectorTcpHttp2::exchange() {
 void ConnectorTcpHttp2::closeSession() {
     closing_->setTimeout(timeoutMs_);
     closing_->setTimeoutEnabled(true);
-    closing_->post(dsrAddress_, route_, true, sessionId_, "dummy", nullptr);
+    checkSendingData(FrameTag::Disconnect, 1);
+    closing_->post(dsrAddress_, route_, true, sessionId_, "dummy", this);
 }
 
 /// The body is a row of messages, each a type, a separator and a text that ends in NUL.
