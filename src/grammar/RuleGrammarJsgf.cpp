@@ -108,8 +108,7 @@ void RuleGrammarJsgf::setEnabled(const String& name, bool value) {
 Array<Ref<RuleName>> RuleGrammarJsgf::listImplicitImports() const {
     Array<Ref<RuleName>> names;
     for (const String& text : rules_->listReferredNames()) {
-        const Ref<RuleName> name(new RuleName(text));
-        if (!name->grammarName.isNull()) names.pushBack(name);
+        if (text.indexOf('.') >= 0) names.pushBack(new RuleName(text));
     }
     return names;
 }
@@ -145,10 +144,9 @@ void RuleGrammarJsgf::addRuleResolve(const String& ruleName, const IRuleGrammar*
     const String grammarName = grammar->getGrammarName();
     if (grammarName == rules_->name || ruleName.isNull()) return;
     addRuleResolveDetail(ruleName, grammarName);
-    const String fullName = grammarName + "." + ruleName;
-    addRuleResolveDetail(fullName, grammarName);
-    const String shortName = RuleName::getQualifiedRuleName(grammarName, ruleName);
-    if (!(shortName == fullName)) addRuleResolveDetail(shortName, grammarName);
+    addRuleResolveDetail(grammarName + "." + ruleName, grammarName);
+    if (grammarName.indexOf('.') < 0) return;
+    addRuleResolveDetail(RuleName::getQualifiedRuleName(grammarName, ruleName), grammarName);
 }
 
 Array<String> RuleGrammarJsgf::resolveImports(const IGrammarSet* set) {
@@ -208,6 +206,8 @@ Array<String> RuleGrammarJsgf::resolveImports(const IGrammarSet* set) {
     if (!missing.empty()) return missing;
 
     for (const String& text : rules_->listReferredNames()) {
+        const unsigned int known = resolution_.getIndex(text);
+        if (known != StringMap::none && !resolution_.valueAt(known).isNull()) continue;
         if (rules_->isDefined(text)) continue;
         const RuleName name(text);
         if (resolveGrammar(&name).isNull()) {
