@@ -162,7 +162,10 @@ int orvSetResultEvent(void* handle, OrvResultEvent callback, void* user,
 /* A file like "models/en.tn.gz", whose name has only letters, digits, '-' and '_' before ".tn".
    Speakers' profiles are kept in "profiles" beside it, which must hold "__root.rcd" or be writable,
    unless `OrvDsrsRecognizer::setProfilePathName` chose another directory before. Recognizers that
-   are loaded later use the same directory. Refuses while another recognizer is loaded. */
+   are loaded later use the same directory. Refuses while another recognizer is loaded.
+   Unpacked with `gunzip`, "en.tn" takes 4.2 MB in place of 2.0, and a board's processor has half the
+   work to load it. Where memory is short, or several recognizers come and go, start the program with
+   the environment variable MALLOC_ARENA_MAX=1: else each thread keeps memory of its own. */
 int orvLoadRecognizer(void* handle, const char* file);
 /* Refuses without a recognizer. Ends recording. */
 int orvUnloadRecognizer(void* handle);
