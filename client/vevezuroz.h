@@ -26,8 +26,8 @@
    wait for ever: set a flag there, and end in `main`.
 
    Sound can also be fed, and speakers can have words and voices of their own: the handle is an
-   `OrvDsrsRecognizer*`, see OrvDsrsRecognizer.h. Call its `setLearning(1)`, or many more words are
-   misheard. For hosts in C, examples/feed.cpp of the sources shows how to reach it. */
+   `OrvDsrsRecognizer*`, see OrvDsrsRecognizer.h. Call its `setLearning(1)`, or more words are
+   misheard in noise. For hosts in C, examples/feed.cpp of the sources shows how to reach it. */
 
 #ifndef VEVEZUROZ_H
 #define VEVEZUROZ_H

@@ -9,8 +9,9 @@ extern "C" {
 #endif
 
 /* Attunes the recognizer to the speaker with every accepted utterance: call it once, after
-   `orvInitialize`. Without it many more words are misheard. Set a confidence level too, or noise is
-   learnt from. */
+   `orvInitialize`. Without it more words are misheard in noise. Set a confidence level too, or
+   noise is learnt from. Who says two or three short words again and again may be heard better
+   without it. */
 void followSpeaker(void* handle);
 
 /* Has the callback told of all that is said in a recording: WAV with 16-bit, mu-law or A-law

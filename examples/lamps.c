@@ -41,7 +41,7 @@ int main(int argc, char** argv) {
     orvSetResultEvent(handle, hear, NULL, NULL, NULL);
     orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS); /* The words alone. */
     orvSetConfidenceLevel(handle, 0.5f); /* Noise and other speech have less. */
-    followSpeaker(handle);               /* Or many more words are misheard. */
+    followSpeaker(handle);               /* Or more words are misheard in noise. */
     if (!orvLoadRecognizer(handle, argv[1]) || !orvSetGrammars(handle, argv[2])) {
         return fprintf(stderr, "lamps.log says what is wrong\n"), 1;
     }

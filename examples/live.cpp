@@ -55,7 +55,7 @@ int main(int argc, char** argv) {
     orvSetMode(handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS);  // The words alone.
     orvSetResultUpdatedInterval(handle, 300);
     orvSetConfidenceLevel(handle, 0.5f);
-    followSpeaker(handle);  // Or many more words are misheard.
+    followSpeaker(handle);  // Or more words are misheard in noise.
     if (!orvLoadRecognizer(handle, argv[1]) || !orvSetGrammars(handle, kCalls) ||
         !orvSetSamplesPerSec(handle, std::atoi(argv[2]))) {
         return 1;
