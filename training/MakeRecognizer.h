@@ -32,8 +32,9 @@ inline constexpr const char* kSilence = "/sil/";
 /// With less, noise before the first words moves it too far; with more, it takes some words until
 /// another microphone or a louder voice is heard as well.
 inline constexpr float kFollowingMass = 10;
-/// What was heard before counts for so many frames at most.
-inline constexpr float kGreatestFollowingMass = 2000;
+/// What was heard before counts for so many frames at most. With more, the next speaker is misheard
+/// for longer; with 100, so are those in changing noise, most of all once their voices were learnt.
+inline constexpr float kGreatestFollowingMass = 400;
 
 inline Vector<float> vectorOf(const std::vector<float>& values) {
     Vector<float> v(static_cast<unsigned>(values.size()));
