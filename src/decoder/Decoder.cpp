@@ -153,10 +153,7 @@ int Decoder::expand(int topN) {
         ArrayRange<unsigned short> known;
         if (trellisTree_->firstInstCache) {
             // A copy: words that begin ask what follows them.
-            const ArrayRange<unsigned short> found =
-                trellisTree_->firstInstCache->classesIn(node.state);
-            nextClasses_.resize(0);
-            std::copy(found.begin(), found.end(), nextClasses_.extend_(found.size()));
+            nextClasses_ = trellisTree_->firstInstCache->lookAhead(node.state).classes;
             known = nextClasses_;
         }
         const ArrayRange<unsigned short>* const classes =
@@ -202,7 +199,6 @@ void Decoder::prefetchWordEnds() const {
     forEach([&](unsigned long long state, const HmmMultiplexerItem& item) {
         __builtin_prefetch(&item);
         tree.costCache->prefetch(state);
-        if (tree.firstInstCache) tree.firstInstCache->prefetch(state);
     });
     forEach([&](unsigned long long state, const HmmMultiplexerItem& item) {
         __builtin_prefetch(item.getClassSlots().data());

@@ -35,11 +35,7 @@ void FsmTrellisItem::init(unsigned long long state, const InstProjector* instPro
 
 FsmTrellis::FsmTrellis(Fsm* fsm, const InstProjector* instProjector, Dict* dict,
                        const Array<unsigned int>& fillers, unsigned long long cacheSize)
-    : instProjector_(instProjector),
-      dict_(dict),
-      fsm_(fsm),
-      items_(slotLimit(cacheSize)),
-      few_(kLeastFewN, FewClasses()) {
+    : instProjector_(instProjector), dict_(dict), fsm_(fsm), items_(slotLimit(cacheSize)) {
     for (unsigned int word : fillers) addClasses(*instProjector, *dict, word, fillerClasses_);
 }
 
@@ -69,19 +65,6 @@ const FsmTrellisItem& FsmTrellis::lookAhead(unsigned long long state) const {
         lastState_ = state;
     }
     return items_.valueAt(lastSlot_);
-}
-
-ArrayRange<unsigned short> FsmTrellis::findClasses(unsigned long long state) const {
-    const Array<unsigned short>& classes = lookAhead(state).classes;
-    if (classes.size() > static_cast<int>(std::size(FewClasses().classes))) return classes;
-    if (items_.size() > few_.size() && few_.size() < kMostFewN) {
-        few_ = Array<FewClasses>(2 * static_cast<unsigned>(few_.size()), FewClasses());
-    }
-    FewClasses& known = few_[placeOf(state)];
-    known.state = state;
-    known.n = static_cast<unsigned short>(classes.size());
-    std::copy(classes.begin(), classes.end(), known.classes);
-    return classes;
 }
 
 }  // namespace QEL

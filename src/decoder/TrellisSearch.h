@@ -153,14 +153,6 @@ private:
         ModelScore score;
         ModelScore rank;
     };
-    /// What entering a leaf from the initial state found out. In large grammars that has thousands
-    /// of arcs.
-    struct LeafMemo {
-        bool isKnown = false;
-        WordArcs word;
-        WordEndPaths::OpenStates open = 0;  // Or not known.
-        std::uint64_t followers = 0;
-    };
 
     void markModels(int modelN);
     /// The item of the multiplexer for the sound before a word of a single sound.
@@ -169,7 +161,6 @@ private:
     }
     /// Prepares the search, unless nothing changed.
     void ensureCostCache(Fsm* lookaheadFsm);
-    void forgetLeafMemos();
     /// Takes over a better path where the same search is active. False where it isn't.
     bool improveRoot(int hmmPlace, int root, unsigned long long state, ModelScore cost,
                      std::uint32_t from);
@@ -236,8 +227,6 @@ private:
     TrellisBranches branches_;
     WantedModels wantedModels_;
     WordEndPaths::Scratch scratch_;
-    Array<LeafMemo> leafMemos_;  // For the same leaves, in large grammars only.
-    unsigned long long initialState_ = FSMSTATENULL;
     Array<Entry> entries_;  // Of this frame.
     SoundsAhead ahead_;
     ActiveTrellisNodes activeNodes_[2];

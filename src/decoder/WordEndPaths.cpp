@@ -30,10 +30,7 @@ void WordEndPaths::build(const Array<const Hmm*>& hmms, int unknown) {
     Array<int> ends;  // By path its last state so far.
     ends.resize_(pathN_, INDEXNULL);
     const auto append = [&](int path, int s) {
-        if (s == 0) {
-            firstStates_ |= states_.size() < 64 ? OpenStates{1} << states_.size() : 0;
-            firsts_.pushBack(states_.size());
-        }
+        if (s == 0) firsts_.pushBack(states_.size());
         ends[path] = states_.pushBack({ends[path], hmms[path]->getModels()[s]});
     };
     for (int s = 0; s < stateN_ - 1; ++s) {
@@ -104,14 +101,6 @@ WordEndPaths::OpenStates WordEndPaths::enter(TrellisToken* tokens, TrellisToken 
         });
     }
     return areAllOpen || states_.size() > 63 ? kAllOpen : open;
-}
-
-void WordEndPaths::enter(TrellisToken* tokens, TrellisToken entered, OpenStates open) const {
-    if (open == kAllOpen) return enter(tokens, entered);
-    std::fill_n(tokens, states_.size(), TrellisToken{WORSTSCORE, kClosed});
-    std::fill_n(tokens + states_.size(), pathN_, TrellisToken());
-    forEachOpen(open, 0, states_.size(),
-                [&](int s) { tokens[s] = firstStates_ >> s & 1 ? entered : TrellisToken(); });
 }
 
 void WordEndPaths::improve(TrellisToken* tokens, TrellisToken entered, bool revives) const {

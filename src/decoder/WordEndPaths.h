@@ -47,9 +47,6 @@ public:
     /// Starts all paths, or those with a mark, whose states it returns. The others stay closed.
     void enter(TrellisToken* tokens, TrellisToken entered) const;
     OpenStates enter(TrellisToken* tokens, TrellisToken entered, const Array<bool>& marks) const;
-    /// Starts the paths whose states an `enter` with marks returned. Only if `canListOpen`.
-    void enter(TrellisToken* tokens, TrellisToken entered, OpenStates open) const;
-    bool canListOpen() const { return states_.size() < 64; }
     /// Enters where the token is better than the one there. Closed paths stay closed.
     void improve(TrellisToken* tokens, TrellisToken entered, bool revives) const;
     using Wanted = TrellisHmm::Wanted;
@@ -116,7 +113,6 @@ private:
     int sharedN_ = 0;    // All states before those of the unknown path and the last ones.
     int lastInner_ = 0;  // Where those begin from which the last ones are reached.
     Array<int> firsts_;
-    OpenStates firstStates_ = 0;  // The same as bits, of the first 64 states.
     Array<State> states_;  // Each behind the one before it. The last ones of all paths are last.
     Array<ModelBits> models_;
     // Of a kind whose paths can share states; else null, and each path has its own.

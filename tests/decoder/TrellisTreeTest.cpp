@@ -154,10 +154,6 @@ TEST_F(TrellisTreeTest, knowsWithWhichSoundsWordsBegin) {
     EXPECT_EQ(trellis.lookAhead(4).classes, classesOf({2, InstIndexNULL}));
     EXPECT_EQ(trellis.lookAhead(1).classes, classesOf({2, 0, 1, InstIndexNULL}));
     EXPECT_EQ(trellis.lookAhead(2).classes, classesOf({2, InstIndexNULL}));
-    for (const unsigned long long state : {1, 1, 4, 4, 1, 2}) {
-        const Array<unsigned short> classes(trellis.classesIn(state));
-        EXPECT_EQ(classes, trellis.lookAhead(state).classes) << state;
-    }
     EXPECT_EQ(trellis.getCache(4), FsmTrellis::kNoSlot);
 
     // The state that was used longest ago goes.

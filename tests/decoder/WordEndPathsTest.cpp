@@ -79,13 +79,6 @@ TEST(WordEndPaths, searchAsSeparateOnesDo) {
         } else {
             const WordEndPaths::OpenStates marked = paths.enter(tokens.data(), entered, marks);
             if (round % 3 == 1) open = marked;
-            ASSERT_TRUE(paths.canListOpen());
-            Array<TrellisToken> same(static_cast<unsigned>(paths.getTokenN()));
-            paths.enter(same.data(), entered, marked);
-            for (int i = 0; i < tokens.size(); ++i) {
-                EXPECT_EQ(same[i].score, tokens[i].score);
-                EXPECT_EQ(same[i].word, tokens[i].word);
-            }
         }
         bool isForward = true;  // State by state.
         for (int hmm : separate.item.getValues()) {
