@@ -110,6 +110,20 @@ TEST_F(DecodingTest, tellsWhatItHearsMeanwhile) {
     EXPECT_EQ(decode({refused, open, open, {}}).back(), (Seen{ORV_RESULT_REJECTED, "o"}));
 }
 
+// Of a sentence, and nothing of the one before.
+TEST_F(DecodingTest, tellsOnceWhichWordsAreFinal) {
+    const Step open{{heard("one", 0.5f, false)}};
+    open.results[0]->finalizedN = 1;
+    orvSetMode(host_.handle, ORV_MODE_RECOGNIZE | ORV_MODE_RESULTS | ORV_MODE_UPDATED_FINAL);
+    orvSetResultUpdatedInterval(host_.handle, 100);
+    host_.facade().setCompleteTimeout(800);
+    std::string updates;
+    for (const Seen& s : decode({open, open, {{heard("one", 0.5f)}}, open, open})) {
+        if (s.state == ORV_RESULT_UPDATED) updates += s.body;
+    }
+    EXPECT_EQ(updates, "〉one》one〉one》one");
+}
+
 // From the first second of sound on, and within what the host allows at that moment.
 TEST_F(DecodingTest, tradesAccuracyForSpeed) {
     host_.facade().setTargetDecodingRate(0.5f);

@@ -69,6 +69,7 @@ public:
     Slots slots;
     float confidence = 0.0f;
     bool isFinal = true;
+    int finalizedN = 0;
     int confirmedN = 0;
 
     int getTokenN() const override { return static_cast<int>(tokens.size()); }
@@ -94,7 +95,7 @@ public:
     Array<Ref<QEL::ResultToken>> getResult(bool) const override { return {}; }
     int getResultId() const override { return 0; }
     bool isResultFinal() const override { return isFinal; }
-    int getFinalizedTokenN() const override { return 0; }
+    int getFinalizedTokenN() const override { return finalizedN; }
     String getInternalForm(unsigned int) const override { return {}; }
     bool isGrammarToken(unsigned int) const override { return true; }
     bool isAutoPunctToken(unsigned int i) const override { return tokens[i].isPunctuation; }
