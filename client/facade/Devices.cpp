@@ -155,6 +155,7 @@ std::shared_ptr<ISegmenter> Devices::allocateSegmenter() {
         updateSegmenter();
         return s;
     }
+    const bool isFirst = !s;
     const auto release = [](ISegmenter* x) { x->release(); };
     const SegmenterType* const type = SegmenterType::find(segmenterType_.c_str());
     if (type && !type->create) {
@@ -171,7 +172,7 @@ std::shared_ptr<ISegmenter> Devices::allocateSegmenter() {
     update(*s);
     s->setSegmenterListener(segmenterListener_);
     segmenterIsOutdated_ = false;
-    if (const int lostN = state_.queue.clearWaiting()) {
+    if (const int lostN = isFirst ? 0 : state_.queue.clearWaiting()) {
         state_.log.report("WARNING: lost utterances that waited for recognition: ", lostN,
                           " [let all results come before segmenter or sampling rate change]");
     }
