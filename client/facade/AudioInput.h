@@ -48,8 +48,7 @@ public:
 
 private:
     AudioState audio() const { return state_.queue.getAudioState(); }
-    /// Waits for a recorder that was asked to end, and for what a lost server has left behind. No
-    /// thread waits for itself.
+    /// Waits for a recorder that was asked to end, unless this is its thread.
     void waitForEnd();
     /// What a lost server has left doesn't count: its callback may begin anew before it is over.
     bool isRecognizing() const {

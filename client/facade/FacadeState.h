@@ -34,7 +34,7 @@ struct FacadeState {
     bool hasLostThreads() const { return multiThread && getpid() != process_; }
     /// Whether anybody will read what an utterance holds.
     bool isAudioUsed() const {
-        return queue.canRecognize() || logs.hasFileName(AudioLogs::Segmented);
+        return queue.isAudioWanted() || logs.hasFileName(AudioLogs::Segmented);
     }
 
     /// Whether changes have to wait for the next utterance. Not in the callback with a result, even

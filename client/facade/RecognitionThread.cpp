@@ -24,8 +24,6 @@ void RecognitionThread::run() {
         try {
             state_.events.deliver();
             if (work == Work::News) continue;
-            // In the callback the host may have left the server. Then the utterance waits.
-            if (work == Work::Utterance && !state_.queue.hasUtterance()) continue;
             if (work == Work::Leisure) {
                 preparation_.prepareAhead();
             } else {

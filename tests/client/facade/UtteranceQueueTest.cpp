@@ -1,0 +1,36 @@
+#include <gtest/gtest.h>
+
+#include "client/facade/UtteranceQueue.h"
+
+namespace {
+
+using namespace ORV;
+using Work = UtteranceQueue::Work;
+
+// Or what is said all night would fill the memory, and keep the server busy in the morning.
+TEST(UtteranceQueue, letsNoSpeechWaitForLong) {
+    for (const LinkState link : {LinkState::Off, LinkState::Connecting}) {
+        UtteranceQueue queue;
+        queue.setThreadStarted(true);
+        if (link == LinkState::Connecting) queue.advance(LinkEvent::ConnectAsked);
+        const auto say = [&](int secondsAgo) {
+            const auto u =
+                std::make_shared<Utterance>(Utterance::Kind::Samples, 16000, 0, true, "", "");
+            u->beginning -= std::chrono::seconds(secondsAgo);
+            u->deactivate();
+            queue.begin(u);
+        };
+        say(31);
+        say(0);
+        EXPECT_EQ(queue.waitForWork(), Work::Utterance);
+        EXPECT_EQ(queue.getHearer(), Hearer::Nobody);
+        queue.finishCurrent();
+        queue.announceNews();
+        EXPECT_EQ(queue.waitForWork(), Work::News);
+        EXPECT_EQ(queue.getHearer(), Hearer::Awaited);
+        queue.setLoaded(true);
+        EXPECT_EQ(queue.getHearer(), link == LinkState::Off ? Hearer::Recognizer : Hearer::Awaited);
+    }
+}
+
+}  // namespace
