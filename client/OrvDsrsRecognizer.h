@@ -238,7 +238,7 @@ public:
     const char* getTextualContext() const;
     /// 0: nothing, 1: how the speaker sounds, from every accepted utterance for the next, 3: also
     /// what `adaptProfile` needs. Without a confidence level, noise is accepted and learnt from.
-    /// More words are heard in noise then, but fewer of who only says two or three short ones.
+    /// From 1 on, more words are heard in noise, but fewer of who only says two or three short ones.
     int setLearning(int level);
     int getLearning() const;
     /// Answers 2 when the profile in use has learnt the voice, 1 when it has heard too little, and
