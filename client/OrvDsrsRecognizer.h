@@ -238,7 +238,8 @@ public:
     const char* getTextualContext() const;
     /// 0: nothing, 1: how the speaker sounds, from every accepted utterance for the next, 3: also
     /// what `adaptProfile` needs. Without a confidence level, noise is accepted and learnt from.
-    /// From 1 on, more words are heard in noise, but fewer of who only says two or three short ones.
+    /// From 1 on, more words are heard in noise, but fewer of who only says two or three short
+    /// ones.
     int setLearning(int level);
     int getLearning() const;
     /// Answers 2 when the profile in use has learnt the voice, 1 when it has heard too little, and
@@ -261,8 +262,8 @@ public:
     /// The profile in use learns the voice: with mode 0 anew, as from the first utterance,
     /// with 1 besides what it knows, as from the others. Voices change: with ten sentences from all
     /// over a session, 98 in 100 later ones are known, with ten in a row 92. Enroll where it is
-    /// quiet. In hissing noise then still no more than 10 in 100 strangers pass, but up to 17 in 100
-    /// sentences and 36 in 100 single words by the speaker are refused.
+    /// quiet. In hissing noise then still no more than 10 in 100 strangers pass, but up to 17 in
+    /// 100 sentences and 36 in 100 single words by the speaker are refused.
     int enroll(int mode, const char* timeRanges);
     /// How likely the speaker is the one of the profile in use, from 0 to 1: above 0.5, rather than
     /// somebody else. It's no lock: with "speakers.tn.gz" 3 in 100 sentences by strangers get that,
