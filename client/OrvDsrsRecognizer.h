@@ -122,8 +122,8 @@ public:
     const char* getSegmenterProperties();
     /// Sets what suits the noise in the samples, or without any in the room. Returns its level from
     /// 0 to 20, -1 when it can't be measured, as in the room during a recording, -2 for segmenters
-    /// without such settings. At 0, the property "volumeFactor100=800" then also lets speech be
-    /// heard that is 9 dB quieter.
+    /// without such settings. At 0, the properties "volumeFactor100=800 smoothingTime=80" then also
+    /// let speech be heard that is 9 dB quieter.
     int updateSegmenterProperties(const void* data, int byteCount);
     int setProperties(const char* text);
     const char* getProperties();

@@ -21,9 +21,9 @@ void followSpeaker(void* handle);
 int feedFile(void* handle, const char* path);
 
 /* Listens to the room for a moment, in which nobody should speak. Call it before `orvResume`, or
-   quiet speech gets lost, and again when the room has become much louder, as by a fan; during a
-   recording, `orvPause` first. Leave it out beside a television or loud music: after it, less is
-   heard there. Returns 0 when it couldn't listen, for which the message log has the reason. */
+   quiet speech gets lost. A fan that is turned on later is an utterance of some seconds, and then
+   no more. Leave it out beside a television or loud music: after it, less is heard there. Returns 0
+   when it couldn't listen, for which the message log has the reason. */
 int listenToRoom(void* handle);
 
 /* The same for sound that you feed: some 16-bit samples from before anybody speaks, at least a
