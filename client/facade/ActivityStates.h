@@ -30,7 +30,7 @@ enum class AudioEvent {
 /// What the recognition thread does, or with a single thread the one that decodes.
 enum class RecognitionState {
     Idle,
-    Due,        ///< An utterance waits for the thread, which is about to take it.
+    Due,        ///< An utterance waits for the thread, or for a server that is being asked.
     Working,    ///< At an utterance, whose end may be still to come.
     Reporting,  ///< Nothing waits; the host is hearing the last result.
 };

@@ -48,7 +48,8 @@ public:
 
 private:
     AudioState audio() const { return state_.queue.getAudioState(); }
-    /// Waits for a recorder that was asked to end, unless this is its thread.
+    /// Waits for a recorder that was asked to end, and for what a lost server has left behind: a
+    /// host that cancels the next utterance would take it along. No thread waits for itself.
     void waitForEnd();
     /// What a lost server has left doesn't count: its callback may begin anew before it is over.
     bool isRecognizing() const {

@@ -133,6 +133,11 @@ void UtteranceQueue::waitUntilIdle(int maxMs) const {
     changed_.wait_for(lock, std::chrono::milliseconds(maxMs), [&] { return isIdle(); });
 }
 
+void UtteranceQueue::waitWhileRecognizing(int maxMs) const {
+    std::unique_lock lock(mutex_);
+    changed_.wait_for(lock, std::chrono::milliseconds(maxMs), [&] { return !isRecognizing(); });
+}
+
 void UtteranceQueue::cancelUntilIdle() {
     std::unique_lock lock(mutex_);
     if (isIdle()) return;
