@@ -28,8 +28,8 @@ using ORV::RecognitionSettings;
 using ORV::RuleGrammars;
 using ORV::toHost;
 
-/// A class for each duty, and what is left of the facade itself. The API mutex guards all of it but
-/// what guards itself.
+/// The facade's classes, one for each duty, and the few settings that belong to none of them. The
+/// API mutex guards all that doesn't guard itself.
 struct OrvDsrsRecognizer::Members : ORV::FacadeState {
     using FacadeState::FacadeState;
 
@@ -39,7 +39,8 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
         settings.set(member, value);
         return 1;
     }
-    /// Feeding is what hosts in C need of this class, and they can't catch anything.
+    /// Does one step of feeding. Exceptions are logged here, since hosts in C, which feed too,
+    /// can't catch them.
     template <class F>
     int feed(F f) const noexcept {
         try {
@@ -49,7 +50,7 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
             return 0;
         }
     }
-    /// Answers "no" for what the library doesn't have.
+    /// For functions that the library doesn't support: reports that, and answers "no".
     bool refuseUse(const char* what) const {
         log.report("ERROR: can't use ", what);
         return false;
@@ -58,7 +59,8 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
         return queue.isRecognizing() ? RuleGrammars::When::BeforeNextUtterance
                                      : RuleGrammars::When::Now;
     }
-    /// Returns with the API mutex, which must be held once, and with nothing being recognised.
+    /// Cancels recognition and returns when nothing is being recognised any more. The caller holds
+    /// the API mutex once; other threads may take it meanwhile.
     void cancelUntilIdle() {
         while (!queue.isIdle()) {
             const ORV::ApiMutex::GivenBack givenBack(apiMutex);
@@ -68,7 +70,7 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
 
     void updateHostFilter() { hostFilter.update(fromHost(filterProperties.c_str())); }
 
-    /// Null when the recognizer can be changed.
+    /// Why the recognizer can't be changed just now, or null when it can.
     const char* whyBusy() const {
         if (queue.isRecorderAtWork()) return "already resumed recorder";
         if (queue.getAudioState() == ORV::AudioState::Feeding)
@@ -76,7 +78,8 @@ struct OrvDsrsRecognizer::Members : ORV::FacadeState {
         return queue.isRecognizing() ? "now recognizing" : nullptr;
     }
 
-    /// Ends what is heard and recognised. With the API mutex, which it gives back meanwhile.
+    /// Ends recording, feeding and recognition. The caller holds the API mutex; other threads may
+    /// take it meanwhile.
     void comeToRest();
 
     RuleGrammars grammars{log, engine};
@@ -233,7 +236,7 @@ bool OrvDsrsRecognizer::deallocate() {
 }
 
 bool OrvDsrsRecognizer::resetRecognizer() {
-    // First, since recognition needs it to begin.
+    // First, since no recognition can begin while this thread has the mutex.
     const std::lock_guard api(m_->apiMutex);
     const auto refuseReset = [&](const char* reason) {
         m_->log.report("ERROR: can't reset recognizer [", reason, "]");
@@ -397,7 +400,7 @@ void OrvDsrsRecognizer::deallocateRecorder() {
 }
 void OrvDsrsRecognizer::allocateSegmenter() {
     const std::lock_guard api(m_->apiMutex);
-    // A new one makes the queue forget the utterances that wait.
+    // Not while utterances wait: the queue forgets them when the segmenter is made anew.
     if (!m_->whyBusy()) m_->devices.allocateSegmenter();
 }
 void OrvDsrsRecognizer::deallocateSegmenter() {
@@ -549,7 +552,7 @@ bool OrvDsrsRecognizer::disconnect(bool wait) {
     if (isFed) m_->audio.feedDataPause(true, false);
     const bool waits =
         wait && (isRecording || isFed) && m_->events.getRole() == ORV::CallMark::None;
-    // The server still answers what was cancelled, but not one that is silent.
+    // A server answers cancelled utterances, too. But it may be silent, so this has a limit.
     if (waits && isConnected()) m_->queue.waitUntilIdle(m_->link.getTimeout());
     m_->link.disconnect();
     if (waits) m_->queue.waitForResults();
@@ -674,7 +677,7 @@ int OrvDsrsRecognizer::setProfilePathName(const char* path) {
         m_->log.report("ERROR: can't set profile path name [", reason, "]");
         return 0;
     }
-    m_->speakerChanges.catchUp();  // What was saved belongs into the old directory.
+    m_->speakerChanges.catchUp();  // What waits to be saved belongs into the old directory.
     return m_->profiles.setProfilePathName(path, m_->queue.isLoaded());
 }
 
@@ -696,13 +699,13 @@ int OrvDsrsRecognizer::saveProfile() {
     const std::lock_guard api(m_->apiMutex);
     const auto done = m_->link.forward("save profile", "saveProfile");
     if (done && !m_->speakerChanges.hasSpeaker()) return *done;
-    // Beside a server, too: it doesn't know what was learnt here, such as a voice.
+    // Saved here besides the server, which doesn't know what was learnt here, such as a voice.
     return m_->speakerChanges.saveProfile() && done.value_or(1);
 }
 
 int OrvDsrsRecognizer::resetProfile() {
     const std::lock_guard api(m_->apiMutex);
-    // Only there: what was learnt here, such as a voice, isn't what the server goes back from.
+    // A server only resets what it has learnt itself. What was learnt here, such as a voice, stays.
     const auto done = m_->link.forward("reset profile", "resetProfile");
     return done ? *done : m_->speakerChanges.resetProfile();
 }
@@ -719,7 +722,7 @@ const char* OrvDsrsRecognizer::getProfileWords() const {
     const std::lock_guard api(m_->apiMutex);
     std::string answer;
     if (const auto done = m_->link.forward("get profile words", "getProfileWords", &answer)) {
-        // Only shown: the speaker's words here stay as they are.
+        // The server's words are only shown: the speaker's words here stay as they are.
         m_->serverWordsAnswer = *done ? toHost(fromHost(answer.c_str())) : "";
         return m_->serverWordsAnswer.c_str();
     }

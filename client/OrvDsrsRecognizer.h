@@ -25,10 +25,11 @@ class OrvDsrsRecognizer {
 public:
     OrvDsrsRecognizer(bool multiThread, const char* characterTables, const char* messageLog);
 
-    /// Writes what is being handled as an exception to the message log.
+    /// Writes the exception that is being handled to the message log. Call it in a `catch`.
     void reportFailure() const noexcept;
 
-    /// Destroys the object, unless the caller is one that this would have to wait for.
+    /// Destroys the object. Refuses on the library's own threads and in the callback, since it
+    /// would wait for these, and while `connect` runs.
     bool release();
     bool setResultEvent(OrvResultEvent callback, void* user, OrvResultEvent* previousCallback,
                         void** previousUser);
@@ -42,7 +43,7 @@ public:
     bool isConnected() const;
     bool recognizerOrSpeakerRecognizerIsAllocated() const;
 
-    // These only refuse.
+    // Not supported: these log an error and fail.
     bool allocateErrorTracer(const char*);
     bool deallocateErrorTracer();
     int setRecallVsPrecision(float);
@@ -52,11 +53,13 @@ public:
 
     // The recognizer.
     bool allocate(const char* fileName);
-    /// Takes over one that exists already, with its profiles in the directory.
+    /// Takes over a recognizer that the host has made. Speakers' profiles are kept in the
+    /// directory.
     bool allocate(QEL::IRecognizer* recognizer, const char* directory);
     bool deallocate();
     bool resetRecognizer();
-    /// What its maker noted of a recognizer, else null. Without a file name, of the loaded one.
+    /// A property that the recognizer's maker gave it, or null. `fileName` names the recognizer;
+    /// null means the loaded one.
     const char* getRecognizerProperty(const char* name, const char* fileName);
 
     // Settings. Setters answer 1 when they took the value. Loading a recognizer sets the speed, the
@@ -84,16 +87,17 @@ public:
     int getResultMode() const;
     int setResultUpdatedInterval(int ms);
     int getResultUpdatedInterval() const;
-    /// Limits for the recognition of an utterance, 0 for none: the time that it takes, how much of
-    /// that is beyond its length (with live sound: after its end), and the time beside its length.
-    /// At a limit, what was heard by then is the result.
+    /// Limits for the recognition of an utterance; 0 sets none. `MaxDecodingTime` is the time that
+    /// it may take, `MaxResponseTime` the part of it that may go beyond the utterance's length
+    /// (with live sound: after its end), and `MaxDecodingRate` the time in utterance lengths. At a
+    /// limit, what was heard by then is the result.
     int setMaxDecodingTime(int ms);
     int getMaxDecodingTime() const;
     int setMaxResponseTime(int ms);
     int getMaxResponseTime() const;
     int setMaxDecodingRate(float x);
     float getMaxDecodingRate() const;
-    /// When recognition is slower than this, it gets less thorough. 0 for never.
+    /// When recognition takes longer than these, it gets less thorough. 0 for never.
     int setTargetResponseTime(int ms);
     int getTargetResponseTime() const;
     int setTargetDecodingRate(float x);
@@ -115,19 +119,20 @@ public:
     /// sampling rate, or after `deallocateSegmenter`.
     int setSegmenterType(const char* type);
     const char* getSegmenterType() const;
-    /// Some of those that `getSegmenterProperties` tells: "postTime=300" ends an utterance after so
-    /// many milliseconds of silence. G3 misses one short word in five unless it gets
-    /// "pitchTracker_lookAheadTime=0 postForcedTime=100" before its first sound.
+    /// Sets some of the properties that `getSegmenterProperties` lists: "postTime=300" ends an
+    /// utterance after so many milliseconds of silence. G3 misses one short word in five unless it
+    /// gets "pitchTracker_lookAheadTime=0 postForcedTime=100" before its first sound.
     int setSegmenterProperties(const char* text);
     const char* getSegmenterProperties();
-    /// Sets what suits the noise in the samples, or without any in the room. Returns its level from
-    /// 0 to 20, -1 when it can't be measured, as in the room during a recording, -2 for segmenters
-    /// without such settings. At 0, the properties "volumeFactor100=800 smoothingTime=80" then also
-    /// let speech be heard that is 9 dB quieter.
+    /// Measures the noise in these samples, or with null the noise in the room, and sets the
+    /// segmenter for it. Returns the noise level from 0 to 20, -1 when it can't be measured (as in
+    /// the room during a recording), or -2 for segmenters other than G2. At level 0, the properties
+    /// "volumeFactor100=800 smoothingTime=80" then also let speech be heard that is 9 dB quieter.
     int updateSegmenterProperties(const void* data, int byteCount);
     int setProperties(const char* text);
     const char* getProperties();
-    /// Names and values by turns; the value of a name without '=' is null.
+    /// Reads a text such as "name=value other=value". Returns names and values by turns; the value
+    /// of a name without '=' is null.
     static QEL::Array<QEL::String> splitJoinedKeyAndValues(const QEL::String& text);
     static QEL::Array<QEL::String> split(const QEL::String& text, unsigned short separator);
     static void replace(QEL::String& text, unsigned short character, const char* replacement);
@@ -139,7 +144,7 @@ public:
     void deallocateRecorder();
     void allocateSegmenter();
     void deallocateSegmenter();
-    /// The filter of `filter()`, or that of the results. Makes it anew.
+    /// With `host`, the filter that `filter()` uses, else that of the results. Makes it anew.
     void allocateFilter(bool host);
     void deallocateFilter(bool host);
 
@@ -168,7 +173,8 @@ public:
     bool decode();
 
     // The server, which recognises in place of a recognizer while there is one.
-    /// "serverName=host:port terminalId=service:user password=...". False when one isn't taken.
+    /// "serverName=host:port terminalId=service:user password=...". False when a setting is
+    /// refused.
     bool setServerProperties(const char* text);
     const char* getServerProperties();
     /// Returns when the server has accepted or refused.
@@ -183,7 +189,7 @@ public:
     int setRuleGrammarEnabled(const char* grammar, const char* rule, bool enabled);
     int setRuleGrammars(const char* list);
     bool hasActiveRuleGrammars();
-    /// Their names, separated by '|'. Answers 0 when not all of them fit.
+    /// Writes the names of all grammars, separated by '|'. Answers 0 when not all of them fit.
     int listRuleGrammars(char* buffer, int size);
 
     // Logs of what is heard. Null for a directory or name that isn't set.
@@ -211,17 +217,19 @@ public:
 
     // Speakers, their words and voices.
     const char* getProfilePathName() const;
-    /// For hosts that may not write beside the recognizer.
+    /// Where speakers' profiles are kept. For hosts that may not write beside the recognizer.
     int setProfilePathName(const char* path);
     const char* getProfileId() const;
-    /// A speaker, "speaker:domain" with a domain that was saved as a profile before, or "" for
-    /// nobody. Load a recognizer before, or it answers 0 and waits for the first utterance. Words
-    /// and learning of the speaker before are lost unless `saveProfile` has kept them.
+    /// Chooses the speaker: a name, "speaker:domain" with a domain that was saved as a profile
+    /// before, or "" for nobody. Load a recognizer before, or it answers 0 and waits for the first
+    /// utterance. Words and learning of the speaker before are lost unless `saveProfile` has kept
+    /// them.
     int setProfileId(const char* id);
-    /// Keeps what others have saved of the speaker since. Refuses while none is set. With a server,
-    /// saves there and here.
+    /// Saves what is known of the speaker. What other programs have saved of the same speaker
+    /// meanwhile is kept. Refuses while no speaker is set. With a server, saves there and here.
     int saveProfile();
-    /// Forgets what was learnt since the profile was saved, without a speaker all of it.
+    /// Forgets what was learnt of the speaker since the profile was saved. Without a speaker,
+    /// forgets all that was learnt.
     int resetProfile();
     /// Gives the speaker these words in place of the former ones, separated by '|'. Each has its
     /// written and its spoken form, a word class or nothing, and its sounds, with one blank
@@ -248,15 +256,15 @@ public:
     /// to read. Only the recognizer that learnt a voice knows it; when another one learns it for
     /// the same profile, it is forgotten.
     int adaptProfile();
-    /// The milliseconds of speech that it would learn from, -1 without a recognizer.
+    /// The milliseconds of speech that `adaptProfile` would learn from, -1 without a recognizer.
     int getProfileAdaptationTime() const;
     int clearProfileAdaptationData();
     int mergeProfileAdaptationData(const char* speaker);
 
-    // Speakers by their voices, from the callback with a result: it tells of the utterance that
-    // they are to be known by. Ranges are "start:end:start:end" in milliseconds, as in field 3 of
-    // the result. Null stands for those of the call before, at first for all words that are sure.
-    /// A recognizer has to be loaded before, if words are wanted too.
+    // Knows speakers by their voices. Call these from the callback with a result: they listen to
+    // the utterance of that result. Ranges are "start:end:start:end" in milliseconds, as in field 3
+    // of the result. Null stands for the ranges of the call before, at first for all words that are
+    // sure.
     bool allocateSpeakerRecognizer(const char* fileName);
     bool deallocateSpeakerRecognizer();
     /// The profile in use learns the voice: with mode 0 anew, as from the first utterance,
@@ -273,15 +281,15 @@ public:
     /// refused. Voices that another "speakers.tn.gz" has learnt are refused, which the message log
     /// tells: enroll them anew.
     int verify(float* score, float* rawScore, const char* timeRanges);
-    /// The same for several speakers, as `saveProfile` kept them. The one with the lowest raw score
-    /// is speaking.
-    /// Without names, but with their number, adds the utterance to the test before.
+    /// Like `verify`, for several speakers, as `saveProfile` kept them. The one with the lowest raw
+    /// score is speaking. Without names, but with their number, adds the utterance to the test
+    /// before.
     int verifyProfiles(int profileN, const char** names, float* scores, float* rawScores,
                        const char* timeRanges);
-    /// What the profile in use has learnt, not what was just said: the share of male voices, then a
-    /// value for each class. Without `values`, tells their number.
+    /// Tells of the voice that the profile in use has learnt, not of what was just said: the share
+    /// of male voices, then a value for each class. Without `values`, tells their number.
     int classify(int* valueN, float* values);
-    /// A row for each value, with a column for each speaker.
+    /// `classify` for several speakers: a row for each value, with a column for each speaker.
     int classifyProfiles(int profileN, const char** names, int* valueN, float* values);
 
     // The filter that gives texts their final form, when the mode has ORV_MODE_FILTER. With the
@@ -289,12 +297,12 @@ public:
     // capitals.
     bool setFilterProperties(const char* text);
     const char* getFilterProperties() const;
-    /// For any text. Other ways to write a word follow it after a blank, and have "%20" for their
-    /// own blanks: "23 Twenty%20three|.".
+    /// Filters any text. Other ways to write a word follow it after a blank, and have "%20" for
+    /// their own blanks: "23 Twenty%20three|.".
     const char* filter(const char* text);
 
-    /// 0: powers, 1: pitches, 2: power spectra, 3: formants of the utterance that the callback is
-    /// being told of.
+    /// Values of the utterance that the callback is being told of. 0: powers, 1: pitches, 2: power
+    /// spectra, 3: formants.
     const char* getExtendedResultData(int type);
 
 private:

@@ -93,11 +93,12 @@ typedef int ORV_RESULT_STATE;
 
    While utterances are logged, byte 1 and the name of the file follow in both.
 
-   ORV_RESULT_UPDATED: the words so far, which may still change. With ORV_MODE_UPDATED_FINAL, those
-   that won't begin with U+3009, and from the next time on with U+300B. */
+   ORV_RESULT_UPDATED: the words so far, which may still change. With ORV_MODE_UPDATED_FINAL, words
+   that can't change any more are marked: U+3009 stands before them the first time, U+300B from then
+   on. */
 
 /* The bits of `orvSetMode`: what is recognized and what results have. At first RECOGNIZE, RESULTS,
-   ALTERNATIVES, CONFIDENCES and TIMES are set. They count from the next utterance on. */
+   ALTERNATIVES, CONFIDENCES and TIMES are set. A change counts from the next utterance on. */
 enum {
     ORV_MODE_RECOGNIZE = 0x1,        /* else utterances are only cut and logged */
     ORV_MODE_RESULTS = 0x2,          /* else each result reads "dummy" */
@@ -147,15 +148,15 @@ void* orvInitialize(int multiThread, const char* characterTables, const char* me
 /* Drops what isn't recognized yet, waits for the callback to end, and ends the threads. After 1 the
    handle is gone and must not be used again; after 0 it still lives. */
 int orvTerminate(void* handle);
-/* The version of this interface, which logs and servers are told. The package has another one, which
-   CMake and pkg-config know. */
+/* The version of this interface, which logs and servers are told. The package has another one,
+   which CMake and pkg-config know. */
 const char* orvGetVersion(void);
 const char* orvGetInternalVersion(void);
 const char* orvGetEncoding(void* handle);
-/* One callback, which is told of everything. It runs on threads of the library or, inside of calls
-   like `feedData` and `orvConnect`, on yours: during a call, hold no lock that it takes. It never
-   runs twice at a time, and sound waits for it: be quick. The former one is stored where the last
-   arguments point, unless they are null. */
+/* Sets the callback, the one function that is told of all results and events. It runs on threads of
+   the library or, inside of calls like `feedData` and `orvConnect`, on yours: during a call, hold
+   no lock that it takes. It never runs twice at a time, and sound waits for it: be quick. The last
+   arguments receive the previous callback and its `user`, unless they are null. */
 int orvSetResultEvent(void* handle, OrvResultEvent callback, void* user,
                       OrvResultEvent* previousCallback, void** previousUser);
 
@@ -163,9 +164,9 @@ int orvSetResultEvent(void* handle, OrvResultEvent callback, void* user,
    Speakers' profiles are kept in "profiles" beside it, which must hold "__root.rcd" or be writable,
    unless `OrvDsrsRecognizer::setProfilePathName` chose another directory before. Recognizers that
    are loaded later use the same directory. Refuses while another recognizer is loaded.
-   Unpacked with `gunzip`, "en.tn" takes 4.2 MB in place of 2.0, and a board's processor has half the
-   work to load it. Where memory is short, or several recognizers come and go, start the program with
-   the environment variable MALLOC_ARENA_MAX=1: else each thread keeps memory of its own. */
+   Unpacked with `gunzip`, "en.tn" takes 4.2 MB in place of 2.0, and a board's processor has half
+   the work to load it. Where memory is short, or several recognizers come and go, start the program
+   with the environment variable MALLOC_ARENA_MAX=1: else each thread keeps memory of its own. */
 int orvLoadRecognizer(void* handle, const char* file);
 /* Refuses without a recognizer. Ends recording. */
 int orvUnloadRecognizer(void* handle);
@@ -206,8 +207,8 @@ int orvResetRecognizer(void* handle);
    been fed already. Other calls wait while large grammars are read, `feedData` too: for 20,000
    titles with sounds of their own 0.3 s on a PC, and far longer on a board. */
 int orvSetGrammars(void* handle, const char* grammars);
-/* Whether one is switched on. It may be broken, which the message log then tells. Those that wait
-   for the next utterance don't count yet. */
+/* Whether a grammar is switched on. A broken one counts, too: see the message log. A grammar that
+   is to be switched on before the next utterance doesn't count yet. */
 int orvHasActiveGrammars(void* handle);
 
 /* From 0, fast, to 1, thorough. Loading a recognizer sets what its maker chose: call it after. With
@@ -290,8 +291,8 @@ int orvPause(void* handle, int cancel, int blocking);
 int orvIsRecognizing(void* handle);
 /* Whether it records or is fed. */
 int orvIsActive(void* handle);
-/* What waits for recognition: samples, and utterances. The next one doesn't count before its
-   recognition begins. */
+/* What waits for recognition: samples, and utterances. The utterance that is next in turn counts
+   only once its recognition has begun. */
 int orvGetBufferedDataByteCount(void* handle);
 int orvGetBufferedUtteranceCount(void* handle);
 /* Of the latest sound: its volume; the distance of speech to noise (kind 0), speech (1) and noise

@@ -12,26 +12,28 @@ enum class AudioState {
     Off,
     Starting,  ///< The recorder is asked to begin.
     Recording,
-    Heard,   ///< The recorder ends by itself, since its one utterance is complete. Deaf.
-    Ending,  ///< The recorder was asked to end. What it still delivers counts.
+    /// Its one utterance is complete. The recorder will end by itself, and its sound no longer
+    /// counts.
+    Heard,
+    Ending,  ///< The recorder was asked to end. The sound that it still delivers counts.
     Feeding,
 };
 
 enum class AudioEvent {
     RecorderAsked,
     RecorderStarted,
-    UtteranceHeard,  ///< With auto pause.
+    UtteranceHeard,  ///< The one utterance of a recording with auto pause is complete.
     PauseAsked,
-    RecorderEnded,  ///< Or never began.
+    RecorderEnded,  ///< The recorder has ended, or never began.
     FeedingStarted,
     FeedingEnded,
 };
 
-/// What the recognition thread does, or with a single thread the one that decodes.
+/// What recognition is doing, on its own thread or, without one, in `decode`.
 enum class RecognitionState {
     Idle,
     Due,        ///< An utterance waits for the thread, or for a server that is being asked.
-    Working,    ///< At an utterance, whose end may be still to come.
+    Working,    ///< At an utterance, whose end may still be to come.
     Reporting,  ///< Nothing waits; the host is hearing the last result.
 };
 
@@ -52,9 +54,9 @@ enum class LinkState {
 enum class LinkEvent {
     ConnectAsked,
     ServerAccepted,
-    ServerRefused,  ///< Or wasn't found.
+    ServerRefused,  ///< The server refused, or wasn't found.
     LinkLost,
-    LinkClosed,  ///< By the host.
+    LinkClosed,  ///< The host has closed the link.
 };
 
 inline constexpr Transition<AudioState, AudioEvent> kAudioTransitions[] = {

@@ -13,7 +13,7 @@ namespace ORV {
 /// network and the tokens of the path side by side.
 class AlternativesWriter {
 public:
-    /// All of them outlive it, also the options.
+    /// All arguments must outlive the writer, also the options.
     AlternativesWriter(const QEL::IRecognizerContext* context,
                        const QEL::Array<unsigned long long>& path,
                        QEL::IConfidenceGraphIterator* graph, const TokenText& shown,
@@ -26,13 +26,13 @@ public:
           out_(out),
           lengthAtEntry_(out->getByteLength()) {}
 
-    /// Returns whether a word was sure enough to make a result.
+    /// Returns false when no word was sure enough to make a result.
     bool write();
 
 private:
     static constexpr std::size_t kMaxEntries = 10;
     static constexpr std::size_t kNone = ~std::size_t{0};
-    static constexpr long long kTolerance = 20;  ///< Milliseconds.
+    static constexpr long long kTolerance = 20;  ///< In milliseconds.
     enum Outcome { Done, Again };
 
     struct Entry {
@@ -41,7 +41,7 @@ private:
         std::string suffix;
     };
 
-    /// The next token of the best path that is no filler; without a word there is none.
+    /// The next token of the best path that is no filler. Has no word at the end of the path.
     struct Token : Entry {
         long long end = INT_MAX;
     };

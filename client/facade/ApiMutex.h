@@ -26,7 +26,8 @@ public:
         if (--depth_ == 0) pass();
     }
 
-    /// Without the mutex for the length of a scope. Does nothing on a thread that doesn't own it.
+    /// Gives the mutex back for the length of a scope. Does nothing on a thread that doesn't own
+    /// it.
     class GivenBack {
     public:
         explicit GivenBack(ApiMutex& mutex) : mutex_(mutex) {
@@ -49,7 +50,7 @@ public:
     };
 
 private:
-    // With `mutex_`.
+    // The caller holds `mutex_`.
     bool isOwn() const { return owner_ == std::this_thread::get_id(); }
     void take(std::unique_lock<std::mutex>& guard, int depth) {
         const unsigned int ticket = nextTicket_++;
@@ -68,7 +69,7 @@ private:
     std::thread::id owner_;
     int depth_ = 0;
     unsigned int nextTicket_ = 0;
-    unsigned int served_ = 0;  ///< Whose turn it is.
+    unsigned int served_ = 0;  ///< The number of the thread whose turn it is.
 };
 
 }  // namespace ORV

@@ -20,14 +20,14 @@ public:
     void setProducerName(const char* name);
     const char* getProducerName() const { return producerName_.c_str(); }
 
-    /// Creates the file. `type` is that of samples alone: 'm' has the high byte first, 'l' the low
-    /// one. Quality and complexity are those of Speex.
+    /// Creates the file. `type` is for files of samples alone: 'm' for the high byte first, 'l' for
+    /// the low one. Quality and complexity are for Speex.
     bool open(const char* fileName, int samplesPerSec, int bitsPerSample, int channels, char type,
               int quality, int complexity);
-    /// Opens an existing file, but no Speex. `type` may also be 'u' or 'a' for G.711, as files
-    /// named ".mu" and ".alaw" have it.
+    /// Opens an existing file to read, but no Speex. `type` as above, or 'u' or 'a' for G.711, as
+    /// in files named ".mu" and ".alaw".
     bool open(const char* fileName, char type);
-    /// These two return how many bytes were taken or given.
+    /// `write` and `read` return how many bytes were taken or given.
     int write(const char* data, int byteCount);
     int read(char* buffer, int byteCount);
     /// False when no file was open or something couldn't be written.

@@ -67,7 +67,8 @@ int AudioInput::resume() {
             state_.log.report("ERROR: can't resume recorder", reason);
             return 0;
         };
-        waitForEnd();  // First: the recognizer may be unloaded meanwhile.
+        // The recorder must have ended before the checks: the recognizer may be unloaded meanwhile.
+        waitForEnd();
         if (state_.queue.lacksTarget()) {
             return refuse(" [can't find recognizer or speaker recognizer]");
         }
@@ -125,7 +126,7 @@ int AudioInput::pause(bool cancel, bool blocking) {
     state_.events.deliver();
     if (!blocking) return 1;
     if (state_.refuse("pause with blocking=true")) return 0;
-    // The recording has ended, though a callback may have begun the next one.
+    // Waits for the results of this recording. A callback may have begun the next one already.
     state_.queue.waitForResults();
     return 1;
 }
@@ -182,7 +183,7 @@ void AudioInput::interrupted(const char* reason) {
     listen([&] {
         state_.log.report("ERROR: can't read from device ", reason,
                           " [unplugged? recording goes on when it is back]");
-        // Nobody knows when that is: what was said until now is all of it.
+        // Nobody knows when the device is back, so what was said until now makes a whole utterance.
         const auto s = devices_.getSegmenter();
         if (!s) return;
         restart(*s);
@@ -201,7 +202,7 @@ void AudioInput::restart(ISegmenter& segmenter) {
 
 void AudioInput::addToSegmenter(const char* data, int byteCount) {
     const auto s = devices_.getSegmenter();
-    if (!s || !s->isActive()) return;  // Why it couldn't begin was logged once.
+    if (!s || !s->isActive()) return;  // The log was told why the segmenter couldn't begin.
     if ((segmentedSampleN_ - segmenterStart_) / samplesPerSec_ >= kMaxSegmenterSeconds &&
         !state_.queue.getFilling()) {
         restart(*s);
@@ -226,7 +227,7 @@ void AudioInput::endSegmenting() {
     attempt([&] {
         if (const auto s = devices_.getSegmenter()) s->suspend();
     });
-    // Nobody else would end what a failure has left open.
+    // After a failure, the segmenter may have left its utterance open.
     if (const auto u = state_.queue.takeFilling()) u->deactivate();
     // The host may have stopped before anybody could speak.
     if (hasUtterance_ || segmentedSampleN_ < samplesPerSec_) return;
@@ -315,8 +316,8 @@ int AudioInput::feedDataResume(bool useSegmenter, int dataType, int channels) {
             state_.log.report("ERROR: can't start feeding audio data [", reason, "]");
             return 0;
         };
-        // It would suspend the segmenter under the new audio. First, since the recognizer may be
-        // unloaded meanwhile.
+        // A recorder that ends later would suspend the segmenter under the new sound. This comes
+        // first, since the recognizer may be unloaded meanwhile.
         waitForEnd();
         if (state_.queue.lacksTarget()) {
             return refuse("can't find recognizer or speaker recognizer");
@@ -347,7 +348,7 @@ int AudioInput::feedDataResume(bool useSegmenter, int dataType, int channels) {
         beginAt(devices_.getSamplesPerSec());
         state_.queue.advance(AudioEvent::FeedingStarted);
         try {
-            openLog();  // First, so that the utterance knows its files.
+            openLog();  // The log first, so that the utterance knows its files.
             if (s) {
                 startSegmenting();
             } else {
@@ -411,7 +412,7 @@ int AudioInput::feedDataPause(bool cancel, bool blocking) {
                 "ERROR: can't stop feeding audio data [already stopped feeding data]");
             return 0;
         }
-        // Before the utterance ends as well, or a quick answer would still come.
+        // Cancelled before the utterance ends, or a quick answer would still come.
         if (cancel) state_.queue.cancel();
         endFeeding();
     }
@@ -445,7 +446,7 @@ void AudioInput::endSoon() {
     if (audio() != AudioState::Feeding) return;  // A recorder ends with its next sound.
     {
         const std::lock_guard api(state_.apiMutex);
-        // The host may have begun anew.
+        // Meanwhile the host may have begun a new feeding, which goes on.
         if (audio() == AudioState::Feeding && state_.queue.isSoundLost()) endFeeding();
     }
     state_.events.deliver();
@@ -453,7 +454,7 @@ void AudioInput::endSoon() {
 
 void AudioInput::close() {
     {
-        // Whoever was about to begin has begun when this thread gets the mutex.
+        // With the mutex, no other thread is in the midst of beginning a recording.
         const std::lock_guard api(state_.apiMutex);
         ++closerN_;
     }

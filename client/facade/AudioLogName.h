@@ -34,12 +34,12 @@ public:
     AudioLogName& operator=(const AudioLogName&) = delete;
 
     const std::string& get() const { return name_; }
-    /// Whether there is a file of that name, since the host gave a fixed one.
+    /// Whether the log takes the place of an older file, since the host gave a fixed name.
     bool isOverwritten() const { return isOverwritten_; }
-    /// The files stay, even empty ones.
+    /// Keeps the claimed files, even empty ones.
     void keep() { claimed_.clear(); }
 
-    /// Where the extension of a name begins, or the end of one without.
+    /// Where the extension of a name begins; the end of a name without one.
     static std::size_t extensionOf(const std::string& name);
     /// The name of the text file beside a log.
     static std::string datNameOf(const std::string& name, const char* ending = ".dat");

@@ -127,7 +127,8 @@ bool AudioLogs::prepareSegmentedAudioLogFile(int samplesPerSec) {
     }
     segmentedRate_ = samplesPerSec;
     segmentedCount_ = 0;
-    // Only encoding takes long. An old file stays until the utterance has its result.
+    // Only Speex takes long to write, so it is written early. A file that is to be overwritten
+    // stays until the utterance has its result.
     isWrittenEarly_ = !segmentedName_->isOverwritten() && target.format == 2;
     const std::lock_guard lock(mutex_);
     names_[Segmented] = name;
@@ -173,7 +174,7 @@ void AudioLogs::followUtterance(QEL::SampleStreamLogger& utterance) {
     if (!isWrittenEarly_) return;
     if (!segmentedFile_.isOpened() && !openSegmented()) {
         isWrittenEarly_ = false;
-        segmentedName_ = nullptr;  // Said once, and enough.
+        segmentedName_ = nullptr;  // The failure was logged: this utterance gets no log.
         return;
     }
     writeSegmented(utterance);

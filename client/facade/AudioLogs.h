@@ -33,23 +33,25 @@ public:
     const char* getFileName(Kind kind);
     int getFormat(Kind kind) const;
     bool hasFileName(Kind kind) const;
-    /// As `OrvFileTools` has it.
+    /// Deletes old logs: see `OrvFileTools::deleteFiles`.
     int deleteFiles(Kind kind, int days, int sizeMB) const;
-    /// The latest file; "" without one.
+    /// The name of the latest file; "" without one.
     const char* getLatestFileName(Kind kind);
 
     // The log of an utterance.
 
-    /// Chooses its name. False when no log is wanted. 0 for an utterance without samples.
+    /// Chooses a name for the next utterance's log. False when no log is wanted. A rate of 0 stands
+    /// for an utterance without samples.
     bool prepareSegmentedAudioLogFile(int samplesPerSec);
-    /// "" when the utterance has none.
+    /// The name of the current utterance's log; "" when it has none.
     std::string getSegmentedAudioLogFileName() const;
     /// To be called now and then while the utterance is read, so that little is left at its end.
     void followUtterance(QEL::SampleStreamLogger& utterance);
     bool saveSegmentedAudioLogFile(QEL::SampleStreamLogger& utterance);
-    /// In place of saving, when something went wrong.
+    /// Gives up the log when something went wrong. Called in place of `save...`.
     void dropSegmentedAudioLogFile();
-    /// Writes the samples that the speaker recognizer listens to beside the utterance's log.
+    /// Writes the samples that the speaker recognizer listens to into a file beside the utterance's
+    /// log.
     bool saveSpeakerRecognizerAudioLogFile(const short* samples, int count, int samplesPerSec);
 
     // The log of a recording.
@@ -57,10 +59,10 @@ public:
     struct Source {
         int samplesPerSec;
         int channels = 1;
-        bool hasSamples = true;  ///< No feature frames.
+        bool hasSamples = true;  ///< False for feature frames.
         bool hasSpeakerRecognizer = false;
     };
-    /// What the host has set counts for the next recording.
+    /// Takes over what the host has set. For the next recording.
     void updateRecordingAudioLogInfo();
     /// False when there is no log or no complete one.
     bool openRecordedAudioLogFile(const Source& source, const DatSettings& settings);
@@ -71,9 +73,9 @@ public:
 
     struct DatNames {
         std::string dat;
-        std::string atDat;  ///< For the speaker recognizer.
+        std::string atDat;  ///< The same for the speaker recognizer.
     };
-    /// Each utterance keeps those of its start.
+    /// The names for the utterance that begins. It keeps them until its result.
     DatNames getDatNames() const;
     void writeToDatFile(const std::string& datName, const DatSettings& settings) {
         datFiles_.writeToDatFile(datName, settings);
@@ -98,21 +100,22 @@ private:
 
     mutable std::mutex mutex_;  ///< Guards what follows.
     AudioLogTarget settings_[2];
-    AudioLogTarget recordingTarget_;  ///< As it was when the recording was asked for.
-    std::string names_[2];            ///< Of the latest files.
+    AudioLogTarget recordingTarget_;  ///< The settings when the recording was asked for.
+    std::string names_[2];            ///< The names of the latest files.
     std::string pathAnswer_[2], fileAnswer_[2], nameAnswer_[2];
     DatNames datNames_;
-    /// They never begin anew with a recording: utterances would get the names of earlier ones.
+    /// How many logs of each kind there were. Never set back, or utterances would get the names of
+    /// earlier ones.
     int counts_[2] = {0, 0};
 
-    // Of the thread that recognizes.
+    // Used by the thread that recognizes only.
     std::unique_ptr<AudioLogName> segmentedName_;  ///< Until its file is complete.
     AudioFile segmentedFile_;
     int segmentedRate_ = 0;
-    int segmentedCount_ = 0;  ///< Of the samples that were written.
+    int segmentedCount_ = 0;  ///< How many samples were written.
     bool isWrittenEarly_ = false;
 
-    AudioFile recordingFile_;  ///< Of the thread that delivers audio.
+    AudioFile recordingFile_;  ///< Used by the thread that delivers audio only.
 };
 
 }  // namespace ORV

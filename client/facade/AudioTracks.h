@@ -15,8 +15,9 @@ public:
 
     explicit AudioTracks(const MessageLog& log) : log_(log) {}
 
-    /// The number of frames, that of values in each, and all values, with blanks between them.
-    /// Null when it failed, as it does without an utterance. Valid until the next call.
+    /// Texts of values: the number of frames, the number of values in each, then all values, with
+    /// blanks between them. Null when it failed or there is no utterance. Valid until the next
+    /// call.
     const char* getExtendedResultData(int type, QEL::SampleStreamLogger* utterance);
 
 private:

@@ -30,7 +30,7 @@ private:
     std::uint32_t key_ = 0;
     char header_[kHeaderSize];
     int held_ = 0;       ///< How much of the header belongs to the text.
-    int delivered_ = 0;  ///< Of that.
+    int delivered_ = 0;  ///< How much of `held_` was delivered.
 };
 
 }  // namespace ORV

@@ -49,14 +49,15 @@ bool DatFiles::createDatFile(const std::string& name) {
     const bool isWritten = file && std::fputs(kFirstLine, file) >= 0;
     {
         const std::lock_guard lock(mutex_);
-        if (lastName_ == name) lastName_.clear();  // It is empty again.
+        // The new file lacks the settings that were written last.
+        if (lastName_ == name) lastName_.clear();
     }
     if (file && std::fclose(file) == 0 && isWritten) return true;
     log_.reportLostFile("ERROR: can't open file: ", name);
     return false;
 }
 
-/// With the mutex.
+/// The caller holds the mutex.
 void DatFiles::append(const std::string& name, const std::string& text) {
     std::FILE* const file = std::fopen(name.c_str(), "abe");
     const bool isWritten = file && std::fwrite(text.data(), 1, text.size(), file) == text.size();

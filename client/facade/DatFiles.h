@@ -45,7 +45,7 @@ private:
     void append(const std::string& name, const std::string& text);
 
     const MessageLog& log_;
-    std::mutex mutex_;  ///< Keeps lines whole. Guards what was written last:
+    std::mutex mutex_;  ///< Keeps lines whole, and guards what was written last:
     std::string lastName_;
     std::string lastSettings_;
 };

@@ -57,15 +57,15 @@ bool isNumber(const QEL::String& value) {
     return first == '-' || (first >= '0' && first <= '9');
 }
 
-/// Why a segmenter whose names and values are now the known ones didn't take a property. Null when
-/// it did.
+/// Why the segmenter refused a property, or null when it took it. `known` has the names and values
+/// that the segmenter tells of itself.
 std::optional<std::string> whyRefused(const QEL::Array<QEL::String>& known, const QEL::String& name,
                                       const QEL::String& value) {
     if (isUntold(name)) return std::nullopt;
     int k = 0;
     while (k + 1 < known.size() && known[k] != name) k += 2;
     if (k + 1 >= known.size()) return "getSegmenterProperties tells what there is";
-    // Any word switches the filter on.
+    // The segmenter tells "melodyFilter" as a number, whatever word has switched it on.
     if (known[k + 1] == value || name == "melodyFilter") return std::nullopt;
     if (!isNumber(known[k + 1])) return "no such file, or it can't be used";
     if (!isNumber(value)) return "getSegmenterProperties tells what there is";
@@ -111,7 +111,8 @@ std::shared_ptr<IRecorder> Devices::allocateRecorder() {
     });
     if (!deviceName_.empty()) device->setDeviceName(deviceName_.c_str());
     device->setRecorderListener(recorderListener_);
-    std::shared_ptr<IRecorder> previous = device;  // Goes after the lock, which its end needs.
+    // Destroyed after the lock is released, since the end of a recorder needs the mutex.
+    std::shared_ptr<IRecorder> previous = device;
     const std::lock_guard lock(mutex_);
     recorder_.swap(previous);
     return device;
@@ -135,7 +136,8 @@ void Devices::dropSegmenter() {
 }
 
 void Devices::releaseUnusedRecorders() {
-    if (state_.events.getRole() == CallMark::Recorder) return;  // It may be the one that runs this.
+    // The recorder may be the one that runs this thread.
+    if (state_.events.getRole() == CallMark::Recorder) return;
     std::vector<IRecorder*> unused;
     {
         const std::lock_guard lock(mutex_);
@@ -147,7 +149,7 @@ void Devices::releaseUnusedRecorders() {
 std::shared_ptr<ISegmenter> Devices::allocateSegmenter() {
     chooseRate();
     std::shared_ptr<ISegmenter> s = getSegmenter();
-    // One that a wrong property has ended for good makes room for another.
+    // A wrong property can leave a segmenter without a detector for good. Then a new one is made.
     const auto* const engine = dynamic_cast<const SegmenterQEL*>(s.get());
     const bool isRight = s && s->getSamplesPerSec() == samplesPerSec_ && !segmenterIsOutdated_ &&
                          (!engine || engine->hasDetector());
@@ -166,7 +168,7 @@ std::shared_ptr<ISegmenter> Devices::allocateSegmenter() {
     } else {
         s.reset(createSegmenter(samplesPerSec_, segmenterType_.c_str()), release);
         s->setMaxTime(kMaxUtteranceMs);
-        // Twice, since some are limited by others that come later.
+        // Given twice, since some properties are limited by others that come later in the list.
         for (int i = 0; i < 2; ++i) give(*s, properties_);
     }
     update(*s);
@@ -222,7 +224,8 @@ void Devices::giveWaiting(ISegmenter& segmenter) {
         if (!reason) continue;
         state_.log.report("WARNING: can't set segmenter property: ", given[i], "=", given[i + 1],
                           " [", *reason, "]");
-        // Another segmenter may take it, but what this one has goes before.
+        // Kept, since another type of segmenter may take it. But it doesn't replace a value that
+        // was taken before.
         const std::string name = toHost(given[i]);
         if (properties_.has(name)) waiting.remove(name);
     }
@@ -276,7 +279,7 @@ int Devices::setSegmenterType(const char* type) {
     }
     if (!getSegmenter()) return 1;
     segmenterIsOutdated_ = true;
-    allocateSegmenter();  // While audio runs, its next start does it.
+    allocateSegmenter();  // While audio runs, the new segmenter is made when the next audio begins.
     return 1;
 }
 
@@ -305,7 +308,8 @@ void Devices::limitUtterances(int ms) {
 std::string Devices::getSegmenterProperties() {
     updateSegmenter();
     const auto s = getLastingSegmenter();
-    if (s && waitingProperties_.isEmpty()) return s->getProperties();  // For each utterance.
+    // The quick way, since this runs for each utterance.
+    if (s && waitingProperties_.isEmpty()) return s->getProperties();
     PropertyList properties = s ? PropertyList(s->getProperties()) : properties_;
     properties.add(waitingProperties_);
     return properties.toText();
@@ -318,7 +322,7 @@ int Devices::updateSegmenterProperties(const void* data, int byteCount) {
     if (data && byteCount > 0) {
         analyzer.audioRecorded(data, byteCount);
     } else if (!isBusy()) {
-        // Counts as a recording, so that none begins meanwhile.
+        // The queue takes this for a recording, so that no other one begins meanwhile.
         const auto device = allocateRecorder();
         state_.queue.advance(AudioEvent::RecorderAsked);
         device->setRecorderListener(&analyzer);
@@ -342,7 +346,8 @@ int Devices::updateSegmenterProperties(const void* data, int byteCount) {
         state_.log.report("WARNING: can't measure the noise [",
                           isBusy() ? "already recording or feeding" : "too little sound", "]");
     }
-    // What suits a quiet room would wait for the next recording, whatever the noise there is.
+    // During a recording, properties for a quiet room would wait for the next one, which may be
+    // noisy.
     if (level == -1 && isBusy()) return level;
     allocateSegmenter();
     addProperties(propertiesForNoise(level));

@@ -20,7 +20,8 @@ class Devices {
 public:
     explicit Devices(FacadeState& state) : state_(state) {}
 
-    /// For all recorders and segmenters. Comes before the first of them, and outlives them.
+    /// Sets who hears from all recorders and segmenters. Call it before the first of them is made;
+    /// the listeners outlive them all.
     void setListeners(IRecorderListener* recorderListener, ISegmenterListener* segmenterListener) {
         recorderListener_ = recorderListener;
         segmenterListener_ = segmenterListener;
@@ -38,10 +39,10 @@ public:
     /// Waits for the threads of recorders that were replaced, so call it without locks.
     void releaseUnusedRecorders();
 
-    /// 0 for the one that suits the recognizer.
+    /// In samples a second; 0 for the rate that suits the recognizer.
     int setSamplesPerSec(int rate);
     int getSamplesPerSec() const { return samplesPerSec_; }
-    /// Settles the rate, if the host left it open.
+    /// Chooses the sampling rate, if the host left it open.
     void chooseRate();
     int setDeviceId(int id);
     int getDeviceId(const char* name) const;
@@ -51,9 +52,10 @@ public:
     int setSegmenterType(const char* type);
     const std::string& getSegmenterType() const { return segmenterType_; }
     int setSegmenterProperties(const char* text);
-    /// Limits their length to what a server takes, until its link ends or the host sets another.
+    /// Limits the length of utterances to what a server takes, until its link ends or the host sets
+    /// another limit.
     void limitUtterances(int ms);
-    /// Also has the properties that the segmenter will only take when its sound has ended.
+    /// The segmenter's properties, with those that it will only take when its sound has ended.
     std::string getSegmenterProperties();
     int updateSegmenterProperties(const void* data, int byteCount);
 
@@ -62,10 +64,10 @@ private:
     /// The segmenter, unless the host has chosen another type since it was made.
     std::shared_ptr<ISegmenter> getLastingSegmenter() const;
     void addProperties(const std::string& text);
-    /// Gives the segmenter what waits for it, unless it is at work.
+    /// Gives the segmenter the properties that wait, unless it is at work.
     void updateSegmenter();
     void update(ISegmenter& segmenter);
-    /// Gives it the properties that wait, and warns of those that it doesn't take.
+    /// Gives the segmenter the properties that wait, and warns of those that it refuses.
     void giveWaiting(ISegmenter& segmenter);
 
     FacadeState& state_;
@@ -76,18 +78,19 @@ private:
     int deviceId_ = -1;
     std::string deviceName_;
     std::string segmenterType_ = "G2";
-    // What the host has set, and not what the segmenter makes of it at its rate.
+    // As the host has set them. The segmenter may round them to what its rate allows.
     PropertyList properties_;
-    PropertyList waitingProperties_;  ///< A segmenter at work doesn't take them.
-    std::string utteranceLimit_;      ///< A server's, as a property.
+    /// Set while a segmenter was at work, which takes no properties.
+    PropertyList waitingProperties_;
+    std::string utteranceLimit_;  ///< The server's limit, as a property.
     bool segmenterIsOutdated_ = false;
     std::string noiseLevelProperties_[21];
     mutable std::string deviceNameAnswer_;
 
     mutable std::mutex mutex_;  ///< Guards these pointers.
     std::shared_ptr<IRecorder> recorder_;
-    /// Those that were replaced: their threads may still be telling the host of their end, or have
-    /// been the last to use them.
+    /// Recorders that were replaced: their threads may still be telling the host of their end, or
+    /// have been the last to use them.
     std::vector<IRecorder*> unusedRecorders_;
     std::shared_ptr<ISegmenter> segmenter_;
 };

@@ -14,7 +14,7 @@ namespace ORV {
 /// feature frames.
 class FedAudio {
 public:
-    /// Samples, or else frames. Valid until the next call.
+    /// A piece of sound: samples, or else feature frames. Valid until the next call of `convert`.
     struct Piece {
         const short* samples = nullptr;
         int sampleCount = 0;
@@ -30,9 +30,9 @@ public:
     }
     Utterance::Kind getKind() const;
 
-    /// Of the Speex stream, which knows its own; 0 before it has given samples.
+    /// The rate that the Speex stream tells itself; 0 before it has given samples.
     int getSpeexSamplesPerSec() const { return speexSamplesPerSec_; }
-    /// Whether there is a Speex stream without samples.
+    /// Whether a Speex stream has begun, but given no samples yet.
     bool lacksSound() const { return speexDecoder_ && speexSamplesPerSec_ == 0; }
 
     /// Returns null, or why the data can't be used.

@@ -10,16 +10,16 @@ namespace ORV {
 struct FormantTracker {
     static constexpr int kFormantN = 5;
 
-    /// The analysis takes in so many samples; a window may be shorter.
+    /// `analysisSize` is how many samples the analysis takes in; a window may be shorter.
     FormantTracker(int samplesPerSec, int analysisSize, int maxIterationCount);
 
-    /// In Hz, in ascending order; -1 for each that is missing.
+    /// The formants in Hz, in ascending order; -1 for each that is missing.
     std::array<int, kFormantN> find(const short* window, int windowLength);
 
     int sampleRate;
     int analysisSize;
     int iterations;
-    std::vector<double> window;  ///< Hamming.
+    std::vector<double> window;  ///< A Hamming window.
     std::vector<short> samples;
 };
 

@@ -37,7 +37,7 @@ void GrammarEntries::remove(const Entry& entry) {
     const auto leave = [&](Places& places, const String& text) {
         if (place >= places.count) return;
         auto& known = places.byText;
-        // Another entry may have taken over the text.
+        // A later entry with the same text may have taken this one's place in the map.
         const int own = known.getIndex(text);
         if (own != known.none && known.valueAt(own) == place) known.remove(text);
         known.forEach([&](int i) {

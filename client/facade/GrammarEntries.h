@@ -15,8 +15,10 @@ public:
     struct Entry {
         QEL::String source;
         QEL::String name;
-        long long changeTime = 0;  ///< Of the file when it was read.
-        bool isBroken = false;     ///< To be read anew: the context refuses it.
+        /// When the file was changed last, as far as was known when it was read.
+        long long changeTime = 0;
+        /// The context refuses the grammar, so it is read anew next time.
+        bool isBroken = false;
     };
 
     // Null when there is none. Valid until the next change.
@@ -25,7 +27,7 @@ public:
 
     /// Adds an entry whose name is new.
     void add(Entry entry) { entries_.push_back(std::move(entry)); }
-    /// Puts an entry in the place of those with its source and its name, or behind the others.
+    /// Adds an entry in place of those that have its source or its name.
     void put(Entry entry);
     void remove(const Entry& entry);
     void clear();
@@ -38,7 +40,7 @@ public:
     std::vector<Entry>::const_iterator end() const { return entries_.end(); }
 
 private:
-    /// Where entries stand, as far as they were counted.
+    /// Finds entries by their source or name. Only the first `count` entries are in it yet.
     struct Places {
         QEL::IndexMap<int, QEL::String, std::size_t> byText;
         std::size_t count = 0;

@@ -15,24 +15,26 @@ public:
 
     bool isText() const { return textStart() != kNoText; }
     bool isReadable() const;
-    /// When the file was changed last, in nanoseconds, or 0.
+    /// When the file was changed last, in nanoseconds. 0 for a text, and when it can't be told.
     long long getChangeTime() const;
-    /// What references in the grammar are relative to, which gives ABNF and XML grammars their
-    /// name.
+    /// The address to which references in the grammar are relative. ABNF and XML grammars are named
+    /// after it.
     QEL::String getAddress() const;
 
-    /// Reads it into the context's set of grammars, and its words into the context's dictionary.
-    /// Null when it can't be read; the log says why.
+    /// Reads the grammar into the context's set of grammars, and its words into the context's
+    /// dictionary. Null when it can't be read; the log says why.
     QEL::Ref<QEL::IRuleGrammar> read(QEL::IRecognizerContextGrammar& context,
                                      const MessageLog& log) const;
-    /// Reads the words of a grammar that another one has brought along from the same computer.
+    /// Reads the words of a grammar that was read because another one imports it, if its file is on
+    /// this computer.
     static void readWordsOf(const QEL::Ref<QEL::IRuleGrammar>& used,
                             QEL::IRecognizerContextGrammar& context, const MessageLog& log);
 
 private:
     static constexpr int kNoText = -1;
 
-    /// Behind a byte order mark and the line break with which a raw string may open.
+    /// Where the text begins behind a byte order mark and a first line break, as raw strings in C++
+    /// often have it.
     int textStart() const;
 
     QEL::String name_;

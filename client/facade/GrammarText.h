@@ -19,13 +19,13 @@ public:
     const QEL::String& text() const { return text_; }
     /// Each call begins at the start of the text.
     QEL::Ref<QEL::IReader> reader() const;
-    /// As UTF-8. An ABNF grammar gets a byte order mark, as its header may declare another
+    /// The text as UTF-8. An ABNF grammar gets a byte order mark, as its header may declare another
     /// encoding.
     QEL::Ref<QEL::IInputStream> bytes() const;
-    /// What the first line says.
+    /// The grammar's format, as its first line tells it.
     Format format() const;
-    /// Whether a file wasn't in UTF-8, as it should have been. Then more than its letters is lost:
-    /// each one that is read wrongly may take what follows it.
+    /// Whether a file wasn't in UTF-8, as it should have been. More than its special letters is
+    /// lost then: each one that is read wrongly may swallow the characters after it.
     bool isMisread() const { return isMisread_; }
 
 private:

@@ -27,7 +27,8 @@ Ref<SyntaxTable> wordLineSyntax() {
 constexpr const char* kAddWord = "//addWord";
 constexpr const char* kKeyword = kAddWord + 2;  // Some people put a blank before it.
 
-/// From the first line on that may add a word. Most grammars have none, however long they are.
+/// The text from the first line on that may add a word. Most grammars have none, however long they
+/// are.
 Ref<IReader> linesWithWords(const String& text) {
     const char* const begin = text.utf8();
     const char* line = std::strstr(begin, kKeyword);

@@ -18,8 +18,8 @@ void addGrammarWords(const QEL::String& text, QEL::IDictionary* dictionary, cons
 /// Whether a text may have such lines.
 bool hasGrammarWords(const QEL::String& text);
 
-/// Says what becomes of the text behind a word's sounds that isn't their cost. The advice is for
-/// sounds that stand further behind, as blanks have cut the word.
+/// Warns that the text behind a word's sounds isn't their cost. `blankAdvice` is added when sounds
+/// stand even further behind, since then blanks have cut them apart.
 void reportNoCost(const QEL::String& sounds, const QEL::String& entry, const char* blankAdvice,
                   const MessageLog& log);
 
@@ -34,7 +34,9 @@ public:
 private:
     const QEL::IDictionary* const dictionary_;
     const MessageLog& log_;
-    std::string known_;  ///< Takes a look at all words, so only one. Empty before.
+    /// The sounds that the recognizer has. Empty until the first refused word, since listing them
+    /// takes a look at all words.
+    std::string known_;
 };
 
 }  // namespace ORV

@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::size_t kMaxNoticeBytes = 1 << 20;
 
-/// 0 for other events. Empty ones take memory as well.
+/// How many bytes of memory a notification takes, also an empty one. 0 for other events.
 std::size_t noticeBytes(const HostEvent& event) {
     return event.state == ORV_NOTIFICATION ? sizeof event + event.body->size() : 0;
 }
@@ -90,7 +90,8 @@ void HostEvents::endNews() {
 }
 
 void HostEvents::deliver() {
-    if (CallMark::inCallback(owner_)) return;  // The delivery around this call goes on.
+    // The call that has brought us into this callback goes on delivering.
+    if (CallMark::inCallback(owner_)) return;
     const CallMark::Role role = getRole();
     if (role == CallMark::Network) return leave_();
     Kind kind = Kind::Any;
@@ -101,7 +102,7 @@ void HostEvents::deliver() {
         }
         kind = Kind::NoNews;
         if (role == CallMark::Recorder) break;  // A server may have been lost in the meantime.
-    }  // Then look again: somebody may have noted one in the meantime.
+    }  // Looks again, since another thread may have noted an event in the meantime.
     if (kind == Kind::NoNews && hasNoted(Kind::Any)) leave_();
 }
 
@@ -161,7 +162,7 @@ void HostEvents::run(const HostEvent& event) {
         OrvResult result{event.state, event.body ? event.body->c_str() : nullptr};
         try {
             callback_(&result, user_);
-        } catch (...) {  // It has heard the event. The utterance goes on.
+        } catch (...) {  // The host has heard the event, so the utterance goes on.
             log_.report("ERROR: the callback has thrown [", MessageLog::currentMessage(), "]");
         }
     }

@@ -48,14 +48,16 @@ private:
 /// the host might need.
 class HostEvents {
 public:
-    /// `leave` has another thread deliver what the network thread noted.
+    /// `leave` is called for events that this thread must not deliver, and has the recognition
+    /// thread do it.
     HostEvents(const void* owner, ApiMutex& apiMutex, const MessageLog& log, Logger& trace,
                std::function<void()> leave)
         : owner_(owner), apiMutex_(apiMutex), log_(log), trace_(trace), leave_(std::move(leave)) {}
 
     /// What the calling thread is doing for the facade.
     CallMark::Role getRole() const { return CallMark::roleOf(owner_); }
-    /// Not inside a callback on another thread, though `getRole` says so there.
+    /// Whether this is the recognition thread itself. In a callback on another thread, `getRole`
+    /// says `Recognition`, but this is false.
     bool isOnRecognitionThread() const { return CallMark::hasRole(owner_, CallMark::Recognition); }
     /// The facade, as the marks of its threads name it.
     const void* getOwner() const { return owner_; }
@@ -66,19 +68,20 @@ public:
 
     /// Leaves the event for the next `deliver`. May be called under any lock.
     void note(HostEvent event);
-    /// The same for what a server sends as often as it likes. Of the results so far only the latest
-    /// one waits, and of notifications the latest megabyte. The log tells how many others there
-    /// were.
+    /// Like `note`, for what a server sends as often as it likes. Of the results so far only the
+    /// latest one waits, and of notifications the latest megabyte. The log tells how many
+    /// notifications were dropped.
     void noteNews(HostEvent event);
-    /// Forgets such news, and all that is still to come.
+    /// Forgets the events of `noteNews` that wait, and refuses further ones.
     void endNews();
-    /// To be called without locks, after `note`. A host that is busy on another thread gets the
-    /// events there, and so does the recognition thread what the network has brought: a host that
-    /// connects anew would end the thread that tells it of the loss. News that come meanwhile are
-    /// left to that thread as well, or a quick server would never let the caller go.
+    /// Calls the host with the events that wait. Call it without locks, after `note`. While the
+    /// host is busy on another thread, that thread delivers them. What the network thread has noted
+    /// is left to the recognition thread: a host that connects anew would end the thread that tells
+    /// it of the loss. So are news that come meanwhile, or a quick server would never let the
+    /// caller go.
     void deliver();
-    /// Returns when the host has seen the event. Needs the caller to hold no lock but the API
-    /// mutex.
+    /// Calls the host with this event, and returns when the host has seen it. The caller may hold
+    /// the API mutex, but no other lock.
     void raise(const HostEvent& event);
 
 private:
@@ -90,7 +93,7 @@ private:
 
     std::optional<HostEvent> pop();
     bool hasNoted(Kind kind);
-    /// Calls the host with what waits now. With the callback's mutex.
+    /// Calls the host with the events that wait now. The caller holds `callbackMutex_`.
     void runNoted();
     void run(const HostEvent& event);
 
@@ -104,8 +107,8 @@ private:
     void* user_ = nullptr;
     std::mutex notedMutex_;  ///< Guards what follows.
     std::deque<Noted> noted_;
-    std::size_t noticeBytes_ = 0;  ///< Of the notifications among them.
-    int droppedN_ = 0;             ///< Notifications that the log doesn't tell of yet.
+    std::size_t noticeBytes_ = 0;  ///< The size of all notifications in `noted_`.
+    int droppedN_ = 0;             ///< Dropped notifications that the log doesn't tell of yet.
     bool takesNews_ = true;
 };
 

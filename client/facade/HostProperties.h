@@ -13,9 +13,9 @@ class HostProperties {
 public:
     HostProperties(FacadeState& state, AudioInput& audio) : state_(state), audio_(audio) {}
 
-    /// 1 when all were taken.
+    /// Sets all properties of the text. Returns 1 when all were taken.
     int set(const char* text);
-    /// At most 254 bytes. Valid until the next call.
+    /// All properties as a text of at most 254 bytes. Valid until the next call.
     const char* get();
 
 private:

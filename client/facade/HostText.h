@@ -5,18 +5,18 @@
 #include "base/CharSet.h"
 #include "base/String.h"
 
-// Between the texts of hosts and those of the engine: modified UTF-8, where each character beyond
-// U+FFFF is a pair of surrogates. Wide texts hold 16-bit units. '?' stands for what is malformed.
-// The arrays belong to the caller, who deletes them with `delete[]`.
+// Converts texts of hosts to texts of the engine and back. The engine uses modified UTF-8, where
+// each character beyond U+FFFF is a pair of surrogates. Wide texts hold 16-bit units. '?' stands
+// for what is malformed. The arrays belong to the caller, who deletes them with `delete[]`.
 
 char* UTF16_to_ModifiedUTF8(const wchar_t* text);
 char* UTF8_to_ModifiedUTF8(const char* text);
 wchar_t* ModifiedUTF8_to_UTF16(const char* text);
 char* ModifiedUTF8_to_UTF8(const char* text);
-/// Ends before the first character that the set lacks.
+/// The result ends before the first character that the set lacks.
 char* ModifiedUTF8_to_MBCS(const char* text, const QEL::CharSet* charSet);
 
-/// Reads the text as UTF-8. Without a set it has the engine's form already.
+/// Without a set, the text is already modified UTF-8.
 QEL::String toString(const char* text, const QEL::CharSet* charSet);
 
 namespace ORV {

@@ -23,7 +23,7 @@ constexpr const char* kNameAdvice =
     "WARNING: listRuleGrammars tells the names [\"lamps\" for JSGF, \"file:lamps.abnf\" for "
     "others]";
 
-/// A grammar text that holds '|' comes in pieces when its end isn't marked.
+/// Whether '|' has cut a grammar text into pieces, since its end wasn't marked.
 bool isCutText(const Array<String>& pieces) {
     for (int i = 1; i < pieces.size(); ++i) {
         const String& rest = pieces[i];
@@ -45,7 +45,7 @@ bool hasPublicRule(const IRuleGrammar& grammar) {
                        [&](const String& rule) { return grammar.isRulePublic(rule); });
 }
 
-/// The grammars that one refers to, by their names in the set.
+/// The names of all grammars that this one refers to, as the set has them.
 Array<String> listUsed(const Ref<IRuleGrammar>& grammar, const IGrammarSet& set) {
     Array<String> names;
     if (const auto* jsgf = dynamicCast<IRuleGrammarJsgf>(grammar)) {
@@ -98,7 +98,8 @@ private:
     GrammarSet* const set_;
 };
 
-/// Reading a grammar reads what it refers to once more. Those that were heard already stay heard.
+/// Reading a grammar also reads those again that it refers to. Of these, the ones that were enabled
+/// before stay enabled.
 void keepEnabled(const IGrammarSet& set, const Grammars& replaced, const Ref<IRuleGrammar>& read) {
     for (const Ref<IRuleGrammar>& old : replaced) {
         const Ref<IRuleGrammar> grammar = set.getGrammar(old->getGrammarName());
@@ -110,8 +111,8 @@ void keepEnabled(const IGrammarSet& set, const Grammars& replaced, const Ref<IRu
     }
 }
 
-/// Enables or disables a grammar that was just read into the set. One without its root rule can't
-/// be, and leaves the set as it was before.
+/// Enables or disables a grammar that was just read into the set. One that lacks its root rule
+/// can't be enabled: then the set gets back what it had before.
 void switchNew(IGrammarSet& set, IRuleGrammar& grammar, const Grammars& replaced, bool enabled) {
     try {
         grammar.setEnabled(enabled);
@@ -162,7 +163,7 @@ bool LoadedGrammars::bringBackUsed() {
     }
     bool isRead = false;
     for (const auto& [source, rules] : users) {
-        // One may have brought it back for all.
+        // Reading one of them may have brought the missing grammar back for all.
         const Ref<IRuleGrammar> user = set->getGrammar(rules.grammar);
         if (!user || !lacksUsed(user, *set) || !tryToLoad(source, true)) continue;
         isRead = true;
@@ -202,7 +203,8 @@ bool LoadedGrammars::canActivate() {
 
 bool LoadedGrammars::leaveOutBroken() {
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
-    // Hundreds may use one that was removed, and to try each of them would take long.
+    // The grammars that refer to missing ones are found at once: there may be hundreds, and to try
+    // each would take long.
     const auto unresolvable = checkedCast<GrammarSet>(set.get())->findUnresolvable();
     std::vector<EnabledRules> enabled, sound;
     for (const Entry& e : entries_) {
@@ -211,13 +213,14 @@ bool LoadedGrammars::leaveOutBroken() {
         (unresolvable.contains(e.name) ? leftOut_ : enabled).emplace_back(*grammar);
         grammar->setEnabled(false);
     }
-    // Why a single one is refused was told already.
+    // When only one grammar is enabled, the log has the reason already.
     const bool isSingle = enabled.size() + leftOut_.size() == 1;
     const auto report = [&](const std::string& reason) {
         if (!isSingle) reportRefusal(reason);
     };
     for (const EnabledRules& rules : leftOut_) report(toHost(unresolvable.get(rules.grammar)));
-    // Takes a range apart when it is refused, since mostly one of many is broken.
+    // Tries all at once, and takes a range apart only when it is refused, since mostly just one of
+    // many is broken.
     const auto sift = [&](const auto& self, std::size_t first, std::size_t last) -> void {
         for (std::size_t i = first; i < last; ++i) enable(enabled[i]);
         const std::optional<std::string> failure = tryToActivate();
@@ -260,7 +263,7 @@ void LoadedGrammars::enable(const EnabledRules& rules) {
     const Ref<IRuleGrammar> grammar = engine_.grammar->getGrammarSet()->getGrammar(rules.grammar);
     if (!grammar) return;
     for (const String& name : rules.names) {
-        // Its file may have changed.
+        // The file may have lost the rule since.
         if (grammar->isRuleDefined(name) && grammar->isRulePublic(name)) {
             grammar->setEnabled(name, true);
         }
@@ -274,7 +277,7 @@ void LoadedGrammars::takeBack() {
 void LoadedGrammars::updateActivity() {
     if (!engine_.grammar) return;
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
-    // The one that was enabled last time mostly still is.
+    // Mostly, the entry that was found enabled last time still is.
     const std::size_t n = entries_.size();
     const std::size_t first = enabled_ < n ? enabled_ : 0;
     engine_.grammarActive = false;
@@ -403,7 +406,8 @@ int LoadedGrammars::load(const String& source, bool reload) {
         if (!isEnabled && !known && hasPublicRule(*grammar)) {
             log_.report("WARNING: grammar is disabled until it is enabled or set: ", entry.name);
         }
-        // The old one leaves only now, so that a mistake in the new text costs nothing.
+        // The old grammar is removed only after the new text was read, so that a mistake in the new
+        // text costs nothing.
         if (earlier && !(entry.name == known->name)) set->removeGrammar(known->name);
     } else if (known->changeTime != 0 && known->changeTime != file.getChangeTime()) {
         log_.report("WARNING: kept grammar as it was loaded [the file has changed since]: ",
@@ -440,7 +444,7 @@ int LoadedGrammars::removeAll() {
         log_.report("ERROR: can't remove all grammars [can't find grammar decoder]");
         return 0;
     }
-    // Also those that others imported, or their files would not be read anew.
+    // Imported grammars are removed, too, or their files would not be read anew.
     const Ref<IGrammarSet> set = engine_.grammar->getGrammarSet();
     for (const String& name : set->listGrammars()) set->removeGrammar(name);
     log_.report("INFO: removed all grammars");
@@ -471,7 +475,8 @@ int LoadedGrammars::enable(const String& grammar, const String& rule, bool enabl
                           : nullptr);
     }
     if (enabled && !entries_.findName(name)) {
-        // One that others refer to counts as loaded from now on, so that the next list disables it.
+        // A grammar that was only imported counts as loaded from here on, so that the next list
+        // disables it.
         set->putGrammar(g.get(), true);
         entries_.add({name, name});
     }

@@ -20,27 +20,30 @@ public:
     /// Begins with the grammars that the recognizer brings along.
     void adopt();
 
-    /// Loads and enables a list besides what is enabled. 0 when nothing of it can be heard.
+    /// Loads the grammars of a list and enables them besides those that are enabled. 0 when none of
+    /// them can be heard.
     int enableList(const QEL::String& list);
     /// Whether `enableList` would read files.
     bool needsFiles(const QEL::String& list);
-    /// One that is loaded already is only read again to reload it, or when it was broken.
+    /// Loads a grammar. One that is loaded already is only read again with `reload`, or when it was
+    /// broken.
     int load(const QEL::String& source, bool reload);
     int remove(const QEL::String& name);
     int removeAll();
     int enable(const QEL::String& grammar, const QEL::String& rule, bool enabled);
     int enableAll(bool enabled);
-    /// The names, separated by '|', as far as the buffer goes.
+    /// Writes the names, separated by '|', as far as the buffer goes.
     int list(char* buffer, int size) const;
 
-    /// Has the context of the grammars listen when one of them is enabled.
+    /// Switches the context of the grammars on when one of them is enabled, and else off.
     void updateActivity();
     /// Whether the context takes all that is enabled.
     bool canActivate();
-    /// When it refuses, switches off the grammars that it refuses alone, so that the others are
-    /// heard. False when none can be.
+    /// When the context refuses the enabled grammars, switches off those that are broken, so that
+    /// the others are heard. False when none can be.
     bool leaveOutBroken();
-    /// Before the next change, which may mend what was left out.
+    /// Enables the grammars that `leaveOutBroken` has switched off. Call it before the next change,
+    /// which may mend them.
     void takeBack();
 
     static const char* verb(bool enabled) { return enabled ? "enable" : "disable"; }
@@ -60,23 +63,23 @@ private:
     void reportRefusal(const std::string& reason) const;
     /// Like `load`, but nothing is thrown.
     bool tryToLoad(const QEL::String& source, bool reload);
-    /// Reads those anew that use a grammar which was removed: they bring it back. False when there
-    /// are none.
+    /// Reads the grammars again that import a grammar which was removed: that brings it back. False
+    /// when there are none.
     bool bringBackUsed();
     /// Warns of what is probably a mistake in a grammar that was read.
     void reportMistakes(const QEL::IRuleGrammar& grammar, const QEL::String& source) const;
-    /// The name that the host means. It may write that of a file as the path is, though characters
-    /// such as '#' are escaped in it.
+    /// The name of the grammar that the host means. For a grammar from a file, the host may write
+    /// the path as it is, though the name has characters such as '#' escaped.
     QEL::String toName(const QEL::String& text) const;
-    /// Listens with the dictation, or else with the stored machine from states such as "-#1#2" on.
-    /// False when there is neither.
+    /// For a list without grammars: switches dictation on, or else the recognizer's stored state
+    /// machine, which begins at states such as "-#1#2" names. False when there is neither.
     bool useOtherDecoder(const QEL::String& source);
     void enable(const EnabledRules& rules);
 
     const MessageLog& log_;
     LoadedRecognizer& engine_;
     GrammarEntries entries_;
-    std::size_t enabled_ = 0;  ///< The entry that was last found to be enabled.
+    std::size_t enabled_ = 0;  ///< The index of the entry that was last found to be enabled.
     std::vector<EnabledRules> leftOut_;
 };
 

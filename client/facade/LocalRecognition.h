@@ -30,7 +30,7 @@ private:
 
     void ignore(const Job& job);
     void decode(Job& job);
-    /// Takes the first result that is sure enough.
+    /// Tells the host the first result that is sure enough.
     void resultFinal(Job& job, const QEL::Array<QEL::Ref<QEL::IRecognizerContext>>& contexts);
     bool resultAccepted(const Job& job, QEL::IRecognizerContext* context);
     void keepForSpeakers(const Job& job, QEL::IRecognizerContext* context);

@@ -31,7 +31,8 @@ void MessageLog::reportFailure() const noexcept { report("ERROR: ", currentMessa
 std::string MessageLog::currentMessage() noexcept {
     constexpr const char* kShort = "out of memory";
     try {
-        // Each thread keeps memory of its own, which a limit counts although nobody uses it.
+        // Advice: each thread keeps memory of its own, which counts against a limit although nobody
+        // uses it.
         if (isMemoryShort()) {
             return std::string(kShort) + "; MALLOC_ARENA_MAX=1 in the environment saves some";
         }
@@ -42,7 +43,7 @@ std::string MessageLog::currentMessage() noexcept {
         } catch (const std::exception& e) {
             return e.what();
         } catch (...) {
-            return "unknown exception";  // Of a host.
+            return "unknown exception";  // Thrown by code of the host.
         }
     } catch (...) {
         return kShort;

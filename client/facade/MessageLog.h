@@ -26,19 +26,19 @@ public:
         } catch (...) {
         }
     }
-    /// Reports a file that can't be written, and the reason that the system gave last.
+    /// Reports a file that can't be written, with the system's latest reason (`errno`).
     void reportLostFile(const char* error, const std::string& name) const noexcept;
     /// Reports the exception that is being handled.
     void reportFailure() const noexcept;
 
-    /// The message of the exception that is being handled, or what kind it is. Without memory, what
-    /// the user can do.
+    /// The message of the exception that is being handled, or its kind when it has none. When
+    /// memory has run out, advice for the user.
     static std::string currentMessage() noexcept;
     /// Whether the exception that is being handled tells of too little memory. The file that was
     /// being read may be whole then.
     static bool isMemoryShort() noexcept;
-    /// Why the system doesn't open a file for reading. Empty when it does, so that what failed is
-    /// due to what the file holds.
+    /// The system's reason for not opening a file to read. Empty when it can be opened, so that a
+    /// failure is due to what the file holds.
     static std::string whyUnreadable(const char* fileName);
 
     LogWriter* getWriter() const { return writer_.get(); }

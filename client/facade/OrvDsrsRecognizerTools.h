@@ -44,7 +44,7 @@ public:
                                       const QEL::String& filler, bool cutAttributes,
                                       QEL::StringBuffer& out);
 
-    // These append.
+    // These append to `out`.
     static bool makeWrittenText_withoutAlternatives(const Context* context, const Path& path,
                                                     int offset, bool confidence, bool times,
                                                     bool spokenForm, float confidenceLevel,

@@ -21,10 +21,10 @@ public:
     bool setPathName(const char* path);
     /// Endings of names, separated by '|', in any case, with or without their dot.
     bool setFileExtentions(const char* list);
-    /// Keeps the latest files: those of today and the `days` days before, or with a size those of
-    /// the latest `days` days (0: any) that together have no more than so many MiB, in whole days.
-    /// 0 for both keeps none. Returns how many were deleted, -1 without a path or extensions, -2
-    /// for negative numbers.
+    /// Deletes all files but the latest. Without a size (0), keeps those of today and the `days`
+    /// days before. With one, keeps as many whole days as fit into so many MiB, of the latest
+    /// `days` days, today included (0: of any). 0 for both keeps none. Returns how many were
+    /// deleted, -1 without a path or extensions, -2 for negative numbers.
     int deleteFiles(int days, int sizeMB);
 
 private:

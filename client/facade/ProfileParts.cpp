@@ -14,7 +14,8 @@ namespace {
 constexpr const char* kVoice = " voice";
 constexpr const char* kWords = " words";
 
-/// Goes on with the digest of what came before. A voice comes in some 100,000 pieces.
+/// Adds what is written to a digest, from which it starts. Goes piece by piece, since a voice comes
+/// in some 100,000.
 class DigestStream : public IOutputStream {
 public:
     explicit DigestStream(std::uint64_t& digest) : digest_(digest) {}
@@ -36,7 +37,8 @@ private:
     std::uint64_t& digest_;
 };
 
-/// Without the groups to which the speaker belongs: they have records of their own.
+/// A profile without the groups to which the speaker belongs, for as long as this object lives: the
+/// groups have records of their own.
 class OwnRecord {
 public:
     explicit OwnRecord(DbUserProfile& profile)
@@ -50,7 +52,8 @@ private:
     const Ref<DbUserProfile> parent_;
 };
 
-/// What was learnt of a voice is of no use in pieces. All other properties stand for themselves.
+/// The part to which a property belongs. All that was learnt of a voice is one part, since pieces
+/// of it are of no use; any other property is a part of its own.
 std::string partOf(const String& key) {
     return DbUserProfile::isOfVoice(key) ? kVoice : key.utf8();
 }

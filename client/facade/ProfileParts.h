@@ -14,13 +14,13 @@ class ProfileParts {
 public:
     /// Notes what the profile holds.
     void note(QEL::DbUserProfile& profile) { noted_ = digestsOf(profile); }
-    /// From now on the voice counts as changed.
+    /// Counts the voice as changed here, whatever the profile holds.
     void claimVoice();
-    /// Takes the parts over that the profile hasn't changed.
+    /// Copies the parts from `stored` that haven't changed here.
     void takeUnchanged(QEL::DbUserProfile& profile, QEL::DbUserProfile& stored) const;
 
 private:
-    using Digests = std::map<std::string, std::uint64_t>;  ///< By part.
+    using Digests = std::map<std::string, std::uint64_t>;  ///< A digest for each part's name.
 
     static Digests digestsOf(QEL::DbUserProfile& profile);
 

@@ -6,7 +6,7 @@
 
 namespace ORV {
 
-/// What a speaker's profile is applied to. Null for what isn't loaded.
+/// The parts of the recognizer that a speaker's profile is applied to. Null for what isn't loaded.
 struct ProfileTarget {
     QEL::IRecognizer* recognizer = nullptr;
     QEL::IRecognizerContextDictation* dictation = nullptr;

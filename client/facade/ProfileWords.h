@@ -26,27 +26,30 @@ public:
 
     explicit ProfileWords(const MessageLog& log) : log_(log) {}
 
-    /// Whether the host sees the class that is kept within written forms.
+    /// Whether the host sees a word's class within its written form.
     bool getKeepAttribute() const { return keepAttribute_; }
     void setKeepAttribute(bool keep) { keepAttribute_ = keep; }
 
-    /// Notes what `setProfileWords_` is to apply.
+    /// Notes the words that `setProfileWords_` is to apply.
     void requestWords(const QEL::String& words);
     const QEL::String& getRequestedWords() const { return requestedWords_; }
     bool areApplied() const { return requestedWords_ == appliedWords_; }
-    /// As the host set them or the profile has them. Valid until the next call.
+    /// The words as the host has set them, or else as the profile has them. Valid until the next
+    /// call.
     const char* getProfileWords();
-    /// Puts the words into the recognizer's profile and its dictation, in place of those before.
-    /// The name is that of the profile, for messages.
+    /// Puts the words into the recognizer's profile and its dictation, in place of the former ones.
+    /// `name` is the profile's, for messages.
     int setProfileWords_(const QEL::String& words, const Target& target, const QEL::String& name);
-    /// Takes over the words of a profile; without one, of the recognizer's.
+    /// Takes over the words of the profile, or with null those of the recognizer's profile.
     int getProfileWords_(const Target& target, const QEL::String& name,
                          QEL::IUserProfile* profile = nullptr);
 
-    /// "left|words||right|words".
+    /// Notes the text around the next dictation: "left|words
+    ///
+    /// right|words".
     void requestTextualContext(const char* text);
     const char* getTextualContext();
-    /// For the utterance that begins.
+    /// Gives the dictation the text for the utterance that begins.
     int setTextualContext_(const Target& target);
 
     /// Forgets what was applied to a recognizer that is gone.
@@ -66,12 +69,13 @@ private:
     std::atomic<bool> keepAttribute_{false};
     QEL::String requestedWords_{""};
     QEL::String appliedWords_{""};
-    /// With and without dictation, recognizers store written forms otherwise, and don't hear those
-    /// of the other kind. Such words can be set again.
+    /// Whether the recognizer stores written forms as the one did for which the words were set.
+    /// With and without dictation the forms differ, and words in the other form aren't heard. When
+    /// they are set again, they are.
     bool areOfThisKind_ = true;
     QEL::String requestedContext_{""};
     QEL::String appliedContext_{""};
-    bool isContextSet_ = false;  ///< Since the last utterance.
+    bool isContextSet_ = false;  ///< Whether the host has set a context since the last utterance.
     std::string wordsAnswer_, contextAnswer_;
 };
 

@@ -13,7 +13,7 @@ void PropertyList::add(const std::string& text) {
         bool isQuoted = false;
         for (end = begin; end < text.size(); ++end) {
             if (!isQuoted && kBlanks.find(text[end]) != kBlanks.npos) break;
-            // Quotes begin a value or a further part of one.
+            // Only a quote behind '=' or behind another quote opens a quoted part.
             const char before = end > begin ? text[end - 1] : '\0';
             if (text[end] == '"' && (isQuoted || before == '=' || before == '"')) {
                 isQuoted = !isQuoted;

@@ -17,10 +17,10 @@ public:
     void remove(const std::string& name);
     bool isEmpty() const { return items_.empty(); }
     bool has(const std::string& name) const { return !get(name).empty(); }
-    /// As it was written, name and all. Empty when there is none.
+    /// The property as it was written, "name=value". Empty when there is none.
     std::string get(const std::string& name) const;
-    /// What is left of each text that was added: who takes properties may treat those of one text
-    /// as a whole.
+    /// The texts that were added, without the properties that were replaced since: whoever takes
+    /// them may treat the properties of one text as a whole.
     std::vector<std::string> getTexts() const;
     std::string toText() const;
 
@@ -28,7 +28,7 @@ private:
     struct Item {
         std::string name;
         std::string text;
-        int textN;  ///< The number of the text that it comes from.
+        int textN;  ///< The number of the text that the property comes from.
     };
 
     std::vector<Item> items_;

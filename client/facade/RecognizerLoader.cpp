@@ -20,7 +20,8 @@ bool RecognizerLoader::load(const char* fileName) {
         loaded.resources = ResourceManagerFactory::construct(component.directory);
         loaded.recognizer = RecognizerFactory::construct(component.name, loaded.resources.get());
     } catch (...) {
-        // The engine looks for other names too, and would report the last one.
+        // The engine also tries other file names, and would report the last of them. So the host's
+        // file is looked at here.
         const std::string obstacle = MessageLog::whyUnreadable(fileName);
         const std::string reason = obstacle.empty() ? MessageLog::currentMessage() : obstacle;
         state_.log.report("ERROR: can't create recognizer [", reason, "]");
@@ -99,7 +100,7 @@ void RecognizerLoader::allocateDevices() {
         devices_.allocateRecorder();
         devices_.allocateSegmenter();
     } catch (...) {
-        state_.log.reportFailure();  // Whoever records or feeds tries again.
+        state_.log.reportFailure();  // Recording and feeding try again.
     }
 }
 
@@ -116,7 +117,7 @@ bool RecognizerLoader::loadSpeakerRecognizer(const char* fileName) {
     }
     const String name = fromHost(fileName);
     if (!state_.voices.load(name)) return false;
-    if (state_.engine.recognizer) return true;  // It has all the rest.
+    if (state_.engine.recognizer) return true;  // The rest of this was done for the recognizer.
     try {
         state_.engine.rate = state_.voices.getSamplesPerSec();
         state_.profiles.openStore(ComponentPath(name).directory);

@@ -12,12 +12,13 @@ public:
     RecognizerLoader(FacadeState& state, RuleGrammars& grammars, Devices& devices)
         : state_(state), grammars_(grammars), devices_(devices) {}
 
-    /// From a file of its component. False also when there is a recognizer already.
+    /// Loads the recognizer to which the file belongs. False also when there is a recognizer
+    /// already.
     bool load(const char* fileName);
-    /// Takes over one that exists already, with its profiles in the directory.
+    /// Takes over a recognizer that the host has made, with its profiles in the directory.
     bool adopt(QEL::IRecognizer* recognizer, const char* directory);
     void unload();
-    /// Alone or beside a recognizer, which has to be loaded first.
+    /// Loads a speaker recognizer. When a recognizer is wanted too, load that one before.
     bool loadSpeakerRecognizer(const char* fileName);
     void unloadSpeakerRecognizer();
 

@@ -11,12 +11,13 @@ namespace ORV {
 class RecognizerProperties {
 public:
     /// A property of the recognizer in the file, or without a file name of the loaded one. Null
-    /// when there is no such property; valid until the next call.
+    /// when there is none; valid until the next call.
     const char* get(const char* name, const char* fileName, const LoadedRecognizer& loaded,
                     const MessageLog& log);
 
 private:
-    QEL::Ref<QEL::IObjectDescriptor> descriptor_;  ///< The one asked for last, and its file.
+    /// The descriptor that was asked for last, and its file.
+    QEL::Ref<QEL::IObjectDescriptor> descriptor_;
     QEL::String descriptorFile_{""};
     std::string answer_;
 };

@@ -5,18 +5,18 @@
 
 namespace ORV {
 
-/// What the text of a result tells.
+/// What a result text holds.
 struct ResultOptions {
-    // As the host's mode and settings ask for it.
+    // The options for final results, as the host's mode and settings ask for them.
     static ResultOptions forResults(const RecognitionSettings& settings, bool keepsAttributes);
-    /// Of results that are told while somebody speaks.
+    /// The options for what is told while somebody speaks.
     static ResultOptions forUpdates(const RecognitionSettings& settings, bool keepsAttributes);
 
     bool hasAlternatives = false;
     bool hasConfidence = false;
     bool hasTimes = false;
     bool hasSpokenForm = false;
-    /// One number for the utterance in place of each word's.
+    /// One confidence for the whole utterance in place of one for each word.
     bool confidenceAsNumber = false;
     bool hasTagsOfOtherParses = false;
 
@@ -24,9 +24,10 @@ struct ResultOptions {
     bool hasTags = false;
     bool marksFinalized = false;
 
-    /// Less sure words don't make a result.
+    /// Words that are less sure than this don't make a result.
     float confidenceLevel = 0.0f;
-    /// Stands for words like "%wildcard%", unless it is empty; " " leaves them out.
+    /// What stands in the text for words like "%wildcard%". "" leaves them as they are, " " leaves
+    /// them out.
     QEL::String filler{""};
     bool cutsAttributes = true;
 };

@@ -14,12 +14,12 @@ namespace ORV {
 /// was made with.
 class ResultTextFilter {
 public:
-    /// Makes the filter when there is none, or none with these settings: "name=value name=value" or
-    /// "name value|name value". The log, if there is one, names those that it doesn't take.
+    /// Makes the filter anew when the properties have changed: "name=value name=value" or "name
+    /// value|name value". The log, if there is one, names the properties that the filter refuses.
     void update(const QEL::String& properties, const MessageLog* log = nullptr);
     /// Null before the first update.
     IResultFilter* get() const { return filter_.get(); }
-    /// A null text when there is no translation.
+    /// Translates a text. Null when there is no translation.
     QEL::String translate(const QEL::String& text) const;
 
 private:
@@ -31,7 +31,7 @@ private:
     std::optional<QEL::String> properties_;
 };
 
-/// What one filter makes of a text; a null text without a translation.
+/// The same with another filter.
 QEL::String translate(IResultFilter& filter, const QEL::String& text);
 /// Translates a result text that begins with its kind and has one field. Without a translation the
 /// text stays.

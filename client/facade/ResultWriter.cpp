@@ -177,7 +177,7 @@ void ResultWriter::writeTagsOfOtherParses(const GrammarContext* context, IParser
             put(out, join(parse->getTags()));
         }
     } catch (const Exception&) {
-        // The result itself is good; it only goes without these tags.
+        // The result is good. It goes without the tags of other parses.
     }
     try {
         parser->setActive(false);
@@ -206,7 +206,7 @@ bool ResultWriter::writeTagsAndRuleName(const GrammarContext* context, char sepa
     try {
         parse = machine->getRuleParse(states, words);
     } catch (const IllegalArgumentException&) {
-        // The words so far may be half a phrase.
+        // No parse, since the words so far may be half a phrase.
     }
     if (!parse) return false;
     if (separator1 > 0) tags->append(&separator1, 1);

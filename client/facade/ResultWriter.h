@@ -15,7 +15,8 @@ class ResultWriter {
 public:
     using Context = QEL::IRecognizerContext;
     using GrammarContext = QEL::IRecognizerContextGrammar;
-    /// The states of the machine between the words. Without enough of them, none are told.
+    /// The states of the grammar's machine between the words. When there are too few of them,
+    /// results don't tell states.
     using Path = QEL::Array<unsigned long long>;
 
     /// The offset, in milliseconds, is added to all times. The context may be null when there is
@@ -25,14 +26,14 @@ public:
 
     // These write the whole text. Without a grammar's context there are no tags.
 
-    /// False when no word is confident enough; the text is of no use then.
+    /// False when no word is confident enough; `out` is of no use then.
     bool writeAccepted(const GrammarContext* grammarContext, const Path& path, QEL::IParser* parser,
                        IResultFilter* filter, QEL::StringBuffer& out) const;
-    /// Of the first words, with marks at those that can't change any more.
+    /// Writes the first `tokenN` words, with marks at those that can't change any more.
     void writeUpdated(const GrammarContext* grammarContext, unsigned int tokenN,
                       unsigned int previousFinalizedN, unsigned int finalizedN,
                       QEL::StringBuffer& out) const;
-    /// The times are those of the utterance.
+    /// `start` and `end` are those of the utterance.
     void writeRejected(int start, int end, unsigned short reason, QEL::StringBuffer& out) const;
     /// Stands for any result when the host wants none.
     void writeDummy(int start, int end, QEL::StringBuffer& out) const;

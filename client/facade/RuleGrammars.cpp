@@ -13,7 +13,8 @@ using namespace QEL;
 
 namespace {
 
-/// Names with blanks are quoted: a hard blank, such as web pages have, joins what looks like two.
+/// Lists the first names. Names with blanks are quoted, also with hard blanks, as web pages have
+/// them: these make one word of what looks like two.
 std::string firstOf(const Array<String>& names) {
     constexpr int kShownN = 20;
     constexpr unsigned short kHardBlank = 0xA0;
@@ -41,7 +42,7 @@ void RuleGrammars::adopt() {
 int RuleGrammars::add(const char* source, When when) {
     if (!source || !*source) return 0;
     String name = fromHost(source);
-    // Texts for `set` end so.
+    // The end mark, which `set` asks for, isn't part of the text.
     if (name.endsWith("\1")) name = name.substring(0, name.length() - 1);
     if (!engine_.recognizer) {
         log_.report("ERROR: can't add grammar: ", name, " [can't find recognizer]");
@@ -133,7 +134,7 @@ int RuleGrammars::give(Command command, When when) {
         return 1;
     }
     for (const Command& waiting : std::exchange(postponed_, {})) execute(waiting);
-    // Thousands of grammars may be added one by one, so all are looked at once they are used.
+    // Updated when the grammars are used: thousands may be added one by one.
     isActivityKnown_ = false;
     return execute(command);
 }
@@ -167,7 +168,7 @@ int RuleGrammars::execute(const Command& command) {
     return 0;
 }
 
-/// `failure` gets the beginning of the line that reports it, should the command fail.
+/// Should the command fail, `failure` gets the beginning of the line that reports it.
 int RuleGrammars::execute_(const Command& command, std::string& failure) {
     const std::string name = toHost(command.name);
     const bool enabled = command.kind == Command::Enable;

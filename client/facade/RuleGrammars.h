@@ -19,7 +19,7 @@ public:
     /// Begins with the grammars that the recognizer brings along.
     void adopt();
 
-    // Of the answers see `OrvDsrsRecognizer`: 1 also for what waits.
+    // Answers are those of `OrvDsrsRecognizer`: 1 also for a change that waits.
     int add(const char* source, When when);
     int remove(const char* name, When when);
     int setEnabled(const char* grammar, const char* rule, bool enabled, When when);
@@ -27,27 +27,27 @@ public:
     bool hasActive(When when);
     int list(char* buffer, int size) const { return loaded_.list(buffer, size); }
 
-    /// Whether what waits would read files, which may still change until the next utterance.
+    /// Whether a change that waits will read files. They may still change until the next utterance.
     bool isWaitingForFiles();
     void runPostponed();
-    /// After a change: prepares the context for what is enabled, so that the utterance needn't
-    /// wait, and tells the log what can't be heard. False when nothing can.
+    /// Gets the context ready for the enabled grammars, so that the next utterance needn't wait.
+    /// Tells the log what can't be heard. False when nothing can.
     bool prepare();
 
 private:
     struct Command {
         enum Kind { SetAll, Reload, Remove, Enable, Disable } kind;
-        QEL::String name;  ///< For `SetAll` the list.
+        QEL::String name;  ///< For `SetAll`, the list.
         QEL::String rule{""};
     };
 
-    /// Runs the command now, behind those that wait, or keeps it.
+    /// Runs the command now, after those that wait, or keeps it for the next utterance.
     int give(Command command, When when);
     int execute(const Command& command);
     int execute_(const Command& command, std::string& failure);
     int setAll(const QEL::String& list);
     void updateActivity();
-    /// Tells the log what can't be heard, unless it was told before.
+    /// Tells the log which words and rules can't be heard, but each only once.
     void reportSilence();
 
     const MessageLog& log_;
@@ -56,7 +56,8 @@ private:
     std::vector<Command> postponed_;
     QEL::Array<QEL::String> reportedWords_, reportedRules_;
     bool isPrepared_ = false;
-    bool isActivityKnown_ = true;  ///< Whether the context of the grammars is known to be needed.
+    /// False after a change, until the context of the grammars was switched on or off for it.
+    bool isActivityKnown_ = true;
 };
 
 }  // namespace ORV

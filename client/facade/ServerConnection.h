@@ -25,41 +25,43 @@ public:
     struct Result {
         bool isAccepted;
         std::string text;
-        /// False when it came before the server had heard of the utterance, as a second result of
-        /// the one before would.
+        /// False for a result that came before the server had heard of the utterance. It may be a
+        /// second result of the utterance before.
         bool isSure;
     };
-    /// How the connection came to nothing while nobody asked for its end.
+    /// Called when the connection ends though nobody asked for that.
     using LossHandler = std::function<void(const ServerConnection&)>;
 
     /// The handler is called from any thread, without locks.
     ServerConnection(std::unique_ptr<Connector> connector, HostEvents& events,
                      UtteranceQueue& queue, LossHandler lossHandler);
 
-    /// Returns a `Connector::Result`, and when the server was reached its first answer. The host
-    /// doesn't hear how a connection with an answer ends before `accept`: servers that refuse hang
-    /// up.
+    /// Returns a `Connector::Result`. `answer` gets the server's first answer, if it was reached.
+    /// Until `accept`, the host isn't told when a connection with an answer ends: servers that
+    /// refuse hang up.
     int connect(const std::string& server, const std::string& relay, const std::string& proxy,
                 const std::string& frame, std::optional<std::string>& answer);
-    /// To be called without locks, since it tells of a loss that came before.
+    /// Lets the host hear from now on when the connection ends, and also if that has happened
+    /// already. Call it without locks.
     void accept();
-    /// Breaks a `connect` as well, also one that is still to come.
+    /// Ends the connection. Also ends a `connect`, even one that is still to come.
     void disconnect();
     bool isOpen() const { return !isLost_ && connector_->isConnected(); }
-    /// Whether what ended the connection is known, which may take a moment longer.
+    /// Whether the connection has ended and the reason is known, which may take a moment longer.
     bool isLost() const { return isLost_; }
     void setTimeoutEnabled(bool isEnabled);
     /// Whether the server failed to answer in time.
     bool isTimedOut();
 
-    /// Tells the host when it fails.
+    /// Tells the host when sending fails.
     bool send(const std::string& frames);
     /// Sends the login first if there is one, unless the server knows the user already. Doesn't
     /// tell the host when it fails: call `reportLoss` afterwards, without locks.
     Reply execute(const std::string& command, const std::string& login);
     void reportLoss();
 
-    /// Of the latest utterance that was begun: the first one that is sure, or else the first.
+    /// The result of the latest utterance that was begun: the first one that is sure, or else the
+    /// first.
     std::optional<Result> getResult() const;
 
 private:
@@ -78,10 +80,11 @@ private:
     std::mutex commandMutex_;  ///< Held until a command is answered, and guards what follows.
     bool isLoggedIn_ = false;
 
-    mutable std::mutex mutex_;  ///< Guards what follows. Taken inside the other one.
+    /// Guards what follows. Taken while `commandMutex_` is held, never the other way round.
+    mutable std::mutex mutex_;
     std::optional<std::string> firstAnswer_;
     bool isOnTrial_ = false;  ///< Until `accept`.
-    std::string untoldLoss_;  ///< Why it was lost, until the host hears of it.
+    std::string untoldLoss_;  ///< Why the connection was lost, until the host hears of it.
     std::optional<Result> result_;
     Reply reply_{9, ""};
 

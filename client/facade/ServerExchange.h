@@ -12,14 +12,14 @@
 namespace ORV {
 
 /// Sends utterances to a server in the format that the host chose, or the nearest one that suits
-/// their audio. Of the thread that recognises.
+/// their audio. Used by the thread that recognises only.
 ///
 ///     exchange.start(session, audio);
 ///     while (exchange.sendNext()) {}
 ///     exchange.end(ServerExchange::End::Complete);
 class ServerExchange : private SPEEXEncoderHeaderlessListener {
 public:
-    /// Both live until the end.
+    /// Both arguments must live until `end`.
     void start(const ServerSession& session, const UtteranceAudio& audio);
     /// Waits for the next piece of the utterance. False when there is none.
     bool sendNext();
@@ -44,7 +44,7 @@ private:
     ServerAudio format_ = ServerAudio::Speex;
     int tag_ = 0;
     int rate_ = 0;
-    std::string frame_;  ///< Tag, length and what there is of the payload.
+    std::string frame_;  ///< The frame being filled: tag, length and the payload so far.
     std::vector<short> samples_;
 
     std::unique_ptr<FeatureFrameProducer> producer_;

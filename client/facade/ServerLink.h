@@ -34,12 +34,12 @@ struct ServerSession {
 /// mutex guards the settings; nothing here holds it while it waits for a server.
 class ServerLink {
 public:
-    /// What it brings about elsewhere.
+    /// What the link has others do.
     struct Hooks {
-        /// With the API mutex.
+        /// Called with the API mutex.
         std::function<SessionSettings()> describeSession;
         std::function<void(int maxUtteranceMs)> serverAccepted;
-        /// On any thread: what is heard from now on would be lost.
+        /// Called on any thread. From now on, nobody would hear what is said.
         std::function<void()> serverLost;
     };
 
@@ -69,7 +69,7 @@ public:
     /// Returns when a server has accepted or none will, which the host also hears as an event. The
     /// names are those of grammars, or options that begin with '-', separated by '|' or the byte 1.
     bool connect(const char* grammarFileNames);
-    /// Also ends a `connect`. The caller has ended what is being heard.
+    /// Ends the link, or a `connect` that is going on. The caller has ended what is being heard.
     void disconnect();
     /// Returns when the last connection has ended its thread. For the end of the facade.
     void release();
@@ -78,11 +78,11 @@ public:
     void abandon(ServerConnection& connection);
 
     /// Has the server do what the host asks for, and waits for its answer: 1 for success, 0 for
-    /// failure. Nothing when a recognizer has to do it. With the API mutex.
+    /// failure. No answer when the recognizer here has to do it. The caller holds the API mutex.
     std::optional<int> forward(const char* what, const std::string& command,
                                std::string* answer = nullptr);
 
-    /// For the utterance that begins. With the API mutex.
+    /// Describes how the utterance that begins goes to the server. The caller holds the API mutex.
     ServerSession beginSession();
 
 private:
@@ -93,8 +93,8 @@ private:
     bool open(const std::shared_ptr<ServerConnection>& connection);
     void lost(const ServerConnection& connection);
     ServerConnection::Reply executeCommand_(const std::string& command);
-    /// Keeps the command for the server that is being asked, which gets it when it has accepted.
-    /// False when none is.
+    /// While `connect` asks a server, keeps the command: the server gets it once it has accepted.
+    /// False when no server is being asked.
     bool postpone(const std::string& command);
     bool isCancelled() const;
 
@@ -108,12 +108,14 @@ private:
     // Guarded by the API mutex.
     ServerSettings settings_;
     std::string propertiesAnswer_;
-    FrontEndSettings frontEnd_;  ///< Of all servers so far.
+    FrontEndSettings frontEnd_;  ///< What the servers have set so far, one after the other.
 
     mutable std::mutex mutex_;  ///< Guards what follows.
     std::shared_ptr<ServerConnection> connection_;
-    std::uint32_t nonce_ = 0;   ///< Of this connection.
-    bool isCancelled_ = false;  ///< All attempts of the current `connect`.
+    /// The number with which the server has opened this connection; logins contain it.
+    std::uint32_t nonce_ = 0;
+    /// Whether the current `connect` was cancelled, with all its attempts.
+    bool isCancelled_ = false;
     std::vector<std::string> postponed_;
 };
 

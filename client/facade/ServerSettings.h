@@ -30,11 +30,11 @@ struct ServerSettings {
     std::string uniqueId, terminalInfo, extension;
     ServerLogin login;
 
-    /// False for an unknown name or a value that can't be.
+    /// Sets one property. False for an unknown name or a value that isn't allowed.
     bool set(const std::string& name, const QEL::String& value, int samplesPerSec);
-    /// Without secrets, and at most 1023 bytes.
+    /// All properties but the secret ones, in at most 1023 bytes.
     std::string toText() const;
-    /// With which a session begins.
+    /// The frame with which a session begins.
     std::string makeConnectFrame(const SessionSettings& session,
                                  const std::string& grammarFileNames) const;
 };

@@ -24,9 +24,9 @@ public:
 
     /// The loudest sample, up to 32768.
     int getPeak() const { return peak_; }
-    /// Single loud samples do no harm.
+    /// Whether more than 1 % of the samples are as loud as can be. Single ones do no harm.
     bool isClipped() const { return 100 * clippedN_ > sampleN_; }
-    /// Not even the noise of a quiet room.
+    /// Whether it is quieter than the noise of a quiet room.
     bool isSilent() const { return sampleN_ > 0 && peak_ < 100; }
 
 private:

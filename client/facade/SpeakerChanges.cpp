@@ -135,7 +135,7 @@ bool SpeakerChanges::hasSpeaker() const {
 void SpeakerChanges::requestProfileWords(const char* words) {
     waitingWords_ = fromHost(words);
     state_.words.requestWords(*waitingWords_);
-    wordsAreOutdated_ = false;  // These take their place.
+    wordsAreOutdated_ = false;  // The new words take the place of the outdated ones.
 }
 
 int SpeakerChanges::applyProfileWords() {

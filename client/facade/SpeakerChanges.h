@@ -14,14 +14,15 @@ class SpeakerChanges {
 public:
     explicit SpeakerChanges(FacadeState& state) : state_(state) {}
 
-    /// Notes whom `applyProfileId` is to bring. The words that wait were for the speaker before.
+    /// Notes the speaker that `applyProfileId` is to bring. Drops the words that wait, since they
+    /// were for the speaker before.
     void requestProfileId(const char* id);
     int applyProfileId();
-    /// Whether one is chosen whose profile can be kept here.
+    /// Whether a speaker is chosen whose profile can be kept here.
     bool hasSpeaker() const;
     int saveProfile() { return give(Command::Save); }
     int resetProfile() { return give(Command::Reset); }
-    /// Notes the words that `applyProfileWords` is to bring, or the next utterance.
+    /// Notes the words that `applyProfileWords` or the next utterance is to bring.
     void requestProfileWords(const char* words);
     int applyProfileWords();
     const char* getProfileWords();
@@ -31,7 +32,8 @@ public:
     /// Whether the next utterance brings another profile or other words.
     bool isWaiting() const;
     void runPostponed();
-    /// Makes the changes that wait, if it is quiet now: what the host does next builds on them.
+    /// Makes the changes that wait, unless an utterance is being recognised. Call it before
+    /// something that builds on them.
     void catchUp();
     /// Brings the recognizer up to date for the utterance that begins.
     void prepareUtterance();
@@ -56,7 +58,8 @@ private:
     void makeChanges();
     int give(Command command);
     int run(Command command);
-    /// After a change: another speaker brings other words, and ends the test of the one before.
+    /// Does what follows from a change: another speaker brings other words, and ends the test of
+    /// the speaker before.
     int takeOver(UserProfiles::Change change);
 
     FacadeState& state_;

@@ -25,7 +25,7 @@ namespace {
 
 constexpr const char* kNoResults = "ERROR: can't verify profile [can't get verification results]";
 
-/// Reads what was heard so far: nobody waits for more.
+/// Reads what was heard of an utterance so far, without waiting for more.
 Ref<SampleStreamFromLogger> readerOf(SampleStreamLogger& utterance) {
     return utterance.extractSamples(0, static_cast<int>(utterance.getCurrentEndTimeInSamples()));
 }
@@ -42,7 +42,8 @@ public:
     long long getStartTime() const { return reader_->getStartTime(); }
     /// How many samples there are in a time, in steps of ten milliseconds.
     long long samplesIn(long long ms) const { return samplesPerStep_ * (ms / 10); }
-    /// What was passed already and what lies behind the end is left out.
+    /// Appends a range of samples to the output. Leaves out what was passed already and what lies
+    /// behind the end.
     void take(long long from, long long to) {
         from = std::clamp<long long>(from, position_, end_);
         to = std::min<long long>(to, end_);

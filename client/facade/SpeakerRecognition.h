@@ -16,26 +16,26 @@ namespace ORV {
 /// Guarded by its owner's mutex. Results are 1 for success and 0 for failure.
 class SpeakerRecognition {
 public:
-    /// What is heard, and where profiles come from and go to. The functions may throw.
+    /// The utterance to listen to, and how to read and change profiles. The functions may throw.
     struct Task {
         QEL::Ref<QEL::SampleStreamLogger> utterance;  ///< Null between utterances.
         std::function<QEL::Ref<QEL::IUserProfile>()> getProfile;
         std::function<void(QEL::IUserProfile*)> takeProfile;
-        /// Null when there is no store.
+        /// Reads a speaker's profile. Null when there is no store.
         std::function<QEL::Ref<QEL::IUserProfile>(const char* name)> readProfile;
-        /// Gets the chosen part of the utterance.
+        /// Logs the part of the utterance that was listened to.
         std::function<void(const std::vector<short>&)> logAudio;
     };
 
     explicit SpeakerRecognition(const MessageLog& log) : log_(log) {}
 
-    /// Reports what is wrong with the file.
+    /// Loads the speaker recognizer. Reports what is wrong with the file.
     bool load(const QEL::String& fileName);
-    /// Ends a running test.
+    /// Unloads the speaker recognizer, which ends a running test.
     void unload();
     bool isLoaded() const { return static_cast<bool>(recognizer_); }
     const QEL::String& getFileName() const { return fileName_; }
-    /// The rate that it wants, in samples a second.
+    /// The sampling rate that the speaker recognizer wants.
     int getSamplesPerSec() const;
 
     // Ranges are "start:end:start:end" in milliseconds; without any, the words that were recognised
@@ -44,7 +44,7 @@ public:
     /// Mode 1 adds to the voice that the profile has.
     int enroll(int mode, const char* timeRanges, const Task& task);
     int verify(float* score, float* rawScore, const char* timeRanges, const Task& task);
-    /// Without names the test before goes on.
+    /// Without names, adds the utterance to the test before.
     int verifyProfiles(int profileN, const char* const* names, float* scores, float* rawScores,
                        const char* timeRanges, const Task& task);
     /// The share of male voices, then a value for each class. Without `values`, tells their number.

@@ -33,7 +33,7 @@ bool isPercentForm(const std::string& text) {
 std::string TokenText::suffix(long long start, long long end, const String& spoken,
                               const std::string& firstState, const std::string& lastState) const {
     std::string text;
-    std::string pending;  // Missing fields at the end go with their delimiters.
+    std::string pending;  // Delimiters that are only written when another field follows.
     const auto add = [&](bool isShown, auto makeField) {
         if (isShown) text += std::exchange(pending, "") + makeField();
         pending += ':';

@@ -12,13 +12,13 @@ namespace ORV {
 /// What a result text tells of each word, behind the word itself: fields separated by ':'.
 struct TokenText {
     const ResultOptions& options;
-    bool blanksSeparate;  ///< So that spoken forms can't have any.
-    int offset;           ///< Milliseconds, added to all times.
+    bool blanksSeparate;  ///< Blanks separate words, so spoken forms can't have any.
+    int offset;           ///< In milliseconds, added to all times.
 
     /// The fields behind the confidence.
     std::string suffix(long long start, long long end, const QEL::String& spoken,
                        const std::string& firstState = {}, const std::string& lastState = {}) const;
-    /// Those of a token of the best path.
+    /// The same for a token of the best path.
     std::string suffix(const QEL::IRecognizerContext* context, unsigned int token,
                        const QEL::Array<unsigned long long>& path) const;
 
@@ -32,7 +32,7 @@ struct TokenText {
 QEL::String normalizeToken(const QEL::String& token, const QEL::String& filler, bool cutAttributes);
 bool isFillerToken(const QEL::String& token, const QEL::String& filler);
 std::string numberText(float x);
-/// The low 32 bits of a time, on the host's time line.
+/// A time plus the offset, in milliseconds. Wraps at 32 bits.
 std::int32_t shiftedTime(long long ms, int offset);
 void put(QEL::StringBuffer& out, const std::string& text);
 void replaceAll(std::string& text, char c, const char* replacement);

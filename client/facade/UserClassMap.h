@@ -5,7 +5,7 @@
 
 namespace ORV {
 
-/// A class of words as hosts name it, and as the recognizer does.
+/// A class of words: the name that hosts use for it, and the recognizer's own.
 class UserClassMap : public QEL::RefObject {
 public:
     QEL::String className;

@@ -50,7 +50,7 @@ void UserProfiles::requestProfileId(const char* id) {
     const String before = requestedId_;
     requestedId_ = fromHost(id);
     if (requestedId_ != before) ++requestedNumber_;
-    // After a failure, whose cause may be gone, it counts as another one.
+    // After a failure, setting the same speaker again counts as a change: the cause may be gone.
     if (!isSet_ && requestedId_ == name_) name_ = "";
 }
 
@@ -59,7 +59,8 @@ const char* UserProfiles::getProfileId() {
     return idAnswer_.c_str();
 }
 
-/// The dictation keeps the words that it was given, so that they would get into the next profile.
+/// Takes the former profile's words out of the dictation, which would put them into the next
+/// profile.
 void UserProfiles::handOver(const IUserProfile* profile, const Target& target) {
     if (!target.recognizer) return;
     if (target.dictation) target.dictation->resetWordlistChanges();
@@ -70,7 +71,8 @@ void UserProfiles::handOver(const IUserProfile* profile, const Target& target) {
     }
 }
 
-/// Lets go of the profile after a failure: what is heard and learnt from now on is nobody's.
+/// Lets go of the profile after a failure, so that nobody's profile gets what is learnt from now
+/// on.
 void UserProfiles::dropProfile(const Target& target) {
     profile_ = nullptr;
     isSet_ = false;
@@ -192,7 +194,7 @@ void UserProfiles::noteAdaptationTime(IRecognizer* recognizer) {
     try {
         if (recognizer) time = recognizer->getAccumulatedAdaptationT();
     } catch (const Exception&) {
-        time = 0;  // It can't learn.
+        time = 0;  // The recognizer can't learn.
     }
     adaptationTime_ = static_cast<int>(std::clamp<long long>(time, INT_MIN, INT_MAX));
 }
@@ -299,7 +301,8 @@ int UserProfiles::mergeProfileAdaptationData(const char* speaker, const Target& 
         if (!target.recognizer->canUseVoice(other.get())) {
             return fail("learnt by another recognizer: " + toHost(name));
         }
-        // As when it learns the voice by itself.
+        // A voice that another recognizer has learnt is of no use for this one, and `adaptProfile`
+        // drops it as well.
         if (!target.recognizer->canUseVoice(profile.get())) store_.forgetVoice(*profile);
         UserProfileFactory::mergeAdaptationData(profile.get(), other.get());
         takeProfile(profile.get(), target);

@@ -35,11 +35,12 @@ void UtterancePreparation::prepareAhead() {
     const auto attempt = [this](auto step) {
         const std::lock_guard api(state_.apiMutex);
         if (!state_.engine.recognizer || state_.queue.isLinked() || state_.queue.isEnding()) return;
-        // New words would come too late for the grammars.
+        // Not when words of the speaker wait: they would come too late for the grammars.
         if (!speakerChanges_.isWaiting() && !grammars_.isWaitingForFiles()) step();
     };
     attempt([this] { grammars_.runPostponed(); });
-    attempt([this] { grammars_.prepare(); });  // In between, the host may have its turn.
+    // A step of its own, so that the host may have its turn in between.
+    attempt([this] { grammars_.prepare(); });
 }
 
 void UtterancePreparation::savePostponed() noexcept {

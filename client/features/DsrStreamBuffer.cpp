@@ -58,7 +58,7 @@ void DsrStreamBuffer::checkOpen(const char* operation) const {
     throwException(text.c_str());
 }
 
-/// Stores what fits.
+/// Stores as many bytes as fit. Returns how many.
 unsigned int DsrStreamBuffer::append(const char* bytes, unsigned int count) {
     const std::size_t n = std::min<std::size_t>(count, bytes_.size() - used_);
     if (n == 0) return 0;

@@ -20,16 +20,18 @@ public:
     DsrStreamBuffer(unsigned int samplesPerSec, unsigned int frameRate, long long startTime,
                     bool compressed);
 
-    /// Rounded down to whole plain frames, but at least one. Bytes that no longer fit are lost.
+    /// Sets the size in bytes, rounded down to whole plain frames, but at least one. Bytes that no
+    /// longer fit are lost.
     void setBufferSize(unsigned int bytes);
-    /// What `setBufferSize` made of it.
+    /// The size in bytes, as `setBufferSize` has rounded it.
     unsigned int getBufferSize() const;
     /// The bytes that wait for a reader.
     unsigned int getByteCount() const;
 
     // Floats are stored as they lie in memory: callers hold them in big-endian order.
 
-    /// Returns how many bytes found room. Throws once the buffer is closed, as the others do.
+    /// Returns how many bytes found room. Throws once the buffer is closed, as do the other
+    /// functions that write.
     unsigned int writeNonBlocking(const char* bytes, unsigned int count);
     unsigned int writeNonBlocking(const float* values, unsigned int count);
     /// Waits for room. Also throws once the buffer is inactive.
@@ -43,15 +45,15 @@ public:
     long long getStartTime() const override { return startTime_; }
     unsigned int getFrameRate() const override { return frameRate_; }
     unsigned int skipFrames(unsigned int n) override;
-    /// Ends both sides at once.
+    /// Ends writing and reading at once.
     void close() override;
     using IDsrStream::read;
     bool read(float* frame) override;
     unsigned int getDimension() const override { return 12; }
 
-    /// The next compressed record, up to 48 bytes. Returns its size, 0 at the end.
+    /// Reads the next compressed record, up to 48 bytes. Returns its size, 0 at the end.
     int read(char* record);
-    /// No more will be written; readers get what is there.
+    /// Ends writing. Readers still get what is there.
     void deactivate();
     /// The time that has been read, in milliseconds.
     unsigned int getCurrentEndTime() const;
@@ -68,7 +70,7 @@ private:
     Signal dataSignal_;
     Signal spaceSignal_;
     std::vector<char> bytes_;
-    std::size_t start_ = 0;  ///< Of the bytes in use.
+    std::size_t start_ = 0;  ///< The index of the first byte that waits for a reader.
     std::size_t used_ = 0;
     unsigned int samplesPerSec_;
     unsigned int frameRate_;

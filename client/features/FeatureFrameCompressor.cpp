@@ -16,7 +16,7 @@ constexpr int kMaxSteppedDimension = 12;
 
 /// The levels 2^(range * k / count) - 1 for k below the count.
 struct Levels {
-    int bits;  ///< Of a code: the sign and the index of a level.
+    int bits;  ///< The bits of a code, which holds the sign and the index of a level.
     float values[128];
 
     Levels(int codeBits, int range) : bits(codeBits) {
@@ -27,7 +27,7 @@ struct Levels {
     }
     int count() const { return 1 << (bits - 1); }
 
-    /// The highest level up to the magnitude; the last one for what is no number.
+    /// The index of the highest level that isn't above the magnitude. The last one for NaN.
     int find(float magnitude) const {
         return static_cast<int>(std::upper_bound(values, values + count(), magnitude) - values) - 1;
     }
@@ -53,7 +53,7 @@ float readFloat(const unsigned char* in) {
     return std::bit_cast<float>(bits);
 }
 
-/// Bits, the highest first.
+/// Writes codes of some bits one behind the other, the highest bit first.
 class BitWriter {
 public:
     explicit BitWriter(unsigned char* out) : out_(out), start_(out) {}

@@ -17,15 +17,16 @@ public:
     /// Starts an utterance in both directions. Mode 0: plain floats; 1: the range of the frame in
     /// 256 steps; 2: see above.
     void initialize(bool withPitch, int mode);
-    /// Of frames of 12 values.
+    /// The size of a record for frames of 12 values.
     int getCompressedDataByteCountPerFrame() const;
     /// Returns the size of the record, 0 when the mode can't take the frame. A negative pitch means
     /// none.
     int compress(const float* frame, short pitch, char* out);
-    /// Returns the size of the record. The pitch is a float too, written when there is one.
+    /// Returns the size of the record that was read. The pitch is written as a float, too, when
+    /// there is one.
     int decompress(const char* in, char* featuresOut, char* pitchOut);
 
-    // Of the latest `decompress`.
+    // How many bytes of features the latest `decompress` has written.
     int getDecodedFeatureByteCount() const { return featureByteCount_; }
     int getDecodedPitchByteCount() const { return pitchByteCount_; }
 

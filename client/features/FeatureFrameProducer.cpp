@@ -247,7 +247,7 @@ void FeatureFrameProducer::computeBands() {
     }
 }
 
-/// Takes the estimated noise from the energies, which get a scale of their own for that.
+/// Subtracts the estimated noise from the energies, which get another scale for that.
 void FeatureFrameProducer::subtractNoise(int exponent) {
     constexpr int kScale = 16384;
     const int scale = 1 << 2 * exponent;
@@ -338,7 +338,7 @@ int FeatureFrameProducer::getUniformRandomizedInt() {
     return randomState_;
 }
 
-/// Takes a low quantile of each band's energies for its noise.
+/// Estimates each band's noise as a low quantile of its energies.
 void FeatureFrameProducer::estimateNoiseForSS(const int* bandEnergies) {
     if (noiseHistograms_.empty()) return;
     if (std::any_of(bandEnergies, bandEnergies + bandCount_, [](int e) { return e < 0; })) return;

@@ -31,9 +31,9 @@ public:
     int getShift() const { return shift_; }
     int getWindowLength() const { return windowLength_; }
 
-    /// The noise that is added, 0 for none.
+    /// The amplitude of the noise that is added to the samples, 0 for none.
     void setDither(int amplitude) { dither_ = amplitude; }
-    /// From 1 sample to a second; anything else is ignored.
+    /// Samples from one frame to the next, at most a second of them. Other values are ignored.
     void setShiftN(int shift);
     /// Hertz; -1 keeps a value. Takes no maximum frequency once it is above 8000.
     void setMelParameters(int maxFrequency, int lowerLimit, int upperLimit);
@@ -48,7 +48,7 @@ public:
     /// Appends the records of all frames that the samples complete, at most one for each shift.
     /// Returns their size.
     int nextFrames(const short* samples, int count, char* out);
-    /// The same for exactly one shift.
+    /// Like `nextFrames`, for exactly one shift of samples.
     int nextFrame(const short* shiftSamples, char* out);
 
 protected:
@@ -154,7 +154,7 @@ private:
     int windowOffset() const { return static_cast<int>(ring_.size()) - windowLength_; }
 
     std::mutex settingsMutex_;
-    Settings settings_;  ///< What the next reset puts in force.
+    Settings settings_;  ///< The settings, which the next reset puts in force.
 
     std::vector<short> pending_;
     int pendingCount_ = 0;

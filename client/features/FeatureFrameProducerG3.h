@@ -8,10 +8,11 @@
 
 namespace ORV {
 
-/// All that the feature-based segmenter knows of a frame. The last part is its own.
+/// All that the feature-based segmenter knows of a frame. The last part is filled by the segmenter
+/// itself.
 struct FeatureFrame {
     std::vector<short> samples;  ///< The window.
-    int scaleShift = 0;          ///< Energies are to be shifted by this.
+    int scaleShift = 0;          ///< By how many bits energies have to be shifted.
     std::vector<int> bandEnergies;
     std::vector<float> cepstrum;
     short pitch = -1;               ///< In samples; 32767 once it is masked.
@@ -28,7 +29,7 @@ struct FeatureFrame {
 /// Gives the feature-based segmenter its frames.
 class FeatureFrameProducerG3 : public FeatureFrameProducer {
 public:
-    /// Learns the noise only from frames that `estimateNoiseForSS` is called for.
+    /// The noise is learnt only from frames for which `estimateNoiseForSS` is called.
     explicit FeatureFrameProducerG3(int samplesPerSec)
         : FeatureFrameProducer(samplesPerSec, true, true) {
         estimatesNoise_ = false;
@@ -37,7 +38,7 @@ public:
     FeatureFrame makeFrame() const;
     /// True when the shift completes a frame.
     bool nextFrameG3(const short* shiftSamples, FeatureFrame& frame);
-    /// Writes the frames into a ring, from an index on. Returns how many.
+    /// Writes all frames that the samples complete into a ring, from `index` on. Returns how many.
     int nextFramesG3(const short* samples, int count, FeatureFrame* ring, int ringSize, int index);
 
     using FeatureFrameProducer::estimateNoiseForSS;

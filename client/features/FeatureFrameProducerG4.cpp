@@ -17,7 +17,8 @@ FeatureFrameProducerG4::FeatureFrameProducerG4(int samplesPerSec, int shift, int
     resetFrames();
 }
 
-/// Mixes the kinds, so that a shorter vector still has the first of each.
+/// Static values, first and second differences come by turns, so that a shorter vector still has
+/// the first of each.
 void FeatureFrameProducerG4::updateTables(int deltaCount) {
     const auto size = static_cast<std::size_t>(deltaCount);
     const std::size_t coefficientCount = cepstrum_.size();

@@ -19,8 +19,8 @@ public:
 /// of each frame, in place of records.
 class FeatureFrameProducerG4 : public FeatureFrameProducer {
 public:
-    /// Feature modes: 0 = spectra, 2 = cepstra, 3 = cepstra with differences; 1 computes all of it
-    /// but tells nobody.
+    /// Feature modes: 0 = spectra, 2 = cepstra, 3 = cepstra with differences. 1 computes all of
+    /// these, but calls no listener.
     FeatureFrameProducerG4(int samplesPerSec, int shift, int window, int fftSize, int bands,
                            int maxFrequency, int lowerLimit, int upperLimit, int cepstra,
                            int deltaCount, int featureMode);
@@ -36,17 +36,17 @@ public:
     int getDeltaN() const { return static_cast<int>(deltas_.size()); }
     int getFFTOutN() const { return binCount_; }
 
-    // Of the complete frame.
-    /// The power of each bin, and how often the transform halved its values.
+    // About the complete frame:
     void getCurrentFFT(int* out) const;
     void getCurrentCep(float* out) const;
     void getCurrentDelta(float* out) const;
 
-    /// Returns the sum of the sizes of all completed features.
+    /// Returns the sizes of all features that were completed, added up.
     int nextFramesG4(const short* samples, int count);
 
 private:
-    static constexpr int kDistance = 2;  ///< Between the frames of a difference.
+    /// How many frames lie between those that make a difference.
+    static constexpr int kDistance = 2;
     static constexpr int kRingSize = 4 * kDistance + 1;
 
     enum class Kind { Static, FirstDifference, SecondDifference };
@@ -62,7 +62,7 @@ private:
 
     std::array<std::vector<float>, kRingSize> cepstra_;
     std::array<std::vector<int>, kRingSize> spectra_;
-    // These count frames since the reset; a place in a ring is the rest by its size.
+    // These count frames since the reset. The place in a ring is the count modulo its size.
     int writtenSpectra_ = 0;
     int writtenCepstra_ = 0;
     int cepstrumCenter_ = 0;

@@ -15,7 +15,7 @@ public:
           edges_(bins_.size() + 1),
           startUpCount_(static_cast<std::size_t>(startUpCount)) {}
 
-    /// Of the values in bins.
+    /// How many values are in bins.
     int getTotal() const { return total_; }
 
     void add(T value) {
@@ -27,7 +27,7 @@ public:
         count(value);
     }
 
-    /// Makes the past count less: the total becomes about this.
+    /// Scales all counts so that their total becomes about `total`: the past counts less then.
     void scaleTo(int total) {
         int sum = 0;
         for (int& bin : bins_) {
@@ -37,7 +37,7 @@ public:
         total_ = sum;
     }
 
-    /// The lower edge of the bin in which the count from below reaches this.
+    /// The lower edge of the bin where the values from below add up to `count`.
     T getQuantile(int count) const {
         int sum = 0;
         for (std::size_t i = 0; i < bins_.size(); ++i) {

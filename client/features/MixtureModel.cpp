@@ -7,7 +7,8 @@
 #include <iterator>
 #include <limits>
 
-// The files as train-models made them. They are found by the include path of the sources.
+// Puts a model file into the library. The files are as train-models made them, and are found by the
+// include path of the sources.
 #define EMBED(name, path)                                            \
     asm(".section .rodata\n" #name ":\n.incbin \"" path "\"\n" #name \
         "End:\n.byte 0\n"                                            \
@@ -24,7 +25,7 @@ namespace {
 
 constexpr double kInfinity = std::numeric_limits<double>::infinity();
 
-/// Little-endian values. Reading beyond the end gives 0 and is noted.
+/// Reads little-endian values. Behind the end it gives 0, which `isBeyondEnd` tells.
 class Reader {
 public:
     Reader(const unsigned char* data, std::size_t size) : data_(data), left_(size) {}

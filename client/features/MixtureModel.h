@@ -19,9 +19,9 @@ public:
 
     /// -1 for a name that isn't there.
     int getIndex(const char* name) const;
-    /// By the likeliest Gaussian alone. -1 for a model that isn't there, as below.
+    /// The score of x by the likeliest Gaussian alone. -1 for a model that isn't there, also below.
     float calcScoreTopOne(int model, const float* x) const;
-    /// By all Gaussians.
+    /// The score by all Gaussians together.
     float calcScoreTopAll(int model, const float* x) const;
 
     int getSamplesPerSec() const { return samplesPerSec_; }
@@ -32,7 +32,7 @@ public:
 private:
     struct Mixture {
         std::string name;
-        std::size_t first = 0;  ///< Of its Gaussians.
+        std::size_t first = 0;  ///< The index of the model's first Gaussian.
         std::size_t count = 0;
     };
 

@@ -106,7 +106,7 @@ void PitchTracker::restart() {
     path_->restart();
 }
 
-/// A frame without a result.
+/// Notes that the frame has no result, which it returns.
 short PitchTracker::noResult() {
     correlation_ = kNoCorrelation;
     return static_cast<short>(exactSearch ? static_cast<int>(-128 * unit_) : -128);
@@ -123,7 +123,7 @@ short PitchTracker::nextFrame(const short* samples) {
     nextCenter_ += shift;
     if (++pendingCount_ <= lookAhead_) return noResult();
 
-    // The oldest frame is final.
+    // Only the oldest of the frames that wait is final.
     const int candidate = path_->getCandidate(--pendingCount_);
     measure();
     if (!exactSearch) return static_cast<short>(candidate * static_cast<int>(unit_));
@@ -229,7 +229,8 @@ void PitchTracker::measure() {
 
 // The alternative analysers
 
-/// Scaled down, so that the sums stay small. False until a window is full.
+/// Keeps the latest samples, scaled down so that the sums stay small. False until they fill a
+/// window.
 bool PitchTracker::keepLatest(const short* samples) {
     if (needsInit) _init();
     const int divisor = static_cast<int>(std::ceil(std::sqrt(std::max(acSampleN, 1))));

@@ -15,25 +15,27 @@ class PitchTracker {
 public:
     PitchTracker(int samplesPerSec, int shift, int startOffset);
 
-    // Settings. A change of those above the line takes effect when `needsInit` is set.
+    // Settings. Those above the line take effect when `needsInit` is set.
     bool needsInit = true;
-    int shift;  ///< In samples; also what a call takes.
+    int shift;  ///< Samples from one frame to the next, which each call takes.
     int lookAheadMs = 0;
     int minF0 = 50;
     int maxF0 = 550;
     // ----
-    bool exactSearch = false;    ///< Else the period is a multiple of some samples.
-    float voicingThreshold = 0;  ///< 0 for none. What is less like itself has period 0.
+    bool exactSearch = false;  ///< Without it, the period is a multiple of some samples.
+    /// A frame that is less like its own past than this has period 0. 0 for no threshold.
+    float voicingThreshold = 0;
     bool offsetCorrection = false;
     int validCorrDiff = 1500;  ///< How far a peak must stand out to be measured.
     float autoCorrUpperLimit = 1.01f;
     int roughPitchLowerLimit = 4;
     int roughPitchUpperLimit = 29;
-    int acSampleN = 50;       ///< How many products the alternative analysers add up.
-    int negativeACSkipN = 0;  ///< How many lags they pass over after a negative one.
+    int acSampleN = 50;  ///< How many products the alternative analysers add up.
+    /// How many lags the alternative analysers pass over after a negative correlation.
+    int negativeACSkipN = 0;
 
-    /// Limits the periods that are considered, in coarse steps, until the settings change. Starts a
-    /// new signal.
+    /// Limits the periods that are considered, until the settings change. In coarse steps, which
+    /// `getPeakIndex` counts too. Starts a new signal.
     void setCandidates(int first, int count);
 
     /// Starts a new signal.
@@ -49,7 +51,7 @@ public:
     float getCorrelation() const { return correlation_; }
     /// The period of the latest frame in coarse steps.
     int getPeakIndex() const { return peakIndex_; }
-    /// The look-ahead in frames, for settings that are not yet in effect too.
+    /// The look-ahead in frames. Follows changed settings even before they take effect.
     int getLookAheadFrames() const;
     bool isInitialised() const { return !ring_.empty(); }
 
@@ -82,9 +84,10 @@ private:
     int maxPeriod_ = 0;
     int windowLength_ = 0;
     int lookAhead_ = 0;
-    int sumLength_ = 1;  ///< Of the moving sum that keeps the low frequencies.
+    /// How many samples the moving sum adds up, which keeps the low frequencies.
+    int sumLength_ = 1;
     int spectrumSize_ = 0;
-    float unit_ = 1;  ///< Samples for each candidate.
+    float unit_ = 1;  ///< Samples from one candidate to the next.
     int candidateCount_ = 0;
     int firstCandidate_ = 1;
     int searchRange_ = 2;
@@ -99,7 +102,7 @@ private:
     int sum_ = 0;
     long long consumed_ = 0;
     long long nextCenter_ = 0;
-    int pendingCount_ = 0;  ///< Frames that were analysed and have no result yet.
+    int pendingCount_ = 0;  ///< Frames that were analysed, but have no result yet.
 
     // The latest frame.
     std::vector<int> decimated_;
@@ -110,13 +113,13 @@ private:
     float correlation_ = 0;
     int peakIndex_ = 0;
 
-    // Of the alternative analysers.
+    // For the alternative analysers.
     std::vector<short> latest_;
     int latestCount_ = 0;
     std::vector<Sums> fadingSums_;
 };
 
-/// Rises from 0 to 32767 in the middle and falls again.
+/// Fills a window that rises from 0 to 32767 in the middle and falls again.
 void CalcGaussWindow(short* window, int size);
 
 }  // namespace ORV

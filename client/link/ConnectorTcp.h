@@ -34,11 +34,12 @@ private:
 
     Ref<Socket> socket_;
 
-    // Of the receiving thread.
+    // Used by the receiving thread only.
     char received_[4096];
     int receivedCount_ = 0;
     int readCount_ = 0;
-    std::chrono::steady_clock::time_point floodStart_;  ///< The epoch while nothing is overdue.
+    /// Since when an answer is overdue while data keeps coming. The epoch while none is.
+    std::chrono::steady_clock::time_point floodStart_;
 };
 
 }  // namespace ORV

@@ -34,7 +34,7 @@ ConnectorTcpHttp2::ConnectorTcpHttp2(bool flag, Logger* logger)
 
 ConnectorTcpHttp2::~ConnectorTcpHttp2() {
     disconnect();
-    closing_->disconnect();  // It has had its time.
+    closing_->disconnect();  // The last request has had its time.
     join();
 }
 

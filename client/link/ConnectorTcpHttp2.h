@@ -35,14 +35,14 @@ private:
     std::string takeFrames();
 
     Ref<HttpClient> http_;
-    Ref<HttpClient> closing_;      ///< For the last request, which `interrupt` leaves in peace.
-    Ref<Event> send_ = new Event;  ///< Frames are waiting, or the thread is to stop.
+    Ref<HttpClient> closing_;      ///< Sends the last request, which `interrupt` doesn't break.
+    Ref<Event> send_ = new Event;  ///< Signals that frames wait, or that the thread is to stop.
     std::string dsrAddress_;
     HttpClient::Route route_;
     std::string sessionId_;
 
     Mutex queueMutex_;
-    std::string frames_;  ///< Those that wait, one behind the other.
+    std::string frames_;  ///< The frames that wait, one behind the other.
 };
 
 }  // namespace ORV

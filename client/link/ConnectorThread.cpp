@@ -112,7 +112,7 @@ bool ConnectorThread::sendData(const char* data, int length, bool blocking) {
             if (!news_->wait(ms)) checkTimeout();
         }
     }
-    // What was answered counts, even if the server has hung up since.
+    // An answer counts even if the server has hung up since.
     const bool isSent = blocking ? answerTimeLeft(frameNumber) == 0 : isConnected();
     log(std::string("sendData() [END] => [") + wordOf(isSent) + "]" +
         (isTransmitted && !isSent ? " (waited, but disconnected)" : ""));
@@ -169,7 +169,7 @@ void ConnectorThread::lose(const char* reason, bool isCommandLost) {
     interrupt();
     news_->signal();
     if (!isReported) return;
-    if (isCommandLost) report('9', "");  // To whoever waits for its reply.
+    if (isCommandLost) report('9', "");  // Wakes the caller who waits for the command's reply.
     report('D', reason);
 }
 

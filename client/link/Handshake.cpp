@@ -15,7 +15,7 @@ constexpr std::uint32_t version(unsigned major, unsigned minor, unsigned build) 
 }
 constexpr std::uint32_t kOldestVersion = version(2, 1, 39);
 
-/// The number at the beginning of a text, or the nearest one that there is.
+/// The number at the beginning of a text. One that T can't hold becomes the nearest that it can.
 template <class T>
 T readNumber(std::string_view text, T otherwise, int base = 10) {
     T value = otherwise;

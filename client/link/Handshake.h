@@ -14,7 +14,7 @@ struct FrontEndSettings {
     int lowerLimit = -1;
     int upperLimit = -1;
 
-    /// Takes over what the other one tells.
+    /// Takes over the settings that `other` has.
     void update(const FrontEndSettings& other);
 };
 
@@ -25,15 +25,15 @@ struct Handshake {
     explicit Handshake(const std::string& text);
 
     enum Status { Refused = -2, Unsuitable = -1, None = 0, Redirection = 1, Accepted = 2 };
-    /// Other negative numbers are the server's own.
+    /// One of `Status`, or another negative number, which the server has chosen itself.
     int status = None;
     std::string message;  ///< Why it refuses, or where it redirects to.
 
     std::string serverId;
-    std::uint32_t serverVersion = 0;  ///< Major, minor and build number in the upper bytes.
+    std::uint32_t serverVersion = 0;  ///< From the highest byte on: major, minor and build number.
     std::string serverEncoding;
     std::optional<std::string> terminalId;
-    std::uint32_t nonce = 0;  ///< For logins; 0 for none.
+    std::uint32_t nonce = 0;  ///< A number from the server, which logins contain; 0 for none.
     FrontEndSettings frontEnd;
     int maxUtteranceMs = 0;
 

@@ -83,7 +83,8 @@ bool HttpClient::post(const std::string& dsrAddress, const Route& route, bool cl
         requestHeader(dsrAddress, route, close, sessionId, body.size()) + body;
     const std::uint32_t start = nowMs();
     if (post_(route, request, connector)) return true;
-    // A kept connection may have been dead. What the server has begun to answer, it has got.
+    // Tries again when a kept connection may have been dead. But a request that the server has
+    // begun to answer mustn't be sent twice.
     const bool mayRetry = errorReason_ == Connector::REQUEST_NOT_SENT ||
                           errorReason_ == Connector::RESPONSE_NOT_RECEIVED;
     const unsigned limit = timeoutMs_;
@@ -265,7 +266,7 @@ bool HttpClient::receiveBytes(std::size_t count) {
     return true;
 }
 
-/// Small proxies tell no length: they hang up behind the last byte.
+/// Reads until the connection ends, since small proxies tell no length.
 bool HttpClient::receiveRest() {
     do {
         if (static_cast<long long>(body_.size()) > kMaxBodyBytes) return false;

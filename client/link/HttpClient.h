@@ -18,7 +18,8 @@ public:
     void setTimeout(unsigned int ms) { timeoutMs_ = ms; }
     void setTimeoutEnabled(bool enabled) { timeoutEnabled_ = enabled; }
 
-    /// Where requests go. Credentials are Base64 texts or empty, and so is the host of no proxy.
+    /// Where requests go. Credentials are in Base64, or empty when there are none. Without a proxy,
+    /// its host is empty.
     struct Route {
         std::string proxyHost;
         unsigned short proxyPort = 0;
@@ -28,12 +29,12 @@ public:
         std::string relayCredentials;
     };
 
-    /// True when the relay says that all went well. Without a session id the request opens a
-    /// session with the recognition server at this address. The connector knows whether an answer
-    /// is overdue.
+    /// Sends a request. True when the relay says that all went well. Without a session id, the
+    /// request opens a session with the recognition server at `dsrAddress`. Ends early when the
+    /// connector says that an answer is overdue.
     bool post(const std::string& dsrAddress, const Route& route, bool close,
               const std::string& sessionId, const std::string& body, Connector* connector);
-    /// The same from single values. Null texts count as empty.
+    /// The same with the route in single values. Null texts count as empty.
     bool post(const char* dsrAddress, const char* proxyHost, unsigned short proxyPort,
               const char* proxyCredentials, const char* relayHost, unsigned short relayPort,
               const char* relayCredentials, bool close, const char* sessionId, const char* body,
@@ -42,9 +43,9 @@ public:
     /// A header of the latest response, "StatusCode" for its status; empty when there is none.
     std::string getHeader(const char* name) const;
     const std::string& getBody() const { return body_; }
-    /// The same with its size. Null when there is none, or no place for the size.
+    /// The latest response's body and its size. Null when there is none, or when `length` is null.
     const char* getBody(int* length) const;
-    /// 0 or a code of `Connector::Result`.
+    /// Why the latest request failed: a code of `Connector::Result`, or 0.
     int getErrorReason() const { return errorReason_; }
     /// Whether the latest request failed because an answer was overdue.
     bool isTimedOut() const { return timedOut_; }
@@ -73,20 +74,20 @@ private:
     std::atomic<bool> timeoutEnabled_{false};
 
     std::mutex socketMutex_;
-    Ref<Socket> socket_;  ///< The connection that is kept, or null.
+    Ref<Socket> socket_;  ///< The connection, which is kept from one request to the next, or null.
     std::atomic<bool> disconnectRequested_{false};
 
-    std::string header_;  ///< Lines end in a line feed only.
+    std::string header_;  ///< The latest response's header. Its lines end in a line feed only.
     std::string body_;
     int errorReason_ = 0;
     bool timedOut_ = false;
 
-    // Of the request in progress.
+    // About the request in progress:
     Socket* current_ = nullptr;
     Connector* connector_ = nullptr;
     std::uint32_t start_ = 0;
     int timeLeftMs_ = 0;
-    bool isAnswered_ = false;  ///< A byte of the response has arrived.
+    bool isAnswered_ = false;  ///< Whether the response has begun to arrive.
     char received_[4096];
     int receivedCount_ = 0;
     int readCount_ = 0;

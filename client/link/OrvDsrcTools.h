@@ -21,20 +21,20 @@ void md5_process(md5_context* context, const char* block);
 /// What a session with the recognition server needs.
 class OrvDsrcTools {
 public:
-    /// The text as hexadecimal digits that don't show it at a glance; no protection. The caller
+    /// The text as hexadecimal digits that hide it at a glance, but protect nothing. The caller
     /// deletes the array.
     static char* encodeStringWithMemoryAlloc(const char* text);
     /// Empty when the digits are damaged. The caller deletes the array.
     static char* decodeStringWithMemoryAlloc(const char* hex);
 
-    /// Can't be foretold, as the digest login needs it.
+    /// A random number that can't be foretold, as the digest login needs it.
     static short random();
 
     /// Writes 16 bytes and returns `digest`.
     static char* md5_data(const char* data, int length, char* digest);
-    /// Lower-case hexadecimal, cut to the room that `out` has.
+    /// Writes bytes as lower-case hexadecimal digits, as many as `out` has room for.
     static char* md5_data2string(const char* bytes, int count, char* out, int outSize);
-    /// Writes 32 digits and a NUL.
+    /// Writes the text's MD5 digest: 32 digits and a NUL.
     static char* md5_string(const char* text, char* out);
 };
 

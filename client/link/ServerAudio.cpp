@@ -14,7 +14,7 @@ struct Row {
     int tag8k;
     int tag11k;
     int tag22k;
-    int tag16k;  ///< Also of any other rate.
+    int tag16k;  ///< The tag for 16,000 samples a second, and for all other rates.
 };
 
 constexpr Row kRows[] = {

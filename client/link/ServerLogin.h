@@ -8,7 +8,7 @@ namespace ORV {
 /// Who logs in at a recognition server.
 struct ServerLogin {
     std::string terminalId;  ///< Begins with the service, which ends at ':'.
-    std::string password;    ///< As `OrvDsrcTools::encodeStringWithMemoryAlloc` has it.
+    std::string password;    ///< Scrambled by `OrvDsrcTools::encodeStringWithMemoryAlloc`.
 
     /// Whether utterances can name a user.
     bool isComplete() const { return terminalId.find(':') != terminalId.npos && !password.empty(); }
@@ -19,7 +19,7 @@ struct ServerLogin {
 
 /// A frame: the tag, the length of the payload and the payload.
 std::string makeFrame(int tag, const std::string& payload);
-/// 32 bits, the low byte first.
+/// A number's 32 bits as four bytes, the low byte first.
 std::string littleEndian(std::uint32_t value);
 
 }  // namespace ORV

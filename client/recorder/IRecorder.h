@@ -11,9 +11,9 @@ public:
     virtual void release() = 0;
     /// Returns the previous listener. Listeners are not owned.
     virtual IRecorderListener* setRecorderListener(IRecorderListener* listener) = 0;
-    /// Returns 1 when capture runs, after the listener has heard of it.
+    /// Begins to capture. Returns 1 when that runs, after the listener has heard of it.
     virtual int resume(int) = 0;
-    /// Returns when capture has ended. On the capture thread it only asks for that.
+    /// Ends capturing and waits for that. On the capture thread it doesn't wait.
     virtual void suspend() = 0;
     virtual bool isActive() const = 0;
     virtual int getSamplesPerSec() const = 0;

@@ -7,11 +7,11 @@ public:
 
     virtual void resumed() {}
     virtual void suspended() {}
-    /// 16-bit samples. Without data the negative count is the code of an error.
+    /// `data` has 16-bit samples. When it is null, the negative count is the code of an error.
     virtual void audioRecorded(const void* /*data*/, int /*byteCount*/) {}
-    /// The listener was too slow for all of the sound, or there was no memory for it.
+    /// Some sound is lost: the listener was too slow for it, or there was no memory.
     virtual void lostSound() {}
-    /// No sound comes from the device, for the reason, until `continued` or `suspended`.
+    /// The device gives no sound, for this reason, until `continued` or `suspended` is called.
     virtual void interrupted(const char* /*reason*/) {}
     virtual void continued() {}
 };

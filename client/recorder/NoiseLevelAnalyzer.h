@@ -39,13 +39,13 @@ public:
         known_.notify_all();
     }
 
-    /// Until the level is known, but not for ever.
+    /// Waits until the level is known, but not for ever.
     void wait() {
         std::unique_lock lock(mutex_);
         known_.wait_for(lock, std::chrono::seconds(3), [&] { return level_ != -1; });
     }
 
-    /// -1 until it is known.
+    /// The noise level from 0 to 20, or -1 while it isn't known.
     int getLevel() {
         const std::lock_guard lock(mutex_);
         return level_;

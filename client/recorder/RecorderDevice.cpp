@@ -44,7 +44,7 @@ IRecorderListener* RecorderDevice::setRecorderListener(IRecorderListener* listen
 int RecorderDevice::resume(int) {
     std::unique_lock lock(mutex_);
     const auto isClosing = [&] { return state_ == Closing || suspendRequested_; };
-    // The listener, which hears that it has ended, may begin anew at once.
+    // The listener may begin anew from inside `suspended`.
     const bool isAgain = state_ == Closing && isOwnThread();
     if (isAgain) becomeIdle();
     if (stop_ || (isClosing() && isOwnThread())) return 0;
@@ -138,7 +138,7 @@ bool RecorderDevice::open(std::unique_lock<std::mutex>& lock) {
             failure_ = WaveInDevice::nameOf(id) + ": ";
             failure_ += fault ? fault : reason + (" [" + WaveInDevice::listDevices() + "]");
         } catch (const std::bad_alloc&) {
-            // Nobody learns the reason.
+            // No memory for the reason, so nobody learns it.
         }
         becomeIdle();
         return false;
@@ -166,13 +166,14 @@ void RecorderDevice::run() {
             if (listener) listener->suspended();
             lock.lock();
         }
-        // Unless the listener has tried in vain, and another thread tries already.
+        // Not when the listener has tried to begin again: then another thread may be trying by now.
         if (state_ == Closing) becomeIdle();
     }
     becomeIdle();
 }
 
-/// Returns why there is none, or null.
+/// Gets ready to turn the device's samples into the recorder's rate. Returns why that can't be
+/// done, or null.
 const char* RecorderDevice::prepareConversion() {
     if (samplesPerSec_ == kDeviceRate) return nullptr;
     try {
@@ -206,7 +207,8 @@ void RecorderDevice::watch(int id, int status, bool hasSound, IRecorderListener*
         openingDelay_ = std::min(2 * openingDelay_, kLongestOpeningDelay);
         openingTime_ = now + openingDelay_;
     }
-    if (listener) listener->audioRecorded("", 0);  // It may want to end.
+    // An empty piece, since the listener may want to end.
+    if (listener) listener->audioRecorded("", 0);
 }
 
 void RecorderDevice::capture(int id, IRecorderListener* listener) {

@@ -38,12 +38,13 @@ private:
 
     void run();
     bool open(std::unique_lock<std::mutex>& lock);
-    void becomeIdle();  // With `mutex_`.
+    void becomeIdle();  // The caller holds `mutex_`.
     const char* prepareConversion();
     void capture(int id, IRecorderListener* listener);
-    /// Tells the listener when a device stops to deliver, and opens one anew that was unplugged.
+    /// Tells the listener when a device gives no sound any more. Tries to open a device again that
+    /// was unplugged.
     void watch(int id, int status, bool hasSound, IRecorderListener* listener);
-    /// Appends the samples at the recorder's own rate.
+    /// Appends samples of the device, turned into the recorder's own rate.
     void convert(const std::vector<short>& samples, std::vector<short>& out);
     bool isOwnThread() const { return thread_.get_id() == std::this_thread::get_id(); }
 
@@ -53,21 +54,23 @@ private:
     mutable std::mutex mutex_;  ///< Guards what follows. Not held during the listener's calls.
     std::condition_variable changed_;
     State state_ = Idle;
-    unsigned int idleN_ = 0;  ///< How often it became idle.
+    unsigned int idleN_ = 0;  ///< How often the recorder has become idle.
     bool suspendRequested_ = false;
     bool stop_ = false;
-    bool opened_ = false;  ///< How the latest attempt ended.
+    bool opened_ = false;  ///< Whether the latest attempt to open a device has succeeded.
     int deviceId_;
     std::string deviceName_;
     std::string failure_;
     IRecorderListener* listener_ = nullptr;
     std::thread thread_;
 
-    // Of the capture thread.
+    // Used by the capture thread only.
     WaveInDevice device_;
-    std::chrono::steady_clock::time_point soundTime_;    ///< Of the latest sound.
-    std::chrono::steady_clock::time_point openingTime_;  ///< When an interrupted one is tried next.
-    std::chrono::seconds openingDelay_{0};               ///< Above 0 while it is interrupted.
+    std::chrono::steady_clock::time_point soundTime_;  ///< When the latest sound came.
+    /// When to try to open an interrupted device again.
+    std::chrono::steady_clock::time_point openingTime_;
+    /// From one attempt to the next. 0 unless the device is interrupted.
+    std::chrono::seconds openingDelay_{0};
     QEL::Ref<QEL::SampleStreamBuffer> recorded_;
     QEL::Ref<QEL::ISampleStream> converted_;
 };

@@ -19,12 +19,12 @@ public:
 
     /// An id outside 0 to 99 opens the default device.
     bool open(int deviceId);
-    /// How ALSA calls the device that an id opens.
+    /// The name that ALSA has for the device of this id.
     static std::string nameOf(int deviceId);
     /// The ids and names of the sound cards, or what to do without any, for people.
     static std::string listDevices();
     void close();
-    /// What the latest call of ALSA answered, below 0 an error, and its text if there is room.
+    /// The latest answer of ALSA: below 0, an error. Writes its message if there is room.
     int getStatus(char* text, int size) const;
     static constexpr int kLostSound = 1;
     /// Appends what has been recorded, at most so many samples, without waiting. Returns 0, an
@@ -32,7 +32,7 @@ public:
     int read(std::vector<short>& out, std::size_t maxCount);
 
 private:
-    /// Beyond 1 % of deviation speech would have another speed.
+    /// Refuses a device whose rate is more than 1 % off: speech would have another speed.
     bool open(const char* name);
     bool succeeds(int status) { return (status_ = status) >= 0; }
 

@@ -23,10 +23,10 @@ public:
     const T* data() const { return data_.get(); }
     int size() const { return size_; }
     int capacity() const { return capacity_; }
-    /// Keeps the storage.
+    /// Keeps the memory.
     void clear() { size_ = 0; }
 
-    /// New storage of exactly this capacity, which is not below the size.
+    /// Allocates memory for exactly this many elements. The capacity mustn't be below the size.
     void alloc(int capacity) {
         std::unique_ptr<T[]> data(new T[static_cast<std::size_t>(capacity)]);
         std::copy_n(data_.get(), size_, data.get());
@@ -34,7 +34,7 @@ public:
         capacity_ = capacity;
     }
 
-    /// Appends; without data it only makes room that the caller fills.
+    /// Appends elements. Without data, makes room for them, which the caller fills.
     void cat(const T* data, int length, int = 0) {
         if (length <= 0) return;
         if (!data_ || length > capacity_ - size_) {

@@ -13,7 +13,7 @@ public:
         signal_.wait();
         return true;
     }
-    /// False when the time ran out.
+    /// Returns false when the time ran out.
     bool wait(unsigned milliseconds) { return signal_.wait(milliseconds); }
     void clear() { signal_.clear(); }
 

@@ -17,7 +17,7 @@ public:
     ~LogWriter() override;
     static QEL::Ref<LogWriter> construct(QEL::CharSet* charset, const char* name);
 
-    /// The bytes as they are, "(null)" for null.
+    /// Writes the bytes as they are; "(null)" for null.
     void write(const char* text) override;
     void write(wchar_t c) override;
     void flush() override;

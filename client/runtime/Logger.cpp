@@ -15,7 +15,7 @@ namespace {
 constexpr int kMaxNames = 40;
 constexpr std::size_t kMaxMessage = 2094;
 
-/// Of the latest line of the process; 0 before the first.
+/// The thread that has written the latest line of the process; 0 before the first line.
 std::atomic<std::uintptr_t> lastThread{0};
 
 std::tm localTime(std::time_t time) {

@@ -71,7 +71,8 @@ bool convert(const char* fromName, const From* text, int length, const char* toN
     return done;
 }
 
-/// Room for `perUnit` units for each unit of the text and `more`.
+/// An array for a text of so many units, with `perUnit` units of output for each and `more` at the
+/// end.
 template <class To, class From>
 To* convertNew(const char* fromName, const From* text, int length, const char* toName,
                std::size_t perUnit, std::size_t more) {
@@ -133,7 +134,7 @@ char* OrvTools::UTF82SJISWithMemoryAlloc(const char* text, int length) {
 
 namespace {
 
-/// The interface's hardware address as "00-11-22-33-44-55", or "".
+/// The hardware address of a network interface as "00-11-22-33-44-55", or "".
 std::string hardwareAddress(int socket, const char* interface) {
     ifreq request{};
     std::snprintf(request.ifr_name, sizeof request.ifr_name, "%s", interface);
@@ -202,7 +203,7 @@ const char* OrvTools::getComputerName() {
     if (gethostname(name, sizeof name - 1) != 0) name[0] = 0;
     name[std::min<std::size_t>(std::strcspn(name, "\r\n"), 30)] = 0;
     const std::lock_guard lock(mutex);
-    // Others may be reading the same text.
+    // Not written when it is the same, since other threads may be reading it.
     if (std::strcmp(buffer, name) != 0) std::strcpy(buffer, name);
     return buffer;
 }

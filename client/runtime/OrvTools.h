@@ -32,8 +32,9 @@ public:
     static bool UTF82SJIS(const char* text, int length, char* out, int size);
     static char* UTF82SJISWithMemoryAlloc(const char* text, int length);
 
-    /// The hardware addresses of the interfaces in use, joined by "+", eth0 first. The first answer
-    /// that isn't empty stays. A maximum below 1 means no limit.
+    /// The hardware addresses of the network interfaces in use, joined by "+", eth0 first.
+    /// `maximum` is how many at most; below 1 means all. Once it has found some, it always gives
+    /// the same answer.
     static const char* getMACAddress(int maximum);
     static const char* getComputerName();
 
@@ -41,12 +42,12 @@ public:
     static void* getProcAddress(void* library, const char* symbol);
     static bool freeLibrary(void* library);
 
-    /// With the final NUL.
+    /// The size of the Base64 text for so many bytes, with the final NUL.
     static int encodeBase64GetRequiredLength(int byteCount);
-    /// `size` holds the room in `out` and receives what was written, or what is required when the
-    /// call is refused.
+    /// `size` has the room in `out`, and receives what was written or, when the call is refused,
+    /// the size that is needed.
     static bool encodeBase64(const unsigned char* data, int byteCount, char* out, int* size);
-    /// 0 for a length that is no multiple of 4.
+    /// The room for the bytes that a Base64 text can hold. 0 for a length that is no multiple of 4.
     static int decodeBase64GetRequiredLength(const char* text, int length);
     /// Stops at the first character that isn't Base64. `size` as above.
     static bool decodeBase64(const char* text, int length, unsigned char* out, int* size);

@@ -11,7 +11,7 @@ public:
     virtual ~Object() = default;
 };
 
-/// Base of the client's shared objects. The last reference deletes the object.
+/// Base of the client's shared objects. An object is deleted with its last reference.
 class RefObject : public Object {
 public:
     RefObject() = default;

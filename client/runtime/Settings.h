@@ -15,7 +15,7 @@ struct SettingRule {
     };
 
     Accept accept = Accept::Positive;
-    int min = INT_MIN;  ///< For `Range`.
+    int min = INT_MIN;  ///< The smallest value of a `Range`.
     int max = INT_MAX;
     bool isInteger = false;  ///< Read as digits only, not as a decimal number.
     bool isShort = false;    ///< Cut to 16 bits before it is looked at.
@@ -43,7 +43,7 @@ struct SettingItem {
     std::string_view name;
     std::string_view value;
 
-    /// The leading decimal number, 0 without one.
+    /// The decimal number at the beginning of the value, 0 without one.
     double toDouble() const;
     int toInteger() const;
     /// False when the rule refuses the value.
@@ -62,10 +62,11 @@ struct Setting {
     const char* name;
     SettingRule rule;
     void (*apply)(T& target, int value);
-    std::string (*tell)(const T& target);  ///< The value as a text; null when it isn't told.
+    /// Turns the value into a text. Null for settings that aren't told.
+    std::string (*tell)(const T& target);
 };
 
-/// The entry of a table with this name, or null.
+/// Finds the entry of a table with this name. Null when there is none.
 template <class T, std::size_t N>
 const Setting<T>* findSetting(const Setting<T> (&table)[N], std::string_view name) {
     for (const Setting<T>& setting : table) {
@@ -74,7 +75,7 @@ const Setting<T>* findSetting(const Setting<T> (&table)[N], std::string_view nam
     return nullptr;
 }
 
-/// Writes all that are told as name=value items, in the order of the table.
+/// Writes all settings that are told as name=value items, in the order of the table.
 template <class T, std::size_t N>
 void tellSettings(const Setting<T> (&table)[N], const T& target, std::string& text) {
     text.clear();

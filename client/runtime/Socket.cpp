@@ -21,7 +21,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-/// Milliseconds until then, rounded up; at least 0.
+/// How many milliseconds are left until `end`, rounded up; at least 0.
 int msUntil(Clock::time_point end) {
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now()).count();
     return static_cast<int>(std::clamp<long long>(left, 0, INT_MAX));
@@ -39,7 +39,7 @@ Socket::~Socket() {
     if (wakeUp_ >= 0) ::close(wakeUp_);
 }
 
-/// A fresh descriptor: a failed attempt to connect leaves the old one of no use.
+/// Makes a new descriptor, since the old one is of no use after a failed attempt to connect.
 bool Socket::open() {
     const std::lock_guard lock(mutex_);
     if (descriptor_ >= 0) ::close(descriptor_);
@@ -48,7 +48,7 @@ bool Socket::open() {
         if (logger_) logger_->logging("Socket::Socket() ::socket() -> can't create socket handle");
         return false;
     }
-    // Frames are small and answers are waited for.
+    // Sends at once: frames are small, and answers are waited for.
     const int on = 1;
     ::setsockopt(descriptor_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     // Between utterances, routers forget a quiet link, and a server may have gone without a word.
@@ -95,7 +95,7 @@ Socket::Wait Socket::wait(int descriptor, short events, int timeoutMs) const {
     }
 }
 
-/// 0 or an error number.
+/// Tries once to connect. Returns 0 or an error number.
 int Socket::connectOnce(std::uint32_t address, std::uint16_t port, int timeoutMs) {
     sockaddr_in peer{};
     peer.sin_family = AF_INET;

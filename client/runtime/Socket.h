@@ -17,12 +17,12 @@ public:
     explicit Socket(Logger* logger);
     ~Socket() override;
 
-    /// The first IPv4 address in network byte order, 0 when there is none. Null is the local host.
-    /// A negative time is no limit.
+    /// Looks up a host's first IPv4 address, in network byte order; 0 when there is none. A null
+    /// name is the local host. With a negative time there is no limit.
     std::uint32_t getAddressByHostName(const char* name, int timeoutMs) const;
 
-    /// Tries again for the longer of this time and 10 seconds, unless the network says that it is
-    /// no use.
+    /// Connects. Tries again for `timeoutMs` or 10 seconds, whichever is longer, unless the network
+    /// says that it is no use.
     bool connect(std::uint32_t address, std::uint16_t port, unsigned timeoutMs);
     /// Sends everything, or fails. Waits at most this time for the peer to take it; 0 = no limit.
     bool send(const char* data, int length, unsigned timeoutMs);
@@ -33,11 +33,11 @@ public:
         std::uint32_t address = 0;  ///< In network byte order.
         std::uint16_t port = 0;
     };
-    // Set by a successful `connect`.
+    // The peer's address, which a successful `connect` has set.
     const Endpoint& getRemote() const { return remote_; }
     const Endpoint& getLocal() const { return local_; }
 
-    /// For any thread. Whoever uses the socket fails at once, now and later.
+    /// Closes the connection, on any thread. Whoever uses the socket fails at once, now and later.
     void close();
 
 private:
@@ -48,9 +48,9 @@ private:
     Wait wait(int descriptor, short events, int timeoutMs) const;
 
     Logger* logger_;
-    std::mutex mutex_;  ///< For changes of the descriptor, which only `connect` makes.
+    std::mutex mutex_;  ///< Guards changes of the descriptor, which only `connect` makes.
     int descriptor_ = -1;
-    int wakeUp_;  ///< Readable once the socket is closed.
+    int wakeUp_;  ///< A descriptor that can be read from once the socket is closed.
     std::atomic<bool> closed_{false};
     Endpoint remote_, local_;
 };

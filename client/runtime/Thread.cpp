@@ -68,7 +68,7 @@ void Thread::start() {
         pthread_attr_init(&attributes);
         pthread_attr_setstacksize(&attributes, kStackSize);
         auto state = std::make_unique<std::shared_ptr<State>>(state_);
-        // Before the thread exists, so that it can't end before it is said to run.
+        // Set before the thread exists, or it could end before it is said to run.
         state_->set(true);
         const int error = pthread_create(&handle_, &attributes, threadEntry, state.get());
         pthread_attr_destroy(&attributes);
@@ -81,7 +81,7 @@ void Thread::start() {
             }
             return;
         }
-        state.release();  // The thread has it.
+        state.release();  // The thread owns the state from here on.
         created_ = true;
     }
     if (logger_) logger_->logging("Thread::start() [END]");

@@ -22,24 +22,24 @@ public:
     void start();
     /// Returns when `run` has ended, at once when it never began.
     void join();
-    /// Waits at most the time, rounded up to a multiple of 100 ms.
+    /// Waits for so long at most, rounded up to a multiple of 100 ms.
     void join(unsigned milliseconds);
     bool isRunning() const;
 
 protected:
     virtual void run() = 0;
-    /// Whether `run` calls this.
+    /// Whether the caller is this thread, inside of `run`.
     bool isOwnThread() const { return pthread_equal(self_, pthread_self()); }
 
 public:
-    /// On the object's own thread it lets that thread go on without it.
+    /// When the thread itself destroys the object, it goes on without it.
     virtual ~Thread();
 
 protected:
     Logger* logger_;
 
 private:
-    /// Outlives the object while its thread still needs it.
+    /// What the thread still needs when the object is gone.
     struct State;
 
     static void* threadEntry(void* state);

@@ -12,8 +12,8 @@ struct Transition {
     State to;
 };
 
-/// Changes the state as the table says, which names states in the order of a life. Returns whether
-/// it has changed.
+/// Changes a state as the table says, which lists transitions in the order in which they happen in
+/// a life. Returns whether the state has changed.
 template <class State, class Event, std::size_t n>
 bool advance(std::atomic<State>& state, Event event, const Transition<State, Event> (&table)[n]) {
     for (const auto& t : table) {

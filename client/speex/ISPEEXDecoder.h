@@ -6,18 +6,18 @@ namespace ORV {
 class ISPEEXDecoder {
 public:
     virtual void release() = 0;
-    /// Returns 0 when it is open already or the data don't begin such a stream.
+    /// Returns 0 when a stream is open already, or when the data isn't the beginning of one.
     virtual int open(const char* data, int byteCount) = 0;
     virtual bool isOpened() const = 0;
     virtual int close() = 0;
-    /// Returns how many bytes were used up. Others wait for the next call.
+    /// Returns how many bytes were used. Give the others again with the next call.
     virtual int decode(const char* data, int byteCount) = 0;
     virtual int getSamplesPerSec() const = 0;
     virtual int getBitsPerSample() const = 0;
     virtual int getChannels() const = 0;
     virtual int getQuality() const = 0;
     virtual int getComplexity() const = 0;
-    /// What the latest call decoded: samples of all channels by turns.
+    /// The samples that the latest call has decoded, of all channels by turns.
     virtual const short* getDecodedData() const = 0;
     virtual int getDecodedDataSampleCount() const = 0;
     /// "ORV" for streams without a container, or "OGG".

@@ -39,7 +39,7 @@ public:
         ogg_sync_wrote(&sync_, byteCount);
         ogg_page page;
         while (const int found = ogg_sync_pageout(&sync_, &page)) {
-            if (found < 0) continue;  // Something is missing before the next one.
+            if (found < 0) continue;  // Some data before the next page is missing or damaged.
             if (headerN_ > 1 && ogg_page_bos(&page)) beginAnew();
             if (!isAtEnd_ && addPage(page)) decodePackets(out);
         }
@@ -59,7 +59,7 @@ private:
         previousPosition_ = 0;
     }
 
-    /// False for a page of another stream.
+    /// Takes in a page. False for a page of another stream.
     bool addPage(ogg_page& page) {
         if (!hasPages_) {
             ogg_stream_init(&packets_, ogg_page_serialno(&page));
@@ -87,14 +87,14 @@ private:
     void decodePackets(std::vector<short>& out) {
         ogg_packet packet;
         while (const int found = ogg_stream_packetout(&packets_, &packet)) {
-            if (found < 0) continue;  // As with pages.
+            if (found < 0) continue;  // Some data before the next packet is missing.
             addPacket(packet, out);
             isAtEnd_ = packet.e_o_s != 0;
             if (isAtEnd_) return;
         }
     }
 
-    /// Before the first packet that holds sound.
+    /// How many packets are still to come before the first one that holds sound.
     int headersLeft() const { return std::max(2 + extraHeaderN_ - headerN_, 0); }
 
     void addPacket(ogg_packet& packet, std::vector<short>& out) {
@@ -175,9 +175,9 @@ private:
     std::vector<float> frame_;
     int framesPerPacket_ = 2;
     int extraHeaderN_ = 0;
-    int headerN_ = 0;  ///< Packets before the first that holds sound.
+    int headerN_ = 0;  ///< How many packets came before the first that holds sound.
 
-    // Of the current page.
+    // About the current page. Only packets with sound count.
     int packetN_ = 0;
     int packetIndex_ = 0;
     bool isLastPage_ = false;

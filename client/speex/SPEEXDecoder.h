@@ -14,7 +14,7 @@ public:
     ~SPEEXDecoder() override;
 
     void release() override { delete this; }
-    /// Needs no data: the stream tells all in its first packet.
+    /// The data isn't looked at: the stream tells all in its first packet.
     int open(const char* data, int byteCount) override;
     bool isOpened() const override { return stream_ != nullptr; }
     int close() override;

@@ -53,7 +53,8 @@ private:
     std::vector<char> input_;
     std::vector<short> frame_;
     std::vector<short> output_;
-    int skippedN_ = 0;  ///< How much of the codec's delay is still to be left out.
+    /// How many samples are still to be left out, since the codec begins with a delay.
+    int skippedN_ = 0;
 };
 
 }  // namespace ORV

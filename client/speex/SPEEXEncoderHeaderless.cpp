@@ -9,7 +9,7 @@ namespace ORV {
 
 namespace {
 
-/// By band, channels and quality.
+/// The size of a frame by band, channels and quality.
 constexpr unsigned char kBytesPerFrame[3][2][11] = {
     {{6, 10, 15, 20, 20, 28, 28, 38, 38, 46, 62}, {8, 12, 17, 23, 23, 30, 30, 40, 40, 48, 64}},
     {{10, 15, 20, 25, 32, 42, 52, 60, 70, 86, 106}, {12, 17, 22, 27, 35, 45, 54, 62, 72, 88, 108}},
@@ -80,7 +80,7 @@ int SPEEXEncoderHeaderless::getStreamSize(int samplesPerSec, int bitsPerSample, 
     if (!isSupported(samplesPerSec, bitsPerSample, channels, quality)) return 0;
     if (byteCount <= 0) return kHeadSize;
     const int frameSize = 160 << SpeexEncoder::bandOf(samplesPerSec);
-    // `close` always adds a frame, be it to what is left or for the codec's delay.
+    // `close` always adds a frame, for the rest of the samples or for the codec's delay.
     const int frameCount = byteCount / (frameSize * channels * 2) + 1;
     return kHeadSize + frameCount * bytesPerFrame(samplesPerSec, channels, quality);
 }

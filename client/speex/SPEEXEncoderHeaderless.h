@@ -9,7 +9,7 @@ class SpeexEncoder;
 
 class SPEEXEncoderHeaderlessListener {
 public:
-    /// The head of the stream, or a frame. The bytes are gone afterwards.
+    /// Takes the head of the stream, or a frame. The bytes are only valid during the call.
     virtual void speexDataProvided(const char* data, int byteCount) = 0;
 
 protected:
@@ -33,7 +33,7 @@ public:
     /// Sends the head. Returns 0, and sends nothing, when it is open or can't take such audio. The
     /// quality goes from 0 to 10.
     int open(int samplesPerSec, int bitsPerSample, int channels, int quality, int complexity);
-    /// Returns the bytes taken, which are all.
+    /// Returns how many bytes were taken: all of them.
     int encode(const char* pcm, int byteCount);
     /// Sends what is left, with the silence that fills up the last frame.
     int close();
@@ -42,7 +42,8 @@ public:
     int getBitsPerSample() const { return bitsPerSample_; }
     int getChannels() const { return channels_; }
 
-    /// How long the whole stream will be for audio of this length. 0 when `open` would refuse it.
+    /// The size in bytes of the whole stream for so many bytes of audio. 0 when `open` would refuse
+    /// the audio.
     static int getStreamSize(int samplesPerSec, int bitsPerSample, int channels, int quality,
                              int byteCount);
 
@@ -62,9 +63,10 @@ public:
     void speexDataProvided(const char* data, int byteCount) override;
 
     void clear() { encoded_.clear(); }
-    /// What `handOut` has returned makes room for what comes next.
+    /// Forgets what `handOut` has returned, to make room for what comes next.
     void clearHandedOut();
-    /// Null when there is nothing.
+    /// The bytes that wait, `getSize` of them, or null when there are none. Forgotten before the
+    /// next bytes come.
     const char* handOut();
     int getSize() const { return static_cast<int>(encoded_.size()); }
 
@@ -94,16 +96,17 @@ extern "C" {
 void* ORV_SPEEXENCODERHEADERLESS_create();
 int ORV_SPEEXENCODERHEADERLESS_open(void* handle, int samplesPerSec, int bitsPerSample,
                                     int channels, int quality, int complexity);
-/// The bytes taken, or -1 without a handle or data.
+/// Returns how many bytes were taken, or -1 without a handle or data.
 int ORV_SPEEXENCODERHEADERLESS_encode(void* handle, const char* data, int byteCount);
-/// What came since the last call, valid until the next call that adds to it.
+/// The bytes that were encoded since the last call. Valid until a call encodes more.
 const char* ORV_SPEEXENCODERHEADERLESS_getEncodedData(void* handle);
 int ORV_SPEEXENCODERHEADERLESS_getEncodedDataByteCount(void* handle);
 int ORV_SPEEXENCODERHEADERLESS_close(void* handle);
 void ORV_SPEEXENCODERHEADERLESS_release(void* handle);
 
-/// Encodes all at once. `outByteCount` holds the room in `out` and receives what was written, or
-/// without data or `out` the room that is needed. Returns the bytes taken, or -1.
+/// Encodes all of the sound at once. `outByteCount` has the room in `out` and receives what was
+/// written, or without `data` or `out` the room that is needed. Returns how many bytes were taken,
+/// or -1.
 int ORV_speexEncodeHeaderless(int samplesPerSec, int bitsPerSample, int channels, int quality,
                               int complexity, const char* data, int byteCount, char* out,
                               int* outByteCount);

@@ -31,7 +31,7 @@ public:
     SpeexCodec& operator=(const SpeexCodec&) = delete;
 
     bool isUsable() const { return state_ && frameSize_ > 0; }
-    /// In samples of one channel.
+    /// How many samples of one channel a frame has.
     int frameSize() const { return frameSize_; }
 
     void read(const char* data, int byteCount) { speex_bits_read_from(&bits_, data, byteCount); }

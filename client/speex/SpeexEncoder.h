@@ -17,7 +17,7 @@ public:
         int quality;
         int complexity;
     };
-    /// Takes the bytes of a frame. False, when they can't be stored, ends the work on the input.
+    /// Takes the bytes of a frame. Returns false when it can't store them, which ends the encoding.
     using Sink = std::function<bool(const char* data, int byteCount)>;
 
     SpeexEncoder(const Format& format, Sink sink);
@@ -25,26 +25,26 @@ public:
     SpeexEncoder(const SpeexEncoder&) = delete;
     SpeexEncoder& operator=(const SpeexEncoder&) = delete;
 
-    /// The rates, all with 16 bits, that the system records and sends.
+    /// Whether the system records and sends audio of this kind.
     static bool isSupported(int samplesPerSec, int bitsPerSample, int channels);
-    /// 0, 1 or 2: narrow, wide and ultra-wide band.
+    /// The band for a rate. 0: narrow, 1: wide, 2: ultra-wide.
     static int bandOf(int samplesPerSec);
 
     bool isUsable() const { return state_ && !frame_.empty(); }
-    /// In samples of one channel, as all counts here.
+    /// How many samples of one channel a frame has. All counts here are of one channel.
     int getFrameSize() const { return frameSize_; }
     int getLookahead() const { return lookahead_; }
     long long getInputCount() const { return inputCount_; }
-    /// How much of the input can be decoded from the frames so far.
+    /// How many samples of the input can be decoded from the frames so far.
     long long getEncodedCount() const { return encodedCount_; }
 
-    /// 16-bit samples with the low byte first. Returns the bytes taken.
+    /// Takes 16-bit samples with the low byte first. Returns how many bytes were taken.
     int encode(const char* pcm, int byteCount);
 
     /// Whether the samples that begin a last frame count as input.
     enum class Tail { Counted, Uncounted };
-    /// Fills up the last frame with silence, and adds silence until all input that counts comes
-    /// out of the decoder, which is late by the codec's delay.
+    /// Fills up the last frame with silence. Adds more silence until the decoder, which is late by
+    /// the codec's delay, gives all input that counts.
     bool finish(Tail tail);
 
 private:
