@@ -25,7 +25,7 @@ public:
     virtual ModelScore exitPenalty(unsigned char d) const = 0;
     virtual void write(ObjectOutputStream* out, DurModelMap* map) const = 0;
 
-    const String name;  ///< That of the topologies it is for.
+    const String name;  ///< The name of the topologies that the model is for.
 };
 
 /// Costs the weighted distance from the mean duration, in standard deviations.
@@ -35,7 +35,7 @@ class DurModelExp : public DurModel {
 public:
     /// Mean and deviation are in frames.
     DurModelExp(const String& name, double mean, double stddev, double weight);
-    /// The map's model of this name; made when it is new.
+    /// Finds the map's model of this name, or makes it.
     static DurModelExp* newInstance(const String& name, double mean, double stddev, double weight,
                                     DurModelMap* map);
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in, DurModelMap* map);

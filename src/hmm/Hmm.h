@@ -22,11 +22,11 @@ public:
     static void registerClassForDeserialization() { registerReader<Hmm>(); }
 
     int hashCode() const override { return static_cast<int>(hashCodeOf(*topo_, getModels())); }
-    /// The same topology object with the same models.
+    /// Whether both have the same topology object and the same models.
     bool operator==(const Hmm& other) const {
         return this == &other || equals(other.topo_.get(), other.getModels());
     }
-    /// `hashCode` and `==` for a topology and models, without an HMM for the question.
+    /// The hash code that an HMM with this topology and these models has, without making one.
     static std::uint32_t hashCodeOf(const Topo& topo, const int* models);
     bool equals(const Topo* topo, const int* models) const;
     String toString() const override;
@@ -35,7 +35,7 @@ public:
 
     const Ref<Topo>& getTopo() const { return topo_; }
     int getStateN() const { return topo_->getStateN(); }
-    /// One for each state, `INDEXNULL` for none.
+    /// The number of each state's model, `INDEXNULL` for none.
     const int* getModels() const { return reinterpret_cast<const int*>(this + 1); }
 
     // The models follow the object in the same block, whose size the compiler does not know.
@@ -51,7 +51,7 @@ private:
     Ref<Topo> topo_;
 };
 
-/// HMMs that say the same are one.
+/// Lets sets take HMMs for one when they say the same.
 template <>
 struct Type<Ref<Hmm>> {
     static std::uint32_t hashCode(const Ref<Hmm>& hmm) {

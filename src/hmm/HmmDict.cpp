@@ -95,7 +95,7 @@ void HmmDict::updateExistingHmmSequences() {
         dict->getPron(e, units);
         getHmmArray(e, sequence);
         if (units.size() != sequence.size()) {
-            // A stored sequence of another word. It can't follow the neighbours of this one.
+            // Stored for a word of other units, so it can't take these neighbours.
             counts_.set(e, 0);
             ++missingN_;
             continue;
@@ -128,7 +128,7 @@ void HmmDict::map(int entry, Array<unsigned short>& units) {
         throw;
     } catch (const Exception& e) {
         if (dict->getCost(entry) >= WORSTSCORE) return;
-        // No word can be mapped then.
+        // Without a cache no word at all can be mapped.
         if (multiplexer->getCacheSize() < 1) throw;
         // One word must not keep the others from being recognised.
         *Log::getInfo() << "HmmDict: no HMMs for \""
@@ -137,7 +137,7 @@ void HmmDict::map(int entry, Array<unsigned short>& units) {
         try {
             dict->setCost(entry, WORSTSCORE);
         } catch (const Exception&) {
-            // A dictionary that can't store costs.
+            // Some dictionaries can't store costs.
         }
     }
 }
@@ -161,7 +161,7 @@ void HmmDict::putAll() {
         if (!hasSequence(e)) map(e, units);
     }
     multiplexer->expectWords(0);
-    // Entries without a sequence at the end still count as seen.
+    // Also counts the last entries as seen if they have no sequence.
     includeAll();
 }
 
@@ -288,8 +288,8 @@ private:
     int leftN_;
     int rightN_;
     BitSet hmms_;
-    BitSet ends_;     // Items of HMMs.
-    BitSet singles_;  // Items of items.
+    BitSet ends_;     // Items that hold HMMs.
+    BitSet singles_;  // Items that hold items.
 };
 
 void HmmDict::loadShallow(ObjectInputStream* in) {
@@ -313,7 +313,8 @@ void HmmDict::loadShallow(ObjectInputStream* in) {
     const int entryN = in->readCount();
     const int sequenceSize = std::clamp(in->readInt(), 0, 1 << 18);
     if (counts_.size() == 0) {
-        // As wide as they have to be in the end, or there are two of each for a while.
+        // Wide enough for the last values from the start. Else each array would be copied, and be
+        // there twice for a while.
         const int highest = std::max(hmmMap->set().getHighWater(), multiplexer->getSize());
         starts_ = NarrowArray(0, static_cast<std::uint32_t>(sequenceSize));
         sequences_ = NarrowArray(0, static_cast<std::uint32_t>(highest));
@@ -337,10 +338,10 @@ void HmmDict::loadShallow(ObjectInputStream* in) {
         for (int v = 1; v < n - 1; ++v) sequence[v] = hmms.readInt(in);
         if (n > 1) sequence[n - 1] = in->readInt();
         if (!checker.isSound(sequence)) QEL_THROW(IOException, "HmmDict: damaged sequence");
-        // A word that this vocabulary does not take.
+        // Entries that this vocabulary doesn't take have no number.
         if (entry != INDEXNULL) putHmmArray(entry, sequence);
     }
-    // Few words are added to a dictionary that was stored.
+    // Frees spare room, since few words are added to a stored dictionary.
     starts_.minimizeCapacity();
     counts_.minimizeCapacity();
     sequences_.minimizeCapacity();

@@ -18,11 +18,11 @@ public:
 
     /// Finds the sequences of all entries that have none.
     void putAll();
-    /// The same for one entry; tells whether it has a sequence.
+    /// Finds the sequence of one entry, unless it has one. Returns whether there is one.
     bool put(int entry);
-    /// Keeps a sequence that is there.
+    /// Keeps a sequence that the caller has found.
     int putHmmArray(int entry, const Array<int>& sequence);
-    /// Lets the sequences take the neighbours that new entries bring.
+    /// Gives the sequences what they need for the neighbours that new entries bring.
     void updateExistingHmmSequences();
     void clear();
 
@@ -31,7 +31,7 @@ public:
     }
     /// Appends the HMMs of the word between two units.
     void getHmmArray(unsigned short left, int entry, unsigned short right, Array<int>& out) const;
-    /// The sequence as the multiplexer made it.
+    /// The entry's sequence as the multiplexer has made it, with items at its ends.
     void getHmmArray(int entry, Array<int>& out) const;
     int getHmmArrayFirst(int entry) const;
 

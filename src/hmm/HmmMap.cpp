@@ -6,7 +6,7 @@ namespace QEL {
 
 namespace {
 
-/// What a window shows of a context.
+/// Leaves only the units that an inducer looks at: so many to the left and to the right.
 FlatContext cut(FlatContext context, int left, int right) {
     for (int o = -context.width_; o < -left; ++o) context.unitAt(o) = InstIndexNULL;
     for (int o = context.width_; o > right; --o) context.unitAt(o) = InstIndexNULL;
@@ -58,7 +58,7 @@ HmmMap::HmmMap(ObjectInputStream* in) : HmmSet(in) {
     AbstractInstMap* units = topoMap_->getInstMap().get();
     read<Inducer, AbstractInstMap*, Modeler*>(in, topoInducer_, units, topoMap_.get());
     read<Inducer, AbstractInstMap*, Modeler*>(in, modelInducer_, units, modeler_.get());
-    // A reference can lead to an inducer that was read with other models.
+    // An inducer may be a reference to one that was read with other models.
     if (modelInducer_ && modelInducer_->getModeler()->getModelN() > modeler_->getModelN()) {
         QEL_THROW(IOException, "HmmMap: an inducer of models that don't exist");
     }

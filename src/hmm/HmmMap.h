@@ -54,21 +54,22 @@ public:
 
     using HmmSet::getIndex;
     using HmmSet::put;
-    /// The HMM of the context when it exists, else `INDEXNULL`.
+    /// The number of the context's HMM, `INDEXNULL` when it doesn't exist.
     int getIndex(const Context* context);
-    /// The HMM of the context; `INDEXNULL` when an inducer has no answer.
+    /// The number of the context's HMM, which is made when it is new. `INDEXNULL` when an inducer
+    /// has no answer.
     int put(const Context* context);
     int put(const FlatContext& context);
-    /// What the model inducer is asked for each state.
+    /// For each state, the context about which the model inducer is asked.
     Array<Ref<Context>> modelerContextArray(Context* context) const;
-    /// Whether every state has a model.
+    /// Finds a model for every state. False when a state has none.
     bool buildModelArray(FlatContext& context, Topo* topo, Array<int>& models) const;
 
     short getMaxLeftContext() const { return widest(&Inducer::getContextLeft); }
     short getMaxRightContext() const { return widest(&Inducer::getContextRight); }
     short getMaxLeftXWContext() const { return widest(&Inducer::getXwContextLeft); }
     short getMaxRightXWContext() const { return widest(&Inducer::getXwContextRight); }
-    /// Enough for a flat context of either inducer.
+    /// How many units a flat context needs on each side for both inducers.
     int getFlatWidth() const { return std::max(getMaxLeftContext(), getMaxRightContext()); }
     const Ref<Inducer>& getModelInducer() const { return modelInducer_; }
     const Ref<Inducer>& getTopoInducer() const { return topoInducer_; }
@@ -79,13 +80,14 @@ public:
 private:
     static constexpr signed char kVersion = 2;
 
-    /// A stored map may lack its inducers.
+    /// The larger width of both inducers. A stored map may lack them.
     short widest(short (Inducer::*width)() const) const {
         return std::max(modelInducer_ ? (modelInducer_.get()->*width)() : short{0},
                         topoInducer_ ? (topoInducer_.get()->*width)() : short{0});
     }
     void requireInducers(const char* operation) const;
-    /// The topology, and the models of its states; null without an answer.
+    /// Finds the topology for a context, and the models of its states. Null when an inducer has no
+    /// answer.
     template <class C>
     Topo* resolve(const C& context, Array<int>& models) const;
     template <class C>

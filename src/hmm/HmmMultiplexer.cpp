@@ -18,7 +18,7 @@ Units mergeSets(const Units& a, const Units& b) {
     return merged;
 }
 
-/// Tells apart what either inducer asks about the unit at the offset.
+/// Puts units into one class when neither inducer tells them apart as the neighbour at this offset.
 Ref<InstProjector> projectorFor(const HmmMap& map, short offset) {
     return InstProjector::construct(
         map.getModelInducer()->getInstMap().get(),
@@ -53,7 +53,7 @@ HmmMultiplexer::HmmMultiplexer(HmmMap* map, int cacheSize)
       flatWidth_(map->getFlatWidth()),
       cache_(std::max(cacheSize, 0)),
       updated_(std::max(cacheSize, 1)) {
-    // A stored map may lack them.
+    // A stored map may lack its inducers.
     if (!map->getModelInducer() || !map->getTopoInducer() ||
         !map->getModelInducer()->getInstMap()) {
         QEL_THROW(Exception, "HmmMultiplexer: no inducers or no units");
@@ -126,7 +126,7 @@ void HmmMultiplexer::expectWords(int n) {
 
 int HmmMultiplexer::putInner(const FlatContext& context) {
     if (innerHmms_.empty()) {
-        // For some words it isn't worth the memory.
+        // For a few words the table isn't worth its memory.
         if (expectedWordN_ < 256) return hmmMap->put(context);
         constexpr int kLargest = 1 << 15;
         innerHmms_.resize(
@@ -199,7 +199,7 @@ int HmmMultiplexer::changeItem(int item, bool inPlace, const Array<int>& perClas
 int HmmMultiplexer::updateMultiplexerItem(FlatContext& context, int side,
                                           const Units& representatives, int item, int oldCount) {
     const Kind kind = at(item).getKind();
-    // Many words end alike.
+    // Many words end alike, so the answer is remembered.
     std::u16string key = keyOf(context, kind);
     key += static_cast<char16_t>(side);
     key += static_cast<char16_t>(item);

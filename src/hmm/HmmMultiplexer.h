@@ -20,16 +20,16 @@ public:
 
     HmmMultiplexer(HmmMap* map, int cacheSize);
 
-    /// The item of the first unit, the HMMs between, the item of the last unit; for a word of one
-    /// unit a single item.
+    /// The HMMs of a word: an item for its first unit, HMMs for those between, and an item for its
+    /// last unit. A word of one unit has a single item.
     Array<int> map(const Units& units);
     const HmmMultiplexerItem& operator[](int item) const { return set_.getKey(item); }
-    /// The same without a check.
+    /// An item, without a check of the number.
     const HmmMultiplexerItem& at(int item) const { return set_.keyAt(item); }
     int castIndex(int item) const { return set_.castIndex(item); }
     int getCacheSize() const { return cacheSize_; }
     void resetCache() { cache_.clear(); }
-    /// Remembers the HMMs inside of words while many are mapped. 0 forgets them.
+    /// Remembers the HMMs inside of words while so many words are mapped. 0 forgets them.
     void expectWords(int n);
 
     void mapIndices(IndexMapper<unsigned short>& units, IndexMapper<int>& hmms) const;
@@ -51,26 +51,27 @@ public:
     Ref<InstProjector> rightProjector;
 
 private:
-    /// The unit with its neighbours in the word.
+    /// A unit's context within its word.
     FlatContext contextAt(const Units& units, int position) const;
     std::u16string keyOf(const FlatContext& context, Kind kind) const;
-    /// Throws when the context has none.
+    /// Returns `hmm`. Throws when it is `INDEXNULL`: the context has no HMM.
     int requireHmm(int hmm, const FlatContext& context) const;
-    /// Makes an item. Classes without a value get that for an unknown neighbour.
+    /// Makes an item. Classes without a value get `unknown`, the value for an unknown neighbour.
     int putItem(Array<int>& perClass, int unknown, Kind kind);
-    /// The item for every neighbour on the side, which is -1 or 1; `INDEXNULL` when there is no HMM
-    /// for an unknown neighbour.
+    /// Makes the item for all neighbours on one side: -1 is the left, 1 the right. `INDEXNULL` when
+    /// there is no HMM for an unknown neighbour.
     int buildMultiplexerItem(FlatContext& context, int side, const Units& representatives,
                              Kind kind);
     int findOrBuildItem(FlatContext& context, int side, const Units& representatives, Kind kind);
     int updateMultiplexerItem(FlatContext& context, int side, const Units& representatives,
                               int item, int oldCount);
     bool isTouched(int item) const { return item >= touched_.size() || touched_[item]; }
-    /// Changes the item itself for the first word that needs it otherwise, and makes a new one for
-    /// further ones.
+    /// Gives an item other values. The first word that asks changes the item itself, further ones
+    /// get a new item.
     int changeItem(int item, bool inPlace, const Array<int>& perClass, Kind kind);
 
-    /// The HMM of a unit inside of a word, at the place that its context gives.
+    /// Remembers the HMM of a unit inside of a word. Its place in the table comes from a hash of
+    /// the context.
     struct InnerHmm {
         unsigned short units[9];
         int hmm = INDEXNULL;
@@ -81,8 +82,9 @@ private:
     int flatWidth_;
     int expectedWordN_ = 0;
     LruMap<std::u16string, int> cache_;  // By context and kind.
-    Array<InnerHmm> innerHmms_;          // A power of two, or none.
-    Array<bool> touched_;                // During an update.
+    Array<InnerHmm> innerHmms_;          // Empty, or a power of two in size.
+    // Whether each item was changed by the update that goes on.
+    Array<bool> touched_;
     LruMap<std::u16string, int> updated_;
 };
 

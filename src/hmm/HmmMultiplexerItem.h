@@ -11,13 +11,15 @@ namespace QEL {
 
 class HmmMultiplexer;
 
-/// What a word has at one of its ends, for each class of neighbours and then for an unknown one.
+/// What stands at one end of a word: a value for each class of neighbours, and one for an unknown
+/// neighbour.
 class HmmMultiplexerItem {
 public:
     enum Kind : signed char {
-        KIND_SINGLE = 0,  ///< By the left neighbour an item for the right one: a word of one unit.
-        KIND_FIRST = 1,   ///< By the left neighbour the HMM of the first unit.
-        KIND_LAST = 2,    ///< By the right neighbour the HMM of the last unit.
+        /// For a word of one unit: each left neighbour has an item for the right one.
+        KIND_SINGLE = 0,
+        KIND_FIRST = 1,  ///< For a first unit: each left neighbour has an HMM.
+        KIND_LAST = 2,   ///< For a last unit: each right neighbour has an HMM.
         KIND_UNSET = 3,
     };
 
@@ -44,7 +46,7 @@ public:
     void mapIndices(IndexMapper<int>& hmms) const;
     void write(ObjectOutputStream* out) const;
     void read(ObjectInputStream* in);
-    // With the HMMs that a subset holds.
+    // Stored and read with HMM numbers of a subset.
     void write(ObjectOutputStream* out, const IndexMapper<int>& hmms) const;
     static HmmMultiplexerItem read(ObjectInputStream* in, const IndexMapper<int>& hmms);
 

@@ -24,24 +24,25 @@ public:
 
     using IndexSetRef::getIndex;
     using IndexSetRef::put;
-    /// The number of the HMM with these models; made when it is new.
+    /// The number of the HMM with this topology and these models, which is made when it is new.
     int put(Topo* topo, const Array<int>& models);
     int getIndex(const Topo* topo, const int* models) const;
     int castIndex(int hmm) const { return set_.castIndex(hmm); }
     const Ref<Hmm>& operator[](int hmm) const { return set_.getKey(hmm); }
-    /// The same without a check.
+    /// An HMM, without a check of the number.
     const Hmm& at(int hmm) const { return *set_.keyAt(hmm); }
 
     const Ref<ModelerFeature>& getModeler() const { return modeler_; }
     const Ref<TopoMap>& getTopoMap() const { return topoMap_; }
-    /// Takes models of the same number and names.
+    /// Replaces the models by others that have the same number and names.
     void setModeler(ModelerFeature* modeler);
 
     void saveSubset(ObjectOutputStream* out, const Array<int>& hmms) const;
     void loadSubset(ObjectInputStream* in, Array<int>& hmms);
     /// Numbers the topologies and models that the HMMs use.
     void mapIndices(IndexMapper<int>& topos, IndexMapper<int>& models) const;
-    /// The HMM of another set with the same topology and models by name.
+    /// Finds an HMM in another set, with the same topology and models by name. Returns its number
+    /// there.
     static int mapHmmIndex(const HmmSet* from, int hmm, HmmSet* to);
     static Array<int> mapHmmIndexes(const HmmSet* from, HmmSet* to);
 
@@ -55,7 +56,7 @@ private:
     int topoIndexOf(const Hmm& hmm) const { return topoMap_->indexOf(hmm.getTopo()->name); }
 };
 
-/// Whether the other can take the place of the current one.
+/// Whether `other` can take the place of `current`.
 bool isCompatibleModeler(Modeler* current, Modeler* other);
 
 }  // namespace QEL

@@ -51,7 +51,8 @@ private:
     Ref<AbstractInstMap> instMap_;
     Array<unsigned short> attribs_;
     std::optional<IndexSet<unsigned short, std::u16string>> classSet_;  // None in a stored one.
-    mutable Array<unsigned short> instClasses_;                         // By unit, as far as asked.
+    // The class of each unit, as far as somebody has asked.
+    mutable Array<unsigned short> instClasses_;
     Array<unsigned short> representatives_;
 };
 

@@ -97,7 +97,7 @@ void Label::clear(int from, int to) {
     if (from < 0 || to < from || from >= frameN_) {
         QEL_THROW(IndexOutOfBoundsException, "Frame index out of bounds.");
     }
-    // No frame is the highest int, since there is one frame more than the last.
+    // `to` may be the highest int, but is then no frame, so `to + 1` fits.
     const int end = to < frameN_ ? positionOf(to + 1) : items_.size();
     items_.removeElements(items_.begin() + positionOf(from), items_.begin() + end);
     ++changeN_;

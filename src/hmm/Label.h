@@ -44,16 +44,16 @@ class Label : public RefObject {
 
 public:
     Label(const String& name, int frameN) : Label(name, frameN, nullptr, nullptr) {}
-    /// Both may be null.
+    /// Units and HMMs may be null.
     Label(const String& name, int frameN, HmmSet* hmms, AbstractInstMap* units)
         : hmms_(hmms), units_(units), name_(name), frameN_(frameN) {}
-    /// With the HMMs and units of the map, which doesn't get to know the label.
+    /// Takes HMMs and units from the map, but doesn't enter it.
     Label(const String& name, int frameN, const LabelMap* map);
-    /// The map's label of this name; made when it is new. The map owns it.
+    /// Finds the map's label of this name, or makes it. The map owns it.
     static Label* newInstance(const String& name, int frameN, LabelMap* map);
 
-    /// The position of the frame's item; made when it is new. Holds until the next `addFrame` or
-    /// `clear`.
+    /// The place of the frame's item, which is made when it is new. Valid until the next `addFrame`
+    /// or `clear`.
     int addFrame(int frame);
     /// Removes the items of these frames, both included.
     void clear(int from, int to);
@@ -65,7 +65,7 @@ public:
     const LabelItem& operator[](int position) const { return items_[position]; }
     /// Goes up when items may have changed.
     unsigned int getChangeN() const { return changeN_; }
-    /// A cursor on the first item.
+    /// An iterator at the first item.
     Ref<LabelItemIterator> begin() const;
 
     int getFrameN() const { return frameN_; }
@@ -73,28 +73,30 @@ public:
     const Ref<HmmSet>& getHmmSet() const { return hmms_; }
     void setHmmSet(HmmSet* hmms) { hmms_ = hmms; }
     bool hasInstMap() const { return static_cast<bool>(units_); }
-    /// Throws when there is none.
+    /// Throws when the label has no units.
     const Ref<AbstractInstMap>& getInstMap() const;
     void setInstMap(AbstractInstMap* units) { units_ = units; }
 
     String toString() const override;
-    /// With the names of words and units.
+    /// The label as text, with the names of words and units from the map.
     String toString(const LabelMap* map) const;
 
     // Gives each unit the HMM that the map has for it among its neighbours. A state of
     // `InstIndexNULL` asks for whole HMMs.
     void mapHmms(HmmMap* map, unsigned short state);
     void mapHmms(unsigned short state);
-    // The same between two units that the label doesn't have.
+    // The same, with a unit before the label and one behind it.
     void mapHmms(HmmMap* map, unsigned short state, unsigned short first, unsigned short last);
     void mapHmms(unsigned short state, unsigned short first, unsigned short last);
 
     /// Adds the frames to the statistics of the models. Returns their summed weight. The filter may
     /// be null.
     float modelAccu(Feature* feature, LabelFilter* filter);
-    /// The summed cost of the frames and their summed weight.
+    /// Scores the frames with the models of their states. Returns the sum of their costs and that
+    /// of their weights.
     Array<float> modelScore(Feature* feature, LabelFilter* filter);
-    /// Hands each state among its neighbours to the inducer, weighted with its frames.
+    /// Teaches the inducers: each state with its neighbours, weighted with the number of its
+    /// frames.
     void put(Inducer* topoInducer, Inducer* inducer, LabelFilter* filter);
 
     // The stored form, which has no HMMs. The map knows words and has numbered the units.
@@ -102,9 +104,9 @@ public:
     static Ref<Label> loadFormatTn31(ObjectInputStream* in, Vocab* vocab,
                                      IndexMapper<unsigned short>& units,
                                      const Array<unsigned int>& words);
-    /// Lets the map number the units.
+    /// Numbers the label's units in the map, for a file.
     void mapIndices(const LabelMap* map) const;
-    /// Goes over to the units of the same names in another inventory.
+    /// Replaces the units by those of the same names in another inventory.
     void mapInstIndexes(AbstractInstMap* units);
 
 private:

@@ -12,7 +12,8 @@ namespace {
 /// Positions in contexts have 16 bits.
 constexpr int kMaxUnitN = 32766;
 
-/// Units, each with the number of its word. An hour of speech has more than fit into one context.
+/// Units with the numbers of their words. Not a context, since an hour of speech has more units
+/// than fit into one.
 struct SegmentUnits {
     void add(unsigned short unit) {
         units.pushBack(unit);
@@ -64,7 +65,7 @@ void LabelItemIterator::setLabelItemContexts() {
 }
 
 bool LabelItemIterator::setIndex(int i) {
-    // What lies before is known when the cursor goes forward.
+    // Going back means beginning anew, since items only tell what changes.
     if (isNull() || i < nextItem_ || changeN_ != label_->getChangeN()) reset();
     if (!IndexIterator::setIndex(i)) return false;
     frame_ = itemAt(i).frame;

@@ -21,9 +21,9 @@ public:
     /// Goes to the first frame of an item.
     bool setIndex(int i) override;
 
-    /// To the first item, with nothing of it applied.
+    /// Goes to the first item without taking up what it says.
     void reset();
-    /// Takes up all items up to the current frame.
+    /// Takes up what all items up to the current frame say.
     void setLabelItemContexts();
     int setFrame(int frame);
     // Each returns false at the end, where the cursor stays.
@@ -33,7 +33,7 @@ public:
     bool nextWord() { return nextWith(LabelItem::kWord); }
     bool nextModel();
 
-    // Of the current frame. They throw at the end.
+    // About the current frame. These throw at the end.
     int getFrame() const { return onItem().frame_; }
     unsigned int getWord() const { return onItem().word_; }
     unsigned short getInst() const { return onItem().inst_; }
@@ -41,11 +41,11 @@ public:
     std::int8_t getState() const { return onItem().state_; }
     /// The model of the state, or `INDEXNULL`.
     int getModel() const;
-    /// The same, but `INDEXNULL` also where `getModel` throws.
+    /// Like `getModel`, but also `INDEXNULL` where that throws.
     int findModel() const;
     /// How many frames the state lasts; `INDEXNULL` before the first state.
     int getStateLength() const;
-    /// Throws when there is none.
+    /// Throws when there are no units.
     const Ref<AbstractInstMap>& getInstMap() const;
 
     /// Changes the unit of the current item in the label.
@@ -53,16 +53,17 @@ public:
     /// Adds the frame to the statistics of the current model. Returns its weight.
     float modelAccu(FeatureFrame* frame);
 
-    /// The unit in its word, and beyond where it begins or ends the word.
+    /// The current unit among its neighbours in the word. At the ends of the word, also its
+    /// neighbours in other words.
     Ref<Context> getContext();
-    /// The same with the current state.
+    /// The same, with the current state for the inducer.
     Ref<Context> getContext(Inducer* topoInducer);
     /// All units of the label with their words, seen from the first.
     Ref<ContextSegment> contextSegment(unsigned short state, short maxLeft, short maxRight) const;
     Ref<ContextSegment> contextSegment(short maxLeft, short maxRight) const {
         return contextSegment(InstIndexNULL, maxLeft, maxRight);
     }
-    /// Between two more units.
+    /// The same with one more unit before the label and one behind it.
     Ref<ContextSegment> contextSegment(unsigned short state, unsigned short first,
                                        unsigned short last, short maxLeft, short maxRight) const;
     // How far the HMMs look into the next word.
@@ -73,7 +74,7 @@ private:
     const LabelItemIterator& onItem() const;
     const LabelItem& itemAt(int i) const { return std::as_const(*label_)[i]; }
     bool nextWith(int ids);
-    /// The nearest item with such a field at or before the current one, or -1.
+    /// The nearest item at or before the current one that has one of these fields, or -1.
     int lastWith(int ids) const;
     String unitName() const;
     short width(short& known, short (HmmMap::*ask)() const);
@@ -82,13 +83,14 @@ private:
     Ref<HmmSet> hmms_;
     Ref<AbstractInstMap> units_;
     int frame_ = INDEXNULL;
-    int nextItem_ = 0;          // The first that is not taken up.
-    unsigned int changeN_ = 0;  // Of the label, when the cursor last began with the first item.
+    int nextItem_ = 0;  // The first item that wasn't taken up yet.
+    // The label's count of changes when the iterator last began with the first item.
+    unsigned int changeN_ = 0;
     unsigned int word_ = VOCABINDEXNULL;
     unsigned short inst_ = InstIndexNULL;
     int hmm_ = INDEXNULL;
     std::int8_t state_ = -1;
-    short maxLeft_ = -1;  // Unknown.
+    short maxLeft_ = -1;  // -1 until somebody asks.
     short maxRight_ = -1;
     int contextCentre_ = INDEXNULL;
     Ref<Context> context_;

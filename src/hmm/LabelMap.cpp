@@ -90,7 +90,7 @@ void LabelMap::load(ObjectInputStream* in) {
     units_->loadSubset(in, units);
     unitMapper_.assign(units);
     const int n = in->readCount();
-    // The count is only a claim.
+    // Reserves less than the file claims, since its count may be damaged.
     map_.ensureCapacity(getSize() + std::min(n, 1 << 16));
     for (int i = 0; i < n; ++i) {
         const Ref<Label> label = Label::loadFormatTn31(in, vocab_.get(), unitMapper_, words);

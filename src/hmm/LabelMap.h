@@ -21,7 +21,7 @@ public:
     const Ref<Vocab>& getVocab() const { return vocab_; }
     const Ref<AbstractInstMap>& getInstMap() const { return units_; }
     const Ref<HmmSet>& getHmmSet() const { return hmms_; }
-    /// Null when the HMMs can't be asked for contexts.
+    /// Null when the HMMs are of a kind that can't be asked for contexts.
     Ref<HmmMap> getHmmMap() const { return dynamicCast<HmmMap>(hmms_); }
     bool hasHmmMap() const { return static_cast<bool>(hmms_); }
     bool hasModeler() const { return static_cast<bool>(hmms_); }
@@ -35,10 +35,10 @@ public:
     int put(const String& name, Label* label);
     String toString() const override;
 
-    /// Numbers the units that the labels use.
+    /// Numbers the units that the labels use, for a file.
     void mapIndices() const;
     void numberUnit(unsigned short unit) const { unitMapper_.put(unit); }
-    /// Goes over to the units of the same names in another inventory.
+    /// Replaces all units by those of the same names in another inventory.
     void mapInstIndexes(AbstractInstMap* units);
     // Files name words and units, so other inventories can read them. They have no HMMs.
     void save(ObjectOutputStream* out) const;
@@ -52,7 +52,8 @@ private:
     Ref<Vocab> vocab_;
     Ref<AbstractInstMap> units_;
     Ref<HmmSet> hmms_;
-    mutable IndexMapper<unsigned short> unitMapper_;  // Of the file that is written or read.
+    // The numbers of units in the file that is being written or read.
+    mutable IndexMapper<unsigned short> unitMapper_;
 };
 
 class LabelIterator : public MapIterator<int, const LabelMap> {
@@ -62,7 +63,7 @@ public:
     using MapIterator::MapIterator;
     static Ref<LabelIterator> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<LabelIterator>(); }
-    /// With the whole map.
+    /// Writes the whole map and the name of the current label.
     void write(ObjectOutputStream* out) const;
 
     Ref<Label> getLabel() const;

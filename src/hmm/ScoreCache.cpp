@@ -17,7 +17,7 @@ void requireScores(const ModelScore* scores, const Array<int>& models) {
     }
 }
 
-/// Of the features' 16.16 values.
+/// The distance between two frames, whose values are in 16.16 format.
 float meanSquaredDistance(const Array<int>& reference, const FeatureFrame& frame) {
     constexpr float kUnit = 1.52587890625e-05f;
     float distance = 0;

@@ -25,7 +25,8 @@ private:
     int scoreFrameN_;
     int lastAdded_ = INDEXNULL;
     Ref<ModelScoreArray> current_;
-    Array<Ref<ModelScoreArray>> rows_;  // By frame. Those that reuse another one share its row.
+    // The costs for each frame. A frame that reuses another one's costs shares its row.
+    Array<Ref<ModelScoreArray>> rows_;
 };
 
 }  // namespace QEL

@@ -105,7 +105,7 @@ ModelScore ScoreCacheAllModelsThread::approximateBestScore(const Array<int>&) {
 }
 
 std::unique_lock<std::mutex> ScoreCacheAllModelsThread::pause() {
-    // Otherwise the thread could take the mutex for its next batch again and again.
+    // Keeps the scoring thread from taking the mutex again and again.
     {
         const std::lock_guard lock(stateMutex_);
         ++pausing_;
@@ -132,7 +132,8 @@ void ScoreCacheAllModelsThread::run() {
     *Log::getInfo() << "ScoreCacheAllModelsThread::run scoring thread exiting\n";
 }
 
-/// The lead over the search at most doubles, so that a search that waits gets its frame at once.
+/// How many frames to score at once. The lead over the search at most doubles, so that a search
+/// that waits gets its frame at once.
 int ScoreCacheAllModelsThread::batchSize() const {
     if (frameX_ == INDEXNULL) return 1;
     const int n = std::min(lastScored_ + 1 - frameX_, lastAdded_ - lastScored_);

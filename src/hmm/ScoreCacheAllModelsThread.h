@@ -37,17 +37,18 @@ private:
 
     Array<int> allModels_;
     int scoreRingN_;
-    Array<ModelScore> privateRow_;  // Of a frame that is scored again.
+    Array<ModelScore> privateRow_;  // The costs of a frame that is scored a second time.
     Ref<ModelScoreArray> current_;
 
-    std::mutex batchMutex_;  // Held while the thread scores. Locked before the other.
+    std::mutex batchMutex_;  // Held while the thread scores. Locked before `stateMutex_`.
     std::mutex
         stateMutex_;  // Guards all that follows, `frameX`, and changes of the ring of frames.
     std::condition_variable changed_;
     Array<Ref<ModelScoreArray>> rows_;  // Frames that reuse another one share its row.
     int lastAdded_ = -1;
     int lastScored_ = -1;
-    int generation_ = 0;  // Costs of an earlier one come too late.
+    // Goes up when all frames are forgotten. Costs for an earlier generation come too late.
+    int generation_ = 0;
     int pausing_ = 0;
     bool stopping_ = false;
     std::exception_ptr failure_;

@@ -7,7 +7,7 @@ namespace QEL {
 
 namespace {
 
-/// Lists the members of a set that another one lacks, and adds them to that.
+/// Adds the members of a set to another one, and lists those that are new there.
 void addTo(BitSet& known, const BitSet& models, Array<int>& added) {
     added.resize(0);
     int* to = added.extend_(known.size());
@@ -33,13 +33,15 @@ SparseScores::SparseScores(ModelerFeature* modeler, int modelN)
     clear();
 }
 
-/// Leaves only the wildcard: it has no cost of its own, so none is missing.
+/// Forgets which models have costs. The wildcard counts as known, since it is never scored by
+/// itself.
 void SparseScores::forgetModels(BitSet& known) {
     known.clearAll();
     known.set(known.size() - 1);
 }
 
-/// Goes where no frame lies, not even the mark for none, and where none follows.
+/// Sets a first frame from which on nothing is covered, not even `INDEXNULL`, and behind which no
+/// new step can follow.
 void SparseScores::clear() { firstX_ = -2 * kStep; }
 
 void SparseScores::begin(int t, const Array<Ref<FeatureFrame>>& frames,

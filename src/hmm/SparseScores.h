@@ -11,20 +11,21 @@ class SparseScores {
 public:
     static constexpr int kStep = 2;  // With 3, a twentieth more words are misheard.
 
-    /// For models below a number.
+    /// Has room for the models from 0 to `modelN` - 1.
     SparseScores(ModelerFeature* modeler, int modelN);
 
     void clear();
-    /// Takes a frame that is scored, the next one that is, and those between. A frame's level is
-    /// about what it costs in a sound that fits.
+    /// Takes `kStep` + 1 frames from frame t on. The first and the last are scored with all models,
+    /// those between only with some. A frame's level is about what it costs in a sound that fits.
     void begin(int t, const Array<Ref<FeatureFrame>>& frames, const Array<ModelScore>& levels);
-    /// Whether it has costs for the frame.
+    /// Whether there are costs for the frame.
     bool covers(int t) const { return t >= firstX_ && t < firstX_ + kStep; }
-    /// Gives a set of models costs in all these frames. It has a bit for the wildcard, too. A list
-    /// of the same models, but for the wildcard, saves time.
+    /// Gives these models costs in all frames that `begin` has taken. The set has a bit for the
+    /// wildcard, too. `listed` may hold the same models as a list, without the wildcard, which
+    /// saves time.
     void score(const BitSet& models, const Array<int>* listed, unsigned short* nearestGauss);
-    /// By model, with room for the wildcard's. Callers may write the costs of models that were not
-    /// scored here.
+    /// The costs of a frame by model, with room for the wildcard's. Callers may write the costs of
+    /// models that were not scored here.
     ModelScore* getCosts(int t) const { return costs_[t - firstX_]; }
     const Ref<ModelerFeature::PreparedFeature>& getPreparedFrame(int t) const {
         return frames_[t - firstX_];
@@ -39,10 +40,10 @@ private:
     Array<ModelScore> levels_;
     Array<ModelScore> rows_[kStep + 1];
     Array<ModelScore*> costs_;  // By frame and model.
-    BitSet inFirst_;            // The models with a cost in the first frame,
-    BitSet inAll_;              // and in all frames.
-    bool isNew_ = true;         // No model has costs in all frames.
-    // Those that lack costs.
+    BitSet inFirst_;            // The models with a cost in the first frame.
+    BitSet inAll_;              // The models with a cost in all frames.
+    bool isNew_ = true;         // Whether no model has costs in all frames yet.
+    // Models to be scored now: in the first frame only, and in all frames.
     Array<int> newInFirst_;
     Array<int> newInAll_;
 };

@@ -31,7 +31,7 @@ Topo::Topo(ObjectInputStream* in) : name(in->readString()) {
     const bool partial = in->readByte() == 'T';
     QEL_ASSERT(!partial);
     readAsUShortArray(in, insts);
-    // Alignments number the states in 8 bits with a sign.
+    // Alignments store a state in a signed byte.
     if (insts.empty() || insts.size() > 127) QEL_THROW(IOException, "Topo: impossible state count");
 }
 

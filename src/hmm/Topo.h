@@ -22,21 +22,21 @@ public:
     Topo(const String& name, const Array<unsigned short>& insts) : name(name), insts(insts) {}
 
     String toString() const override { return name; }
-    /// With the names of the states.
+    /// The topology as text, with the names of its states.
     virtual String toString(TopoMap* map) const;
     /// Takes an HMM through one frame. `models` has a model for each state, `tokens` a token for
     /// each and one for leaving the HMM, which makes n. Returns the best cost of all tokens.
     virtual ModelScore evaluate(const int* models, TrellisToken* tokens, int n,
                                 const ScoreCache& cache) const = 0;
-    /// The same in 16 bits. The norm is taken off every acoustic cost.
+    /// `evaluate` for costs of 16 bits. `norm` is subtracted from every acoustic cost.
     virtual TinyScore normalizeAndEvaluate(const int* models, TinyTrellisToken* tokens, int n,
                                            const ScoreCache& cache, TinyScore norm) const;
     virtual void write(ObjectOutputStream* out) const { write(out, insts); }
-    /// With other numbers for the units of the states.
+    /// Writes the topology with other numbers for the units that name its states.
     void write(ObjectOutputStream* out, const Array<unsigned short>& insts) const;
 
     int getStateN() const { return insts.size(); }
-    /// Itself if it is of the most frequent kind, else null.
+    /// This topology if it is of the most frequent kind, else null.
     virtual const TopoFwd* asForward() const { return nullptr; }
     /// Throws when the states have no names.
     const Array<unsigned short>& getStateArray() const;
@@ -52,7 +52,7 @@ protected:
 
 namespace detail {
 
-/// A transition that still leaves room for a sum.
+/// Limits the cost of a transition so that sums with it stay in range.
 ModelScore limitCost(ModelScore cost);
 
 // Parts of texts about topologies. With a map, states have the names of their units.
@@ -62,7 +62,7 @@ void appendHead(StringBuffer& text, const char* elementAndAttribute, const Strin
 /// An attribute, unless the cost is 0.
 void appendCost(StringBuffer& text, const char* name, ModelScore cost);
 void appendStates(StringBuffer& text, const TopoMap* map, const Array<unsigned short>& insts);
-/// With an element for each state.
+/// Appends an element for each state.
 void appendStateItems(StringBuffer& text, const char* element, const TopoMap* map,
                       const Array<unsigned short>& insts);
 
@@ -79,7 +79,7 @@ public:
     TopoFwd(const String& name, const Array<unsigned short>& insts, ModelScore loopCost,
             ModelScore fwdCost);
     explicit TopoFwd(ObjectInputStream* in);
-    /// The map's topology of this name; made when it is new.
+    /// Finds the map's topology of this name, or makes it.
     static TopoFwd* newInstance(const String& name, const Array<unsigned short>& insts,
                                 ModelScore loopCost, ModelScore fwdCost, TopoMap* map);
     static Ref<TopoFwd> readAndConstruct(ObjectInputStream* in) { return new TopoFwd(in); }
@@ -174,12 +174,12 @@ public:
     void setSkipCost(int s, ModelScore c) { set(position(s, 2, "setSkipCost"), c); }
 
 protected:
-    /// The owner's name stands in messages and elements.
+    /// `owner` is the name of the class for messages and elements.
     SkipCosts(const char* owner, int stateN, ModelScore loopCost, ModelScore fwdCost,
               ModelScore skipCost);
     void readTable(ObjectInputStream* in);
     void writeTable(ObjectOutputStream* out) const { QEL::write(out, costs_); }
-    /// An element with its costs for each state.
+    /// Appends an element with the costs of each state.
     void appendItems(StringBuffer& text, const TopoMap* map,
                      const Array<unsigned short>& insts) const;
 
@@ -219,7 +219,7 @@ private:
     void writeCosts(ObjectOutputStream* out) const override { writeTable(out); }
 };
 
-/// One state a frame.
+/// A topology in which each state lasts one frame.
 class TopoStrictlyFwd : public Topo {
     QEL_OBJECT("com/velmorantigrix/tessaron/hmm/TopoStrictlyFwd", Topo)
 

@@ -27,12 +27,12 @@ protected:
     void appendPenalties(StringBuffer& text) const;
 
 private:
-    /// From functions that give the penalties in the order of the stored form.
+    /// Sets the penalties from functions, which are called in the order of the stored form.
     template <class Base, class Incr, class Exit>
     void setPenalties_(Base base, Incr incr, Exit exit);
 
     ModelScore basePenalty_{0};
-    Array<ModelScore> incrPenalty_;  // By the number of frames, up to 255.
+    Array<ModelScore> incrPenalty_;  // The penalty for each number of frames, up to 255.
     Array<ModelScore> exitPenalty_;
 };
 

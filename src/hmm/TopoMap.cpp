@@ -10,7 +10,7 @@ namespace QEL {
 
 namespace {
 
-/// Gives the topology the penalties of the model of its name, if there is one.
+/// Gives the topology the penalties of the duration model that has its name, if there is one.
 void takePenalties(Topo* topo, const DurModelMap& durModels) {
     const int i = durModels.forName(topo->name);
     if (i == INDEXNULL) return;

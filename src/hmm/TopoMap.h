@@ -16,7 +16,7 @@ class TopoMap : public IndexMapRef<Modeler, int, String, Ref<Topo>> {
     QEL_OBJECT("com/velmorantigrix/tessaron/hmm/TopoMap", Modeler)
 
 public:
-    /// Both may be null.
+    /// Units and duration models may be null.
     explicit TopoMap(AbstractInstMap* instMap, DurModelMap* durModelMap = nullptr)
         : instMap_(instMap), durModelMap_(durModelMap) {}
     explicit TopoMap(ObjectInputStream* in);
@@ -34,7 +34,7 @@ public:
     /// Replaces the topology of the same name. One with durations takes the penalties of the
     /// duration model of its name.
     int put(Topo* topo);
-    /// The topology of this name, or the one that `make` gives.
+    /// Finds the topology of this name, or takes the one that `make` returns.
     template <class T, class Make>
     T* findOrPut(const String& name, Make make) {
         int t = forName(name);
@@ -47,8 +47,8 @@ public:
     Ref<TopoIterator> begin() const;
 
     const Ref<AbstractInstMap>& getInstMap() const { return instMap_; }
-    /// Gives the states the units of the same names there. With null the topologies stay as they
-    /// are.
+    /// Names the states by the units of the same names in another inventory. With null, the
+    /// topologies stay as they are.
     void setInstMap(AbstractInstMap* map);
 
     bool hasDurModelMap() const { return static_cast<bool>(durModelMap_); }
@@ -56,10 +56,10 @@ public:
     /// The topologies take the penalties of these models. Null only for an empty map.
     void setDurModelMap(DurModelMap* map);
 
-    // With the units that the topologies use, by name.
+    // Stores the topologies, and the names of the units that they use.
     void saveShallow(ObjectOutputStream* out) const;
     void loadShallow(ObjectInputStream* in);
-    // Only names: the reader has the topologies.
+    // Stores only the names of some topologies: the reader has them.
     void saveSubset(ObjectOutputStream* out, const Array<int>& topos) const;
     void loadSubset(ObjectInputStream* in, Array<int>& topos);
 

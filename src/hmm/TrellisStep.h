@@ -7,7 +7,7 @@
 
 namespace QEL::detail {
 
-/// Ordinary costs.
+/// How a step adds costs of the usual 32 bits.
 struct PlainTokens {
     using Token = TrellisToken;
     using Score = ModelScore;
@@ -23,7 +23,7 @@ struct PlainTokens {
     static void leave(Token&) {}
 };
 
-/// The same with penalties for the frames in the HMM, which the tokens count.
+/// The same for topologies that charge for the frames in the HMM, which the tokens count.
 struct TimedTokens : PlainTokens {
     static constexpr bool kPassesGaps = true;
 
@@ -48,7 +48,7 @@ struct TimedTokens : PlainTokens {
     }
 };
 
-/// Costs in 16 bits. The norm keeps them small from frame to frame.
+/// The same for costs of 16 bits. The norm keeps them small from frame to frame.
 struct TinyTokens {
     using Token = TinyTrellisToken;
     using Score = TinyScore;
@@ -81,7 +81,7 @@ inline int addAcoustics(const T& t, const int* models, typename T::Token* tokens
     return i;
 }
 
-/// One frame with the same two costs in all states.
+/// Takes the tokens through a frame. All states have the same two costs.
 template <class T>
 inline typename T::Score stepForward(const T& t, const int* models, typename T::Token* tokens,
                                      int n, typename T::Score loopCost, typename T::Score fwdCost) {
@@ -104,7 +104,7 @@ inline typename T::Score stepForward(const T& t, const int* models, typename T::
     return best;
 }
 
-/// One frame with a loop, a forward and a skip cost for each state.
+/// Takes the tokens through a frame. Each state has costs to stay, to go on, and to skip a state.
 template <class T>
 inline typename T::Score stepSkip(const T& t, const int* models, typename T::Token* tokens, int n,
                                   const typename T::Score* costs) {
@@ -133,7 +133,8 @@ inline typename T::Score stepSkip(const T& t, const int* models, typename T::Tok
     return best;
 }
 
-/// One frame, in which each path goes on. The first token keeps its path as well.
+/// Takes the tokens through a frame in which each path goes on. The first token keeps its path as
+/// well.
 template <class T>
 inline typename T::Score stepStrictlyForward(const T& t, const int* models,
                                              typename T::Token* tokens, int n) {

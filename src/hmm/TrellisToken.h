@@ -15,7 +15,8 @@ struct TrellisToken {
     static constexpr std::uint32_t kNoIndex = 0xFFFFFF;
 
     ModelScore score = WORSTSCORE;
-    std::uint32_t word = kNoIndex;  // The index in the low 24 bits, the frames above.
+    // The search's value in the low 24 bits, the frames in the HMM above.
+    std::uint32_t word = kNoIndex;
 
     std::uint32_t index() const { return word & kNoIndex; }
     std::uint32_t dur() const { return word >> 24; }
@@ -26,8 +27,8 @@ struct TrellisToken {
 };
 static_assert(sizeof(TrellisToken) == 8);
 
-/// One of two tokens, or of what they consist of, without a branch: for choices that go either way.
-/// Compilers would make one.
+/// Chooses one of two tokens, or of two of their parts, without a branch: compilers would make one,
+/// and choices that go either way are slow with it.
 template <class T>
 T choose(bool isFirst, T a, T b) {
     using Bits = std::conditional_t<sizeof(T) == 4, std::uint32_t, std::uint64_t>;
@@ -40,7 +41,7 @@ namespace detail {
 class Weird4BitTag;
 }
 
-/// Costs in 16 bits with 4 fraction bits. Sums wrap.
+/// Costs in 16 bits, 4 of which are for the fraction. Sums wrap.
 template <>
 class FixedPointNumber<short, detail::Weird4BitTag> {
 public:
@@ -72,7 +73,7 @@ private:
 
 using TinyScore = FixedPointNumber<short, detail::Weird4BitTag>;
 
-/// A `TrellisToken` in half the memory.
+/// A `TrellisToken` of half the size.
 struct TinyTrellisToken {
     static constexpr TinyScore kWorst = TinyScore::fromRaw(16000);
 

@@ -122,7 +122,7 @@ ModelScore Viterbi::evaluate(ScoreCache* cache) {
         for (std::uint32_t s = 0; s < n; ++s) column[s].setIndex(s);
         trellis.bestScore = trellis.hmm->getTopo()->evaluate(trellis.hmm->getModels(), column,
                                                              static_cast<int>(n), *cache);
-        // How many states back the path was before this frame.
+        // Turns the state from which each path came into a count of states back.
         for (std::uint32_t s = 0; s < n; ++s) column[s].setIndex(s - column[s].index());
         if (&trellis != &trellises_.back()) bestScore_ = min(bestScore_, trellis.bestScore);
     }
@@ -173,7 +173,8 @@ ModelScore Viterbi::backtrace(int frame, Label* label) const {
     const ModelScore result = score(frame);
     int k = trellises_.size() - 1;
     const int exitStep = result < WORSTSCORE ? static_cast<int>(exitOf(trellises_[k]).index()) : 0;
-    // A path that is reachable has come from a state; one that no frame has led on has not.
+    // A path that ends here has come from a state of the HMM. Without such a state, no frame has
+    // led to the end.
     if (exitStep < 1 || exitStep > trellises_[k].stateN) return WORSTSCORE;
 
     const auto write = [&](int state, bool beginsHmm) {
@@ -183,7 +184,7 @@ ModelScore Viterbi::backtrace(int frame, Label* label) const {
         item.inst = trellises_[k].unit;
         item.hmm = trellises_[k].hmmIndex;
     };
-    int state = trellises_[k].stateN - exitStep;  // Which the frame was spoken in.
+    int state = trellises_[k].stateN - exitStep;  // The state in which the frame was spoken.
     for (;; --frame) {
         const ViterbiTrellis& trellis = trellises_[k];
         const int* at = std::lower_bound(trellis.frames.begin(), trellis.frames.end(), frame - 1);

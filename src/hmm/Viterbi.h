@@ -18,10 +18,11 @@ struct ViterbiTrellis {
     Ref<Hmm> hmm;
     int hmmIndex = INDEXNULL;
     unsigned short stateN = 0;
-    int frame = INDEXNULL;  ///< Active when it is the aligner's.
+    /// The frame in which the HMM was last active. It is active when that is the aligner's frame.
+    int frame = INDEXNULL;
     ModelScore bestScore = WORSTSCORE;
     Array<TrellisToken> tokens;
-    Array<int> frames;  ///< Of the columns.
+    Array<int> frames;  ///< The frame of each column.
 };
 
 /// Finds the frames of each state when it is known which HMMs were spoken in which frames:
@@ -35,12 +36,12 @@ public:
     Viterbi(const Array<int>& hmms, HmmSet* hmmSet, int startFrame);
     Viterbi(const Array<unsigned short>& units, const Array<int>& hmms, HmmSet* hmmSet,
             int startFrame);
-    /// A word between two units.
+    /// Aligns a word between two units.
     Viterbi(unsigned short left, int entry, unsigned short right, HmmDict* dict, int startFrame);
-    /// A word between two others, which may be `INDEXNULL`.
+    /// Aligns a word between two others, which may be `INDEXNULL`.
     Viterbi(int left, int entry, int right, HmmDict* dict, int startFrame);
 
-    /// Takes the frames one after the other. The cache must have them.
+    /// Takes the next frame, which the cache must have.
     void process(int frame, ScoreCache* cache);
     void process(int frame, FeatureFrame* feature, ScoreCache* cache);
     /// The cost of the best path that ends in the frame.
@@ -59,20 +60,21 @@ public:
     Array<ViterbiTrellis>& getTrellisArray() { return trellises_; }
     const Ref<HmmSet>& getHmmSet() const { return hmmSet_; }
 
-    /// HMMs that are worse than the best one by this much are given up.
+    /// HMMs whose cost is above the best one's by more than this are given up.
     ModelScore beam = ModelScore(100);
 
 private:
-    /// Starts a search through the HMMs, each of which belongs to the unit at its place.
+    /// Starts a search through a row of HMMs. `units` has the unit of each.
     void init(const Array<unsigned short>& units, const Array<int>& hmms, int startFrame);
     bool isActive(const ViterbiTrellis& trellis) const { return trellis.frame == frame_; }
-    /// The trellis's tokens of the current frame.
+    /// The tokens of an HMM in the current frame.
     TrellisToken* columnOf(ViterbiTrellis& trellis) const;
 
     Ref<HmmSet> hmmSet_;
     int frame_ = 0;
     ModelScore bestScore_{0};
-    long long threshold_ = 0;  // The raw sum of two scores, each up to `WORSTSCORE`.
+    // The raw cost from which on HMMs are given up. A sum of two scores, each up to `WORSTSCORE`.
+    long long threshold_ = 0;
     Array<ViterbiTrellis> trellises_;
 };
 
