@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "decoder/Decoder.h"
-#include "decoder/WordAlignment.h"
 
 namespace QEL {
 
@@ -217,18 +216,23 @@ Ref<LabelMap> Decoder::getLabel(ScoreCache* cache, ModelScore weight, int frameN
     const Backtrace end = findBestFinalArc(weight, frameN);
     if (!end.exists()) return map;
     Label* label = Label::newInstance("foo", end.frame, map.get());
-    const Array<Backtrace> words = wordsUpTo(end);
-    int left = INDEXNULL;
-    for (int i = words.size() - 1; i >= 0; --i) {
-        const int entry = entryOf(words[i]);
-        const int right = i > 0 ? entryOf(words[i - 1]) : INDEXNULL;
-        const int from = startOf(words[i]).frame;
-        alignWord(label, dict_->getVocabIndex(entry), from, words[i].frame - 1,
-                  trellisTree_->beamWidth, cache, [&] {
-                      return Ref<Viterbi>(new Viterbi(left, entry, right, hmmDict_.get(), from));
-                  });
-        left = entry;
+    const Array<Backtrace> ends = wordsUpTo(end);
+    Array<WordAlignment::Word> words;
+    for (int i = ends.size(); i > 0; --i) {
+        const int entry = entryOf(ends[i - 1]);
+        words.pushBack({dict_->getVocabIndex(entry), entry, startOf(ends[i - 1]).frame,
+                        ends[i - 1].frame - 1});
     }
+    const auto entryAt = [&](int i) {
+        return i >= 0 && i < words.size() ? words[i].entry : INDEXNULL;
+    };
+    alignment_.align(
+        words, trellisTree_->beamWidth, cache,
+        [&](int i) {
+            return Ref<Viterbi>(new Viterbi(entryAt(i - 1), entryAt(i), entryAt(i + 1),
+                                            hmmDict_.get(), words[i].from));
+        },
+        label);
     return map;
 }
 

@@ -208,6 +208,7 @@ void GrammarDecoder::dropTrees() {
 void GrammarDecoder::dropLinks() {
     bestFillerLink_ = nullptr;
     trace_.words.resize(0);
+    alignment_.clear();
     for (CustomAllocPtr<GramDecBacktraceLink>& link : links_) {
         detail::freeElement(link.release(), heap_);
     }

@@ -7,6 +7,7 @@
 #include "decoder/HeapManagerFixedArray.h"
 #include "decoder/InactiveTrellisTree.h"
 #include "decoder/ScoreBase.h"
+#include "decoder/WordAlignment.h"
 #include "decoder/WordArc.h"
 
 namespace QEL {
@@ -267,6 +268,7 @@ private:
     Array<LinkFrame> linkFrames_;                        // Those that have links.
     mutable const GramDecBacktraceLink* bestFillerLink_ = nullptr;
     mutable Trace trace_;
+    mutable WordAlignment alignment_;
     HmmMultiplexerItem size1Mpx_;
 
     int linkN_ = 0;  // Not freed.

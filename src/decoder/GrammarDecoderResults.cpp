@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "decoder/GrammarDecoder.h"
-#include "decoder/WordAlignment.h"
 #include "lattice/LatticeIterator.h"
 
 namespace QEL {
@@ -161,21 +160,23 @@ Ref<LabelMap> GrammarDecoder::getLabel(ScoreCache* cache, ModelScore weight, int
     }
     Label* label = Label::newInstance("foo", word->frame + 1, map.get());
     traceTo(word, InstIndexNULL);
-    const Array<Trace::Word>& words = trace_.words;
-    Array<int> hmms;
-    for (int i = 0; i < words.size(); ++i) {
-        const HypoItem& item = words[i].item;
-        const unsigned short left = i > 0 ? lastUnitOf(*words[i - 1].link) : InstIndexNULL;
-        const unsigned short right =
-            i + 1 < words.size() ? knownUnit(firstUnitOf(*words[i + 1].link)) : InstIndexNULL;
-        inactiveTree_->getHmmArray(left, item.word, right, hmms);
-        Array<unsigned short> units = dict_->getPron(item.word);
-        for (unsigned short& unit : units) unit = knownUnit(unit);
-        alignWord(
-            label, dict_->getVocabIndex(item.word), item.from, item.to, beamWidth_, cache, [&] {
-                return Ref<Viterbi>(new Viterbi(units, hmms, getCopy().hmmSet.get(), item.from));
-            });
+    const Array<Trace::Word>& traced = trace_.words;
+    Array<WordAlignment::Word> words;
+    for (const Trace::Word& w : traced) {
+        words.pushBack({dict_->getVocabIndex(w.item.word), w.item.word, w.item.from, w.item.to});
     }
+    const auto aligner = [&](int i) {
+        const int entry = words[i].entry;
+        const unsigned short left = i > 0 ? lastUnitOf(*traced[i - 1].link) : InstIndexNULL;
+        const unsigned short right =
+            i + 1 < traced.size() ? knownUnit(firstUnitOf(*traced[i + 1].link)) : InstIndexNULL;
+        Array<int> hmms;
+        inactiveTree_->getHmmArray(left, entry, right, hmms);
+        Array<unsigned short> units = dict_->getPron(entry);
+        for (unsigned short& unit : units) unit = knownUnit(unit);
+        return Ref<Viterbi>(new Viterbi(units, hmms, getCopy().hmmSet.get(), words[i].from));
+    };
+    alignment_.align(words, beamWidth_, cache, aligner, label);
     return map;
 }
 

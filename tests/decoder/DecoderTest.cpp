@@ -183,19 +183,27 @@ TEST(Decoder, findsTheSameWhoeverAskedBefore) {
         const auto hear = [&](bool asksOften) {
             const Ref<Decoder> decoder = makeDecoder(task, tree);
             decoder->cleanUpN = 2;
-            const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(task.world.map.get(), 1));
+            const Ref<ScoreCache> cache(new ScoreCacheRegisteredModels(task.world.map.get(), 0));
+            const auto states = [&](ModelScore weight, int frameN) {
+                const Ref<LabelMap> map = decoder->getLabel(cache.get(), weight, frameN);
+                const Ref<LabelIterator> found = map->find("foo");
+                return found->isNull() ? String() : found->getLabel()->toString();
+            };
             int t = 0;
             decodeFrames(*decoder, cache.get(), task.frameN, [&] {
                 if (asksOften && t > 0) decoder->hypo(ModelScore(t % 2), t % 7 == 0 ? t / 2 : -1);
+                if (asksOften && t % 5 > 2) states(ModelScore(t % 2), t % 7 == 0 ? t / 2 : -1);
                 if (asksOften && t % 3 > 0) decoder->getAcousticPortionOfBestScore();
                 if (asksOften && t % 4 > 0) expectSummary(*decoder);
                 ++t;
             });
             const ModelScore acoustic = decoder->getAcousticPortionOfBestScore();
-            return std::pair(decoder->hypo(ModelScore(0), -1), acoustic);
+            return std::tuple(decoder->hypo(ModelScore(0), -1), acoustic,
+                              states(ModelScore(0), -1));
         };
-        const auto [asked, askedAcoustic] = hear(true);
-        const auto [alone, aloneAcoustic] = hear(false);
+        const auto [asked, askedAcoustic, askedStates] = hear(true);
+        const auto [alone, aloneAcoustic, aloneStates] = hear(false);
+        ASSERT_EQ(askedStates, aloneStates) << round;
         ASSERT_EQ(askedAcoustic, aloneAcoustic) << round;
         ASSERT_EQ(asked->toString(), alone->toString()) << round;
         ASSERT_EQ(asked->startState, alone->startState);
