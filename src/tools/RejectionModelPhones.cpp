@@ -126,7 +126,8 @@ void RejectionModelPhones::reset(int firstFrame) {
     firstFrame_ = firstFrame;
     confidence_ = 0;
     speech_.removeAllElements();
-    costs_.removeAllElements();
+    silence_.removeAllElements();
+    judged_.removeAllElements();
     frameN_ = 0;
 }
 
@@ -134,13 +135,18 @@ void RejectionModelPhones::nextFrame(ScoreCache* cache, int frame) {
     if (!expectsFrame(*cache, frame)) return;
     ++frameN_;
     if (frame % kStep != 0) return;
-    const FeatureFrame& values = *cache->getFeatureFrame(cache->getFrameX());
-    if (static_cast<int>(values.getValueN()) != layer_.getInputN()) {
+    const int all = look(*cache->getFeatureFrame(cache->getFrameX()));
+    silence_.pushBack(costOf(all, logs_[layer_.getUnitN() - 1]));
+    speech_.pushBack(kAllSpeech - sampledExp(Fixed16::fromRaw(-(silence_.back() << 8))).raw());
+}
+
+int RejectionModelPhones::look(const FeatureFrame& frame) {
+    if (static_cast<int>(frame.getValueN()) != layer_.getInputN()) {
         QEL_THROW(Exception, "RejectionModelPhones got another stage's frame");
     }
     for (int d = 0; d < layer_.getInputN(); ++d) {
         inputs_[d] =
-            static_cast<short>(std::clamp(values[static_cast<unsigned>(d)] >> (16 - kInputBits),
+            static_cast<short>(std::clamp(frame[static_cast<unsigned>(d)] >> (16 - kInputBits),
                                           -ShortLayer::kHighest, ShortLayer::kHighest));
     }
     layer_.evaluate(inputs_.data(), logs_.data());
@@ -149,21 +155,33 @@ void RejectionModelPhones::nextFrame(ScoreCache* cache, int frame) {
     for (int s = 0; s < stateN; ++s) {
         logs_[s] = bits >= 0 ? logs_[s] >> bits : logs_[s] << -bits;
     }
-    const int all = logOfSum(logs_.data(), stateN);
-    for (int s = 0; s < stateN; ++s) costs_.pushBack(costOf(all, logs_[s]));
-    for (int s = 0; s + 1 < stateN; s += kStateN) {
-        costs_.pushBack(costOf(all, logOfSum(logs_.data() + s, kStateN)));
-    }
-    costs_.pushBack(costOf(all, logs_[stateN - 1]));
-    speech_.pushBack(kAllSpeech - sampledExp(Fixed16::fromRaw(-(costs_.back() << 8))).raw());
+    return logOfSum(logs_.data(), stateN);
 }
 
 ModelScore RejectionModelPhones::noiseCost(const ScoreCache& cache) const {
     return cache.getScores()[models_[0]];
 }
 
+int RejectionModelPhones::keepBeginning(const Hypo& hypo) {
+    const Array<HypoItem>& items = hypo.items;
+    if (judgedDict_ != hypo.getDict()) judged_.resize(0);
+    judgedDict_ = hypo.getDict();
+    int n = 0;
+    while (n < std::min(judged_.size(), items.size()) && judged_[n].word == items[n].word &&
+           judged_[n].from == items[n].from && judged_[n].to == items[n].to) {
+        ++n;
+    }
+    // Where the phones of a word lie hangs on the next word, too.
+    for (bool isWord = false; n > 0 && !isWord; --n) isWord = !items[n - 1].isAutoPunct;
+    judged_.resize(n);
+    evidence_.phones.resize(n > 0 ? judged_.back().phoneN : 0);
+    return n;
+}
+
+// The costs of all phones in all frames would take as much memory as the rest of the utterance. So
+// the frames are looked at again.
 void RejectionModelPhones::addWord(const HypoItem& item, LabelItemIterator& alignment,
-                                   Array<Phone>& phones) const {
+                                   const ScoreCache& cache) {
     const int phoneN = getPhoneN();
     int phone = -1;
     int frameN = 0;
@@ -176,11 +194,11 @@ void RejectionModelPhones::addWord(const HypoItem& item, LabelItemIterator& alig
         for (int p = 0; p < phoneN; ++p) {
             if (p != phone) rival = std::min(rival, sums[p]);
         }
-        phones.pushBack({phone,
-                         {toInput(sums[phone], frameN), toInput(states, frameN),
-                          toInput(best, frameN), toInput(sums[phoneN], frameN), inverse(frameN),
-                          toInput(std::int64_t{frameN} * 256, 8),
-                          toInput(std::int64_t{sums[phone]} - rival, frameN)}});
+        evidence_.phones.pushBack({phone,
+                                   {toInput(sums[phone], frameN), toInput(states, frameN),
+                                    toInput(best, frameN), toInput(sums[phoneN], frameN),
+                                    inverse(frameN), toInput(std::int64_t{frameN} * 256, 8),
+                                    toInput(std::int64_t{sums[phone]} - rival, frameN)}});
         std::fill(sums.begin(), sums.end(), 0);
         frameN = states = best = 0;
     };
@@ -192,18 +210,23 @@ void RejectionModelPhones::addWord(const HypoItem& item, LabelItemIterator& alig
         if (state < 0 || state / kStateN >= phoneN) continue;
         if (state / kStateN != phone) endPhone();
         phone = state / kStateN;
-        const short* const costs = phoneCosts(t);
-        for (int p = 0; p <= phoneN; ++p) sums[p] += costs[p];
-        best += *std::min_element(costs, costs + phoneN + 1);
-        states += stateCost(t, state);
+        const int all = look(*cache.getFeatureFrame(t));
+        int least = kMostCost;
+        for (int p = 0; p <= phoneN; ++p) {
+            const int* const logs = logs_.data() + p * kStateN;
+            const int cost = costOf(all, p < phoneN ? logOfSum(logs, kStateN) : *logs);
+            sums[p] += cost;
+            least = std::min(least, cost);
+        }
+        best += least;
+        states += costOf(all, logs_[state]);
         ++frameN;
     }
     endPhone();
 }
 
 short RejectionModelPhones::speechInPauses(const Hypo& hypo) const {
-    const int silence = layer_.getUnitN() - 1;
-    return toInput(mostInPauses(hypo, kStep, [&](int t) { return stateCost(t, silence); }),
+    return toInput(mostInPauses(hypo, kStep, [&](int t) { return silence_[t / kStep]; }),
                    kPauseFrameN);
 }
 
@@ -270,10 +293,11 @@ float RejectionModelPhones::confidenceOf(ArrayRange<Phone> phones, const short* 
 }
 
 float RejectionModelPhones::acceptHypo(ResultContainer* result, ModelScore finalWeight) {
-    const Ref<LabelIterator> label = result->getLabel(finalWeight);
     const Ref<Hypo> hypo = result->getHypo(finalWeight);
-    if (!label || label->isNull() || hypo->items.empty()) return 0;
+    if (hypo->items.empty()) return 0;
     checkFrames(*hypo);
+    const Ref<LabelIterator> label = result->getLabel(finalWeight);
+    if (!label || label->isNull()) return 0;
     const int wildcard = findWildcard(*hypo);
     const Ref<LabelItemIterator> alignment = label->getLabel()->begin();
     const auto isJudged = [&](const HypoItem& item) {
@@ -284,22 +308,21 @@ float RejectionModelPhones::acceptHypo(ResultContainer* result, ModelScore final
     evidence_.values[Evidence::kFewWords] = inverse(std::max(wordN, 1));
     evidence_.values[Evidence::kSpeech] = speechInPauses(*hypo);
     lookAround(*hypo);
-    Array<Phone>& phones = evidence_.phones;
-    phones.resize(0);
-    Array<int> ends;  // Behind the phones of each item.
-    for (const HypoItem& item : hypo->items) {
-        if (isJudged(item)) addWord(item, *alignment, phones);
-        ends.pushBack(phones.size());
+    const Array<Phone>& phones = evidence_.phones;
+    for (int i = keepBeginning(*hypo); i < hypo->items.size(); ++i) {
+        const HypoItem& item = hypo->items[i];
+        if (isJudged(item)) addWord(item, *alignment, *result->getScoreCache());
+        judged_.pushBack({item.word, item.from, item.to, phones.size()});
     }
     evidence_.values[Evidence::kFewPhones] = inverse(std::max(phones.size(), 1));
     int first = 0;
-    for (int i = 0; i < ends.size(); first = ends[i++]) {
+    for (int i = 0; i < judged_.size(); first = judged_[i++].phoneN) {
         HypoItem& item = hypo->items[i];
         if (item.isAutoPunct) continue;
         item.confidence = ModelScore(item.word == wildcard ? 0.5f : 1.0f);
-        if (ends[i] == first) continue;
-        item.confidence = ModelScore(
-            confidenceOf({phones.begin() + first, phones.begin() + ends[i]}, evidence_.values));
+        if (judged_[i].phoneN == first) continue;
+        item.confidence = ModelScore(confidenceOf(
+            {phones.begin() + first, phones.begin() + judged_[i].phoneN}, evidence_.values));
     }
     // Nothing speaks against pauses.
     confidence_ = phones.empty() ? 1 : confidenceOf(phones, evidence_.values);

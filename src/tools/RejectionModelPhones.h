@@ -86,17 +86,23 @@ private:
     static constexpr int kVersion = 1;
 
     RejectionModelPhones() : AcousticRejectionModel("RejectionModelPhones") {}
+    /// A word of the last result, and how many phones that has up to its end.
+    struct Judged {
+        int word;
+        int from;
+        int to;
+        int phoneN;
+    };
+
     int getPhoneN() const { return layer_.getUnitN() / kStateN; }
     /// Whether the parts fit together. Makes room to work in.
     bool prepare();
-    /// By how much the state of a frame, or a phone, costs more than if it were certain.
-    int stateCost(int t, int state) const { return costs_[t / kStep * costN() + state]; }
-    const short* phoneCosts(int t) const {
-        return costs_.begin() + t / kStep * costN() + layer_.getUnitN();
-    }
-    int costN() const { return layer_.getUnitN() + getPhoneN() + 1; }
+    /// Finds out how probable the states are in a frame. Returns the logarithm of their sum.
+    int look(const FeatureFrame& frame);
+    /// Keeps the phones of the words with which the last result began, too. Returns their number.
+    int keepBeginning(const Hypo& hypo);
     /// Appends the phones of a word.
-    void addWord(const HypoItem& item, LabelItemIterator& alignment, Array<Phone>& phones) const;
+    void addWord(const HypoItem& item, LabelItemIterator& alignment, const ScoreCache& cache);
     short speechInPauses(const Hypo& hypo) const;
     /// Finds out what was said around the words. Garbage counts as words: it was asked for.
     void lookAround(const Hypo& hypo);
@@ -111,12 +117,15 @@ private:
     Array<int> anySpeech_;  // A model of each state but silence.
     Network network_;
     Evidence evidence_;
-    Array<short> costs_;  // By compared frame: of all states, then of all phones, in 1/256.
-    Array<int> speech_;   // By compared frame: how probable it is, in 1/65536.
-    int talk_ = 0;        // That came before the utterance.
-    int firstFrame_ = 0;  // Of the utterance, in its source.
+    Array<Judged> judged_;
+    Ref<Dict> judgedDict_;  // Of these words.
+    // By compared frame: what silence costs, in 1/256, and how probable speech is, in 1/65536.
+    Array<short> silence_;
+    Array<int> speech_;
+    int talk_ = 0;          // That came before the utterance.
+    int firstFrame_ = 0;    // Of the utterance, in its source.
     float confidence_ = 0;  // Of the last result since then.
-    // Working storage of `nextFrame`.
+    // Working storage of `look`.
     Array<short> inputs_;
     Array<int> logs_;
 };

@@ -707,6 +707,45 @@ TEST(RejectionModelPhones, judgesWordsByHowProbableTheirPhonesAre) {
     EXPECT_EQ(hypo->items[3].confidence, ModelScore(0.5f)) << "the wildcard";
 }
 
+TEST(RejectionModelPhones, judgesWhatGoesOnAsIfItWereNew) {
+    Speech speech;
+    for (int t = 0; t < kFrameN; ++t) speech.loudness[std::size_t(t)] = t * 7 % 4;
+    const Ref<RejectionModelPhones> model = constructPhones(speech);
+    speech.feed(*model, {});
+    struct Word {
+        int word;
+        int end;
+    };
+    const std::vector<Word> results[] = {
+        {{0, 12}},
+        {{0, 12}, {1, 20}},
+        {{0, 12}, {1, 20}, {0, 30}},
+        {{0, 12}, {1, 20}, {1, 30}, {0, 44}},
+        {{0, 12}, {1, 22}, {1, 30}},
+        {{0, 12}, {1, 22}, {1, 30}, {2, 50}, {1, 56}},
+        {{1, 12}, {1, 22}},
+    };
+    for (const std::vector<Word>& words : results) {
+        const Ref<Hypo> hypo(new Hypo(speech.dict.get()));
+        std::vector<int> models;
+        for (const auto& [word, end] : words) {
+            speech.put(*hypo, word, int(models.size()), end - 1, 0);
+            // A word's last sounds hang on the next word.
+            if (models.size() > 4) std::fill(models.end() - 4, models.end(), 12 + word % 2);
+            models.resize(std::size_t(end), word == 2 ? 8 : 13 - word);
+        }
+        const Ref<ResultContainer> result = speech.result(hypo.get(), models);
+        const auto judge = [&](RejectionModelPhones& by) {
+            std::vector<float> sure{by.acceptHypo(result.get(), ModelScore(1))};
+            for (const HypoItem& item : hypo->items) sure.push_back(item.confidence.toFloat());
+            return sure;
+        };
+        const Ref<RejectionModelPhones> other = constructPhones(speech);
+        speech.feed(*other, {});
+        EXPECT_EQ(judge(*model), judge(*other)) << words.size() << " words";
+    }
+}
+
 TEST(RejectionModelPhones, knowsWhoTalksOnBehindAPause) {
     Speech speech;
     for (int t = 0; t < kFrameN; ++t) speech.loudness[std::size_t(t)] = t < 40 ? 3 : 0;
