@@ -264,7 +264,9 @@ int main(int argc, char** argv) try {
                 // Of what is only a part nobody knows.
                 const bool isPart =
                     (" " + spoken + " ").find(" " + heard + " ") != std::string::npos;
-                if (!heard.empty() && (isRight || !isPart)) {
+                // Where somebody has broken off, the judge has nothing to learn.
+                const bool isJudged = !judge->getEvidence().phones.empty();
+                if (isJudged && !heard.empty() && (isRight || !isPart)) {
                     out << isRight << ' ' << texts.contains(said->text) << ' ' << isNoisy << ' '
                         << version.person;
                     write(out, judge->getEvidence());

@@ -59,6 +59,7 @@ public:
     Ref<Lattice> lattice(ModelScore weight, ModelScore beam, int mode, int frameN) const override;
     /// A lattice of the best words only.
     Ref<Lattice> top1Lattice(ModelScore weight) const;
+    bool isWithinSentence() const override;
     int getActiveNodeN() const override { return search_.getActiveN(); }
     int getWildcardDictIndex() const override;
     String toString() const override { return lattice_.toString(dict_.get()); }

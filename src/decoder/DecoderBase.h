@@ -45,6 +45,8 @@ public:
     /// The words that end a path which is at most `beam` worse than the best one.
     virtual Ref<Lattice> lattice(ModelScore weight, ModelScore beam, int mode,
                                  int frameN) const = 0;
+    /// Whether the best path is within a sentence that can't end behind its last word.
+    virtual bool isWithinSentence() const { return false; }
     virtual int getActiveNodeN() const = 0;
     /// The dictionary's entry of "%wildcard", or none.
     virtual int getWildcardDictIndex() const { return INDEXNULL; }

@@ -95,6 +95,13 @@ ModelScore Decoder::getAcousticPortionOfBestScore() const {
     return ScoreBase::limit(scoreBase_.total() + best.score.raw() - cost);
 }
 
+bool Decoder::isWithinSentence() const {
+    if (!isAlive()) return false;
+    int entry;
+    const TrellisToken best = search_.getBestTokenWithoutFsmScore(lattice_.nodes, entry);
+    return best.isReachable() && fsm_->cost(lattice_.nodes[best.index()].state) >= WORSTSCORE;
+}
+
 // --- The best hypothesis
 
 Array<Decoder::Backtrace> Decoder::wordsUpTo(const Backtrace& end) const {

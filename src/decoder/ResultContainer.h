@@ -14,6 +14,7 @@ public:
 
     /// Limits the results to the first n frames.
     virtual void setResultFrameN(int n);
+    bool isLimited() const { return resultFrameN_ >= 0; }
     Ref<Hypo> getHypo(ModelScore weight) const;
     /// On the states of the best hypothesis; at its end when there is none.
     Ref<LabelIterator> getLabel(ModelScore weight) const;
