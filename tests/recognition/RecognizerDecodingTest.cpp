@@ -383,6 +383,28 @@ TEST_F(RecognizerDecodingTest, eachContextHasAGeneratorWithItsWords) {
     EXPECT_EQ(contexts[0]->getConfidenceGraphGenerator().get(), shared.get());
 }
 
+/// Writes down what it is told.
+class Diary : public RejectionModel {
+public:
+    void reset(int frame) override { entries.push_back("begins at " + std::to_string(frame)); }
+    void nextFrame(ScoreCache*, int frame) override { entries.push_back(std::to_string(frame)); }
+
+    std::vector<std::string> entries;
+};
+
+// Otherwise it would forget the first frame, and with it what was said before.
+TEST_F(RecognizerDecodingTest, aSharedJudgeHearsNothingBeforeAllHaveBegun) {
+    use(sample::recognizer());
+    const Ref<Diary> diary(new Diary);
+    judge = diary.get();
+    stage.script = [](int, int, int) { return Moment{}; };
+    addContexts({{.hasJudge = true}, {.hasJudge = true}});
+    setAudioSource();
+    stage.recognizer->decode(20, false);
+    const std::vector<std::string> expected{"begins at 0", "begins at 0", "0", "0", "1", "1"};
+    EXPECT_EQ(diary->entries, expected);
+}
+
 TEST_F(RecognizerDecodingTest, isIdleAfterAnExceptionFromAnyHook) {
     use(sample::recognizer());
     stage.script = [](int context, int, int frameN) {
