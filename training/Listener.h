@@ -40,16 +40,19 @@ public:
         }
     }
 
+    /// How sure results are that hosts accept, unless they say otherwise.
+    static constexpr float kAccepted = 0.5f;
+
     /// The words of a recording with 16 kHz that are sure enough. As for hosts, only accepted
     /// utterances tell how the speaker sounds.
-    std::string hear(std::vector<short> recording) {
+    std::string hear(std::vector<short> recording, float accepted = kAccepted) {
         const QEL::Ref<SampleVector> samples(new SampleVector(std::move(recording), 16000));
         recognizer_->setAudioSource(samples.get());
         std::string text;
         bool isAccepted = false;
         while (!recognizer_->isFinished()) {
             for (const auto& context : recognizer_->decode(-1, false)) {
-                if (context->getConfidence() < kAccepted) continue;
+                if (context->getConfidence() < accepted) continue;
                 isAccepted = true;
                 for (int i = 0; i < context->getTokenN(); ++i) {
                     if (!text.empty()) text += ' ';
@@ -63,8 +66,6 @@ public:
     }
 
 private:
-    static constexpr float kAccepted = 0.5f;
-
     QEL::Ref<QEL::ResourceManager> resources_;
     QEL::Ref<QEL::RecognizerSync> recognizer_;
 };

@@ -74,11 +74,11 @@ double processorTime() {
 const char* const kFreeText = "-";
 
 Engine openLibrary(const std::string& recognizers, const std::string& grammar,
-                   const std::string& lexicon) {
+                   const std::string& lexicon, float accepted) {
     const auto listener = grammar == kFreeText
                               ? std::make_shared<training::Listener>(recognizers)
                               : std::make_shared<training::Listener>(recognizers, grammar, lexicon);
-    return [listener](std::vector<short> samples) { return listener->hear(std::move(samples)); };
+    return [=](std::vector<short> samples) { return listener->hear(std::move(samples), accepted); };
 }
 
 Engine openSphinx(const std::string& lexicon, const std::string& grammar) {
@@ -169,7 +169,7 @@ struct Session {
     std::string lexicon;  ///< Of words that the recognizer may lack.
     Recordings recordings;
     std::vector<training::Utterance> utterances;
-    std::string recognizer;  ///< Below the folder of each recognizer.
+    float accepted = training::Listener::kAccepted;  ///< How sure our results have to be.
 };
 
 enum class Count { Errors, Accepted };
@@ -226,7 +226,7 @@ private:
                     if (r == recognizers_.size()) {
                         return openSphinx(s.lexicon.empty() ? lexicon_ : s.lexicon, s.grammar);
                     }
-                    return openLibrary(recognizers_[r] + s.recognizer, s.grammar, s.lexicon);
+                    return openLibrary(recognizers_[r], s.grammar, s.lexicon, s.accepted);
                 };
                 row[r].add(measure(open, s.recordings.*version, s.utterances, distance));
             }
@@ -267,17 +267,27 @@ std::vector<Session> bySpeaker(const std::string& list, const Session& about) {
 
 void judgeByStrangers(Table& table, const std::string& folder, const std::string& lists) {
     const Recordings recordings{folder + "/clean", folder + "/noisy"};
-    for (const std::string kind : {"words", "phrases"}) {
-        const Session about{folder + "/" + kind + ".jsgf", folder + "/lexicon", recordings, {}, ""};
-        const std::string title = kind == "words" ? "single words" : "words in phrases";
-        const std::vector<Session> sessions = bySpeaker(folder + "/" + kind + ".txt", about);
+    // With whole phrases to choose from, the words that are heard hide those that aren't. Word by
+    // word it is the network that is judged, so no result is refused.
+    const struct {
+        const char* title;
+        std::string list;
+        std::string grammar;
+        float accepted = training::Listener::kAccepted;
+    } kinds[] = {{"single words", "words", "words"},
+                 {"words in phrases", "phrases", "phrases"},
+                 {"words in phrases, word by word", "phrases", "word-by-word", 0}};
+    for (const auto& [title, list, grammar, accepted] : kinds) {
+        const Session about{
+            folder + "/" + grammar + ".jsgf", folder + "/lexicon", recordings, {}, accepted};
+        const std::vector<Session> sessions = bySpeaker(folder + "/" + list + ".txt", about);
         table.compare(title, sessions, Count::Errors);
         table.compareAcrossRoom(title, sessions);
     }
-    const Session commands{lists + "/commands.jsgf", "", recordings, {}, ""};
+    const Session commands{lists + "/commands.jsgf", "", recordings, {}};
     table.compare("phrases taken for other commands", bySpeaker(folder + "/phrases.txt", commands),
                   Count::Accepted);
-    const Session numbers{lists + "/numbers.jsgf", "", recordings, {}, ""};
+    const Session numbers{lists + "/numbers.jsgf", "", recordings, {}};
     table.compare("sounds taken for numbers", bySpeaker(folder + "/sounds.txt", numbers),
                   Count::Accepted);
 }
@@ -354,7 +364,7 @@ void judgeLargeGrammar(const std::string& data, const std::vector<std::string>& 
                              {data + "/lexicon", folder + "/lexicon"});
     Table table("among 50,000 phrases", recognizers, "", Partner::None);
     table.compare("words in phrases",
-                  bySpeaker(list, {large.grammar(), large.lexicon(), recordings, {}, ""}),
+                  bySpeaker(list, {large.grammar(), large.lexicon(), recordings, {}}),
                   Count::Errors);
     table.end();
 }
@@ -364,7 +374,7 @@ void judgeFreeText(const std::string& folder, const std::vector<std::string>& re
     for (const std::string& r : recognizers) {
         if (!std::filesystem::exists(r + "/en-dictation.tn.gz")) return;
     }
-    Session text{kFreeText, "", {folder + "/clean", folder + "/noisy"}, {}, ""};
+    Session text{kFreeText, "", {folder + "/clean", folder + "/noisy"}, {}};
     text.utterances = training::listUtterances({folder + "/phrases.txt"}, text.recordings.clean);
     std::erase_if(text.utterances, [](const auto& u) { return !u.id.starts_with("librivox/"); });
     Table table("free text", recognizers, "");
@@ -398,8 +408,8 @@ int main(int argc, char** argv) try {
         return 0;
     }
     Table table(people, {argv + 4, argv + argc}, data + "/lexicon");
-    const Session numbers{lists + "/numbers.jsgf", "", hers, {}, ""};
-    const Session commands{lists + "/commands.jsgf", "", hers, {}, ""};
+    const Session numbers{lists + "/numbers.jsgf", "", hers, {}};
+    const Session commands{lists + "/commands.jsgf", "", hers, {}};
     if (!isKnown) judgeByStrangers(table, data + "/strangers/" + people, lists);
     const std::vector<Session> rows = withList(lists + "/judge/numbers.txt", numbers);
     if (people == "development") {
