@@ -11,7 +11,7 @@ class BbiTree : public GaussSelector {
     QEL_OBJECT("com/velmorantigrix/tessaron/modeler/BbiTree", GaussSelector)
 
 public:
-    /// Between 0 and 1: the lower the threshold, the larger the boxes. `progress` may be null.
+    /// The threshold lies between 0 and 1: the lower, the larger the boxes. `progress` may be null.
     BbiTree(MixGaussMap* map, int depth, double threshold, ProgressIndicator* progress);
     BbiTree(GaussPool* pool, int depth, double threshold);
     /// A tree that selects nothing.
@@ -28,7 +28,7 @@ public:
     float getBeamWidth() const override { return 0.0f; }
     bool wouldSelectionSaveTime(int evaluations) const override { return evaluations > 4; }
 
-    /// For people.
+    /// A node as text, for debugging.
     String getNodeDesc(unsigned int node) const;
     String toString() const override;
 
@@ -36,7 +36,8 @@ private:
     static constexpr int kMaxDepth = 30;
 
     struct BbiNode {
-        int splitDimX = -1;  ///< -1 for none; frames then go to the first child.
+        /// The dimension that the node compares. -1 for none; frames then go to the first child.
+        int splitDimX = -1;
         float splitPos = 0.0f;
     };
     struct BbiBounds;
@@ -50,7 +51,7 @@ private:
     Array<Ref<GaussActivation>> leaves_;
     int depth_;
     double threshold_;
-    int dimN_ = 0;  ///< The features that the nodes ask for.
+    int dimN_ = 0;  ///< How many features the nodes look at.
 };
 
 }  // namespace QEL

@@ -6,8 +6,9 @@
 
 namespace QEL {
 
-/// For tables whose rows are read faster when they don't straddle two cache lines. The C library's
-/// own aligned blocks leave gaps that no other one of their size fits into, and the heap grows.
+/// Allocates tables whose rows are read faster when they don't straddle two cache lines. The C
+/// library's own aligned blocks leave gaps that no other one of their size fits into, and the heap
+/// grows.
 template <class T>
 struct CacheLineAllocator {
     using value_type = T;
@@ -18,7 +19,7 @@ struct CacheLineAllocator {
     CacheLineAllocator(const CacheLineAllocator<U>&) {}
 
     T* allocate(std::size_t n) {
-        // In front of the table stands where its block begins.
+        // The address of the whole block is kept right before the table.
         void* const block = upo_throwing_malloc(n * sizeof(T) + sizeof(void*) + kCacheLine - 1);
         const auto first = reinterpret_cast<std::uintptr_t>(block) + sizeof(void*);
         auto** const table =

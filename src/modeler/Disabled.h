@@ -6,7 +6,7 @@
 
 namespace QEL {
 
-/// What an operation does that this edition only names.
+/// Called by operations that this edition has only in name. Throws.
 inline void disabled(const char* operation) {
     Log::getInfo()->write((std::string(operation) + " is disabled ").c_str());
 }

@@ -33,7 +33,7 @@ void FastMatch::map(const String& detailedName, const String& fastMatchName) {
 void FastMatch::reset() {
     const int slotN = slotModels_.size();
     window_.resize(lookAheadN_, slotN);
-    // Rows from before must not be taken off the new sums.
+    // Zeros, since the rows of frames that leave the window are subtracted from its sums.
     window_.fill(ModelScore::fromRaw(0));
     levels_.resize_(lookAheadN_, ModelScore::fromRaw(0));
     lastFrame_ = INDEXNULL;
@@ -46,7 +46,7 @@ void FastMatch::reset() {
 void FastMatch::process(FeatureFrame* frame, int t) {
     const int slotN = slotModels_.size();
     if ((lastFrame_ != INDEXNULL && t != lastFrame_ + 1) || slotScores_.size() != slotN) reset();
-    // Sound may come in pieces that end here.
+    // Sound may come in pieces, and then this frame wasn't announced.
     if (passages_.hasOwnModels() && passages_.isExpecting()) expect(frame, t);
     if (const ModelScore* const expected = passages_.windowScoresOf(t)) {
         std::copy_n(expected, slotN, slotScores_.data());

@@ -23,16 +23,17 @@ public:
     /// Assigns a small model to a detailed one. The next frame begins a new window.
     void map(const String& detailedName, const String& fastMatchName);
     void reset();
-    /// Takes the frame into the window. One that does not follow the last begins a new window.
+    /// Takes the next frame into the window. One that doesn't follow the last one begins a new
+    /// window.
     void process(FeatureFrame* frame, int t);
 
-    /// The slot of a detailed model, or none.
+    /// The slot of a detailed model, or `INDEXNULL`.
     int slotOf(int model) const {
         return static_cast<unsigned>(model) < static_cast<unsigned>(modelToSlot_.size())
                    ? modelToSlot_[model]
                    : INDEXNULL;
     }
-    /// The cost of a slot, 0 for none.
+    /// The cost of a slot; 0 for `INDEXNULL`.
     ModelScore costOf(int slot) const {
         return static_cast<unsigned>(slot) < static_cast<unsigned>(lookAheadCosts_.size())
                    ? lookAheadCosts_[slot]
@@ -40,17 +41,18 @@ public:
     }
     int getLookAheadN() const { return lookAheadN_; }
     int getSlotN() const { return slotModels_.size(); }
-    /// What a frame of the present window costs in the small model that fits it best.
+    /// The cost of a frame of the window in the small model that fits it best.
     ModelScore levelOf(int t) const { return levels_[t % lookAheadN_]; }
 
-    /// Takes the frame behind all that are known. It comes into the window later.
+    /// Takes the next frame that isn't known yet. It comes into the window later.
     void expect(FeatureFrame* frame, int t);
-    /// Whether frames behind the window were expected since the last reset, for not too many slots.
+    /// Whether `findPassages` can be used: frames behind the window were expected since the last
+    /// reset, and there aren't too many slots.
     bool looksFurther() const {
         return passages_.isExpecting() && getSlotN() <= PassageMatch::kMaxSlotN;
     }
-    /// What passages cost from the window on, as `PassageMatch::find` says. Valid until the next
-    /// frame.
+    /// Finds out how well the frames from the window on fit passages between sounds, see
+    /// `PassageMatch::find`. Valid until the next frame.
     const PassageMatch& findPassages(int furtherN = PassageMatch::kFurtherN,
                                      int followingN = INT_MAX);
 
@@ -65,14 +67,15 @@ private:
 
     void setLookAheadN(int n);
 
-    Array<int> modelToSlot_;  // `INDEXNULL` where there is none.
+    Array<int> modelToSlot_;  // The slot of each detailed model, `INDEXNULL` where there is none.
     Array<int> slotModels_;
     Array<ModelScore> slotScores_;
     int lookAheadN_ = 4;
     Array<ModelScore> lookAheadCosts_;
     Array<long long> windowSums_;
-    SimpleMatrix<ModelScore> window_;  // Frame t in row t mod lookAheadN.
-    Array<ModelScore> levels_;         // Likewise.
+    // The costs of frame t by slot, in row t modulo `lookAheadN_`.
+    SimpleMatrix<ModelScore> window_;
+    Array<ModelScore> levels_;  // The lowest cost of frame t, in the same place.
     int lastFrame_ = INDEXNULL;
     PassageMatch passages_;
     bool normalizeCosts_ = true;

@@ -14,7 +14,7 @@ void addMean(double* to, const double* from, unsigned int n) {
     for (unsigned int d = 0; d < n; ++d) to[d] += from[d];
 }
 
-/// How much the capacity must grow for so many Gaussians.
+/// By how much the capacity must grow to hold so many Gaussians.
 int shortfall(long long needed, int capacity) {
     if (needed > INT_MAX) throwException(OutOfMemoryError("out of memory"));
     return static_cast<int>(needed - capacity);
@@ -109,7 +109,7 @@ void GaussAccuPool::checkSplit(const Vector<unsigned short>& flags, unsigned int
     if (flags.size() != size || n <= 1 || n % 2 != 0) QEL_THROW(IllegalArgumentException, nullptr);
     const auto kept = std::count(flags.begin(), flags.end(), 0);
     if (kept == flags.size()) QEL_THROW(IllegalArgumentException, nullptr);
-    // The kinds without second-order sums for each dimension can't move any.
+    // Throws for the kinds without squares for each dimension, which can't move any.
     if (kept > 0) getAccuVar(0);
 }
 
@@ -120,7 +120,7 @@ void GaussAccuPool::split(const Vector<unsigned short>& flags, unsigned int n) {
     if (size + extra > capacity) incrCapacity(shortfall(size + extra, capacity));
     int src = size - 1;
     add(static_cast<int>(extra));
-    // All before the first marked one stay where they are.
+    // Gaussians before the first marked one stay where they are.
     for (int dst = size - 1; dst > src; --src) {
         if (flags[src] == 0) {
             copyGauss(dst--, *this, src);

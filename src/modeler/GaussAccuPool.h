@@ -19,7 +19,7 @@ public:
     /// How many more places than needed `add` makes when the pool is full.
     static int incrementN_;
 
-    /// Empty, with room for `capacity` Gaussians.
+    /// Makes an empty pool with room for `capacity` Gaussians.
     GaussAccuPool(int capacity, unsigned int dimN);
 
     /// Appends Gaussians without statistics and returns the index of the first.
@@ -42,9 +42,9 @@ public:
     /// Appends the sum of two Gaussians and returns its index.
     virtual int addFrom(int i, int j);
     virtual void incrCapacity(int n);
-    /// The Gaussians that these statistics describe.
+    /// Makes the Gaussians that these statistics describe.
     virtual Ref<GaussPool> createGaussPool() const = 0;
-    /// The second-order sums; not every kind has one for each dimension.
+    /// The sum of squares of a dimension. Not every kind of statistics has one.
     virtual double getAccuVarScalar(int g, unsigned int d) const;
     virtual Vector<double> getAccuVar(int g) const;
     virtual void setAccuVar(int g, const Vector<double>& v);
@@ -56,7 +56,7 @@ public:
     virtual void accu(const Vector<float>& pattern, int frameIndex, int first,
                       const Vector<double>& posterior);
 
-    /// What is lost when two Gaussians, or two groups of them, become one.
+    /// How much likelihood is lost when two Gaussians, or two groups of them, become one.
     virtual double dist(int i, int j) const = 0;
     virtual double dist(const Array<int>& a, const Array<int>& b) const = 0;
 
@@ -66,9 +66,9 @@ public:
     virtual void remove(int g);
     /// Replaces each marked Gaussian by n Gaussians without statistics.
     virtual void split(const Vector<unsigned short>& flags, unsigned int n);
-    /// Refuses when `split` would.
+    /// Throws when `split` would.
     void checkSplit(const Vector<unsigned short>& flags, unsigned int n) const;
-    /// Overwrites n Gaussians that are in use.
+    /// Copies n Gaussians over others that are in use.
     virtual void copyRange(int first, GaussAccuPool* source, int firstSource, int n);
 
     int capacity;
@@ -80,17 +80,17 @@ public:
 
 protected:
     bool isInUse(int g) const { return g >= 0 && g < size; }
-    /// Refuses Gaussians that are not in use.
+    /// Throws for Gaussians that are not in use.
     void checkRange(int first, int n) const;
-    /// For `modelAccu`.
+    /// Throws when `modelAccu` can't take this frame and Gaussian.
     void checkFrame(const FeatureFrame& frame, int g) const;
-    /// For `accuFrom`.
+    /// Throws when `accuFrom` can't take these arguments.
     void checkAddition(const GaussAccuPool& source, int s, int t) const;
 
-    /// For `dist`: the summed means and masses of some Gaussians.
+    /// The summed means of some Gaussians, and their summed mass. For `dist`.
     Vector<double> sumOf(const Array<int>& gauss, double& mass) const;
 
-    // What the kinds add to the common sums.
+    // What each kind of statistics adds to the sums that all have.
 
     /// Adds a frame of `dimN` values to everything but `accuWLH`.
     virtual void addFrame(const float* x, int g, double weight);
@@ -104,7 +104,8 @@ protected:
     void writeSums(ObjectOutputStream* out) const;
     void readShape(ObjectInputStream* in);
     void readSums(ObjectInputStream* in);
-    /// For `loadObjectAdd`: a pool of class T and the shape of this one.
+    /// Reads a pool of class T, and throws unless it has the shape of this one. For
+    /// `loadObjectAdd`.
     template <class T>
     Ref<T> readLike(ObjectInputStream* in) const {
         Ref<T> pool;

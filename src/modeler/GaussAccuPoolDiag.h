@@ -14,7 +14,7 @@ class GaussAccuPoolDiag : public GaussAccuPool {
 
 public:
     GaussAccuPoolDiag(int capacity, unsigned int dimN);
-    /// Statistics for each Gaussian of the pool.
+    /// Makes statistics for each Gaussian of the pool.
     explicit GaussAccuPoolDiag(GaussPoolDiag* pool);
     static Ref<GaussAccuPoolDiag> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<GaussAccuPoolDiag>(); }

@@ -24,7 +24,8 @@ public:
     };
     struct FrameMass {
         double posMass = 0.0;
-        double negMass = 0.0;  ///< Only what came after the first positive weight.
+        /// The sum of the negative weights that came after the first positive one.
+        double negMass = 0.0;
     };
 
     /// With `cancelStats`, a frame that speaks both for and against a Gaussian counts only with the
@@ -36,13 +37,14 @@ public:
 
     void accu(const Vector<float>& pattern, int frameIndex, int first,
               const Vector<double>& posterior) override;
-    /// To be called before frame indices repeat.
+    /// Takes off what frames say both for and against a Gaussian. Call it before frame indices
+    /// repeat.
     void cancelMass();
 
     using GaussAccuPoolDiag::modelAccu;
     void modelAccu(const Ref<FeatureFrame>& frame, int frameIndex, int g, ModelScore weight);
     using GaussAccuPoolDiag::accuFrom;
-    /// Unlike the other form, adds `accuGenMass` too.
+    /// Like the inherited function, but adds `accuGenMass`, too.
     void accuFrom(const Ref<GaussAccuPool>& source, int s, int t);
 
     void scale(double factor) override;

@@ -12,7 +12,7 @@ class GaussAccuPoolEuclid : public GaussAccuPool {
 
 public:
     GaussAccuPoolEuclid(int capacity, unsigned int dimN) : GaussAccuPool(capacity, dimN) {}
-    /// Statistics for each Gaussian of the pool, which has some.
+    /// Makes statistics for each Gaussian of the pool, which must have some.
     explicit GaussAccuPoolEuclid(GaussPoolEuclid* pool);
     static Ref<GaussAccuPoolEuclid> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<GaussAccuPoolEuclid>(); }
@@ -20,7 +20,7 @@ public:
     void accuFrom(GaussAccuPool* source, int s, int t) override;
     Ref<GaussPool> createGaussPool() const override;
 
-    // How much the squared distances from the means grow when groups become one.
+    // By how much the squared distances from the means grow when groups become one.
     double dist(int i, int j) const override;
     double dist(const Array<int>& a, const Array<int>& b) const override;
     double likelihoodRatio(const Vector<double>& s1, double m1, const Vector<double>& s2,

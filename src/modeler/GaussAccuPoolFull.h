@@ -12,7 +12,7 @@ class GaussAccuPoolFull : public GaussAccuPool {
 
 public:
     GaussAccuPoolFull(int capacity, unsigned int dimN);
-    /// Statistics for each Gaussian of the pool.
+    /// Makes statistics for each Gaussian of the pool.
     explicit GaussAccuPoolFull(GaussPoolFull* pool);
     static Ref<GaussAccuPoolFull> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<GaussAccuPoolFull>(); }
@@ -29,7 +29,7 @@ public:
     /// `minMass`. A Gaussian below the floor counts with its variances only.
     double klDist(int i, int j, double minMass, double varFloor) const;
 
-    // Refused.
+    // Always throws.
     double dist(int i, int j) const override;
     double dist(const Array<int>& a, const Array<int>& b) const override;
 
@@ -38,8 +38,8 @@ public:
     using GaussAccuPool::toString;
     String toString(int g) const override;
 
-    /// The sums of the weighted products, of which the lower triangle counts. Empty for places that
-    /// are not in use.
+    /// The sums of weighted products, of which only the lower triangle counts. Matrices are empty
+    /// for places that are not in use.
     Array<Matrix<double>> accuVar;
 
 protected:

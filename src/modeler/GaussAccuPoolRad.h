@@ -12,7 +12,7 @@ class GaussAccuPoolRad : public GaussAccuPool {
 
 public:
     GaussAccuPoolRad(int capacity, unsigned int dimN);
-    /// Statistics for each Gaussian of the pool, which has some.
+    /// Makes statistics for each Gaussian of the pool, which must have some.
     explicit GaussAccuPoolRad(GaussPoolRad* pool);
     static Ref<GaussAccuPoolRad> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<GaussAccuPoolRad>(); }
@@ -22,7 +22,7 @@ public:
     void initSingle(int g) override;
     void incrCapacity(int n) override;
     Ref<GaussPool> createGaussPool() const override;
-    // The sum of all dimensions, as equal shares.
+    // An equal share of the sum over all dimensions.
     double getAccuVarScalar(int g, unsigned int) const override { return accuVar[g] / dimN; }
     Vector<double> getAccuVar(int g) const override;
     void setAccuVar(int g, const Vector<double>& v) override;

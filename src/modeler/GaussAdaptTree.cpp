@@ -172,8 +172,8 @@ public:
         }
     }
 
-    /// Brings the Gaussians of a node into the order of its two groups. Returns the last position
-    /// of the first one.
+    /// Sorts the Gaussians of a node into two groups, one behind the other. Returns the last
+    /// position of the first group.
     int split(int left, int right) {
         findCentres(left, right);
         Array<int> order;  // The positions of the first group, then those of the second.
@@ -212,7 +212,8 @@ private:
         std::copy(indices.begin(), indices.end(), gaussIndices_.begin() + left);
     }
 
-    /// Tries random beginnings until both groups have their share, of which it asks less and less.
+    /// Tries random beginnings until both groups are large enough. With each attempt, smaller
+    /// groups will do.
     void findCentres(int left, int right) {
         constexpr int kAttemptN = 1000;
         double minFraction = 0.4;
@@ -261,7 +262,7 @@ private:
     }
 
     Array<int>& gaussIndices_;
-    Matrix<float> means_;  // In the order of the indices.
+    Matrix<float> means_;  // Means in the order of `gaussIndices_`.
     int iterationN_;
     Ref<Random> random_;
     Vector<float> centres_[2];
@@ -294,7 +295,8 @@ int GaussAdaptTree::createNode(int level, int depth, Clustering& clustering, int
     Log::getInfo()->write("|");
     if (level < depth) {
         const int middle = clustering.split(left, right);
-        // Both or none, also when the second can't be made.
+        // A node gets both children or none, so that it stays whole when the second one can't be
+        // made.
         const int first = createNode(level + 1, depth, clustering, left, middle);
         const int second = createNode(level + 1, depth, clustering, middle + 1, right);
         node->leftChild = static_cast<std::uint16_t>(first);
@@ -329,7 +331,8 @@ Ref<GaussAdaptTree> GaussAdaptTree::readAndConstruct(ObjectInputStream* in) {
     return tree;
 }
 
-/// Refuses a subtree that `build` can't make for these positions. Returns the node behind it.
+/// Throws unless the nodes from i on form a tree that `build` could make for these positions.
+/// Returns the index of the node behind them.
 int GaussAdaptTree::checkNode(int i, int level, int left, int right) const {
     const auto refuse = [] { QEL_THROW(IOException, "GaussAdaptTree: impossible tree"); };
     if (level > kMaxDepth || i >= nodes_.size()) refuse();

@@ -19,13 +19,13 @@ public:
     virtual int estimate(double minCount, bool full, ProgressIndicator* progress) = 0;
     /// Moves the model's means. False when there was no transform.
     virtual bool apply() = 0;
-    /// One for each node, empty for a node without.
+    /// The transform of each node; empty for a node that has none.
     virtual Array<Matrix<double>>& getTransforms() = 0;
     virtual void setTransforms(const Array<Matrix<double>>& given) = 0;
     virtual void write(ObjectOutputStream* out) const = 0;
 
-    /// How much the model counts as it is beside what was heard. Without that, few words move the
-    /// sounds of all others anywhere.
+    /// How strongly the model holds the means in place beside what was heard. Without that, a few
+    /// words would move the sounds of all others anywhere.
     double restraint = 0.0;
 };
 
@@ -43,7 +43,7 @@ public:
 
     bool isLeaf() const { return leftChild == kNone; }
 
-    // The first and the last position of its Gaussians in the tree's list.
+    // The first and the last position of the node's Gaussians in the tree's list.
     int leftmost;
     int rightmost;
     std::uint16_t leftChild = kNone;
@@ -56,7 +56,7 @@ class GaussAdaptTree : public GaussAdaptTreeBase {
 
 public:
     explicit GaussAdaptTree(MixGaussMap* model) { setAcousticModel(model); }
-    /// Over the Gaussians of a model in training, with their statistics.
+    /// Makes a tree over a model in training and its statistics.
     explicit GaussAdaptTree(GaussSetMap* sets);
     static Ref<GaussAdaptTree> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<GaussAdaptTree>(); }
@@ -66,13 +66,14 @@ public:
     /// Adds the Gaussians of a mixture or set. Only before `build`.
     void add(const String& name);
     void addAll();
-    /// The root has the depth 0. The same seed gives the same tree.
+    /// Splits the Gaussians down to a depth; the root has the depth 0. The same seed gives the same
+    /// tree.
     void build(int depth, int iterationN, double seed);
-    /// Keeps only the model.
+    /// Forgets all but the model.
     void reset();
 
     int estimate(double minCount, bool full, ProgressIndicator* progress) override;
-    /// One transform for all Gaussians.
+    /// Estimates a single transform for all Gaussians.
     int estimateSingle(bool full);
     bool apply() override;
     Array<Matrix<double>>& getTransforms() override { return transforms_; }
@@ -84,7 +85,7 @@ public:
     const Array<Ref<GaussAdaptTreeNode>>& getNodes() const { return nodes_; }
 
 private:
-    static constexpr int kMaxDepth = 14;  // Nodes have numbers of 16 bits.
+    static constexpr int kMaxDepth = 14;  // Nodes are stored with numbers of 16 bits.
 
     /// What the tree needs of a model. Sums go over the frames that each Gaussian has seen.
     class Model : public RefObject {
@@ -92,7 +93,8 @@ private:
         virtual int getDimN() const = 0;
         virtual int getGaussN() const = 0;
         virtual Array<String> getNames() const = 0;
-        /// Returns the number of Gaussians, or -1 for an unknown name.
+        /// The Gaussians of a mixture or set: sets `first` and returns their number, or -1 for an
+        /// unknown name.
         virtual int find(const String& name, int& first) const = 0;
         virtual void getMean(int g, Vector<float>& mean) const = 0;
         virtual void setMean(int g, const Vector<float>& mean) = 0;
@@ -122,7 +124,7 @@ private:
     bool applyNode(int i);
     void applyTransform(const Matrix<double>& transform, int g);
 
-    Array<int> gaussIndices_;  // In the order of the leaves.
+    Array<int> gaussIndices_;  // The numbers of all Gaussians, in the order of the leaves.
     Array<Ref<GaussAdaptTreeNode>> nodes_;
     Array<Matrix<double>> transforms_;
     int dimN_ = 0;

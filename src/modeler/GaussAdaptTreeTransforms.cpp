@@ -8,7 +8,7 @@
 
 namespace QEL {
 
-/// g * x = z for a symmetric g, of which only the upper triangle is set.
+/// The linear equations g * x = z for a symmetric g, of which only the upper triangle is set.
 struct GaussAdaptTree::Equations {
     explicit Equations(int n) : g(n, n), z(static_cast<unsigned>(n)) {}
 
@@ -43,9 +43,11 @@ struct GaussAdaptTree::Equations {
 /// Some Gaussians that have data, a row each. Rows of zeros fill the last block.
 struct GaussAdaptTree::Statistics {
     static constexpr int kBlock = 4;
-    static constexpr int kMaxSize = 64;  // They stay in the cache while all equations take them.
+    // Small enough to stay in the cache while all equations read them.
+    static constexpr int kMaxSize = 64;
 
-    /// With a mass, as if each had been heard for so many frames and fitted exactly.
+    /// With `exactMass`, the Gaussians count as if each had been heard in so many frames that
+    /// fitted it exactly.
     Statistics(const Model& map, const int* gauss, int n, double exactMass = 0.0)
         : rowN((n + kBlock - 1) / kBlock * kBlock),
           masses(static_cast<unsigned>(rowN)),
@@ -73,12 +75,12 @@ struct GaussAdaptTree::Statistics {
     int rowN;
     Vector<double> masses;
     Matrix<double> sums;
-    Matrix<double> means;  // With a last column of ones.
+    Matrix<double> means;  // The means, with a last column of ones.
     Matrix<double> invCovs;
 };
 
-/// Calls f(statistics) for all Gaussians of a node that have data, in their order, and then for
-/// those that hold the others in place.
+/// Calls f(statistics) for all Gaussians of a node that have data, in their order. Then calls it
+/// for the Gaussians that hold the model in place, see `restraint`.
 template <class F>
 void GaussAdaptTree::forEachStatistics(const GaussAdaptTreeNode& node, F f) const {
     const auto takeAll = [&](const Array<int>& gauss, double exactMass) {
@@ -93,7 +95,7 @@ void GaussAdaptTree::forEachStatistics(const GaussAdaptTreeNode& node, F f) cons
     }
     takeAll(heard, 0.0);
     if (!(restraint > 0.0)) return;
-    constexpr int kHoldingN = 256;  // Some stand for all.
+    constexpr int kHoldingN = 256;  // So many Gaussians stand for all.
     const int gaussN = node.rightmost - node.leftmost + 1;
     const int n = std::min(gaussN, kHoldingN);
     Array<int> holding;
@@ -167,7 +169,7 @@ int GaussAdaptTree::estimateNode(int i, double minCount, bool full, ProgressIndi
     return leftN + ownN + rightN;
 }
 
-/// Each dimension by itself: a * mean + b.
+/// Estimates a transform that changes each dimension by itself, to a * mean + b.
 Matrix<double> GaussAdaptTree::estimateTrfDiag(const GaussAdaptTreeNode& node) const {
     Array<Equations> equations(static_cast<unsigned>(dimN_), Equations(2));
     forEachStatistics(node, [&](const Statistics& gaussians) {
@@ -196,7 +198,8 @@ Matrix<double> GaussAdaptTree::estimateTrfDiag(const GaussAdaptTreeNode& node) c
     return transform;
 }
 
-/// Row r makes the new value of dimension r from the whole old mean and 1.
+/// Estimates a full transform. Its row r makes the new value of dimension r from the whole old mean
+/// and 1.
 Matrix<double> GaussAdaptTree::estimateTrfFull(const GaussAdaptTreeNode& node) const {
     const int n = dimN_ + 1;
     Array<Equations> equations(static_cast<unsigned>(dimN_), Equations(n));
@@ -217,7 +220,7 @@ Matrix<double> GaussAdaptTree::estimateTrfFull(const GaussAdaptTreeNode& node) c
     return transform;
 }
 
-/// Adds a block of Gaussians one after the other, but with one walk over the matrix for all.
+/// Adds the products of a block of Gaussians with a single walk over the matrix.
 void GaussAdaptTree::addProducts(const Statistics& gaussians, int r, int k, Equations& equations) {
     static_assert(Statistics::kBlock == 4);
     const int n = equations.z.size();

@@ -12,7 +12,7 @@ public:
     virtual int getGaussN() const = 0;
     virtual int getDimN() const = 0;
     virtual float getMeanScalar(int gauss, int dim) const = 0;
-    /// As in the cost of a Gaussian, 1 / (2 variance).
+    /// The inverse variance as the cost of a Gaussian has it: 1 / (2 variance).
     virtual float getIvarScalar(int gauss, int dim) const = 0;
 };
 

@@ -59,7 +59,8 @@ void GaussDiagArray8Linear::initGaussianStorage_() {
 void GaussDiagArray8Linear::commonEndOfConstructors() {
     const float unit = meanRange_.range * isigmaRange_.max * 6.224712e-5f;
     distScale_ = unit * unit;
-    fittingDistance_ = saturate<int>(8e6f / distScale_);  // 2^31 / 256, and some room.
+    // Costs are below 2^31 / 256, less some room.
+    fittingDistance_ = saturate<int>(8e6f / distScale_);
 }
 
 /// Reads all rows into their places, without a second copy: they are most of a recognizer. Room
@@ -109,7 +110,7 @@ GaussDiagArray8Linear::GaussDiagArray8Linear(ObjectInputStream* in) {
                 static_cast<unsigned char>(rescaledCode(codes_[i + 1], isigmaBits, kIsigmaBits));
         }
     }
-    // The highest code has all its bits, so that together they exceed it when one of them does.
+    // The highest code has all bits set, so codes joined by "or" exceed it when one of them does.
     unsigned char bits = 0;
     const unsigned char* const end = codes_.data() + codes_.size();
 #pragma GCC unroll 8
@@ -196,11 +197,10 @@ void GaussDiagArray8Linear::setInvCov(int g, const Vector<float>& ivar) {
 
 #ifdef __x86_64__
 
-// Here eight dimensions in their natural order take as long as one.
+// Does nothing on this processor, where eight dimensions take as long as one.
 void GaussDiagArray8Linear::sortDimensions() {}
 
-/// The same as `codeOf` for four values at a time, in 16 bits each. Not-a-number is no higher than
-/// 0.
+/// `codeOf` for four values at a time, in 16 bits each. Not-a-number becomes 0.
 static __m128i codesOfFour(const LinearRange<255>& range, __m128 x) {
     const __m128 maxCode = _mm_set1_ps(255.0f);
     const __m128 value = _mm_mul_ps(_mm_sub_ps(x, _mm_set1_ps(range.min)), maxCode);
@@ -257,12 +257,13 @@ void GaussDiagArray8Linear::squaredDeviations(const float* x, int g, float* out)
 
 namespace {
 
-constexpr int kMaxStart = 0x3FFFFFFF;  // Sums of terms may be as high, and then 31 bits do.
+// Sums of terms may be as high again, and still fit into 31 bits.
+constexpr int kMaxStart = 0x3FFFFFFF;
 
 __m128i load(const void* p) { return _mm_loadu_si128(static_cast<const __m128i*>(p)); }
 
-/// The terms of eight dimensions, in four lanes of 32 bits. A pair of codes is a number of 16 bits,
-/// whose low byte is the mean and whose high byte is the inverse sigma.
+/// The terms of eight dimensions, in four lanes of 32 bits. Each pair of codes is a 16-bit number:
+/// its low byte is the mean, its high byte the inverse sigma.
 __m128i eightTerms(const short* frame, const unsigned char* codes) {
     const __m128i pairs = load(codes);
     const __m128i diff = _mm_add_epi16(_mm_and_si128(pairs, _mm_set1_epi16(255)), load(frame));
@@ -270,7 +271,7 @@ __m128i eightTerms(const short* frame, const unsigned char* codes) {
     return _mm_madd_epi16(deviation, deviation);
 }
 
-/// Sums of 32 bits for four Gaussians, each in four lanes.
+/// The sums of four Gaussians, each in four lanes of 32 bits.
 struct FourSums {
     __m128i a, b, c, d;
 
@@ -312,7 +313,8 @@ int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, 
                 sums.d = _mm_add_epi32(sums.d, eightTerms(x, c + 3 * stride_));
             }
         };
-        // Mostly the first dimensions tell that all four are farther than another one.
+        // Mostly the first dimensions already show that all four are farther away than the nearest
+        // one.
         constexpr int kFirstDimN = 16;
         addDimensions(0, std::min(dimN_, kFirstDimN));
         const bool areFarther =
@@ -346,7 +348,7 @@ int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, 
 #else
 
 void GaussDiagArray8Linear::prepareFeature(const float* x, unsigned char (&out)[kMaxDimN]) const {
-    // Writing bytes might change anything that isn't local.
+    // Local copies, since the compiler must assume that writing bytes changes anything else.
     const LinearRange<255> range = meanRange_;
     const unsigned char* const places = places_.data();
     const int dimN = dimN_;
@@ -365,7 +367,8 @@ void GaussDiagArray8Linear::prepareFeature(const int* x, ScoringFrame& out) cons
 }
 
 void GaussDiagArray8Linear::sortDimensions() {
-    // The mean term of a dimension for frames that are spread like the means. Some Gaussians do.
+    // Estimates what each dimension adds to distances on average, for frames that are spread like
+    // the means. A thousand Gaussians are enough.
     const int step = std::max(1, gaussN_ / 1000);
     Array<float> terms(static_cast<unsigned>(dimN_), 0.0f);
     for (int d = 0; d < dimN_; ++d) {
@@ -411,7 +414,8 @@ void GaussDiagArray8Linear::squaredDeviations(const float* x, int g, float* out)
     }
 }
 
-// With a low distance to begin with, the others are soon found to be farther.
+// Begins with the likely nearest: with a low distance in hand, the others are soon found to be
+// farther away.
 int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, int count,
                                           const int* starts, unsigned short& nearest,
                                           int limit) const {
@@ -440,8 +444,9 @@ int GaussDiagArray8Linear::lowestDistance(const ScoringFrame& frame, int first, 
 
 namespace {
 
-/// The distance of a Gaussian, or the limit if that is no higher. For those of which most
-/// dimensions count: with the function below, a second of speech takes 2 % more.
+/// The distance of a Gaussian, or the limit if that is no higher. For Gaussians of which most
+/// dimensions have to be looked at: the function below would need 2 % more time for a second of
+/// speech.
 template <int kStride>
 [[gnu::always_inline]] inline int limitedDistance(const short* frame, const unsigned char* codes,
                                                   int start, int limit) {

@@ -18,21 +18,21 @@ public:
     explicit GaussEuclidArray8Linear(ObjectInputStream* in);
     /// Takes over only these Gaussians, in this order.
     GaussEuclidArray8Linear(const GaussEuclidArray8Linear& source, const Array<int>& gaussians);
-    /// The quantile is the part of all values that lies outside the range of the codes.
+    /// The quantile is the share of all values that lies outside the range of the codes.
     GaussEuclidArray8Linear(const Matrix<float>& means, float quantil);
     void write(ObjectOutputStream* out) const;
 
     int getDimN() const { return dimN_; }
     int getGaussN() const { return gaussN_; }
-    /// What one unit of distance is as a square of values.
+    /// One unit of distance, as the square of a feature value.
     float getStepSquared() const { return values_.step() * values_.step(); }
     Vector<float> getMean(int gauss) const;
     void setMean(int gauss, const Vector<float>& mean);
 
     /// Codes the first n values like means; the codes of further dimensions are 0.
     void prepareFeature(const float* x, unsigned char (&out)[kMaxDimN], int n) const;
-    /// The start plus `factor` times the distance of a coded frame, or some number from the limit
-    /// on when that is reached.
+    /// `start` plus `factor` times the distance of a coded frame. Once that reaches the limit, any
+    /// number from the limit on.
     long long distance(const unsigned char* frame, int gauss, long long start, int factor,
                        long long limit) const;
 

@@ -78,7 +78,7 @@ void GaussPool::scoreN(const Vector<float>& x, int frameIndex, int, int first,
     if (noCache || cachedFrame != frameIndex) clearCache(x, frameIndex);
     const int n = out.size();
     float* const cached = scoreCache.data() + first;
-    // Ranges may overlap, so a part may be known.
+    // Ranges may overlap, so some of the costs may be known already.
     if (frameIndex != INDEXNULL && std::find(cached, cached + n, missScore_) == cached + n) {
         for (int k = 0; k < n; ++k) out[k] = static_cast<double>(cached[k] + weights[k]);
         return;

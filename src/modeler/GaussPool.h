@@ -40,7 +40,7 @@ public:
     virtual int add(int n) = 0;
     virtual void incrCapacity(int n) = 0;
 
-    /// What the variances add to the cost.
+    /// The part of the cost that depends on the variances only.
     virtual float normFactor(int g) const = 0;
     /// Computes all norm factors anew.
     virtual void normalize() = 0;
@@ -49,14 +49,14 @@ public:
     virtual float getMeanScalar(int g, unsigned int d) const = 0;
     virtual void getMean_(int g, Vector<float>& out) const = 0;
     virtual void setMean(int g, const Vector<float>& v) = 0;
-    // 1 / (2 variance).
+    // The inverse variance as the cost has it: 1 / (2 variance).
     virtual float getIvarScalar(int g, unsigned int d) const = 0;
     virtual void getInvConv(int g, Vector<float>& out) const = 0;
     virtual void setIvar(int g, const Vector<float>& v) = 0;
-    /// Takes over the Gaussian of the same number.
+    /// Copies the Gaussian that has the same number in another pool.
     virtual void copyGauss(int g, const Ref<GaussPool>& source) = 0;
 
-    /// Statistics for these Gaussians, all 0.
+    /// Makes statistics for these Gaussians, all 0.
     virtual Ref<GaussAccuPool> createAccus() = 0;
     virtual Ref<GaussAccuPool> createAccusForDT(bool cancelStats) = 0;
 
@@ -79,44 +79,47 @@ public:
     /// `minMass`.
     virtual int mapEstModel(GaussAccuPool* accus, int first, unsigned int count, double minMass,
                             double varFloor, double tauMean, double tauVar) = 0;
-    /// Gaussian i, with its statistics, takes in j, which stays in place without mass.
+    /// Merges Gaussian j and its statistics into Gaussian i. Gaussian j stays in place without
+    /// mass.
     virtual void merge(GaussAccuPool* accus, int i, int j);
-    /// What merging two Gaussians loses in likelihood.
+    /// How much likelihood is lost by merging two Gaussians.
     virtual double GaussDistance(GaussAccuPool* accus, int i, int j);
     virtual void remove(int g);
-    /// Overwrites n Gaussians that are in use.
+    /// Copies n Gaussians over others that are in use.
     virtual void copyRange(int first, GaussPool* source, int firstSource, int n);
 
     virtual void write(ObjectOutputStream* out) const = 0;
 
-    /// Writes the cost of each Gaussian from `first` on, plus its weight. A frame with an index is
-    /// scored once; with `noCache` always. The index of the transform is not used.
+    /// Writes the cost of each Gaussian from `first` on, plus its weight. With a frame index, costs
+    /// are remembered for the next call, except with `noCache`. The index of the transform is not
+    /// used.
     void scoreN(const Vector<float>& x, int frameIndex, int transformIndex, int first,
                 const Vector<float>& weights, Vector<double>& out, bool noCache);
     /// The cost of the best Gaussian of a range, and its place in the range.
     ModelScore score1(const Vector<float>& x, int frameIndex, int first, unsigned int count,
                       unsigned short& best);
-    // The same without looks at the caches or the arguments.
+    // The same without caches, and without checks of the arguments.
     virtual void scoreN_(const Vector<float>& x, int first, Vector<double>& out) const = 0;
     virtual ModelScore score1_(const Vector<float>& x, int first, unsigned int count,
                                unsigned short& best) const = 0;
     /// Whether the caches belong to this frame.
     bool isCached(const Vector<float>& x, int frameIndex) const;
-    /// Refuses Gaussians that are not in use.
+    /// Throws for Gaussians that are not in use.
     void checkRange(int first, long long n) const;
 
-    int cachedFrame = INDEXNULL;  ///< Whose costs the caches hold.
+    int cachedFrame = INDEXNULL;  ///< The index of the frame whose costs the caches hold.
     Vector<float> cachedInput;    ///< The values of that frame.
     Vector<float> scoreCache;
-    // What `score1` found for ranges, by their first Gaussian.
+    // Results of `score1`, at the index of each range's first Gaussian.
     Vector<float> bestCostCache;
     Vector<unsigned short> bestIndexCache;
-    Vector<unsigned int> bestCountCache;  ///< The size of the range.
+    Vector<unsigned int> bestCountCache;  ///< The size of each range.
     Ref<GaussSelector> selector;          ///< While there is one, the pool refuses to score.
-    ModelScore scoreCeiling{100};         ///< Where the search of the best Gaussian begins.
+    /// The cost with which the search for the best Gaussian begins.
+    ModelScore scoreCeiling{100};
 
 protected:
-    /// To be called for whatever changes or moves a Gaussian.
+    /// Empties the caches. To be called by all that changes or moves a Gaussian.
     void forgetFrame() { cachedFrame = INDEXNULL; }
     void resizeCaches(int capacity);
     void refuseSelector() const;

@@ -13,7 +13,7 @@ class GaussPoolDiag : public GaussPoolMean {
 
 public:
     GaussPoolDiag(int capacity, unsigned int dimN);
-    /// As many Gaussians as there are statistics; they take nothing from them.
+    /// Makes as many Gaussians as there are statistics, but doesn't estimate them.
     GaussPoolDiag(GaussAccuPoolDiag* accus, double minMass);
     static Ref<GaussPoolDiag> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<GaussPoolDiag>(); }
@@ -52,9 +52,10 @@ public:
     /// While on, searches for the best Gaussian gather statistics and answer `WORSTSCORE`.
     void setGaussianSelectionTuning(bool on);
     void resetGaussSelStat() { selection_ = SelectionStatistics(); }
-    /// Searches; of them in percent those whose first Gaussian won, and those without a ceiling;
-    /// the spread of the best costs, of all and of those with a ceiling; an unused one; the average
-    /// best cost, of all and of those without a ceiling.
+    /// Statistics of the searches for the best Gaussian: the number of searches; the percentage
+    /// whose first Gaussian won, and of those without a ceiling; the spread of the best costs, of
+    /// all and of those with a ceiling; an unused value; the average best cost, of all and of those
+    /// without a ceiling.
     Array<float> getGaussSelStat() const;
 
 protected:
@@ -63,7 +64,7 @@ protected:
     unsigned int broadestDim(int g) const override;
 
 private:
-    /// Sums of costs wrap at 32 bits.
+    /// The sums of costs wrap at 32 bits.
     struct SelectionStatistics {
         unsigned int callN = 0;
         unsigned int unboundedN = 0;
@@ -74,7 +75,7 @@ private:
         double boundedSquares = 0.0;
         ModelScore boundedCosts{};
         unsigned int gaussN = 0;
-        unsigned int spareN = 0;  ///< Nothing counts it.
+        unsigned int spareN = 0;  ///< Always 0.
     };
 
     void scoreFour(const float* x, int first, double* out) const;

@@ -12,7 +12,7 @@ class GaussPoolEuclid : public GaussPoolMean {
 
 public:
     GaussPoolEuclid(int capacity, unsigned int dimN) : GaussPoolMean(capacity, dimN) {}
-    /// As many Gaussians as there are statistics; they take nothing from them.
+    /// Makes as many Gaussians as there are statistics, but doesn't estimate them.
     GaussPoolEuclid(GaussAccuPoolEuclid* accus, double minMass);
     static Ref<GaussPoolEuclid> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<GaussPoolEuclid>(); }
@@ -21,7 +21,7 @@ public:
     String toString(int g) const override;
     void initSingle(int g) override;
     float normFactor(int g) const override;
-    // Reported as 1 / 2, though scoring weights squared distances with 1.
+    // Always 1 / 2, although scoring weights squared distances with 1.
     float getIvarScalar(int, unsigned int) const override { return 0.5f; }
     void getInvConv(int g, Vector<float>& out) const override;
     void setIvar(int g, const Vector<float>& v) override;

@@ -231,7 +231,7 @@ void GaussPoolFull::write(ObjectOutputStream* out) const {
 Ref<GaussPoolFull> GaussPoolFull::readAndConstruct(ObjectInputStream* in) {
     const int capacity = in->readCount();
     int dimN = in->readCount();
-    // The older form has neither marker nor gammas.
+    // The older form has the dimension in the marker's place, and no gammas.
     const bool hasGammas = dimN >= kFormatMarker;
     if (hasGammas) dimN = in->readCount();
     const int size = in->readCount();

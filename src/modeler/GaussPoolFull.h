@@ -13,7 +13,7 @@ class GaussPoolFull : public GaussPoolMean {
 
 public:
     GaussPoolFull(int capacity, unsigned int dimN);
-    /// As many Gaussians as there are statistics; they take nothing from them.
+    /// Makes as many Gaussians as there are statistics, but doesn't estimate them.
     GaussPoolFull(GaussAccuPoolFull* accus, double minMass);
     static Ref<GaussPoolFull> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<GaussPoolFull>(); }
@@ -53,10 +53,11 @@ protected:
 
 private:
     double costOf(const float* x, int g) const;
-    /// False when the new covariance is none.
+    /// Returns false when the new covariance isn't a valid one.
     bool adaptCovariance(int g, const GaussAccuPoolFull& accus, double varFloor, double tauVar);
 
-    Array<Matrix<float>> ivars_;  // Empty for places that are not in use.
+    // A matrix for each Gaussian; empty for places that are not in use.
+    Array<Matrix<float>> ivars_;
     Vector<float> gammas_;
 };
 

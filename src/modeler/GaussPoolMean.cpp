@@ -156,7 +156,8 @@ void GaussPoolMean::moveMean(int g, const double* sum, double mass, double tau) 
 
 // Splitting
 
-// Goes from the end on, so that every Gaussian moves to a place whose old one has moved already.
+// Works from the end on, so that each Gaussian moves to a place whose own Gaussian has moved
+// already.
 void GaussPoolMean::split_(const Vector<unsigned short>& flags, unsigned int n, double lo,
                            double hi, bool oneDim) {
     if (flags.size() != size_ || n <= 1 || n % 2 != 0) QEL_THROW(IllegalArgumentException, nullptr);
@@ -167,7 +168,7 @@ void GaussPoolMean::split_(const Vector<unsigned short>& flags, unsigned int n, 
     add(static_cast<int>(std::min<long long>(extra, INT_MAX)));
     Random random;
     Vector<float> mean;
-    // All before the first marked one stay where they are.
+    // Gaussians before the first marked one stay where they are.
     for (int dst = size_ - 1; dst > src; --src) {
         if (flags[src] == 0) {
             copySlot(dst--, *this, src);

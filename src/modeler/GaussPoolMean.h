@@ -6,8 +6,8 @@ namespace QEL {
 
 class Random;
 
-/// Norm factors and means, which the Gaussians of all kinds have. Sizes of storage are those that
-/// were asked for: make a pool with its final capacity.
+/// The norm factors and means that Gaussians of all kinds have. Storage has exactly the size that
+/// was asked for: make a pool with its final capacity.
 class GaussPoolMean : public GaussPool {
     QEL_OBJECT("com/velmorantigrix/tessaron/modeler/GaussPoolMean", GaussPool)
 
@@ -38,23 +38,23 @@ public:
     void remove(int g) override;
 
 protected:
-    /// Copies all of a Gaussian of the same kind of pool.
+    /// Copies all parts of a Gaussian from a pool of the same kind.
     virtual void copySlot(int to, const GaussPoolMean& source, int g);
     void copySlots(int first, const GaussPoolMean& source, int firstSource, int n);
 
-    /// Refuses statistics of other Gaussians, and a range outside the pool.
+    /// Throws for statistics of other Gaussians, and for a range outside the pool.
     void checkAccus(const GaussAccuPool& accus, int first, unsigned int count) const;
     /// False when there were too few frames to tell anything of a Gaussian.
     static bool isEnough(double mass, double minMass) { return mass > 0.0 && mass >= minMass; }
-    /// A floor that variances can have.
+    /// The floor itself, or a tiny variance when it isn't above 0.
     static double soundFloor(double varFloor);
     static void warnOfFloor(int componentN);
-    /// Moves a mean toward that of the frames, whose sum this is.
+    /// Moves a mean toward that of the frames, whose values are added up in `sum`.
     void moveMean(int g, const double* sum, double mass, double tau);
 
-    /// For `split`: the deviation in a dimension.
+    /// The standard deviation in a dimension. For `split`.
     virtual double sigmaOf(int g, unsigned int d) const = 0;
-    /// For `split`: the dimension in which the deviation is the largest.
+    /// The dimension with the largest deviation. For `split`.
     virtual unsigned int broadestDim(int) const { return 0; }
     void split_(const Vector<unsigned short>& flags, unsigned int n, double lo, double hi,
                 bool oneDim);
@@ -62,10 +62,10 @@ protected:
     // The stored form begins with the shape; then come norm factors and means, and what the kind
     // adds.
     void writeMeans(ObjectOutputStream* out) const;
-    /// The shape was read before.
+    /// Reads norm factors and means. The shape was read before.
     void readMeans(ObjectInputStream* in, int capacity, int dimN, int size);
     void checkGauss(int g) const;
-    /// Refuses what has no storage.
+    /// Throws for a Gaussian that has no storage.
     void checkSlot(int g) const;
 
     StringBuffer describe(int g) const;

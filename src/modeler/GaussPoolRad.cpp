@@ -131,7 +131,7 @@ int GaussPoolRad::mapEstModel(GaussAccuPool* accus, int first, unsigned int coun
             norms_[g] = normFactor(g);
             continue;
         }
-        double squares = 0.0;  // Of the frames' mean.
+        double squares = 0.0;  // The squared length of the frames' mean.
         double moved = 0.0;    // Its squared distance from the old mean.
         for (unsigned int d = 0; d < dimN_; ++d) {
             const double x =

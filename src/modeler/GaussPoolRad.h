@@ -13,9 +13,10 @@ class GaussPoolRad : public GaussPoolMean {
 
 public:
     GaussPoolRad(int capacity, unsigned int dimN);
-    /// As many Gaussians as there are statistics; they take nothing from them.
+    /// Makes as many Gaussians as there are statistics, but doesn't estimate them.
     GaussPoolRad(GaussAccuPoolRad* accus, double minMass);
-    /// Takes the harmonic mean of each Gaussian's inverse variances.
+    /// Makes radial Gaussians. Each one's variance comes from the harmonic mean of its inverse
+    /// variances.
     explicit GaussPoolRad(GaussPoolDiag* pool);
     static Ref<GaussPoolRad> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<GaussPoolRad>(); }

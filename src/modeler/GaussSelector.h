@@ -35,7 +35,8 @@ public:
     /// The same kind of selector over another model. `progress` may be null.
     virtual Ref<GaussSelector> cloneForDifferentModeler(MixGaussMap* map,
                                                         ProgressIndicator* progress) const = 0;
-    /// Not to be changed: several frames may get the same object.
+    /// The Gaussians that are worth a look for a frame. Don't change them: several frames may get
+    /// the same object.
     virtual Ref<GaussActivation> score(const Vector<float>& frame) const = 0;
     virtual void setBeamWidth(float width) = 0;
     virtual float getBeamWidth() const = 0;

@@ -82,7 +82,7 @@ int GaussSetMap::assignStc(const String& setName, const String& stcName) {
     const int stc = stcMap ? stcMap->getIndex(stcName) : INDEXNULL;
     if (set == map_.none || stc == INDEXNULL) return INDEXNULL;
     map_.getValue(set).stcIndex = stc;
-    // The costs of the last frame are those without the transform.
+    // The cached costs belong to the frame without the transform.
     if (gaussPool) gaussPool->cachedFrame = INDEXNULL;
     return stc;
 }
@@ -218,7 +218,7 @@ void GaussSetMap::addModel(GaussSetMap* other, int set) {
     if (known != map_.none && getSet(known).gaussN != source.gaussN) {
         QEL_THROW(IllegalStateException, "Can't copy model - size mismatch");
     }
-    // Copying nothing tells whether the pools go together.
+    // Copies nothing, but throws when the pools don't fit together.
     pool.copyRange(0, other->gaussPool.get(), 0, 0);
     gaussAccuPool->copyRange(0, other->gaussAccuPool.get(), 0, 0);
     const int first = getSet(put(name, source.gaussN, "", INDEXNULL)).offset;

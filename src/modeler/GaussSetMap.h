@@ -11,8 +11,9 @@ namespace QEL {
 /// Consecutive Gaussians of a pool.
 struct GaussSet {
     unsigned int gaussN = 0;
-    int offset = INDEXNULL;    ///< The first Gaussian; none when there was no pool to make some.
-    int stcIndex = INDEXNULL;  ///< The transform of its frames.
+    /// The first Gaussian. `INDEXNULL` when there was no pool to make Gaussians in.
+    int offset = INDEXNULL;
+    int stcIndex = INDEXNULL;  ///< The transform for frames that this set scores.
 };
 
 class GaussSetIterator;
@@ -26,9 +27,9 @@ public:
     using GaussFlags = Vector<unsigned short>;  ///< A mark for each Gaussian.
     using GaussList = Vector<unsigned short>;   ///< Places of Gaussians in their set.
 
-    /// Any of them may be null.
+    /// All arguments may be null.
     GaussSetMap(GaussPool* pool, GaussAccuPool* accus, StcMap* transforms = nullptr);
-    // Only others of the same shape are taken.
+    // Replaces the pool by one of the same shape.
     void setGaussPool(GaussPool* pool);
     void setGaussAccuPool(GaussAccuPool* accus);
     /// Lets `accu` feed the statistics of transforms in place of those of Gaussians.
@@ -53,18 +54,18 @@ public:
     String toString() const override;
     String toString(int i) const;
 
-    // Gaussian k of a set.
+    // The mean of the set's Gaussian k.
     Vector<float> getMean(int set, unsigned int k) const;
     Vector<float> getIvar(int set, unsigned int k) const;
     void setMean(const Vector<float>& v, int set, unsigned int k);
     void setIvar(const Vector<float>& v, int set, unsigned int k);
 
-    /// A frame as the set's transform makes it, or as it is.
+    /// The frame after the set's transform, or as it is when there is none.
     const Vector<float>& transform(const Vector<float>& x, int frameIndex,
                                    const GaussSet& set) const;
     /// Adds a frame to the statistics of a set, with the posterior of each Gaussian.
     void accu(const Vector<float>& x, int frameIndex, int set, const Vector<double>& gamma);
-    /// Refuses when `accu` would.
+    /// Throws when `accu` would.
     void checkAccu(int set) const;
     void clearAccusModel(const String& name);
 
@@ -74,28 +75,30 @@ public:
                     double tauVar);
     void mleModel(const String& name, double minMass, double varFloor);
 
-    // Without effect in this edition.
+    // Does nothing in this edition.
     void kmeans(const Matrix<float>& frames, int set, unsigned int iterations, bool randomInit);
     void rgsInit(const Matrix<float>& frames, int set);
     void mle(double minMass, double varFloor);
     void ebwEst(double a, double b, double c, double d);
     void ebwEst(double a, double b, double c, double d, const Ref<GaussPool>& prior);
 
-    /// Over a copy of the pool, without statistics. Refused for a map with transforms.
+    /// Makes a map over a copy of the pool, without statistics. Throws for a map with transforms.
     virtual Ref<GaussSetMap> copy() const;
-    /// Copies the Gaussians of the set with the same index.
+    /// Copies the Gaussians of the other map's set with the same index.
     void copyModel(int set, GaussSetMap* other);
     /// Appends a set with its Gaussians and statistics.
     void addModel(GaussSetMap* other, int set);
 
-    // All sets have to tile the pool. Results name Gaussians by their places in their sets.
+    // These need sets that cover the pool without gaps. Results name Gaussians by their places in
+    // their sets.
 
     /// Splits the `maxSplit` Gaussians of each set whose frames cost least, or all for 0. Begins
     /// new statistics.
     Array<GaussList> splitEach(unsigned int maxSplit, unsigned int factor);
-    /// The same for the `splitN` Gaussians of all sets.
+    /// The same, but chooses `splitN` Gaussians among those of all sets.
     Array<GaussList> splitAll(unsigned int splitN, unsigned int factor);
-    /// Joins Gaussians with at most this mass to their neighbours. Returns who took in whom.
+    /// Joins each Gaussian with at most this mass to its nearest neighbour. Returns pairs: the
+    /// Gaussian that stays and the one that it took in.
     Array<Pair<int, int>> thresholdMerge(int set, double threshold);
     /// Splits the heaviest Gaussians above this mass, until the set has `maxRefN` (-1 for no
     /// limit). Returns a mark for each split Gaussian of the old set.
@@ -111,9 +114,10 @@ private:
     GaussPool& requirePool(const char* text = "No associated GaussPool available") const;
     void checkEstimation() const;
     bool hasTransform(const GaussSet& set) const { return stcMap && set.stcIndex != INDEXNULL; }
-    /// The number of a set's Gaussian in the pool.
+    /// The number in the pool of the set's Gaussian k.
     int gaussOf(int set, unsigned int k) const;
-    /// Whether a stored or given range lies in the pools that there are.
+    /// Whether a range of Gaussians lies within the pool and its statistics, as far as there are
+    /// any.
     bool isInPools(long long first, long long n) const;
 
     void requirePools() const;

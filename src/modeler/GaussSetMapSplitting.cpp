@@ -8,10 +8,10 @@ namespace QEL {
 
 namespace {
 
-constexpr int kMaxPlaceN = 65536;  // What `GaussList` can name.
+constexpr int kMaxPlaceN = 65536;  // So many places can be named by `GaussList`.
 
-/// The Gaussians from `first` on, those whose frames cost least first. One without frames has cost
-/// nothing either, but there is nothing to split it for.
+/// The Gaussians from `first` on, in the order in which they are to be split: those whose frames
+/// cost least come first. Gaussians without frames, whose costs are 0, come last.
 template <class CostOf>
 Array<int> byCost(const GaussAccuPool& accus, int first, int n, CostOf costOf) {
     Array<int> order(static_cast<unsigned>(n));
@@ -150,7 +150,7 @@ GaussSetMap::GaussFlags GaussSetMap::thresholdSplit(int i, double threshold, int
     }
     if (splitN == limit - set.gaussN && splitN < set.gaussN) log->write("The maxRefN is reached\n");
     if (splitN == 0) return result;
-    // Not all kinds of statistics can follow.
+    // Throws for statistics that can't be split.
     gaussAccuPool->checkSplit(flags, 2);
     gaussPool->split(flags, 2, lo, hi, oneDim);
     gaussAccuPool->split(flags, 2);
@@ -159,7 +159,8 @@ GaussSetMap::GaussFlags GaussSetMap::thresholdSplit(int i, double threshold, int
     return result;
 }
 
-/// The Gaussian of the set, by its place, whose likelihood suffers least from joining, or -1.
+/// The place of the set's Gaussian that loses the least likelihood when it is joined with Gaussian
+/// k, or -1.
 int GaussSetMap::nearestTo(int k, const GaussSet& set) const {
     float best = GaussPool::missScore_;
     int nearest = -1;

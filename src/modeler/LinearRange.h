@@ -28,12 +28,12 @@ struct LinearRange {
     }
 };
 
-/// Refuses a part of a whole that isn't from 0 to 1.
+/// Throws unless the quantile lies between 0 and 1.
 void checkQuantil(float quantil);
-/// The range for all means but the quantile of the outermost ones.
+/// The range that covers all means but the outermost ones, whose share is the quantile.
 LinearRange<255> meanRangeOf(const Matrix<float>& means, float quantil);
 
-/// A stored code of so many bits, at the width that is wanted here.
+/// Turns a stored code of `bits` bits into one of `wantedBits` bits.
 inline int rescaledCode(int code, long long bits, int wantedBits) {
     const long long shift = bits - wantedBits;
     if (shift >= 8 || shift <= -8) return 0;

@@ -13,13 +13,13 @@ namespace QEL {
 namespace {
 
 constexpr int kPlainBitN = 32;     // Means are stored as floats.
-constexpr int kMaxSize = 1 << 24;  // Gaussians times dimensions that a file may claim.
+constexpr int kMaxSize = 1 << 24;  // The most Gaussians times dimensions that a file may have.
 constexpr int kMaxDimN = 1024;
 constexpr int kMaxUnusedGaussN = 100;
-constexpr int kMaxProduct = 1 << 30;  // Fits any sum that was halved.
-constexpr double kUnit = 0.00390625;  // What 1 in a raw sum stands for.
+constexpr int kMaxProduct = 1 << 30;  // Still fits when it is added to a sum that was halved.
+constexpr double kUnit = 0.00390625;  // The value of 1 in a raw sum.
 
-/// Cut to 1/256, as in all stored sums.
+/// The product of two raw sums, cut to 1/256 like all stored sums.
 int product(int a, int b) {
     const long long raw = static_cast<long long>(a) * b >> 8;
     return static_cast<int>(std::clamp<long long>(raw, -kMaxProduct, kMaxProduct));
@@ -29,7 +29,8 @@ bool isInRange(long long raw) { return raw == static_cast<int>(raw); }
 
 void halve(ModelScore& sum) { sum = ModelScore::fromRaw(sum.raw() / 2); }
 
-/// Adds sums that belong together. When one leaves the range all are halved: their ratios count.
+/// Adds to sums that belong together. When one would leave its range, all are halved, since only
+/// their ratios count.
 template <std::size_t N>
 void addTogether(const std::array<std::span<ModelScore>, N>& to,
                  const std::array<std::span<ModelScore>, N>& from) {
@@ -61,7 +62,7 @@ Vector<double> toDoubles(const ModelScore* sums, int n) {
     return values;
 }
 
-/// The mixture of a map, whose Gaussians must exist.
+/// A mixture of a map. Throws unless its Gaussians exist.
 const MixGauss& mixtureOf(const MixGaussMap& map, int i) {
     const MixGauss& mixture = map.getMixture(i);
     if (mixture.firstGauss < 0 || mixture.gaussCount < 0 ||
@@ -75,7 +76,7 @@ int entryOf(const Array<int>& map, int i) { return i < 0 || i >= map.size() ? -1
 
 }  // namespace
 
-/// Means as small numbers, packed from the lowest bit on. Each Gaussian begins a byte.
+/// Stores means as small numbers, packed from the lowest bit on. Each Gaussian begins at a byte.
 struct MixGaussDiagAccu::MeanQuantizer {
     float low;
     float high;
@@ -404,7 +405,7 @@ ModelScore MixGaussDiagAccu::getMean(int held, int d) const {
                                         256 / tables().gaussMass[held].raw());
 }
 
-/// Covers all but the outermost means of a sample.
+/// Makes a range for codes that covers all but the outermost means of a sample.
 MixGaussDiagAccu::MeanQuantizer MixGaussDiagAccu::makeQuantizer(const Array<int>& stored) const {
     constexpr int kSampleSize = 16384;
     const unsigned valueN = static_cast<unsigned>(stored.size()) * static_cast<unsigned>(getDimN());
@@ -433,7 +434,7 @@ MixGaussDiagAccu::MeanQuantizer MixGaussDiagAccu::makeQuantizer(const Array<int>
 void MixGaussDiagAccu::write(ObjectOutputStream* out) const {
     const Array<int> stored = getStoredGauss();
     const int dimN = getDimN();
-    // Without any mean there is no range of codes.
+    // Without any mean there is no range for codes.
     const bool isQuantized = meanQuantBitN_ >= 1 && meanQuantBitN_ < kPlainBitN &&
                              !getShallAccuVars() && !stored.empty() && dimN > 0;
     out->write(kVersion);

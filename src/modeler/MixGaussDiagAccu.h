@@ -18,7 +18,7 @@ class MixGaussDiagAccu : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/modeler/MixGaussDiagAccu", RefObject)
 
 public:
-    /// The mixtures are empty until somebody fills them.
+    /// Makes a set whose mixtures have no Gaussians yet.
     MixGaussDiagAccu(int mixtureN, int gaussN, int dimN, bool shallAccuVars, int meanQuantBitN);
     MixGaussDiagAccu(const MixGaussMap* map, bool shallAccuVars, int meanQuantBitN);
     /// A sparse set of the listed mixtures.
@@ -27,15 +27,16 @@ public:
     static Ref<MixGaussDiagAccu> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<MixGaussDiagAccu>(); }
     void write(ObjectOutputStream* out) const;
-    /// Takes next to no time.
+    /// Takes next to no time: the copy shares the sums until one of both changes.
     Ref<MixGaussDiagAccu> copy() const;
 
     /// Adds a frame, of which each component of the mixture gets its share.
     void accu(const Fixed16* x, int dimN, int mixture, const Array<Fixed16>& gammas);
-    /// Refuses a set of another shape. Without the other's squares the variances are given up.
+    /// Adds another set's sums. Throws when it has another shape. When it has no sums of squares,
+    /// this set loses its own.
     void addAccu(MixGaussDiagAccu* other);
     void clear();
-    /// Leaves the sums of the mixtures' components.
+    /// Sets the sums of a Gaussian to 0, but not those of the mixtures' weights.
     void clearAccu(int gauss);
     /// Shrinks all sums so that they hold at most so many frames.
     void scale(float maxMass);
@@ -45,32 +46,32 @@ public:
     void setAccu(int gauss, ModelScore mass, const Vector<ModelScore>& means,
                  const Vector<ModelScore>& vars);
 
-    // In frames, and feature values or their squares summed over frames.
+    // Sums are in frames, and in feature values or their squares summed over frames.
     double getAccuMass(int gauss) const;  ///< 0 for a Gaussian that is not held.
     void getAccuMean(int gauss, Vector<double>& out) const;
     Vector<double> getAccuMean(int gauss) const;
     void getAccuVar(int gauss, Vector<double>& out) const;
     Vector<double> getAccuVar(int gauss) const;
-    /// Empty for a mixture that is not held.
+    /// How many frames each component of a mixture has got. Empty for a mixture that is not held.
     Vector<double> getAccuWeights(int mixture) const;
     ModelScore getTotalMass() const;
 
     int getMixtureN() const { return firstGauss_.size(); }
     int getDimN() const { return tables().meanSums.cols(); }
-    /// The position of a Gaussian of the model among those held, or -1.
+    /// Where a Gaussian of the model stands among those held, or -1.
     int getHeldGauss(int gauss) const;
     int getHeldMixture(int mixture) const;
-    /// Whether the set can have been gathered with such a model.
+    /// Whether the set may have been gathered with this model.
     bool isFor(const MixGaussMap& map) const;
 
     bool getShallAccuVars() const { return tables().varSums.cols() != 0; }
-    /// Sums of squares that begin later than the mass would give wrong variances, so a set that
-    /// has gathered without them stays without.
+    /// Whether to gather sums of squares, which variances need. A set that has frames without them
+    /// stays without, since the variances would be wrong.
     void setShallAccuVars(bool value);
     int getMeanQuantBitN() const { return meanQuantBitN_; }
     void setMeanQuantBitN(int value) { meanQuantBitN_ = value; }
 
-    /// Only Gaussians with more mass are stored.
+    /// Only Gaussians with a greater mass are stored.
     ModelScore massThreshold{};
 
 private:
@@ -94,16 +95,16 @@ private:
     void readTables(ObjectInputStream* in);
     void checkIndices() const;
 
-    /// Copies share it until one of them changes.
+    /// The sums. Copies share them until one of them changes.
     struct Tables {
-        Array<Vector<ModelScore>> weightSums;  // By mixture.
+        Array<Vector<ModelScore>> weightSums;  // A row of sums for each mixture.
         Vector<ModelScore> gaussMass;
         SimpleMatrix<ModelScore> meanSums;
         SimpleMatrix<ModelScore> varSums;
     };
 
     const Tables& tables() const { return *tables_; }
-    /// Those that this one alone has.
+    /// The tables for changing them: copies them first if others share them.
     Tables& tables() {
         if (tables_.use_count() > 1) tables_ = std::make_shared<Tables>(*tables_);
         return *tables_;

@@ -16,8 +16,8 @@ public:
     using ModelerFeature::modelScore;
     void modelScore(FeatureFrame* frame, int frameIndex, const int* models, ModelScore* costs,
                     unsigned int count) override;
-    // What `modelScore` chooses from: the best Gaussian or the logarithmic sum, of all Gaussians or
-    // of those that the selector chooses.
+    // The functions that `modelScore` chooses from. They take the best Gaussian or the logarithmic
+    // sum, and all Gaussians or only those that the selector chooses.
     void scoreTopOne(FeatureFrame* frame, int, const int* models, ModelScore* costs,
                      unsigned int count) {
         scoreBest(frame, models, costs, count, nullptr);
@@ -39,7 +39,7 @@ public:
     void modelAccu(FeatureFrame* frame, int frameIndex, int model, ModelScore weight) override;
 
 protected:
-    /// What a dimension adds to the cost of a Gaussian.
+    /// The part of a Gaussian's cost that comes from one dimension.
     template <class Gauss>
     static float term(const float* x, const Gauss& gauss, int d) {
         const float diff = x[d] - gauss.mean(d);
@@ -49,11 +49,12 @@ protected:
 private:
     const Map& self() const { return static_cast<const Map&>(*this); }
     double fullCost(const float* x, int g) const;
-    /// The cost in 16.16.
+    /// The cost of a Gaussian in 16.16 format.
     int fixedCost(const float* x, int g) const;
     /// Lowers `best` to the cost of a Gaussian if that is lower.
     void partialCost(const float* x, int g, double& best) const;
-    // Without a selector all Gaussians count.
+    // Scores with the best Gaussian of each mixture. Without a selector, all Gaussians are looked
+    // at.
     void scoreBest(FeatureFrame* frame, const int* models, ModelScore* costs, unsigned int count,
                    GaussSelector* selector);
     void scoreSums(FeatureFrame* frame, const int* models, ModelScore* costs, unsigned int count,

@@ -12,7 +12,8 @@ class MixGaussDiagMap32 : public MixGaussDiagFloat<MixGaussDiagMap32, float> {
 
 public:
     using MixGaussDiagFloat::MixGaussDiagFloat;
-    /// Takes over a trained map. Transforms are left to the front end.
+    /// Makes the mixtures from a trained map. Its transforms aren't taken over: the front end has
+    /// to apply them.
     MixGaussDiagMap32(MixtureMap* map, bool allGaussians);
     static Ref<MixGaussDiagMap32> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<MixGaussDiagMap32>(); }

@@ -135,7 +135,7 @@ void MixGaussDiagMap8::encode(SimpleMatrix<unsigned char>& codes, const Vector<f
         int code = 0;
         for (int i = 0; i < table.size(); ++i) {
             const float square = (v[d] - table[i]) * (v[d] - table[i]);
-            if (!(square < best)) continue;  // Not a number is never nearer.
+            if (!(square < best)) continue;  // Written so that not-a-number is never nearer.
             best = square;
             code = i;
         }

@@ -11,7 +11,7 @@ class MixGaussDiagMap8 : public MixGaussDiagFloat<MixGaussDiagMap8, double> {
     QEL_OBJECT("com/velmorantigrix/tessaron/modeler/MixGaussDiagMap8", MixGaussMap)
 
 public:
-    /// Takes over a trained map without transforms.
+    /// Makes the mixtures from a trained map, which must have no transforms.
     MixGaussDiagMap8(MixtureMap* map, int ivarCodebookSize, bool allGaussians);
     static Ref<MixGaussDiagMap8> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<MixGaussDiagMap8>(); }
@@ -53,13 +53,13 @@ private:
     Gauss gaussOf(int g) const {
         return {weights_[g], meanCodes_.row(g), ivarCodes_.row(g), meanCB_.data(), ivarCB_.data()};
     }
-    /// For so few mixtures selecting takes longer than scoring.
+    /// With so few mixtures, selecting Gaussians takes longer than scoring them all.
     static constexpr unsigned int kMaxUnselected = 15;
     static constexpr int kVersionWithoutSelector = 123456;
 
     void decode(const SimpleMatrix<unsigned char>& codes, const Vector<float>& table, int g,
                 Vector<float>& out) const;
-    /// Takes the nearest values of the table.
+    /// Writes the codes of a Gaussian's values: the nearest ones that the table has.
     void encode(SimpleMatrix<unsigned char>& codes, const Vector<float>& table, int g,
                 const Vector<float>& v);
 

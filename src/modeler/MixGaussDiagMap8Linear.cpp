@@ -14,11 +14,12 @@ namespace QEL {
 namespace {
 
 constexpr int kMaxInitialWeight = 0x3FFFFFFF;
-constexpr ModelScore kFar{5};  // Above a frame's level, for models that don't fit it.
+// Models that cost more than a frame's level by this much don't fit the frame.
+constexpr ModelScore kFar{5};
 
 }  // namespace
 
-/// A frame as floats and as codes.
+/// A frame in both forms, as floats and as codes.
 struct MixGaussDiagMap8Linear::Frame {
     Frame(const FeatureFrame& frame, const GaussDiagArray8Linear& gaussians) : floats(frame) {
         gaussians.prepareFeature(floats.data(), codes);
@@ -28,10 +29,10 @@ struct MixGaussDiagMap8Linear::Frame {
     unsigned char codes[GaussDiagArray8Linear::kMaxDimN];
 };
 
-/// So many models that their Gaussians stay in the processor's cache for several frames.
+/// Some models, so few that their Gaussians stay in the processor's cache for several frames.
 struct MixGaussDiagMap8Linear::Block {
     static constexpr int kSize = 8;
-    static constexpr int kRoom = 16;  // For models of several blocks.
+    static constexpr int kRoom = 16;  // Has room for the models of several blocks.
 
     int n = 0;
     int models[kRoom];
@@ -52,7 +53,7 @@ public:
         fill(blocks_[0]);
     }
 
-    /// Null behind the last one.
+    /// The next block, or null at the end.
     const Block* next() {
         const Block& block = blocks_[isSecond_];
         isSecond_ = !isSecond_;
@@ -123,7 +124,8 @@ void MixGaussDiagMap8Linear::commonEndOfConstructors() {
 MixGaussDiagMap8Linear::MixGaussDiagMap8Linear(const MixGaussMap& map, float meanQuantil,
                                                float ivarQuantil)
     : MixGaussMap(static_cast<unsigned>(map.getDimN())) {
-    const_cast<MixGaussMap&>(map).toScoringForm();  // It stays the same model.
+    // Changes only the form of the numbers: it stays the same model.
+    const_cast<MixGaussMap&>(map).toScoringForm();
     const int gaussN = map.getGaussN();
     Matrix<float> means(gaussN, dimN_);
     Matrix<float> ivars(gaussN, dimN_);
@@ -174,8 +176,9 @@ void MixGaussDiagMap8Linear::build(const Matrix<float>& means, const Matrix<floa
     if (weightCosts.size() != gaussN) {
         QEL_THROW(IllegalArgumentException, "Mismatch in dimensionality");
     }
-    // The constants go with the variances as they are coded. The code 0 stands for none, but a
-    // broad dimension must cost what it costs, or its Gaussian wins everywhere.
+    // The constant part of each cost belongs to the variances as they are coded. Where a code is 0,
+    // it belongs to the true variance: without its cost, a Gaussian with a broad dimension would
+    // win everywhere.
     Vector<float> costs(weightCosts);
     for (int g = 0; g < gaussN; ++g) {
         float sum = static_cast<float>(dimN_) * kLn2Pi;
@@ -214,7 +217,8 @@ ModelScore MixGaussDiagMap8Linear::toCost(int lowest, const MixGauss& mixture,
                                           const GaussActivation* activation) const {
     if (lowest < INT_MAX) return gaussians_.toCost(lowest);
     for (int g = mixture.firstGauss; g < mixture.firstGauss + mixture.gaussCount; ++g) {
-        // One that is too far away for a distance is no reason to back off.
+        // A Gaussian may be too far away for a distance. That is no reason to use the back-off
+        // cost.
         const bool isScored = (!activation || activation->isActive(g)) && weights_[g] < INT_MAX;
         if (isScored) return gaussians_.toCost(lowest);
     }
@@ -335,7 +339,7 @@ void MixGaussDiagMap8Linear::scoreBetween(const Array<Ref<PreparedFeature>>& fra
         return min(ModelScore::fromRawSaturated(cost), WORSTSCORE);
     };
     Blocks blocks(*this, models, nearestGauss);
-    // Those of several blocks, so that mostly eight are scored at once.
+    // Collects near models from several blocks, so that mostly eight are scored at once.
     Block near;
     const auto scoreNear = [&] {
         for (int f = 1; f < last; ++f) scoreBlock(near, *frames[f], costs[f]);
@@ -344,7 +348,8 @@ void MixGaussDiagMap8Linear::scoreBetween(const Array<Ref<PreparedFeature>>& fra
     while (const Block* const block = blocks.next()) {
         scoreBlock(*block, *frames[last], costs[last]);
         if (near.n + block->n > Block::kRoom) scoreNear();
-        // Without branches: which models are near changes all the time. These get another cost yet.
+        // Without branches, since which models are near changes all the time. Near models get their
+        // final cost in `scoreNear`.
         for (int i = 0; i < block->n; ++i) {
             const int m = block->models[i];
             const ModelScore a = before[m];
@@ -353,7 +358,8 @@ void MixGaussDiagMap8Linear::scoreBetween(const Array<Ref<PreparedFeature>>& fra
             near.ranges[near.n] = block->ranges[i];
             near.n += int{a <= farBefore} | int{b <= farBehind} | int{max(a, b) >= WORSTSCORE};
             if (last == 2) {
-                // Mostly there is one frame between: the same as below with fewer steps.
+                // Mostly there is one frame between. This computes the same as the loop below in
+                // fewer steps.
                 first[m] = limited((twiceMiddle + a.raw() + b.raw()) >> 1);
                 continue;
             }
@@ -460,7 +466,7 @@ void MixGaussDiagMap8Linear::scoreInBeam(FeatureFrame* frame, unsigned int first
         const int g = static_cast<int>(first + j);
         const int d = gaussians_.distance(x.codes, g, weights_[g], threshold);
         costs[static_cast<int>(j)] = d < threshold ? gaussians_.toCost(d) : excluded;
-        // It follows the latest that passed, not the best.
+        // Compares with the last Gaussian that passed, not with the best one.
         if (d < threshold)
             threshold = static_cast<int>(std::clamp<long long>(width + d, INT_MIN, INT_MAX));
     }
@@ -577,7 +583,7 @@ void MixGaussDiagMap8Linear::write(ObjectOutputStream* out) const {
     out->write(kVersion);
     gaussians_.write(out);
     out->write(weights_.size());
-    // Costs are cut off when they are read. Those that would lose something then are stored a
+    // Costs are cut off when they are read. Those that would lose something by that are stored a
     // little further from 0: a voice that is saved every day must not change.
     Vector<float> costs;
     costs.resize(weights_.size());

@@ -17,13 +17,13 @@ struct MixGauss {
     String name;
     int firstGauss = 0;
     int gaussCount = 0;
-    int stcIndex = INDEXNULL;  ///< A transform of the Gaussians it was made from.
+    int stcIndex = INDEXNULL;  ///< The transform of the Gaussians that the mixture was made from.
 };
 
 class MixGaussIterator;
 class MixtureMap;
 
-/// Room for the numbers of one call, on the stack for all usual sizes.
+/// A buffer for the numbers of one call. Stands on the stack for all usual sizes.
 template <class T, int kUsualSize>
 class CallBuffer {
 public:
@@ -61,7 +61,7 @@ class MixGaussMap : public IndexMapRef<ModelerFeature, int, String, MixGauss> {
 
 public:
     explicit MixGaussMap(unsigned int dimN = 0) : dimN_(static_cast<int>(dimN)) {}
-    /// Empty: what the map holds is the business of the derived classes.
+    /// Makes an empty map. Derived classes fill it.
     MixGaussMap(MixtureMap*, bool topAll) : dimN_(0), topAll_(topAll) {}
 
     /// Replaces a mixture of the same name.
@@ -77,19 +77,21 @@ public:
     Ref<MixGaussIterator> find(int i) const;
     Ref<MixGaussIterator> find(const String& mixtureName) const;
 
-    /// Null detaches. Refuses a selector for another number of Gaussians.
+    /// Sets the selector, or removes it with null. Throws for a selector with another number of
+    /// Gaussians.
     void attachGaussSelector(GaussSelector* selector);
     void detachGaussSelector() { gaussSelector_ = nullptr; }
     bool hasGaussSelector() const { return static_cast<bool>(gaussSelector_); }
     Ref<GaussSelector> getGaussSelector() const { return gaussSelector_; }
     void setSpeedVsAccuracy(bool newTopAll, float beam) override;
 
-    // Adaptation statistics, to which `modelAccu` adds.
+    // Statistics for adaptation, which `modelAccu` adds to.
     bool hasAccus() const { return static_cast<bool>(accus_); }
     Ref<MixGaussDiagAccu> getAccus() const { return accus_; }
-    /// Refuses to replace statistics, and those of another model. Null is accepted.
+    /// Sets the statistics. Throws when there are some already, or when they are for another model.
+    /// Null is accepted.
     void setAccus(MixGaussDiagAccu* newAccus);
-    /// Does nothing when there are statistics.
+    /// Makes new statistics, unless there are some.
     void createAccus();
     /// The same for some mixtures only.
     void createAccus(const Array<int>& mixtures);
@@ -120,8 +122,8 @@ public:
     /// The cost of each of `count` consecutive Gaussians.
     virtual void gaussScore(FeatureFrame* frame, unsigned int first, unsigned int count,
                             Array<ModelScore>& costs);
-    /// The cost of consecutive ones, with the back-off cost for Gaussians that are not selected or
-    /// beyond the beam.
+    /// `gaussScore` with the back-off cost for Gaussians that are not selected or lie beyond the
+    /// beam.
     virtual void gaussScoreBackoff(FeatureFrame* frame, unsigned int first, unsigned int count,
                                    Array<ModelScore>& costs, ModelScore beam);
     /// Makes all Gaussians anew from the statistics alone.
@@ -131,7 +133,7 @@ public:
     /// `mapEst` for one mixture. Returns how many Gaussians had too little data.
     virtual int mapEstModel(int mixture, double minCount, double varFloor, double tauMean,
                             double tauVar, double tauWeight);
-    /// Sets the statistics of a Gaussian to those of N frames that would turn it into the one of
+    /// Gives a Gaussian the statistics of N frames that would turn it into the Gaussian g of
     /// `adapted`.
     virtual void invMapEstGauss(int g, MixGaussMap* adapted, double N, double tauMean,
                                 double tauVar, double tauWeight);
@@ -140,31 +142,33 @@ public:
     /// The cost of each of these Gaussians.
     virtual void gaussScore(FeatureFrame* frame, const Array<unsigned int>& gauss,
                             Array<ModelScore>& costs);
-    /// Makes weights costs and inverse covariances 1 / (2 variance), which some stored maps are not
-    /// until they are scored. Whoever works with the parameters calls it first.
+    /// Brings the parameters into the form that scoring needs: weights as costs, inverse
+    /// covariances as 1 / (2 variance). Some stored maps have another form until then. Call it
+    /// before working with the parameters.
     virtual void toScoringForm() {}
 
-    /// For a mixture of which no Gaussian is scored.
+    /// The cost of a mixture when none of its Gaussians is scored.
     ModelScore backoffScore = ModelScore(100);
     bool shallAccuVars = true;
     int meanQuantBitN = 32;
 
 protected:
-    /// The end of the stored form of all maps.
+    /// Writes the last part of the stored form, which all maps have.
     void writeMixtures(ObjectOutputStream* out) const;
     void readMixtures(ObjectInputStream* in, bool hasSelector);
-    /// Refuses stored means and inverse variances that no Gaussian has.
+    /// Throws for stored means and inverse variances that no Gaussian can have.
     static void checkParameters(const Array<float>& values);
-    /// Refuses the stored weights that would be the best costs of all: minus infinity and
+    /// Throws for stored weights that would always be the best cost: minus infinity and
     /// not-a-number.
     static void checkWeight(float cost);
-    /// Frame and models come from separate objects of one file and need not agree.
+    /// Throws unless frame and models fit this map. They come from separate objects of a file,
+    /// which may not agree.
     void checkScoring(const FeatureFrame* frame, const int* models, unsigned int count) const;
     bool hasGaussians(int first, int count) const {
         return first >= 0 && count >= 0 && static_cast<long long>(first) + count <= getGaussN();
     }
     void checkGaussians(const FeatureFrame* frame, unsigned int first, unsigned int count) const;
-    /// Asks the selector, which there must be.
+    /// The Gaussians that the selector chooses. There must be a selector.
     Ref<GaussActivation> select(const FrameFloats& x) const;
     /// The logarithmic sum over a mixture. `termsOf(g, terms)` writes what each dimension adds to
     /// the cost of a Gaussian, and up to 7 numbers behind, and returns its weight. As a `Sum`
@@ -184,10 +188,10 @@ protected:
 private:
     double normOf(int g, double varFloor) const;
     bool isTrained(int g) const;
-    /// The frames that a Gaussian was heard in; 0 for one that was never trained.
+    /// In how many frames a Gaussian was heard; 0 for one that was never trained.
     double getTrainedMass(int mixture, int g) const;
     void adaptGauss(int g, double mass, double varFloor, double tauMean, double tauVar);
-    /// Returns the cost of its variances.
+    /// Makes a Gaussian anew from its statistics. Returns the cost of its variances.
     double remakeGauss(int g, double minCount, double varFloor, int& flooredN);
 };
 

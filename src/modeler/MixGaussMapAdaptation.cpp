@@ -11,7 +11,7 @@ namespace QEL {
 namespace {
 
 constexpr double kLog2Pi = 1.8378770664093453;
-constexpr double kMinWeightMass = 6.0;  // Less tells nothing about the weights of a mixture.
+constexpr double kMinWeightMass = 6.0;  // Fewer frames tell nothing about the weights of a mixture.
 
 bool isEnough(double mass, double minCount) { return mass > 0.0 && mass >= minCount; }
 
@@ -131,7 +131,7 @@ void MixGaussMap::adaptGauss(int g, double mass, double varFloor, double tauMean
         Vector<float> invCovs(static_cast<unsigned>(dimN_));
         for (int d = 0; d < dimN_; ++d) {
             const auto oldInvCov = static_cast<double>(getInvCovScalar(g, d));
-            if (oldInvCov == 0.0) continue;  // This dimension doesn't count.
+            if (oldInvCov == 0.0) continue;  // This dimension doesn't count in the cost.
             const double heard = q * sums[d];
             const double heardVar = std::max(squares[d] * q - heard * heard, varFloor);
             const double moved = heard - static_cast<double>(getMeanScalar(g, d));
@@ -159,9 +159,9 @@ int MixGaussMap::mapEstModel(int mixture, double minCount, double varFloor, doub
     const int gaussN = getMixture(mixture).gaussCount;
 
     Vector<double> oldNorms(static_cast<unsigned>(gaussN));
-    // What the weights add up to, which they keep. That may be any number: silence is preferred,
-    // and in some models likelihoods count only in part. With 1 in its place, long heard speakers
-    // lose their silence, and words are heard there.
+    // The sum of the weights, which adaptation keeps. It needn't be 1: silence is preferred, and in
+    // some models likelihoods count only in part. If it became 1, speakers who are heard for long
+    // would lose their silence, and words would be heard in it.
     double logWhole = -std::numeric_limits<double>::infinity();
     for (int k = 0; k < gaussN && changesWeights; ++k) {
         oldNorms[k] = normOf(first + k, varFloor);

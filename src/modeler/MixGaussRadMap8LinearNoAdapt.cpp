@@ -67,7 +67,7 @@ MixGaussRadMap8LinearNoAdapt::MixGaussRadMap8LinearNoAdapt(
     commonEndOfConstructors();
 }
 
-/// Refuses what scoring could not index with.
+/// Throws for values with which scoring would read outside its tables.
 void MixGaussRadMap8LinearNoAdapt::commonEndOfConstructors() {
     const int gaussN = gaussians_.getGaussN();
     if (mixtureBounds_.empty() || mixtureBounds_[0] != 0 || mixtureBounds_.back() > gaussN ||

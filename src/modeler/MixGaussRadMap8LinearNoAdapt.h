@@ -11,7 +11,7 @@ struct MGRM8L_WeightAndIvarFactor {
     unsigned char weight;      ///< A cost, to be shifted left.
 };
 
-/// A radial model as training leaves it.
+/// The parts of a radial model after training.
 struct MixGaussRadMap8Linear {
     GaussEuclidArray8Linear gaussians;
     Array<MGRM8L_WeightAndIvarFactor> weightAndIvar;
@@ -38,7 +38,7 @@ public:
         registerReader<MixGaussRadMap8LinearNoAdapt>();
     }
     void write(ObjectOutputStream* out) const override;
-    /// A model of these mixtures, without selector.
+    /// Makes a model of these mixtures only, without a selector.
     Ref<MixGaussRadMap8LinearNoAdapt> cloneSubset(const Array<int>& models) const;
 
     bool hasNames() const override { return names_.getSize() > 0; }
@@ -51,7 +51,8 @@ public:
     using ModelerFeature::modelScore;
     void modelScore(FeatureFrame* frame, int frameIndex, const int* models, ModelScore* costs,
                     unsigned int count) override;
-    // What `modelScore` chooses from: all Gaussians, or those that the selector chooses.
+    // The functions that `modelScore` chooses from. They take all Gaussians, or only those that the
+    // selector chooses.
     void scoreTopOne(FeatureFrame* frame, int, const int* models, ModelScore* costs,
                      unsigned int count) {
         score(frame, models, costs, count, nullptr);
@@ -60,11 +61,11 @@ public:
                                 unsigned int count) {
         score(frame, models, costs, count, gaussSelector_.get());
     }
-    /// Refused, as is `copy`.
+    /// Always throws, as does `copy`.
     void modelAccu(FeatureFrame* frame, int frameIndex, int model, ModelScore weight) override;
     Ref<ModelerFeature> copy() const override;
 
-    /// Null detaches.
+    /// Sets the selector, or removes it with null.
     void setGaussSelector(GaussSelector* selector);
     void setSpeedVsAccuracy(bool topAll, float beam) override;
 
@@ -83,10 +84,12 @@ private:
     Array<MGRM8L_WeightAndIvarFactor> weightAndIvar_;
     ModelScore backoffScore_;
     int gaussPerModel_ = 0;
-    Vector<float> featureScale_;  ///< Frames are multiplied by it; further features don't count.
+    /// Factors for the first features of a frame. Further features don't count.
+    Vector<float> featureScale_;
     int weightShift_ = 0;
     int scoreOffset_ = 0;
-    Array<int> mixtureBounds_;  ///< Mixture m has the Gaussians from [m] to before [m + 1].
+    /// Mixture m has the Gaussians from mixtureBounds_[m] on, up to before mixtureBounds_[m + 1].
+    Array<int> mixtureBounds_;
     Ref<GaussSelector> gaussSelector_;
     IndexSet<int, String> names_;
 };

@@ -6,8 +6,8 @@
 
 namespace QEL {
 
-/// How much the components of many mixtures were used: the mixtures of a weight pool, by the same
-/// indices.
+/// Counts how much the components of mixtures were used. Mixtures have the same indices as in the
+/// weight pool.
 class MixtureAccuPool : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/modeler/MixtureAccuPool", RefObject)
 
@@ -16,22 +16,22 @@ public:
     virtual String toString(int i) const = 0;
     virtual int getSize() const = 0;
     virtual int getCapacity() const = 0;
-    /// Whether both have as many components in each mixture.
+    /// Whether both pools have as many components in each mixture.
     virtual bool isCompatible(MixtureAccuPool* other) const = 0;
     virtual int getComponentN(int i) const = 0;
-    /// Sets the counts to 0.
+    /// Sets the counts of a mixture to 0.
     virtual void initSingle(int i) = 0;
     virtual void scale(double factor) = 0;
     /// Appends a mixture of n components.
     virtual int add(unsigned int n) = 0;
     virtual int addVector(const Vector<double>& v) = 0;
     virtual void incrCapacity(int n) = 0;
-    /// Equal weights for these mixtures.
+    /// Makes a pool that gives all components of these mixtures the same weight.
     virtual Ref<MixturePool> createMixturePool() const = 0;
 
     /// Adds the posteriors of a frame.
     virtual void accu(const Vector<float>& frame, int i, const Vector<double>& posteriors) = 0;
-    /// All that was counted for a mixture.
+    /// The sum of a mixture's counts.
     virtual float getCount(int i) const = 0;
     virtual Ref<MixturePartition> createMixturePartition(
         const Array<Array<int>>& groups, const IntegerMap<int, int, int>& indexMap) const = 0;
@@ -39,9 +39,9 @@ public:
     virtual void loadObjectAdd(ObjectInputStream* in) = 0;
     virtual void write(ObjectOutputStream* out) const = 0;
 
-    /// The first component of each pair takes in the second.
+    /// Adds the count of each pair's second component to that of the first, and removes the second.
     virtual void merge(int i, const Array<Pair<int, int>>& pairs) = 0;
-    /// Puts n components in the place of each marked one, each with half of its count.
+    /// Replaces each marked component by n new ones, each with half of its count.
     virtual void split(int i, const Vector<unsigned short>& flags, unsigned int n) = 0;
     /// Appends a copy of another pool's mixture.
     virtual int addModel(MixtureAccuPool* other, int i) = 0;

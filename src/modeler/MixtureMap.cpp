@@ -107,7 +107,7 @@ const Vector<float>& MixtureMap::toFloats(const FeatureFrame& frame) {
     return frame_;
 }
 
-/// Costs of another frame with the same index don't count.
+/// Forgets cached costs when they belong to another frame, even one with the same index.
 void MixtureMap::useFrame(const Vector<float>& x, int frameIndex) {
     const Ref<GaussPool>& pool = gaussSetMap->gaussPool;
     if (pool && frameIndex != INDEXNULL && !pool->isCached(x, frameIndex)) {

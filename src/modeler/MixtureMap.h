@@ -15,7 +15,7 @@ struct Mixture {
 class ExtractorIterator {
 public:
     virtual ~ExtractorIterator() = default;
-    /// A row for each frame.
+    /// The frames, one in each row.
     virtual const Matrix<float>& getPatterns() const = 0;
 };
 
@@ -46,11 +46,12 @@ public:
 
     MixtureMap(MixturePool* pool, GaussSetMap* sets);
     MixtureMap(MixtureAccuPool* accus, GaussSetMap* sets);
-    // Only others of a kind that the map has already.
+    // Replaces the weights by a pool of the same kind.
     void setMixturePool(MixturePool* pool);
     void setMixtureAccuPool(MixtureAccuPool* accus);
     void setGaussSetMap(GaussSetMap* sets) { gaussSetMap = sets; }
-    /// Gaussians that cost so much more than the best one don't count; below 0.
+    /// How much more than the best one a Gaussian may cost to count at all. Given as a number below
+    /// 0.
     void setExpThresh(double threshold);
 
     /// Adds a mixture over a set, with weights of its own unless `mixIndex` tells which ones. A
@@ -78,24 +79,25 @@ public:
     /// The posterior of each Gaussian of a mixture.
     void computeGammas(FeatureFrame* frame, int frameIndex, int model, Vector<double>& out);
 
-    // Training. Statistics take frames with a weight.
+    // Training. Each frame is added to the statistics with a weight.
     bool hasAccu() override;
     void modelAccu(FeatureFrame* frame, int frameIndex, int model, ModelScore weight) override;
     void modelAccu(const Vector<float>& x, int frameIndex, int model, ModelScore weight);
-    /// With posteriors from elsewhere, which hold the weight already.
+    /// The same with posteriors that the caller has computed, and that contain the weight already.
     void modelAccu(const Vector<float>& x, int frameIndex, int model, ModelScore weight,
                    const Vector<double>& posteriors) override;
     void accuPatterns(const Matrix<float>& patterns, int model, double weight);
     void accuPatterns(ExtractorIterator* frames, const String& name, double weight);
 
-    // Only the weights; the Gaussians are estimated through the set map.
+    // Estimates only the weights. Gaussians are estimated through the set map.
     void mle(double minCount);
     void mleModel(const String& name, double minCount);
     void mapEst(double minCount, double tau);
     void mapEstModel(const String& name, double minCount, double tau);
     void ebwEst(double);
 
-    // See `GaussSetMap` for the parameters. All mixtures over the set follow.
+    // These change a mixture's set, and with it all other mixtures over that set. For the
+    // parameters, see `GaussSetMap`.
     void thresholdSplit(int model, double threshold, int maxRefN, double lo, double hi,
                         bool oneDim);
     void thresholdSplit(const String& name, double threshold, int maxRefN, double lo, double hi,
@@ -105,10 +107,11 @@ public:
 
     Ref<ModelerPartition> createModelerPartition(const Array<Array<int>>& groups) const override;
 
-    /// Refused: weights and Gaussians are stored by themselves.
+    /// Always throws: weights and Gaussians are stored separately.
     void write(ObjectOutputStream* out) const override;
     void saveShallow(ObjectOutputStream* out) const;
-    /// Adds the stored mixtures to the present ones. Their weights and Gaussians must be there.
+    /// Reads mixtures and adds them to the present ones. Their weights and Gaussians must be there
+    /// already.
     void loadShallow(ObjectInputStream* in);
     String toString() const override;
     String toString(int i) const;
@@ -119,7 +122,7 @@ public:
     Ref<GaussSetMap> gaussSetMap;
 
 private:
-    /// What scoring a mixture takes.
+    /// What is needed to score a mixture.
     struct Parts {
         const Vector<float>& weights;
         const GaussSet& set;
@@ -137,17 +140,17 @@ private:
     ModelScore scoreAll(const Vector<float>& x, int frameIndex, const Parts& parts);
     void scoreGaussians(const Vector<float>& x, int frameIndex, const Parts& parts, bool noCache);
 
-    /// For `mapEst` and its like.
+    /// Throws when the weights can't be estimated. For `mapEst` and similar functions.
     void checkWeightEstimation() const;
     void createWeights();
-    /// The weight vectors of all mixtures over a set, each once, after a check that they can follow
-    /// a change of the set.
+    /// The indices of the weights that all mixtures over a set use, each once. Throws when these
+    /// can't follow a change of the set.
     Array<int> weightsOver(int setIndex) const;
 
     bool allGaussians_ = true;
     double expThresh_ = -50.0;
     Vector<float> frame_;
-    Vector<double> costs_;  // Of a mixture's Gaussians, with their weights.
+    Vector<double> costs_;  // The costs of a mixture's Gaussians, with their weights.
     Vector<double> posteriors_;
 };
 

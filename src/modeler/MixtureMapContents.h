@@ -16,8 +16,9 @@ struct MixtureMapContents {
     Ref<GaussPoolDiag> pool;
     Matrix<float> means;
     Matrix<float> ivars;
-    Vector<float> weightCosts;  ///< -ln of a Gaussian's part in its mixture.
-    Vector<float> costs;        ///< The same with the norm factor.
+    /// The cost of each Gaussian's weight: -ln of its share in the mixture.
+    Vector<float> weightCosts;
+    Vector<float> costs;  ///< The same plus the norm factor.
     Array<bool> isInMixture;
 };
 

@@ -15,7 +15,7 @@ public:
     MixturePartition(const Array<Array<int>>& groups, const IntegerMap<int, int, int>& indexMap)
         : ModelerPartition(groups), indexMap_(indexMap) {}
 
-    /// From models to the indices of their weights, where these differ.
+    /// Maps the numbers of models to the indices of their weights, where these differ.
     const IntegerMap<int, int, int>& getIndexMap() const { return indexMap_; }
 
 private:
@@ -32,7 +32,7 @@ public:
 
     double partition(const Array<Array<int>>& parts, unsigned int first, unsigned int count,
                      double minGain, Array<Array<unsigned int>>& result) const override;
-    /// The lower, the more each group keeps to few components.
+    /// The lower, the fewer components each group keeps to.
     double getEntropy() const { return entropy_; }
 
 private:

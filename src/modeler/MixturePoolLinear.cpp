@@ -16,7 +16,7 @@ void setUniform(Vector<float>& weights) {
     std::fill(weights.begin(), weights.end(), std::log(static_cast<float>(weights.size())));
 }
 
-/// Of too few frames, and of none at all, there is nothing to learn.
+/// Whether there are enough frames to learn from.
 bool suffices(double count, double minCount) { return count > 0.0 && count >= minCount; }
 
 }  // namespace

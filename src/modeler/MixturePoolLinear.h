@@ -12,7 +12,7 @@ class MixturePoolLinear : public MixturePool {
 
 public:
     MixturePoolLinear() = default;
-    /// Equal weights for the mixtures that were counted.
+    /// Makes equal weights for all mixtures of the statistics.
     MixturePoolLinear(MixtureAccuPoolLinear* accus, double minCount);
     static Ref<MixturePoolLinear> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<MixturePoolLinear>(); }
@@ -45,7 +45,7 @@ public:
     void write(ObjectOutputStream* out) const override { weights_.write(out); }
 
 private:
-    /// The counts of a mixture, after all checks.
+    /// The counts of a mixture. Throws when they don't fit the weights.
     const Vector<double>& countsOf(MixtureAccuPool* accus, int i) const;
 
     MixtureVectors<float> weights_;

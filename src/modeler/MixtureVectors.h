@@ -8,13 +8,12 @@
 
 namespace QEL {
 
-/// A number for each component of each mixture, as a vector of its own for each mixture. What
-/// weights and their counts have in common.
+/// Holds a number for each component of each mixture: weights, or counts of their use.
 template <class T>
 class MixtureVectors {
 public:
     int getSize() const { return vectors_.size(); }
-    /// The room that was asked for; storage itself grows with what it holds.
+    /// The capacity that was asked for. Storage grows with what it holds.
     int getCapacity() const { return capacity_; }
     void incrCapacity(int n) {
         if (n <= 0) return;
@@ -42,7 +41,7 @@ public:
                           [](const auto& a, const auto& b) { return a.size() == b.size(); });
     }
 
-    /// Puts n neighbours in the place of each marked component, with what `share` makes of it.
+    /// Replaces each marked component by n, whose values `share` makes from the old one.
     template <class Share>
     void split(int i, const Vector<unsigned short>& flags, unsigned int n, Share share) {
         check(i);
@@ -62,7 +61,8 @@ public:
         }
         vectors_[i] = result;
     }
-    /// Gives the first component of each pair what `combine` makes of both; the second one goes.
+    /// Gives the first component of each pair the value that `combine` makes from both, and removes
+    /// the second.
     template <class Combine>
     void merge(int i, const Array<Pair<int, int>>& pairs, const char* goneText, Combine combine) {
         if (pairs.empty()) return;
@@ -88,7 +88,7 @@ public:
         vectors_[i] = v;
     }
 
-    // Capacity, size, each mixture's vector.
+    // Stored as: capacity, size, each mixture's vector.
     void write(ObjectOutputStream* out) const {
         out->write(capacity_);
         QEL::write(out, vectors_);

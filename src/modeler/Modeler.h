@@ -11,7 +11,7 @@
 
 namespace QEL {
 
-/// No model, topology, frame or state.
+/// Stands for no model, topology, frame or state.
 inline constexpr int INDEXNULL = static_cast<int>(0x80000001);
 
 /// A grouping of a modeler's models.
@@ -44,7 +44,8 @@ public:
 
     static int getNullModel() { return INDEXNULL; }
     static bool isNullModel(int i) { return i == INDEXNULL; }
-    /// The model that another modeler has in place of this one: by name when both have names.
+    /// Finds the model of another modeler that corresponds to one of this kind: by name when both
+    /// have names, else by number.
     static int mapModelIndex(const Modeler* oldModeler, int index, const Modeler* newModeler);
 };
 
@@ -84,8 +85,8 @@ public:
     /// the selector's beam as it is. Safe while other threads score.
     virtual void setSpeedVsAccuracy(bool /*topAll*/, float /*beam*/) {}
 
-    // What a `SequenceScorer` does, or else `modelScore` as far as it can. Not virtual: that would
-    // move the operations of derived classes, which hosts call by their places.
+    // `SequenceScorer`'s functions for any modeler. Those that lack them use `modelScore`. Not
+    // virtual: that would move the operations of derived classes, which hosts call by their places.
 
     /// `modelScore` for somebody who scores one frame after the other. `nearestGauss` has a number
     /// for each model, 0 at first, with which mixtures remember where to begin.
@@ -97,14 +98,15 @@ public:
     /// follow each other.
     void scoreSequence(const Array<Ref<PreparedFeature>>& frames, const ArrayRange<int>& models,
                        const Array<ModelScore*>& costs, unsigned short* nearestGauss);
-    /// For frames whose first one has costs: writes those of the others into costs[f][m]. A model
-    /// that fits neither the first nor the last frame gets costs between theirs for those between.
-    /// A frame's level is about what it costs in a sound that fits.
+    /// Writes estimates of the costs of frames between the first and the last into costs[f][m]. The
+    /// first frame must have its costs; the last gets them here. A model that fits the first or the
+    /// last frame is really scored, the others get costs between both. A frame's level is about
+    /// what it costs in a sound that fits.
     void scoreBetween(const Array<Ref<PreparedFeature>>& frames, const Array<ModelScore>& levels,
                       const ArrayRange<int>& models, const Array<ModelScore*>& costs,
                       unsigned short* nearestGauss);
 
-    /// The summed cost of one model over rows of floats.
+    /// The summed cost of a model over all rows of a matrix from `firstFrame` on.
     ModelScore scoreSequence(const Matrix<float>& frames, int firstFrame, int model);
 };
 

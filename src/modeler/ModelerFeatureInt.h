@@ -10,7 +10,7 @@ class IntItem {
 public:
     virtual ~IntItem() = default;
 
-    Array<int> indices;  ///< By modeler.
+    Array<int> indices;  ///< The model's number in each modeler.
 };
 
 /// Combines modelers: a model costs the weighted sum of what the models of its name cost in each of
@@ -19,12 +19,12 @@ class ModelerFeatureInt : public ModelerFeature {
     QEL_OBJECT("com/velmorantigrix/tessaron/modeler/ModelerFeatureInt", ModelerFeature)
 
 public:
-    /// At least one modeler, and a weight for each.
+    /// Needs at least one modeler, and a weight for each.
     ModelerFeatureInt(const Array<Ref<ModelerFeature>>& modelers, const Array<double>& weights);
 
     bool hasNames() const override { return true; }
     int getModelN() const override { return intItems_.getSize(); }
-    /// Makes the model on first use. Throws when a modeler has none of this name.
+    /// Makes the combined model when it is asked for first. Throws when a modeler lacks the name.
     int indexOf(const String& modelName) const override;
     const String& nameOf(int i) const override;
 
@@ -35,7 +35,7 @@ public:
     void modelAccu(FeatureFrame* frame, int frameIndex, int model, ModelScore weight) override;
 
     String toString() const override;
-    /// Refused: there is no stored form.
+    /// Always throws: there is no stored form.
     void write(ObjectOutputStream* out) const override;
 
 private:

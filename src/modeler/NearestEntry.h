@@ -24,13 +24,13 @@ public:
         }
         std::sort(sorted_.begin(), sorted_.end(),
                   [](const Entry& a, const Entry& b) { return a.value < b.value; });
-        // Everyone has two neighbours on both sides.
+        // Gives every value two neighbours on both sides.
         sorted_.insert(sorted_.begin(), 2, {-kFar, 0});
         sorted_.insert(sorted_.end(), 2, {kFar, 0});
     }
 
-    // The square grows away from the value, so only its neighbours can be nearest, and what is as
-    // near as they are after rounding.
+    // The nearest entry. The squared difference grows with the distance, so only neighbours are
+    // looked at, and what is as near as these after rounding.
     Found find(float x) const {
         const Entry* const right = lowerBound(x);
         const Entry* const left = right - 1;

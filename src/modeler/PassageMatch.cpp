@@ -11,12 +11,14 @@ namespace QEL {
 namespace {
 
 #ifdef __x86_64__
-// Eight numbers at a time, which stay in a register. Elsewhere that would take longer.
+// Computes with eight numbers at a time, which stay in a register. On other processors that would
+// take longer.
 typedef int Lanes __attribute__((vector_size(32)));
 typedef int LanesInMemory __attribute__((vector_size(32), aligned(4), may_alias));
 constexpr int kLaneN = sizeof(Lanes) / sizeof(int);
 
-/// `findLowestPassages` for the second sounds of some registers. Lowers `least` to their costs.
+/// Does the work of `findLowestPassages` for N registers full of second sounds. Lowers `least` to
+/// their costs.
 template <int N>
 [[gnu::always_inline]] inline void findLowestOfLanes(const int* spent, const int* left, int n,
                                                      int placeN, int* costs, Lanes& least) {
@@ -45,8 +47,9 @@ template <int N>
 }
 #endif
 
-/// By second sound the lowest sum of what the frames up to some place cost in the first one, and
-/// those from there on in the second one. `spent` lies n apart. Returns the lowest of all.
+/// For each second sound, finds the place to change to it that costs least: the frames before it
+/// cost `spent` in the first sound, those from there on `left` in the second one. The values of
+/// `spent` lie n apart. Returns the lowest cost of all.
 QEL_VECTOR_VARIANTS int findLowestPassages(const int* spent, const int* left, int n, int placeN,
                                            int* costs) {
     int first = 0;
@@ -75,7 +78,8 @@ QEL_VECTOR_VARIANTS int findLowestPassages(const int* spent, const int* left, in
     return lowest;
 }
 
-/// What each sound costs beyond the best one in a frame, up to a limit, on top of those before.
+/// Adds a frame's costs to the sums of the frames before. Counts what each sound costs more than
+/// the best one, up to a limit.
 QEL_VECTOR_VARIANTS void addFrame(const ModelScore* scores, int n, int most, const int* before,
                                   int* sums) {
     int level = INT_MAX;
@@ -87,7 +91,7 @@ QEL_VECTOR_VARIANTS void addFrame(const ModelScore* scores, int n, int most, con
     }
 }
 
-/// The model itself where there is no other one for that.
+/// The model for looking further that belongs to a model. The same model when there is none.
 int furtherModelOf(const ModelerFeature& modeler, int model) {
     if (!modeler.hasNames()) return model;
     try {
@@ -122,7 +126,7 @@ void PassageMatch::find(const SimpleMatrix<ModelScore>& window, int windowEnd, i
     lowest_.resize_(n, kNotFound);
     if (n == 0) return;
     const int windowN = window.rows();
-    // Before the window is full, it begins with empty rows.
+    // Until the window is full, its first rows are empty.
     int first = std::max(windowEnd, windowN - 2) - windowN + 2;
     if (hasOwnModels_) first = std::max(first, firstFrame_);
     const int last = std::min(lastFrame_, std::max(windowEnd, windowN - 1) + furtherN);
@@ -130,14 +134,14 @@ void PassageMatch::find(const SimpleMatrix<ModelScore>& window, int windowEnd, i
     sums_.resize(0);
     sums_.resize_((std::max(frameN, 1) + 1) * n, 0);
     int* sums = sums_.data();
-    // What a frame costs at most, so that 32 bits hold two sums of all frames.
+    // The most that a frame may cost, so that 32 bits hold two sums over all frames.
     const int most = std::min(ModelScore(1000).raw(), INT_MAX / 2 / std::max(frameN, 1));
     for (int t = first; t < first + frameN; ++t, sums += n) {
         const ModelScore* const scores =
             t > windowEnd || hasOwnModels_ ? scores_[t % scores_.rows()] : window[t % windowN];
         addFrame(scores, n, most, sums, sums + n);
     }
-    // Where the second sound begins, after a frame at least.
+    // The second sound begins after one frame at the earliest.
     placeN_ = std::max(frameN, 1);
     stayN_ = std::min(windowN, placeN_);
     const int* const spent = sums_.data() + n;

@@ -101,7 +101,7 @@ namespace {
 /// singular vectors, where that inverse is a division.
 class BlockEstimation {
 public:
-    /// Needs the upper triangles only.
+    /// Only the upper triangles are read.
     BlockEstimation(const Array<Matrix<double>>& statistics, double mass)
         : n_(statistics.size()), rows_(n_, n_), inverse_(n_, n_) {
         Matrix<double> unused;
@@ -140,7 +140,8 @@ private:
         const Matrix<double>& basis = bases_[i];
         const Vector<double>& w = weights_[i];
         double* row = rows_[i];
-        Vector<double> t(static_cast<unsigned>(n_));  // Column i of the inverse, in the basis.
+        // Column i of the inverse, in the basis of the singular vectors.
+        Vector<double> t(static_cast<unsigned>(n_));
         for (int j = 0; j < n_; ++j) {
             for (int k = 0; k < n_; ++k) t[k] += inverse_[j][i] * basis[j][k];
         }
@@ -158,9 +159,10 @@ private:
                 rest -= t[k] * row[k];
             }
         }
-        // A dimension that never varies: what is left of its column are rounding errors.
+        // The dimension never varies: what is left of its column are rounding errors.
         if (!(known > 1e-20 * all)) return;
-        Vector<double> change(static_cast<unsigned>(n_));  // In the basis.
+        // The change in the basis of the singular vectors.
+        Vector<double> change(static_cast<unsigned>(n_));
         for (int k = 0; k < n_; ++k) {
             if (!(w[k] > kMinWeight)) continue;
             const double improved = rest / q * t[k] / w[k];
@@ -170,7 +172,7 @@ private:
         updateInverse(i, basis * change);
     }
 
-    /// For row i of the matrix, which changed by delta.
+    /// Updates the inverse after row i of the matrix has changed by delta.
     void updateInverse(int i, const Vector<double>& delta) {
         Vector<double> products(static_cast<unsigned>(n_));
         for (int j = 0; j < n_; ++j) {
@@ -185,7 +187,7 @@ private:
 
     int n_;
     Array<Matrix<double>> bases_;
-    Array<Vector<double>> weights_;  // The singular values.
+    Array<Vector<double>> weights_;  // The singular values of each dimension's statistics.
     Matrix<double> rows_;
     Matrix<double> inverse_;
 };

@@ -7,14 +7,14 @@ namespace QEL {
 
 class StcMatrix;
 
-/// From which a transform is estimated: for each dimension, the scatter of all frames around their
-/// Gaussians, weighted with the inverse variances in that dimension.
+/// Statistics to estimate a transform from: for each dimension, the scatter of all frames around
+/// their Gaussians, weighted with the inverse variances in that dimension.
 class StcAccu : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/modeler/StcAccu", RefObject)
 
 public:
     explicit StcAccu(const Array<int>& blockSizes);
-    /// With the blocks of the transform.
+    /// Makes empty statistics with the blocks of a transform.
     explicit StcAccu(StcMatrix* matrix);
     static Ref<StcAccu> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<StcAccu>(); }
@@ -29,17 +29,17 @@ public:
     void addMass(double mass) { mass_ += mass; }
     double getMass() const { return mass_; }
 
-    /// The transform of the frames, as they were gathered, in which diagonal Gaussians fit best.
-    /// Its determinant is 1. With too little data it is the identity.
+    /// Finds the transform with which diagonal Gaussians fit best, for frames in the form in which
+    /// they were gathered. Its determinant is 1. With too little data it is the identity.
     Ref<StcMatrix> estimate(const String& name, int iterN, double minMass);
     Ref<StcMatrix> estimate(int iterN, double minMass);
 
-    /// The dimensions that the blocks cover.
+    /// How many dimensions the blocks cover.
     int getDimN() const;
     const Array<int>& getBlockStarts() const { return blockStarts_; }
     const Array<Array<Matrix<double>>>& getStatistics() const { return statistics_; }
 
-    // The beginning of the stored form, which transforms share.
+    // Reads the first part of the stored form, which transforms have, too.
     static Array<int> readBlockSizes(ObjectInputStream* in);
     static Array<int> startsOf(const Array<int>& blockSizes);
 

@@ -14,21 +14,21 @@ class StcCacheAccu : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/modeler/StcCacheAccu", RefObject)
 
 public:
-    /// Diagonal Gaussians, the statistics of each transform, and for how many Gaussians there is
-    /// room.
+    /// Takes diagonal Gaussians and the statistics of each transform. `cacheSize` is how many
+    /// Gaussians there is room for.
     StcCacheAccu(GaussPool* pool, const Array<Ref<StcAccu>>& accus, int cacheSize);
     String toString() const override { return ""; }
 
     /// Adds a transformed frame to a Gaussian, which keeps the transform that it came with.
     void accu(const Vector<float>& x, double gamma, int g, int stc);
-    /// Adds it to consecutive Gaussians: to those whose posterior is above a part of the highest
-    /// one, or to a single one that is drawn by the posteriors.
+    /// Adds a frame to consecutive Gaussians. With `sample` it goes to a single one, which is drawn
+    /// by the posteriors, else to all whose posterior is above a part of the highest one.
     void accu(const Vector<float>& x, const Vector<double>& gamma, int first, int stc, bool sample,
               double threshold);
 
     /// Moves what a slot has gathered to the statistics.
     void flush(int slot);
-    /// The same for all slots, which then are free.
+    /// Moves what all slots have gathered to the statistics, and frees them.
     void flushAll();
     void clear(int slot);
     /// Discards all statistics.
@@ -41,13 +41,14 @@ private:
     struct Scatter {
         int stc = 0;
         double mass = 0.0;
-        Array<Matrix<double>> blocks;  // The upper triangles.
+        Array<Matrix<double>> blocks;  // The upper triangles of the scatter matrices.
     };
 
     void checkPool() const;
 
     Ref<GaussPoolDiag> pool_;
-    int gaussN_;  // When the statistics began: splitting gives Gaussians other numbers.
+    // The number of Gaussians when the statistics began: splitting gives Gaussians other numbers.
+    int gaussN_;
     Array<Ref<StcAccu>> accus_;
     LruMap<int, Scatter> slots_;
     Random random_;

@@ -20,8 +20,8 @@ public:
     const Ref<StcMatrix>& getMatrix() const { return matrix_; }
     void setMatrix(StcMatrix* matrix);
 
-    /// The transformed frame, which stays until the next call. Frames with an index are transformed
-    /// once.
+    /// The frame after the transform. Valid until the next call. A frame with an index is only
+    /// transformed once.
     const Vector<float>& transform(const Vector<float>& x, int frameIndex);
     /// Undoes the transform.
     void inverseTrf(const Vector<float>& x, Vector<float>& y) const;
@@ -31,7 +31,7 @@ private:
     Ref<StcMatrix> matrix_;
     Vector<float> output_;
     Vector<float> input_;
-    int cachedFrame_ = INDEXNULL;  // The one that input and output belong to.
+    int cachedFrame_ = INDEXNULL;  // The frame that the stored input and output belong to.
 };
 
 }  // namespace QEL

@@ -43,7 +43,8 @@ void StcMap::mle(const Array<int>& gaussToStc, double minMass) {
         }
     }
     Array<Ref<StcMatrix>> updates;
-    Array<Ref<StcMatrix>> matrices;  // Items may share one, so each gets its own.
+    // A matrix of its own for each item, since items may share one.
+    Array<Ref<StcMatrix>> matrices;
     for (int i = 0; i < itemN; ++i) {
         const StcItem& item = *map_.valueAt(i);
         updates.pushBack(cache.getAccus()[i]->estimate(item.getName(), iterationN_, minMass));

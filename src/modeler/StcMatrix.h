@@ -14,27 +14,27 @@ class StcMatrix : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/modeler/StcMatrix", RefObject)
 
 public:
-    /// The identity, with the blocks of the statistics.
+    /// Makes an identity with the blocks of the statistics.
     explicit StcMatrix(StcAccu* accu);
-    /// A copy.
+    /// Makes a copy.
     explicit StcMatrix(StcMatrix* other);
     static Ref<StcMatrix> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<StcMatrix>(); }
     void write(ObjectOutputStream* out) const;
     String toString() const override;
 
-    /// The dimensions that the blocks cover.
+    /// How many dimensions the blocks cover.
     int getDimN() const;
     const Array<int>& getBlockStarts() const { return blockStarts_; }
     const Array<Matrix<float>>& getBlocks() const { return blocks_; }
     Array<Matrix<float>>& getBlocks() { return blocks_; }
     bool isCompatibleWith(const StcMatrix* other) const;
 
-    /// Dimensions behind the blocks become 0.
+    /// Transforms a frame. Dimensions behind the blocks become 0.
     void apply(Vector<float>& out, const Vector<float>& in) const;
-    /// Moves the mean of a Gaussian.
+    /// Transforms the mean of a Gaussian.
     void applyTo(GaussPoolDiag* pool, int g) const;
-    /// Lets another transform follow this one.
+    /// Combines this transform with another one, which is applied after it.
     void transformWith(const StcMatrix* other);
 
 private:

@@ -123,7 +123,7 @@ void XTreeBase::write(ObjectOutputStream* out) const {
 int XTreeBase::readSizes(ObjectInputStream* in) {
     int version = in->readInt();
     if (version > 10) {
-        // The oldest form begins with the number of Gaussians.
+        // The oldest form has no version: it begins with the number of Gaussians.
         gaussN_ = version;
         version = 0;
     } else if (version < 1 || version > kXTreeVersion) {
@@ -146,7 +146,7 @@ void XTreeBase::readLeaves(ObjectInputStream* in, int version) {
     read(in, leafCodes_);
     read(in, leafStarts_, 1 << depth_);
     read(in, leafSizes_, 1 << depth_);
-    // Every Gaussian has a code of its own, so a small file can't describe endless work.
+    // Each Gaussian needs a code, so a small file can't describe endless work.
     long long codeN = 0;
     for (int leaf = 0; leaf < leafStarts_.size(); ++leaf) {
         codeN += leafSizes_[leaf];

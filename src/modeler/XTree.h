@@ -36,9 +36,9 @@ protected:
 
     virtual void saveGaussDiagArray(ObjectOutputStream* out) const = 0;
 
-    /// Sorts the Gaussians into a tree, whose leaves this fills.
+    /// Sorts the Gaussians into a tree and fills its leaves.
     void cluster(Clustering& c, const GaussArray& gaussians, int treeDepth, int featureN);
-    /// Stores the leaves' parts of the list, which it sorts.
+    /// Sorts each leaf's part of the list and stores it.
     void encode(Array<int>& list);
     /// Calls f with each Gaussian of a leaf.
     template <class F>
@@ -58,12 +58,13 @@ protected:
 
     int gaussN_ = 0;
     int depth_ = 0;
-    int dimN_ = 0;  ///< Features beyond are not looked at.
+    int dimN_ = 0;  ///< How many features are looked at.
     int startDepth_ = 1;
     std::atomic<float> beamWidth_{50.0f};
-    Array<unsigned short> leafCodes_;  ///< Differences of ascending Gaussians.
+    /// The leaves' Gaussians in ascending order, each as the difference from the one before.
+    Array<unsigned short> leafCodes_;
     Array<int> leafStarts_;
-    Array<int> leafSizes_;  ///< In Gaussians, not in codes.
+    Array<int> leafSizes_;  ///< How many Gaussians each leaf has, which may need more codes.
 
 private:
     /// Distributes a part of the Gaussians over the leaves below the node.
@@ -73,7 +74,7 @@ private:
     void checkLeaves() const;
 };
 
-/// An XTree with an array of this type for the Gaussians of its nodes.
+/// An XTree that stores the Gaussians of its nodes in an array of this type.
 template <class Centroids>
 class XTreeTemplate : public XTreeBase {
 public:
@@ -90,8 +91,8 @@ protected:
 private:
     void construct(const GaussArray& gaussians, int depth, int dimN, ProgressIndicator* progress);
 
-    Centroids centroids_;      ///< By node.
-    Vector<int> nodeOffsets_;  ///< Constant costs of the nodes, as distances.
+    Centroids centroids_;      ///< The Gaussian of each node.
+    Vector<int> nodeOffsets_;  ///< The constant part of each node's cost, in units of distance.
 };
 
 extern template class XTreeTemplate<GaussDiagArray8Linear>;

@@ -21,8 +21,8 @@ struct Cluster {
     explicit Cluster(int dimN)
         : mean(dimN), spread(dimN), meanSum(dimN), squareSum(dimN), spreadSum(dimN) {}
 
-    /// How badly a Gaussian fits, in both directions. The quotients come first and are added in
-    /// order, so that the compiler may compute several at once.
+    /// How badly a Gaussian and this cluster fit each other. The quotients come first and are added
+    /// in order, so that the compiler may compute several at once.
     double divergence(const float* otherMean, const float* otherSpread, double* terms) const {
         const float* m = mean.data();
         const float* s = spread.data();
@@ -81,7 +81,7 @@ struct Cluster {
     int count = 0;
 };
 
-/// The Gaussians of a node, between two clusters.
+/// Divides the Gaussians of a node between two clusters.
 struct Division {
     Division(const Matrix<float>& means, const Matrix<float>& spreads, int* gauss, int count)
         : means(means),
@@ -118,7 +118,7 @@ struct Division {
         }
         return total / count;
     }
-    /// Brings those of the first cluster to the front.
+    /// Brings the Gaussians of the first cluster to the front.
     void order() {
         std::vector<int> rest;
         int* end = gauss;
@@ -142,7 +142,7 @@ struct Division {
     std::vector<double> terms;
 };
 
-/// Two different Gaussians of the node, if a few draws find any.
+/// Draws two different Gaussians of the node. May fail when most are alike.
 std::pair<int, int> drawSeeds(Random& random, const int* gauss, int count) {
     const auto draw = [&] { return gauss[static_cast<int>(random.uniformFast(0.0, count))]; };
     int first = 0;
@@ -199,7 +199,7 @@ void XTreeBase::build(Clustering& c, int node, int level, int start, int count) 
     build(c, 2 * node + 1, level + 1, start + firstN, count - firstN);
 }
 
-/// Orders the Gaussians by the child they go to. Returns how many go to the first.
+/// Orders the Gaussians by the child to which they go. Returns how many go to the first.
 int XTreeBase::split(Clustering& c, int node, int start, int count, int minN) {
     int* const gauss = c.gauss.begin() + start;
     Random random(0.123456789);
@@ -224,7 +224,8 @@ int XTreeBase::split(Clustering& c, int node, int start, int count, int minN) {
         }
         return division.first.count;
     }
-    // No balanced split: halves, which look like their parent.
+    // No balanced division was found: each child gets half of the Gaussians, and a copy of its
+    // parent's own.
     for (const int child : {2 * node, 2 * node + 1}) {
         std::copy_n(c.nodeMeans[node], dimN_, c.nodeMeans[child]);
         std::copy_n(c.nodeIvars[node], dimN_, c.nodeIvars[child]);

@@ -5,11 +5,11 @@
 
 namespace QEL {
 
-/// What exists only while an XTree is built. Spreads are variances.
+/// What an XTree needs only while it is built. Spreads are variances.
 struct XTreeBase::Clustering {
-    Matrix<float> means;  // By Gaussian.
+    Matrix<float> means;  // The mean of each Gaussian.
     Matrix<float> spreads;
-    Array<int> gauss;  // In the order of the leaves.
+    Array<int> gauss;  // The numbers of all Gaussians, in the order of the leaves.
     Matrix<float> nodeMeans;
     Matrix<float> nodeIvars;
     Vector<float> nodeConstants;
