@@ -265,6 +265,7 @@ public:
     // the utterance of that result. Ranges are "start:end:start:end" in milliseconds, as in field 3
     // of the result. Null stands for the ranges of the call before, at first for all words that are
     // sure.
+    /// If words are wanted too, load the recognizer for them before.
     bool allocateSpeakerRecognizer(const char* fileName);
     bool deallocateSpeakerRecognizer();
     /// The profile in use learns the voice: with mode 0 anew, as from the first utterance,

@@ -37,6 +37,7 @@ public:
     int getFFTOutN() const { return binCount_; }
 
     // About the complete frame:
+    /// The power of each bin, and how often the transform halved its values.
     void getCurrentFFT(int* out) const;
     void getCurrentCep(float* out) const;
     void getCurrentDelta(float* out) const;

@@ -259,7 +259,7 @@ bool AbnfReader::readDeclaration(RuleGrammarAbnf& grammar) {
     } else if (keyword == "base") {
         grammar.baseUri = value;
     } else if (keyword == "root") {
-        // The name stands behind a "$". Blanks behind it would make it that of no rule.
+        // The name without blanks: with them it would fit no rule.
         const String name = value.trim();
         if (name.length() < 2) refuse(": Invalid root rule", begin);
         grammar.setRootRuleName(name.substring(1));
@@ -434,7 +434,7 @@ BuiltRule AbnfReader::readSubExpension() {
         default: {
             const Character* const begin = next_;
             if (readNmtoken().isNull()) return {nullptr, 1};
-            // A quote behind a letter is that of "don't" and begins no quoted text, which would
+            // An apostrophe behind a letter, as in "don't", begins no quoted text: that would
             // swallow the rule up to the next such word.
             while (next_ != end_ && (*next_ == '\'' || isNmtokenPart(*next_))) ++next_;
             return {new RuleToken(textBetween(begin, next_)), 1};

@@ -12,17 +12,18 @@ class AbnfReader : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/grammar/AbnfReader", RefObject)
 
 public:
-    /// The URL gives the grammar its name. The character set may be null when the text has a header
-    /// that names one.
+    /// The URL gives the grammar its name. `charSet` may be null when the text has a header that
+    /// names one.
     static Ref<AbnfReader> construct(URL* url, IInputStream* in, IGrammarSet* set,
                                      CharSet* charSet);
 
     /// Reads the text at the first call and puts the grammar into the set, as a top-level one.
     Ref<RuleGrammarAbnf> getRuleGrammar();
-    /// Reads the text; the grammar is in no set yet.
+    /// Reads the text without putting the grammar into a set.
     Ref<RuleGrammarAbnf> readAbnfGrammar();
 
-    /// Whether a word without quotes may hold the character. The first one is a letter.
+    /// Whether the character may stand in a word without quotes. The first character of a word must
+    /// be a letter.
     static bool isNmtokenPart(unsigned short c);
 
 private:
@@ -30,12 +31,12 @@ private:
 
     AbnfReader(URL* url, IInputStream* in, IGrammarSet* set, CharSet* charSet);
 
-    /// Returns the encoding that the header names, or null.
+    /// Reads the whole text. Returns the encoding that its header names, or null.
     String readText();
     void readSelfIdentHeader();
 
     int lineAt(const Character* place) const;
-    /// What is wrong, with the line.
+    /// A message that says what is wrong and in which line.
     String describe(const String& detail, const Character* place = nullptr) const;
     [[noreturn]] void refuse(const String& detail, const Character* place = nullptr) const;
     [[noreturn]] void refuseEnd() const;
@@ -45,12 +46,13 @@ private:
     void consumeWhiteSpaces();
     void consumeWhiteSpacesAndComments();
     String readUntil(const char* stops);
-    /// Up to 15 letters and "-"; null, and nothing read, when there is no such word.
+    /// Reads a name of up to 15 letters and "-". When there is none, reads nothing and returns
+    /// null.
     String readName();
     String readNmtoken();
     String readRuleName();
     bool readNumber(double& value);
-    /// A number between two "/".
+    /// Reads a number between two "/", if there is one.
     bool readOptionalNumber(double& value);
     bool readQuoted();
 

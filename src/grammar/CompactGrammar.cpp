@@ -106,7 +106,7 @@ Size sizeOf(const IRule* rule) {
                      });
 }
 
-/// The costs of weights, and their sum as it is stored.
+/// Computes the costs of weights. Returns the sum of the weights as it is stored.
 float costsOf(const Array<float>& weights, Array<std::uint32_t>& costs) {
     float sum = 0;
     double exactSum = 0;
@@ -119,7 +119,8 @@ float costsOf(const Array<float>& weights, Array<std::uint32_t>& costs) {
     for (float weight : weights) {
         float cost = RuleData::kForbidden;
         if (weight > 0) {
-            // In double precision only where single has no room, since stored costs follow single.
+            // Stored costs come from single precision, so double precision is only used where
+            // single has no room.
             const float share = weight * scale;
             const double ratio = usable && share > 0 ? static_cast<double>(share)
                                                      : static_cast<double>(weight) / exactSum;
@@ -145,7 +146,7 @@ void RuleData::convertFromRule(const IRule* rule, CFGTokenVocab* tokens, CFGTagV
     const auto next = [this] { return static_cast<std::uint32_t>(nodes.size()); };
     const auto convert = [&](const Ref<IRule>& r) { convertFromRule(r.get(), tokens, strings); };
     if (!rule) {
-        // The node above counts on one below it.
+        // The node above needs a node below it, even an empty one.
         nodes.pushBack(RULE_NAME_NULL);
         return;
     }

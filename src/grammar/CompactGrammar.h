@@ -13,9 +13,9 @@ namespace QEL {
 
 using RuleNodeIndex = std::uint32_t;
 
-/// A rule as an array of node words: the type in the top five bits, its payload below. Nodes stand
-/// before their children, and END_OF_RULE last. A table beside them holds the weights and the
-/// start of each alternative.
+/// A rule as an array of node words. Each has its type in the top five bits and a payload below.
+/// Nodes stand before their children, and END_OF_RULE last. `alternativeTable` holds the weights
+/// and the start of each alternative. The comments on types say what the payload is.
 class RuleData : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/grammar/RuleData", RefObject)
 
@@ -39,11 +39,11 @@ public:
         RULE_NAME_VOID = 0xC0000000,
         RULE_NAME_NULL = 0xD0000000,
         RULE_NAME_GARBAGE = 0xE0000000,
-        /// A text that a closed vocabulary lacked.
+        /// Stands for a text that a closed vocabulary didn't take.
         LOST = 0xF8000000,
     };
     static constexpr std::uint32_t kPayload = 0x07FFFFFF;
-    /// What a rule may have when it is made from a tree: 64 MiB.
+    /// The most nodes that a rule made from a tree may have: 64 MiB.
     static constexpr std::uint32_t kMaxNodes = 1 << 24;
     /// The token that stands for any word.
     static constexpr const char* kWildcard = "%wildcard";
@@ -58,15 +58,16 @@ public:
                                            CFGTagVocab* strings);
     static void registerClassForDeserialization() { registerReader<RuleData>(); }
 
-    /// The tree of the node and the number of words that it takes.
+    /// Turns a node into a tree. `consumed` gets the number of node words that it took.
     Ref<IRule> convertToRule(unsigned int index, unsigned int& consumed,
                              const CFGTokenVocab* tokens, const CFGTagVocab* strings) const;
 
     Ref<RuleData> copy() const { return new RuleData(*this); }
-    /// The same rule for grammars that share other tokens.
+    /// A copy for grammars that use another vocabulary of tokens.
     Ref<RuleData> copy(const CFGTokenVocab* from, CFGTokenVocab* to) const;
 
-    /// Appends the nodes that refer to rules, and the numbers of the rule names.
+    /// Appends the positions of all nodes that refer to rules, and the numbers of these rules'
+    /// names.
     void getReferences(Array<unsigned int>& positions, Array<unsigned int>& names) const;
     void markUsedTokens(Array<bool>& used) const;
     void setEnabled(bool value);
@@ -74,14 +75,14 @@ public:
     void read(ObjectInputStream* in, CFGTokenVocab* tokens, CFGTagVocab* strings);
     virtual void write(ObjectOutputStream* out, CFGTokenVocab* tokens, CFGTagVocab* strings) const;
 
-    /// The first node with content, from a node on.
+    /// The first node from i on that isn't just a way to another node.
     RuleNodeIndex skipTrivial(RuleNodeIndex i) const;
     bool isEnd(RuleNodeIndex i) const { return typeOf(nodes[i]) == END_OF_RULE; }
-    /// The number of alternatives of a head.
+    /// How many alternatives the node `head` has.
     std::uint32_t countAlternatives(RuleNodeIndex head) const {
         return alternativeTable[payloadOf(nodes[head])];
     }
-    /// Where the table holds the start nodes of a head's alternatives.
+    /// Where the start nodes of a head's alternatives begin in the table.
     std::uint32_t startsOf(RuleNodeIndex head) const {
         const std::uint32_t entry = payloadOf(nodes[head]);
         const bool weighted = typeOf(nodes[head]) == RULE_ALTERNATIVES_WEIGHTED;
@@ -89,12 +90,12 @@ public:
     }
 
     Array<std::uint32_t> nodes;
-    /// For each head: the number of alternatives n; with weights their sum and n costs, as the bits
-    /// of floats; n start nodes.
+    /// Has an entry for each node with alternatives: their number n; with weights the sum of these
+    /// and n costs, as the bits of floats; then n start nodes.
     Array<std::uint32_t> alternativeTable;
-    bool enabled = false;  ///< Only a public rule can be.
+    bool enabled = false;  ///< Whether the rule can be said. Only a public rule can be enabled.
     bool isPublic = false;
-    bool isRedefined = false;  ///< It took the place of another of its name.
+    bool isRedefined = false;  ///< Whether the rule has taken the place of another one of its name.
 
 private:
     RuleData() = default;
@@ -104,8 +105,8 @@ private:
     class Rebuilder;
 };
 
-/// Lists the arcs that leave a node of a rule, which somebody else holds. `restart` goes to another
-/// node.
+/// Lists the arcs that leave a node of a rule. The caller keeps the rule alive. `restart` goes to
+/// another node.
 struct RuleArcs {
     enum ArcKind : std::uint16_t {
         Token = 0,      ///< Consumes the token of the node.
@@ -138,7 +139,7 @@ private:
     }
 };
 
-/// The same for callers that keep the walker: it holds the rule.
+/// `RuleArcs` that keep the rule alive themselves.
 class RuleDataIterator : public RefObject, public RuleArcs {
     QEL_OBJECT("com/velmorantigrix/tessaron/grammar/RuleDataIterator", RefObject)
 
@@ -151,14 +152,14 @@ public:
     /// How many arcs the node has.
     unsigned int getFanOut() const;
     unsigned int skipTrivial(unsigned int i) const { return ruleData->skipTrivial(i); }
-    /// Which alternative of the node starts there.
+    /// The index of the alternative that starts at this node.
     unsigned int getAlternativeIndex(unsigned int start) const;
 
 private:
     Ref<const RuleData> holder_;
 };
 
-/// The cost of an alternative as the machines count it. Nothing is dearer than `WORSTSCORE`.
+/// Turns an alternative's cost into one for machines, at most `WORSTSCORE`.
 constexpr ModelScore scoreOfRuleCost(float cost) {
     if (!(cost < RuleData::kForbidden)) return WORSTSCORE;
     return cost > 0 ? ModelScore(cost) : ModelScore::fromRaw(0);

@@ -11,7 +11,7 @@ namespace {
 /// Parses nest at most this deep, which threads with a small stack can still walk.
 constexpr int kMaxParseDepth = 2000;
 
-/// Errors name the grammar set as their place, whichever file finds them.
+/// Throws an error that names the grammar set as its place, whichever file has found it.
 template <class Kind>
 [[noreturn]] void fail(const char* message = nullptr, int line = __builtin_LINE()) {
     throwException(Kind(line, "src/grammar/GrammarSet", message));
@@ -91,12 +91,13 @@ std::uint64_t CompiledRules::countCallChains() const {
     if (recursive) return kHuge;
     const auto n = static_cast<unsigned int>(ruleData.size());
     Array<Array<unsigned int>> callees(n);
-    Array<unsigned int> openCallN(n, 0);  // To each rule.
+    // How many calls of each rule come from callers that aren't done.
+    Array<unsigned int> openCallN(n, 0);
     forEachCall([&](unsigned int caller, unsigned int callee) {
         callees[caller].pushBack(callee);
         ++openCallN[callee];
     });
-    // A rule is done when all its callers are.
+    // For each rule, in how many ways it can be reached. Final once all its callers are done.
     Array<std::uint64_t> waysTo(n, 0);
     Array<unsigned int> ready;
     for (unsigned int rule = 0; rule < n; ++rule) {
@@ -122,7 +123,7 @@ Array<String> CompiledRules::listSilentRules() const {
     });
     Array<String> names;
     for (unsigned int rule = 0; rule < static_cast<unsigned int>(spoken.size()); ++rule) {
-        // Others may refer to a rule without words, such as that of a lone tag.
+        // A rule without words is no mistake when others refer to it, such as one with just a tag.
         const bool isPart = rule >= entryRuleCount && nullable[rule];
         if (!spoken[rule] && !isPart) names.pushBack(getRuleName(rule));
     }
@@ -132,7 +133,7 @@ Array<String> CompiledRules::listSilentRules() const {
 bool CompiledRules::hasPhrase(unsigned int rule, const Array<bool>& nullable,
                               const Array<bool>& spoken) const {
     RuleDataIterator walker(ruleData[rule].get(), 0);
-    // Each node stands there twice: before the first word, and behind it.
+    // Two marks for each node: reached before the first word, and behind it.
     Array<bool> reached(2 * unsigned(walker.ruleData->nodes.size()), false);
     Array<unsigned int> stack;
     const auto push = [&](unsigned int node, bool isBehindWord) {
@@ -202,7 +203,7 @@ private:
         if (position_ + ahead >= static_cast<unsigned int>(path_.size())) refuse("");
         return path_[position_ + ahead];
     }
-    /// The node word of the present state in the rule.
+    /// The node word of the state at `position_`, which must be in this rule.
     std::uint32_t word(unsigned int rule) const {
         const unsigned int node = state() - rules_.ruleStarts[rule];
         const Array<std::uint32_t>& nodes = rules_.ruleData[rule]->nodes;
@@ -212,7 +213,7 @@ private:
     Ref<IRule> child(unsigned int rule) { return build(rule, false); }
     Ref<IRule> buildNode(unsigned int rule);
     Ref<IRule> buildCopies(unsigned int rule, std::uint32_t n);
-    /// Appends the rounds of a loop until the path leaves it.
+    /// Reads the rounds of a loop and appends them, until the path leaves the loop.
     void buildRounds(unsigned int rule, unsigned int end, Array<Ref<IRule>>& rounds) {
         while (state() != rules_.ruleStarts[rule] + end) {
             rounds.pushBack(child(rule));
@@ -343,7 +344,7 @@ unsigned int CompiledRules::findToken(const String& word, const CFGTokenVocab& v
     const bool isKnown = token < static_cast<unsigned int>(tokens.size());
     if (isKnown && tokens[token] == word) return token;
     const String* const found = std::find(tokens.begin(), tokens.end(), word);
-    // A word that no rule uses has its number all the same.
+    // The vocabulary's number belongs to no node, so the word may have it.
     if (found == tokens.end() && isKnown && tokens[token].isNull()) return token;
     return static_cast<unsigned int>(found - tokens.begin());
 }

@@ -10,7 +10,8 @@ namespace QEL {
 
 namespace {
 
-/// Room that is kept for the next state. The start of a large grammar needs far more than others.
+/// How much memory for arcs is kept for the next state. The start of a large grammar needs far more
+/// than other states.
 constexpr int kSpareN = 4096;
 constexpr int kManyArcs = 1024;
 
@@ -75,7 +76,7 @@ Ref<FsmArcIterator> FsmGrammarSet::arcs(unsigned long long state) const {
     arcs.swap(spareArcs_);
     arcs.resize(0);
     if (isStateAmbiguous(state)) {
-        // One walk for all members, which may lead to the same thousands of places.
+        // Walks from all members at once, since they may lead to the same thousands of places.
         const FsmWeightedBundle bundle = bundles_.membersOf(state);
         walk_.begin(GrammarWalk::Limit::Stop);
         for (int i = 0; i < bundle.states.size(); ++i) {
@@ -105,7 +106,7 @@ ModelScore FsmGrammarSet::cost(unsigned long long state) const {
     if (known != costs_.none) return costs_.valueAt(known);
     ModelScore result = WORSTSCORE;
     if (isStateAmbiguous(state)) {
-        walk_.begin();  // Or the walk before would count.
+        walk_.begin();  // Else the places of the walk before would count as visited.
         long long left = GrammarWalk::kMaxPlaces;
         const FsmWeightedBundle bundle = bundles_.membersOf(state);
         for (int i = 0; i < bundle.states.size(); ++i) {
@@ -166,7 +167,8 @@ Ref<IRuleParse> FsmGrammarSet::getRuleParse(const Array<unsigned long long>& sta
     Array<unsigned int> path;
     for (int i = 0; i < tokens.size(); ++i) {
         search.append(plain[i], plain[i + 1], tokens[i], path);
-        path.resize(path.size() - 1);  // The next segment begins with it.
+        // Without the last state, since the next segment begins with it.
+        path.resize(path.size() - 1);
     }
     if (path.empty()) return nullptr;
     const unsigned int end = rules_->getRuleEnd(rules_->getRuleIndex(path[0]));
@@ -178,7 +180,8 @@ Ref<IRuleParse> FsmGrammarSet::getRuleParse(const Array<unsigned long long>& sta
     return rules_->getRuleParse(path);
 }
 
-/// Whether the word can come next, as far as that shows without a walk.
+/// Whether the word can come next. May be wrong in saying yes, since it only looks at the node
+/// itself.
 bool FsmGrammarSet::mayRead(unsigned long long state, unsigned int label) const {
     const unsigned int node = places_.placeOf(state).state;
     const unsigned int rule = rules_->getRuleIndex(node);
@@ -189,9 +192,9 @@ bool FsmGrammarSet::mayRead(unsigned long long state, unsigned int label) const 
     return token < static_cast<std::uint32_t>(vocXMap_.size()) && vocXMap_[token] == label;
 }
 
-/// Puts members in place of a run of bundles from the position on: those of the cheapest way to the
-/// plain state behind them, or to the end of the sentence. Among equals the lowest first member
-/// wins, then the lowest second one, and so on.
+/// Replaces a run of bundles from `first` on by single states: those of the cheapest way to the
+/// plain state behind the run, or to the end of the sentence. Of equal ways, the one with the
+/// lowest first state wins, then the lowest second one, and so on.
 bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
                                  const Array<unsigned int>& labels) const {
     struct Step {
@@ -200,7 +203,7 @@ bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
         int previous;
     };
     const int n = states.size();
-    // Half a phrase would take longest.
+    // Refuses half a phrase early, since it would take longest.
     if (isStateAmbiguous(states[n - 1]) && cost(states[n - 1]) >= WORSTSCORE) return false;
     Array<Step> steps{{ModelScore(0), states[first - 1], -1}};
     Array<FsmCfgArc> found;
@@ -221,8 +224,8 @@ bool FsmGrammarSet::disambiguate(int first, Array<unsigned long long>& states,
         walk_.begin(GrammarWalk::Limit::Stop);
         for (int i = begin; i < stepN; ++i) {
             const Step step = steps[i];
-            // Arcs that take long to find are mostly cached. From many states, which may all lead
-            // to the same places, one walk is faster.
+            // Mostly, arcs that take long to find are in the cache. From many states, which may all
+            // lead to the same places, a walk is faster.
             Ref<FsmArcIterator> known;
             if (end == first) {
                 known = arcs(step.state);

@@ -18,7 +18,7 @@ class FsmGrammarSet : public FsmGrammarSetAbstract, public FixedCostFsm {
     QEL_OBJECT("com/velmorantigrix/tessaron/grammar/FsmGrammarSet", FsmGrammarSetAbstract)
 
 public:
-    /// Keeps the arcs of so many states, or of all with 0.
+    /// Keeps the arcs of `arcCacheCapacity` states, 0 for all.
     FsmGrammarSet(GrammarSet* grammarSet, Vocab* vocab, unsigned int arcCacheCapacity)
         : FsmGrammarSet(grammarSet, vocab, arcCacheCapacity, mapTokens(*grammarSet, *vocab)) {}
     FsmGrammarSet(GrammarSet* grammarSet, Vocab* vocab, unsigned int arcCacheCapacity,
@@ -29,7 +29,7 @@ public:
     Ref<FsmArcIterator> arcs(unsigned long long state) const override;
     ModelScore cost(unsigned long long state) const override;
     bool hasFixedCosts() const override { return true; }
-    /// All states with their arcs; throws for a recursive set, which has no end of them.
+    /// Lists all states with their arcs. Throws for a recursive set, which has no end of them.
     String toString() const override;
     String toString(unsigned long long state) const override;
     void setUsableBits(int bits) override;

@@ -12,38 +12,39 @@ class FsmGrammarSetBase : public Fsm {
 public:
     using Fsm::toString;
 
-    /// How many low bits of a state the machine may use, 8 to 64; the caller has the others. To be
-    /// set before any state is asked for.
+    /// How many low bits of a state the machine may use, from 8 to 64; the caller uses the others.
+    /// Call it before asking for any state.
     virtual void setUsableBits(int bits) = 0;
-    /// The word of each token of the set, or `VOCABINDEXNULL`.
+    /// For each token of the set, its word in the vocabulary, or `VOCABINDEXNULL`.
     virtual const Array<unsigned int>& getVocXMap() const = 0;
-    /// Where the sentences of one top-level rule begin.
+    /// The state where the sentences of a top-level rule begin.
     virtual unsigned long long initialRuleStateX(const String& ruleName) const = 0;
-    /// The rules that can be said, as grammar name, dot and rule name.
+    /// The names of the rules that can be said: grammar name, dot and rule name.
     virtual Array<String> getTopLevelRuleNames() const = 0;
     virtual bool isRecursive() const = 0;
-    /// The parse of a path that visited the states and read the words between them.
+    /// The parse of a path: `states` are those that it has visited, `words` those that it has read
+    /// between them.
     virtual Ref<IRuleParse> getRuleParse(const Array<unsigned long long>& states,
                                          const Array<String>& words) const = 0;
-    /// Where the sentences of each top-level rule begin.
+    /// The states where the sentences of the top-level rules begin.
     virtual Array<unsigned long long> getTopLevelRuleStates() const;
     Ref<IRuleParse> getRuleParse(const Array<int>& states, const Array<String>& words) const;
 
     /// The size of the machine in words and numbers.
     String getStats() const;
-    /// Adds up the states that can be reached from one, and their arcs.
+    /// Counts the states that can be reached from this one, and their arcs.
     void computeStats(unsigned long long state, IndexSet<unsigned int, unsigned long long>& visited,
                       int* stateCount, int* maxFanOut, int* arcCount) const;
 };
 
-/// What the machines over a committed set share.
+/// The common parts of machines over a committed set.
 class FsmGrammarSetAbstract : public FsmGrammarSetBase {
     QEL_OBJECT("com/velmorantigrix/tessaron/grammar/FsmGrammarSetAbstract", FsmGrammarSetBase)
 
 public:
     FsmGrammarSetAbstract(GrammarSet* grammarSet, Vocab* vocab)
         : FsmGrammarSetAbstract(grammarSet, vocab, mapTokens(*grammarSet, *vocab)) {}
-    /// For sets with the same tokens as another one, whose map is known.
+    /// For a set that has the same tokens as another one, whose `getVocXMap` is known.
     FsmGrammarSetAbstract(GrammarSet* grammarSet, Vocab* vocab, Array<unsigned int> vocXMap);
 
     unsigned long long initial() const override { return 0; }
@@ -59,7 +60,7 @@ protected:
 
     const Ref<GrammarSet> grammarSet_;
     const Ref<Vocab> vocab_;
-    /// The set as it was compiled when the machine was made.
+    /// The rules as they were compiled when the machine was made.
     const Ref<const CompiledRules> rules_;
     const Array<unsigned int> vocXMap_;
     unsigned long long stateN_;

@@ -7,7 +7,7 @@ namespace QEL {
 
 Ref<FsmArcIterator> FsmGrammarSetCompact::arcs(unsigned long long state) const {
     if (Ref<FsmArcIterator> cached = arcCache_.getCache(state)) return cached;
-    // The wrapped iterator is shared: read its arcs and leave its position alone.
+    // Others share this iterator, so its position must stay as it is.
     const Ref<FsmArcIterator> source = wrapped_->arcs(wrappedState(state));
     const Array<FsmCfgArc>& arcs = checkedCast<FsmArrayArcIterator>(source.get())->arcs;
     const Ref<FsmArrayArcIterator> iterator(new FsmArrayArcIterator);

@@ -13,7 +13,7 @@ namespace QEL {
 
 namespace {
 
-/// What follows in a machine from one of its states on.
+/// The part of a machine that can be reached from one of its states.
 class Continuation : public Fsm {
 public:
     Continuation(const Fsm& whole, unsigned long long start) : whole_(whole), start_(start) {}
@@ -67,7 +67,7 @@ void FsmGrammarSetDet::determinize() {
             Ref<Continuation>(new Continuation(*fsm, starts[i])).get());
         const auto* graph = checkedCast<FsmGraph>(block.get());
         rule.start = bound;
-        // One without states still takes up a number.
+        // A machine without states still takes up one number.
         bound += std::max(graph->getStateBound(), 1ULL);
         graph_->put(0, markerOf(rule.fullName), ModelScore::fromRaw(0), rule.start);
         graph_->copy(graph, rule.start);
@@ -141,7 +141,7 @@ Ref<IRuleGrammar> FsmGrammarSetDet::grammarOf(const TopLevelRule& rule) const {
 }
 
 void FsmGrammarSetDet::enableOnly(const String& ruleName) const {
-    // Rule names may have dots of their own.
+    // Compares whole names, since rule names may have dots of their own.
     for (const TopLevelRule& rule : topLevelRules_) {
         if (!(rule.fullName == ruleName)) continue;
         return grammarSet_->enableOnly(checked(rule).grammarName, rule.ruleName);

@@ -24,20 +24,20 @@ public:
     ModelScore cost(unsigned long long state) const override { return graph_->cost(state); }
     using Fsm::toString;
     String toString() const override;
-    /// Also finds a rule by a part of its name, when none has the whole name.
+    /// Finds a rule by its name. When none has the whole name, finds one that contains it.
     unsigned long long initialRuleStateX(const String& ruleName) const override;
     Array<unsigned long long> getTopLevelRuleStates() const override;
     using FsmGrammarSetBase::getRuleParse;
-    /// The path starts at the first state of a rule.
+    /// The path must start at the first state of a rule.
     Ref<IRuleParse> getRuleParse(const Array<unsigned long long>& states,
                                  const Array<String>& words) const override;
 
     /// The rule that the state belongs to.
     String getRuleName(unsigned long long state) const;
-    // These change the grammar set, not the machine.
+    // These change the grammar set. The machine stays as it is.
     void enableOnly(const String& ruleName) const;
     void enableAll() const;
-    /// Throws when a grammar is gone from the set.
+    /// Throws when a grammar that the machine was made from has left the set.
     void checkEnabling() const;
 
 private:
@@ -45,14 +45,14 @@ private:
         String fullName;
         String grammarName;
         String ruleName;
-        unsigned long long start;  ///< Its first state.
+        unsigned long long start;  ///< The rule's first state.
     };
 
     void determinize();
     static const TopLevelRule& checked(const TopLevelRule& rule);
     Ref<IRuleGrammar> grammarOf(const TopLevelRule& rule) const;
 
-    Array<TopLevelRule> topLevelRules_;  ///< By first state.
+    Array<TopLevelRule> topLevelRules_;  ///< In the order of their first states.
     const Ref<FsmGraph> graph_;
 
     // The parser of the rule that was asked for last.

@@ -11,12 +11,14 @@ namespace QEL {
 
 namespace {
 
-/// In larger bundles of recursive sets, members that lead to the same phrases are looked for.
+/// In a recursive set, a bundle with more members is searched for members that lead to the same
+/// phrases.
 constexpr int kManyMembers = 256;
-/// Of all weighted bundles. What can be repeated may make others each time, without end.
+/// How many members all weighted bundles may have together. Repeats may make new bundles with each
+/// word, without end.
 constexpr int kMaxWeightedMembers = 1 << 20;
 
-/// Of a weighted bundle that is being made.
+/// A member of a weighted bundle that is being made.
 struct Member {
     unsigned long long state;
     ModelScore cost;
@@ -24,7 +26,7 @@ struct Member {
 unsigned long long stateOf(const Member& member) { return member.state; }
 unsigned long long stateOf(unsigned long long state) { return state; }
 
-/// Whether no part of it is forbidden.
+/// Whether the arc can be taken. Forbidden parts have the worst cost.
 bool isOpen(const FsmCfgArc& arc) { return arc.cost < WORSTSCORE; }
 
 std::uint32_t hashStates(const Array<unsigned long long>& states) {
@@ -64,8 +66,8 @@ FsmWeightedBundle FsmStateBundles::membersOf(unsigned long long state) const {
     return {freeBundles_.getKey(static_cast<unsigned int>(index)).states, {}};
 }
 
-/// Leaves one arc for each word and target, and joins the targets that a word
-/// leads to for nothing, or all when many have costs.
+/// Tidies the arcs of a state: leaves one for each word and target. Joins the targets that a word
+/// reaches without cost, or all its targets when many have costs.
 void FsmStateBundles::cleanupArcs(Array<FsmCfgArc>& arcs) {
     if (arcs.size() < 2) return;
     static std::atomic<bool> warned = false;
@@ -114,8 +116,8 @@ void FsmStateBundles::cleanupArcs(Array<FsmCfgArc>& arcs) {
     }
 }
 
-/// Puts one arc in place of those of a word, behind the forbidden ones. Returns their new end, or
-/// the old one when that would take too much.
+/// Replaces the arcs of one word by a single arc to a weighted bundle. Forbidden arcs stay before
+/// it. Returns the new end of the arcs, or the old one when the bundle would be too large.
 FsmCfgArc* FsmStateBundles::joinWeighted(FsmCfgArc* begin, FsmCfgArc* end) {
     ModelScore least = WORSTSCORE;
     for (const FsmCfgArc* arc = begin; arc != end; ++arc) least = min(least, arc->cost);
@@ -162,8 +164,8 @@ FsmCfgArc* FsmStateBundles::joinWeighted(FsmCfgArc* begin, FsmCfgArc* end) {
     return end;
 }
 
-/// Leaves only the first of many members that have the same future. Rules that call themselves can
-/// make twice as many with each word.
+/// When there are many members, leaves only the first of those that have the same future. Rules
+/// that call themselves can double their number with each word.
 template <class T>
 void FsmStateBundles::dropTwins(Array<T>& members) {
     if (members.size() <= kManyMembers || !isRecursive_) return;

@@ -5,19 +5,19 @@
 
 namespace QEL {
 
-/// States that one word leads to at the same time.
+/// A bundle: the states to which one word leads at the same time.
 struct FsmStateIndexBundle {
-    Array<unsigned long long> states;  ///< Ascending.
+    Array<unsigned long long> states;  ///< In ascending order.
 
     bool operator==(const FsmStateIndexBundle&) const = default;
     std::uint32_t hashCode() const;
     String toString() const;
 };
 
-/// The same where the ways there have weights. The cheapest come first.
+/// A bundle of states that cost more or less to reach. The cheapest come first.
 struct FsmWeightedBundle {
     Array<unsigned long long> states;
-    /// What the way to each costs more than that to the first. None where all are free.
+    /// How much more each state costs to reach than the first one. Empty when all cost the same.
     Array<ModelScore> costs;
 
     bool operator==(const FsmWeightedBundle&) const = default;
@@ -25,12 +25,12 @@ struct FsmWeightedBundle {
     ModelScore costOf(int i) const { return costs.empty() ? ModelScore(0) : costs[i]; }
 };
 
-/// The bundles among a machine's states, and the arcs that lead to them. Numbered as they are met
-/// and kept for good.
+/// Numbers the bundles of a machine and makes the arcs that lead to them. Bundles are numbered as
+/// they are met and kept for good.
 class FsmStateBundles {
 public:
-    /// When a word leads to so many states that have costs, they are joined like free ones. A
-    /// search follows only the cheapest, and the right one is seldom among them.
+    /// When a word leads to this many states or more, they are joined even if they have costs. Else
+    /// a search would follow only the cheapest, and the right one is seldom among them.
     static constexpr int kManyTargets = 16;
 
     FsmStateBundles(GrammarPlaces& places, bool isRecursive)
@@ -45,7 +45,7 @@ public:
         return state - firstWeighted() < weightedBundles_.getHighWater();
     }
     unsigned long long numberOf(unsigned long long state) const { return state & ~flag_; }
-    /// The states that a state stands for.
+    /// The members of a bundle; for any other state, the state itself.
     FsmWeightedBundle membersOf(unsigned long long state) const;
     void cleanupArcs(Array<FsmCfgArc>& arcs);
 

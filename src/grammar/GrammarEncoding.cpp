@@ -15,7 +15,7 @@ namespace QEL {
 namespace {
 
 bool isUtf8(const ArrayRange<char>& text) {
-    int following = 0;  // Bytes of the present character.
+    int following = 0;  // How many bytes of the present character are still to come.
     for (const char c : text) {
         const auto byte = static_cast<unsigned char>(c);
         if ((byte & 0xC0) == 0x80) {
@@ -28,7 +28,8 @@ bool isUtf8(const ArrayRange<char>& text) {
     return following == 0;
 }
 
-/// Whether words may be UTF-8 by chance: in Shift-JIS, the half-width letters of "yes" are.
+/// Whether words in this encoding may look like UTF-8 by chance. In Shift-JIS, the half-width
+/// letters of "yes" do.
 bool hasHalfWidthLetters(const CharSet& charSet) {
     unsigned short letter = 0;
     unsigned short second = 0;
@@ -45,7 +46,7 @@ std::string declaredName(const ArrayRange<char>& text) {
     std::string header;
     for (const char c :
          ArrayRange<char>{text.begin(), text.begin() + std::min(text.size(), kMaxHeader)}) {
-        if (c != 0) header += c;  // UTF-16 has them.
+        if (c != 0) header += c;  // In UTF-16, every other byte of the header is 0.
     }
     header.erase(0, header.find_first_not_of(kBlanks));
     const bool isXml = header.starts_with('<');
@@ -63,9 +64,9 @@ std::string declaredName(const ArrayRange<char>& text) {
     return {header.begin(), std::find_if_not(header.begin(), header.end(), isNamePart)};
 }
 
-/// Null when there is no such set.
+/// The character set of this name. Null when there is none.
 Ref<CharSet> findCharSet(const std::string& name) {
-    // What could be read so far isn't in UTF-16.
+    // Without a byte order mark or zero bytes, the text can't be UTF-16, whatever the name says.
     if (strncasecmp(name.c_str(), "UTF", 3) == 0) return CharSetProvider::getUtf8CharSet();
     try {
         const bool isSjis = strcasecmp(name.c_str(), "SJIS") == 0;
@@ -83,7 +84,7 @@ GrammarEncoding GrammarEncoding::of(const ArrayRange<char>& text, const Ref<Char
     GrammarEncoding result;
     result.charSet = standard;
     result.markSize = !marked ? 0 : marked == utf8 ? 3 : 2;
-    // Also behind a mark: texts that this one refers to may tell nothing.
+    // Read even when there is a byte order mark: texts that this one refers to may tell nothing.
     const std::string name = declaredName({text.begin() + result.markSize, text.end()});
     if (!name.empty()) {
         result.charSet = findCharSet(name);

@@ -7,19 +7,19 @@
 
 namespace QEL {
 
-/// How the text of a grammar is encoded, whatever its form and whoever reads it. Its byte order
-/// mark tells, then its zero bytes, then the name in its header.
+/// Finds out how the text of a grammar is encoded, in any format. Looks at its byte order mark,
+/// then at its zero bytes, then at the name in its header.
 struct GrammarEncoding {
-    /// The standard counts for a text that tells nothing. A name that no set has means UTF-8, and
-    /// so do most others where all of the text is UTF-8: many copy a header.
+    /// `standard` is used when the text doesn't tell. A name that no character set has means UTF-8.
+    /// So do most other names when all of the text is valid UTF-8, since many people copy a header.
     static GrammarEncoding of(const ArrayRange<char>& text, const Ref<CharSet>& standard);
 
-    /// The text behind its mark. The caller keeps the bytes alive.
+    /// Reads the text behind its byte order mark. The caller keeps the bytes alive.
     Ref<InputStreamReader> open(const ArrayRange<char>& text) const;
 
     Ref<CharSet> charSet;
     int markSize = 0;
-    String name;  ///< What the header names, or null when there is no such set.
+    String name;  ///< The encoding that the header names, or null when there is none of that name.
 };
 
 }  // namespace QEL

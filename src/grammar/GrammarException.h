@@ -4,7 +4,7 @@
 
 namespace QEL {
 
-/// What is wrong with a grammar's text or its definitions.
+/// A mistake in a grammar's text or in its definitions.
 QEL_EXCEPTION(GrammarException, Exception)
 
 [[noreturn]] void throwException(const GrammarException& e);

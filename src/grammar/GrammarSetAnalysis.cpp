@@ -27,10 +27,10 @@ public:
 
     explicit Analysis(GrammarSet& set) : set_(set), mark_(set) {}
 
-    /// Checks the name, compiles the set with the rule and gives its tree.
+    /// Checks the name, compiles the set and returns the rule's tree.
     Node begin(const IRuleName* name);
     bool epsilon(const Node& node);
-    /// The tokens at one end of what the rule says.
+    /// The tokens with which phrases of the rule begin, or end with `atEnd`.
     Array<String> edge(const Node& start, bool atEnd);
     String regexp(const Node& start, Properties* substitutions, Properties* groups);
 
@@ -48,7 +48,7 @@ private:
     GrammarSet& set_;
     const CompilationMark mark_;
     IndexMap<unsigned int, String, Rule> rules_;
-    unsigned int missing_ = 0;  ///< The rule that an unknown answer hangs on.
+    unsigned int missing_ = 0;  ///< The rule without which the answer isn't known.
 };
 
 GrammarSet::Analysis::Node GrammarSet::Analysis::begin(const IRuleName* name) {
@@ -312,7 +312,8 @@ String GrammarSet::regexp(IRuleName* name, Properties* substitutions, Properties
 void GrammarSet::enableOnly(const String& grammarName, const String& ruleName) const {
     const Ref<IRuleGrammar> grammar = find(grammarName).grammar;
     grammar->setEnabled(ruleName, true);
-    // Entry rules of the last compilation would not do: a copied set has none yet.
+    // Looks at the grammars themselves, since a copied set has no entry rules before its first
+    // compilation.
     grammars_.forEach([&](unsigned short g) {
         const GrammarSetElement& element = grammars_.valueAt(g);
         if (!element.topLevel) return;

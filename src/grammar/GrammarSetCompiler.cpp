@@ -48,12 +48,14 @@ private:
     CompiledRules& result_;
     GrammarException* error_ = nullptr;
     std::uint64_t stateCount_ = 0;
-    /// Rule numbers by grammar and slot of its rule table, and by grammar and name.
+    /// The numbers of rules: by grammar and place in its rule table, and by grammar and number of
+    /// the name.
     Array<Array<unsigned int>> numbers_;
     Array<Array<unsigned int>> numbersByName_;
     Array<Reference> references_;
-    Array<int> firstReference_;           ///< To each rule.
-    Array<unsigned int> openReferences_;  ///< From each rule to others that are not eliminated.
+    Array<int> firstReference_;  ///< The first reference to each rule, or -1.
+    /// How many references of each rule lead to rules that aren't eliminated yet.
+    Array<unsigned int> openReferences_;
 };
 
 bool GrammarSet::Compiler::addRule(unsigned short grammar, unsigned int slot) {
@@ -109,7 +111,7 @@ bool GrammarSet::Compiler::run(Array<bool>& usedTokens, Array<String>& usedGramm
     result_.stateCount = static_cast<unsigned int>(stateCount_);
     const IndexSet<unsigned int, String>& texts = set_.tokenVocab_->texts;
     result_.tokens.resize(static_cast<int>(texts.getHighWater()));
-    // Of a large set, one rule at a time may be compiled.
+    // Takes over the used ones only: of a large set, a single rule may be compiled at a time.
     for (unsigned int i = 0; i < static_cast<unsigned int>(usedTokens.size()); ++i) {
         if (usedTokens[i]) result_.tokens[i] = texts.keyAt(i);
     }
@@ -186,7 +188,7 @@ IndexMap<unsigned short, String, String> GrammarSet::Compiler::findUnresolvable(
         }
         if (!reasonOfRule[rule].isNull()) broken.pushBack(rule);
     }
-    // So are the rules that refer to them.
+    // Rules that refer to a broken rule are broken as well.
     for (int k = 0; k < broken.size(); ++k) {
         for (int i = firstReference_[broken[k]]; i != -1; i = references_[i].nextOfCallee) {
             const unsigned int caller = references_[i].caller;
@@ -202,7 +204,7 @@ IndexMap<unsigned short, String, String> GrammarSet::Compiler::findUnresolvable(
     return reasons;
 }
 
-/// Takes a rule out. Calls f with each rule that has no open reference left.
+/// Eliminates a rule. Calls f with each rule that has no open reference left because of that.
 template <class F>
 void GrammarSet::Compiler::eliminate(unsigned int rule, F f) {
     for (int i = firstReference_[rule]; i != -1; i = references_[i].nextOfCallee) {
@@ -212,8 +214,9 @@ void GrammarSet::Compiler::eliminate(unsigned int rule, F f) {
     }
 }
 
-/// Rules that only refer to eliminated ones are eliminated themselves. What stays refers to itself,
-/// which is only wrong where no word comes before the reference.
+/// Finds rules that call themselves. Rules that only refer to eliminated ones are eliminated step
+/// by step; what remains refers to itself. That is only wrong where no word comes before the
+/// reference.
 bool GrammarSet::Compiler::checkRecursion() {
     Array<unsigned int> pending(ruleCount());
     for (unsigned int rule = 0; rule < ruleCount(); ++rule) pending[rule] = rule;
@@ -227,8 +230,8 @@ bool GrammarSet::Compiler::checkRecursion() {
     eliminateAll(pending);
     if (pending.empty()) return true;
 
-    // The message names the rules in the order in which repeated passes leave them. These take a
-    // time that grows with the square of the rules.
+    // The message names the rules in the order in which repeated passes would leave them. With more
+    // rules than this it doesn't, since the passes take the square of their number.
     constexpr unsigned int kMaxOrdered = 10000;
     if (ruleCount() <= kMaxOrdered) {
         openReferences_ = openReferences;
@@ -243,7 +246,7 @@ bool GrammarSet::Compiler::checkRecursion() {
     return fail(__LINE__, message);
 }
 
-/// Eliminates all rules that can be. The others stay in the list.
+/// Eliminates all rules that can be eliminated. The others stay in `pending`.
 void GrammarSet::Compiler::eliminateAll(Array<unsigned int>& pending) {
     Array<unsigned int> ready;
     for (unsigned int rule : pending) {
@@ -269,7 +272,7 @@ void GrammarSet::Compiler::eliminateInPasses(Array<unsigned int>& pending) {
     }
 }
 
-/// Drops the references that a word comes before.
+/// Drops the references that have a word before them: these are allowed to form circles.
 void GrammarSet::Compiler::breakCycles(const Array<unsigned int>& pending) {
     Array<bool> isPending(ruleCount(), false);
     for (unsigned int rule : pending) isPending[rule] = true;

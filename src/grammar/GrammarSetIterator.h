@@ -4,23 +4,23 @@
 
 namespace QEL {
 
-/// Walks the rules of a committed set by grammar state. A call leaves the rule only when the state
-/// that it asks for is in another one.
+/// Walks the rules of a committed set by grammar state. Stays in its rule until it is asked for a
+/// state of another one.
 class GrammarSetIterator : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/grammar/GrammarSetIterator", RefObject)
 
 public:
-    /// With `skip` it goes on to the first node with content.
+    /// With `skip`, begins at the next node that has content.
     GrammarSetIterator(const GrammarSet* grammarSet, unsigned int state, bool skip);
 
     void setState(unsigned int state, bool skip);
-    /// Whether the rule of the state ends there. In another rule than the present one, nodes
-    /// without content are passed first.
+    /// Whether the rule can end at the state. Nodes without content are passed first when the state
+    /// is in another rule than the present one.
     bool isRuleFinal(unsigned int state) const;
 
     unsigned int getState() const { return ruleStart_ + arcs_->node; }
     unsigned int getRuleStart() const { return ruleStart_; }
-    /// The arcs that leave the state.
+    /// The arcs that leave the present state.
     const Ref<RuleDataIterator>& getRuleIterator() const { return arcs_; }
 
 private:

@@ -55,7 +55,7 @@ ModelScore GrammarWalk::follow(const GrammarPlace& from, ModelScore cost, Array<
     return WORSTSCORE;
 }
 
-/// Goes on from the cheapest place that is left. False when there is none.
+/// Goes on from the cheapest of the places that were left for later. False when there is none.
 bool GrammarWalk::enterDearer() {
     while (!dearer_.empty()) {
         std::pop_heap(dearer_.begin(), dearer_.end(), isDearer);
@@ -68,8 +68,9 @@ bool GrammarWalk::enterDearer() {
     return false;
 }
 
-/// Whether to go on from a place: when nobody has been there, or only at a higher cost. With the
-/// first way alone, a phrase would cost more or less by the order in which a rule names its parts.
+/// Whether to go on from a place: nobody has been there, or only at a higher cost. If only the
+/// first way counted, the cost of a phrase would depend on the order in which a rule names its
+/// parts.
 bool GrammarWalk::claim(const GrammarPlace& p, ModelScore cost) {
     if (2 * visitedCount_ >= visited_.size()) growVisited();
     const unsigned long long position = places_.positionOf(p);
@@ -112,7 +113,7 @@ void GrammarWalk::enter(const GrammarPlace& p) {
     frames_.pushBack(frame);
 }
 
-/// Follows one arc of the rule at the top. True when none is left.
+/// Follows one arc of the innermost open rule. True when it has none left.
 bool GrammarWalk::step(Array<FsmCfgArc>* out) {
     Frame& frame = frames_.back();
     if (!frame.arcs.nextArc()) {

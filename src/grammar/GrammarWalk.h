@@ -7,36 +7,40 @@
 
 namespace QEL {
 
-/// A sum of costs. Forbidden parts must not add up to one that wraps into the best cost of all.
+/// Adds costs. Two forbidden parts would else add up to a number that wraps and becomes the best
+/// cost of all.
 constexpr ModelScore addRuleCosts(ModelScore a, ModelScore b) {
     const std::int64_t sum = std::int64_t{a.raw()} + b.raw();
     return sum < WORSTSCORE.raw() ? ModelScore::fromRaw(static_cast<int>(sum)) : WORSTSCORE;
 }
 
-/// Follows the moves through rules that read no word, the cheapest first: so no place is followed
-/// twice. Rules call each other without end, so the open ones stand on a stack of their own.
+/// Follows the moves through rules that read no word. Takes the cheapest first, so that no place is
+/// followed twice. Open rules stand on a stack of their own, since rules may call each other
+/// without end.
 class GrammarWalk {
 public:
-    /// What becomes of a walk that visits too many places.
+    /// What to do when a walk visits too many places.
     enum class Limit { Throw, Stop };
-    /// Rules that need no word can call each other in more ways than any memory holds.
+    /// The most places that a walk visits. Rules that need no word can call each other in more ways
+    /// than any memory holds.
     static constexpr int kMaxPlaces = 1 << 21;
 
-    /// The words are those of the tokens.
+    /// `words` has the word of each token.
     GrammarWalk(GrammarPlaces& places, const CompiledRules& rules, const Array<unsigned int>& words)
         : places_(places), rules_(rules), words_(words) {}
 
     GrammarWalk(const GrammarWalk&) = delete;
 
-    /// Forgets where the last walks have been.
+    /// Forgets which places were visited.
     void begin(Limit limit = Limit::Throw);
-    /// How many places were visited since `begin` or the last such question.
+    /// How many places were visited since `begin` or since the last call of this.
     int takeVisitedCount() { return std::exchange(visitedCount_, 0); }
-    /// Appends the arcs of the words that can come next, at the cost of the cheapest way there.
+    /// Appends an arc for each word that can come next. `cost` is added to the cost of the cheapest
+    /// way to it.
     void findArcs(const GrammarPlace& from, ModelScore cost, Array<FsmCfgArc>& arcs) {
         follow(from, cost, &arcs);
     }
-    /// What it costs to end the sentence.
+    /// The cost of ending the sentence here.
     ModelScore computeCost(const GrammarPlace& from) {
         return follow(from, ModelScore::fromRaw(0), nullptr);
     }
@@ -47,12 +51,12 @@ private:
         unsigned long long context;
         unsigned int ruleStart;
         RuleArcs arcs;
-        bool hasEnd;  ///< Whether its end was reached.
+        bool hasEnd;  ///< Whether the walk has come to the rule's end.
         int pendingBase;
 
         void arrive(RuleNodeIndex node);
     };
-    /// A place that costs more to reach than the present ones.
+    /// A place that is left for later, since it costs more to reach than the present ones.
     struct Dearer {
         ModelScore cost;
         unsigned long long position;
@@ -77,10 +81,12 @@ private:
     const CompiledRules& rules_;
     const Array<unsigned int>& words_;
     Array<Frame> frames_;
-    Array<RuleNodeIndex> pending_;  ///< Nodes of the open rules where nobody went on yet.
-    ModelScore cost_{0};            ///< Of the way to each of them.
-    Array<Dearer> dearer_;          ///< A heap with the cheapest first.
-    Array<Visit> visited_;  ///< A hash table whose entries hold for one generation.
+    /// Nodes of the open rules from which the walk has yet to go on.
+    Array<RuleNodeIndex> pending_;
+    /// The cost of reaching the pending nodes, which is the same for all.
+    ModelScore cost_{0};
+    Array<Dearer> dearer_;  ///< A heap with the cheapest first.
+    Array<Visit> visited_;  ///< A hash table. Entries of another generation count as empty.
     int visitedCount_ = 0;
     int claimedCount_ = 0;
     Limit limit_ = Limit::Throw;

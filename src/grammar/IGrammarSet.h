@@ -23,16 +23,16 @@ public:
     /// Adds copies of another set's grammars.
     virtual void merge(const IGrammarSet* other) = 0;
     virtual bool isTopLevel(const String& name) const = 0;
-    /// What is wrong with the grammars, or the empty text.
+    /// Says what is wrong with the grammars. Empty when all is well.
     virtual String checkDefinition() = 0;
-    /// Null when the set has no path of its own.
+    /// Where grammars are looked for. Null when the set has no path of its own.
     virtual String getGrammarPath() = 0;
     virtual void setGrammarPath(const String& /*path*/) {}
     /// Keeps grammars and rules as they are until the matching `unlock`.
     virtual void lock() = 0;
     /// Whether the set is free now.
     virtual bool unlock() = 0;
-    /// Takes the place of a grammar of the same name.
+    /// Adds a grammar. One of the same name is replaced.
     virtual void putGrammar(IRuleGrammar* grammar, bool topLevel) = 0;
 };
 

@@ -55,7 +55,7 @@ class IRuleAlternatives : public IRule {
 
 public:
     virtual Array<Ref<IRule>> getRules() const = 0;
-    /// One for each alternative, or none at all.
+    /// The weight of each alternative; empty when there are none.
     virtual Array<float> getWeights() const = 0;
     virtual void setRules(const Array<Ref<IRule>>& rules) = 0;
     virtual void setWeights(const Array<float>& weights) = 0;

@@ -24,7 +24,7 @@ public:
     virtual String getTagFormat() const = 0;
     virtual void setTagFormat(const String& format) = 0;
     virtual Array<String> listRuleNames() const = 0;
-    /// A new tree of the rule, or null.
+    /// Makes a new tree of the rule. Null when there is no such rule.
     virtual Ref<IRule> getRule(const String& name) const = 0;
     /// A rule that replaces an enabled one is enabled too, if it is public.
     virtual void setRule(const String& name, const IRule* rule, bool isPublic) = 0;
@@ -45,14 +45,16 @@ public:
     virtual unsigned int getContentId() const = 0;
     /// Raises the content id above the given one.
     virtual void touch(unsigned int id) = 0;
-    /// The reference with the grammar that defines the rule, or null.
+    /// Finds the grammar that defines the rule, and returns the reference with that grammar's name.
+    /// Null when there is none.
     virtual Ref<IRuleName> resolve(const IRuleName* reference, const IGrammarSet* set) = 0;
     virtual Array<Ref<IWord>> getAddedWords() const = 0;
     virtual Ref<CFGTokenVocab> getTokenVocab() const = 0;
-    /// The tags and the names of the rules that are referred to.
+    /// The texts to which compact rules refer by number: tags, and names of rules.
     virtual Ref<CFGTagVocab> getStringTable() const = 0;
     virtual const RuleTable& getRules() const = 0;
-    /// A copy for other tokens. With `keep`, token numbers mean the same there.
+    /// A copy that uses another vocabulary of tokens. With `keep`, tokens have the same numbers
+    /// there.
     virtual Ref<IRuleGrammar> copy(CFGTokenVocab* tokens, bool keep) const = 0;
     virtual void write(ObjectOutputStream* out) const = 0;
 };
@@ -72,7 +74,7 @@ class IRuleGrammarAbnf : public IRuleGrammar {
     QEL_OBJECT("com/trevix/api/IRuleGrammarAbnf", IRuleGrammar)
 
 public:
-    /// The grammars that rules refer to, as they are written.
+    /// The grammars to which rules refer, as the rules write them.
     virtual Array<String> listGrammarReferences() const = 0;
     virtual void setRootRuleName(const String& name) = 0;
     virtual String getRootRuleName() const = 0;

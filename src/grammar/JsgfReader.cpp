@@ -365,7 +365,8 @@ void JsgfReader::joinSequence(int first) {
     push(new RuleSequence(std::move(rules)), height + 1);
 }
 
-/// Reads to the end of the text, or to a ";". `close` is the bracket that ends the group, or 0.
+/// Reads an expansion up to the end of the text or a ";". Within a group, `close` is its closing
+/// bracket, else 0.
 BuiltRule JsgfReader::parse(Character close) {
     const int base = items_.size();
     int start = base;  // The first item of the present alternative.
@@ -441,7 +442,7 @@ BuiltRule JsgfReader::parse(Character close) {
                 continue;
         }
         if (close == 0) break;
-        // Words behind it would be lost without a message.
+        // Says so, since words behind the ";" would get lost without a message.
         const String before = textOf(at_.lineBegin, at_.next);
         skipWhitespace();
         if (nextChar() >= 0) throwException("Missing " + textOf(close) + " after:" + before);
@@ -496,7 +497,8 @@ String JsgfReader::balanceBracket(Character open, Character close) {
 ArrayRange<JsgfReader::Character> JsgfReader::readGroup(Character open, Character close,
                                                         Array<Character>& copy) {
     const Character* const begin = at_.next;
-    bool isCopy = at_.pushedBack >= 0;  // That character may not stand before `begin`.
+    // A character that was given back may not stand before `begin`, so the text has to be copied.
+    bool isCopy = at_.pushedBack >= 0;
     const auto keep = [&](int c) {
         if (isCopy) copy.pushBack(Character(c));
     };
@@ -531,7 +533,8 @@ ArrayRange<JsgfReader::Character> JsgfReader::readGroup(Character open, Characte
             }
             if (!isCopy) copy = Array<Character>(ArrayRange<Character>{begin, comment});
             isCopy = true;
-            // What the comment stood between stays apart, and lines keep their numbers.
+            // Line breaks are kept: they hold apart what the comment stood between, and lines keep
+            // their numbers.
             for (int i = line; i < at_.line; ++i) keep('\n');
             if (line == at_.line) keep(' ');
             continue;

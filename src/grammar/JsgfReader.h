@@ -7,7 +7,7 @@
 
 namespace QEL {
 
-/// Whether grammar names may hold the character, besides dots.
+/// Whether the character may stand in the name of a grammar, besides dots.
 bool isJavaLetter(unsigned short c);
 
 /// Reads JSGF text statement by statement. What is wrong with the text arrives as a
@@ -16,7 +16,7 @@ class JsgfReader : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/grammar/JsgfReader", RefObject)
 
 public:
-    /// What `readRule` answers for an import.
+    /// `readRule` returns this for an import.
     static constexpr const char* kImport = "JSGF_IMPORT";
 
     JsgfReader(IReader* source, int firstLine);
@@ -25,51 +25,52 @@ public:
     /// text has no header.
     Array<String> readHeader();
     String readGrammarName();
-    /// Reads an import or a rule, which is then in `getRule`. Returns the rule's name, `kImport`,
-    /// or null at the end.
+    /// Reads the next import or rule; `getRule` then has the rule. Returns the rule's name,
+    /// `kImport` for an import, or null at the end.
     String readRule();
     /// Reads an expansion up to ";" or the end. Null when it is empty.
     Ref<IRule> parseSubrule(const String& ruleName);
 
     const Ref<IRule>& getRule() const { return rule_; }
     bool isPublic() const { return isPublic_; }
-    /// The last one read; null without any.
+    /// The documentation comment that was read last; null without any.
     const String& getDocComment() const { return docComment_; }
     /// The names that the last rule refers to.
     Array<String> getRuleReferences() const { return references_.getKeys(); }
     /// What stands behind "@word " in all doc comments so far.
     const Array<String>& getWords() const { return words_; }
 
-    /// Where the last statement began, also when it is wrong. What is missing at its end may be
-    /// noticed much later.
+    /// The line in which the last statement began, even if it is wrong. Something missing at its
+    /// end may be noticed much later.
     int getStatementLine() const { return statementLine_; }
-    /// Where the first tag begins that goes on in the next line, or 0. Its '}' may be missing, and
-    /// rules may be hidden in it.
+    /// The line of the first tag that goes on in the next line, or 0. Its '}' may be missing, and
+    /// the tag may swallow rules.
     int getLongTagLine() const { return longTagLine_; }
 
     static void ensureIsLegalGrammarName(const String& name);
 
-    // What the statements are read with. A line break is one '\n', and the end is -1.
+    // How statements are read. Every line break is a single '\n', and the end of the text is -1.
     using Character = unsigned short;
     int nextChar();
     /// Gives back one character, or nothing for -1.
     void unread(int c);
-    /// Reads the text. Where it differs, only the differing character is given back.
+    /// Reads this text. Where the grammar differs from it, stops before the differing character.
     bool gobble(const char* text);
-    /// The text before the character, which is read too. A backslash makes any character part of
-    /// the text.
+    /// Reads up to the character, and returns what stands before it. A backslash makes any
+    /// character part of the text.
     String expectChar(Character expected, bool keepEscapes);
-    /// The text before the bracket that closes a group whose opening one was read.
+    /// Reads up to the bracket that closes a group, and returns what stands before it. The opening
+    /// bracket was read before.
     String balanceBracket(Character open, Character close);
     void skipWhitespace();
-    // Comments, after their first two characters.
+    // These read comments, whose first two characters were read before.
     int nextCommentChar();
     int skipSlashSlashComment();
     void skipSlashStarComment();
     void skipDocComment();
     /// Whether the character ends a word without quotes.
     static bool isSpecialCharacter(int c);
-    /// Refuses the text at the present place.
+    /// Throws an error that names the present line.
     [[noreturn]] void throwException(const String& message) const;
 
 private:
@@ -83,22 +84,22 @@ private:
     };
 
     void collectWords(const String& line);
-    /// Skips a comment of which "/" was read. False, and nothing else read, when it is none.
+    /// Skips a comment whose "/" was read before. When it is none, returns false and reads nothing.
     bool skipComment();
-    /// The name up to ">".
+    /// Reads a name up to ">".
     String readName();
-    /// Skips to the bracket that closes a group. Comments leave the group's text, which is then
-    /// made anew in `copy`.
+    /// Reads up to the bracket that closes a group, and returns what stands before it. When there
+    /// are comments in it, the text without them is made in `copy`.
     ArrayRange<Character> readGroup(Character open, Character close, Array<Character>& copy);
 
     BuiltRule parse(Character close);
     BuiltRule parseGroup(Character open, Character close);
     String readTag();
-    /// An unquoted token whose first character was read.
+    /// Reads an unquoted token whose first character was read before.
     String readToken();
     float readWeight();
     void push(const Ref<IRule>& rule, int height);
-    /// Makes a sequence of the items from an index on when there are several.
+    /// Joins the items from `first` on into a sequence, if there are several.
     void joinSequence(int first);
     BuiltRule popAlternatives(int first, const Array<float>& weights);
 
@@ -107,8 +108,9 @@ private:
     int statementLine_;
     int longTagLine_ = 0;
     int groupDepth_ = 0;
-    Array<BuiltRule> items_;        ///< Of all open levels.
-    IndexSet<int, String> tokens_;  ///< Large grammars say the same words again and again.
+    Array<BuiltRule> items_;  ///< The items of all groups that are open.
+    /// Keeps each word once, since large grammars say the same words again and again.
+    IndexSet<int, String> tokens_;
 
     String ruleName_;
     IndexSet<int, String> references_;

@@ -7,15 +7,14 @@
 
 namespace QEL {
 
-/// Texts by the numbers that compact rules hold in their place.
+/// Numbers for texts. Compact rules hold a number in place of each text.
 template <class I>
 class ParserVocab : public RefObject {
 public:
     static constexpr I none = IndexSet<I, String>::none;
 
     String getWord(I index) const { return texts.getKey(index); }
-    /// The text's number. A text that is absent is added, or gives `none` when nothing new is
-    /// accepted.
+    /// The text's number. A new text is added, or gives `none` when nothing new is accepted.
     I enter(const String& text) { return acceptNew ? texts.put(text) : texts.getIndex(text); }
 
     bool acceptNew = true;
@@ -30,7 +29,7 @@ public:
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in);
     static void registerClassForDeserialization() { registerReader<CFGTokenVocab>(); }
 
-    /// Every text keeps its number.
+    /// A copy in which every text has the same number.
     Ref<CFGTokenVocab> copy() const { return new CFGTokenVocab(*this); }
     void write(ObjectOutputStream* out) const;
 };

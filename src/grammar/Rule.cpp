@@ -52,7 +52,7 @@ void walkParse(const IRule* rule, const char* refusal, const OnToken& onToken, c
                      });
 }
 
-/// A text between "<" and ">" without them.
+/// A text without the "<" and ">" around it.
 String withoutBrackets(const String& name) {
     const char* text = name.utf8();
     const std::size_t n = std::strlen(text);
@@ -275,7 +275,7 @@ void RuleSequence::append(IRule* rule) {
 }
 
 void RuleSequence::append(const Array<Ref<IRule>>& more) {
-    // The rules may be this sequence's own.
+    // A copy, since `more` may be this sequence's own list.
     const Array<Ref<IRule>> added(more);
     for (const Ref<IRule>& rule : added) rules.pushBack(rule);
 }

@@ -53,7 +53,7 @@ public:
     RuleName() = default;
     RuleName(const String& grammarName, const String& simpleRuleName)
         : simpleRuleName(simpleRuleName), grammarName(grammarName) {}
-    /// Splits a written name.
+    /// Splits a name into its parts, as `setRuleName` does.
     explicit RuleName(const String& name) { setRuleName(name); }
     static Ref<RuleName> construct(const String& grammarName, const String& simpleRuleName) {
         return new RuleName(grammarName, simpleRuleName);
@@ -87,7 +87,7 @@ public:
     static bool isPackageNamePart(unsigned short c);
     /// Whether a grammar may write the name, or import it as "grammar.*".
     static bool isLegalRuleName(const String& name);
-    /// Whether the unqualified name is one that no grammar defines.
+    /// Whether the name is "NULL", "VOID" or "GARBAGE", which no grammar defines.
     static bool isSpecial(const String& name) {
         return name == "NULL" || name == "VOID" || name == "GARBAGE";
     }
@@ -149,16 +149,17 @@ public:
     Array<float> getWeights() const override { return weights_; }
     void setRules(const Array<Ref<IRule>>& rules) override;
     void setWeights(const Array<float>& weights) override;
-    /// Adds an alternative and drops the weights of all.
+    /// Adds an alternative. All weights are dropped.
     void append(IRule* rule);
 
     const Array<Ref<IRule>>& rules() const { return rules_; }
     const Array<float>& weights() const { return weights_; }
 
-    // Weights are learnt in a cycle: clear the counts, count each choice, fold them in.
+    // These learn weights, again and again: clear the counts, count each choice, update the
+    // weights.
     void clearCounts();
     void accu(unsigned short index);
-    /// The present weights count as much as `mass` choices.
+    /// Computes the weights anew. The present ones count as much as `mass` choices.
     void update(unsigned int mass);
 
     unsigned short alternativeIndex = 0;  ///< In a parse, the alternative that was taken.
@@ -285,25 +286,26 @@ public:
     }
 };
 
-/// A tree that a reader has built, and how deep it is.
+/// A tree that a reader has built, and its height.
 struct BuiltRule {
     Ref<IRule> rule;
     int height;
 };
 
-/// Takes the trees from an index on and gives the greatest of their heights.
+/// Takes the trees from `first` on out of `built`. `height` gets the greatest of their heights.
 Array<Ref<IRule>> takeRules(Array<BuiltRule>& built, int first, int& height);
 
-/// What a walk over the words of a parse makes of other nodes.
+/// Which nodes `rewriteTokens` offers and which it refuses.
 enum class ParseWalk {
-    /// GARBAGE stands for a word too: it is offered, but stays. Repeats and gaps are left alone.
+    /// Offers each word. Also offers GARBAGE, which stands for a word, but leaves it in place.
+    /// Leaves repeats and gaps alone.
     EveryWord,
-    /// Only tokens count. A repeat or a gap is refused.
+    /// Offers only tokens. Refuses repeats and gaps.
     TokensOnly,
 };
 
-/// Walks a parse in the order of its words and puts what `replace` returns in place of each token.
-/// Returns what stands in place of the parse.
+/// Walks a parse in the order of its words. Replaces each token by what `replace` returns for it.
+/// Returns the parse, or what has taken its place.
 Ref<IRule> rewriteTokens(const Ref<IRule>& parse, ParseWalk walk,
                          const std::function<Ref<IRule>(const Ref<IRule>&)>& replace);
 
@@ -315,8 +317,8 @@ struct RuleVisitor : F... {
 template <class... F>
 RuleVisitor(F...) -> RuleVisitor<F...>;
 
-/// Calls f with the node as its own class. Kinds that f doesn't name go to its overload for
-/// `const IRule&`.
+/// Calls f with the node as its own class. Kinds of nodes that f doesn't name go to its overload
+/// for `const IRule&`.
 template <class F>
 decltype(auto) visitRule(const IRule& rule, F&& f) {
     const Class* c = rule.getClass();

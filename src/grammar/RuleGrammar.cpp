@@ -10,7 +10,7 @@ namespace QEL {
 namespace {
 
 constexpr int kMagic = 12345;
-/// Reserved ahead at most, whatever a file claims.
+/// The most that is reserved ahead, whatever a file claims.
 constexpr int kMaxReserve = 1 << 16;
 
 template <class I>
@@ -229,7 +229,7 @@ Ref<IRuleGrammar> RuleGrammar::copy(CFGTokenVocab* tokens, bool keep) const {
 
 Ref<RuleGrammar> RuleGrammar::copy_(CFGTokenVocab* tokens, bool keep) const {
     const Ref<RuleGrammar> result(new RuleGrammar(name, tokens));
-    // Without its root rule, a copy would listen to all that is public.
+    // The root rule is copied, too: without it, all public rules could be said.
     result->language = language;
     result->tagFormat = tagFormat;
     result->rootRuleName = rootRuleName;

@@ -4,15 +4,15 @@
 
 namespace QEL {
 
-/// The grammar class that holds rules. Those of the text formats keep one each.
+/// A grammar that holds rules. The grammars of the text formats each have one inside.
 class RuleGrammar : public IRuleGrammar {
     QEL_OBJECT("com/velmorantigrix/tessaron/grammar/RuleGrammar", IRuleGrammar)
 
 public:
-    /// A grammar with tokens of its own.
+    /// Makes a grammar with tokens of its own.
     explicit RuleGrammar(const String& name);
     RuleGrammar(const String& name, CFGTokenVocab* tokens);
-    /// A new top-level grammar of the set.
+    /// Makes a new top-level grammar in the set.
     static Ref<IRuleGrammar> construct(const String& name, IGrammarSet* set);
     static Ref<IRuleGrammar> loadObject(ObjectInputStream* in, IGrammarSet* set);
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in, CFGTokenVocab* tokens);
@@ -54,10 +54,10 @@ public:
     Ref<RuleGrammar> copy_(CFGTokenVocab* tokens, bool keep) const;
     void read(ObjectInputStream* in);
     Array<String> listPublicRuleNames() const;
-    /// The names that rules refer to, each once.
+    /// The names of all rules to which the rules refer, each once.
     Array<String> listReferredNames() const;
     bool isDefined(const String& name) const { return rules.contains(name); }
-    /// Refuses when the grammar is locked.
+    /// Throws when the grammar is locked.
     void requireUnlocked() const;
 
     /// A tree in one line.

@@ -72,7 +72,7 @@ Ref<URL> RuleGrammarAbnf::getBaseURI() const {
         return new URL(isBracketed ? String(address.utf8() + 1, n - 2) : address);
     }
     if (sourceUrl) return sourceUrl;
-    // One that came from a stream has the address of its text for a name.
+    // A grammar that was read from a stream has the address of its text as its name.
     try {
         return W3cGrammar::documentOf(nullptr, rules_->name);
     } catch (const Exception&) {
@@ -84,7 +84,7 @@ namespace {
 
 void appendAbnf(const IRule* rule, StringBufferObj& text);
 
-/// What the reader takes for a word without quotes.
+/// Whether a word can be written without quotes.
 bool isPlainWord(const String& word) {
     const char* p = word.utf8();
     if (!*p || !Syntax::isLetter(UtfPackage::utf2unicode(p))) return false;
@@ -103,7 +103,8 @@ void appendToken(const String& word, StringBufferObj& text) {
     text.append(quote);
 }
 
-/// Whether a repeat behind the text of the rule would repeat only its last part.
+/// Whether a repeat needs brackets around the rule. Without them, it would repeat only the last
+/// part.
 bool needsBrackets(const IRule* rule) {
     if (dynamicCast<RuleTag>(rule)) return true;
     if (const auto* count = dynamicCast<RuleCount>(rule)) {

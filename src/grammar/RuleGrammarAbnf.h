@@ -11,7 +11,7 @@ class RuleGrammarAbnf : public W3cRuleGrammar<IRuleGrammarAbnf> {
 public:
     RuleGrammarAbnf(const String& name, CFGTokenVocab* tokens)
         : RuleGrammarAbnf(new RuleGrammar(name, tokens)) {}
-    /// A new top-level grammar of the set.
+    /// Makes a new top-level grammar in the set.
     static Ref<RuleGrammarAbnf> construct(const String& name, IGrammarSet* set);
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in, CFGTokenVocab* tokens);
     static void registerClassForDeserialization() { registerReader<RuleGrammarAbnf>(); }
@@ -34,7 +34,7 @@ public:
     static String toString(const IRuleGrammar* grammar);
 
     String baseUri;       ///< As the text declares it, or null.
-    String textEncoding;  ///< Of the text, or null.
+    String textEncoding;  ///< The encoding of the text, or null.
 
 private:
     explicit RuleGrammarAbnf(RuleGrammar* rules) : W3cRuleGrammar(rules) {}

@@ -5,7 +5,8 @@
 
 namespace QEL {
 
-/// The part of a text format's grammar that hands everything on to the grammar with the rules.
+/// A grammar of a text format. Passes everything on to the `RuleGrammar` inside, which holds the
+/// rules.
 template <class Interface>
 class RuleGrammarProxy : public Interface {
 public:
@@ -64,7 +65,7 @@ private:
     bool isKept_ = false;
 };
 
-/// The set as the class that readers need; refuses a locked one.
+/// The set as the class that readers need. Throws when it is locked.
 GrammarSet* requireLoadable(IGrammarSet* set);
 
 }  // namespace QEL

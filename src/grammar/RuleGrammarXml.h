@@ -11,7 +11,7 @@ class RuleGrammarXml : public W3cRuleGrammar<IRuleGrammarXml> {
 public:
     RuleGrammarXml(const String& name, CFGTokenVocab* tokens)
         : RuleGrammarXml(new RuleGrammar(name, tokens)) {}
-    /// A new top-level grammar of the set.
+    /// Makes a new top-level grammar in the set.
     static Ref<RuleGrammarXml> construct(const String& name, IGrammarSet* set);
     static Ref<RefObject> readAndConstruct(ObjectInputStream* in, CFGTokenVocab* tokens);
     static void registerClassForDeserialization() { registerReader<RuleGrammarXml>(); }

@@ -9,10 +9,10 @@ class TextAlignFilter : public RefObject {
     QEL_OBJECT("com/velmorantigrix/tessaron/grammar/TextAlignFilter", RefObject)
 
 public:
-    /// A new grammar of the set; never null.
+    /// Makes a new grammar in the set; never null.
     virtual Ref<IRuleGrammar> buildAlignmentGrammar(const String& name, const String& text,
                                                     GrammarSet* set) = 0;
-    /// The recognizer stores its filter.
+    /// Stores the filter together with the recognizer.
     virtual void write(ObjectOutputStream* out) const = 0;
 };
 

@@ -13,7 +13,7 @@ namespace {
 
 constexpr signed char kW3cVersion = 1;
 
-/// The root rule of a grammar that can have one.
+/// The name of the grammar's root rule, if its kind can have one.
 String rootRuleOf(const Ref<IRuleGrammar>& grammar) {
     if (const auto* xml = dynamicCast<IRuleGrammarXml>(grammar)) return xml->getRootRuleName();
     if (const auto* abnf = dynamicCast<IRuleGrammarAbnf>(grammar)) return abnf->getRootRuleName();
@@ -24,7 +24,7 @@ Ref<IRuleGrammar> loadXml(const String& url, IGrammarSet* set) {
     return RuleGrammarXml::loadXml(url, false, set, false);
 }
 
-/// Says where a mistake is, since the caller asked for another document.
+/// Names the document in errors, since the caller has asked for another one.
 template <class Load>
 Ref<IRuleGrammar> loadReferred(const URL& url, Load load) {
     const auto located = [&](const Exception& e) {
@@ -35,7 +35,7 @@ Ref<IRuleGrammar> loadReferred(const URL& url, Load load) {
     } catch (const OutOfMemoryError&) {
         throw;
     } catch (const IOException& e) {
-        // A file that can't be opened is named already.
+        // The message of a file that can't be opened has the name already.
         if (e.message() && std::strstr(e.message(), url.getFile().utf8())) throw;
         QEL_THROW(IOException, located(e));
     } catch (const Exception& e) {
@@ -62,7 +62,7 @@ String W3cGrammar::nameOf(const URL& url) {
 
 Ref<URL> W3cGrammar::documentOf(URL* base, const String& reference) {
     const int colon = reference.indexOf(':');
-    // In names, a host stands behind a second colon.
+    // In names of grammars, an address with a host has a second colon.
     const bool hasHost = colon >= 0 && reference.indexOf("::") == colon;
     const String address =
         hasHost ? reference.substring(0, colon) + "://" + reference.substring(colon + 2)
@@ -96,7 +96,7 @@ void W3cGrammar::loadReferences(IRuleGrammar* grammar, IGrammarSet* set) {
                    [&](const Ref<URL>& url, const String& address,
                        GrammarType type) -> Ref<IRuleGrammar> {
                        if (type != TYPE_ABNF) return loadXml(address, set);
-                       // Unless the document names another encoding.
+                       // UTF-8, unless the document names another encoding.
                        return RuleGrammarAbnf::loadAbnf(url->openStream().get(), address, "UTF-8",
                                                         false, set, false);
                    });
@@ -188,7 +188,7 @@ Ref<IRuleName> W3cRuleGrammar<Interface>::resolve(const IRuleName* reference,
         address = document->toString();
         if (!set->contains(address)) address = W3cGrammar::nameOf(*document);
     } catch (const Exception&) {
-        return nullptr;  // No address at all, so no member of the set.
+        return nullptr;  // Not an address, so it can't be the name of a grammar in the set.
     }
     const Ref<IRuleGrammar> grammar = set->getGrammar(address);
     if (!grammar) return nullptr;

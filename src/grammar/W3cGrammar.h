@@ -20,9 +20,10 @@ public:
     static GrammarType typeOf(const String& mediaType);
     /// The name of the grammar that a document holds.
     static String nameOf(const URL& url);
-    /// The document that a reference means, by its address or by the name of its grammar.
+    /// The document to which a reference leads. The reference may be its address or the name of its
+    /// grammar.
     static Ref<URL> documentOf(URL* base, const String& reference);
-    /// Loads all documents that a grammar leads to into its set.
+    /// Loads all documents to which a grammar refers, directly or through others, into the set.
     static void loadReferences(IRuleGrammar* grammar, IGrammarSet* set);
 };
 
@@ -45,7 +46,7 @@ public:
     void addRule(const String& name, const IRule* rule, bool isPublic);
 
     Array<String> listGrammarReferences() const override;
-    /// Adds the grammars that a tree refers to, each once.
+    /// Adds the names of the grammars to which a tree refers, each once.
     static void listReferences(const IRule* rule, IndexMap<int, String, int>& names);
     void setRootRuleName(const String& name) override { this->rules_->setRootRuleName(name); }
     String getRootRuleName() const override { return this->rules_->getRootRuleName(); }
@@ -54,7 +55,7 @@ public:
         referenceTypes_.put(grammarName, type);
     }
     W3cGrammar::GrammarType getReferenceType(const String& grammarName) const;
-    /// What references are relative to, or null.
+    /// The address to which references are relative, or null.
     virtual Ref<URL> getBaseURI() const { return sourceUrl; }
 
     Ref<URL> sourceUrl;  ///< Null unless the grammar was read from a document.
@@ -64,12 +65,13 @@ protected:
 
     /// Reads what `write` wrote.
     static Ref<RuleGrammar> readRules(ObjectInputStream* in, CFGTokenVocab* tokens);
-    /// References of a copy are relative to the same document.
+    /// Takes over the document of another grammar, so that references lead to the same places.
     void copyDocument(const W3cRuleGrammar& other) {
         sourceUrl = other.sourceUrl;
         referenceTypes_ = other.referenceTypes_;
     }
-    /// Puts the grammar into the set, and what it leads to if asked for.
+    /// Puts the grammar into the set. With `loadReferences`, also loads the grammars to which it
+    /// refers.
     static void place(W3cRuleGrammar* grammar, bool loadReferences, IGrammarSet* set,
                       bool topLevel);
 

@@ -21,7 +21,7 @@ String attribute(const IndexMap<int, String, String>& attributes, const char* na
     return i == attributes.none ? String() : attributes.valueAt(i);
 }
 
-/// A repeat count. Counts that no rule can hold are no numbers either.
+/// Reads a repeat count. False for numbers that no rule can hold.
 bool readCount(const String& text, int& value) {
     if (!*text.utf8() || !text.getInteger(value)) return false;
     const char* digits = text.utf8() + std::strspn(text.utf8(), "+-");
@@ -197,7 +197,7 @@ void XmlGrammarHandler::endElement(const String&, const String& localName) {
     }
     if (!result.rule || elements_.empty()) return;
     push(result.rule, result.height);
-    // Its rules are no content of the grammar element: their trees can go.
+    // The rule is in the grammar now, so its tree isn't needed any more.
     if (elements_.back().type == Grammar) items_.resize(elements_.back().firstItem);
 }
 

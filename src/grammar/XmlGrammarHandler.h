@@ -13,7 +13,7 @@ public:
         return new XmlGrammarHandler(baseUrl, set);
     }
 
-    /// Null before the document has started. In no set yet.
+    /// The grammar, which is in no set yet. Null before the document has started.
     const Ref<RuleGrammarXml>& getRuleGrammar() const { return grammar_; }
 
     void characters(const String& text) override { text_->append(text); }
@@ -32,13 +32,13 @@ private:
 
     struct Element {
         XmlRuleType type;
-        int firstItem;  ///< Where its content starts.
-        // What closing the element needs of its attributes; null without them.
+        int firstItem;  ///< Where the element's content starts in `items_`.
+        // The attributes that are needed when the element closes. Null when it has none.
         String name;  ///< `id`, `special` or `repeat`.
         String uri;
         String mediaType;
         bool isPublic = false;
-        String text;  ///< Of a token or tag.
+        String text;  ///< The text of a token or tag so far.
     };
 
     XmlGrammarHandler(URL* baseUrl, IGrammarSet* set) : baseUrl_(baseUrl), set_(set) {}
@@ -49,7 +49,7 @@ private:
     void commitBuffer();
     void addWords(const String& text);
     void push(const Ref<IRule>& rule, int height);
-    /// Adds a tag, which takes what stands before it in the same element.
+    /// Adds a tag to what stands before it in the same element.
     void pushTag(const String& tag, int firstItem);
     BuiltRule createItem(const Element& element);
     BuiltRule createRuleReference(const Element& element);
@@ -59,7 +59,7 @@ private:
     const Ref<IGrammarSet> set_;
     Ref<RuleGrammarXml> grammar_;
     StringBuffer text_{256};
-    Array<Element> elements_;  ///< The open ones.
+    Array<Element> elements_;  ///< The elements that are open.
     Array<BuiltRule> items_;   ///< The content of all open elements.
 };
 
